@@ -1,0 +1,19 @@
+#pragma once
+
+#include <QString>
+#include <QStringList>
+
+// Uniform type identifiers ("public.jpeg", "public.movie", "com.nemba.velacast.show") and how they conform.
+
+namespace vela {
+
+// By extension, then by content; "public.folder" for folders, "public.data" for what is unknown, empty when absent.
+QString typeIdentifierOfFile(const QString& path);
+// Empty for an unknown extension.
+QString typeIdentifierForExtension(const QString& extension);
+bool typeConformsTo(const QString& type, const QString& ancestor);
+// The extensions of the type and of all that conform to it.
+QStringList extensionsOfType(const QString& type);
+QString typeDescription(const QString& type);
+
+} // namespace vela

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "object/Object.h"
+
+namespace vela {
+
+// The user's settings. A key is looked up among the stored values, then the global ones, then the registered defaults.
+// Safe from any thread. Each key can be observed and bound as a property of this object.
+class UserDefaults : public Object {
+public:
+    static UserDefaults& standard();
+    // Another set, kept in that file; for tests and for tools.
+    static Ref<UserDefaults> atPath(const QString& path);
+
+    QVariant value(const QString& key) const;
+    bool isStored(const QString& key) const;
+    // 0, false or empty when absent; numbers are read from text, too.
+    bool boolValue(const QString& key) const;
+    qint64 integerValue(const QString& key) const;
+    double doubleValue(const QString& key) const;
+    QString stringValue(const QString& key) const;
+
+    // Tells observers of the key and posts UserDefaultsDidChangeNotification. An invalid value removes the key.
+    void setValue(const QString& key, const QVariant& value);
+    void remove(const QString& key) { setValue(key, {}); }
+    // Later registrations replace earlier ones, key by key.
+    void registerDefaults(const QVariantMap& defaults);
+    QVariantMap storedValues() const;
+    // Forgets everything stored; registered values stay.
+    void removeAll();
+    // Waits until all is on disk. It is also written by itself, soon after each change and at exit.
+    bool synchronize();
+
+    QVariant valueForUndefinedKey(const QString& key) const override { return value(key); }
+    bool setValueForUndefinedKey(const QString& key, const QVariant& value) override {
+        setValue(key, value);
+        return true;
+    }
+
+    explicit UserDefaults(const QString& path);
+    ~UserDefaults() override;
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+inline const QString UserDefaultsDidChangeNotification = QStringLiteral("NSUserDefaultsDidChangeNotification");
+
+} // namespace vela

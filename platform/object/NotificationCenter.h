@@ -1,0 +1,40 @@
+#pragma once
+
+#include "object/Object.h"
+
+namespace vela {
+
+// Where a handler runs: gets the call and makes it, now or later. Queues and the main hop are such executors.
+using Executor = std::function<void(std::function<void()>)>;
+
+struct Notification {
+    QString name;
+    Ref<Object> sender;   // may be empty
+    QVariantMap userInfo; // observers on the poster's thread may add to it, and the poster reads it afterwards
+};
+using NotificationHandler = std::function<void(Notification&)>;
+
+// Tells by name that something has happened. Safe from any thread.
+class NotificationCenter {
+public:
+    static NotificationCenter& shared();
+
+    // Calls the handler for that name, and only for that sender when one is given. Without an executor it runs on the
+    // poster's thread before `post` returns. The observer is held weakly and kept alive during a call.
+    [[nodiscard]] Token observe(const Object* observer, const QString& name, const Object* sender,
+                                NotificationHandler handler, Executor executor = {});
+    // Without an observer the token alone decides.
+    [[nodiscard]] Token observe(const QString& name, NotificationHandler handler, Executor executor = {});
+
+    // Returns the notification as the observers left it.
+    Notification post(const QString& name, const Object* sender = nullptr, const QVariantMap& userInfo = {});
+
+    NotificationCenter();
+    ~NotificationCenter();
+
+private:
+    struct State;
+    std::shared_ptr<State> state_;
+};
+
+} // namespace vela

@@ -1,0 +1,170 @@
+#pragma once
+
+#include "object/Result.h"
+#include "object/Value.h"
+
+#include <QList>
+#include <atomic>
+#include <functional>
+#include <mutex>
+
+namespace vela {
+
+class Observation;
+class PropertyBase;
+struct WatchTable;
+struct ClassTable;
+
+// What observers ask for beside the new value.
+enum ObserveOption : unsigned { New = 1, Old = 2, Initial = 4, Prior = 8 };
+using ObserveOptions = unsigned;
+
+// What an observer is told.
+struct Change {
+    enum Kind { Setting = 1, Insertion = 2, Removal = 3, Replacement = 4 };
+
+    Ref<Object> object; // whose key path is observed
+    QString keyPath;
+    Kind kind = Setting;
+    bool isPrior = false; // the change is about to happen; only with the option Prior
+    // The value at the end of the path, and with the option Old the one before. For insertions, removals and
+    // replacements in a list: the entries concerned, at `indexes`.
+    QVariant newValue, oldValue;
+    QList<int> indexes;
+
+    // The new value as that type; its default when it is of another kind or absent.
+    template <typename T>
+    T value() const {
+        return fromVariant<T>(newValue).value_or(T());
+    }
+    template <typename T>
+    T old() const {
+        return fromVariant<T>(oldValue).value_or(T());
+    }
+};
+using ChangeHandler = std::function<void(const Change&)>;
+
+// Keeps an observation going. When the token goes no further call begins; one that is running on another thread may
+// still finish.
+class Token {
+public:
+    Token() = default;
+    explicit Token(std::function<void()> end) : end_(std::move(end)) {}
+    Token(Token&& other) noexcept : end_(std::exchange(other.end_, {})) {}
+    Token& operator=(Token&& other) noexcept {
+        if (this != &other) {
+            reset();
+            end_ = std::exchange(other.end_, {});
+        }
+        return *this;
+    }
+    ~Token() { reset(); }
+    void reset() {
+        if (auto end = std::exchange(end_, {})) end();
+    }
+    explicit operator bool() const { return bool(end_); }
+
+private:
+    std::function<void()> end_;
+};
+
+// The base of everything that is observed, undone, saved or set by name. Made by `make`, held by Ref. It belongs to no
+// thread: properties are read and written from any, and observers are called on the thread that made the change.
+//
+// When two threads write at once, one of them calls the handlers for both, in the order of the writes: no handler runs
+// twice at the same time, the last call has the value that stays, and nobody waits more than 2 ms for a slow handler.
+class Object : public std::enable_shared_from_this<Object> {
+public:
+    Object();
+    virtual ~Object();
+    Object(const Object&) = delete;
+    Object& operator=(const Object&) = delete;
+
+    // The name of the most derived class, without namespaces.
+    QString className() const;
+    // For logs: "<ClassName: 0x…>" unless a class knows better.
+    virtual QString description() const;
+    // "ClassName-0x….name": how queues, locks and threads of this object are called.
+    QString instanceName(const QString& property = {}) const;
+
+    // Calls the handler on every assignment to the end of the path, also of an equal value, and whenever an object on
+    // the way comes, changes or goes. The path leads through objects, weak links, lists of objects (the value is then
+    // the list of their values) and computed properties. The observer is held weakly and kept alive during a call.
+    [[nodiscard]] Token observe(const Object* observer, const QString& keyPath, ObserveOptions options,
+                                ChangeHandler handler);
+    [[nodiscard]] Token observe(const Object* observer, const QString& keyPath, ChangeHandler handler) {
+        return observe(observer, keyPath, New, std::move(handler));
+    }
+    // Without an observer the token alone decides.
+    [[nodiscard]] Token observe(const QString& keyPath, ObserveOptions options, ChangeHandler handler);
+
+    // By name. A key may contain dots; it is one name all the same.
+    QVariant valueForKey(const QString& key) const;
+    // False when there is no such key, it is read-only, or the value is of another kind. Then nothing has changed.
+    bool setValueForKey(const QString& key, const QVariant& value);
+    QVariant valueForKeyPath(const QString& keyPath) const;
+    bool setValueForKeyPath(const QString& keyPath, const QVariant& value);
+    bool hasKey(const QString& key) const;
+    QStringList keys() const;
+
+    // Checks a value that someone wants to set by name, and may put a better one in its place.
+    virtual Result<void> validateValueForKey(const QString& key, QVariant& value);
+    // Called for keys that are no properties.
+    virtual QVariant valueForUndefinedKey(const QString& key) const;
+    virtual bool setValueForUndefinedKey(const QString& key, const QVariant& value);
+    // Key paths whose changes change the key, for keys that are no Computed properties.
+    virtual QStringList keyPathsAffecting(const QString& key) const;
+
+    // Announces changes of a key by hand: before and after, in pairs.
+    void willChangeValueForKey(const QString& key);
+    void didChangeValueForKey(const QString& key);
+
+protected:
+    // Runs once, right after the constructor. Only from here on may an object observe, register or hand itself out.
+    virtual void setup() {}
+
+private:
+    template <typename T, typename... Args>
+    friend Ref<T> make(Args&&... args);
+    friend class PropertyBase;
+    friend struct ClassTable;
+    friend class Observation;
+    friend class Notices;
+    template <typename T>
+    friend class Property;
+    template <typename T>
+    friend class ListProperty;
+
+    const ClassTable& classTable() const;
+    PropertyBase* property(const QString& key) const;
+    std::unique_lock<std::recursive_mutex> takeTurn();
+    void announce(const QString& key, bool before);
+
+    mutable std::mutex mutex_;
+    PropertyBase* properties_ = nullptr; // the last one made; each knows the one before
+    mutable std::atomic<const ClassTable*> classTable_{nullptr};
+    std::atomic<WatchTable*> watches_{nullptr}; // made with the first observer, changed under the mutex
+    std::atomic<int> priorWatches_{0};
+    bool isMade_ = false;
+};
+
+template <typename T, typename... Args>
+Ref<T> make(Args&&... args) {
+    auto object = std::make_shared<T>(std::forward<Args>(args)...);
+    static_cast<Object&>(*object).isMade_ = true;
+    static_cast<Object&>(*object).setup();
+    return object;
+}
+
+template <typename T>
+Ref<T> refOf(T* object) {
+    return object ? std::static_pointer_cast<T>(object->shared_from_this()) : nullptr;
+}
+template <typename T>
+Weak<T> weakOf(T* object) {
+    return object ? std::static_pointer_cast<T>(object->weak_from_this().lock()) : nullptr;
+}
+
+} // namespace vela
+
+Q_DECLARE_METATYPE(vela::Ref<vela::Object>)

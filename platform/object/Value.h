@@ -1,0 +1,113 @@
+#pragma once
+
+#include <QVariant>
+#include <concepts>
+#include <memory>
+#include <optional>
+#include <type_traits>
+
+namespace vela {
+
+class Object;
+
+// Objects are held by Ref and refer back by Weak.
+template <typename T>
+using Ref = std::shared_ptr<T>;
+template <typename T>
+using Weak = std::weak_ptr<T>;
+
+namespace detail {
+template <typename T>
+struct RefTarget {};
+template <typename T>
+struct RefTarget<std::shared_ptr<T>> {
+    using type = T;
+};
+template <typename T>
+struct WeakTarget {};
+template <typename T>
+struct WeakTarget<std::weak_ptr<T>> {
+    using type = T;
+};
+template <typename T>
+struct OptionalTarget {};
+template <typename T>
+struct OptionalTarget<std::optional<T>> {
+    using type = T;
+};
+} // namespace detail
+
+template <typename T>
+concept IsRef = requires { typename detail::RefTarget<T>::type; };
+template <typename T>
+concept IsWeak = requires { typename detail::WeakTarget<T>::type; };
+template <typename T>
+concept IsOptional = requires { typename detail::OptionalTarget<T>::type; };
+
+inline bool isNumericVariant(const QVariant& value) {
+    switch (value.typeId()) {
+    case QMetaType::Bool:
+    case QMetaType::Int:
+    case QMetaType::UInt:
+    case QMetaType::LongLong:
+    case QMetaType::ULongLong:
+    case QMetaType::Double:
+    case QMetaType::Float:
+    case QMetaType::Long:
+    case QMetaType::ULong:
+    case QMetaType::Short:
+    case QMetaType::UShort: return true;
+    default: return false;
+    }
+}
+
+// A typed value as it travels by name: objects as Ref<Object>, enumerations as numbers, absent ones invalid.
+template <typename T>
+QVariant toVariant(const T& value) {
+    if constexpr (std::same_as<T, QVariant>) return value;
+    else if constexpr (IsRef<T>) {
+        if constexpr (std::is_convertible_v<typename detail::RefTarget<T>::type*, Object*>)
+            return value ? QVariant::fromValue(Ref<Object>(value)) : QVariant();
+        else return value ? QVariant::fromValue(value) : QVariant();
+    } else if constexpr (IsWeak<T>) return toVariant(value.lock());
+    else if constexpr (IsOptional<T>) return value ? toVariant(*value) : QVariant();
+    else if constexpr (std::is_enum_v<T>) return QVariant::fromValue(qlonglong(value));
+    else return QVariant::fromValue(value);
+}
+
+// The way back. None when the value is of another kind; numbers convert among each other, and absent is a null object.
+template <typename T>
+std::optional<T> fromVariant(const QVariant& value) {
+    if constexpr (std::same_as<T, QVariant>) return value;
+    else if constexpr (IsRef<T>) {
+        using Target = typename detail::RefTarget<T>::type;
+        if (!value.isValid()) return T();
+        if constexpr (std::is_convertible_v<Target*, Object*>) {
+            auto object = value.value<Ref<Object>>();
+            auto target = std::dynamic_pointer_cast<Target>(object);
+            if (object && !target) return std::nullopt;
+            return target ? std::optional<T>(target) : std::nullopt;
+        } else {
+            if (value.metaType() != QMetaType::fromType<T>()) return std::nullopt;
+            return value.value<T>();
+        }
+    } else if constexpr (IsWeak<T>) {
+        auto strong = fromVariant<std::shared_ptr<typename detail::WeakTarget<T>::type>>(value);
+        return strong ? std::optional<T>(*strong) : std::nullopt;
+    } else if constexpr (IsOptional<T>) {
+        if (!value.isValid()) return T();
+        auto inner = fromVariant<typename detail::OptionalTarget<T>::type>(value);
+        return inner ? std::optional<T>(std::move(*inner)) : std::nullopt;
+    } else if constexpr (std::is_enum_v<T>) {
+        if (!isNumericVariant(value)) return std::nullopt;
+        return T(value.toLongLong());
+    } else if constexpr (std::is_arithmetic_v<T>) {
+        if (!isNumericVariant(value)) return std::nullopt;
+        return value.value<T>();
+    } else {
+        if (value.metaType() != QMetaType::fromType<T>()) return std::nullopt;
+        return value.value<T>();
+    }
+}
+
+} // namespace vela

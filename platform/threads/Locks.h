@@ -1,0 +1,63 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+
+namespace vela {
+
+// A mutex that its holder may take again, and that knows how deep it is held.
+class RecursiveLock {
+public:
+    void lock();
+    bool try_lock();
+    void unlock();
+    // The depth of the thread that holds it; only a hint to others.
+    long recursiveCount() const { return depth_.load(std::memory_order_relaxed); }
+    bool isHeldByCurrentThread() const { return owner_.load(std::memory_order_relaxed) == std::this_thread::get_id(); }
+    // Lets go entirely and answers the depth before; 0, and nothing happens, when the caller does not hold it.
+    long totalUnlock();
+    // Takes it `depth` times: the way back from totalUnlock.
+    void lockRecursive(long depth);
+
+private:
+    std::recursive_mutex mutex_;
+    std::atomic<std::thread::id> owner_{};
+    std::atomic<long> depth_{0};
+};
+
+// Many readers or one writer, who may read and write again inside. Readers may read again; a reader never becomes a
+// writer.
+class ReadWriteLock {
+public:
+    void lock();
+    void unlock();
+    void lock_shared();
+    void unlock_shared();
+
+private:
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    std::thread::id writer_;
+    int writerDepth_ = 0, readers_ = 0, waitingWriters_ = 0;
+};
+
+// Permits that threads take and give back. `tryTake` never waits, so render and audio threads may use it.
+class Semaphore {
+public:
+    explicit Semaphore(int permits = 0) : permits_(permits) {}
+    bool tryTake();
+    void take();
+    // False when none came within the time.
+    bool takeWithin(std::chrono::duration<double> time);
+    void give();
+
+private:
+    std::atomic<int> permits_;
+    std::mutex mutex_;
+    std::condition_variable given_;
+    std::atomic<int> waiting_{0};
+};
+
+} // namespace vela
