@@ -8,9 +8,9 @@ namespace vela {
 
 // Makes objects of a family by the class name under which they are stored. Each kind adds itself from its own file:
 //
-//     static const bool registered = ClassRegistry<HYSource, HYDocument*>::shared().add<HYImageSource>("HYImageSource");
-template <typename Base, typename... Args>
-class ClassRegistry {
+//     static const bool registered = ClassRegistry<HYSource,
+//     HYDocument*>::shared().add<HYImageSource>("HYImageSource");
+template <typename Base, typename... Args> class ClassRegistry {
 public:
     using Maker = std::function<Ref<Base>(Args...)>;
 
@@ -19,8 +19,7 @@ public:
         return registry;
     }
 
-    template <typename T>
-    bool add(const QString& name) {
+    template <typename T> bool add(const QString& name) {
         return add(name, [](Args... args) -> Ref<Base> { return vela::make<T>(std::forward<Args>(args)...); });
     }
     // A name that is taken goes to the newcomer.

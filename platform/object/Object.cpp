@@ -78,9 +78,13 @@ std::unique_lock<std::recursive_mutex> Object::takeTurn() {
     return std::unique_lock(table->turn);
 }
 
-QString Object::className() const { return classTable().name; }
+QString Object::className() const {
+    return classTable().name;
+}
 
-QString Object::description() const { return QStringLiteral("<%1: 0x%2>").arg(className()).arg(quintptr(this), 0, 16); }
+QString Object::description() const {
+    return QStringLiteral("<%1: 0x%2>").arg(className()).arg(quintptr(this), 0, 16);
+}
 
 QString Object::instanceName(const QString& property) const {
     const QString name = QStringLiteral("%1-0x%2").arg(className()).arg(quintptr(this), 0, 16);
@@ -129,21 +133,37 @@ bool Object::setValueForKeyPath(const QString& keyPath, const QVariant& value) {
     return object && object->setValueForKey(keyPath.mid(dot + 1), value);
 }
 
-bool Object::hasKey(const QString& key) const { return classTable().offsets.contains(key); }
+bool Object::hasKey(const QString& key) const {
+    return classTable().offsets.contains(key);
+}
 
-QStringList Object::keys() const { return classTable().keys; }
+QStringList Object::keys() const {
+    return classTable().keys;
+}
 
-Result<void> Object::validateValueForKey(const QString&, QVariant&) { return {}; }
+Result<void> Object::validateValueForKey(const QString&, QVariant&) {
+    return {};
+}
 
-QVariant Object::valueForUndefinedKey(const QString&) const { return {}; }
+QVariant Object::valueForUndefinedKey(const QString&) const {
+    return {};
+}
 
-bool Object::setValueForUndefinedKey(const QString&, const QVariant&) { return false; }
+bool Object::setValueForUndefinedKey(const QString&, const QVariant&) {
+    return false;
+}
 
-QStringList Object::keyPathsAffecting(const QString&) const { return {}; }
+QStringList Object::keyPathsAffecting(const QString&) const {
+    return {};
+}
 
-void Object::willChangeValueForKey(const QString& key) { announce(key, true); }
+void Object::willChangeValueForKey(const QString& key) {
+    announce(key, true);
+}
 
-void Object::didChangeValueForKey(const QString& key) { announce(key, false); }
+void Object::didChangeValueForKey(const QString& key) {
+    announce(key, false);
+}
 
 void Object::announce(const QString& key, bool before) {
     using Event = Observation::Event;
@@ -156,8 +176,10 @@ void Object::announce(const QString& key, bool before) {
                 if (watch.key == name) watching.emplace_back(watch.observation, watch.node);
     }
     for (auto& [observation, node] : watching) {
-        if (!before) observation->enqueue({node});
-        else if (observation->wantsPrior()) observation->enqueue({node, Event::WillChange});
+        if (!before)
+            observation->enqueue({node});
+        else if (observation->wantsPrior())
+            observation->enqueue({node, Event::WillChange});
         if (before && observation->wantsOld())
             observation->enqueue({node, Event::Remember, Change::Setting, observation->endValue()});
     }

@@ -33,14 +33,8 @@ struct Change {
     QList<int> indexes;
 
     // The new value as that type; its default when it is of another kind or absent.
-    template <typename T>
-    T value() const {
-        return fromVariant<T>(newValue).value_or(T());
-    }
-    template <typename T>
-    T old() const {
-        return fromVariant<T>(oldValue).value_or(T());
-    }
+    template <typename T> T value() const { return fromVariant<T>(newValue).value_or(T()); }
+    template <typename T> T old() const { return fromVariant<T>(oldValue).value_or(T()); }
 };
 using ChangeHandler = std::function<void(const Change&)>;
 
@@ -124,16 +118,13 @@ protected:
     virtual void setup() {}
 
 private:
-    template <typename T, typename... Args>
-    friend Ref<T> make(Args&&... args);
+    template <typename T, typename... Args> friend Ref<T> make(Args&&... args);
     friend class PropertyBase;
     friend struct ClassTable;
     friend class Observation;
     friend class Notices;
-    template <typename T>
-    friend class Property;
-    template <typename T>
-    friend class ListProperty;
+    template <typename T> friend class Property;
+    template <typename T> friend class ListProperty;
 
     const ClassTable& classTable() const;
     PropertyBase* property(const QString& key) const;
@@ -148,20 +139,17 @@ private:
     bool isMade_ = false;
 };
 
-template <typename T, typename... Args>
-Ref<T> make(Args&&... args) {
+template <typename T, typename... Args> Ref<T> make(Args&&... args) {
     auto object = std::make_shared<T>(std::forward<Args>(args)...);
     static_cast<Object&>(*object).isMade_ = true;
     static_cast<Object&>(*object).setup();
     return object;
 }
 
-template <typename T>
-Ref<T> refOf(T* object) {
+template <typename T> Ref<T> refOf(T* object) {
     return object ? std::static_pointer_cast<T>(object->shared_from_this()) : nullptr;
 }
-template <typename T>
-Weak<T> weakOf(T* object) {
+template <typename T> Weak<T> weakOf(T* object) {
     return object ? std::static_pointer_cast<T>(object->weak_from_this().lock()) : nullptr;
 }
 

@@ -10,8 +10,10 @@ Observation::Observation(Object* root, const Object* observer, const QString& ke
                          ChangeHandler handler)
     : root_(root->weak_from_this()),
       observer_(observer ? std::const_pointer_cast<Object>(observer->weak_from_this().lock()) : nullptr),
-      hasObserver_(observer), keyPath_(keyPath),
-      names_(root->hasKey(keyPath) ? QStringList(keyPath) : keyPath.split('.')), options_(options),
+      hasObserver_(observer),
+      keyPath_(keyPath),
+      names_(root->hasKey(keyPath) ? QStringList(keyPath) : keyPath.split('.')),
+      options_(options),
       handler_(std::move(handler)) {}
 
 void Observation::start() {
@@ -56,8 +58,9 @@ void Observation::enqueue(Event event) {
 }
 
 bool Observation::becomeWorker(std::unique_lock<std::mutex>& lock) {
-    // Another thread is inside the handler and takes our events too. Give it a moment, so that callers find the handlers
-    // done and no thread is kept busy by others for ever; but never wait for a call that may itself wait for us.
+    // Another thread is inside the handler and takes our events too. Give it a moment, so that callers find the
+    // handlers done and no thread is kept busy by others for ever; but never wait for a call that may itself wait for
+    // us.
     const uint64_t mine = queued_;
     auto settled = [&] { return worker_ == std::thread::id() || done_ >= mine; };
     if (!settled() && !isStuck_) {
@@ -135,8 +138,10 @@ void Observation::attach(const Ref<Object>& object, int level, unsigned parent) 
     nodes_.push_back({id, parent, level, object, {}});
 
     QStringList affecting;
-    if (auto* property = object->property(name)) affecting = property->dependencies();
-    else affecting = object->keyPathsAffecting(name);
+    if (auto* property = object->property(name))
+        affecting = property->dependencies();
+    else
+        affecting = object->keyPathsAffecting(name);
     if (!affecting.isEmpty()) {
         std::vector<Token> tokens;
         for (const QString& path : affecting)
@@ -226,7 +231,9 @@ void Observation::process(Event& event) {
     const Node* node = find(event.node);
     if (!node) return; // the path leads elsewhere by now
     switch (event.step) {
-    case Event::Remember: last_ = std::move(event.before); return;
+    case Event::Remember:
+        last_ = std::move(event.before);
+        return;
     case Event::WillChange: {
         Change change;
         change.kind = event.kind;
@@ -240,7 +247,8 @@ void Observation::process(Event& event) {
         if (!node) return; // it was the observed object itself
         event = {node->id};
         break;
-    default: break;
+    default:
+        break;
     }
     processChange(event, *node);
 }
@@ -248,8 +256,9 @@ void Observation::process(Event& event) {
 void Observation::processChange(Event& event, const Node& node) {
     Change change;
     // In a chain of single objects the event tells all; below a list the value is that of the whole list.
-    const bool told = event.step == Event::ChangedTo &&
-                      (isSimple_ || (isLeaf(node) && node.dependencies.empty() && nodes_.size() == size_t(names_.size())));
+    const bool told =
+        event.step == Event::ChangedTo &&
+        (isSimple_ || (isLeaf(node) && node.dependencies.empty() && nodes_.size() == size_t(names_.size())));
     if (told) {
         change.kind = event.kind;
         change.indexes = std::move(event.indexes);
@@ -284,8 +293,10 @@ void Observation::call(Change change) {
 Notices::~Notices() = default;
 
 void Notices::queue(const std::shared_ptr<Observation>& observation) {
-    if (count_ < int(first_.size())) first_[count_] = observation;
-    else rest_.push_back(observation);
+    if (count_ < int(first_.size()))
+        first_[count_] = observation;
+    else
+        rest_.push_back(observation);
     ++count_;
 }
 
@@ -302,7 +313,9 @@ void Notices::deliver() {
     for (int i = 0; i < count_; ++i) (i < int(first_.size()) ? first_[i] : rest_[i - first_.size()])->deliver();
 }
 
-bool PropertyBase::wantsOld(const WatchTable& watches) { return watches.wantingOld > 0; }
+bool PropertyBase::wantsOld(const WatchTable& watches) {
+    return watches.wantingOld > 0;
+}
 
 void PropertyBase::tellPrior(Change::Kind kind, const QList<int>& indexes) {
     Notices notices;

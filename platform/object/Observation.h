@@ -21,10 +21,10 @@ public:
 
     struct Event {
         enum Step {
-            Changed,     // read the value anew
-            ChangedTo,   // old and new value are given
-            WillChange,  // tell those who asked for it
-            Remember,    // `before` is the old value of the change announced next
+            Changed,    // read the value anew
+            ChangedTo,  // old and new value are given
+            WillChange, // tell those who asked for it
+            Remember,   // `before` is the old value of the change announced next
             ObjectGone,
         };
         unsigned node = 0;
@@ -71,7 +71,7 @@ private:
     std::mutex mutex_; // guards the fields up to the next gap
     std::condition_variable progress_;
     std::vector<Event> queue_;
-    size_t next_ = 0;                    // the first event of the queue that is still to do
+    size_t next_ = 0;                            // the first event of the queue that is still to do
     uint64_t queued_ = 0, taken_ = 0, done_ = 0; // events since the start
     std::thread::id worker_;
     int waiting_ = 0;

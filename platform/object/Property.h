@@ -14,12 +14,12 @@ public:
     ~Notices();
 
     // Call with the object's mutex held, right after storing.
-    void add(Object& object, const char* key, Change::Kind kind, QVariant before, QVariant now, QList<int> indexes = {});
+    void add(Object& object, const char* key, Change::Kind kind, QVariant before, QVariant now,
+             QList<int> indexes = {});
     void queue(const std::shared_ptr<Observation>& observation);
     void deliver();
 
 private:
-
     std::array<std::shared_ptr<Observation>, 3> first_;
     std::vector<std::shared_ptr<Observation>> rest_;
     int count_ = 0;
@@ -65,42 +65,42 @@ private:
 //
 // A member `T clip(T)` answers the value to store; writers take turns in it, so it may drive a unit in step with the
 // value, but must not wait for other threads. A member `void changed()` runs after each store, before the observers.
-template <typename T>
-class Property final : public PropertyBase {
+template <typename T> class Property final : public PropertyBase {
     static constexpr bool isAtomic = std::is_trivially_copyable_v<T> && sizeof(T) <= 8;
 
 public:
     Property(Object* owner, const char* name, T value = T()) : PropertyBase(owner, name), value_(std::move(value)) {}
     template <typename Owner>
     Property(Owner* owner, const char* name, T value, T (Owner::*admit)(T))
-        : PropertyBase(owner, name), value_(std::move(value)),
+        : PropertyBase(owner, name),
+          value_(std::move(value)),
           hook_(new Hook{[admit](Object* o, T v) { return (static_cast<Owner*>(o)->*admit)(std::move(v)); }, {}}) {}
     template <typename Owner>
     Property(Owner* owner, const char* name, T value, void (Owner::*stored)())
-        : PropertyBase(owner, name), value_(std::move(value)),
+        : PropertyBase(owner, name),
+          value_(std::move(value)),
           hook_(new Hook{{}, [stored](Object* o) { (static_cast<Owner*>(o)->*stored)(); }}) {}
 
     // The value, whole, from any thread; without a lock when it fits a machine word.
     T operator()() const {
-        if constexpr (isAtomic) return value_.load(std::memory_order_acquire);
+        if constexpr (isAtomic)
+            return value_.load(std::memory_order_acquire);
         else {
             std::lock_guard lock(owner_->mutex_);
             return value_;
         }
     }
     operator T() const { return (*this)(); }
-    T operator->() const
-        requires IsRef<T>
-    {
-        return (*this)();
-    }
+    T operator->() const requires IsRef<T> { return (*this)(); }
 
     // Observers run before this returns.
     void set(T value) {
         announcePrior();
         Notices notices;
-        if (hook_) [[unlikely]] setHooked(value, notices);
-        else store(value, notices);
+        if (hook_) [[unlikely]]
+            setHooked(value, notices);
+        else
+            store(value, notices);
         notices.deliver();
     }
     T operator=(T value) {
@@ -157,12 +157,16 @@ private:
         }
     }
     T stored() const {
-        if constexpr (isAtomic) return value_.load(std::memory_order_relaxed);
-        else return value_;
+        if constexpr (isAtomic)
+            return value_.load(std::memory_order_relaxed);
+        else
+            return value_;
     }
     void swap(T& value) {
-        if constexpr (isAtomic) value = value_.exchange(value, std::memory_order_acq_rel);
-        else std::swap(value_, value);
+        if constexpr (isAtomic)
+            value = value_.exchange(value, std::memory_order_acq_rel);
+        else
+            std::swap(value_, value);
     }
 
     std::conditional_t<isAtomic, std::atomic<T>, T> value_;
@@ -171,10 +175,10 @@ private:
 
 // An ordered list whose observers learn what came, went or was exchanged, and where. Reading gives an immutable copy
 // that shares its memory.
-template <typename T>
-class ListProperty final : public PropertyBase {
+template <typename T> class ListProperty final : public PropertyBase {
 public:
-    ListProperty(Object* owner, const char* name, QList<T> value = {}) : PropertyBase(owner, name), value_(std::move(value)) {}
+    ListProperty(Object* owner, const char* name, QList<T> value = {})
+        : PropertyBase(owner, name), value_(std::move(value)) {}
 
     QList<T> operator()() const {
         std::lock_guard lock(owner_->mutex_);
@@ -247,8 +251,7 @@ private:
     };
 
     // `edit` changes the list at the place and answers the entries concerned.
-    template <typename F>
-    bool change(Change::Kind kind, std::optional<int> index, F&& edit) {
+    template <typename F> bool change(Change::Kind kind, std::optional<int> index, F&& edit) {
         if (owner_->priorWatches_.load(std::memory_order_relaxed))
             announcePrior(kind, index ? QList<int>{place(kind, *index, (*this)().size())} : QList<int>());
         Notices notices;
@@ -274,8 +277,7 @@ private:
 };
 
 // A read-only value that follows others. Its observers are told whenever one of the key paths changes.
-template <typename T>
-class Computed final : public PropertyBase {
+template <typename T> class Computed final : public PropertyBase {
 public:
     Computed(Object* owner, const char* name, std::initializer_list<const char*> from, std::function<T()> value)
         : PropertyBase(owner, name), compute_(std::move(value)) {

@@ -23,11 +23,17 @@ QString Error::localizedDescription() const {
     return QStringLiteral("The operation couldn’t be completed. (%1 error %2.)").arg(domain_).arg(code_);
 }
 
-QString Error::localizedFailureReason() const { return userInfo_.value(ErrorFailureReasonKey).toString(); }
+QString Error::localizedFailureReason() const {
+    return userInfo_.value(ErrorFailureReasonKey).toString();
+}
 
-QString Error::localizedRecoverySuggestion() const { return userInfo_.value(ErrorRecoverySuggestionKey).toString(); }
+QString Error::localizedRecoverySuggestion() const {
+    return userInfo_.value(ErrorRecoverySuggestionKey).toString();
+}
 
-QStringList Error::localizedRecoveryOptions() const { return userInfo_.value(ErrorRecoveryOptionsKey).toStringList(); }
+QStringList Error::localizedRecoveryOptions() const {
+    return userInfo_.value(ErrorRecoveryOptionsKey).toStringList();
+}
 
 std::optional<Error> Error::underlyingError() const {
     const QVariant inner = userInfo_.value(ErrorUnderlyingKey);
@@ -38,7 +44,8 @@ Error posixError(int number, const QString& path) {
     QVariantMap info{{ErrorFailureReasonKey, QString::fromLocal8Bit(std::strerror(number))}};
     if (!path.isEmpty()) {
         info.insert(ErrorFilePathKey, path);
-        info.insert(ErrorDescriptionKey, QStringLiteral("%1: %2").arg(path, QString::fromLocal8Bit(std::strerror(number))));
+        info.insert(ErrorDescriptionKey,
+                    QStringLiteral("%1: %2").arg(path, QString::fromLocal8Bit(std::strerror(number))));
     }
     return {PosixErrorDomain, number, info};
 }
@@ -56,7 +63,8 @@ QStringList currentStack() {
         if (open > 0 && plus > open + 1) {
             int status = 0;
             std::unique_ptr<char, void (*)(void*)> name(
-                abi::__cxa_demangle(line.mid(open + 1, plus - open - 1).toLatin1().constData(), nullptr, nullptr, &status),
+                abi::__cxa_demangle(line.mid(open + 1, plus - open - 1).toLatin1().constData(), nullptr, nullptr,
+                                    &status),
                 std::free);
             if (status == 0) line = line.left(open + 1) + QString::fromLocal8Bit(name.get()) + line.mid(plus);
         }
@@ -68,7 +76,10 @@ QStringList currentStack() {
 } // namespace
 
 Exception::Exception(const QString& name, const QString& reason, QVariantMap userInfo)
-    : std::runtime_error((reason.isEmpty() ? name : name + ": " + reason).toStdString()), name_(name), reason_(reason),
-      userInfo_(std::move(userInfo)), stack_(currentStack()) {}
+    : std::runtime_error((reason.isEmpty() ? name : name + ": " + reason).toStdString()),
+      name_(name),
+      reason_(reason),
+      userInfo_(std::move(userInfo)),
+      stack_(currentStack()) {}
 
 } // namespace vela

@@ -57,8 +57,7 @@ inline const QString UrlErrorDomain = QStringLiteral("NSURLErrorDomain");
 Error posixError(int number, const QString& path = {});
 
 // A value or the error that took its place.
-template <typename T>
-class [[nodiscard]] Result {
+template <typename T> class [[nodiscard]] Result {
 public:
     Result(T value) : content_(std::in_place_index<0>, std::move(value)) {}
     Result(Error error) : content_(std::in_place_index<1>, std::move(error)) {}
@@ -79,8 +78,7 @@ private:
     std::variant<T, Error> content_;
 };
 
-template <>
-class [[nodiscard]] Result<void> {
+template <> class [[nodiscard]] Result<void> {
 public:
     Result() = default;
     Result(Error error) : error_(std::move(error)) {}

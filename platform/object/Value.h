@@ -11,38 +11,35 @@ namespace vela {
 class Object;
 
 // Objects are held by Ref and refer back by Weak.
-template <typename T>
-using Ref = std::shared_ptr<T>;
-template <typename T>
-using Weak = std::weak_ptr<T>;
+template <typename T> using Ref = std::shared_ptr<T>;
+template <typename T> using Weak = std::weak_ptr<T>;
+
+// Whether two references mean the same object; true also after it is gone.
+template <typename A, typename B> bool isSameObject(const A& a, const B& b) {
+    return !a.owner_before(b) && !b.owner_before(a);
+}
 
 namespace detail {
-template <typename T>
-struct RefTarget {};
-template <typename T>
-struct RefTarget<std::shared_ptr<T>> {
-    using type = T;
-};
-template <typename T>
-struct WeakTarget {};
-template <typename T>
-struct WeakTarget<std::weak_ptr<T>> {
-    using type = T;
-};
-template <typename T>
-struct OptionalTarget {};
-template <typename T>
-struct OptionalTarget<std::optional<T>> {
-    using type = T;
-};
+template <typename T> struct RefTarget {};
+template <typename T> struct RefTarget<std::shared_ptr<T>> { using type = T; };
+template <typename T> struct WeakTarget {};
+template <typename T> struct WeakTarget<std::weak_ptr<T>> { using type = T; };
+template <typename T> struct OptionalTarget {};
+template <typename T> struct OptionalTarget<std::optional<T>> { using type = T; };
 } // namespace detail
 
 template <typename T>
-concept IsRef = requires { typename detail::RefTarget<T>::type; };
+concept IsRef = requires {
+    typename detail::RefTarget<T>::type;
+};
 template <typename T>
-concept IsWeak = requires { typename detail::WeakTarget<T>::type; };
+concept IsWeak = requires {
+    typename detail::WeakTarget<T>::type;
+};
 template <typename T>
-concept IsOptional = requires { typename detail::OptionalTarget<T>::type; };
+concept IsOptional = requires {
+    typename detail::OptionalTarget<T>::type;
+};
 
 inline bool isNumericVariant(const QVariant& value) {
     switch (value.typeId()) {
@@ -56,29 +53,36 @@ inline bool isNumericVariant(const QVariant& value) {
     case QMetaType::Long:
     case QMetaType::ULong:
     case QMetaType::Short:
-    case QMetaType::UShort: return true;
-    default: return false;
+    case QMetaType::UShort:
+        return true;
+    default:
+        return false;
     }
 }
 
 // A typed value as it travels by name: objects as Ref<Object>, enumerations as numbers, absent ones invalid.
-template <typename T>
-QVariant toVariant(const T& value) {
-    if constexpr (std::same_as<T, QVariant>) return value;
+template <typename T> QVariant toVariant(const T& value) {
+    if constexpr (std::same_as<T, QVariant>)
+        return value;
     else if constexpr (IsRef<T>) {
         if constexpr (std::is_convertible_v<typename detail::RefTarget<T>::type*, Object*>)
             return value ? QVariant::fromValue(Ref<Object>(value)) : QVariant();
-        else return value ? QVariant::fromValue(value) : QVariant();
-    } else if constexpr (IsWeak<T>) return toVariant(value.lock());
-    else if constexpr (IsOptional<T>) return value ? toVariant(*value) : QVariant();
-    else if constexpr (std::is_enum_v<T>) return QVariant::fromValue(qlonglong(value));
-    else return QVariant::fromValue(value);
+        else
+            return value ? QVariant::fromValue(value) : QVariant();
+    } else if constexpr (IsWeak<T>)
+        return toVariant(value.lock());
+    else if constexpr (IsOptional<T>)
+        return value ? toVariant(*value) : QVariant();
+    else if constexpr (std::is_enum_v<T>)
+        return QVariant::fromValue(qlonglong(value));
+    else
+        return QVariant::fromValue(value);
 }
 
 // The way back. None when the value is of another kind; numbers convert among each other, and absent is a null object.
-template <typename T>
-std::optional<T> fromVariant(const QVariant& value) {
-    if constexpr (std::same_as<T, QVariant>) return value;
+template <typename T> std::optional<T> fromVariant(const QVariant& value) {
+    if constexpr (std::same_as<T, QVariant>)
+        return value;
     else if constexpr (IsRef<T>) {
         using Target = typename detail::RefTarget<T>::type;
         if (!value.isValid()) return T();

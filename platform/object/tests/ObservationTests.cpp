@@ -142,8 +142,10 @@ TEST(Observation, AHandlerMayChangeEndAndObserve) {
     QStringList seen;
     token = mix->observe("level", New, [&](const Change& change) {
         seen << change.newValue.toString();
-        if (change.value<double>() < 3) mix->level = change.value<double>() + 1;
-        else token.reset();
+        if (change.value<double>() < 3)
+            mix->level = change.value<double>() + 1;
+        else
+            token.reset();
     });
     mix->level = 1;
     mix->level = 9;

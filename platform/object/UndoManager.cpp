@@ -1,0 +1,339 @@
+#include "object/UndoManager.h"
+
+#include "object/FirstException.h"
+#include "object/NotificationCenter.h"
+
+#include <QCoreApplication>
+#include <QThread>
+#include <algorithm>
+#include <vector>
+
+namespace vela {
+
+struct UndoManager::Action {
+    Weak<Object> target;
+    Handler handler;
+    QString key; // of the value that is written back, else empty
+};
+
+struct UndoManager::Step {
+    QString name;
+    std::vector<Action> actions;
+
+    bool isAlive() const {
+        return std::any_of(actions.begin(), actions.end(), [](const Action& a) { return !a.target.expired(); });
+    }
+};
+
+// An action may own an object whose end calls the manager again. So actions are moved out first and freed last.
+struct UndoManager::State {
+    using Steps = std::vector<Step>; // the latest last
+
+    std::recursive_mutex mutex;
+    Steps undo, redo;
+    Step open;    // gathers what is registered
+    Step running; // what is still to be taken back by the present undo or redo
+    int level = 0;
+    bool hasTurn = false;    // the outermost open group is that of the turn,
+    bool turnIsOver = false; // which ended while a group inside it was open
+    bool isUndoing = false, isRedoing = false;
+    bool groupsByEvent = true;
+    int levelsOfUndo = 0, disabled = 0;
+
+    bool isRecording() const { return !isUndoing && !isRedoing; }
+    bool isHeldOpen() const { return level > int(hasTurn); }
+
+    // Steps whose targets are all gone don't count.
+    static const Step* latest(const Steps& steps) {
+        auto found = std::find_if(steps.rbegin(), steps.rend(), [](const Step& step) { return step.isAlive(); });
+        return found == steps.rend() ? nullptr : &*found;
+    }
+    static Steps takeOut(Steps& steps, size_t from, size_t to) {
+        Steps taken(std::make_move_iterator(steps.begin() + from), std::make_move_iterator(steps.begin() + to));
+        steps.erase(steps.begin() + from, steps.begin() + to);
+        return taken;
+    }
+    Steps dropOldest() {
+        const bool tooMany = levelsOfUndo > 0 && undo.size() > size_t(levelsOfUndo);
+        return takeOut(undo, 0, tooMany ? undo.size() - levelsOfUndo : 0);
+    }
+};
+
+namespace {
+
+// Calls the block when the main thread is back in the event loop that it is in now; not inside a modal dialog.
+void atEndOfTurn(std::function<void()> block) {
+    auto* application = QCoreApplication::instance();
+    if (!application) return;
+    if (QThread::currentThread() != application->thread()) {
+        QMetaObject::invokeMethod(application, std::move(block), Qt::QueuedConnection);
+        return;
+    }
+    auto* turn = new QObject(application);
+    QObject::connect(turn, &QObject::destroyed, std::move(block));
+    turn->deleteLater();
+}
+
+QString menuItemTitle(const QString& verb, const QString& name) {
+    return name.isEmpty() ? verb : verb + ' ' + name;
+}
+
+} // namespace
+
+UndoManager::UndoManager() : state_(std::make_unique<State>()) {}
+UndoManager::~UndoManager() = default;
+
+std::recursive_mutex& UndoManager::lock() const {
+    return state_->mutex;
+}
+
+void UndoManager::post(const QString& name) {
+    NotificationCenter::shared().post(name, this);
+}
+
+// ---- Registering
+
+void UndoManager::registerUndo(const Ref<Object>& target, Handler handler) {
+    add({target, std::move(handler), {}});
+}
+
+void UndoManager::registerUndoOfValue(const Ref<Object>& target, const QString& key, const QVariant& value) {
+    std::lock_guard guard(lock());
+    for (const Action& action : state_->open.actions)
+        if (action.key == key && isSameObject(action.target, target)) return;
+    add({target,
+         [this, key, value](Object& object) {
+             const QVariant now = object.valueForKey(key);
+             if (object.setValueForKey(key, value))
+                 registerUndoOfValue(refOf(&object), key, now);
+             else
+                 qWarning("Undo can't set \"%s\" of %s", qPrintable(key), qPrintable(object.description()));
+         },
+         key});
+}
+
+void UndoManager::add(Action action) {
+    State::Steps dropped;
+    std::lock_guard guard(lock());
+    auto& s = *state_;
+    if (s.disabled > 0 || action.target.expired()) return;
+    openTurn();
+    s.open.actions.push_back(std::move(action));
+    if (s.isRecording()) {
+        std::swap(dropped, s.redo);
+        if (s.open.actions.size() == 1) post(UndoManagerDidOpenUndoGroupNotification);
+    }
+    if (s.level == 0) closeStep();
+}
+
+void UndoManager::setActionName(const QString& name) {
+    std::lock_guard guard(lock());
+    auto& s = *state_;
+    if (s.level > 0)
+        s.open.name = name;
+    else if (!s.undo.empty() && s.undo.back().name.isEmpty())
+        s.undo.back().name = name;
+}
+
+void UndoManager::disableUndoRegistration() {
+    std::lock_guard guard(lock());
+    ++state_->disabled;
+}
+
+void UndoManager::enableUndoRegistration() {
+    std::lock_guard guard(lock());
+    if (state_->disabled > 0) --state_->disabled;
+}
+
+bool UndoManager::isUndoRegistrationEnabled() const {
+    std::lock_guard guard(lock());
+    return state_->disabled == 0;
+}
+
+// ---- Groups
+
+void UndoManager::openTurn() {
+    auto& s = *state_;
+    if (s.level > 0 || !s.groupsByEvent) return;
+    s.level = 1;
+    s.hasTurn = true;
+    atEndOfTurn([weak = weakOf(this)] {
+        if (auto self = weak.lock()) self->endTurn();
+    });
+}
+
+void UndoManager::endTurn() {
+    std::lock_guard guard(lock());
+    auto& s = *state_;
+    if (!s.hasTurn || !s.isRecording()) return;
+    s.turnIsOver = true;
+    if (!s.isHeldOpen()) closeStep();
+}
+
+void UndoManager::beginUndoGrouping() {
+    std::lock_guard guard(lock());
+    openTurn();
+    ++state_->level;
+}
+
+void UndoManager::endUndoGrouping() {
+    std::lock_guard guard(lock());
+    auto& s = *state_;
+    if (!s.isHeldOpen()) return;
+    --s.level;
+    if (s.level == 0 || (s.turnIsOver && !s.isHeldOpen())) closeStep();
+}
+
+void UndoManager::closeStep() {
+    State::Steps dropped;
+    auto& s = *state_;
+    Step step = std::exchange(s.open, {});
+    s.level = 0;
+    s.hasTurn = s.turnIsOver = false;
+    if (step.actions.empty()) return;
+    (s.isUndoing ? s.redo : s.undo).push_back(std::move(step));
+    dropped = s.dropOldest();
+    if (s.isRecording()) post(UndoManagerDidCloseUndoGroupNotification);
+}
+
+int UndoManager::groupingLevel() const {
+    std::lock_guard guard(lock());
+    return state_->level;
+}
+
+bool UndoManager::groupsByEvent() const {
+    std::lock_guard guard(lock());
+    return state_->groupsByEvent;
+}
+
+void UndoManager::setGroupsByEvent(bool groups) {
+    std::lock_guard guard(lock());
+    state_->groupsByEvent = groups;
+}
+
+// ---- Undoing
+
+void UndoManager::undo() {
+    replay(true);
+}
+void UndoManager::redo() {
+    replay(false);
+}
+
+void UndoManager::replay(bool undoing) {
+    State::Steps taken;
+    std::lock_guard guard(lock());
+    auto& s = *state_;
+    auto& steps = undoing ? s.undo : s.redo;
+    if (!s.isRecording() || s.isHeldOpen()) return;
+    closeStep();
+    if (!State::latest(steps)) return;
+    post(undoing ? UndoManagerWillUndoChangeNotification : UndoManagerWillRedoChangeNotification);
+    closeStep(); // an editor may have registered its text first
+    auto* step = State::latest(steps);
+    if (!step) return;
+    taken = State::takeOut(steps, step - steps.data(), steps.size());
+    s.running = std::move(taken.front());
+
+    // What the actions register becomes the step of the way back.
+    (undoing ? s.isUndoing : s.isRedoing) = true;
+    s.open.name = s.running.name;
+    s.level = 1;
+    s.hasTurn = true;
+    FirstException thrown;
+    while (!s.running.actions.empty()) {
+        const Action action = std::move(s.running.actions.back());
+        s.running.actions.pop_back();
+        if (auto target = action.target.lock()) thrown.guard([&] { action.handler(*target); });
+    }
+    closeStep();
+    s.isUndoing = s.isRedoing = false;
+    post(undoing ? UndoManagerDidUndoChangeNotification : UndoManagerDidRedoChangeNotification);
+    thrown.rethrow();
+}
+
+bool UndoManager::isUndoing() const {
+    std::lock_guard guard(lock());
+    return state_->isUndoing;
+}
+
+bool UndoManager::isRedoing() const {
+    std::lock_guard guard(lock());
+    return state_->isRedoing;
+}
+
+bool UndoManager::canUndo() const {
+    std::lock_guard guard(lock());
+    const auto& s = *state_;
+    return s.isRecording() && !s.isHeldOpen() && (s.open.isAlive() || State::latest(s.undo));
+}
+
+bool UndoManager::canRedo() const {
+    std::lock_guard guard(lock());
+    const auto& s = *state_;
+    return s.isRecording() && !s.isHeldOpen() && State::latest(s.redo);
+}
+
+QString UndoManager::undoActionName() const {
+    std::lock_guard guard(lock());
+    const auto& s = *state_;
+    auto* step = s.isRecording() && s.open.isAlive() ? &s.open : State::latest(s.undo);
+    return step ? step->name : QString();
+}
+
+QString UndoManager::redoActionName() const {
+    std::lock_guard guard(lock());
+    auto* step = State::latest(state_->redo);
+    return step ? step->name : QString();
+}
+
+QString UndoManager::undoMenuItemTitle() const {
+    return menuItemTitle(QStringLiteral("Undo"), undoActionName());
+}
+QString UndoManager::redoMenuItemTitle() const {
+    return menuItemTitle(QStringLiteral("Redo"), redoActionName());
+}
+
+// ---- Forgetting
+
+void UndoManager::setLevelsOfUndo(int levels) {
+    State::Steps dropped;
+    std::lock_guard guard(lock());
+    state_->levelsOfUndo = levels;
+    dropped = state_->dropOldest();
+}
+
+int UndoManager::levelsOfUndo() const {
+    std::lock_guard guard(lock());
+    return state_->levelsOfUndo;
+}
+
+void UndoManager::removeAllActions() {
+    State::Steps undo, redo;
+    std::vector<Action> open, running;
+    std::lock_guard guard(lock());
+    std::swap(undo, state_->undo);
+    std::swap(redo, state_->redo);
+    std::swap(open, state_->open.actions);
+    std::swap(running, state_->running.actions);
+}
+
+void UndoManager::removeAllActions(const Object* target) {
+    std::vector<Action> dropped;
+    if (!target) return;
+    const auto gone = target->weak_from_this();
+    std::lock_guard guard(lock());
+    auto& s = *state_;
+    auto forget = [&](Step& step) {
+        auto from = std::stable_partition(step.actions.begin(), step.actions.end(),
+                                          [&](const Action& action) { return !isSameObject(action.target, gone); });
+        std::move(from, step.actions.end(), std::back_inserter(dropped));
+        step.actions.erase(from, step.actions.end());
+    };
+    for (Step& step : s.undo) forget(step);
+    for (Step& step : s.redo) forget(step);
+    forget(s.open);
+    forget(s.running);
+}
+
+} // namespace vela

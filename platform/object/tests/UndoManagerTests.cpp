@@ -1,0 +1,165 @@
+#include "object/UndoManager.h"
+
+#include "object/NotificationCenter.h"
+#include "object/Property.h"
+#include "testing/Testing.h"
+
+#include <QCoreApplication>
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace vela {
+namespace {
+
+struct Layer : Object {
+    Property<double> opacity{this, "opacity", 1.0};
+    Property<QString> name{this, "name", "Layer"};
+    ListProperty<int> marks{this, "marks"};
+};
+
+struct UndoManagerTest : ::testing::Test {
+    Ref<UndoManager> undo = make<UndoManager>();
+    Ref<Layer> layer = make<Layer>();
+
+    void nextTurn() {
+        bool turned = false;
+        QMetaObject::invokeMethod(
+            qApp, [&] { turned = true; }, Qt::QueuedConnection);
+        testing::spinUntil([&] { return turned; });
+    }
+    void set(const QString& key, const QVariant& value) {
+        undo->registerUndoOfValue(layer, key, layer->valueForKey(key));
+        layer->setValueForKey(key, value);
+    }
+};
+
+TEST_F(UndoManagerTest, WritesOldValuesBackByNameAndNewOnesAgain) {
+    set("opacity", 0.5);
+    set("opacity", 0.25);
+    undo->setActionName("Fade");
+    nextTurn();
+    set("name", "Title");
+    set("marks", QVariantList{1, 2});
+    nextTurn();
+    EXPECT_EQ(undo->undoMenuItemTitle(), "Undo");
+    for (int round = 0; round < 3; ++round) {
+        undo->undo();
+        EXPECT_EQ(layer->name(), "Layer");
+        EXPECT_TRUE(layer->marks.isEmpty());
+        EXPECT_EQ(layer->opacity(), 0.25);
+        EXPECT_EQ(undo->undoMenuItemTitle(), "Undo Fade");
+        undo->undo();
+        EXPECT_EQ(layer->opacity(), 1.0);
+        EXPECT_FALSE(undo->canUndo());
+        EXPECT_EQ(undo->redoMenuItemTitle(), "Redo Fade");
+        undo->redo();
+        EXPECT_EQ(layer->opacity(), 0.25);
+        undo->redo();
+        EXPECT_EQ(layer->name(), "Title");
+        EXPECT_EQ(layer->marks(), (QList<int>{1, 2}));
+        EXPECT_FALSE(undo->canRedo());
+    }
+    undo->undo();
+    set("name", "Other");
+    EXPECT_FALSE(undo->canRedo());
+}
+
+TEST_F(UndoManagerTest, ObserversThatRegisterEachChangeMakeTheWayBack) {
+    auto token = layer->observe("opacity", Old, [&](const Change& change) {
+        undo->registerUndoOfValue(layer, "opacity", change.oldValue);
+        undo->setActionName("Fade");
+    });
+    layer->opacity = 0.5;
+    for (int round = 0; round < 3; ++round) {
+        undo->undo();
+        EXPECT_EQ(layer->opacity(), 1.0);
+        EXPECT_FALSE(undo->canUndo());
+        undo->redo();
+        EXPECT_EQ(layer->opacity(), 0.5);
+        EXPECT_FALSE(undo->canRedo());
+    }
+}
+
+TEST_F(UndoManagerTest, AGroupOpenedByHandOutlivesTurnsAndHoldsUndoBack) {
+    undo->beginUndoGrouping();
+    set("opacity", 0.5);
+    nextTurn();
+    undo->undo();
+    EXPECT_EQ(layer->opacity(), 0.5);
+    set("name", "Title");
+    undo->endUndoGrouping();
+    undo->endUndoGrouping(); // one too many
+    EXPECT_EQ(undo->groupingLevel(), 0);
+    undo->beginUndoGrouping(); // empty groups leave no step
+    undo->endUndoGrouping();
+    nextTurn();
+    undo->undo();
+    EXPECT_EQ(layer->opacity(), 1.0);
+    EXPECT_EQ(layer->name(), "Layer");
+    EXPECT_FALSE(undo->canUndo());
+}
+
+TEST_F(UndoManagerTest, AModalDialogDoesNotEndTheTurn) {
+    QMetaObject::invokeMethod(
+        qApp,
+        [&] {
+            set("opacity", 0.5);
+            QEventLoop dialog;
+            QMetaObject::invokeMethod(&dialog, &QEventLoop::quit, Qt::QueuedConnection);
+            dialog.exec();
+            set("name", "Title");
+        },
+        Qt::QueuedConnection);
+    nextTurn();
+    undo->undo();
+    EXPECT_EQ(layer->opacity(), 1.0);
+    EXPECT_FALSE(undo->canUndo());
+}
+
+TEST_F(UndoManagerTest, ForgetsTargetsThatAreGoneAndStepsBeyondTheLevels) {
+    undo->setGroupsByEvent(false); // each registration is a step
+    undo->setLevelsOfUndo(3);
+    auto other = make<Layer>();
+    int calls = 0;
+    for (int i = 0; i < 5; ++i) undo->registerUndo(layer, [&](Layer&) { ++calls; });
+    undo->registerUndo(other, [&](Layer&) { calls += 100; });
+    other.reset();
+    undo->undo();
+    undo->undo();
+    undo->undo();
+    EXPECT_EQ(calls, 2);
+    undo->registerUndo(layer, [&](Layer&) { ++calls; });
+    undo->disableUndoRegistration();
+    undo->registerUndo(layer, [&](Layer&) { ++calls; });
+    undo->enableUndoRegistration();
+    undo->removeAllActions(layer.get());
+    EXPECT_FALSE(undo->canUndo());
+}
+
+TEST_F(UndoManagerTest, AnActionThatThrowsLeavesTheManagerSound) {
+    undo->registerUndo(layer, [&](Layer& target) { target.opacity = 0.75; });
+    undo->registerUndo(layer, [](Layer&) { throw std::runtime_error("gone"); });
+    EXPECT_THROW(undo->undo(), std::runtime_error);
+    EXPECT_EQ(layer->opacity(), 0.75);
+    EXPECT_FALSE(undo->isUndoing());
+    EXPECT_EQ(undo->groupingLevel(), 0);
+}
+
+TEST_F(UndoManagerTest, ThreadsRegisterWhileTheMainOneUndoes) {
+    undo->setLevelsOfUndo(20);
+    int closed = 0;
+    auto token = NotificationCenter::shared().observe(undo.get(), UndoManagerDidCloseUndoGroupNotification, undo.get(),
+                                                      [&](Notification&) { ++closed; });
+    auto work = [&] {
+        for (int i = 0; i < 500; ++i) set("opacity", i);
+    };
+    std::thread one(work), two(work);
+    for (int i = 0; i < 300; ++i) i % 2 ? undo->undo() : undo->redo();
+    one.join();
+    two.join();
+    while (undo->canUndo()) undo->undo();
+    EXPECT_GT(closed, 0);
+}
+
+} // namespace
+} // namespace vela
