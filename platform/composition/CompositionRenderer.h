@@ -1,0 +1,58 @@
+#pragma once
+
+#include "composition/Composition.h"
+#include "composition/Port.h"
+#include "composition/RenderArguments.h"
+
+namespace vela {
+
+class Canvas;
+class Macro;
+
+// One live instance of a composition. Instances know nothing of each other. Each is used by one thread at a time, and
+// may be destroyed on any.
+class CompositionRenderer {
+public:
+    explicit CompositionRenderer(CompositionRef composition);
+    ~CompositionRenderer();
+    CompositionRenderer(const CompositionRenderer&) = delete;
+
+    // Draws over what is on the canvas, all over its size, and leaves transform and clip as they were. Seconds below 0
+    // count as 0; the time may jump. False when a patch reported a failure; what could be drawn is drawn all the same.
+    bool render(Canvas& canvas, double time, const RenderArguments& arguments = {});
+    // As above, into a picture of its own.
+    PixelBufferRef renderImage(QSize size, double time, const RenderArguments& arguments = {});
+    // What the last render drew, alone, in that size.
+    PixelBufferRef snapshot(QSize size);
+
+    const CompositionRef& composition() const { return composition_; }
+    const QStringList& inputKeys() const { return composition_->inputKeys(); }
+    const QStringList& outputKeys() const { return composition_->outputKeys(); }
+    const QVariantMap& attributes() const { return composition_->attributes(); }
+
+    // Values are bool, numbers, QString, QColor, Image (also set as PixelBufferRef or QImage), QVariantList and
+    // QVariantMap. A value can be read back at once, in the port's type; an absent one gives the port the composition's
+    // default. False for an unknown key.
+    bool setValue(const QVariant& value, const QString& inputKey);
+    QVariant valueForInputKey(const QString& key) const;
+    // As of the last render. Invalid for an unknown key.
+    QVariant valueForOutputKey(const QString& key) const;
+    // The same as another type; invalid when there is no way.
+    QVariant valueForOutputKey(const QString& key, PortType type) const;
+
+    // All inputs but those without a value; colours and pictures as propertyListFromPortValue gives them.
+    QVariantMap propertyListFromInputValues() const;
+    // Unknown keys are passed over, inputs that the list lacks keep their values.
+    void setInputValuesWithPropertyList(const QVariantMap& values);
+
+    // The graph, for monitors: names and durations of patches. Only from the rendering thread.
+    Patch& patch() const;
+    QVariantMap userInfo; // for the owner
+
+private:
+    CompositionRef composition_;
+    std::unique_ptr<Macro> root_;
+    uint64_t frame_ = 0;
+};
+
+} // namespace vela

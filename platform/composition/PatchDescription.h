@@ -1,0 +1,35 @@
+#pragma once
+
+#include <QVariantMap>
+#include <memory>
+#include <vector>
+
+namespace vela {
+
+// A patch as the file describes it, checked and with names resolved. Shared by all instances.
+struct PatchDescription {
+    struct Connection {
+        int sourceNode, destinationNode;
+        QString sourcePort, destinationPort;
+    };
+    struct PublishedPort {
+        int node;
+        QString port, key;
+    };
+
+    QString className; // of a plug-in patch the plug-in's own
+    QString name;
+    QVariantMap settings;    // by plug-in key
+    QVariantMap inputValues; // by port
+    // Of a group:
+    bool isMacro = false;
+    std::vector<std::shared_ptr<const PatchDescription>> nodes;
+    std::vector<Connection> connections; // without circles
+    std::vector<PublishedPort> publishedInputs, publishedOutputs;
+
+    // Reads a patch dictionary with all that is inside. Circles and broken references are logged and left out.
+    static std::shared_ptr<const PatchDescription> read(const QVariantMap& patch);
+};
+using PatchDescriptionRef = std::shared_ptr<const PatchDescription>;
+
+} // namespace vela

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "composition/PatchRegistry.h"
+
+// What a plug-in's source includes. It derives its patch from Patch and ends with
+//
+//     VELA_PLUGIN(QCNMTimeLinePlugIn, {"NMTimeLine", "NM TimeLine plug-in"})
+//
+// Its folder's CMakeLists.txt says vela_plugin(QCNMTimeLine CLASSES QCNMTimeLinePlugIn), which makes the bundle.
+
+namespace vela {
+
+inline const QString PlugInAttributeNameKey = QStringLiteral("QCPlugInAttributeNameKey");
+inline const QString PlugInAttributeDescriptionKey = QStringLiteral("QCPlugInAttributeDescriptionKey");
+inline const QString PlugInAttributeCopyrightKey = QStringLiteral("QCPlugInAttributeCopyrightKey");
+inline const QString PlugInAttributeCategoriesKey = QStringLiteral("QCPlugInAttributeCategoriesKey");
+inline const QString PlugInAttributeExamplesKey = QStringLiteral("QCPlugInAttributeExamplesKey");
+
+// What a plug-in says of its patch.
+struct PlugInAttributes {
+    const char* name;
+    const char* description;
+    QStringList categories = {}, examples = {};
+};
+
+// What the host asks a plug-in's library for, by the symbol "velaPlugIn".
+struct PlugInEntry {
+    // Goes up whenever a plug-in that was built before would misbehave.
+    static constexpr int currentVersion = 1;
+
+    int version;
+    const char* className;
+    PlugInAttributes (*attributes)();
+    Patch* (*make)();
+};
+
+} // namespace vela
+
+#define VELA_PLUGIN(Class, ...)                                                                                        \
+    extern "C" __attribute__((visibility("default"))) const vela::PlugInEntry velaPlugIn = {                           \
+        vela::PlugInEntry::currentVersion, #Class, []() -> vela::PlugInAttributes { return __VA_ARGS__; },             \
+        []() -> vela::Patch* { return new Class; }};
