@@ -1,0 +1,98 @@
+#pragma once
+
+#include "audio/AudioUnit.h"
+
+#include <array>
+#include <map>
+#include <mutex>
+
+namespace vela {
+
+using AudioDeviceId = uint32_t; // 0: none. One for each UID while the program runs
+
+struct AudioDeviceInfo {
+    AudioDeviceId id = 0;
+    QString uid, name;
+    int inputChannels = 0, outputChannels = 0;
+    double sampleRate = 0; // nominal
+    uint32_t bufferFrames = 512, minimumBufferFrames = 16, maximumBufferFrames = 4096;
+    uint32_t safetyOffset = 0;                    // frames
+    std::array<int, 2> preferredStereoPair{1, 2}; // numbers from 1 on
+    bool operator==(const AudioDeviceInfo&) const = default;
+};
+
+// What one device's clock does against the host's. Written by the device's thread, read from any, also while rendering.
+class AudioDeviceClock {
+public:
+    // The device's sample time now, the host time, and how fast the device runs: measured rate / nominal rate, 1 until
+    // it is known. False while the device does not run.
+    bool now(AudioTimeStamp& time) const;
+    double rateScalar() const { return scalar_.load(std::memory_order_relaxed); }
+
+    // For back ends. `start` forgets what was measured; `frames` went by until `hostTime`.
+    void start(double nominalRate);
+    void advance(uint64_t hostTime, double frames);
+    void stop();
+
+private:
+    void measure(double seconds, double frames);
+
+    std::atomic<double> scalar_{1}, sampleTime_{0}, rate_{0};
+    std::atomic<uint64_t> hostTime_{0};
+    std::atomic<uint32_t> version_{0}; // odd while the fields above change
+    // The device's thread alone: sums of a regression of frames over time that forgets.
+    double weight_ = 0, time_ = 0, position_ = 0, timeTime_ = 0, timePosition_ = 0;
+    double firstHost_ = 0, lastSeconds_ = 0, firstFrames_ = 0;
+};
+
+// Called by a device for each of its buffers, on its own thread. Inputs bring the samples, outputs want them.
+using AudioDeviceProc =
+    std::function<void(const AudioTimeStamp& time, uint32_t frames, const AudioBufferList& buffers)>;
+
+// The sound devices of the machine, kept up to date. Safe from any thread but a rendering one. Two back ends fill it:
+// PulseAudioDevices and SimulatedAudioDevices.
+class AudioDevices {
+public:
+    enum Direction { Output, Input };
+    enum Property { DeviceList, DefaultOutput, DefaultInput, IsAlive, HasChanged, SampleRate, BufferFrames };
+
+    // Those of the sound server. Without one there are none until it comes.
+    static std::shared_ptr<AudioDevices> shared();
+    // Puts others in place, for those who ask from now on; null goes back to the sound server.
+    static void setShared(std::shared_ptr<AudioDevices> devices);
+    virtual ~AudioDevices();
+
+    // In the system's order.
+    std::vector<AudioDeviceInfo> devices() const;
+    std::optional<AudioDeviceInfo> device(AudioDeviceId id) const;
+    std::optional<AudioDeviceInfo> deviceForUid(const QString& uid) const;
+    AudioDeviceId defaultDevice(Direction direction) const;
+    bool isAlive(AudioDeviceId id) const { return device(id).has_value(); }
+
+    // How many frames the device moves at a time, brought into its range.
+    virtual AudioStatus setBufferFrames(AudioDeviceId id, uint32_t frames);
+
+    // Calls the handler after a change, on the back end's thread; device 0 is the system with its list and defaults.
+    // HasChanged follows any change of a device's channels, rate or presence.
+    [[nodiscard]] Token observe(AudioDeviceId id, Property property, std::function<void()> handler);
+
+    // To be taken beforehand by who wants to read it while rendering. Never null; outlives the device.
+    std::shared_ptr<const AudioDeviceClock> clock(AudioDeviceId id) const;
+
+    // Runs the device until the token goes, which waits for a call in progress. Buffers are planar floats at the
+    // device's rate, one for each of its channels. A device that is unplugged stops calling; plugged in again it goes
+    // on.
+    virtual Result<Token> run(AudioDeviceId id, Direction direction, AudioDeviceProc proc) = 0;
+
+protected:
+    AudioDevices();
+    // For back ends: the devices as they are now, without their ids, which are given here. Tells the observers.
+    void setDevices(std::vector<AudioDeviceInfo> devices, const QString& defaultOutput, const QString& defaultInput);
+    std::shared_ptr<AudioDeviceClock> writableClock(AudioDeviceId id) const;
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+} // namespace vela
