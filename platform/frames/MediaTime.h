@@ -17,7 +17,9 @@ public:
     enum Flags : uint32_t { Valid = 1, Rounded = 2, PositiveInfinity = 4, NegativeInfinity = 8, Indefinite = 16 };
 
     constexpr MediaTime() = default; // invalid
-    constexpr MediaTime(int64_t value, int32_t timescale) : value(value), timescale(timescale), flags(Valid) {}
+    // Invalid unless the scale is positive.
+    constexpr MediaTime(int64_t value, int32_t timescale)
+        : value(value), timescale(timescale), flags(timescale > 0 ? uint32_t(Valid) : 0) {}
     static constexpr MediaTime zero() { return {0, 1}; }
     static constexpr MediaTime invalid() { return {}; }
     static MediaTime positiveInfinity();

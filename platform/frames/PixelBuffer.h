@@ -7,6 +7,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 namespace vela {
@@ -21,10 +22,12 @@ enum class PixelFormat : uint32_t {
     BGRA = fourCharCode("BGRA"), // the format of all drawing, premultiplied
     RGBA = fourCharCode("RGBA"),
     ARGB = 32,
-    UYVY = fourCharCode("2vuy"),       // 4:2:2, bytes U Y V Y, video range
-    NV12 = fourCharCode("420v"),       // 4:2:0, two planes, video range
+    UYVY = fourCharCode("2vuy"), // 4:2:2, bytes U Y V Y, video range
+    NV12 = fourCharCode("420v"), // 4:2:0, two planes, video range
     NV12FullRange = fourCharCode("420f"),
 };
+
+class MemoryShelf;
 
 // The picture that travels. Whoever makes it fills it; once handed on as `PixelBufferRef` its bytes never change and
 // anyone may keep it. Top row first, rows aligned to 64 bytes.
@@ -37,8 +40,8 @@ public:
         QSize pixelAspect{1, 1};
         QRectF cleanAperture; // empty: the whole picture
         int fieldCount = 1;
-        bool opaque = false;          // every alpha is known to be full
-        bool straightAlpha = false;   // colours not yet multiplied by alpha
+        bool opaque = false;        // every alpha is known to be full
+        bool straightAlpha = false; // colours not yet multiplied by alpha
         QVariantMap others;
     };
     struct Plane {
@@ -46,14 +49,17 @@ public:
         int width = 0, height = 0, bytesPerRow = 0;
     };
 
-    // Contents are undefined. Null when the size is not positive or the memory is not to be had.
+    // Contents are undefined. Null when the size is not positive or the memory is not to be had. The memory of pictures
+    // that went is used again, so a steady stream of them allocates nothing.
     static std::shared_ptr<PixelBuffer> create(QSize size, PixelFormat format = PixelFormat::BGRA);
-    // Around somebody's memory; `release` runs when the last holder lets go.
+    // Around somebody's memory; `release` runs when the last holder lets go, or at once with a null result when the
+    // planes do not hold such a picture.
     static std::shared_ptr<PixelBuffer> wrap(QSize size, PixelFormat format, std::vector<Plane> planes,
                                              std::function<void()> release);
     // In memory that other processes can map: `descriptor` answers the file.
     static std::shared_ptr<PixelBuffer> createShared(QSize size, PixelFormat format = PixelFormat::BGRA);
-    // Converted to premultiplied BGRA; copies only when the image needs it.
+    // Converted to premultiplied BGRA; copies only when the image needs it. Not for images that merely view memory
+    // which may go before them.
     static std::shared_ptr<PixelBuffer> fromImage(const QImage& image);
     ~PixelBuffer();
     PixelBuffer(const PixelBuffer&) = delete;
@@ -71,19 +77,28 @@ public:
     uint8_t* row(int y) { return planes_[0].data + size_t(y) * planes_[0].bytesPerRow; }
     int descriptor() const { return descriptor_; } // -1 unless made shared
 
-    // For BGRA: a view without a copy, which keeps the buffer alive. To read only.
+    // A view without a copy, which keeps the buffer alive. To read only. Other formats are converted first.
     static QImage image(const std::shared_ptr<const PixelBuffer>& buffer);
+    // The picture as premultiplied BGRA: itself when it is that, else converted once and kept with it.
+    static std::shared_ptr<const PixelBuffer> bgra(const std::shared_ptr<const PixelBuffer>& buffer);
+    // Another form of the picture, made by the first who asks and kept with it for the rest; `kind` names it.
+    std::shared_ptr<const PixelBuffer> derived(int kind,
+                                               const std::function<std::shared_ptr<PixelBuffer>()>& make) const;
 
     Attachments attachments;
 
 private:
     friend class PixelBufferPool;
     PixelBuffer() = default;
+    static std::shared_ptr<PixelBuffer> create(QSize size, PixelFormat format,
+                                               const std::shared_ptr<MemoryShelf>& shelf);
     QSize size_;
     PixelFormat format_ = PixelFormat::BGRA;
     std::vector<Plane> planes_;
     std::function<void()> release_;
     int descriptor_ = -1;
+    mutable std::mutex derivedMutex_;
+    mutable std::vector<std::pair<int, std::shared_ptr<const PixelBuffer>>> derived_;
 };
 
 using PixelBufferRef = std::shared_ptr<const PixelBuffer>;
@@ -92,8 +107,9 @@ using PixelBufferRef = std::shared_ptr<const PixelBuffer>;
 // the pool.
 class PixelBufferPool {
 public:
-    PixelBufferPool(QSize size, PixelFormat format = PixelFormat::BGRA, int minimum = 2);
-    // Contents are those of an earlier use.
+    // `shared`: in memory that other processes can map.
+    PixelBufferPool(QSize size, PixelFormat format = PixelFormat::BGRA, int minimum = 2, bool shared = false);
+    // Contents are those of an earlier use. Null when the size is not positive or there is no memory.
     std::shared_ptr<PixelBuffer> take();
     // Frees the idle buffers beyond the minimum that have not been used for the time.
     void flush(double idleSeconds = 0.5);
@@ -102,11 +118,10 @@ public:
     int buffersAlive() const;
 
 private:
-    struct Shelf;
     QSize size_;
     PixelFormat format_;
     int minimum_;
-    std::shared_ptr<Shelf> shelf_;
+    std::shared_ptr<MemoryShelf> shelf_;
 };
 
 } // namespace vela

@@ -16,12 +16,12 @@ enum class MediaType : uint32_t {
 // What the samples of a stream are. A value; equal by content.
 struct FormatDescription {
     MediaType mediaType = MediaType::Video;
-    uint32_t subtype = 0;             // codec or pixel format
-    QSize dimensions;                 // video
-    AudioStreamDescription audio;     // sound
-    uint32_t channelLayout = 0;       // layout tag, 0 unknown
-    QByteArray codecConfiguration;    // what a decoder needs before the first sample, in the container's form
-    QVariantMap extensions;           // "FormatName", "FieldCount", …
+    uint32_t subtype = 0;          // codec or pixel format
+    QSize dimensions;              // video
+    AudioStreamDescription audio;  // sound
+    uint32_t channelLayout = 0;    // layout tag, 0 unknown
+    QByteArray codecConfiguration; // what a decoder needs before the first sample, in the container's form
+    QVariantMap extensions;        // "FormatName", "FieldCount", …
     bool operator==(const FormatDescription&) const = default;
 };
 

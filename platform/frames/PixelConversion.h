@@ -1,0 +1,15 @@
+#pragma once
+
+#include "frames/PixelBuffer.h"
+
+namespace vela {
+
+// Writes the picture into a buffer of the same size and any format, and marks it with what then holds. Video formats
+// use the matrix that the target names, or else the usual one for its size; they show transparent parts over black.
+// False, and nothing is written, when the sizes differ.
+bool convertPixels(const PixelBuffer& from, PixelBuffer& to);
+
+// The picture in that format: the same buffer when it is so already. Null without memory.
+PixelBufferRef convertedPixels(const PixelBufferRef& buffer, PixelFormat format);
+
+} // namespace vela

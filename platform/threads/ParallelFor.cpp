@@ -1,0 +1,83 @@
+#include "threads/ParallelFor.h"
+
+#include <algorithm>
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+#include <pthread.h>
+#include <thread>
+#include <vector>
+
+namespace vela {
+
+namespace {
+
+struct Job {
+    const int count;
+    void* const body;
+    void (*const call)(void*, int);
+    std::atomic<int> next{0};
+    int helpers = 0; // under the team's mutex
+    std::condition_variable helpersLeft;
+
+    void work() {
+        for (int i; (i = next.fetch_add(1, std::memory_order_relaxed)) < count;) call(body, i);
+    }
+    bool hasWork() const { return next.load(std::memory_order_relaxed) < count; }
+};
+
+// Threads that help with jobs. A job lives on its caller's stack, so it is only touched under the mutex or while it
+// counts a helper.
+class Team {
+public:
+    Team() {
+        int helpers = std::max(1, int(std::thread::hardware_concurrency())) - 1;
+        for (int i = 0; i < helpers; ++i) std::thread([this] { help(); }).detach();
+    }
+
+    void run(Job& job) {
+        {
+            std::lock_guard lock(mutex_);
+            jobs_.push_back(&job);
+        }
+        wanted_.notify_all();
+        job.work();
+        std::unique_lock lock(mutex_);
+        std::erase(jobs_, &job);
+        job.helpersLeft.wait(lock, [&] { return job.helpers == 0; });
+    }
+
+private:
+    void help() {
+        pthread_setname_np(pthread_self(), "vela:bands");
+        std::unique_lock lock(mutex_);
+        while (true) {
+            auto found = std::find_if(jobs_.begin(), jobs_.end(), [](Job* job) { return job->hasWork(); });
+            if (found == jobs_.end()) {
+                wanted_.wait(lock);
+                continue;
+            }
+            Job& job = **found;
+            ++job.helpers;
+            lock.unlock();
+            job.work();
+            lock.lock();
+            if (--job.helpers == 0) job.helpersLeft.notify_all();
+        }
+    }
+
+    std::mutex mutex_;
+    std::condition_variable wanted_;
+    std::vector<Job*> jobs_;
+};
+
+} // namespace
+
+void parallelForRaw(int count, void* body, void (*call)(void* body, int index)) {
+    Job job{count, body, call};
+    if (count <= 1) return job.work();
+    static Team* team = new Team; // its threads may run until the process ends
+    team->run(job);
+}
+
+} // namespace vela

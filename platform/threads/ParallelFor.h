@@ -1,0 +1,17 @@
+#pragma once
+
+#include <memory>
+#include <type_traits>
+
+namespace vela {
+
+void parallelForRaw(int count, void* body, void (*call)(void* body, int index));
+
+// Calls `body(0)` to `body(count - 1)`, spread over all processors, and returns when all are done. For short work such
+// as the bands of a picture. The caller works too, so calls may nest and come from many threads. `body` must not throw.
+template <typename Body> void parallelFor(int count, Body&& body) {
+    parallelForRaw(count, const_cast<void*>(static_cast<const void*>(std::addressof(body))),
+                   [](void* raw, int index) { (*static_cast<std::remove_reference_t<Body>*>(raw))(index); });
+}
+
+} // namespace vela
