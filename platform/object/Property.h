@@ -95,13 +95,17 @@ public:
 
     // Observers run before this returns.
     void set(T value) {
-        announcePrior();
         Notices notices;
+        set(std::move(value), notices);
+        notices.deliver();
+    }
+    // Leaves it to the caller to deliver the notices, so that several properties change as one.
+    void set(T value, Notices& notices) {
+        announcePrior();
         if (hook_) [[unlikely]]
             setHooked(value, notices);
         else
             store(value, notices);
-        notices.deliver();
     }
     T operator=(T value) {
         set(value);
@@ -192,85 +196,80 @@ public:
     T at(int index) const { return (*this)().at(index); }
 
     void set(QList<T> value) {
-        change(Change::Setting, std::nullopt, [&](QList<T>& list, int) {
-            std::swap(list, value);
-            return Exchange{value, list};
-        });
+        Notices notices;
+        set(std::move(value), notices);
+        notices.deliver();
+    }
+    // Leaves it to the caller to deliver the notices, so that several properties change as one.
+    void set(QList<T> value, Notices& notices) {
+        announcePrior();
+        std::lock_guard lock(owner_->mutex_);
+        std::swap(value_, value);
+        if (auto* watches = owner_->watches_.load(std::memory_order_relaxed))
+            notices.add(*owner_, name_, Change::Setting, wantsOld(*watches) ? toVariant(value) : QVariant(),
+                        toVariant(value_));
     }
     QList<T> operator=(QList<T> value) {
         set(value);
         return value;
     }
-    void append(T entry) { insert(-1, std::move(entry)); }
+    void append(const T& entry) { insert(-1, entry); }
     // An index beyond the end, or negative, appends.
     void insert(int index, const T& entry) {
-        change(Change::Insertion, index, [&](QList<T>& list, int at) {
-            list.insert(at, entry);
-            return Exchange{{}, {entry}};
-        });
+        edit(Change::Insertion, &entry,
+             [index](const QList<T>& list) { return index < 0 || index > list.size() ? int(list.size()) : index; });
     }
-    // False, and nothing happens, without such an entry.
-    bool removeAt(int index) {
-        return change(Change::Removal, index, [](QList<T>& list, int at) { return Exchange{{list.takeAt(at)}, {}}; });
+    // False, and nothing happens, without such an entry; so for the next two.
+    bool removeAt(int index) { return edit(Change::Removal, nullptr, existing(index)); }
+    bool removeOne(const T& entry) {
+        return edit(Change::Removal, nullptr, [&](const QList<T>& list) { return int(list.indexOf(entry)); });
     }
-    bool removeOne(const T& entry) { return removeAt(indexOf(entry)); }
-    bool replace(int index, const T& entry) {
-        return change(Change::Replacement, index, [&](QList<T>& list, int at) {
-            return Exchange{{std::exchange(list[at], entry)}, {entry}};
-        });
-    }
+    bool replace(int index, const T& entry) { return edit(Change::Replacement, &entry, existing(index)); }
     void clear() { set({}); }
 
     [[nodiscard]] Token observe(const Object* observer, ChangeHandler handler, ObserveOptions options = New) const {
         return owner_->observe(observer, QString::fromLatin1(name_), options, std::move(handler));
     }
 
-    QVariant variant() const override { return listVariant((*this)()); }
+    QVariant variant() const override { return toVariant((*this)()); }
     bool setVariant(const QVariant& value) override {
-        if (value.isValid() && value.typeId() != QMetaType::QVariantList) return false;
-        QList<T> list;
-        for (const QVariant& entry : value.toList()) {
-            auto typed = fromVariant<T>(entry);
-            if (!typed) return false;
-            list.append(std::move(*typed));
-        }
-        set(std::move(list));
-        return true;
+        auto list = value.isValid() ? fromVariant<QList<T>>(value) : QList<T>();
+        if (list) set(std::move(*list));
+        return list.has_value();
     }
 
 private:
-    static QVariant listVariant(const QList<T>& list) {
-        QVariantList result;
-        result.reserve(list.size());
-        for (const T& entry : list) result.append(toVariant(entry));
-        return result;
+    static auto existing(int index) {
+        return [index](const QList<T>& list) { return index < list.size() ? index : -1; };
     }
 
-    struct Exchange {
-        QList<T> before, now;
-    };
-
-    // `edit` changes the list at the place and answers the entries concerned.
-    template <typename F> bool change(Change::Kind kind, std::optional<int> index, F&& edit) {
-        if (owner_->priorWatches_.load(std::memory_order_relaxed))
-            announcePrior(kind, index ? QList<int>{place(kind, *index, (*this)().size())} : QList<int>());
+    // Changes the place that `find` answers, if any, and tells which entry went and came.
+    template <typename F> bool edit(Change::Kind kind, const T* entry, F&& find) {
+        if (owner_->priorWatches_.load(std::memory_order_relaxed)) {
+            const int at = find((*this)());
+            if (at < 0) return false;
+            announcePrior(kind, {at});
+        }
         Notices notices;
-        Exchange concerned; // freed outside the lock
+        T before{}; // freed outside the lock
         {
             std::lock_guard lock(owner_->mutex_);
-            const int at = index ? place(kind, *index, value_.size()) : 0;
+            const int at = find(value_);
             if (at < 0) return false;
-            concerned = edit(value_, at);
-            if (owner_->watches_.load(std::memory_order_relaxed))
-                notices.add(*owner_, name_, kind, listVariant(concerned.before), listVariant(concerned.now),
-                            index ? QList<int>{at} : QList<int>());
+            if (kind == Change::Insertion)
+                value_.insert(at, *entry);
+            else if (kind == Change::Removal)
+                before = value_.takeAt(at);
+            else
+                before = std::exchange(value_[at], *entry);
+            if (owner_->watches_.load(std::memory_order_relaxed)) {
+                const auto one = [](const T& value) { return QVariantList{toVariant(value)}; };
+                notices.add(*owner_, name_, kind, kind == Change::Insertion ? QVariantList() : one(before),
+                            entry ? one(*entry) : QVariantList(), {at});
+            }
         }
         notices.deliver();
         return true;
-    }
-    static int place(Change::Kind kind, int index, qsizetype size) {
-        if (kind == Change::Insertion) return index < 0 || index > size ? int(size) : index;
-        return index >= 0 && index < size ? index : -1;
     }
 
     QList<T> value_;

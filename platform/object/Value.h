@@ -1,7 +1,10 @@
 #pragma once
 
 #include <QVariant>
+#include <algorithm>
+#include <cmath>
 #include <concepts>
+#include <limits>
 #include <memory>
 #include <optional>
 #include <type_traits>
@@ -26,6 +29,8 @@ template <typename T> struct WeakTarget {};
 template <typename T> struct WeakTarget<std::weak_ptr<T>> { using type = T; };
 template <typename T> struct OptionalTarget {};
 template <typename T> struct OptionalTarget<std::optional<T>> { using type = T; };
+template <typename T> struct ListEntry {};
+template <typename T> struct ListEntry<QList<T>> { using type = T; };
 } // namespace detail
 
 template <typename T>
@@ -40,27 +45,17 @@ template <typename T>
 concept IsOptional = requires {
     typename detail::OptionalTarget<T>::type;
 };
+template <typename T>
+concept IsList = requires {
+    typename detail::ListEntry<T>::type;
+};
 
-inline bool isNumericVariant(const QVariant& value) {
-    switch (value.typeId()) {
-    case QMetaType::Bool:
-    case QMetaType::Int:
-    case QMetaType::UInt:
-    case QMetaType::LongLong:
-    case QMetaType::ULongLong:
-    case QMetaType::Double:
-    case QMetaType::Float:
-    case QMetaType::Long:
-    case QMetaType::ULong:
-    case QMetaType::Short:
-    case QMetaType::UShort:
-        return true;
-    default:
-        return false;
-    }
-}
+bool isNumericVariant(const QVariant& value);
+// Any number without loss; 0 for other kinds.
+long double numberFromVariant(const QVariant& value);
 
-// A typed value as it travels by name: objects as Ref<Object>, enumerations as numbers, absent ones invalid.
+// A typed value as it travels by name: objects as Ref<Object>, enumerations as numbers, lists as QVariantList, absent
+// ones invalid.
 template <typename T> QVariant toVariant(const T& value) {
     if constexpr (std::same_as<T, QVariant>)
         return value;
@@ -75,11 +70,17 @@ template <typename T> QVariant toVariant(const T& value) {
         return value ? toVariant(*value) : QVariant();
     else if constexpr (std::is_enum_v<T>)
         return QVariant::fromValue(qlonglong(value));
-    else
+    else if constexpr (IsList<T>) {
+        QVariantList list;
+        list.reserve(value.size());
+        for (const auto& entry : value) list.append(toVariant(entry));
+        return list;
+    } else
         return QVariant::fromValue(value);
 }
 
-// The way back. None when the value is of another kind; numbers convert among each other, and absent is a null object.
+// The way back. None when the value is of another kind; numbers convert among each other, whole ones without their
+// fraction and at most to the type's limits; absent is a null object.
 template <typename T> std::optional<T> fromVariant(const QVariant& value) {
     if constexpr (std::same_as<T, QVariant>)
         return value;
@@ -103,14 +104,32 @@ template <typename T> std::optional<T> fromVariant(const QVariant& value) {
         auto inner = fromVariant<typename detail::OptionalTarget<T>::type>(value);
         return inner ? std::optional<T>(std::move(*inner)) : std::nullopt;
     } else if constexpr (std::is_enum_v<T>) {
-        if (!isNumericVariant(value)) return std::nullopt;
-        return T(value.toLongLong());
+        auto number = fromVariant<std::underlying_type_t<T>>(value);
+        return number ? std::optional<T>(T(*number)) : std::nullopt;
     } else if constexpr (std::is_arithmetic_v<T>) {
         if (!isNumericVariant(value)) return std::nullopt;
-        return value.value<T>();
+        const long double number = numberFromVariant(value);
+        if constexpr (std::same_as<T, bool>)
+            return number != 0;
+        else if constexpr (std::is_floating_point_v<T>)
+            return T(number);
+        else if (std::isnan(number))
+            return T(0);
+        else
+            return T(std::clamp<long double>(number, std::numeric_limits<T>::min(), std::numeric_limits<T>::max()));
     } else {
-        if (value.metaType() != QMetaType::fromType<T>()) return std::nullopt;
-        return value.value<T>();
+        if (value.metaType() == QMetaType::fromType<T>()) return value.value<T>();
+        if constexpr (IsList<T>) {
+            if (value.typeId() != QMetaType::QVariantList) return std::nullopt;
+            T list;
+            for (const QVariant& entry : value.toList()) {
+                auto typed = fromVariant<typename detail::ListEntry<T>::type>(entry);
+                if (!typed) return std::nullopt;
+                list.append(std::move(*typed));
+            }
+            return list;
+        }
+        return std::nullopt;
     }
 }
 
