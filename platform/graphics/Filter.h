@@ -4,6 +4,7 @@
 
 #include <QRect>
 #include <memory>
+#include <vector>
 
 namespace vela {
 
@@ -21,6 +22,8 @@ public:
 
     // Where the result lies for an input that lies there.
     virtual QRect extent(const QRect& input) const { return input; }
+    // Whether opaque pixels stay opaque, over the whole extent.
+    virtual bool keepsOpaque() const { return false; }
     // The result over its extent, in a buffer of its own. Null when there is no memory.
     virtual Raster apply(const Raster& input) const = 0;
 };
@@ -33,5 +36,8 @@ public:
     virtual void run(uint32_t* pixels, int count, int x, int y) const = 0;
     Raster apply(const Raster& input) const final;
 };
+
+// Runs filters that all are PixelFilters, one after the other while a row is at hand.
+Raster runPixelFilters(const std::vector<FilterRef>& filters, const Raster& input);
 
 } // namespace vela

@@ -28,8 +28,9 @@ FilterRef posterize(int levels);
 // Alpha becomes the brightness, colours white.
 FilterRef luminanceToAlpha();
 
-// Blur and sharpness. A blurred picture is wider than before by about three times the radius.
-FilterRef gaussianBlur(double radius);
+// Blur and sharpness. A blurred picture is wider than before by three times the radius and soft at its border, unless
+// its edges are kept: then it is as large as before, and what lies outside counts as more of the same.
+FilterRef gaussianBlur(double radius, bool keepsEdges = false);
 FilterRef motionBlur(double length, double angle);
 FilterRef zoomBlur(const QPointF& center, double amount);
 // `amount` 0 leaves as it is, 1 is strong.

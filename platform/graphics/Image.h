@@ -9,8 +9,13 @@
 
 namespace vela {
 
+class Drawing;
+struct Clip;
+struct DrawStyle;
+
 // A picture as a description: pixels, a colour or a drawing, then crops, transforms and filters. A value that is cheap
-// to copy and safe from any thread. It is drawn when used, once, and the result is kept as long as the image lives.
+// to copy and safe from any thread. Drawings and filters are carried out at the first use, once, and kept as long as
+// the image or a copy of it lives.
 //
 // Coordinates are pixels with the origin at the top left. The extent says where the picture lies; outside of it
 // everything is transparent.
@@ -21,6 +26,7 @@ public:
     // Any pixel format; the extent begins at (0, 0).
     Image(PixelBufferRef buffer);
     explicit Image(const QImage& image);
+    explicit Image(const Raster& raster);
     // A colour without end: crop it before asking for pixels.
     static Image color(const QColor& color);
 
@@ -40,6 +46,8 @@ public:
     // The extent, widened to whole pixels, as premultiplied BGRA. Null for no picture, an empty and an infinite one. A
     // plain image answers its own buffer, without a copy.
     PixelBufferRef pixels() const;
+    // The same with its place, and perhaps as a view into a larger picture.
+    Raster raster() const;
     // As above in another size, with all detail averaged.
     PixelBufferRef pixels(QSize size) const;
     QImage toImage() const { return PixelBuffer::image(pixels()); }
@@ -51,8 +59,12 @@ public:
 
 private:
     friend class Canvas;
-    friend class ImageRenderer;
     explicit Image(std::shared_ptr<const Node> node);
+    // Draws the image through `transform`; null when that shows nothing.
+    std::unique_ptr<Drawing> drawing(const QTransform& transform, const DrawStyle& style, Clip clip) const;
+    // The same picture with its pixels on the grid.
+    Image flattened() const;
+    bool isOnGrid() const;
 
     std::shared_ptr<const Node> node_;
     QRectF crop_;          // in the node's coordinates

@@ -1,0 +1,112 @@
+#pragma once
+
+#include "graphics/Canvas.h"
+#include "graphics/ImageNode.h"
+#include "graphics/PixelRows.h"
+#include "graphics/Sampler.h"
+
+#include <optional>
+
+namespace vela {
+
+// Where drawing is let through: a box of whole pixels, and within it any number of paths.
+struct Clip {
+    QRect box;
+    std::vector<QPainterPath> paths;
+};
+
+// One recorded piece of drawing, in the coordinates of the canvas. It is prepared once, then draws itself into bands on
+// many threads.
+class Drawing {
+public:
+    virtual ~Drawing() = default;
+
+    // The pixels that it may change.
+    const QRect& area() const { return area_; }
+    // The pixels that it replaces, whatever was below, and whether they are opaque then.
+    const QRect& covered() const { return covered_; }
+    bool coversOpaquely() const { return coversOpaquely_; }
+    BlendMode blend() const { return blend_; }
+
+    // Called when nothing is below it.
+    virtual void drawnFirst() {}
+    virtual void prepare() {}
+    void draw(const PixelRows& band) const;
+
+protected:
+    Drawing(Clip clip, BlendMode blend) : clip_(std::move(clip)), blend_(blend) {}
+
+    // Puts the drawing over the rows, without clip.
+    virtual void paintOver(const PixelRows& rows) const = 0;
+    // The same all in opaque white.
+    virtual void paintWhite(const PixelRows& rows) const { paintOver(rows); }
+    // Does the whole job for the blend mode and the clip, when there is a shorter way than painting it apart first.
+    virtual bool paintDirectly(const PixelRows& rows) const;
+
+    Clip clip_;
+    BlendMode blend_;
+    QRect area_, covered_;
+    bool coversOpaquely_ = false;
+
+private:
+    void blendStrip(const PixelRows& strip, const PixelRows& rows, BlendMode blend) const;
+};
+
+// A picture on any place.
+class PictureDrawing : public Drawing {
+public:
+    // `transform` leads from the node's coordinates to the canvas.
+    PictureDrawing(std::shared_ptr<const Image::Node> node, const QRectF& source, const QTransform& transform,
+                   const DrawStyle& style, Clip clip);
+
+    void drawnFirst() override;
+    void prepare() override;
+    // The picture itself, when it lies pixel on pixel over exactly that area and nothing is to be done to it.
+    PixelBufferRef sole(const QRect& area) const;
+
+protected:
+    void paintOver(const PixelRows& rows) const override;
+    void paintWhite(const PixelRows& rows) const override;
+    bool paintDirectly(const PixelRows& rows) const override;
+
+private:
+    std::shared_ptr<const Image::Node> node_;
+    QRectF source_;
+    QTransform transform_;
+    int weight_; // the opacity, 0 to 256
+    Sampling sampling_;
+    std::optional<QPoint> offset_; // set when it lies pixel on pixel
+    Raster picture_;
+    std::optional<Sampler> sampler_;
+};
+
+// A path, filled or stroked.
+class ShapeDrawing : public Drawing {
+public:
+    ShapeDrawing(const QPainterPath& path, const QBrush& brush, const QTransform& transform, const DrawStyle& style,
+                 Clip clip);
+    ShapeDrawing(const QPainterPath& path, const QPen& pen, const QTransform& transform, const DrawStyle& style,
+                 Clip clip);
+
+protected:
+    void paintOver(const PixelRows& rows) const override;
+    bool paintDirectly(const PixelRows& rows) const override;
+
+private:
+    void setArea(const QRectF& reach);
+    void paint(const PixelRows& rows, BlendMode blend, const std::vector<QPainterPath>& clips) const;
+
+    QPainterPath path_;
+    QBrush brush_ = Qt::NoBrush;
+    QPen pen_ = Qt::NoPen;
+    QTransform transform_;
+    double opacity_;
+};
+
+// The smallest box of whole pixels around an area, and the largest inside of it.
+QRect pixelsAround(const QRectF& area);
+QRect pixelsInside(const QRectF& area);
+// The box that the path is, seen through the transform, when it still has upright sides.
+std::optional<QRectF> uprightBox(const QPainterPath& path, const QTransform& transform);
+
+} // namespace vela

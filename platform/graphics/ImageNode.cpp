@@ -1,0 +1,63 @@
+#include "graphics/ImageNode.h"
+
+#include "graphics/Recording.h"
+
+#include <algorithm>
+
+namespace vela {
+
+Raster Image::Node::raster() const {
+    std::lock_guard lock(mutex_);
+    if (!raster_.buffer) raster_ = make();
+    return raster_;
+}
+
+RecordingNode::RecordingNode(std::unique_ptr<Recording> recording, const QRect& extent)
+    : Node(extent), recording_(std::move(recording)), isOpaque_(recording_->isOpaque(extent)) {}
+
+RecordingNode::~RecordingNode() = default;
+
+Raster RecordingNode::make() const {
+    auto buffer = recording_->draw(extent());
+    if (buffer) recording_.reset();
+    return {buffer, extent().topLeft()};
+}
+
+namespace {
+
+QRect extentAfter(const Image& input, const std::vector<FilterRef>& filters) {
+    QRect extent = input.extent().toRect();
+    for (auto& filter : filters) extent = filter->extent(extent);
+    return extent;
+}
+
+bool isSingle(const FilterRef& filter) {
+    return dynamic_cast<const PixelFilter*>(filter.get());
+}
+
+} // namespace
+
+FilterNode::FilterNode(const Image& input, std::vector<FilterRef> filters)
+    : Node(extentAfter(input, filters)),
+      input_(input),
+      filters_(std::move(filters)),
+      isOpaque_(input.isOpaque() && std::ranges::all_of(filters_, [](auto& filter) { return filter->keepsOpaque(); })) {
+}
+
+std::shared_ptr<FilterNode> FilterNode::followedBy(const FilterRef& filter) const {
+    std::lock_guard lock(mutex_);
+    if (raster_.buffer || !isSingle(filter) || !std::ranges::all_of(filters_, isSingle)) return nullptr;
+    auto filters = filters_;
+    filters.push_back(filter);
+    return std::make_shared<FilterNode>(input_, std::move(filters));
+}
+
+Raster FilterNode::make() const {
+    Raster picture = input_.raster();
+    if (!picture.buffer) return {};
+    picture = isSingle(filters_.front()) ? runPixelFilters(filters_, picture) : filters_.front()->apply(picture);
+    if (picture.buffer) input_ = {};
+    return picture;
+}
+
+} // namespace vela

@@ -1,0 +1,93 @@
+#pragma once
+
+#include "graphics/Image.h"
+
+#include <mutex>
+#include <optional>
+
+namespace vela {
+
+class Recording;
+
+// What an image is made of: pixels, or what makes them at the first use. Shared by all images that show it.
+class Image::Node {
+public:
+    virtual ~Node() = default;
+
+    // The pixels that it covers; none for a colour without end.
+    const QRect& extent() const { return extent_; }
+    virtual bool isOpaque() const { return false; }
+    virtual std::optional<QColor> color() const { return {}; }
+    // Without a buffer when there is no memory.
+    Raster raster() const;
+
+protected:
+    explicit Node(const QRect& extent) : extent_(extent) {}
+    // Called once, unless it fails.
+    virtual Raster make() const = 0;
+
+    mutable std::mutex mutex_;
+    mutable Raster raster_; // under the mutex; `make` is called with it held
+
+private:
+    const QRect extent_;
+};
+
+class BufferNode : public Image::Node {
+public:
+    explicit BufferNode(PixelBufferRef buffer) : Node(QRect({}, buffer->size())), buffer_(std::move(buffer)) {}
+    bool isOpaque() const override { return buffer_->attachments.opaque; }
+
+protected:
+    Raster make() const override { return {PixelBuffer::bgra(buffer_), {}}; }
+
+private:
+    const PixelBufferRef buffer_;
+};
+
+class ColorNode : public Image::Node {
+public:
+    explicit ColorNode(const QColor& color) : Node({}), color_(color) {}
+    bool isOpaque() const override { return color_.alpha() == 255; }
+    std::optional<QColor> color() const override { return color_; }
+
+protected:
+    Raster make() const override { return {}; }
+
+private:
+    const QColor color_;
+};
+
+// A drawing that is carried out when somebody looks at it.
+class RecordingNode : public Image::Node {
+public:
+    RecordingNode(std::unique_ptr<Recording> recording, const QRect& extent);
+    ~RecordingNode() override;
+    bool isOpaque() const override { return isOpaque_; }
+
+protected:
+    Raster make() const override;
+
+private:
+    mutable std::unique_ptr<Recording> recording_; // gone when it is drawn
+    const bool isOpaque_;
+};
+
+class FilterNode : public Image::Node {
+public:
+    // The input begins and ends at whole pixels.
+    FilterNode(const Image& input, std::vector<FilterRef> filters);
+    bool isOpaque() const override { return isOpaque_; }
+    // One node for both when each looks at single pixels and nothing is done yet, so that they share a pass. Else null.
+    std::shared_ptr<FilterNode> followedBy(const FilterRef& filter) const;
+
+protected:
+    Raster make() const override;
+
+private:
+    mutable Image input_; // gone when the filters are done
+    const std::vector<FilterRef> filters_;
+    const bool isOpaque_;
+};
+
+} // namespace vela

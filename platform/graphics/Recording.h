@@ -1,0 +1,44 @@
+#pragma once
+
+#include "graphics/Drawing.h"
+
+#include <memory>
+#include <vector>
+
+namespace vela {
+
+// What is to be drawn, in order, until somebody wants to see it.
+class Recording {
+public:
+    // Nothing outside of the limit matters.
+    explicit Recording(const QRect& limit) : limit_(limit) {}
+
+    const QRect& limit() const { return limit_; }
+    bool isEmpty() const { return drawings_.empty(); }
+    bool isAllOver() const;
+    // What any of the drawings touches.
+    QRect area() const;
+    // Whether all of the area is known to end up opaque.
+    bool isOpaque(const QRect& area) const;
+
+    // Drops what the drawing covers wholly. Null is passed over.
+    void add(std::unique_ptr<Drawing> drawing);
+    void clear() { drawings_.clear(); }
+    // Takes over the other's drawings, on top.
+    void append(Recording&& other);
+
+    // Carries the drawing out over the area, in bands on all processors. Into `target`, which has the area's size, or a
+    // buffer from the pool; a picture that lies there alone is answered itself. Null without memory.
+    PixelBufferRef draw(const QRect& area, std::shared_ptr<PixelBuffer> target = nullptr);
+
+    // Pixels of one band. Tests set it to see that it makes no difference.
+    static int bandPixels;
+
+private:
+    void drawBand(const PixelRows& band) const;
+
+    QRect limit_;
+    std::vector<std::unique_ptr<Drawing>> drawings_;
+};
+
+} // namespace vela

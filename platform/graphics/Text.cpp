@@ -1,0 +1,158 @@
+#include "graphics/Text.h"
+
+#include "graphics/Canvas.h"
+#include "graphics/Filters.h"
+#include "graphics/TextLayout.h"
+#include "graphics/TextPicture.h"
+
+#include <algorithm>
+#include <chrono>
+#include <mutex>
+#include <unordered_map>
+
+namespace vela {
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+constexpr auto keptFor = std::chrono::seconds(3);
+
+constexpr int largestPicture = 4096, tileSide = 2048;
+
+// What was made of one text.
+struct SetText {
+    struct Picture {
+        double scale;
+        QPointF phase;
+        QRect place;
+        Image image;
+        Clock::time_point used;
+    };
+
+    explicit SetText(const Text& text) : text(text), layout(text) {
+        for (auto& letter : layout.letters) extent |= letter.controlPointRect();
+        for (auto& picture : layout.pictures) extent |= picture.place;
+        double outline = std::max(0., text.outlineWidth);
+        extent.adjust(-outline, -outline, outline, outline);
+    }
+
+    const Text text;
+    const TextLayout layout;
+    QRectF extent; // of the letters and their outline
+    std::vector<Picture> pictures;
+    Clock::time_point used;
+};
+
+FilterRef shadowOf(const Text& text, double scale) {
+    if (text.shadowColor.alpha() == 0) return nullptr;
+    return filters::dropShadow(text.shadowColor, text.shadowOffset * scale, text.shadowRadius * scale);
+}
+
+// The letters that reach into that place, without shadow.
+Image drawLetters(const SetText& set, const QTransform& toPixels, const QRect& place) {
+    auto& text = set.text;
+    double outline = std::max(0., text.outlineWidth);
+    QRectF within = toPixels.inverted().mapRect(QRectF(place)).adjusted(-outline, -outline, outline, outline);
+    QPainterPath letters;
+    letters.setFillRule(Qt::WindingFill); // strokes of a letter may overlap
+    for (auto& letter : set.layout.letters) {
+        if (letter.controlPointRect().intersects(within)) letters.addPath(letter);
+    }
+    Canvas canvas(place.size());
+    canvas.setTransform(toPixels * QTransform::fromTranslate(-place.x(), -place.y()));
+    if (outline > 0) {
+        canvas.stroke(letters, QPen(text.outlineColor, outline * 2, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+    }
+    canvas.fill(letters, text.color);
+    for (auto& picture : set.layout.pictures) canvas.drawImage(picture.image, picture.place);
+    return canvas.picture().transformed(QTransform::fromTranslate(place.x(), place.y()));
+}
+
+// The texts of the last seconds.
+class TextCache {
+public:
+    static TextCache& shared() {
+        static auto* cache = new TextCache; // threads may draw until the process ends
+        return *cache;
+    }
+
+    QSizeF size(const Text& text) {
+        std::lock_guard lock(mutex_);
+        return find(text).layout.size;
+    }
+
+    std::vector<Image> pictures(const Text& text, double scale, const QPointF& phase, const QRectF& visible) {
+        std::lock_guard lock(mutex_);
+        SetText& set = find(text);
+        auto now = Clock::now();
+        std::erase_if(set.pictures, [&](auto& picture) { return now - picture.used > keptFor; });
+        QTransform toPixels = QTransform::fromScale(scale, scale) * QTransform::fromTranslate(phase.x(), phase.y());
+        FilterRef shadow = shadowOf(text, scale);
+        QRect all = toPixels.mapRect(set.extent).toAlignedRect().adjusted(-1, -1, 1, 1);
+        if (shadow) all = shadow->extent(all);
+        QSize tile(all.width() > largestPicture ? tileSide : all.width(),
+                   all.height() > largestPicture ? tileSide : all.height());
+        std::vector<Image> result;
+        for (int y = all.top(); y <= all.bottom(); y += tile.height()) {
+            for (int x = all.left(); x <= all.right(); x += tile.width()) {
+                QRect place = QRect({x, y}, tile) & all;
+                if (!visible.intersects(place)) continue;
+                auto known = std::ranges::find_if(set.pictures, [&](auto& picture) {
+                    return picture.scale == scale && picture.phase == phase && picture.place == place;
+                });
+                if (known == set.pictures.end()) {
+                    Image image =
+                        shadow ? drawLetters(set, toPixels, shadow->extent(place)).filtered(shadow).cropped(place)
+                               : drawLetters(set, toPixels, place);
+                    known = set.pictures.insert(known, {scale, phase, place, image, now});
+                }
+                known->used = now;
+                result.push_back(known->image);
+            }
+        }
+        return result;
+    }
+
+private:
+    SetText& find(const Text& text) {
+        auto now = Clock::now();
+        if (now - cleaned_ > keptFor) {
+            std::erase_if(texts_, [&](auto& entry) { return now - entry.second->used > keptFor; });
+            cleaned_ = now;
+        }
+        size_t hash = qHashMulti(0, text.string, text.family, text.size, text.weight, text.color.rgba());
+        auto [first, last] = texts_.equal_range(hash);
+        auto known = std::find_if(first, last, [&](auto& entry) { return entry.second->text == text; });
+        if (known == last) known = texts_.emplace(hash, std::make_unique<SetText>(text));
+        known->second->used = now;
+        return *known->second;
+    }
+
+    std::mutex mutex_;
+    std::unordered_multimap<size_t, std::unique_ptr<SetText>> texts_;
+    Clock::time_point cleaned_ = Clock::now();
+};
+
+} // namespace
+
+QSizeF Text::layoutSize() const {
+    return TextCache::shared().size(*this);
+}
+
+Image Text::image(double scale) const {
+    const QRectF everything(-1e9, -1e9, 2e9, 2e9);
+    auto pictures = textPictures(*this, scale, {}, everything);
+    if (pictures.size() < 2) return pictures.empty() ? Image() : pictures.front();
+    QRectF extent;
+    for (auto& picture : pictures) extent |= picture.extent();
+    Canvas canvas(extent.size().toSize());
+    canvas.setTransform(QTransform::fromTranslate(-extent.x(), -extent.y()));
+    for (auto& picture : pictures) canvas.drawImage(picture);
+    return canvas.picture().transformed(QTransform::fromTranslate(extent.x(), extent.y()));
+}
+
+std::vector<Image> textPictures(const Text& text, double scale, const QPointF& phase, const QRectF& visible) {
+    return TextCache::shared().pictures(text, scale, phase, visible);
+}
+
+} // namespace vela

@@ -1,0 +1,397 @@
+#include "Pictures.h"
+#include "graphics/Filters.h"
+#include "graphics/Recording.h"
+
+#include <functional>
+#include <gtest/gtest.h>
+#include <thread>
+#include <unistd.h>
+
+using namespace vela;
+using namespace vela::testing;
+
+namespace {
+
+QPainterPath circle(const QRectF& box) {
+    QPainterPath path;
+    path.addEllipse(box);
+    return path;
+}
+
+PixelBufferRef drawn(QSize size, const std::function<void(Canvas&)>& draw) {
+    Canvas canvas(size);
+    draw(canvas);
+    return canvas.finish();
+}
+
+// Counts how often it is asked for.
+class CountingFilter : public PixelFilter {
+public:
+    explicit CountingFilter(std::atomic<int>& count) : count_(count) {}
+    void run(uint32_t*, int, int, int y) const override { count_ += y == 0; }
+
+private:
+    std::atomic<int>& count_;
+};
+
+long residentKilobytes() {
+    FILE* file = std::fopen("/proc/self/statm", "r");
+    long total = 0, resident = 0;
+    int read = std::fscanf(file, "%ld %ld", &total, &resident);
+    std::fclose(file);
+    return read == 2 ? resident * sysconf(_SC_PAGESIZE) / 1024 : -1;
+}
+
+constexpr uint32_t red = 0xffff0000, green = 0xff00ff00, blue = 0xff0000ff;
+
+} // namespace
+
+// Whatever the bands, the picture is the same: no seam in turned pictures, soft edges, text and blurs.
+TEST(Canvas, BandsLeaveNoSeam) {
+    Image opaque = sample({500, 400}), soft = sample({500, 400}, 3, true);
+    struct {
+        const char* name;
+        std::function<void(Canvas&)> draw;
+    } cases[] = {
+        {"turned",
+         [&](Canvas& c) {
+             c.concat(QTransform().translate(200, 150).rotate(17.3));
+             c.drawImage(soft, QRectF(-150, -120, 333.3, 250.7));
+         }},
+        {"perspective",
+         [&](Canvas& c) {
+             c.drawImage(opaque, Quad{QPointF(20.5, 10), {380, 60.2}, {350, 280}, {10, 290.7}});
+         }},
+        {"small", [&](Canvas& c) { c.drawImage(soft, QRectF(30.3, 20.4, 77.7, 61.9)); }},
+        {"shapes",
+         [&](Canvas& c) {
+             c.fill(circle({10.2, 10.7, 380, 280}), QLinearGradient(0, 0, 400, 300));
+             c.stroke(circle({50, 50, 300, 200}), QPen(Qt::red, 7.5));
+         }},
+        {"clip",
+         [&](Canvas& c) {
+             c.clip(circle({10, 10, 300, 250}));
+             c.drawImage(opaque);
+         }},
+        {"blur", [&](Canvas& c) { c.drawImage(soft.filtered(filters::gaussianBlur(11))); }},
+        {"shadow",
+         [&](Canvas& c) {
+             c.beginGroup({.opacity = 0.7, .filters = {filters::dropShadow(Qt::black, {5, 9}, 6)}});
+             c.fill(circle({60, 40, 200, 200}), Qt::white);
+             c.endGroup();
+         }},
+        {"text",
+         [&](Canvas& c) {
+             c.concat(QTransform().rotate(9));
+             c.drawText({.string = "Seamless", .outlineWidth = 2}, {20, 20, 300, 200});
+         }},
+        {"mask",
+         [&](Canvas& c) {
+             c.drawImage(opaque);
+             c.drawImage(soft, QRectF(20, 30, 222, 111), {.blend = BlendMode::Keep});
+         }},
+        {"multiplied",
+         [&](Canvas& c) {
+             c.drawImage(opaque);
+             c.concat(QTransform().rotate(5));
+             c.drawImage(soft, {.blend = BlendMode::Multiply});
+         }},
+    };
+    for (auto& [name, draw] : cases) {
+        int usual = std::exchange(Recording::bandPixels, 1 << 30);
+        auto whole = drawn({400, 300}, draw);
+        Recording::bandPixels = 1;
+        auto banded = drawn({400, 300}, draw);
+        Recording::bandPixels = usual;
+        EXPECT_LE(difference(whole, banded), 1) << name;
+        EXPECT_GT(difference(whole, drawn({400, 300}, [](Canvas&) {})), 50) << name << " draws nothing";
+    }
+}
+
+TEST(Canvas, PlacesPictures) {
+    Image picture = sample({64, 48});
+    auto at = [&](int x, int y) { return pixel(picture.pixels(), x, y); };
+    struct {
+        const char* name;
+        std::function<void(Canvas&)> draw;
+        QPoint point;
+        uint32_t color;
+    } cases[] = {
+        {"as it is", [&](Canvas& c) { c.drawImage(picture); }, {5, 7}, at(5, 7)},
+        {"moved",
+         [&](Canvas& c) { c.drawImage(picture.transformed(QTransform::fromTranslate(20, 10))); },
+         {25, 17},
+         at(5, 7)},
+        {"doubled, hard",
+         [&](Canvas& c) { c.drawImage(picture, QRectF(0, 0, 128, 96), {.sampling = Sampling::Nearest}); },
+         {127, 95},
+         at(63, 47)},
+        {"mirrored",
+         [&](Canvas& c) {
+             c.drawImage(picture, Quad{QPointF(64, 0), {0, 0}, {0, 48}, {64, 48}}, {.sampling = Sampling::Nearest});
+         },
+         {0, 3},
+         at(63, 3)},
+        {"turned by a quarter",
+         [&](Canvas& c) {
+             c.drawImage(picture, Quad{QPointF(48, 0), {48, 64}, {0, 64}, {0, 0}}, {.sampling = Sampling::Nearest});
+         },
+         {47, 63},
+         at(63, 0)},
+        {"a crop alone",
+         [&](Canvas& c) {
+             c.drawImage(picture.cropped({10, 10, 10, 10}));
+         },
+         {9, 12},
+         0},
+        {"a crop in its place",
+         [&](Canvas& c) {
+             c.drawImage(picture.cropped({10, 10, 10, 10}));
+         },
+         {10, 12},
+         at(10, 12)},
+        {"a crop enlarged brings nothing from around it",
+         [&](Canvas& c) {
+             c.drawImage(picture.cropped({23, 0, 1, 1}), QRectF(0, 0, 50, 50));
+         },
+         {49, 49},
+         at(23, 0)},
+        {"half a pixel covers half",
+         [&](Canvas& c) { c.drawImage(Image::color(Qt::white), QRectF(0, 0, 10.5, 10)); },
+         {10, 5},
+         0x80808080},
+        {"outside of the clip",
+         [&](Canvas& c) {
+             c.clip(QRectF(0, 0, 5, 5));
+             c.drawImage(picture);
+         },
+         {5, 5},
+         0},
+        {"a colour without end",
+         [&](Canvas& c) {
+             c.concat(QTransform().rotate(45));
+             c.drawImage(Image::color(Qt::red));
+         },
+         {139, 99},
+         red},
+        {"behind the eye",
+         [&](Canvas& c) {
+             c.drawImage(picture, Quad{QPointF(0, 0), {100, 0}, {0, 100}, {100, 100}});
+         },
+         {50, 10},
+         0},
+        {"a place without area",
+         [&](Canvas& c) {
+             c.drawImage(picture, Quad{QPointF(10, 10), {100, 10}, {100, 10}, {10, 10}});
+         },
+         {50, 10},
+         0},
+    };
+    for (auto& [name, draw, point, color] : cases) {
+        uint32_t got = pixel(drawn({140, 100}, draw), point.x(), point.y());
+        for (int shift = 0; shift < 32; shift += 8)
+            EXPECT_NEAR(int(got >> shift & 255), int(color >> shift & 255), 1) << name << std::hex << " " << got;
+    }
+}
+
+// A picture that is read between its pixels neither shifts nor darkens.
+TEST(Canvas, ScalesWithoutShift) {
+    Image picture = sample({640, 360});
+    auto there = drawn({320, 180}, [&](Canvas& c) { c.drawImage(picture, QRectF(0, 0, 320, 180)); });
+    QImage wanted = picture.toImage().scaled(320, 180, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+    EXPECT_LE(difference(there, PixelBuffer::fromImage(wanted)), 3);
+    // Averages what linear reading would skip: a fine pattern turns grey.
+    auto stripes = PixelBuffer::create({512, 512});
+    for (int y = 0; y < 512; ++y)
+        std::fill_n(reinterpret_cast<uint32_t*>(stripes->row(y)), 512, y % 2 ? 0xffffffff : 0xff000000);
+    auto small = drawn({50, 50}, [&](Canvas& c) { c.drawImage(PixelBufferRef(stripes), QRectF(0, 0, 50, 50)); });
+    for (int y = 0; y < 50; ++y) EXPECT_NEAR(int(pixel(small, 25, y) & 255), 128, 2);
+}
+
+TEST(Canvas, Blends) {
+    const uint32_t half = 0x80000080; // half of blue
+    struct {
+        BlendMode blend;
+        double opacity;
+        uint32_t color;
+    } cases[] = {
+        {BlendMode::Over, 1, 0xff7f0080}, {BlendMode::Over, 0.5, 0xffbf0040},   {BlendMode::Copy, 1, half},
+        {BlendMode::Add, 1, 0xffff0080},  {BlendMode::Multiply, 1, 0xff7f0000}, {BlendMode::Inside, 1, 0xff7f0080},
+        {BlendMode::Keep, 1, 0x80800000}, {BlendMode::Erase, 1, 0x7f7f0000},
+    };
+    auto picture = PixelBuffer::create({8, 8});
+    for (int y = 0; y < 8; ++y) std::fill_n(reinterpret_cast<uint32_t*>(picture->row(y)), 8, half);
+    for (auto& [blend, opacity, color] : cases) {
+        // Pixel on pixel, through the sampler, and as a shape.
+        std::function<void(Canvas&, const DrawStyle&)> ways[] = {
+            [&](Canvas& c, const DrawStyle& s) { c.drawImage(PixelBufferRef(picture), s); },
+            [&](Canvas& c, const DrawStyle& s) { c.drawImage(PixelBufferRef(picture), QRectF(0, 0, 16, 16), s); },
+            [&](Canvas& c, const DrawStyle& s) { c.fill(QRectF(0, 0, 8, 8), QColor(0, 0, 255, 128), s); },
+            [&](Canvas& c, const DrawStyle& s) {
+                c.clip(circle({-20, -20, 50, 50}));
+                c.drawImage(PixelBufferRef(picture), s);
+            },
+        };
+        for (auto& way : ways) {
+            uint32_t got = pixel(drawn({16, 16},
+                                       [&](Canvas& c) {
+                                           c.clear(Qt::red);
+                                           way(c, {.opacity = opacity, .blend = blend});
+                                       }),
+                                 4, 4);
+            for (int shift = 0; shift < 32; shift += 8)
+                EXPECT_NEAR(int(got >> shift & 255), int(color >> shift & 255), 1)
+                    << int(blend) << " " << &way - ways << std::hex << " " << got;
+        }
+    }
+}
+
+TEST(Canvas, MasksAndClearsAround) {
+    auto kept = drawn({20, 20}, [](Canvas& c) {
+        c.clear(Qt::red);
+        c.drawImage(Image::color(Qt::white).cropped({5, 5, 10, 10}), {.blend = BlendMode::Keep});
+    });
+    EXPECT_EQ(pixel(kept, 10, 10), red);
+    EXPECT_EQ(pixel(kept, 2, 10), 0u);
+    Image mask = Image::color(Qt::white).cropped({0, 0, 10, 20}),
+          wide = mask.transformed(QTransform::fromTranslate(3, 0));
+    Canvas left({20, 20});
+    left.fill(QRectF(0, 0, 10, 20), Qt::white);
+    auto masked = drawn({20, 20}, [&](Canvas& c) { c.drawImage(sample({20, 20}), {.mask = left.picture()}); });
+    EXPECT_NE(pixel(masked, 9, 9), 0u);
+    EXPECT_EQ(pixel(masked, 11, 9), 0u);
+}
+
+TEST(Canvas, GroupsAreDrawnAsOne) {
+    // Two shapes that overlap: faded one by one, the overlap would show.
+    auto faded = drawn({30, 10}, [](Canvas& c) {
+        c.beginGroup({.opacity = 0.5, .transform = QTransform::fromTranslate(5, 0)});
+        c.fill(QRectF(0, 0, 10, 10), Qt::white);
+        c.beginGroup();
+        c.fill(QRectF(5, 0, 10, 10), Qt::white);
+        c.endGroup();
+        c.save(); // left open: the group's end closes it
+        c.concat(QTransform().rotate(90));
+        c.endGroup();
+        c.fill(QRectF(25, 0, 5, 10), Qt::red);
+    });
+    for (int x : {6, 12, 18}) EXPECT_NEAR(int(pixel(faded, x, 5) >> 24), 128, 1) << x;
+    EXPECT_EQ(pixel(faded, 4, 5), 0u);
+    EXPECT_EQ(pixel(faded, 27, 5), red);
+    // Clearing inside a group leaves what is below.
+    auto below = drawn({4, 4}, [](Canvas& c) {
+        c.clear(Qt::red);
+        c.beginGroup();
+        c.clear();
+        c.endGroup();
+        c.endGroup();
+        c.restore();
+    });
+    EXPECT_EQ(pixel(below, 1, 1), red);
+    // A blur sees what lies beyond the canvas, so its border does not darken.
+    auto blurred = drawn({60, 60}, [](Canvas& c) {
+        c.beginGroup({.filters = {filters::gaussianBlur(5)}});
+        c.fill(QRectF(-100, -100, 300, 300), Qt::white);
+        c.endGroup();
+    });
+    EXPECT_EQ(pixel(blurred, 0, 0), 0xffffffff);
+}
+
+TEST(Canvas, AnswersThePictureSoFar) {
+    Canvas canvas({20, 20});
+    EXPECT_EQ(canvas.picture().extent(), QRectF(0, 0, 20, 20));
+    canvas.clear(Qt::red);
+    Image first = canvas.picture();
+    canvas.fill(QRectF(0, 0, 10, 20), Qt::green);
+    Image second = canvas.picture();
+    canvas.drawImage(first, QRectF(5, 5, 10, 10));
+    auto last = canvas.finish();
+    EXPECT_EQ(pixel(first.pixels(), 5, 2), red);
+    EXPECT_EQ(pixel(second.pixels(), 5, 2), green);
+    EXPECT_EQ(pixel(second.pixels(), 7, 7), green);
+    EXPECT_EQ(pixel(last, 7, 7), red);
+    EXPECT_EQ(pixel(last, 2, 2), green);
+    EXPECT_EQ(pixel(canvas.finish(), 2, 2), 0u); // begins anew
+}
+
+TEST(Canvas, DrawsOnlyWhatIsSeenAndOnlyOnce) {
+    std::atomic<int> count = 0;
+    Image costly = sample({100, 100}).filtered(std::make_shared<CountingFilter>(count)), cover = sample({100, 100});
+    auto covered = drawn({100, 100}, [&](Canvas& c) {
+        c.drawImage(costly);
+        c.drawImage(cover);
+    });
+    EXPECT_EQ(count, 0);
+    EXPECT_EQ(covered, cover.pixels()); // not even copied
+    for (int i = 0; i < 3; ++i) drawn({100, 100}, [&](Canvas& c) { c.drawImage(costly, QRectF(10, 10, 50, 50)); });
+    EXPECT_EQ(count, 1);
+    drawn({100, 100}, [&](Canvas& c) {
+        c.drawImage(costly.filtered(std::make_shared<CountingFilter>(count)), QRectF(200, 10, 50, 50));
+    });
+    EXPECT_EQ(count, 1); // beside the canvas
+}
+
+TEST(Canvas, DrawsIntoAGivenBuffer) {
+    auto target = PixelBuffer::createShared({30, 20});
+    std::memset(target->bytes(), 99, size_t(target->bytesPerRow()) * 20);
+    Canvas canvas(target);
+    canvas.fill(QRectF(0, 0, 30, 10), Qt::blue);
+    EXPECT_EQ(canvas.finish(), target);
+    EXPECT_EQ(pixel(target, 3, 3), blue);
+    EXPECT_EQ(pixel(target, 3, 15), 0u);
+    canvas.drawImage(sample({30, 20}));
+    EXPECT_EQ(canvas.finish(), target); // copied there, since others look at this memory
+    EXPECT_FALSE(Canvas(QSize(0, 10)).finish());
+    EXPECT_FALSE(Canvas(std::shared_ptr<PixelBuffer>()).finish());
+}
+
+// Frames that a consumer holds keep their bytes, and a long show takes no more memory than a short one.
+TEST(Canvas, HoldsItsMemoryOverManyFrames) {
+    Image camera = sample({320, 180}), logo = sample({64, 64}, 1, true);
+    auto frame = [&](int i) {
+        Canvas canvas({320, 180});
+        canvas.drawImage(camera);
+        canvas.concat(QTransform().translate(100, 90).rotate(i));
+        canvas.drawImage(logo, QRectF(-20, -20, 40 + i % 50, 40));
+        canvas.beginGroup({.opacity = 0.8, .filters = {filters::dropShadow(Qt::black, {2, 2}, 3)}});
+        canvas.drawText({.string = QString("Frame %1").arg(i % 30), .size = 20}, {0, 0, 100, 30});
+        canvas.endGroup();
+        return canvas.finish();
+    };
+    std::vector<PixelBufferRef> held;
+    std::vector<QByteArray> bytes;
+    for (int i = 0; i < 10; ++i) {
+        held.push_back(frame(i));
+        bytes.emplace_back(reinterpret_cast<const char*>(held[i]->bytes()), held[i]->bytesPerRow() * 180);
+    }
+    for (int i = 0; i < 500; ++i) frame(i);
+    long before = residentKilobytes();
+    for (int i = 0; i < 10000; ++i) frame(i);
+    EXPECT_LT(residentKilobytes(), before + 8192);
+    for (int i = 0; i < 10; ++i)
+        EXPECT_EQ(std::memcmp(held[i]->bytes(), bytes[i].constData(), size_t(bytes[i].size())), 0) << i;
+}
+
+// Several engines draw at once, some of them the same lazy pictures.
+TEST(Canvas, ServesManyThreads) {
+    Image shared = sample({200, 200}).filtered(filters::gaussianBlur(4)).filtered(filters::invert());
+    PixelBufferRef wanted = drawn({200, 200}, [&](Canvas& c) {
+        c.drawImage(sample({200, 200}).filtered(filters::gaussianBlur(4)).filtered(filters::invert()));
+    });
+    std::vector<std::thread> threads;
+    std::atomic<int> wrong = 0;
+    for (int t = 0; t < 4; ++t) {
+        threads.emplace_back([&, t] {
+            for (int i = 0; i < 50; ++i) {
+                auto got = drawn({200, 200}, [&](Canvas& c) {
+                    c.drawText({.string = QString::number(i + t)}, {0, 0, 50, 50});
+                    c.clear();
+                    c.drawImage(shared);
+                });
+                if (difference(got, wanted) > 0) ++wrong;
+            }
+        });
+    }
+    for (auto& thread : threads) thread.join();
+    EXPECT_EQ(wrong, 0);
+}

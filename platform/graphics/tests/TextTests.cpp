@@ -1,0 +1,100 @@
+#include "Pictures.h"
+
+#include <gtest/gtest.h>
+
+using namespace vela;
+using namespace vela::testing;
+
+namespace {
+
+// The box of all pixels that are not transparent.
+QRect inked(const PixelBufferRef& picture) {
+    QRect box;
+    for (int y = 0; y < picture->height(); ++y) {
+        for (int x = 0; x < picture->width(); ++x) {
+            if (pixel(picture, x, y) >> 24 > 20) box |= QRect(x, y, 1, 1);
+        }
+    }
+    return box;
+}
+
+QRect drawn(const Text& text, const QRectF& box, const QTransform& transform = {}) {
+    Canvas canvas({400, 300});
+    canvas.setTransform(transform);
+    canvas.drawText(text, box);
+    return inked(canvas.finish());
+}
+
+} // namespace
+
+TEST(Text, LiesWhereItShould) {
+    Text text{.string = "Hill", .size = 40};
+    QSizeF size = text.layoutSize();
+    EXPECT_GT(size.width(), 50);
+    EXPECT_NEAR(size.height(), 40 * 1.21, 2);
+    QRectF box(50, 40, 300, 200);
+    QRect left = drawn(text, box);
+    EXPECT_NEAR(left.left(), 53, 3);
+    text.alignment = Qt::AlignRight | Qt::AlignBottom;
+    QRect right = drawn(text, box);
+    EXPECT_NEAR(right.right(), 346, 3);
+    EXPECT_NEAR(right.top() - left.top(), 200 - size.height(), 1);
+    text.alignment = Qt::AlignHCenter;
+    EXPECT_NEAR(drawn(text, box).center().x(), 200, 2);
+    // Twice the scale is twice the letter, drawn anew.
+    QRect large = drawn(text, {0, 0, 200, 150}, QTransform::fromScale(2, 2));
+    EXPECT_NEAR(large.width(), left.width() * 2, 3);
+    EXPECT_NEAR(drawn(text, {0, 0, 100, 100}, QTransform().translate(200, 50).rotate(90)).height(), left.width(), 3);
+}
+
+TEST(Text, BreaksAndCutsLines) {
+    Text text{.string = "one two three four five six", .size = 20};
+    double line = text.layoutSize().height();
+    text.wrapWidth = 100;
+    QSizeF wrapped = text.layoutSize();
+    EXPECT_LE(wrapped.width(), 101);
+    EXPECT_GE(wrapped.height(), 2.9 * line);
+    text.lineSpacing = 2;
+    EXPECT_NEAR(text.layoutSize().height(), (wrapped.height() / line * 2 - 1) * line, 1);
+    text.maximumLines = 1;
+    EXPECT_NEAR(text.layoutSize().height(), line, 0.1);
+    EXPECT_LE(text.layoutSize().width(), 101);
+    EXPECT_GT(text.layoutSize().width(), (Text{.string = "one two", .size = 20}).layoutSize().width());
+    EXPECT_NEAR((Text{.string = "a\n\nb", .size = 20}).layoutSize().height(), 3 * line, 0.1);
+    EXPECT_TRUE((Text{.string = "", .size = 20}).layoutSize().width() == 0);
+    EXPECT_TRUE((Text{.string = "a", .size = -5}).layoutSize().isEmpty());
+}
+
+TEST(Text, IsMadeOnceAndNotBlurred) {
+    Text text{.string = "Once", .size = 30};
+    EXPECT_EQ(text.image(), (Text{.string = "Once", .size = 30}).image());
+    EXPECT_FALSE(text.image() == text.image(2));
+    // The same letter at a broken place is as sharp as at a whole one.
+    auto sharpness = [&](double x) {
+        Canvas canvas({100, 50});
+        canvas.drawText({.string = "l", .size = 40, .weight = 900}, {x, 0, 50, 50});
+        auto picture = canvas.finish();
+        int soft = 0;
+        for (int i = 0; i < 100; ++i) soft += (pixel(picture, i, 25) >> 24) % 255 != 0;
+        return soft;
+    };
+    for (double x : {10., 10.25, 10.5, 10.75}) EXPECT_LE(sharpness(x), 2) << x;
+}
+
+TEST(Text, DrawsEmojiInColour) {
+    Canvas canvas({60, 60});
+    canvas.drawText({.string = QString::fromUtf8("\xF0\x9F\x98\x80"), .size = 40}, {0, 0, 60, 60});
+    QColor middle = QColor::fromRgba(pixel(canvas.finish(), 25, 18));
+    EXPECT_GT(middle.hsvSaturation(), 100);
+}
+
+// A ticker is wider than any picture may be, and takes only the memory of what is seen.
+TEST(Text, MayBeEndless) {
+    Text ticker{.string = QString("Breaking news: nothing happened today. ").repeated(200), .size = 40};
+    double width = ticker.layoutSize().width();
+    ASSERT_GT(width, 100000);
+    QRect end = drawn(ticker, {300 - width, 0, width, 50});
+    EXPECT_LT(end.right(), 300);
+    EXPECT_GT(end.width(), 200);
+    EXPECT_EQ(drawn(ticker, {-50000, 0, width, 50}).right(), 399);
+}
