@@ -196,7 +196,7 @@ TEST(Canvas, PlacesPictures) {
 
 // A picture that is read between its pixels neither shifts nor darkens.
 TEST(Canvas, ScalesWithoutShift) {
-    Image picture = sample({640, 360});
+    Image picture = sample({640, 360}, 1); // its edges lie between the pairs that become one pixel
     auto there = drawn({320, 180}, [&](Canvas& c) { c.drawImage(picture, QRectF(0, 0, 320, 180)); });
     QImage wanted = picture.toImage().scaled(320, 180, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
     EXPECT_LE(difference(there, PixelBuffer::fromImage(wanted)), 3);
