@@ -1,8 +1,10 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
+#include <semaphore.h>
 #include <thread>
 
 namespace vela {
@@ -43,21 +45,23 @@ private:
     int writerDepth_ = 0, readers_ = 0, waitingWriters_ = 0;
 };
 
-// Permits that threads take and give back. `tryTake` never waits, so render and audio threads may use it.
+// Permits that threads take and give back. `tryTake` and `give` never wait, so render and audio threads may use them.
+// It may go as soon as the last permit has been taken, also while the giver is still on its way out.
 class Semaphore {
 public:
-    explicit Semaphore(int permits = 0) : permits_(permits) {}
+    explicit Semaphore(int permits = 0) { sem_init(&semaphore_, 0, unsigned(permits)); }
+    ~Semaphore() { sem_destroy(&semaphore_); }
+    Semaphore(const Semaphore&) = delete;
+    Semaphore& operator=(const Semaphore&) = delete;
+
     bool tryTake();
     void take();
     // False when none came within the time.
     bool takeWithin(std::chrono::duration<double> time);
-    void give();
+    void give() { sem_post(&semaphore_); }
 
 private:
-    std::atomic<int> permits_;
-    std::mutex mutex_;
-    std::condition_variable given_;
-    std::atomic<int> waiting_{0};
+    sem_t semaphore_;
 };
 
 } // namespace vela

@@ -10,14 +10,30 @@
 namespace vela {
 
 enum LogDomain : int {
-    LogDevices, LogSources, LogLoading, LogSaving, LogRendering, LogAudio, LogMovies, LogRecording, LogUndo,
-    LogPasteboard, LogTriggers, LogExport, LogMiscellaneous, LogCompositions, LogStreaming, LogAccounts,
+    LogDevices,
+    LogSources,
+    LogLoading,
+    LogSaving,
+    LogRendering,
+    LogAudio,
+    LogMovies,
+    LogRecording,
+    LogUndo,
+    LogPasteboard,
+    LogTriggers,
+    LogExport,
+    LogMiscellaneous,
+    LogCompositions,
+    LogStreaming,
+    LogAccounts,
     LogGeneral = 127
 };
 
 extern "C" int64_t sDomainLevel[128];
 
-inline bool logs(int domain, int level) { return level <= 1 || __atomic_load_n(&sDomainLevel[domain], __ATOMIC_RELAXED) >= level; }
+inline bool logs(int domain, int level) {
+    return level <= 1 || __atomic_load_n(&sDomainLevel[domain], __ATOMIC_RELAXED) >= level;
+}
 
 // Writes one line with date, process and thread to standard error. Call it through velaLog.
 void logMessage(const QString& text);

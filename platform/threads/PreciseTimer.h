@@ -6,7 +6,9 @@ namespace vela {
 
 // Nanoseconds of the clock by which everything live is timed. It stands still while the machine sleeps.
 uint64_t hostTime();
-inline double hostSeconds() { return double(hostTime()) / 1e9; }
+inline double hostSeconds() {
+    return double(hostTime()) / 1e9;
+}
 
 // Asks for real-time scheduling of the calling thread; false, logged once, when the system refuses.
 bool makeThreadRealtime();

@@ -35,8 +35,7 @@ public:
     // Runs the block after everything before it and returns when it is done; its exception reaches the caller. Called
     // on this queue itself it runs the block at once.
     void sync(const Block& block) const;
-    template <typename F>
-    auto syncResult(F&& block) const {
+    template <typename F> auto syncResult(F&& block) const {
         std::optional<std::invoke_result_t<F>> result;
         sync([&] { result.emplace(block()); });
         return std::move(*result);

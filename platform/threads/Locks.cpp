@@ -1,0 +1,108 @@
+#include "threads/Locks.h"
+
+#include "object/Result.h"
+#include "threads/Deadline.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <vector>
+
+namespace vela {
+
+void RecursiveLock::lock() {
+    mutex_.lock();
+    owner_.store(std::this_thread::get_id(), std::memory_order_relaxed);
+    depth_.fetch_add(1, std::memory_order_relaxed);
+}
+
+bool RecursiveLock::try_lock() {
+    if (!mutex_.try_lock()) return false;
+    owner_.store(std::this_thread::get_id(), std::memory_order_relaxed);
+    depth_.fetch_add(1, std::memory_order_relaxed);
+    return true;
+}
+
+void RecursiveLock::unlock() {
+    if (depth_.fetch_sub(1, std::memory_order_relaxed) == 1) owner_.store({}, std::memory_order_relaxed);
+    mutex_.unlock();
+}
+
+long RecursiveLock::totalUnlock() {
+    if (!isHeldByCurrentThread()) return 0;
+    const long depth = recursiveCount();
+    for (long i = 0; i < depth; ++i) unlock();
+    return depth;
+}
+
+void RecursiveLock::lockRecursive(long depth) {
+    for (long i = 0; i < depth; ++i) lock();
+}
+
+namespace {
+// The locks that the thread reads under, one entry for each time. Those who read already must pass a waiting writer.
+thread_local std::vector<const ReadWriteLock*> readLocks;
+} // namespace
+
+void ReadWriteLock::lock() {
+    const auto self = std::this_thread::get_id();
+    std::unique_lock lock(mutex_);
+    if (writer_ != self) {
+        if (std::ranges::count(readLocks, this))
+            throw Exception("NMReadWriteLockException", "A reader asked to write and would wait for itself");
+        ++waitingWriters_;
+        changed_.wait(lock, [this] { return writerDepth_ == 0 && readers_ == 0; });
+        --waitingWriters_;
+        writer_ = self;
+    }
+    ++writerDepth_;
+}
+
+void ReadWriteLock::unlock() {
+    std::lock_guard lock(mutex_);
+    if (--writerDepth_ > 0) return;
+    writer_ = {};
+    changed_.notify_all();
+}
+
+void ReadWriteLock::lock_shared() {
+    std::unique_lock lock(mutex_);
+    if (writer_ == std::this_thread::get_id()) {
+        ++writerDepth_;
+        return;
+    }
+    if (!std::ranges::count(readLocks, this))
+        changed_.wait(lock, [this] { return writerDepth_ == 0 && waitingWriters_ == 0; });
+    ++readers_;
+    readLocks.push_back(this);
+}
+
+void ReadWriteLock::unlock_shared() {
+    std::unique_lock lock(mutex_);
+    if (writer_ == std::this_thread::get_id()) {
+        lock.unlock();
+        return unlock();
+    }
+    readLocks.erase(std::ranges::find(readLocks, this));
+    if (--readers_ == 0) changed_.notify_all();
+}
+
+bool Semaphore::tryTake() {
+    while (sem_trywait(&semaphore_) != 0)
+        if (errno != EINTR) return false;
+    return true;
+}
+
+void Semaphore::take() {
+    while (sem_wait(&semaphore_) != 0) {
+    } // interrupted by a signal
+}
+
+bool Semaphore::takeWithin(std::chrono::duration<double> time) {
+    const auto due = std::chrono::nanoseconds((Clock::now() + clockSpan(time)).time_since_epoch()).count();
+    const timespec end{due / 1'000'000'000, due % 1'000'000'000};
+    while (sem_clockwait(&semaphore_, CLOCK_MONOTONIC, &end) != 0)
+        if (errno != EINTR) return false;
+    return true;
+}
+
+} // namespace vela

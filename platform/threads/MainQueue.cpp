@@ -1,0 +1,100 @@
+#include "threads/Guard.h"
+#include "threads/MainThread.h"
+#include "threads/QueueCore.h"
+
+#include <QCoreApplication>
+#include <QEvent>
+#include <QThread>
+#include <deque>
+
+namespace vela {
+
+namespace {
+
+// Blocks wait here and an event in the main event loop fetches them, so that they run in every loop that is nested in
+// another's block, too. Before there is an application they only wait.
+class MainQueue : public Queue::Core {
+public:
+    MainQueue() : Core("main") {}
+
+    void async(Block block, bool) override {
+        std::lock_guard lock(mutex_);
+        blocks_.push_back(std::move(block));
+        wake();
+    }
+
+    void sync(const Block& block, bool) override {
+        runElsewhere(this, block, [this](Block wrapped) {
+            async(std::move(wrapped), false);
+            return true;
+        });
+    }
+
+    bool isCurrent() const override { return isMainThread(); }
+
+    // The application is there; it may not be the first one.
+    void attach() {
+        std::lock_guard lock(mutex_);
+        if (!receiver_) {
+            receiver_ = new Receiver(*this);
+            receiver_->moveToThread(QCoreApplication::instance()->thread());
+        }
+        if (!blocks_.empty()) wake();
+    }
+
+private:
+    struct Receiver : QObject {
+        explicit Receiver(MainQueue& queue) : queue(queue) {}
+        bool event(QEvent* event) override {
+            if (event->type() != QEvent::User) return QObject::event(event);
+            queue.runWaiting();
+            return true;
+        }
+        MainQueue& queue;
+    };
+
+    void wake() {
+        if (!receiver_ || std::exchange(isWoken_, true)) return;
+        QCoreApplication::postEvent(receiver_, new QEvent(QEvent::User));
+    }
+
+    // Runs what is waiting now. Blocks that come meanwhile get another event, so that windows and timers have their
+    // turn in between.
+    void runWaiting() {
+        std::unique_lock lock(mutex_);
+        isWoken_ = false;
+        for (size_t count = blocks_.size(); count > 0 && !blocks_.empty(); --count) {
+            Block block = std::move(blocks_.front());
+            blocks_.pop_front();
+            if (!blocks_.empty()) wake(); // for an event loop inside the block
+            lock.unlock();
+            runGuarded(block, label);
+            block = {};
+            lock.lock();
+        }
+    }
+
+    std::mutex mutex_;
+    std::deque<Block> blocks_;
+    Receiver* receiver_ = nullptr;
+    bool isWoken_ = false;
+};
+
+MainQueue& mainQueue() {
+    static auto& queue = *new std::shared_ptr<MainQueue>(std::make_shared<MainQueue>());
+    return *queue;
+}
+
+void attachMainQueue() {
+    mainQueue().attach();
+}
+
+} // namespace
+
+Q_COREAPP_STARTUP_FUNCTION(attachMainQueue)
+
+std::shared_ptr<Queue::Core> Queue::Core::makeMain() {
+    return mainQueue().shared_from_this();
+}
+
+} // namespace vela

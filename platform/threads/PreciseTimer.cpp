@@ -1,0 +1,123 @@
+#include "threads/PreciseTimer.h"
+
+#include "threads/Deadline.h"
+#include "threads/Guard.h"
+#include "threads/Log.h"
+#include "threads/OwnedThread.h"
+
+#include <condition_variable>
+#include <cstring>
+#include <ctime>
+#include <mutex>
+#include <sched.h>
+#include <sys/prctl.h>
+
+namespace vela {
+
+uint64_t hostTime() {
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return uint64_t(now.tv_sec) * 1'000'000'000 + uint64_t(now.tv_nsec);
+}
+
+bool makeThreadRealtime() {
+    const sched_param parameters{.sched_priority = 10};
+    // Threads that this one starts run normally.
+    if (sched_setscheduler(0, SCHED_RR | SCHED_RESET_ON_FORK, &parameters) == 0) return true;
+    static std::once_flag once;
+    const int error = errno;
+    std::call_once(once, [&] {
+        logMessage(QStringLiteral("No real-time scheduling: %1").arg(QString::fromLocal8Bit(strerror(error))));
+    });
+    return false;
+}
+
+void nameThread(const char* name) {
+    prctl(PR_SET_NAME, name);
+}
+
+struct HYPreciseTimer::State {
+    // Waits for the time; false when the timer is to stop.
+    bool waitUntil(uint64_t due) {
+        std::unique_lock lock(mutex);
+        return !changed.wait_until(lock, Clock::time_point(std::chrono::nanoseconds(due)),
+                                   [this] { return isStopping; });
+    }
+
+    void run(uint64_t step, const Tick& scheduled, const Tick& skipping) {
+        makeThreadRealtime();
+        uint64_t due = hostTime();
+        do {
+            runGuarded([&] { scheduled(due); }, "a timer thread");
+            due += step;
+            while (hostTime() > due) {
+                if (skipping) runGuarded([&] { skipping(due); }, "a timer thread");
+                due += step;
+            }
+        } while (waitUntil(due));
+    }
+
+    void stop() {
+        std::lock_guard lock(mutex);
+        isStopping = true;
+        changed.notify_one();
+    }
+
+    void join() {
+        thread.join();
+        isRunning = false;
+    }
+
+    std::mutex mutex;
+    std::condition_variable changed;
+    bool isStopping = false;
+    std::atomic<bool> isRunning{false};
+    OwnedThread thread;
+};
+
+HYPreciseTimer::HYPreciseTimer(double interval, Tick scheduledBlock, Tick skippingBlock, const QString& threadName)
+    : interval_(interval), threadName_(threadName.isEmpty() ? "HYPreciseTimer" : threadName) {
+    scheduleBlock(std::move(scheduledBlock), std::move(skippingBlock));
+}
+
+HYPreciseTimer::~HYPreciseTimer() {
+    stopTimerSync();
+}
+
+int HYPreciseTimer::scheduleBlock(Tick scheduledBlock, Tick skippingBlock) {
+    if (!scheduledBlock || isRunning()) return -1;
+    scheduledBlock_ = std::move(scheduledBlock);
+    skippingBlock_ = std::move(skippingBlock);
+    return 0;
+}
+
+bool HYPreciseTimer::startTimer() {
+    const auto step = uint64_t(std::chrono::nanoseconds(clockSpan(Seconds(interval_))).count());
+    if (step == 0 || !scheduledBlock_ || isRunning()) return false;
+    state_ = std::make_shared<State>(); // a new one each time: nothing of an earlier run can stop this one
+    state_->isRunning = true;
+    const auto run = [state = state_, step, scheduled = scheduledBlock_, skipping = skippingBlock_] {
+        state->run(step, scheduled, skipping);
+    };
+    if (!state_->thread.start(threadName_, run)) state_->isRunning = false;
+    return isRunning();
+}
+
+int HYPreciseTimer::stopTimerSync() {
+    if (!isRunning()) return -1;
+    state_->stop();
+    state_->join();
+    return 0;
+}
+
+void HYPreciseTimer::stopTimer() {
+    if (!isRunning()) return;
+    state_->stop();
+    Queue::global().async([state = state_] { state->join(); });
+}
+
+bool HYPreciseTimer::isRunning() const {
+    return state_ && state_->isRunning;
+}
+
+} // namespace vela

@@ -1,0 +1,98 @@
+#include "threads/Guard.h"
+#include "threads/QueueCore.h"
+#include "threads/ThreadPool.h"
+
+#include <vector>
+
+namespace vela {
+
+namespace {
+
+// One block at a time. Whoever sets `isBusy_` runs the blocks: a thread of the pool, or a caller of `sync` for its own
+// block. It takes all that came in at once and then needs the mutex only for the next batch.
+class SerialQueue : public Queue::Core, public ThreadPool::Job {
+public:
+    SerialQueue(const QString& label, Queue::Quality quality) : Core(label), pool_(ThreadPool::forQuality(quality)) {}
+
+    void async(Block block, bool) override {
+        std::unique_lock lock(mutex_);
+        incoming_.push_back({std::move(block), nullptr});
+        if (std::exchange(isBusy_, true)) return;
+        lock.unlock();
+        startThread();
+    }
+
+    void sync(const Block& block, bool) override {
+        std::unique_lock lock(mutex_);
+        if (std::exchange(isBusy_, true)) {
+            Turn turn;
+            incoming_.push_back({{}, &turn});
+            turn.wait(lock);
+        }
+        lock.unlock();
+        struct PassOn {
+            ~PassOn() { queue.passOn(); }
+            SerialQueue& queue;
+        } passOn{*this};
+        QueueScope scope(this);
+        block();
+    }
+
+    void run() override {
+        QueueScope scope(this);
+        while (hasNext()) {
+            if (giveTurn()) return;
+            const Block block = std::move(batch_[next_++].block);
+            runGuarded(block, label);
+        }
+    }
+
+private:
+    struct Item {
+        Block block;
+        Turn* turn; // of a caller of `sync`, who runs the block itself
+    };
+    static constexpr size_t LargeBatch = 4096; // its memory is given back
+
+    void startThread() { pool_.runNow(std::static_pointer_cast<SerialQueue>(shared_from_this())); }
+
+    // Lets the next one in after the block of a `sync`.
+    void passOn() {
+        if (hasNext() && !giveTurn()) startThread();
+    }
+
+    // Whether there is a block to run; when not, the queue is no longer busy.
+    bool hasNext() {
+        if (next_ < batch_.size()) return true;
+        if (batch_.capacity() > LargeBatch) batch_ = {};
+        batch_.clear();
+        next_ = 0;
+        std::lock_guard lock(mutex_);
+        batch_.swap(incoming_);
+        return isBusy_ = !batch_.empty();
+    }
+
+    bool giveTurn() {
+        Turn* const turn = batch_[next_].turn;
+        if (!turn) return false;
+        ++next_;
+        std::lock_guard lock(mutex_);
+        turn->give();
+        return true;
+    }
+
+    ThreadPool& pool_;
+    std::mutex mutex_;
+    std::vector<Item> incoming_; // with the mutex, as is isBusy_
+    bool isBusy_ = false;
+    std::vector<Item> batch_; // belongs, like next_, to whoever made the queue busy
+    size_t next_ = 0;
+};
+
+} // namespace
+
+std::shared_ptr<Queue::Core> Queue::Core::makeSerial(const QString& label, Quality quality) {
+    return std::make_shared<SerialQueue>(label, quality);
+}
+
+} // namespace vela

@@ -1,0 +1,115 @@
+#include "threads/ThreadPool.h"
+
+#include "threads/AlarmClock.h"
+#include "threads/Log.h"
+#include "threads/PreciseTimer.h"
+
+#include <QFile>
+#include <algorithm>
+#include <sys/resource.h>
+#include <thread>
+#include <unistd.h>
+
+namespace vela {
+
+namespace {
+
+constexpr auto IdleTime = std::chrono::seconds(10);
+constexpr auto WatchInterval = std::chrono::milliseconds(5);
+constexpr size_t MostInTurn = 256; // that run at the same time, blocked ones included
+
+// Whether the thread waits for something, as the system sees it.
+bool isBlocked(pid_t thread) {
+    QFile status(QStringLiteral("/proc/self/task/%1/stat").arg(thread));
+    if (!status.open(QIODevice::ReadOnly)) return false;
+    const QByteArray text = status.readAll();
+    return text.mid(text.lastIndexOf(')') + 2, 1) != "R";
+}
+
+} // namespace
+
+ThreadPool& ThreadPool::forQuality(Queue::Quality quality) {
+    // A thread may lower its priority but not raise it again, so each priority has threads of its own.
+    static auto& normal = *new ThreadPool(0);
+    static auto& utility = *new ThreadPool(5);
+    static auto& background = *new ThreadPool(10);
+    switch (quality) {
+    case Queue::Quality::Utility:
+        return utility;
+    case Queue::Quality::Background:
+        return background;
+    default:
+        return normal;
+    }
+}
+
+void ThreadPool::runNow(std::shared_ptr<Job> job) {
+    std::lock_guard lock(mutex_);
+    start({std::move(job), false});
+}
+
+void ThreadPool::runInTurn(std::shared_ptr<Job> job) {
+    std::lock_guard lock(mutex_);
+    inTurn_.push_back(std::move(job));
+    admit(0);
+}
+
+void ThreadPool::start(Entry entry) {
+    jobs_.push_back(std::move(entry));
+    if (jobs_.size() <= idle_) return added_.notify_one();
+    try {
+        std::thread([this] { work(); }).detach();
+    } catch (const std::system_error& error) { // the next thread that is done takes the job
+        logMessage(QStringLiteral("No thread for a queue: %1").arg(error.what()));
+    }
+}
+
+void ThreadPool::admit(size_t blockedJobs) {
+    static const size_t processors = std::max(2u, std::thread::hardware_concurrency());
+    const size_t most = std::min(processors + blockedJobs, MostInTurn);
+    while (!inTurn_.empty() && admitted_ < most) {
+        ++admitted_;
+        start({std::move(inTurn_.front()), true});
+        inTurn_.pop_front();
+    }
+    if (inTurn_.empty() || isWatching_) return;
+    isWatching_ = true;
+    AlarmClock::shared().at(Clock::now() + WatchInterval, [this] { admitForBlocked(); });
+}
+
+void ThreadPool::admitForBlocked() {
+    std::unique_lock lock(mutex_);
+    const auto threads = threadsInTurn_;
+    lock.unlock();
+    const auto blocked = size_t(std::ranges::count_if(threads, isBlocked));
+    lock.lock();
+    isWatching_ = false;
+    admit(blocked);
+}
+
+void ThreadPool::work() {
+    const pid_t thread = gettid();
+    nameThread("Queue");
+    if (niceness_ > 0) setpriority(PRIO_PROCESS, id_t(thread), niceness_);
+    std::unique_lock lock(mutex_);
+    for (;;) {
+        ++idle_;
+        const bool hasJob = added_.wait_for(lock, IdleTime, [this] { return !jobs_.empty(); });
+        --idle_;
+        if (!hasJob) return;
+        Entry entry = std::move(jobs_.front());
+        jobs_.pop_front();
+        if (entry.isInTurn) threadsInTurn_.push_back(thread);
+        lock.unlock();
+        entry.job->run();
+        entry.job.reset();
+        lock.lock();
+        if (entry.isInTurn) {
+            std::erase(threadsInTurn_, thread);
+            --admitted_;
+            admit(0);
+        }
+    }
+}
+
+} // namespace vela

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "threads/Queue.h"
+
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <sys/types.h>
+#include <vector>
+
+namespace vela {
+
+// The threads behind the queues. They stay for a while after their last job and are never joined: the pools live as
+// long as the process.
+class ThreadPool {
+public:
+    class Job {
+    public:
+        virtual ~Job() = default;
+        virtual void run() = 0;
+    };
+
+    static ThreadPool& forQuality(Queue::Quality quality);
+
+    // Runs the job on a thread of its own, at once.
+    void runNow(std::shared_ptr<Job> job);
+    // Runs the job when a processor is free for it; a job that waits for something frees the one it had.
+    void runInTurn(std::shared_ptr<Job> job);
+
+private:
+    struct Entry {
+        std::shared_ptr<Job> job;
+        bool isInTurn;
+    };
+
+    explicit ThreadPool(int niceness) : niceness_(niceness) {}
+    void start(Entry entry);        // with the mutex held
+    void admit(size_t blockedJobs); // with the mutex held
+    void admitForBlocked();
+    void work();
+
+    const int niceness_;
+    std::mutex mutex_;
+    std::condition_variable added_;
+    std::deque<Entry> jobs_; // each has a thread that is idle or about to start
+    size_t idle_ = 0;
+    std::deque<std::shared_ptr<Job>> inTurn_; // wait for a processor
+    size_t admitted_ = 0;                     // those that got one and are not done
+    std::vector<pid_t> threadsInTurn_;        // that run them
+    bool isWatching_ = false;
+};
+
+} // namespace vela

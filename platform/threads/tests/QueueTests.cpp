@@ -1,0 +1,184 @@
+#include "threads/Locks.h"
+#include "threads/MainThread.h"
+#include "threads/Queue.h"
+#include "threads/RunLoopThread.h"
+
+#include <gtest/gtest.h>
+#include <thread>
+#include <vector>
+
+namespace vela {
+namespace {
+
+TEST(Queue, RunsTheBlocksOfAllThreadsInOrderAndOneAtATime) {
+    const Queue queue("order");
+    std::vector<int> last(8, -1); // unguarded on purpose
+    bool isOrdered = true;
+    int count = 0;
+    std::vector<std::thread> threads;
+    for (int t = 0; t < 8; ++t)
+        threads.emplace_back([&, t] {
+            for (int i = 0; i < 5000; ++i) {
+                const auto block = [&, t, i] {
+                    isOrdered = isOrdered && last[t] == i - 1;
+                    last[t] = i;
+                    ++count;
+                };
+                if (i % 16 == 0)
+                    queue.sync(block);
+                else
+                    queue.async(block);
+            }
+        });
+    for (auto& thread : threads) thread.join();
+    queue.sync([] {});
+    EXPECT_TRUE(isOrdered);
+    EXPECT_EQ(count, 8 * 5000);
+}
+
+TEST(Queue, KnowsItselfThroughNestedSyncs) {
+    const Queue one("one"), two("two"), three("three", Queue::Concurrent);
+    EXPECT_FALSE(one.isCurrent());
+    bool ranInside = false;
+    one.sync([&] {
+        two.sync([&] {
+            three.sync([&] {
+                EXPECT_TRUE(one.isCurrent() && two.isCurrent() && three.isCurrent());
+                one.sync([&] { two.sync([&] { ranInside = true; }); }); // would wait for itself for ever
+            });
+            EXPECT_FALSE(three.isCurrent());
+            Semaphore done;
+            three.async([&] {
+                EXPECT_TRUE(three.isCurrent());
+                EXPECT_FALSE(one.isCurrent() || two.isCurrent());
+                done.give();
+            });
+            done.take();
+        });
+    });
+    EXPECT_TRUE(ranInside);
+    EXPECT_FALSE(one.isCurrent());
+}
+
+TEST(Queue, GoesOnAfterExceptions) {
+    for (auto kind : {Queue::Serial, Queue::Concurrent}) {
+        const Queue queue("throwing", kind);
+        queue.async([] { throw std::runtime_error("expected by the test"); });
+        EXPECT_THROW(queue.sync([] { throw std::logic_error("for the caller"); }), std::logic_error);
+        EXPECT_THROW(queue.barrierSync([] { throw std::logic_error("for the caller"); }), std::logic_error);
+        EXPECT_EQ(queue.syncResult([] { return 42; }), 42);
+    }
+}
+
+TEST(Queue, LivesUntilItsLastBlockHasRunAndFreesEachAtOnce) {
+    Semaphore start, done;
+    auto held = std::make_shared<int>(1);
+    std::weak_ptr<int> weak = held;
+    bool wasFreed = false;
+    {
+        const Queue queue("short-lived");
+        queue.async([&start] { start.take(); });
+        queue.async([held = std::move(held)] {});
+        queue.async([&] {
+            wasFreed = weak.expired();
+            done.give();
+        });
+    }
+    start.give();
+    ASSERT_TRUE(done.takeWithin(Seconds(5)));
+    EXPECT_TRUE(wasFreed);
+}
+
+TEST(Queue, LetsReadersInTogetherAndBarriersAlone) {
+    const Queue queue("readers", Queue::Concurrent);
+    std::atomic<int> readers{0}, most{0}, done{0};
+    int value = 0; // written under barriers only
+    bool isAlone = true;
+    for (int i = 0; i < 200; ++i) {
+        if (i % 20 == 19) {
+            queue.barrierAsync([&] {
+                isAlone = isAlone && readers == 0 && done == (value + 1) * 19;
+                ++value;
+            });
+        } else {
+            queue.async([&, expected = i / 20] {
+                most = std::max<int>(most, ++readers);
+                isAlone = isAlone && value == expected;
+                std::this_thread::sleep_for(std::chrono::microseconds(200));
+                --readers;
+                ++done;
+            });
+        }
+    }
+    queue.barrierSync([] {});
+    EXPECT_TRUE(isAlone);
+    EXPECT_EQ(value, 10);
+    EXPECT_GT(most, 1);
+}
+
+// More waiting blocks than processors, all waiting for the one behind them.
+TEST(Queue, GrowsWhenItsThreadsWait) {
+    const int count = int(std::thread::hardware_concurrency()) * 3;
+    Semaphore go, done;
+    for (int i = 0; i < count; ++i)
+        Queue::global().async([&] {
+            go.take();
+            done.give();
+        });
+    Queue::global().async([&] {
+        for (int i = 0; i < count; ++i) go.give();
+    });
+    for (int i = 0; i < count; ++i) ASSERT_TRUE(done.takeWithin(Seconds(10)));
+}
+
+TEST(Queue, DelaysBlocks) {
+    const Queue queue("delays");
+    Semaphore done;
+    std::string order;
+    const auto start = std::chrono::steady_clock::now();
+    queue.after(Seconds(0.08), [&] {
+        order += 'c';
+        done.give();
+    });
+    queue.after(Seconds(0.04), [&] { order += 'a'; });
+    queue.after(Seconds(0.04), [&] { order += 'b'; });
+    ASSERT_TRUE(done.takeWithin(Seconds(5)));
+    EXPECT_EQ(order, "abc");
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(80));
+}
+
+TEST(RunLoopThread, DrainsWhenItStops) {
+    int count = 0;
+    {
+        RunLoopThread thread("drained");
+        Semaphore start;
+        thread.post([&] { start.take(); });
+        for (int i = 0; i < 100; ++i) thread.post([&] { ++count; });
+        thread.post([] { throw std::runtime_error("expected by the test"); });
+        thread.post([&] {
+            EXPECT_TRUE(thread.isCurrent());
+            EXPECT_TRUE(thread.postAndWait([&] { ++count; }));
+            thread.stop(); // only says so here
+            EXPECT_FALSE(thread.post([] {}));
+        });
+        start.give();
+        thread.stop();
+        EXPECT_FALSE(thread.postAndWait([&] { ++count; }));
+    }
+    EXPECT_EQ(count, 101);
+}
+
+// Its last block may be the one to let go of it.
+TEST(RunLoopThread, MayEndItself) {
+    Semaphore done;
+    auto thread = std::make_shared<RunLoopThread>("ends itself");
+    auto* raw = thread.get();
+    raw->post([&done, thread = std::move(thread)]() mutable {
+        thread.reset();
+        done.give();
+    });
+    EXPECT_TRUE(done.takeWithin(Seconds(5)));
+}
+
+} // namespace
+} // namespace vela

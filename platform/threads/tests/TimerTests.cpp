@@ -1,0 +1,141 @@
+#include "threads/Locks.h"
+#include "threads/PreciseTimer.h"
+#include "threads/Queue.h"
+
+#include <gtest/gtest.h>
+#include <thread>
+#include <vector>
+
+namespace vela {
+namespace {
+
+void sleepFor(double seconds) {
+    std::this_thread::sleep_for(Seconds(seconds));
+}
+
+TEST(Timer, RepeatsOnItsQueueUntilItGoes) {
+    const Queue queue("ticks");
+    int ticks = 0;
+    bool isOnQueue = true;
+    Semaphore third;
+    const double start = hostSeconds();
+    {
+        const Timer timer(
+            queue, Seconds(0.02),
+            [&] {
+                isOnQueue = isOnQueue && queue.isCurrent();
+                if (++ticks == 3) third.give();
+            },
+            Seconds(0));
+        EXPECT_TRUE(timer.isActive());
+        ASSERT_TRUE(third.takeWithin(Seconds(5)));
+        EXPECT_GE(hostSeconds() - start, 0.04); // at once, then twice the interval
+    }
+    const int atEnd = queue.syncResult([&] { return ticks; });
+    sleepFor(0.05);
+    EXPECT_EQ(queue.syncResult([&] { return ticks; }), atEnd);
+    EXPECT_TRUE(isOnQueue);
+}
+
+TEST(Timer, MakesNoCallsWhileSuspended) {
+    const Queue queue("suspended ticks");
+    std::atomic<int> ticks{0};
+    Timer timer(queue, Seconds(0.01), [&] { ++ticks; });
+    timer.suspend();
+    timer.suspend();
+    queue.sync([] {});
+    const int before = ticks;
+    sleepFor(0.1);
+    timer.resume();
+    sleepFor(0.03);
+    EXPECT_EQ(ticks, before);
+    const double resumed = hostSeconds();
+    timer.resume();
+    while (ticks < before + 5) sleepFor(0.001);
+    EXPECT_GE(hostSeconds() - resumed, 0.035); // those missed are not made up for
+    timer.suspend();
+    timer.cancel();
+    timer.resume();
+    EXPECT_FALSE(timer.isActive());
+}
+
+// A call that takes longer than the interval neither overlaps the next nor piles up calls, and it loses no more than
+// those it covers.
+TEST(Timer, NeitherOverlapsNorPilesUp) {
+    std::atomic<int> running{0}, ticks{0};
+    std::atomic<bool> hasOverlapped{false};
+    {
+        const Timer timer(Queue::global(), Seconds(0.005), [&] {
+            if (++running > 1) hasOverlapped = true;
+            sleepFor(0.012);
+            ++ticks;
+            --running;
+        });
+        sleepFor(0.2);
+    }
+    sleepFor(0.05);
+    EXPECT_FALSE(hasOverlapped);
+    EXPECT_LE(ticks, 18);
+    EXPECT_GE(ticks, 4);
+}
+
+TEST(Timer, CallsOnceAndFreesItsBlock) {
+    const Queue queue("once");
+    auto held = std::make_shared<int>(0);
+    std::weak_ptr<int> weak = held;
+    auto timer = Timer::once(queue, Seconds(0.01), [held = std::move(held)] { ++*held; });
+    auto dropped = Timer::once(queue, Seconds(0.01), [] { FAIL() << "it went first"; });
+    dropped = Timer();
+    sleepFor(0.1);
+    queue.sync([] {});
+    EXPECT_FALSE(timer.isActive());
+    EXPECT_TRUE(weak.expired());
+}
+
+// One tick lasts two and a half intervals: the two that it covers are skipped and the grid stays.
+TEST(PreciseTimer, SkipsWhatIsPastAndKeepsItsGrid) {
+    constexpr uint64_t step = 40'000'000;
+    std::vector<uint64_t> scheduled, skipped;
+    Semaphore done;
+    HYPreciseTimer timer(
+        0.04,
+        [&](uint64_t due) {
+            scheduled.push_back(due);
+            if (scheduled.size() == 2) sleepFor(0.1);
+            if (scheduled.size() == 4) done.give();
+        },
+        [&](uint64_t due) { skipped.push_back(due); });
+    EXPECT_TRUE(timer.startTimer());
+    EXPECT_FALSE(timer.startTimer());
+    EXPECT_EQ(timer.scheduleBlock([](uint64_t) {}), -1);
+    ASSERT_TRUE(done.takeWithin(Seconds(5)));
+    EXPECT_EQ(timer.stopTimerSync(), 0);
+    EXPECT_EQ(timer.stopTimerSync(), -1);
+
+    std::vector<uint64_t> all = scheduled;
+    all.insert(all.end(), skipped.begin(), skipped.end());
+    std::ranges::sort(all);
+    for (size_t i = 0; i < all.size(); ++i) EXPECT_EQ(all[i], all[0] + i * step);
+    EXPECT_GE(skipped.size(), 2u);
+    EXPECT_EQ(skipped[0], scheduled[1] + step);
+}
+
+TEST(PreciseTimer, StopsAtAnyMomentAndStartsAgain) {
+    std::atomic<int> ticks{0};
+    HYPreciseTimer timer(3600, [&](uint64_t) { ++ticks; }); // a stop that waited for the next tick would show
+    for (int i = 0; i < 200; ++i) {
+        ASSERT_TRUE(timer.startTimer());
+        if (i % 2) {
+            ASSERT_EQ(timer.stopTimerSync(), 0);
+        } else {
+            timer.stopTimer();
+            while (timer.isRunning()) sleepFor(0.0001);
+        }
+    }
+    EXPECT_EQ(ticks, 200); // the first tick comes at once
+    EXPECT_FALSE(HYPreciseTimer(0, [](uint64_t) {}).startTimer());
+    EXPECT_FALSE(HYPreciseTimer(1, {}).startTimer());
+}
+
+} // namespace
+} // namespace vela
