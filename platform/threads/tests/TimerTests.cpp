@@ -57,26 +57,33 @@ TEST(Timer, MakesNoCallsWhileSuspended) {
     timer.cancel();
     timer.resume();
     EXPECT_FALSE(timer.isActive());
+    queue.sync([] {});
 }
 
-// A call that takes longer than the interval neither overlaps the next nor piles up calls, and it loses no more than
-// those it covers.
 TEST(Timer, NeitherOverlapsNorPilesUp) {
-    std::atomic<int> running{0}, ticks{0};
+    std::atomic<int> running{0}, slowTicks{0};
     std::atomic<bool> hasOverlapped{false};
-    {
-        const Timer timer(Queue::global(), Seconds(0.005), [&] {
-            if (++running > 1) hasOverlapped = true;
-            sleepFor(0.012);
-            ++ticks;
-            --running;
-        });
-        sleepFor(0.2);
-    }
-    sleepFor(0.05);
+    const Queue others("others", Queue::Concurrent);
+    Timer slow(others, Seconds(0.005), [&] {
+        if (++running > 1) hasOverlapped = true;
+        sleepFor(0.012);
+        --running;
+        ++slowTicks;
+    });
+    const Queue queue("held up");
+    int ticks = 0;
+    Timer timer(queue, Seconds(0.005), [&] { ++ticks; });
+    const int before = queue.syncResult([&] {
+        sleepFor(0.2); // 40 intervals
+        return ticks;
+    });
+    EXPECT_LT(queue.syncResult([&] { return ticks; }) - before, 10);
+    timer.cancel();
+    queue.sync([] {});
+    while (slowTicks < 5) sleepFor(0.001);
+    slow.cancel();
+    others.barrierSync([] {});
     EXPECT_FALSE(hasOverlapped);
-    EXPECT_LE(ticks, 18);
-    EXPECT_GE(ticks, 4);
 }
 
 TEST(Timer, CallsOnceAndFreesItsBlock) {
