@@ -25,8 +25,10 @@ struct PropertyListUid {
 // Reads either format. Damaged, truncated, self-referring or too deep data gives an error, in time and memory that grow
 // with the size of the data alone.
 Result<PropertyList> readPropertyList(const QByteArray& data);
-// An error when the tree holds something that property lists can't, or null.
+// An error when the tree holds something that property lists can't. JSON's null exists in the binary format alone.
 Result<QByteArray> writePropertyList(const QVariant& root, PropertyListFormat format = PropertyListFormat::Binary);
+
+bool isPropertyList(const QVariant& root);
 
 Result<PropertyList> readPropertyListFile(const QString& path);
 // The file is there whole or as it was before.

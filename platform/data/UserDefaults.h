@@ -20,7 +20,8 @@ public:
     double doubleValue(const QString& key) const;
     QString stringValue(const QString& key) const;
 
-    // Tells observers of the key and posts UserDefaultsDidChangeNotification. An invalid value removes the key.
+    // Tells observers of the key and posts UserDefaultsDidChangeNotification. An invalid value removes the key; one
+    // that property lists can't hold is refused.
     void setValue(const QString& key, const QVariant& value);
     void remove(const QString& key) { setValue(key, {}); }
     // Later registrations replace earlier ones, key by key.
@@ -28,9 +29,12 @@ public:
     QVariantMap storedValues() const;
     // Forgets everything stored; registered values stay.
     void removeAll();
-    // Waits until all is on disk. It is also written by itself, soon after each change and at exit.
+    // Waits until all is on disk, and takes over what other processes have stored. It is also written by itself, soon
+    // after each change and at exit.
     bool synchronize();
 
+    // Every text is a key, also one with dots.
+    bool hasKey(const QString&) const override { return true; }
     QVariant valueForUndefinedKey(const QString& key) const override { return value(key); }
     bool setValueForUndefinedKey(const QString& key, const QVariant& value) override {
         setValue(key, value);
@@ -41,6 +45,8 @@ public:
     ~UserDefaults() override;
 
 private:
+    void changed();
+
     struct State;
     std::unique_ptr<State> state_;
 };

@@ -98,7 +98,7 @@ public:
     bool setValueForKey(const QString& key, const QVariant& value);
     QVariant valueForKeyPath(const QString& keyPath) const;
     bool setValueForKeyPath(const QString& keyPath, const QVariant& value);
-    bool hasKey(const QString& key) const;
+    virtual bool hasKey(const QString& key) const;
     QStringList keys() const;
 
     // Checks a value that someone wants to set by name, and may put a better one in its place.

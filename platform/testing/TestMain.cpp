@@ -1,8 +1,9 @@
 #include "testing/Testing.h"
 
 #include <QApplication>
+#include <QDir>
 #include <QElapsedTimer>
-#include <QStandardPaths>
+#include <QTemporaryDir>
 #include <gtest/gtest.h>
 
 namespace vela::testing {
@@ -22,7 +23,16 @@ bool spinUntil(const std::function<bool()>& condition, int milliseconds) {
 
 int main(int argc, char** argv) {
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");
-    QStandardPaths::setTestModeEnabled(true);
+    // Settings, support files and what is temporary lie in a folder of this run, so that no run sees another's. Static,
+    // since some things are written at exit.
+    static const QTemporaryDir home(QDir::tempPath() + "/velaCastTests-XXXXXX");
+    for (auto [variable, folder] : {std::pair("XDG_CONFIG_HOME", "config"),
+                                    {"XDG_DATA_HOME", "data"},
+                                    {"XDG_CACHE_HOME", "cache"},
+                                    {"TMPDIR", "tmp"}}) {
+        QDir(home.path()).mkdir(folder);
+        qputenv(variable, home.filePath(folder).toLocal8Bit());
+    }
     ::testing::InitGoogleTest(&argc, argv);
     QApplication application(argc, argv);
     QCoreApplication::setApplicationName("velaCastTests");

@@ -1,0 +1,225 @@
+#include "data/Files.h"
+
+#include "data/Bundle.h"
+#include "data/FileDescriptor.h"
+
+#include <QDir>
+#include <QDirIterator>
+#include <QFile>
+#include <QSet>
+#include <QStorageInfo>
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <fcntl.h>
+#include <memory>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+namespace vela {
+
+namespace {
+
+QString folderOf(const QString& path) {
+    return QFileInfo(path).absolutePath();
+}
+
+} // namespace
+
+Result<void> writeFileAtomically(const QString& path, const QByteArray& data, unsigned permissions) {
+    const QString linked = pathWithoutLinks(path);
+    const QString target = linked.isEmpty() ? path : linked;
+    struct stat existing;
+    const bool exists = ::stat(QFile::encodeName(target).constData(), &existing) == 0;
+    if (exists && S_ISDIR(existing.st_mode)) return posixError(EISDIR, path);
+
+    // Beside the target, since only a rename on the same volume is atomic. The name is kept short: the target's own
+    // may have the greatest length allowed.
+    const QString folder = folderOf(target);
+    static std::atomic<unsigned> counter;
+    QByteArray temporary;
+    int number = -1;
+    do {
+        const QString name = QStringLiteral("/.%1-%2.tmp").arg(::getpid()).arg(++counter);
+        temporary = QFile::encodeName(folder + name);
+        number = ::open(temporary.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, permissions);
+    } while (number < 0 && errno == EEXIST);
+    if (number < 0) return posixError(errno, path);
+
+    FileDescriptor file(number);
+    const bool isWritten = file.write(data.constData(), data.size()) &&
+                           (!exists || ::fchmod(file, existing.st_mode & 07777) == 0) && ::fsync(file) == 0 &&
+                           file.close() && ::rename(temporary.constData(), QFile::encodeName(target).constData()) == 0;
+    if (!isWritten) {
+        const Error error = posixError(errno, path);
+        ::unlink(temporary.constData());
+        return error;
+    }
+    synchronizeItem(QFile::encodeName(folder).constData());
+    return {};
+}
+
+Result<QByteArray> readFile(const QString& path, qint64 limit) {
+    // Without O_NONBLOCK a named pipe would hold the caller up.
+    FileDescriptor file(::open(QFile::encodeName(path).constData(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    struct stat status;
+    if (file < 0 || ::fstat(file, &status) != 0) return posixError(errno, path);
+    if (!S_ISREG(status.st_mode)) return posixError(S_ISDIR(status.st_mode) ? EISDIR : EINVAL, path);
+    if (status.st_size > limit) return posixError(EFBIG, path);
+
+    // One byte more than it should have shows whether it grew meanwhile.
+    QByteArray data(status.st_size + 1, Qt::Uninitialized);
+    qint64 length = 0;
+    while (true) {
+        const ssize_t count = ::read(file, data.data() + length, size_t(data.size() - length));
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) return posixError(errno, path);
+        if (count == 0) break;
+        length += count;
+        if (length > limit) return posixError(EFBIG, path);
+        if (length == data.size()) data.resize(std::max<qint64>(2 * length, 4096));
+    }
+    data.truncate(length);
+    return data;
+}
+
+Result<QString> replacementFolder(const QString& path) {
+    const QString common = temporaryFolderOnVolume(path);
+    if (common.isEmpty()) return posixError(EACCES, path);
+    QByteArray pattern = QFile::encodeName(common) + "/XXXXXX";
+    if (!::mkdtemp(pattern.data())) return posixError(errno, common);
+    return QFile::decodeName(pattern);
+}
+
+namespace {
+
+std::optional<dev_t> deviceOf(const QString& path) {
+    struct stat status;
+    if (::stat(QFile::encodeName(path).constData(), &status) != 0) return std::nullopt;
+    return status.st_dev;
+}
+
+// The item, or the nearest folder above it that exists.
+QString nearestExisting(QString path) {
+    path = QDir::cleanPath(QFileInfo(path).absoluteFilePath());
+    while (path != u"/" && !QFileInfo::exists(path)) path = folderOf(path);
+    return path;
+}
+
+} // namespace
+
+QString temporaryFolderOnVolume(const QString& path) {
+    const QString nearest = nearestExisting(path);
+    const auto device = deviceOf(nearest);
+    for (const QString& folder : {temporaryFolder(), cachesFolder()})
+        if (!folder.isEmpty() && deviceOf(folder) == device) return folder;
+
+    // Another volume: the highest folder on it that takes ours.
+    const QString name = QStringLiteral("/.%1-%2").arg(Bundle::main().identifier()).arg(::getuid());
+    QStringList above;
+    for (QString folder = QFileInfo(nearest).isDir() ? nearest : folderOf(nearest); deviceOf(folder) == device;
+         folder = folderOf(folder)) {
+        above.prepend(folder);
+        if (folder == u"/") break;
+    }
+    for (const QString& folder : above)
+        if (makePrivateFolder(folder + name)) return folder + name;
+    return {};
+}
+
+bool makePrivateFolder(const QString& path) {
+    const QByteArray name = QFile::encodeName(path);
+    if (::mkdir(name.constData(), 0700) == 0) return true;
+    struct stat status;
+    return errno == EEXIST && ::lstat(name.constData(), &status) == 0 && S_ISDIR(status.st_mode) &&
+           status.st_uid == ::geteuid() && ((status.st_mode & 077) == 0 || ::chmod(name.constData(), 0700) == 0);
+}
+
+bool isPlainFileName(const QString& name) {
+    if (name.isEmpty() || name == u"." || name == u"..") return false;
+    return std::none_of(name.begin(), name.end(),
+                        [](QChar c) { return c == u'/' || c.category() == QChar::Other_Control; });
+}
+
+QString pathWithoutLinks(const QString& path) {
+    const std::unique_ptr<char, void (*)(void*)> real(::realpath(QFile::encodeName(path).constData(), nullptr),
+                                                      std::free);
+    return real ? QFile::decodeName(real.get()) : QString();
+}
+
+bool isSameItem(const QString& one, const QString& other) {
+    struct stat first, second;
+    return ::stat(QFile::encodeName(one).constData(), &first) == 0 &&
+           ::stat(QFile::encodeName(other).constData(), &second) == 0 && first.st_dev == second.st_dev &&
+           first.st_ino == second.st_ino;
+}
+
+QStringList filesBelow(const QString& folder, const QStringList& extensions) {
+    QStringList found, folders{folder};
+    QSet<QString> visited;
+    while (!folders.isEmpty()) {
+        const QString current = folders.takeLast();
+        const QString real = pathWithoutLinks(current);
+        if (real.isEmpty() || visited.contains(real)) continue;
+        visited.insert(real);
+        for (QDirIterator entries(current, QDir::AllEntries | QDir::NoDotAndDotDot); entries.hasNext();) {
+            const QFileInfo entry(entries.next());
+            if (extensions.contains(entry.suffix(), Qt::CaseInsensitive))
+                found.append(entry.filePath());
+            else if (entry.isDir())
+                folders.append(entry.filePath());
+        }
+    }
+    found.sort();
+    return found;
+}
+
+Result<Volume> volumeOf(const QString& path) {
+    const QString nearest = nearestExisting(path);
+    const QStorageInfo storage(nearest);
+    const auto device = deviceOf(nearest);
+    if (!storage.isValid() || !device) return posixError(ENODEV, path);
+    return Volume{.name = storage.isRoot() ? storage.displayName() : QFileInfo(storage.rootPath()).fileName(),
+                  .mountPath = storage.rootPath(),
+                  .identifier = quint64(*device),
+                  .totalBytes = storage.bytesTotal(),
+                  .availableBytes = storage.bytesAvailable(),
+                  .isReadOnly = storage.isReadOnly(),
+                  .supportsCloning = QByteArrayList{"btrfs", "xfs", "bcachefs"}.contains(storage.fileSystemType())};
+}
+
+namespace {
+
+QByteArray attributeName(const QString& name) {
+    return "user." + name.toUtf8();
+}
+
+} // namespace
+
+Result<QByteArray> extendedAttribute(const QString& path, const QString& name) {
+    const QByteArray file = QFile::encodeName(path), key = attributeName(name);
+    while (true) {
+        const ssize_t size = ::getxattr(file.constData(), key.constData(), nullptr, 0);
+        if (size < 0) return posixError(errno, path);
+        QByteArray value(size, Qt::Uninitialized);
+        const ssize_t length = ::getxattr(file.constData(), key.constData(), value.data(), size_t(size));
+        if (length < 0 && errno == ERANGE) continue; // it grew meanwhile
+        if (length < 0) return posixError(errno, path);
+        value.truncate(length);
+        return value;
+    }
+}
+
+Result<void> setExtendedAttribute(const QString& path, const QString& name, const QByteArray& value) {
+    const int status = ::setxattr(QFile::encodeName(path).constData(), attributeName(name).constData(),
+                                  value.constData(), size_t(value.size()), 0);
+    return status == 0 ? Result<void>() : posixError(errno, path);
+}
+
+Result<void> removeExtendedAttribute(const QString& path, const QString& name) {
+    const int status = ::removexattr(QFile::encodeName(path).constData(), attributeName(name).constData());
+    return status == 0 || errno == ENODATA ? Result<void>() : posixError(errno, path);
+}
+
+} // namespace vela

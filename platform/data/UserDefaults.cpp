@@ -1,0 +1,276 @@
+#include "data/UserDefaults.h"
+
+#include "data/Bundle.h"
+#include "data/FileDescriptor.h"
+#include "data/Files.h"
+#include "data/PropertyList.h"
+#include "data/Values.h"
+#include "object/NotificationCenter.h"
+#include "threads/Log.h"
+#include "threads/Queue.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QLocale>
+#include <QStandardPaths>
+#include <charconv>
+#include <cmath>
+
+namespace vela {
+
+namespace {
+
+constexpr Seconds writeDelay(0.5);
+
+const Queue& writingQueue() {
+    static const Queue queue(QStringLiteral("velaCast:UserDefaults"), Queue::Serial, Queue::Quality::Utility);
+    return queue;
+}
+
+// What the system's own settings say.
+QVariant globalValue(const QString& key) {
+    if (key == QStringLiteral("AppleLanguages")) return QLocale::system().uiLanguages();
+    if (key == QStringLiteral("AppleLocale")) return QLocale::system().name();
+    return {};
+}
+
+// Changes that the file does not have yet.
+struct Edits {
+    bool forgetsAll = false; // before the values are set
+    QVariantMap values;      // an invalid value removes the key
+
+    void applyTo(QVariantMap& settings) const {
+        if (forgetsAll) settings.clear();
+        for (auto edit = values.begin(); edit != values.end(); ++edit)
+            if (edit.value().isValid())
+                settings.insert(edit.key(), edit.value());
+            else
+                settings.remove(edit.key());
+    }
+    void append(const Edits& later) {
+        if (later.forgetsAll)
+            *this = later;
+        else
+            values.insert(later.values);
+    }
+};
+
+QStringList differences(const QVariantMap& one, const QVariantMap& other) {
+    QStringList keys;
+    for (auto value = one.begin(); value != one.end(); ++value)
+        if (other.value(value.key()) != value.value()) keys.append(value.key());
+    for (auto value = other.begin(); value != other.end(); ++value)
+        if (!one.contains(value.key())) keys.append(value.key());
+    return keys;
+}
+
+} // namespace
+
+// The file is shared with other processes: whoever writes it locks its folder, reads what others have written
+// meanwhile, and changes only the keys that this process has changed.
+struct UserDefaults::State {
+    const QString path;
+
+    std::mutex fileMutex; // for reading and writing the file; taken before the other one
+    std::mutex mutex;     // guards what follows
+    QVariantMap stored, registered;
+    Edits unsaved;
+    bool isScheduled = false;
+
+    Result<QVariantMap> read() const {
+        if (!QFileInfo::exists(path)) return QVariantMap();
+        auto values = readDictionaryFile(path);
+        if (values || values.error().domain() != CocoaErrorDomain) return values;
+        // It was damaged by somebody else. The user starts anew, and the file is kept for whoever can mend it.
+        const QString aside = path + QStringLiteral(".damaged");
+        velaLog(LogLoading, 1, QStringLiteral("%1 It is kept as %2").arg(values.error().localizedDescription(), aside));
+        auto moved = replaceItem(aside, path);
+        return moved ? Result<QVariantMap>(QVariantMap()) : moved.error();
+    }
+
+    // Brings file and memory together. Answers the keys that other processes have changed.
+    Result<QStringList> synchronize() {
+        std::lock_guard fileLock(fileMutex);
+        const FolderLock folderLock(QFileInfo(path).absolutePath());
+        auto inFile = read();
+        if (!inFile) return inFile.error();
+
+        Edits edits;
+        {
+            std::lock_guard lock(mutex);
+            edits = std::exchange(unsaved, {});
+        }
+        QVariantMap settings = *inFile;
+        edits.applyTo(settings);
+        const auto written = settings == *inFile ? Result<void>() : writePropertyListFile(path, settings);
+
+        std::lock_guard lock(mutex);
+        if (!written) {
+            edits.append(unsaved);
+            unsaved = edits;
+            return written.error();
+        }
+        unsaved.applyTo(settings); // what was set in the meantime
+        const QStringList changed = differences(stored, settings);
+        stored = settings;
+        return changed;
+    }
+};
+
+UserDefaults::UserDefaults(const QString& path) : state_(new State{path}) {
+    QDir().mkpath(QFileInfo(path).absolutePath());
+    auto values = state_->read();
+    if (values)
+        state_->stored = *values;
+    else
+        velaLog(LogLoading, 1, QStringLiteral("User defaults: %1").arg(values.error().localizedDescription()));
+}
+
+UserDefaults::~UserDefaults() {
+    if (!state_->unsaved.values.isEmpty() || state_->unsaved.forgetsAll) synchronize();
+}
+
+UserDefaults& UserDefaults::standard() {
+    // Never freed, since anything may ask for a setting until the very end.
+    static auto& shared =
+        *new Ref<UserDefaults>(atPath(QStringLiteral("%1/%2.plist")
+                                          .arg(QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation),
+                                               Bundle::main().identifier())));
+    static const struct AtExit {
+        ~AtExit() { shared->synchronize(); }
+    } atExit;
+    return *shared;
+}
+
+Ref<UserDefaults> UserDefaults::atPath(const QString& path) {
+    return make<UserDefaults>(path);
+}
+
+QVariant UserDefaults::value(const QString& key) const {
+    std::unique_lock lock(state_->mutex);
+    auto found = state_->stored.constFind(key);
+    if (found != state_->stored.constEnd()) return *found;
+    const QVariant registered = state_->registered.value(key);
+    lock.unlock();
+    const QVariant global = globalValue(key);
+    return global.isValid() ? global : registered;
+}
+
+bool UserDefaults::isStored(const QString& key) const {
+    std::lock_guard lock(state_->mutex);
+    return state_->stored.contains(key);
+}
+
+namespace {
+
+// The number at the beginning of a text, else 0.
+template <typename Number> Number leadingNumber(const QString& text) {
+    const QByteArray plain = text.trimmed().toLatin1();
+    Number number = 0;
+    std::from_chars(plain.constData() + plain.startsWith('+'), plain.constData() + plain.size(), number);
+    return number;
+}
+
+} // namespace
+
+bool UserDefaults::boolValue(const QString& key) const {
+    const QVariant found = value(key);
+    if (auto text = vela::stringValue(found)) {
+        const QString start = text->trimmed().left(1).toLower();
+        return start == u"y" || start == u"t" || leadingNumber<qint64>(*text) != 0;
+    }
+    return vela::boolValue(found).value_or(false);
+}
+
+qint64 UserDefaults::integerValue(const QString& key) const {
+    const QVariant found = value(key);
+    if (auto text = vela::stringValue(found)) return leadingNumber<qint64>(*text);
+    return vela::integerValue(found).value_or(0);
+}
+
+double UserDefaults::doubleValue(const QString& key) const {
+    const QVariant found = value(key);
+    if (auto text = vela::stringValue(found)) {
+        const double number = leadingNumber<double>(*text);
+        return std::isfinite(number) ? number : 0;
+    }
+    return vela::doubleValue(found).value_or(0);
+}
+
+QString UserDefaults::stringValue(const QString& key) const {
+    const QVariant found = value(key);
+    return isNumber(found) ? found.toString() : vela::stringValue(found).value_or(QString());
+}
+
+void UserDefaults::setValue(const QString& key, const QVariant& value) {
+    if (value.isValid() && !isPropertyList(value)) {
+        velaLog(LogSaving, 1, QStringLiteral("User defaults: the value of %1 can't be stored.").arg(key));
+        return;
+    }
+    willChangeValueForKey(key);
+    {
+        std::lock_guard lock(state_->mutex);
+        const Edits edit{false, {{key, value}}};
+        edit.applyTo(state_->stored);
+        state_->unsaved.append(edit);
+    }
+    didChangeValueForKey(key);
+    changed();
+}
+
+void UserDefaults::registerDefaults(const QVariantMap& defaults) {
+    for (auto& key : defaults.keys()) willChangeValueForKey(key);
+    {
+        std::lock_guard lock(state_->mutex);
+        state_->registered.insert(defaults);
+    }
+    for (auto& key : defaults.keys()) didChangeValueForKey(key);
+}
+
+QVariantMap UserDefaults::storedValues() const {
+    std::lock_guard lock(state_->mutex);
+    return state_->stored;
+}
+
+void UserDefaults::removeAll() {
+    const QStringList keys = storedValues().keys();
+    for (auto& key : keys) willChangeValueForKey(key);
+    {
+        std::lock_guard lock(state_->mutex);
+        state_->stored.clear();
+        state_->unsaved = {.forgetsAll = true};
+    }
+    for (auto& key : keys) didChangeValueForKey(key);
+    changed();
+}
+
+// Many changes are written together.
+void UserDefaults::changed() {
+    {
+        std::lock_guard lock(state_->mutex);
+        if (!std::exchange(state_->isScheduled, true))
+            writingQueue().after(writeDelay, [weak = weakOf(this)] {
+                auto defaults = weak.lock();
+                if (!defaults) return;
+                {
+                    std::lock_guard lock(defaults->state_->mutex);
+                    defaults->state_->isScheduled = false;
+                }
+                defaults->synchronize();
+            });
+    }
+    NotificationCenter::shared().post(UserDefaultsDidChangeNotification, this);
+}
+
+bool UserDefaults::synchronize() {
+    auto changedByOthers = state_->synchronize();
+    if (!changedByOthers) {
+        velaLog(LogSaving, 1, QStringLiteral("User defaults: %1").arg(changedByOthers.error().localizedDescription()));
+        return false;
+    }
+    for (auto& key : *changedByOthers) didChangeValueForKey(key);
+    if (!changedByOthers->isEmpty()) NotificationCenter::shared().post(UserDefaultsDidChangeNotification, this);
+    return true;
+}
+
+} // namespace vela

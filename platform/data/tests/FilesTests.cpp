@@ -1,0 +1,160 @@
+#include "data/Files.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QTemporaryDir>
+#include <csignal>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace vela {
+namespace {
+
+class Files : public ::testing::Test {
+protected:
+    QString path(const char* name) const { return folder_.filePath(name); }
+    void write(const char* name, const QByteArray& data) const {
+        QDir().mkpath(QFileInfo(path(name)).path());
+        ASSERT_TRUE(writeFileAtomically(path(name), data));
+    }
+    QByteArray read(const char* name) const { return readFile(path(name)).valueOr("none"); }
+    QStringList entries() const {
+        return QDir(folder_.path()).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
+    }
+
+    const QTemporaryDir folder_;
+};
+
+TEST_F(Files, WritingKeepsLinksAndPermissions) {
+    write("file", "old");
+    ASSERT_EQ(::chmod(path("file").toUtf8(), 0640), 0);
+    ASSERT_TRUE(QFile::link(path("file"), path("link")));
+    write("link", "new");
+    EXPECT_TRUE(QFileInfo(path("link")).isSymLink());
+    EXPECT_EQ(read("file"), "new");
+    struct stat status;
+    ::stat(path("file").toUtf8(), &status);
+    EXPECT_EQ(status.st_mode & 0777, 0640u);
+    ASSERT_TRUE(writeFileAtomically(path("secret"), "x", 0600));
+    ::stat(path("secret").toUtf8(), &status);
+    EXPECT_EQ(status.st_mode & 0777, 0600u);
+    EXPECT_TRUE(writeFileAtomically(path("none/file"), "x").error().is(PosixErrorDomain, ENOENT));
+    EXPECT_TRUE(writeFileAtomically(folder_.path(), "x").error().is(PosixErrorDomain, EISDIR));
+    EXPECT_EQ(entries(), (QStringList{"file", "link", "secret"}));
+}
+
+TEST_F(Files, AKillDuringWritingLeavesOneOfTheVersions) {
+    const QByteArray versions[] = {QByteArray(300'000, 'a'), QByteArray(500'000, 'b')};
+    write("file", versions[0]);
+    for (int round = 0; round < 20; ++round) {
+        const pid_t child = ::fork();
+        if (child == 0)
+            for (int i = 0;; ++i)
+                if (!writeFileAtomically(path("file"), versions[i % 2])) ::_exit(1);
+        ::usleep(unsigned(2000 + 700 * round));
+        ::kill(child, SIGKILL);
+        int status = 0;
+        ::waitpid(child, &status, 0);
+        ASSERT_TRUE(WIFSIGNALED(status));
+        const QByteArray data = read("file");
+        EXPECT_TRUE(data == versions[0] || data == versions[1]) << data.size();
+    }
+}
+
+TEST_F(Files, ReadingStopsAtTheLimitAndAtWhatIsNoFile) {
+    write("file", "12345");
+    EXPECT_EQ(readFile(path("file"), 5).valueOr({}), "12345");
+    EXPECT_TRUE(readFile(path("file"), 4).error().is(PosixErrorDomain, EFBIG));
+    EXPECT_TRUE(readFile("/dev/zero").error());
+    EXPECT_TRUE(readFile(folder_.path()).error().is(PosixErrorDomain, EISDIR));
+    EXPECT_TRUE(readFile("/proc/self/status")->contains("Pid")); // says that it has no bytes
+}
+
+TEST_F(Files, CopiesWholeFolders) {
+    write("show/a/film", QByteArray(9'000'000, 'f'));
+    write("show/b", "text");
+    ASSERT_TRUE(QFile::link("b", path("show/link")));
+    ASSERT_TRUE(setExtendedAttribute(path("show/b"), "colour", "red"));
+    ASSERT_TRUE(QFile::link(path("show"), path("alias")));
+
+    qint64 copied = 0;
+    ASSERT_TRUE(copyItem(path("alias"), path("copy"), [&](qint64 bytes) { return copied = bytes, true; }));
+    EXPECT_EQ(copied, 9'000'004);
+    EXPECT_EQ(read("copy/a/film").size(), 9'000'000);
+    EXPECT_EQ(read("copy/link"), "text");
+    EXPECT_FALSE(QFileInfo(path("copy")).isSymLink());
+    EXPECT_TRUE(QFileInfo(path("copy/link")).isSymLink());
+    EXPECT_EQ(*extendedAttribute(path("copy/b"), "colour"), "red");
+
+    EXPECT_TRUE(copyItem(path("show/b"), path("copy/a/film")).error().is(PosixErrorDomain, EEXIST));
+    EXPECT_TRUE(copyItem(path("show"), path("show/a/inside")).error().is(PosixErrorDomain, EINVAL));
+    EXPECT_TRUE(copyItem(path("none"), path("new")).error().is(PosixErrorDomain, ENOENT));
+    EXPECT_TRUE(
+        copyItem(path("show"), path("new"), [](qint64) { return false; }).error().is(PosixErrorDomain, ECANCELED));
+    ASSERT_EQ(::mkfifo(path("show/pipe").toUtf8(), 0600), 0);
+    EXPECT_FALSE(copyItem(path("show"), path("new")));
+    EXPECT_EQ(entries(), (QStringList{"alias", "copy", "show"})); // no failure left anything
+}
+
+TEST_F(Files, ReplacesFilesAndFolders) {
+    write("show/old", "old");
+    const QString folder = *replacementFolder(path("show"));
+    ASSERT_TRUE(writeFileAtomically(folder + "/new", "new"));
+    ASSERT_TRUE(replaceItem(path("show"), folder));
+    EXPECT_EQ(read("show/new"), "new");
+    EXPECT_EQ(read("show/old"), "none");
+    EXPECT_FALSE(QFileInfo::exists(folder));
+
+    write("file", "file");
+    ASSERT_TRUE(replaceItem(path("show"), path("file"))); // a file for a folder
+    EXPECT_EQ(read("show"), "file");
+    ASSERT_TRUE(replaceItem(path("fresh"), path("show")));
+    EXPECT_EQ(entries(), QStringList{"fresh"});
+    EXPECT_FALSE(replaceItem(path("fresh"), path("none")));
+    EXPECT_EQ(read("fresh"), "file");
+}
+
+TEST_F(Files, ReplacesFromAnotherVolume) {
+    const QTemporaryDir other("/dev/shm/velaCastTests-XXXXXX");
+    if (!other.isValid() || volumeOf(other.path())->identifier == volumeOf(folder_.path())->identifier)
+        GTEST_SKIP() << "There is only one volume here.";
+    write("show/old", "old");
+    ASSERT_TRUE(copyItem(path("show"), other.filePath("new")));
+    ASSERT_TRUE(writeFileAtomically(other.filePath("new/old"), "new"));
+    ASSERT_TRUE(replaceItem(path("show"), other.filePath("new")));
+    EXPECT_EQ(read("show/old"), "new");
+    ASSERT_TRUE(moveItem(path("show"), other.filePath("show")));
+    EXPECT_EQ(entries(), QStringList());
+    EXPECT_EQ(QDir(other.path()).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot),
+              QStringList{"show"});
+    EXPECT_EQ(volumeOf(temporaryFolderOnVolume(other.path()))->identifier, volumeOf(other.path())->identifier);
+}
+
+TEST_F(Files, FollowsLinks) {
+    write("layers/a.hylayer", "");
+    write("layers/deep/b.QTZ", "");
+    write("layers/deep/c.txt", "");
+    write("shared/d.qtz/inner.qtz", "");
+    ASSERT_TRUE(QFile::link(path("shared"), path("layers/link")));
+    ASSERT_TRUE(QFile::link(path("layers"), path("shared/round")));
+    ASSERT_TRUE(QFile::link(path("nowhere"), path("layers/broken")));
+    ASSERT_TRUE(QFile::link(path("ring"), path("ring")));
+    EXPECT_EQ(filesBelow(path("layers"), {"hylayer", "qtz"}),
+              (QStringList{path("layers/a.hylayer"), path("layers/deep/b.QTZ"), path("layers/link/d.qtz")}));
+    EXPECT_EQ(pathWithoutLinks(path("layers/link/../shared")), pathWithoutLinks(path("shared")));
+    EXPECT_EQ(pathWithoutLinks(path("ring")), QString());
+    EXPECT_TRUE(isSameItem(path("layers/link/d.qtz"), path("shared/./d.qtz")));
+    EXPECT_FALSE(isSameItem(path("none"), path("none")));
+}
+
+TEST(FileNames, AreOnePlainComponent) {
+    for (const char* name : {"Show 1.0", "...", "Größe", " x", "a:b"}) EXPECT_TRUE(isPlainFileName(name)) << name;
+    for (const char* name : {"", ".", "..", "a/b", "/", "a\nb", "\x7f"}) EXPECT_FALSE(isPlainFileName(name)) << name;
+    EXPECT_FALSE(isPlainFileName(QString(QChar(0))));
+}
+
+} // namespace
+} // namespace vela
