@@ -1,0 +1,156 @@
+#include "data/Bundle.h"
+#include "data/Files.h"
+#include "data/SecretService.h"
+#include "data/Secrets.h"
+#include "testing/Testing.h"
+
+#include <QDir>
+#include <QFile>
+#include <QProcess>
+#include <QTemporaryDir>
+#include <csignal>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace vela {
+namespace {
+
+bool isMissing(const Error& error) {
+    return error.is(SecretErrorDomain, SecretNotFound);
+}
+
+TEST(SecretFile, KeepsSecretsFromOthersAndApart) {
+    const QTemporaryDir folder;
+    const QString place = folder.filePath("support/Secrets");
+    const auto secrets = Secrets::inFolder(place);
+    EXPECT_TRUE(isMissing(secrets->get("stream", "me").error()));
+    EXPECT_TRUE(isMissing(secrets->remove("stream", "me").error()));
+    const QByteArray secret("hunter2\0\xff", 9);
+    ASSERT_TRUE(secrets->set("stream", "me", "before"));
+    ASSERT_TRUE(secrets->set("stream", "me", secret));
+    ASSERT_TRUE(secrets->set("stream", "you", ""));
+    EXPECT_EQ(secrets->get("stream", "me").valueOr("none"), secret);
+    EXPECT_EQ(Secrets::inFolder(place)->get("stream", "you").valueOr("none"), "");
+
+    struct stat status;
+    ::stat(place.toUtf8(), &status);
+    EXPECT_EQ(status.st_mode & 0777, 0700u);
+    for (const QString& name : QDir(place).entryList(QDir::Files | QDir::Hidden)) {
+        ::stat((place + '/' + name).toUtf8(), &status);
+        EXPECT_EQ(status.st_mode & 0777, 0600u) << qPrintable(name);
+        const QByteArray content = *readFile(place + '/' + name);
+        for (const char* text : {"hunter2", "stream", "me"})
+            EXPECT_FALSE(content.contains(text) && strlen(text) > 2) << text;
+    }
+    ASSERT_TRUE(secrets->remove("stream", "me"));
+    EXPECT_TRUE(isMissing(secrets->get("stream", "me").error()));
+}
+
+TEST(SecretFile, TellsDamageFromAbsence) {
+    const QTemporaryDir folder;
+    const auto secrets = Secrets::inFolder(folder.path());
+    ASSERT_TRUE(secrets->set("a", "b", "hunter2"));
+    QByteArray file = *readFile(folder.filePath("secrets"));
+    file[file.size() - 1] = char(file.back() ^ 1);
+    ASSERT_TRUE(writeFileAtomically(folder.filePath("secrets"), file));
+    const Error error = secrets->get("a", "b").error();
+    EXPECT_TRUE(error.is(SecretErrorDomain, SecretsDamaged));
+    EXPECT_FALSE(error.localizedDescription().contains("hunter2"));
+    ASSERT_TRUE(secrets->set("a", "c", "new")); // the old ones are lost, yet the user can go on
+    EXPECT_EQ(*secrets->get("a", "c"), "new");
+    EXPECT_EQ(*readFile(folder.filePath("secrets.damaged")), file);
+    ASSERT_TRUE(QFile::remove(folder.filePath("key")));
+    EXPECT_TRUE(secrets->get("a", "c").error().is(SecretErrorDomain, SecretsDamaged));
+}
+
+TEST(SecretFile, SurvivesAKillDuringWriting) {
+    const QTemporaryDir folder;
+    const auto secrets = Secrets::inFolder(folder.path());
+    for (int round = 0; round < 20; ++round) {
+        const pid_t child = ::fork();
+        if (child == 0)
+            for (int i = 0;; ++i)
+                if (!secrets->set("a", QString::number(i % 3), QByteArray(2000, 'x'))) ::_exit(1);
+        ::usleep(unsigned(1000 + 1500 * round));
+        ::kill(child, SIGKILL);
+        int status = 0;
+        ::waitpid(child, &status, 0);
+        ASSERT_TRUE(WIFSIGNALED(status));
+        const auto secret = secrets->get("a", "0");
+        EXPECT_TRUE(secret ? secret->size() == 2000 : isMissing(secret.error()))
+            << qPrintable(secret.error().localizedDescription());
+    }
+}
+
+// A bus of its own with a key ring on it.
+class SecretServiceTest : public ::testing::Test {
+protected:
+    void SetUp() override {
+        // The system's own settings would start another key ring, one that nobody unlocks.
+        ASSERT_TRUE(writeFileAtomically(folder_.filePath("bus.conf"), R"(<busconfig>
+            <type>session</type><listen>unix:tmpdir=/tmp</listen><policy context="default">
+            <allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/><allow own="*"/></policy></busconfig>)"));
+        bus_.start("dbus-daemon", {"--config-file=" + folder_.filePath("bus.conf"), "--nofork", "--print-address"});
+        ASSERT_TRUE(bus_.waitForReadyRead(10000)) << "dbus-daemon is missing";
+        qputenv("DBUS_SESSION_BUS_ADDRESS", bus_.readLine().trimmed());
+        startKeyRing();
+    }
+    void TearDown() override {
+        stop(keyRing_);
+        stop(bus_);
+        qunsetenv("DBUS_SESSION_BUS_ADDRESS");
+    }
+    void startKeyRing() {
+        keyRing_.start("gnome-keyring-daemon",
+                       {"--foreground", "--unlock", "--components=secrets", "--control-directory", folder_.path()});
+        ASSERT_TRUE(keyRing_.waitForStarted()) << "gnome-keyring-daemon is missing";
+        keyRing_.write("password of the key ring");
+        keyRing_.closeWriteChannel();
+        ASSERT_TRUE(testing::spinUntil([this] { return bool(service_.set("test", "start", "x")); }, 10000));
+    }
+    static void stop(QProcess& process) {
+        process.terminate();
+        if (!process.waitForFinished(5000)) process.kill();
+        process.waitForFinished();
+    }
+
+    const QTemporaryDir folder_;
+    QProcess bus_, keyRing_;
+    SecretService service_;
+};
+
+TEST_F(SecretServiceTest, HoldsTheSecretsWhileItIsThere) {
+    Secrets& secrets = Secrets::shared();
+    const QString place = applicationSupportFolder() + "/Secrets";
+    EXPECT_TRUE(isMissing(secrets.get("stream", "me").error()));
+    ASSERT_TRUE(secrets.set("stream", "me", "before"));
+    ASSERT_TRUE(secrets.set("stream", "me", QByteArray("hunter2\0\xff", 9)));
+    EXPECT_EQ(*service_.get("stream", "me"), QByteArray("hunter2\0\xff", 9));
+    EXPECT_EQ(*secrets.get("stream", "me"), QByteArray("hunter2\0\xff", 9));
+    EXPECT_TRUE(isMissing(Secrets::inFolder(place)->get("stream", "me").error()));
+    EXPECT_TRUE(isMissing(secrets.get("stream", "you").error()));
+
+    // The bus dies: this process goes on, knows that there is a secret, and keeps new ones in the file.
+    stop(keyRing_);
+    stop(bus_);
+    EXPECT_TRUE(secrets.get("stream", "me").error().is(SecretErrorDomain, SecretsNotAvailable));
+    EXPECT_TRUE(secrets.remove("stream", "me").error().is(SecretErrorDomain, SecretsNotAvailable));
+    EXPECT_TRUE(isMissing(secrets.get("stream", "you").error()));
+    ASSERT_TRUE(secrets.set("stream", "me", "later"));
+    EXPECT_EQ(*secrets.get("stream", "me"), "later");
+    EXPECT_EQ(*Secrets::inFolder(place)->get("stream", "me"), "later");
+
+    // It is there again: what came later still counts, and moves over with the next change.
+    SetUp();
+    EXPECT_EQ(*secrets.get("stream", "me"), "later");
+    ASSERT_TRUE(secrets.set("stream", "me", "last"));
+    EXPECT_EQ(*service_.get("stream", "me"), "last");
+    ASSERT_TRUE(secrets.remove("stream", "me"));
+    EXPECT_TRUE(isMissing(secrets.get("stream", "me").error()));
+    EXPECT_TRUE(isMissing(secrets.remove("stream", "me").error()));
+}
+
+} // namespace
+} // namespace vela
