@@ -1,4 +1,6 @@
 #include "data/Files.h"
+#include "data/FolderWatcher.h"
+#include "testing/Testing.h"
 
 #include <QDir>
 #include <QFile>
@@ -8,6 +10,7 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 namespace vela {
@@ -148,6 +151,28 @@ TEST_F(Files, FollowsLinks) {
     EXPECT_EQ(pathWithoutLinks(path("ring")), QString());
     EXPECT_TRUE(isSameItem(path("layers/link/d.qtz"), path("shared/./d.qtz")));
     EXPECT_FALSE(isSameItem(path("none"), path("none")));
+}
+
+TEST_F(Files, WatchersHearOfTheirFolder) {
+    QDir().mkdir(path("watched"));
+    std::atomic<int> first = 0, second = 0;
+    auto one = FolderWatcher::watch(path("watched"), [&] { ++first; });
+    const auto two = FolderWatcher::watch(path("watched"), [&] { ++second; });
+    ASSERT_TRUE(one && two);
+    write("outside", "");
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_EQ(first + second, 0);
+    write("watched/a", "a");
+    EXPECT_TRUE(testing::spinUntil([&] { return first && second; }));
+    one.reset(); // the other one goes on
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    const int heard = first;
+    second = 0;
+    QFile::remove(path("watched/a"));
+    EXPECT_TRUE(testing::spinUntil([&] { return second > 0; }));
+    EXPECT_EQ(first, heard);
+    EXPECT_EQ(FolderWatcher::watch(path("none"), [] {}), nullptr);
+    EXPECT_EQ(FolderWatcher::watch(path("outside"), [] {}), nullptr);
 }
 
 TEST(FileNames, AreOnePlainComponent) {
