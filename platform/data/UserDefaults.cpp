@@ -13,8 +13,6 @@
 #include <QFileInfo>
 #include <QLocale>
 #include <QStandardPaths>
-#include <charconv>
-#include <cmath>
 
 namespace vela {
 
@@ -161,39 +159,24 @@ bool UserDefaults::isStored(const QString& key) const {
     return state_->stored.contains(key);
 }
 
-namespace {
-
-// The number at the beginning of a text, else 0.
-template <typename Number> Number leadingNumber(const QString& text) {
-    const QByteArray plain = text.trimmed().toLatin1();
-    Number number = 0;
-    std::from_chars(plain.constData() + plain.startsWith('+'), plain.constData() + plain.size(), number);
-    return number;
-}
-
-} // namespace
-
 bool UserDefaults::boolValue(const QString& key) const {
     const QVariant found = value(key);
     if (auto text = vela::stringValue(found)) {
         const QString start = text->trimmed().left(1).toLower();
-        return start == u"y" || start == u"t" || leadingNumber<qint64>(*text) != 0;
+        return start == u"y" || start == u"t" || leadingInteger(*text) != 0;
     }
     return vela::boolValue(found).value_or(false);
 }
 
 qint64 UserDefaults::integerValue(const QString& key) const {
     const QVariant found = value(key);
-    if (auto text = vela::stringValue(found)) return leadingNumber<qint64>(*text);
+    if (auto text = vela::stringValue(found)) return leadingInteger(*text);
     return vela::integerValue(found).value_or(0);
 }
 
 double UserDefaults::doubleValue(const QString& key) const {
     const QVariant found = value(key);
-    if (auto text = vela::stringValue(found)) {
-        const double number = leadingNumber<double>(*text);
-        return std::isfinite(number) ? number : 0;
-    }
+    if (auto text = vela::stringValue(found)) return leadingDecimal(*text);
     return vela::doubleValue(found).value_or(0);
 }
 
@@ -203,17 +186,23 @@ QString UserDefaults::stringValue(const QString& key) const {
 }
 
 void UserDefaults::setValue(const QString& key, const QVariant& value) {
-    if (value.isValid() && !isPropertyList(value)) {
-        velaLog(LogSaving, 1, QStringLiteral("User defaults: the value of %1 can't be stored.").arg(key));
-        return;
-    }
+    updateValue(key, [&](auto&) { return value; });
+}
+
+void UserDefaults::updateValue(const QString& key, const std::function<QVariant(const QVariant&)>& edit) {
     willChangeValueForKey(key);
+    bool isStorable = true;
     {
         std::lock_guard lock(state_->mutex);
-        const Edits edit{false, {{key, value}}};
-        edit.applyTo(state_->stored);
-        state_->unsaved.append(edit);
+        const QVariant value = edit(state_->stored.value(key));
+        isStorable = !value.isValid() || isPropertyList(value);
+        if (isStorable) {
+            const Edits change{false, {{key, value}}};
+            change.applyTo(state_->stored);
+            state_->unsaved.append(change);
+        }
     }
+    if (!isStorable) velaLog(LogSaving, 1, QStringLiteral("User defaults: the value of %1 can't be stored.").arg(key));
     didChangeValueForKey(key);
     changed();
 }

@@ -24,6 +24,9 @@ public:
     // that property lists can't hold is refused.
     void setValue(const QString& key, const QVariant& value);
     void remove(const QString& key) { setValue(key, {}); }
+    // Sets what `edit` makes of the stored value, so that several threads may each change their part of a dictionary.
+    // Other threads wait meanwhile, and `edit` must not use these defaults.
+    void updateValue(const QString& key, const std::function<QVariant(const QVariant&)>& edit);
     // Later registrations replace earlier ones, key by key.
     void registerDefaults(const QVariantMap& defaults);
     QVariantMap storedValues() const;

@@ -2,7 +2,8 @@
 
 #include "object/Value.h"
 
-#include <QRegularExpression>
+#include <array>
+#include <charconv>
 #include <cmath>
 #include <limits>
 
@@ -70,6 +71,30 @@ std::optional<QStringList> stringListValue(const QVariant& value) {
         result.append(*text);
     }
     return result;
+}
+
+namespace {
+
+// Answers what std::from_chars says of the number at the start.
+template <typename Number> std::errc readLeading(const QString& text, Number& number) {
+    const QByteArray plain = text.trimmed().toLatin1();
+    const char *first = plain.constData(), *last = first + plain.size();
+    if (plain.startsWith('+') && !plain.startsWith("+-")) ++first;
+    return std::from_chars(first, last, number).ec;
+}
+
+} // namespace
+
+qint64 leadingInteger(const QString& text) {
+    qint64 number = 0;
+    if (readLeading(text, number) != std::errc::result_out_of_range) return number;
+    return text.trimmed().startsWith(u'-') ? std::numeric_limits<qint64>::min() : std::numeric_limits<qint64>::max();
+}
+
+double leadingDecimal(const QString& text) {
+    double number = 0;
+    readLeading(text, number);
+    return std::isfinite(number) ? number : 0;
 }
 
 namespace {

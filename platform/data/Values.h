@@ -22,6 +22,11 @@ std::optional<QVariantList> listValue(const QVariant& value);
 std::optional<QVariantMap> mapValue(const QVariant& value);
 std::optional<QStringList> stringListValue(const QVariant& value); // every entry must be a text
 
+// The number at the start of a text, after blanks: 0 without one, the nearest when it is too large. Neither hexadecimal
+// nor "inf" or "nan", and the decimal sign is always a dot.
+qint64 leadingInteger(const QString& text);
+double leadingDecimal(const QString& text);
+
 // The text forms "{w, h}", "{x, y}" and "{{x, y}, {w, h}}".
 QString stringFromSize(const QSizeF& size);
 QString stringFromPoint(const QPointF& point);

@@ -33,6 +33,8 @@ int main(int argc, char** argv) {
         QDir(home.path()).mkdir(folder);
         qputenv(variable, home.filePath(folder).toLocal8Bit());
     }
+    // Nor does any run reach into the desktop of whoever runs it. Tests that need a bus start one.
+    qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/dev/null");
     ::testing::InitGoogleTest(&argc, argv);
     QApplication application(argc, argv);
     QCoreApplication::setApplicationName("velaCastTests");

@@ -100,7 +100,7 @@ protected:
     void TearDown() override {
         stop(keyRing_);
         stop(bus_);
-        qunsetenv("DBUS_SESSION_BUS_ADDRESS");
+        qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/dev/null");
     }
     void startKeyRing() {
         keyRing_.start("gnome-keyring-daemon",

@@ -36,6 +36,27 @@ TEST(Values, TakeNumbersForEachOtherAndNothingElse) {
     EXPECT_EQ(listValue(QStringList{"a"}), QVariantList{"a"});
 }
 
+TEST(Values, NumbersStandAtTheStartOfTexts) {
+    struct {
+        const char* text;
+        qint64 integer;
+        double decimal;
+    } cases[] = {{" 12.5px", 12, 12.5},
+                 {"+7", 7, 7},
+                 {"-0.5", 0, -0.5},
+                 {"0x10", 0, 0},
+                 {"inf", 0, 0},
+                 {"nan", 0, 0},
+                 {"+-3", 0, 0},
+                 {"1,5", 1, 1},
+                 {"", 0, 0},
+                 {"99999999999999999999", std::numeric_limits<qint64>::max(), 1e20}};
+    for (auto& [text, integer, decimal] : cases) {
+        EXPECT_EQ(leadingInteger(text), integer) << text;
+        EXPECT_EQ(leadingDecimal(text), decimal) << text;
+    }
+}
+
 TEST(Values, SizesAndRectanglesAreTexts) {
     EXPECT_EQ(stringFromSize({1920, 1080}), "{1920, 1080}");
     EXPECT_EQ(stringFromRect({-0.5, 100000, 0.1, 0}), "{{-0.5, 100000}, {0.1, 0}}");
