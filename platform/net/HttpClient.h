@@ -23,10 +23,10 @@ struct HttpRequest {
     QByteArray method = "GET";
     HttpHeaders headers;
     QByteArray body;
-    QString bodyFile;             // sent in place of `body`, and read while it is sent
-    Seconds timeout{60};          // how long nothing may move in either direction; 0 waits for ever
-    bool ignoresCaches = false;   // asks caches on the way to fetch the answer anew; there is none on this side
-    qint64 sizeLimit = 256 << 20; // a longer body is an error; streamed and downloaded ones have no limit
+    QString bodyFile;                // sent in place of `body`, and read while it is sent
+    Seconds timeout{60};             // how long nothing may move in either direction; 0 waits for ever
+    bool ignoresCaches = false;      // asks caches on the way to fetch the answer anew; there is none on this side
+    std::optional<qint64> sizeLimit; // a longer body is an error. If not set: 256 MB in memory, none in files
 };
 
 struct HttpAnswer {

@@ -1,0 +1,125 @@
+#include "net/HttpThread.h"
+
+#include <csignal>
+#include <curl/curl.h>
+
+namespace vela {
+
+HttpThread& HttpThread::shared() {
+    static auto& thread = *new HttpThread; // never freed: calls may come while the program ends
+    return thread;
+}
+
+HttpThread::HttpThread() : multi_((curl_global_init(CURL_GLOBAL_DEFAULT), curl_multi_init())) {
+    thread_ = std::thread([this] { run(); });
+    // Registered after the TLS library's own clean-up, so it runs before that.
+    std::atexit([] { shared().stop(); });
+}
+
+void HttpThread::stop() {
+    {
+        std::lock_guard lock(mutex_);
+        isStopping_ = true;
+    }
+    curl_multi_wakeup(multi_);
+    thread_.join();
+}
+
+void HttpThread::post(Block command) {
+    {
+        std::lock_guard lock(mutex_);
+        commands_.push_back(std::move(command));
+    }
+    curl_multi_wakeup(multi_);
+}
+
+HttpTask HttpThread::start(const std::shared_ptr<HttpTransfer>& transfer) {
+    post([this, transfer] { begin(transfer); });
+    return HttpTask(transfer);
+}
+
+void HttpThread::cancel(const std::shared_ptr<HttpTransfer>& transfer) {
+    post([this, transfer] {
+        if (transfer->hasEnded_) return;
+        transfer->end(urlError(UrlErrorCancelled, transfer->request_.url));
+        remove(*transfer);
+    });
+}
+
+void HttpThread::resume(const std::shared_ptr<HttpTransfer>& transfer) {
+    post([transfer] {
+        if (transfer->hasEnded_ || !std::exchange(transfer->isPaused_, false)) return;
+        transfer->lastMove_ = HttpTransfer::Clock::now();
+        curl_easy_pause(transfer->curl_, CURLPAUSE_CONT);
+    });
+}
+
+void HttpThread::run() {
+    pthread_setname_np(pthread_self(), "HTTP");
+    sigset_t all; // the TLS library writes to closed connections, which must not end the program
+    sigfillset(&all);
+    pthread_sigmask(SIG_BLOCK, &all, nullptr);
+
+    for (;;) {
+        runCommands();
+        {
+            std::lock_guard lock(mutex_);
+            if (isStopping_) return;
+        }
+        int running = 0;
+        curl_multi_perform(multi_, &running);
+        finishTransfers();
+        curl_multi_poll(multi_, nullptr, 0, endSilentTransfers(), nullptr);
+    }
+}
+
+void HttpThread::runCommands() {
+    std::vector<Block> commands;
+    {
+        std::lock_guard lock(mutex_);
+        commands.swap(commands_);
+    }
+    for (auto& command : commands) command();
+}
+
+void HttpThread::begin(const std::shared_ptr<HttpTransfer>& transfer) {
+    if (auto error = transfer->prepare()) return transfer->end(error);
+    transfers_.push_back(transfer);
+    curl_multi_add_handle(multi_, transfer->curl_);
+}
+
+void HttpThread::remove(HttpTransfer& transfer) {
+    curl_multi_remove_handle(multi_, transfer.curl_);
+    std::erase_if(transfers_, [&](auto& one) { return one.get() == &transfer; });
+}
+
+void HttpThread::finishTransfers() {
+    int waiting = 0;
+    while (CURLMsg* message = curl_multi_info_read(multi_, &waiting)) {
+        if (message->msg != CURLMSG_DONE) continue;
+        const CURLcode result = message->data.result;
+        HttpTransfer* finished = nullptr;
+        curl_easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &finished);
+        auto transfer = *std::ranges::find(transfers_, finished, [](auto& one) { return one.get(); });
+        remove(*transfer);
+        if (transfer->finish(result)) begin(transfer);
+    }
+}
+
+int HttpThread::endSilentTransfers() {
+    const auto now = HttpTransfer::Clock::now();
+    auto next = now + std::chrono::minutes(1);
+    for (auto& transfer : std::vector(transfers_)) {
+        auto deadline = transfer->deadline();
+        if (!deadline) continue;
+        if (*deadline <= now) {
+            transfer->end(urlError(UrlErrorTimedOut, transfer->request_.url));
+            remove(*transfer);
+        } else {
+            next = std::min(next, *deadline);
+        }
+    }
+    return int(std::chrono::ceil<std::chrono::milliseconds>(next - now).count());
+}
+
+} // namespace vela
