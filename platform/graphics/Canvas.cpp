@@ -149,8 +149,9 @@ void Canvas::stroke(const QPainterPath& path, const QPen& pen, const DrawStyle& 
 
 void Canvas::drawText(const Text& text, const QRectF& box, const DrawStyle& style) {
     const QTransform& transform = state_->pen.transform;
-    double scale = scaleAt(transform, box.center());
-    if (text.string.isEmpty() || !(scale > 1e-3)) return;
+    // In small steps, so that a turning text is not made anew for its last digits.
+    double scale = std::round(scaleAt(transform, box.center()) * 4096) / 4096;
+    if (text.string.isEmpty() || !(scale > 0)) return;
     QSizeF size = text.layoutSize();
     double x = text.alignment & Qt::AlignRight ? 1 : text.alignment & Qt::AlignHCenter ? 0.5 : 0;
     double y = text.alignment & Qt::AlignBottom ? 1 : text.alignment & Qt::AlignVCenter ? 0.5 : 0;

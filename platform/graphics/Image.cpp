@@ -35,6 +35,13 @@ Image Image::color(const QColor& color) {
     return image;
 }
 
+bool Image::operator==(const Image& other) const {
+    if (crop_ != other.crop_ || transform_ != other.transform_) return false;
+    if (node_ == other.node_) return true;
+    auto *a = dynamic_cast<const BufferNode*>(node_.get()), *b = dynamic_cast<const BufferNode*>(other.node_.get());
+    return a && b && a->buffer() == b->buffer();
+}
+
 QRectF Image::extent() const {
     return isInfinite() ? everywhere : transform_.mapRect(crop_);
 }

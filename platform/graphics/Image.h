@@ -53,7 +53,7 @@ public:
     QImage toImage() const { return PixelBuffer::image(pixels()); }
 
     // Whether both are the same description of the same picture; says nothing about equal pixels of two buffers.
-    bool operator==(const Image& other) const = default;
+    bool operator==(const Image& other) const;
 
     class Node;
 

@@ -37,6 +37,7 @@ class BufferNode : public Image::Node {
 public:
     explicit BufferNode(PixelBufferRef buffer) : Node(QRect({}, buffer->size())), buffer_(std::move(buffer)) {}
     bool isOpaque() const override { return buffer_->attachments.opaque; }
+    const PixelBufferRef& buffer() const { return buffer_; }
 
 protected:
     Raster make() const override { return {PixelBuffer::bgra(buffer_), {}}; }

@@ -15,7 +15,8 @@ namespace vela {
 namespace {
 
 using Clock = std::chrono::steady_clock;
-constexpr auto keptFor = std::chrono::seconds(3);
+constexpr auto textKeptFor = std::chrono::seconds(3);
+constexpr auto pictureKeptFor = std::chrono::milliseconds(500); // a text that grows needs another one for each frame
 
 constexpr int largestPicture = 4096, tileSide = 2048;
 
@@ -85,7 +86,7 @@ public:
         std::lock_guard lock(mutex_);
         SetText& set = find(text);
         auto now = Clock::now();
-        std::erase_if(set.pictures, [&](auto& picture) { return now - picture.used > keptFor; });
+        std::erase_if(set.pictures, [&](auto& picture) { return now - picture.used > pictureKeptFor; });
         QTransform toPixels = QTransform::fromScale(scale, scale) * QTransform::fromTranslate(phase.x(), phase.y());
         FilterRef shadow = shadowOf(text, scale);
         QRect all = toPixels.mapRect(set.extent).toAlignedRect().adjusted(-1, -1, 1, 1);
@@ -116,8 +117,8 @@ public:
 private:
     SetText& find(const Text& text) {
         auto now = Clock::now();
-        if (now - cleaned_ > keptFor) {
-            std::erase_if(texts_, [&](auto& entry) { return now - entry.second->used > keptFor; });
+        if (now - cleaned_ > textKeptFor) {
+            std::erase_if(texts_, [&](auto& entry) { return now - entry.second->used > textKeptFor; });
             cleaned_ = now;
         }
         size_t hash = qHashMulti(0, text.string, text.family, text.size, text.weight, text.color.rgba());
