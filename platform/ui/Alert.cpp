@@ -1,0 +1,192 @@
+#include "ui/Alert.h"
+
+#include "threads/Log.h"
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QDialog>
+#include <QHBoxLayout>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QPushButton>
+#include <QStyle>
+
+namespace vela {
+
+namespace {
+
+Alert::Answerer& answerer() {
+    static Alert::Answerer answerer;
+    return answerer;
+}
+
+QIcon styleIcon(Alert::Style style) {
+    const auto which = style == Alert::Critical        ? QStyle::SP_MessageBoxCritical
+                       : style == Alert::Informational ? QStyle::SP_MessageBoxInformation
+                                                       : QStyle::SP_MessageBoxWarning;
+    return QApplication::style()->standardIcon(which);
+}
+
+} // namespace
+
+// The window of an alert: icon at the left, texts, accessory and buttons beside it.
+class Alert::Dialog : public QDialog {
+public:
+    Dialog(const Alert& alert, QWidget* parent) : QDialog(parent), cancel_(alert.cancelIndex()) {
+        setWindowTitle(QApplication::applicationDisplayName());
+        setObjectName("alert");
+        auto* icon = new QLabel;
+        icon->setPixmap((alert.icon.isNull() ? styleIcon(alert.style) : alert.icon).pixmap(48, 48));
+        auto* message = new QLabel(alert.messageText);
+        message->setObjectName("alertMessage");
+        QFont bold = message->font();
+        bold.setBold(true);
+        message->setFont(bold);
+        auto* texts = new QVBoxLayout;
+        texts->setSpacing(8);
+        for (QLabel* label : {message, new QLabel(alert.informativeText)}) {
+            label->setWordWrap(true);
+            label->setTextFormat(Qt::PlainText);
+            label->setMinimumWidth(340);
+            label->setVisible(!label->text().isEmpty());
+            texts->addWidget(label);
+        }
+        if (alert.accessoryView) texts->addWidget(alert.accessoryView);
+        if (alert.showsSuppressionButton) {
+            suppression = new QCheckBox(alert.suppressionTitle.isEmpty() ? tr("Do not show this message again")
+                                                                         : alert.suppressionTitle);
+            suppression->setChecked(alert.isSuppressed);
+            texts->addWidget(suppression);
+        }
+        texts->addStretch();
+        texts->addSpacing(8);
+        texts->addLayout(makeButtons(alert));
+
+        auto* layout = new QHBoxLayout(this);
+        layout->setContentsMargins(20, 20, 20, 16);
+        layout->setSpacing(16);
+        layout->addWidget(icon, 0, Qt::AlignTop);
+        layout->addLayout(texts, 1);
+        if (alert.accessoryView) alert.accessoryView->setFocus();
+    }
+
+    int response = FirstButton;
+    QCheckBox* suppression = nullptr;
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override {
+        if (event->key() != Qt::Key_Escape) return QDialog::keyPressEvent(event);
+        if (cancel_ >= 0) choose(cancel_);
+    }
+    void reject() override { // the window's own close button
+        if (cancel_ >= 0)
+            choose(cancel_);
+        else
+            QDialog::reject();
+    }
+
+private:
+    // The first button stands rightmost.
+    QLayout* makeButtons(const Alert& alert) {
+        auto* row = new QHBoxLayout;
+        if (alert.help) {
+            auto* help = new QPushButton("?");
+            help->setAutoDefault(false);
+            help->setFixedWidth(28);
+            connect(help, &QPushButton::clicked, this, alert.help);
+            row->addWidget(help);
+        }
+        row->addStretch();
+        const QStringList titles = alert.buttons.isEmpty() ? QStringList(tr("OK")) : alert.buttons;
+        for (int i = titles.size() - 1; i >= 0; --i) {
+            auto* button = new QPushButton(titles[i]);
+            button->setAutoDefault(false);
+            button->setDefault(i == alert.defaultIndex());
+            connect(button, &QPushButton::clicked, this, [this, i] { choose(i); });
+            row->addWidget(button);
+        }
+        return row;
+    }
+    void choose(int button) {
+        response = FirstButton + button;
+        accept();
+    }
+
+    const int cancel_;
+};
+
+Alert Alert::forError(const Error& error) {
+    Alert alert(error.localizedDescription(), error.localizedRecoverySuggestion());
+    if (alert.informativeText.isEmpty() && !error.userInfo().value(ErrorDescriptionKey).toString().isEmpty())
+        alert.informativeText = error.localizedFailureReason();
+    const QStringList options = error.localizedRecoveryOptions();
+    if (!options.isEmpty()) alert.buttons = options;
+    return alert;
+}
+
+void Alert::setDefaultButtonIndex(int defaultIndex, int cancelIndex) {
+    defaultButton = defaultIndex;
+    cancelButton = cancelIndex == defaultIndex ? -1 : cancelIndex;
+}
+
+int Alert::defaultIndex() const {
+    return defaultButton.value_or(0);
+}
+
+int Alert::cancelIndex() const {
+    if (cancelButton) return *cancelButton < buttons.size() ? *cancelButton : -1;
+    if (buttons.size() <= 1) return 0;
+    return int(buttons.indexOf(QStringLiteral("Cancel")));
+}
+
+std::optional<int> Alert::answered() {
+    if (answerer())
+        if (auto response = answerer()(*this)) return response;
+    if (hasDisplay()) return {};
+    // Nobody can answer: take the way that changes nothing.
+    const int index = cancelIndex() >= 0 ? cancelIndex() : std::max(0, int(buttons.size()) - 1);
+    velaLog(LogGeneral, 1,
+            QStringLiteral("Without a display, \"%1\" was answered \"%2\". %3")
+                .arg(messageText, buttons.value(index, QStringLiteral("OK")), informativeText));
+    return FirstButton + index;
+}
+
+int Alert::runModal() {
+    if (auto response = answered()) return *response;
+    Dialog dialog(*this, QApplication::activeWindow());
+    dialog.exec();
+    if (dialog.suppression) isSuppressed = dialog.suppression->isChecked();
+    return dialog.response;
+}
+
+void Alert::beginSheet(QWidget* window, std::function<void(int, bool)> handler) {
+    if (auto response = answered()) return handler(*response, isSuppressed);
+    auto* dialog = new Dialog(*this, window);
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    QObject::connect(dialog, &QDialog::finished, dialog, [dialog, handler = std::move(handler)] {
+        handler(dialog->response, dialog->suppression && dialog->suppression->isChecked());
+    });
+    dialog->open();
+}
+
+Alert::Answerer Alert::setAnswerer(Answerer newAnswerer) {
+    return std::exchange(answerer(), std::move(newAnswerer));
+}
+
+namespace {
+std::optional<bool>& displayOverride() {
+    static std::optional<bool> value;
+    return value;
+}
+} // namespace
+
+bool hasDisplay() {
+    const QString platform = QGuiApplication::platformName();
+    return displayOverride().value_or(platform != "offscreen" && platform != "minimal");
+}
+
+void setHasDisplay(bool has) {
+    displayOverride() = has;
+}
+
+} // namespace vela

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "object/Result.h"
+
+#include <QIcon>
+#include <QPointer>
+#include <QWidget>
+#include <functional>
+#include <optional>
+
+namespace vela {
+
+// A question or message to the user. Main thread only. Without a display, and in tests, an answerer answers it.
+class Alert {
+public:
+    enum Style { Warning = 0, Informational = 1, Critical = 2 };
+    // What the buttons answer, from the first on.
+    enum Response { FirstButton = 1000, SecondButton = 1001, ThirdButton = 1002 };
+
+    Alert() = default;
+    Alert(const QString& message, const QString& information, const QStringList& buttons = {QStringLiteral("OK")})
+        : messageText(message), informativeText(information), buttons(buttons) {}
+    // Texts and buttons as the error has them.
+    static Alert forError(const Error& error);
+
+    QString messageText, informativeText;
+    QStringList buttons;
+    Style style = Warning;
+    QIcon icon;
+    // Which button Return presses, and which Escape. By default the first, and one titled "Cancel".
+    std::optional<int> defaultButton, cancelButton;
+    // When both are the same, Return wins; an index that does not exist leaves the key without a button.
+    void setDefaultButtonIndex(int defaultIndex, int cancelIndex);
+    // A check box "Do not show this message again", and its state afterwards.
+    bool showsSuppressionButton = false;
+    bool isSuppressed = false;
+    QString suppressionTitle;
+    // Shown between text and buttons, and gets the focus. The alert takes it over.
+    QPointer<QWidget> accessoryView;
+    std::function<void()> help; // shows a help button
+
+    // Shows it and returns when a button is pressed. Timers and main hops go on meanwhile.
+    int runModal();
+    // Shows it on the window and returns; the handler is called once.
+    void beginSheet(QWidget* window, std::function<void(int response, bool isSuppressed)> handler);
+
+    // Answers alerts in the user's place: a response, or none to show the alert. May fill in the accessory view.
+    using Answerer = std::function<std::optional<int>(Alert&)>;
+    // Answers the one before.
+    static Answerer setAnswerer(Answerer answerer);
+
+private:
+    class Dialog;
+    std::optional<int> answered();
+    int defaultIndex() const;
+    int cancelIndex() const;
+};
+
+// Whether windows can be shown to somebody. Tests that press buttons of windows off screen say so.
+bool hasDisplay();
+void setHasDisplay(bool has);
+
+} // namespace vela

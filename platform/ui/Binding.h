@@ -1,0 +1,44 @@
+#pragma once
+
+#include "object/Object.h"
+#include "ui/ValueTransformer.h"
+
+class QWidget;
+
+namespace vela {
+
+struct BindingOptions {
+    QString transformerName;
+    std::optional<ValueTransformer> transformer;
+    QVariant nullValue;     // shown when there is no value
+    bool continuous = true; // text is written at each keystroke, a slider while it moves
+    bool validates = false; // the object may refuse or better a value before it is set
+};
+
+// Keeps a control's aspect in step with the value at the key path, both ways. Ends with the control, the object,
+// `unbind` or another binding of the same aspect.
+//
+// Aspects: "value" (text, check box, pop-up title, slider, spin box, date, own controls), "selectedTag",
+// "selectedObject", "selectedIndex", "enabled", "hidden", "toolTip", "title", "textColor", "fontName", "image".
+// A step of the path that is absent shows an empty, disabled control.
+void bind(QWidget* control, const QString& aspect, const Ref<Object>& object, const QString& keyPath,
+          const BindingOptions& options = {});
+void unbind(QWidget* control, const QString& aspect);
+
+struct BindingInfo {
+    Ref<Object> observedObject;
+    QString observedKeyPath;
+    BindingOptions options;
+};
+std::optional<BindingInfo> infoForBinding(const QWidget* control, const QString& aspect);
+
+// How an aspect of a kind of control is shown, read and heard. Own controls add theirs: the most derived class that has
+// the aspect counts.
+struct BindableAspect {
+    std::function<void(QWidget*, const QVariant&)> show;
+    std::function<QVariant(QWidget*)> read;                                               // empty: one way only
+    std::function<void(QWidget*, bool continuous, std::function<void()> changed)> listen; // tells of the user's changes
+};
+void addBindableAspect(const QMetaObject& controlClass, const QString& aspect, BindableAspect how);
+
+} // namespace vela

@@ -1,0 +1,140 @@
+#include "ui/Menu.h"
+
+#include <QCursor>
+
+namespace vela {
+
+MenuItem::MenuItem(const QString& title, const QString& action, const QKeySequence& key, QObject* parent)
+    : QAction(parent), title_(title), action_(action), key_(key) {
+    setMenuRole(QAction::NoRole);
+    showTitle();
+    connect(this, &QAction::triggered, this, [this] { perform(); });
+}
+
+// The key stands behind a tab, where menus show it, and is looked up by Menu::performKeyEquivalent: a shortcut of the
+// window system would fire or not by the state in which the menu was last open.
+void MenuItem::showTitle() {
+    QString text = QString(indentation_ * 4, ' ') + title_;
+    text.replace('&', "&&");
+    if (!key_.isEmpty()) text += '\t' + key_.toString(QKeySequence::NativeText);
+    setText(text);
+}
+
+void MenuItem::setTitle(const QString& title) {
+    title_ = title;
+    showTitle();
+}
+
+void MenuItem::setAction(const QString& action, Responder* target) {
+    action_ = action;
+    target_ = target;
+}
+
+void MenuItem::setKeyEquivalent(const QKeySequence& key) {
+    key_ = key;
+    showTitle();
+}
+
+void MenuItem::setState(ControlState state) {
+    state_ = state;
+    setCheckable(state != ControlState::Off);
+    setChecked(state != ControlState::Off);
+}
+
+void MenuItem::setIndentation(int level) {
+    indentation_ = level;
+    showTitle();
+}
+
+Menu* MenuItem::submenu() const {
+    return qobject_cast<Menu*>(menu());
+}
+
+void MenuItem::setSubmenu(Menu* menu) {
+    setMenu(menu);
+}
+
+void MenuItem::validate() {
+    if (menu()) return setEnabled(true);
+    if (action_.isEmpty()) return; // whoever set the handler decides
+    Responder* target = target_ ? target_ : Actions::target(action_);
+    setEnabled(target && target->validate(action_, *this));
+}
+
+bool MenuItem::perform() {
+    // A click has toggled the check mark; the state is the model's to change.
+    if (isCheckable()) setChecked(state_ != ControlState::Off);
+    validate();
+    if (!isEnabled()) return false;
+    if (handler_) {
+        handler_(*this);
+        return true;
+    }
+    return !action_.isEmpty() && Actions::send(action_, {this, representedObject, tag}, target_);
+}
+
+Menu::Menu(const QString& title, QWidget* parent) : QMenu(title, parent) {
+    connect(this, &QMenu::aboutToShow, this, &Menu::update);
+}
+
+MenuItem* Menu::addItem(const QString& title, const QString& action, const QKeySequence& key) {
+    return addItem(new MenuItem(title, action, key));
+}
+
+MenuItem* Menu::addItem(MenuItem* item, int index) {
+    item->setParent(this);
+    const auto present = actions();
+    insertAction(index >= 0 && index < present.size() ? present[index] : nullptr, item);
+    return item;
+}
+
+Menu* Menu::addSubmenu(const QString& title) {
+    auto* menu = new Menu(title, this);
+    addItem(title)->setSubmenu(menu);
+    return menu;
+}
+
+QList<MenuItem*> Menu::items() const {
+    QList<MenuItem*> result;
+    for (QAction* action : actions())
+        if (auto* item = qobject_cast<MenuItem*>(action)) result.append(item);
+    return result;
+}
+
+MenuItem* Menu::itemWithTitle(const QString& title) const {
+    for (MenuItem* item : items())
+        if (item->title() == title) return item;
+    return nullptr;
+}
+
+MenuItem* Menu::itemWithAction(const QString& action) const {
+    for (MenuItem* item : items()) {
+        if (item->action() == action) return item;
+        if (auto* below = item->submenu())
+            if (auto* found = below->itemWithAction(action)) return found;
+    }
+    return nullptr;
+}
+
+void Menu::update() {
+    if (needsUpdate_) needsUpdate_(*this);
+    for (MenuItem* item : items()) item->validate();
+}
+
+bool Menu::performKeyEquivalent(const QKeySequence& key) {
+    if (key.isEmpty()) return false;
+    for (MenuItem* item : items()) {
+        if (auto* below = item->submenu()) {
+            if (below->performKeyEquivalent(key)) return true;
+        } else if (item->keyEquivalent() == key && !item->isHidden() && item->perform()) {
+            return true;
+        }
+    }
+    return false;
+}
+
+void Menu::popUp(QWidget* at, std::optional<QPoint> place) {
+    exec(place && at ? at->mapToGlobal(*place) : QCursor::pos());
+}
+
+} // namespace vela

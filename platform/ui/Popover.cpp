@@ -1,0 +1,196 @@
+#include "ui/Popover.h"
+
+#include <QApplication>
+#include <QMouseEvent>
+#include <QPainter>
+#include <QPainterPath>
+#include <QScreen>
+#include <QVBoxLayout>
+
+namespace vela {
+
+namespace {
+constexpr int arrow = 10, radius = 8;
+}
+
+// The frame with its arrow. It watches the application's clicks to know when to close.
+class Popover::Frame : public QWidget {
+public:
+    Frame(Popover* owner, QWidget* at, Edge edge, const QRect& rect)
+        : QWidget(at->window(), Qt::Tool | Qt::FramelessWindowHint), owner_(owner), at_(at), rect_(rect), edge_(edge) {
+        setAttribute(Qt::WA_TranslucentBackground);
+        auto* layout = new QVBoxLayout(this);
+        layout->setContentsMargins(arrow, arrow, arrow, arrow);
+        layout->addWidget(owner->content_->view());
+        owner->content_->view()->show();
+        place();
+        qApp->installEventFilter(this);
+    }
+
+    void place() {
+        const QSize wanted = owner_->content_->preferredContentSize();
+        resize(wanted.isEmpty() ? sizeHint() : wanted + QSize(2 * arrow, 2 * arrow));
+        if (!at_) return;
+        const QRect target(at_->mapToGlobal(rect_.topLeft()), rect_.size());
+        const QRect screen = at_->screen()->availableGeometry();
+        if (!screen.contains(frameAt(target, edge_)) && screen.contains(frameAt(target, opposite())))
+            edge_ = opposite();
+        QRect frame = frameAt(target, edge_);
+        frame.moveLeft(
+            std::clamp(frame.left(), screen.left(), std::max(screen.left(), screen.right() - frame.width())));
+        frame.moveTop(std::clamp(frame.top(), screen.top(), std::max(screen.top(), screen.bottom() - frame.height())));
+        setGeometry(frame);
+        tip_ = mapFromGlobal(target.center());
+        update();
+    }
+
+    bool eventFilter(QObject* object, QEvent* event) override {
+        if (event->type() != QEvent::MouseButtonPress || isDetached) return false;
+        auto* clicked = qobject_cast<QWidget*>(object);
+        if (!clicked || isWithin(clicked)) return false;
+        const bool ends = owner_->behavior_ == Behavior::Transient ||
+                          (owner_->behavior_ == Behavior::SemiTransient && at_ && clicked->window() == at_->window());
+        // The click that opened it may close it, too: the button then finds it gone and must not open it again.
+        if (ends) owner_->close();
+        return false;
+    }
+
+    bool isDetached = false;
+
+protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        if (isDetached) return painter.fillRect(rect(), palette().window());
+        painter.setRenderHint(QPainter::Antialiasing);
+        const QRectF body = QRectF(rect()).adjusted(arrow, arrow, -arrow, -arrow).adjusted(-0.5, -0.5, 0.5, 0.5);
+        QPainterPath path;
+        path.addRoundedRect(body, radius, radius);
+        painter.setPen(QPen(palette().color(QPalette::Dark), 1));
+        painter.setBrush(palette().window());
+        painter.drawPath(path.united(arrowPath(body)));
+    }
+    void mousePressEvent(QMouseEvent* event) override { pressed_ = event->globalPosition().toPoint(); }
+    void mouseMoveEvent(QMouseEvent* event) override {
+        const QPoint way = event->globalPosition().toPoint() - pressed_;
+        if (!owner_->detachable_ || isDetached || way.manhattanLength() < QApplication::startDragDistance()) return;
+        owner_->detach();
+    }
+    void closeEvent(QCloseEvent*) override {
+        if (isDetached) owner_->close();
+    }
+
+private:
+    Edge opposite() const {
+        static constexpr Edge opposites[] = {Edge::Right, Edge::Bottom, Edge::Left, Edge::Top};
+        return opposites[int(edge_)];
+    }
+    QRect frameAt(const QRect& target, Edge edge) const {
+        QRect frame(QPoint(), size());
+        frame.moveCenter(target.center());
+        if (edge == Edge::Left) frame.moveRight(target.left());
+        if (edge == Edge::Right) frame.moveLeft(target.right());
+        if (edge == Edge::Top) frame.moveBottom(target.top());
+        if (edge == Edge::Bottom) frame.moveTop(target.bottom());
+        return frame;
+    }
+    QPainterPath arrowPath(const QRectF& body) const {
+        const qreal x = std::clamp<qreal>(tip_.x(), body.left() + 2 * radius, body.right() - 2 * radius);
+        const qreal y = std::clamp<qreal>(tip_.y(), body.top() + 2 * radius, body.bottom() - 2 * radius);
+        QPolygonF points;
+        switch (edge_) { // the frame stands at that edge of its target, so the arrow points the other way
+        case Edge::Left:
+            points << QPointF(body.right(), y - arrow) << QPointF(width(), y) << QPointF(body.right(), y + arrow);
+            break;
+        case Edge::Right:
+            points << QPointF(body.left(), y - arrow) << QPointF(0, y) << QPointF(body.left(), y + arrow);
+            break;
+        case Edge::Top:
+            points << QPointF(x - arrow, body.bottom()) << QPointF(x, height()) << QPointF(x + arrow, body.bottom());
+            break;
+        case Edge::Bottom:
+            points << QPointF(x - arrow, body.top()) << QPointF(x, 0) << QPointF(x + arrow, body.top());
+            break;
+        }
+        QPainterPath path;
+        path.addPolygon(points);
+        path.closeSubpath();
+        return path;
+    }
+
+    bool isWithin(QWidget* widget) const {
+        for (; widget; widget = widget->parentWidget())
+            if (widget == this) return true;
+        return false;
+    }
+
+    Popover* const owner_;
+    const QPointer<QWidget> at_;
+    const QRect rect_;
+    Edge edge_;
+    QPoint tip_, pressed_;
+};
+
+Popover::Popover(const Ref<ViewController>& content, Behavior behavior) : content_(content), behavior_(behavior) {}
+
+Popover::~Popover() {
+    if (frame_) {
+        content_->view()->setParent(nullptr);
+        deleteOnMain(frame_);
+    }
+}
+
+void Popover::show(QWidget* at, Edge edge, const QRect& rect) {
+    if (frame_) return;
+    frame_ = new Frame(this, at, edge, rect.isEmpty() ? at->rect() : rect);
+    content_->onPreferredContentSize = [this](const QSize&) {
+        if (frame_ && !frame_->isDetached)
+            frame_->place();
+        else if (frame_)
+            frame_->resize(content_->preferredContentSize());
+    };
+    frame_->show();
+}
+
+void Popover::close() {
+    if (!frame_) return;
+    auto self = shared_from_this(); // the handler may drop it
+    QPointer<Frame> frame = std::exchange(frame_, nullptr);
+    content_->onPreferredContentSize = {};
+    content_->view()->hide();
+    content_->view()->setParent(nullptr);
+    frame->hide();
+    frame->deleteLater();
+    if (onClose) onClose();
+}
+
+bool Popover::isShown() const {
+    return !frame_.isNull();
+}
+
+bool Popover::isDetached() const {
+    return frame_ && frame_->isDetached;
+}
+
+void Popover::setDetachable(bool detachable, const QString& windowTitle) {
+    detachable_ = detachable;
+    detachedTitle_ = windowTitle;
+}
+
+void Popover::detach() {
+    if (!frame_ || frame_->isDetached) return;
+    const QRect inner = frame_->geometry().adjusted(arrow, arrow, -arrow, -arrow);
+    frame_->isDetached = true;
+    frame_->layout()->setContentsMargins(0, 0, 0, 0);
+    frame_->setWindowFlags(Qt::Tool);
+    frame_->setAttribute(Qt::WA_TranslucentBackground, false);
+    frame_->setWindowTitle(detachedTitle_);
+    frame_->setGeometry(inner);
+    frame_->show();
+    if (onDetach) onDetach();
+}
+
+QWidget* Popover::window() const {
+    return frame_;
+}
+
+} // namespace vela

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "ui/ViewController.h"
+
+namespace vela {
+
+// A small window that points at a control. It follows the size that its content asks for.
+class Popover : public Object {
+public:
+    enum class Behavior {
+        ApplicationDefined, // closes when told
+        Transient,          // closes at any click outside
+        SemiTransient,      // closes at a click outside in the window that it points into
+    };
+    enum class Edge { Left, Top, Right, Bottom };
+
+    explicit Popover(const Ref<ViewController>& content, Behavior behavior = Behavior::Transient);
+    ~Popover() override;
+
+    // Points at the rectangle of the widget, from its edge; turns to another edge where the screen ends.
+    void show(QWidget* at, Edge edge, const QRect& rect = {});
+    // Once for each time it was shown; also when the user closes it.
+    void close();
+    bool isShown() const;
+    // It lives as a window of its own by now.
+    bool isDetached() const;
+    // The user may drag it off into a window of that title.
+    void setDetachable(bool detachable, const QString& windowTitle = {});
+    void detach();
+    Ref<ViewController> content() const { return content_; }
+    QWidget* window() const;
+
+    std::function<void()> onClose, onDetach;
+
+private:
+    class Frame;
+    Ref<ViewController> content_;
+    Behavior behavior_;
+    QPointer<Frame> frame_;
+    QString detachedTitle_;
+    bool detachable_ = false;
+};
+
+} // namespace vela

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "ui/ViewController.h"
+
+namespace vela {
+
+// Owns one window. Closing hides it; `showWindow` brings it back.
+class WindowController : public Object, public Responder {
+public:
+    WindowController();
+    ~WindowController() override;
+
+    QWidget* window();
+    bool isWindowLoaded() const { return !window_.isNull(); }
+    bool isVisible() const { return window_ && window_->isVisible(); }
+    // Shows the window and brings it to the front. Without a display nothing appears.
+    virtual void showWindow();
+    // As the close button does: asks first.
+    bool close();
+
+    // Remembers place and size among the user defaults, and restores them now.
+    void setFrameAutosaveName(const QString& name);
+    // By which others find the window.
+    void setIdentifier(const QString& identifier);
+    // Shows the controller's view as the window's content.
+    void setContentController(const Ref<ViewController>& controller);
+    Ref<ViewController> contentController() const { return content_; }
+
+protected:
+    virtual QWidget* loadWindow();
+    virtual void windowDidLoad() {}
+    virtual bool windowShouldClose() { return true; }
+    virtual void windowWillClose() {}
+
+private:
+    friend class WindowWatcher;
+    void saveFrame();
+    QPointer<QWidget> window_;
+    Ref<ViewController> content_;
+    QString autosaveName_;
+};
+
+// Posted for every window that has a controller, which is the sender.
+inline const QString WindowWillCloseNotification = QStringLiteral("NSWindowWillCloseNotification");
+
+// The visible and hidden windows of this application that have the identifier.
+QList<QWidget*> windowsWithIdentifier(const QString& identifier);
+
+// Place and size under that name: "{{x, y}, {w, h}}" from the top left of the screen. False when none is kept, or when
+// it would lie outside of every screen.
+bool restoreWindowFrame(QWidget* window, const QString& name);
+void saveWindowFrame(const QWidget* window, const QString& name);
+
+} // namespace vela
