@@ -41,9 +41,10 @@ BindableAspect popUpRole(int role) {
             heard<QComboBox>(QOverload<int>::of(&QComboBox::activated))};
 }
 
-std::map<const QMetaObject*, Aspects> toolkitAspects() {
-    std::map<const QMetaObject*, Aspects> all;
-    auto& any = all[&QWidget::staticMetaObject];
+// By class name: the address of a class's description differs between libraries.
+std::map<QByteArray, Aspects> toolkitAspects() {
+    std::map<QByteArray, Aspects> all;
+    auto& any = all["QWidget"];
     any["enabled"] = {[](QWidget* w, const QVariant& v) { w->setEnabled(v.toBool()); }, {}, {}};
     any["hidden"] = {[](QWidget* w, const QVariant& v) { w->setVisible(!v.toBool()); }, {}, {}};
     any["toolTip"] = {[](QWidget* w, const QVariant& v) { w->setToolTip(v.toString()); }, {}, {}};
@@ -61,35 +62,36 @@ std::map<const QMetaObject*, Aspects> toolkitAspects() {
                        },
                        {},
                        {}};
-    all[&QLabel::staticMetaObject]["value"] = {
+    all["QLabel"]["value"] = {
         [](QWidget* w, const QVariant& v) { static_cast<QLabel*>(w)->setText(v.toString()); }, {}, {}};
-    all[&QLabel::staticMetaObject]["image"] = {[](QWidget* w, const QVariant& v) {
-                                                   auto* label = static_cast<QLabel*>(w);
-                                                   label->setPixmap(v.value<QIcon>().pixmap(label->size()));
-                                               },
-                                               {},
-                                               {}};
-    all[&QLineEdit::staticMetaObject]["value"] = {
-        [](QWidget* w, const QVariant& v) {
-            auto* field = static_cast<QLineEdit*>(w);
-            if (field->text() != v.toString()) field->setText(v.toString()); // keeps the cursor while typing
-        },
-        [](QWidget* w) { return QVariant(static_cast<QLineEdit*>(w)->text()); },
-        [](QWidget* w, bool continuous, std::function<void()> changed) {
-            auto* field = static_cast<QLineEdit*>(w);
-            if (continuous)
-                QObject::connect(field, &QLineEdit::textEdited, field, [changed] { changed(); });
-            else
-                QObject::connect(field, &QLineEdit::editingFinished, field, changed);
-        }};
-    all[&QPlainTextEdit::staticMetaObject]["value"] = {
+    all["QLabel"]["image"] = {[](QWidget* w, const QVariant& v) {
+                                  auto* label = static_cast<QLabel*>(w);
+                                  label->setPixmap(v.value<QIcon>().pixmap(label->size()));
+                              },
+                              {},
+                              {}};
+    all["QLineEdit"]["value"] = {[](QWidget* w, const QVariant& v) {
+                                     auto* field = static_cast<QLineEdit*>(w);
+                                     if (field->text() != v.toString())
+                                         field->setText(v.toString()); // keeps the cursor while typing
+                                 },
+                                 [](QWidget* w) { return QVariant(static_cast<QLineEdit*>(w)->text()); },
+                                 [](QWidget* w, bool continuous, std::function<void()> changed) {
+                                     auto* field = static_cast<QLineEdit*>(w);
+                                     if (continuous)
+                                         QObject::connect(field, &QLineEdit::textEdited, field,
+                                                          [changed] { changed(); });
+                                     else
+                                         QObject::connect(field, &QLineEdit::editingFinished, field, changed);
+                                 }};
+    all["QPlainTextEdit"]["value"] = {
         [](QWidget* w, const QVariant& v) {
             auto* text = static_cast<QPlainTextEdit*>(w);
             if (text->toPlainText() != v.toString()) text->setPlainText(v.toString());
         },
         [](QWidget* w) { return QVariant(static_cast<QPlainTextEdit*>(w)->toPlainText()); },
         heard<QPlainTextEdit>(&QPlainTextEdit::textChanged)};
-    auto& button = all[&QAbstractButton::staticMetaObject];
+    auto& button = all["QAbstractButton"];
     button["value"] = {[](QWidget* w, const QVariant& v) { static_cast<QAbstractButton*>(w)->setChecked(v.toBool()); },
                        [](QWidget* w) { return QVariant(static_cast<QAbstractButton*>(w)->isChecked()); },
                        heard<QAbstractButton>(&QAbstractButton::clicked)};
@@ -97,7 +99,7 @@ std::map<const QMetaObject*, Aspects> toolkitAspects() {
         [](QWidget* w, const QVariant& v) { static_cast<QAbstractButton*>(w)->setText(v.toString()); }, {}, {}};
     button["image"] = {
         [](QWidget* w, const QVariant& v) { static_cast<QAbstractButton*>(w)->setIcon(v.value<QIcon>()); }, {}, {}};
-    auto& popUp = all[&QComboBox::staticMetaObject];
+    auto& popUp = all["QComboBox"];
     popUp["value"] = {[](QWidget* w, const QVariant& v) {
                           auto* box = static_cast<QComboBox*>(w);
                           box->setCurrentIndex(box->findText(v.toString()));
@@ -111,7 +113,7 @@ std::map<const QMetaObject*, Aspects> toolkitAspects() {
                               heard<QComboBox>(QOverload<int>::of(&QComboBox::activated))};
     popUp["selectedTag"] = popUpRole(tagRole);
     popUp["selectedObject"] = popUpRole(objectRole);
-    all[&QAbstractSlider::staticMetaObject]["value"] = {
+    all["QAbstractSlider"]["value"] = {
         [](QWidget* w, const QVariant& v) { static_cast<QAbstractSlider*>(w)->setValue(v.toInt()); },
         [](QWidget* w) { return QVariant(static_cast<QAbstractSlider*>(w)->value()); },
         [](QWidget* w, bool continuous, std::function<void()> changed) {
@@ -119,29 +121,28 @@ std::map<const QMetaObject*, Aspects> toolkitAspects() {
             slider->setTracking(continuous);
             QObject::connect(slider, &QAbstractSlider::valueChanged, slider, [changed] { changed(); });
         }};
-    all[&QSpinBox::staticMetaObject]["value"] = {
-        [](QWidget* w, const QVariant& v) { static_cast<QSpinBox*>(w)->setValue(v.toInt()); },
-        [](QWidget* w) { return QVariant(static_cast<QSpinBox*>(w)->value()); },
-        heard<QSpinBox>(QOverload<int>::of(&QSpinBox::valueChanged))};
-    all[&QDoubleSpinBox::staticMetaObject]["value"] = {
+    all["QSpinBox"]["value"] = {[](QWidget* w, const QVariant& v) { static_cast<QSpinBox*>(w)->setValue(v.toInt()); },
+                                [](QWidget* w) { return QVariant(static_cast<QSpinBox*>(w)->value()); },
+                                heard<QSpinBox>(QOverload<int>::of(&QSpinBox::valueChanged))};
+    all["QDoubleSpinBox"]["value"] = {
         [](QWidget* w, const QVariant& v) { static_cast<QDoubleSpinBox*>(w)->setValue(v.toDouble()); },
         [](QWidget* w) { return QVariant(static_cast<QDoubleSpinBox*>(w)->value()); },
         heard<QDoubleSpinBox>(QOverload<double>::of(&QDoubleSpinBox::valueChanged))};
-    all[&QDateTimeEdit::staticMetaObject]["value"] = {
+    all["QDateTimeEdit"]["value"] = {
         [](QWidget* w, const QVariant& v) { static_cast<QDateTimeEdit*>(w)->setDateTime(v.toDateTime()); },
         [](QWidget* w) { return QVariant(static_cast<QDateTimeEdit*>(w)->dateTime()); },
         heard<QDateTimeEdit>(&QDateTimeEdit::dateTimeChanged)};
     return all;
 }
 
-std::map<const QMetaObject*, Aspects>& aspects() {
+std::map<QByteArray, Aspects>& aspects() {
     static auto all = toolkitAspects();
     return all;
 }
 
 const BindableAspect* findAspect(const QWidget* control, const QString& aspect) {
     for (const QMetaObject* kind = control->metaObject(); kind; kind = kind->superClass()) {
-        auto found = aspects().find(kind);
+        auto found = aspects().find(kind->className());
         if (found == aspects().end()) continue;
         auto how = found->second.find(aspect);
         if (how != found->second.end()) return &how->second;
@@ -237,18 +238,19 @@ Bound* findBound(const QWidget* control, const QString& aspect) {
 } // namespace
 
 void addBindableAspect(const QMetaObject& controlClass, const QString& aspect, BindableAspect how) {
-    aspects()[&controlClass][aspect] = std::move(how);
+    aspects()[controlClass.className()][aspect] = std::move(how);
 }
 
-void bind(QWidget* control, const QString& aspect, const Ref<Object>& object, const QString& keyPath,
-          const BindingOptions& options) {
-    unbind(control, aspect);
+void bindControl(QWidget* control, const QString& aspect, const Ref<Object>& object, const QString& keyPath,
+                 const BindingOptions& options) {
+    unbindControl(control, aspect);
     const BindableAspect* how = findAspect(control, aspect);
-    Q_ASSERT_X(how, "bind", qPrintable(QString(control->metaObject()->className()) + " has no aspect " + aspect));
+    Q_ASSERT_X(how, "bindControl",
+               qPrintable(QString(control->metaObject()->className()) + " has no aspect " + aspect));
     if (how && object) new Bound(control, aspect, *how, {object, keyPath, options});
 }
 
-void unbind(QWidget* control, const QString& aspect) {
+void unbindControl(QWidget* control, const QString& aspect) {
     delete findBound(control, aspect);
 }
 

@@ -16,14 +16,14 @@ struct BindingOptions {
 };
 
 // Keeps a control's aspect in step with the value at the key path, both ways. Ends with the control, the object,
-// `unbind` or another binding of the same aspect.
+// `unbindControl` or another binding of the same aspect.
 //
 // Aspects: "value" (text, check box, pop-up title, slider, spin box, date, own controls), "selectedTag",
 // "selectedObject", "selectedIndex", "enabled", "hidden", "toolTip", "title", "textColor", "fontName", "image".
 // A step of the path that is absent shows an empty, disabled control.
-void bind(QWidget* control, const QString& aspect, const Ref<Object>& object, const QString& keyPath,
+void bindControl(QWidget* control, const QString& aspect, const Ref<Object>& object, const QString& keyPath,
           const BindingOptions& options = {});
-void unbind(QWidget* control, const QString& aspect);
+void unbindControl(QWidget* control, const QString& aspect);
 
 struct BindingInfo {
     Ref<Object> observedObject;

@@ -1,0 +1,142 @@
+#include "testing/Testing.h"
+#include "threads/MainThread.h"
+#include "ui/Alert.h"
+#include "ui/Binding.h"
+#include "ui/Menu.h"
+#include "ui/Popover.h"
+#include "ui/WindowController.h"
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTest>
+#include <gtest/gtest.h>
+
+namespace vela {
+namespace {
+
+struct Person : Object {
+    Property<QString> name{this, "name"};
+    Property<bool> isGuest{this, "isGuest"};
+    Property<int> bus{this, "bus", 2};
+};
+
+struct Show : Object {
+    Property<Ref<Person>> host{this, "host"};
+};
+
+TEST(Binding, KeepsControlAndPropertyInStepAndSurvivesAbsentSteps) {
+    auto show = make<Show>();
+    QLineEdit field;
+    QCheckBox box;
+    QComboBox popUp;
+    for (int tag : {1, 2, 3}) popUp.addItem(QString::number(tag), tag);
+    bindControl(&field, "value", show, "host.name");
+    bindControl(&box, "value", show, "host.isGuest", {.transformerName = "NSNegateBoolean"});
+    bindControl(&popUp, "selectedTag", show, "host.bus");
+    EXPECT_FALSE(field.isEnabled());
+
+    auto host = make<Person>();
+    host->name = QString("Ada");
+    show->host = host;
+    EXPECT_EQ(field.text(), "Ada");
+    EXPECT_TRUE(field.isEnabled());
+    EXPECT_TRUE(box.isChecked());
+    EXPECT_EQ(popUp.currentIndex(), 1);
+
+    QTest::keyClicks(&field, "m"); // each keystroke counts
+    EXPECT_EQ(host->name(), "Adam");
+    QTest::mouseClick(&box, Qt::LeftButton);
+    EXPECT_TRUE(host->isGuest());
+    QTest::keyClick(&popUp, Qt::Key_Down);
+    EXPECT_EQ(host->bus(), 3);
+
+    show->host = nullptr;
+    EXPECT_EQ(field.text(), "");
+    EXPECT_EQ(infoForBinding(&field, "value")->observedKeyPath, "host.name");
+}
+
+struct Editor : ViewController {
+    int cuts = 0;
+    bool canCut = false;
+    Editor() {
+        addAction(
+            "cut:", [this](const ActionSender&) { ++cuts; },
+            [this](MenuItem& item) {
+                item.setTitle("Cut Layer");
+                return canCut;
+            });
+    }
+    QWidget* loadView() override {
+        auto* view = new QWidget;
+        field = new QLineEdit(view);
+        return view;
+    }
+    QLineEdit* field = nullptr;
+};
+
+TEST(Menu, AsksTheFocusedViewAndItsOwnersAtEachUse) {
+    auto window = make<WindowController>();
+    auto editor = make<Editor>();
+    window->setContentController(editor);
+    window->window()->show();
+    editor->field->setFocus();
+    QApplication::setActiveWindow(window->window());
+
+    Menu bar;
+    MenuItem* cut = bar.addSubmenu("Edit")->addItem("Cut", "cut:", QKeySequence("Ctrl+X"));
+    EXPECT_FALSE(bar.performKeyEquivalent(QKeySequence("Ctrl+X"))); // disabled: the key is free for others
+    editor->canCut = true;
+    EXPECT_TRUE(bar.performKeyEquivalent(QKeySequence("Ctrl+X")));
+    EXPECT_EQ(editor->cuts, 1);
+    EXPECT_EQ(cut->title(), "Cut Layer");
+    window.reset();
+    editor.reset();
+    EXPECT_FALSE(bar.performKeyEquivalent(QKeySequence("Ctrl+X")));
+}
+
+TEST(Alert, LetsHopsAndTimersRunAndAnswersTheButton) {
+    setHasDisplay(true);
+    int hops = 0;
+    Timer timer(Queue::main(), Seconds(0.005), [&] { ++hops; });
+    std::thread worker([&] {
+        for (int i = 0; i < 3; ++i) dangerously_dispatch_sync_to_main_if_needed([&] { ++hops; });
+    });
+    auto press = Timer::once(Queue::main(), Seconds(0.1), [] {
+        for (auto* button : QApplication::activeModalWidget()->findChildren<QPushButton*>())
+            if (button->text() == "Later") QTest::mouseClick(button, Qt::LeftButton);
+    });
+    Alert alert("Allow access?", "The remote control needs it.", {"Allow", "Later"});
+    EXPECT_EQ(alert.runModal(), Alert::SecondButton);
+    worker.join();
+    EXPECT_GE(hops, 6);
+    setHasDisplay(false);
+    EXPECT_EQ(Alert("Delete all?", "", {"Delete", "Cancel"}).runModal(), Alert::SecondButton);
+}
+
+TEST(Popover, FollowsItsContentAndBecomesAWindow) {
+    QPushButton button("Mix");
+    button.show();
+    auto editor = make<Editor>();
+    editor->setPreferredContentSize({200, 100});
+    auto popover = make<Popover>(editor, Popover::Behavior::Transient);
+    int closed = 0;
+    popover->onClose = [&] { ++closed; };
+    popover->setDetachable(true, "Mix");
+    popover->show(&button, Popover::Edge::Bottom);
+    const QSize small = popover->window()->size();
+    editor->setPreferredContentSize({300, 180});
+    EXPECT_EQ(popover->window()->size() - small, QSize(100, 80));
+    popover->detach();
+    EXPECT_EQ(popover->window()->size(), QSize(300, 180));
+    QTest::mouseClick(&button, Qt::LeftButton); // no longer closes it
+    EXPECT_TRUE(popover->isShown());
+    popover->window()->close();
+    EXPECT_FALSE(popover->isShown());
+    EXPECT_EQ(closed, 1);
+}
+
+} // namespace
+} // namespace vela
