@@ -48,6 +48,7 @@ TEST(Binding, KeepsControlAndPropertyInStepAndSurvivesAbsentSteps) {
 
     QTest::keyClicks(&field, "m"); // each keystroke counts
     EXPECT_EQ(host->name(), "Adam");
+    box.resize(box.sizeHint());
     QTest::mouseClick(&box, Qt::LeftButton);
     EXPECT_TRUE(host->isGuest());
     QTest::keyClick(&popUp, Qt::Key_Down);
