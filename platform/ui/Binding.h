@@ -22,7 +22,7 @@ struct BindingOptions {
 // "selectedObject", "selectedIndex", "enabled", "hidden", "toolTip", "title", "textColor", "fontName", "image".
 // A step of the path that is absent shows an empty, disabled control.
 void bindControl(QWidget* control, const QString& aspect, const Ref<Object>& object, const QString& keyPath,
-          const BindingOptions& options = {});
+                 const BindingOptions& options = {});
 void unbindControl(QWidget* control, const QString& aspect);
 
 struct BindingInfo {

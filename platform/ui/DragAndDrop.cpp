@@ -1,0 +1,90 @@
+#include "ui/DragAndDrop.h"
+
+#include "data/PropertyList.h"
+
+#include <QDrag>
+#include <QUrl>
+
+namespace vela {
+
+namespace {
+
+const QString parcelType = QStringLiteral("application/x-velacast-items");
+
+Qt::DropActions toActions(DragOperations operations) {
+    Qt::DropActions actions;
+    if (operations & (DragCopy | DragGeneric)) actions |= Qt::CopyAction;
+    if (operations & DragLink) actions |= Qt::LinkAction;
+    if (operations & DragMove) actions |= Qt::MoveAction;
+    return actions;
+}
+
+} // namespace
+
+QMimeData* makeDragData(const QList<DragItem>& items) {
+    auto* data = new QMimeData;
+    QList<QUrl> urls;
+    QStringList texts;
+    QVariantList parcel;
+    for (const DragItem& item : items) {
+        parcel.append(item);
+        if (item.contains("file"))
+            urls.append(QUrl::fromLocalFile(item["file"].toString()));
+        else if (item.contains("url"))
+            urls.append(QUrl(item["url"].toString()));
+        if (item.contains("text")) texts.append(item["text"].toString());
+    }
+    if (auto bytes = writePropertyList(parcel)) data->setData(parcelType, *bytes);
+    if (!urls.isEmpty()) data->setUrls(urls);
+    if (!texts.isEmpty()) data->setText(texts.join('\n'));
+    return data;
+}
+
+QList<DragItem> dragItems(const QMimeData& data) {
+    QList<DragItem> items;
+    if (data.hasFormat(parcelType)) {
+        if (auto list = readPropertyList(data.data(parcelType)))
+            for (const QVariant& item : list->root.toList())
+                if (item.typeId() == QMetaType::QVariantMap) items.append(item.toMap());
+        return items;
+    }
+    for (const QUrl& url : data.urls()) {
+        if (url.isLocalFile())
+            items.append({{"file", url.toLocalFile()}});
+        else
+            items.append({{"url", url.toString()}});
+    }
+    if (items.isEmpty() && data.hasText()) items.append({{"text", data.text()}});
+    return items;
+}
+
+QVariantList dragValues(const QMimeData& data, const QString& type) {
+    QVariantList values;
+    for (const DragItem& item : dragItems(data))
+        if (item.contains(type)) values.append(item[type]);
+    return values;
+}
+
+bool hasDragType(const QMimeData& data, const QString& type) {
+    return !dragValues(data, type).isEmpty();
+}
+
+DragOperation runDrag(QWidget* from, const QList<DragItem>& items, DragOperations operations, const QPixmap& picture,
+                      const QPoint& hotSpot) {
+    auto* drag = new QDrag(from);
+    drag->setMimeData(makeDragData(items));
+    drag->setPixmap(picture);
+    drag->setHotSpot(hotSpot);
+    switch (drag->exec(toActions(operations))) {
+    case Qt::CopyAction:
+        return DragCopy;
+    case Qt::LinkAction:
+        return DragLink;
+    case Qt::MoveAction:
+        return DragMove;
+    default:
+        return DragNone;
+    }
+}
+
+} // namespace vela

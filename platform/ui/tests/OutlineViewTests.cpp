@@ -1,0 +1,120 @@
+#include "object/Property.h"
+#include "testing/Testing.h"
+#include "ui/OutlineView.h"
+
+#include <QLabel>
+#include <QScrollBar>
+#include <QTest>
+#include <gtest/gtest.h>
+
+namespace vela {
+namespace {
+
+struct Entry : Object {
+    explicit Entry(const QString& name) : name(name) {}
+    const QString name;
+    QList<Ref<Object>> children;
+};
+
+struct Source : OutlineSource {
+    QList<Ref<Object>> top;
+    int built = 0;
+    Ref<Entry> add(const QString& name, int at = -1) {
+        auto entry = make<Entry>(name);
+        top.insert(at < 0 ? top.size() : at, entry);
+        return entry;
+    }
+    QList<Ref<Object>> childrenOf(const Ref<Object>& item) override {
+        return item ? std::static_pointer_cast<Entry>(item)->children : top;
+    }
+    bool isExpandable(const Ref<Object>& item) override { return !childrenOf(item).isEmpty(); }
+    QWidget* viewFor(const Ref<Object>& item, OutlineView& outline) override {
+        auto* label = qobject_cast<QLabel*>(outline.reusableView("label"));
+        if (!label) {
+            label = new QLabel;
+            OutlineView::setKind(label, "label");
+            ++built;
+        }
+        label->setText(std::static_pointer_cast<Entry>(item)->name);
+        return label;
+    }
+    QList<DragItem> dragItemsFor(const QList<Ref<Object>>& items) override {
+        QList<DragItem> result;
+        for (auto& item : items) result.append({{"com.nemba.entry", std::static_pointer_cast<Entry>(item)->name}});
+        return result;
+    }
+    DragOperation validateDrop(const DragInfo& info, DropPlace& place) override {
+        if (place.index < 0) place = {nullptr, 0}; // never onto a row
+        return hasDragType(*info.data, "com.nemba.entry") ? DragMove : DragNone;
+    }
+    bool acceptDrop(const DragInfo& info, const DropPlace& place) override {
+        dropped = dragValues(*info.data, "com.nemba.entry");
+        index = place.index;
+        return true;
+    }
+    QVariantList dropped;
+    int index = -1;
+};
+
+TEST(OutlineView, BuildsOnlyTheRowsInSight) {
+    Source source;
+    for (int i = 0; i < 10000; ++i) source.add(QString::number(i));
+    OutlineView view;
+    view.resize(300, 240);
+    view.setSource(&source);
+    view.show();
+    for (int row = 0; row < 10000; row += 7) view.scrollToRow(row);
+    EXPECT_LE(source.built, 30);
+    EXPECT_EQ(static_cast<QLabel*>(view.viewAt(9996))->text(), "9996");
+}
+
+TEST(OutlineView, KeepsTheSelectionWhileRowsComeGoAndMove) {
+    Source source;
+    auto a = source.add("a"), b = source.add("b"), c = source.add("c");
+    a->children = {make<Entry>("a1"), make<Entry>("a2")};
+    OutlineView view;
+    view.resize(300, 240);
+    view.setSource(&source);
+    view.show();
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.rectOf(1).center());
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, Qt::ControlModifier, view.rectOf(2).center());
+    EXPECT_EQ(view.selectedItems(), (QList<Ref<Object>>{b, c}));
+    QWidget* row = view.viewAt(1);
+
+    view.expand(a);
+    source.top.move(2, 0);
+    source.add("new", 0);
+    view.updateChildren(); // new c a a1 a2 b
+    EXPECT_EQ(view.selectedRows(), (QList<int>{1, 5}));
+    EXPECT_EQ(view.viewAt(5), row); // moved, not built again
+    ASSERT_TRUE(testing::spinUntil([&] { return row->y() == 5 * 24; }));
+    source.top.removeOne(c);
+    view.updateChildren();
+    EXPECT_EQ(view.selectedItems(), (QList<Ref<Object>>{b}));
+    QTest::keyClick(&view, Qt::Key_Up);
+    EXPECT_EQ(view.selectedRows(), (QList<int>{3}));
+    EXPECT_EQ(view.levelOf(3), 1);
+}
+
+TEST(OutlineView, TakesADropOfSeveralItemsBetweenRows) {
+    Source source;
+    for (auto name : {"a", "b", "c"}) source.add(name);
+    OutlineView view;
+    view.resize(300, 240);
+    view.setSource(&source);
+    view.show();
+    std::unique_ptr<QMimeData> data(makeDragData(source.dragItemsFor({source.top[2], source.top[0]})));
+    const QPoint gap(50, 2 * 24 - 1);
+    QDragEnterEvent enter(gap, Qt::MoveAction, data.get(), Qt::LeftButton, {});
+    QCoreApplication::sendEvent(view.viewport(), &enter);
+    QDragMoveEvent over(gap, Qt::MoveAction, data.get(), Qt::LeftButton, {});
+    QCoreApplication::sendEvent(view.viewport(), &over);
+    EXPECT_TRUE(over.isAccepted());
+    QDropEvent drop(gap, Qt::MoveAction, data.get(), Qt::LeftButton, {});
+    QCoreApplication::sendEvent(view.viewport(), &drop);
+    EXPECT_EQ(source.dropped, (QVariantList{"c", "a"}));
+    EXPECT_EQ(source.index, 2);
+}
+
+} // namespace
+} // namespace vela
