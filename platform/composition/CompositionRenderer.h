@@ -50,6 +50,9 @@ public:
     QVariantMap userInfo; // for the owner
 
 private:
+    void setDefaults(const QVariantMap& values);
+    Port* publishedInput(const QString& key) const;
+
     CompositionRef composition_;
     std::unique_ptr<Macro> root_;
     uint64_t frame_ = 0;

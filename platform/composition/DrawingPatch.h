@@ -4,7 +4,7 @@
 
 namespace vela {
 
-// A patch that draws. What is in front of it in its group lies below it in the picture; nobody clears before drawing.
+// A patch that draws. What stands before it in its group lies below it in the picture; nobody clears before drawing.
 class DrawingPatch : public Patch {
 public:
     Input<bool> enable{this, "enable", true, {.help = "Off: draws nothing, and what only it needs does not run"}};
@@ -12,9 +12,12 @@ public:
     // Draws what the last execution found. `canvas` counts in the units of the composition, from the middle, but with y
     // pointing down; Placement.h turns ports into places.
     virtual void draw(Canvas& canvas) const = 0;
+    // Groups without anything to draw, or that draw elsewhere, say no once they are built.
+    virtual bool isDrawing() const { return true; }
+    bool wantsEveryFrame() const override { return true; }
 
 protected:
-    using Patch::Patch;
+    explicit DrawingPatch(TimeMode timeMode = TimeMode::None) : Patch(timeMode) { isVisible_ = true; }
     bool execute(const Execution&) override { return true; }
     bool needs(const Port& input) const override { return enable || &input == &enable; }
 };

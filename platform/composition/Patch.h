@@ -52,6 +52,8 @@ public:
     Port* output(const QString& key) const;
     // The patches inside.
     virtual std::vector<Patch*> subpatches() const { return {}; }
+    // Whether it is run although nobody asks for its outputs.
+    virtual bool wantsEveryFrame() const { return timeMode_ == TimeMode::Idle; }
 
     // The keys of settings that are stored with the patch and are no ports. Each one that the file has is set once,
     // before port values and connections; ports may be made then.
@@ -83,14 +85,21 @@ protected:
     // Whether this connected input is needed in this frame. Those declared before it are up to date.
     virtual bool needs(const Port& input) const;
 
+    static void setNumber(Port& port, double value) { static_cast<TypedPort<double>&>(port).set(value); }
+    static void copyValue(Port& to, const Port& from) { to.take(from); }
+    void setTimeMode(TimeMode mode) { timeMode_ = mode; }
+
     // Seconds on the patch's own clock: the input "_time" when the composition gives it a number, else the frame's
     // time.
     double time(const Execution& frame) const;
 
-    // Ports may come and go between executions. A key that is taken keeps its port when the type is the same.
+    // Ports may come and go between executions. An output that is there stays as it is; an input changes its type and
+    // keeps its connection.
     Port& addInput(PortType type, const QString& key, const PortAttributes& attributes = {});
     Port& addOutput(PortType type, const QString& key, const PortAttributes& attributes = {});
     void removeInput(const QString& key);
+    // For patches whose inputs are named by the author: makes the one that the file asks for. Null refuses.
+    virtual Port* makeInput(const QString& key);
 
 private:
     template <typename T> friend class Input;
@@ -98,13 +107,20 @@ private:
     friend class Macro;
     friend class PatchRegistry;
 
+    friend class DrawingPatch;
+
+    void runGuarded(const Execution& frame);
+    Port& adopt(std::vector<Port*>& ports, std::unique_ptr<Port> port);
+    Port* inputToSet(const QString& key); // also makes "_time", which every patch may have
+
     std::vector<Port*> inputs_, outputs_;
     std::vector<std::unique_ptr<Port>> ownPorts_;
     QString className_, name_;
     uint64_t frame_ = 0;
-    const TimeMode timeMode_;
+    TimeMode timeMode_;
     enum class State : uint8_t { New, Suspended, Running, Stopped } state_ = State::New;
-    bool hasFailed_ = false;
+    bool hasFailed_ = false, hasOwnTime_ = false;
+    bool isVisible_ = false; // a change of its inputs changes the drawing
     std::atomic<uint64_t> renderDuration_{0};
 };
 

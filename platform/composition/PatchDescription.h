@@ -23,12 +23,12 @@ struct PatchDescription {
     QVariantMap inputValues; // by port
     // Of a group:
     bool isMacro = false;
-    std::vector<std::shared_ptr<const PatchDescription>> nodes;
-    std::vector<Connection> connections; // without circles
+    std::vector<std::shared_ptr<const PatchDescription>> nodes; // null: not wanted
+    std::vector<Connection> connections;                        // without circles
     std::vector<PublishedPort> publishedInputs, publishedOutputs;
 
     // Reads a patch dictionary with all that is inside. Circles and broken references are logged and left out.
-    static std::shared_ptr<const PatchDescription> read(const QVariantMap& patch);
+    static std::shared_ptr<const PatchDescription> read(const QVariantMap& patch, int depth = 0);
 };
 using PatchDescriptionRef = std::shared_ptr<const PatchDescription>;
 

@@ -65,6 +65,7 @@ protected:
 private:
     friend class Patch;
     friend class Macro;
+
     // From now on the value follows that of another port, which belongs to `patch` (null: it needs no running).
     void connect(Patch* patch, const Port* port);
     void follow() {
@@ -125,15 +126,13 @@ template <typename T> class Input final : public TypedPort<T> {
 public:
     Input(Patch* patch, const char* key, T value = T(), PortAttributes attributes = {});
     // For a port that is made later on; see Patch::addInput.
-    explicit Input(const QString& key, T value = T(), PortAttributes attributes = {})
-        : TypedPort<T>(key, std::move(value), std::move(attributes)) {}
+    Input(const QString& key, PortAttributes attributes) : TypedPort<T>(key, T(), std::move(attributes)) {}
 };
 
 template <typename T> class Output final : public TypedPort<T> {
 public:
     Output(Patch* patch, const char* key, PortAttributes attributes = {});
-    explicit Output(const QString& key, PortAttributes attributes = {})
-        : TypedPort<T>(key, T(), std::move(attributes)) {}
+    Output(const QString& key, PortAttributes attributes) : TypedPort<T>(key, T(), std::move(attributes)) {}
 
     void operator=(T value) { this->set(std::move(value)); }
 };

@@ -1,0 +1,102 @@
+#include "composition/CompositionRenderer.h"
+
+#include "composition/Macro.h"
+#include "data/Values.h"
+#include "graphics/Canvas.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vela {
+
+CompositionRenderer::CompositionRenderer(CompositionRef composition)
+    : composition_(std::move(composition)), root_(std::make_unique<Macro>()) {
+    root_->build(composition_->rootPatch());
+    setDefaults(mapValue(attributes().value(QStringLiteral("inputParameters"))).value_or(QVariantMap()));
+}
+
+CompositionRenderer::~CompositionRenderer() {
+    root_->stop();
+}
+
+void CompositionRenderer::setDefaults(const QVariantMap& values) {
+    for (auto value = values.begin(); value != values.end(); ++value)
+        if (Port* port = publishedInput(value.key())) port->setDefault(*value);
+}
+
+Port* CompositionRenderer::publishedInput(const QString& key) const {
+    Port* port = root_->input(key);
+    return port == &root_->enable ? nullptr : port;
+}
+
+static double pixelsPerUnit(QSize size) {
+    return std::min(size.width(), size.height()) / 1080.0;
+}
+
+static void drawCentred(Canvas& canvas, const Macro& root) {
+    const QSize size = canvas.size();
+    const double scale = pixelsPerUnit(size);
+    canvas.save();
+    canvas.setTransform(QTransform(scale, 0, 0, scale, size.width() / 2.0, size.height() / 2.0));
+    root.draw(canvas);
+    canvas.restore();
+}
+
+bool CompositionRenderer::render(Canvas& canvas, double time, const RenderArguments& arguments) {
+    const double scale = pixelsPerUnit(canvas.size());
+    if (!(scale > 0)) return false;
+    const Execution frame{.frame = ++frame_,
+                          .time = time > 0 ? time : 0,
+                          .arguments = arguments,
+                          .size = QSizeF(canvas.size()) / scale,
+                          .pixelsPerUnit = scale};
+    root_->run(frame);
+    drawCentred(canvas, *root_);
+    return true;
+}
+
+PixelBufferRef CompositionRenderer::renderImage(QSize size, double time, const RenderArguments& arguments) {
+    Canvas canvas(size);
+    render(canvas, time, arguments);
+    return canvas.finish();
+}
+
+PixelBufferRef CompositionRenderer::snapshot(QSize size) {
+    Canvas canvas(size);
+    drawCentred(canvas, *root_);
+    return canvas.finish();
+}
+
+bool CompositionRenderer::setValue(const QVariant& value, const QString& inputKey) {
+    Port* port = publishedInput(inputKey);
+    if (port) port->setVariant(value);
+    return port;
+}
+
+QVariant CompositionRenderer::valueForInputKey(const QString& key) const {
+    const Port* port = publishedInput(key);
+    return port ? port->variant() : QVariant();
+}
+
+QVariant CompositionRenderer::valueForOutputKey(const QString& key) const {
+    const Port* port = root_->output(key);
+    return port ? port->variant() : QVariant();
+}
+
+QVariantMap CompositionRenderer::propertyListFromInputValues() const {
+    QVariantMap values;
+    for (const QString& key : inputKeys())
+        if (const QVariant value = propertyListFromPortValue(valueForInputKey(key)); value.isValid())
+            values.insert(key, value);
+    return values;
+}
+
+void CompositionRenderer::setInputValuesWithPropertyList(const QVariantMap& values) {
+    for (auto value = values.begin(); value != values.end(); ++value) setValue(*value, value.key());
+}
+
+Patch& CompositionRenderer::patch() const {
+    return *root_;
+}
+
+} // namespace vela

@@ -1,0 +1,58 @@
+#include "composition/Macro.h"
+#include "composition/PatchRegistry.h"
+#include "graphics/Canvas.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vela {
+namespace {
+
+class GroupPicture : public Macro {
+public:
+    Input<double> width{this, "width", 0, {.help = "Of the picture; 0: the frame's", .minimum = 0, .maximum = 20000}};
+    Input<double> height{this, "height", 0, {.minimum = 0, .maximum = 20000}};
+    Output<Image> image{this, "image"};
+
+    bool isDrawing() const override { return false; }
+    bool wantsEveryFrame() const override { return false; }
+
+    bool execute(const Execution& frame) override {
+        Execution inside = frame;
+        bool hasChanged = false;
+        inside.redraw = &hasChanged;
+        inside.size = {width > 0 ? width() : frame.size.width(), height > 0 ? height() : frame.size.height()};
+        Macro::execute(inside);
+        const QSize size(pixels(inside.size.width() * frame.pixelsPerUnit),
+                         pixels(inside.size.height() * frame.pixelsPerUnit));
+        if (!enable)
+            image = Image();
+        else if (hasChanged || size != size_ || !image())
+            redraw(size, frame.pixelsPerUnit);
+        return true;
+    }
+
+private:
+    static int pixels(double length) { return int(std::clamp(std::ceil(length - 0.01), 1.0, 16384.0)); }
+
+    void redraw(QSize size, double scale) {
+        if (!canvas_ || size != size_) canvas_ = std::make_unique<Canvas>(size);
+        size_ = size;
+        canvas_->setTransform(QTransform(scale, 0, 0, scale, size.width() / 2.0, size.height() / 2.0));
+        drawInside(*canvas_);
+        const PixelBufferRef picture = canvas_->finish();
+        image = picture ? Image(picture) : Image();
+    }
+
+    std::unique_ptr<Canvas> canvas_;
+    QSize size_;
+};
+
+const bool registered =
+    PatchRegistry::add<GroupPicture>({"GroupPicture", "Group",
+                                      "Draws what is inside into a picture of its own, for filters, masks and "
+                                      "perspective. Drawn anew only when something "
+                                      "inside has changed."});
+
+} // namespace
+} // namespace vela

@@ -1,0 +1,40 @@
+#include "composition/PatchRegistry.h"
+
+#include <deque>
+
+namespace vela {
+namespace {
+
+class Delay : public Patch {
+public:
+    Input<QVariant> value{this, "value"};
+    Input<double> seconds{this, "seconds", 1, {.minimum = 0, .maximum = 3600}};
+    Output<QVariant> result{this, "value", {.help = "Nothing until the first value is due"}};
+
+    Delay() : Patch(TimeMode::Idle) {}
+
+    bool execute(const Execution& frame) override {
+        const double now = time(frame);
+        if (!waiting_.empty() && now < waiting_.back().since) waiting_.clear(); // the time has jumped back
+        if (value.changed()) waiting_.push_back({now, value});
+        if (waiting_.size() > longest) waiting_.pop_front();
+        while (!waiting_.empty() && waiting_.front().since + seconds <= now) {
+            result = waiting_.front().value;
+            waiting_.pop_front();
+        }
+        return true;
+    }
+
+private:
+    struct Change {
+        double since;
+        QVariant value;
+    };
+    static constexpr size_t longest = 1000;
+    std::deque<Change> waiting_;
+};
+
+const bool registered = PatchRegistry::add<Delay>({"Delay", "Logic", "Passes a value on after a while."});
+
+} // namespace
+} // namespace vela

@@ -1,0 +1,31 @@
+#include "composition/PatchRegistry.h"
+
+namespace vela {
+namespace {
+
+class Pulse : public Patch {
+public:
+    Input<QVariant> value{this, "value"};
+    Input<int> when{this, "when", 0, {.menuItems = {"Turns on", "Turns off", "Changes"}}};
+    Output<bool> signal{this, "signal", {.help = "On for one frame"}};
+
+    Pulse() : Patch(TimeMode::Idle) {}
+
+    bool execute(const Execution&) override {
+        const bool isOn = portValue<bool>(value).value_or(false);
+        const bool hasChanged = value.changed() && !isFirst_;
+        const bool hasTurned = isOn != wasOn_;
+        signal = when == 2 ? hasChanged : hasTurned && isOn == (when == 0);
+        wasOn_ = isOn;
+        isFirst_ = false;
+        return true;
+    }
+
+private:
+    bool wasOn_ = false, isFirst_ = true;
+};
+
+const bool registered = PatchRegistry::add<Pulse>({"Pulse", "Logic", "Makes a signal out of a change."});
+
+} // namespace
+} // namespace vela

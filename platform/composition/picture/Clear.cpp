@@ -1,0 +1,19 @@
+#include "composition/DrawingPatch.h"
+#include "composition/PatchRegistry.h"
+#include "graphics/Canvas.h"
+
+namespace vela {
+namespace {
+
+class Clear : public DrawingPatch {
+public:
+    Input<QColor> color{this, "color", Qt::black};
+
+    void draw(Canvas& canvas) const override { canvas.clear(color); }
+};
+
+const bool registered = PatchRegistry::add<Clear>(
+    {"Clear", "Picture", "Fills the frame with a colour, which replaces all below, other layers too."});
+
+} // namespace
+} // namespace vela

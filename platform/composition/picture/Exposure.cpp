@@ -1,0 +1,16 @@
+#include "composition/picture/FilterPatch.h"
+
+namespace vela {
+namespace {
+
+class Exposure : public FilterPatch {
+public:
+    Input<double> stops{this, "stops", 0, {.minimum = -10, .maximum = 10}};
+
+    FilterRef filter() const override { return filters::exposure(stops); }
+};
+
+const bool registered = PatchRegistry::add<Exposure>({"Exposure", "Picture", "Changes the light, in stops."});
+
+} // namespace
+} // namespace vela

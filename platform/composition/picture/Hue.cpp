@@ -1,0 +1,16 @@
+#include "composition/picture/FilterPatch.h"
+
+namespace vela {
+namespace {
+
+class Hue : public FilterPatch {
+public:
+    Input<double> angle{this, "angle", 0, {.help = "Degrees", .minimum = -360, .maximum = 360}};
+
+    FilterRef filter() const override { return filters::hue(angle); }
+};
+
+const bool registered = PatchRegistry::add<Hue>({"Hue", "Picture", "Turns all colours around the colour circle."});
+
+} // namespace
+} // namespace vela

@@ -1,0 +1,15 @@
+#include "composition/picture/FilterPatch.h"
+
+namespace vela {
+namespace {
+
+class LuminanceToAlpha : public FilterPatch {
+public:
+    FilterRef filter() const override { return filters::luminanceToAlpha(); }
+};
+
+const bool registered = PatchRegistry::add<LuminanceToAlpha>(
+    {"LuminanceToAlpha", "Picture", "Makes dark parts transparent: turns a black and white picture into a mask."});
+
+} // namespace
+} // namespace vela

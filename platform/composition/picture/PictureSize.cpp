@@ -1,0 +1,26 @@
+#include "composition/PatchRegistry.h"
+
+namespace vela {
+namespace {
+
+class PictureSize : public Patch {
+public:
+    Input<Image> image{this, "image"};
+    Output<bool> isThere{this, "isThere"};
+    Output<double> width{this, "width", {.help = "In pixels, as is the height"}}, height{this, "height"};
+    Output<double> aspect{this, "aspect", {.help = "Width by height; 0 without a picture"}};
+
+    bool execute(const Execution&) override {
+        const QSizeF size = image().isInfinite() ? QSizeF(0, 0) : image().size();
+        isThere = bool(image());
+        width = size.width();
+        height = size.height();
+        aspect = size.isEmpty() ? 0 : size.width() / size.height();
+        return true;
+    }
+};
+
+const bool registered = PatchRegistry::add<PictureSize>({"PictureSize", "Picture", "Measures a picture."});
+
+} // namespace
+} // namespace vela

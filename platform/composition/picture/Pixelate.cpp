@@ -1,0 +1,16 @@
+#include "composition/picture/FilterPatch.h"
+
+namespace vela {
+namespace {
+
+class Pixelate : public FilterPatch {
+public:
+    Input<double> side{this, "side", 20, {.minimum = 1, .maximum = 500}};
+
+    FilterRef filter() const override { return filters::pixelate(std::max(1, qRound(pixels(side)))); }
+};
+
+const bool registered = PatchRegistry::add<Pixelate>({"Pixelate", "Picture", "Draws a picture in squares."});
+
+} // namespace
+} // namespace vela

@@ -1,0 +1,17 @@
+#include "composition/picture/FilterPatch.h"
+
+namespace vela {
+namespace {
+
+class Threshold : public FilterPatch {
+public:
+    Input<double> level{this, "level", 0.5, {.minimum = 0, .maximum = 1}};
+
+    FilterRef filter() const override { return filters::threshold(level); }
+};
+
+const bool registered = PatchRegistry::add<Threshold>(
+    {"Threshold", "Picture", "White where the picture is bright enough, black elsewhere."});
+
+} // namespace
+} // namespace vela

@@ -1,0 +1,39 @@
+#include "composition/PatchRegistry.h"
+#include "composition/logic/Signal.h"
+
+#include <algorithm>
+
+namespace vela {
+namespace {
+
+constexpr int mostEntries = 10'000;
+
+class Collect : public Patch {
+public:
+    Input<QVariant> value{this, "value"};
+    Input<bool> add{this, "add", false, {.help = "Signal: puts the value at the end"}};
+    Input<bool> removeFirst{this, "removeFirst", false, {.help = "Signal"}},
+        clear{this, "clear", false, {.help = "Signal"}};
+    Input<int> size{
+        this, "size", 100, {.help = "With more entries the first go", .minimum = 1, .maximum = mostEntries}};
+    Output<Structure> list{this, "list"};
+
+    bool execute(const Execution&) override {
+        if (isFired(clear)) entries_.clear();
+        if (isFired(removeFirst) && !entries_.isEmpty()) entries_.removeFirst();
+        if (isFired(add)) entries_.append(value);
+        const int most = std::clamp(size(), 1, mostEntries);
+        if (entries_.size() > most) entries_.remove(0, entries_.size() - most);
+        list = Structure(entries_);
+        return true;
+    }
+
+private:
+    QVariantList entries_;
+};
+
+const bool registered =
+    PatchRegistry::add<Collect>({"Collect", "Structure", "Gathers values in a list, one at each signal."});
+
+} // namespace
+} // namespace vela

@@ -1,0 +1,34 @@
+#include "composition/PatchRegistry.h"
+
+namespace vela {
+namespace {
+
+class MakeList : public Patch {
+public:
+    Output<Structure> list{this, "list"};
+
+    bool execute(const Execution&) override {
+        QVariantList values;
+        for (const Port* port : entries_) values.append(port ? port->variant() : QVariant());
+        list = Structure(values);
+        return true;
+    }
+
+protected:
+    Port* makeInput(const QString& key) override {
+        bool isNumber = false;
+        const int number = key.toInt(&isNumber);
+        if (!isNumber || number < 0 || number > 255) return nullptr;
+        if (int(entries_.size()) <= number) entries_.resize(number + 1);
+        return entries_[number] = &addInput(PortType::Any, key);
+    }
+
+private:
+    std::vector<Port*> entries_;
+};
+
+const bool registered = PatchRegistry::add<MakeList>(
+    {"MakeList", "Structure", "Puts values into a list. Its inputs are called \"0\", \"1\", …"});
+
+} // namespace
+} // namespace vela

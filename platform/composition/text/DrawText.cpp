@@ -1,0 +1,98 @@
+#include "composition/DrawingPatch.h"
+#include "composition/PatchRegistry.h"
+#include "composition/Placement.h"
+
+namespace vela {
+namespace {
+
+constexpr Qt::Alignment horizontal[] = {Qt::AlignLeft, Qt::AlignHCenter, Qt::AlignRight};
+constexpr Qt::Alignment vertical[] = {Qt::AlignTop, Qt::AlignVCenter, Qt::AlignBottom};
+
+class DrawText : public DrawingPatch {
+public:
+    Input<QString> string{this, "string"};
+    Input<QString> font{this, "font", QStringLiteral("Inter")};
+    Input<double> size{this, "size", 48, {.help = "Height of the letters' square", .minimum = 1, .maximum = 1080}};
+    Input<int> weight{this, "weight", QFont::Normal, {.help = "400 regular, 700 bold", .minimum = 1, .maximum = 1000}};
+    Input<bool> italic{this, "italic"};
+    Input<QColor> color{this, "color", Qt::white};
+    Placement place{this, 0, 0, "0: as large as the text; lines break within a given width"};
+    Input<int> align{this, "align", 0, {.menuItems = {"Left", "Center", "Right"}}};
+    Input<int> verticalAlign{this, "verticalAlign", 0, {.menuItems = {"Top", "Center", "Bottom"}}};
+    Input<bool> shrink{this, "shrink", false, {.help = "Makes the letters smaller until the text fits into the box"}};
+    Input<int> maximumLines{this, "maximumLines", 0, {.help = "What is beyond ends in \"…\"; 0: all"}};
+    Input<double> lineSpacing{this, "lineSpacing", 1, {.minimum = 0, .maximum = 5}};
+    Input<double> letterSpacing{this, "letterSpacing", 0};
+    Input<double> outlineWidth{this, "outlineWidth", 0, {.minimum = 0, .maximum = 100}};
+    Input<QColor> outlineColor{this, "outlineColor", Qt::black};
+    Input<QColor> shadowColor{this, "shadowColor", Qt::transparent};
+    Input<double> shadowX{this, "shadowX", 0}, shadowY{this, "shadowY", -2};
+    Input<double> shadowRadius{this, "shadowRadius", 4, {.minimum = 0, .maximum = 200}};
+    Look look{this};
+    Output<double> textWidth{this, "textWidth", {.help = "Of the lines as they are drawn"}};
+    Output<double> textHeight{this, "textHeight"};
+
+    bool execute(const Execution&) override {
+        const Text described = describe();
+        if (described != described_ || shrink) {
+            text_ = described_ = described;
+            const QSizeF natural = text_.layoutSize();
+            layout_ = shrink ? shrinkToFit(natural) : natural;
+            textWidth = layout_.width();
+            textHeight = layout_.height();
+        }
+        box_ = {place.width > 0 ? place.width() : layout_.width(),
+                place.height > 0 ? place.height() : layout_.height()};
+        return true;
+    }
+
+    void draw(Canvas& canvas) const override {
+        if (text_.string.isEmpty() || look.opacity <= 0) return;
+        const CanvasScope scope(canvas, place.transform(box_));
+        canvas.drawText(text_, QRectF(QPointF(), box_), look.style());
+    }
+
+private:
+    Text describe() const {
+        return {.string = string,
+                .family = font,
+                .size = std::clamp(size(), 1.0, 1080.0),
+                .weight = std::clamp(weight(), 1, 1000),
+                .italic = italic,
+                .color = color,
+                .outlineWidth = outlineWidth,
+                .outlineColor = outlineColor,
+                .shadowColor = shadowColor,
+                .shadowOffset = {shadowX, -shadowY},
+                .shadowRadius = shadowRadius,
+                .alignment = horizontal[std::min(align(), 2)] | vertical[std::min(verticalAlign(), 2)],
+                .wrapWidth = place.width,
+                .lineSpacing = lineSpacing,
+                .letterSpacing = letterSpacing,
+                .maximumLines = shrink ? 0 : maximumLines()};
+    }
+
+    bool fits(QSizeF layout) const {
+        return (place.width <= 0 || layout.width() <= place.width + 0.5) &&
+               (place.height <= 0 || layout.height() <= place.height + 0.5);
+    }
+
+    QSizeF shrinkToFit(QSizeF layout) {
+        double small = 1, large = text_.size;
+        if (fits(layout)) return layout;
+        while (large - small > 0.5) {
+            text_.size = (small + large) / 2;
+            (fits(text_.layoutSize()) ? small : large) = text_.size;
+        }
+        text_.size = small;
+        return text_.layoutSize();
+    }
+
+    Text described_, text_; // as the ports say, and as it is drawn
+    QSizeF layout_, box_;
+};
+
+const bool registered = PatchRegistry::add<DrawText>({"Text", "Text", "Draws a text."});
+
+} // namespace
+} // namespace vela

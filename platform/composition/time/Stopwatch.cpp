@@ -1,0 +1,34 @@
+#include "composition/PatchRegistry.h"
+#include "composition/logic/Signal.h"
+
+#include <algorithm>
+
+namespace vela {
+namespace {
+
+class Stopwatch : public Patch {
+public:
+    Input<bool> run{this, "run", true};
+    Input<bool> reset{this, "reset", false, {.help = "Signal: back to 0"}};
+    Output<double> seconds{this, "seconds"};
+
+    Stopwatch() : Patch(TimeMode::Idle) {}
+
+    bool execute(const Execution& frame) override {
+        const double now = time(frame);
+        if (run && !isFirst_) seconds = seconds + std::max(0.0, now - last_);
+        if (isFired(reset)) seconds = 0;
+        last_ = now;
+        isFirst_ = false;
+        return true;
+    }
+
+private:
+    double last_ = 0;
+    bool isFirst_ = true;
+};
+
+const bool registered = PatchRegistry::add<Stopwatch>({"Stopwatch", "Time", "Counts the seconds while it runs."});
+
+} // namespace
+} // namespace vela

@@ -1,0 +1,55 @@
+#include "composition/PatchRegistry.h"
+#include "composition/time/Easing.h"
+#include "composition/time/FloatUtility.h"
+
+#include <algorithm>
+
+namespace vela {
+namespace {
+
+class Transition : public Patch {
+public:
+    Input<bool> on{this, "on"};
+    Input<double> duration{this, "duration", 0.5, {.help = "Seconds from off to on", .minimum = 0}};
+    Input<double> outDuration{
+        this, "outDuration", -1, {.help = "Seconds from on to off; below 0: as long as duration"}};
+    Input<double> delay{this, "delay", 0, {.help = "Seconds before it begins to turn on", .minimum = 0}};
+    Input<int> easing{this, "easing", 12, {.menuItems = easingTitles}};
+    Output<double> value{this, "value", {.help = "0 when off, 1 when on"}};
+    Output<bool> isOff{this, "isOff", {.help = "Off, and all the way there: what hyOut_Done wants"}};
+    Output<bool> isMoving{this, "isMoving"};
+
+    Transition() : Patch(TimeMode::Idle) {}
+
+    bool execute(const Execution& frame) override {
+        const double now = time(frame);
+        const double passed = isFirst_ ? 0 : std::max(0.0, now - last_);
+        last_ = now;
+        isFirst_ = false;
+
+        waited_ = on ? waited_ + passed : 0;
+        const double length = on || outDuration < 0 ? duration : outDuration;
+        if (on && waited_ >= delay) move(std::min(passed, waited_ - delay), length, 1);
+        if (!on) move(passed, length, 0);
+
+        value = FloatUtility::interpolateValue(float(progress_), unsigned(easing()));
+        isOff = !on && progress_ == 0;
+        isMoving = progress_ != double(on());
+        return true;
+    }
+
+private:
+    void move(double seconds, double length, double goal) {
+        const double step = length > 0 ? seconds / length : 1;
+        progress_ = goal > progress_ ? std::min(goal, progress_ + step) : std::max(goal, progress_ - step);
+    }
+
+    double progress_ = 0, waited_ = 0, last_ = 0;
+    bool isFirst_ = true;
+};
+
+const bool registered = PatchRegistry::add<Transition>(
+    {"Transition", "Time", "Goes from 0 to 1 when something turns on, and back when it turns off."});
+
+} // namespace
+} // namespace vela
