@@ -1,7 +1,10 @@
 #include "composition/CompositionLog.h"
 
+#include "threads/Queue.h"
+
 #include <QSet>
 #include <mutex>
+#include <syslog.h>
 
 namespace vela {
 
@@ -14,6 +17,19 @@ void logComposition(const QString& text) {
         written.insert(text);
     }
     velaLog(LogCompositions, 1, text);
+}
+
+void logToSystem(const QString& text) {
+    static const Queue queue(QStringLiteral("com.nemba.velacast.systemlog"), Queue::Serial, Queue::Quality::Background);
+    static std::atomic<int> waiting{0};
+    if (waiting.fetch_add(1) >= 100) {
+        --waiting;
+        return;
+    }
+    queue.async([text] {
+        syslog(LOG_USER | LOG_DEBUG, "%s", text.toUtf8().constData());
+        --waiting;
+    });
 }
 
 } // namespace vela

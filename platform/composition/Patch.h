@@ -50,6 +50,9 @@ public:
     const std::vector<Port*>& outputs() const { return outputs_; }
     Port* input(const QString& key) const;
     Port* output(const QString& key) const;
+    // The input that a file sets or connects. Made now if it is "_time", which every patch may have, or one of those
+    // that the author names.
+    Port* inputToSet(const QString& key);
     // The patches inside.
     virtual std::vector<Patch*> subpatches() const { return {}; }
     // Whether it is run although nobody asks for its outputs.
@@ -111,7 +114,6 @@ private:
 
     void runGuarded(const Execution& frame);
     Port& adopt(std::vector<Port*>& ports, std::unique_ptr<Port> port);
-    Port* inputToSet(const QString& key); // also makes "_time", which every patch may have
 
     std::vector<Port*> inputs_, outputs_;
     std::vector<std::unique_ptr<Port>> ownPorts_;

@@ -2,11 +2,11 @@
 
 #include "composition/PatchRegistry.h"
 
-// What a plug-in's source includes. It derives its patch from Patch and ends with
+// What a plug-in's source includes. It derives its patch from Patch and says, within the namespace:
 //
 //     VELA_PLUGIN(QCNMTimeLinePlugIn, {"NMTimeLine", "NM TimeLine plug-in"})
 //
-// Its folder's CMakeLists.txt says vela_plugin(QCNMTimeLine CLASSES QCNMTimeLinePlugIn), which makes the bundle.
+// Its folder's CMakeLists.txt says vela_plugin(QCNMTimeLine CLASS QCNMTimeLinePlugIn), which makes the bundle.
 
 namespace vela {
 

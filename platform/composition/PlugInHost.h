@@ -1,35 +1,32 @@
 #pragma once
 
+#include "data/Bundle.h"
 #include "object/Result.h"
 
-#include <QStringList>
 #include <memory>
+#include <optional>
 #include <vector>
 
 namespace vela {
 
-// A plug-in's bundle: a folder "Name.plugin" with "Info.plist" and the library "Name.so".
-struct PlugInBundle {
-    QString path;
-    QString version;        // CFBundleVersion
-    QStringList classNames; // QCPlugInClasses
-};
-
-// Opens the patches that come as shared libraries. They stay loaded until the process ends.
+// Opens the patches that come as shared libraries: bundles "Name.plugin" with "Info.plist" and "Name.so". They stay
+// loaded until the process ends. Safe from any thread.
 class PlugInHost {
 public:
     static PlugInHost& shared();
 
-    // Loads the bundle and registers its patch. Nothing is registered after an error.
+    // Loads the bundle and registers its patch. After an error nothing is registered.
     Result<void> load(const QString& bundlePath);
     // Those loaded, in that order.
-    std::vector<PlugInBundle> bundles() const;
+    std::vector<Bundle> bundles() const;
 
 private:
     struct State;
     PlugInHost();
-    ~PlugInHost();
     std::unique_ptr<State> state_;
 };
+
+// The patch classes that the bundle says it has; none when it holds no plug-in.
+std::optional<QStringList> QCPlugInClassNames(const Bundle& bundle);
 
 } // namespace vela

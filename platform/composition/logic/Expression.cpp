@@ -2,24 +2,8 @@
 #include "composition/PatchRegistry.h"
 #include "composition/logic/Formula.h"
 
-#include <QDateTime>
-
 namespace vela {
 namespace {
-
-// What formulas know without a connection.
-QVariant environment(const QString& name, double time, const Execution& frame) {
-    static const Repetition alone;
-    const Repetition& repetition = frame.repetition ? *frame.repetition : alone;
-    if (name == u"time") return time;
-    if (name == u"now") return double(QDateTime::currentMSecsSinceEpoch()) / 1000;
-    if (name == u"index") return double(repetition.index);
-    if (name == u"copies") return double(repetition.count);
-    if (name == u"item") return repetition.item;
-    if (name == u"frameWidth") return frame.size.width();
-    if (name == u"frameHeight") return frame.size.height();
-    return {};
-}
 
 class Expression : public Patch {
 public:
@@ -34,7 +18,9 @@ public:
             return;
         }
         formula_ = std::move(*formula);
-        sources_.assign(formula_->names().size(), {});
+        sources_.clear();
+        for (const QString& name : formula_->names())
+            sources_.push_back({nullptr, formulaSurrounding(name.section(u'.', 0, 0)), name.section(u'.', 1)});
         values_.resize(sources_.size());
         if (!sources_.empty()) setTimeMode(TimeMode::Idle); // until every name has a port
     }
@@ -48,9 +34,7 @@ public:
         for (size_t i = 0; i < sources_.size(); ++i) {
             const Source& source = sources_[i];
             if (!source.port) {
-                const QString& name = formula_->names()[i];
-                const qsizetype dot = name.indexOf(u'.');
-                values_[i] = member(environment(name.left(dot), now, frame), dot < 0 ? QString() : name.mid(dot + 1));
+                if (source.surrounding) values_[i] = member(source.surrounding->value(now, frame), source.path);
             } else if (source.port->changed()) {
                 values_[i] = member(source.port->variant(), source.path);
             }
@@ -67,9 +51,10 @@ protected:
         bool isComplete = true;
         for (size_t i = 0; i < sources_.size(); ++i) {
             const QString& name = formula_->names()[i];
-            if (name == key || name.startsWith(key + u'.')) {
+            const bool isCloser = !sources_[i].port || sources_[i].port->key().size() < key.size();
+            if (isCloser && (name == key || name.startsWith(key + u'.'))) {
                 if (!port) port = &addInput(PortType::Any, key);
-                sources_[i] = {port, name.mid(key.size() + 1)};
+                sources_[i] = {port, nullptr, name.mid(key.size() + 1)};
             }
             isComplete &= sources_[i].port != nullptr;
         }
@@ -80,7 +65,8 @@ protected:
 private:
     struct Source {
         const Port* port = nullptr;
-        QString path; // the member of the port's structure
+        const FormulaSurrounding* surrounding = nullptr; // when there is no port
+        QString path;                                    // the member of the structure
     };
 
     static QVariant member(const QVariant& value, const QString& path) {
@@ -88,7 +74,7 @@ private:
     }
 
     std::optional<Formula> formula_;
-    std::vector<Source> sources_; // of each name; without a port it is something that all formulas know
+    std::vector<Source> sources_; // of each name
     std::vector<QVariant> values_;
 };
 

@@ -9,6 +9,8 @@
 
 namespace vela {
 
+struct Execution;
+
 // A calculation with numbers, texts, colours and structures, as authors write it: "x * 2 + panel.width",
 // "score > 9 ? 'many' : format(score, '0.0')". FormulaFunctions.cpp has the functions. Immutable, safe from any thread.
 class Formula {
@@ -36,6 +38,15 @@ struct FormulaFunction {
     const char* help;
 };
 const std::vector<FormulaFunction>& formulaFunctions();
+
+// What formulas know without a connection: "time", "index" and others.
+struct FormulaSurrounding {
+    const char* name;
+    QVariant (*value)(double time, const Execution& frame);
+    const char* help;
+};
+const std::vector<FormulaSurrounding>& formulaSurroundings();
+const FormulaSurrounding* formulaSurrounding(const QString& name);
 
 double formulaNumber(const QVariant& value); // 0 for what is none
 QString formulaText(const QVariant& value);

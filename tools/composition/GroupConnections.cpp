@@ -1,0 +1,206 @@
+#include "GroupNode.h"
+#include "GroupWriter.h"
+#include "SourceError.h"
+#include "composition/logic/Formula.h"
+#include "data/Values.h"
+
+// How the writer finds what a formula names, and leads it there.
+
+namespace vela {
+
+static QString typeWord(PortType type) {
+    static const QString words[] = {"boolean", "index", "number", "string", "color", "image", "structure", "any"};
+    return words[int(type)];
+}
+
+static QString portList(const std::vector<Port*>& ports) {
+    QStringList keys;
+    for (const Port* port : ports) keys.append(port->key());
+    return keys.join(QStringLiteral(", "));
+}
+
+// Finding -----------------------------------------------------------------------------------------------------------
+
+std::optional<GroupWriter::Source> GroupWriter::find(const QString& path) {
+    const QString first = path.section(u'.', 0, 0);
+    if (Node* found = node(first)) return findOutput(*found, path);
+    if (!outside_) return std::nullopt;
+    const auto source = outside_->find(path);
+    return source ? std::optional(bringInside(*source)) : std::nullopt;
+}
+
+// "name" alone means the first output, "name.port" another one, "name.inner.port" a patch within the group.
+std::optional<GroupWriter::Source> GroupWriter::findOutput(Node& node, const QString& path) {
+    const QString second = path.section(u'.', 1, 1), name = node.name;
+    if (const Port* port = node.model->output(second)) return Source{name, second, name + u'.' + second, port->type()};
+    if (node.inside && !second.isEmpty()) {
+        for (const PublishedPort& port : node.inside->publishedOutputs_)
+            if (port.key == second) return Source{name, second, name + u'.' + second, port.type};
+        Node* inner = node.macro ? nullptr : node.inside->node(second);
+        const auto source = inner ? node.inside->findOutput(*inner, path.section(u'.', 1)) : std::nullopt;
+        if (source) {
+            const QString key = source->node + u'.' + source->port;
+            node.inside->publish(*source, key);
+            return Source{name, key, name + u'.' + source->path, source->type};
+        }
+    }
+    const auto& outputs = node.model->outputs();
+    const bool mayHaveMembers =
+        !outputs.empty() && (outputs[0]->type() == PortType::Any || outputs[0]->type() == PortType::Structure);
+    if (!outputs.empty() && (second.isEmpty() || mayHaveMembers))
+        return Source{name, outputs[0]->key(), name, outputs[0]->type()};
+    return std::nullopt;
+}
+
+GroupWriter::Source GroupWriter::bringInside(const Source& source) {
+    const QString key = source.node + u'.' + source.port;
+    if (!node(key)) {
+        addSplitter(key, {{"type", typeWord(source.type)}}, 0);
+        publishInput(key);
+        outside_->link(source, name_, key);
+    }
+    return {key, splitterOutput, source.path, source.type};
+}
+
+void GroupWriter::publish(const Source& source, const QString& key) {
+    for (const PublishedPort& port : publishedOutputs_)
+        if (port.key == key) return;
+    publishedOutputs_.push_back({source.node, source.port, key, source.type});
+}
+
+// Connecting --------------------------------------------------------------------------------------------------------
+
+void GroupWriter::link(const Source& source, const QString& node, const QString& port) {
+    connections_.insert(node + u'.' + port, QVariantMap{{"sourceNode", source.node},
+                                                        {"sourcePort", source.port},
+                                                        {"destinationNode", node},
+                                                        {"destinationPort", port}});
+}
+
+void GroupWriter::connect(const AuthoredJson& group) {
+    // Outputs of groups come first: formulas elsewhere name them.
+    for (size_t i = 0, count = nodes_.size(); i < count; ++i) {
+        Node& node = *nodes_[i];
+        if (!node.inside) continue;
+        try {
+            node.inside->connect(node.macro ? node.macro->json : *node.json);
+        } catch (SourceError& error) {
+            if (node.macro && error.file.isEmpty()) error.file = node.macro->file;
+            throw;
+        }
+    }
+    for (size_t i = 0, count = nodes_.size(); i < count; ++i)
+        if (nodes_[i]->json) connectNode(*nodes_[i]);
+    if (const AuthoredJson* outputs = group.member(QStringLiteral("outputs")))
+        for (const auto& [key, value] : outputs->members) addOutput(key, value);
+}
+
+void GroupWriter::connectNode(Node& node) {
+    static const QStringList ownKeys{"class", "nodes", "outputs"};
+    for (const auto& [key, value] : node.json->members) {
+        if (node.settings.contains(key) || ownKeys.contains(key) || (key == u"inputs" && node.inside && !node.macro))
+            continue;
+        setValue(node, key, value);
+    }
+}
+
+void GroupWriter::setValue(Node& node, const QString& key, const AuthoredJson& value) {
+    const Port* port = node.input(key);
+    if (!port)
+        throw SourceError{value.line, QStringLiteral("%1 (%2) has no input %3; it has %4")
+                                          .arg(node.name, node.className, key, portList(node.model->inputs()))};
+    if (value.kind == AuthoredJson::Text && value.scalar.toString().startsWith(u'='))
+        setFormula(node, key, value);
+    else if (value.kind != AuthoredJson::Null)
+        setConstant(node, *port, constant(value), value.line);
+}
+
+void GroupWriter::setFormula(Node& node, const QString& key, const AuthoredJson& value) {
+    const QString text = value.scalar.toString().mid(1).trimmed();
+    const auto formula = Formula::parse(text);
+    if (!formula) throw SourceError{value.line, formula.error().localizedDescription()};
+    if (formula->names().isEmpty()) {
+        setConstant(node, *node.input(key), formula->evaluate({}), value.line);
+        return;
+    }
+    std::vector<Source> sources;
+    for (const QString& name : formula->names()) {
+        const auto source = find(name);
+        if (source)
+            sources.push_back(*source);
+        else if (!formulaSurrounding(name.section(u'.', 0, 0)))
+            throw SourceError{value.line, QStringLiteral("nothing is called %1").arg(name)};
+    }
+    if (sources.size() == 1 && sources[0].path == text) {
+        link(sources[0], node.name, key);
+        return;
+    }
+    Node& expression = addNode(node.name + u'.' + key + u'=', QStringLiteral("Expression"), value.line);
+    expression.settings.insert(QStringLiteral("expression"), text);
+    for (const Source& source : sources) link(source, expression.name, source.path);
+    link({expression.name, QStringLiteral("result"), {}, PortType::Any}, node.name, key);
+}
+
+template <typename T> static QVariant converted(const QVariant& value) {
+    const auto typed = portValue<T>(value);
+    return typed ? portVariant(*typed) : QVariant();
+}
+
+static QVariant convertedTo(PortType type, const QVariant& value) {
+    switch (type) {
+    case PortType::Boolean:
+        return converted<bool>(value);
+    case PortType::Index:
+        return converted<int>(value);
+    case PortType::Number:
+        return converted<double>(value);
+    case PortType::String:
+        return converted<QString>(value);
+    case PortType::Color:
+        return propertyListFromPortValue(converted<QColor>(value));
+    case PortType::Image:
+        return converted<Image>(value).isValid() ? value : QVariant(); // the file's own bytes
+    case PortType::Structure:
+        return converted<Structure>(value);
+    case PortType::Any:
+        break;
+    }
+    return value;
+}
+
+void GroupWriter::setConstant(Node& node, const Port& port, const QVariant& value, int line) {
+    QVariant stored = convertedTo(port.type(), value);
+    const QStringList& menu = port.attributes().menuItems;
+    if (port.type() == PortType::Index && value.typeId() == QMetaType::QString) {
+        const auto item = std::find_if(menu.begin(), menu.end(), [&](const QString& title) {
+            return title.compare(value.toString(), Qt::CaseInsensitive) == 0;
+        });
+        stored = item == menu.end() ? QVariant() : qlonglong(item - menu.begin());
+    }
+    if (!stored.isValid())
+        throw SourceError{line,
+                          QStringLiteral("%1.%2 wants %3")
+                              .arg(node.name, port.key(),
+                                   menu.isEmpty() ? QStringLiteral("a value of the type %1").arg(typeWord(port.type()))
+                                                  : QStringLiteral("one of ") + menu.join(QStringLiteral(", ")))};
+    node.inputs.insert(port.key(), QVariantMap{{"value", stored}});
+}
+
+// A value alone, a formula, or {"type": …, "value": …}.
+void GroupWriter::addOutput(const QString& key, const AuthoredJson& value) {
+    const AuthoredJson* inner = value.member(QStringLiteral("value"));
+    const AuthoredJson& content = inner ? *inner : value;
+    const QString type = inner ? value.text(QStringLiteral("type")) : QString();
+    if (type.isEmpty() && content.kind == AuthoredJson::Text && content.scalar.toString().startsWith(u'=')) {
+        const QString text = content.scalar.toString().mid(1).trimmed();
+        if (const auto source = find(text); source && source->path == text) {
+            publish(*source, key);
+            return;
+        }
+    }
+    Node& splitter = addSplitter(key + u'=', {{"type", type.isEmpty() ? typeWord(PortType::Any) : type}}, value.line);
+    setValue(splitter, splitterInput, content);
+    publish({splitter.name, splitterOutput, {}, splitter.model->output(splitterOutput)->type()}, key);
+}
+
+} // namespace vela
