@@ -1,5 +1,6 @@
 #include "GroupNode.h"
 #include "GroupWriter.h"
+#include "InputDeclaration.h"
 #include "SourceError.h"
 #include "composition/logic/Formula.h"
 #include "data/Values.h"
@@ -112,7 +113,7 @@ void GroupWriter::setValue(Node& node, const QString& key, const AuthoredJson& v
     if (value.kind == AuthoredJson::Text && value.scalar.toString().startsWith(u'='))
         setFormula(node, key, value);
     else if (value.kind != AuthoredJson::Null)
-        setConstant(node, *port, constant(value), value.line);
+        setConstant(node, key, constant(value), value.line);
 }
 
 void GroupWriter::setFormula(Node& node, const QString& key, const AuthoredJson& value) {
@@ -120,7 +121,7 @@ void GroupWriter::setFormula(Node& node, const QString& key, const AuthoredJson&
     const auto formula = Formula::parse(text);
     if (!formula) throw SourceError{value.line, formula.error().localizedDescription()};
     if (formula->names().isEmpty()) {
-        setConstant(node, *node.input(key), formula->evaluate({}), value.line);
+        setConstant(node, key, formula->evaluate({}), value.line);
         return;
     }
     std::vector<Source> sources;
@@ -168,7 +169,8 @@ static QVariant convertedTo(PortType type, const QVariant& value) {
     return value;
 }
 
-void GroupWriter::setConstant(Node& node, const Port& port, const QVariant& value, int line) {
+void GroupWriter::setConstant(Node& node, const QString& key, const QVariant& value, int line) {
+    const Port& port = *node.input(key);
     QVariant stored = convertedTo(port.type(), value);
     const QStringList& menu = port.attributes().menuItems;
     if (port.type() == PortType::Index && value.typeId() == QMetaType::QString) {
@@ -180,25 +182,27 @@ void GroupWriter::setConstant(Node& node, const Port& port, const QVariant& valu
     if (!stored.isValid())
         throw SourceError{line,
                           QStringLiteral("%1.%2 wants %3")
-                              .arg(node.name, port.key(),
+                              .arg(node.name, key,
                                    menu.isEmpty() ? QStringLiteral("a value of the type %1").arg(typeWord(port.type()))
                                                   : QStringLiteral("one of ") + menu.join(QStringLiteral(", ")))};
-    node.inputs.insert(port.key(), QVariantMap{{"value", stored}});
+    node.inputs.insert(key, QVariantMap{{"value", stored}});
 }
 
 // A value alone, a formula, or {"type": …, "value": …}.
 void GroupWriter::addOutput(const QString& key, const AuthoredJson& value) {
     const AuthoredJson* inner = value.member(QStringLiteral("value"));
     const AuthoredJson& content = inner ? *inner : value;
-    const QString type = inner ? value.text(QStringLiteral("type")) : QString();
-    if (type.isEmpty() && content.kind == AuthoredJson::Text && content.scalar.toString().startsWith(u'=')) {
+    const bool isFormula = content.kind == AuthoredJson::Text && content.scalar.toString().startsWith(u'=');
+    QString type = value.text(QStringLiteral("type"));
+    if (type.isEmpty() && isFormula) {
         const QString text = content.scalar.toString().mid(1).trimmed();
         if (const auto source = find(text); source && source->path == text) {
             publish(*source, key);
             return;
         }
     }
-    Node& splitter = addSplitter(key + u'=', {{"type", type.isEmpty() ? typeWord(PortType::Any) : type}}, value.line);
+    if (type.isEmpty()) type = isFormula ? typeWord(PortType::Any) : InputDeclaration::read(key, content).type;
+    Node& splitter = addSplitter(key + u'=', {{"type", type}}, value.line);
     setValue(splitter, splitterInput, content);
     publish({splitter.name, splitterOutput, {}, splitter.model->output(splitterOutput)->type()}, key);
 }

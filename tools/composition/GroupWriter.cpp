@@ -73,7 +73,7 @@ void GroupWriter::declare(const AuthoredJson& group) {
             const AuthoredJson* value =
                 json.kind == AuthoredJson::Object ? json.member(QStringLiteral("value")) : &json;
             if (value && value->kind != AuthoredJson::Null)
-                setConstant(splitter, *splitter.model->input(splitterInput), constant(*value), value->line);
+                setConstant(splitter, splitterInput, constant(*value), value->line);
             publishInput(key);
         }
     const AuthoredJson* nodes = group.member(QStringLiteral("nodes"));

@@ -57,7 +57,7 @@ private:
     void connectNode(Node& node);
     void setValue(Node& node, const QString& key, const AuthoredJson& value);
     void setFormula(Node& node, const QString& key, const AuthoredJson& value);
-    void setConstant(Node& node, const Port& port, const QVariant& value, int line);
+    void setConstant(Node& node, const QString& key, const QVariant& value, int line);
     void link(const Source& source, const QString& node, const QString& port);
     void addOutput(const QString& key, const AuthoredJson& value);
 
