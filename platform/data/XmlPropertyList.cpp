@@ -4,6 +4,7 @@
 #include "data/PropertyListFormats.h"
 
 #include <QStringDecoder>
+#include <algorithm>
 #include <charconv>
 #include <chrono>
 #include <cmath>
@@ -12,45 +13,49 @@ namespace vela::propertylist {
 
 namespace {
 
-constexpr qint64 secondsPerDay = 86400, millisecondsPerDay = 1000 * secondsPerDay;
+constexpr qint64 secondsPerDay = 86400;
+constexpr qint64 daysPerEra = 146097; // in 400 years, after which the calendar repeats
 const QString uidKey = QStringLiteral("CF$UID");
+
+qint64 roundedDown(qint64 number, qint64 by) {
+    return number / by - (number % by < 0);
+}
 
 // Every year there is, also those before the first and beyond the fourth digit.
 QByteArray dateText(const QDateTime& date) {
     using namespace std::chrono;
-    const qint64 milliseconds = date.toMSecsSinceEpoch();
-    const qint64 day = (milliseconds >= 0 ? milliseconds : milliseconds - millisecondsPerDay + 1) / millisecondsPerDay;
-    const qint64 second = (milliseconds - day * millisecondsPerDay) / 1000;
-    const qint64 era = 146097; // days in 400 years, which all calendars of the kind repeat
-    const qint64 eras = (day >= 0 ? day : day - era + 1) / era;
-    const year_month_day civil{sys_days{days{day - eras * era}}};
+    const qint64 seconds = roundedDown(date.toMSecsSinceEpoch(), 1000);
+    const qint64 day = roundedDown(seconds, secondsPerDay), eras = roundedDown(day, daysPerEra);
+    const int second = int(seconds - day * secondsPerDay);
+    const year_month_day civil{sys_days{days{day - eras * daysPerEra}}};
     char text[64];
     snprintf(text, sizeof text, "%04lld-%02u-%02uT%02d:%02d:%02dZ", (long long)(int(civil.year()) + 400 * eras),
-             unsigned(civil.month()), unsigned(civil.day()), int(second / 3600), int(second / 60 % 60),
-             int(second % 60));
+             unsigned(civil.month()), unsigned(civil.day()), second / 3600, second / 60 % 60, second % 60);
     return text;
 }
 
 // "2001-01-01T00:00:00Z"; a fraction of the second may follow.
-std::optional<QDateTime> dateFromText(QByteArrayView text) {
+std::optional<QDateTime> dateFromText(const QByteArray& text) {
     using namespace std::chrono;
     long long year = 0;
-    int month = 0, day = 0, hour = 0, minute = 0, length = 0;
-    double second = 0;
-    const QByteArray line = text.toByteArray();
-    if (sscanf(line.constData(), "%lld-%2d-%2dT%2d:%2d:%lf%n", &year, &month, &day, &hour, &minute, &second, &length) !=
-        6)
-        return std::nullopt;
-    const QByteArrayView rest = text.sliced(length);
-    const bool isSound = (rest.isEmpty() || rest == "Z") && month >= 1 && month <= 12 && day >= 1 && day <= 31 &&
-                         hour >= 0 && hour < 24 && minute >= 0 && minute < 60 && second >= 0 && second < 61 &&
-                         std::abs(year) < 290'000'000;
+    int month = 0, day = 0, hour = 0, minute = 0, second = 0, length = 0;
+    const int found =
+        sscanf(text.constData(), "%lld-%2d-%2dT%2d:%2d:%2d%n", &year, &month, &day, &hour, &minute, &second, &length);
+    QByteArray rest = text.mid(length);
+    if (rest.endsWith('Z')) rest.chop(1);
+    bool isFraction = rest.isEmpty();
+    const double fraction = isFraction ? 0 : rest.startsWith('.') ? rest.toDouble(&isFraction) : 0;
+    const bool isSound = found == 6 && isFraction && std::abs(year) < 1'000'000'000 && month >= 1 && month <= 12 &&
+                         day >= 1 && day <= 31 && hour >= 0 && hour < 24 && minute >= 0 && minute < 60 && second >= 0 &&
+                         second <= 60;
     if (!isSound) return std::nullopt;
-    const qint64 eras = (year >= 0 ? year : year - 399) / 400;
+    const qint64 eras = roundedDown(year, 400);
     const sys_days civil{std::chrono::year(int(year - 400 * eras)) / month / day};
-    const qint64 days = civil.time_since_epoch().count() + eras * 146097;
-    const qint64 milliseconds = qint64(std::round(1000 * (hour * 3600.0 + minute * 60 + second)));
-    return QDateTime::fromMSecsSinceEpoch(days * millisecondsPerDay + milliseconds, Qt::UTC);
+    // Beyond the range of the type lies the furthest date there is.
+    constexpr qint64 furthestDay = std::numeric_limits<qint64>::max() / 1000 / secondsPerDay - 1;
+    const qint64 days = std::clamp(civil.time_since_epoch().count() + eras * daysPerEra, -furthestDay, furthestDay);
+    const qint64 seconds = days * secondsPerDay + hour * 3600 + minute * 60 + second;
+    return QDateTime::fromMSecsSinceEpoch(1000 * seconds + qint64(std::round(1000 * fraction)), Qt::UTC);
 }
 
 class Reader {

@@ -54,8 +54,9 @@ QVariantMap everything() {
                                 9223372036854775808ull,
                                 std::numeric_limits<qulonglong>::max()};
     const QVariantList reals{0.0, -0.0, 1.0, 0.1, -1.5e-300, 1.7e308, double(INFINITY), -double(INFINITY)};
-    const QVariantList dates{date(2001, 1, 1),      date(1, 1, 1),      date(4001, 1, 1, 59), date(-44, 3, 15),
-                             date(1969, 12, 31, 1), date(25000, 2, 28), date(2000, 2, 29)};
+    const QVariantList dates{date(2001, 1, 1),      date(1, 1, 1),          date(4001, 1, 1, 59),
+                             date(-44, 3, 15),      date(1969, 12, 31, 1),  date(25000, 2, 28),
+                             date(290000000, 1, 1), date(-290000000, 1, 1), date(2000, 2, 29)};
     const QVariantList texts{"",
                              "plain",
                              QStringLiteral("Übung ↯ 😀"),
