@@ -29,7 +29,7 @@ public:
     QStringList localizedRecoveryOptions() const;
     std::optional<Error> underlyingError() const;
 
-    explicit operator bool() const { return !domain_.isEmpty(); }
+    explicit operator bool() const { return !domain_.isEmpty() || code_ != 0 || !userInfo_.isEmpty(); }
     bool is(const QString& domain, int64_t code) const { return domain_ == domain && code_ == code; }
     friend bool operator==(const Error&, const Error&) = default;
 
