@@ -1,0 +1,37 @@
+#include "data/Gzip.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <limits>
+#include <zlib.h>
+
+namespace vela {
+
+Result<QByteArray> gzippedData(const QByteArray& data) {
+    if (data.isEmpty()) return data;
+    z_stream stream{};
+    constexpr int gzipFormat = 15 + 16; // the largest window, and a gzip header
+    if (deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, gzipFormat, 8, Z_DEFAULT_STRATEGY) != Z_OK)
+        return posixError(ENOMEM);
+
+    // zlib counts in 32 bits, so long data goes in piece by piece.
+    constexpr qsizetype mostInput = std::numeric_limits<uInt>::max();
+    QByteArray output, piece(16384, Qt::Uninitialized);
+    qsizetype taken = 0;
+    int result = Z_OK;
+    while (result == Z_OK) {
+        if (stream.avail_in == 0) {
+            stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(data.constData())) + taken;
+            stream.avail_in = uInt(std::min(data.size() - taken, mostInput));
+            taken += stream.avail_in;
+        }
+        stream.next_out = reinterpret_cast<Bytef*>(piece.data());
+        stream.avail_out = uInt(piece.size());
+        result = deflate(&stream, taken == data.size() ? Z_FINISH : Z_NO_FLUSH);
+        output.append(piece.constData(), piece.size() - stream.avail_out);
+    }
+    deflateEnd(&stream);
+    return result == Z_STREAM_END ? Result<QByteArray>(output) : posixError(EIO);
+}
+
+} // namespace vela

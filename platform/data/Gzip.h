@@ -1,0 +1,12 @@
+#pragma once
+
+#include "object/Result.h"
+
+#include <QByteArray>
+
+namespace vela {
+
+// The data in gzip format. No data stays no data. Never a part of the stream: an error when it could not be finished.
+Result<QByteArray> gzippedData(const QByteArray& data);
+
+} // namespace vela
