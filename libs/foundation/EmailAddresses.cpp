@@ -1,6 +1,6 @@
 #include "foundation/EmailAddresses.h"
 
-#include "data/Bundle.h"
+#include "foundation/BundleInformation.h"
 #include "foundation/CSRegex.h"
 #include "threads/Log.h"
 
@@ -128,13 +128,6 @@ Finding analyse(const QString& address) {
     return findUnallowed(domain, domainSet, 1210);
 }
 
-QString localized(const char* key, const char* text) {
-    const Bundle* bundle = Bundle::withIdentifier(QStringLiteral("com.nemba.NMFoundation"));
-    const QString fallback = QString::fromUtf8(text);
-    return bundle ? bundle->localizedString(QString::fromLatin1(key), fallback, QStringLiteral("NMFoundation"))
-                  : fallback;
-}
-
 } // namespace
 
 bool isValidEmailAddress(const QString& address) {
@@ -152,10 +145,11 @@ Result<void> isValidEmailAddressWithError(const QString& address) {
     const Texts& texts = *std::ranges::find(errors, finding.code, &Texts::code);
     const auto message =
         std::ranges::find_if(messages, [&](auto& m) { return QByteArrayView(m.first) == texts.messageKey; });
-    return Error(NMEmailValidationErrorDomain, finding.code,
-                 {{ErrorDescriptionKey, localized(texts.titleKey, texts.title)},
-                  {ErrorFailureReasonKey,
-                   localized(message->first, message->second).replace(QStringLiteral("%C"), finding.character)}});
+    return Error(
+        NMEmailValidationErrorDomain, finding.code,
+        {{ErrorDescriptionKey, foundationString(texts.titleKey, texts.title)},
+         {ErrorFailureReasonKey,
+          foundationString(message->first, message->second).replace(QStringLiteral("%C"), finding.character)}});
 }
 
 } // namespace vela
