@@ -1,0 +1,11 @@
+#pragma once
+
+#include <QString>
+
+namespace vela {
+
+// From now on a fault that ends the process (a bad access, an abort, an exception that nobody caught) first leaves its
+// kind and the calls that led there in that file.
+void writeCrashReportsTo(const QString& path);
+
+} // namespace vela

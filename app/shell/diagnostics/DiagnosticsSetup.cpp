@@ -1,0 +1,91 @@
+#include "shell/diagnostics/DiagnosticsSetup.h"
+
+#include "data/Json.h"
+#include "data/UserDefaults.h"
+#include "foundation/BundleInformation.h"
+#include "foundation/UrlQueries.h"
+#include "shell/diagnostics/HYDiagnosticsHelper.h"
+#include "shell/diagnostics/NMDiagnostics.h"
+#include "threads/Queue.h"
+
+#include <QDesktopServices>
+#include <pthread.h>
+#include <unistd.h>
+
+namespace vela {
+
+namespace {
+
+const QString consentMessage = QStringLiteral("Send Anonymous Diagnostics?");
+const QString consentInformation =
+    QStringLiteral("Please help to improve velaCast for you by allowing it to collect the following anonymized "
+                   "diagnostic and usage information and process it in accordance with the privacy policy.\n\n"
+                   "The following data will be sent:\n"
+                   "• Crash logs for finding critical bugs\n"
+                   "• General usage information\n\n"
+                   "You can always revoke this permission in the velaCast Preferences.\n\n"
+                   "Thank you!");
+
+void openURL(const UrlOpener& open, const QUrl& url) {
+    if (open)
+        open(url);
+    else
+        QDesktopServices::openUrl(url);
+}
+
+QString currentThread() {
+    char name[16] = "";
+    pthread_getname_np(pthread_self(), name, sizeof name);
+    return QStringLiteral("%1 (%2)").arg(QString::fromLocal8Bit(name)).arg(gettid());
+}
+
+QString otherwise(const QString& text, const char* replacement) {
+    return text.isEmpty() ? QString::fromLatin1(replacement) : text;
+}
+
+} // namespace
+
+void setupDiagnostics() {
+    UserDefaults::standard().registerDefaults({{QStringLiteral("NSApplicationCrashOnExceptions"), true}});
+    NMDiagnostics::shared();
+}
+
+void askForDiagnosticsPermission(Questioner questioner) {
+    Queue::main().async([questioner = std::move(questioner)] {
+        NMDiagnostics::shared().configurePermission(
+            [&] { return presentAlertWithMessageText(consentMessage, consentInformation, questioner); });
+    });
+}
+
+bool presentAlertWithMessageText(const QString& messageText, const QString& informativeText,
+                                 const Questioner& questioner, const UrlOpener& open) {
+    const int answer = questioner({messageText, informativeText, {"OK", "Don't send data", "Privacy policy"}});
+    if (answer == 2) openURL(open, companyURL(QStringLiteral("/connect/velacast/privacy")));
+    return answer == 0;
+}
+
+QString exceptionReportText(const Exception& exception) {
+    const auto userInfo = writeJson(HYDiagnosticsHelper::jsonSafeDictionary(exception.userInfo()), true);
+    return QStringLiteral("The following exception was raised during a session in velaCast:\nID: ") +
+           NMDiagnostics::shared().runIdentifier() + QStringLiteral("\n\nVersion: ") +
+           otherwise(shortVersionString(), "Unknown Version") + QStringLiteral(" ( ") +
+           otherwise(bundleVersion(), "Unknown Build") + QStringLiteral(")\nException Type: ") + exception.name() +
+           QStringLiteral("\nReason: ") + otherwise(exception.reason(), "No reason provided") +
+           QStringLiteral("\nThread: ") + currentThread() + QStringLiteral("\nUser Info: ") +
+           (exception.userInfo().isEmpty() || !userInfo ? QStringLiteral("No user info available")
+                                                        : QString::fromUtf8(*userInfo)) +
+           QStringLiteral("\n\nStacktrace:\n") + exception.callStackSymbols().join('\n');
+}
+
+void sendExceptionReport(const Exception& exception, const UrlOpener& open) {
+    const QString address =
+        otherwise(infoDict().value(QStringLiteral("NMSupportAddress")).toString(), "support@nemba.example");
+    QUrl mail;
+    mail.setScheme(QStringLiteral("mailto"));
+    mail.setPath(address);
+    mail.setQuery(stringFromQueryComponents(
+        {{"subject", "velaCast (macOS) Exception Report"}, {"body", exceptionReportText(exception)}}));
+    openURL(open, mail);
+}
+
+} // namespace vela

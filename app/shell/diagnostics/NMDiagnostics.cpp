@@ -1,0 +1,162 @@
+#include "shell/diagnostics/NMDiagnostics.h"
+
+#include "data/Bundle.h"
+#include "data/Files.h"
+#include "data/Json.h"
+#include "data/UserDefaults.h"
+#include "shell/diagnostics/CrashReports.h"
+#include "shell/diagnostics/HYDiagnosticsHelper.h"
+#include "threads/Log.h"
+#include "threads/Queue.h"
+
+#include <QDateTime>
+#include <QDir>
+#include <QUuid>
+
+namespace vela {
+
+namespace {
+
+constexpr qsizetype runsToKeep = 20;
+constexpr qint64 mostBytes = 8 << 20;  // of the records of one run
+constexpr qsizetype mostWaiting = 500; // records while the user has not answered
+const QString permissionKey = QStringLiteral("NMDiagnosticsPermission");
+
+QString newRunIdentifier() {
+    return QDateTime::currentDateTime().toString(QStringLiteral("yyyyMMdd-HHmmss-")) +
+           QUuid::createUuid().toString(QUuid::Id128).left(8);
+}
+
+// One record, a line of JSON. Made on the caller's thread, since what it tells of may change afterwards.
+QByteArray record(const char* kind, QVariantMap content) {
+    content.insert(QStringLiteral("kind"), QLatin1String(kind));
+    content.insert(QStringLiteral("date"), QDateTime::currentDateTimeUtc().toString(Qt::ISODateWithMs));
+    const auto json = writeJson(HYDiagnosticsHelper::jsonSafeDictionary(content));
+    if (!json) logMessage(json.error().localizedDescription());
+    return json ? *json + '\n' : QByteArray();
+}
+
+} // namespace
+
+// Only used on its queue, but for the constants.
+struct NMDiagnostics::State {
+    const QString folder, run = newRunIdentifier();
+    const Queue queue{QStringLiteral("velaCast:Diagnostics"), Queue::Serial, Queue::Quality::Utility};
+
+    enum { Undecided, Keeping, Refused } permission = Undecided;
+    QList<QByteArray> waiting;
+    QFile records;
+    QVariantMap configuration;
+    bool isConfigurationSaved = true;
+
+    QString file(const char* name) const { return QStringLiteral("%1/%2/%3").arg(folder, run, QLatin1String(name)); }
+
+    void decide(bool isGranted) {
+        permission = isGranted ? Keeping : Refused;
+        const auto earlier = std::exchange(waiting, {});
+        if (!isGranted) return;
+        const QDir runs(folder);
+        const QStringList old = runs.entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name);
+        for (qsizetype i = 0; i <= old.size() - runsToKeep; ++i) QDir(runs.filePath(old[i])).removeRecursively();
+
+        runs.mkpath(QStringLiteral("."));
+        records.setFileName(file("records.json"));
+        if (!makePrivateFolder(runs.filePath(run)) || !records.open(QIODevice::WriteOnly | QIODevice::Append))
+            return logMessage(QStringLiteral("No diagnostics, for want of access to %1").arg(folder));
+        writeCrashReportsTo(file("crash.txt"));
+        for (const QByteArray& line : earlier) add(line);
+        saveConfiguration();
+    }
+    void add(const QByteArray& line) {
+        if (permission == Undecided && waiting.size() < mostWaiting) waiting.append(line);
+        if (!records.isOpen() || records.size() + line.size() > mostBytes) return;
+        records.write(line);
+        records.flush();
+    }
+    void saveConfiguration() {
+        if (!records.isOpen() || std::exchange(isConfigurationSaved, true)) return;
+        const auto json = writeJson(configuration, true);
+        const auto written = json ? writeFileAtomically(file("configuration.json"), *json) : json.error();
+        if (!written) logMessage(written.error().localizedDescription());
+    }
+};
+
+NMDiagnostics& NMDiagnostics::shared() {
+    static auto& diagnostics = *new NMDiagnostics(applicationSupportFolder() + QStringLiteral("/Diagnostics"));
+    return diagnostics;
+}
+
+NMDiagnostics::NMDiagnostics(const QString& folder) : state_(new State{folder}) {
+    if (UserDefaults::standard().isStored(permissionKey)) decide();
+}
+
+NMDiagnostics::~NMDiagnostics() {
+    flush();
+}
+
+QString NMDiagnostics::runIdentifier() const {
+    return state_->run;
+}
+
+void NMDiagnostics::configurePermission(const std::function<bool()>& ask) {
+    if (UserDefaults::standard().isStored(permissionKey)) return;
+    UserDefaults::standard().setValue(permissionKey, ask());
+    decide();
+}
+
+void NMDiagnostics::decide() {
+    const bool isGranted = UserDefaults::standard().boolValue(permissionKey);
+    state_->queue.async([state = state_, isGranted] { state->decide(isGranted); });
+}
+
+void NMDiagnostics::add(const char* kind, const QVariantMap& content) {
+    state_->queue.async([state = state_, line = record(kind, content)] { state->add(line); });
+}
+
+void NMDiagnostics::reportEventWithName(const QString& name, const QVariantMap& properties, int severity) {
+    add("event", {{"name", name}, {"properties", properties}, {"severity", severity}});
+}
+
+void NMDiagnostics::log(const QString& message) {
+    add("log", {{"message", message}});
+}
+
+void NMDiagnostics::reportError(const std::optional<Error>& error, const QVariantMap& additionalUserInfo) {
+    if (error)
+        add("error", {{"domain", error->domain()},
+                      {"code", qlonglong(error->code())},
+                      {"message", error->localizedDescription()},
+                      {"info", additionalUserInfo}});
+}
+
+void NMDiagnostics::reportErrorWithMessage(const QString& message) {
+    if (!message.isNull()) add("error", {{"message", message}});
+}
+
+void NMDiagnostics::reportException(const Exception& exception) {
+    add("exception",
+        {{"name", exception.name()}, {"reason", exception.reason()}, {"calls", exception.callStackSymbols()}});
+}
+
+void NMDiagnostics::recordBreadcrumb(const QString& text) {
+    add("action", {{"message", text}});
+}
+
+void NMDiagnostics::setCustomMetadataWithString(const QString& text, const QString& key) {
+    state_->queue.async([state = state_, text, key] {
+        state->configuration.insert(key, text);
+        if (std::exchange(state->isConfigurationSaved, false)) // not on every step of a slider
+            state->queue.after(Seconds(1), [state] { state->saveConfiguration(); });
+    });
+}
+
+void NMDiagnostics::setCustomValue(const QVariant& value, const QString& key) {
+    const QString text = HYDiagnosticsHelper::getDescriptionForObjectValue(value);
+    if (!text.isNull() && !key.isNull()) shared().setCustomMetadataWithString(text, key);
+}
+
+void NMDiagnostics::flush() {
+    state_->queue.sync([this] { state_->saveConfiguration(); });
+}
+
+} // namespace vela
