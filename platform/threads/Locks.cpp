@@ -6,6 +6,9 @@
 #include <algorithm>
 #include <cerrno>
 #include <vector>
+#ifdef __SANITIZE_THREAD__
+#include <sanitizer/tsan_interface.h>
+#endif
 
 namespace vela {
 
@@ -102,6 +105,9 @@ bool Semaphore::takeWithin(std::chrono::duration<double> time) {
     const timespec end{due / 1'000'000'000, due % 1'000'000'000};
     while (sem_clockwait(&semaphore_, CLOCK_MONOTONIC, &end) != 0)
         if (errno != EINTR) return false;
+#ifdef __SANITIZE_THREAD__
+    __tsan_acquire(&semaphore_); // the sanitizer knows all of these calls but that one
+#endif
     return true;
 }
 

@@ -45,11 +45,7 @@ public:
 private:
     struct Receiver : QObject {
         explicit Receiver(MainQueue& queue) : queue(queue) {}
-        bool event(QEvent* event) override {
-            if (event->type() != QEvent::User) return QObject::event(event);
-            queue.runWaiting();
-            return true;
-        }
+        void customEvent(QEvent*) override { queue.runWaiting(); }
         MainQueue& queue;
     };
 

@@ -93,7 +93,7 @@ TEST(Queue, LetsReadersInTogetherAndBarriersAlone) {
     const Queue queue("readers", Queue::Concurrent);
     std::atomic<int> readers{0}, most{0}, done{0};
     int value = 0; // written under barriers only
-    bool isAlone = true;
+    std::atomic<bool> isAlone{true};
     for (int i = 0; i < 200; ++i) {
         if (i % 20 == 19) {
             queue.barrierAsync([&] {
@@ -119,16 +119,18 @@ TEST(Queue, LetsReadersInTogetherAndBarriersAlone) {
 // More waiting blocks than processors, all waiting for the one behind them.
 TEST(Queue, GrowsWhenItsThreadsWait) {
     const int count = int(std::thread::hardware_concurrency()) * 3;
+    const Queue queue("waiting", Queue::Concurrent);
     Semaphore go, done;
     for (int i = 0; i < count; ++i)
-        Queue::global().async([&] {
+        queue.async([&] {
             go.take();
             done.give();
         });
-    Queue::global().async([&] {
+    queue.async([&] {
         for (int i = 0; i < count; ++i) go.give();
     });
     for (int i = 0; i < count; ++i) ASSERT_TRUE(done.takeWithin(Seconds(10)));
+    queue.barrierSync([] {});
 }
 
 TEST(Queue, DelaysBlocks) {
