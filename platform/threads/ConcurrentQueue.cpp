@@ -14,7 +14,7 @@ public:
     ConcurrentQueue(const QString& label, Queue::Quality quality)
         : Core(label), pool_(ThreadPool::forQuality(quality)) {}
 
-    void async(Block block, bool isBarrier) override {
+    void async(Block&& block, bool isBarrier) override {
         std::lock_guard lock(mutex_);
         waiting_.push_back({std::move(block), nullptr, isBarrier});
         letIn();

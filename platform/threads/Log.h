@@ -40,8 +40,8 @@ void logMessage(const QString& text);
 
 } // namespace vela
 
-// velaLog(LogAudio, 2, QStringLiteral("No device %1").arg(name)): the text is only made when the message is written.
+// velaLog(LogAudio, 2, QStringLiteral("No device %1").arg(name)): the text is only made when the message is written,
+// and by code that lies out of the way of what is around.
 #define velaLog(domain, level, ...)                                                                                    \
-    do {                                                                                                               \
-        if (::vela::logs(domain, level)) ::vela::logMessage(__VA_ARGS__);                                              \
-    } while (false)
+    (::vela::logs(domain, level) ? [&]() __attribute__((cold, noinline)) { ::vela::logMessage(__VA_ARGS__); }()        \
+                                 : void())

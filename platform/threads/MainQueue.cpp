@@ -17,7 +17,7 @@ class MainQueue : public Queue::Core {
 public:
     MainQueue() : Core("main") {}
 
-    void async(Block block, bool) override {
+    void async(Block&& block, bool) override {
         std::lock_guard lock(mutex_);
         blocks_.push_back(std::move(block));
         wake();

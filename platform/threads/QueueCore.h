@@ -13,7 +13,7 @@ public:
     explicit Core(const QString& label) : label(label) {}
     virtual ~Core() = default;
 
-    virtual void async(Block block, bool isBarrier) = 0;
+    virtual void async(Block&& block, bool isBarrier) = 0;
     // Only called when the queue is not current.
     virtual void sync(const Block& block, bool isBarrier) = 0;
     virtual bool isCurrent() const;

@@ -2,7 +2,7 @@
 #include "threads/QueueCore.h"
 #include "threads/ThreadPool.h"
 
-#include <vector>
+#include <deque>
 
 namespace vela {
 
@@ -14,9 +14,9 @@ class SerialQueue : public Queue::Core, public ThreadPool::Job {
 public:
     SerialQueue(const QString& label, Queue::Quality quality) : Core(label), pool_(ThreadPool::forQuality(quality)) {}
 
-    void async(Block block, bool) override {
+    void async(Block&& block, bool) override {
         std::unique_lock lock(mutex_);
-        incoming_.push_back({std::move(block), nullptr});
+        incoming_.emplace_back(std::move(block), nullptr);
         if (std::exchange(isBusy_, true)) return;
         lock.unlock();
         startThread();
@@ -26,7 +26,7 @@ public:
         std::unique_lock lock(mutex_);
         if (std::exchange(isBusy_, true)) {
             Turn turn;
-            incoming_.push_back({{}, &turn});
+            incoming_.emplace_back(Block(), &turn);
             turn.wait(lock);
         }
         lock.unlock();
@@ -42,7 +42,8 @@ public:
         QueueScope scope(this);
         while (hasNext()) {
             if (giveTurn()) return;
-            const Block block = std::move(batch_[next_++].block);
+            const Block block = std::move(batch_.front().block);
+            batch_.pop_front();
             runGuarded(block, label);
         }
     }
@@ -52,7 +53,6 @@ private:
         Block block;
         Turn* turn; // of a caller of `sync`, who runs the block itself
     };
-    static constexpr size_t LargeBatch = 4096; // its memory is given back
 
     void startThread() { pool_.runNow(std::static_pointer_cast<SerialQueue>(shared_from_this())); }
 
@@ -63,19 +63,16 @@ private:
 
     // Whether there is a block to run; when not, the queue is no longer busy.
     bool hasNext() {
-        if (next_ < batch_.size()) return true;
-        if (batch_.capacity() > LargeBatch) batch_ = {};
-        batch_.clear();
-        next_ = 0;
+        if (!batch_.empty()) return true;
         std::lock_guard lock(mutex_);
         batch_.swap(incoming_);
         return isBusy_ = !batch_.empty();
     }
 
     bool giveTurn() {
-        Turn* const turn = batch_[next_].turn;
+        Turn* const turn = batch_.front().turn;
         if (!turn) return false;
-        ++next_;
+        batch_.pop_front();
         std::lock_guard lock(mutex_);
         turn->give();
         return true;
@@ -83,10 +80,9 @@ private:
 
     ThreadPool& pool_;
     std::mutex mutex_;
-    std::vector<Item> incoming_; // with the mutex, as is isBusy_
+    std::deque<Item> incoming_; // with the mutex, as is isBusy_
     bool isBusy_ = false;
-    std::vector<Item> batch_; // belongs, like next_, to whoever made the queue busy
-    size_t next_ = 0;
+    std::deque<Item> batch_; // belongs to whoever made the queue busy
 };
 
 } // namespace
