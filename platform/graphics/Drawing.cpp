@@ -61,6 +61,14 @@ void setUp(QPainter& painter, const PixelRows& rows, BlendMode blend, const std:
     painter.setCompositionMode(compositionMode(blend));
 }
 
+// Calls `paint` for a few rows at a time: Qt gives larger areas to threads of its own, which takes longer than to draw.
+template <typename Paint> void inSlices(const PixelRows& rows, Paint paint) {
+    constexpr int height = 16;
+    for (int y = rows.area.top(); y <= rows.area.bottom(); y += height) {
+        paint(rows.part(QRect(rows.area.x(), y, rows.area.width(), height) & rows.area));
+    }
+}
+
 constexpr double nearlyWhole = 1. / 128; // so far from a whole pixel a shift cannot be seen
 
 bool isWhole(double value) {
@@ -131,10 +139,12 @@ void Drawing::draw(const PixelRows& band) const {
 }
 
 void Drawing::blendStrip(const PixelRows& strip, const PixelRows& rows, BlendMode blend) const {
-    QImage image = imageOf(rows);
-    QPainter painter(&image);
-    setUp(painter, rows, blend, clip_.paths);
-    painter.drawImage(strip.area.topLeft(), imageOf(strip));
+    inSlices(rows, [&](const PixelRows& slice) {
+        QImage image = imageOf(slice);
+        QPainter painter(&image);
+        setUp(painter, slice, blend, clip_.paths);
+        painter.drawImage(slice.area.topLeft(), imageOf(strip.part(slice.area)));
+    });
 }
 
 bool Drawing::paintDirectly(const PixelRows&) const {
@@ -261,14 +271,16 @@ void ShapeDrawing::setArea(const QRectF& reach) {
 }
 
 void ShapeDrawing::paint(const PixelRows& rows, BlendMode blend, const std::vector<QPainterPath>& clips) const {
-    QImage image = imageOf(rows);
-    QPainter painter(&image);
-    setUp(painter, rows, blend, clips);
-    painter.setTransform(transform_, true);
-    painter.setOpacity(opacity_);
-    painter.setPen(pen_);
-    painter.setBrush(brush_);
-    painter.drawPath(path_);
+    inSlices(rows, [&](const PixelRows& slice) {
+        QImage image = imageOf(slice);
+        QPainter painter(&image);
+        setUp(painter, slice, blend, clips);
+        painter.setTransform(transform_, true);
+        painter.setOpacity(opacity_);
+        painter.setPen(pen_);
+        painter.setBrush(brush_);
+        painter.drawPath(path_);
+    });
 }
 
 void ShapeDrawing::paintOver(const PixelRows& rows) const {
