@@ -101,6 +101,7 @@ static int render(const QCommandLineParser& options, const QString& from, const 
 
 int main(int argc, char** argv) {
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");
+    if (qEnvironmentVariableIsEmpty("XDG_RUNTIME_DIR")) qputenv("XDG_RUNTIME_DIR", QDir::tempPath().toLocal8Bit());
     QGuiApplication application(argc, argv);
     QCommandLineParser options;
     options.setApplicationDescription(QStringLiteral(
