@@ -69,6 +69,16 @@ template <typename Paint> void inSlices(const PixelRows& rows, Paint paint) {
     }
 }
 
+// Qt keeps what it works out of a path (its points, their bounds) in the path itself, without a lock. Two threads that
+// draw it for the first time at once may each find it half done, and then draw nothing.
+void workOut(const QPainterPath& path) {
+    thread_local QImage pixel(1, 1, QImage::Format_ARGB32_Premultiplied);
+    QPainter painter(&pixel);
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(Qt::black);
+    painter.drawPath(path);
+}
+
 constexpr double nearlyWhole = 1. / 128; // so far from a whole pixel a shift cannot be seen
 
 bool isWhole(double value) {
@@ -113,6 +123,10 @@ std::optional<QRectF> uprightBox(const QPainterPath& path, const QTransform& tra
         if (!isCorner || !isTurn || corner.isCurveTo()) return {};
     }
     return transform.mapRect(box);
+}
+
+void Drawing::prepare() {
+    for (auto& clip : clip_.paths) workOut(clip);
 }
 
 void Drawing::draw(const PixelRows& band) const {
@@ -179,6 +193,7 @@ void PictureDrawing::drawnFirst() {
 }
 
 void PictureDrawing::prepare() {
+    Drawing::prepare();
     picture_ = node_->raster();
     if (!picture_.buffer) covered_ = {};
     if (!picture_.buffer || offset_) return;
@@ -261,6 +276,11 @@ ShapeDrawing::ShapeDrawing(const QPainterPath& path, const QPen& pen, const QTra
       opacity_(std::clamp(style.opacity, 0., 1.)) {
     double reach = std::max(1., pen.widthF()) * (pen.joinStyle() == Qt::MiterJoin ? std::max(1., pen.miterLimit()) : 1);
     setArea(path.controlPointRect().adjusted(-reach, -reach, reach, reach));
+}
+
+void ShapeDrawing::prepare() {
+    Drawing::prepare();
+    workOut(path_);
 }
 
 void ShapeDrawing::setArea(const QRectF& reach) {
