@@ -6,8 +6,7 @@
 namespace vela {
 
 static const bool registered = PatchRegistry::add<Macro>(
-    {"Macro", "Group", "Holds patches, draws what they draw, and offers the ports that it publishes.",
-     R"("badge": {"class": "Macro", "enable": "=on", "nodes": {"dot": {"class": "Ellipse"}}})"});
+    {"Macro", "Group", "Holds patches, draws what they draw, and offers the ports that it publishes."});
 
 void Macro::complain(const PatchDescription& node, const QString& port) const {
     logComposition(

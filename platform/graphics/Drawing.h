@@ -30,8 +30,7 @@ public:
 
     // Called when nothing is below it.
     virtual void drawnFirst() {}
-    // Works out on one thread what the bands share.
-    virtual void prepare();
+    virtual void prepare() {}
     void draw(const PixelRows& band) const;
 
 protected:
@@ -88,8 +87,6 @@ public:
                  Clip clip);
     ShapeDrawing(const QPainterPath& path, const QPen& pen, const QTransform& transform, const DrawStyle& style,
                  Clip clip);
-
-    void prepare() override;
 
 protected:
     void paintOver(const PixelRows& rows) const override;

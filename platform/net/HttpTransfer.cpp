@@ -4,6 +4,7 @@
 
 #include <QCoreApplication>
 #include <curl/curl.h>
+#include <fcntl.h>
 
 namespace vela {
 
@@ -56,6 +57,11 @@ bool isFieldValue(const QByteArray& text) {
     return std::ranges::none_of(text, [](char c) { return c == '\r' || c == '\n' || c == '\0'; });
 }
 
+// A proxy would take these names for its own.
+bool isThisMachine(const QString& host) {
+    return host == u"localhost" || host == u"::1" || host.startsWith(QLatin1String("127."));
+}
+
 bool sameOrigin(const QUrl& a, const QUrl& b) {
     auto port = [](const QUrl& url) { return url.port(url.scheme() == u"https" ? 443 : 80); };
     return a.scheme() == b.scheme() && a.host() == b.host() && port(a) == port(b);
@@ -71,6 +77,12 @@ Error urlError(UrlErrorCode code, const QUrl& url) {
 }
 
 struct CurlCallbacks {
+    // Programs that we start must not hold our connections open.
+    static int socketMade(void*, curl_socket_t socket, curlsocktype) {
+        fcntl(socket, F_SETFD, FD_CLOEXEC);
+        return CURL_SOCKOPT_OK;
+    }
+
     static size_t header(char* data, size_t, size_t length, HttpTransfer* transfer) {
         transfer->lastMove_ = HttpTransfer::Clock::now();
         if (transfer->hasResponded_) return length; // trailers
@@ -150,6 +162,7 @@ Error HttpTransfer::prepare() {
     curl_easy_setopt(curl_, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     curl_easy_setopt(curl_, CURLOPT_CONNECTTIMEOUT, 60L);
     curl_easy_setopt(curl_, CURLOPT_TCP_KEEPALIVE, 1L);
+    curl_easy_setopt(curl_, CURLOPT_SOCKOPTFUNCTION, &CurlCallbacks::socketMade);
     curl_easy_setopt(curl_, CURLOPT_HEADERFUNCTION, &CurlCallbacks::header);
     curl_easy_setopt(curl_, CURLOPT_HEADERDATA, this);
     curl_easy_setopt(curl_, CURLOPT_WRITEFUNCTION, &CurlCallbacks::data);
@@ -159,6 +172,7 @@ Error HttpTransfer::prepare() {
     curl_easy_setopt(curl_, CURLOPT_NOPROGRESS, 0L);
 
     curl_easy_setopt(curl_, CURLOPT_URL, url.toEncoded(QUrl::RemoveUserInfo | QUrl::RemoveFragment).constData());
+    if (isThisMachine(url.host())) curl_easy_setopt(curl_, CURLOPT_PROXY, "");
     if (!url.userName().isEmpty()) {
         curl_easy_setopt(curl_, CURLOPT_HTTPAUTH, CURLAUTH_BASIC | CURLAUTH_DIGEST);
         curl_easy_setopt(curl_, CURLOPT_USERNAME, url.userName(QUrl::FullyDecoded).toUtf8().constData());

@@ -31,6 +31,8 @@ public:
         close(end_);
     }
 
+    bool isOpen() const { return news_ >= 0; }
+
 private:
     void run() {
         pthread_setname_np(pthread_self(), "Network changes");
@@ -59,6 +61,7 @@ Token observeNetworkChanges(const Queue& queue, Block handler) {
         if (!*isOver) handler();
     };
     auto watch = std::make_shared<ChangeWatch>([queue, call] { queue.async(call); });
+    if (!watch->isOpen()) return {};
     return Token([isOver, watch]() mutable {
         *isOver = true;
         watch.reset();

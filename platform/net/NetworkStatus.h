@@ -25,6 +25,7 @@ enum ReachabilityFlag : unsigned {
 unsigned reachabilityFlags(const QString& host = {});
 
 // Calls the handler after each change of addresses, links or routes; several that come together make one call.
+// An empty token when the system gives no news.
 [[nodiscard]] Token observeNetworkChanges(const Queue& queue, Block handler);
 
 struct NetworkInterface {

@@ -13,25 +13,23 @@ bool runGuarded(const std::function<void()>& block, const QString& where) {
         block();
         return true;
     } catch (...) {
-        const auto [text, callStack] = describeCurrentException();
-        logMessage(QStringLiteral("Exception in %1: %2\n%3").arg(where, text, callStack.join('\n')));
+        logMessage(QStringLiteral("Exception in %1: %2").arg(where, describeCurrentException()));
         return false;
     }
 }
 
-ExceptionDescription describeCurrentException() {
-    const QStringList here = Exception("here").callStackSymbols();
-    if (!std::current_exception()) return {"no exception", here};
+QString describeCurrentException() {
     try {
         throw;
     } catch (const Exception& exception) {
-        return {QStringLiteral("%1: %2").arg(exception.name(), exception.reason()), exception.callStackSymbols()};
+        return QStringLiteral("%1: %2\n%3")
+            .arg(exception.name(), exception.reason(), exception.callStackSymbols().join('\n'));
     } catch (const std::exception& exception) {
-        const std::unique_ptr<char, decltype(&free)> name(
+        std::unique_ptr<char, decltype(&free)> name(
             abi::__cxa_demangle(typeid(exception).name(), nullptr, nullptr, nullptr), &free);
-        return {QStringLiteral("%1: %2").arg(name ? name.get() : "std::exception", exception.what()), here};
+        return QStringLiteral("%1: %2").arg(name ? name.get() : "std::exception", exception.what());
     } catch (...) {
-        return {"an exception without a description", here};
+        return QStringLiteral("an exception without a description");
     }
 }
 

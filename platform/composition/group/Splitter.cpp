@@ -39,7 +39,8 @@ private:
     inline static const QString inputKey = QStringLiteral("input"), outputKey = QStringLiteral("output");
 };
 
-const bool registered = PatchRegistry::add<Splitter>({"QCSplitter", {}, "Passes a value on."});
+const bool registered = PatchRegistry::add<Splitter>(
+    {"QCSplitter", "Group", "Passes a value on. The composition tool makes one for every input that is declared."});
 
 } // namespace
 } // namespace vela

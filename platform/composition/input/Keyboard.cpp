@@ -21,8 +21,7 @@ public:
     }
 };
 
-const bool registered = PatchRegistry::add<Keyboard>(
-    {"Keyboard", "Input", "Tells which key is pressed.", R"("keys": {"class": "Keyboard"})"});
+const bool registered = PatchRegistry::add<Keyboard>({"Keyboard", "Input", "Tells which key is pressed."});
 
 } // namespace
 } // namespace vela

@@ -38,8 +38,7 @@ private:
     bool isFirst_ = true;
 };
 
-const bool registered = PatchRegistry::add<Counter>(
-    {"Counter", "Logic", "Counts signals.", R"("score": {"class": "Counter", "up": "=press"})"});
+const bool registered = PatchRegistry::add<Counter>({"Counter", "Logic", "Counts signals."});
 
 } // namespace
 } // namespace vela

@@ -34,8 +34,7 @@ private:
     std::deque<Change> waiting_;
 };
 
-const bool registered = PatchRegistry::add<Delay>({"Delay", "Logic", "Passes a value on after a while.",
-                                                   R"("later": {"class": "Delay", "value": "=on", "seconds": 0.3})"});
+const bool registered = PatchRegistry::add<Delay>({"Delay", "Logic", "Passes a value on after a while."});
 
 } // namespace
 } // namespace vela

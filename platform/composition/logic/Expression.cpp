@@ -78,11 +78,9 @@ private:
     std::vector<QVariant> values_;
 };
 
-const bool registered =
-    PatchRegistry::add<Expression>({"Expression", "Logic",
-                                    "Calculates. In JSON write \"=a + b * 2\" as the value of any "
-                                    "port instead. Each name of the formula is an input.",
-                                    R"("double": {"class": "Expression", "expression": "x * 2", "x": "=level"})"});
+const bool registered = PatchRegistry::add<Expression>({"Expression", "Logic",
+                                                        "Calculates. In JSON write \"=a + b * 2\" as the value of any "
+                                                        "port instead. Each name of the formula is an input."});
 
 } // namespace
 } // namespace vela

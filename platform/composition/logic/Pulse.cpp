@@ -25,8 +25,7 @@ private:
     bool wasOn_ = false, isFirst_ = true;
 };
 
-const bool registered = PatchRegistry::add<Pulse>(
-    {"Pulse", "Logic", "Makes a signal out of a change.", R"("began": {"class": "Pulse", "value": "=on"})"});
+const bool registered = PatchRegistry::add<Pulse>({"Pulse", "Logic", "Makes a signal out of a change."});
 
 } // namespace
 } // namespace vela

@@ -24,8 +24,7 @@ private:
     bool isFirst_ = true;
 };
 
-const bool registered = PatchRegistry::add<Toggle>(
-    {"Toggle", "Logic", "Remembers whether something is on.", R"("light": {"class": "Toggle", "flip": "=press"})"});
+const bool registered = PatchRegistry::add<Toggle>({"Toggle", "Logic", "Remembers whether something is on."});
 
 } // namespace
 } // namespace vela

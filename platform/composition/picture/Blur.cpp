@@ -12,8 +12,7 @@ public:
     bool keepsSize() const override { return keepSize; }
 };
 
-const bool registered = PatchRegistry::add<Blur>(
-    {"Blur", "Picture", "Softens a picture.", R"("soft": {"class": "Blur", "image": "=camera", "radius": 30})"});
+const bool registered = PatchRegistry::add<Blur>({"Blur", "Picture", "Softens a picture."});
 
 } // namespace
 } // namespace vela

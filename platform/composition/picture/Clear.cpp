@@ -13,8 +13,7 @@ public:
 };
 
 const bool registered = PatchRegistry::add<Clear>(
-    {"Clear", "Picture", "Fills the frame with a colour, which replaces all below, other layers too.",
-     R"("black": {"class": "Clear", "color": "#000000"})"});
+    {"Clear", "Picture", "Fills the frame with a colour, which replaces all below, other layers too."});
 
 } // namespace
 } // namespace vela

@@ -13,8 +13,7 @@ public:
 };
 
 const bool registered =
-    PatchRegistry::add<ColorControls>({"ColorControls", "Picture", "Changes brightness, contrast and saturation.",
-                                       R"("warm": {"class": "ColorControls", "image": "=camera", "saturation": 1.2})"});
+    PatchRegistry::add<ColorControls>({"ColorControls", "Picture", "Changes brightness, contrast and saturation."});
 
 } // namespace
 } // namespace vela

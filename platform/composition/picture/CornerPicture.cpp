@@ -27,8 +27,7 @@ public:
 };
 
 const bool registered = PatchRegistry::add<CornerPicture>(
-    {"CornerPicture", "Picture", "Draws a picture in perspective, pinned at its four corners.",
-     R"("screen": {"class": "CornerPicture", "image": "=camera", "topRightY": 400, "bottomRightY": -400})"});
+    {"CornerPicture", "Picture", "Draws a picture in perspective, pinned at its four corners."});
 
 } // namespace
 } // namespace vela

@@ -25,9 +25,7 @@ public:
     }
 };
 
-const bool registered =
-    PatchRegistry::add<Crop>({"Crop", "Picture", "Cuts off the edges of a picture.",
-                              R"("square": {"class": "Crop", "image": "=camera", "left": 0.2, "right": 0.2})"});
+const bool registered = PatchRegistry::add<Crop>({"Crop", "Picture", "Cuts off the edges of a picture."});
 
 } // namespace
 } // namespace vela

@@ -51,9 +51,7 @@ private:
     QSizeF box_;
 };
 
-const bool registered = PatchRegistry::add<DrawPicture>(
-    {"Picture", "Picture", "Draws a picture.",
-     R"("logo": {"class": "Picture", "image": "=camera", "x": 800, "y": 400, "height": 200})"});
+const bool registered = PatchRegistry::add<DrawPicture>({"Picture", "Picture", "Draws a picture."});
 
 } // namespace
 } // namespace vela

@@ -10,9 +10,7 @@ public:
     FilterRef filter() const override { return filters::gamma(power); }
 };
 
-const bool registered =
-    PatchRegistry::add<Gamma>({"Gamma", "Picture", "Changes the mid-tones.",
-                               R"("lighter": {"class": "Gamma", "image": "=camera", "power": 0.8})"});
+const bool registered = PatchRegistry::add<Gamma>({"Gamma", "Picture", "Changes the mid-tones."});
 
 } // namespace
 } // namespace vela

@@ -10,8 +10,7 @@ public:
     FilterRef filter() const override { return filters::hue(angle); }
 };
 
-const bool registered = PatchRegistry::add<Hue>({"Hue", "Picture", "Turns all colours around the colour circle.",
-                                                 R"("other": {"class": "Hue", "image": "=camera", "angle": 120})"});
+const bool registered = PatchRegistry::add<Hue>({"Hue", "Picture", "Turns all colours around the colour circle."});
 
 } // namespace
 } // namespace vela

@@ -9,8 +9,7 @@ public:
 };
 
 const bool registered =
-    PatchRegistry::add<Invert>({"Invert", "Picture", "Turns light into dark and every colour into its opposite.",
-                                R"("negative": {"class": "Invert", "image": "=camera"})"});
+    PatchRegistry::add<Invert>({"Invert", "Picture", "Turns light into dark and every colour into its opposite."});
 
 } // namespace
 } // namespace vela

@@ -13,8 +13,7 @@ public:
 };
 
 const bool registered =
-    PatchRegistry::add<LumaKey>({"LumaKey", "Picture", "Makes dark parts transparent, or light ones.",
-                                 R"("flames": {"class": "LumaKey", "image": "=camera", "low": 0.1, "high": 0.3})"});
+    PatchRegistry::add<LumaKey>({"LumaKey", "Picture", "Makes dark parts transparent, or light ones."});
 
 } // namespace
 } // namespace vela

@@ -9,8 +9,7 @@ public:
 };
 
 const bool registered = PatchRegistry::add<LuminanceToAlpha>(
-    {"LuminanceToAlpha", "Picture", "Makes dark parts transparent: turns a black and white picture into a mask.",
-     R"("shape": {"class": "LuminanceToAlpha", "image": "=camera"})"});
+    {"LuminanceToAlpha", "Picture", "Makes dark parts transparent: turns a black and white picture into a mask."});
 
 } // namespace
 } // namespace vela

@@ -14,8 +14,7 @@ public:
 };
 
 const bool registered =
-    PatchRegistry::add<MaskPicture>({"MaskPicture", "Picture", "Keeps a picture as far as a second one is there.",
-                                     R"("cut": {"class": "MaskPicture", "image": "=camera", "mask": "=other"})"});
+    PatchRegistry::add<MaskPicture>({"MaskPicture", "Picture", "Keeps a picture as far as a second one is there."});
 
 } // namespace
 } // namespace vela

@@ -10,8 +10,7 @@ public:
     FilterRef filter() const override { return filters::mirror(filters::Mirror(std::min(direction(), 2))); }
 };
 
-const bool registered = PatchRegistry::add<Mirror>(
-    {"Mirror", "Picture", "Mirrors a picture.", R"("mirrored": {"class": "Mirror", "image": "=camera"})"});
+const bool registered = PatchRegistry::add<Mirror>({"Mirror", "Picture", "Mirrors a picture."});
 
 } // namespace
 } // namespace vela

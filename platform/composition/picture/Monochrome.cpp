@@ -12,8 +12,7 @@ public:
 };
 
 const bool registered =
-    PatchRegistry::add<Monochrome>({"Monochrome", "Picture", "Turns a picture grey, or into shades of a colour.",
-                                    R"("old": {"class": "Monochrome", "image": "=camera", "color": "#c0a080"})"});
+    PatchRegistry::add<Monochrome>({"Monochrome", "Picture", "Turns a picture grey, or into shades of a colour."});
 
 } // namespace
 } // namespace vela

@@ -13,9 +13,7 @@ public:
     bool keepsSize() const override { return keepSize; }
 };
 
-const bool registered =
-    PatchRegistry::add<MotionBlur>({"MotionBlur", "Picture", "Smears a picture along a line.",
-                                    R"("fast": {"class": "MotionBlur", "image": "=camera", "length": 60})"});
+const bool registered = PatchRegistry::add<MotionBlur>({"MotionBlur", "Picture", "Smears a picture along a line."});
 
 } // namespace
 } // namespace vela

@@ -13,8 +13,7 @@ public:
 };
 
 const bool registered = PatchRegistry::add<PictureShadow>(
-    {"PictureShadow", "Picture", "Lays a shadow under the opaque parts of a picture. The picture grows by it.",
-     R"("raised": {"class": "PictureShadow", "image": "=camera", "y": -10})"});
+    {"PictureShadow", "Picture", "Lays a shadow under the opaque parts of a picture. The picture grows by it."});
 
 } // namespace
 } // namespace vela

@@ -20,8 +20,7 @@ public:
     }
 };
 
-const bool registered = PatchRegistry::add<PictureSize>(
-    {"PictureSize", "Picture", "Measures a picture.", R"("shape": {"class": "PictureSize", "image": "=camera"})"});
+const bool registered = PatchRegistry::add<PictureSize>({"PictureSize", "Picture", "Measures a picture."});
 
 } // namespace
 } // namespace vela

@@ -10,9 +10,7 @@ public:
     FilterRef filter() const override { return filters::pixelate(std::max(1, qRound(pixels(side)))); }
 };
 
-const bool registered =
-    PatchRegistry::add<Pixelate>({"Pixelate", "Picture", "Draws a picture in squares.",
-                                  R"("hidden": {"class": "Pixelate", "image": "=camera", "side": 40})"});
+const bool registered = PatchRegistry::add<Pixelate>({"Pixelate", "Picture", "Draws a picture in squares."});
 
 } // namespace
 } // namespace vela

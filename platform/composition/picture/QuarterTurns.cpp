@@ -11,8 +11,7 @@ public:
 };
 
 const bool registered =
-    PatchRegistry::add<QuarterTurns>({"QuarterTurns", "Picture", "Turns a picture by steps of 90 degrees.",
-                                      R"("upright": {"class": "QuarterTurns", "image": "=camera", "turns": 1})"});
+    PatchRegistry::add<QuarterTurns>({"QuarterTurns", "Picture", "Turns a picture by steps of 90 degrees."});
 
 } // namespace
 } // namespace vela

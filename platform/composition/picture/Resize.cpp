@@ -25,9 +25,7 @@ public:
     }
 };
 
-const bool registered =
-    PatchRegistry::add<Resize>({"Resize", "Picture", "Gives a picture another size in pixels.",
-                                R"("small": {"class": "Resize", "image": "=camera", "width": 320})"});
+const bool registered = PatchRegistry::add<Resize>({"Resize", "Picture", "Gives a picture another size in pixels."});
 
 } // namespace
 } // namespace vela

@@ -11,8 +11,7 @@ public:
     FilterRef filter() const override { return amount > 0 ? filters::sharpen(amount, pixels(radius)) : nullptr; }
 };
 
-const bool registered = PatchRegistry::add<Sharpen>(
-    {"Sharpen", "Picture", "Sharpens a picture.", R"("crisp": {"class": "Sharpen", "image": "=camera"})"});
+const bool registered = PatchRegistry::add<Sharpen>({"Sharpen", "Picture", "Sharpens a picture."});
 
 } // namespace
 } // namespace vela

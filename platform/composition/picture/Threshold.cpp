@@ -10,9 +10,8 @@ public:
     FilterRef filter() const override { return filters::threshold(level); }
 };
 
-const bool registered =
-    PatchRegistry::add<Threshold>({"Threshold", "Picture", "White where the picture is bright enough, black elsewhere.",
-                                   R"("print": {"class": "Threshold", "image": "=camera", "level": 0.4})"});
+const bool registered = PatchRegistry::add<Threshold>(
+    {"Threshold", "Picture", "White where the picture is bright enough, black elsewhere."});
 
 } // namespace
 } // namespace vela

@@ -11,8 +11,7 @@ public:
     FilterRef filter() const override { return filters::vignette(amount, radius); }
 };
 
-const bool registered = PatchRegistry::add<Vignette>({"Vignette", "Picture", "Darkens a picture towards its corners.",
-                                                      R"("dark": {"class": "Vignette", "image": "=camera"})"});
+const bool registered = PatchRegistry::add<Vignette>({"Vignette", "Picture", "Darkens a picture towards its corners."});
 
 } // namespace
 } // namespace vela

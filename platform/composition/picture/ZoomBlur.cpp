@@ -18,9 +18,7 @@ public:
     bool keepsSize() const override { return keepSize; }
 };
 
-const bool registered =
-    PatchRegistry::add<ZoomBlur>({"ZoomBlur", "Picture", "Smears a picture away from a point.",
-                                  R"("rush": {"class": "ZoomBlur", "image": "=camera", "amount": 0.2})"});
+const bool registered = PatchRegistry::add<ZoomBlur>({"ZoomBlur", "Picture", "Smears a picture away from a point."});
 
 } // namespace
 } // namespace vela

@@ -42,9 +42,8 @@ private:
     }
 };
 
-const bool registered = PatchRegistry::add<Ellipse>(
-    {"Ellipse", "Shape", "Draws an ellipse, a sector of it or, without a fill, an arc.",
-     R"("clock": {"class": "Ellipse", "width": 80, "height": 80, "sweep": "=-360 * level", "color": "#ffffff"})"});
+const bool registered =
+    PatchRegistry::add<Ellipse>({"Ellipse", "Shape", "Draws an ellipse, a sector of it or, without a fill, an arc."});
 
 } // namespace
 } // namespace vela

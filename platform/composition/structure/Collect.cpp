@@ -33,8 +33,7 @@ private:
 };
 
 const bool registered =
-    PatchRegistry::add<Collect>({"Collect", "Structure", "Gathers values in a list, one at each signal.",
-                                 R"("history": {"class": "Collect", "value": "=title", "add": "=press", "size": 20})"});
+    PatchRegistry::add<Collect>({"Collect", "Structure", "Gathers values in a list, one at each signal."});
 
 } // namespace
 } // namespace vela

@@ -25,9 +25,7 @@ public:
     }
 };
 
-const bool registered = PatchRegistry::add<Event>(
-    {"Event", "Structure", "Waits for an event of the show.",
-     R"("comment": {"class": "Event", "events": "=hyIn_Events", "id": "com.nemba.velacast.comments.received"})"});
+const bool registered = PatchRegistry::add<Event>({"Event", "Structure", "Waits for an event of the show."});
 
 } // namespace
 } // namespace vela

@@ -19,8 +19,7 @@ protected:
 };
 
 const bool registered = PatchRegistry::add<MakeDictionary>(
-    {"MakeDictionary", "Structure", "Puts values into a dictionary. Every input that is given becomes an entry.",
-     R"("player": {"class": "MakeDictionary", "name": "=title", "score": "=level"})"});
+    {"MakeDictionary", "Structure", "Puts values into a dictionary. Every input that is given becomes an entry."});
 
 } // namespace
 } // namespace vela

@@ -28,8 +28,7 @@ private:
 };
 
 const bool registered = PatchRegistry::add<MakeList>(
-    {"MakeList", "Structure", "Puts values into a list. Its inputs are called \"0\", \"1\", …",
-     R"("pair": {"class": "MakeList", "0": "=title", "1": "=level"})"});
+    {"MakeList", "Structure", "Puts values into a list. Its inputs are called \"0\", \"1\", …"});
 
 } // namespace
 } // namespace vela

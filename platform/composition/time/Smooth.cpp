@@ -35,9 +35,7 @@ private:
     bool isFirst_ = true;
 };
 
-const bool registered =
-    PatchRegistry::add<Smooth>({"Smooth", "Time", "Follows a number without jumps.",
-                                R"("gentle": {"class": "Smooth", "value": "=level", "duration": 0.4})"});
+const bool registered = PatchRegistry::add<Smooth>({"Smooth", "Time", "Follows a number without jumps."});
 
 } // namespace
 } // namespace vela

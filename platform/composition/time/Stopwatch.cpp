@@ -28,9 +28,7 @@ private:
     bool isFirst_ = true;
 };
 
-const bool registered =
-    PatchRegistry::add<Stopwatch>({"Stopwatch", "Time", "Counts the seconds while it runs.",
-                                   R"("clock": {"class": "Stopwatch", "run": "=on", "reset": "=press"})"});
+const bool registered = PatchRegistry::add<Stopwatch>({"Stopwatch", "Time", "Counts the seconds while it runs."});
 
 } // namespace
 } // namespace vela
