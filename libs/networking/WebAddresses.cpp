@@ -1,0 +1,47 @@
+#include "networking/WebAddresses.h"
+
+#include "data/Bundle.h"
+#include "net/NetworkStatus.h"
+
+#include <QDesktopServices>
+#include <QProcess>
+#include <QStandardPaths>
+
+namespace vela {
+
+bool openWebPage(const QUrl& url) {
+    const bool isWebPage = (url.scheme() == u"http" || url.scheme() == u"https") && !url.host().isEmpty();
+    return isWebPage && QDesktopServices::openUrl(url);
+}
+
+QUrl makersURL(const QString& hostKey, const QString& path) {
+    const QString host = Bundle::main().information(hostKey).toString();
+    return host.isEmpty() ? QUrl() : QUrl(QStringLiteral("https://%1%2").arg(host, path));
+}
+
+bool isHostReachable(const QUrl& url) {
+    if (url.host().isEmpty()) return url.isLocalFile();
+    constexpr unsigned obstacles =
+        ReachabilityConnectionRequired | ReachabilityConnectionOnTraffic | ReachabilityInterventionRequired;
+    const unsigned flags = reachabilityFlags(url.host());
+    return (flags & ReachabilityReachable) && !(flags & obstacles);
+}
+
+bool isNetworkConnectionUp(const QUrl& url) {
+    if (url.isEmpty()) return false;
+    return reachabilityFlags() || reachabilityFlags(url.host()); // a host nearby needs no way out
+}
+
+bool showNetworkDiagnostics() {
+    const QPair<QString, QStringList> programs[] = {
+        {QStringLiteral("gnome-control-center"), {QStringLiteral("network")}},
+        {QStringLiteral("systemsettings"), {QStringLiteral("kcm_networkmanagement")}},
+        {QStringLiteral("nm-connection-editor"), {}}};
+    for (auto& [name, arguments] : programs) {
+        const QString path = QStandardPaths::findExecutable(name);
+        if (!path.isEmpty()) return QProcess::startDetached(path, arguments);
+    }
+    return true;
+}
+
+} // namespace vela

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <QUrl>
+
+namespace vela {
+
+// Opens the page in the user's browser. Only http and https with a host: addresses often come from outside, and others
+// could start programs or send us commands. False when nothing was opened.
+bool openWebPage(const QUrl& url);
+
+// An https address on one of the maker's hosts, which the application's information dictionary names under the key.
+// Empty without such a host.
+QUrl makersURL(const QString& hostKey, const QString& path);
+inline const QString NMOnlineDefaultsHostKey = QStringLiteral("NMOnlineDefaultsHost");
+inline const QString NMNewsHostKey = QStringLiteral("NMNewsHost");
+
+// Whether the host can be reached now; a file always can. May wait until its name is resolved.
+bool isHostReachable(const QUrl& url);
+// Whether this machine has a connection by which it could load the address.
+bool isNetworkConnectionUp(const QUrl& url);
+// Shows the desktop's network settings. False when they were found but could not be opened.
+bool showNetworkDiagnostics();
+
+} // namespace vela
