@@ -6,7 +6,8 @@
 namespace vela {
 
 static const bool registered = PatchRegistry::add<Macro>(
-    {"Macro", "Group", "Holds patches, draws what they draw, and offers the ports that it publishes."});
+    {"Macro", "Group", "Holds patches, draws what they draw, and offers the ports that it publishes.",
+     R"("badge": {"class": "Macro", "enable": "=on", "nodes": {"dot": {"class": "Ellipse"}}})"});
 
 void Macro::complain(const PatchDescription& node, const QString& port) const {
     logComposition(

@@ -11,8 +11,9 @@ namespace vela {
 // What authors are told of a patch.
 struct PatchInfo {
     QString className;           // in files
-    QString category;            // "Picture", "Number", …
+    QString category;            // "Picture", "Text", …; empty for what authors don't use themselves
     QString help;                // one sentence
+    QString example = {};        // a node in authors' JSON
     QVariantMap attributes = {}; // of plug-ins: PlugInAttributeNameKey and others
 };
 

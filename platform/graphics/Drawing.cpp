@@ -61,6 +61,24 @@ void setUp(QPainter& painter, const PixelRows& rows, BlendMode blend, const std:
     painter.setCompositionMode(compositionMode(blend));
 }
 
+// Calls `paint` for a few rows at a time: Qt gives larger areas to threads of its own, which takes longer than to draw.
+template <typename Paint> void inSlices(const PixelRows& rows, Paint paint) {
+    constexpr int height = 16;
+    for (int y = rows.area.top(); y <= rows.area.bottom(); y += height) {
+        paint(rows.part(QRect(rows.area.x(), y, rows.area.width(), height) & rows.area));
+    }
+}
+
+// Qt keeps what it works out of a path (its points, their bounds) in the path itself, without a lock. Two threads that
+// draw it for the first time at once may each find it half done, and then draw nothing.
+void workOut(const QPainterPath& path) {
+    thread_local QImage pixel(1, 1, QImage::Format_ARGB32_Premultiplied);
+    QPainter painter(&pixel);
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(Qt::black);
+    painter.drawPath(path);
+}
+
 constexpr double nearlyWhole = 1. / 128; // so far from a whole pixel a shift cannot be seen
 
 bool isWhole(double value) {
@@ -107,6 +125,10 @@ std::optional<QRectF> uprightBox(const QPainterPath& path, const QTransform& tra
     return transform.mapRect(box);
 }
 
+void Drawing::prepare() {
+    for (auto& clip : clip_.paths) workOut(clip);
+}
+
 void Drawing::draw(const PixelRows& band) const {
     QRect touched = band.area & area_;
     if (touched.isEmpty()) return;
@@ -131,10 +153,12 @@ void Drawing::draw(const PixelRows& band) const {
 }
 
 void Drawing::blendStrip(const PixelRows& strip, const PixelRows& rows, BlendMode blend) const {
-    QImage image = imageOf(rows);
-    QPainter painter(&image);
-    setUp(painter, rows, blend, clip_.paths);
-    painter.drawImage(strip.area.topLeft(), imageOf(strip));
+    inSlices(rows, [&](const PixelRows& slice) {
+        QImage image = imageOf(slice);
+        QPainter painter(&image);
+        setUp(painter, slice, blend, clip_.paths);
+        painter.drawImage(slice.area.topLeft(), imageOf(strip.part(slice.area)));
+    });
 }
 
 bool Drawing::paintDirectly(const PixelRows&) const {
@@ -169,6 +193,7 @@ void PictureDrawing::drawnFirst() {
 }
 
 void PictureDrawing::prepare() {
+    Drawing::prepare();
     picture_ = node_->raster();
     if (!picture_.buffer) covered_ = {};
     if (!picture_.buffer || offset_) return;
@@ -253,6 +278,11 @@ ShapeDrawing::ShapeDrawing(const QPainterPath& path, const QPen& pen, const QTra
     setArea(path.controlPointRect().adjusted(-reach, -reach, reach, reach));
 }
 
+void ShapeDrawing::prepare() {
+    Drawing::prepare();
+    workOut(path_);
+}
+
 void ShapeDrawing::setArea(const QRectF& reach) {
     if (blend_ == BlendMode::Keep)
         area_ = clip_.box;
@@ -261,14 +291,16 @@ void ShapeDrawing::setArea(const QRectF& reach) {
 }
 
 void ShapeDrawing::paint(const PixelRows& rows, BlendMode blend, const std::vector<QPainterPath>& clips) const {
-    QImage image = imageOf(rows);
-    QPainter painter(&image);
-    setUp(painter, rows, blend, clips);
-    painter.setTransform(transform_, true);
-    painter.setOpacity(opacity_);
-    painter.setPen(pen_);
-    painter.setBrush(brush_);
-    painter.drawPath(path_);
+    inSlices(rows, [&](const PixelRows& slice) {
+        QImage image = imageOf(slice);
+        QPainter painter(&image);
+        setUp(painter, slice, blend, clips);
+        painter.setTransform(transform_, true);
+        painter.setOpacity(opacity_);
+        painter.setPen(pen_);
+        painter.setBrush(brush_);
+        painter.drawPath(path_);
+    });
 }
 
 void ShapeDrawing::paintOver(const PixelRows& rows) const {

@@ -30,7 +30,8 @@ public:
 
     // Called when nothing is below it.
     virtual void drawnFirst() {}
-    virtual void prepare() {}
+    // Works out on one thread what the bands share.
+    virtual void prepare();
     void draw(const PixelRows& band) const;
 
 protected:
@@ -87,6 +88,8 @@ public:
                  Clip clip);
     ShapeDrawing(const QPainterPath& path, const QPen& pen, const QTransform& transform, const DrawStyle& style,
                  Clip clip);
+
+    void prepare() override;
 
 protected:
     void paintOver(const PixelRows& rows) const override;

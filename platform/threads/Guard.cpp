@@ -13,23 +13,25 @@ bool runGuarded(const std::function<void()>& block, const QString& where) {
         block();
         return true;
     } catch (...) {
-        logMessage(QStringLiteral("Exception in %1: %2").arg(where, describeCurrentException()));
+        const auto [text, callStack] = describeCurrentException();
+        logMessage(QStringLiteral("Exception in %1: %2\n%3").arg(where, text, callStack.join('\n')));
         return false;
     }
 }
 
-QString describeCurrentException() {
+ExceptionDescription describeCurrentException() {
+    const QStringList here = Exception("here").callStackSymbols();
+    if (!std::current_exception()) return {"no exception", here};
     try {
         throw;
     } catch (const Exception& exception) {
-        return QStringLiteral("%1: %2\n%3")
-            .arg(exception.name(), exception.reason(), exception.callStackSymbols().join('\n'));
+        return {QStringLiteral("%1: %2").arg(exception.name(), exception.reason()), exception.callStackSymbols()};
     } catch (const std::exception& exception) {
-        std::unique_ptr<char, decltype(&free)> name(
+        const std::unique_ptr<char, decltype(&free)> name(
             abi::__cxa_demangle(typeid(exception).name(), nullptr, nullptr, nullptr), &free);
-        return QStringLiteral("%1: %2").arg(name ? name.get() : "std::exception", exception.what());
+        return {QStringLiteral("%1: %2").arg(name ? name.get() : "std::exception", exception.what()), here};
     } catch (...) {
-        return QStringLiteral("an exception without a description");
+        return {"an exception without a description", here};
     }
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QString>
+#include <QStringList>
 #include <functional>
 
 namespace vela {
@@ -9,7 +9,12 @@ namespace vela {
 // threw. `where` names the place in the log.
 bool runGuarded(const std::function<void()>& block, const QString& where);
 
-// Name, reason and call stack of the exception being handled, as the log shows them.
-QString describeCurrentException();
+// The exception being handled, as the log shows it. `callStack` has a line for each call and leads to where it was
+// thrown; for exceptions that don't know that, to here.
+struct ExceptionDescription {
+    QString text;
+    QStringList callStack;
+};
+ExceptionDescription describeCurrentException();
 
 } // namespace vela

@@ -30,13 +30,28 @@ std::optional<GroupWriter::Source> GroupWriter::find(const QString& path) {
     return source ? std::optional(bringInside(*source)) : std::nullopt;
 }
 
+// The output that the group's "outputs" declare, written now if it was not yet. An empty key means the first one of a
+// macro.
+const GroupWriter::PublishedPort* GroupWriter::declaredOutput(const QString& key) {
+    const AuthoredJson* outputs = source_ ? source_->member(QStringLiteral("outputs")) : nullptr;
+    if (!outputs || outputs->members.empty() || (key.isEmpty() && outside_)) return nullptr;
+    const QString wanted = key.isEmpty() ? outputs->members.front().first : key;
+    if (const AuthoredJson* value = outputs->member(wanted); value && !begunOutputs_.contains(wanted)) {
+        begunOutputs_.append(wanted);
+        addOutput(wanted, *value);
+    }
+    for (const PublishedPort& port : publishedOutputs_)
+        if (port.key == wanted) return &port;
+    return nullptr;
+}
+
 // "name" alone means the first output, "name.port" another one, "name.inner.port" a patch within the group.
 std::optional<GroupWriter::Source> GroupWriter::findOutput(Node& node, const QString& path) {
     const QString second = path.section(u'.', 1, 1), name = node.name;
     if (const Port* port = node.model->output(second)) return Source{name, second, name + u'.' + second, port->type()};
-    if (node.inside && !second.isEmpty()) {
-        for (const PublishedPort& port : node.inside->publishedOutputs_)
-            if (port.key == second) return Source{name, second, name + u'.' + second, port.type};
+    if (node.inside) {
+        if (const PublishedPort* port = node.inside->declaredOutput(second))
+            return Source{name, port->key, second.isEmpty() ? name : name + u'.' + second, port->type};
         Node* inner = node.macro ? nullptr : node.inside->node(second);
         const auto source = inner ? node.inside->findOutput(*inner, path.section(u'.', 1)) : std::nullopt;
         if (source) {
@@ -78,13 +93,12 @@ void GroupWriter::link(const Source& source, const QString& node, const QString&
                                                         {"destinationPort", port}});
 }
 
-void GroupWriter::connect(const AuthoredJson& group) {
-    // Outputs of groups come first: formulas elsewhere name them.
+void GroupWriter::connect() {
     for (size_t i = 0, count = nodes_.size(); i < count; ++i) {
         Node& node = *nodes_[i];
         if (!node.inside) continue;
         try {
-            node.inside->connect(node.macro ? node.macro->json : *node.json);
+            node.inside->connect();
         } catch (SourceError& error) {
             if (node.macro && error.file.isEmpty()) error.file = node.macro->file;
             throw;
@@ -92,8 +106,8 @@ void GroupWriter::connect(const AuthoredJson& group) {
     }
     for (size_t i = 0, count = nodes_.size(); i < count; ++i)
         if (nodes_[i]->json) connectNode(*nodes_[i]);
-    if (const AuthoredJson* outputs = group.member(QStringLiteral("outputs")))
-        for (const auto& [key, value] : outputs->members) addOutput(key, value);
+    if (const AuthoredJson* outputs = source_->member(QStringLiteral("outputs")))
+        for (const auto& [key, value] : outputs->members) declaredOutput(key);
 }
 
 void GroupWriter::connectNode(Node& node) {

@@ -4,15 +4,11 @@
 #include "InputDeclaration.h"
 #include "SourceError.h"
 #include "composition/PatchRegistry.h"
-#include "data/Files.h"
-
-#include <QDir>
-#include <QFileInfo>
 
 namespace vela {
 
-GroupWriter::GroupWriter(const AuthoredMacros& macros, QString file, GroupWriter* outside, QString name)
-    : macros_(macros), file_(std::move(file)), outside_(outside), name_(std::move(name)) {}
+GroupWriter::GroupWriter(AuthoredSources& sources, QString file, GroupWriter* outside, QString name)
+    : sources_(sources), file_(std::move(file)), outside_(outside), name_(std::move(name)) {}
 GroupWriter::~GroupWriter() = default;
 
 const Port* GroupWriter::Node::input(const QString& key) const {
@@ -34,10 +30,7 @@ const Port* GroupWriter::publishedInput(const QString& key) const {
 
 QVariant GroupWriter::constant(const AuthoredJson& json) const {
     if (json.members.size() != 1 || json.members[0].first != u"file") return json.value();
-    const QString path = QFileInfo(file_).dir().filePath(json.text(QStringLiteral("file")));
-    const auto data = readFile(path);
-    if (!data) throw SourceError{json.line, QStringLiteral("can't read %1").arg(path)};
-    return *data;
+    return sources_.read(file_, json.text(QStringLiteral("file")), json.line);
 }
 
 // Declaring ---------------------------------------------------------------------------------------------------------
@@ -66,6 +59,7 @@ void GroupWriter::publishInput(const QString& key) {
 }
 
 void GroupWriter::declare(const AuthoredJson& group) {
+    source_ = &group;
     if (const AuthoredJson* inputs = group.member(QStringLiteral("inputs")))
         for (const auto& [key, json] : inputs->members) {
             const InputDeclaration declaration = InputDeclaration::read(key, json);
@@ -84,10 +78,10 @@ void GroupWriter::declare(const AuthoredJson& group) {
 
 void GroupWriter::declareNode(const QString& name, const AuthoredJson& json) {
     const QString className = json.text(QStringLiteral("class"));
-    const auto macro = macros_.find(className);
-    Node& node = addNode(name, macro == macros_.end() ? className : QStringLiteral("Macro"), json.line);
+    const auto macro = sources_.macros.find(className);
+    Node& node = addNode(name, macro == sources_.macros.end() ? className : QStringLiteral("Macro"), json.line);
     node.json = &json;
-    if (macro != macros_.end()) {
+    if (macro != sources_.macros.end()) {
         useMacro(node, macro->second);
         return;
     }
@@ -97,7 +91,7 @@ void GroupWriter::declareNode(const QString& name, const AuthoredJson& json) {
             node.model->setSerializedValue(node.settings[key], key);
         }
     if (!json.member(QStringLiteral("nodes"))) return;
-    node.inside = std::make_unique<GroupWriter>(macros_, file_, this, name);
+    node.inside = std::make_unique<GroupWriter>(sources_, file_, this, name);
     node.inside->depth_ = depth_;
     node.inside->declare(json);
 }
@@ -107,7 +101,7 @@ void GroupWriter::useMacro(Node& node, const AuthoredMacro& macro) {
     if (depth_ > 30)
         throw SourceError{node.line, QStringLiteral("the macro %1 contains itself").arg(node.json->text("class"))};
     node.macro = &macro;
-    node.inside = std::make_unique<GroupWriter>(macros_, macro.file);
+    node.inside = std::make_unique<GroupWriter>(sources_, macro.file);
     node.inside->depth_ = depth_ + 1;
     try {
         node.inside->declare(macro.json);

@@ -1,18 +1,9 @@
 #pragma once
 
-#include "AuthoredJson.h"
+#include "AuthoredSources.h"
 #include "composition/Patch.h"
 
-#include <map>
-
 namespace vela {
-
-// A group that is described once and used under its name as a class.
-struct AuthoredMacro {
-    AuthoredJson json;
-    QString file; // where it stands
-};
-using AuthoredMacros = std::map<QString, AuthoredMacro>;
 
 // One group of patches on its way from JSON to a property list. First all names are declared, then everything is
 // connected, then written. A formula finds the patches and inputs of its own group and of those around it; what leads
@@ -20,13 +11,13 @@ using AuthoredMacros = std::map<QString, AuthoredMacro>;
 class GroupWriter {
 public:
     // `file` is the JSON at hand; other files are looked up beside it.
-    GroupWriter(const AuthoredMacros& macros, QString file, GroupWriter* outside = nullptr, QString name = {});
+    GroupWriter(AuthoredSources& sources, QString file, GroupWriter* outside = nullptr, QString name = {});
     ~GroupWriter();
 
-    // The members "inputs" and "nodes".
+    // The members "inputs" and "nodes". The group must stay.
     void declare(const AuthoredJson& group);
     // All values of the patches, and the member "outputs".
-    void connect(const AuthoredJson& group);
+    void connect();
     // "nodes", "connections" and the published ports.
     QVariantMap state() const;
     // The value that the JSON stands for; {"file": "logo.png"} gives the bytes of a file beside it.
@@ -63,14 +54,17 @@ private:
 
     std::optional<Source> find(const QString& path);
     std::optional<Source> findOutput(Node& node, const QString& path);
+    const PublishedPort* declaredOutput(const QString& key);
     Source bringInside(const Source& source);
     void publish(const Source& source, const QString& key);
 
-    const AuthoredMacros& macros_;
+    AuthoredSources& sources_;
     const QString file_;
     GroupWriter* const outside_;
     const QString name_;
     int depth_ = 0; // of macros
+    const AuthoredJson* source_ = nullptr;
+    QStringList begunOutputs_; // of "outputs"
     std::vector<std::unique_ptr<Node>> nodes_;
     QVariantMap connections_;
     std::vector<PublishedPort> publishedInputs_, publishedOutputs_;

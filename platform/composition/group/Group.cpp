@@ -52,8 +52,9 @@ private:
     double pixelsPerUnit_ = 1;
 };
 
-const bool registered =
-    PatchRegistry::add<Group>({"Group", "Group", "Moves, turns, fades, clips and blurs what is drawn inside, as one."});
+const bool registered = PatchRegistry::add<Group>(
+    {"Group", "Group", "Moves, turns, fades, clips and blurs what is drawn inside, as one.",
+     R"("panel": {"class": "Group", "x": -400, "opacity": "=shown", "nodes": {"back": {"class": "Rectangle"}}})"});
 
 } // namespace
 } // namespace vela

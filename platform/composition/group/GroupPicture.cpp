@@ -48,11 +48,12 @@ private:
     QSize size_;
 };
 
-const bool registered =
-    PatchRegistry::add<GroupPicture>({"GroupPicture", "Group",
-                                      "Draws what is inside into a picture of its own, for filters, masks and "
-                                      "perspective. Drawn anew only when something "
-                                      "inside has changed."});
+const bool registered = PatchRegistry::add<GroupPicture>(
+    {"GroupPicture", "Group",
+     "Draws what is inside into a picture of its own, for filters, masks and "
+     "perspective. Drawn anew only when something "
+     "inside has changed.",
+     R"("face": {"class": "GroupPicture", "width": 300, "height": 300, "nodes": {"dot": {"class": "Ellipse"}}})"});
 
 } // namespace
 } // namespace vela

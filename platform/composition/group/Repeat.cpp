@@ -79,7 +79,8 @@ private:
 };
 
 const bool registered = PatchRegistry::add<Repeat>(
-    {"Repeat", "Group", "Repeats what is inside. Formulas inside know \"index\", \"copies\" and \"item\"."});
+    {"Repeat", "Group", "Repeats what is inside. Formulas inside know \"index\", \"copies\" and \"item\".",
+     R"("rows": {"class": "Repeat", "list": "=list", "nodes": {"row": {"class": "Text", "string": "=item.name", "y": "=index * -60"}}})"});
 
 } // namespace
 } // namespace vela

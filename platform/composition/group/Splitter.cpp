@@ -39,8 +39,7 @@ private:
     inline static const QString inputKey = QStringLiteral("input"), outputKey = QStringLiteral("output");
 };
 
-const bool registered = PatchRegistry::add<Splitter>(
-    {"QCSplitter", "Group", "Passes a value on. The composition tool makes one for every input that is declared."});
+const bool registered = PatchRegistry::add<Splitter>({"QCSplitter", {}, "Passes a value on."});
 
 } // namespace
 } // namespace vela

@@ -21,7 +21,8 @@ public:
     }
 };
 
-const bool registered = PatchRegistry::add<Keyboard>({"Keyboard", "Input", "Tells which key is pressed."});
+const bool registered = PatchRegistry::add<Keyboard>(
+    {"Keyboard", "Input", "Tells which key is pressed.", R"("keys": {"class": "Keyboard"})"});
 
 } // namespace
 } // namespace vela

@@ -25,8 +25,8 @@ public:
     }
 };
 
-const bool registered =
-    PatchRegistry::add<Mouse>({"Mouse", "Input", "Follows the mouse over the program or the preview."});
+const bool registered = PatchRegistry::add<Mouse>(
+    {"Mouse", "Input", "Follows the mouse over the program or the preview.", R"("mouse": {"class": "Mouse"})"});
 
 } // namespace
 } // namespace vela

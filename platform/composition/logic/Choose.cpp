@@ -33,7 +33,8 @@ private:
 };
 
 const bool registered = PatchRegistry::add<Choose>(
-    {"Choose", "Logic", "Passes one of several values on. What only the others need does not run."});
+    {"Choose", "Logic", "Passes one of several values on. What only the others need does not run.",
+     R"("feed": {"class": "Choose", "index": "=on ? 1 : 0", "0": "=camera", "1": "=other"})"});
 
 } // namespace
 } // namespace vela

@@ -38,7 +38,8 @@ private:
     bool isFirst_ = true;
 };
 
-const bool registered = PatchRegistry::add<Counter>({"Counter", "Logic", "Counts signals."});
+const bool registered = PatchRegistry::add<Counter>(
+    {"Counter", "Logic", "Counts signals.", R"("score": {"class": "Counter", "up": "=press"})"});
 
 } // namespace
 } // namespace vela

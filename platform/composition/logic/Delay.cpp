@@ -34,7 +34,8 @@ private:
     std::deque<Change> waiting_;
 };
 
-const bool registered = PatchRegistry::add<Delay>({"Delay", "Logic", "Passes a value on after a while."});
+const bool registered = PatchRegistry::add<Delay>({"Delay", "Logic", "Passes a value on after a while.",
+                                                   R"("later": {"class": "Delay", "value": "=on", "seconds": 0.3})"});
 
 } // namespace
 } // namespace vela

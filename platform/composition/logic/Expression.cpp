@@ -78,9 +78,11 @@ private:
     std::vector<QVariant> values_;
 };
 
-const bool registered = PatchRegistry::add<Expression>({"Expression", "Logic",
-                                                        "Calculates. In JSON write \"=a + b * 2\" as the value of any "
-                                                        "port instead. Each name of the formula is an input."});
+const bool registered =
+    PatchRegistry::add<Expression>({"Expression", "Logic",
+                                    "Calculates. In JSON write \"=a + b * 2\" as the value of any "
+                                    "port instead. Each name of the formula is an input.",
+                                    R"("double": {"class": "Expression", "expression": "x * 2", "x": "=level"})"});
 
 } // namespace
 } // namespace vela

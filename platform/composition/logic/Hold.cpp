@@ -18,7 +18,8 @@ protected:
     bool needs(const Port& input) const override { return &input == &hold || !hold; }
 };
 
-const bool registered = PatchRegistry::add<Hold>({"Hold", "Logic", "Passes a value on, or keeps the one it had."});
+const bool registered = PatchRegistry::add<Hold>({"Hold", "Logic", "Passes a value on, or keeps the one it had.",
+                                                  R"("kept": {"class": "Hold", "hold": "=on", "value": "=level"})"});
 
 } // namespace
 } // namespace vela

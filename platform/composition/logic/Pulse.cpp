@@ -25,7 +25,8 @@ private:
     bool wasOn_ = false, isFirst_ = true;
 };
 
-const bool registered = PatchRegistry::add<Pulse>({"Pulse", "Logic", "Makes a signal out of a change."});
+const bool registered = PatchRegistry::add<Pulse>(
+    {"Pulse", "Logic", "Makes a signal out of a change.", R"("began": {"class": "Pulse", "value": "=on"})"});
 
 } // namespace
 } // namespace vela

@@ -24,7 +24,8 @@ private:
     bool isFirst_ = true;
 };
 
-const bool registered = PatchRegistry::add<Toggle>({"Toggle", "Logic", "Remembers whether something is on."});
+const bool registered = PatchRegistry::add<Toggle>(
+    {"Toggle", "Logic", "Remembers whether something is on.", R"("light": {"class": "Toggle", "flip": "=press"})"});
 
 } // namespace
 } // namespace vela

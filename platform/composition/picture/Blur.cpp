@@ -12,7 +12,8 @@ public:
     bool keepsSize() const override { return keepSize; }
 };
 
-const bool registered = PatchRegistry::add<Blur>({"Blur", "Picture", "Softens a picture."});
+const bool registered = PatchRegistry::add<Blur>(
+    {"Blur", "Picture", "Softens a picture.", R"("soft": {"class": "Blur", "image": "=camera", "radius": 30})"});
 
 } // namespace
 } // namespace vela

@@ -15,7 +15,8 @@ public:
 };
 
 const bool registered = PatchRegistry::add<ChromaKey>(
-    {"ChromaKey", "Picture", "Makes one colour transparent: the green or blue behind a presenter."});
+    {"ChromaKey", "Picture", "Makes one colour transparent: the green or blue behind a presenter.",
+     R"("presenter": {"class": "ChromaKey", "image": "=camera", "color": "#00b140"})"});
 
 } // namespace
 } // namespace vela

@@ -13,7 +13,8 @@ public:
 };
 
 const bool registered = PatchRegistry::add<Clear>(
-    {"Clear", "Picture", "Fills the frame with a colour, which replaces all below, other layers too."});
+    {"Clear", "Picture", "Fills the frame with a colour, which replaces all below, other layers too.",
+     R"("black": {"class": "Clear", "color": "#000000"})"});
 
 } // namespace
 } // namespace vela

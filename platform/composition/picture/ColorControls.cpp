@@ -13,7 +13,8 @@ public:
 };
 
 const bool registered =
-    PatchRegistry::add<ColorControls>({"ColorControls", "Picture", "Changes brightness, contrast and saturation."});
+    PatchRegistry::add<ColorControls>({"ColorControls", "Picture", "Changes brightness, contrast and saturation.",
+                                       R"("warm": {"class": "ColorControls", "image": "=camera", "saturation": 1.2})"});
 
 } // namespace
 } // namespace vela

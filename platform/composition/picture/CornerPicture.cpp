@@ -27,7 +27,8 @@ public:
 };
 
 const bool registered = PatchRegistry::add<CornerPicture>(
-    {"CornerPicture", "Picture", "Draws a picture in perspective, pinned at its four corners."});
+    {"CornerPicture", "Picture", "Draws a picture in perspective, pinned at its four corners.",
+     R"("screen": {"class": "CornerPicture", "image": "=camera", "topRightY": 400, "bottomRightY": -400})"});
 
 } // namespace
 } // namespace vela

@@ -25,7 +25,9 @@ public:
     }
 };
 
-const bool registered = PatchRegistry::add<Crop>({"Crop", "Picture", "Cuts off the edges of a picture."});
+const bool registered =
+    PatchRegistry::add<Crop>({"Crop", "Picture", "Cuts off the edges of a picture.",
+                              R"("square": {"class": "Crop", "image": "=camera", "left": 0.2, "right": 0.2})"});
 
 } // namespace
 } // namespace vela

@@ -51,7 +51,9 @@ private:
     QSizeF box_;
 };
 
-const bool registered = PatchRegistry::add<DrawPicture>({"Picture", "Picture", "Draws a picture."});
+const bool registered = PatchRegistry::add<DrawPicture>(
+    {"Picture", "Picture", "Draws a picture.",
+     R"("logo": {"class": "Picture", "image": "=camera", "x": 800, "y": 400, "height": 200})"});
 
 } // namespace
 } // namespace vela

@@ -10,7 +10,9 @@ public:
     FilterRef filter() const override { return filters::exposure(stops); }
 };
 
-const bool registered = PatchRegistry::add<Exposure>({"Exposure", "Picture", "Changes the light, in stops."});
+const bool registered =
+    PatchRegistry::add<Exposure>({"Exposure", "Picture", "Changes the light, in stops.",
+                                  R"("bright": {"class": "Exposure", "image": "=camera", "stops": 0.5})"});
 
 } // namespace
 } // namespace vela

@@ -10,7 +10,9 @@ public:
     FilterRef filter() const override { return filters::gamma(power); }
 };
 
-const bool registered = PatchRegistry::add<Gamma>({"Gamma", "Picture", "Changes the mid-tones."});
+const bool registered =
+    PatchRegistry::add<Gamma>({"Gamma", "Picture", "Changes the mid-tones.",
+                               R"("lighter": {"class": "Gamma", "image": "=camera", "power": 0.8})"});
 
 } // namespace
 } // namespace vela

@@ -10,7 +10,8 @@ public:
     FilterRef filter() const override { return filters::hue(angle); }
 };
 
-const bool registered = PatchRegistry::add<Hue>({"Hue", "Picture", "Turns all colours around the colour circle."});
+const bool registered = PatchRegistry::add<Hue>({"Hue", "Picture", "Turns all colours around the colour circle.",
+                                                 R"("other": {"class": "Hue", "image": "=camera", "angle": 120})"});
 
 } // namespace
 } // namespace vela

@@ -9,7 +9,8 @@ public:
 };
 
 const bool registered =
-    PatchRegistry::add<Invert>({"Invert", "Picture", "Turns light into dark and every colour into its opposite."});
+    PatchRegistry::add<Invert>({"Invert", "Picture", "Turns light into dark and every colour into its opposite.",
+                                R"("negative": {"class": "Invert", "image": "=camera"})"});
 
 } // namespace
 } // namespace vela

@@ -13,7 +13,8 @@ public:
 };
 
 const bool registered =
-    PatchRegistry::add<LumaKey>({"LumaKey", "Picture", "Makes dark parts transparent, or light ones."});
+    PatchRegistry::add<LumaKey>({"LumaKey", "Picture", "Makes dark parts transparent, or light ones.",
+                                 R"("flames": {"class": "LumaKey", "image": "=camera", "low": 0.1, "high": 0.3})"});
 
 } // namespace
 } // namespace vela

@@ -9,7 +9,8 @@ public:
 };
 
 const bool registered = PatchRegistry::add<LuminanceToAlpha>(
-    {"LuminanceToAlpha", "Picture", "Makes dark parts transparent: turns a black and white picture into a mask."});
+    {"LuminanceToAlpha", "Picture", "Makes dark parts transparent: turns a black and white picture into a mask.",
+     R"("shape": {"class": "LuminanceToAlpha", "image": "=camera"})"});
 
 } // namespace
 } // namespace vela

@@ -14,7 +14,8 @@ public:
 };
 
 const bool registered =
-    PatchRegistry::add<MaskPicture>({"MaskPicture", "Picture", "Keeps a picture as far as a second one is there."});
+    PatchRegistry::add<MaskPicture>({"MaskPicture", "Picture", "Keeps a picture as far as a second one is there.",
+                                     R"("cut": {"class": "MaskPicture", "image": "=camera", "mask": "=other"})"});
 
 } // namespace
 } // namespace vela

@@ -10,7 +10,8 @@ public:
     FilterRef filter() const override { return filters::mirror(filters::Mirror(std::min(direction(), 2))); }
 };
 
-const bool registered = PatchRegistry::add<Mirror>({"Mirror", "Picture", "Mirrors a picture."});
+const bool registered = PatchRegistry::add<Mirror>(
+    {"Mirror", "Picture", "Mirrors a picture.", R"("mirrored": {"class": "Mirror", "image": "=camera"})"});
 
 } // namespace
 } // namespace vela

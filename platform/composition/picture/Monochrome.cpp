@@ -12,7 +12,8 @@ public:
 };
 
 const bool registered =
-    PatchRegistry::add<Monochrome>({"Monochrome", "Picture", "Turns a picture grey, or into shades of a colour."});
+    PatchRegistry::add<Monochrome>({"Monochrome", "Picture", "Turns a picture grey, or into shades of a colour.",
+                                    R"("old": {"class": "Monochrome", "image": "=camera", "color": "#c0a080"})"});
 
 } // namespace
 } // namespace vela

@@ -13,7 +13,9 @@ public:
     bool keepsSize() const override { return keepSize; }
 };
 
-const bool registered = PatchRegistry::add<MotionBlur>({"MotionBlur", "Picture", "Smears a picture along a line."});
+const bool registered =
+    PatchRegistry::add<MotionBlur>({"MotionBlur", "Picture", "Smears a picture along a line.",
+                                    R"("fast": {"class": "MotionBlur", "image": "=camera", "length": 60})"});
 
 } // namespace
 } // namespace vela

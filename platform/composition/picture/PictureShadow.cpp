@@ -13,7 +13,8 @@ public:
 };
 
 const bool registered = PatchRegistry::add<PictureShadow>(
-    {"PictureShadow", "Picture", "Lays a shadow under the opaque parts of a picture. The picture grows by it."});
+    {"PictureShadow", "Picture", "Lays a shadow under the opaque parts of a picture. The picture grows by it.",
+     R"("raised": {"class": "PictureShadow", "image": "=camera", "y": -10})"});
 
 } // namespace
 } // namespace vela

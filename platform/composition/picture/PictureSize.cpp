@@ -20,7 +20,8 @@ public:
     }
 };
 
-const bool registered = PatchRegistry::add<PictureSize>({"PictureSize", "Picture", "Measures a picture."});
+const bool registered = PatchRegistry::add<PictureSize>(
+    {"PictureSize", "Picture", "Measures a picture.", R"("shape": {"class": "PictureSize", "image": "=camera"})"});
 
 } // namespace
 } // namespace vela

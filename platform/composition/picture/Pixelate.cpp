@@ -10,7 +10,9 @@ public:
     FilterRef filter() const override { return filters::pixelate(std::max(1, qRound(pixels(side)))); }
 };
 
-const bool registered = PatchRegistry::add<Pixelate>({"Pixelate", "Picture", "Draws a picture in squares."});
+const bool registered =
+    PatchRegistry::add<Pixelate>({"Pixelate", "Picture", "Draws a picture in squares.",
+                                  R"("hidden": {"class": "Pixelate", "image": "=camera", "side": 40})"});
 
 } // namespace
 } // namespace vela

@@ -10,7 +10,9 @@ public:
     FilterRef filter() const override { return filters::posterize(levels); }
 };
 
-const bool registered = PatchRegistry::add<Posterize>({"Posterize", "Picture", "Leaves a few steps of each colour."});
+const bool registered =
+    PatchRegistry::add<Posterize>({"Posterize", "Picture", "Leaves a few steps of each colour.",
+                                   R"("poster": {"class": "Posterize", "image": "=camera", "levels": 4})"});
 
 } // namespace
 } // namespace vela

@@ -11,7 +11,8 @@ public:
 };
 
 const bool registered =
-    PatchRegistry::add<QuarterTurns>({"QuarterTurns", "Picture", "Turns a picture by steps of 90 degrees."});
+    PatchRegistry::add<QuarterTurns>({"QuarterTurns", "Picture", "Turns a picture by steps of 90 degrees.",
+                                      R"("upright": {"class": "QuarterTurns", "image": "=camera", "turns": 1})"});
 
 } // namespace
 } // namespace vela

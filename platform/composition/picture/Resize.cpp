@@ -25,7 +25,9 @@ public:
     }
 };
 
-const bool registered = PatchRegistry::add<Resize>({"Resize", "Picture", "Gives a picture another size in pixels."});
+const bool registered =
+    PatchRegistry::add<Resize>({"Resize", "Picture", "Gives a picture another size in pixels.",
+                                R"("small": {"class": "Resize", "image": "=camera", "width": 320})"});
 
 } // namespace
 } // namespace vela

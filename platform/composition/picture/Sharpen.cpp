@@ -11,7 +11,8 @@ public:
     FilterRef filter() const override { return amount > 0 ? filters::sharpen(amount, pixels(radius)) : nullptr; }
 };
 
-const bool registered = PatchRegistry::add<Sharpen>({"Sharpen", "Picture", "Sharpens a picture."});
+const bool registered = PatchRegistry::add<Sharpen>(
+    {"Sharpen", "Picture", "Sharpens a picture.", R"("crisp": {"class": "Sharpen", "image": "=camera"})"});
 
 } // namespace
 } // namespace vela

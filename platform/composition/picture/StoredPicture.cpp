@@ -18,7 +18,8 @@ const bool registered =
     PatchRegistry::add<StoredPicture>({"StoredPicture", "Picture",
                                        "A picture that the composition brings along. \"data\" holds the bytes of an "
                                        "image file; {\"file\": \"logo.png\"} takes "
-                                       "them from a file beside the JSON."});
+                                       "them from a file beside the JSON.",
+                                       R"("sign": {"class": "StoredPicture", "data": {"file": "sign.png"}})"});
 
 } // namespace
 } // namespace vela

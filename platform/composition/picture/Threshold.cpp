@@ -10,8 +10,9 @@ public:
     FilterRef filter() const override { return filters::threshold(level); }
 };
 
-const bool registered = PatchRegistry::add<Threshold>(
-    {"Threshold", "Picture", "White where the picture is bright enough, black elsewhere."});
+const bool registered =
+    PatchRegistry::add<Threshold>({"Threshold", "Picture", "White where the picture is bright enough, black elsewhere.",
+                                   R"("print": {"class": "Threshold", "image": "=camera", "level": 0.4})"});
 
 } // namespace
 } // namespace vela

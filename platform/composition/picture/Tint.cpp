@@ -11,8 +11,8 @@ public:
 };
 
 const bool registered = PatchRegistry::add<Tint>(
-    {"Tint", "Picture",
-     "Multiplies every pixel with a colour: colours a white picture, fades with the colour's alpha."});
+    {"Tint", "Picture", "Multiplies every pixel with a colour: colours a white picture, fades with the colour's alpha.",
+     R"("red": {"class": "Tint", "image": "=camera", "color": "#ff0000"})"});
 
 } // namespace
 } // namespace vela

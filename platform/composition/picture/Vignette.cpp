@@ -11,7 +11,8 @@ public:
     FilterRef filter() const override { return filters::vignette(amount, radius); }
 };
 
-const bool registered = PatchRegistry::add<Vignette>({"Vignette", "Picture", "Darkens a picture towards its corners."});
+const bool registered = PatchRegistry::add<Vignette>({"Vignette", "Picture", "Darkens a picture towards its corners.",
+                                                      R"("dark": {"class": "Vignette", "image": "=camera"})"});
 
 } // namespace
 } // namespace vela

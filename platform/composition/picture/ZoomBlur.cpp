@@ -18,7 +18,9 @@ public:
     bool keepsSize() const override { return keepSize; }
 };
 
-const bool registered = PatchRegistry::add<ZoomBlur>({"ZoomBlur", "Picture", "Smears a picture away from a point."});
+const bool registered =
+    PatchRegistry::add<ZoomBlur>({"ZoomBlur", "Picture", "Smears a picture away from a point.",
+                                  R"("rush": {"class": "ZoomBlur", "image": "=camera", "amount": 0.2})"});
 
 } // namespace
 } // namespace vela

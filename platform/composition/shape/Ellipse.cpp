@@ -42,8 +42,9 @@ private:
     }
 };
 
-const bool registered =
-    PatchRegistry::add<Ellipse>({"Ellipse", "Shape", "Draws an ellipse, a sector of it or, without a fill, an arc."});
+const bool registered = PatchRegistry::add<Ellipse>(
+    {"Ellipse", "Shape", "Draws an ellipse, a sector of it or, without a fill, an arc.",
+     R"("clock": {"class": "Ellipse", "width": 80, "height": 80, "sweep": "=-360 * level", "color": "#ffffff"})"});
 
 } // namespace
 } // namespace vela

@@ -39,8 +39,9 @@ private:
     QPainterPath path_;
 };
 
-const bool registered =
-    PatchRegistry::add<Polygon>({"Polygon", "Shape", "Draws a shape or a line through given points."});
+const bool registered = PatchRegistry::add<Polygon>(
+    {"Polygon", "Shape", "Draws a shape or a line through given points.",
+     R"("arrow": {"class": "Polygon", "points": [[-50, 50], [50, 0], [-50, -50]], "color": "#ffcc00"})"});
 
 } // namespace
 } // namespace vela

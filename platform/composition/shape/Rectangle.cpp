@@ -39,8 +39,9 @@ private:
     }
 };
 
-const bool registered =
-    PatchRegistry::add<Rectangle>({"Rectangle", "Shape", "Draws a rectangle with plain or round corners."});
+const bool registered = PatchRegistry::add<Rectangle>(
+    {"Rectangle", "Shape", "Draws a rectangle with plain or round corners.",
+     R"("back": {"class": "Rectangle", "width": 800, "height": 160, "radius": 12, "color": "#102040", "gradient": "Linear", "color2": "#305090"})"});
 
 } // namespace
 } // namespace vela

@@ -33,7 +33,8 @@ private:
 };
 
 const bool registered =
-    PatchRegistry::add<Collect>({"Collect", "Structure", "Gathers values in a list, one at each signal."});
+    PatchRegistry::add<Collect>({"Collect", "Structure", "Gathers values in a list, one at each signal.",
+                                 R"("history": {"class": "Collect", "value": "=title", "add": "=press", "size": 20})"});
 
 } // namespace
 } // namespace vela

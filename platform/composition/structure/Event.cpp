@@ -25,7 +25,9 @@ public:
     }
 };
 
-const bool registered = PatchRegistry::add<Event>({"Event", "Structure", "Waits for an event of the show."});
+const bool registered = PatchRegistry::add<Event>(
+    {"Event", "Structure", "Waits for an event of the show.",
+     R"("comment": {"class": "Event", "events": "=hyIn_Events", "id": "com.nemba.velacast.comments.received"})"});
 
 } // namespace
 } // namespace vela

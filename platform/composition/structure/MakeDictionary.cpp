@@ -19,7 +19,8 @@ protected:
 };
 
 const bool registered = PatchRegistry::add<MakeDictionary>(
-    {"MakeDictionary", "Structure", "Puts values into a dictionary. Every input that is given becomes an entry."});
+    {"MakeDictionary", "Structure", "Puts values into a dictionary. Every input that is given becomes an entry.",
+     R"("player": {"class": "MakeDictionary", "name": "=title", "score": "=level"})"});
 
 } // namespace
 } // namespace vela

@@ -28,7 +28,8 @@ private:
 };
 
 const bool registered = PatchRegistry::add<MakeList>(
-    {"MakeList", "Structure", "Puts values into a list. Its inputs are called \"0\", \"1\", …"});
+    {"MakeList", "Structure", "Puts values into a list. Its inputs are called \"0\", \"1\", …",
+     R"("pair": {"class": "MakeList", "0": "=title", "1": "=level"})"});
 
 } // namespace
 } // namespace vela

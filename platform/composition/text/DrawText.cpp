@@ -92,7 +92,9 @@ private:
     QSizeF layout_, box_;
 };
 
-const bool registered = PatchRegistry::add<DrawText>({"Text", "Text", "Draws a text."});
+const bool registered = PatchRegistry::add<DrawText>(
+    {"Text", "Text", "Draws a text.",
+     R"("name": {"class": "Text", "string": "=title", "size": 72, "weight": 700, "x": -800, "anchorX": -1, "width": 900, "shrink": true})"});
 
 } // namespace
 } // namespace vela

@@ -59,9 +59,11 @@ private:
     std::vector<Point> points_;
 };
 
-const bool registered = PatchRegistry::add<Curve>({"Curve", "Time",
-                                                   "Leads a number through \"points\": [[seconds, value, easing], …]. "
-                                                   "Its clock is \"_time\", for example a Stopwatch."});
+const bool registered = PatchRegistry::add<Curve>(
+    {"Curve", "Time",
+     "Leads a number through \"points\": [[seconds, value, easing], …]. "
+     "Its clock is \"_time\", for example a Stopwatch.",
+     R"("bounce": {"class": "Curve", "_time": "=clock", "points": [[0, 0], [0.5, 100, "Cubic out"], [0.8, 80, "Sine in out"]]})"});
 
 } // namespace
 } // namespace vela

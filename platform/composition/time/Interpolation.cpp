@@ -9,7 +9,8 @@ namespace vela {
 
 static const bool registered = PatchRegistry::add<Interpolation>(
     {"QCInterpolation", "Time",
-     "Moves a number from one value to another, as older files do. \"inputInterpolation\" (0 to 12) sets the curve."});
+     "Moves a number from one value to another, as older files do. \"inputInterpolation\" (0 to 12) sets the curve.",
+     R"("slide": {"class": "QCInterpolation", "inputInterpolation": 12, "inputDuration": 2, "inputValue2": 100})"});
 
 void Interpolation::setSerializedValue(const QVariant& value, const QString&) {
     inputInterpolation_ = unsigned(portValue<int>(value).value_or(0));

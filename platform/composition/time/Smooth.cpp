@@ -35,7 +35,9 @@ private:
     bool isFirst_ = true;
 };
 
-const bool registered = PatchRegistry::add<Smooth>({"Smooth", "Time", "Follows a number without jumps."});
+const bool registered =
+    PatchRegistry::add<Smooth>({"Smooth", "Time", "Follows a number without jumps.",
+                                R"("gentle": {"class": "Smooth", "value": "=level", "duration": 0.4})"});
 
 } // namespace
 } // namespace vela

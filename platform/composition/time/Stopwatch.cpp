@@ -28,7 +28,9 @@ private:
     bool isFirst_ = true;
 };
 
-const bool registered = PatchRegistry::add<Stopwatch>({"Stopwatch", "Time", "Counts the seconds while it runs."});
+const bool registered =
+    PatchRegistry::add<Stopwatch>({"Stopwatch", "Time", "Counts the seconds while it runs.",
+                                   R"("clock": {"class": "Stopwatch", "run": "=on", "reset": "=press"})"});
 
 } // namespace
 } // namespace vela

@@ -7,7 +7,8 @@ namespace vela {
 
 static const bool registered = PatchRegistry::add<TimeLine>(
     {"QCTimeLine", "Time",
-     "Plays keyframe curves with Bézier controls, as older files have them. For new compositions Curve is easier."});
+     "Plays keyframe curves with Bézier controls, as older files have them. For new compositions Curve is easier.",
+     R"("path": {"class": "QCTimeLine", "timeLines": [{"keyFrames": [{"kf": {"time": 0, "value": 0}}, {"kf": {"time": 1, "value": 10}}]}]})"});
 
 QString TimeLine::portKeyForOutputIndex(int index) {
     return QStringLiteral("output_%1").arg(index + 1);

@@ -49,7 +49,8 @@ private:
 };
 
 const bool registered = PatchRegistry::add<Transition>(
-    {"Transition", "Time", "Goes from 0 to 1 when something turns on, and back when it turns off."});
+    {"Transition", "Time", "Goes from 0 to 1 when something turns on, and back when it turns off.",
+     R"("shown": {"class": "Transition", "on": "=hyIn_OnAir", "duration": 0.6})"});
 
 } // namespace
 } // namespace vela

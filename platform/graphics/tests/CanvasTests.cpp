@@ -367,7 +367,9 @@ TEST(Canvas, HoldsItsMemoryOverManyFrames) {
     for (int i = 0; i < 500; ++i) frame(i);
     long before = residentKilobytes();
     for (int i = 0; i < 10000; ++i) frame(i);
+#ifndef __SANITIZE_ADDRESS__ // which keeps what was freed
     EXPECT_LT(residentKilobytes(), before + 8192);
+#endif
     for (int i = 0; i < 10; ++i)
         EXPECT_EQ(std::memcmp(held[i]->bytes(), bytes[i].constData(), size_t(bytes[i].size())), 0) << i;
 }

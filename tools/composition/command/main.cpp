@@ -1,8 +1,10 @@
 // vela-composition: what authors of compositions work with. "vela-composition --help" tells the rest.
 
 #include "../CompositionCompiler.h"
+#include "../PatchReference.h"
 #include "../Screenplay.h"
 #include "composition/PlugInHost.h"
+#include "data/Files.h"
 #include "data/PropertyList.h"
 
 #include <QCommandLineParser>
@@ -22,17 +24,38 @@ static Result<CompositionRef> open(const QString& path) {
     if (path.endsWith(QStringLiteral(".json"))) {
         const auto root = compileComposition(path);
         if (!root) return root.error();
-        composition = Composition::fromDictionary(*root);
+        composition = Composition::fromDictionary(root->root);
     } else
         composition = Composition::fromFile(path);
     if (composition) return composition;
     return Error::describing(CocoaErrorDomain, 259, QStringLiteral("%1 is no composition").arg(path));
 }
 
-static int compile(const QString& from, const QString& to) {
-    const auto root = compileComposition(from);
-    if (!root) return fail(root.error().localizedDescription());
-    const auto written = writePropertyListFile(to, *root);
+static Result<void> writeText(const QString& path, const QString& text) {
+    return writeFileAtomically(path, text.toUtf8());
+}
+
+// For Ninja: what the composition has to be made from anew.
+static Result<void> writeDependencies(const QString& path, const QString& product, QStringList files) {
+    for (QString& file : files) file.replace(u' ', QStringLiteral("\\ "));
+    return writeText(path, product + QStringLiteral(": ") + files.join(u' ') + u'\n');
+}
+
+static int compile(const QCommandLineParser& options, const QString& from, const QString& to) {
+    const auto compiled = compileComposition(from);
+    if (!compiled) return fail(compiled.error().localizedDescription());
+    auto written = writePropertyListFile(to, compiled->root);
+    const QString dependencies = options.value(QStringLiteral("dependencies"));
+    if (written && !dependencies.isEmpty()) written = writeDependencies(dependencies, to, compiled->files);
+    return written ? 0 : fail(written.error().localizedDescription());
+}
+
+static int writeReference(const QString& path) {
+    const auto page = readFile(path);
+    if (!page) return fail(page.error().localizedDescription());
+    const QString updated = withPatchReference(QString::fromUtf8(*page));
+    if (updated.isEmpty()) return fail(QStringLiteral("%1 has no place for the reference").arg(path));
+    const auto written = writeText(path, updated);
     return written ? 0 : fail(written.error().localizedDescription());
 }
 
@@ -78,21 +101,24 @@ static int render(const QCommandLineParser& options, const QString& from, const 
 
 int main(int argc, char** argv) {
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");
+    if (qEnvironmentVariableIsEmpty("XDG_RUNTIME_DIR")) qputenv("XDG_RUNTIME_DIR", QDir::tempPath().toLocal8Bit());
     QGuiApplication application(argc, argv);
     QCommandLineParser options;
     options.setApplicationDescription(QStringLiteral(
         "compile FILE.json FILE.qtz   makes the composition that the application reads\n"
         "render FILE FILE.png         draws it; several times come on one sheet\n"
-        "ports FILE                   lists its inputs and outputs\n\n"
+        "ports FILE                   lists its inputs and outputs\n"
+        "docs compositions.md         brings the page for authors up to date\n\n"
         "render lower-third.json out.png --set title=Hello --set hyIn_OnAir=true@0.5 --time 0.5,0.7,0.9,2"));
     options.addHelpOption();
-    options.addPositionalArgument("command", "compile, render or ports");
+    options.addPositionalArgument("command", "compile, render, ports or docs");
     options.addPositionalArgument("files", "JSON, or a finished composition");
     options.addOption({"set", "Sets an input, at once or at that second. Pictures are files.", "input=value[@time]"});
     options.addOption({"time", "Seconds; several with commas.", "times", "1"});
     options.addOption({"size", "Of the picture.", "WxH", "1920x1080"});
     options.addOption({"fps", "Frames a second that are run on the way to the time.", "number", "30"});
     options.addOption({"background", "checker, none, or a picture.", "what", "checker"});
+    options.addOption({"dependencies", "With compile: writes there what the file was made from.", "file"});
     options.process(application);
 
     const QDir plugIns(Bundle::main().plugInsPath());
@@ -101,8 +127,9 @@ int main(int argc, char** argv) {
             fail(loaded.error().localizedDescription());
 
     const QStringList words = options.positionalArguments();
-    if (words.value(0) == u"compile" && words.size() == 3) return compile(words[1], words[2]);
+    if (words.value(0) == u"compile" && words.size() == 3) return compile(options, words[1], words[2]);
     if (words.value(0) == u"render" && words.size() == 3) return render(options, words[1], words[2]);
     if (words.value(0) == u"ports" && words.size() == 2) return listPorts(words[1]);
+    if (words.value(0) == u"docs" && words.size() == 2) return writeReference(words[1]);
     options.showHelp(1);
 }

@@ -1,0 +1,193 @@
+#include "foundation/NMLog.h"
+
+#include "data/Files.h"
+#include "foundation/NMLogSniffer.h"
+#include "threads/Queue.h"
+
+#include <QFile>
+#include <QRegularExpression>
+#include <QTemporaryDir>
+#include <barrier>
+#include <csignal>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <malloc.h>
+#include <thread>
+#include <unistd.h>
+
+namespace vela {
+namespace {
+
+using ::testing::AllOf, ::testing::EndsWith, ::testing::HasSubstr, ::testing::Not;
+
+// The capture lasts as long as the process, so tests of it run in processes of their own: `EXPECT_EXIT` starts this
+// program again, and the folder must be the same there.
+class NMLogTest : public ::testing::Test {
+protected:
+    NMLogTest() {
+        GTEST_FLAG_SET(death_test_style, "threadsafe");
+        if (qEnvironmentVariableIsEmpty("VELA_LOG_TEST")) {
+            qputenv("VELA_LOG_TEST", folder_.path().toUtf8());
+            isParent_ = true;
+        }
+        path = qEnvironmentVariable("VELA_LOG_TEST") + "/Logs/velaCast.log";
+    }
+    ~NMLogTest() override {
+        if (isParent_) qunsetenv("VELA_LOG_TEST");
+    }
+    QByteArray content() const { return readFile(path).valueOr({}); }
+    void fill(const QByteArray& data) const {
+        ASSERT_TRUE(QDir().mkpath(QFileInfo(path).path()) && writeFileAtomically(path, data));
+    }
+
+    QString path;
+
+private:
+    QTemporaryDir folder_;
+    bool isParent_ = false;
+};
+
+constexpr int Writers = 8, Lines = 4096; // of 64 bytes: 2 MiB
+
+void dieInABurst(const QString& path) {
+    int ends[2]; // a terminal that takes nothing
+    if (pipe(ends) != 0 || dup2(ends[1], STDERR_FILENO) < 0 || !NMLogOpen(path)) _exit(1);
+    const Queue queue("throws");
+    std::barrier allWritten(Writers);
+    std::vector<std::thread> threads;
+    for (int t = 0; t < Writers; ++t)
+        threads.emplace_back([&, t] {
+            for (int i = 0; i < Lines; ++i) {
+                if (t == 0 && i == Lines / 2) queue.async([] { throw std::runtime_error("caught on a queue"); });
+                if (t == 1 && i == Lines / 2 && system("echo from a child process >&2") != 0) _exit(2);
+                if (t == 2 && i == Lines / 2) malloc_stats(); // a C library with something to say
+                fprintf(stderr, "from thread %d:%04d %042d\n", t, i, 0);
+            }
+            queue.sync([] {});
+            allWritten.arrive_and_wait();
+            if (t == 5) throw std::runtime_error("nobody catches this");
+            pause();
+        });
+    for (auto& thread : threads) thread.join();
+}
+
+TEST_F(NMLogTest, HasEverythingWhenTheProcessDiesInABurst) {
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EXIT(dieInABurst(path), ::testing::KilledBySignal(SIGABRT), "");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+    const QString log = QString::fromUtf8(content());
+    std::vector<int> next(Writers, 0);
+    static const QRegularExpression line("thread (\\d):(\\d{4}) 0+\n");
+    for (auto matches = line.globalMatch(log); matches.hasNext();) {
+        const auto match = matches.next();
+        EXPECT_EQ(match.capturedView(2).toInt(), next[size_t(match.capturedView(1).toInt())]++);
+    }
+    EXPECT_EQ(next, std::vector<int>(Writers, Lines));
+    EXPECT_TRUE(log.contains("from a child process\n"));
+    EXPECT_TRUE(log.contains("Arena 0:\n"));
+    EXPECT_TRUE(log.contains("Exception in throws: std::runtime_error: caught on a queue"));
+    EXPECT_TRUE(log.contains("Terminating due to uncaught exception on background thread:\n\n"
+                             "std::runtime_error: nobody catches this\n\n"));
+    EXPECT_TRUE(log.contains("vela_foundation_tests(+0x")) << "no call stack";
+}
+
+TEST_F(NMLogTest, HasTheReasonWhenTheMainThreadDies) {
+    const auto fail = [] { throw std::runtime_error("nobody catches this"); };
+    const auto die = [&]() noexcept {
+        NMLogOpen(path);
+        fail();
+    };
+    EXPECT_EXIT(die(), ::testing::KilledBySignal(SIGABRT),
+                "terminate called after throwing"); // the handler before ours
+    EXPECT_TRUE(
+        content().contains("Terminating due to uncaught exception:\n\nstd::runtime_error: nobody catches this"));
+}
+
+TEST_F(NMLogTest, WritesWhereTheUserWantsIt) {
+    struct {
+        int mask;
+        bool isOpened;
+        ::testing::Matcher<const std::string&> onTerminal;
+        const char* inFile;
+    } cases[] = {
+        {7, true, AllOf(HasSubstr("one\n"), HasSubstr("ERROR: Trying to open"), EndsWith("two\nthree\n")), "one\n"},
+        {2, true, Not(HasSubstr("one")), "one\n"},
+        {1, false, EndsWith("one\ntwo\nthree\n"), ""},
+        {0, false, Not(HasSubstr("one")), ""},
+    };
+    for (const auto& [mask, isOpened, onTerminal, inFile] : cases) {
+        const auto run = [&] {
+            NMLogRegisterUserDefaultsDestinations(5); // opening registers 7 again
+            if (mask != 7) NMLogSetDestination(mask);
+            if (NMLogOpen(path) != isOpened) _exit(1);
+            fputs("one\n", stderr);
+            if (isOpened && (NMLogOpen(path + "2") || NMLogPath() != path)) _exit(2);
+            NMLogClose();
+            fputs("two\n", stderr); // in no file
+            if (!NMLogPath().isEmpty() || !NMLogContent().isEmpty()) _exit(3);
+            fputs("three\n", stderr);
+            exit(0);
+        };
+        EXPECT_EXIT(run(), ::testing::ExitedWithCode(0), onTerminal) << mask;
+        EXPECT_TRUE(content().startsWith(inFile)) << mask;
+        EXPECT_FALSE(content().contains("two")) << mask;
+        QFile::remove(path);
+    }
+}
+
+TEST_F(NMLogTest, KeepsTheLastMegabyteOfAnOldLog) {
+    for (const auto& [before, after] : {std::pair(1 << 20, 1 << 20), std::pair((1 << 20) + 1, 1 << 20)}) {
+        QByteArray old(before, 'x');
+        old.front() = 'a';
+        old.back() = 'z';
+        fill(old);
+        EXPECT_EXIT(exit(NMLogOpen(path) ? 0 : 1), ::testing::ExitedWithCode(0), "");
+        EXPECT_EQ(content(), old.right(after));
+        EXPECT_EQ(QFileInfo(path).dir().entryList(QDir::Files | QDir::Hidden).size(), 1);
+    }
+}
+
+TEST_F(NMLogTest, TellsTheLastLines) {
+    fill(QByteArray("first\n") + QString(10000, u'ä').toUtf8() + "\nthe last line\n"); // the limit cuts a character
+    const auto check = [&] {
+        const bool isOpen = NMLogOpen(path);
+        NMLogError(-50, "Rendering", "/src/app/Renderer.cpp", 12);
+        NMLogError(0, "Rendering", "/src/app/Renderer.cpp", 12);
+        const QString text = NMLogContent();
+        exit(isOpen && text.startsWith("the last line\n") && text.count("Error") == 1 &&
+                     text.endsWith("Rendering: Error -50 in file Renderer.cpp, line 12\n")
+                 ? 0
+                 : 1);
+    };
+    EXPECT_EXIT(check(), ::testing::ExitedWithCode(0), "");
+}
+
+TEST_F(NMLogTest, BeginsASession) {
+    EXPECT_EXIT((NMLogSessionHeader("night shift"), exit(0)), ::testing::ExitedWithCode(0),
+                "\n\n\n-{99}\nNew session: .+ \\(night shift\\)\nVersion: .+ \\(Rev\\. .+-F.+-.\\)\n"
+                "System: .+ \\(.+\\)\nDate: .{10} .{8} \\+0000\nUser: .+\n\n$");
+}
+
+TEST(NMLog, WritesByDomainAndLevel) {
+    struct {
+        int64_t domainLevel;
+        int level;
+        bool isWritten;
+    } cases[] = {{0, 1, true}, {0, 2, false}, {3, 3, true}, {3, 4, false}, {-1, 1, true}};
+    for (const auto& [domainLevel, level, isWritten] : cases) {
+        NMLogSetDomainLevel(LogAudio, domainLevel);
+        EXPECT_EQ(logs(LogAudio, level), isWritten);
+        bool isMade = false;
+        velaLog(LogAudio, level, (isMade = true, QStringLiteral("for the test")));
+        EXPECT_EQ(isMade, isWritten);
+    }
+    NMLogSetDomainLevel(LogAudio, 0);
+    NMLogSetDomainLevel(127, 4);
+    NMLogSetDomainLevel(128, 4);
+    EXPECT_EQ(NMLogDomainLevel(127), 4);
+    EXPECT_EQ(NMLogDomainLevel(128), 0);
+    NMLogSetDomainLevel(127, 0);
+}
+
+} // namespace
+} // namespace vela
