@@ -121,17 +121,9 @@ QString appStoreLastBundleComponent(const QString& identifier) {
     return components.size() >= 4 ? components.last() : QString();
 }
 
-QUrl companyURL(const QString& path) {
-    const QString host = infoDict().value(kNMCompanyHostKey).toString();
-    QUrl url;
-    url.setScheme(QStringLiteral("http"));
-    url.setHost(host.isEmpty() ? QStringLiteral("www.nemba.example") : host);
-    url.setPath(path);
-    return url;
-}
-
 QUrl nembaConnectURL() {
-    return companyURL(QStringLiteral("/contact/") + bundleName().toLower());
+    const QString host = plainText({}, kNMCompanyHostKey);
+    return QUrl(QStringLiteral("http://%1/contact/%2").arg(host, bundleName().toLower()));
 }
 
 bool isInApplicationsFolder(const QString& path) {

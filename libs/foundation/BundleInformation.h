@@ -54,8 +54,7 @@ QString appStoreFullProductName(const QString& identifier = {});
 QString foundationString(const QString& key, const QString& otherwise);
 // "extra" of "com.nemba.velaCast.extra"; empty when the identifier has less than four components.
 QString appStoreLastBundleComponent(const QString& identifier = {});
-// The page of the maker's web site; its host is a setting of the deployment.
-QUrl companyURL(const QString& path);
+// The page about the application on the maker's web site.
 QUrl nembaConnectURL();
 
 // Whether the application lies where applications belong: below the folder it was installed to, or in the build that

@@ -4,9 +4,11 @@
 #include "data/UserDefaults.h"
 #include "foundation/BundleInformation.h"
 #include "foundation/UrlQueries.h"
+#include "networking/WebAddresses.h"
 #include "shell/diagnostics/HYDiagnosticsHelper.h"
 #include "shell/diagnostics/NMDiagnostics.h"
 #include "threads/Queue.h"
+#include "ui/Alert.h"
 
 #include <QDesktopServices>
 #include <pthread.h>
@@ -26,13 +28,6 @@ const QString consentInformation =
                    "You can always revoke this permission in the velaCast Preferences.\n\n"
                    "Thank you!");
 
-void openURL(const UrlOpener& open, const QUrl& url) {
-    if (open)
-        open(url);
-    else
-        QDesktopServices::openUrl(url);
-}
-
 QString currentThread() {
     char name[16] = "";
     pthread_getname_np(pthread_self(), name, sizeof name);
@@ -50,18 +45,21 @@ void setupDiagnostics() {
     NMDiagnostics::shared();
 }
 
-void askForDiagnosticsPermission(Questioner questioner) {
-    Queue::main().async([questioner = std::move(questioner)] {
+void askForDiagnosticsPermission() {
+    Queue::main().async([] {
+        if (!hasDisplay()) return;
         NMDiagnostics::shared().configurePermission(
-            [&] { return presentAlertWithMessageText(consentMessage, consentInformation, questioner); });
+            [] { return presentAlertWithMessageText(consentMessage, consentInformation); });
     });
 }
 
-bool presentAlertWithMessageText(const QString& messageText, const QString& informativeText,
-                                 const Questioner& questioner, const UrlOpener& open) {
-    const int answer = questioner({messageText, informativeText, {"OK", "Don't send data", "Privacy policy"}});
-    if (answer == 2) openURL(open, companyURL(QStringLiteral("/connect/velacast/privacy")));
-    return answer == 0;
+bool presentAlertWithMessageText(const QString& messageText, const QString& informativeText) {
+    Alert alert(messageText, informativeText, {"OK", "Don't send data", "Privacy policy"});
+    alert.style = Alert::Informational;
+    alert.cancelButton = 1;
+    const int response = alert.runModal();
+    if (response == Alert::ThirdButton) openWebPage(makersURL(kNMCompanyHostKey, "/connect/velacast/privacy"));
+    return response == Alert::FirstButton;
 }
 
 QString exceptionReportText(const Exception& exception) {
@@ -77,15 +75,13 @@ QString exceptionReportText(const Exception& exception) {
            QStringLiteral("\n\nStacktrace:\n") + exception.callStackSymbols().join('\n');
 }
 
-void sendExceptionReport(const Exception& exception, const UrlOpener& open) {
-    const QString address =
-        otherwise(infoDict().value(QStringLiteral("NMSupportAddress")).toString(), "support@nemba.example");
+void sendExceptionReport(const Exception& exception) {
     QUrl mail;
     mail.setScheme(QStringLiteral("mailto"));
-    mail.setPath(address);
+    mail.setPath(infoDict().value("NMSupportAddress").toString());
     mail.setQuery(stringFromQueryComponents(
         {{"subject", "velaCast (macOS) Exception Report"}, {"body", exceptionReportText(exception)}}));
-    openURL(open, mail);
+    QDesktopServices::openUrl(mail);
 }
 
 } // namespace vela

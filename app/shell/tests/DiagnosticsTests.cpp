@@ -6,10 +6,14 @@
 #include "data/UserDefaults.h"
 #include "shell/diagnostics/CrashReports.h"
 #include "testing/Testing.h"
+#include "threads/Queue.h"
+#include "ui/Alert.h"
 
+#include <QDesktopServices>
 #include <QDir>
 #include <QSize>
 #include <QTemporaryDir>
+#include <QTextBrowser>
 #include <csignal>
 #include <gtest/gtest.h>
 
@@ -100,34 +104,41 @@ TEST_F(Diagnostics, LeaveAReportOfACrash) {
     EXPECT_GT(report.count('\n'), 3) << report.constData();
 }
 
-TEST_F(Diagnostics, OnlyOkIsConsent) {
-    for (int button : {0, 1, 2}) {
-        QUrl page;
-        const auto answer = [&](const Question& question) {
-            EXPECT_EQ(question.buttons.size(), 3);
-            return button;
-        };
-        EXPECT_EQ(presentAlertWithMessageText("Send?", "Why", answer, [&](const QUrl& url) { page = url; }),
-                  button == 0);
-        EXPECT_EQ(page.path(), button == 2 ? "/connect/velacast/privacy" : "");
+TEST_F(Diagnostics, AskOnceAndOnlyOkIsConsent) {
+    int button = 0, asked = 0;
+    const auto before = Alert::setAnswerer([&](Alert& alert) {
+        EXPECT_EQ(alert.messageText, "Send Anonymous Diagnostics?");
+        return ++asked, Alert::FirstButton + button;
+    });
+    setHasDisplay(true);
+    for (button = 0; button < 3; ++button) {
+        UserDefaults::standard().remove(permission_);
+        for (int launch = 0; launch < 2; ++launch) askForDiagnosticsPermission();
+        EXPECT_EQ(asked, button) << "not before the launch goes on";
+        ASSERT_TRUE(testing::spinUntil([&] { return UserDefaults::standard().isStored(permission_); }));
+        bool isOver = false;
+        Queue::main().async([&] { isOver = true; });
+        ASSERT_TRUE(testing::spinUntil([&] { return isOver; }));
+        EXPECT_EQ(asked, button + 1);
+        EXPECT_EQ(UserDefaults::standard().boolValue(permission_), button == 0);
     }
-}
-
-TEST_F(Diagnostics, QuestionWaitsForTheMainQueue) {
-    int asked = 0;
-    askForDiagnosticsPermission([&](const Question&) { return ++asked; });
-    EXPECT_EQ(asked, 0);
-    EXPECT_TRUE(testing::spinUntil([&] { return asked == 1; }));
+    Alert::setAnswerer(before);
+    setHasDisplay(false);
 }
 
 TEST(ExceptionReport, SaysWhatIsMissing) {
     const QString plain = exceptionReportText(Exception("NSRangeException"));
     EXPECT_TRUE(plain.contains("\nReason: No reason provided\nThread: ")) << plain.toStdString();
     EXPECT_TRUE(plain.contains("\nUser Info: No user info available\n\nStacktrace:\n")) << plain.toStdString();
+}
+
+TEST(ExceptionReport, GoesIntoAMailWhole) {
+    QTextBrowser mailProgram; // its slot takes URLs
     QUrl mail;
-    sendExceptionReport(Exception("NSRangeException", "1 & 2 = 3", {{"index", 3}}),
-                        [&](const QUrl& url) { mail = url; });
-    EXPECT_EQ(mail.scheme(), "mailto");
+    QObject::connect(&mailProgram, &QTextBrowser::sourceChanged, [&](const QUrl& url) { mail = url; });
+    QDesktopServices::setUrlHandler("mailto", &mailProgram, "setSource");
+    sendExceptionReport(Exception("NSRangeException", "1 & 2 = 3", {{"index", 3}}));
+    QDesktopServices::unsetUrlHandler("mailto");
     EXPECT_TRUE(mail.query(QUrl::FullyDecoded).contains("Reason: 1 & 2 = 3\n")) << mail.toString().toStdString();
 }
 
