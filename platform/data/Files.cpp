@@ -142,6 +142,15 @@ bool isPlainFileName(const QString& name) {
                         [](QChar c) { return c == u'/' || c.category() == QChar::Other_Control; });
 }
 
+QString pathWithoutTilde(const QString& path) {
+    return path == u"~" || path.startsWith(u"~/") ? QDir::homePath() + path.mid(1) : path;
+}
+
+QString pathWithTilde(const QString& path) {
+    const QString home = QDir::homePath();
+    return path == home || path.startsWith(home + u'/') ? u'~' + path.mid(home.size()) : path;
+}
+
 QString pathWithoutLinks(const QString& path) {
     const std::unique_ptr<char, void (*)(void*)> real(::realpath(QFile::encodeName(path).constData(), nullptr),
                                                       std::free);

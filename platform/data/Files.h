@@ -35,6 +35,9 @@ QString temporaryFolderOnVolume(const QString& path);
 
 // One plain component that may become a file name: not empty, "." or "..", without "/" or control characters.
 bool isPlainFileName(const QString& name);
+// "~" at the start stands for the user's home folder; users see their folders and documents store them that way.
+QString pathWithoutTilde(const QString& path);
+QString pathWithTilde(const QString& path);
 // The path without "..", with every link on the way followed; empty when something is missing or links go in circles.
 QString pathWithoutLinks(const QString& path);
 // Whether both name one existing item, however they are spelled and whatever links lead there.

@@ -20,7 +20,7 @@ Error keychainError(const Error& error) {
 
 } // namespace
 
-Result<QString> SECPKeychain::readInternetPassword(const QString& account, const QString& server) {
+Result<QString> SECPKeychain::readInternetPasswordForAccount(const QString& account, const QString& server) {
     if (account.isNull() || server.isNull()) return QString();
     const auto password = Secrets::shared().get(serviceOf(server), account);
     if (password) return QString::fromUtf8(*password);
@@ -34,7 +34,7 @@ Result<bool> SECPKeychain::writeInternetPassword(const QString& password, const 
     return stored ? Result<bool>(true) : keychainError(stored.error());
 }
 
-Result<bool> SECPKeychain::removeInternetPassword(const QString& account, const QString& server) {
+Result<bool> SECPKeychain::removeInternetPasswordForAccount(const QString& account, const QString& server) {
     if (account.isNull() || server.isNull()) return false;
     const auto removed = Secrets::shared().remove(serviceOf(server), account);
     return removed || isMissing(removed.error()) ? Result<bool>(true) : keychainError(removed.error());

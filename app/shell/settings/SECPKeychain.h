@@ -9,11 +9,11 @@ namespace vela {
 class SECPKeychain {
 public:
     // Null without such a password.
-    static Result<QString> readInternetPassword(const QString& account, const QString& server);
+    static Result<QString> readInternetPasswordForAccount(const QString& account, const QString& server);
     // Replaces an older one. False, and nothing happens, when one of the texts is null.
     static Result<bool> writeInternetPassword(const QString& password, const QString& account, const QString& server);
     // True also when there was none; false when one of the texts is null.
-    static Result<bool> removeInternetPassword(const QString& account, const QString& server);
+    static Result<bool> removeInternetPasswordForAccount(const QString& account, const QString& server);
 };
 
 inline const QString NMKeychainErrorDomain = QStringLiteral("NMKeychainError");

@@ -43,20 +43,20 @@ TEST(HYUserDefaults, TheFallbackFormatLivesAmongTheDeviceDefaults) {
 }
 
 TEST(SECPKeychain, KeepsOnePasswordForAccountAndServer) {
-    EXPECT_TRUE(SECPKeychain::readInternetPassword("me", "example.com")->isNull());
+    EXPECT_TRUE(SECPKeychain::readInternetPasswordForAccount("me", "example.com")->isNull());
     EXPECT_TRUE(*SECPKeychain::writeInternetPassword("old", "me", "example.com"));
     EXPECT_TRUE(*SECPKeychain::writeInternetPassword(QStringLiteral("geheim ß"), "me", "example.com"));
     EXPECT_TRUE(*SECPKeychain::writeInternetPassword("other", "you", "example.com"));
-    EXPECT_EQ(*SECPKeychain::readInternetPassword("me", "example.com"), QStringLiteral("geheim ß"));
+    EXPECT_EQ(*SECPKeychain::readInternetPasswordForAccount("me", "example.com"), QStringLiteral("geheim ß"));
     EXPECT_FALSE(*SECPKeychain::writeInternetPassword(QString(), "me", "example.com"));
-    EXPECT_TRUE(*SECPKeychain::removeInternetPassword("me", "example.com"));
-    EXPECT_TRUE(*SECPKeychain::removeInternetPassword("me", "example.com"));
-    EXPECT_TRUE(SECPKeychain::readInternetPassword("me", "example.com")->isNull());
-    EXPECT_EQ(*SECPKeychain::readInternetPassword("you", "example.com"), "other");
+    EXPECT_TRUE(*SECPKeychain::removeInternetPasswordForAccount("me", "example.com"));
+    EXPECT_TRUE(*SECPKeychain::removeInternetPasswordForAccount("me", "example.com"));
+    EXPECT_TRUE(SECPKeychain::readInternetPasswordForAccount("me", "example.com")->isNull());
+    EXPECT_EQ(*SECPKeychain::readInternetPasswordForAccount("you", "example.com"), "other");
 
     // Any other trouble is an error and not an absence.
     ASSERT_TRUE(QFile::resize(applicationSupportFolder() + "/Secrets/secrets", 20));
-    const Error error = SECPKeychain::readInternetPassword("you", "example.com").error();
+    const Error error = SECPKeychain::readInternetPasswordForAccount("you", "example.com").error();
     EXPECT_EQ(error.domain(), "NMKeychainError");
     EXPECT_TRUE(error.userInfo().isEmpty());
 }

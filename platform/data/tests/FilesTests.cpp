@@ -175,6 +175,15 @@ TEST_F(Files, WatchersHearOfTheirFolder) {
     EXPECT_EQ(FolderWatcher::watch(path("outside"), [] {}), nullptr);
 }
 
+TEST(FileNames, TildeIsTheHomeFolder) {
+    const QString home = QDir::homePath();
+    for (const QString& path : {home, home + "/Movies", home + "x/Movies", QStringLiteral("/tmp/~/a")})
+        EXPECT_EQ(pathWithoutTilde(pathWithTilde(path)), path);
+    EXPECT_EQ(pathWithTilde(home + "/Movies"), "~/Movies");
+    EXPECT_EQ(pathWithTilde(home + "x/Movies"), home + "x/Movies");
+    EXPECT_EQ(pathWithoutTilde("~other/Movies"), "~other/Movies");
+}
+
 TEST(FileNames, AreOnePlainComponent) {
     for (const char* name : {"Show 1.0", "...", "Größe", " x", "a:b"}) EXPECT_TRUE(isPlainFileName(name)) << name;
     for (const char* name : {"", ".", "..", "a/b", "/", "a\nb", "\x7f"}) EXPECT_FALSE(isPlainFileName(name)) << name;

@@ -11,6 +11,7 @@
 #include <QTemporaryDir>
 #include <algorithm>
 #include <gtest/gtest.h>
+#include <thread>
 
 namespace vela {
 namespace {
@@ -83,6 +84,26 @@ TEST_F(Defaults, AreWrittenByThemselvesAndKeepTheirKinds) {
     EXPECT_EQ(again->storedValues(), values);
     EXPECT_EQ(again->value("bool").typeId(), QMetaType::Bool);
     EXPECT_EQ(again->value("real").typeId(), QMetaType::Double);
+}
+
+TEST_F(Defaults, ThreadsMayEachChangeTheirPart) {
+    constexpr int threadCount = 4, rounds = 300;
+    int last = 0; // no handler runs twice at a time
+    auto token = defaults_->observe("sum", New, [&](const Change& change) { last = change.value<int>(); });
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < threadCount; ++thread)
+        threads.emplace_back([&, key = QString::number(thread)] {
+            for (int i = 1; i <= rounds; ++i) {
+                defaults_->updateValue("sum", [](const QVariant& sum) { return sum.toInt() + 1; });
+                defaults_->setValue(key, i);
+                EXPECT_TRUE(i % 100 || defaults_->synchronize());
+            }
+        });
+    for (auto& thread : threads) thread.join();
+    EXPECT_EQ(defaults_->integerValue("sum"), threadCount * rounds);
+    EXPECT_EQ(last, threadCount * rounds);
+    ASSERT_TRUE(defaults_->synchronize());
+    EXPECT_EQ(readDictionaryFile(path_).valueOr({}), defaults_->storedValues());
 }
 
 TEST_F(Defaults, TwoProcessesDoNotUndoEachOther) {
