@@ -55,8 +55,7 @@ QString byteSizeString(qint64 bytes) {
 }
 
 QString standardizedPath(const QString& path) {
-    const bool isHome = path == QLatin1String("~") || path.startsWith(QLatin1String("~/"));
-    return QDir::cleanPath(isHome ? QDir::homePath() + path.mid(1) : path);
+    return QDir::cleanPath(pathWithoutTilde(path));
 }
 
 QString pathByResolvingSymlinksAndAliases(const QString& path) {

@@ -1,10 +1,12 @@
 #include "foundation/Versions.h"
 
 #include "data/Bundle.h"
+#include "data/Values.h"
 #include "threads/Log.h"
 
 #include <QRegularExpression>
 #include <QStringList>
+#include <algorithm>
 #include <limits>
 #include <mutex>
 
@@ -57,12 +59,8 @@ bool runsMinor(int minor) {
 } // namespace
 
 int leadingNumber(const QString& text) {
-    static const QRegularExpression number(QStringLiteral("^\\s*([+-]?[0-9]+)"));
-    const QString digits = number.match(text).captured(1);
-    if (digits.isEmpty()) return 0;
-    bool fits = false;
-    const int value = digits.toInt(&fits);
-    return fits ? value : digits.startsWith('-') ? std::numeric_limits<int>::min() : std::numeric_limits<int>::max();
+    using Limits = std::numeric_limits<int>;
+    return int(std::clamp<qint64>(leadingInteger(text), Limits::min(), Limits::max()));
 }
 
 int compareVersion(const QString& version, const QString& withVersion, bool ignoreLetters) {
