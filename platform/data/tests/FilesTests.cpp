@@ -136,6 +136,14 @@ TEST_F(Files, ReplacesFromAnotherVolume) {
     EXPECT_EQ(volumeOf(temporaryFolderOnVolume(other.path()))->identifier, volumeOf(other.path())->identifier);
 }
 
+TEST_F(Files, TheTrashKeepsWhatIsThrownAway) {
+    write("show/a", "a");
+    ASSERT_TRUE(moveToTrash(path("show")));
+    EXPECT_EQ(entries(), QStringList());
+    EXPECT_EQ(readFile(qEnvironmentVariable("XDG_DATA_HOME") + "/Trash/files/show/a").valueOr({}), "a");
+    EXPECT_TRUE(moveToTrash(path("show")).error().is(PosixErrorDomain, ENOENT));
+}
+
 TEST_F(Files, FollowsLinks) {
     write("layers/a.hylayer", "");
     write("layers/deep/b.QTZ", "");
