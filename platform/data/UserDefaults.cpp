@@ -53,6 +53,10 @@ struct Edits {
     }
 };
 
+void logFault(const Error& error) {
+    velaLog(LogSaving, 1, QStringLiteral("User defaults: %1").arg(error.localizedDescription()));
+}
+
 QStringList differences(const QVariantMap& one, const QVariantMap& other) {
     QStringList keys;
     for (auto value = one.begin(); value != one.end(); ++value)
@@ -121,11 +125,12 @@ UserDefaults::UserDefaults(const QString& path) : state_(new State{path}) {
     if (values)
         state_->stored = *values;
     else
-        velaLog(LogLoading, 1, QStringLiteral("User defaults: %1").arg(values.error().localizedDescription()));
+        logFault(values.error());
 }
 
 UserDefaults::~UserDefaults() {
-    if (!state_->unsaved.values.isEmpty() || state_->unsaved.forgetsAll) synchronize();
+    if (state_->unsaved.values.isEmpty() && !state_->unsaved.forgetsAll) return;
+    if (auto saved = state_->synchronize(); !saved) logFault(saved.error()); // nobody is left to be told of changes
 }
 
 UserDefaults& UserDefaults::standard() {
@@ -254,7 +259,7 @@ void UserDefaults::changed() {
 bool UserDefaults::synchronize() {
     auto changedByOthers = state_->synchronize();
     if (!changedByOthers) {
-        velaLog(LogSaving, 1, QStringLiteral("User defaults: %1").arg(changedByOthers.error().localizedDescription()));
+        logFault(changedByOthers.error());
         return false;
     }
     for (auto& key : *changedByOthers) didChangeValueForKey(key);
