@@ -31,7 +31,7 @@ if(MOLD)
 endif()
 add_link_options(-Wl,--no-undefined)
 
-find_package(Qt6 REQUIRED COMPONENTS Core Gui Widgets Svg Test)
+find_package(Qt6 REQUIRED COMPONENTS Core Gui Widgets Network Svg Test)
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
 find_package(GTest REQUIRED)

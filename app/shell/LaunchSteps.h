@@ -1,0 +1,32 @@
+#pragma once
+
+#include <QStringList>
+#include <functional>
+
+namespace vela {
+
+// The steps that bring the application up and take it down, in a fixed order that the log shows. Whoever owns a step
+// provides it from a file of its own; a step that nobody provides is passed over:
+//
+//     static const bool provided = LaunchSteps::provide("DeviceManager", [] { HYDeviceManager::shared(); });
+//
+// All steps run on the main thread. One that throws is logged, and the next one runs.
+class LaunchSteps {
+public:
+    enum Phase {
+        Initialize,            // before the application's delegate exists
+        Init,                  // the delegate comes up
+        WillFinishLaunching,   // before the first window
+        DidFinishLaunching,    // the application runs
+        ShouldTerminate,       // the user wants to quit
+        WillTerminate,         // nothing runs after these
+    };
+
+    // False, with a line in the log, when there is no step of that name.
+    static bool provide(const QString& step, std::function<void()> run);
+    static bool isProvided(const QString& step);
+    static void run(Phase phase);
+    static QStringList steps(Phase phase);
+};
+
+} // namespace vela

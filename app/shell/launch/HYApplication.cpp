@@ -1,0 +1,109 @@
+#include "launch/HYApplication.h"
+
+#include "shell/diagnostics/DiagnosticsSetup.h"
+#include "shell/diagnostics/NMDiagnostics.h"
+#include "threads/MainThread.h"
+#include "ui/Actions.h"
+#include "ui/Alert.h"
+
+#include <QFileOpenEvent>
+#include <QLocalServer>
+#include <QLocalSocket>
+#include <QStandardPaths>
+#include <unistd.h>
+
+namespace vela {
+
+namespace {
+
+Exception described(const std::exception& thrown) {
+    if (auto* exception = dynamic_cast<const Exception*>(&thrown)) return *exception;
+    return Exception(QString::fromLatin1(typeid(thrown).name()), QString::fromLocal8Bit(thrown.what()));
+}
+
+void showException(const Exception& exception) {
+    Alert alert(QObject::tr("An internal error occurred"),
+                QObject::tr("velaCast goes on running. %1").arg(exception.reason()),
+                {QObject::tr("OK"), QObject::tr("Report…")});
+    if (alert.runModal() == Alert::SecondButton) sendExceptionReport(exception);
+}
+
+} // namespace
+
+HYApplication::HYApplication(int& argc, char** argv) : QApplication(argc, argv) {
+    Actions::setGuard([this](const QString& action, const ActionSender& sender, const std::function<void()>& perform) {
+        const QString from = sender.object ? QString::fromLatin1(sender.object->metaObject()->className()) : "code";
+        NMDiagnostics::shared().recordBreadcrumb(QStringLiteral("%1 from %2").arg(action, from));
+        try {
+            perform();
+        } catch (const std::exception& thrown) {
+            reportException(described(thrown));
+        }
+    });
+}
+
+HYApplication::~HYApplication() { Actions::setGuard({}); }
+
+bool HYApplication::notify(QObject* receiver, QEvent* event) {
+    try {
+        return QApplication::notify(receiver, event);
+    } catch (const std::exception& thrown) {
+        reportException(described(thrown));
+        return true; // it counts as delivered
+    }
+}
+
+void HYApplication::reportException(const Exception& exception) {
+    NMDiagnostics::shared().reportException(exception);
+    dispatch_async_to_main_if_needed([exception] { showException(exception); });
+}
+
+// ---- Files and URLs from outside
+
+bool HYApplication::handOver(const QStringList& filesAndUrls) {
+    const QString folder = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation);
+    const QString name = QStringLiteral("%1/velacast-%2").arg(folder).arg(getuid());
+    QLocalSocket first;
+    first.connectToServer(name);
+    if (!first.waitForConnected(500)) {
+        listen(name);
+        return false;
+    }
+    first.write(filesAndUrls.join('\n').toUtf8() + '\n');
+    return first.waitForBytesWritten(2000);
+}
+
+void HYApplication::listen(const QString& name) {
+    QLocalServer::removeServer(name); // left by a crash
+    server_ = new QLocalServer(this);
+    server_->setSocketOptions(QLocalServer::UserAccessOption);
+    connect(server_, &QLocalServer::newConnection, this, [this] {
+        QLocalSocket* socket = server_->nextPendingConnection();
+        connect(socket, &QLocalSocket::disconnected, this, [this, socket] {
+            open(QString::fromUtf8(socket->readAll()).split('\n', Qt::SkipEmptyParts));
+            for (QWidget* window : topLevelWidgets())
+                if (window->isVisible()) window->activateWindow();
+            socket->deleteLater();
+        });
+    });
+    server_->listen(name);
+}
+
+bool HYApplication::event(QEvent* event) {
+    if (event->type() != QEvent::FileOpen) return QApplication::event(event);
+    auto* request = static_cast<QFileOpenEvent*>(event);
+    open({request->file().isEmpty() ? request->url().toString() : request->file()});
+    return true;
+}
+
+void HYApplication::open(const QStringList& filesAndUrls) {
+    held_ += filesAndUrls;
+    if (!isHolding_) resumeOpening();
+}
+
+void HYApplication::resumeOpening() {
+    isHolding_ = false;
+    while (!held_.isEmpty()) Q_EMIT openRequested(held_.takeFirst());
+}
+
+} // namespace vela

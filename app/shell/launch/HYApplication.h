@@ -1,0 +1,44 @@
+#pragma once
+
+#include "object/Result.h"
+
+#include <QApplication>
+
+class QLocalServer;
+
+namespace vela {
+
+// The application object. An exception that leaves an event or an action is reported and shown, and the event loop goes
+// on. Each action that the user triggers leaves a breadcrumb.
+class HYApplication : public QApplication {
+    Q_OBJECT
+public:
+    HYApplication(int& argc, char** argv);
+    ~HYApplication() override;
+
+    bool notify(QObject* receiver, QEvent* event) override;
+    // From any thread; the alert comes up on the main one.
+    void reportException(const Exception& exception);
+
+    // True when another instance of this user's runs and has taken the files and URLs: then there is nothing to do here.
+    bool handOver(const QStringList& filesAndUrls);
+
+Q_SIGNALS:
+    // From the desktop, the command line or a second start. Held back until `resumeOpening`.
+    void openRequested(const QString& fileOrUrl);
+
+public:
+    void open(const QStringList& filesAndUrls);
+    void resumeOpening();
+
+protected:
+    bool event(QEvent* event) override;
+
+private:
+    void listen(const QString& name);
+    QLocalServer* server_ = nullptr;
+    QStringList held_;
+    bool isHolding_ = true;
+};
+
+} // namespace vela
