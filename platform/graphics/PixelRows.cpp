@@ -24,8 +24,20 @@ inline uint32_t times256(uint32_t pixel, uint32_t factor) {
     return redBlue | alphaGreen;
 }
 
+// Most graphics are wholly clear or wholly opaque for long stretches, which are skipped and copied.
 VELA_VECTORIZED void overOpaque(uint32_t* __restrict to, const uint32_t* __restrict from, int count) {
-    for (int i = 0; i < count; ++i) to[i] = from[i] + times255(to[i], 255 - (from[i] >> 24));
+    constexpr int stretch = 64;
+    for (int start = 0; start < count; start += stretch) {
+        int end = count < start + stretch ? count : start + stretch;
+        uint32_t any = 0, all = ~0u;
+        for (int i = start; i < end; ++i) any |= from[i], all &= from[i];
+        if (any == 0) continue;
+        if (all >> 24 == 255) {
+            for (int i = start; i < end; ++i) to[i] = from[i];
+        } else {
+            for (int i = start; i < end; ++i) to[i] = from[i] + times255(to[i], 255 - (from[i] >> 24));
+        }
+    }
 }
 
 VELA_VECTORIZED void overFaded(uint32_t* __restrict to, const uint32_t* __restrict from, int count, uint32_t weight) {

@@ -55,7 +55,8 @@ struct Corners {
 void gather(const uint32_t* pixels, int stride, const Places& places, Corners& corners, int count) {
     for (int i = 0; i < count; ++i) {
         const uint32_t* at = pixels + places.offset[i];
-        uint64_t top, bottom; // two pixels at once
+        if (i % 4 == 0) __builtin_prefetch(at + 4 * stride); // what the next rows read, which turned pictures scatter
+        uint64_t top, bottom;                                // two pixels at once
         std::memcpy(&top, at, 8);
         std::memcpy(&bottom, at + stride, 8);
         corners.topLeft[i] = uint32_t(top), corners.topRight[i] = uint32_t(top >> 32);
@@ -73,6 +74,29 @@ VELA_VECTORIZED void interpolate(const uint8_t* __restrict topLeft, const uint8_
         uint16_t top = uint16_t(topLeft[i] * left + topRight[i] * right + 128) >> 8;
         uint16_t bottom = uint16_t(bottomLeft[i] * left + bottomRight[i] * right + 128) >> 8;
         to[i] = uint8_t(uint16_t(top * above + bottom * below + 128) >> 8);
+    }
+}
+
+// The same for pictures that are not turned, where all pixels of a row lie between the same two rows: those are mixed
+// first, then what lies side by side.
+VELA_VECTORIZED void mixRows(const uint8_t* __restrict upper, const uint8_t* __restrict lower, uint16_t below,
+                             uint8_t* __restrict to, int count) {
+    uint16_t above = 256 - below;
+    for (int i = 0; i < count; ++i) to[i] = uint8_t(uint16_t(upper[i] * above + lower[i] * below + 128) >> 8);
+}
+
+void gatherPairs(const uint32_t* pixels, const Places& places, Corners& corners, int count) {
+    for (int i = 0; i < count; ++i) {
+        uint64_t pair;
+        std::memcpy(&pair, pixels + places.offset[i], 8);
+        corners.topLeft[i] = uint32_t(pair), corners.topRight[i] = uint32_t(pair >> 32);
+    }
+}
+
+VELA_VECTORIZED void mixPairs(const uint8_t* __restrict left, const uint8_t* __restrict right,
+                              const uint8_t* __restrict fraction, uint8_t* __restrict to, int count) {
+    for (int i = 0; i < count; ++i) {
+        to[i] = uint8_t(uint16_t(left[i] * (256 - fraction[i]) + right[i] * fraction[i] + 128) >> 8);
     }
 }
 
@@ -173,13 +197,12 @@ float Sampler::coverage(int x, int y) const {
     return float(std::max(0., share[0] + share[2] - 1) * std::max(0., share[1] + share[3] - 1));
 }
 
-void Sampler::fetch(int x, int y, int count, Scratch& scratch) const {
+// Half a pixel off, because four pixels are mixed by their distance from the place.
+void Sampler::findPlaces(int x, int y, int count, int stride, Scratch& scratch) const {
     double atX = x + 0.5, atY = y + 0.5, middle = smooth_ ? 0.5 : 0;
     auto row = [&](int i) { return toSource_[i] * atX + toSource_[i + 1] * atY + toSource_[i + 2]; };
     double w = row(6);
     auto& buffer = *picture_.buffer;
-    int stride = buffer.bytesPerRow() / 4;
-    // Half a pixel off, because four pixels are mixed by their distance from the place.
     Ray ray{float(row(0) - middle * w),
             float(row(3) - middle * w),
             float(w),
@@ -198,15 +221,29 @@ void Sampler::fetch(int x, int y, int count, Scratch& scratch) const {
         placeAffine(ray, scratch.places, count);
     else
         placePerspective(ray, scratch.places, count);
+}
+
+void Sampler::fetch(int x, int y, int count, Scratch& scratch) const {
+    int stride = picture_.buffer->bytesPerRow() / 4;
+    findPlaces(x, y, count, stride, scratch);
     auto& corners = scratch.corners;
-    gather(reinterpret_cast<const uint32_t*>(buffer.bytes()), stride, scratch.places, corners, count);
+    gather(pixelRow(*picture_.buffer, 0), stride, scratch.places, corners, count);
     interpolate(bytes(corners.topLeft), bytes(corners.topRight), bytes(corners.bottomLeft), bytes(corners.bottomRight),
                 bytes(scratch.places.fractionX), bytes(scratch.places.fractionY),
                 reinterpret_cast<uint8_t*>(scratch.pixels), count * 4);
 }
 
+void Sampler::softenEdges(int x, int y, int count, const Span& span, Scratch& scratch) const {
+    for (int i = 0; i < count; ++i) {
+        if (x + i >= span.firstInner && x + i <= span.lastInner) i = std::min(count, span.lastInner + 1 - x);
+        if (i < count) scaleRow(scratch.pixels + i, 1, int(std::lround(coverage(x + i, y) * 256)));
+    }
+}
+
 void Sampler::draw(const PixelRows& rows, int weight, bool white) const {
     if (isEmpty_) return;
+    bool isUpright = isAffine_ && toSource_[1] == 0 && toSource_[3] == 0;
+    if (isUpright && !white) return drawUpright(rows, weight);
     Scratch scratch;
     for (int y = rows.area.top(); y <= rows.area.bottom(); ++y) {
         Span span = this->span(y, rows.area);
@@ -216,11 +253,38 @@ void Sampler::draw(const PixelRows& rows, int weight, bool white) const {
                 std::fill_n(scratch.pixels, count, 0xffffffffu);
             else
                 fetch(x, y, count, scratch);
-            for (int i = 0; i < count; ++i) {
-                if (x + i >= span.firstInner && x + i <= span.lastInner) i = std::min(count, span.lastInner + 1 - x);
-                if (i < count) scaleRow(scratch.pixels + i, 1, int(std::lround(coverage(x + i, y) * 256)));
-            }
+            softenEdges(x, y, count, span, scratch);
             overRow(rows.at(x, y), scratch.pixels, count, weight);
+        }
+    }
+}
+
+// Column by column, so that places are found once for all rows.
+void Sampler::drawUpright(const PixelRows& rows, int weight) const {
+    thread_local std::vector<uint32_t> mixed;
+    Scratch scratch;
+    auto& [places, corners, pixels] = scratch;
+    auto& buffer = *picture_.buffer;
+    for (int left = rows.area.left(); left <= rows.area.right(); left += chunk) {
+        QRect column = rows.area & QRect(left, rows.area.top(), chunk, rows.area.height());
+        findPlaces(left, 0, column.width(), 0, scratch);
+        auto [first, last] = std::minmax({places.offset[0], places.offset[column.width() - 1]});
+        int width = last + 2 - first;
+        mixed.resize(std::max(mixed.size(), size_t(width)));
+        for (int i = 0; i < column.width(); ++i) places.offset[i] -= first;
+        for (int y = column.top(); y <= column.bottom(); ++y) {
+            Span span = this->span(y, column);
+            if (span.first > span.last) continue;
+            double at = toSource_[4] * (y + 0.5) + toSource_[5] - (smooth_ ? 0.5 : 0);
+            int fixed = int(std::clamp(float(at), smallestY_, largestY_) * 256) & (smooth_ ? ~0 : ~255);
+            fixed = std::min(fixed, (buffer.height() - 1) * 256 - 1);
+            mixRows(bytes(pixelRow(buffer, fixed >> 8) + first), bytes(pixelRow(buffer, (fixed >> 8) + 1) + first),
+                    uint16_t(fixed & 255), reinterpret_cast<uint8_t*>(mixed.data()), width * 4);
+            gatherPairs(mixed.data(), places, corners, column.width());
+            mixPairs(bytes(corners.topLeft), bytes(corners.topRight), bytes(places.fractionX),
+                     reinterpret_cast<uint8_t*>(pixels), column.width() * 4);
+            softenEdges(left, y, column.width(), span, scratch);
+            overRow(rows.at(left, y), pixels, column.width(), weight);
         }
     }
 }

@@ -34,6 +34,9 @@ private:
     void draw(const PixelRows& rows, int weight, bool white) const;
     Span span(int y, const QRect& area) const;
     float coverage(int x, int y) const;
+    void drawUpright(const PixelRows& rows, int weight) const;
+    void softenEdges(int x, int y, int count, const Span& span, Scratch& scratch) const;
+    void findPlaces(int x, int y, int count, int stride, Scratch& scratch) const;
     void fetch(int x, int y, int count, Scratch& scratch) const;
 
     Raster picture_;
