@@ -11,7 +11,6 @@
 #include <csignal>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <malloc.h>
 #include <thread>
 #include <unistd.h>
 
@@ -60,7 +59,7 @@ void dieInABurst(const QString& path) {
             for (int i = 0; i < Lines; ++i) {
                 if (t == 0 && i == Lines / 2) queue.async([] { throw std::runtime_error("caught on a queue"); });
                 if (t == 1 && i == Lines / 2 && system("echo from a child process >&2") != 0) _exit(2);
-                if (t == 2 && i == Lines / 2) malloc_stats(); // a C library with something to say
+                if (t == 2 && i == Lines / 2) psignal(SIGUSR1, "a C library");
                 fprintf(stderr, "from thread %d:%04d %042d\n", t, i, 0);
             }
             queue.sync([] {});
@@ -84,7 +83,7 @@ TEST_F(NMLogTest, HasEverythingWhenTheProcessDiesInABurst) {
     }
     EXPECT_EQ(next, std::vector<int>(Writers, Lines));
     EXPECT_TRUE(log.contains("from a child process\n"));
-    EXPECT_TRUE(log.contains("Arena 0:\n"));
+    EXPECT_TRUE(log.contains("a C library: User defined signal 1\n"));
     EXPECT_TRUE(log.contains("Exception in throws: std::runtime_error: caught on a queue"));
     EXPECT_TRUE(log.contains("Terminating due to uncaught exception on background thread:\n\n"
                              "std::runtime_error: nobody catches this\n\n"));
