@@ -1,5 +1,7 @@
 #include "threads/Log.h"
 
+#include "threads/Realtime.h"
+
 #include <QDateTime>
 #include <QFileInfo>
 #include <cerrno>
@@ -36,6 +38,7 @@ void writeAll(int file, const char* bytes, size_t length) {
 } // namespace
 
 void logMessage(const QString& text) {
+    noteLogMessage();
     const QByteArray line = QStringLiteral("%1 %2[%3:%4] %5\n")
                                 .arg(QDateTime::currentDateTime().toString(u"yyyy-MM-dd HH:mm:ss.zzz"), processName())
                                 .arg(getpid())

@@ -48,7 +48,9 @@ public:
     Reading read() const { return Reading(*this); }
 
     // When it returns nobody reads the value before any more, and it is freed. Never call it while reading.
-    void publish(std::unique_ptr<const T> value) {
+    void publish(std::unique_ptr<const T> value) { exchange(std::move(value)); }
+    // As above, but leaves the value before to the caller.
+    std::unique_ptr<const T> exchange(std::unique_ptr<const T> value) {
         std::lock_guard lock(publishing_);
         std::unique_ptr<const T> before(value_.exchange(value.release()));
         const uint64_t turn = turn_.fetch_add(1);
@@ -58,6 +60,7 @@ public:
             else
                 std::this_thread::sleep_for(std::chrono::microseconds(50));
         }
+        return before;
     }
 
 private:

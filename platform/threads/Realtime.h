@@ -3,7 +3,7 @@
 namespace vela {
 
 // Marks the calling thread, while it lives, as one that must not allocate, free, lock, log or wait. Tests count what
-// such threads do all the same (testing/RealtimeTraps.h). Also has the processor take the tiniest floats for zero: they
+// such threads do all the same (traps/RealtimeTraps.h). Also has the processor take the tiniest floats for zero: they
 // would cost a hundred times as much. Scopes nest.
 class RealtimeScope {
 public:
@@ -17,5 +17,10 @@ private:
 };
 
 bool isInRealtimeScope();
+
+// How many messages such threads have written to the log since the start.
+int logsInRealtimeScope();
+// For the log.
+void noteLogMessage();
 
 } // namespace vela

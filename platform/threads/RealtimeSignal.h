@@ -16,8 +16,9 @@ public:
     // Neither waits, locks nor allocates.
     void send();
 
-private:
     struct State;
+
+private:
     std::shared_ptr<State> state_;
 };
 
