@@ -4,18 +4,22 @@
 
 namespace vela {
 
-// Plays its input bus 0 on a sound device, or records from one.
+// The volume of an output, 0 to 1.
+constexpr uint32_t AudioDeviceVolume = 0;
+
+// Plays its input bus 0 on a sound device, or records from one. It takes the device from AudioDevices::shared().
 //
-// Output: the device's thread pulls the unit; what feeds bus 0 has the format of the input scope, at any rate. Input:
-// for each device buffer the input callback is called without samples, and it then renders the unit's output bus 1 for
-// as many frames. The unit asks the shared AudioDevices when its device is set.
+// Output: the device's thread renders the unit. What feeds bus 0 has the format of that bus, at any rate. Input: for
+// each of its buffers the device's thread calls the device input callback, without samples; that renders the unit's
+// output bus 1, whose format has the device's rate, for as many frames.
 class AudioDeviceUnit : public AudioUnit {
 public:
     static std::shared_ptr<AudioDeviceUnit> create(AudioDevices::Direction direction);
     ~AudioDeviceUnit() override;
 
     AudioDevices::Direction direction() const;
-    // AudioBadDevice when there is no such device. A running unit changes over.
+    // Takes over the device's channels and rate, as they are now. AudioBadDevice when it is not there. A running unit
+    // goes on with the new device.
     AudioStatus setDevice(AudioDeviceId id);
     AudioDeviceId device() const;
 
@@ -24,25 +28,24 @@ public:
     AudioStatus setChannelMap(std::vector<int> map);
     std::vector<int> channelMap() const;
 
-    // Output only. Its sound is resampled so that it keeps step with the host's clock however fast the device runs: the
-    // client gives as many frames in an hour as its format says, and the latency stays. Off unless set.
+    // Output only: resamples so that the client gives as many frames in an hour of the host's clock as its format says,
+    // however fast the device runs. Off unless set.
     void setFollowsHostClock(bool follows);
 
-    // Called on the device's thread when a buffer has come in.
     AudioStatus setDeviceInputCallback(AudioRenderCallback callback);
 
     AudioStatus start() override;
     AudioStatus stop() override;
     bool isRunning() const override;
 
+    struct Device;
+
 protected:
-    friend class AudioUnit;
     explicit AudioDeviceUnit(AudioDevices::Direction direction);
-    std::unique_ptr<AudioKernel> makeKernel() override;
+    std::unique_ptr<AudioKernel> makeKernel(const AudioKernelSetup& setup) override;
 
 private:
-    struct Device;
-    std::unique_ptr<Device> device_;
+    const std::shared_ptr<Device> device_;
 };
 
 } // namespace vela

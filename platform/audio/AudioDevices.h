@@ -3,8 +3,7 @@
 #include "audio/AudioUnit.h"
 
 #include <array>
-#include <map>
-#include <mutex>
+#include <atomic>
 
 namespace vela {
 
@@ -21,28 +20,33 @@ struct AudioDeviceInfo {
     bool operator==(const AudioDeviceInfo&) const = default;
 };
 
-// What one device's clock does against the host's. Written by the device's thread, read from any, also while rendering.
+// How fast one device runs, measured against the host's clock. Written by the device's thread, read from any, also
+// while rendering.
 class AudioDeviceClock {
 public:
-    // The device's sample time now, the host time, and how fast the device runs: measured rate / nominal rate, 1 until
-    // it is known. False while the device does not run.
-    bool now(AudioTimeStamp& time) const;
+    // Measured rate / nominal rate: above 1 for a fast device. It settles within half a minute and is 1 until then.
     double rateScalar() const { return scalar_.load(std::memory_order_relaxed); }
+    // The device's sample time and the host time when it was last measured, with the rate scalar; false while it does
+    // not run.
+    bool now(AudioTimeStamp& time) const;
 
-    // For back ends. `start` forgets what was measured; `frames` went by until `hostTime`.
+    // For back ends. After a start or a pause measuring begins anew, from what was known; `frames` counts all that the
+    // device had moved by then.
     void start(double nominalRate);
-    void advance(uint64_t hostTime, double frames);
+    void measure(uint64_t hostTime, double frames);
     void stop();
 
 private:
-    void measure(double seconds, double frames);
+    void publish(uint64_t hostTime, double sampleTime);
 
-    std::atomic<double> scalar_{1}, sampleTime_{0}, rate_{0};
+    std::atomic<double> scalar_{1}, sampleTime_{0};
     std::atomic<uint64_t> hostTime_{0};
-    std::atomic<uint32_t> version_{0}; // odd while the fields above change
-    // The device's thread alone: sums of a regression of frames over time that forgets.
-    double weight_ = 0, time_ = 0, position_ = 0, timeTime_ = 0, timePosition_ = 0;
-    double firstHost_ = 0, lastSeconds_ = 0, firstFrames_ = 0;
+    std::atomic<uint32_t> version_{0}; // odd while the two above change
+
+    // The device's thread alone: a regression, that forgets, of the frames beyond the believed rate over time.
+    double nominal_ = 0, believed_ = 0, firstFrames_ = 0, lastSeconds_ = 0, lastBeyond_ = 0;
+    uint64_t startTime_ = 0;
+    double weight_ = 0, meanTime_ = 0, meanBeyond_ = 0, timeSquares_ = 0, products_ = 0;
 };
 
 // Called by a device for each of its buffers, on its own thread. Inputs bring the samples, outputs want them.
@@ -69,15 +73,16 @@ public:
     AudioDeviceId defaultDevice(Direction direction) const;
     bool isAlive(AudioDeviceId id) const { return device(id).has_value(); }
 
-    // How many frames the device moves at a time, brought into its range.
-    virtual AudioStatus setBufferFrames(AudioDeviceId id, uint32_t frames);
+    // How many frames the device moves at a time, brought into its range. One that runs may take it over when it starts
+    // next.
+    AudioStatus setBufferFrames(AudioDeviceId id, uint32_t frames);
 
-    // Calls the handler after a change, on the back end's thread; device 0 is the system with its list and defaults.
-    // HasChanged follows any change of a device's channels, rate or presence.
+    // Calls the handler after a change, on a thread of the back end; device 0 is the system with its list and defaults.
+    // HasChanged tells of other channels.
     [[nodiscard]] Token observe(AudioDeviceId id, Property property, std::function<void()> handler);
 
-    // To be taken beforehand by who wants to read it while rendering. Never null; outlives the device.
-    std::shared_ptr<const AudioDeviceClock> clock(AudioDeviceId id) const;
+    // To be taken beforehand by who wants to read it while rendering. It outlives the device; null for an unknown one.
+    std::shared_ptr<AudioDeviceClock> clock(AudioDeviceId id) const;
 
     // Runs the device until the token goes, which waits for a call in progress. Buffers are planar floats at the
     // device's rate, one for each of its channels. A device that is unplugged stops calling; plugged in again it goes
@@ -88,10 +93,11 @@ protected:
     AudioDevices();
     // For back ends: the devices as they are now, without their ids, which are given here. Tells the observers.
     void setDevices(std::vector<AudioDeviceInfo> devices, const QString& defaultOutput, const QString& defaultInput);
-    std::shared_ptr<AudioDeviceClock> writableClock(AudioDeviceId id) const;
 
 private:
     struct State;
+    // Tells the observers of what `edit` changed.
+    void change(const std::function<void(State&)>& edit);
     std::unique_ptr<State> state_;
 };
 

@@ -23,6 +23,7 @@ public:
     AudioGraph(const AudioGraph&) = delete;
     AudioGraph& operator=(const AudioGraph&) = delete;
 
+    // 0 for a device unit: those stand outside of graphs.
     Node addNode(AudioUnitKind kind);
     // Takes its connections along. The unit itself lives on with those who hold it, but no longer renders.
     AudioStatus removeNode(Node node);
@@ -33,6 +34,7 @@ public:
     // Each output feeds one input. AudioInvalidElement for a bus that is not there, AudioInvalidConnection when either
     // end is taken or sound would run in a circle.
     AudioStatus connect(Node source, uint32_t output, Node destination, uint32_t input);
+    // AudioNoConnection when there is none.
     AudioStatus disconnectInput(Node destination, uint32_t input);
     AudioStatus clearConnections();
     // What feeds the node and what it feeds; callbacks set on its unit count.
@@ -46,7 +48,7 @@ public:
     AudioStatus initialize();
     AudioStatus uninitialize();
     bool isInitialized() const;
-    // Starts and stops the output units. Who pulls the graph himself may do so without.
+    // Only says so: a graph runs when somebody pulls it. AudioNotInitialized before `initialize`.
     AudioStatus start();
     AudioStatus stop();
     bool isRunning() const;
@@ -54,7 +56,7 @@ public:
     // Renders an output bus of a node as AudioUnit::render does. For rendering threads: the node may be removed at any
     // time, and then it is an AudioNodeNotFound.
     AudioStatus render(Node node, uint32_t& flags, const AudioTimeStamp& time, uint32_t bus, uint32_t frames,
-                       AudioBufferList& buffers) const;
+                       const AudioBufferList& buffers) const;
 
     // Nodes and connections, a line each.
     QString description() const;

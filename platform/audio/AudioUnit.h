@@ -13,6 +13,8 @@ namespace vela {
 class AudioKernel;
 class AudioParameters;
 class AudioRenderNetwork;
+struct AudioKernelSetup;
+struct AudioUnitClass;
 
 // What a unit does. The codes are stored.
 enum class AudioUnitKind : uint32_t {
@@ -24,6 +26,8 @@ enum class AudioUnitKind : uint32_t {
     GenericOutput = 0x67656e72, // 'genr'
     Device = 0x6168616c,        // 'ahal', see AudioDeviceUnit
 };
+// Four-character codes as text.
+QString fourCharText(uint32_t code);
 enum class AudioUnitType : uint32_t {
     Output = 0x61756f75,    // 'auou'
     Effect = 0x61756678,    // 'aufx'
@@ -42,7 +46,7 @@ enum AudioRenderFlag : uint32_t {
 // Fills all buffers with `frames` frames. Runs on the rendering thread, so it must not allocate, lock, log or wait.
 // What it answers beside 0 counts as silence.
 using AudioRenderCallback = std::function<AudioStatus(uint32_t& flags, const AudioTimeStamp& time, uint32_t bus,
-                                                      uint32_t frames, AudioBufferList& buffers)>;
+                                                      uint32_t frames, const AudioBufferList& buffers)>;
 // Called before and after each render of a unit, told apart by the flags; the buffers are those being filled.
 using AudioRenderNotification = std::function<void(uint32_t flags, const AudioTimeStamp& time, uint32_t bus,
                                                    uint32_t frames, const AudioBufferList& buffers)>;
@@ -156,24 +160,30 @@ public:
     QVariantMap state(const QString& presetName) const;
     AudioStatus restoreState(const QVariantMap& state);
 
+    // The token must not go inside a render.
     [[nodiscard]] Token addRenderNotification(AudioRenderNotification notification);
 
     // Renders `frames` frames of an output bus into the list, which brings its own memory. One thread at a time for all
     // units that hang together. A matrix renders its inputs once for each sample time and serves all buses from that.
+    // `flags` tells afterwards whether it is silence.
     AudioStatus render(uint32_t& flags, const AudioTimeStamp& time, uint32_t bus, uint32_t frames,
-                       AudioBufferList& buffers);
+                       const AudioBufferList& buffers);
 
 protected:
     friend class AudioGraph;
-    friend class AudioRenderNetwork;
+    friend class AudioRewiring;
     friend class AudioParameterGroup;
     struct Wiring;
-    explicit AudioUnit(AudioUnitKind kind);
-    virtual std::unique_ptr<AudioKernel> makeKernel() = 0;
+    AudioUnit(AudioUnitKind kind, std::shared_ptr<AudioRenderNetwork> network);
+    virtual std::unique_ptr<AudioKernel> makeKernel(const AudioKernelSetup& setup);
+    // Under the lock: makes the kernel anew if there is one, or in any case.
+    AudioStatus remakeKernel(bool always = false);
+    bool isFedBy(const AudioUnit* other) const;
 
     const AudioUnitKind kind_;
-    std::shared_ptr<AudioParameters> parameters_;
-    std::unique_ptr<Wiring> wiring_;
+    const AudioUnitClass& class_;
+    const std::shared_ptr<AudioParameters> parameters_;
+    const std::unique_ptr<Wiring> wiring_;
 };
 
 // While it lives, renders keep the values that the unit's parameters had before; then they see all new ones at once.

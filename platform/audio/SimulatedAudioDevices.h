@@ -19,8 +19,8 @@ public:
     void setSampleRate(AudioDeviceId id, double rate);
     // How much faster than its nominal rate the device runs, in parts per million.
     void setDrift(AudioDeviceId id, double partsPerMillion);
-    // What an input hears and an output plays; silence and nobody unless set. Called on the device's thread.
-    void setSignal(AudioDeviceId id, AudioDeviceProc proc);
+    // What the device's input hears, or who listens to its output; silence and nobody unless set.
+    void setSignal(AudioDeviceId id, Direction direction, AudioDeviceProc signal);
 
     // Lets time pass and calls all running devices in the order of their buffers, on the calling thread.
     void advance(double seconds);
@@ -29,11 +29,14 @@ public:
     // The host time as the devices see it; their time stamps carry it.
     uint64_t now() const;
 
-    AudioStatus setBufferFrames(AudioDeviceId id, uint32_t frames) override;
     Result<Token> run(AudioDeviceId id, Direction direction, AudioDeviceProc proc) override;
 
 private:
     struct Machine;
+    // Shows these devices; a default that is not among them gives way to the first that can take its place.
+    void show(std::vector<AudioDeviceInfo> devices, AudioDeviceId defaultOutput, AudioDeviceId defaultInput);
+    std::optional<AudioDeviceInfo> nextDue(uint64_t end);
+    void callDevice(const AudioDeviceInfo& info);
     std::shared_ptr<Machine> machine_;
 };
 

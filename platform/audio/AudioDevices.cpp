@@ -1,0 +1,154 @@
+#include "audio/AudioDevices.h"
+
+#include "audio/PulseAudioDevices.h"
+
+#include <algorithm>
+#include <array>
+#include <mutex>
+
+namespace vela {
+
+struct AudioDevices::State {
+    struct Observer {
+        AudioDeviceId id;
+        Property property;
+        std::function<void()> handler;
+        std::atomic<bool> isOver{false};
+    };
+
+    std::mutex mutex; // guards all of this
+    std::vector<AudioDeviceInfo> devices;
+    AudioDeviceId defaults[2] = {0, 0};
+    std::vector<QString> uids; // device n is at n - 1, also when it is gone
+    std::vector<std::shared_ptr<AudioDeviceClock>> clocks;
+    std::vector<std::shared_ptr<Observer>> observers;
+
+    AudioDeviceId idOf(const QString& uid) {
+        if (uid.isEmpty()) return 0;
+        const auto found = std::find(uids.begin(), uids.end(), uid);
+        const auto id = AudioDeviceId(found - uids.begin()) + 1;
+        if (found == uids.end()) {
+            uids.push_back(uid);
+            clocks.push_back(std::make_shared<AudioDeviceClock>());
+        }
+        return id;
+    }
+};
+
+namespace {
+
+std::mutex sharedMutex;
+std::shared_ptr<AudioDevices> sharedDevices;
+
+const AudioDeviceInfo* find(const std::vector<AudioDeviceInfo>& devices, AudioDeviceId id) {
+    const auto found =
+        std::find_if(devices.begin(), devices.end(), [&](const auto& device) { return device.id == id; });
+    return found == devices.end() ? nullptr : &*found;
+}
+
+} // namespace
+
+std::shared_ptr<AudioDevices> AudioDevices::shared() {
+    std::lock_guard lock(sharedMutex);
+    if (!sharedDevices) sharedDevices = std::make_shared<PulseAudioDevices>();
+    return sharedDevices;
+}
+
+void AudioDevices::setShared(std::shared_ptr<AudioDevices> devices) {
+    std::lock_guard lock(sharedMutex);
+    sharedDevices.swap(devices);
+}
+
+AudioDevices::AudioDevices() : state_(std::make_unique<State>()) {}
+AudioDevices::~AudioDevices() = default;
+
+std::vector<AudioDeviceInfo> AudioDevices::devices() const {
+    std::lock_guard lock(state_->mutex);
+    return state_->devices;
+}
+
+std::optional<AudioDeviceInfo> AudioDevices::device(AudioDeviceId id) const {
+    std::lock_guard lock(state_->mutex);
+    const auto* found = find(state_->devices, id);
+    return found ? std::optional(*found) : std::nullopt;
+}
+
+std::optional<AudioDeviceInfo> AudioDevices::deviceForUid(const QString& uid) const {
+    for (auto& device : devices())
+        if (device.uid == uid) return device;
+    return std::nullopt;
+}
+
+AudioDeviceId AudioDevices::defaultDevice(Direction direction) const {
+    std::lock_guard lock(state_->mutex);
+    return state_->defaults[direction];
+}
+
+AudioStatus AudioDevices::setBufferFrames(AudioDeviceId id, uint32_t frames) {
+    if (!isAlive(id)) return AudioBadDevice;
+    change([&](State& state) {
+        for (auto& device : state.devices)
+            if (device.id == id)
+                device.bufferFrames = std::clamp(frames, device.minimumBufferFrames, device.maximumBufferFrames);
+    });
+    return AudioOk;
+}
+
+void AudioDevices::setDevices(std::vector<AudioDeviceInfo> devices, const QString& defaultOutput,
+                              const QString& defaultInput) {
+    change([&](State& state) {
+        for (auto& device : devices) {
+            device.id = state.idOf(device.uid);
+            if (const auto* known = find(state.devices, device.id)) device.bufferFrames = known->bufferFrames;
+        }
+        state.devices = std::move(devices);
+        state.defaults[Output] = state.idOf(defaultOutput);
+        state.defaults[Input] = state.idOf(defaultInput);
+    });
+}
+
+void AudioDevices::change(const std::function<void(State&)>& edit) {
+    std::vector<std::shared_ptr<State::Observer>> concerned;
+    {
+        std::lock_guard lock(state_->mutex);
+        const auto devices = state_->devices;
+        const std::array defaults = {state_->defaults[Output], state_->defaults[Input]};
+        edit(*state_);
+        std::erase_if(state_->observers, [](const auto& observer) { return observer->isOver.load(); });
+        for (const auto& observer : state_->observers) {
+            const auto *before = find(devices, observer->id), *now = find(state_->devices, observer->id);
+            const bool isThere = before && now;
+            const bool isConcerned[] = {
+                !std::equal(devices.begin(), devices.end(), state_->devices.begin(), state_->devices.end(),
+                            [](const auto& a, const auto& b) { return a.id == b.id; }),
+                defaults[Output] != state_->defaults[Output],
+                defaults[Input] != state_->defaults[Input],
+                !before != !now,
+                isThere &&
+                    (before->inputChannels != now->inputChannels || before->outputChannels != now->outputChannels),
+                isThere && before->sampleRate != now->sampleRate,
+                isThere && before->bufferFrames != now->bufferFrames,
+            };
+            if (isConcerned[observer->property]) concerned.push_back(observer);
+        }
+    }
+    for (const auto& observer : concerned)
+        if (!observer->isOver) observer->handler();
+}
+
+std::shared_ptr<AudioDeviceClock> AudioDevices::clock(AudioDeviceId id) const {
+    std::lock_guard lock(state_->mutex);
+    return id && id <= state_->clocks.size() ? state_->clocks[id - 1] : nullptr;
+}
+
+Token AudioDevices::observe(AudioDeviceId id, Property property, std::function<void()> handler) {
+    auto observer = std::make_shared<State::Observer>();
+    observer->id = id;
+    observer->property = property;
+    observer->handler = std::move(handler);
+    std::lock_guard lock(state_->mutex);
+    state_->observers.push_back(observer);
+    return Token([observer] { observer->isOver = true; });
+}
+
+} // namespace vela

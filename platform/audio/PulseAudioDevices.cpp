@@ -1,0 +1,221 @@
+#include "audio/PulseAudioDevices.h"
+
+#include "audio/PulseStream.h"
+#include "threads/PreciseTimer.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <pulse/pulseaudio.h>
+#include <thread>
+
+namespace vela {
+
+struct PulseAudioDevices::Runners {
+    struct Runner {
+        AudioDeviceId id;
+        Direction direction;
+        AudioDeviceProc proc;
+        std::unique_ptr<PulseStream> stream;
+    };
+    std::mutex mutex;
+    std::vector<std::shared_ptr<Runner>> all;
+};
+
+// Follows the server's list of devices, on a thread of its own.
+class PulseAudioDevices::Connection {
+public:
+    explicit Connection(PulseAudioDevices& owner) : owner_(owner), thread_([this] { run(); }) {}
+
+    ~Connection() {
+        {
+            std::lock_guard lock(mutex_);
+            isStopping_ = true;
+            if (loop_) pa_mainloop_wakeup(loop_);
+        }
+        changed_.notify_all();
+        thread_.join();
+    }
+
+    // Returns when the first list is there, or there is no server.
+    void waitForAnswer() {
+        std::unique_lock lock(mutex_);
+        changed_.wait_for(lock, std::chrono::seconds(2), [this] { return hasAnswer_; });
+    }
+
+private:
+    void run() {
+        nameThread("SoundServer");
+        for (bool mayStartServer = true;; mayStartServer = false) {
+            serve(mayStartServer);
+            answer({});
+            std::unique_lock lock(mutex_);
+            if (changed_.wait_for(lock, std::chrono::seconds(1), [this] { return isStopping_; })) return;
+        }
+    }
+
+    // Until the server or the owner goes.
+    void serve(bool mayStartServer) {
+        isAsking_ = askAgain_ = false;
+        pa_mainloop* const loop = pa_mainloop_new();
+        context_ = pa_context_new(pa_mainloop_get_api(loop), "velaCast");
+        pa_context_set_state_callback(
+            context_, [](pa_context*, void* self) { static_cast<Connection*>(self)->stateChanged(); }, this);
+        const auto& server = owner_.server_;
+        pa_context_connect(context_, server.isEmpty() ? nullptr : server.constData(),
+                           mayStartServer ? PA_CONTEXT_NOFLAGS : PA_CONTEXT_NOAUTOSPAWN, nullptr);
+        while (show(loop) && PA_CONTEXT_IS_GOOD(pa_context_get_state(context_))) {
+            if (pa_mainloop_prepare(loop, 1'000'000) < 0 || pa_mainloop_poll(loop) < 0 ||
+                pa_mainloop_dispatch(loop) < 0)
+                break;
+            owner_.reviveStreams();
+        }
+        show(nullptr);
+        pa_context_set_state_callback(context_, nullptr, nullptr);
+        pa_context_disconnect(context_);
+        pa_context_unref(context_);
+        pa_mainloop_free(loop);
+    }
+
+    // Lets the destructor wake the loop; false when it has already run.
+    bool show(pa_mainloop* loop) {
+        std::lock_guard lock(mutex_);
+        loop_ = loop;
+        return !isStopping_;
+    }
+
+    void stateChanged() {
+        if (pa_context_get_state(context_) != PA_CONTEXT_READY) return;
+        pa_context_set_subscribe_callback(
+            context_,
+            [](pa_context*, pa_subscription_event_type_t, uint32_t, void* self) {
+                static_cast<Connection*>(self)->ask();
+            },
+            this);
+        const auto events = PA_SUBSCRIPTION_MASK_SINK | PA_SUBSCRIPTION_MASK_SOURCE | PA_SUBSCRIPTION_MASK_SERVER;
+        done(pa_context_subscribe(context_, pa_subscription_mask_t(events), nullptr, nullptr));
+        ask();
+    }
+
+    static void done(pa_operation* operation) {
+        if (operation) pa_operation_unref(operation);
+    }
+
+    // The answers come in the order of the questions.
+    void ask() {
+        if (isAsking_) {
+            askAgain_ = true;
+            return;
+        }
+        isAsking_ = true;
+        told_ = {};
+        done(pa_context_get_server_info(
+            context_,
+            [](pa_context*, const pa_server_info* info, void* self) {
+                auto& told = static_cast<Connection*>(self)->told_;
+                if (!info) return;
+                told.defaultOutput = QString::fromUtf8(info->default_sink_name);
+                told.defaultInput = QString::fromUtf8(info->default_source_name);
+            },
+            this));
+        done(pa_context_get_sink_info_list(
+            context_,
+            [](pa_context*, const pa_sink_info* info, int, void* self) {
+                if (info) static_cast<Connection*>(self)->add(*info, &AudioDeviceInfo::outputChannels);
+            },
+            this));
+        done(pa_context_get_source_info_list(
+            context_,
+            [](pa_context*, const pa_source_info* info, int, void* self) {
+                if (info)
+                    static_cast<Connection*>(self)->add(*info, &AudioDeviceInfo::inputChannels);
+                else
+                    static_cast<Connection*>(self)->finishAsking();
+            },
+            this));
+    }
+
+    template <typename Info> void add(const Info& info, int AudioDeviceInfo::*channels) {
+        AudioDeviceInfo device;
+        device.uid = QString::fromUtf8(info.name);
+        device.name = QString::fromUtf8(info.description);
+        device.sampleRate = info.sample_spec.rate;
+        device.*channels = info.sample_spec.channels;
+        for (int i = 0; i < info.channel_map.channels; ++i) {
+            if (info.channel_map.map[i] == PA_CHANNEL_POSITION_FRONT_LEFT) device.preferredStereoPair[0] = i + 1;
+            if (info.channel_map.map[i] == PA_CHANNEL_POSITION_FRONT_RIGHT) device.preferredStereoPair[1] = i + 1;
+        }
+        told_.devices.push_back(std::move(device));
+    }
+
+    void finishAsking() {
+        isAsking_ = false;
+        answer(std::move(told_));
+        if (std::exchange(askAgain_, false)) ask();
+    }
+
+    struct Told {
+        std::vector<AudioDeviceInfo> devices;
+        QString defaultOutput, defaultInput;
+    };
+    void answer(Told told) {
+        owner_.setDevices(std::move(told.devices), told.defaultOutput, told.defaultInput);
+        std::lock_guard lock(mutex_);
+        hasAnswer_ = true;
+        changed_.notify_all();
+    }
+
+    PulseAudioDevices& owner_;
+    std::mutex mutex_; // guards the next four
+    std::condition_variable changed_;
+    bool isStopping_ = false, hasAnswer_ = false;
+    pa_mainloop* loop_ = nullptr;
+
+    pa_context* context_ = nullptr; // this and the rest are the thread's
+    bool isAsking_ = false, askAgain_ = false;
+    Told told_;
+    std::thread thread_; // last: it uses the others
+};
+
+PulseAudioDevices::PulseAudioDevices(const QString& server)
+    : server_(server.toUtf8()),
+      runners_(std::make_shared<Runners>()),
+      connection_(std::make_unique<Connection>(*this)) {
+    connection_->waitForAnswer();
+}
+
+PulseAudioDevices::~PulseAudioDevices() {
+    connection_.reset();
+}
+
+Result<Token> PulseAudioDevices::run(AudioDeviceId id, Direction direction, AudioDeviceProc proc) {
+    const auto info = device(id);
+    if (!info || !(direction == Output ? info->outputChannels : info->inputChannels))
+        return Error::describing("AudioDevices", AudioBadDevice, "There is no such sound device.");
+    auto runner = std::make_shared<Runners::Runner>();
+    runner->id = id;
+    runner->direction = direction;
+    runner->proc = std::move(proc);
+    {
+        std::lock_guard lock(runners_->mutex);
+        runners_->all.push_back(runner);
+    }
+    reviveStreams();
+    return Token([runners = runners_, runner] {
+        std::lock_guard lock(runners->mutex);
+        std::erase(runners->all, runner);
+        runner->stream.reset();
+    });
+}
+
+void PulseAudioDevices::reviveStreams() {
+    std::lock_guard lock(runners_->mutex);
+    for (const auto& runner : runners_->all) {
+        if (runner->stream && !runner->stream->hasEnded()) continue;
+        runner->stream.reset();
+        if (const auto info = device(runner->id))
+            runner->stream =
+                std::make_unique<PulseStream>(server_, *info, runner->direction, runner->proc, clock(info->id));
+    }
+}
+
+} // namespace vela

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "audio/AudioDevices.h"
+
+namespace vela {
+
+// The devices of the sound server: PulseAudio, or PipeWire in its place. While the server is away there are none, and
+// those who run a device go on when both are back.
+class PulseAudioDevices : public AudioDevices {
+public:
+    // The server that the system names, or another one.
+    explicit PulseAudioDevices(const QString& server = {});
+    ~PulseAudioDevices() override;
+
+    Result<Token> run(AudioDeviceId id, Direction direction, AudioDeviceProc proc) override;
+
+private:
+    class Connection;
+    struct Runners;
+    // Starts the devices that should run and do not, as far as they are there.
+    void reviveStreams();
+
+    const QByteArray server_;
+    const std::shared_ptr<Runners> runners_;
+    std::unique_ptr<Connection> connection_;
+};
+
+} // namespace vela

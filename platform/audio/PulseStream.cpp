@@ -1,0 +1,166 @@
+#include "audio/PulseStream.h"
+
+#include "threads/Log.h"
+#include "threads/PreciseTimer.h"
+
+#include <algorithm>
+#include <pulse/pulseaudio.h>
+
+namespace vela {
+
+PulseStream::PulseStream(const QByteArray& server, const AudioDeviceInfo& device, AudioDevices::Direction direction,
+                         AudioDeviceProc proc, std::shared_ptr<AudioDeviceClock> clock)
+    : device_(device),
+      direction_(direction),
+      channels_(uint32_t(direction == AudioDevices::Output ? device.outputChannels : device.inputChannels)),
+      bufferFrames_(device.bufferFrames),
+      proc_(std::move(proc)),
+      clock_(std::move(clock)),
+      buffers_(makeAudioBufferList(channels_, bufferFrames_)),
+      interleaved_(size_t(channels_) * bufferFrames_),
+      loop_(pa_threaded_mainloop_new()) {
+    pa_threaded_mainloop_set_name(loop_, "SoundDevice");
+    context_ = pa_context_new(pa_threaded_mainloop_get_api(loop_), "velaCast");
+    pa_context_set_state_callback(
+        context_, [](pa_context*, void* self) { static_cast<PulseStream*>(self)->contextChanged(); }, this);
+    if (pa_context_connect(context_, server.isEmpty() ? nullptr : server.constData(), PA_CONTEXT_NOFLAGS, nullptr) <
+            0 ||
+        pa_threaded_mainloop_start(loop_) < 0)
+        hasEnded_ = true;
+}
+
+PulseStream::~PulseStream() {
+    pa_threaded_mainloop_stop(loop_);
+    if (stream_) {
+        pa_stream_set_state_callback(stream_, nullptr, nullptr);
+        pa_stream_disconnect(stream_);
+        pa_stream_unref(stream_);
+    }
+    pa_context_set_state_callback(context_, nullptr, nullptr);
+    pa_context_disconnect(context_);
+    pa_context_unref(context_);
+    pa_threaded_mainloop_free(loop_);
+    clock_->stop();
+}
+
+void PulseStream::contextChanged() {
+    const auto state = pa_context_get_state(context_);
+    if (state == PA_CONTEXT_READY) {
+        makeThreadRealtime();
+        if (!connectStream()) hasEnded_ = true;
+    } else if (!PA_CONTEXT_IS_GOOD(state)) {
+        hasEnded_ = true;
+    }
+}
+
+bool PulseStream::connectStream() {
+    const bool plays = direction_ == AudioDevices::Output;
+    const pa_sample_spec format{PA_SAMPLE_FLOAT32NE, uint32_t(device_.sampleRate), uint8_t(channels_)};
+    pa_channel_map map;
+    pa_channel_map_init_extend(&map, channels_, PA_CHANNEL_MAP_DEFAULT);
+    stream_ = pa_stream_new(context_, "velaCast", &format, &map);
+    if (!stream_) return false;
+    pa_stream_set_state_callback(
+        stream_, [](pa_stream*, void* self) { static_cast<PulseStream*>(self)->streamChanged(); }, this);
+    pa_stream_set_write_callback(
+        stream_, [](pa_stream*, size_t bytes, void* self) { static_cast<PulseStream*>(self)->play(bytes); }, this);
+    pa_stream_set_read_callback(
+        stream_, [](pa_stream*, size_t, void* self) { static_cast<PulseStream*>(self)->record(); }, this);
+    pa_stream_set_latency_update_callback(
+        stream_, [](pa_stream*, void* self) { static_cast<PulseStream*>(self)->measure(); }, this);
+    pa_stream_set_underflow_callback(
+        stream_, [](pa_stream*, void* self) { static_cast<PulseStream*>(self)->addLatency(); }, this);
+
+    const pa_buffer_attr attributes = bufferAttributes();
+    const auto flags = pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE | PA_STREAM_AUTO_TIMING_UPDATE |
+                                         PA_STREAM_NOT_MONOTONIC);
+    const QByteArray uid = device_.uid.toUtf8();
+    clock_->start(device_.sampleRate);
+    return (plays ? pa_stream_connect_playback(stream_, uid.constData(), &attributes, flags, nullptr, nullptr)
+                  : pa_stream_connect_record(stream_, uid.constData(), &attributes, flags)) == 0;
+}
+
+pa_buffer_attr PulseStream::bufferAttributes() const {
+    const auto bytes = uint32_t(bufferFrames_ * channels_ * sizeof(float));
+    return {UINT32_MAX, bufferCount_ * bytes, UINT32_MAX, bytes, bytes};
+}
+
+// The server ran out of sound: it takes more time between its turns than there was in store.
+void PulseStream::addLatency() {
+    clock_->start(device_.sampleRate);
+    if (bufferCount_ * bufferFrames_ > device_.sampleRate * 0.2) return;
+    bufferCount_ += 2;
+    const pa_buffer_attr attributes = bufferAttributes();
+    if (auto* operation = pa_stream_set_buffer_attr(stream_, &attributes, nullptr, nullptr))
+        pa_operation_unref(operation);
+}
+
+// The server has told how far the device is.
+void PulseStream::measure() {
+    const pa_timing_info* info = pa_stream_get_timing_info(stream_);
+    pa_usec_t position = 0;
+    // An answer that was long on its way is not worth much.
+    if (!info || (direction_ == AudioDevices::Output && !info->playing) || info->transport_usec > 1500 ||
+        pa_stream_get_time(stream_, &position) < 0)
+        return;
+    const uint64_t age = pa_timeval_age(&info->timestamp) * 1000;
+    clock_->measure(hostTime() - age, double(position) / 1e6 * device_.sampleRate);
+}
+
+void PulseStream::streamChanged() {
+    if (PA_STREAM_IS_GOOD(pa_stream_get_state(stream_))) return;
+    velaLog(LogAudio, 2,
+            QStringLiteral("Sound device %1 has gone: %2")
+                .arg(device_.name, QString::fromUtf8(pa_strerror(pa_context_errno(context_)))));
+    hasEnded_ = true;
+}
+
+// Hands the device's buffer, which is full or to be filled, to who runs it.
+void PulseStream::callDevice() {
+    AudioTimeStamp time;
+    time.sampleTime = sampleTime_;
+    time.hostTime = hostTime();
+    time.rateScalar = clock_->rateScalar();
+    time.flags = AudioTimeStamp::SampleTimeValid | AudioTimeStamp::HostTimeValid | AudioTimeStamp::RateScalarValid;
+    sampleTime_ += bufferFrames_;
+    proc_(time, bufferFrames_, *buffers_);
+}
+
+void PulseStream::play(size_t bytes) {
+    const size_t each = interleaved_.size() * sizeof(float);
+    for (; bytes >= each; bytes -= each) {
+        AudioBufferListMakeBuffersSilent(*buffers_);
+        callDevice();
+        float* to = interleaved_.data();
+        for (uint32_t f = 0; f < bufferFrames_; ++f)
+            for (uint32_t i = 0; i < channels_; ++i) *to++ = (*buffers_)[i].samples()[f];
+        pa_stream_write(stream_, interleaved_.data(), each, nullptr, 0, PA_SEEK_RELATIVE);
+    }
+}
+
+void PulseStream::record() {
+    const void* memory = nullptr;
+    size_t bytes = 0;
+    while (pa_stream_readable_size(stream_) > 0 && pa_stream_peek(stream_, &memory, &bytes) == 0 && bytes > 0) {
+        recordSamples(static_cast<const float*>(memory), uint32_t(bytes / channels_ / sizeof(float)));
+        pa_stream_drop(stream_);
+    }
+}
+
+// Without samples the server lost some, and they are silence.
+void PulseStream::recordSamples(const float* samples, uint32_t frames) {
+    for (uint32_t done = 0; done < frames;) {
+        const uint32_t count = std::min(frames - done, bufferFrames_ - filled_);
+        for (uint32_t i = 0; i < channels_; ++i) {
+            float* to = (*buffers_)[i].samples() + filled_;
+            for (uint32_t f = 0; f < count; ++f) to[f] = samples ? samples[(done + f) * channels_ + i] : 0;
+        }
+        done += count;
+        filled_ += count;
+        if (filled_ < bufferFrames_) return;
+        filled_ = 0;
+        callDevice();
+    }
+}
+
+} // namespace vela

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "audio/AudioDevices.h"
+
+struct pa_buffer_attr;
+struct pa_context;
+struct pa_stream;
+struct pa_threaded_mainloop;
+
+namespace vela {
+
+// One device of the sound server being played or recorded, on a thread of its own. Destroying it waits for a call in
+// progress. When the device or the server goes away it ends by itself and is not used again.
+class PulseStream {
+public:
+    PulseStream(const QByteArray& server, const AudioDeviceInfo& device, AudioDevices::Direction direction,
+                AudioDeviceProc proc, std::shared_ptr<AudioDeviceClock> clock);
+    ~PulseStream();
+    PulseStream(const PulseStream&) = delete;
+    PulseStream& operator=(const PulseStream&) = delete;
+
+    bool hasEnded() const { return hasEnded_; }
+
+private:
+    void contextChanged();
+    void streamChanged();
+    bool connectStream();
+    void play(size_t bytes);
+    void record();
+    void recordSamples(const float* samples, uint32_t frames);
+    void callDevice();
+    pa_buffer_attr bufferAttributes() const;
+    void measure();
+    void addLatency();
+
+    const AudioDeviceInfo device_;
+    const AudioDevices::Direction direction_;
+    const uint32_t channels_, bufferFrames_;
+    const AudioDeviceProc proc_;
+    const std::shared_ptr<AudioDeviceClock> clock_;
+    const OwnedAudioBufferList buffers_; // one device buffer
+    std::vector<float> interleaved_;     // the same to be played
+    uint32_t filled_ = 0;                // frames recorded into it
+    double sampleTime_ = 0;
+    uint32_t bufferCount_ = 6; // that the server keeps for playing
+    std::atomic<bool> hasEnded_{false};
+
+    pa_threaded_mainloop* loop_ = nullptr;
+    pa_context* context_ = nullptr;
+    pa_stream* stream_ = nullptr;
+};
+
+} // namespace vela

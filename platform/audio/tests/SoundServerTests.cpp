@@ -1,0 +1,123 @@
+#include "Signals.h"
+
+#include "audio/AudioDeviceUnit.h"
+#include "audio/PulseAudioDevices.h"
+#include "testing/Testing.h"
+
+#include <QFile>
+#include <QTemporaryDir>
+#include <csignal>
+#include <gtest/gtest.h>
+#include <spawn.h>
+#include <sys/wait.h>
+
+using namespace vela;
+using namespace vela::testing;
+
+#ifdef __SANITIZE_THREAD__
+// The client library was built without the sanitizer, which does not see how its threads agree.
+extern "C" const char* __tsan_default_suppressions() {
+    return "race:libpulse\n";
+}
+#endif
+
+namespace {
+
+// A sound server of our own, whose one device plays into nowhere.
+class SoundServer : public ::testing::Test {
+protected:
+    void SetUp() override {
+        start();
+        devices = std::make_shared<PulseAudioDevices>("unix:" + socket);
+        AudioDevices::setShared(devices);
+    }
+    void TearDown() override {
+        AudioDevices::setShared(nullptr);
+        devices.reset();
+        stop();
+    }
+
+    // Not with QProcess: the thread sanitizer is blind after the way in which that one forks.
+    void start() {
+        const std::string home = folder.path().toStdString(),
+                          protocol = "module-native-protocol-unix auth-anonymous=1 socket=" + socket.toStdString();
+        const std::string words[] = {"env",
+                                     "HOME=" + home,
+                                     "XDG_RUNTIME_DIR=" + home,
+                                     "XDG_CONFIG_HOME=" + home,
+                                     "pulseaudio",
+                                     "-n",
+                                     "--daemonize=no",
+                                     "--exit-idle-time=20", // should a test crash
+                                     "--use-pid-file=no",
+                                     "--log-target=null",
+                                     "-L",
+                                     protocol,
+                                     "-L",
+                                     "module-null-sink sink_name=nowhere format=float32le rate=48000 channels=2"};
+        std::vector<char*> arguments;
+        for (const auto& word : words) arguments.push_back(const_cast<char*>(word.c_str()));
+        arguments.push_back(nullptr);
+        ASSERT_EQ(posix_spawnp(&server, "env", nullptr, nullptr, arguments.data(), environ), 0);
+        ASSERT_TRUE(spinUntil([&] { return QFile::exists(socket); }));
+    }
+    void stop() {
+        kill(server, SIGTERM);
+        waitpid(server, nullptr, 0);
+        QFile::remove(socket);
+    }
+
+    const QTemporaryDir folder;
+    const QString socket = folder.filePath("native");
+    pid_t server = 0;
+    std::shared_ptr<PulseAudioDevices> devices;
+};
+
+} // namespace
+
+TEST_F(SoundServer, RecordsFromTheMonitorWhatWasPlayed) {
+    ASSERT_TRUE(spinUntil([&] { return devices->devices().size() == 2; }));
+    const auto output = devices->deviceForUid("nowhere"), monitor = devices->deviceForUid("nowhere.monitor");
+    ASSERT_TRUE(output && monitor);
+    EXPECT_EQ(output->outputChannels, 2);
+    EXPECT_EQ(output->sampleRate, 48000);
+    EXPECT_EQ(devices->defaultDevice(AudioDevices::Output), output->id);
+    EXPECT_EQ(devices->defaultDevice(AudioDevices::Input), monitor->id);
+
+    // The longest run in which each frame followed the one before. A busy machine may drop some.
+    std::atomic<int> longest{0};
+    int run = 0;
+    float last = 0;
+    const auto recording = devices->run(monitor->id, AudioDevices::Input, [&](auto&, uint32_t frames, auto& list) {
+        for (uint32_t f = 0; f < frames; ++f) {
+            const float left = list[0].samples()[f], right = list[1].samples()[f];
+            const float next = numbered(last * 8192); // the frame numbered n holds n + 1
+            run = left == next && right == -next ? run + 1 : 0;
+            longest = std::max(longest.load(), run);
+            last = left;
+        }
+    });
+    ASSERT_TRUE(recording);
+    const auto player = AudioDeviceUnit::create(AudioDevices::Output);
+    ASSERT_EQ(player->setDevice(output->id), AudioOk);
+    player->setInputCallback(0, numbers());
+    ASSERT_EQ(player->initialize(), AudioOk);
+    ASSERT_EQ(player->start(), AudioOk);
+    EXPECT_TRUE(spinUntil([&] { return longest > 48000; }, 30000)) << longest;
+}
+
+TEST_F(SoundServer, GoesOnWhenTheServerIsBack) {
+    ASSERT_TRUE(spinUntil([&] { return devices->devices().size() == 2; }));
+    const auto id = devices->defaultDevice(AudioDevices::Output);
+    std::atomic<int> calls{0};
+    const auto playing = devices->run(id, AudioDevices::Output, [&](auto&&...) { ++calls; });
+    EXPECT_TRUE(spinUntil([&] { return calls > 20; }));
+    std::atomic<int> told{0};
+    const auto token = devices->observe(id, AudioDevices::IsAlive, [&] { ++told; });
+    stop();
+    EXPECT_TRUE(spinUntil([&] { return devices->devices().empty() && told == 1; }));
+    start();
+    EXPECT_TRUE(spinUntil([&] { return devices->isAlive(id) && told == 2; }));
+    calls = 0;
+    EXPECT_TRUE(spinUntil([&] { return calls > 20; }));
+}

@@ -1,0 +1,43 @@
+#include "audio/units/ResampledInput.h"
+
+#include <algorithm>
+
+namespace vela {
+
+ResampledInput::ResampledInput(const AudioKernelSetup::Bus& input, double outputRate, uint32_t maximumFrames)
+    : resampler_(input.channels, input.sampleRate, outputRate, maximumFrames),
+      nominal_(input.sampleRate / outputRate),
+      maximumFrames_(maximumFrames),
+      buffers_(input.channels) {}
+
+AudioStatus ResampledInput::pull(const AudioRenderStep& unit, uint32_t bus, double speed, AudioRender& render) {
+    if (!hasBegun_) inputTime_ = expectedTime_ = render.time.sampleTime;
+    hasBegun_ = true;
+    inputTime_ += (render.time.sampleTime - expectedTime_) * nominal_; // time that nobody rendered
+    expectedTime_ = render.time.sampleTime + render.frames;
+
+    const uint32_t wanted = resampler_.begin(render.frames, speed);
+    const auto channels = std::min(render.buffers.count, uint32_t(buffers_.size()));
+    AudioRender input = render;
+    AudioStatus status = AudioOk;
+    bool isSilent = true;
+    for (uint32_t done = 0; done < wanted && !status; done += input.frames) {
+        input.frames = std::min(wanted - done, maximumFrames_);
+        input.time.sampleTime = inputTime_ + done;
+        for (uint32_t i = 0; i < channels; ++i) {
+            float* to = resampler_.input(i);
+            buffers_[i] = {1, input.frames * uint32_t(sizeof(float)), (to ? to : render.buffers[i].samples()) + done};
+        }
+        input.buffers = {channels, buffers_.data()};
+        status = unit.pull(bus, input);
+        isSilent = isSilent && input.flags & AudioOutputIsSilence;
+    }
+    inputTime_ += wanted;
+    render.buffers.count = channels;
+    resampler_.finish(render.buffers);
+    // The filter still holds sound when silence begins.
+    render.flags = isSilent && resampler_.copies() ? uint32_t(AudioOutputIsSilence) : 0;
+    return status;
+}
+
+} // namespace vela
