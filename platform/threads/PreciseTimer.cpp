@@ -4,6 +4,7 @@
 #include "threads/Guard.h"
 #include "threads/Log.h"
 #include "threads/OwnedThread.h"
+#include "threads/RealtimeKit.h"
 
 #include <condition_variable>
 #include <cstring>
@@ -11,6 +12,7 @@
 #include <mutex>
 #include <sched.h>
 #include <sys/prctl.h>
+#include <unistd.h>
 
 namespace vela {
 
@@ -24,8 +26,9 @@ bool makeThreadRealtime() {
     const sched_param parameters{.sched_priority = 10};
     // Threads that this one starts run normally.
     if (sched_setscheduler(0, SCHED_RR | SCHED_RESET_ON_FORK, &parameters) == 0) return true;
-    static std::once_flag once;
     const int error = errno;
+    askForHighPriority(gettid());
+    static std::once_flag once;
     std::call_once(once, [&] {
         logMessage(QStringLiteral("No real-time scheduling: %1").arg(QString::fromLocal8Bit(strerror(error))));
     });
@@ -33,7 +36,9 @@ bool makeThreadRealtime() {
 }
 
 void nameThread(const char* name) {
-    prctl(PR_SET_NAME, name);
+    constexpr size_t longest = 15; // that the system keeps: of "velaCast:…:RenderingThread" rather the end
+    const char* const end = strlen(name) > longest ? strrchr(name, ':') : nullptr;
+    prctl(PR_SET_NAME, end ? end + 1 : name);
 }
 
 struct HYPreciseTimer::State {
