@@ -1,0 +1,76 @@
+#pragma once
+
+#include "media/Asset.h"
+
+#include <atomic>
+#include <mutex>
+
+namespace vela {
+
+class AssetReader;
+
+// The decoded samples of one track, in the order of presentation, stamped with the time in the file. Each output reads
+// the file by itself: one that nobody pulls holds up no other and takes no memory.
+class AssetReaderOutput {
+public:
+    virtual ~AssetReaderOutput() = default;
+    // Null when the track has ended, failed or been cancelled, and before the start. One caller at a time.
+    SampleBufferRef copyNextSampleBuffer();
+
+protected:
+    // Opens the file at the start of the range.
+    virtual Result<void> start(const TimeRange& range) = 0;
+    // The next sample; null at the end of the range or track.
+    virtual Result<SampleBufferRef> read() = 0;
+
+    std::atomic<bool> isCancelled_{false};
+
+private:
+    friend class AssetReader;
+    std::mutex reading_;
+    AssetReader* reader_ = nullptr; // under `reading_`; null when there is nothing more to read
+};
+
+// Decodes tracks of a file from an exact start to an exact end: the first picture is the one shown at the start of the
+// range, the first sample of sound the one nearest to it. Make it, add outputs, start, pull. Outputs live as long as
+// somebody keeps them, and may be pulled from different threads.
+class AssetReader {
+public:
+    enum class Status { Unknown, Reading, Completed, Failed, Cancelled };
+
+    explicit AssetReader(AssetRef asset);
+    ~AssetReader();
+    AssetReader(const AssetReader&) = delete;
+
+    // Before the start; null when the track is not of that kind, or no decoder is there for it. Pictures come in
+    // buffers of the track's natural size, not turned.
+    std::shared_ptr<AssetReaderOutput> addVideoOutput(const AssetTrack& track, PixelFormat format = PixelFormat::BGRA);
+    // Any linear PCM. At most 8192 frames a buffer, without gaps from the start of the range on: where the track has no
+    // sound there is silence.
+    std::shared_ptr<AssetReaderOutput>
+    addAudioOutput(const AssetTrack& track,
+                   const AudioStreamDescription& format = AudioStreamDescription::planarFloat(48000, 2));
+    // Before the start. Without one, or with an infinite duration, to the end of the file.
+    void setTimeRange(const TimeRange& range) { range_ = range; }
+    const TimeRange& timeRange() const { return range_; }
+
+    Result<void> startReading();
+    // From any thread; returns when no output is reading any more.
+    void cancelReading();
+    Status status() const { return status_; }
+    Error error() const;
+
+private:
+    friend class AssetReaderOutput;
+    void outputEnded(const Error& error);
+
+    const AssetRef asset_;
+    TimeRange range_{MediaTime::zero(), MediaTime::positiveInfinity()};
+    std::vector<std::shared_ptr<AssetReaderOutput>> outputs_;
+    std::atomic<Status> status_{Status::Unknown};
+    std::atomic<int> running_{0}; // outputs that have not ended
+    mutable std::mutex mutex_;
+    Error error_;
+};
+
+} // namespace vela

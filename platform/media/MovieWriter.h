@@ -1,0 +1,41 @@
+#pragma once
+
+#include "frames/SampleBuffer.h"
+#include "object/Result.h"
+
+#include <functional>
+
+namespace vela {
+
+// Writes coded samples into a container. Movies are written in fragments of about two seconds, so that a file cut off
+// by a crash or a full disk plays up to there. Use it from one thread at a time.
+class MovieWriter {
+public:
+    enum class Container { QuickTime, Mpeg4, AppleM4V, AppleM4A, Flv };
+    // By extension: "mp4", "m4v", "m4a", "flv"; any other is a QuickTime movie.
+    static Container containerForPath(const QString& path);
+
+    // Adds nothing to the disk yet.
+    explicit MovieWriter(Container container);
+    ~MovieWriter(); // what is not finished stays as it is
+
+    // Before the start; answers the track's number, or why the container cannot hold it.
+    Result<int> addTrack(const std::shared_ptr<const FormatDescription>& format);
+    void setMetadata(const QVariantMap& metadata); // "title", "artist", "album", "comment", …
+
+    // Creates the file, or replaces it.
+    Result<void> start(const QString& path);
+    // Hands the bytes on instead, in order; false from the sink ends the writing. Only for Flv.
+    Result<void> start(std::function<bool(QByteArrayView)> sink);
+    // Samples of one track in decoding order; the tracks may run up to some seconds apart.
+    Result<void> append(int track, const SampleBufferRef& sample);
+    // The file is complete and closed when it returns.
+    Result<void> finish();
+    int64_t bytesWritten() const;
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+} // namespace vela

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "media/Asset.h"
+#include "object/Property.h"
+#include "threads/Queue.h"
+
+#include <functional>
+
+namespace vela {
+
+// Plays a file for the operator, apart from all that is on air. Calls come from the main thread, and there its
+// properties change. Pictures and sound leave through handlers, on the player's own thread, when they are due.
+class PreviewPlayer : public Object {
+public:
+    enum TimeControlStatus { Paused = 0, WaitingToPlay = 1, Playing = 2 };
+    enum class EndAction { None, Pause };
+    using VideoHandler = std::function<void(const SampleBufferRef& picture)>;
+    // Planar float sound at 48 kHz, volume applied, and the host time at which it is to be heard.
+    using AudioHandler = std::function<void(const SampleBufferRef& sound, uint64_t hostTime)>;
+
+    explicit PreviewPlayer(const QString& path);
+    ~PreviewPlayer() override;
+
+    Property<double> rate{this, "rate", 0.0}; // 0 pauses, 1 plays; other speeds play without sound
+    Property<int> timeControlStatus{this, "timeControlStatus", Paused};
+    Property<double> volume{this, "volume", 1.0};
+    Property<bool> isMuted{this, "isMuted", false};
+
+    Error error() const; // empty unless the player has failed; then make a new one
+    MediaTime currentTime() const;
+    void play() { rate = 1; }
+    void pause() { rate = 0; }
+    // Exact. `completion` runs on the main thread, once: false when another seek took its place.
+    void seek(const MediaTime& time, std::function<void(bool finished)> completion = {});
+
+    void setForwardPlaybackEndTime(const MediaTime& time); // invalid: the end of the file
+    void setActionAtItemEnd(EndAction action);
+    // On the main thread, each time the end is reached.
+    void setEndHandler(Block handler);
+    // Every so many seconds while playing, on the main thread. Ends with the token.
+    [[nodiscard]] Token addPeriodicTimeObserver(double interval, std::function<void(MediaTime)> handler);
+
+    void setVideoHandler(VideoHandler handler);
+    void setAudioHandler(AudioHandler handler);
+    // Hears what is played, before volume and mute.
+    void setAudioTap(AudioHandler tap);
+
+private:
+    struct Engine;
+    std::shared_ptr<Engine> engine_;
+};
+
+} // namespace vela
