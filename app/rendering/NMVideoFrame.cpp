@@ -26,7 +26,7 @@ void NMVideoFrame::setDuration(const MediaTime& duration) {
 }
 
 NMCoreVideoFrame::NMCoreVideoFrame(PixelBufferRef imageBuffer)
-    : imageBuffer_(std::move(imageBuffer)), image_(imageBuffer_) {}
+    : imageBuffer_(std::move(imageBuffer)), image_(Image(imageBuffer_).fitted(QRectF({}, videoSize()))) {}
 
 QSize NMCoreVideoFrame::videoSize() const {
     if (!imageBuffer_) return {0, 0};

@@ -55,6 +55,20 @@ double scaleAt(const QTransform& transform, const QPointF& point) {
     return std::sqrt(std::abs(x.x() * y.y() - x.y() * y.x()));
 }
 
+// How large a text is to be made that is seen there. In small steps, so that one that turns is not made anew for the
+// last digits.
+double scaleOf(const QTransform& transform, const QRectF& area) {
+    double scale = scaleAt(transform, area.center());
+    if (!transform.isAffine()) { // sharp where it is nearest, within reason
+        double nearest = scale;
+        for (auto& corner : {area.topLeft(), area.topRight(), area.bottomLeft(), area.bottomRight()}) {
+            nearest = std::max(nearest, scaleAt(transform, corner));
+        }
+        scale = std::min(nearest, 4 * scale);
+    }
+    return std::round(scale * 4096) / 4096;
+}
+
 } // namespace
 
 Canvas::Canvas(QSize size) : state_(std::make_unique<State>(size, nullptr)) {}
@@ -149,16 +163,16 @@ void Canvas::stroke(const QPainterPath& path, const QPen& pen, const DrawStyle& 
 
 void Canvas::drawText(const Text& text, const QRectF& box, const DrawStyle& style) {
     const QTransform& transform = state_->pen.transform;
-    // In small steps, so that a turning text is not made anew for its last digits.
-    double scale = std::round(scaleAt(transform, box.center()) * 4096) / 4096;
-    if (text.string.isEmpty() || !(scale > 0)) return;
+    if (text.string.isEmpty()) return;
     QSizeF size = text.layoutSize();
     double x = text.alignment & Qt::AlignRight ? 1 : text.alignment & Qt::AlignHCenter ? 0.5 : 0;
     double y = text.alignment & Qt::AlignBottom ? 1 : text.alignment & Qt::AlignVCenter ? 0.5 : 0;
     QPointF at = box.topLeft() + QPointF((box.width() - size.width()) * x, (box.height() - size.height()) * y);
+    double scale = scaleOf(transform, {at, size});
+    if (!(scale > 0)) return;
 
-    bool isUpright =
-        transform.type() <= QTransform::TxScale && transform.m11() > 0 && transform.m11() == transform.m22();
+    bool isUpright = transform.type() <= QTransform::TxScale && transform.m11() > 0 &&
+                     qFuzzyCompare(transform.m11(), transform.m22());
     QTransform toCanvas =
         QTransform::fromScale(1 / scale, 1 / scale) * QTransform::fromTranslate(at.x(), at.y()) * transform;
     QPointF phase;

@@ -221,8 +221,12 @@ void PictureDrawing::prepare() {
 }
 
 PixelBufferRef PictureDrawing::sole(const QRect& area) const {
-    bool isWhole = offset_ && picture_.buffer && covered_ == area && picture_.area().translated(*offset_) == area;
-    return isWhole ? picture_.buffer : nullptr;
+    if (!offset_ || !picture_.buffer || covered_ != area || picture_.area().translated(*offset_) != area)
+        return nullptr;
+    // What is drawn has square pixels and no fields.
+    auto& known = picture_.buffer->attachments;
+    bool isPlain = known.pixelAspect == QSize(1, 1) && known.fieldCount == 1 && known.cleanAperture.isEmpty();
+    return isPlain ? picture_.buffer : nullptr;
 }
 
 void PictureDrawing::paintOver(const PixelRows& rows) const {

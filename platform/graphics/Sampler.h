@@ -43,7 +43,7 @@ private:
     double toSource_[9]; // from the target to the picture's memory: rows for x, y and w
     bool isAffine_, smooth_, isEmpty_ = true;
     float smallestX_, smallestY_, largestX_, largestY_;
-    Line lines_[4]; // left, top, right, bottom
+    Line lines_[4]; // left, bottom, right, top
 };
 
 // The picture (BGRA) with its width and height halved that often, details averaged. Kept with the buffer.

@@ -28,6 +28,7 @@ TEST(NMVideoFrame, KnowsItsSize) {
         buffer->attachments.pixelAspect = aspect;
         NMCoreVideoFrame frame(buffer);
         EXPECT_EQ(frame.videoSize(), size);
+        EXPECT_EQ(frame.videoFrame().size(), QSizeF(size)); // so that compositions show it undistorted
         EXPECT_FALSE(frame.presentationTimestamp().isValid());
         EXPECT_EQ(frame.videoFrame(),
                   NMCoreVideoFrame(buffer).videoFrame()); // the same object, so a reader may skip it
