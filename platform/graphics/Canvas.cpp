@@ -48,11 +48,11 @@ bool isPlain(const GroupStyle& style) {
     return style.opacity >= 1 && style.blend == BlendMode::Over && style.filters.empty();
 }
 
-// How much larger a short line becomes at that point.
+// How much larger a short line becomes at that point, at most.
 double scaleAt(const QTransform& transform, const QPointF& point) {
     QPointF place = transform.map(point);
     QPointF x = transform.map(point + QPointF(1, 0)) - place, y = transform.map(point + QPointF(0, 1)) - place;
-    return std::sqrt(std::abs(x.x() * y.y() - x.y() * y.x()));
+    return std::max(std::hypot(x.x(), x.y()), std::hypot(y.x(), y.y()));
 }
 
 // How large a text is to be made that is seen there. In small steps, so that one that turns is not made anew for the

@@ -69,8 +69,16 @@ template <typename Paint> void inSlices(const PixelRows& rows, Paint paint) {
     }
 }
 
-// Qt keeps what it works out of a path (its points, their bounds) in the path itself, without a lock. Two threads that
-// draw it for the first time at once may each find it half done, and then draw nothing.
+// Qt keeps what it works out of a path (its points, their bounds) in the path itself, without a lock, and copies share
+// it. Two threads that draw it for the first time at once may each find it half done, and then draw nothing. So each
+// drawing has a path of its own, and works it out before the bands begin.
+QPainterPath unshared(const QPainterPath& path) {
+    QPainterPath own;
+    own.addPath(path);
+    own.setFillRule(path.fillRule());
+    return own;
+}
+
 void workOut(const QPainterPath& path) {
     thread_local QImage pixel(1, 1, QImage::Format_ARGB32_Premultiplied);
     QPainter painter(&pixel);
@@ -95,6 +103,22 @@ int bound(double value) {
 bool keepsUpright(const QTransform& transform) {
     return transform.isAffine() &&
            ((transform.m12() == 0 && transform.m21() == 0) || (transform.m11() == 0 && transform.m22() == 0));
+}
+
+// How wide and high a pixel of the picture becomes. In perspective that differs: then as near the eye, but at most
+// twice what it is in the middle, so that the far side does not flicker.
+QSizeF sizeOfPixel(const QTransform& transform, const QRectF& source) {
+    auto at = [&](const QPointF& point) {
+        QPointF place = transform.map(point);
+        QPointF x = transform.map(point + QPointF(1, 0)) - place, y = transform.map(point + QPointF(0, 1)) - place;
+        return QSizeF(std::hypot(x.x(), x.y()), std::hypot(y.x(), y.y()));
+    };
+    QSizeF middle = at(source.center()), largest = middle;
+    if (transform.isAffine()) return middle;
+    for (auto& corner : {source.topLeft(), source.topRight(), source.bottomLeft(), source.bottomRight()}) {
+        largest = largest.expandedTo(at(corner));
+    }
+    return largest.boundedTo(middle * 2);
 }
 
 } // namespace
@@ -123,6 +147,10 @@ std::optional<QRectF> uprightBox(const QPainterPath& path, const QTransform& tra
         if (!isCorner || !isTurn || corner.isCurveTo()) return {};
     }
     return transform.mapRect(box);
+}
+
+Drawing::Drawing(Clip clip, BlendMode blend) : clip_(std::move(clip)), blend_(blend) {
+    for (auto& path : clip_.paths) path = unshared(path);
 }
 
 void Drawing::prepare() {
@@ -199,13 +227,9 @@ void PictureDrawing::prepare() {
     if (!picture_.buffer || offset_) return;
     int halvings[2] = {0, 0};
     if (sampling_ == Sampling::Smooth) {
-        QPointF middle = source_.center(), place = transform_.map(middle);
-        QPointF sides[2] = {transform_.map(middle + QPointF(1, 0)) - place,
-                            transform_.map(middle + QPointF(0, 1)) - place};
-        for (int i = 0; i < 2; ++i) {
-            double scale = std::hypot(sides[i].x(), sides[i].y());
-            for (; scale < 0.499 && halvings[i] < 12; scale *= 2) ++halvings[i];
-        }
+        QSizeF sizes = sizeOfPixel(transform_, source_);
+        for (double scale = sizes.width(); scale < 0.499 && halvings[0] < 12; scale *= 2) ++halvings[0];
+        for (double scale = sizes.height(); scale < 0.499 && halvings[1] < 12; scale *= 2) ++halvings[1];
     }
     if (!halvings[0] && !halvings[1]) {
         sampler_.emplace(picture_, source_, transform_, sampling_ != Sampling::Nearest);
@@ -259,7 +283,7 @@ bool PictureDrawing::paintDirectly(const PixelRows& rows) const {
 ShapeDrawing::ShapeDrawing(const QPainterPath& path, const QBrush& brush, const QTransform& transform,
                            const DrawStyle& style, Clip clip)
     : Drawing(std::move(clip), style.blend),
-      path_(path),
+      path_(unshared(path)),
       brush_(brush),
       transform_(transform),
       opacity_(std::clamp(style.opacity, 0., 1.)) {
@@ -274,7 +298,7 @@ ShapeDrawing::ShapeDrawing(const QPainterPath& path, const QBrush& brush, const 
 ShapeDrawing::ShapeDrawing(const QPainterPath& path, const QPen& pen, const QTransform& transform,
                            const DrawStyle& style, Clip clip)
     : Drawing(std::move(clip), style.blend),
-      path_(path),
+      path_(unshared(path)),
       pen_(pen),
       transform_(transform),
       opacity_(std::clamp(style.opacity, 0., 1.)) {

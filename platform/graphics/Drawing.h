@@ -35,7 +35,7 @@ public:
     void draw(const PixelRows& band) const;
 
 protected:
-    Drawing(Clip clip, BlendMode blend) : clip_(std::move(clip)), blend_(blend) {}
+    Drawing(Clip clip, BlendMode blend);
 
     // Puts the drawing over the rows, without clip.
     virtual void paintOver(const PixelRows& rows) const = 0;
