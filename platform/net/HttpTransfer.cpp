@@ -189,9 +189,11 @@ Error HttpTransfer::prepareFields() {
         if (!isToken(name) || !isFieldValue(value)) return urlError(UrlErrorBadUrl);
         append(value.isEmpty() ? name + ";" : name + ": " + value);
     }
-    if (!request_.headers.contains("User-Agent"))
-        append("User-Agent: " + QCoreApplication::applicationName().toUtf8() + "/" +
-               QCoreApplication::applicationVersion().toUtf8());
+    if (!request_.headers.contains("User-Agent")) {
+        const QByteArray version = QCoreApplication::applicationVersion().toUtf8();
+        append("User-Agent: " + QCoreApplication::applicationName().toUtf8() +
+               (version.isEmpty() ? "" : "/" + version));
+    }
     if (request_.ignoresCaches) append("Cache-Control: no-cache");
     append("Expect:"); // else a second may pass before the body goes out
     curl_easy_setopt(curl_, CURLOPT_HTTPHEADER, fields_);
