@@ -72,10 +72,10 @@ void NMRemoteResourcesController::loadIndex(const QUrl& url, Block completion) {
         waiting_.append(std::move(completion));
         if (std::exchange(isLoading_, true)) return;
     }
-    auto task = sendRequest({.url = url, .timeout = Seconds(10), .ignoresCaches = true}, Queue::global(),
+    auto task = sendRequest({.url = url, .timeout = Seconds(5), .ignoresCaches = true}, Queue::global(),
                             [self = refOf(this)](const Result<HttpAnswer>& answer) { self->takeIndex(answer); });
     // Documents open only when this is done, however slowly the server speaks.
-    Queue::global().after(Seconds(20), [task] { task.cancel(); });
+    Queue::global().after(Seconds(10), [task] { task.cancel(); });
 }
 
 void NMRemoteResourcesController::takeIndex(const Result<HttpAnswer>& answer) {
