@@ -141,11 +141,10 @@ struct Download {
             caller.report(done, total);
     }
     void end(const Error& error) {
-        if (!error && answer.isSuccess() && !file.commit()) fail(UrlErrorCannotWriteToFile);
+        if (!failure) failure = error;
+        if (!failure && answer.isSuccess() && !file.commit()) fail(UrlErrorCannotWriteToFile);
         if (failure)
             caller.complete(failure);
-        else if (error)
-            caller.complete(error);
         else
             caller.complete(answer);
     }
