@@ -45,9 +45,12 @@ struct Shop {
         bool hasWaited = false;
         controller->waitForResourceIndexToBeLoaded([&] { hasWaited = true; });
         EXPECT_FALSE(hasWaited);
+        isOpen = true;
+        isOpen.notify_all();
         EXPECT_TRUE(spinUntil([&] { return isLoaded && hasWaited; }));
     }
     void serve(const LocalServer::Request& request, LocalServer::Client& client) {
+        isOpen.wait(false);
         if (request.target == "/shop/index.json")
             client.answer(200, index);
         else if (request.target.endsWith("Fancy.hylayer"))
@@ -81,6 +84,7 @@ struct Shop {
     }
 
     QByteArray index;
+    std::atomic<bool> isOpen = false;
     QTemporaryDir folder;
     LocalServer server{[this](const auto& request, auto& client) { serve(request, client); }};
     Ref<NMRemoteResourcesController> controller = make<NMRemoteResourcesController>(folder.path());
