@@ -131,7 +131,7 @@ TEST(Reachability, AsksAgainWhenTheNetworkComesBack) {
     spinUntil([&] { return attempts > 1; }, 100);
     EXPECT_EQ(text, "-1005 "); // that the network is there is no reason yet
     network.become(0);
-    spinUntil([&] { return attempts > 1; }, 100);
+    ASSERT_TRUE(spinUntil([&] { return !status.isReachable; }));
     EXPECT_EQ(attempts, 1);
     network.become(Reachable);
     ASSERT_TRUE(spinUntil([&] { return text.ends_with("end"); }));
