@@ -8,6 +8,8 @@ namespace vela {
 
 namespace {
 
+constexpr uint32_t monoLayout = 0x640001, stereoLayout = 0x650002; // as they are stored and sent
+
 qsizetype audioLength(const AudioStreamDescription& format, int frames) {
     return qsizetype(frames) * format.bytesPerFrame * (format.isPlanar() ? format.channelsPerFrame : 1);
 }
@@ -35,6 +37,8 @@ std::shared_ptr<SampleBuffer> SampleBuffer::audio(const AudioStreamDescription& 
     description->mediaType = MediaType::Audio;
     description->subtype = format.formatId;
     description->audio = format;
+    if (format.channelsPerFrame <= 2)
+        description->channelLayout = format.channelsPerFrame == 1 ? monoLayout : stereoLayout;
     auto sample = std::make_shared<SampleBuffer>();
     sample->format = std::move(description);
     sample->timing = {MediaTime(frames, int32_t(std::lround(format.sampleRate))), presentationTime, presentationTime};

@@ -365,7 +365,7 @@ TEST(Canvas, HoldsItsMemoryOverManyFrames) {
         bytes.emplace_back(reinterpret_cast<const char*>(held[i]->bytes()), held[i]->bytesPerRow() * 180);
     }
     for (int i = 0; i < 500; ++i) frame(i);
-    long before = residentKilobytes();
+    [[maybe_unused]] long before = residentKilobytes();
     for (int i = 0; i < 10000; ++i) frame(i);
 #ifndef __SANITIZE_ADDRESS__ // which keeps what was freed
     EXPECT_LT(residentKilobytes(), before + 8192);
