@@ -8,6 +8,7 @@
 #include "net/HttpClient.h"
 #include "networking/WebAddresses.h"
 #include "threads/Log.h"
+#include "ui/Desktop.h"
 
 #include <QAction>
 #include <QDir>
@@ -168,7 +169,7 @@ void NMOnlineDefaults::setLocaleDefaults(const QVariantList& localeDefaults) {
 }
 
 void NMOnlineDefaults::openURLForKey(const QString& key) const {
-    openWebPage(URLForKey(key));
+    openURL(URLForKey(key));
 }
 
 QAction* NMOnlineDefaults::menuItemForURLKey(const QString& key, QObject* parent) const {
@@ -177,7 +178,7 @@ QAction* NMOnlineDefaults::menuItemForURLKey(const QString& key, QObject* parent
     const Bundle* library = Bundle::withIdentifier(QStringLiteral("com.nemba.NMNetworking"));
     auto* item =
         new QAction(library ? library->localizedString(key, key, QStringLiteral("NMOnlineDefaults")) : key, parent);
-    QObject::connect(item, &QAction::triggered, item, [url] { openWebPage(url); });
+    QObject::connect(item, &QAction::triggered, item, [url] { openURL(url); });
     return item;
 }
 

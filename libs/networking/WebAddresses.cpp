@@ -3,16 +3,10 @@
 #include "data/Bundle.h"
 #include "net/NetworkStatus.h"
 
-#include <QDesktopServices>
 #include <QProcess>
 #include <QStandardPaths>
 
 namespace vela {
-
-bool openWebPage(const QUrl& url) {
-    const bool isWebPage = (url.scheme() == u"http" || url.scheme() == u"https") && !url.host().isEmpty();
-    return isWebPage && QDesktopServices::openUrl(url);
-}
 
 QUrl makersURL(const QString& hostKey, const QString& path) {
     const QString host = Bundle::main().information(hostKey).toString();

@@ -4,10 +4,6 @@
 
 namespace vela {
 
-// Opens the page in the user's browser. Only http and https with a host: addresses often come from outside, and others
-// could start programs or send us commands. False when nothing was opened.
-bool openWebPage(const QUrl& url);
-
 // An https address on one of the maker's hosts, which the application's information dictionary names under the key.
 // Empty without such a host.
 QUrl makersURL(const QString& hostKey, const QString& path);

@@ -20,8 +20,7 @@ namespace {
 
 using Aspects = std::map<QString, BindableAspect>;
 
-// How the controls of the toolkit show their values. Items of a pop-up keep tag and object under these roles.
-constexpr int tagRole = Qt::UserRole, objectRole = Qt::UserRole + 1;
+static_assert(int(PopUpTagRole) == Qt::UserRole);
 
 template <typename Control, typename Signal> auto heard(Signal signal) {
     return [signal](QWidget* widget, bool, std::function<void()> changed) {
@@ -41,7 +40,8 @@ BindableAspect popUpRole(int role) {
             heard<QComboBox>(QOverload<int>::of(&QComboBox::activated))};
 }
 
-// By class name: the address of a class's description differs between libraries.
+// How the controls of the toolkit show their values. By class name: the address of a class's description differs
+// between libraries.
 std::map<QByteArray, Aspects> toolkitAspects() {
     std::map<QByteArray, Aspects> all;
     auto& any = all["QWidget"];
@@ -111,8 +111,8 @@ std::map<QByteArray, Aspects> toolkitAspects() {
                               },
                               [](QWidget* w) { return QVariant(static_cast<QComboBox*>(w)->currentIndex()); },
                               heard<QComboBox>(QOverload<int>::of(&QComboBox::activated))};
-    popUp["selectedTag"] = popUpRole(tagRole);
-    popUp["selectedObject"] = popUpRole(objectRole);
+    popUp["selectedTag"] = popUpRole(PopUpTagRole);
+    popUp["selectedObject"] = popUpRole(PopUpObjectRole);
     all["QAbstractSlider"]["value"] = {
         [](QWidget* w, const QVariant& v) { static_cast<QAbstractSlider*>(w)->setValue(v.toInt()); },
         [](QWidget* w) { return QVariant(static_cast<QAbstractSlider*>(w)->value()); },

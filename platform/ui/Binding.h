@@ -7,6 +7,9 @@ class QWidget;
 
 namespace vela {
 
+// Where the items of a pop-up keep their tag and the object that they stand for.
+enum PopUpRole { PopUpTagRole = 0x100, PopUpObjectRole = 0x101 }; // Qt::UserRole and the next
+
 struct BindingOptions {
     QString transformerName;
     std::optional<ValueTransformer> transformer;

@@ -1,6 +1,10 @@
 #include "ui/Menu.h"
 
+#include "ui/Images.h"
+
+#include <QApplication>
 #include <QCursor>
+#include <QFontInfo>
 
 namespace vela {
 
@@ -9,6 +13,12 @@ MenuItem::MenuItem(const QString& title, const QString& action, const QKeySequen
     setMenuRole(QAction::NoRole);
     showTitle();
     connect(this, &QAction::triggered, this, [this] { perform(); });
+}
+
+MenuItem* MenuItem::withValue(const QString& title, const QVariant& value) {
+    auto* item = new MenuItem(title);
+    item->representedObject = value;
+    return item;
 }
 
 // The key stands behind a tab, where menus show it, and is looked up by Menu::performKeyEquivalent: a shortcut of the
@@ -44,6 +54,11 @@ void MenuItem::setState(ControlState state) {
 void MenuItem::setIndentation(int level) {
     indentation_ = level;
     showTitle();
+}
+
+void MenuItem::addFontSizedImageWithName(const QString& name) {
+    const double side = QFontInfo(QApplication::font("QMenu")).pixelSize();
+    setIcon(imageNamed(name, {side, side}));
 }
 
 Menu* MenuItem::submenu() const {
@@ -119,6 +134,20 @@ MenuItem* Menu::itemWithAction(const QString& action) const {
 void Menu::update() {
     if (needsUpdate_) needsUpdate_(*this);
     for (MenuItem* item : items()) item->validate();
+}
+
+bool Menu::selectFirstElement() {
+    const auto all = items();
+    if (all.isEmpty()) return false;
+    all.first()->perform();
+    return true;
+}
+
+bool Menu::selectLastElement() {
+    const auto all = items();
+    if (all.isEmpty()) return false;
+    all.last()->perform();
+    return true;
 }
 
 bool Menu::performKeyEquivalent(const QKeySequence& key) {

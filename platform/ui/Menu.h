@@ -17,6 +17,9 @@ class MenuItem : public QAction {
 public:
     MenuItem(const QString& title, const QString& action = {}, const QKeySequence& key = {}, QObject* parent = nullptr);
 
+    // Stands for a value, which is its represented object.
+    static MenuItem* withValue(const QString& title, const QVariant& value);
+
     QString title() const { return title_; }
     void setTitle(const QString& title);
     const QString& action() const { return action_; }
@@ -34,6 +37,8 @@ public:
     bool isHidden() const { return !isVisible(); }
     void setHidden(bool hidden) { setVisible(!hidden); }
     void setIndentation(int level);
+    // The application's image of that name, as high as the menu's letters.
+    void addFontSizedImageWithName(const QString& name);
     Menu* submenu() const;
     void setSubmenu(Menu* menu);
 
@@ -63,7 +68,7 @@ public:
 
     MenuItem* addItem(const QString& title, const QString& action = {}, const QKeySequence& key = {});
     // Takes the item over; at the end, or before `index`.
-    MenuItem* addItem(MenuItem* item, int index = -1);
+    virtual MenuItem* addItem(MenuItem* item, int index = -1);
     Menu* addSubmenu(const QString& title);
     // All entries that are no separators.
     QList<MenuItem*> items() const;
@@ -73,6 +78,9 @@ public:
     void setNeedsUpdate(std::function<void(Menu&)> update) { needsUpdate_ = std::move(update); }
     void update();
 
+    // As if the first or last entry were chosen. False for an empty menu.
+    bool selectFirstElement();
+    bool selectLastElement();
     // Performs the enabled item with that key, here or in a submenu. False when none claims it.
     bool performKeyEquivalent(const QKeySequence& key);
     // Opens at the widget, the pointer's place by default, and returns when it is closed.

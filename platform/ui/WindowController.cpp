@@ -9,15 +9,24 @@
 #include <QCloseEvent>
 #include <QScreen>
 #include <QVBoxLayout>
+#include <QVariantAnimation>
+#include <algorithm>
 
 namespace vela {
+
+namespace {
+constexpr char usedProperty[] = "velaLastUse"; // counts up over all windows
+}
 
 class WindowWatcher : public QObject {
 public:
     WindowWatcher(QWidget* window, WindowController* controller) : QObject(window), controller_(weakOf(controller)) {
         window->installEventFilter(this);
     }
-    bool eventFilter(QObject*, QEvent* event) override {
+    bool eventFilter(QObject* window, QEvent* event) override {
+        static int uses = 0;
+        if (event->type() == QEvent::WindowActivate || event->type() == QEvent::Show)
+            window->setProperty(usedProperty, ++uses);
         auto controller = controller_.lock();
         if (!controller) return false;
         switch (event->type()) {
@@ -30,6 +39,7 @@ public:
                 event->ignore();
                 return true;
             }
+            controller->endSheet(WindowController::SheetCancelled);
             controller->windowWillClose();
             NotificationCenter::shared().post(WindowWillCloseNotification, controller.get());
             return false;
@@ -75,6 +85,25 @@ bool WindowController::close() {
     return !window_ || window_->close();
 }
 
+void WindowController::beginSheet(QWidget* parent, std::function<void(int)> handler) {
+    QWidget* sheet = window();
+    sheetHandler_ = handler ? std::move(handler) : [](int) {};
+    if (!hasDisplay()) return endSheet(SheetCancelled);
+    sheet->setParent(parent ? parent->window() : nullptr, Qt::Dialog);
+    sheet->setWindowModality(Qt::WindowModal);
+    sheet->show();
+}
+
+void WindowController::endSheet(int response) {
+    auto handler = std::exchange(sheetHandler_, {});
+    if (!handler) return;
+    auto self = refOf(this); // the handler may drop it
+    window_->hide();
+    window_->setParent(nullptr, Qt::Window);
+    window_->setWindowModality(Qt::NonModal);
+    handler(response);
+}
+
 void WindowController::setFrameAutosaveName(const QString& name) {
     autosaveName_.clear();
     restoreWindowFrame(window(), name);
@@ -107,6 +136,42 @@ QList<QWidget*> windowsWithIdentifier(const QString& identifier) {
     for (QWidget* window : QApplication::topLevelWidgets())
         if (window->objectName() == identifier) result.append(window);
     return result;
+}
+
+QList<QWidget*> existingWindowsInCurrentProcess() {
+    QList<QWidget*> windows;
+    for (QWidget* window : QApplication::topLevelWidgets())
+        if (window->windowType() != Qt::Popup && window->windowType() != Qt::ToolTip) windows.append(window);
+    std::stable_sort(windows.begin(), windows.end(), [](QWidget* a, QWidget* b) {
+        return a->property(usedProperty).toInt() > b->property(usedProperty).toInt();
+    });
+    return windows;
+}
+
+QWidget* existingWindowWithTitle(const QString& title) {
+    for (QWidget* window : existingWindowsInCurrentProcess())
+        if (window->isVisible() && window->windowTitle() == title) return window;
+    return nullptr;
+}
+
+void shakeWindow(QWidget* window, double intensity, double seconds, int shakes) {
+    static constexpr char shaking[] = "velaIsShaking";
+    if (window->property(shaking).toBool()) return;
+    window->setProperty(shaking, true);
+    const QPoint origin = window->pos();
+    const int offset = qRound(intensity * window->width()), count = std::max(1, shakes);
+    auto* animation = new QVariantAnimation(window);
+    animation->setDuration(int(seconds * 1000));
+    animation->setStartValue(origin);
+    animation->setEndValue(origin);
+    const int stops = 2 * count + 1;
+    for (int i = 1; i < stops; ++i)
+        animation->setKeyValueAt(double(i) / stops, origin + QPoint(i % 2 ? -offset : offset, 0));
+    QObject::connect(animation, &QVariantAnimation::valueChanged, window,
+                     [window](const QVariant& place) { window->move(place.toPoint()); });
+    QObject::connect(animation, &QVariantAnimation::finished, window,
+                     [window] { window->setProperty(shaking, false); });
+    animation->start(QAbstractAnimation::DeleteWhenStopped);
 }
 
 bool restoreWindowFrame(QWidget* window, const QString& name) {

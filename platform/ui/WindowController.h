@@ -18,6 +18,12 @@ public:
     // As the close button does: asks first.
     bool close();
 
+    // Shows the window on another, which waits for it; `endSheet` closes it and calls the handler once. Without a
+    // display the sheet ends at once, cancelled.
+    void beginSheet(QWidget* parent, std::function<void(int response)> handler = {});
+    void endSheet(int response);
+    enum SheetResponse { SheetCancelled = 0, SheetAccepted = 1 };
+
     // Remembers place and size among the user defaults, and restores them now.
     void setFrameAutosaveName(const QString& name);
     // By which others find the window.
@@ -38,6 +44,7 @@ private:
     QPointer<QWidget> window_;
     Ref<ViewController> content_;
     QString autosaveName_;
+    std::function<void(int)> sheetHandler_;
 };
 
 // Posted for every window that has a controller, which is the sender.
@@ -45,6 +52,15 @@ inline const QString WindowWillCloseNotification = QStringLiteral("NSWindowWillC
 
 // The visible and hidden windows of this application that have the identifier.
 QList<QWidget*> windowsWithIdentifier(const QString& identifier);
+
+// All windows of this application, also hidden ones; those used last come first.
+QList<QWidget*> existingWindowsInCurrentProcess();
+// The first shown one of that title, or null.
+QWidget* existingWindowWithTitle(const QString& title);
+
+// Draws the eye to a window that is open already: it moves by that part of its width to either side, so many times, and
+// ends where it was.
+void shakeWindow(QWidget* window, double intensity, double seconds, int shakes);
 
 // Place and size under that name: "{{x, y}, {w, h}}" from the top left of the screen. False when none is kept, or when
 // it would lie outside of every screen.

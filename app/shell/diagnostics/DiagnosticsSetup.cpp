@@ -9,6 +9,7 @@
 #include "shell/diagnostics/NMDiagnostics.h"
 #include "threads/Queue.h"
 #include "ui/Alert.h"
+#include "ui/Desktop.h"
 
 #include <QDesktopServices>
 #include <pthread.h>
@@ -58,7 +59,7 @@ bool presentAlertWithMessageText(const QString& messageText, const QString& info
     alert.style = Alert::Informational;
     alert.cancelButton = 1;
     const int response = alert.runModal();
-    if (response == Alert::ThirdButton) openWebPage(makersURL(kNMCompanyHostKey, "/connect/velacast/privacy"));
+    if (response == Alert::ThirdButton) openURL(makersURL(kNMCompanyHostKey, "/connect/velacast/privacy"));
     return response == Alert::FirstButton;
 }
 

@@ -1,0 +1,150 @@
+#include "controls/buttons/HYThemeShowStateButton.h"
+
+#include "controls/HYTheme.h"
+#include "object/NotificationCenter.h"
+#include "threads/MainThread.h"
+#include "ui/Images.h"
+#include "ui/Toolbar.h"
+
+#include <QEvent>
+#include <QPainter>
+#include <cmath>
+
+namespace vela {
+
+namespace {
+
+struct OutputKind {
+    unsigned type;
+    const char* image;
+};
+constexpr OutputKind outputKinds[] = {
+    {HYShowStateProvider::Recording, "RecordIcon"},         {HYShowStateProvider::Stream, "StreamIcon"},
+    {HYShowStateProvider::Playout, "PlayoutIcon"},          {HYShowStateProvider::Fullscreen, "FullscreenIcon"},
+    {HYShowStateProvider::NDISender, "NDISenderIcon"},      {HYShowStateProvider::AudioOutput, "SpeakerActive"},
+    {HYShowStateProvider::PartnerCall, "WebRTCSourceIcon"},
+};
+
+constexpr int margin = 4, iconSide = 12, iconStep = 16;
+
+} // namespace
+
+HYThemeShowStateButton::HYThemeShowStateButton(const QString& action, QWidget* parent)
+    : HYThemeLiveStateButton(QString(), action, parent) {
+    resizing_.setDuration(250);
+    connect(&resizing_, &QVariantAnimation::valueChanged, this,
+            [this](const QVariant& width) { setFixedWidth(width.toInt()); });
+    layoutIcons();
+}
+
+void HYThemeShowStateButton::setShowController(const Ref<HYShowStateProvider>& controller) {
+    showController_ = controller;
+    stateToken_.reset();
+    optionsToken_.reset();
+    outputsToken_.reset();
+    if (controller) {
+        const QPointer<HYThemeShowStateButton> self = this;
+        stateToken_ = controller->observe("showState", New | Initial, [self](const Change& change) {
+            dispatch_async_to_main_if_needed([self, state = change.value<int>()] {
+                if (self) self->setLiveState(state);
+            });
+        });
+        auto changed = [self, weak = showController_](const Notification& notice) {
+            if (!isSameObject(notice.sender, weak)) return;
+            dispatch_async_to_main_if_needed([self] {
+                if (self) self->animateIconChange();
+            });
+        };
+        auto& center = NotificationCenter::shared();
+        optionsToken_ = center.observe(HYShowControllerOutputDestinationStartStopOptionsDidChangeNotification, changed);
+        outputsToken_ = center.observe(HYShowControllerOutputDestinationStateDidChangeNotification, changed);
+    }
+    layoutIcons();
+}
+
+void HYThemeShowStateButton::setToolbarItem(ToolbarItem* item) {
+    toolbarItem_ = item;
+    layoutIcons();
+}
+
+void HYThemeShowStateButton::setLiveState(int liveState) {
+    HYThemeLiveStateButton::setLiveState(liveState);
+    animateIconChange();
+}
+
+// Several changes in one turn of the main loop make one layout.
+void HYThemeShowStateButton::animateIconChange() {
+    if (std::exchange(isChangePending_, true)) return;
+    Queue::main().async([self = QPointer<HYThemeShowStateButton>(this)] {
+        if (!self) return;
+        self->isChangePending_ = false;
+        self->layoutIcons();
+    });
+}
+
+double HYThemeShowStateButton::titleWidth() const {
+    return QFontMetricsF(font()).horizontalAdvance(title());
+}
+
+QSize HYThemeShowStateButton::sizeHint() const {
+    return {width_, 24};
+}
+
+void HYThemeShowStateButton::layoutIcons() {
+    setTitle(liveState() ? tr("Stop Show") : tr("Start Show"));
+    const HYTheme& theme = themeFor(this);
+    const auto controller = showController_.lock();
+    const unsigned goesWithShow =
+        liveState() ? HYShowStateProvider::StopsWithShow : HYShowStateProvider::StartsWithShow;
+    const double start = titleWidth() + 2 * margin;
+    double x = start;
+    icons_.clear();
+    for (const OutputKind& kind : outputKinds) {
+        if (!controller || !controller->getValueOfProperty(goesWithShow, kind.type).toBool()) continue;
+        if (icons_.isEmpty() && kind.type != HYShowStateProvider::PartnerCall) x += margin;
+        const int state = controller->getValueOfProperty(HYShowStateProvider::HighestLiveState, kind.type).toInt();
+        const QColor color = state ? theme.colorForLiveState(state) : QColor::fromRgbF(0.2f, 0.2f, 0.2f);
+        icons_.append({kind.image, QRectF(x, 0, iconSide, iconSide), color});
+        x += iconStep;
+    }
+    const int before = width_;
+    width_ = int(std::ceil(x));
+    resizing_.stop();
+    if (!before || before == width_ || !isVisible()) {
+        setFixedWidth(width_);
+    } else {
+        resizing_.setStartValue(width());
+        resizing_.setEndValue(width_);
+        resizing_.start();
+    }
+    if (toolbarItem_) {
+        const QSize size(int(titleWidth()) + 92, toolbarItem_->height());
+        toolbarItem_->setMinSize({size.width(), 0});
+        toolbarItem_->setMaxSize({size.width(), QWIDGETSIZE_MAX});
+    }
+    updateGeometry();
+    update();
+}
+
+void HYThemeShowStateButton::changeEvent(QEvent* event) {
+    HYThemeLiveStateButton::changeEvent(event);
+    if (event->type() == QEvent::FontChange) layoutIcons();
+}
+
+void HYThemeShowStateButton::paintEvent(QPaintEvent*) {
+    const HYTheme& theme = themeFor(this);
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(theme.backgroundColorForState(isHighlighted(), false, !isEnabled()));
+    painter.drawRoundedRect(rect(), 3, 3);
+    painter.setPen(theme.colorForLiveState(liveState() ? liveState() : 1));
+    painter.drawText(QRectF(margin, 0, titleWidth() + 1, height()), Qt::AlignVCenter | Qt::AlignLeft, title());
+    for (const Icon& icon : icons_) {
+        const QRectF place = icon.place.translated(0, std::floor((height() - iconSide) / 2.0));
+        drawImage(painter, place, imageNamed(icon.image, {}, icon.color));
+    }
+    drawFocusRing(painter, 3);
+}
+
+} // namespace vela

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "ui/Menu.h"
+
+#include <QAbstractButton>
+
+namespace vela {
+
+// A push button that names its action, with a state, an image and one for the state "on". Subclasses paint themselves.
+class Button : public QAbstractButton {
+    Q_OBJECT
+public:
+    explicit Button(const QString& title = {}, const QString& action = {}, QWidget* parent = nullptr);
+    explicit Button(const QIcon& image, const QString& action = {}, QWidget* parent = nullptr);
+
+    // Sent when pressed, from this button upwards or to the target.
+    void setAction(const QString& action, Responder* target = nullptr);
+    const QString& action() const { return action_; }
+    void setTitle(const QString& title) { setText(title); }
+    QString title() const { return text(); }
+    // A click turns it on or off before the action is sent. Other buttons keep the state that code gives them.
+    void setIsToggle(bool isToggle) { isToggle_ = isToggle; }
+    ControlState state() const { return state_; }
+    void setState(ControlState state);
+    void setState(bool on) { setState(on ? ControlState::On : ControlState::Off); }
+    // Shown while the state is "on".
+    void setAlternateImage(const QIcon& image);
+    void setBordered(bool bordered);
+    bool isBordered() const { return isBordered_; }
+    // Pressed, and still under the pointer.
+    bool isHighlighted() const { return isDown(); }
+
+    QVariant representedObject;
+    int tag = 0;
+
+    QSize sizeHint() const override;
+    QSize minimumSizeHint() const override { return sizeHint(); }
+
+protected:
+    void paintEvent(QPaintEvent*) override;
+    void changeEvent(QEvent*) override;
+    void enterEvent(QEnterEvent*) override { update(); }
+    void leaveEvent(QEvent*) override { update(); }
+    void checkStateSet() override;
+    void nextCheckState() override;
+    // The image for the state, and where image and title stand side by side in the middle of the rectangle.
+    QIcon shownImage() const;
+    struct Places {
+        QRectF image, title;
+    };
+    Places places(const QRectF& within) const;
+    // Both in one colour; images that are no templates keep theirs.
+    void drawContent(QPainter& painter, const QRectF& within, const QColor& titleColor, const QColor& imageColor) const;
+    void drawFocusRing(QPainter& painter, double radius) const;
+
+private:
+    QString action_;
+    Responder* target_ = nullptr;
+    ControlState state_ = ControlState::Off;
+    QIcon alternateImage_;
+    bool isToggle_ = false, isBordered_ = true;
+};
+
+} // namespace vela

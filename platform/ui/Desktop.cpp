@@ -1,0 +1,105 @@
+#include "ui/Desktop.h"
+
+#include "ui/Alert.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusPendingCallWatcher>
+#include <QDesktopServices>
+#include <QFileIconProvider>
+#include <QFileInfo>
+#include <QMimeDatabase>
+
+namespace vela {
+
+namespace {
+
+DesktopAnswerer& answerer() {
+    static DesktopAnswerer answerer;
+    return answerer;
+}
+
+std::optional<bool> answered(const QString& request, const QStringList& what) {
+    return answerer() ? std::optional(answerer()(request, what)) : std::nullopt;
+}
+
+bool startsSomething(const QFileInfo& file) {
+    if (file.isDir()) return false;
+    const QMimeType type = QMimeDatabase().mimeTypeForFile(file);
+    for (const char* program :
+         {"application/x-desktop", "application/x-executable", "application/x-sharedlib", "application/x-shellscript",
+          "application/x-ms-dos-executable", "application/x-perl", "text/x-python", "application/java-archive"})
+        if (type.inherits(program)) return true;
+    return false;
+}
+
+} // namespace
+
+bool openURL(const QUrl& url) {
+    if ((url.scheme() != u"http" && url.scheme() != u"https") || url.host().isEmpty()) return false;
+    if (auto done = answered("open", {url.toString(QUrl::FullyEncoded)})) return *done;
+    return QDesktopServices::openUrl(url);
+}
+
+bool openFile(const QString& path) {
+    const QFileInfo file(path);
+    if (!file.exists() || startsSomething(file)) return false;
+    if (auto done = answered("open", {path})) return *done;
+    return QDesktopServices::openUrl(QUrl::fromLocalFile(file.absoluteFilePath()));
+}
+
+bool revealFiles(const QStringList& paths) {
+    QStringList present, urls;
+    for (const QString& path : paths) {
+        const QFileInfo file(path);
+        if (!file.exists()) continue;
+        present.append(path);
+        urls.append(QString::fromLatin1(QUrl::fromLocalFile(file.absoluteFilePath()).toEncoded()));
+    }
+    if (present.isEmpty()) return false;
+    if (auto done = answered("reveal", present)) return *done;
+    if (!hasDisplay()) return false;
+    auto show = QDBusMessage::createMethodCall("org.freedesktop.FileManager1", "/org/freedesktop/FileManager1",
+                                               "org.freedesktop.FileManager1", "ShowItems");
+    show << urls << QString();
+    // A file manager that has to start first must not hold up the windows; without one the folder is opened.
+    const QUrl folder = QUrl::fromLocalFile(QFileInfo(present.first()).absolutePath());
+    auto bus = QDBusConnection::sessionBus();
+    if (!bus.isConnected()) return QDesktopServices::openUrl(folder);
+    auto* watcher = new QDBusPendingCallWatcher(bus.asyncCall(show), qApp);
+    QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher, [watcher, folder] {
+        if (watcher->isError()) QDesktopServices::openUrl(folder);
+        watcher->deleteLater();
+    });
+    return true;
+}
+
+void beep() {
+    if (!answered("beep", {})) QApplication::beep();
+}
+
+QIcon iconForFile(const QString& path) {
+    const QFileInfo file(path);
+    return file.exists() ? QFileIconProvider().icon(file) : QIcon();
+}
+
+void copyToClipboard(const QList<DragItem>& items) {
+    QApplication::clipboard()->setMimeData(makeDragData(items));
+}
+
+void copyToClipboard(const QString& text) {
+    copyToClipboard(QList<DragItem>{{{"text", text}}});
+}
+
+QList<DragItem> clipboardItems() {
+    const QMimeData* data = QApplication::clipboard()->mimeData();
+    return data ? dragItems(*data) : QList<DragItem>();
+}
+
+DesktopAnswerer setDesktopAnswerer(DesktopAnswerer newAnswerer) {
+    return std::exchange(answerer(), std::move(newAnswerer));
+}
+
+} // namespace vela

@@ -1,0 +1,106 @@
+#include "ui/FilePanels.h"
+
+#include "data/FileTypes.h"
+#include "data/UserDefaults.h"
+#include "ui/Alert.h"
+
+#include <QApplication>
+#include <QFileDialog>
+#include <QFileInfo>
+#include <QGridLayout>
+#include <QLabel>
+
+namespace vela {
+
+namespace {
+
+const QString lastFolderKey = QStringLiteral("NSNavLastRootDirectory");
+
+FilePanel::Answerer& answerer() {
+    static FilePanel::Answerer answerer;
+    return answerer;
+}
+
+QStringList extensionsOf(const QStringList& types) {
+    QStringList extensions;
+    for (const QString& type : types) {
+        if (type.contains('.'))
+            extensions += extensionsOfType(type);
+        else
+            extensions += type;
+    }
+    extensions.removeDuplicates();
+    return extensions;
+}
+
+void addRow(QFileDialog& dialog, QWidget* view, bool atTop) {
+    auto* grid = qobject_cast<QGridLayout*>(dialog.layout());
+    if (!grid || !view) return;
+    if (!atTop) {
+        grid->addWidget(view, grid->rowCount(), 0, 1, grid->columnCount());
+        return;
+    }
+    struct Cell {
+        QLayoutItem* item;
+        int row, column, rows, columns;
+    };
+    QList<Cell> cells;
+    while (grid->count()) {
+        Cell cell{};
+        grid->getItemPosition(0, &cell.row, &cell.column, &cell.rows, &cell.columns);
+        cell.item = grid->takeAt(0);
+        cells.append(cell);
+    }
+    const int columns = grid->columnCount();
+    for (const Cell& cell : cells) grid->addItem(cell.item, cell.row + 1, cell.column, cell.rows, cell.columns);
+    grid->addWidget(view, 0, 0, 1, columns);
+}
+
+} // namespace
+
+FilePanel::Answerer FilePanel::setAnswerer(Answerer newAnswerer) {
+    return std::exchange(answerer(), std::move(newAnswerer));
+}
+
+QStringList FilePanel::run(const Kind& kind, QWidget* parent) {
+    if (answerer())
+        if (auto answer = answerer()(*this)) return *answer;
+    if (!hasDisplay()) return {};
+
+    // The desktop's own panel could show neither message nor accessory.
+    QFileDialog dialog(parent ? parent->window() : QApplication::activeWindow(), title);
+    dialog.setOption(QFileDialog::DontUseNativeDialog);
+    dialog.setAcceptMode(kind.saves ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+    const bool onlyFolders = kind.folders && !kind.files;
+    dialog.setFileMode(kind.saves     ? QFileDialog::AnyFile
+                       : onlyFolders  ? QFileDialog::Directory
+                       : kind.several ? QFileDialog::ExistingFiles
+                                      : QFileDialog::ExistingFile);
+    dialog.setOption(QFileDialog::ShowDirsOnly, onlyFolders);
+    const QStringList extensions = extensionsOf(allowedTypes);
+    if (!extensions.isEmpty()) dialog.setNameFilter("*." + extensions.join(" *."));
+    if (kind.saves && !extensions.isEmpty()) dialog.setDefaultSuffix(extensions.first());
+    const QString start = folder.isEmpty() ? UserDefaults::standard().stringValue(lastFolderKey) : folder;
+    if (QFileInfo(start).isDir()) dialog.setDirectory(start);
+    if (!kind.name.isEmpty()) dialog.selectFile(kind.name);
+    if (!prompt.isEmpty()) dialog.setLabelText(QFileDialog::Accept, prompt);
+    if (accessoryView) addRow(dialog, accessoryView, false);
+    if (!message.isEmpty()) addRow(dialog, new QLabel(message), true);
+    if (dialog.exec() != QDialog::Accepted) return {};
+    UserDefaults::standard().setValue(lastFolderKey, dialog.directory().absolutePath());
+    return dialog.selectedFiles();
+}
+
+QStringList OpenPanel::runModal(QWidget* parent) {
+    return run({false, allowsMultipleSelection, canChooseFiles, canChooseDirectories, {}}, parent);
+}
+
+QString SavePanel::runModal(QWidget* parent) {
+    const QString path = run({true, false, true, false, nameFieldStringValue}, parent).value(0);
+    const QStringList extensions = extensionsOf(allowedTypes);
+    const bool fits =
+        path.isEmpty() || extensions.isEmpty() || extensions.contains(QFileInfo(path).suffix(), Qt::CaseInsensitive);
+    return fits ? path : path + u'.' + extensions.first();
+}
+
+} // namespace vela

@@ -1,0 +1,67 @@
+#include "ui/Formatter.h"
+
+#include "data/Values.h"
+
+#include <QLocale>
+#include <QRegularExpression>
+#include <algorithm>
+#include <cmath>
+
+namespace vela {
+
+NumberFormatter::NumberFormatter(const QString& pattern, const QString& unit)
+    : isGrouped_(pattern.contains(',')), unit_(unit) {
+    const QString decimals = pattern.contains('.') ? pattern.section('.', 1) : QString();
+    leastDecimals_ = int(decimals.count('0'));
+    mostDecimals_ = leastDecimals_ + int(decimals.count('#'));
+}
+
+QString NumberFormatter::digits(double number, bool grouped) const {
+    QLocale locale;
+    if (!grouped) locale.setNumberOptions(QLocale::OmitGroupSeparator);
+    QString text = locale.toString(number, 'f', mostDecimals_);
+    const QString point = locale.decimalPoint();
+    const auto at = text.lastIndexOf(point);
+    if (at < 0) return text;
+    while (text.endsWith(locale.zeroDigit()) && text.size() - at - point.size() > leastDecimals_) text.chop(1);
+    if (text.endsWith(point)) text.chop(point.size());
+    return text;
+}
+
+QString NumberFormatter::stringForValue(const QVariant& value) const {
+    const QString number = editingStringForValue(value);
+    if (number.isNull()) return number;
+    const QString shown = isGrouped_ ? digits(*doubleValue(value) * scale, true) : number;
+    return unit_.isEmpty() ? shown : shown + u' ' + unit_;
+}
+
+QString NumberFormatter::editingStringForValue(const QVariant& value) const {
+    const auto number = doubleValue(value);
+    if (!number) return {};
+    if (std::isinf(*number)) return *number > 0 ? QStringLiteral("+∞") : QStringLiteral("-∞");
+    return std::isnan(*number) ? QString() : digits(*number * scale, false);
+}
+
+QString NumberFormatter::withoutUnit(QString text) const {
+    text = text.trimmed();
+    if (!unit_.isEmpty() && text.endsWith(unit_, Qt::CaseInsensitive)) text.chop(unit_.size());
+    return text.trimmed();
+}
+
+std::optional<QVariant> NumberFormatter::valueForString(const QString& text) const {
+    const QString plain = withoutUnit(text);
+    bool isNumber = false;
+    double number = QLocale().toDouble(plain, &isNumber);
+    if (!isNumber) number = QLocale::c().toDouble(plain, &isNumber); // many type a point whatever their language
+    if (!isNumber || !std::isfinite(number)) return {};
+    return std::clamp(number / scale, minimum, maximum);
+}
+
+// Whatever could still become a number: digits with their separators, a sign, and parts of the unit.
+bool NumberFormatter::isPartialStringValid(QString& text, int&) const {
+    static const QRegularExpression beginning(QStringLiteral("^[+\\-−]?[\\d.,'\\s\\x{00a0}\\x{202f}’]*"));
+    const QString rest = text.trimmed().remove(beginning);
+    return rest.isEmpty() || unit_.startsWith(rest, Qt::CaseInsensitive);
+}
+
+} // namespace vela

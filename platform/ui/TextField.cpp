@@ -1,0 +1,141 @@
+#include "ui/TextField.h"
+
+#include "ui/Binding.h"
+#include "ui/Desktop.h"
+
+#include <QKeyEvent>
+#include <QValidator>
+
+namespace vela {
+
+namespace {
+
+class FormatterCheck : public QValidator {
+public:
+    FormatterCheck(std::shared_ptr<const Formatter> formatter, QObject* parent)
+        : QValidator(parent), formatter_(std::move(formatter)) {}
+    State validate(QString& text, int& cursor) const override {
+        return formatter_->isPartialStringValid(text, cursor) ? Acceptable : Invalid;
+    }
+
+private:
+    const std::shared_ptr<const Formatter> formatter_;
+};
+
+const bool isBindable = [] {
+    addBindableAspect(
+        TextField::staticMetaObject, "value",
+        {[](QWidget* widget, const QVariant& value) { static_cast<TextField*>(widget)->setObjectValue(value); },
+         [](QWidget* widget) { return static_cast<TextField*>(widget)->objectValue(); },
+         [](QWidget* widget, bool continuous, std::function<void()> changed) {
+             QObject::connect(static_cast<TextField*>(widget),
+                              continuous ? &TextField::valueEdited : &TextField::valueCommitted, widget,
+                              [changed = std::move(changed)] { changed(); });
+         }});
+    return true;
+}();
+
+std::optional<TextField::Command> commandOf(const QKeyEvent& key) {
+    switch (key.key()) {
+    case Qt::Key_Return:
+    case Qt::Key_Enter:
+        return TextField::Command::Return;
+    case Qt::Key_Tab:
+        return TextField::Command::Tab;
+    case Qt::Key_Backtab:
+        return TextField::Command::Backtab;
+    case Qt::Key_Escape:
+        return TextField::Command::Escape;
+    case Qt::Key_Up:
+        return TextField::Command::Up;
+    case Qt::Key_Down:
+        return TextField::Command::Down;
+    default:
+        return {};
+    }
+}
+
+} // namespace
+
+TextField::TextField(QWidget* parent) : QLineEdit(parent) {
+    connect(this, &QLineEdit::textEdited, this, &TextField::takeText);
+    connect(this, &QLineEdit::returnPressed, this, &TextField::commit);
+}
+
+void TextField::setFormatter(std::shared_ptr<const Formatter> formatter) {
+    const QVariant value = objectValue();
+    formatter_ = std::move(formatter);
+    delete validator();
+    setValidator(formatter_ ? new FormatterCheck(formatter_, this) : nullptr);
+    setObjectValue(value);
+}
+
+QVariant TextField::objectValue() const {
+    return formatter_ ? value_ : QVariant(text());
+}
+
+void TextField::setObjectValue(const QVariant& value) {
+    value_ = value;
+    if (!formatter_) {
+        if (text() != value.toString()) setText(value.toString()); // keeps the cursor while typing
+    } else if (!isEdited_) {
+        showValue();
+    }
+}
+
+void TextField::showValue() {
+    const QString shown = hasFocus() ? formatter_->editingStringForValue(value_) : formatter_->stringForValue(value_);
+    if (text() != shown) setText(shown);
+}
+
+void TextField::takeText() {
+    isEdited_ = true;
+    if (formatter_) {
+        auto value = formatter_->valueForString(text());
+        if (!value) return;
+        value_ = *value;
+    }
+    Q_EMIT valueEdited();
+}
+
+void TextField::commit() {
+    if (!std::exchange(isEdited_, false)) return;
+    if (formatter_) {
+        if (!formatter_->valueForString(text())) beep();
+        showValue();
+    }
+    Q_EMIT valueCommitted();
+}
+
+void TextField::setLooksLikeLabel(bool looks) {
+    setReadOnly(looks);
+    setFrame(!looks);
+    QPalette colors = palette();
+    colors.setColor(QPalette::Base, looks ? QColor(Qt::transparent) : QPalette().color(QPalette::Base));
+    setPalette(colors);
+    if (looks) deselect();
+}
+
+bool TextField::event(QEvent* event) {
+    if (event->type() == QEvent::KeyPress && onCommand) {
+        const auto command = commandOf(*static_cast<QKeyEvent*>(event));
+        if (command && onCommand(*command)) return true;
+    }
+    return QLineEdit::event(event);
+}
+
+void TextField::focusInEvent(QFocusEvent* event) {
+    QLineEdit::focusInEvent(event);
+    if (!formatter_ || isReadOnly()) return;
+    showValue();
+    if (event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason) selectAll();
+}
+
+void TextField::focusOutEvent(QFocusEvent* event) {
+    QLineEdit::focusOutEvent(event);
+    if (event->reason() == Qt::PopupFocusReason) return; // its context menu
+    commit();
+    if (formatter_) showValue();
+}
+
+} // namespace vela

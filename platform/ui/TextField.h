@@ -1,0 +1,48 @@
+#pragma once
+
+#include "ui/Formatter.h"
+
+#include <QLineEdit>
+#include <functional>
+#include <memory>
+
+namespace vela {
+
+// A text field with a value behind its text. It checks while the user types; a text that is no value when editing ends
+// gives way to the value before. Bound as "value" it hands on the value, not the text.
+class TextField : public QLineEdit {
+    Q_OBJECT
+public:
+    enum class Command { Return, Tab, Backtab, Escape, Up, Down };
+
+    explicit TextField(QWidget* parent = nullptr);
+
+    void setFormatter(std::shared_ptr<const Formatter> formatter);
+    virtual QVariant objectValue() const;
+    virtual void setObjectValue(const QVariant& value);
+    // Asked before the field itself acts on the key; true when it is done.
+    std::function<bool(Command)> onCommand;
+    // Without a frame and not editable, as a label that can be edited at times.
+    void setLooksLikeLabel(bool looks);
+
+Q_SIGNALS:
+    // The user has entered another value: at each keystroke that makes one, and at the end.
+    void valueEdited();
+    void valueCommitted();
+
+protected:
+    bool event(QEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
+    void focusOutEvent(QFocusEvent* event) override;
+
+private:
+    void takeText();
+    void commit();
+    void showValue();
+
+    std::shared_ptr<const Formatter> formatter_;
+    QVariant value_;
+    bool isEdited_ = false;
+};
+
+} // namespace vela

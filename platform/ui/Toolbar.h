@@ -1,0 +1,48 @@
+#pragma once
+
+#include <QIcon>
+#include <QPointer>
+#include <QWidget>
+
+class QHBoxLayout;
+class QLabel;
+
+namespace vela {
+
+// An entry of a toolbar: a view with its limits and, when it has news, a badge at its lower right.
+class ToolbarItem : public QWidget {
+    Q_OBJECT
+public:
+    explicit ToolbarItem(QWidget* view, const QString& label = {}, QWidget* parent = nullptr);
+    QWidget* view() const { return view_; }
+    void setMinSize(const QSize& size);
+    void setMaxSize(const QSize& size);
+    // A null image takes it off.
+    void setBadgeImage(const QIcon& image);
+
+protected:
+    void resizeEvent(QResizeEvent*) override { placeBadge(); }
+
+private:
+    void placeBadge();
+    QWidget* const view_;
+    QPointer<QLabel> badge_;
+};
+
+// The bar at the top of a window. Its entries keep their order and are not changed by the user.
+class Toolbar : public QWidget {
+    Q_OBJECT
+public:
+    explicit Toolbar(QWidget* parent = nullptr);
+    ToolbarItem* addItem(QWidget* view, const QString& label = {});
+    void addSpace(int points = 12);
+    void addFlexibleSpace();
+
+protected:
+    void paintEvent(QPaintEvent*) override;
+
+private:
+    QHBoxLayout* const row_;
+};
+
+} // namespace vela
