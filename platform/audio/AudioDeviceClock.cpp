@@ -15,17 +15,12 @@ constexpr double Jump = 3e-3; // s; a device that is further from where it shoul
 
 } // namespace
 
-void AudioDeviceClock::start(double nominalRate) {
-    nominal_ = nominalRate;
-    startTime_ = 0;
-}
-
-void AudioDeviceClock::stop() {
-    publish(0, 0);
-}
-
-void AudioDeviceClock::measure(uint64_t hostTime, double frames) {
+void AudioDeviceClock::measure(const void* stream, double nominalRate, uint64_t hostTime, double frames) {
+    const void* nobody = nullptr;
+    if (stream_ != stream && !stream_.compare_exchange_strong(nobody, stream)) return;
     publish(hostTime, frames);
+    if (nominal_ != nominalRate) startTime_ = 0;
+    nominal_ = nominalRate;
     double seconds = startTime_ ? double(int64_t(hostTime - startTime_)) / 1e9 : 0;
     double beyond = frames - firstFrames_ - seconds * believed_;
     const double passed = seconds - lastSeconds_;
@@ -49,6 +44,13 @@ void AudioDeviceClock::measure(uint64_t hostTime, double frames) {
     const double slope = products_ / (timeSquares_ + Doubt * weight_);
     const double scalar = std::clamp((believed_ + slope) / nominal_, 1 - MostDeviation, 1 + MostDeviation);
     scalar_.store(scalar, std::memory_order_relaxed);
+}
+
+void AudioDeviceClock::stop(const void* stream) {
+    if (stream_ != stream) return;
+    publish(0, 0);
+    startTime_ = 0;
+    stream_ = nullptr;
 }
 
 void AudioDeviceClock::publish(uint64_t hostTime, double sampleTime) {

@@ -136,6 +136,13 @@ void AudioDevices::change(const std::function<void(State&)>& edit) {
         if (!observer->isOver) observer->handler();
 }
 
+Result<Token> AudioDevices::run(AudioDeviceId id, Direction direction, AudioDeviceProc proc) {
+    const auto info = device(id);
+    if (!info || !(direction == Output ? info->outputChannels : info->inputChannels))
+        return Error::describing("AudioDevices", AudioBadDevice, "There is no such sound device.");
+    return begin(id, direction, std::move(proc));
+}
+
 std::shared_ptr<AudioDeviceClock> AudioDevices::clock(AudioDeviceId id) const {
     std::lock_guard lock(state_->mutex);
     return id && id <= state_->clocks.size() ? state_->clocks[id - 1] : nullptr;

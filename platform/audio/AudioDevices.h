@@ -30,11 +30,10 @@ public:
     // not run.
     bool now(AudioTimeStamp& time) const;
 
-    // For back ends. After a start or a pause measuring begins anew, from what was known; `frames` counts all that the
-    // device had moved by then.
-    void start(double nominalRate);
-    void measure(uint64_t hostTime, double frames);
-    void stop();
+    // For back ends: by that time the stream had moved so many frames in all. Of several streams of one device one
+    // measures, and the others are ignored until it stops.
+    void measure(const void* stream, double nominalRate, uint64_t hostTime, double frames);
+    void stop(const void* stream);
 
 private:
     void publish(uint64_t hostTime, double sampleTime);
@@ -42,8 +41,9 @@ private:
     std::atomic<double> scalar_{1}, sampleTime_{0};
     std::atomic<uint64_t> hostTime_{0};
     std::atomic<uint32_t> version_{0}; // odd while the two above change
+    std::atomic<const void*> stream_{nullptr};
 
-    // The device's thread alone: a regression, that forgets, of the frames beyond the believed rate over time.
+    // The thread of that stream alone: a regression, that forgets, of the frames beyond the believed rate over time.
     double nominal_ = 0, believed_ = 0, firstFrames_ = 0, lastSeconds_ = 0, lastBeyond_ = 0;
     uint64_t startTime_ = 0;
     double weight_ = 0, meanTime_ = 0, meanBeyond_ = 0, timeSquares_ = 0, products_ = 0;
@@ -86,11 +86,13 @@ public:
 
     // Runs the device until the token goes, which waits for a call in progress. Buffers are planar floats at the
     // device's rate, one for each of its channels. A device that is unplugged stops calling; plugged in again it goes
-    // on.
-    virtual Result<Token> run(AudioDeviceId id, Direction direction, AudioDeviceProc proc) = 0;
+    // on. When its rate changes it wants to be run anew.
+    Result<Token> run(AudioDeviceId id, Direction direction, AudioDeviceProc proc);
 
 protected:
     AudioDevices();
+    // Runs a device that is there and has channels in that direction.
+    virtual Token begin(AudioDeviceId id, Direction direction, AudioDeviceProc proc) = 0;
     // For back ends: the devices as they are now, without their ids, which are given here. Tells the observers.
     void setDevices(std::vector<AudioDeviceInfo> devices, const QString& defaultOutput, const QString& defaultInput);
 

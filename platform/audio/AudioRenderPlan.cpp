@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <utility>
 
 namespace vela {
 
@@ -53,8 +54,10 @@ AudioStatus AudioRenderStep::pull(uint32_t bus, AudioRender& render) const {
     if (isConnected(bus)) {
         const Input& input = inputs[bus];
         if (input.step) {
-            render.bus = input.bus;
-            return input.step->render(render);
+            const uint32_t own = std::exchange(render.bus, input.bus);
+            status = input.step->render(render);
+            render.bus = own;
+            return status;
         }
         if (input.unit) return input.unit->render(render.flags, render.time, input.bus, render.frames, render.buffers);
         status = (*input.callback)(render.flags, render.time, bus, render.frames, render.buffers);

@@ -71,7 +71,7 @@ struct AudioUnit::Wiring {
     };
     struct Bus {
         AudioStreamDescription format = AudioStreamDescription::planarFloat(48000, 2);
-        bool isSet = false; // until it is, the format follows that of the other side
+        bool isSet = false; // until it is, an input has the format of the output
     };
     std::vector<Bus>& buses(AudioScope scope) { return scope == AudioScope::Input ? inputBuses : outputBuses; }
 

@@ -12,7 +12,8 @@ namespace vela {
 
 namespace {
 
-constexpr uint32_t MostChannels = 256; // of all buses of a side together
+constexpr uint32_t MostChannels = 256;
+constexpr float LargestValue = 1e6f; // of a parameter; what is beyond would make samples infinite
 
 bool isUsable(const AudioStreamDescription& format) {
     return format.isPcm() && format.isFloat() && format.isPlanar() && format.bitsPerChannel == 32 &&
@@ -85,13 +86,10 @@ AudioStatus AudioUnit::setFormat(AudioScope scope, uint32_t bus, const AudioStre
     if (!isUsable(format)) return AudioBadFormat;
     AudioRewiring rewiring(*wiring_->network);
     if (bus >= wiring_->buses(scope).size()) return AudioInvalidElement;
-    for (const auto side : {AudioScope::Input, AudioScope::Output}) {
-        auto& buses = wiring_->buses(side);
-        const bool isMeant = scope == AudioScope::Global || scope == side;
-        if (bus >= buses.size() || (!isMeant && buses[bus].isSet)) continue;
-        buses[bus].format = format;
-        buses[bus].isSet = buses[bus].isSet || isMeant;
-    }
+    auto &inputs = wiring_->inputBuses, &outputs = wiring_->outputBuses;
+    if (scope != AudioScope::Input) outputs[bus].format = format;
+    if (bus < inputs.size() && (scope != AudioScope::Output || !inputs[bus].isSet)) inputs[bus].format = format;
+    if (scope != AudioScope::Output && bus < inputs.size()) inputs[bus].isSet = true;
     const AudioStatus status = remakeKernel();
     rewiring.publish();
     return status;
@@ -204,7 +202,7 @@ bool AudioUnit::isRunning() const {
 AudioStatus AudioUnit::setParameter(const AudioParameter& parameter, float value) {
     const auto found = class_.find(parameter);
     if (!found) return AudioInvalidParameter;
-    if (!std::isfinite(value)) return AudioBadArgument;
+    if (!(std::abs(value) <= LargestValue)) return AudioBadArgument;
     parameters_->set(found->slot, value);
     return AudioOk;
 }
@@ -231,8 +229,8 @@ std::optional<AudioParameterInfo> AudioUnit::parameterInfo(const AudioParameter&
 AudioStatus AudioUnit::schedule(const AudioParameterEvent& event) {
     const auto found = class_.find(event.parameter);
     if (!found) return AudioInvalidParameter;
-    if (!found->info.canRamp || !std::isfinite(event.startValue) || !std::isfinite(event.endValue))
-        return AudioBadArgument;
+    const bool isSane = std::abs(event.startValue) <= LargestValue && std::abs(event.endValue) <= LargestValue;
+    if (!found->info.canRamp || !isSane) return AudioBadArgument;
     return parameters_->schedule(event) ? AudioOk : AudioNoMemory;
 }
 

@@ -26,14 +26,15 @@ enum class AudioUnitKind : uint32_t {
     GenericOutput = 0x67656e72, // 'genr'
     Device = 0x6168616c,        // 'ahal', see AudioDeviceUnit
 };
-// Four-character codes as text.
-QString fourCharText(uint32_t code);
 enum class AudioUnitType : uint32_t {
     Output = 0x61756f75,    // 'auou'
     Effect = 0x61756678,    // 'aufx'
     Mixer = 0x61756d78,     // 'aumx'
     Converter = 0x61756663, // 'aufc'
 };
+
+// Such a code as text.
+QString fourCharText(uint32_t code);
 
 enum class AudioScope : uint32_t { Global = 0, Input = 1, Output = 2 };
 
@@ -116,8 +117,9 @@ public:
     AudioUnitKind kind() const { return kind_; }
     AudioUnitType type() const;
 
-    // Buses and their formats, stereo at 48000 Hz unless set. Only rate and channels are free; in the global scope a
-    // format goes to input and output. On an initialised unit they take effect at once, and its sound starts anew.
+    // Buses and their formats, stereo at 48000 Hz unless set; an input that was never set has the format of the output.
+    // Only rate and channels are free. In the global scope a format goes to both sides. On an initialised unit changes
+    // take effect at once, and its sound starts anew.
     uint32_t busCount(AudioScope scope) const;
     AudioStatus setBusCount(AudioScope scope, uint32_t count);
     AudioStatus format(AudioScope scope, uint32_t bus, AudioStreamDescription& format) const;

@@ -187,10 +187,7 @@ PulseAudioDevices::~PulseAudioDevices() {
     connection_.reset();
 }
 
-Result<Token> PulseAudioDevices::run(AudioDeviceId id, Direction direction, AudioDeviceProc proc) {
-    const auto info = device(id);
-    if (!info || !(direction == Output ? info->outputChannels : info->inputChannels))
-        return Error::describing("AudioDevices", AudioBadDevice, "There is no such sound device.");
+Token PulseAudioDevices::begin(AudioDeviceId id, Direction direction, AudioDeviceProc proc) {
     auto runner = std::make_shared<Runners::Runner>();
     runner->id = id;
     runner->direction = direction;

@@ -12,7 +12,8 @@ public:
     explicit PulseAudioDevices(const QString& server = {});
     ~PulseAudioDevices() override;
 
-    Result<Token> run(AudioDeviceId id, Direction direction, AudioDeviceProc proc) override;
+protected:
+    Token begin(AudioDeviceId id, Direction direction, AudioDeviceProc proc) override;
 
 private:
     class Connection;

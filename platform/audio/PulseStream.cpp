@@ -23,10 +23,9 @@ PulseStream::PulseStream(const QByteArray& server, const AudioDeviceInfo& device
     context_ = pa_context_new(pa_threaded_mainloop_get_api(loop_), "velaCast");
     pa_context_set_state_callback(
         context_, [](pa_context*, void* self) { static_cast<PulseStream*>(self)->contextChanged(); }, this);
-    if (pa_context_connect(context_, server.isEmpty() ? nullptr : server.constData(), PA_CONTEXT_NOFLAGS, nullptr) <
-            0 ||
-        pa_threaded_mainloop_start(loop_) < 0)
-        hasEnded_ = true;
+    const char* address = server.isEmpty() ? nullptr : server.constData();
+    hasEnded_ = pa_context_connect(context_, address, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0 ||
+                pa_threaded_mainloop_start(loop_) < 0;
 }
 
 PulseStream::~PulseStream() {
@@ -40,7 +39,7 @@ PulseStream::~PulseStream() {
     pa_context_disconnect(context_);
     pa_context_unref(context_);
     pa_threaded_mainloop_free(loop_);
-    clock_->stop();
+    clock_->stop(this);
 }
 
 void PulseStream::contextChanged() {
@@ -75,7 +74,6 @@ bool PulseStream::connectStream() {
     const auto flags = pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE | PA_STREAM_AUTO_TIMING_UPDATE |
                                          PA_STREAM_NOT_MONOTONIC);
     const QByteArray uid = device_.uid.toUtf8();
-    clock_->start(device_.sampleRate);
     return (plays ? pa_stream_connect_playback(stream_, uid.constData(), &attributes, flags, nullptr, nullptr)
                   : pa_stream_connect_record(stream_, uid.constData(), &attributes, flags)) == 0;
 }
@@ -87,7 +85,6 @@ pa_buffer_attr PulseStream::bufferAttributes() const {
 
 // The server ran out of sound: it takes more time between its turns than there was in store.
 void PulseStream::addLatency() {
-    clock_->start(device_.sampleRate);
     if (bufferCount_ * bufferFrames_ > device_.sampleRate * 0.2) return;
     bufferCount_ += 2;
     const pa_buffer_attr attributes = bufferAttributes();
@@ -104,7 +101,7 @@ void PulseStream::measure() {
         pa_stream_get_time(stream_, &position) < 0)
         return;
     const uint64_t age = pa_timeval_age(&info->timestamp) * 1000;
-    clock_->measure(hostTime() - age, double(position) / 1e6 * device_.sampleRate);
+    clock_->measure(this, device_.sampleRate, hostTime() - age, double(position) / 1e6 * device_.sampleRate);
 }
 
 void PulseStream::streamChanged() {

@@ -53,7 +53,10 @@ AudioDeviceId SimulatedAudioDevices::plugIn(const AudioDeviceInfo& info) {
     std::erase_if(all, [&](const auto& device) { return device.uid == info.uid; });
     all.push_back(info);
     show(std::move(all), defaultDevice(Output), defaultDevice(Input));
-    return deviceForUid(info.uid)->id;
+    const auto id = deviceForUid(info.uid)->id;
+    std::lock_guard inside(machine_->mutex);
+    machine_->insides[id].due = 0; // it begins anew
+    return id;
 }
 
 void SimulatedAudioDevices::unplug(AudioDeviceId id) {
@@ -61,8 +64,6 @@ void SimulatedAudioDevices::unplug(AudioDeviceId id) {
     auto all = devices();
     std::erase_if(all, [&](const auto& device) { return device.id == id; });
     show(std::move(all), defaultDevice(Output), defaultDevice(Input));
-    std::lock_guard inside(machine_->mutex);
-    machine_->insides[id].due = 0;
 }
 
 void SimulatedAudioDevices::setDefaultDevice(Direction direction, AudioDeviceId id) {
@@ -103,10 +104,7 @@ void SimulatedAudioDevices::setSignal(AudioDeviceId id, Direction direction, Aud
     machine_->insides[id].signals[direction] = std::move(signal);
 }
 
-Result<Token> SimulatedAudioDevices::run(AudioDeviceId id, Direction direction, AudioDeviceProc proc) {
-    const auto info = device(id);
-    if (!info || !(direction == Output ? info->outputChannels : info->inputChannels))
-        return Error::describing("AudioDevices", AudioBadDevice, "There is no such sound device.");
+Token SimulatedAudioDevices::begin(AudioDeviceId id, Direction direction, AudioDeviceProc proc) {
     auto runner = std::make_shared<Machine::Runner>();
     runner->id = id;
     runner->direction = direction;
@@ -160,12 +158,11 @@ std::optional<AudioDeviceInfo> SimulatedAudioDevices::nextDue(uint64_t end) {
         const bool isWanted = std::any_of(machine_->runners.begin(), machine_->runners.end(),
                                           [&, id = id](const auto& runner) { return runner->id == id; });
         if (info == all.end() || !isWanted) {
-            if (inside.due) clock(id)->stop();
+            if (inside.due) clock(id)->stop(this);
             inside.due = 0;
             continue;
         }
         if (!inside.due || inside.rate != info->sampleRate) { // it begins, or begins anew
-            clock(id)->start(info->sampleRate);
             inside.rate = info->sampleRate;
             inside.sampleTime = 0;
             inside.due = double(machine_->now) + inside.duration(info->bufferFrames);
@@ -192,7 +189,7 @@ void SimulatedAudioDevices::callDevice(const AudioDeviceInfo& info) {
     const auto host = uint64_t(inside.due);
     machine_->now = host;
     const auto clock = this->clock(info.id);
-    clock->measure(host, inside.sampleTime + info.bufferFrames);
+    clock->measure(this, info.sampleRate, host, inside.sampleTime + info.bufferFrames);
     AudioTimeStamp time;
     clock->now(time);
     time.sampleTime = inside.sampleTime;

@@ -29,7 +29,8 @@ public:
     // The host time as the devices see it; their time stamps carry it.
     uint64_t now() const;
 
-    Result<Token> run(AudioDeviceId id, Direction direction, AudioDeviceProc proc) override;
+protected:
+    Token begin(AudioDeviceId id, Direction direction, AudioDeviceProc proc) override;
 
 private:
     struct Machine;

@@ -187,7 +187,7 @@ TEST_F(Devices, RecordsWhatTheyHear) {
 // runs dry nor over, because the varispeed unit follows the device's measured rate.
 TEST_F(Devices, FollowsADriftingMicrophoneForAnHour) {
     for (const double drift : {100.0, -200.0}) {
-        const auto id = devices->plugIn(input("b"));
+        const auto id = devices->plugIn(input(QString::number(drift)));
         devices->setDrift(id, drift);
         AudioBlockBuffer between(200000);
         auto running = devices->run(id, AudioDevices::Input, [&](auto& time, uint32_t frames, auto& list) {

@@ -75,6 +75,9 @@ TEST(AudioGraph, RendersASourceOnceForAllMixes) {
     const AudioGraph::Node mixes[] = {mixing.addMix(0), mixing.addMix(5), mixing.addMix(7)};
     mixing.open(3, 0);
     mixing.open(3, 5, 0.5f);
+    std::vector<std::pair<uint32_t, uint32_t>> noted;
+    const Token token = mixing.graph.unit(mixes[1])->addRenderNotification(
+        [&](uint32_t flags, auto&, uint32_t bus, auto, auto&) { noted.emplace_back(flags, bus); });
 
     const auto buffers = makeAudioBufferList(2, Frames);
     for (int tick = 0; tick < 20; ++tick) {
@@ -90,6 +93,9 @@ TEST(AudioGraph, RendersASourceOnceForAllMixes) {
         }
         ASSERT_EQ(calls, tick + 1);
     }
+    noted.resize(3);
+    EXPECT_EQ(noted, (std::vector<std::pair<uint32_t, uint32_t>>{
+                         {AudioPreRender, 0}, {AudioPostRender, 0}, {AudioPreRender, 0}}));
 }
 
 TEST(AudioGraph, AddsUpManySources) {

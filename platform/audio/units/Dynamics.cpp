@@ -53,7 +53,7 @@ private:
         headRoom_ = std::max(0.1f, parameters_[AudioDynamicsHeadRoom]);
         ratio_ = std::max(1.0f, parameters_[AudioDynamicsExpansionRatio]);
         expansionThreshold_ = parameters_[AudioDynamicsExpansionThreshold];
-        masterGain_ = parameters_[AudioDynamicsMasterGain];
+        masterGain_ = std::clamp(parameters_[AudioDynamicsMasterGain], -40.0f, 40.0f);
         loud_ = gainOf(threshold_);
         quiet_ = gainOf(expansionThreshold_);
     }
