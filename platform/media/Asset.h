@@ -17,6 +17,8 @@ struct AssetTrack {
     double nominalFrameRate = 0; // video; 0 when the file does not tell
     QTransform preferredTransform;
     std::shared_ptr<const FormatDescription> format;
+    bool isDecodable = false;
+    MediaTime zeroStamp = MediaTime::zero(); // what the samples that lie at the file's beginning are stamped with
 
     // Video: 3 upright, 1 to be turned a quarter clockwise, 2 a quarter counter-clockwise, 4 a half; else 99.
     int orientation() const;

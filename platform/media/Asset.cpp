@@ -1,0 +1,170 @@
+#include "media/Asset.h"
+
+#include "media/Codecs.h"
+#include "media/Libav.h"
+
+#include <cmath>
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
+#include <libavutil/avstring.h>
+}
+
+namespace vela {
+
+namespace {
+
+// The file's matrix, which holds 16.16 numbers, the last column 2.30.
+QTransform preferredTransform(const AVStream* stream) {
+    size_t size = 0;
+    auto* m = reinterpret_cast<const int32_t*>(av_stream_get_side_data(stream, AV_PKT_DATA_DISPLAYMATRIX, &size));
+    if (!m || size < 9 * sizeof *m) return {};
+    auto number = [&](int i) { return m[i] / 65536.0; };
+    return {number(0), number(1), number(3), number(4), number(6), number(7)};
+}
+
+// In square pixels.
+QSize naturalSize(AVFormatContext* file, AVStream* stream) {
+    QSize size(stream->codecpar->width, stream->codecpar->height);
+    AVRational aspect = av_guess_sample_aspect_ratio(file, stream, nullptr);
+    if (aspect.num > 0 && aspect.den > 0) size.setWidth(int(std::lround(size.width() * av_q2d(aspect))));
+    return size;
+}
+
+std::shared_ptr<const FormatDescription> formatOf(const AVCodecParameters& parameters, MediaType type) {
+    auto format = std::make_shared<FormatDescription>();
+    format->mediaType = type;
+    format->subtype = codecType(parameters);
+    if (parameters.extradata_size > 0)
+        format->codecConfiguration =
+            QByteArray(reinterpret_cast<const char*>(parameters.extradata), parameters.extradata_size);
+    if (auto* codec = avcodec_descriptor_get(parameters.codec_id))
+        format->extensions.insert(QStringLiteral("FormatName"), QString::fromUtf8(codec->long_name));
+    if (type == MediaType::Video) {
+        format->dimensions = {parameters.width, parameters.height};
+    } else {
+        format->audio.sampleRate = parameters.sample_rate;
+        format->audio.formatId = format->subtype;
+        format->audio.channelsPerFrame = uint32_t(parameters.ch_layout.nb_channels);
+        format->audio.framesPerPacket = uint32_t(parameters.frame_size);
+        format->audio.bitsPerChannel = uint32_t(av_get_exact_bits_per_sample(parameters.codec_id));
+    }
+    return format;
+}
+
+// Movie files mean what their times say. In others the first sample counts as the beginning: broadcasts run on from any
+// time, and encoders leave their delay in front.
+MediaTime zeroStamp(const AVFormatContext* file) {
+    if (file->start_time == AV_NOPTS_VALUE || av_match_name("mov", file->iformat->name)) return MediaTime::zero();
+    return {file->start_time, AV_TIME_BASE};
+}
+
+AssetTrack describe(AVFormatContext* file, AVStream* stream, MediaType type) {
+    AssetTrack track;
+    track.index = stream->index;
+    track.mediaType = type;
+    track.format = formatOf(*stream->codecpar, type);
+    track.isDecodable = avcodec_find_decoder(stream->codecpar->codec_id);
+    track.zeroStamp = zeroStamp(file);
+    track.timeRange.start = MediaTime::zero();
+    if (stream->start_time != AV_NOPTS_VALUE) {
+        const int64_t zero = streamTime(track.zeroStamp, stream->time_base);
+        track.timeRange.start = mediaTime(std::max<int64_t>(stream->start_time - zero, 0), stream->time_base);
+    }
+    if (stream->duration > 0)
+        track.timeRange.duration = mediaTime(stream->duration, stream->time_base);
+    else if (file->duration > 0)
+        track.timeRange.duration = MediaTime(file->duration, AV_TIME_BASE) - track.timeRange.start;
+    else
+        track.timeRange.duration = MediaTime::indefinite();
+    if (type == MediaType::Video) {
+        track.naturalSize = naturalSize(file, stream);
+        track.preferredTransform = preferredTransform(stream);
+        AVRational rate = av_guess_frame_rate(file, stream, nullptr);
+        if (rate.num > 0 && rate.den > 0) track.nominalFrameRate = av_q2d(rate);
+    }
+    return track;
+}
+
+} // namespace
+
+int AssetTrack::orientation() const {
+    if (mediaType != MediaType::Video) return 99;
+    const double angle = std::atan2(preferredTransform.m12(), preferredTransform.m11()) * 180 / M_PI;
+    switch (int(std::lround(angle))) {
+    case 0:
+        return 3;
+    case 90:
+        return 1;
+    case 180:
+    case -180:
+        return 4;
+    case -90:
+        return 2;
+    default:
+        return 99;
+    }
+}
+
+Result<std::shared_ptr<const Asset>> Asset::open(const QString& path) {
+    auto file = openMediaFile(path);
+    if (!file) return file.error();
+    AVFormatContext* context = file->get();
+    auto asset = std::make_shared<Asset>();
+    asset->path_ = path;
+    auto readMetadata = [&](const AVDictionary* from) {
+        for (const AVDictionaryEntry* entry = nullptr; (entry = av_dict_get(from, "", entry, AV_DICT_IGNORE_SUFFIX));) {
+            const QString name = QString::fromUtf8(entry->key).toLower();
+            if (!asset->metadata_.contains(name)) asset->metadata_.insert(name, QString::fromUtf8(entry->value));
+        }
+    };
+    readMetadata(context->metadata);
+    for (unsigned i = 0; i < context->nb_streams; ++i) {
+        AVStream* stream = context->streams[i];
+        if (stream->disposition & AV_DISPOSITION_ATTACHED_PIC) {
+            const AVPacket& picture = stream->attached_pic;
+            if (asset->artwork_.isEmpty() && picture.size > 0)
+                asset->artwork_ = QByteArray(reinterpret_cast<const char*>(picture.data), picture.size);
+            continue;
+        }
+        const AVMediaType type = stream->codecpar->codec_type;
+        if (type == AVMEDIA_TYPE_VIDEO && stream->codecpar->width > 0) {
+            asset->tracks_.push_back(describe(context, stream, MediaType::Video));
+        } else if (type == AVMEDIA_TYPE_AUDIO && stream->codecpar->sample_rate > 0) {
+            asset->tracks_.push_back(describe(context, stream, MediaType::Audio));
+            readMetadata(stream->metadata); // where Ogg files have it
+        }
+    }
+    if (asset->tracks_.empty()) return mediaError(QStringLiteral("%1 holds neither pictures nor sound").arg(path));
+    asset->duration_ = context->duration > 0 ? MediaTime(context->duration, AV_TIME_BASE) : MediaTime::indefinite();
+    // The tracks know it exactly, the file only to the microsecond.
+    for (const AssetTrack& track : asset->tracks_) {
+        const MediaTime end = track.timeRange.end();
+        if (end.isNumeric() && std::abs((end - asset->duration_).seconds()) < 2e-6) asset->duration_ = end;
+    }
+    return std::shared_ptr<const Asset>(asset);
+}
+
+const AssetTrack* Asset::firstTrack(MediaType type) const {
+    for (const AssetTrack& track : tracks_) {
+        if (track.mediaType == type) return &track;
+    }
+    return nullptr;
+}
+
+int Asset::year() const {
+    for (const char* name : {"tyer", "date", "year"}) {
+        const QString text = metadata(QString::fromLatin1(name)).trimmed();
+        qsizetype digits = 0;
+        while (digits < text.size() && text[digits].isDigit()) ++digits;
+        if (int year = text.left(digits).toInt()) return year;
+    }
+    return 0;
+}
+
+QImage Asset::artwork() const {
+    return QImage::fromData(artwork_);
+}
+
+} // namespace vela

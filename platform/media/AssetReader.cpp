@@ -1,0 +1,172 @@
+#include "media/AssetReader.h"
+
+#include "frames/PcmSamples.h"
+#include "media/FilmTrack.h"
+#include "media/PictureConverter.h"
+#include "media/SoundTrack.h"
+
+#include <cmath>
+#include <cstring>
+
+namespace vela {
+
+namespace {
+
+class VideoOutput : public AssetReaderOutput {
+public:
+    VideoOutput(AssetRef asset, const AssetTrack& track, PixelFormat format)
+        : asset_(std::move(asset)), track_(track), converter_(format, track.naturalSize) {}
+
+protected:
+    Result<void> start(const TimeRange& range) override {
+        auto film = FilmTrack::open(asset_->path(), track_, &isCancelled_);
+        if (!film) return film.error();
+        film_ = std::move(*film);
+        range_ = range;
+        return {};
+    }
+
+    Result<SampleBufferRef> read() override {
+        auto picture = isFirst_ && range_.start > MediaTime::zero() ? film_->pictureAt(range_.start) : film_->next();
+        isFirst_ = false;
+        if (!picture) return picture.error();
+        if (!*picture || picture->timing.presentationTime >= range_.end()) return SampleBufferRef();
+        auto image = converter_.convert(*picture->frame);
+        if (!image) return mediaError(QStringLiteral("Cannot convert a picture of %1").arg(asset_->path()));
+        return SampleBufferRef(SampleBuffer::video(std::move(image), picture->timing));
+    }
+
+private:
+    const AssetRef asset_;
+    const AssetTrack track_;
+    PictureConverter converter_;
+    std::unique_ptr<FilmTrack> film_;
+    TimeRange range_;
+    bool isFirst_ = true;
+};
+
+class AudioOutput : public AssetReaderOutput {
+public:
+    AudioOutput(AssetRef asset, const AssetTrack& track, const AudioStreamDescription& format)
+        : asset_(std::move(asset)), track_(track), format_(format) {}
+
+protected:
+    Result<void> start(const TimeRange& range) override {
+        auto sound = SoundTrack::open(asset_->path(), track_, int(format_.sampleRate), int(format_.channelsPerFrame),
+                                      &isCancelled_);
+        if (!sound) return sound.error();
+        sound_ = std::move(*sound);
+        next_ = std::max<int64_t>(0, sampleAt(range.start));
+        end_ = range.end().isNumeric() ? sampleAt(range.end()) : INT64_MAX;
+        return sound_->startAt(next_);
+    }
+
+    Result<SampleBufferRef> read() override {
+        const int frames = int(std::min<int64_t>(8192, end_ - next_));
+        if (frames <= 0) return SampleBufferRef();
+        auto channels = sound_->read(frames);
+        if (!channels) return channels.error();
+        const int count = int(channels->front().size());
+        if (count == 0) return SampleBufferRef();
+        const MediaTime time(next_, int32_t(format_.sampleRate));
+        next_ += count;
+        return SampleBufferRef(SampleBuffer::audio(format_, count, pack(*channels, count), time));
+    }
+
+private:
+    int64_t sampleAt(const MediaTime& time) const { return time.scaledTo(int32_t(format_.sampleRate)).value; }
+
+    QByteArray pack(const SoundTrack::Channels& channels, int count) const {
+        const size_t bytes = size_t(pcmSampleBytes(format_)), width = channels.size();
+        QByteArray packed(qsizetype(bytes * width) * count, Qt::Uninitialized);
+        auto* to = reinterpret_cast<uint8_t*>(packed.data());
+        for (size_t i = 0; i < width; ++i) {
+            const size_t from = format_.isPlanar() ? i * size_t(count) * bytes : i * bytes;
+            writePcm(format_, channels[i].data(), to + from, format_.isPlanar() ? bytes : bytes * width, size_t(count));
+        }
+        return packed;
+    }
+
+    const AssetRef asset_;
+    const AssetTrack track_;
+    const AudioStreamDescription format_;
+    std::unique_ptr<SoundTrack> sound_;
+    int64_t next_ = 0, end_ = 0;
+};
+
+} // namespace
+
+SampleBufferRef AssetReaderOutput::copyNextSampleBuffer() {
+    std::lock_guard lock(reading_);
+    if (!reader_) return nullptr;
+    auto sample = read();
+    if (sample && *sample) return *sample;
+    std::exchange(reader_, nullptr)->outputEnded(sample.error());
+    return nullptr;
+}
+
+AssetReader::AssetReader(AssetRef asset) : asset_(std::move(asset)) {}
+
+AssetReader::~AssetReader() {
+    cancelReading();
+}
+
+std::shared_ptr<AssetReaderOutput> AssetReader::addVideoOutput(const AssetTrack& track, PixelFormat format) {
+    if (status_ != Status::Unknown || track.mediaType != MediaType::Video || !track.isDecodable) return nullptr;
+    return outputs_.emplace_back(std::make_shared<VideoOutput>(asset_, track, format));
+}
+
+std::shared_ptr<AssetReaderOutput> AssetReader::addAudioOutput(const AssetTrack& track,
+                                                               const AudioStreamDescription& format) {
+    if (status_ != Status::Unknown || track.mediaType != MediaType::Audio || !track.isDecodable) return nullptr;
+    if (pcmSampleBytes(format) == 0 || format.sampleRate < 1 || format.channelsPerFrame < 1) return nullptr;
+    return outputs_.emplace_back(std::make_shared<AudioOutput>(asset_, track, format));
+}
+
+Result<void> AssetReader::startReading() {
+    if (status_ != Status::Unknown) return mediaError(QStringLiteral("Reading has begun already"));
+    if (outputs_.empty()) return mediaError(QStringLiteral("There is nothing to read"));
+    running_ = int(outputs_.size());
+    for (auto& output : outputs_) {
+        std::lock_guard lock(output->reading_);
+        if (auto started = output->start(range_); !started) {
+            std::lock_guard own(mutex_);
+            error_ = started.error();
+            status_ = Status::Failed;
+            return error_;
+        }
+    }
+    for (auto& output : outputs_) {
+        std::lock_guard lock(output->reading_);
+        output->reader_ = this;
+    }
+    Status unknown = Status::Unknown; // unless cancelled meanwhile
+    status_.compare_exchange_strong(unknown, Status::Reading);
+    return {};
+}
+
+void AssetReader::cancelReading() {
+    for (Status from : {Status::Unknown, Status::Reading}) status_.compare_exchange_strong(from, Status::Cancelled);
+    for (auto& output : outputs_) output->isCancelled_ = true;
+    for (auto& output : outputs_) {
+        std::lock_guard lock(output->reading_);
+        output->reader_ = nullptr;
+    }
+}
+
+Error AssetReader::error() const {
+    std::lock_guard lock(mutex_);
+    return error_;
+}
+
+void AssetReader::outputEnded(const Error& error) {
+    Status reading = Status::Reading;
+    if (error) {
+        std::lock_guard lock(mutex_);
+        if (status_.compare_exchange_strong(reading, Status::Failed)) error_ = error;
+    } else if (--running_ == 0) {
+        status_.compare_exchange_strong(reading, Status::Completed);
+    }
+}
+
+} // namespace vela

@@ -1,0 +1,145 @@
+#include "media/FilmTrack.h"
+
+#include <cmath>
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
+}
+
+namespace vela {
+
+Result<std::unique_ptr<FilmTrack>> FilmTrack::open(const QString& path, const AssetTrack& track,
+                                                   const std::atomic<bool>* isCancelled) {
+    auto file = openMediaFile(path, track.index, isCancelled);
+    if (!file) return file.error();
+    AVStream* stream = (*file)->streams[track.index];
+    auto decoder = openDecoder(stream, DecoderThreads::Many);
+    if (!decoder) return decoder.error();
+    std::unique_ptr<FilmTrack> film(new FilmTrack);
+    film->stream_ = stream;
+    film->offset_ = streamTime(track.zeroStamp, stream->time_base);
+    film->file_ = std::move(*file);
+    film->decoder_ = std::move(*decoder);
+    film->packet_.reset(av_packet_alloc());
+    return film;
+}
+
+Result<FilmTrack::Picture> FilmTrack::pictureAt(const MediaTime& time) {
+    if (!current_ || time < current_.timing.presentationTime || !isAheadInSameGroup(time)) {
+        // The first picture behind the place may come later than the time: then its key frame lies further back.
+        for (double back = 0;; back = back * 4 + 1) {
+            const MediaTime target = time - MediaTime::fromSeconds(back, 1000);
+            if (auto sought = seek(target); !sought) return sought.error();
+            auto first = decode();
+            if (!first) return first;
+            current_ = *first;
+            if ((current_ && current_.timing.presentationTime <= time) || target <= MediaTime::zero()) break;
+        }
+    }
+    while (current_ && current_.timing.presentationTime < time) {
+        if (!following_) {
+            auto decoded = decode();
+            if (!decoded) return decoded;
+            following_ = std::move(*decoded);
+        }
+        if (!following_ || following_.timing.presentationTime > time) break;
+        current_ = std::exchange(following_, {});
+    }
+    return current_;
+}
+
+Result<FilmTrack::Picture> FilmTrack::next() {
+    if (following_) return current_ = std::exchange(following_, {});
+    auto decoded = decode();
+    if (decoded) current_ = *decoded;
+    return decoded;
+}
+
+Result<FilmTrack::Picture> FilmTrack::decode() {
+    LibavPtr<AVFrame> frame(av_frame_alloc());
+    if (!frame) return mediaError(QStringLiteral("Cannot decode"), AVERROR(ENOMEM));
+    for (;;) {
+        const int status = avcodec_receive_frame(decoder_.get(), frame.get());
+        if (status == 0) {
+            damage_.reset();
+            const SampleTiming timing = timingOf(*frame);
+            if (!timing.presentationTime.isValid()) continue;
+            return Picture{std::shared_ptr<const AVFrame>(frame.release(), LibavDeleter()), timing};
+        }
+        if (status == AVERROR_EOF) {
+            if (damage_) return *damage_; // not one picture could be made
+            return Picture();
+        }
+        if (status != AVERROR(EAGAIN)) {
+            damage_ = mediaError(QStringLiteral("Cannot decode a picture"), status);
+            continue;
+        }
+        if (auto sent = sendPacket(); !sent) return sent.error();
+    }
+}
+
+// Gives the decoder the next packet, or the end.
+Result<void> FilmTrack::sendPacket() {
+    for (;;) {
+        int status = av_read_frame(file_.get(), packet_.get());
+        if (status < 0 && status != AVERROR_EOF) return mediaError(QStringLiteral("Cannot read the film"), status);
+        const bool isEnd = status == AVERROR_EOF;
+        if (packet_->flags & AV_PKT_FLAG_KEY) waitsForKeyFrame_ = false;
+        if (!isEnd && (packet_->stream_index != stream_->index || waitsForKeyFrame_)) {
+            av_packet_unref(packet_.get());
+            continue;
+        }
+        status = avcodec_send_packet(decoder_.get(), isEnd ? nullptr : packet_.get());
+        av_packet_unref(packet_.get());
+        // One damaged packet spoils its own picture only.
+        if (status < 0 && status != AVERROR_EOF)
+            damage_ = mediaError(QStringLiteral("Cannot decode a picture"), status);
+        return {};
+    }
+}
+
+Result<void> FilmTrack::seek(const MediaTime& time) {
+    current_ = following_ = {};
+    damage_.reset();
+    const int64_t start = stream_->start_time == AV_NOPTS_VALUE ? 0 : stream_->start_time;
+    // Decoding begins before the first picture is shown.
+    waitsForKeyFrame_ = time > MediaTime::zero();
+    const int64_t target = waitsForKeyFrame_ ? std::max(start, streamTime(time, stream_->time_base) + offset_)
+                                             : start - streamTime({10, 1}, stream_->time_base);
+    int status = av_seek_frame(file_.get(), stream_->index, target, AVSEEK_FLAG_BACKWARD);
+    // A file that cannot be searched still plays from its beginning.
+    if (status < 0) status = av_seek_frame(file_.get(), stream_->index, 0, AVSEEK_FLAG_BYTE);
+    if (status < 0) return mediaError(QStringLiteral("Cannot search the film"), status);
+    avcodec_flush_buffers(decoder_.get());
+    return {};
+}
+
+bool FilmTrack::isAheadInSameGroup(const MediaTime& time) const {
+    const int64_t now = streamTime(current_.timing.presentationTime, stream_->time_base) + offset_;
+    const int64_t then = streamTime(time, stream_->time_base) + offset_;
+    const AVIndexEntry* key = avformat_index_get_entry_from_timestamp(stream_, then, AVSEEK_FLAG_BACKWARD);
+    if (key) return key->timestamp <= now;
+    return time - current_.timing.presentationTime < MediaTime(1, 1);
+}
+
+SampleTiming FilmTrack::timingOf(const AVFrame& frame) const {
+    SampleTiming timing;
+    const AVRational base = stream_->time_base;
+    if (frame.best_effort_timestamp == AV_NOPTS_VALUE) return timing;
+    timing.presentationTime = mediaTime(frame.best_effort_timestamp - offset_, base);
+    timing.duration = frame.pkt_duration > 0 ? mediaTime(frame.pkt_duration, base) : MediaTime::invalid();
+    const AVRational rate = stream_->avg_frame_rate;
+    if (rate.num <= 0 || rate.den <= 0) return timing;
+    if (!timing.duration.isValid()) timing.duration = MediaTime(rate.den, rate.num);
+    // Some containers keep times only to the millisecond: what lies within one of the frame rate's grid is meant to be
+    // on it.
+    if (base.den / base.num <= 1000) {
+        const double tick = av_q2d(base), seconds = timing.presentationTime.seconds();
+        const MediaTime exact(std::llround(seconds * av_q2d(rate)) * rate.den, rate.num);
+        if (std::abs(exact.seconds() - seconds) < tick) timing.presentationTime = exact;
+    }
+    return timing;
+}
+
+} // namespace vela

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "media/Asset.h"
+#include "media/Libav.h"
+
+#include <optional>
+
+namespace vela {
+
+// Decodes the pictures of one track in the order of presentation, from any time on. Use it from one thread at a time.
+class FilmTrack {
+public:
+    // A decoded picture and when it is shown; the frame is null behind the last.
+    struct Picture {
+        std::shared_ptr<const AVFrame> frame;
+        SampleTiming timing;
+        explicit operator bool() const { return frame != nullptr; }
+    };
+
+    static Result<std::unique_ptr<FilmTrack>> open(const QString& path, const AssetTrack& track,
+                                                   const std::atomic<bool>* isCancelled);
+
+    // The picture that is shown at the time: the last that begins by then, or the very first one. Times that lie just
+    // ahead are reached without going back to a key frame.
+    Result<Picture> pictureAt(const MediaTime& time);
+    // The one after that given out last.
+    Result<Picture> next();
+
+private:
+    FilmTrack() = default;
+    Result<Picture> decode();
+    Result<void> sendPacket();
+    Result<void> seek(const MediaTime& time);
+    bool isAheadInSameGroup(const MediaTime& time) const;
+    SampleTiming timingOf(const AVFrame& frame) const;
+
+    LibavPtr<AVFormatContext> file_;
+    LibavPtr<AVCodecContext> decoder_;
+    LibavPtr<AVPacket> packet_;
+    AVStream* stream_ = nullptr;
+    int64_t offset_ = 0;
+    Picture current_, following_; // given out last; decoded already
+    bool waitsForKeyFrame_ = false;
+    std::optional<Error> damage_; // until a picture comes out
+};
+
+} // namespace vela

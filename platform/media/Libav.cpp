@@ -1,0 +1,115 @@
+#include "media/Libav.h"
+
+#include "media/Asset.h"
+#include "threads/Log.h"
+
+#include <QFile>
+#include <algorithm>
+#include <thread>
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
+#include <libavutil/mathematics.h>
+#include <libswresample/swresample.h>
+#include <libswscale/swscale.h>
+}
+
+namespace vela {
+
+namespace {
+
+// What the libraries have to say goes to the log, at the level for traces.
+[[maybe_unused]] const bool logsToUs = [] {
+    av_log_set_callback([](void* source, int level, const char* format, va_list arguments) {
+        if (level > AV_LOG_WARNING || !logs(LogMovies, 4)) return;
+        char line[1024];
+        int printPrefix = 1;
+        av_log_format_line(source, level, format, arguments, line, sizeof line, &printPrefix);
+        logMessage(QString::fromUtf8(line).trimmed());
+    });
+    return true;
+}();
+
+} // namespace
+
+void LibavDeleter::operator()(AVCodecContext* context) const {
+    avcodec_free_context(&context);
+}
+void LibavDeleter::operator()(AVFormatContext* context) const {
+    avformat_close_input(&context);
+}
+void LibavDeleter::operator()(AVFrame* frame) const {
+    av_frame_free(&frame);
+}
+void LibavDeleter::operator()(AVPacket* packet) const {
+    av_packet_free(&packet);
+}
+void LibavDeleter::operator()(SwrContext* context) const {
+    swr_free(&context);
+}
+void LibavDeleter::operator()(SwsContext* context) const {
+    sws_freeContext(context);
+}
+
+Error mediaError(const QString& what, int code) {
+    if (code == 0) return Error::describing(MediaErrorDomain, -11800, what);
+    char text[AV_ERROR_MAX_STRING_SIZE] = {};
+    av_strerror(code, text, sizeof text);
+    return Error::describing(MediaErrorDomain, code, QStringLiteral("%1: %2").arg(what, QString::fromUtf8(text)));
+}
+
+MediaTime mediaTime(int64_t value, AVRational base) {
+    if (value == AV_NOPTS_VALUE) return MediaTime::invalid();
+    if (base.num == 1) return {value, base.den};
+    return MediaTime(value * base.num, base.den);
+}
+
+int64_t streamTime(const MediaTime& time, AVRational base) {
+    if (!time.isNumeric()) return time > MediaTime::zero() ? INT64_MAX : INT64_MIN;
+    return av_rescale_q(time.value, {1, time.timescale}, base);
+}
+
+Result<LibavPtr<AVFormatContext>> openMediaFile(const QString& path, int onlyStream,
+                                                const std::atomic<bool>* isCancelled) {
+    const QString what = QStringLiteral("Cannot open %1").arg(path);
+    AVFormatContext* context = avformat_alloc_context();
+    if (!context) return mediaError(what, AVERROR(ENOMEM));
+    context->interrupt_callback = {
+        [](void* flag) { return int(flag && static_cast<std::atomic<bool>*>(flag)->load()); },
+        const_cast<std::atomic<bool>*>(isCancelled)};
+    AVDictionary* options = nullptr;
+    av_dict_set(&options, "protocol_whitelist", "file", 0);
+    int status = avformat_open_input(&context, ("file:" + QFile::encodeName(path)).constData(), nullptr, &options);
+    av_dict_free(&options);
+    if (status < 0) return mediaError(what, status);
+    LibavPtr<AVFormatContext> file(context);
+    auto select = [&] {
+        for (unsigned i = 0; onlyStream >= 0 && i < file->nb_streams; ++i)
+            file->streams[i]->discard = int(i) == onlyStream ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
+    };
+    select();
+    if (status = avformat_find_stream_info(file.get(), nullptr); status < 0) return mediaError(what, status);
+    select(); // some streams only appear while looking
+    if (onlyStream >= int(file->nb_streams)) return mediaError(what, AVERROR_STREAM_NOT_FOUND);
+    return file;
+}
+
+Result<LibavPtr<AVCodecContext>> openDecoder(const AVStream* stream, DecoderThreads threads) {
+    const AVCodec* codec = avcodec_find_decoder(stream->codecpar->codec_id);
+    if (!codec) {
+        return mediaError(QStringLiteral("No decoder for %1").arg(avcodec_get_name(stream->codecpar->codec_id)));
+    }
+    LibavPtr<AVCodecContext> decoder(avcodec_alloc_context3(codec));
+    int status = decoder ? avcodec_parameters_to_context(decoder.get(), stream->codecpar) : AVERROR(ENOMEM);
+    if (status >= 0) {
+        decoder->pkt_timebase = stream->time_base;
+        const int processors = int(std::max(1u, std::thread::hardware_concurrency()));
+        decoder->thread_count = threads == DecoderThreads::Many ? std::min(processors + 1, 16) : 1;
+        status = avcodec_open2(decoder.get(), codec, nullptr);
+    }
+    if (status < 0) return mediaError(QStringLiteral("Cannot decode %1").arg(codec->name), status);
+    return decoder;
+}
+
+} // namespace vela

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "frames/MediaTime.h"
+#include "object/Result.h"
+
+#include <atomic>
+#include <memory>
+
+// What the sources of this folder share of FFmpeg.
+
+struct AVCodecContext;
+struct AVFormatContext;
+struct AVFrame;
+struct AVPacket;
+struct AVRational;
+struct AVStream;
+struct SwrContext;
+struct SwsContext;
+
+namespace vela {
+
+struct LibavDeleter {
+    void operator()(AVCodecContext* context) const;
+    void operator()(AVFormatContext* context) const; // opened for reading
+    void operator()(AVFrame* frame) const;
+    void operator()(AVPacket* packet) const;
+    void operator()(SwrContext* context) const;
+    void operator()(SwsContext* context) const;
+};
+template <typename T> using LibavPtr = std::unique_ptr<T, LibavDeleter>;
+
+// An error whose text says what could not be done and, for the code of a library call, why.
+Error mediaError(const QString& what, int code = 0);
+
+MediaTime mediaTime(int64_t value, AVRational base);
+int64_t streamTime(const MediaTime& time, AVRational base);
+
+// Opens a file for reading, with its streams known. Nothing but local files is opened, whatever the file refers to.
+// Streams other than `onlyStream` are not read when one is given. Reading ends early once `*isCancelled`.
+Result<LibavPtr<AVFormatContext>> openMediaFile(const QString& path, int onlyStream = -1,
+                                                const std::atomic<bool>* isCancelled = nullptr);
+enum class DecoderThreads { Many, Few };
+Result<LibavPtr<AVCodecContext>> openDecoder(const AVStream* stream, DecoderThreads threads);
+
+} // namespace vela

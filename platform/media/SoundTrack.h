@@ -1,0 +1,51 @@
+#pragma once
+
+#include "media/Asset.h"
+#include "media/Libav.h"
+
+#include <optional>
+
+namespace vela {
+
+// Decodes the sound of one track to planar floats of one rate, without gaps from an exact sample on: where the track
+// has nothing there is silence. Use it from one thread at a time.
+class SoundTrack {
+public:
+    using Channels = std::vector<std::vector<float>>;
+
+    static Result<std::unique_ptr<SoundTrack>> open(const QString& path, const AssetTrack& track, int sampleRate,
+                                                    int channels, const std::atomic<bool>* isCancelled);
+
+    // Once, before reading. `sample` counts from the beginning of the file, at the rate asked for.
+    Result<void> startAt(int64_t sample);
+    // The next `frames`, fewer before the end, none at the end.
+    Result<Channels> read(int frames);
+
+private:
+    SoundTrack() = default;
+    Result<void> produce();
+    Result<void> decode();
+    Result<void> adopt();
+    void feed(const uint8_t* const* data, int frames);
+    void feedSilence();
+
+    LibavPtr<AVFormatContext> file_;
+    LibavPtr<AVCodecContext> decoder_;
+    LibavPtr<AVPacket> packet_;
+    LibavPtr<AVFrame> frame_;
+    LibavPtr<SwrContext> resampler_;
+    AVStream* stream_ = nullptr;
+    int64_t offset_ = 0;
+    int sampleRate_ = 0;
+
+    Channels ready_;
+    int64_t readyEnd_ = 0; // number of the sample behind the last ready one
+    int64_t start_ = 0;
+    int inputRate_ = 0, inputFormat_ = -1, inputChannels_ = 0;
+    int64_t inputNext_ = 0; // number of the next sample that the resampler takes, at the track's rate
+    int64_t silence_ = 0;   // to be taken before the decoded frame
+    bool hasFrame_ = false, atEnd_ = false;
+    std::optional<Error> damage_; // until sound comes out
+};
+
+} // namespace vela
