@@ -3,6 +3,7 @@
 #include "data/PropertyList.h"
 
 #include <QDrag>
+#include <QDropEvent>
 #include <QUrl>
 
 namespace vela {
@@ -67,6 +68,21 @@ QVariantList dragValues(const QMimeData& data, const QString& type) {
 
 bool hasDragType(const QMimeData& data, const QString& type) {
     return !dragValues(data, type).isEmpty();
+}
+
+DragInfo dragInfo(const QDropEvent& event) {
+    DragOperations operations = DragNone;
+    if (event.possibleActions() & Qt::CopyAction) operations |= DragCopy;
+    if (event.possibleActions() & Qt::LinkAction) operations |= DragLink;
+    if (event.possibleActions() & Qt::MoveAction) operations |= DragMove;
+    return {event.mimeData(), event.position().toPoint(), operations, event.source()};
+}
+
+void answerDrag(QDragMoveEvent& event, DragOperation operation) {
+    event.setDropAction(operation == DragMove   ? Qt::MoveAction
+                        : operation == DragLink ? Qt::LinkAction
+                                                : Qt::CopyAction);
+    event.setAccepted(operation != DragNone);
 }
 
 DragOperation runDrag(QWidget* from, const QList<DragItem>& items, DragOperations operations, const QPixmap& picture,

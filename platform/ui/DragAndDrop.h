@@ -8,6 +8,9 @@
 #include <QVariant>
 #include <QWidget>
 
+class QDragMoveEvent;
+class QDropEvent;
+
 namespace vela {
 
 // One thing that is dragged or copied: for each type a text or a property list. Standard types are "text", "url" and
@@ -31,6 +34,10 @@ struct DragInfo {
     DragOperations operations = 0; // what the source allows
     QPointer<QObject> source;      // the view in which it began; null when it comes from elsewhere
 };
+
+DragInfo dragInfo(const QDropEvent& event);
+// What a drop here would do; the pointer shows it.
+void answerDrag(QDragMoveEvent& event, DragOperation operation);
 
 // Lets the user drag the items from the view and answers what was done. Returns when the drag ends.
 DragOperation runDrag(QWidget* from, const QList<DragItem>& items, DragOperations operations = DragCopy | DragMove,

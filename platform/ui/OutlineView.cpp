@@ -248,7 +248,7 @@ void OutlineView::moveSelection(int step, bool extend) {
     while (itemAt(row) && !source_->isSelectable(itemAt(row)));
     if (!itemAt(row)) return;
     selectRows(extend && multiple_ ? present + QList<int>{row} : QList<int>{row});
-    scrollToRow(row);
+    showSelectedRow(row);
 }
 
 QList<Ref<Object>> OutlineView::clickedItems() const {
@@ -410,14 +410,6 @@ DropPlace OutlineView::placeAt(const QPoint& place) const {
     return {rows_[row].item, -1};
 }
 
-DragInfo OutlineView::dragInfo(const QDropEvent& event) const {
-    DragOperations operations = DragNone;
-    if (event.possibleActions() & Qt::CopyAction) operations |= DragCopy;
-    if (event.possibleActions() & Qt::LinkAction) operations |= DragLink;
-    if (event.possibleActions() & Qt::MoveAction) operations |= DragMove;
-    return {event.mimeData(), event.position().toPoint(), operations, event.source()};
-}
-
 void OutlineView::showDrop(std::optional<DropPlace> place) {
     drop_ = std::move(place);
     viewport()->update();
@@ -431,10 +423,7 @@ void OutlineView::dragMoveEvent(QDragMoveEvent* event) {
     DropPlace place = placeAt(event->position().toPoint());
     const DragOperation operation = source_->validateDrop(dragInfo(*event), place);
     showDrop(operation ? std::optional(place) : std::nullopt);
-    event->setDropAction(operation == DragMove   ? Qt::MoveAction
-                         : operation == DragLink ? Qt::LinkAction
-                                                 : Qt::CopyAction);
-    event->setAccepted(operation != DragNone);
+    answerDrag(*event, operation);
 }
 
 void OutlineView::dragLeaveEvent(QDragLeaveEvent*) {

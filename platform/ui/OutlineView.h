@@ -76,6 +76,7 @@ public:
     QList<Ref<Object>> selectedItems() const;
     void selectRows(const QList<int>& rows);
     void setAllowsMultipleSelection(bool allows) { multiple_ = allows; }
+    bool allowsMultipleSelection() const { return multiple_; }
     void setAllowsEmptySelection(bool allows) { emptySelection_ = allows; }
     // What a context menu acts on: the selection when the clicked row is in it, else that row alone.
     QList<Ref<Object>> clickedItems() const;
@@ -93,6 +94,8 @@ Q_SIGNALS:
     void expansionChanged();
 
 protected:
+    // After the keyboard has moved the selection.
+    virtual void showSelectedRow(int row) { scrollToRow(row); }
     void paintEvent(QPaintEvent*) override;
     void resizeEvent(QResizeEvent*) override;
     void scrollContentsBy(int dx, int dy) override;
@@ -124,7 +127,6 @@ private:
     void setSelection(const QList<Ref<Object>>& items);
     void moveSelection(int step, bool extend);
     DropPlace placeAt(const QPoint& place) const;
-    DragInfo dragInfo(const QDropEvent& event) const;
     void showDrop(std::optional<DropPlace> place);
     void startDrag();
 

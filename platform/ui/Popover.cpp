@@ -58,6 +58,11 @@ public:
     bool isDetached = false;
 
 protected:
+    bool event(QEvent* event) override {
+        const bool result = QWidget::event(event);
+        if (event->type() == QEvent::LayoutRequest && !isDetached && owner_->frame_ == this) place();
+        return result;
+    }
     void paintEvent(QPaintEvent*) override {
         QPainter painter(this);
         if (isDetached) return painter.fillRect(rect(), palette().window());

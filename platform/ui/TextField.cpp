@@ -77,7 +77,7 @@ QVariant TextField::objectValue() const {
 void TextField::setObjectValue(const QVariant& value) {
     value_ = value;
     if (!formatter_) {
-        if (text() != value.toString()) setText(value.toString()); // keeps the cursor while typing
+        show(value.toString());
     } else if (!isEdited_) {
         showValue();
     }
@@ -85,7 +85,13 @@ void TextField::setObjectValue(const QVariant& value) {
 
 void TextField::showValue() {
     const QString shown = hasFocus() ? formatter_->editingStringForValue(value_) : formatter_->stringForValue(value_);
-    if (text() != shown) setText(shown);
+    show(shown);
+}
+
+void TextField::show(const QString& shown) {
+    if (text() == shown) return; // keeps the cursor while typing
+    setText(shown);
+    if (!hasFocus()) setCursorPosition(0); // the beginning tells more than the end
 }
 
 void TextField::takeText() {

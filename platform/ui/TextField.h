@@ -39,6 +39,7 @@ private:
     void takeText();
     void commit();
     void showValue();
+    void show(const QString& text);
 
     std::shared_ptr<const Formatter> formatter_;
     QVariant value_;

@@ -8,6 +8,18 @@
 
 namespace vela {
 
+class ToolbarItem::Badge : public QWidget {
+public:
+    explicit Badge(QWidget* parent) : QWidget(parent) { setAttribute(Qt::WA_TransparentForMouseEvents); }
+    QIcon image;
+
+protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        drawImage(painter, QRectF(rect()), image);
+    }
+};
+
 ToolbarItem::ToolbarItem(QWidget* view, const QString& label, QWidget* parent) : QWidget(parent), view_(view) {
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(0, 0, 0, 0);
@@ -30,14 +42,11 @@ void ToolbarItem::setMaxSize(const QSize& size) {
 }
 
 void ToolbarItem::setBadgeImage(const QIcon& image) {
-    if (!badge_) {
-        badge_ = new QLabel(this);
-        badge_->setAttribute(Qt::WA_TransparentForMouseEvents);
-    }
-    const QSize size = imageSize(image).toSize();
-    badge_->setPixmap(image.pixmap(size, devicePixelRatio()));
-    badge_->resize(size);
+    if (!badge_) badge_ = new Badge(this);
+    badge_->image = image;
+    badge_->resize(imageSize(image).toSize());
     badge_->setVisible(!image.isNull());
+    badge_->update();
     placeBadge();
 }
 

@@ -5,7 +5,6 @@
 #include <QWidget>
 
 class QHBoxLayout;
-class QLabel;
 
 namespace vela {
 
@@ -26,7 +25,8 @@ protected:
 private:
     void placeBadge();
     QWidget* const view_;
-    QPointer<QLabel> badge_;
+    class Badge;
+    QPointer<Badge> badge_;
 };
 
 // The bar at the top of a window. Its entries keep their order and are not changed by the user.

@@ -32,7 +32,7 @@ void HYThemeDisclosureGroupButton::setLiveState(int liveState) {
 }
 
 QSize HYThemeDisclosureGroupButton::sizeHint() const {
-    return {QFontMetrics(font()).horizontalAdvance(title()) + 20 + 35, 24};
+    return {QFontMetrics(font()).horizontalAdvance(title()) + 57, 24};
 }
 
 void HYThemeDisclosureGroupButton::paintEvent(QPaintEvent*) {

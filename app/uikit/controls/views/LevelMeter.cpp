@@ -63,7 +63,8 @@ void LevelMeter::drawBars() {
     QGradientStops stops = theme.audioLevelGradient;
     stops[1].first += 1e-6; // the colour jumps here
     gradient.setStops(stops);
-    for (auto [picture, brush] : {std::pair(&on_, QBrush(gradient)), {&off_, QBrush(theme.controlSwitchOffColor)}}) {
+    for (auto [picture, brush] :
+         {std::pair(&on_, QBrush(gradient)), {&off_, QBrush(theme.windowContentBackgroundColor)}}) {
         *picture = QPixmap(size() * resolution);
         picture->setDevicePixelRatio(resolution);
         picture->fill(Qt::transparent);

@@ -1,0 +1,33 @@
+#include "controls/fields/HYClickableTextField.h"
+
+#include <QContextMenuEvent>
+#include <QMenu>
+#include <QMouseEvent>
+
+namespace vela {
+
+bool HYClickableTextField::event(QEvent* event) {
+    switch (event->type()) {
+    case QEvent::MouseButtonPress:
+    case QEvent::MouseButtonDblClick:
+    case QEvent::MouseMove:
+    case QEvent::MouseButtonRelease:
+        if (shouldHandleMouseEvent && !shouldHandleMouseEvent(*static_cast<QMouseEvent*>(event))) return true;
+        break;
+    default:
+        break;
+    }
+    return TextField::event(event);
+}
+
+void HYClickableTextField::contextMenuEvent(QContextMenuEvent* event) {
+    if (!contextMenu) return TextField::contextMenuEvent(event);
+    QMenu* proposed = createStandardContextMenu();
+    QMenu* menu = contextMenu(proposed);
+    if (menu != proposed) delete proposed;
+    if (!menu) return;
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    menu->popup(event->globalPos());
+}
+
+} // namespace vela

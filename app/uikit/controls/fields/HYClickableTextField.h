@@ -1,0 +1,24 @@
+#pragma once
+
+#include "ui/TextField.h"
+
+class QMenu;
+
+namespace vela {
+
+// Asks before it handles the mouse, and lets somebody else make the menu of its right click.
+class HYClickableTextField : public TextField {
+    Q_OBJECT
+public:
+    using TextField::TextField;
+    // False swallows the press, drag or release.
+    std::function<bool(QMouseEvent&)> shouldHandleMouseEvent;
+    // Gets the usual menu and answers what to show, which may be null.
+    std::function<QMenu*(QMenu* proposed)> contextMenu;
+
+protected:
+    bool event(QEvent* event) override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
+};
+
+} // namespace vela

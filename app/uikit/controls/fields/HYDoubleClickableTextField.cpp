@@ -1,0 +1,50 @@
+#include "controls/fields/HYDoubleClickableTextField.h"
+
+#include <QMouseEvent>
+
+namespace vela {
+
+HYDoubleClickableTextField::HYDoubleClickableTextField(QWidget* parent) : TextField(parent) {
+    setLooksLikeLabel(true);
+    setFocusPolicy(Qt::NoFocus);
+    onCommand = [this](Command command) {
+        if (command != Command::Escape || isReadOnly()) return false;
+        endEditing();
+        return true;
+    };
+    connect(this, &QLineEdit::editingFinished, this, &HYDoubleClickableTextField::endEditing);
+}
+
+void HYDoubleClickableTextField::beginEditing() {
+    setLooksLikeLabel(false);
+    setFocusPolicy(Qt::StrongFocus);
+    setFocus();
+    selectAll();
+}
+
+void HYDoubleClickableTextField::endEditing() {
+    if (isReadOnly()) return;
+    setLooksLikeLabel(true);
+    setFocusPolicy(Qt::NoFocus);
+    clearFocus();
+    setCursorPosition(0);
+    updateGeometry();
+}
+
+// As wide as its text, like a label.
+QSize HYDoubleClickableTextField::sizeHint() const {
+    const QSize usual = TextField::sizeHint();
+    return isReadOnly() ? QSize(fontMetrics().horizontalAdvance(text()) + 12, usual.height()) : usual;
+}
+
+void HYDoubleClickableTextField::mousePressEvent(QMouseEvent* event) {
+    if (isReadOnly()) return event->ignore(); // the row below is selected
+    TextField::mousePressEvent(event);
+}
+
+void HYDoubleClickableTextField::mouseDoubleClickEvent(QMouseEvent* event) {
+    if (isReadOnly()) return beginEditing();
+    TextField::mouseDoubleClickEvent(event);
+}
+
+} // namespace vela

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "ui/TextField.h"
+
+namespace vela {
+
+// A label that a double click makes editable, for renaming in place. Return, Escape and leaving it end that.
+class HYDoubleClickableTextField : public TextField {
+    Q_OBJECT
+public:
+    explicit HYDoubleClickableTextField(QWidget* parent = nullptr);
+    void beginEditing();
+    QSize sizeHint() const override;
+
+protected:
+    void mousePressEvent(QMouseEvent*) override;
+    void mouseDoubleClickEvent(QMouseEvent*) override;
+
+private:
+    void endEditing();
+};
+
+} // namespace vela

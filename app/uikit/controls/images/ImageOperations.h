@@ -1,0 +1,27 @@
+#pragma once
+
+#include <QColor>
+#include <QIcon>
+#include <QRectF>
+
+namespace vela {
+
+// As large as it can be within the size, in its proportions and whole points.
+QIcon imageByFittingInSize(const QIcon& image, const QSizeF& size);
+QIcon subimageWithRect(const QIcon& image, const QRectF& rect); // y points down
+// Shows where the picture is transparent. Null for an empty one.
+QIcon imageWithCheckerboardBackground(const QIcon& image);
+// A filled circle of 14 points with the count, at most 9.
+QIcon createBadgeCounterImage(unsigned count, const QColor& backgroundColor);
+
+// The small lamps of lists and menus.
+QIcon redDot();
+QIcon yellowDot();
+QIcon greenDot();
+QIcon grayDot();
+
+// A small picture of what the file shows: of image files, and of others when the desktop keeps one. Null without one.
+// Reads the file, so keep it off the main thread.
+QIcon quickLookImage(const QString& path, const QSizeF& size);
+
+} // namespace vela

@@ -1,0 +1,64 @@
+#include "controls/menus/HYMenu.h"
+
+#include "object/NotificationCenter.h"
+
+#include <QKeyEvent>
+#include <atomic>
+
+namespace vela {
+
+namespace {
+
+std::atomic<bool> triggersDisabled{false};
+
+HYMenu::TriggerHandler& triggerHandler() {
+    static HYMenu::TriggerHandler handler;
+    return handler;
+}
+
+} // namespace
+
+void HYMenu::setTriggerHandler(TriggerHandler handler) {
+    triggerHandler() = std::move(handler);
+}
+
+void HYMenu::enableEventTriggers() {
+    triggersDisabled = false;
+}
+
+void HYMenu::disableEventTriggers() {
+    triggersDisabled = true;
+}
+
+bool HYMenu::eventTriggersEnabled() {
+    return !triggersDisabled;
+}
+
+bool HYMenu::performKeyEquivalent(const QKeyEvent& event) {
+    if (Menu::performKeyEquivalent(QKeySequence(event.keyCombination()))) return true;
+    if (event.type() != QEvent::KeyPress || triggersDisabled || !triggerHandler()) return false;
+    return triggerHandler()(event);
+}
+
+MenuItem* HYMenu::addItem(MenuItem* item, int index) {
+    Menu::addItem(item, index);
+    NotificationCenter::shared().post(
+        HYMainMenuDidChangeNotification, nullptr,
+        {{"menuItem", QVariant::fromValue<QObject*>(item)}, {"index", int(actions().indexOf(item))}});
+    return item;
+}
+
+Menu* newFileActionMenu(QStringList selectors, bool usesSingleSelector, QWidget* parent) {
+    auto* menu = new Menu(QStringLiteral("File action menu"), parent);
+    const QString titles[] = {QStringLiteral("Reveal in Finder"), QStringLiteral("Move to Trash"),
+                              QStringLiteral("Rename")};
+    if (usesSingleSelector && selectors.size() == 1) selectors = {selectors[0], selectors[0], selectors[0]};
+    for (const QString& title : titles) {
+        if (selectors.isEmpty()) break;
+        if (!menu->isEmpty()) menu->addSeparator();
+        menu->addItem(title, selectors.takeFirst());
+    }
+    return menu;
+}
+
+} // namespace vela

@@ -1,0 +1,100 @@
+#include "controls/panes/HYHeightCollapsibleViewController.h"
+
+#include "controls/buttons/HYThemeDisclosureButton.h"
+#include "controls/views/NMDisclosureView.h"
+#include "threads/MainThread.h"
+
+#include <QHBoxLayout>
+#include <QPropertyAnimation>
+
+namespace vela {
+
+void HYExpandableViewController::tellSize(const QSize& size, bool animated) {
+    if (auto delegate = sizeChangedDelegate.lock()) delegate->viewControllerDidChangeSize(*this, size, animated);
+}
+
+void HYHeightCollapsibleViewController::setExpanded(bool expanded) {
+    QWidget* view = this->view();
+    const QSize before = view->size();
+    if (expanded && isCollapsed_) {
+        view->setMinimumHeight(leastHeight_);
+        view->setMaximumHeight(mostHeight_);
+    } else if (!expanded && !isCollapsed_) {
+        leastHeight_ = view->minimumHeight();
+        mostHeight_ = view->maximumHeight();
+        view->setFixedHeight(0);
+    }
+    isCollapsed_ = !expanded;
+    tellSize(before, true);
+}
+
+HYSettingsWithAdvancedSectionViewController::HYSettingsWithAdvancedSectionViewController() {
+    addAction("discloseAdvancedSettings:", [this](const ActionSender&) { discloseAdvancedSettings(); });
+}
+
+QWidget* HYSettingsWithAdvancedSectionViewController::makeAdvancedSection(QWidget* advancedSettings) {
+    auto* triangle = new NMDisclosureButton;
+    triangle->setIsToggle(false);
+    triangle->setAction("discloseAdvancedSettings:", this);
+    auto* summary = new HYThemeDisclosureButton(QString(), "discloseAdvancedSettings:");
+    advancedSettingsDisclosureButton = triangle;
+    advancedSettingsSummaryButton = summary;
+    advancedSettingsView = advancedSettings;
+
+    auto* section = new QWidget;
+    auto* column = new QVBoxLayout(section);
+    column->setContentsMargins(0, 0, 0, 0);
+    auto* line = new QHBoxLayout;
+    line->setSpacing(2);
+    line->addWidget(triangle);
+    line->addWidget(summary);
+    line->addStretch();
+    column->addLayout(line);
+    column->addWidget(advancedSettings);
+    return section;
+}
+
+void HYSettingsWithAdvancedSectionViewController::viewDidLoad() {
+    HYHeightCollapsibleViewController::viewDidLoad();
+    isAdvancedVisible_ = false;
+    updateViewDimensions();
+    updateAdvancedSettingsSummaryTitle();
+    tellSize(view()->size(), false);
+}
+
+void HYSettingsWithAdvancedSectionViewController::discloseAdvancedSettings() {
+    isAdvancedVisible_ = !isAdvancedVisible_;
+    updateViewDimensions();
+    tellSize(view()->size(), true);
+}
+
+void HYSettingsWithAdvancedSectionViewController::updateViewDimensions() {
+    if (advancedSettingsDisclosureButton) advancedSettingsDisclosureButton->setState(isAdvancedVisible_);
+    if (!advancedSettingsView) return;
+    advancedSettingsView->setVisible(isAdvancedVisible_);
+    if (!isAdvancedVisible_) return;
+    auto* opacity = new QGraphicsOpacityEffect(advancedSettingsView);
+    opacity->setOpacity(0);
+    advancedSettingsView->setGraphicsEffect(opacity);
+    auto* fade = new QPropertyAnimation(opacity, "opacity", opacity);
+    fade->setDuration(250);
+    fade->setEndValue(1.0);
+    // An effect costs at each redraw, so it goes when it is done.
+    QObject::connect(fade, &QPropertyAnimation::finished, advancedSettingsView,
+                     [view = advancedSettingsView.data()] { view->setGraphicsEffect(nullptr); });
+    fade->start();
+}
+
+QString HYSettingsWithAdvancedSectionViewController::advancedSettingsSummary() const {
+    return QStringLiteral("Advanced Settings");
+}
+
+void HYSettingsWithAdvancedSectionViewController::updateAdvancedSettingsSummaryTitle() {
+    dispatch_async_to_main_if_needed([weak = weakOf(this)] {
+        auto self = weak.lock();
+        if (self && self->advancedSettingsSummaryButton)
+            self->advancedSettingsSummaryButton->setTitle(self->advancedSettingsSummary());
+    });
+}
+
+} // namespace vela

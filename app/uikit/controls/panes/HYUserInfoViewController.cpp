@@ -1,0 +1,57 @@
+#include "controls/panes/HYUserInfoViewController.h"
+
+#include "controls/buttons/HYThemeButton.h"
+#include "ui/Binding.h"
+#include "ui/Desktop.h"
+#include "ui/Images.h"
+
+#include <QLabel>
+#include <QPlainTextEdit>
+#include <QVBoxLayout>
+
+namespace vela {
+
+std::function<void(const QUrl&)> HYUserInfoViewController::onOpenHelp;
+
+QWidget* HYUserInfoViewController::loadView() {
+    auto* view = new QWidget;
+    auto* column = new QVBoxLayout(view);
+    column->setContentsMargins(16, 14, 16, 14);
+    auto* label =
+        new QLabel(labelString.isEmpty() ? QStringLiteral("Sorry, there is no description available.") : labelString);
+    label->setTextFormat(Qt::PlainText);
+    label->setWordWrap(true);
+    label->setFixedWidth(280);
+    column->addWidget(label);
+    if (helpURL.isEmpty()) return view;
+    auto* help = new HYThemeButton(imageNamed("Help"));
+    help->setBordered(false);
+    help->setToolTip(QObject::tr("Open the online help"));
+    QObject::connect(help, &QAbstractButton::clicked, view, [this] { openHelpURL(); });
+    column->addWidget(help, 0, Qt::AlignRight);
+    return view;
+}
+
+void HYUserInfoViewController::openHelpURL() {
+    if (!helpURL.isEmpty() && openURL(helpURL) && onOpenHelp) onOpenHelp(helpURL);
+}
+
+HYMultilineTextEditorWindowController::HYMultilineTextEditorWindowController(const Ref<Object>& object,
+                                                                             const QString& keyPath,
+                                                                             const QString& windowTitle)
+    : object_(object), keyPath_(keyPath), title_(windowTitle) {}
+
+QWidget* HYMultilineTextEditorWindowController::loadWindow() {
+    auto* window = new QWidget;
+    window->setWindowTitle(title_);
+    window->resize(420, 260);
+    auto* column = new QVBoxLayout(window);
+    column->setContentsMargins(0, 0, 0, 0);
+    textView = new QPlainTextEdit;
+    textView->setFrameShape(QFrame::NoFrame);
+    column->addWidget(textView);
+    bindControl(textView, "value", object_.lock(), keyPath_);
+    return window;
+}
+
+} // namespace vela

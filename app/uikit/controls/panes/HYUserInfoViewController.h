@@ -1,0 +1,41 @@
+#pragma once
+
+#include "ui/ViewController.h"
+#include "ui/WindowController.h"
+
+#include <QUrl>
+
+class QPlainTextEdit;
+
+namespace vela {
+
+// The text of an info button's popover, with a link to the online help.
+class HYUserInfoViewController : public ViewController {
+public:
+    QString labelString;
+    QUrl helpURL; // opened only when it is a web page
+
+    void openHelpURL();
+    // Hears of each help page that was opened; the application reports it as a usage event.
+    static std::function<void(const QUrl&)> onOpenHelp;
+
+protected:
+    QWidget* loadView() override;
+};
+
+// Edits a text of several lines; each keystroke reaches the object.
+class HYMultilineTextEditorWindowController : public WindowController {
+public:
+    HYMultilineTextEditorWindowController(const Ref<Object>& object, const QString& keyPath,
+                                          const QString& windowTitle = {});
+    QPlainTextEdit* textView = nullptr;
+
+protected:
+    QWidget* loadWindow() override;
+
+private:
+    const Weak<Object> object_;
+    const QString keyPath_, title_;
+};
+
+} // namespace vela

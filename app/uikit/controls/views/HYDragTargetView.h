@@ -1,0 +1,47 @@
+#pragma once
+
+#include "controls/views/HYControlClickableView.h"
+#include "object/Object.h"
+#include "ui/DragAndDrop.h"
+
+namespace vela {
+
+class HYDragTargetView;
+
+// Decides what may be dropped on a view.
+class HYDragTargetDelegate {
+public:
+    virtual ~HYDragTargetDelegate() = default;
+    // While something is dragged above the view: what a drop would do.
+    virtual DragOperation validateDrag(HYDragTargetView&, const DragInfo&) { return DragNone; }
+    virtual DragOperation draggingEntered(HYDragTargetView& view, const DragInfo& info) {
+        return validateDrag(view, info);
+    }
+    virtual bool performDrag(HYDragTargetView&, const DragInfo&) { return false; }
+    // It left, or was let go elsewhere.
+    virtual void didCancelDrag(HYDragTargetView&) {}
+};
+
+// Takes drops, and shows a frame while one would be taken.
+class HYDragTargetView : public HYControlClickableView {
+    Q_OBJECT
+public:
+    explicit HYDragTargetView(QWidget* parent = nullptr);
+    void setDelegate(const Weak<HYDragTargetDelegate>& delegate) { delegate_ = delegate; }
+    void setDrawDropTargetBoundaries(bool draw) { drawsBoundaries_ = draw; }
+    bool isHighlightedAsDropTarget() const { return isHighlighted_; }
+
+protected:
+    void paintEvent(QPaintEvent*) override;
+    void dragEnterEvent(QDragEnterEvent*) override;
+    void dragMoveEvent(QDragMoveEvent*) override;
+    void dragLeaveEvent(QDragLeaveEvent*) override;
+    void dropEvent(QDropEvent*) override;
+
+private:
+    void setHighlighted(bool highlighted);
+    Weak<HYDragTargetDelegate> delegate_;
+    bool isHighlighted_ = false, drawsBoundaries_ = true;
+};
+
+} // namespace vela

@@ -1,0 +1,96 @@
+#include "controls/views/NMDisclosureView.h"
+
+#include "ui/Binding.h"
+#include "ui/Images.h"
+
+#include <QPainter>
+
+namespace vela {
+
+namespace {
+
+constexpr int triangleSide = 10, gap = 4;
+
+const bool isBindable = [] {
+    addBindableAspect(NMDisclosureView::staticMetaObject, "value",
+                      {[](QWidget* view, const QVariant& value) {
+                           static_cast<NMDisclosureView*>(view)->setExpanded(value.toBool());
+                       },
+                       {},
+                       {}});
+    return true;
+}();
+
+} // namespace
+
+NMDisclosureButton::NMDisclosureButton(const QString& title, QWidget* parent) : Button(title, {}, parent) {
+    setIsToggle(true);
+    setCheckable(true);
+    setBordered(false);
+    QFont large = font();
+    large.setPointSizeF(large.pointSizeF() * 1.3);
+    setFont(large);
+}
+
+QSize NMDisclosureButton::sizeHint() const {
+    const QFontMetrics metrics(font());
+    const int width = title().isEmpty() ? 0 : gap + metrics.horizontalAdvance(title());
+    return {triangleSide + width + 8, metrics.height() + 4};
+}
+
+void NMDisclosureButton::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    const QColor color = palette().color(QPalette::WindowText);
+    const QRectF triangle(4, (height() - triangleSide) / 2, triangleSide, triangleSide);
+    const bool isOpen = state() == ControlState::On;
+    drawImage(painter, triangle, imageNamed(isOpen ? "DisclosureTriangleDown" : "DisclosureTriangleRight", {}, color));
+    painter.setPen(color);
+    painter.drawText(rect().adjusted(4 + triangleSide + gap, 0, 0, 0), Qt::AlignVCenter | Qt::AlignLeft, title());
+    drawFocusRing(painter, 3);
+}
+
+NMDisclosureView::NMDisclosureView(QWidget* header, std::function<QWidget*()> makeBody, QWidget* parent)
+    : QWidget(parent),
+      makeBody_(std::move(makeBody)),
+      column_(new QVBoxLayout(this)),
+      dimming_(new QGraphicsOpacityEffect(this)) {
+    column_->setContentsMargins(0, 0, 0, 0);
+    column_->setSpacing(12);
+    column_->addWidget(header, 0, Qt::AlignLeft);
+    dimming_->setOpacity(0.33);
+    header->setGraphicsEffect(dimming_);
+    if (auto* button = qobject_cast<NMDisclosureButton*>(header))
+        connect(button, &QAbstractButton::clicked, this,
+                [this, button] { setExpanded(button->state() == ControlState::On); });
+}
+
+void NMDisclosureView::setExpanded(bool expanded) {
+    isExpanded_ = expanded;
+    dimming_->setEnabled(!expanded);
+    if (expanded && !body_) column_->addWidget(body_ = makeBody_(), 0, Qt::AlignLeft);
+    if (body_) body_->setVisible(expanded);
+}
+
+QLabel* titleLabel(const QString& text) {
+    auto* label = new QLabel(text);
+    QFont font = label->font();
+    font.setPointSizeF(font.pointSizeF() * 1.7);
+    label->setFont(font);
+    return label;
+}
+
+QLabel* enumerationLabel(const QString& text) {
+    auto* label = new QLabel(text);
+    QFont font = label->font();
+    font.setPixelSize(10);
+    label->setFont(font);
+    QPalette colors = label->palette();
+    QColor half = colors.color(QPalette::WindowText);
+    half.setAlphaF(0.5f);
+    colors.setColor(QPalette::WindowText, half);
+    label->setPalette(colors);
+    return label;
+}
+
+} // namespace vela

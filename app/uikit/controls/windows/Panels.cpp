@@ -1,0 +1,81 @@
+#include "controls/windows/Panels.h"
+
+#include "ui/WindowController.h"
+
+#include <QPainter>
+#include <QScreen>
+#include <QTimer>
+#include <QVBoxLayout>
+
+namespace vela {
+
+HYBorderlessWindow::HYBorderlessWindow(QWidget* parent) : QWidget(parent, Qt::Tool | Qt::FramelessWindowHint) {
+    setAttribute(Qt::WA_TranslucentBackground);
+}
+
+void HYBorderlessWindow::mouseReleaseEvent(QMouseEvent*) {
+    if (!std::exchange(scheduleFlash_, false)) return;
+    isFlashing_ = true;
+    update();
+    QTimer::singleShot(100, this, [this] {
+        isFlashing_ = false;
+        update();
+    });
+}
+
+void HYBorderlessWindow::paintEvent(QPaintEvent*) {
+    if (isFlashing_) QPainter(this).fillRect(rect(), QColor(0, 0, 0, 64));
+}
+
+HYAutoResizingPanel::HYAutoResizingPanel(QWidget* contentView, const QString& title, const QString& identifier)
+    : QWidget(nullptr, Qt::Tool) {
+    setWindowTitle(title);
+    setObjectName(identifier);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSizeConstraint(QLayout::SetFixedSize); // its left and top edges stay
+    layout->addWidget(contentView);
+    const QSize size = sizeHint();
+    if (identifier.isEmpty() || !restoreWindowFrame(this, identifier))
+        move(screen()->availableGeometry().center() - QPoint(size.width(), size.height()) / 2);
+}
+
+void HYAutoResizingPanel::moveEvent(QMoveEvent*) {
+    if (isVisible() && !objectName().isEmpty()) saveWindowFrame(this, objectName());
+}
+
+namespace {
+
+class Holder : public ViewController {
+public:
+    explicit Holder(QWidget* view) : held_(view) {}
+
+protected:
+    QWidget* loadView() override { return held_; }
+
+private:
+    QWidget* const held_;
+};
+
+} // namespace
+
+Ref<Popover> HYPopover::autoResizingPopoverWithContentView(QWidget* view) {
+    return make<Popover>(make<Holder>(view), Popover::Behavior::Transient);
+}
+
+QString HYPopover::titleForContent(quint64 content) {
+    switch (content) {
+    case ShowSettings:
+        return QStringLiteral("Show Settings");
+    case RemoteDeviceSetups:
+        return QStringLiteral("Remote Device Setups");
+    case SourceTemplates:
+        return QStringLiteral("Source Templates");
+    case LayerTemplates:
+        return QStringLiteral("Layer Templates");
+    default:
+        return {};
+    }
+}
+
+} // namespace vela

@@ -1,0 +1,55 @@
+#include "frames/PictureRotation.h"
+
+#include <QTransform>
+#include <algorithm>
+#include <cmath>
+
+namespace vela {
+
+VideoOrientation videoOrientation(const QTransform& transform) {
+    switch (int(std::atan2(transform.m12(), transform.m11()) * 180 / M_PI)) {
+    case 90:
+        return VideoOrientation::QuarterClockwise;
+    case -90:
+        return VideoOrientation::QuarterCounterclockwise;
+    case 0:
+        return VideoOrientation::Upright;
+    case 180:
+        return VideoOrientation::Half;
+    default:
+        return VideoOrientation::Unknown;
+    }
+}
+
+PixelBufferRef rotatePixelBuffer(const PixelBufferRef& picture, VideoOrientation orientation) {
+    if (!picture || picture->planeCount() != 1 || orientation == VideoOrientation::Unknown) return nullptr;
+    const PixelFormat format = picture->format();
+    if (format != PixelFormat::BGRA && format != PixelFormat::RGBA && format != PixelFormat::ARGB) return nullptr;
+    if (orientation == VideoOrientation::Upright) return picture;
+
+    const int width = picture->width(), height = picture->height();
+    const bool isHalf = orientation == VideoOrientation::Half;
+    auto turned = PixelBuffer::create(isHalf ? QSize(width, height) : QSize(height, width), format);
+    if (!turned) return nullptr;
+    const bool isClockwise = orientation == VideoOrientation::QuarterClockwise;
+    // In tiles, so that the column of one picture and the row of the other both stay in the cache.
+    constexpr int tile = 32;
+    for (int top = 0; top < height; top += tile)
+        for (int left = 0; left < width; left += tile)
+            for (int y = top; y < std::min(top + tile, height); ++y) {
+                const auto* from = reinterpret_cast<const uint32_t*>(picture->row(y));
+                for (int x = left; x < std::min(left + tile, width); ++x) {
+                    const int column = isHalf ? width - 1 - x : isClockwise ? height - 1 - y : y;
+                    const int row = isHalf ? height - 1 - y : isClockwise ? x : width - 1 - x;
+                    reinterpret_cast<uint32_t*>(turned->row(row))[column] = from[x];
+                }
+            }
+    turned->attachments = picture->attachments;
+    if (!isHalf) {
+        turned->attachments.pixelAspect.transpose();
+        turned->attachments.cleanAperture = {};
+    }
+    return turned;
+}
+
+} // namespace vela
