@@ -21,6 +21,11 @@ bool spinUntil(const std::function<bool()>& condition, int milliseconds) {
 
 } // namespace vela::testing
 
+#ifdef __SANITIZE_THREAD__
+// Qt's libraries are not instrumented, so the sanitizer can't see that they count who still uses the memory they free.
+extern "C" const char* __tsan_default_suppressions() { return "called_from_lib:libQt6Core.so\n"; }
+#endif
+
 int main(int argc, char** argv) {
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");
     // Settings, support files and what is temporary lie in a folder of this run, so that no run sees another's. Static,
