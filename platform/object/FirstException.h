@@ -15,6 +15,7 @@ public:
             if (!first_) first_ = std::current_exception();
         }
     }
+    explicit operator bool() const { return bool(first_); }
     void rethrow() {
         if (first_) std::rethrow_exception(std::exchange(first_, {}));
     }

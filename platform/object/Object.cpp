@@ -1,85 +1,78 @@
 #include "object/Object.h"
 
+#include "object/ClassTable.h"
 #include "object/Observation.h"
 #include "object/Property.h"
 
-#include <QHash>
-#include <cxxabi.h>
-#include <typeindex>
-#include <unordered_map>
-
 namespace vela {
 
-// Where a class keeps its properties: made once, from the first object that is asked by name.
-struct ClassTable {
-    QString name;
-    QStringList keys;
-    QHash<QString, ptrdiff_t> offsets;
+namespace detail {
 
-    explicit ClassTable(const Object& object) {
-        int status = 0;
-        std::unique_ptr<char, void (*)(void*)> demangled(
-            abi::__cxa_demangle(typeid(object).name(), nullptr, nullptr, &status), std::free);
-        name = QString::fromLatin1(status == 0 ? demangled.get() : typeid(object).name());
-        // Nothing before the last "::" that stands outside of template arguments.
-        const int arguments = name.indexOf('<');
-        const int scope = name.lastIndexOf(QLatin1String("::"), arguments < 0 ? -1 : arguments - name.size());
-        if (scope >= 0) name = name.mid(scope + 2);
-        for (auto* property = object.properties_; property; property = property->previous_) {
-            const QString key = QString::fromLatin1(property->name());
-            if (offsets.contains(key)) continue; // hidden by the derived class
-            offsets.insert(key, reinterpret_cast<const char*>(property) - reinterpret_cast<const char*>(&object));
-            keys.prepend(key);
-        }
-    }
-};
+// The model keeps it where a thread reaches it without a call.
+[[gnu::tls_model("initial-exec")]] static thread_local constinit Making* making = nullptr;
 
-Object::Object() = default;
+ClassTable& classTable(const std::type_info& type) {
+    return ClassTable::of(type);
+}
+
+Making::Making(ClassTable& table) : table_(&table), outer_(std::exchange(making, this)) {}
+Making::~Making() {
+    making = outer_;
+}
+ClassTable* Making::takeTable() {
+    return making ? std::exchange(making->table_, nullptr) : nullptr;
+}
+
+} // namespace detail
+
+Object::Object()
+    : classTable_(detail::Making::takeTable()), tellsClassTable_(classTable_ && !classTable_->isClosed()) {}
 
 Object::~Object() {
     std::unique_ptr<WatchTable> table(watches_.load(std::memory_order_acquire));
     if (!table) return;
     // Paths that led here through a weak link end now.
     for (auto& watch : table->watches) {
-        watch.observation->enqueue({watch.node, Observation::Event::ObjectGone});
+        watch.observation->enqueue(watch.node, Observation::ObjectGone);
         try {
             watch.observation->deliver();
         } catch (...) {
-            // Whoever let the object go can't answer for its observers.
+            qWarning("An observer of \"%s\" threw while the object ended", qPrintable(watch.key));
         }
     }
 }
 
+void Object::finishMaking() {
+    if (tellsClassTable_) classTable_->close();
+    tellsClassTable_ = false;
+    setup();
+}
+
 const ClassTable& Object::classTable() const {
-    if (auto* known = classTable_.load(std::memory_order_acquire)) return *known;
-    static std::mutex mutex;
-    static auto& tables = *new std::unordered_map<std::type_index, std::unique_ptr<ClassTable>>;
-    std::lock_guard lock(mutex);
-    auto& table = tables[typeid(*this)];
-    if (!table) table = std::make_unique<ClassTable>(*this);
-    if (isMade_) classTable_.store(table.get(), std::memory_order_release); // in a constructor it is another class yet
-    return *table;
+    return classTable_ ? *classTable_ : ClassTable::of(typeid(*this));
 }
 
 PropertyBase* Object::property(const QString& key) const {
-    const auto& offsets = classTable().offsets;
-    auto found = offsets.constFind(key);
-    if (found == offsets.constEnd()) return nullptr;
-    return reinterpret_cast<PropertyBase*>(reinterpret_cast<char*>(const_cast<Object*>(this)) + *found);
+    const int distance = classTable().find(key);
+    if (distance < 0) return nullptr;
+    return reinterpret_cast<PropertyBase*>(reinterpret_cast<char*>(const_cast<Object*>(this)) + distance);
+}
+
+WatchTable& Object::watchTable() {
+    auto* table = watches_.load(std::memory_order_relaxed);
+    if (!table) watches_.store(table = new WatchTable, std::memory_order_release);
+    return *table;
 }
 
 std::unique_lock<std::recursive_mutex> Object::takeTurn() {
-    WatchTable* table;
-    {
-        std::lock_guard lock(mutex_);
-        table = watches_.load(std::memory_order_relaxed);
-        if (!table) watches_.store(table = new WatchTable, std::memory_order_release);
-    }
-    return std::unique_lock(table->turn);
+    std::unique_lock lock(mutex_);
+    auto& turn = watchTable().turn;
+    lock.unlock();
+    return std::unique_lock(turn);
 }
 
 QString Object::className() const {
-    return classTable().name;
+    return classTable().className();
 }
 
 QString Object::description() const {
@@ -117,10 +110,12 @@ QVariant Object::valueForKeyPath(const QString& keyPath) const {
     const QVariant first = valueForKey(keyPath.left(dot));
     const QString rest = keyPath.mid(dot + 1);
     if (first.typeId() == QMetaType::QVariantList) {
-        QVariantList result;
-        for (const QVariant& entry : first.toList())
-            if (auto object = entry.value<Ref<Object>>()) result.append(object->valueForKeyPath(rest));
-        return result;
+        QVariantList values = first.toList();
+        for (QVariant& entry : values) {
+            auto object = entry.value<Ref<Object>>();
+            entry = object ? object->valueForKeyPath(rest) : QVariant();
+        }
+        return values;
     }
     auto object = first.value<Ref<Object>>();
     return object ? object->valueForKeyPath(rest) : QVariant();
@@ -134,11 +129,11 @@ bool Object::setValueForKeyPath(const QString& keyPath, const QVariant& value) {
 }
 
 bool Object::hasKey(const QString& key) const {
-    return classTable().offsets.contains(key);
+    return property(key);
 }
 
 QStringList Object::keys() const {
-    return classTable().keys;
+    return classTable().keys();
 }
 
 Result<void> Object::validateValueForKey(const QString&, QVariant&) {
@@ -158,32 +153,39 @@ QStringList Object::keyPathsAffecting(const QString&) const {
 }
 
 void Object::willChangeValueForKey(const QString& key) {
-    announce(key, true);
+    announceWill(key, {});
 }
 
 void Object::didChangeValueForKey(const QString& key) {
-    announce(key, false);
-}
-
-void Object::announce(const QString& key, bool before) {
-    using Event = Observation::Event;
-    const QByteArray name = key.toLatin1();
-    std::vector<std::pair<std::shared_ptr<Observation>, unsigned>> watching;
+    if (!watches_.load(std::memory_order_acquire)) return;
+    Notices notices;
     {
         std::lock_guard lock(mutex_);
-        if (auto* table = watches_.load(std::memory_order_relaxed))
-            for (auto& watch : table->watches)
-                if (watch.key == name) watching.emplace_back(watch.observation, watch.node);
+        for (auto& watch : watchTable().watches)
+            if (watch.key == key) {
+                watch.observation->enqueue(watch.node, Observation::Changed);
+                notices.add(watch.observation);
+            }
     }
-    for (auto& [observation, node] : watching) {
-        if (!before)
-            observation->enqueue({node});
-        else if (observation->wantsPrior())
-            observation->enqueue({node, Event::WillChange});
-        if (before && observation->wantsOld())
-            observation->enqueue({node, Event::Remember, Change::Setting, observation->endValue()});
+    notices.deliver();
+}
+
+void Object::announceWill(const QString& key, Change change) {
+    if (!watches_.load(std::memory_order_acquire)) return;
+    std::vector<WatchTable::Watch> watching;
+    {
+        std::lock_guard lock(mutex_);
+        for (auto& watch : watchTable().watches)
+            if (watch.key == key && (watch.observation->wantsPrior() || watch.observation->wantsOld()))
+                watching.push_back(watch);
     }
-    for (auto& [observation, node] : watching) observation->deliver();
+    Notices notices;
+    for (auto& watch : watching) {
+        change.oldValue = watch.observation->wantsOld() ? watch.observation->endValue() : QVariant();
+        watch.observation->enqueue(watch.node, Observation::WillChange, change);
+        notices.add(watch.observation);
+    }
+    notices.deliver();
 }
 
 } // namespace vela

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "object/BriefLock.h"
 #include "object/Result.h"
 #include "object/Value.h"
 
@@ -13,18 +14,16 @@ namespace vela {
 class Observation;
 class PropertyBase;
 struct WatchTable;
-struct ClassTable;
+class ClassTable;
 
 // What observers ask for beside the new value.
 enum ObserveOption : unsigned { New = 1, Old = 2, Initial = 4, Prior = 8 };
 using ObserveOptions = unsigned;
 
-// What an observer is told.
+// What an observer is told. It knows itself which key path it observes.
 struct Change {
     enum Kind { Setting = 1, Insertion = 2, Removal = 3, Replacement = 4 };
 
-    Ref<Object> object; // whose key path is observed
-    QString keyPath;
     Kind kind = Setting;
     bool isPrior = false; // the change is about to happen; only with the option Prior
     // The value at the end of the path, and with the option Old the one before. For insertions, removals and
@@ -120,29 +119,45 @@ protected:
 private:
     template <typename T, typename... Args> friend Ref<T> make(Args&&... args);
     friend class PropertyBase;
-    friend struct ClassTable;
     friend class Observation;
-    friend class Notices;
     template <typename T> friend class Property;
     template <typename T> friend class ListProperty;
 
+    void finishMaking();
     const ClassTable& classTable() const;
     PropertyBase* property(const QString& key) const;
+    WatchTable& watchTable(); // under the mutex
     std::unique_lock<std::recursive_mutex> takeTurn();
-    void announce(const QString& key, bool before);
+    void announceWill(const QString& key, Change change);
 
-    mutable std::mutex mutex_;
-    PropertyBase* properties_ = nullptr; // the last one made; each knows the one before
-    mutable std::atomic<const ClassTable*> classTable_{nullptr};
+    mutable BriefLock mutex_;
+    ClassTable* const classTable_;
     std::atomic<WatchTable*> watches_{nullptr}; // made with the first observer, changed under the mutex
     std::atomic<int> priorWatches_{0};
-    bool isMade_ = false;
+    bool tellsClassTable_; // the first object of its class, under construction
 };
 
+namespace detail {
+// Tells the next object that this thread constructs of which class it is going to be.
+class Making {
+public:
+    explicit Making(ClassTable& table);
+    ~Making();
+    // Null when the object is not made by `make`.
+    static ClassTable* takeTable();
+
+private:
+    ClassTable* table_;
+    Making* const outer_;
+};
+ClassTable& classTable(const std::type_info& type);
+} // namespace detail
+
 template <typename T, typename... Args> Ref<T> make(Args&&... args) {
+    static ClassTable& table = detail::classTable(typeid(T));
+    detail::Making making(table);
     auto object = std::make_shared<T>(std::forward<Args>(args)...);
-    static_cast<Object&>(*object).isMade_ = true;
-    static_cast<Object&>(*object).setup();
+    static_cast<Object&>(*object).finishMaking();
     return object;
 }
 

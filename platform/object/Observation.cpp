@@ -1,63 +1,107 @@
 #include "object/Observation.h"
 
+#include "object/FirstException.h"
 #include "object/Property.h"
 
 #include <algorithm>
 
 namespace vela {
 
+namespace {
+
+// A value to be kept for later: its objects are held weakly, so that nobody lives on only for being an old value.
+QVariant remembered(const QVariant& value) {
+    if (value.metaType() == QMetaType::fromType<Ref<Object>>())
+        return QVariant::fromValue(Weak<Object>(value.value<Ref<Object>>()));
+    if (value.typeId() != QMetaType::QVariantList) return value;
+    QVariantList list = value.toList();
+    for (QVariant& entry : list) entry = remembered(entry);
+    return list;
+}
+
+QVariant recalled(const QVariant& value) {
+    if (value.metaType() == QMetaType::fromType<Weak<Object>>()) return toVariant(value.value<Weak<Object>>());
+    if (value.typeId() != QMetaType::QVariantList) return value;
+    QVariantList list = value.toList();
+    for (QVariant& entry : list) entry = recalled(entry);
+    return list;
+}
+
+// One key, when the object has one of that name, else the keys between the dots.
+QStringList keysOf(const Object& object, const QString& keyPath) {
+    return object.hasKey(keyPath) ? QStringList(keyPath) : keyPath.split('.');
+}
+
+} // namespace
+
 Observation::Observation(Object* root, const Object* observer, const QString& keyPath, ObserveOptions options,
                          ChangeHandler handler)
     : root_(root->weak_from_this()),
-      observer_(observer ? std::const_pointer_cast<Object>(observer->weak_from_this().lock()) : nullptr),
+      observer_(observer ? observer->weak_from_this() : Weak<const Object>()),
       hasObserver_(observer),
       keyPath_(keyPath),
-      names_(root->hasKey(keyPath) ? QStringList(keyPath) : keyPath.split('.')),
+      names_(keysOf(*root, keyPath)),
       options_(options),
       handler_(std::move(handler)) {}
 
 void Observation::start() {
     auto root = root_.lock();
-    Q_ASSERT_X(root, "Object::observe", "objects are observed from setup() on, not in constructors");
-    if (!root) return;
+    if (!root || (hasObserver_ && observer_.expired())) {
+        qWarning("\"%s\" is not observed: objects observe from setup() on, not in constructors", qPrintable(keyPath_));
+        return;
+    }
     {
         std::lock_guard lock(mutex_);
         worker_ = std::this_thread::get_id();
     }
-    attach(root, 0, 0);
-    isSimple_ = names_.size() == 1 && nodes_.front().dependencies.empty();
-    if (options_ & Initial) {
+    FirstException thrown;
+    thrown.guard([&] {
+        attach(root, {.path = names_});
+        isDirect_ = nodes_.size() == 1 && names_.size() == 1 && root->property(keyPath_);
         Change change;
-        change.newValue = endValue();
-        if (wantsOld()) last_ = change.newValue;
-        call(std::move(change));
-    } else if (wantsOld() && !isSimple_) {
-        last_ = endValue();
-    }
+        if (options_ & (Initial | Old)) change.newValue = endValue();
+        if (wantsOld() && !isDirect_) last_ = remembered(change.newValue);
+        if (options_ & Initial) call(change);
+    });
     {
         std::lock_guard lock(mutex_);
         worker_ = {};
-        if (waiting_ > 0) progress_.notify_all();
+        if (thrown) ended_ = true;
     }
     deliver();
+    thrown.rethrow();
 }
 
 void Observation::end() {
-    {
-        std::lock_guard lock(mutex_);
-        ended_ = true;
-    }
+    giveUp();
     deliver();
 }
 
-void Observation::enqueue(Event event) {
+void Observation::giveUp() {
+    std::lock_guard lock(mutex_);
+    ended_ = true;
+}
+
+// ---- The queue
+
+void Observation::enqueue(unsigned node, Step step, const Change& change) {
     std::lock_guard lock(mutex_);
     if (ended_) return;
-    queue_.push_back(std::move(event));
+    queue_.emplace_back(node, step, change);
     ++queued_;
 }
 
-bool Observation::becomeWorker(std::unique_lock<std::mutex>& lock) {
+Observation::Event Observation::takeEvent() {
+    Event event = std::move(queue_[next_]);
+    if (++next_ == queue_.size()) {
+        queue_.clear();
+        next_ = 0;
+    }
+    ++taken_;
+    return event;
+}
+
+bool Observation::becomeWorker(std::unique_lock<BriefLock>& lock) {
     // Another thread is inside the handler and takes our events too. Give it a moment, so that callers find the
     // handlers done and no thread is kept busy by others for ever; but never wait for a call that may itself wait for
     // us.
@@ -73,133 +117,76 @@ bool Observation::becomeWorker(std::unique_lock<std::mutex>& lock) {
     return true;
 }
 
+void Observation::stopWorking(std::unique_lock<BriefLock>& lock) {
+    if (ended_) {
+        lock.unlock();
+        for (const Node& node : nodes_) detach(node);
+        nodes_.clear();
+        last_.clear();
+        handler_ = {};
+        lock.lock();
+    }
+    worker_ = {};
+    if (waiting_ > 0) progress_.notify_all();
+}
+
 void Observation::deliver() {
     std::unique_lock lock(mutex_);
     const bool nested = worker_ == std::this_thread::get_id();
     if (!nested && !becomeWorker(lock)) return;
     const uint64_t ours = queued_;
-    std::exception_ptr thrown;
+    FirstException thrown;
     while (!ended_ && next_ < queue_.size()) {
         if (!nested && taken_ >= ours && waiting_ > 0) break; // the rest belongs to those who wait
-        Event event = std::move(queue_[next_]);
-        if (++next_ == queue_.size()) {
-            queue_.clear();
-            next_ = 0;
-        }
-        ++taken_;
+        Event event = takeEvent();
         lock.unlock();
-        try {
-            process(event);
-        } catch (...) {
-            if (!thrown) thrown = std::current_exception();
-        }
+        thrown.guard([&] { process(event); });
         lock.lock();
         ++done_;
         isStuck_ = false;
         if (waiting_ > 0) progress_.notify_all();
     }
-    if (!nested) {
-        if (ended_) {
-            lock.unlock();
-            clear();
-            lock.lock();
-        }
-        worker_ = {};
-        if (waiting_ > 0) progress_.notify_all();
-    }
+    if (!nested) stopWorking(lock);
     lock.unlock();
-    if (thrown) std::rethrow_exception(thrown);
+    thrown.rethrow();
 }
 
-void Observation::clear() {
-    for (Node& node : nodes_) detach(node);
-    nodes_.clear();
-    last_.clear();
-    handler_ = {};
-}
+// ---- Events
 
-Observation::Node* Observation::find(unsigned id) {
-    auto found = std::lower_bound(nodes_.begin(), nodes_.end(), id, [](const Node& n, unsigned i) { return n.id < i; });
-    return found != nodes_.end() && found->id == id ? &*found : nullptr;
-}
-
-void Observation::attach(const Ref<Object>& object, int level, unsigned parent) {
-    const unsigned id = ++lastId_;
-    const QString& name = names_[level];
-    const bool leaf = level == int(names_.size()) - 1;
-    {
-        std::lock_guard lock(object->mutex_);
-        auto* table = object->watches_.load(std::memory_order_relaxed);
-        if (!table) object->watches_.store(table = new WatchTable, std::memory_order_release);
-        table->watches.push_back({name.toLatin1(), shared_from_this(), id, leaf});
-        table->wantingOld += wantsOld();
+void Observation::process(Event& event) {
+    const Node* node = find(event.node);
+    if (!node) return; // the path leads elsewhere by now
+    Change& change = event.change;
+    if (event.step == WillChange) {
+        if (wantsOld()) last_ = remembered(change.oldValue);
+        change.isPrior = true;
+        if (wantsPrior()) call(change);
+        return;
     }
-    if (wantsPrior()) ++object->priorWatches_;
-    nodes_.push_back({id, parent, level, object, {}});
-
-    QStringList affecting;
-    if (auto* property = object->property(name))
-        affecting = property->dependencies();
-    else
-        affecting = object->keyPathsAffecting(name);
-    if (!affecting.isEmpty()) {
-        std::vector<Token> tokens;
-        for (const QString& path : affecting)
-            tokens.push_back(
-                object->observe(path, New | (options_ & Prior), [weak = weak_from_this(), id](const Change& change) {
-                    if (auto self = weak.lock()) {
-                        self->enqueue({id, change.isPrior ? Event::WillChange : Event::Changed});
-                        self->deliver();
-                    }
-                }));
-        find(id)->dependencies = std::move(tokens);
+    if (event.step == ObjectGone) {
+        node = find(node->parent);
+        if (!node) return giveUp(); // it was the observed object itself
     }
-    if (!leaf) attachValue(object->valueForKey(name), level + 1, id);
+    if (isTold(event, *node)) {
+        if (wantsOld() && !isDirect_) last_ = remembered(change.kind == Change::Setting ? change.newValue : endValue());
+    } else {
+        for (unsigned changed = node->id; changed;) changed = relink(changed);
+        change = {};
+        change.newValue = endValue();
+        if (wantsOld()) change.oldValue = recalled(std::exchange(last_, remembered(change.newValue)));
+    }
+    call(change);
 }
 
-void Observation::attachValue(const QVariant& value, int level, unsigned parent) {
-    if (value.typeId() == QMetaType::QVariantList) {
-        for (const QVariant& entry : value.toList()) attachValue(entry, level, parent);
-    } else if (auto object = value.value<Ref<Object>>()) {
-        attach(object, level, parent);
-    }
+// Whether the change already says what the observer wants to know.
+bool Observation::isTold(const Event& event, const Node& node) const {
+    return event.step == Stored && node.isLeaf() && !node.isInList && !node.dependent;
 }
 
-void Observation::detach(Node& node) {
-    node.dependencies.clear();
-    auto object = node.object.lock();
-    if (!object) return;
-    std::vector<std::shared_ptr<Observation>> dropped; // freed outside the lock
-    {
-        std::lock_guard lock(object->mutex_);
-        auto* table = object->watches_.load(std::memory_order_relaxed);
-        if (!table) return;
-        auto& watches = table->watches;
-        for (auto watch = watches.begin(); watch != watches.end(); ++watch) {
-            if (watch->observation.get() != this || watch->node != node.id) continue;
-            dropped.push_back(std::move(watch->observation));
-            watches.erase(watch);
-            table->wantingOld -= wantsOld();
-            break;
-        }
-    }
-    if (wantsPrior()) --object->priorWatches_;
-}
-
-void Observation::detachBelow(unsigned id) {
-    // Children come after their parents.
-    std::vector<unsigned> gone{id};
-    std::vector<Node> removed;
-    for (auto node = nodes_.begin(); node != nodes_.end();) {
-        if (std::find(gone.begin(), gone.end(), node->parent) != gone.end()) {
-            gone.push_back(node->id);
-            removed.push_back(std::move(*node));
-            node = nodes_.erase(node);
-        } else {
-            ++node;
-        }
-    }
-    for (Node& node : removed) detach(node);
+void Observation::call(Change& change) {
+    const auto observer = observer_.lock();
+    if (hasObserver_ && !observer) return giveUp();
+    handler_(change);
 }
 
 // The value at the end of the path; below a list, the list of its entries' values.
@@ -207,129 +194,99 @@ QVariant Observation::endValue() const {
     auto follow = [this](auto& follow, const QVariant& value, int level) -> QVariant {
         if (level == names_.size()) return value;
         if (value.typeId() == QMetaType::QVariantList) {
-            QVariantList result;
-            for (const QVariant& entry : value.toList()) result.append(follow(follow, entry, level));
-            return result;
+            QVariantList values = value.toList();
+            for (QVariant& entry : values) entry = follow(follow, entry, level);
+            return values;
         }
         auto object = value.value<Ref<Object>>();
         return object ? follow(follow, object->valueForKey(names_[level]), level + 1) : QVariant();
     };
-    auto root = root_.lock();
-    return root ? follow(follow, QVariant::fromValue(root), 0) : QVariant();
+    return follow(follow, toVariant(root_), 0);
 }
 
-void Observation::relink(const Node& node) {
-    if (isLeaf(node)) return;
-    const int level = node.level;
-    const unsigned id = node.id;
-    auto object = node.object.lock();
-    detachBelow(id);
-    if (object) attachValue(object->valueForKey(names_[level]), level + 1, id);
+// ---- The path
+
+const Observation::Node* Observation::find(unsigned id) const {
+    auto found = std::lower_bound(nodes_.begin(), nodes_.end(), id, [](const Node& n, unsigned i) { return n.id < i; });
+    return found != nodes_.end() && found->id == id ? &*found : nullptr;
 }
 
-void Observation::process(Event& event) {
-    const Node* node = find(event.node);
-    if (!node) return; // the path leads elsewhere by now
-    switch (event.step) {
-    case Event::Remember:
-        last_ = std::move(event.before);
-        return;
-    case Event::WillChange: {
-        Change change;
-        change.kind = event.kind;
-        change.indexes = std::move(event.indexes);
-        change.isPrior = true;
-        if (wantsOld()) change.oldValue = endValue();
-        return call(std::move(change));
-    }
-    case Event::ObjectGone:
-        node = find(node->parent);
-        if (!node) return; // it was the observed object itself
-        event = {node->id};
-        break;
-    default:
-        break;
-    }
-    processChange(event, *node);
-}
-
-void Observation::processChange(Event& event, const Node& node) {
-    Change change;
-    // In a chain of single objects the event tells all; below a list the value is that of the whole list.
-    const bool told =
-        event.step == Event::ChangedTo &&
-        (isSimple_ || (isLeaf(node) && node.dependencies.empty() && nodes_.size() == size_t(names_.size())));
-    if (told) {
-        change.kind = event.kind;
-        change.indexes = std::move(event.indexes);
-        change.newValue = std::move(event.now);
-        if (wantsOld()) {
-            change.oldValue = std::move(event.before);
-            if (!isSimple_) last_ = event.kind == Change::Setting ? change.newValue : endValue();
-        }
-    } else {
-        relink(node);
-        change.newValue = endValue();
-        if (wantsOld()) change.oldValue = std::exchange(last_, change.newValue);
-    }
-    call(std::move(change));
-}
-
-void Observation::call(Change change) {
-    change.keyPath = keyPath_;
-    change.object = root_.lock();
-    if (!hasObserver_) {
-        handler_(change);
-    } else if (auto observer = observer_.lock()) {
-        handler_(change);
-    } else {
-        std::lock_guard lock(mutex_);
-        ended_ = true;
-    }
-}
-
-// ---- Notices
-
-Notices::~Notices() = default;
-
-void Notices::queue(const std::shared_ptr<Observation>& observation) {
-    if (count_ < int(first_.size()))
-        first_[count_] = observation;
-    else
-        rest_.push_back(observation);
-    ++count_;
-}
-
-void Notices::add(Object& object, const char* key, Change::Kind kind, QVariant before, QVariant now,
-                  QList<int> indexes) {
-    for (auto& watch : object.watches_.load(std::memory_order_relaxed)->watches) {
-        if (std::strcmp(watch.key.constData(), key) != 0) continue;
-        watch.observation->enqueue({watch.node, Observation::Event::ChangedTo, kind, before, now, indexes});
-        queue(watch.observation);
-    }
-}
-
-void Notices::deliver() {
-    for (int i = 0; i < count_; ++i) (i < int(first_.size()) ? first_[i] : rest_[i - first_.size()])->deliver();
-}
-
-bool PropertyBase::wantsOld(const WatchTable& watches) {
-    return watches.wantingOld > 0;
-}
-
-void PropertyBase::tellPrior(Change::Kind kind, const QList<int>& indexes) {
-    Notices notices;
+void Observation::attach(const Ref<Object>& object, Node node) {
+    node.id = ++lastId_;
+    node.object = object;
+    nodes_.push_back(node);
+    const PropertyBase* property = object->property(node.key());
+    if (wantsPrior()) ++object->priorWatches_;
     {
-        std::lock_guard lock(owner_->mutex_);
-        auto* table = owner_->watches_.load(std::memory_order_relaxed);
-        if (!table) return;
-        for (auto& watch : table->watches) {
-            if (!watch.observation->wantsPrior() || std::strcmp(watch.key.constData(), name_) != 0) continue;
-            watch.observation->enqueue({watch.node, Observation::Event::WillChange, kind, {}, {}, indexes});
-            notices.queue(watch.observation);
-        }
+        std::lock_guard lock(object->mutex_);
+        object->watchTable().watches.push_back({property, node.key(), shared_from_this(), node.id});
     }
-    notices.deliver();
+    for (const QString& path : property ? property->dependencies() : object->keyPathsAffecting(node.key()))
+        attach(object, {.path = keysOf(*object, path), .parent = node.id, .dependent = node.id});
+    attachBelow(node);
+}
+
+void Observation::attachBelow(const Node& node) {
+    const auto object = node.object.lock();
+    if (node.isLeaf() || !object) return;
+    Node next = node;
+    ++next.level;
+    next.parent = node.id;
+    attachValue(object->valueForKey(node.key()), next);
+}
+
+void Observation::attachValue(const QVariant& value, const Node& node) {
+    if (value.typeId() == QMetaType::QVariantList) {
+        Node entryNode = node;
+        entryNode.isInList = true;
+        const QVariantList entries = value.toList();
+        for (const QVariant& entry : entries) attachValue(entry, entryNode);
+    } else if (auto object = value.value<Ref<Object>>()) {
+        attach(object, node);
+    }
+}
+
+// Follows the value of the node anew and answers which node depends on it.
+unsigned Observation::relink(unsigned id) {
+    const Node* found = find(id);
+    if (!found) return 0; // a value that was read on the way has changed the path itself
+    const Node node = *found;
+    if (!node.isLeaf()) {
+        detachBelow(id);
+        attachBelow(node);
+    }
+    return node.dependent;
+}
+
+// Removes the nodes that the path leads to from here; what the node itself follows stays.
+void Observation::detachBelow(unsigned id) {
+    std::vector<unsigned> gone;
+    std::vector<Node> removed;
+    const auto isGone = [&](const Node& node) { // children come after their parents
+        if (node.parent == id ? node.dependent == id : std::find(gone.begin(), gone.end(), node.parent) == gone.end())
+            return false;
+        gone.push_back(node.id);
+        removed.push_back(node);
+        return true;
+    };
+    nodes_.erase(std::remove_if(nodes_.begin(), nodes_.end(), isGone), nodes_.end());
+    for (const Node& node : removed) detach(node);
+}
+
+void Observation::detach(const Node& node) {
+    auto object = node.object.lock();
+    if (!object) return;
+    std::shared_ptr<Observation> dropped; // freed outside the lock
+    {
+        std::lock_guard lock(object->mutex_);
+        auto& watches = object->watchTable().watches;
+        auto found = std::find_if(watches.begin(), watches.end(), [&](const WatchTable::Watch& watch) {
+            return watch.observation.get() == this && watch.node == node.id;
+        });
+        dropped = std::move(found->observation);
+        watches.erase(found);
+    }
+    if (wantsPrior()) --object->priorWatches_;
 }
 
 } // namespace vela

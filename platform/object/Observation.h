@@ -16,25 +16,18 @@ public:
                 ChangeHandler handler);
 
     void start();
-    // Returns at once; the thread that is inside a handler clears up when it comes out.
+    // Waits at most 2 ms for a call on another thread, which then clears up when it comes out.
     void end();
 
-    struct Event {
-        enum Step {
-            Changed,    // read the value anew
-            ChangedTo,  // old and new value are given
-            WillChange, // tell those who asked for it
-            Remember,   // `before` is the old value of the change announced next
-            ObjectGone,
-        };
-        unsigned node = 0;
-        Step step = Changed;
-        Change::Kind kind = Change::Setting;
-        QVariant before, now;
-        QList<int> indexes;
+    enum Step {
+        Stored,     // a value was stored; the change tells which
+        Changed,    // the value has to be read anew
+        WillChange, // the change holds the value at the end of the path, when old ones are asked for
+        ObjectGone,
     };
-    // Never waits, calls nobody.
-    void enqueue(Event event);
+    // Never waits, calls nobody. A node stands for one of the objects that the path meets.
+    void enqueue(unsigned node, Step step, const Change& change = {});
+    // Makes the calls that are due, unless another thread is about it.
     void deliver();
     QVariant endValue() const;
 
@@ -42,34 +35,50 @@ public:
     bool wantsPrior() const { return options_ & Prior; }
 
 private:
+    struct Event {
+        unsigned node;
+        Step step;
+        Change change;
+    };
+    // An object that the path leads to. The paths that its value follows, when it is a computed one, have nodes too.
     struct Node {
-        unsigned id = 0, parent = 0;
+        QStringList path;
         int level = 0;
+        bool isInList = false; // the value at the end is then a list of values
+        unsigned parent = 0;
+        unsigned dependent = 0; // the node whose value follows this path; 0 on the observed path itself
+        unsigned id = 0;
         Weak<Object> object;
-        std::vector<Token> dependencies;
+
+        bool isLeaf() const { return level == path.size() - 1; }
+        const QString& key() const { return path[level]; }
     };
 
-    bool becomeWorker(std::unique_lock<std::mutex>& lock);
-    bool isLeaf(const Node& node) const { return node.level == int(names_.size()) - 1; }
-    Node* find(unsigned id);
-    void attach(const Ref<Object>& object, int level, unsigned parent);
-    void attachValue(const QVariant& value, int level, unsigned parent);
-    void detachBelow(unsigned id);
-    void detach(Node& node);
-    void relink(const Node& node);
+    bool becomeWorker(std::unique_lock<BriefLock>& lock);
+    void stopWorking(std::unique_lock<BriefLock>& lock);
+    Event takeEvent();
     void process(Event& event);
-    void processChange(Event& event, const Node& node);
-    void call(Change change);
-    void clear();
+    bool isTold(const Event& event, const Node& node) const;
+    void call(Change& change);
+    void giveUp();
 
-    const Weak<Object> root_, observer_;
+    const Node* find(unsigned id) const;
+    void attach(const Ref<Object>& object, Node node);
+    void attachBelow(const Node& node);
+    void attachValue(const QVariant& value, const Node& node);
+    unsigned relink(unsigned id);
+    void detachBelow(unsigned id);
+    void detach(const Node& node);
+
+    const Weak<Object> root_;
+    const Weak<const Object> observer_;
     const bool hasObserver_;
     const QString keyPath_;
     const QStringList names_;
     const ObserveOptions options_;
 
-    std::mutex mutex_; // guards the fields up to the next gap
-    std::condition_variable progress_;
+    BriefLock mutex_; // guards the fields up to the next gap
+    std::condition_variable_any progress_;
     std::vector<Event> queue_;
     size_t next_ = 0;                            // the first event of the queue that is still to do
     uint64_t queued_ = 0, taken_ = 0, done_ = 0; // events since the start
@@ -82,20 +91,19 @@ private:
     ChangeHandler handler_;
     std::vector<Node> nodes_; // by id
     unsigned lastId_ = 0;
-    QVariant last_; // the value at the end, kept when old ones are asked for
-    bool isSimple_ = false;
+    bool isDirect_ = false; // a property of the object itself: each event tells the old value
+    QVariant last_;         // otherwise, when old values are asked for: the one that was told last
 };
 
 // Who watches which key of one object. Guarded by the object's mutex.
 struct WatchTable {
     struct Watch {
-        QByteArray key;
+        const PropertyBase* property; // null for other keys
+        QString key;
         std::shared_ptr<Observation> observation;
         unsigned node;
-        bool leaf;
     };
     std::vector<Watch> watches;
-    int wantingOld = 0;
     std::recursive_mutex turn;
 };
 

@@ -2,33 +2,33 @@
 
 #include "object/Object.h"
 
+#include <QVarLengthArray>
 #include <array>
 
 namespace vela {
 
-// The calls that a change owes, gathered under the object's lock and made outside of it.
+// The calls that changes owe, gathered under the object's lock and made outside of it.
 class Notices {
 public:
     Notices() = default;
     Notices(const Notices&) = delete;
+    // Makes the calls that are left, should an exception have come in between.
     ~Notices();
 
-    // Call with the object's mutex held, right after storing.
-    void add(Object& object, const char* key, Change::Kind kind, QVariant before, QVariant now,
-             QList<int> indexes = {});
-    void queue(const std::shared_ptr<Observation>& observation);
+    void add(const std::shared_ptr<Observation>& observation) { owed_.append(observation); }
+    // All observers are called, also when one of them throws.
     void deliver();
 
 private:
-    std::array<std::shared_ptr<Observation>, 3> first_;
-    std::vector<std::shared_ptr<Observation>> rest_;
-    int count_ = 0;
+    QVarLengthArray<std::shared_ptr<Observation>, 4> owed_;
+    int next_ = 0;
 };
 
-// What all properties of an object have in common: the name, and the value as it travels by name.
+// What all properties of an object have in common: the name, and the value as it travels by name. Only a direct member
+// of an object may be one: a class remembers for all its objects where they lie.
 class PropertyBase {
 public:
-    const char* name() const { return name_; }
+    QString name() const;
     virtual QVariant variant() const = 0;
     // False when the value is of another kind or the property is read-only.
     virtual bool setVariant(const QVariant& value) = 0;
@@ -38,25 +38,29 @@ public:
     PropertyBase& operator=(const PropertyBase&) = delete;
 
 protected:
-    PropertyBase(Object* owner, const char* name) : owner_(owner), name_(name), previous_(owner->properties_) {
-        owner->properties_ = this;
+    explicit PropertyBase(Object* owner) : owner_(owner) {}
+    // To be called by each constructor, at its end.
+    void setName(const char* name) const {
+        if (owner_->tellsClassTable_) [[unlikely]]
+            tellClassTable(name);
     }
     ~PropertyBase() = default;
 
-    // Tells those who asked to hear of changes beforehand. Costs one load when nobody did.
-    void announcePrior(Change::Kind kind = Change::Setting, const QList<int>& indexes = {}) {
-        if (owner_->priorWatches_.load(std::memory_order_relaxed)) tellPrior(kind, indexes);
-    }
-    static bool wantsOld(const WatchTable& watches);
+    bool hasPriorObservers() const { return owner_->priorWatches_.load(std::memory_order_relaxed) > 0; }
+    // Tells those who asked to hear of changes beforehand.
+    void announcePrior(Change::Kind kind = Change::Setting, const QList<int>& indexes = {}) const;
+
+    // What the observers of this property ask for, 0 without any. For this and the next, hold the owner's mutex.
+    ObserveOptions observed() const { return owner_->watches_.load(std::memory_order_relaxed) ? askedFor() : 0; }
+    void note(const Change& change, Notices& notices) const;
 
     Object* const owner_;
-    const char* const name_;
 
 private:
     friend class Object;
-    friend struct ClassTable;
-    void tellPrior(Change::Kind kind, const QList<int>& indexes);
-    PropertyBase* const previous_;
+    ObserveOptions askedFor() const;
+    void tellClassTable(const char* name) const;
+    int distance() const { return int(reinterpret_cast<const char*>(this) - reinterpret_cast<const char*>(owner_)); }
 };
 
 // A value that others observe, undo, save or set by name.
@@ -66,20 +70,31 @@ private:
 // A member `T clip(T)` answers the value to store; writers take turns in it, so it may drive a unit in step with the
 // value, but must not wait for other threads. A member `void changed()` runs after each store, before the observers.
 template <typename T> class Property final : public PropertyBase {
-    static constexpr bool isAtomic = std::is_trivially_copyable_v<T> && sizeof(T) <= 8;
+    static constexpr bool isAtomic = [] {
+        if constexpr (std::is_trivially_copyable_v<T>)
+            return std::atomic<T>::is_always_lock_free;
+        else
+            return false;
+    }();
 
 public:
-    Property(Object* owner, const char* name, T value = T()) : PropertyBase(owner, name), value_(std::move(value)) {}
+    Property(Object* owner, const char* name, T value = T()) : PropertyBase(owner), value_(std::move(value)) {
+        setName(name);
+    }
     template <typename Owner>
     Property(Owner* owner, const char* name, T value, T (Owner::*admit)(T))
-        : PropertyBase(owner, name),
+        : PropertyBase(owner),
           value_(std::move(value)),
-          hook_(new Hook{[admit](Object* o, T v) { return (static_cast<Owner*>(o)->*admit)(std::move(v)); }, {}}) {}
+          hook_(sharedHook<Owner>({.admit = static_cast<T (Object::*)(T)>(admit)})) {
+        setName(name);
+    }
     template <typename Owner>
     Property(Owner* owner, const char* name, T value, void (Owner::*stored)())
-        : PropertyBase(owner, name),
+        : PropertyBase(owner),
           value_(std::move(value)),
-          hook_(new Hook{{}, [stored](Object* o) { (static_cast<Owner*>(o)->*stored)(); }}) {}
+          hook_(sharedHook<Owner>({.stored = static_cast<void (Object::*)()>(stored)})) {
+        setName(name);
+    }
 
     // The value, whole, from any thread; without a lock when it fits a machine word.
     T operator()() const {
@@ -101,16 +116,15 @@ public:
     }
     // Leaves it to the caller to deliver the notices, so that several properties change as one.
     void set(T value, Notices& notices) {
-        announcePrior();
+        if (hasPriorObservers()) [[unlikely]]
+            announcePrior();
         if (hook_) [[unlikely]]
             setHooked(value, notices);
         else
             store(value, notices);
     }
-    T operator=(T value) {
-        set(value);
-        return value;
-    }
+    void operator=(T value) { set(std::move(value)); }
+    void operator=(const Property& other) { set(other()); }
     // Stores without telling anybody, and without the hook.
     void storeSilently(T value) {
         std::lock_guard lock(owner_->mutex_);
@@ -119,10 +133,9 @@ public:
 
     [[nodiscard]] Token observe(const Object* observer, std::function<void(const T&)> handler,
                                 ObserveOptions options = New) const {
-        return owner_->observe(observer, QString::fromLatin1(name_), options,
-                               [handler = std::move(handler)](const Change& change) {
-                                   handler(change.isPrior ? change.old<T>() : change.value<T>());
-                               });
+        return owner_->observe(observer, name(), options, [handler = std::move(handler)](const Change& change) {
+            handler(change.isPrior ? change.old<T>() : change.value<T>());
+        });
     }
 
     QVariant variant() const override { return toVariant((*this)()); }
@@ -134,31 +147,47 @@ public:
 
 private:
     struct Hook {
-        std::function<T(Object*, T)> admit;
-        std::function<void(Object*)> stored;
+        T (Object::*admit)(T) = nullptr;
+        void (Object::*stored)() = nullptr;
+        bool operator==(const Hook&) const = default;
     };
+
+    // A hook is the same for all objects of a class, so it is kept once and for good.
+    template <typename Owner> static const Hook* sharedHook(const Hook& hook) {
+        struct Kept {
+            Hook hook;
+            const Kept* next;
+        };
+        static std::atomic<const Kept*> latest = nullptr;
+        for (auto* kept = latest.load(std::memory_order_acquire); kept; kept = kept->next)
+            if (kept->hook == hook) return &kept->hook;
+        auto* added = new Kept{hook, latest.load(std::memory_order_relaxed)};
+        while (!latest.compare_exchange_weak(added->next, added, std::memory_order_release)) {
+        }
+        return &added->hook;
+    }
 
     void setHooked(T& value, Notices& notices) {
         if (hook_->admit) {
             auto turn = owner_->takeTurn();
-            value = hook_->admit(owner_, std::move(value));
+            value = (owner_->*hook_->admit)(std::move(value));
             store(value, notices);
         } else {
             store(value, notices);
-            hook_->stored(owner_);
+            (owner_->*hook_->stored)();
         }
     }
     // Leaves the earlier value in `value`, so that it is freed outside the lock.
     void store(T& value, Notices& notices) {
-        std::lock_guard lock(owner_->mutex_);
-        if (auto* watches = owner_->watches_.load(std::memory_order_relaxed)) [[unlikely]] {
-            QVariant old = wantsOld(*watches) ? toVariant(stored()) : QVariant();
-            QVariant now = toVariant(value);
-            swap(value);
-            notices.add(*owner_, name_, Change::Setting, std::move(old), std::move(now));
-        } else {
-            swap(value);
-        }
+        std::unique_lock lock(owner_->mutex_);
+        const ObserveOptions asked = observed();
+        if (!asked) return swap(value);
+        Change change;
+        if (asked & Old) change.oldValue = toVariant(stored());
+        change.newValue = toVariant(value);
+        swap(value);
+        note(change, notices);
+        lock.unlock(); // first, since the change may hold the last reference to an object
     }
     T stored() const {
         if constexpr (isAtomic)
@@ -167,24 +196,29 @@ private:
             return value_;
     }
     void swap(T& value) {
-        if constexpr (isAtomic)
-            value = value_.exchange(value, std::memory_order_acq_rel);
-        else
+        if constexpr (isAtomic) {
+            const T before = stored();
+            value_.store(value, std::memory_order_release);
+            value = before;
+        } else {
             std::swap(value_, value);
+        }
     }
 
     std::conditional_t<isAtomic, std::atomic<T>, T> value_;
-    std::unique_ptr<Hook> hook_;
+    const Hook* const hook_ = nullptr;
 };
 
 // An ordered list whose observers learn what came, went or was exchanged, and where. Reading gives an immutable copy
 // that shares its memory.
 template <typename T> class ListProperty final : public PropertyBase {
 public:
-    ListProperty(Object* owner, const char* name, QList<T> value = {})
-        : PropertyBase(owner, name), value_(std::move(value)) {}
+    ListProperty(Object* owner, const char* name, QList<T> value = {}) : PropertyBase(owner), value_(std::move(value)) {
+        setName(name);
+    }
 
-    QList<T> operator()() const {
+    // Constant, so that a loop over it does not copy the entries.
+    const QList<T> operator()() const {
         std::lock_guard lock(owner_->mutex_);
         return value_;
     }
@@ -202,17 +236,19 @@ public:
     }
     // Leaves it to the caller to deliver the notices, so that several properties change as one.
     void set(QList<T> value, Notices& notices) {
-        announcePrior();
-        std::lock_guard lock(owner_->mutex_);
+        if (hasPriorObservers()) announcePrior();
+        std::unique_lock lock(owner_->mutex_);
         std::swap(value_, value);
-        if (auto* watches = owner_->watches_.load(std::memory_order_relaxed))
-            notices.add(*owner_, name_, Change::Setting, wantsOld(*watches) ? toVariant(value) : QVariant(),
-                        toVariant(value_));
+        const ObserveOptions asked = observed();
+        if (!asked) return;
+        Change change;
+        if (asked & Old) change.oldValue = toVariant(value);
+        change.newValue = toVariant(value_);
+        note(change, notices);
+        lock.unlock(); // first, since the change may hold the last reference to an object
     }
-    QList<T> operator=(QList<T> value) {
-        set(value);
-        return value;
-    }
+    void operator=(QList<T> value) { set(std::move(value)); }
+    void operator=(const ListProperty& other) { set(other()); }
     void append(const T& entry) { insert(-1, entry); }
     // An index beyond the end, or negative, appends.
     void insert(int index, const T& entry) {
@@ -228,7 +264,7 @@ public:
     void clear() { set({}); }
 
     [[nodiscard]] Token observe(const Object* observer, ChangeHandler handler, ObserveOptions options = New) const {
-        return owner_->observe(observer, QString::fromLatin1(name_), options, std::move(handler));
+        return owner_->observe(observer, name(), options, std::move(handler));
     }
 
     QVariant variant() const override { return toVariant((*this)()); }
@@ -245,13 +281,15 @@ private:
 
     // Changes the place that `find` answers, if any, and tells which entry went and came.
     template <typename F> bool edit(Change::Kind kind, const T* entry, F&& find) {
-        if (owner_->priorWatches_.load(std::memory_order_relaxed)) {
+        if (hasPriorObservers()) {
             const int at = find((*this)());
             if (at < 0) return false;
             announcePrior(kind, {at});
         }
         Notices notices;
-        T before{}; // freed outside the lock
+        T before{}; // freed outside the lock, as is the change
+        Change change;
+        change.kind = kind;
         {
             std::lock_guard lock(owner_->mutex_);
             const int at = find(value_);
@@ -262,10 +300,11 @@ private:
                 before = value_.takeAt(at);
             else
                 before = std::exchange(value_[at], *entry);
-            if (owner_->watches_.load(std::memory_order_relaxed)) {
-                const auto one = [](const T& value) { return QVariantList{toVariant(value)}; };
-                notices.add(*owner_, name_, kind, kind == Change::Insertion ? QVariantList() : one(before),
-                            entry ? one(*entry) : QVariantList(), {at});
+            if (observed()) {
+                change.indexes = {at};
+                if (kind != Change::Insertion) change.oldValue = QVariantList{toVariant(before)};
+                if (kind != Change::Removal) change.newValue = QVariantList{toVariant(*entry)};
+                note(change, notices);
             }
         }
         notices.deliver();
@@ -279,16 +318,17 @@ private:
 template <typename T> class Computed final : public PropertyBase {
 public:
     Computed(Object* owner, const char* name, std::initializer_list<const char*> from, std::function<T()> value)
-        : PropertyBase(owner, name), compute_(std::move(value)) {
+        : PropertyBase(owner), compute_(std::move(value)) {
         Q_ASSERT(from.size() <= from_.size());
         std::copy(from.begin(), from.end(), from_.begin());
+        setName(name);
     }
 
     T operator()() const { return compute_(); }
     operator T() const { return compute_(); }
     [[nodiscard]] Token observe(const Object* observer, std::function<void(const T&)> handler,
                                 ObserveOptions options = New) const {
-        return owner_->observe(observer, QString::fromLatin1(name_), options,
+        return owner_->observe(observer, name(), options,
                                [handler = std::move(handler)](const Change& change) { handler(change.value<T>()); });
     }
 

@@ -122,7 +122,8 @@ template <typename T> std::optional<T> fromVariant(const QVariant& value) {
         if constexpr (IsList<T>) {
             if (value.typeId() != QMetaType::QVariantList) return std::nullopt;
             T list;
-            for (const QVariant& entry : value.toList()) {
+            const QVariantList entries = value.toList();
+            for (const QVariant& entry : entries) {
                 auto typed = fromVariant<typename detail::ListEntry<T>::type>(entry);
                 if (!typed) return std::nullopt;
                 list.append(std::move(*typed));

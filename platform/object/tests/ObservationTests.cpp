@@ -1,6 +1,7 @@
 #include "object/Property.h"
 
 #include <gtest/gtest.h>
+#include <map>
 #include <thread>
 
 namespace vela {
@@ -113,6 +114,45 @@ TEST(Observation, LooksThroughLists) {
     EXPECT_FALSE(settings->mixes.removeAt(7));
 }
 
+TEST(Observation, AListOfOneIsAListAndItsOnlyEntryMayGo) {
+    auto settings = make<Settings>();
+    auto mix = make<Mix>();
+    settings->mixes = {mix};
+    Heard heard;
+    auto token = settings->observe("mixes.level", Initial | Old | Prior, heard.handler());
+    mix->level = 0.75;
+    settings->mixes.clear();
+    EXPECT_EQ(heard.take(), (QStringList{"->[0.5]", "prior[0.5]>-", "[0.5]>[0.75]", "prior[0.75]>-", "[0.75]>[]"}));
+}
+
+TEST(Observation, OldValuesKeepNobodyAlive) {
+    auto show = make<Show>();
+    show->settings = make<Settings>();
+    auto mix = make<Mix>();
+    int gone = 0;
+    auto token = show->observe("settings.monitor", Initial | Old, [&](const Change& change) {
+        if (!change.newValue.isValid()) ++gone;
+    });
+    show->settings->monitor = mix;
+    Weak<Mix> weak = mix;
+    mix.reset();
+    EXPECT_TRUE(weak.expired());
+    EXPECT_EQ(gone, 1); // the initial call; a weak link that empties itself is no change of the property
+    show->settings = nullptr;
+    EXPECT_EQ(gone, 2);
+}
+
+TEST(Observation, EndsWithTheObservedObject) {
+    auto settings = make<Settings>();
+    auto mix = make<Mix>();
+    settings->mix = mix;
+    Heard heard;
+    auto token = settings->observe("mix.level", New, heard.handler());
+    settings.reset();
+    mix->level = 1;
+    EXPECT_EQ(heard.take(), QStringList());
+}
+
 TEST(Observation, TellsPriorAndComputedAndHandAnnouncedChanges) {
     auto settings = make<Settings>();
     Heard prior, ready, hand;
@@ -152,16 +192,48 @@ TEST(Observation, AHandlerMayChangeEndAndObserve) {
     EXPECT_EQ(seen, (QStringList{"1", "2", "3"}));
 }
 
+TEST(Observation, AThrowingHandlerKeepsNobodyFromHearing) {
+    auto mix = make<Mix>();
+    Heard heard;
+    auto failing = mix->observe("level", New, [](const Change&) { throw std::runtime_error("no"); });
+    auto other = mix->observe("level", New, heard.handler());
+    EXPECT_THROW(mix->level = 1, std::runtime_error);
+    EXPECT_THROW(mix->level = 2, std::runtime_error);
+    EXPECT_EQ(heard.take(), (QStringList{"->1", "->2"}));
+    EXPECT_THROW((void)mix->observe("level", Initial, [](const Change&) { throw std::runtime_error("no"); }),
+                 std::runtime_error);
+    failing.reset();
+    mix->level = 3;
+    EXPECT_EQ(heard.take(), QStringList("->3"));
+}
+
+TEST(Observation, SeveralPropertiesChangeAsOne) {
+    struct Range : Object {
+        Property<int> from{this, "from", 0}, to{this, "to", 1};
+    };
+    auto range = make<Range>();
+    QStringList heard;
+    auto hear = [&](const Change&) { heard << QString("%1-%2").arg(range->from()).arg(range->to()); };
+    auto from = range->observe("from", New, hear), to = range->observe("to", New, hear);
+    Notices notices;
+    range->from.set(5, notices);
+    range->to.set(9, notices);
+    EXPECT_TRUE(heard.isEmpty());
+    notices.deliver();
+    EXPECT_EQ(heard, (QStringList{"5-9", "5-9"}));
+}
+
 TEST(Observation, TwoWritersLeaveTheValueThatStaysAsTheLastNotice) {
     auto show = make<Show>();
     auto settings = make<Settings>();
     auto mix = make<Mix>();
     settings->mix = mix;
     show->settings = settings;
-    int calls = 0; // guarded by the layer: no handler runs twice at a time
-    double last = 0;
-    auto token = show->observe("settings.mix.level", New, [&](const Change& change) {
+    int calls = 0, breaks = 0; // guarded by the layer: no handler runs twice at a time
+    double last = mix->level();
+    auto token = show->observe("settings.mix.level", Old, [&](const Change& change) {
         ++calls;
+        if (change.old<double>() != last) ++breaks;
         last = change.value<double>();
     });
     constexpr int rounds = 5000;
@@ -176,12 +248,54 @@ TEST(Observation, TwoWritersLeaveTheValueThatStaysAsTheLastNotice) {
     two.join();
     swapping.join();
     EXPECT_EQ(last, mix->level());
-    calls = 0;
+    calls = breaks = 0;
     std::thread three(write, 1), four(write, -1);
     three.join();
     four.join();
-    EXPECT_EQ(calls, 2 * rounds); // none is lost while the path stays
+    EXPECT_EQ(calls, 2 * rounds); // none is lost while the path stays, and each begins where the last one ended
+    EXPECT_EQ(breaks, 0);
     EXPECT_EQ(last, mix->level());
+}
+
+// Every link of the paths comes, changes and goes at the same time, on four threads.
+TEST(Observation, EveryLinkChangesAtOnce) {
+    auto show = make<Show>();
+    show->settings = make<Settings>();
+    std::map<QString, QVariant> told{{"settings.mix.level", {}},
+                                     {"settings.mixes.level", {}},
+                                     {"settings.monitor.level", {}},
+                                     {"settings.isReady", {}}};
+    std::vector<Token> tokens;
+    for (auto& [path, value] : told)
+        tokens.push_back(show->observe(path, Initial | Old | Prior, [&value](const Change& change) {
+            if (!change.isPrior) value = change.newValue;
+        }));
+    std::vector<std::thread> threads;
+    auto repeat = [&](auto step) {
+        threads.emplace_back([step, &show] {
+            for (int i = 0; i < 1000; ++i)
+                if (auto settings = show->settings()) step(*settings, i);
+        });
+    };
+    repeat([&](Settings&, int i) {
+        if (i % 10 == 0) show->settings = make<Settings>();
+    });
+    repeat([](Settings& settings, int i) { settings.mix = i % 3 ? make<Mix>() : nullptr; });
+    repeat([](Settings& settings, int i) {
+        if (i % 5)
+            settings.mixes.insert(0, make<Mix>());
+        else
+            settings.mixes = {};
+    });
+    repeat([](Settings& settings, int i) {
+        settings.bus = i;
+        auto mix = settings.mix();
+        settings.monitor = mix;
+        if (mix) mix->level = i;
+        for (const auto& entry : settings.mixes()) entry->level = i;
+    });
+    for (auto& thread : threads) thread.join();
+    for (auto& [path, value] : told) EXPECT_EQ(value, show->valueForKeyPath(path)) << path.toStdString();
 }
 
 TEST(Observation, AnObserverDiesWhileAnotherThreadIsInItsHandler) {
@@ -217,7 +331,8 @@ TEST(Object, IsReadAndSetByName) {
     EXPECT_FALSE(show->setValueForKeyPath("settings.mix.isLoud", true));
     EXPECT_FALSE(show->setValueForKey("settings", toVariant(make<Mix>())));
     EXPECT_FALSE(show->setValueForKey("nothing", 1));
-    EXPECT_EQ(show->settings->keys().first(), "mix");
+    EXPECT_EQ(show->settings->keys(),
+              (QStringList{"mix", "monitor", "mixes", "volume", "bus", "isReady"})); // in the order of declaration
     EXPECT_EQ(show->settings->className(), "Settings");
 }
 

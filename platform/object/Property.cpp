@@ -1,0 +1,51 @@
+#include "object/Property.h"
+
+#include "object/ClassTable.h"
+#include "object/FirstException.h"
+#include "object/Observation.h"
+
+namespace vela {
+
+Notices::~Notices() {
+    if (next_ == owed_.size()) return;
+    try {
+        deliver();
+    } catch (...) {
+        qWarning("An observer threw while an earlier exception was under way");
+    }
+}
+
+void Notices::deliver() {
+    FirstException thrown;
+    while (next_ < owed_.size()) thrown.guard([&] { owed_[next_++]->deliver(); });
+    thrown.rethrow();
+}
+
+void PropertyBase::tellClassTable(const char* name) const {
+    owner_->classTable_->add(QString::fromLatin1(name), distance());
+}
+
+QString PropertyBase::name() const {
+    return owner_->classTable().keyAt(distance());
+}
+
+void PropertyBase::announcePrior(Change::Kind kind, const QList<int>& indexes) const {
+    owner_->announceWill(name(), {.kind = kind, .indexes = indexes});
+}
+
+ObserveOptions PropertyBase::askedFor() const {
+    ObserveOptions asked = 0;
+    for (const auto& watch : owner_->watches_.load(std::memory_order_relaxed)->watches)
+        if (watch.property == this) asked |= watch.observation->wantsOld() ? New | Old : New;
+    return asked;
+}
+
+void PropertyBase::note(const Change& change, Notices& notices) const {
+    for (const auto& watch : owner_->watches_.load(std::memory_order_relaxed)->watches) {
+        if (watch.property != this) continue;
+        watch.observation->enqueue(watch.node, Observation::Stored, change);
+        notices.add(watch.observation);
+    }
+}
+
+} // namespace vela
