@@ -1,0 +1,74 @@
+#pragma once
+
+#include "audio/core/HYAudioDSP.h"
+
+#include <array>
+#include <vector>
+
+namespace vela {
+
+// How loud each channel of a stretch of sound is.
+struct HYAudioLevels {
+    enum Scale { Linear = 0, Decibels = 2 };
+
+    explicit HYAudioLevels(uint32_t channels = 0, Scale scale = Linear, float value = 0);
+    uint32_t channelCount() const { return uint32_t(peak.size()); }
+
+    std::vector<float> peak;
+    std::vector<float> filteredPeak; // what meters show: rises at once and falls slowly
+    std::vector<float> averagePower; // mean square
+    std::vector<float> rms;
+    Scale scale;
+};
+
+void HYAudioLevelsClearWithValue(HYAudioLevels& levels, float value);
+// From planar floats, one buffer for each channel of the record; else AudioBadArgument.
+AudioStatus HYAudioLevels_CalculateSignalMetrics(const AudioBufferList& list, uint32_t frames, HYAudioLevels& levels);
+AudioStatus HYAudioLevels_MagToDB(HYAudioLevels& levels);
+// By a linear factor.
+AudioStatus HYAudioLevels_Scale(HYAudioLevels& levels, float factor);
+// AudioBadArgument when the other has more channels.
+AudioStatus HYAudioLevels_Add(HYAudioLevels& levels, const HYAudioLevels& other);
+
+// The mean of the latest values. The window counts as full of zeros at first.
+class HYAudioMovingAverage {
+public:
+    // A window of 0 values averages nothing: the answer is the value itself.
+    explicit HYAudioMovingAverage(size_t window = 0) : values_(window) {}
+    float with(float value);
+    void clear();
+
+private:
+    std::vector<float> values_;
+    size_t index_ = 0;
+    double sum_ = 0;
+};
+
+// Lets levels rise and fall at a limited speed: attack and release in full scales (1, or 240 dB) a second.
+class HYAudioLevelsBallisticsFilter {
+public:
+    HYAudioLevelsBallisticsFilter(uint32_t channels, HYAudioLevels::Scale scale, double attack, double release);
+    // Changes the filtered peak, the average power and the RMS. `hostTime` is the time of the sound. The first call
+    // after the start or a clear only sets the clock. AudioBadArgument for another scale or number of channels.
+    AudioStatus filter(HYAudioLevels& levels, uint64_t hostTime);
+    void clearWithValue(float value);
+
+private:
+    const double attack_, release_;
+    HYAudioLevels target_, output_;
+    uint64_t lastHostTime_ = 0;
+};
+
+// All that turns buffers into the levels of a meter: measured, averaged, in decibels, and calmed. Used by one thread.
+class AudioLevelMeter {
+public:
+    AudioLevelMeter(double sampleRate, uint32_t bufferFrames, uint32_t channels = 2);
+    // When it fails the levels say silence. Neither allocates nor locks.
+    AudioStatus measure(const AudioBufferList& list, uint32_t frames, uint64_t hostTime, HYAudioLevels& levels);
+
+private:
+    std::vector<HYAudioMovingAverage> short_, long_; // by channel: 0.2 and 0.6 s
+    HYAudioLevelsBallisticsFilter ballistics_;
+};
+
+} // namespace vela

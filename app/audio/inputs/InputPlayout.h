@@ -1,0 +1,55 @@
+#pragma once
+
+#include "audio/AudioBlockBuffer.h"
+#include "audio/AudioDevices.h"
+#include "audio/core/HYAudioErrorReporter.h"
+
+namespace vela {
+
+// Plays what a producer has stored, exactly as much as the mixer asks for: first silence until the safety offset has
+// passed, later silence whenever nothing is there. The producer's thread writes to `buffer` and may read everything.
+class InputPlayout {
+public:
+    InputPlayout(size_t bufferBytes, uint32_t safetyOffset, Ref<HYAudioErrorReporter> reporter,
+                 const QString& writerDescription);
+    ~InputPlayout();
+
+    AudioBlockBuffer buffer;
+    std::atomic<bool> isPaused{false}; // keeps what is stored
+
+    // To be set before the first render. With a device's clock the unit that resamples runs at the device's speed.
+    // Without one it is led, by a little, whenever a live producer runs slower or faster than the mixer for long.
+    std::shared_ptr<AudioDeviceClock> clock;
+    bool followsProducer = false;
+
+    // Starts the wait for the safety offset anew, with another one.
+    void restart(uint32_t safetyOffset);
+    uint32_t safetyOffset() const { return safetyOffset_; }
+
+    // The rendering thread: the input callback of `varispeed`.
+    AudioStatus render(AudioUnit& varispeed, uint32_t& flags, const AudioTimeStamp& time, uint32_t frames,
+                       const AudioBufferList& buffers);
+
+    // Frames played, below 0 while waiting; as it is, and as it was when the last render began.
+    int64_t frameCounter() const { return frameCounter_; }
+    int64_t frameCounterAtRenderStart() const { return frameCounterAtRenderStart_; }
+
+private:
+    AudioStatus follow(AudioUnit& varispeed, uint32_t frames);
+    double paceOfProducer(uint32_t frames);
+    void catchUp(double gap, uint32_t frames);
+    void reportSilence(uint32_t frames);
+
+    const Ref<HYAudioErrorReporter> reporter_;
+    const uint64_t writer_;
+    std::atomic<uint32_t> safetyOffset_;
+    std::atomic<bool> restartRequested_{false};
+    std::atomic<int64_t> frameCounter_, frameCounterAtRenderStart_;
+
+    // The rendering thread's alone.
+    std::optional<double> nextExpectedSampleTime_;
+    double rate_ = 1;
+    uint32_t leastStored_ = UINT32_MAX, watchedFrames_ = 0;
+};
+
+} // namespace vela

@@ -1,0 +1,40 @@
+#include "audio/inputs/InputSubgraphs.h"
+
+#include "audio/graph/HYAudioGraph.h"
+#include "audio/inputs/HYDeviceAudioSourceEffectsSubgraph.h"
+#include "audio/inputs/HYMovieSourceAudioSubgraph.h"
+#include "protocols/AudioInputDevice.h"
+
+namespace vela {
+
+namespace {
+
+Ref<HYAudioInputSubgraph> withEffects(HYAudioGraph& engine, const Ref<HYAudioInputSubgraph>& input,
+                                      const QList<int>& channels) {
+    input->mapChannels(channels);
+    input->attachSubgraph(make<HYDeviceAudioSourceEffectsSubgraph>(engine));
+    return input;
+}
+
+} // namespace
+
+Ref<HYAudioSubgraph> makeInputSubgraph(const Ref<HYAudioGraph>& engine, const Ref<HYAudioSource>& source) {
+    const auto provider = source->audioDataProvider();
+    switch (source->audioInputKind()) {
+    case AudioInputKind::Own:
+        return source->makeAudioSubgraph(engine);
+    case AudioInputKind::Movie:
+        return provider ? make<HYMovieSourceAudioSubgraph>(*engine, provider) : nullptr;
+    case AudioInputKind::Pushed:
+        if (!provider) return nullptr;
+        return withEffects(*engine, make<HYDeviceAudioSourceGenericSubgraph>(*engine, provider), {0, 1});
+    case AudioInputKind::Device:
+        break;
+    }
+    const auto device = source->audioInputDevice();
+    if (!device) return nullptr;
+    return withEffects(*engine, make<HYDeviceAudioSourceGenericSubgraph>(*engine, device, device->deviceIdentifier()),
+                       source->channelMap());
+}
+
+} // namespace vela

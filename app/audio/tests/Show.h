@@ -1,0 +1,171 @@
+// A document with layers and sources, as small as the engine lets it be.
+#pragma once
+
+#include "audio/HYAudioRingBuffer.h"
+#include "audio/graph/HYAudioGraph.h"
+#include "audio/inputs/HYAudioInputSubgraph.h"
+#include "audio/mixes/HYAudioMixConfiguration.h"
+#include "object/ListController.h"
+#include "object/NotificationCenter.h"
+#include "protocols/AudioInputDevice.h"
+#include "protocols/HYAudioEngineDocument.h"
+#include "testing/Testing.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace vela::testing {
+
+class Layer : public Object, public AudioLayer {
+public:
+    explicit Layer(const QString& identifier, float volume = 1) {
+        state.identifier = identifier;
+        state.canHaveAudio = true;
+        state.userControlVolume = volume;
+        state.liveState = HYLiveState::Live;
+    }
+    AudioState audioState() const override {
+        std::lock_guard lock(mutex);
+        return state;
+    }
+    void setUserControlVolume(float volume) override {
+        {
+            std::lock_guard lock(mutex);
+            state.userControlVolume = volume;
+        }
+        NotificationCenter::shared().post(HYLayerChangeNotification, this,
+                                          {{HYLayerChangeNotificationChange, "userControlVolume"}});
+    }
+    Ref<HYAudioSource> connectedAudioSource() const override { return source.lock(); }
+
+    mutable std::mutex mutex;
+    AudioState state;
+    Weak<HYAudioSource> source;
+};
+
+// Hands buffers on to whoever asked for them.
+class Provider : public virtual HYAudioDataProvider {
+public:
+    void addAudioDelegate(const Ref<HYAudioDataProviderDelegate>& delegate) override {
+        std::lock_guard lock(mutex_);
+        delegates_.push_back(delegate);
+    }
+    void removeAudioDelegate(const HYAudioDataProviderDelegate* delegate) override {
+        std::lock_guard lock(mutex_);
+        std::erase_if(delegates_, [&](const auto& one) { return one.lock().get() == delegate; });
+    }
+    void push(const SampleBufferRef& buffer) {
+        std::lock_guard lock(mutex_);
+        for (const auto& weak : delegates_)
+            if (const auto delegate = weak.lock()) delegate->providerDidOutputAudioSampleBuffer(*this, buffer);
+    }
+
+private:
+    std::mutex mutex_;
+    std::vector<Weak<HYAudioDataProviderDelegate>> delegates_;
+};
+
+class Device : public AudioInputDevice {};
+
+// A subgraph that plays a function of the sample time, so that every sample is known.
+class SignalSubgraph : public HYAudioSubgraph {
+public:
+    using Signal = std::function<float(int64_t sampleTime)>;
+    SignalSubgraph(HYAudioGraph& engine, Signal signal, std::shared_ptr<std::atomic<int>> renders);
+    AudioGraph::Node lastNode() const override { return node_; }
+    AudioStatus removeFromMasterGraph() override {
+        graph_->removeNode(node_);
+        return graph_->update();
+    }
+    QVariantMap subgraphSettingsDictionaryRepresentation() const override {
+        return {{"typeIdentifier", "input"}, {"unmutedClients", unmutedClients.load()}};
+    }
+    void configureSubgraphWithSettings(const QVariantMap& settings) override {
+        unmutedClients = settings.value("unmutedClients").toInt();
+    }
+    std::optional<HYAudioLevels> audioLevelsAtTapPosition(uint64_t) const override { return std::nullopt; }
+
+private:
+    const std::shared_ptr<AudioGraph> graph_;
+    AudioGraph::Node node_;
+};
+
+class Source : public Object, public HYAudioSource {
+public:
+    explicit Source(const QString& identifier, AudioInputKind kind = AudioInputKind::Pushed) : kind(kind) {
+        state.identifier = identifier;
+        state.volume = 1;
+        state.muted = false;
+    }
+    AudioState audioState() const override {
+        std::lock_guard lock(mutex);
+        return state;
+    }
+    QList<Ref<AudioLayer>> connectedLayers() const override {
+        std::lock_guard lock(mutex);
+        return layers;
+    }
+    void setSubgraph(const Ref<HYAudioSubgraph>& now) override {
+        std::lock_guard lock(mutex);
+        subgraph = now;
+    }
+    AudioInputKind audioInputKind() const override { return kind; }
+    QString audioDescription() const override { return state.identifier; }
+    Ref<HYAudioDataProvider> audioDataProvider() const override { return provider; }
+    Ref<AudioInputDevice> audioInputDevice() const override { return device; }
+    Ref<HYAudioSubgraph> makeAudioSubgraph(const Ref<HYAudioGraph>& engine) override {
+        return make<SignalSubgraph>(*engine, signal, renders);
+    }
+
+    const AudioInputKind kind;
+    mutable std::mutex mutex;
+    AudioState state;
+    QList<Ref<AudioLayer>> layers;
+    Weak<HYAudioSubgraph> subgraph;
+    Ref<Provider> provider = std::make_shared<Provider>();
+    Ref<AudioInputDevice> device;
+    SignalSubgraph::Signal signal;
+    std::shared_ptr<std::atomic<int>> renders = std::make_shared<std::atomic<int>>(0);
+};
+
+class Show : public Object, public HYAudioEngineDocument {
+public:
+    explicit Show(double sampleRate = 48000) : sampleRate_(sampleRate) {}
+    int uniqueIdentifier() const override { return 7; }
+    double audioSampleRate() const override { return sampleRate_; }
+    Ref<ListController> layersController() const override { return layers_; }
+    std::shared_ptr<AudioEngineDrift> audioEngineDriftMeter() const override { return drift_; }
+
+    // A source that is heard through a live layer of its own. With a signal it plays that.
+    Ref<Source> addSource(const QString& name, SignalSubgraph::Signal signal = {}, float volume = 1) {
+        auto source = make<Source>(name, signal ? AudioInputKind::Own : AudioInputKind::Pushed);
+        source->signal = std::move(signal);
+        auto layer = make<Layer>("layer of " + name, volume);
+        layer->source = source;
+        source->layers = {layer};
+        layers_->insertObject(layer);
+        return source;
+    }
+
+private:
+    const double sampleRate_;
+    const Ref<ListController> layers_ = make<ListController>();
+    const std::shared_ptr<AudioEngineDrift> drift_ = std::make_shared<AudioEngineDrift>();
+};
+
+// The left channel of a mix from one sample time on; waits until it is there.
+std::vector<float> read(const HYAudioRingBuffer& ring, int64_t start, uint32_t frames);
+inline int64_t endOf(const HYAudioRingBuffer& ring) {
+    int64_t end = 0;
+    HYAudioRingBufferGetTimeBounds(&ring, nullptr, &end);
+    return end;
+}
+// The largest step between neighbours.
+float largestStep(const std::vector<float>& samples);
+// A tone that has no larger steps than about 0.007.
+inline float tone(int64_t sampleTime) {
+    return 0.1f * float(std::sin(double(sampleTime % 48000) * 2 * M_PI * 500 / 48000));
+}
+
+} // namespace vela::testing
