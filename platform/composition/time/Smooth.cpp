@@ -16,7 +16,7 @@ public:
 
     bool execute(const Execution& frame) override {
         const double now = time(frame);
-        if (isFirst_) value = goal_ = target;
+        if (isFirst_) value = from_ = goal_ = target;
         isFirst_ = false;
         if (goal_ != target) {
             from_ = value;

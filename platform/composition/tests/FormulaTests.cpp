@@ -1,0 +1,87 @@
+#include "composition/logic/Formula.h"
+
+#include <QColor>
+#include <gtest/gtest.h>
+
+using namespace vela;
+
+TEST(Formula, Calculates) {
+    const QVariantMap player{{"name", "Ada"}, {"scores", QVariantList{3, 5}}};
+    const std::map<QString, QVariant> names{{"x", 4.0},      {"name", "Ada"},    {"on", true},
+                                            {"nothing", {}}, {"player", player}, {"a.b", 7}};
+    const std::pair<const char*, QVariant> cases[] = {
+        {"1 + 2 * 3 - 4 / 2", 5.0},
+        {"-x + 2 * -(1 - 3)", 0.0},
+        {"10 - 3 - 2", 5.0},
+        {"7 % 3", 1.0},
+        {"-1 % 3", 2.0},
+        {"x / 0", 0.0},
+        {"nothing + 1", 1.0},
+        {"x > 3 && !(x == 4)", false},
+        {"x <= 4 || on", true},
+        {"x != 4 ? 1 : on ? 2 : 3", 2.0},
+        {"name + ' has ' + x", "Ada has 4"},
+        {"'2' == 2", true},
+        {"name == 'Ada'", true},
+        {"'a' < 'b'", true},
+        {"nothing == 0", true},
+        {"a.b * 2", 14.0},
+        {"member(player, 'scores.1')", 5},
+        {"count(member(player, 'scores'))", 2.0},
+        {"at(split('a,b', ','), 1)", "b"},
+        {"join(split('a,b', ','), '-')", "a-b"},
+        {"min(3, x, 5)", 3.0},
+        {"clamp(9, 0, x)", 4.0},
+        {"mix(10, 20, 0.25)", 12.5},
+        {"round(2.345, 2)", 2.35},
+        {"sin(90)", 1.0},
+        {"upper(left(name, 2))", "AD"},
+        {"number('12.5 px')", 12.5},
+        {"format(1234.5, '0,000.00')", "1,234.50"},
+        {"format(7, '000')", "007"},
+        {"format(-0.001, '0.0')", "0.0"},
+        {"format(-12, '0')", "-12"},
+        {"format(125, 'm:ss')", "2:05"},
+        {"format(3725.5, 'hh:mm:ss.0')", "01:02:05.5"},
+        {"format(-61, 'm:ss')", "-1:01"},
+        {"format(pow(10, 999), '0')", ""},
+        {"date(0, 'yyyy-MM-dd HH:mm', 'UTC')", "1970-01-01 00:00"},
+        {"withAlpha('#ff0000', 0)", QColor(255, 0, 0, 0)},
+        {"random(1) == random(1) && random(1) != random(2)", true},
+        {"true", true},
+    };
+    for (const auto& [text, expected] : cases) {
+        const auto formula = Formula::parse(text);
+        ASSERT_TRUE(formula) << qPrintable(formula.error().localizedDescription());
+        std::vector<QVariant> values;
+        for (const QString& name : formula->names()) values.push_back(names.at(name));
+        const QVariant result = formula->evaluate(values);
+        if (expected.typeId() == QMetaType::Double)
+            EXPECT_NEAR(result.toDouble(), expected.toDouble(), 1e-9) << text;
+        else
+            EXPECT_EQ(result, expected) << text << " gives " << qPrintable(result.toString());
+    }
+}
+
+TEST(Formula, TellsWhereItIsWrong) {
+    const std::pair<QString, const char*> cases[] = {
+        {"", "missing at the end, at character 1"},
+        {"1 +", "character 4"},
+        {"(1", "\")\" is missing"},
+        {"1 2", "unexpected \"2\", at character 3"},
+        {"'abc", "does not end"},
+        {"1.2.3", "no number"},
+        {"what(1)", "no function what"},
+        {"clamp(1)", "clamp takes (x, low, high)"},
+        {"a ? b", "\":\" is missing"},
+        {QString(5000, u'('), "too many"},
+        {QString(5000, u'-') + "1", "too many"},
+        {"#", "unexpected"},
+    };
+    for (const auto& [text, expected] : cases) {
+        const auto formula = Formula::parse(text);
+        ASSERT_FALSE(formula) << qPrintable(text);
+        EXPECT_TRUE(formula.error().localizedDescription().contains(expected))
+            << qPrintable(formula.error().localizedDescription());
+    }
+}
