@@ -83,6 +83,10 @@ QVariant CompositionRenderer::valueForOutputKey(const QString& key) const {
     return port ? port->variant() : QVariant();
 }
 
+QVariant CompositionRenderer::valueForOutputKey(const QString& key, PortType type) const {
+    return convertedPortValue(valueForOutputKey(key), type);
+}
+
 QVariantMap CompositionRenderer::propertyListFromInputValues() const {
     QVariantMap values;
     for (const QString& key : inputKeys())

@@ -18,7 +18,7 @@ public:
     CompositionRenderer(const CompositionRenderer&) = delete;
 
     // Draws over what is on the canvas, all over its size, and leaves transform and clip as they were. Seconds below 0
-    // count as 0; the time may jump. False when a patch reported a failure; what could be drawn is drawn all the same.
+    // count as 0; the time may jump. Patches that fail are left out. False for a canvas without a size.
     bool render(Canvas& canvas, double time, const RenderArguments& arguments = {});
     // As above, into a picture of its own.
     PixelBufferRef renderImage(QSize size, double time, const RenderArguments& arguments = {});
@@ -31,8 +31,8 @@ public:
     const QVariantMap& attributes() const { return composition_->attributes(); }
 
     // Values are bool, numbers, QString, QColor, Image (also set as PixelBufferRef or QImage), QVariantList and
-    // QVariantMap. A value can be read back at once, in the port's type; an absent one gives the port the composition's
-    // default. False for an unknown key.
+    // QVariantMap. A value can be read back at once, in the port's type; an absent one clears a
+    // picture or a structure and gives other ports the composition's default. False for an unknown key.
     bool setValue(const QVariant& value, const QString& inputKey);
     QVariant valueForInputKey(const QString& key) const;
     // As of the last render. Invalid for an unknown key.

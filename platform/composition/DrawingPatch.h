@@ -12,12 +12,12 @@ public:
     // Draws what the last execution found. `canvas` counts in the units of the composition, from the middle, but with y
     // pointing down; Placement.h turns ports into places.
     virtual void draw(Canvas& canvas) const = 0;
-    // Groups without anything to draw, or that draw elsewhere, say no once they are built.
-    virtual bool isDrawing() const { return true; }
+    // Groups without anything to draw, or that draw elsewhere, say no.
+    bool isDrawing() const override { return true; }
     bool wantsEveryFrame() const override { return true; }
 
 protected:
-    explicit DrawingPatch(TimeMode timeMode = TimeMode::None) : Patch(timeMode) { isVisible_ = true; }
+    using Patch::Patch;
     bool execute(const Execution&) override { return true; }
     bool needs(const Port& input) const override { return enable || &input == &enable; }
 };

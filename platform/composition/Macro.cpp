@@ -24,8 +24,7 @@ void Macro::build(const PatchDescriptionRef& description) {
     for (const auto& node : nodes_) {
         if (!node) continue;
         if (node->wantsEveryFrame()) active_.push_back(node.get());
-        if (auto* drawing = dynamic_cast<const DrawingPatch*>(node.get()); drawing && drawing->isDrawing())
-            drawing_.push_back(drawing);
+        if (node->isDrawing()) drawing_.push_back(static_cast<const DrawingPatch*>(node.get()));
     }
 }
 

@@ -65,7 +65,7 @@ void Patch::run(const Execution& frame) {
         }
         hasChanged |= input->changed_;
     }
-    if (hasChanged && isVisible_ && frame.redraw) *frame.redraw = true;
+    if (hasChanged && frame.redraw && isDrawing()) *frame.redraw = true;
     if (hasChanged || timeMode_ == TimeMode::Idle) runGuarded(frame);
     if (begin) renderDuration_.store(hostTime() - begin, std::memory_order_relaxed);
 }

@@ -55,6 +55,8 @@ public:
     Port* inputToSet(const QString& key);
     // The patches inside.
     virtual std::vector<Patch*> subpatches() const { return {}; }
+    // Whether it is a DrawingPatch with something to draw.
+    virtual bool isDrawing() const { return false; }
     // Whether it is run although nobody asks for its outputs.
     virtual bool wantsEveryFrame() const { return timeMode_ == TimeMode::Idle; }
 
@@ -110,8 +112,6 @@ private:
     friend class Macro;
     friend class PatchRegistry;
 
-    friend class DrawingPatch;
-
     void runGuarded(const Execution& frame);
     Port& adopt(std::vector<Port*>& ports, std::unique_ptr<Port> port);
 
@@ -122,7 +122,6 @@ private:
     TimeMode timeMode_;
     enum class State : uint8_t { New, Suspended, Running, Stopped } state_ = State::New;
     bool hasFailed_ = false, hasOwnTime_ = false;
-    bool isVisible_ = false; // a change of its inputs changes the drawing
     std::atomic<uint64_t> renderDuration_{0};
 };
 

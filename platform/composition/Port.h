@@ -44,7 +44,7 @@ public:
     const PortAttributes& attributes() const { return attributes_; }
 
     virtual QVariant variant() const = 0;
-    // Converts the value. What is absent or of a foreign kind gives the default.
+    // Converts the value. What is absent or of a foreign kind gives the default; it clears a picture or a structure.
     virtual void setVariant(const QVariant& value) = 0;
     virtual QVariant defaultVariant() const = 0;
     // Also sets the value.
@@ -96,7 +96,7 @@ public:
     }
 
     QVariant variant() const override { return portVariant(value_); }
-    void setVariant(const QVariant& value) override { set(portValue<T>(value).value_or(default_)); }
+    void setVariant(const QVariant& value) override { set(portValue<T>(value).value_or(isCleared ? T() : default_)); }
     QVariant defaultVariant() const override { return portVariant(default_); }
     void setDefault(const QVariant& value) override {
         if (auto typed = portValue<T>(value)) default_ = std::move(*typed);
@@ -108,6 +108,8 @@ protected:
         : Port(key, portTypeOf<T>(), std::move(attributes)), value_(value), default_(std::move(value)) {}
 
 private:
+    static constexpr bool isCleared = std::is_same_v<T, Image> || std::is_same_v<T, Structure>;
+
     void take(const Port& other) override {
         if (other.type() == portTypeOf<T>())
             set(static_cast<const TypedPort<T>&>(other)());

@@ -188,6 +188,33 @@ template <> QVariant portVariant(const QVariant& value) {
     return value;
 }
 
+template <typename T> static QVariant converted(const QVariant& value) {
+    const auto typed = portValue<T>(value);
+    return typed ? portVariant(*typed) : QVariant();
+}
+
+QVariant convertedPortValue(const QVariant& value, PortType type) {
+    switch (type) {
+    case PortType::Boolean:
+        return converted<bool>(value);
+    case PortType::Index:
+        return converted<int>(value);
+    case PortType::Number:
+        return converted<double>(value);
+    case PortType::String:
+        return converted<QString>(value);
+    case PortType::Color:
+        return converted<QColor>(value);
+    case PortType::Image:
+        return converted<Image>(value);
+    case PortType::Structure:
+        return converted<Structure>(value);
+    case PortType::Any:
+        break;
+    }
+    return value;
+}
+
 static QByteArray tiffData(const Image& image) {
     const QImage picture = image.toImage();
     QByteArray data;

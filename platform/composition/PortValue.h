@@ -44,6 +44,9 @@ template <typename T> std::optional<T> portValue(const QVariant& value);
 // The way back; an empty picture and an empty structure are invalid.
 template <typename T> QVariant portVariant(const T& value);
 
+// The value as the type has it; invalid when there is no sensible way.
+QVariant convertedPortValue(const QVariant& value, PortType type);
+
 template <typename T> bool isSamePortValue(const T& a, const T& b) {
     if constexpr (std::is_same_v<T, QVariant>)
         return a.metaType() == b.metaType() && a == b;

@@ -156,36 +156,12 @@ void GroupWriter::setFormula(Node& node, const QString& key, const AuthoredJson&
     link({expression.name, QStringLiteral("result"), {}, PortType::Any}, node.name, key);
 }
 
-template <typename T> static QVariant converted(const QVariant& value) {
-    const auto typed = portValue<T>(value);
-    return typed ? portVariant(*typed) : QVariant();
-}
-
-static QVariant convertedTo(PortType type, const QVariant& value) {
-    switch (type) {
-    case PortType::Boolean:
-        return converted<bool>(value);
-    case PortType::Index:
-        return converted<int>(value);
-    case PortType::Number:
-        return converted<double>(value);
-    case PortType::String:
-        return converted<QString>(value);
-    case PortType::Color:
-        return propertyListFromPortValue(converted<QColor>(value));
-    case PortType::Image:
-        return converted<Image>(value).isValid() ? value : QVariant(); // the file's own bytes
-    case PortType::Structure:
-        return converted<Structure>(value);
-    case PortType::Any:
-        break;
-    }
-    return value;
-}
-
 void GroupWriter::setConstant(Node& node, const QString& key, const QVariant& value, int line) {
     const Port& port = *node.input(key);
-    QVariant stored = convertedTo(port.type(), value);
+    // Files hold colours as dictionaries, and pictures as the bytes of their own file.
+    QVariant stored = convertedPortValue(value, port.type());
+    if (port.type() == PortType::Color) stored = propertyListFromPortValue(stored);
+    if (port.type() == PortType::Image && stored.isValid()) stored = value;
     const QStringList& menu = port.attributes().menuItems;
     if (port.type() == PortType::Index && value.typeId() == QMetaType::QString) {
         const auto item = std::find_if(menu.begin(), menu.end(), [&](const QString& title) {

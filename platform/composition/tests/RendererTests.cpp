@@ -48,6 +48,10 @@ TEST(CompositionRenderer, ConvertsAndAnswersAtOnce) {
         renderer.renderImage({16, 9}, 0);
         EXPECT_EQ(renderer.valueForOutputKey(key), expected) << key;
     }
+    renderer.setValue(2.5, "number");
+    renderer.renderImage({16, 9}, 0);
+    EXPECT_EQ(renderer.valueForOutputKey("number", PortType::String), "2.5");
+    EXPECT_FALSE(renderer.valueForOutputKey("number", PortType::Image).isValid());
     EXPECT_FALSE(renderer.setValue(1, "nobody"));
     EXPECT_FALSE(renderer.valueForInputKey("nobody").isValid());
     EXPECT_FALSE(renderer.valueForInputKey("enable").isValid());
