@@ -74,7 +74,7 @@ void setBitRate(AVCodecContext& context, const VideoEncoderSettings& settings) {
     context.bit_rate = isConstant ? settings.constantBitRate : settings.averageBitRate;
     if (context.bit_rate <= 0) return;
     // Without a limit on peaks the encoder could not change its rate while running.
-    context.rc_max_rate = isConstant ? context.bit_rate : context.bit_rate * 3 / 2;
+    context.rc_max_rate = isConstant ? context.bit_rate : context.bit_rate * 6 / 5;
     context.rc_buffer_size = int(std::min<int64_t>(isConstant ? context.bit_rate : context.bit_rate * 2, INT32_MAX));
 }
 

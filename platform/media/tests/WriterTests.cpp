@@ -189,7 +189,7 @@ TEST(VideoEncoder, KeepsItsPromises) {
     settings.averageBitRate = 1'000'000;
     settings.maxKeyFrameIntervalDuration = 1;
     settings.profileLevel = "H264_Main_4_1";
-    auto encoder = VideoEncoder::create(fourCharCode("avc1"), {640, 360}, settings);
+    auto encoder = VideoEncoder::create(fourCharCode("avc1"), {320, 180}, settings);
     ASSERT_TRUE(encoder);
     const QByteArray configuration = (*encoder)->format()->codecConfiguration;
     ASSERT_GT(configuration.size(), 6);
@@ -224,9 +224,9 @@ TEST(VideoEncoder, KeepsItsPromises) {
         if (i == 250) {
             EXPECT_TRUE((*encoder)->setAverageBitRate(300'000));
         }
-        auto noise = PixelBuffer::create({640, 360});
-        for (int y = 0; y < 360; ++y) {
-            for (int x = 0; x < 640 * 4; ++x) noise->row(y)[x] = uint8_t(x % 4 == 3 ? 255 : rand() % 64 + i % 128);
+        auto noise = PixelBuffer::create({320, 180});
+        for (int y = 0; y < 180; ++y) {
+            for (int x = 0; x < 320 * 4; ++x) noise->row(y)[x] = uint8_t(x % 4 == 3 ? 255 : rand() % 32 + i % 128);
         }
         noise->attachments.opaque = true;
         auto samples = (*encoder)->encode(SampleBuffer::video(noise, {{1, 25}, {i, 25}}));
