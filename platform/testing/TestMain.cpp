@@ -5,6 +5,7 @@
 #include <QElapsedTimer>
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 namespace vela::testing {
 
@@ -38,6 +39,9 @@ int main(int argc, char** argv) {
         QDir(home.path()).mkdir(folder);
         qputenv(variable, home.filePath(folder).toLocal8Bit());
     }
+    // The same for memory that processes share. A test program started by a test shares it with that one.
+    if (qEnvironmentVariableIsEmpty("VELA_SHARED_OBJECTS"))
+        qputenv("VELA_SHARED_OBJECTS", "velaCastTests" + QByteArray::number(getpid()) + '-');
     // Nor does any run reach into the desktop of whoever runs it. Tests that need a bus start one.
     qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/dev/null");
     ::testing::InitGoogleTest(&argc, argv);

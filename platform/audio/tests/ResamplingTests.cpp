@@ -1,4 +1,4 @@
-#include "Signals.h"
+#include "testing/Signals.h"
 
 #include <gtest/gtest.h>
 

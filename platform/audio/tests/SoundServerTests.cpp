@@ -1,15 +1,11 @@
-#include "Signals.h"
+#include "testing/Signals.h"
 
 #include "audio/AudioDeviceUnit.h"
 #include "audio/PulseAudioDevices.h"
+#include "testing/SoundServer.h"
 #include "testing/Testing.h"
 
-#include <QFile>
-#include <QTemporaryDir>
-#include <csignal>
 #include <gtest/gtest.h>
-#include <spawn.h>
-#include <sys/wait.h>
 
 using namespace vela;
 using namespace vela::testing;
@@ -23,59 +19,24 @@ extern "C" const char* __tsan_default_suppressions() {
 
 namespace {
 
-// A sound server of our own, whose one device plays into nowhere.
-class SoundServer : public ::testing::Test {
+class SoundServerDevices : public ::testing::Test {
 protected:
     void SetUp() override {
-        start();
-        devices = std::make_shared<PulseAudioDevices>("unix:" + socket);
+        devices = std::make_shared<PulseAudioDevices>(server.address());
         AudioDevices::setShared(devices);
     }
     void TearDown() override {
         AudioDevices::setShared(nullptr);
         devices.reset();
-        stop();
     }
 
-    // Not with QProcess: the thread sanitizer is blind after the way in which that one forks.
-    void start() {
-        const std::string home = folder.path().toStdString(),
-                          protocol = "module-native-protocol-unix auth-anonymous=1 socket=" + socket.toStdString();
-        const std::string words[] = {"env",
-                                     "HOME=" + home,
-                                     "XDG_RUNTIME_DIR=" + home,
-                                     "XDG_CONFIG_HOME=" + home,
-                                     "pulseaudio",
-                                     "-n",
-                                     "--daemonize=no",
-                                     "--exit-idle-time=20", // should a test crash
-                                     "--use-pid-file=no",
-                                     "--log-target=null",
-                                     "-L",
-                                     protocol,
-                                     "-L",
-                                     "module-null-sink sink_name=nowhere format=float32le rate=48000 channels=2"};
-        std::vector<char*> arguments;
-        for (const auto& word : words) arguments.push_back(const_cast<char*>(word.c_str()));
-        arguments.push_back(nullptr);
-        ASSERT_EQ(posix_spawnp(&server, "env", nullptr, nullptr, arguments.data(), environ), 0);
-        ASSERT_TRUE(spinUntil([&] { return QFile::exists(socket); }));
-    }
-    void stop() {
-        kill(server, SIGTERM);
-        waitpid(server, nullptr, 0);
-        QFile::remove(socket);
-    }
-
-    const QTemporaryDir folder;
-    const QString socket = folder.filePath("native");
-    pid_t server = 0;
+    SoundServer server;
     std::shared_ptr<PulseAudioDevices> devices;
 };
 
 } // namespace
 
-TEST_F(SoundServer, RecordsFromTheMonitorWhatWasPlayed) {
+TEST_F(SoundServerDevices, RecordsFromTheMonitorWhatWasPlayed) {
     ASSERT_TRUE(spinUntil([&] { return devices->devices().size() == 2; }));
     const auto output = devices->deviceForUid("nowhere"), monitor = devices->deviceForUid("nowhere.monitor");
     ASSERT_TRUE(output && monitor);
@@ -106,7 +67,7 @@ TEST_F(SoundServer, RecordsFromTheMonitorWhatWasPlayed) {
     EXPECT_TRUE(spinUntil([&] { return longest > 48000; }, 30000)) << longest;
 }
 
-TEST_F(SoundServer, GoesOnWhenTheServerIsBack) {
+TEST_F(SoundServerDevices, GoesOnWhenTheServerIsBack) {
     ASSERT_TRUE(spinUntil([&] { return devices->devices().size() == 2; }));
     const auto id = devices->defaultDevice(AudioDevices::Output);
     std::atomic<int> calls{0};
@@ -114,9 +75,9 @@ TEST_F(SoundServer, GoesOnWhenTheServerIsBack) {
     EXPECT_TRUE(spinUntil([&] { return calls > 20; }));
     std::atomic<int> told{0};
     const auto token = devices->observe(id, AudioDevices::IsAlive, [&] { ++told; });
-    stop();
+    server.stop();
     EXPECT_TRUE(spinUntil([&] { return devices->devices().empty() && told == 1; }));
-    start();
+    server.start();
     EXPECT_TRUE(spinUntil([&] { return devices->isAlive(id) && told == 2; }));
     calls = 0;
     EXPECT_TRUE(spinUntil([&] { return calls > 20; }));
