@@ -136,7 +136,9 @@ private:
 
     template <typename Info> void add(const Info& info, int AudioDeviceInfo::*channels) {
         AudioDeviceInfo device;
-        device.uid = QString::fromUtf8(info.name);
+        // Our own virtual devices have UIDs with letters that the server takes out of names.
+        const char* uid = pa_proplist_gets(info.proplist, "velaCast.uid");
+        device.uid = QString::fromUtf8(uid && pulseDeviceName(uid) == info.name ? uid : info.name);
         device.name = QString::fromUtf8(info.description);
         device.sampleRate = info.sample_spec.rate;
         device.*channels = info.sample_spec.channels;

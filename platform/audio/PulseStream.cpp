@@ -8,6 +8,12 @@
 
 namespace vela {
 
+QByteArray pulseDeviceName(QByteArray uid) {
+    for (char& letter : uid)
+        if (!isalnum(uint8_t(letter)) && letter != '.' && letter != '-') letter = '_';
+    return uid;
+}
+
 PulseStream::PulseStream(const QByteArray& server, const AudioDeviceInfo& device, AudioDevices::Direction direction,
                          AudioDeviceProc proc, std::shared_ptr<AudioDeviceClock> clock)
     : device_(device),
@@ -73,9 +79,9 @@ bool PulseStream::connectStream() {
     const pa_buffer_attr attributes = bufferAttributes();
     const auto flags = pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE | PA_STREAM_AUTO_TIMING_UPDATE |
                                          PA_STREAM_NOT_MONOTONIC);
-    const QByteArray uid = device_.uid.toUtf8();
-    return (plays ? pa_stream_connect_playback(stream_, uid.constData(), &attributes, flags, nullptr, nullptr)
-                  : pa_stream_connect_record(stream_, uid.constData(), &attributes, flags)) == 0;
+    const QByteArray name = pulseDeviceName(device_.uid.toUtf8());
+    return (plays ? pa_stream_connect_playback(stream_, name.constData(), &attributes, flags, nullptr, nullptr)
+                  : pa_stream_connect_record(stream_, name.constData(), &attributes, flags)) == 0;
 }
 
 pa_buffer_attr PulseStream::bufferAttributes() const {

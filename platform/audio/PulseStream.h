@@ -9,6 +9,9 @@ struct pa_threaded_mainloop;
 
 namespace vela {
 
+// The name that the sound server gives a device with that UID: letters that names can't have become "_".
+QByteArray pulseDeviceName(QByteArray uid);
+
 // One device of the sound server being played or recorded, on a thread of its own. Destroying it waits for a call in
 // progress. When the device or the server goes away it ends by itself and is not used again.
 class PulseStream {
