@@ -1,0 +1,77 @@
+#include "audiodriver/ShownDevice.h"
+
+#include "audio/PulseStream.h"
+#include "audiodriver/AudioRingReader.h"
+#include "data/FileDescriptor.h"
+#include "virtualaudio/HYAudioVirtualDriverComLink.h"
+
+#include <QCryptographicHash>
+#include <QFile>
+#include <algorithm>
+#include <cerrno>
+#include <fcntl.h>
+#include <unistd.h>
+
+namespace vela {
+
+namespace {
+
+constexpr double LowestRate = 4000, HighestRate = 384000;
+constexpr int PipeBytes = 16384; // some 40 ms
+
+// Texts come from other programs, and must not add words to what the sound server is told.
+QByteArray quoted(const QByteArray& text) {
+    QString quoted = QString::fromUtf8(text);
+    quoted.replace('\'', QChar(0x2019)).replace('"', QChar(0x201d)).replace('\\', '/');
+    for (QChar& letter : quoted)
+        if (!letter.isPrint()) letter = ' ';
+    return "'" + quoted.toUtf8() + "'";
+}
+
+QByteArray properties(const QByteArray& kind, const QByteArray& uid, const QByteArray& name) {
+    return ' ' + kind + "_properties=\"device.description=" + quoted(name) + ' ' + SoundServerModules::Mark + '=' +
+           quoted(uid) + '"';
+}
+
+} // namespace
+
+ShownDevice::ShownDevice(SoundServerModules& server, const HYAudioSharedMemoryRingBufferClient& client) {
+    const QByteArray name = pulseDeviceName(client.uid),
+                     rate = QByteArray::number(int(std::clamp(client.sampleRate, LowestRate, HighestRate)));
+    if (client.deviceType == HYAudioSharedMemoryRingBufferClient::Capture) {
+        const QByteArray sink = name + ".in";
+        modules_[0] = server.load("module-null-sink", "sink_name=" + sink + " channels=2 rate=" + rate +
+                                                          properties("sink", client.uid + ".in", client.name));
+        modules_[1] = server.load("module-remap-source", "source_name=" + name + " master=" + sink + ".monitor" +
+                                                             properties("source", client.uid, client.name));
+        return;
+    }
+    const QByteArray file = QCryptographicHash::hash(client.uid, QCryptographicHash::Sha1).toHex().left(16) + ".sound";
+    pipePath_ = QFile::encodeName(virtualDriverFolder()) + '/' + file;
+    modules_[0] = server.load("module-pipe-source", "source_name=" + name + " file=" + pipePath_ +
+                                                        " format=float32le channels=2 rate=" + rate +
+                                                        properties("source", client.uid, client.name));
+}
+
+ShownDevice::~ShownDevice() {
+    modules_[1].reset(); // uses the other
+}
+
+void ShownDevice::pass(AudioRingReader& ring) {
+    if (!pipe_) {
+        auto pipe = std::make_unique<FileDescriptor>(open(pipePath_.constData(), O_WRONLY | O_NONBLOCK | O_CLOEXEC));
+        if (*pipe < 0) return ring.skip(); // nobody has made it, or reads it
+        fcntl(*pipe, F_SETPIPE_SZ, PipeBytes);
+        pipe_ = std::move(pipe);
+    }
+    for (auto samples = ring.peek(); !samples.empty(); samples = ring.peek()) {
+        // All of it or nothing: it is no more than the system writes at once.
+        if (write(*pipe_, samples.data(), samples.size_bytes()) < 0) {
+            if (errno != EAGAIN) pipe_ = nullptr;
+            return;
+        }
+        ring.consume(samples.size());
+    }
+}
+
+} // namespace vela

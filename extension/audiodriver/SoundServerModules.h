@@ -1,0 +1,48 @@
+#pragma once
+
+#include "object/Object.h"
+
+#include <QByteArray>
+#include <list>
+
+struct pa_context;
+struct pa_module_info;
+struct pa_threaded_mainloop;
+
+namespace vela {
+
+// Keeps modules loaded in the sound server, also when it comes later or starts anew. Those that a driver left there
+// when it crashed are taken away.
+class SoundServerModules {
+public:
+    // Must stand in the arguments of each module.
+    static constexpr const char* Mark = "velaCast.uid";
+
+    SoundServerModules();
+    // Unloads everything.
+    ~SoundServerModules();
+    SoundServerModules(const SoundServerModules&) = delete;
+    SoundServerModules& operator=(const SoundServerModules&) = delete;
+
+    // Loaded in the order of the calls, until the token goes. The tokens must go first.
+    [[nodiscard]] Token load(const QByteArray& name, const QByteArray& arguments);
+
+private:
+    struct Module;
+    void connect();
+    void connectLater();
+    void callLater(double seconds, void (*call)(SoundServerModules&));
+    void stateChanged();
+    void loadAll();
+    void load(Module& module);
+    void loaded(Module& module, uint32_t index);
+    void unload(Module* module);
+
+    // All of this is used under the loop's lock.
+    pa_threaded_mainloop* const loop_;
+    pa_context* context_ = nullptr;
+    bool isReady_ = false;
+    std::list<Module> modules_;
+};
+
+} // namespace vela

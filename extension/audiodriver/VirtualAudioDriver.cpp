@@ -1,0 +1,216 @@
+#include "audiodriver/VirtualAudioDriver.h"
+
+#include "audiodriver/AudioRingReader.h"
+#include "audiodriver/ShownDevice.h"
+#include "data/FileDescriptor.h"
+#include "threads/Log.h"
+#include "threads/Queue.h"
+#include "virtualaudio/HYAudioVirtualDriverComLink.h"
+#include "virtualaudio/HYSharedSemaphore.h"
+
+#include <QCoreApplication>
+#include <QFile>
+#include <QSocketNotifier>
+#include <fcntl.h>
+#include <set>
+#include <sys/file.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+namespace vela {
+
+namespace {
+
+constexpr int SoundInterval = 5;     // ms
+constexpr int IdleInterval = 30'000; // ms without an application and devices
+
+// Behind the part of the table that others know: the process that each slot belongs to, 0 for none.
+constexpr size_t ownerOffset(size_t slot) {
+    return HYAudioSharedMemoryRingBufferClientInfo::Size + slot * sizeof(pid_t);
+}
+constexpr size_t TableSize = ownerOffset(HYAudioSharedMemoryRingBufferClientInfoMaxClients);
+
+const QByteArray& tableName() {
+    return HYAudioSharedMemoryRingBufferClientInfoIPCReferenceName_velaCast;
+}
+
+} // namespace
+
+VirtualAudioDriver::VirtualAudioDriver() {
+    soundTimer_.setTimerType(Qt::PreciseTimer);
+    soundTimer_.setInterval(SoundInterval);
+    QObject::connect(&soundTimer_, &QTimer::timeout, &soundTimer_, [this] { passSound(); });
+    idleTimer_.setSingleShot(true);
+    idleTimer_.setInterval(IdleInterval);
+    QObject::connect(&idleTimer_, &QTimer::timeout, &idleTimer_, [] { QCoreApplication::quit(); });
+}
+
+VirtualAudioDriver::~VirtualAudioDriver() {
+    observations_.clear();
+    *self_ = nullptr;
+    devices_.clear();
+    if (table_) destroySharedMemoryBuffer_POSIX(tableName());
+}
+
+bool VirtualAudioDriver::start() {
+    const QByteArray lockPath = QFile::encodeName(virtualDriverFolder()) + "/driver.lock";
+    singleInstance_ = std::make_unique<FileDescriptor>(open(lockPath.constData(), O_CREAT | O_RDWR | O_CLOEXEC, 0600));
+    if (*singleInstance_ < 0 || flock(*singleInstance_, LOCK_EX | LOCK_NB) != 0) {
+        velaLog(LogAudio, 1, QStringLiteral("A virtual audio driver runs already"));
+        return false;
+    }
+    observe(HYAudioVirtualDriverComLinkClientSignalLaunch, &VirtualAudioDriver::applicationSignalled);
+    observe(HYAudioVirtualDriverComLinkClientInfoLockRequireRequest, &VirtualAudioDriver::lockRequested);
+    observe(HYAudioVirtualDriverComLinkClientInfoLockReleaseRequest, &VirtualAudioDriver::releaseRequested);
+    server_ = std::make_unique<SoundServerModules>();
+    if (!openTable()) return false;
+    removeClientsOfEnded();
+    update(0);
+    endWhenUnused();
+    return true;
+}
+
+// The table of a driver that crashed is taken over with its devices.
+bool VirtualAudioDriver::openTable() {
+    const bool isThere = getSharedMemoryBuffer_POSIX(memory_, tableName()) == 0 && memory_.size() == TableSize;
+    if (!isThere && createSharedMemoryBuffer_POSIX(memory_, TableSize, tableName(), 0600) != 0) return false;
+    table_ = Table::get();
+    return table_.has_value();
+}
+
+void VirtualAudioDriver::observe(const QString& name, void (VirtualAudioDriver::*handler)(pid_t)) {
+    observations_.push_back(HYAudioVirtualDriverComLink_RegisterCallbackForNotification(
+        name, [self = self_, handler](const QString&, pid_t sender) {
+            Queue::main().async([self, handler, sender] {
+                if (*self) ((*self)->*handler)(sender);
+            });
+        }));
+}
+
+// The lock
+
+void VirtualAudioDriver::applicationSignalled(pid_t process) {
+    if (lockedBy_ == process) lockedBy_ = 0;
+    watch(process);
+    endWhenUnused();
+}
+
+void VirtualAudioDriver::lockRequested(pid_t process) {
+    // The same process asks again when it gave up waiting before.
+    const bool isFree = (!lockedBy_ || lockedBy_ == process) && watch(process);
+    if (isFree) lockedBy_ = process;
+    HYAudioVirtualDriverComLink_PostNotification(isFree ? HYAudioVirtualDriverComLinkClientInfoLockRequireReplyOK
+                                                        : HYAudioVirtualDriverComLinkClientInfoLockRequireReplyDeny);
+}
+
+void VirtualAudioDriver::releaseRequested(pid_t process) {
+    if (lockedBy_ != process) {
+        HYAudioVirtualDriverComLink_PostNotification(HYAudioVirtualDriverComLinkClientInfoLockReleaseReplyDeny);
+        return;
+    }
+    update(process);
+    lockedBy_ = 0;
+    removeClientsOfEnded();
+    HYAudioVirtualDriverComLink_PostNotification(HYAudioVirtualDriverComLinkClientInfoLockReleaseReplyOK);
+}
+
+// Processes
+
+bool VirtualAudioDriver::watch(pid_t process) {
+    if (processes_.contains(process)) return true;
+    auto descriptor = std::make_unique<FileDescriptor>(int(syscall(SYS_pidfd_open, process, 0)));
+    if (*descriptor < 0) return false;
+    auto notifier = std::make_unique<QSocketNotifier>(int(*descriptor), QSocketNotifier::Read);
+    QObject::connect(notifier.get(), &QSocketNotifier::activated, notifier.get(), [this, process] {
+        processes_.at(process).notifier->setEnabled(false);
+        Queue::main().async([self = self_, process] { // it must not free itself
+            if (*self) (*self)->processEnded(process);
+        });
+    });
+    processes_.emplace(process, Process{std::move(descriptor), std::move(notifier)});
+    return true;
+}
+
+void VirtualAudioDriver::processEnded(pid_t process) {
+    processes_.erase(process);
+    if (lockedBy_ == process) {
+        // It had its turn as well, and can't give it back.
+        HYSharedSemaphoreReset(HYSharedSemaphoreName_VirtualAudioDriverComLink);
+        update(process);
+        lockedBy_ = 0;
+    }
+    if (!lockedBy_) removeClientsOfEnded(); // else at the release
+    endWhenUnused();
+}
+
+void VirtualAudioDriver::removeClientsOfEnded() {
+    const auto slots = table_->slots();
+    for (size_t i = 0; i < slots.size(); ++i) {
+        pid_t owner = 0;
+        memory_.read(ownerOffset(i), &owner, sizeof owner);
+        if (slots[i].isEmpty() || !owner || watch(owner)) continue;
+        const auto client = Client::read(slots[i]);
+        if (client && client->deviceType == Client::Capture) continue;
+        if (!client || table_->removeClient(client->uid) != 0) table_->clearSlot(slots[i]);
+    }
+    update(0);
+}
+
+// Devices
+
+void VirtualAudioDriver::update(pid_t process) {
+    const auto slots = table_->slots();
+    std::set<QByteArray> present;
+    bool capturesChanged = false;
+    for (size_t i = 0; i < slots.size(); ++i) {
+        if (slots[i] != slots_[i] && process) memory_.write(ownerOffset(i), &process, sizeof process);
+        const auto client = slots[i].isEmpty() ? std::nullopt : Client::read(slots[i]);
+        if (!client || Client::recordName(client->uid) != slots[i] || !present.insert(slots[i]).second) continue;
+        const auto known = devices_.find(slots[i]);
+        if (known != devices_.end() && known->second.client == *client) continue;
+        capturesChanged |= client->deviceType == Client::Capture;
+        show(slots[i], *client);
+    }
+    slots_ = slots;
+    for (auto device = devices_.begin(); device != devices_.end();) {
+        if (present.contains(device->first)) {
+            ++device;
+            continue;
+        }
+        capturesChanged |= device->second.client.deviceType == Client::Capture;
+        device = devices_.erase(device);
+    }
+    const bool hasOutputs =
+        std::any_of(devices_.begin(), devices_.end(), [](const auto& device) { return device.second.ring != nullptr; });
+    if (hasOutputs != soundTimer_.isActive()) hasOutputs ? soundTimer_.start() : soundTimer_.stop();
+    if (capturesChanged) HYAudioVirtualDriverComLink_PostNotification(HYAudioVirtualDriverComLinkCaptureDevicesChanged);
+}
+
+// A device that is renamed keeps its ring: the application has opened it for good.
+void VirtualAudioDriver::show(const QByteArray& record, const Client& client) {
+    Device& device = devices_[record];
+    device.client = client;
+    device.shown = nullptr; // first, since both have the same name
+    if (client.deviceType == Client::Capture) {
+        device.ring = nullptr;
+    } else if (!device.ring) {
+        device.ring = AudioRingReader::create(client.uid);
+        if (!device.ring) return;
+    }
+    device.shown = std::make_unique<ShownDevice>(*server_, client);
+}
+
+void VirtualAudioDriver::passSound() {
+    for (auto& [record, device] : devices_)
+        if (device.ring && device.shown) device.shown->pass(*device.ring);
+}
+
+void VirtualAudioDriver::endWhenUnused() {
+    const bool isUsed = !processes_.empty() || !devices_.empty();
+    if (isUsed)
+        idleTimer_.stop();
+    else if (!idleTimer_.isActive())
+        idleTimer_.start();
+}
+
+} // namespace vela

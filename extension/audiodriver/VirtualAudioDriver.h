@@ -1,0 +1,71 @@
+#pragma once
+
+#include "audiodriver/SoundServerModules.h"
+#include "virtualaudio/HYAudioSharedMemoryRingBufferClientInfo.h"
+
+#include <QTimer>
+#include <map>
+
+class QSocketNotifier;
+
+namespace vela {
+
+class AudioRingReader;
+class FileDescriptor;
+class ShownDevice;
+
+// Keeps the table of virtual devices, lends its lock, and shows each device in the sound server. Output devices go when
+// the process that added them does; capture devices are the user's and stay. Whatever it reads may be damaged.
+//
+// It lives on the main thread.
+class VirtualAudioDriver {
+public:
+    VirtualAudioDriver();
+    ~VirtualAudioDriver();
+
+    // False, logged, when another driver runs, or the system gives no shared memory.
+    bool start();
+
+private:
+    using Client = HYAudioSharedMemoryRingBufferClient;
+    using Table = HYAudioSharedMemoryRingBufferClientInfo;
+    struct Device {
+        Client client;
+        std::unique_ptr<AudioRingReader> ring; // outputs
+        std::unique_ptr<ShownDevice> shown;
+    };
+    struct Process {
+        std::unique_ptr<FileDescriptor> descriptor;
+        std::unique_ptr<QSocketNotifier> notifier;
+    };
+
+    bool openTable();
+    void observe(const QString& name, void (VirtualAudioDriver::*handler)(pid_t));
+    void applicationSignalled(pid_t process);
+    void lockRequested(pid_t process);
+    void releaseRequested(pid_t process);
+
+    // Has a process watched until it ends. False when it has.
+    bool watch(pid_t process);
+    void processEnded(pid_t process);
+    void removeClientsOfEnded();
+    // Brings the devices into line with the table. New ones belong to `process`.
+    void update(pid_t process);
+    void show(const QByteArray& record, const Client& client);
+    void passSound();
+    void endWhenUnused();
+
+    std::unique_ptr<FileDescriptor> singleInstance_;
+    SharedMemoryBuffer memory_;
+    std::optional<Table> table_;
+    std::array<QByteArray, HYAudioSharedMemoryRingBufferClientInfoMaxClients> slots_; // as they were last
+    pid_t lockedBy_ = 0;
+    std::map<pid_t, Process> processes_;
+    std::unique_ptr<SoundServerModules> server_;
+    std::map<QByteArray, Device> devices_; // by record
+    QTimer soundTimer_, idleTimer_;
+    std::vector<Token> observations_;
+    const std::shared_ptr<VirtualAudioDriver*> self_ = std::make_shared<VirtualAudioDriver*>(this);
+};
+
+} // namespace vela

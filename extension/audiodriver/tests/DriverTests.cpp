@@ -1,0 +1,256 @@
+#include "audio/PulseAudioDevices.h"
+#include "testing/Signals.h"
+#include "testing/SoundServer.h"
+#include "testing/Testing.h"
+#include "virtualaudio/HYAudioSharedMemoryRingBuffer.h"
+#include "virtualaudio/HYAudioSharedMemoryRingBufferClientInfo.h"
+#include "virtualaudio/HYAudioVirtualDriverComLink.h"
+#include "virtualaudio/HYSharedSemaphore.h"
+#include "virtualaudio/VirtualDriverTransaction.h"
+
+#include <QDir>
+#include <QTemporaryDir>
+#include <csignal>
+#include <gtest/gtest.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+using namespace vela;
+using namespace vela::testing;
+using Client = HYAudioSharedMemoryRingBufferClient;
+using Table = HYAudioSharedMemoryRingBufferClientInfo;
+using Transaction = VirtualDriverTransaction;
+
+#ifdef __SANITIZE_THREAD__
+// The client library was built without the sanitizer, which does not see how its threads agree.
+extern "C" const char* __tsan_default_suppressions() {
+    return "race:libpulse\n";
+}
+#endif
+
+namespace {
+
+pid_t start(std::vector<std::string> words) {
+    std::vector<char*> arguments;
+    for (auto& word : words) arguments.push_back(word.data());
+    arguments.push_back(nullptr);
+    pid_t process = 0;
+    EXPECT_EQ(posix_spawn(&process, arguments[0], nullptr, nullptr, arguments.data(), environ), 0);
+    return process;
+}
+
+Transaction::Outcome change(const std::function<void(Table&)>& edit) {
+    return Transaction().run(Seconds(5), Transaction::Create, [&] {
+        auto table = Table::get();
+        ASSERT_TRUE(table);
+        edit(*table);
+    });
+}
+
+// The driver as a process of its own.
+class Driver : public ::testing::Test {
+protected:
+    void SetUp() override {
+        // One for all tests: this process listens in it from the first one on.
+        static const QTemporaryDir folder;
+        qputenv("XDG_RUNTIME_DIR", folder.path().toUtf8());
+        startDriver();
+    }
+    void TearDown() override {
+        EXPECT_EQ(stop(SIGTERM), 0);
+        EXPECT_FALSE(Table::get());
+        for (const auto& file : QDir("/dev/shm").entryList({qEnvironmentVariable("VELA_SHARED_OBJECTS") + '*'}))
+            QFile::remove("/dev/shm/" + file);
+    }
+
+    void startDriver() {
+        process = start({VELA_DRIVER});
+        // It answers only once all is there.
+        ASSERT_TRUE(spinUntil([] {
+            return Table::get() && Transaction().run(Seconds(0.2), Transaction::Create, [] {}) == Transaction::Done;
+        }));
+    }
+    int stop(int signal) {
+        int status = 0;
+        kill(process, signal);
+        waitpid(process, &status, 0);
+        return status;
+    }
+    bool isRunning() const { return waitpid(process, nullptr, WNOHANG) == 0; }
+
+    pid_t process = 0;
+};
+
+class DriverWithSoundServer : public Driver {
+protected:
+    const SoundServer server;
+    const std::shared_ptr<PulseAudioDevices> devices = std::make_shared<PulseAudioDevices>(server.address());
+};
+
+// Stores numbered frames at the pace of the clock.
+class Player {
+public:
+    explicit Player(HYAudioSharedMemoryRingBuffer& ring) : ring_(ring), thread_([this] { play(); }) {}
+    ~Player() {
+        quits_ = true;
+        thread_.join();
+    }
+
+private:
+    void play() {
+        constexpr uint32_t frames = 512;
+        std::vector<float> samples(frames * 2);
+        AudioBuffer buffer{2, frames * 8, samples.data()};
+        auto due = std::chrono::steady_clock::now();
+        for (uint64_t time = 0; !quits_; time += frames) {
+            for (uint32_t f = 0; f < frames; ++f)
+                for (uint32_t i = 0; i < 2; ++i) samples[2 * f + i] = numbered(double(time + f), i);
+            ring_.store({1, &buffer}, frames, ring_.writeCounter());
+            std::this_thread::sleep_until(due += std::chrono::microseconds(frames * 1'000'000 / 48000));
+        }
+    }
+
+    HYAudioSharedMemoryRingBuffer& ring_;
+    std::atomic<bool> quits_{false};
+    std::thread thread_;
+};
+
+// The longest run of frames in which each followed the one before.
+class Recorder {
+public:
+    void record(uint32_t frames, const AudioBufferList& list) {
+        for (uint32_t f = 0; f < frames; ++f) {
+            const float left = list[0].samples()[f], right = list[1].samples()[f];
+            const float next = numbered(last_ * 8192); // the frame numbered n holds n + 1
+            run_ = left == next && right == -next ? run_ + 1 : 0;
+            longest = std::max(longest.load(), run_);
+            last_ = left;
+        }
+    }
+    std::atomic<int> longest{0};
+
+private:
+    int run_ = 0;
+    float last_ = 0;
+};
+
+} // namespace
+
+TEST_F(Driver, KeepsTheRingOfARenamedDevice) {
+    EXPECT_EQ(change([](Table& table) { table.addClient("Show", "velaCast:1", Client::Output, 48000); }),
+              Transaction::Done);
+    const auto ring = HYAudioSharedMemoryRingBuffer::get("velaCast:1");
+    ASSERT_TRUE(ring);
+    std::vector<float> samples(1024);
+    AudioBuffer buffer{2, 4096, samples.data()};
+    EXPECT_EQ(ring->store({1, &buffer}, 512, 0), 0);
+    EXPECT_EQ(change([](Table& table) { table.renameClient("velaCast:1", "Other"); }), Transaction::Done);
+    const auto again = HYAudioSharedMemoryRingBuffer::get("velaCast:1");
+    ASSERT_TRUE(again);
+    EXPECT_EQ(again->writeCounter(), 512u);
+    EXPECT_EQ(change([](Table& table) { table.removeClient("velaCast:1"); }), Transaction::Done);
+    EXPECT_FALSE(HYAudioSharedMemoryRingBuffer::get("velaCast:1"));
+}
+
+// Runs as a process of its own, see below.
+TEST(DriverClient, DISABLED_DiesWithTheLock) {
+    change([](Table& table) {
+        table.addClient("Show", "velaCast:2", Client::Output, 48000);
+        table.addClient("Mic", "velaCast:3", Client::Capture, 48000);
+    });
+    ASSERT_TRUE(HYAudioSharedMemoryRingBuffer::get("velaCast:2"));
+    change([](Table& table) {
+        table.addClient("Second", "velaCast:4", Client::Output, 48000);
+        _exit(7);
+    });
+}
+
+TEST_F(Driver, ClearsUpAfterAClientThatVanished) {
+    std::atomic<int> announcements{0};
+    const auto token = HYAudioVirtualDriverComLink_RegisterCallbackForNotification(
+        HYAudioVirtualDriverComLinkCaptureDevicesChanged, [&](auto&&...) { ++announcements; });
+    const pid_t client =
+        start({"/proc/self/exe", "--gtest_also_run_disabled_tests", "--gtest_filter=DriverClient.DISABLED_*"});
+    int status = 0;
+    waitpid(client, &status, 0);
+    ASSERT_EQ(WEXITSTATUS(status), 7);
+    EXPECT_EQ(announcements, 1);
+    // What the user made stays, and neither the lock nor the turn is lost.
+    EXPECT_TRUE(spinUntil([] { return Table::get()->clientCount() == 1; }));
+    EXPECT_EQ(Table::get()->captureDeviceList().size(), 1u);
+    EXPECT_TRUE(spinUntil([] {
+        return !HYAudioSharedMemoryRingBuffer::get("velaCast:2") && !HYAudioSharedMemoryRingBuffer::get("velaCast:4");
+    }));
+    EXPECT_EQ(change([](Table& table) { table.removeClient("velaCast:3"); }), Transaction::Done);
+}
+
+TEST_F(Driver, OutlivesDamagedMemory) {
+    const QByteArray table = HYAudioSharedMemoryRingBufferClientInfoIPCReferenceName_velaCast;
+    const QByteArray record = Client{"Show", table, Client::Output, 48000}.toBytes();
+    EXPECT_EQ(change([&](Table& clients) {
+                  clients.addClient("Show", table, Client::Output, 48000);       // the names of …
+                  clients.addClient("Show", "HYSMRBC_x", Client::Output, 48000); // … other shared things
+                  clients.addClient("Show", "velaCast:5", Client::Output, 1e300);
+                  clients.addClient("' file=/tmp/x \" \\", "velaCast:6", Client::Output, 48000);
+                  SharedMemoryBuffer memory;
+                  createSharedMemoryBuffer_POSIX(memory, 10, Client::recordName("velaCast:5"));
+              }),
+              Transaction::Done);
+    EXPECT_EQ(Table::get()->clientCount(), 4);
+    SharedMemoryBuffer memory;
+    for (const QByteArray& name : {QByteArray("velaCast:6"), table}) {
+        ASSERT_EQ(getSharedMemoryBuffer_POSIX(memory, name), 0);
+        ASSERT_EQ(ftruncate(memory.descriptor(), 0), 0);
+    }
+    usleep(50'000);
+    EXPECT_TRUE(isRunning());
+    ASSERT_EQ(ftruncate(memory.descriptor(), Table::Size), 0);
+    EXPECT_EQ(change([](Table& table) { table.addClient("Show", "velaCast:7", Client::Output, 48000); }),
+              Transaction::Done);
+    EXPECT_TRUE(HYAudioSharedMemoryRingBuffer::get("velaCast:7"));
+}
+
+TEST_F(DriverWithSoundServer, LetsOtherProgramsRecordWhatIsStored) {
+    EXPECT_EQ(change([](Table& table) { table.addClient("Tom's show", "velaCast:8", Client::Output, 48000); }),
+              Transaction::Done);
+    const auto ring = HYAudioSharedMemoryRingBuffer::get("velaCast:8");
+    ASSERT_TRUE(ring);
+    const Player player(*ring);
+    ASSERT_TRUE(spinUntil([&] { return devices->deviceForUid("velaCast:8").has_value(); }));
+    EXPECT_EQ(devices->deviceForUid("velaCast:8")->name, QString("Tom’s show"));
+
+    Recorder recorder;
+    const auto recording = devices->run(devices->deviceForUid("velaCast:8")->id, AudioDevices::Input,
+                                        [&](auto&, uint32_t frames, auto& list) { recorder.record(frames, list); });
+    ASSERT_TRUE(recording);
+    // Longer than the ring.
+    EXPECT_TRUE(spinUntil([&] { return recorder.longest > 100'000; }, 30000)) << recorder.longest;
+
+    EXPECT_EQ(change([](Table& table) { table.renameClient("velaCast:8", "Renamed"); }), Transaction::Done);
+    recorder.longest = 0;
+    EXPECT_TRUE(spinUntil([&] { return recorder.longest > 24'000; }, 30000)) << recorder.longest;
+    EXPECT_EQ(devices->deviceForUid("velaCast:8")->name, QString("Renamed"));
+
+    // Another driver takes over when this one crashes.
+    stop(SIGKILL);
+    startDriver();
+    recorder.longest = 0;
+    EXPECT_TRUE(spinUntil([&] { return recorder.longest > 48'000; }, 30000)) << recorder.longest;
+}
+
+TEST_F(DriverWithSoundServer, RecordsFromACaptureDeviceWhatOthersPlay) {
+    EXPECT_EQ(change([](Table& table) { table.addClient("Mic", "velaCast:9", Client::Capture, 48000); }),
+              Transaction::Done);
+    ASSERT_TRUE(
+        spinUntil([&] { return devices->deviceForUid("velaCast:9") && devices->deviceForUid("velaCast:9.in"); }));
+    const auto playing = devices->run(devices->deviceForUid("velaCast:9.in")->id, AudioDevices::Output,
+                                      [](auto& time, uint32_t frames, auto& list) {
+                                          uint32_t flags = 0;
+                                          numbers()(flags, time, 0, frames, list);
+                                      });
+    Recorder recorder;
+    const auto recording = devices->run(devices->deviceForUid("velaCast:9")->id, AudioDevices::Input,
+                                        [&](auto&, uint32_t frames, auto& list) { recorder.record(frames, list); });
+    EXPECT_TRUE(spinUntil([&] { return recorder.longest > 24'000; }, 30000)) << recorder.longest;
+}
