@@ -42,7 +42,9 @@ HYApplication::HYApplication(int& argc, char** argv) : QApplication(argc, argv) 
     });
 }
 
-HYApplication::~HYApplication() { Actions::setGuard({}); }
+HYApplication::~HYApplication() {
+    Actions::setGuard({});
+}
 
 bool HYApplication::notify(QObject* receiver, QEvent* event) {
     try {

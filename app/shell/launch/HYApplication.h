@@ -20,7 +20,8 @@ public:
     // From any thread; the alert comes up on the main one.
     void reportException(const Exception& exception);
 
-    // True when another instance of this user's runs and has taken the files and URLs: then there is nothing to do here.
+    // True when another instance of this user's runs and has taken the files and URLs: then there is nothing to do
+    // here.
     bool handOver(const QStringList& filesAndUrls);
 
 Q_SIGNALS:

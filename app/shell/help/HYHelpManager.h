@@ -1,0 +1,30 @@
+#pragma once
+
+#include <QHash>
+#include <QUrl>
+
+namespace vela {
+
+// Opens the online help by topic: "HYHTShowSettings" and the like.
+class HYHelpManager {
+public:
+    static HYHelpManager& sharedManager();
+
+    // Empty for an unknown topic, which is logged.
+    QString urlStringForHelpTopic(const QString& topic) const;
+    QUrl urlForHelpTopic(const QString& topic) const;
+    // Puts the base addresses, as they are now, in the place of "<NMOnlineHelpBaseURLV6>" and its like. Templates carry
+    // such addresses, too. Empty when a base address is not known.
+    static QString processOnlineHelpURLString(const QString& text);
+    // In the user's browser. Does nothing for an unknown topic.
+    void openOnlineHelpForTopic(const QString& topic) const;
+    // The page about signing in to a kind of account, by the number of its provider.
+    void provideOnlineHelpFor(int provider) const;
+
+    QHash<QString, QString> topicSubURLs;
+
+private:
+    HYHelpManager();
+};
+
+} // namespace vela

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <iterator>
+
+namespace vela {
+
+// The pages of the online help, by topic. Base addresses stand as placeholders; the online defaults have them.
+struct HelpTopic {
+    const char *key, *address;
+};
+extern const HelpTopic helpTopics[];
+extern const int helpTopicCount;
+
+} // namespace vela
