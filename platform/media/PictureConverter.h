@@ -1,6 +1,9 @@
 #pragma once
 
-#include "media/Scaler.h"
+#include "frames/PixelBuffer.h"
+#include "media/Libav.h"
+
+#include <optional>
 
 namespace vela {
 
@@ -14,9 +17,20 @@ public:
     PixelBufferRef convert(const AVFrame& frame);
 
 private:
+    // What the scaler was made for.
+    struct Kind {
+        int width, height, format, matrix;
+        bool isFullRange;
+        QSize size;
+        bool operator==(const Kind&) const = default;
+    };
+    bool prepare(const Kind& kind);
+
     const PixelFormat format_;
     const QSize size_;
-    Scaler scaler_;
+    std::optional<Kind> kind_;
+    LibavPtr<SwsContext> scaler_;
+    LibavPtr<AVFrame> target_;
 };
 
 } // namespace vela

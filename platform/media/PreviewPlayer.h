@@ -8,8 +8,6 @@
 
 namespace vela {
 
-class PlaybackEngine;
-
 // Plays a file for the operator, apart from all that is on air. Calls come from the main thread, and there its
 // properties change. Pictures and sound leave through handlers, on the player's own thread, when they are due.
 class PreviewPlayer : public Object {
@@ -23,13 +21,12 @@ public:
     explicit PreviewPlayer(const QString& path);
     ~PreviewPlayer() override;
 
-    // 0 pauses, 1 plays; other speeds play without sound.
-    Property<double> rate{this, "rate", 0.0, &PreviewPlayer::rateChanged};
+    Property<double> rate{this, "rate", 0.0}; // 0 pauses, 1 plays; other speeds play without sound
     Property<int> timeControlStatus{this, "timeControlStatus", Paused};
-    Property<double> volume{this, "volume", 1.0, &PreviewPlayer::soundChanged};
-    Property<bool> isMuted{this, "isMuted", false, &PreviewPlayer::soundChanged};
+    Property<double> volume{this, "volume", 1.0};
+    Property<bool> isMuted{this, "isMuted", false};
 
-    const Error& error() const { return error_; } // empty unless the player has failed; then make a new one
+    Error error() const; // empty unless the player has failed; then make a new one
     MediaTime currentTime() const;
     void play() { rate = 1; }
     void pause() { rate = 0; }
@@ -37,9 +34,9 @@ public:
     void seek(const MediaTime& time, std::function<void(bool finished)> completion = {});
 
     void setForwardPlaybackEndTime(const MediaTime& time); // invalid: the end of the file
-    void setActionAtItemEnd(EndAction action) { endAction_ = action; }
+    void setActionAtItemEnd(EndAction action);
     // On the main thread, each time the end is reached.
-    void setEndHandler(Block handler) { endHandler_ = std::move(handler); }
+    void setEndHandler(Block handler);
     // Every so many seconds while playing, on the main thread. Ends with the token.
     [[nodiscard]] Token addPeriodicTimeObserver(double interval, std::function<void(MediaTime)> handler);
 
@@ -48,23 +45,9 @@ public:
     // Hears what is played, before volume and mute.
     void setAudioTap(AudioHandler tap);
 
-protected:
-    void setup() override;
-
 private:
-    struct Sound;
-    void rateChanged();
-    void soundChanged();
-    void didStart();
-    void didEnd();
-    void didFail(const Error& error);
-
-    const QString path_;
-    const std::shared_ptr<Sound> sound_;
-    std::shared_ptr<PlaybackEngine> engine_;
-    EndAction endAction_ = EndAction::Pause;
-    Block endHandler_;
-    Error error_;
+    struct Engine;
+    std::shared_ptr<Engine> engine_;
 };
 
 } // namespace vela

@@ -289,4 +289,26 @@ void Observation::detach(const Node& node) {
     if (wantsPrior()) --object->priorWatches_;
 }
 
+void Observation::announceChange(Object& object, const QString& key, const QVariant& before, const QVariant& now) {
+    if (!object.watches_.load(std::memory_order_acquire)) return;
+    Notices notices;
+    {
+        std::lock_guard lock(object.mutex_);
+        for (auto& watch : object.watchTable().watches)
+            if (watch.key == key) {
+                watch.observation->enqueue(watch.node, Stored, {.newValue = now, .oldValue = before});
+                notices.add(watch.observation);
+            }
+    }
+    notices.deliver();
+}
+
+bool Observation::isObserved(const Object& object, const QString& key) {
+    const WatchTable* table = object.watches_.load(std::memory_order_acquire);
+    if (!table) return false;
+    std::lock_guard lock(object.mutex_);
+    return std::any_of(table->watches.begin(), table->watches.end(),
+                       [&](const auto& watch) { return watch.key == key; });
+}
+
 } // namespace vela

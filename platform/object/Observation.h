@@ -31,6 +31,12 @@ public:
     void deliver();
     QVariant endValue() const;
 
+    // For objects that tell of a change later than they made it: their observers get these two values, whatever the key
+    // holds by now.
+    static void announceChange(Object& object, const QString& key, const QVariant& before, const QVariant& now);
+    // Whether anybody observes that key of the object.
+    static bool isObserved(const Object& object, const QString& key);
+
     bool wantsOld() const { return options_ & Old; }
     bool wantsPrior() const { return options_ & Prior; }
 

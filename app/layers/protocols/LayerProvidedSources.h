@@ -1,0 +1,29 @@
+#pragma once
+
+#include "object/Value.h"
+
+#include <QByteArray>
+#include <atomic>
+
+namespace vela {
+
+class RenderedSource;
+
+// The sources that templates bring along for their inputs, one for all renderers of a template. Safe from any thread.
+class LayerProvidedSources {
+public:
+    virtual ~LayerProvidedSources() = default;
+    // Made from the picture when there is none yet; null when the bytes are no picture.
+    virtual Ref<RenderedSource> sourceForInput(const QString& templateIdentifier, const QString& inputKey,
+                                               const QByteArray& picture) = 0;
+    virtual Ref<RenderedSource> sourceWithIdentifier(const QString& identifier) = 0;
+
+    // Null until the layers have set theirs, at launch.
+    static LayerProvidedSources* shared() { return shared_; }
+    static void setShared(LayerProvidedSources* sources) { shared_ = sources; }
+
+private:
+    static inline std::atomic<LayerProvidedSources*> shared_ = nullptr;
+};
+
+} // namespace vela

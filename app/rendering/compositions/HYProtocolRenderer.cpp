@@ -1,0 +1,184 @@
+#include "rendering/compositions/HYProtocolRenderer.h"
+
+#include "data/Bundle.h"
+#include "data/Values.h"
+#include "object/NotificationCenter.h"
+#include "protocols/LayerProvidedSources.h"
+#include "protocols/SourceDocument.h"
+#include "rendering/compositions/PortProtocol.h"
+#include "rendering/templates/HYCompositionTemplate.h"
+#include "threads/Log.h"
+#include "threads/MainThread.h"
+
+namespace vela {
+
+static PortClasses classify(const CompositionRef& composition) {
+    return composition ? PortClasses(*composition) : PortClasses();
+}
+
+HYProtocolRenderer::HYProtocolRenderer(const CompositionRef& composition)
+    : HYRenderer(composition), ports_(classify(composition)), sources_(ports_.sourceActivation) {}
+
+HYProtocolRenderer::HYProtocolRenderer(const Ref<HYCompositionTemplate>& compositionTemplate)
+    : HYRenderer(compositionTemplate), ports_(classify(composition())), sources_(ports_.sourceActivation) {}
+
+void HYProtocolRenderer::setup() {
+    for (const QString& key : {HYProtocolPropertyLayerIdentifier, HYProtocolPropertyFilterIdentifier})
+        if (compositionIdentifier_.isEmpty())
+            compositionIdentifier_ = stringValue(attributes().value(key)).value_or(QString());
+    if (compositionIdentifier_.isEmpty() && compositionTemplate())
+        compositionIdentifier_ = compositionTemplate()->compositionIdentifier();
+    isStaticContent_ = boolValue(attributes().value(HYProtocolPropertyStaticContent)).value_or(false);
+
+    const SystemVersion system = systemVersion();
+    setIfThere(QStringLiteral("Version %1.%2 (Build %3)").arg(system.major).arg(system.minor).arg(system.build),
+               HYProtocolInputOSVersion);
+    setIfThere(leadingInteger(Bundle::main().information(QStringLiteral("CFBundleVersion")).toString()),
+               HYProtocolInputAppVersion);
+    if (compositionTemplate()) provideDefaultSources();
+}
+
+void HYProtocolRenderer::provideDefaultSources() {
+    LayerProvidedSources* provided = LayerProvidedSources::shared();
+    if (!provided) return;
+    for (const QString& key : ports_.sourceInputKeys) {
+        if (key == CompositionInputImageKey) continue;
+        const QByteArray picture =
+            dataValue(compositionTemplate()->defaultValueForInputKey(key)).value_or(QByteArray());
+        if (auto source = provided->sourceForInput(compositionTemplate()->compositionIdentifier(), key, picture))
+            setDefaultSource(source, key);
+    }
+}
+
+void HYProtocolRenderer::cleanup() {
+    std::lock_guard instance(rendererInstanceLock());
+    std::lock_guard state(stateLock());
+    sources_.deactivate(HYRenderingTargetNone);
+    sources_.clear();
+    resetScheduledSignals();
+    HYRenderer::cleanup();
+}
+
+void HYProtocolRenderer::setIfThere(const QVariant& value, const QString& inputKey) {
+    if (inputKeys().contains(inputKey)) setValue(value, inputKey);
+}
+
+bool HYProtocolRenderer::setSource(const Ref<RenderedSource>& source, const QString& inputKey,
+                                   HYRenderingTarget target) {
+    if (inputKey.isEmpty()) {
+        logMessage(QStringLiteral("%1 Try to set a source for a nil input key: %2")
+                       .arg(description(), source ? source->identifier() : QString()));
+        return false;
+    }
+    if (!sources_.bind(source, inputKey, target)) return true;
+    setIfThere({}, inputKey); // the next frame brings the new source's picture
+    Queue::main().async([weak = weakOf(this), inputKey] {
+        if (auto self = weak.lock())
+            NotificationCenter::shared().post(HYProtocolRendererVideoSourceDidChangeNotification, self.get(),
+                                              {{HYProtocolRendererInputKey, inputKey}});
+    });
+    return true;
+}
+
+// ---- Signals
+
+void HYProtocolRenderer::scheduleSignalForInputKey(const QString& key) {
+    if (!inputKeys().contains(key)) return;
+    std::lock_guard lock(signalsMutex_);
+    scheduledSignalsProgram_.insert(key);
+    scheduledSignalsPreview_.insert(key);
+}
+
+void HYProtocolRenderer::resetScheduledSignals() {
+    std::lock_guard lock(signalsMutex_);
+    scheduledSignalsProgram_.clear();
+    scheduledSignalsPreview_.clear();
+}
+
+void HYProtocolRenderer::setValueForSignalInputKeysForType(bool isProgram, HYRenderer& renderer) {
+    QSet<QString> due;
+    {
+        std::lock_guard lock(signalsMutex_);
+        due.swap(isProgram ? scheduledSignalsProgram_ : scheduledSignalsPreview_);
+    }
+    for (const QString& key : ports_.signalInputKeys) renderer.setValue(due.contains(key), key);
+}
+
+bool HYProtocolRenderer::renderAtTime(Canvas& canvas, double time, const RenderArguments& arguments) {
+    std::lock_guard instance(rendererInstanceLock());
+    RendererStateGuard state(*this);
+    const bool isRendered = HYRenderer::renderAtTime(canvas, time, arguments);
+    for (const QString& key : ports_.signalInputKeys) setValue(false, key);
+    for (const QString& signal : ports_.setSignalOutputKeys) {
+        if (!valueForOutputKey(signal).toBool()) continue;
+        const QString input = signal.mid(HYProtocolSetSignalPrefix.size());
+        setValue(valueForOutputKey(HYProtocolSetPrefix + input), input);
+    }
+    return isRendered;
+}
+
+// ---- Values
+
+void HYProtocolRenderer::syncValuesFromRenderer(const HYProtocolRenderer& other) {
+    if (&other == this) return;
+    RendererStateGuard state(*this); // the next frame has all of it
+    sources_.copyDefaults(other.sources_);
+    for (const QString& key : inputKeys()) {
+        if (!other.inputKeys().contains(key)) continue;
+        if (ports_.sourceInputKeys.contains(key))
+            setSource(other.sourceForInputKey(key), key);
+        else if (!ports_.unsyncedInputKeys.contains(key))
+            setValue(other.valueForInputKey(key), key);
+    }
+}
+
+// None when one of the three colours is missing.
+static QVariant colorFromRemoteControl(QVariantMap parts) {
+    if (!parts.contains(QStringLiteral("alpha"))) parts.insert(QStringLiteral("alpha"), 1.0);
+    return convertedPortValue(parts, PortType::Color);
+}
+
+void HYProtocolRenderer::applyInputValues(const QVariantMap& values, const SourceDocument& document) {
+    for (auto entry = values.begin(); entry != values.end(); ++entry) {
+        const QString& key = entry.key();
+        const QString type = portType(key);
+        const bool isColor = type == PortTypeColor && entry->typeId() == QMetaType::QVariantMap;
+        const QVariant value = isColor ? colorFromRemoteControl(entry->toMap()) : *entry;
+        if (key.endsWith(HYProtocolSuffixTypeSignal)) {
+            scheduleSignalForInputKey(key);
+        } else if (type == PortTypeImage && value.typeId() == QMetaType::QString) {
+            const QString identifier =
+                value.toString().remove(QString::number(document.uniqueIdentifier()) + QStringLiteral("-"));
+            auto source = document.renderedSource(identifier);
+            if (auto* provided = LayerProvidedSources::shared(); !source && provided)
+                source = provided->sourceWithIdentifier(identifier);
+            setSource(source, key);
+        } else if (value.isValid()) {
+            setIfThere(value, key);
+        }
+    }
+    needsRendering = true;
+}
+
+QVariantMap HYProtocolRenderer::propertyListFromInputValues() const {
+    QStringList keys;
+    for (const QString& key : inputKeys())
+        if (!ports_.sourceInputKeys.contains(key) && !ports_.unsyncedInputKeys.contains(key)) keys.append(key);
+    return propertyListFromInputValuesWithInputKeys(keys);
+}
+
+QVariantMap HYProtocolRenderer::propertyListFromOutputValues() const {
+    return propertyListFromOutputValuesWithOutputKeys(ports_.observableOutputKeys);
+}
+
+void HYProtocolRenderer::setPreviewMode(bool isPreview) {
+    setIfThere(isPreview, CompositionInputPreviewModeKey);
+    setIfThere(isPreview, HYProtocolInputPreviewMode);
+}
+
+std::optional<QString> HYProtocolRenderer::cursorName() const {
+    if (!outputKeys().contains(HYProtocolOutputCursorName)) return std::nullopt;
+    return stringValue(valueForOutputKey(HYProtocolOutputCursorName)).value_or(QString());
+}
+
+} // namespace vela

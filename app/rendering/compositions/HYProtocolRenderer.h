@@ -1,0 +1,83 @@
+#pragma once
+
+#include "rendering/compositions/HYRenderer.h"
+#include "rendering/compositions/PortClasses.h"
+#include "rendering/compositions/SourceBindings.h"
+
+#include <QSet>
+
+namespace vela {
+
+class SourceDocument;
+
+// The renderer of a composition that speaks the port protocol (PortProtocol.h): the base of layers, variants and
+// filters. What its ports are for is settled when it is made.
+class HYProtocolRenderer : public HYRenderer, public HYSourceOfCreationProtocol {
+public:
+    explicit HYProtocolRenderer(const CompositionRef& composition);
+    // Inputs for which the template brings a picture get it as their default source.
+    explicit HYProtocolRenderer(const Ref<HYCompositionTemplate>& compositionTemplate);
+    void cleanup() override;
+
+    const PortClasses& ports() const { return ports_; }
+    QString compositionIdentifier() const { return compositionIdentifier_; }
+    bool isStaticContent() const { return isStaticContent_; }
+    HYSourceOfCreation creator() const override { return creator_; }
+    void setCreator(HYSourceOfCreation creator) override { creator_ = creator; }
+
+    // Something changed that a renderer of static content has to draw. Whoever draws it takes the flag back.
+    std::atomic<bool> needsRendering = true;
+
+    // Sources, by input. False for an empty key; binding what is bound already changes nothing.
+    virtual bool setSource(const Ref<RenderedSource>& source, const QString& inputKey,
+                           HYRenderingTarget renderingTarget = HYRenderingTargetNone);
+    Ref<RenderedSource> sourceForInputKey(const QString& key) const { return sources_.source(key); }
+    SourceBindings::Sources allSources() const { return sources_.sources(); }
+    Ref<RenderedSource> defaultSourceForInputKey(const QString& key) const { return sources_.defaultSource(key); }
+    void setDefaultSource(const Ref<RenderedSource>& source, const QString& key) {
+        sources_.setDefaultSource(source, key);
+    }
+    void activateSourcesForRenderingTarget(HYRenderingTarget target) { sources_.activate(target); }
+    void deactivateSourcesForRenderingTarget(HYRenderingTarget target) { sources_.deactivate(target); }
+
+    // A signal is on for one program render and one preview render, whichever comes first for each.
+    void scheduleSignalForInputKey(const QString& key);
+    void resetScheduledSignals();
+    // Right before a render: gives the signals that wait for this target to the renderer that draws.
+    void setValueForSignalInputKeysForType(bool isProgram, HYRenderer& renderer);
+    bool renderAtTime(Canvas& canvas, double time, const RenderArguments& arguments = {}) override;
+
+    // Takes over sources and values of another renderer of the composition.
+    void syncValuesFromRenderer(const HYProtocolRenderer& other);
+    // Values from remote control: colours as dictionaries, sources by their identifiers, signals by anything.
+    void applyInputValues(const QVariantMap& values, const SourceDocument& document);
+    // What is stored: neither sources nor what the system feeds.
+    QVariantMap propertyListFromInputValues() const override;
+    QVariantMap propertyListFromOutputValues() const;
+    void setPreviewMode(bool isPreview);
+    // Of the mouse cursor that the composition wants over its picture, for cursorWithName; none when it never asks.
+    std::optional<QString> cursorName() const;
+
+protected:
+    void setup() override;
+
+private:
+    void provideDefaultSources();
+    void setIfThere(const QVariant& value, const QString& inputKey);
+
+    const PortClasses ports_;
+    QString compositionIdentifier_;
+    bool isStaticContent_ = false;
+    std::atomic<HYSourceOfCreation> creator_ = HYSourceOfCreation::Restored;
+    SourceBindings sources_;
+
+    std::mutex signalsMutex_;
+    QSet<QString> scheduledSignalsProgram_, scheduledSignalsPreview_;
+};
+
+// Posted on the main thread when an input has got another source. The user info names the input.
+inline const QString HYProtocolRendererVideoSourceDidChangeNotification =
+    QStringLiteral("HYProtocolRendererVideoSourceDidChangeNotification");
+inline const QString HYProtocolRendererInputKey = QStringLiteral("inputKey");
+
+} // namespace vela

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <QVariantMap>
+
+namespace vela {
+
+// What an input is called for users: the label that the composition gives it, else one made of its name. `attributes`
+// are the composition's.
+QString labelStringForInputKey(const QString& inputKey, const QVariantMap& attributes);
+// The latter alone: "hyGroup_Text__big_title_TypeMultiline" is "big title".
+QString cleanedUpLabelStringForInputKey(const QString& inputKey, const QVariantMap& attributes);
+
+} // namespace vela

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <QHash>
+#include <QStringList>
+#include <QVariantMap>
+
+namespace vela {
+
+class Composition;
+
+// What the ports of a composition are for, by their names and types. All lists are in the composition's order but for
+// the video inputs, which go from A to P and then from AImage to PImage.
+struct PortClasses {
+    PortClasses() = default;
+    explicit PortClasses(const Composition& composition);
+
+    // Inputs that take a source.
+    QStringList videoInputKeys, audioInputKeys, imageInputKeys;
+    QStringList sourceInputKeys;             // all three
+    QHash<QString, double> sourceActivation; // of source inputs that say so; 0: the source is not switched on for it
+    QStringList accountInputKeys, fileReferenceInputKeys, signalInputKeys;
+    QString inputAutoSelectionInputKey; // whose source is chosen by itself; may be empty
+
+    QStringList unsyncedInputKeys; // fed by the system; never stored or copied
+    QStringList hiddenInputKeys;   // not shown by editors, the unsynced ones included
+    QStringList visibleInputKeys;  // all others
+    QStringList sharedInputKeys, sharedOutputKeys;
+
+    QStringList sourceControlOutputKeys, sourcePTZControlOutputKeys;
+    // Those that have the input and the value they need.
+    QStringList setSignalOutputKeys, setAudioVolumeSignalOutputKeys;
+    QStringList imageOutputKeys, observableOutputKeys;
+};
+
+} // namespace vela

@@ -1,0 +1,45 @@
+#include "rendering/templates/HYCompositionTemplateArrayController.h"
+
+#include "data/UserDefaults.h"
+
+#include <QSet>
+
+namespace vela {
+
+// Without case and accents.
+static QString folded(const QString& text) {
+    QString result;
+    for (const QChar c : text.normalized(QString::NormalizationForm_KD))
+        if (!c.isMark()) result.append(c);
+    return result.toCaseFolded();
+}
+
+static bool holds(const Object& entry, const QString& key, const QString& foldedText) {
+    return folded(entry.valueForKey(key).toString()).contains(foldedText);
+}
+
+void HYCompositionTemplateArrayController::updateFilterPredicate() {
+    const bool showsDebug = UserDefaults::standard().boolValue(QStringLiteral("Debug"));
+    const QString search = folded(filterString());
+    QStringList always;
+    for (const QString& name : alwaysIncludedNames()) always.append(folded(name));
+
+    if (showsDebug && search.isEmpty()) {
+        setFilter({});
+    } else {
+        setFilter([=](const Ref<Object>& entry) {
+            for (const QString& name : always)
+                if (holds(*entry, QStringLiteral("name"), name)) return true;
+            const QString categories = QStringLiteral("categories");
+            if (!showsDebug && entry->valueForKey(categories).toString().contains(QLatin1String("Debug"))) return false;
+            if (search.isEmpty()) return true;
+            for (const QString& key :
+                 {categories, QStringLiteral("name"), QStringLiteral("tagline"), QStringLiteral("descriptionText")})
+                if (holds(*entry, key, search)) return true;
+            return false;
+        });
+    }
+    if (selectionIndexes().isEmpty() && !arrangedObjects.isEmpty()) setSelectionIndex(0);
+}
+
+} // namespace vela

@@ -1,0 +1,174 @@
+#include "Compositions.h"
+#include "graphics/Canvas.h"
+#include "protocols/SourceDocument.h"
+#include "rendering/compositions/HYProtocolRenderer.h"
+#include "rendering/compositions/InputLabels.h"
+#include "rendering/compositions/PortProtocol.h"
+
+#include <gtest/gtest.h>
+
+using namespace vela;
+using namespace vela::testing;
+
+namespace {
+
+struct TestSource : RenderedSource {
+    explicit TestSource(const QString& name) : name(name) {}
+    QString identifier() const override { return name; }
+    void activateForRenderingTarget(HYRenderingTarget target) override { targets.append(target); }
+    void deactivateForRenderingTarget(HYRenderingTarget target) override { targets.removeOne(target); }
+    HYRenderingTarget renderingTarget() const override { return targets.value(0, HYRenderingTargetNone); }
+    const QString name;
+    QList<HYRenderingTarget> targets;
+};
+
+struct TestDocument : SourceDocument {
+    int uniqueIdentifier() const override { return 12; }
+    Ref<RenderedSource> renderedSource(const QString& identifier) const override {
+        return identifier == source->name ? source : nullptr;
+    }
+    Ref<TestSource> source = std::make_shared<TestSource>("camera");
+};
+
+void render(HYRenderer& renderer) {
+    Canvas canvas({16, 9});
+    ASSERT_TRUE(renderer.renderAtTime(canvas, 0));
+}
+
+} // namespace
+
+TEST(PortClasses, FollowNamesAndTypes) {
+    const PortClasses ports(*compositionOf({{"hyIn_VideoSourceAImage", "image"},
+                                            {"hyIn_VideoSourceB", "number"},
+                                            {"hyIn_videoSourceC", "image"},
+                                            {"sound_TypeAudio", "image"},
+                                            {"user_TypeAccount", "string"},
+                                            {"user_TypeAccountData", "structure"},
+                                            {"face_TypeAccount", "image"},
+                                            {"hyIn_VideoSourceAName", "string"},
+                                            {"hyIn_OnAir", "boolean"},
+                                            {"hyIn_FrameCount", "number"},
+                                            {"hyIn_Shared_score", "number", "hyOut_Shared_score"},
+                                            {"title", "string", "hySet_title"},
+                                            {"secretly", "string"},
+                                            {"", "boolean", "hySetSignal_title"},
+                                            {"", "boolean", "hySetSignal_missing"},
+                                            {"", "image", "picture"}},
+                                           {{"hy_HiddenInputKeys", QVariantList{"secretly", 5}},
+                                            {"hy_InputAutoSelection", "title"},
+                                            {"hy_SourceActivation_sound_TypeAudio", 0}}));
+    EXPECT_EQ(ports.videoInputKeys, (QStringList{"hyIn_VideoSourceB", "hyIn_VideoSourceAImage"}));
+    EXPECT_EQ(ports.audioInputKeys, QStringList("sound_TypeAudio"));
+    EXPECT_EQ(ports.imageInputKeys, (QStringList{"hyIn_videoSourceC", "face_TypeAccount"}));
+    EXPECT_EQ(ports.accountInputKeys, QStringList("user_TypeAccount"));
+    EXPECT_EQ(ports.unsyncedInputKeys,
+              (QStringList{"user_TypeAccountData", "hyIn_VideoSourceAName", "hyIn_OnAir", "hyIn_Shared_score"}));
+    EXPECT_EQ(ports.visibleInputKeys,
+              (QStringList{"hyIn_VideoSourceAImage", "hyIn_VideoSourceB", "hyIn_videoSourceC", "sound_TypeAudio",
+                           "user_TypeAccount", "face_TypeAccount", "title"}));
+    EXPECT_EQ(ports.setSignalOutputKeys, QStringList("hySetSignal_title"));
+    EXPECT_EQ(ports.imageOutputKeys, QStringList("picture"));
+    EXPECT_EQ(ports.inputAutoSelectionInputKey, "title");
+    EXPECT_EQ(ports.sourceActivation, (QHash<QString, double>{{"sound_TypeAudio", 0}}));
+}
+
+TEST(PortProtocol, NamesGroupsAndLabels) {
+    const struct {
+        const char *key, *group, *label;
+    } cases[] = {
+        {"hyGroup_Text_Style__big_title_TypeMultiline", "Text Style", "big title"},
+        {"hyGroup_Hidden_Inputs__x", "Hidden Inputs", "x"},
+        {"hyGroup_alone", "hyGroup_", "alone"},
+        {"hyIn_VideoSourceCImage", "", "Source C"},
+        {"hyIn_InTransitionDuration", "", "Duration"},
+        {"font_TypeFontNembaSize", "", "font"},
+        {"plain", "", "plain"},
+    };
+    for (const auto& [key, group, label] : cases) {
+        EXPECT_EQ(extractParameterGroupFromInputKey(key), group) << key;
+        EXPECT_EQ(labelStringForInputKey(key, {}), label) << key;
+    }
+    EXPECT_EQ(labelStringForInputKey("x", {{"hy_InputLabel_x", "Size"}}), "Size");
+}
+
+TEST(HYProtocolRenderer, ASignalIsOnForOneRenderOfEachTarget) {
+    const auto composition = compositionOf({{"go_TypeSignal", "boolean", "went"}});
+    auto variant = make<HYProtocolRenderer>(composition), layer = make<HYProtocolRenderer>(composition);
+    const auto wentInProgram = [&] {
+        variant->setValueForSignalInputKeysForType(true, *layer);
+        render(*layer);
+        return layer->valueForOutputKey("went").toBool();
+    };
+    const auto wentInPreview = [&] {
+        variant->setValueForSignalInputKeysForType(false, *variant);
+        render(*variant);
+        return variant->valueForOutputKey("went").toBool();
+    };
+    EXPECT_FALSE(wentInProgram());
+    variant->scheduleSignalForInputKey("go_TypeSignal");
+    variant->scheduleSignalForInputKey("go_TypeSignal");
+    EXPECT_TRUE(wentInProgram());
+    EXPECT_FALSE(wentInProgram());
+    EXPECT_TRUE(wentInPreview());
+    EXPECT_FALSE(wentInPreview());
+    variant->scheduleSignalForInputKey("go_TypeSignal");
+    variant->resetScheduledSignals();
+    EXPECT_FALSE(wentInProgram());
+    // Without an engine that asks for signals, one that is set by hand ends as well.
+    layer->setValue(true, "go_TypeSignal");
+    render(*layer);
+    EXPECT_EQ(layer->valueForInputKey("go_TypeSignal"), false);
+}
+
+TEST(HYProtocolRenderer, ACompositionSetsItsOwnInputs) {
+    auto renderer = make<HYProtocolRenderer>(
+        compositionOf({{"title", "string"}, {"set", "boolean", "hySetSignal_title"}, {"to", "string", "hySet_title"}}));
+    renderer->setValue("New", "to");
+    render(*renderer);
+    EXPECT_EQ(renderer->valueForInputKey("title"), "");
+    renderer->setValue(true, "set");
+    render(*renderer);
+    EXPECT_EQ(renderer->valueForInputKey("title"), "New");
+}
+
+TEST(HYProtocolRenderer, CopiesAndStoresWhatTheUserSet) {
+    const auto composition = compositionOf({{"hyIn_VideoSourceAImage", "image"},
+                                            {"hyIn_OnAir", "boolean"},
+                                            {"hyIn_OSVersion", "string"},
+                                            {"tint", "color"},
+                                            {"go_TypeSignal", "boolean"}});
+    auto from = make<HYProtocolRenderer>(composition), to = make<HYProtocolRenderer>(composition);
+    const TestDocument document;
+    EXPECT_EQ(from->valueForInputKey("hyIn_OSVersion"), "Version 14.0 (Build 23A344)");
+    from->setValue(true, "hyIn_OnAir");
+    to->activateSourcesForRenderingTarget(HYRenderingTargetProgram);
+    from->applyInputValues({{"hyIn_VideoSourceAImage", "12-camera"},
+                            {"tint", QVariantMap{{"red", 1}, {"green", 0}, {"blue", 0}}},
+                            {"unknown", 1}},
+                           document);
+    from->applyInputValues({{"tint", QVariantMap{{"red", 1}}}}, document); // not a colour
+    to->syncValuesFromRenderer(*from);
+    EXPECT_EQ(to->sourceForInputKey("hyIn_VideoSourceAImage"), document.source);
+    EXPECT_EQ(to->valueForInputKey("tint"), QColor(Qt::red)); // opaque
+    EXPECT_FALSE(to->valueForInputKey("hyIn_OnAir").toBool());
+    EXPECT_EQ(to->propertyListFromInputValues().keys(), (QStringList{"go_TypeSignal", "tint"}));
+}
+
+TEST(HYProtocolRenderer, SwitchesItsSourcesInPairs) {
+    auto renderer = make<HYProtocolRenderer>(
+        compositionOf({{"a", "image"}, {"quiet", "image"}}, {{"hy_SourceActivation_quiet", false}}));
+    const auto one = std::make_shared<TestSource>("one"), two = std::make_shared<TestSource>("two");
+    renderer->setSource(one, "a");
+    renderer->setSource(two, "quiet");
+    renderer->activateSourcesForRenderingTarget(HYRenderingTargetProgram);
+    renderer->activateSourcesForRenderingTarget(HYRenderingTargetPreview); // they are on already
+    EXPECT_EQ(one->targets, QList{HYRenderingTargetProgram});
+    EXPECT_TRUE(two->targets.isEmpty());
+    renderer->setSource(two, "a"); // takes the place of the other one
+    EXPECT_TRUE(one->targets.isEmpty());
+    EXPECT_EQ(two->targets, QList{HYRenderingTargetProgram});
+    EXPECT_TRUE(renderer->setSource(two, "a"));
+    EXPECT_FALSE(renderer->setSource(two, ""));
+    renderer->deactivateSourcesForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_TRUE(two->targets.isEmpty());
+}
