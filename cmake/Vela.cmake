@@ -72,7 +72,9 @@ function(vela_library name)
     vela_headers(${name} PUBLIC)
     target_link_libraries(${name} PUBLIC ${ARG_LINKS} PRIVATE ${ARG_USES})
     if(ARG_MOC)
-        set_target_properties(${name} PROPERTIES AUTOMOC ON)
+        # Without the file that lists the headers, a new one would go unseen until an old one changes.
+        set_target_properties(${name} PROPERTIES AUTOMOC ON AUTOGEN_TARGET_DEPENDS
+            ${CMAKE_CURRENT_BINARY_DIR}/CMakeFiles/${name}_autogen.dir/AutogenInfo.json)
     endif()
     vela_tests(${name} ${ARG_TEST_USES})
 endfunction()

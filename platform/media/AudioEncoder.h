@@ -5,7 +5,7 @@
 
 namespace vela {
 
-// Turns linear PCM of any layout, rate and channel count into the samples of a track: 'aac ', 'alac', or 'lpcm' in
+// Turns linear PCM of any layout, rate and channel count into the samples of a track: 'aac ', or 'lpcm' in
 // another layout. Use it from one thread at a time.
 class AudioEncoder {
 public:

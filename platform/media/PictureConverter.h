@@ -1,9 +1,6 @@
 #pragma once
 
-#include "frames/PixelBuffer.h"
-#include "media/Libav.h"
-
-#include <optional>
+#include "media/Scaler.h"
 
 namespace vela {
 
@@ -17,20 +14,9 @@ public:
     PixelBufferRef convert(const AVFrame& frame);
 
 private:
-    // What the scaler was made for.
-    struct Kind {
-        int width, height, format, matrix;
-        bool isFullRange;
-        QSize size;
-        bool operator==(const Kind&) const = default;
-    };
-    bool prepare(const Kind& kind);
-
     const PixelFormat format_;
     const QSize size_;
-    std::optional<Kind> kind_;
-    LibavPtr<SwsContext> scaler_;
-    LibavPtr<AVFrame> target_;
+    Scaler scaler_;
 };
 
 } // namespace vela

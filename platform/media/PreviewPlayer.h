@@ -8,6 +8,8 @@
 
 namespace vela {
 
+class PlaybackEngine;
+
 // Plays a file for the operator, apart from all that is on air. Calls come from the main thread, and there its
 // properties change. Pictures and sound leave through handlers, on the player's own thread, when they are due.
 class PreviewPlayer : public Object {
@@ -21,12 +23,13 @@ public:
     explicit PreviewPlayer(const QString& path);
     ~PreviewPlayer() override;
 
-    Property<double> rate{this, "rate", 0.0}; // 0 pauses, 1 plays; other speeds play without sound
+    // 0 pauses, 1 plays; other speeds play without sound.
+    Property<double> rate{this, "rate", 0.0, &PreviewPlayer::rateChanged};
     Property<int> timeControlStatus{this, "timeControlStatus", Paused};
-    Property<double> volume{this, "volume", 1.0};
-    Property<bool> isMuted{this, "isMuted", false};
+    Property<double> volume{this, "volume", 1.0, &PreviewPlayer::soundChanged};
+    Property<bool> isMuted{this, "isMuted", false, &PreviewPlayer::soundChanged};
 
-    Error error() const; // empty unless the player has failed; then make a new one
+    const Error& error() const { return error_; } // empty unless the player has failed; then make a new one
     MediaTime currentTime() const;
     void play() { rate = 1; }
     void pause() { rate = 0; }
@@ -34,9 +37,9 @@ public:
     void seek(const MediaTime& time, std::function<void(bool finished)> completion = {});
 
     void setForwardPlaybackEndTime(const MediaTime& time); // invalid: the end of the file
-    void setActionAtItemEnd(EndAction action);
+    void setActionAtItemEnd(EndAction action) { endAction_ = action; }
     // On the main thread, each time the end is reached.
-    void setEndHandler(Block handler);
+    void setEndHandler(Block handler) { endHandler_ = std::move(handler); }
     // Every so many seconds while playing, on the main thread. Ends with the token.
     [[nodiscard]] Token addPeriodicTimeObserver(double interval, std::function<void(MediaTime)> handler);
 
@@ -45,9 +48,23 @@ public:
     // Hears what is played, before volume and mute.
     void setAudioTap(AudioHandler tap);
 
+protected:
+    void setup() override;
+
 private:
-    struct Engine;
-    std::shared_ptr<Engine> engine_;
+    struct Sound;
+    void rateChanged();
+    void soundChanged();
+    void didStart();
+    void didEnd();
+    void didFail(const Error& error);
+
+    const QString path_;
+    const std::shared_ptr<Sound> sound_;
+    std::shared_ptr<PlaybackEngine> engine_;
+    EndAction endAction_ = EndAction::Pause;
+    Block endHandler_;
+    Error error_;
 };
 
 } // namespace vela

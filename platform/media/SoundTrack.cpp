@@ -1,12 +1,13 @@
 #include "media/SoundTrack.h"
 
+#include "media/Resampling.h"
+
 #include <algorithm>
 #include <numeric>
 
 extern "C" {
 #include <libavcodec/avcodec.h>
 #include <libavformat/avformat.h>
-#include <libavutil/opt.h>
 #include <libswresample/swresample.h>
 }
 
@@ -18,32 +19,6 @@ constexpr int silenceBlock = 4096;
 
 int64_t floorTo(int64_t value, int64_t step) {
     return value - (value % step + step) % step;
-}
-
-// Copies channels one to one, and a single one to all.
-std::vector<double> plainMatrix(int inputs, int outputs) {
-    std::vector<double> matrix(size_t(inputs) * outputs);
-    for (int out = 0; out < outputs; ++out) {
-        if (inputs == 1 || out < inputs) matrix[size_t(out) * inputs + (inputs == 1 ? 0 : out)] = 1;
-    }
-    return matrix;
-}
-
-Result<LibavPtr<SwrContext>> makeResampler(const AVFrame& frame, int sampleRate, int channels) {
-    AVChannelLayout from = {}, to = {};
-    av_channel_layout_default(&to, channels);
-    av_channel_layout_copy(&from, &frame.ch_layout);
-    const bool isPlain = from.order == AV_CHANNEL_ORDER_UNSPEC || from.nb_channels == 1 || from.nb_channels == channels;
-    SwrContext* context = nullptr;
-    int status = swr_alloc_set_opts2(&context, &to, AV_SAMPLE_FMT_FLTP, sampleRate, &from, AVSampleFormat(frame.format),
-                                     frame.sample_rate, 0, nullptr);
-    LibavPtr<SwrContext> resampler(context);
-    if (status >= 0 && isPlain)
-        status = swr_set_matrix(context, plainMatrix(from.nb_channels, channels).data(), from.nb_channels);
-    if (status >= 0) status = swr_init(context);
-    av_channel_layout_uninit(&from);
-    if (status < 0) return mediaError(QStringLiteral("Cannot convert the sound"), status);
-    return resampler;
 }
 
 } // namespace
@@ -163,7 +138,7 @@ Result<void> SoundTrack::adopt() {
     if (isFirst || rate != inputRate_ || frame_->format != inputFormat_ ||
         frame_->ch_layout.nb_channels != inputChannels_) {
         if (!isFirst) feed(nullptr, 0);
-        auto resampler = makeResampler(*frame_, sampleRate_, int(ready_.size()));
+        auto resampler = makeResampler(rate, frame_->format, frame_->ch_layout, sampleRate_, int(ready_.size()));
         if (!resampler) return resampler.error();
         resampler_ = std::move(*resampler);
         inputRate_ = rate, inputFormat_ = frame_->format, inputChannels_ = frame_->ch_layout.nb_channels;

@@ -33,6 +33,13 @@ QStringList extensionsOf(const QStringList& types) {
     return extensions;
 }
 
+// "Film, Image" or ".hyshow".
+QString nameOf(const QStringList& types) {
+    QStringList names;
+    for (const QString& type : types) names += type.contains('.') ? typeDescription(type) : u'.' + type;
+    return names.join(QStringLiteral(", "));
+}
+
 void addRow(QFileDialog& dialog, QWidget* view, bool atTop) {
     auto* grid = qobject_cast<QGridLayout*>(dialog.layout());
     if (!grid || !view) return;
@@ -78,7 +85,8 @@ QStringList FilePanel::run(const Kind& kind, QWidget* parent) {
                                       : QFileDialog::ExistingFile);
     dialog.setOption(QFileDialog::ShowDirsOnly, onlyFolders);
     const QStringList extensions = extensionsOf(allowedTypes);
-    if (!extensions.isEmpty()) dialog.setNameFilter("*." + extensions.join(" *."));
+    if (!extensions.isEmpty()) dialog.setNameFilter(nameOf(allowedTypes) + " (*." + extensions.join(" *.") + ')');
+    dialog.setOption(QFileDialog::HideNameFilterDetails); // some kinds have forty extensions
     if (kind.saves && !extensions.isEmpty()) dialog.setDefaultSuffix(extensions.first());
     const QString start = folder.isEmpty() ? UserDefaults::standard().stringValue(lastFolderKey) : folder;
     if (QFileInfo(start).isDir()) dialog.setDirectory(start);

@@ -1,11 +1,11 @@
 #include "controls/HYTheme.h"
 
+#include "controls/HYStyle.h"
 #include "uikit/values/HYAudioMeterValues.h"
 
 #include <QApplication>
 #include <QPainter>
 #include <QPainterPath>
-#include <QStyleFactory>
 #include <QWidget>
 #include <cmath>
 
@@ -172,7 +172,7 @@ void HYTheme::drawDisclosureSymbolInRect(QPainter& painter, const QRectF& rect, 
 }
 
 void HYTheme::applyToApplication() const {
-    QApplication::setStyle(QStyleFactory::create("Fusion"));
+    QApplication::setStyle(new HYStyle);
     QPalette palette;
     palette.setColor(QPalette::Window, windowFrameBackgroundColor);
     palette.setColor(QPalette::Base, windowContentBackgroundColor);

@@ -1,4 +1,5 @@
 #include "uikit/values/Addresses.h"
+#include "uikit/values/HYMovingAverage.h"
 #include "uikit/values/Lists.h"
 #include "uikit/values/Texts.h"
 
@@ -95,6 +96,19 @@ TEST(Addresses, AreCheckedAndMended) {
     EXPECT_EQ(URLHost("no address"), "unkown");
     const QString own = localIPv4Address();
     EXPECT_TRUE(own.isEmpty() || (isValidIPv4Address(own) && !own.startsWith("127"))) << own.toStdString();
+}
+
+TEST(HYMovingAverage, HoldsTheLastSamples) {
+    HYMovingAverage average(3);
+    EXPECT_EQ(average.currentAverage(), 0);
+    for (auto [value, expected] : {std::pair(3., 3.), {6., 4.5}, {9., 6.}, {12., 9.}})
+        EXPECT_EQ(average.averageWith(value), expected);
+    average.resizeWithElementCapacity(5);
+    EXPECT_EQ(average.averageWith(14), 10);
+    const QList<double> points{1, 2, 3, 4};
+    EXPECT_EQ(*HYMovingAverage::averageDataPoints(points, 2, false), (QList<double>{1, 1.5, 2.5, 3.5}));
+    EXPECT_EQ(*HYMovingAverage::averageDataPoints(points, 2, true), (QList<double>{2.5, 3.5}));
+    EXPECT_FALSE(HYMovingAverage::averageDataPoints(points, 5, true));
 }
 
 } // namespace vela

@@ -28,8 +28,9 @@ public:
 
     // Input options for pictures that show their number in black and white columns.
     static QString numbered(const QString& rate, int count) {
-        return QStringLiteral("-f lavfi -i color=s=320x180:r=%1,trim=end_frame=%2,format=yuv420p,"
-                              "geq=lum='if(mod(floor(N/pow(2,floor(X/20))),2),235,16)':cb=128:cr=128")
+        return QStringLiteral("-f lavfi -i color=s=16x2:r=%1,trim=end_frame=%2,format=yuv420p,"
+                              "geq=lum='if(mod(floor(N/pow(2,X)),2),235,16)':cb=128:cr=128,"
+                              "scale=320:180:flags=neighbor,setsar=1")
             .arg(rate)
             .arg(count);
     }

@@ -13,6 +13,13 @@ QColor grey(float white) {
 }
 } // namespace
 
+HYThemeLiveStateButton::HYThemeLiveStateButton(const QString& title, const QString& action, QWidget* parent)
+    : HYThemeButton(title, action, parent) {
+    QFont strong = font(); // colours on grey are hard to read in thin letters
+    strong.setWeight(QFont::DemiBold);
+    setFont(strong);
+}
+
 void HYThemeLiveStateButton::setLiveState(int liveState) {
     liveState_ = liveState;
     update();

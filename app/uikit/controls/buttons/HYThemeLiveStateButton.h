@@ -8,7 +8,7 @@ namespace vela {
 class HYThemeLiveStateButton : public HYThemeButton {
     Q_OBJECT
 public:
-    using HYThemeButton::HYThemeButton;
+    explicit HYThemeLiveStateButton(const QString& title = {}, const QString& action = {}, QWidget* parent = nullptr);
 
     virtual void setLiveState(int liveState); // an HYLiveState
     int liveState() const { return liveState_; }

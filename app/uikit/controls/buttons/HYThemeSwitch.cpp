@@ -24,15 +24,16 @@ void drawOuterShadow(QPainter& painter, const QPainterPath& shape, const ThemeSh
     painter.restore();
 }
 
-// From the edge inwards: what of the shape does not lie under the same shape, moved.
+// From the edge inwards, within the shape.
 void drawInnerShadow(QPainter& painter, const QPainterPath& shape, const ThemeShadow& shadow) {
-    const int steps = 4;
+    const int steps = 3;
     QColor color = shadow.color;
     color.setAlphaF(shadow.color.alphaF() / steps);
+    const QPainterPath moved = shape.translated(shadow.offset.x(), -shadow.offset.y());
     for (int i = 1; i <= steps; ++i) {
-        const double part = double(i) / steps;
-        const QPainterPath moved = shape.translated(shadow.offset.x() * part, -shadow.offset.y() * part);
-        painter.fillPath(shape.subtracted(moved), color);
+        QPainterPathStroker edge;
+        edge.setWidth(2 * shadow.blurRadius * i / steps);
+        painter.fillPath(edge.createStroke(moved).united(shape.subtracted(moved)).intersected(shape), color);
     }
 }
 

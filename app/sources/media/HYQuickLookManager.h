@@ -1,0 +1,31 @@
+#pragma once
+
+#include <QIcon>
+#include <QImage>
+#include <vector>
+
+namespace vela {
+
+// The kinds of picture that a document carries of itself; their files have the kind in the name.
+enum class QuickLookImageType { Thumbnail, Preview };
+
+// The order in which the kinds are looked for.
+inline const std::vector allTemplateCases{QuickLookImageType::Thumbnail, QuickLookImageType::Preview};
+inline const std::vector allRecentCases{QuickLookImageType::Preview, QuickLookImageType::Thumbnail};
+
+// Reads the pictures in the folder "QuickLook" of document packages.
+class HYQuickLookManager {
+public:
+    // Null without one.
+    static QImage readQuickLookFilesFrom(const QString& path, QuickLookImageType type);
+};
+
+// How one list shows its documents: by their own picture, else by an image of the application.
+struct HYQuickLookViewModel {
+    QString fallbackImageName;
+    std::vector<QuickLookImageType> imagePriorities;
+
+    QIcon fetchQuickLookDocumentRepresentationImage(const QString& path) const;
+};
+
+} // namespace vela

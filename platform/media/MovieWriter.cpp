@@ -1,0 +1,244 @@
+#include "media/MovieWriter.h"
+
+#include "media/Codecs.h"
+#include "media/Libav.h"
+
+#include <QFile>
+#include <QFileInfo>
+#include <QtEndian>
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
+}
+
+namespace vela {
+
+namespace {
+
+constexpr int pictureTimescale = 120000; // whole numbers for the frames of all usual rates
+constexpr int bufferSize = 1 << 18;
+
+AVCodecID pcmCodec(const AudioStreamDescription& format) {
+    const bool big = format.flags & AudioStreamDescription::BigEndian;
+    switch (format.bitsPerChannel) {
+    case 8:
+        return AV_CODEC_ID_PCM_S8;
+    case 16:
+        return big ? AV_CODEC_ID_PCM_S16BE : AV_CODEC_ID_PCM_S16LE;
+    case 24:
+        return big ? AV_CODEC_ID_PCM_S24BE : AV_CODEC_ID_PCM_S24LE;
+    case 32:
+        if (format.isFloat()) return big ? AV_CODEC_ID_PCM_F32BE : AV_CODEC_ID_PCM_F32LE;
+        return big ? AV_CODEC_ID_PCM_S32BE : AV_CODEC_ID_PCM_S32LE;
+    case 64:
+        return big ? AV_CODEC_ID_PCM_F64BE : AV_CODEC_ID_PCM_F64LE;
+    default:
+        return AV_CODEC_ID_NONE;
+    }
+}
+
+const char* muxerName(MovieWriter::Container container) {
+    return container == MovieWriter::Container::QuickTime ? "mov"
+           : container == MovieWriter::Container::Flv     ? "flv"
+                                                          : "mp4";
+}
+
+void describeStream(AVStream& stream, const FormatDescription& format) {
+    AVCodecParameters& parameters = *stream.codecpar;
+    const QByteArray& configuration = format.codecConfiguration;
+    if (!configuration.isEmpty()) {
+        parameters.extradata =
+            static_cast<uint8_t*>(av_mallocz(size_t(configuration.size()) + AV_INPUT_BUFFER_PADDING_SIZE));
+        std::copy(configuration.begin(), configuration.end(), parameters.extradata);
+        parameters.extradata_size = int(configuration.size());
+    }
+    if (format.mediaType == MediaType::Video) {
+        parameters.codec_type = AVMEDIA_TYPE_VIDEO;
+        parameters.codec_id = AVCodecID(libavCodecId(format.subtype));
+        parameters.width = format.dimensions.width(), parameters.height = format.dimensions.height();
+        const bool isSmall = parameters.height <= 576;
+        parameters.color_primaries = isSmall ? AVCOL_PRI_SMPTE170M : AVCOL_PRI_BT709;
+        parameters.color_trc = AVCOL_TRC_BT709;
+        parameters.color_space = isSmall ? AVCOL_SPC_SMPTE170M : AVCOL_SPC_BT709;
+        stream.time_base = {1, pictureTimescale};
+    } else {
+        parameters.codec_type = AVMEDIA_TYPE_AUDIO;
+        parameters.codec_id = format.audio.isPcm() ? pcmCodec(format.audio) : AVCodecID(libavCodecId(format.subtype));
+        parameters.sample_rate = int(format.audio.sampleRate);
+        parameters.frame_size = int(format.audio.framesPerPacket);
+        parameters.block_align = int(format.audio.bytesPerFrame);
+        parameters.bits_per_coded_sample = int(format.audio.bitsPerChannel);
+        av_channel_layout_default(&parameters.ch_layout, int(format.audio.channelsPerFrame));
+        stream.time_base = {1, parameters.sample_rate};
+    }
+}
+
+} // namespace
+
+struct MovieWriter::State {
+    ~State() { close(); }
+    static int writeBytes(void* state, uint8_t* bytes, int size);
+    static int64_t seek(void* state, int64_t offset, int whence);
+    Result<void> open();
+    void close();
+
+    Container container;
+    AVFormatContext* context = nullptr;
+    LibavPtr<AVPacket> packet{av_packet_alloc()};
+    QFile file;
+    std::function<bool(QByteArrayView)> sink;
+    int64_t bytesWritten = 0;
+    bool isStarted = false;
+    Error failure; // of the file itself; nothing is written after one
+};
+
+int MovieWriter::State::writeBytes(void* opaque, uint8_t* bytes, int size) {
+    auto* state = static_cast<State*>(opaque);
+    if (state->failure) return AVERROR(EIO);
+    if (state->sink) {
+        if (!state->sink({bytes, size})) state->failure = mediaError(QStringLiteral("The receiver takes no more"));
+    } else if (state->file.write(reinterpret_cast<const char*>(bytes), size) != size) {
+        state->failure =
+            mediaError(QStringLiteral("Cannot write %1: %2").arg(state->file.fileName(), state->file.errorString()));
+    }
+    if (state->failure) return AVERROR(EIO);
+    state->bytesWritten =
+        state->sink ? state->bytesWritten + size : std::max(state->bytesWritten, int64_t(state->file.pos()));
+    return size;
+}
+
+int64_t MovieWriter::State::seek(void* opaque, int64_t offset, int whence) {
+    QFile& file = static_cast<State*>(opaque)->file;
+    if (whence == AVSEEK_SIZE) return file.size();
+    const int64_t place = whence == SEEK_CUR ? file.pos() + offset : whence == SEEK_END ? file.size() + offset : offset;
+    return file.seek(place) ? place : AVERROR(EIO);
+}
+
+Result<void> MovieWriter::State::open() {
+    auto* buffer = static_cast<unsigned char*>(av_malloc(bufferSize));
+    context->pb = avio_alloc_context(buffer, bufferSize, 1, this, nullptr, &writeBytes, sink ? nullptr : &seek);
+    if (!context->pb) return mediaError(QStringLiteral("Cannot write"), AVERROR(ENOMEM));
+    AVDictionary* options = nullptr;
+    if (container == Container::Flv) {
+        if (sink) av_dict_set(&options, "flvflags", "no_duration_filesize", 0);
+    } else {
+        av_dict_set(&options, "movflags", "empty_moov+delay_moov+default_base_moof", 0);
+        av_dict_set(&options, "frag_duration", "2000000", 0);
+        av_dict_set_int(&options, "video_track_timescale", pictureTimescale, 0);
+        if (container == Container::AppleM4V) av_dict_set(&options, "brand", "M4V ", 0);
+        if (container == Container::AppleM4A) av_dict_set(&options, "brand", "M4A ", 0);
+    }
+    const int status = avformat_write_header(context, &options);
+    av_dict_free(&options);
+    if (failure) return failure;
+    if (status < 0) return mediaError(QStringLiteral("Cannot begin the movie"), status);
+    isStarted = true;
+    return {};
+}
+
+void MovieWriter::State::close() {
+    if (context && context->pb) {
+        if (!failure) avio_flush(context->pb);
+        av_freep(&context->pb->buffer);
+        avio_context_free(&context->pb);
+    }
+    avformat_free_context(context);
+    context = nullptr;
+    file.close();
+}
+
+MovieWriter::Container MovieWriter::containerForPath(const QString& path) {
+    const QString extension = QFileInfo(path).suffix().toLower();
+    return extension == QLatin1String("mp4")   ? Container::Mpeg4
+           : extension == QLatin1String("m4v") ? Container::AppleM4V
+           : extension == QLatin1String("m4a") ? Container::AppleM4A
+           : extension == QLatin1String("flv") ? Container::Flv
+                                               : Container::QuickTime;
+}
+
+MovieWriter::MovieWriter(Container container) : state_(std::make_unique<State>()) {
+    state_->container = container;
+    avformat_alloc_output_context2(&state_->context, nullptr, muxerName(container), nullptr);
+}
+
+MovieWriter::~MovieWriter() = default;
+
+Result<int> MovieWriter::addTrack(const std::shared_ptr<const FormatDescription>& format) {
+    AVFormatContext* context = state_->context;
+    if (!context || state_->isStarted) return mediaError(QStringLiteral("Cannot add a track now"));
+    const bool isVideo = format->mediaType == MediaType::Video;
+    const AVCodecID codec =
+        !isVideo && format->audio.isPcm() ? pcmCodec(format->audio) : AVCodecID(libavCodecId(format->subtype));
+    if (codec == AV_CODEC_ID_NONE || avformat_query_codec(context->oformat, codec, FF_COMPLIANCE_NORMAL) <= 0 ||
+        (isVideo && state_->container == Container::AppleM4A)) {
+        return mediaError(QStringLiteral("A file of this kind cannot hold %1")
+                              .arg(QString::fromUtf8(codec ? avcodec_get_name(codec) : "this codec")));
+    }
+    AVStream* stream = avformat_new_stream(context, nullptr);
+    if (!stream) return mediaError(QStringLiteral("Cannot add a track"), AVERROR(ENOMEM));
+    describeStream(*stream, *format);
+    if (isVideo && state_->container != Container::Flv) stream->codecpar->codec_tag = qbswap(format->subtype);
+    return stream->index;
+}
+
+void MovieWriter::setMetadata(const QVariantMap& metadata) {
+    for (auto [key, value] : metadata.asKeyValueRange()) {
+        if (state_->context) av_dict_set(&state_->context->metadata, key.toUtf8(), value.toString().toUtf8(), 0);
+    }
+}
+
+Result<void> MovieWriter::start(const QString& path) {
+    if (!state_->context || state_->isStarted) return mediaError(QStringLiteral("The movie has begun already"));
+    state_->file.setFileName(path);
+    if (!state_->file.open(QFile::WriteOnly | QFile::Truncate | QFile::Unbuffered))
+        return mediaError(QStringLiteral("Cannot write %1: %2").arg(path, state_->file.errorString()));
+    return state_->open();
+}
+
+Result<void> MovieWriter::start(std::function<bool(QByteArrayView)> sink) {
+    if (!state_->context || state_->isStarted) return mediaError(QStringLiteral("The movie has begun already"));
+    if (state_->container != Container::Flv) return mediaError(QStringLiteral("This kind of movie needs a file"));
+    state_->sink = std::move(sink);
+    return state_->open();
+}
+
+Result<void> MovieWriter::append(int track, const SampleBufferRef& sample) {
+    AVFormatContext* context = state_->context;
+    if (!state_->isStarted || !context || track < 0 || track >= int(context->nb_streams))
+        return mediaError(QStringLiteral("The movie has no such track"));
+    if (state_->failure) return state_->failure;
+    AVPacket* packet = state_->packet.get();
+    const AVRational base = context->streams[track]->time_base;
+    const MediaTime& shown = sample->timing.presentationTime;
+    const MediaTime& decoded = sample->timing.decodeTime;
+    packet->data = reinterpret_cast<uint8_t*>(const_cast<char*>(sample->data.constData()));
+    packet->size = int(sample->data.size());
+    packet->stream_index = track;
+    packet->pts = streamTime(shown, base);
+    packet->dts = decoded.isNumeric() ? streamTime(decoded, base) : packet->pts;
+    packet->duration = sample->duration().isNumeric() ? streamTime(sample->duration(), base) : 0;
+    packet->flags = sample->isKeyFrame ? AV_PKT_FLAG_KEY : 0;
+    // Fragments hold each track by itself; the other container needs all samples in one order.
+    const int status = state_->container == Container::Flv ? av_interleaved_write_frame(context, packet)
+                                                           : av_write_frame(context, packet);
+    av_packet_unref(packet);
+    if (state_->failure) return state_->failure;
+    if (status < 0) return mediaError(QStringLiteral("Cannot write the movie"), status);
+    return {};
+}
+
+Result<void> MovieWriter::finish() {
+    if (!state_->isStarted || !state_->context) return mediaError(QStringLiteral("The movie has not begun"));
+    const int status = state_->failure ? 0 : av_write_trailer(state_->context);
+    state_->close();
+    if (state_->failure) return state_->failure;
+    if (status < 0) return mediaError(QStringLiteral("Cannot finish the movie"), status);
+    return {};
+}
+
+int64_t MovieWriter::bytesWritten() const {
+    return state_->bytesWritten;
+}
+
+} // namespace vela

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "media/Scaler.h"
+
+namespace vela {
+
+// Turns pictures of any size and format into frames for an encoder: fitted in with their own proportions, on black. Use
+// it from one thread at a time.
+class PictureFitter {
+public:
+    // `format` is one of FFmpeg's pixel formats.
+    PictureFitter(QSize size, int format) : size_(size), format_(format) {}
+
+    // Null without memory.
+    LibavPtr<AVFrame> fit(const PixelBufferRef& picture);
+
+private:
+    LibavPtr<AVFrame> share(const PixelBufferRef& picture) const;
+
+    const QSize size_;
+    const int format_;
+    Scaler scaler_;
+};
+
+} // namespace vela

@@ -1,0 +1,121 @@
+#include "media/PreviewPlayer.h"
+
+#include "media/PlaybackEngine.h"
+
+namespace vela {
+
+// What the playing thread needs of the player's sound.
+struct PreviewPlayer::Sound {
+    std::mutex mutex;
+    AudioHandler output, tap;
+    std::atomic<float> gain{1};
+
+    void give(const SampleBufferRef& sound, uint64_t hostTime) {
+        AudioHandler toOutput, toTap;
+        {
+            std::lock_guard lock(mutex);
+            toOutput = output, toTap = tap;
+        }
+        if (toTap) toTap(sound, hostTime);
+        if (toOutput) toOutput(amplified(sound), hostTime);
+    }
+
+private:
+    SampleBufferRef amplified(const SampleBufferRef& sound) const {
+        const float factor = gain;
+        if (factor == 1) return sound;
+        auto copy = std::make_shared<SampleBuffer>(*sound);
+        auto* samples = reinterpret_cast<float*>(copy->data.data());
+        for (qsizetype i = 0; i < copy->data.size() / qsizetype(sizeof(float)); ++i) samples[i] *= factor;
+        return copy;
+    }
+};
+
+PreviewPlayer::PreviewPlayer(const QString& path) : path_(path), sound_(std::make_shared<Sound>()) {}
+
+void PreviewPlayer::setup() {
+    // The thread tells the main one, which looks whether the player still exists.
+    auto onMain = [weak = Weak<PreviewPlayer>(std::static_pointer_cast<PreviewPlayer>(shared_from_this()))](
+                      std::function<void(PreviewPlayer&)> act) {
+        Queue::main().async([weak, act = std::move(act)] {
+            if (auto player = weak.lock()) act(*player);
+        });
+    };
+    engine_ = std::make_shared<PlaybackEngine>(
+        path_, PlaybackEngine::Events{
+                   [onMain] { onMain([](auto& player) { player.didStart(); }); },
+                   [onMain] { onMain([](auto& player) { player.didEnd(); }); },
+                   [onMain](const Error& error) { onMain([error](auto& player) { player.didFail(error); }); }});
+    engine_->setAudioHandler(
+        [sound = sound_](const SampleBufferRef& buffer, uint64_t hostTime) { sound->give(buffer, hostTime); });
+    engine_->start();
+}
+
+PreviewPlayer::~PreviewPlayer() {
+    if (engine_) engine_->stop();
+}
+
+void PreviewPlayer::rateChanged() {
+    if (error_ || !(rate >= 0)) rate.storeSilently(0);
+    const double wanted = rate;
+    engine_->setRate(wanted);
+    const int status = wanted == 0 ? Paused : timeControlStatus() == Playing ? Playing : WaitingToPlay;
+    if (status != timeControlStatus()) timeControlStatus = status;
+}
+
+void PreviewPlayer::soundChanged() {
+    sound_->gain = isMuted ? 0.f : float(volume);
+}
+
+void PreviewPlayer::didStart() {
+    if (rate > 0 && timeControlStatus() != Playing) timeControlStatus = Playing;
+}
+
+void PreviewPlayer::didEnd() {
+    if (endAction_ == EndAction::Pause) pause();
+    if (auto handler = endHandler_) handler();
+}
+
+void PreviewPlayer::didFail(const Error& error) {
+    error_ = error;
+    pause();
+}
+
+MediaTime PreviewPlayer::currentTime() const {
+    return engine_->currentTime();
+}
+
+void PreviewPlayer::seek(const MediaTime& time, std::function<void(bool finished)> completion) {
+    engine_->seek(time, [completion = std::move(completion)](bool finished) {
+        if (completion) Queue::main().async([completion, finished] { completion(finished); });
+    });
+}
+
+void PreviewPlayer::setForwardPlaybackEndTime(const MediaTime& time) {
+    engine_->setEndTime(time);
+}
+
+void PreviewPlayer::setVideoHandler(VideoHandler handler) {
+    engine_->setVideoHandler(std::move(handler));
+}
+
+void PreviewPlayer::setAudioHandler(AudioHandler handler) {
+    std::lock_guard lock(sound_->mutex);
+    sound_->output = std::move(handler);
+}
+
+void PreviewPlayer::setAudioTap(AudioHandler tap) {
+    std::lock_guard lock(sound_->mutex);
+    sound_->tap = std::move(tap);
+}
+
+Token PreviewPlayer::addPeriodicTimeObserver(double interval, std::function<void(MediaTime)> handler) {
+    Weak<PreviewPlayer> weak = std::static_pointer_cast<PreviewPlayer>(shared_from_this());
+    auto timer = std::make_shared<Timer>(Queue::main(), Seconds(interval), [weak, handler = std::move(handler)] {
+        auto player = weak.lock();
+        if (player && player->timeControlStatus() == Playing) handler(player->currentTime());
+    });
+    return Token([timer] { timer->cancel(); });
+}
+
+} // namespace vela

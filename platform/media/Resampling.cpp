@@ -1,0 +1,37 @@
+#include "media/Resampling.h"
+
+#include <vector>
+
+extern "C" {
+#include <libavutil/channel_layout.h>
+#include <libswresample/swresample.h>
+}
+
+namespace vela {
+
+static std::vector<double> plainMatrix(int inputs, int outputs) {
+    std::vector<double> matrix(size_t(inputs) * outputs);
+    for (int out = 0; out < outputs; ++out) {
+        if (inputs == 1 || out < inputs) matrix[size_t(out) * inputs + (inputs == 1 ? 0 : out)] = 1;
+    }
+    return matrix;
+}
+
+Result<LibavPtr<SwrContext>> makeResampler(int fromRate, int fromFormat, const AVChannelLayout& fromLayout, int toRate,
+                                           int toChannels) {
+    AVChannelLayout to = {};
+    av_channel_layout_default(&to, toChannels);
+    const int inputs = fromLayout.nb_channels;
+    const bool isPlain = fromLayout.order == AV_CHANNEL_ORDER_UNSPEC || inputs == 1 || inputs == toChannels;
+    SwrContext* context = nullptr;
+    int status =
+        swr_alloc_set_opts2(&context, &to, AV_SAMPLE_FMT_FLTP, toRate, const_cast<AVChannelLayout*>(&fromLayout),
+                            AVSampleFormat(fromFormat), fromRate, 0, nullptr);
+    LibavPtr<SwrContext> resampler(context);
+    if (status >= 0 && isPlain) status = swr_set_matrix(context, plainMatrix(inputs, toChannels).data(), inputs);
+    if (status >= 0) status = swr_init(context);
+    if (status < 0) return mediaError(QStringLiteral("Cannot convert the sound"), status);
+    return resampler;
+}
+
+} // namespace vela

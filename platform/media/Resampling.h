@@ -1,0 +1,14 @@
+#pragma once
+
+#include "media/Libav.h"
+
+struct AVChannelLayout;
+
+namespace vela {
+
+// From sound of a rate, format and layout to planar floats. As many channels as there are go through as they are, a
+// single one goes to all; more are mixed down.
+Result<LibavPtr<SwrContext>> makeResampler(int fromRate, int fromFormat, const AVChannelLayout& fromLayout, int toRate,
+                                           int toChannels);
+
+} // namespace vela

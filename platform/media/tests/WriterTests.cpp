@@ -1,0 +1,294 @@
+#include "Clips.h"
+#include "media/AssetReader.h"
+#include "media/AudioEncoder.h"
+#include "media/Codecs.h"
+#include "media/MovieWriter.h"
+#include "media/VideoDecoder.h"
+#include "media/VideoEncoder.h"
+
+#include <cmath>
+
+using namespace vela;
+
+namespace {
+
+// A picture that shows its number as Clips::number reads it.
+PixelBufferRef numberedPicture(QSize size, int number) {
+    auto picture = PixelBuffer::create(size);
+    for (int y = 0; y < size.height(); ++y) {
+        auto* row = reinterpret_cast<uint32_t*>(picture->row(y));
+        for (int x = 0; x < size.width(); ++x) row[x] = number >> (x * 16 / size.width()) & 1 ? 0xffffffff : 0xff000000;
+    }
+    picture->attachments.opaque = true;
+    return picture;
+}
+
+SampleBufferRef sound(int64_t first, int frames, int rate = 48000) {
+    QByteArray bytes(frames * 8, Qt::Uninitialized);
+    auto* samples = reinterpret_cast<float*>(bytes.data());
+    for (int i = 0; i < frames; ++i) samples[i] = samples[frames + i] = float(0.5 * std::sin(double(first + i) * 0.05));
+    return SampleBuffer::audio(AudioStreamDescription::planarFloat(rate, 2), frames, bytes, {first, rate});
+}
+
+struct Recording {
+    const char* name;
+    uint32_t video;
+    AudioStreamDescription audio;
+};
+
+const AudioStreamDescription aac{48000, fourCharCode("aac "), 0, 0, 0, 0, 2};
+
+// Two seconds at 30000/1001 with sound, handed over as an output does it. False when the container refuses.
+bool record(const QString& path, const Recording& recording, int pictures = 60, bool finishes = true) {
+    MovieWriter writer(MovieWriter::containerForPath(path));
+    std::unique_ptr<VideoEncoder> video;
+    std::unique_ptr<AudioEncoder> audio;
+    int videoTrack = -1, audioTrack = -1;
+    if (recording.video) {
+        VideoEncoderSettings settings;
+        settings.expectedFrameRate = 30 / 1.001;
+        settings.averageBitRate = 2'000'000;
+        auto encoder = VideoEncoder::create(recording.video, {320, 180}, settings);
+        EXPECT_TRUE(encoder) << qPrintable(encoder.error().localizedDescription());
+        if (!encoder) return false;
+        video = std::move(*encoder);
+        auto track = writer.addTrack(video->format());
+        if (!track) return false;
+        videoTrack = *track;
+    }
+    if (recording.audio.sampleRate > 0) {
+        auto encoder = AudioEncoder::create(recording.audio, 128000);
+        EXPECT_TRUE(encoder) << qPrintable(encoder.error().localizedDescription());
+        if (!encoder) return false;
+        audio = std::move(*encoder);
+        auto track = writer.addTrack(audio->format());
+        if (!track) return false;
+        audioTrack = *track;
+    }
+    auto started = writer.start(path);
+    EXPECT_TRUE(started) << qPrintable(started.error().localizedDescription());
+    auto append = [&](int track, Result<std::vector<SampleBufferRef>> samples) {
+        EXPECT_TRUE(samples);
+        if (!samples) return;
+        for (auto& sample : *samples) EXPECT_TRUE(writer.append(track, sample));
+    };
+    int64_t heard = 0;
+    for (int i = 0; i < pictures; ++i) {
+        const SampleTiming timing{{1001, 30000}, {i * 1001, 30000}};
+        if (video) append(videoTrack, video->encode(SampleBuffer::video(numberedPicture({320, 180}, i), timing)));
+        for (; audio && heard < (i + 1) * 1601; heard += 512) append(audioTrack, audio->encode(sound(heard, 512)));
+    }
+    if (!finishes) return true;
+    if (video) append(videoTrack, video->finish());
+    if (audio) append(audioTrack, audio->finish());
+    auto finished = writer.finish();
+    EXPECT_TRUE(finished) << qPrintable(finished.error().localizedDescription());
+    EXPECT_EQ(writer.bytesWritten(), QFile(path).size());
+    return bool(finished);
+}
+
+void expectPictures(const AssetRef& asset, int count, double delay) {
+    AssetReader reader(asset);
+    auto output = reader.addVideoOutput(*asset->firstTrack(MediaType::Video));
+    ASSERT_TRUE(output && reader.startReading());
+    int number = 0;
+    while (auto sample = output->copyNextSampleBuffer()) {
+        ASSERT_EQ(Clips::number(sample->image), number);
+        ASSERT_NEAR(sample->presentationTime().seconds(), number * 1.001 / 30 + delay, 0.0011);
+        ++number;
+    }
+    EXPECT_EQ(number, count);
+}
+
+// The sound is that of `sound`, in its place.
+void expectSound(const AssetRef& asset) {
+    AssetReader reader(asset);
+    auto output = reader.addAudioOutput(*asset->firstTrack(MediaType::Audio));
+    ASSERT_TRUE(output && reader.startReading());
+    int64_t number = 0;
+    while (auto sample = output->copyNextSampleBuffer()) {
+        for (int i = 0; i < sample->sampleCount; ++i, ++number) {
+            if (number < 4000 || number > 80000) continue; // encoders need to settle
+            ASSERT_NEAR(sample->channel(1)[i], 0.5 * std::sin(double(number) * 0.05), 0.05) << number;
+        }
+    }
+    EXPECT_NEAR(double(number), 96096, 2048);
+}
+
+} // namespace
+
+TEST(MovieWriter, WhatIsRecordedPlaysBack) {
+    Clips clips;
+    const auto pcm = AudioStreamDescription::planarFloat(48000, 2);
+    const Recording recordings[] = {{"a.mov", fourCharCode("avc1"), aac}, {"b.mov", fourCharCode("apcn"), pcm},
+                                    {"c.mov", fourCharCode("ap4h"), {}},  {"d.mp4", fourCharCode("hvc1"), aac},
+                                    {"e.m4v", fourCharCode("avc1"), aac}, {"f.m4a", 0, aac},
+                                    {"g.flv", fourCharCode("avc1"), aac}, {"h.mov", fourCharCode("mp4v"), pcm},
+                                    {"i.mov", fourCharCode("jpeg"), {}},  {"j.mov", 0, pcm}};
+    for (const Recording& recording : recordings) {
+        SCOPED_TRACE(recording.name);
+        const QString path = clips.path(QString::fromLatin1(recording.name));
+        ASSERT_TRUE(record(path, recording));
+        auto asset = Asset::open(path);
+        ASSERT_TRUE(asset) << qPrintable(asset.error().localizedDescription());
+        EXPECT_NEAR((*asset)->duration().seconds(), 2.002, 0.05);
+        ASSERT_EQ((*asset)->tracks().size(), size_t((recording.video != 0) + (recording.audio.sampleRate > 0)));
+        // This container cannot say that the encoder's first samples are not to be heard: all begins later by them.
+        const double delay = path.endsWith("flv") ? 0.021 : 0;
+        if (recording.video) {
+            EXPECT_EQ((*asset)->firstTrack(MediaType::Video)->format->subtype, recording.video);
+            expectPictures(*asset, 60, delay);
+        }
+        if (recording.audio.sampleRate > 0 && delay == 0) expectSound(*asset);
+    }
+}
+
+TEST(MovieWriter, RefusesWhatTheContainerCannotHold) {
+    Clips clips;
+    const auto pcm = AudioStreamDescription::planarFloat(48000, 2);
+    EXPECT_FALSE(record(clips.path("a.m4a"), {"", 0, pcm}));
+    EXPECT_FALSE(record(clips.path("b.mp4"), {"", fourCharCode("apcn"), {}}));
+    EXPECT_FALSE(record(clips.path("c.m4a"), {"", fourCharCode("avc1"), {}}));
+}
+
+TEST(MovieWriter, AFileCutOffByACrashPlays) {
+    Clips clips;
+    const QString path = clips.path("crash.mov");
+    ASSERT_TRUE(record(path, {"", fourCharCode("avc1"), aac}, 300, false)); // ten seconds, never finished
+    QFile file(path);
+    ASSERT_TRUE(file.resize(file.size() - 1000));
+    auto asset = Asset::open(path);
+    ASSERT_TRUE(asset);
+    AssetReader reader(*asset);
+    auto output = reader.addVideoOutput(*(*asset)->firstTrack(MediaType::Video));
+    ASSERT_TRUE(output && reader.startReading());
+    int number = 0;
+    while (auto sample = output->copyNextSampleBuffer()) EXPECT_EQ(Clips::number(sample->image), number++);
+    EXPECT_GT(number, 150);
+}
+
+TEST(MovieWriter, AFullDiskIsAnError) {
+    MovieWriter writer(MovieWriter::Container::QuickTime);
+    auto encoder = AudioEncoder::create(AudioStreamDescription::interleaved(48000, 2, 16));
+    ASSERT_TRUE(encoder);
+    auto track = writer.addTrack((*encoder)->format());
+    ASSERT_TRUE(track && writer.start("/dev/full"));
+    bool failed = false;
+    for (int i = 0; i < 1000 && !failed; ++i) {
+        auto samples = (*encoder)->encode(sound(i * 8192, 8192));
+        ASSERT_TRUE(samples);
+        for (auto& sample : *samples) failed |= !writer.append(*track, sample);
+    }
+    EXPECT_TRUE(failed);
+    EXPECT_FALSE(writer.finish());
+}
+
+TEST(VideoEncoder, KeepsItsPromises) {
+    VideoEncoderSettings settings;
+    settings.expectedFrameRate = 25;
+    settings.averageBitRate = 1'000'000;
+    settings.maxKeyFrameIntervalDuration = 1;
+    settings.profileLevel = "H264_Main_4_1";
+    auto encoder = VideoEncoder::create(fourCharCode("avc1"), {320, 180}, settings);
+    ASSERT_TRUE(encoder);
+    const QByteArray configuration = (*encoder)->format()->codecConfiguration;
+    ASSERT_GT(configuration.size(), 6);
+    EXPECT_EQ(configuration[0], 1);
+    EXPECT_EQ(uint8_t(configuration[1]), 77); // main profile
+    EXPECT_EQ(configuration[3], 41);
+
+    auto decoder = VideoDecoder::create(*(*encoder)->format());
+    ASSERT_TRUE(decoder);
+    int decoded = 0;
+    MediaTime lastKey = MediaTime::zero();
+    double bytes[2] = {};
+    auto take = [&](const std::vector<SampleBufferRef>& samples) {
+        for (auto& sample : samples) {
+            EXPECT_EQ(sample->timing.decodeTime, sample->presentationTime()); // nothing is reordered
+            EXPECT_EQ(sample->duration(), MediaTime(1, 25));
+            if (sample->isKeyFrame) {
+                EXPECT_LE(sample->presentationTime() - lastKey, MediaTime(1, 1));
+                lastKey = sample->presentationTime();
+            }
+            bytes[sample->presentationTime() >= MediaTime(12, 1)] += double(sample->data.size());
+            auto pictures = (*decoder)->decode(sample);
+            EXPECT_TRUE(pictures);
+            for (auto& picture : *pictures) {
+                EXPECT_EQ(picture->presentationTime(), MediaTime(decoded, 25));
+                ++decoded;
+            }
+        }
+    };
+    srand(1);
+    for (int i = 0; i < 500; ++i) {
+        if (i == 250) {
+            EXPECT_TRUE((*encoder)->setAverageBitRate(300'000));
+        }
+        auto noise = PixelBuffer::create({320, 180});
+        for (int y = 0; y < 180; ++y) {
+            for (int x = 0; x < 320 * 4; ++x) noise->row(y)[x] = uint8_t(x % 4 == 3 ? 255 : rand() % 32 + i % 128);
+        }
+        noise->attachments.opaque = true;
+        auto samples = (*encoder)->encode(SampleBuffer::video(noise, {{1, 25}, {i, 25}}));
+        ASSERT_TRUE(samples);
+        take(*samples);
+    }
+    auto rest = (*encoder)->finish();
+    ASSERT_TRUE(rest);
+    take(*rest);
+    decoded += int((*decoder)->finish().size());
+    EXPECT_EQ(decoded, 500);
+    EXPECT_NEAR(bytes[0] * 8 / 12, 1e6, 4e5);
+    EXPECT_NEAR(bytes[1] * 8 / 8, 3e5, 1.5e5);
+}
+
+TEST(VideoEncoder, FitsOtherSizesOnBlack) {
+    for (uint32_t codec : {fourCharCode("avc1"), fourCharCode("apcn")}) {
+        auto encoder = VideoEncoder::create(codec, {320, 180}, {});
+        ASSERT_TRUE(encoder);
+        auto white = PixelBuffer::create({100, 100});
+        std::fill_n(white->bytes(), size_t(white->bytesPerRow()) * 100, 255);
+        auto samples = (*encoder)->encode(SampleBuffer::video(white, {{1, 30}, {0, 30}}));
+        auto rest = (*encoder)->finish();
+        ASSERT_TRUE(samples && rest);
+        samples->insert(samples->end(), rest->begin(), rest->end());
+        auto decoder = VideoDecoder::create(*(*encoder)->format());
+        ASSERT_TRUE(decoder && !samples->empty());
+        auto pictures = (*decoder)->decode(samples->front());
+        ASSERT_TRUE(pictures);
+        if (pictures->empty()) *pictures = (*decoder)->finish();
+        ASSERT_EQ(pictures->size(), 1u);
+        const auto& picture = *pictures->front()->image;
+        EXPECT_EQ(picture.size(), QSize(320, 180));
+        EXPECT_LT(picture.row(90)[60 * 4], 20);
+        EXPECT_GT(picture.row(90)[80 * 4], 235);
+        EXPECT_GT(picture.row(178)[230 * 4], 235);
+        EXPECT_LT(picture.row(90)[260 * 4], 20);
+    }
+}
+
+TEST(VideoEncoder, KeepsAlphaWhereTheCodecHasIt) {
+    auto encoder = VideoEncoder::create(fourCharCode("ap4h"), {64, 64}, {});
+    ASSERT_TRUE(encoder);
+    auto picture = PixelBuffer::create({64, 64});
+    for (int y = 0; y < 64; ++y) std::fill_n(reinterpret_cast<uint32_t*>(picture->row(y)), 64, 0x80400000u); // half red
+    auto samples = (*encoder)->encode(SampleBuffer::video(picture, {{1, 30}, {0, 30}}));
+    auto rest = (*encoder)->finish();
+    ASSERT_TRUE(samples && rest);
+    samples->insert(samples->end(), rest->begin(), rest->end());
+    auto decoder = VideoDecoder::create(*(*encoder)->format());
+    ASSERT_TRUE(decoder && !samples->empty());
+    auto pictures = (*decoder)->decode(samples->front());
+    ASSERT_TRUE(pictures);
+    if (pictures->empty()) *pictures = (*decoder)->finish();
+    ASSERT_EQ(pictures->size(), 1u);
+    const auto image = PixelBuffer::bgra(pictures->front()->image);
+    EXPECT_NEAR(image->row(32)[32 * 4 + 3], 0x80, 3);
+    EXPECT_NEAR(image->row(32)[32 * 4 + 2], 0x40, 4);
+}
+
+TEST(Codecs, OffersWhatRecordingsNeed) {
+    const auto& all = installedVideoEncoders();
+    for (uint32_t type : {fourCharCode("avc1"), fourCharCode("hvc1"), fourCharCode("ap4h"), fourCharCode("apcn")})
+        EXPECT_NE(std::find(all.begin(), all.end(), type), all.end()) << type;
+}

@@ -1,0 +1,236 @@
+#include "object/Property.h"
+#include "testing/Testing.h"
+#include "threads/MainThread.h"
+#include "ui/Alert.h"
+#include "ui/Binding.h"
+#include "ui/Cursors.h"
+#include "ui/Desktop.h"
+#include "ui/FilePanels.h"
+#include "ui/PopUpButton.h"
+#include "ui/Popover.h"
+#include "ui/SegmentedControl.h"
+#include "ui/TextField.h"
+#include "ui/WindowController.h"
+
+#include <QApplication>
+#include <QFileDialog>
+#include <QPushButton>
+#include <QTemporaryDir>
+#include <QTest>
+#include <gtest/gtest.h>
+
+namespace vela {
+namespace {
+
+TEST(Desktop, OpensOnlyWebPagesAndDocuments) {
+    QTemporaryDir folder;
+    auto write = [&](const char* name, const char* content) {
+        QFile file(folder.filePath(name));
+        file.open(QFile::WriteOnly);
+        file.write(content);
+        return file.fileName();
+    };
+    QStringList requests;
+    auto before = setDesktopAnswerer([&](const QString& request, const QStringList& what) {
+        requests.append(request + ' ' + what.join(' '));
+        return true;
+    });
+    for (const char* address :
+         {"file:///etc/passwd", "javascript:alert(1)", "velacast2://x", "https:/path", "mailto:a@b"})
+        EXPECT_FALSE(openURL(QUrl(address))) << address;
+    EXPECT_FALSE(openFile(write("run.sh", "#!/bin/sh\nrm x\n")));
+    EXPECT_FALSE(openFile(write("start.desktop", "[Desktop Entry]\nExec=rm\n")));
+    EXPECT_FALSE(revealFiles({folder.filePath("gone")}));
+    EXPECT_TRUE(requests.isEmpty());
+    const QString text = write("notes.txt", "notes");
+    EXPECT_TRUE(openURL(QUrl("https://nemba.example/a b")));
+    EXPECT_TRUE(openFile(text));
+    EXPECT_TRUE(revealFiles({folder.filePath("gone"), text}));
+    EXPECT_EQ(requests, QStringList({"open https://nemba.example/a%20b", "open " + text, "reveal " + text}));
+    setDesktopAnswerer(before);
+}
+
+TEST(FilePanels, AreAnsweredWithoutAUser) {
+    OpenPanel open;
+    EXPECT_TRUE(open.runModal().isEmpty()); // nobody can choose
+    auto before = FilePanel::setAnswerer([](FilePanel& panel) {
+        return panel.title == "Export" ? std::optional(QStringList("/tmp/show")) : QStringList();
+    });
+    SavePanel save;
+    EXPECT_EQ(save.runModal(), "");
+    save.title = "Export";
+    save.allowedTypes = {"hyshow"};
+    EXPECT_EQ(save.runModal(), "/tmp/show.hyshow");
+    FilePanel::setAnswerer(before);
+}
+
+TEST(FilePanels, ShowMessageAccessoryAndOnlyTheAllowedFiles) {
+    setHasDisplay(true);
+    QTemporaryDir folder;
+    for (const char* name : {"a.mov", "b.txt"}) QFile(folder.filePath(name)).open(QFile::WriteOnly);
+    OpenPanel panel;
+    panel.message = "Choose films";
+    panel.folder = folder.path();
+    panel.allowedTypes = {"public.movie"};
+    panel.allowsMultipleSelection = true;
+    auto* accessory = new QPushButton("Copy into the show");
+    panel.accessoryView = accessory;
+    bool wasShown = false;
+    auto choose = Timer::once(Queue::main(), Seconds(0.2), [&] {
+        auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        wasShown = accessory->isVisible() && accessory->window() == dialog;
+        EXPECT_TRUE(dialog->nameFilters().join(' ').contains("*.mov"));
+        if (!qEnvironmentVariableIsEmpty("VELA_GALLERY"))
+            dialog->grab().save(qEnvironmentVariable("VELA_GALLERY") + "/openpanel.png");
+        auto* name = dialog->findChild<QLineEdit*>("fileNameEdit");
+        QTest::keyClicks(name, "a.mov");
+        QTest::keyClick(name, Qt::Key_Return);
+    });
+    EXPECT_EQ(panel.runModal(), QStringList(folder.filePath("a.mov")));
+    EXPECT_TRUE(wasShown);
+    setHasDisplay(false);
+}
+
+TEST(Alert, LetsCoalescedCallsRun) {
+    setHasDisplay(true);
+    auto target = make<Object>();
+    int calls = 0;
+    auto close = Timer::once(Queue::main(), Seconds(0.3), [] { QApplication::activeModalWidget()->close(); });
+    auto ask = Timer::once(Queue::main(), Seconds(0.02), [&] {
+        for (int i = 0; i < 3; ++i)
+            performCoalesced(
+                target, "save", [&] { ++calls; }, {}, Seconds(0.02));
+    });
+    Alert("Network lost", "").runModal();
+    EXPECT_EQ(calls, 1);
+    setHasDisplay(false);
+}
+
+TEST(Sheet, AnswersOnceHoweverItEnds) {
+    setHasDisplay(true);
+    QWidget parent;
+    parent.show();
+    QList<int> answers;
+    auto sheet = make<WindowController>();
+    auto answer = [&](int response) { answers.append(response); };
+    sheet->beginSheet(&parent, answer);
+    EXPECT_TRUE(sheet->window()->isVisible());
+    sheet->endSheet(WindowController::SheetAccepted);
+    sheet->endSheet(WindowController::SheetAccepted);
+    sheet->beginSheet(&parent, answer);
+    sheet->window()->close();
+    EXPECT_EQ(answers, (QList<int>{1, 0}));
+    setHasDisplay(false);
+    sheet->beginSheet(&parent, answer); // nobody could end it
+    EXPECT_EQ(answers, (QList<int>{1, 0, 0}));
+}
+
+TEST(Popover, IsDraggedOffIntoAWindow) {
+    QPushButton button("Mix");
+    button.show();
+    auto content = make<ViewController>();
+    content->setPreferredContentSize({200, 100});
+    auto popover = make<Popover>(content);
+    popover->setDetachable(true, "Mix 1");
+    popover->show(&button, Popover::Edge::Bottom);
+    QWidget* frame = popover->window();
+    const QPoint start(30, 30);
+    QTest::mousePress(frame, Qt::LeftButton, {}, start);
+    QTest::mouseMove(frame, start + QPoint(3, 0));
+    EXPECT_FALSE(popover->isDetached());
+    QMouseEvent drag(QEvent::MouseMove, start + QPoint(40, 40), frame->mapToGlobal(start + QPoint(40, 40)),
+                     Qt::NoButton, Qt::LeftButton, {});
+    QApplication::sendEvent(frame, &drag);
+    EXPECT_TRUE(popover->isDetached());
+    EXPECT_EQ(existingWindowWithTitle("Mix 1"), popover->window());
+    EXPECT_TRUE(content->view()->isVisible());
+    popover->close();
+}
+
+TEST(NumberField, KeepsTheValueBehindTheText) {
+    struct Mix : Object {
+        vela::Property<double> gain{this, "gain", -6};
+    };
+    auto mix = make<Mix>();
+    auto formatter = std::make_shared<NumberFormatter>("0.0", "dB");
+    formatter->minimum = -60;
+    formatter->maximum = 12;
+    TextField field;
+    field.setFormatter(formatter);
+    bindControl(&field, "value", mix, "gain");
+    EXPECT_EQ(field.text(), "-6.0 dB");
+    field.selectAll();
+    QTest::keyClicks(&field, "3.25");
+    EXPECT_EQ(mix->gain(), 3.25);
+    QTest::keyClick(&field, Qt::Key_Return);
+    EXPECT_EQ(field.text(), "3.3 dB");
+    field.selectAll();
+    QTest::keyClicks(&field, "99");
+    QTest::keyClick(&field, Qt::Key_Return);
+    EXPECT_EQ(mix->gain(), 12);
+    field.selectAll();
+    QTest::keyClicks(&field, "-");
+    QTest::keyClick(&field, Qt::Key_Return); // no number: the value before stands
+    EXPECT_EQ(mix->gain(), 12);
+    EXPECT_EQ(field.text(), "12.0 dB");
+    EXPECT_EQ(NumberFormatter("#,##0.###").stringForValue(29.97002997), "29.97");
+    EXPECT_EQ(NumberFormatter("#,##0.###").stringForValue(12000), QLocale().toString(12000));
+}
+
+TEST(PopUpButton, ChoosesByWhatItsItemsStandFor) {
+    PopUpButton popUp;
+    EXPECT_TRUE(popUp.addEmptyItem(true));
+    EXPECT_FALSE(popUp.addEmptyItem());
+    popUp.addSeparatorItem();
+    popUp.addItem("Off", "x");
+    popUp.setItemEnabled(2, false);
+    popUp.addItem("Camera", "x", 7);
+    EXPECT_TRUE(popUp.selectItemWithRepresentedObject("x"));
+    EXPECT_EQ(popUp.currentText(), "Camera");
+    EXPECT_FALSE(popUp.selectItemWithRepresentedObject("y"));
+    EXPECT_TRUE(popUp.selectItemWithRepresentedObject({}));
+    EXPECT_EQ(popUp.currentText(), "None");
+}
+
+TEST(SegmentedControl, SelectsAndFindsSegments) {
+    SegmentedControl control;
+    for (int tag : {1, 7, 2, 7}) control.addSegment(QString::number(tag), {}, tag);
+    EXPECT_EQ(control.indexOfSegmentWithTag(7), 3);
+    EXPECT_EQ(control.indexOfSegmentWithTag(9), -1);
+    control.setSegmentEnabled(2, false);
+    control.resize(control.sizeHint());
+    QTest::mouseClick(&control, Qt::LeftButton, {}, control.rectOf(1).center());
+    QTest::mouseClick(&control, Qt::LeftButton, {}, control.rectOf(2).center());
+    EXPECT_EQ(control.selectedSegment(), 1);
+    control.selectExactlyThisSegment(-1);
+    EXPECT_EQ(control.selectedSegment(), -1);
+}
+
+TEST(Cursors, AreFoundByName) {
+    EXPECT_EQ(cursorWithName("pointingHand").shape(), Qt::PointingHandCursor);
+    EXPECT_EQ(cursorWithName("plus").hotSpot(), QPoint(8, 9));
+    for (const char* name : {"", "unknown"}) EXPECT_EQ(cursorWithName(name).shape(), Qt::ArrowCursor) << name;
+}
+
+TEST(ShakeWindow, EndsWhereItBegan) {
+    QWidget window;
+    window.setGeometry(200, 100, 300, 200);
+    window.show();
+    const QPoint place = window.pos();
+    int left = place.x(), right = place.x();
+    shakeWindow(&window, 0.1, 0.1, 2);
+    shakeWindow(&window, 0.1, 0.1, 2); // pressed twice
+    QElapsedTimer timer;
+    timer.start();
+    while (timer.elapsed() < 300) {
+        QApplication::processEvents();
+        left = std::min(left, window.pos().x());
+        right = std::max(right, window.pos().x());
+    }
+    EXPECT_EQ(window.pos(), place);
+    EXPECT_LT(left, place.x() - 10);
+    EXPECT_GT(right, place.x() + 10);
+}
+
+} // namespace
+} // namespace vela
