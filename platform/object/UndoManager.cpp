@@ -33,7 +33,7 @@ struct UndoManager::State {
     Steps undo, redo;
     Step open;    // gathers what is registered
     Step running; // what is still to be taken back by the present undo or redo
-    int level = 0;
+    std::atomic<int> level = 0;
     bool hasTurn = false;    // the outermost open group is that of the turn,
     bool turnIsOver = false; // which ended while a group inside it was open
     bool isUndoing = false, isRedoing = false;
@@ -197,7 +197,6 @@ void UndoManager::closeStep() {
 }
 
 int UndoManager::groupingLevel() const {
-    std::lock_guard guard(lock());
     return state_->level;
 }
 

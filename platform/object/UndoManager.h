@@ -33,7 +33,8 @@ public:
     void beginUndoGrouping();
     // Without a beginning nothing happens.
     void endUndoGrouping();
-    // 0 when nothing was registered in this turn and no group is open. The group of the turn counts as one.
+    // 0 when nothing was registered in this turn and no group is open. The group of the turn counts as one. Never
+    // waits.
     int groupingLevel() const;
     // Without groups by event, what is registered outside of a group is a step of its own.
     bool groupsByEvent() const;
@@ -63,6 +64,8 @@ public:
 protected:
     // Held by whoever registers, undoes or asks. Recursive, so that a group can be made under it.
     std::recursive_mutex& lock() const;
+    // Completes what this turn has registered, unless a group that was opened by hand is open.
+    void endTurn();
 
 private:
     struct Action;
@@ -71,7 +74,6 @@ private:
 
     void add(Action action);
     void openTurn();
-    void endTurn();
     void closeStep();
     void replay(bool undoing);
     void post(const QString& name);
