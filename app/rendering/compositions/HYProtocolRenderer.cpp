@@ -53,7 +53,7 @@ void HYProtocolRenderer::provideDefaultSources() {
 void HYProtocolRenderer::cleanup() {
     std::lock_guard instance(rendererInstanceLock());
     std::lock_guard state(stateLock());
-    sources_.deactivate(HYRenderingTargetNone);
+    sources_.deactivate();
     sources_.clear();
     resetScheduledSignals();
     HYRenderer::cleanup();
@@ -63,14 +63,13 @@ void HYProtocolRenderer::setIfThere(const QVariant& value, const QString& inputK
     if (inputKeys().contains(inputKey)) setValue(value, inputKey);
 }
 
-bool HYProtocolRenderer::setSource(const Ref<RenderedSource>& source, const QString& inputKey,
-                                   HYRenderingTarget target) {
+bool HYProtocolRenderer::setSource(const Ref<RenderedSource>& source, const QString& inputKey) {
     if (inputKey.isEmpty()) {
         logMessage(QStringLiteral("%1 Try to set a source for a nil input key: %2")
                        .arg(description(), source ? source->identifier() : QString()));
         return false;
     }
-    if (!sources_.bind(source, inputKey, target)) return true;
+    if (!sources_.bind(source, inputKey)) return true;
     setIfThere({}, inputKey); // the next frame brings the new source's picture
     Queue::main().async([weak = weakOf(this), inputKey] {
         if (auto self = weak.lock())
@@ -107,14 +106,14 @@ void HYProtocolRenderer::setValueForSignalInputKeysForType(bool isProgram, HYRen
 bool HYProtocolRenderer::renderAtTime(Canvas& canvas, double time, const RenderArguments& arguments) {
     std::lock_guard instance(rendererInstanceLock());
     RendererStateGuard state(*this);
-    const bool isRendered = HYRenderer::renderAtTime(canvas, time, arguments);
+    if (!HYRenderer::renderAtTime(canvas, time, arguments)) return false; // signals wait for the next render
     for (const QString& key : ports_.signalInputKeys) setValue(false, key);
     for (const QString& signal : ports_.setSignalOutputKeys) {
         if (!valueForOutputKey(signal).toBool()) continue;
         const QString input = signal.mid(HYProtocolSetSignalPrefix.size());
         setValue(valueForOutputKey(HYProtocolSetPrefix + input), input);
     }
-    return isRendered;
+    return true;
 }
 
 // ---- Values
@@ -138,6 +137,15 @@ static QVariant colorFromRemoteControl(QVariantMap parts) {
     return convertedPortValue(parts, PortType::Color);
 }
 
+// Remote control puts the document's number and a hyphen in front, or leaves them out.
+static Ref<RenderedSource> namedSource(const QString& name, const SourceDocument& document) {
+    const QString prefix = QString::number(document.uniqueIdentifier()) + '-';
+    const QString identifier = name.startsWith(prefix) ? name.mid(prefix.size()) : name;
+    if (auto source = document.renderedSource(identifier)) return source;
+    auto* provided = LayerProvidedSources::shared();
+    return provided ? provided->sourceWithIdentifier(identifier) : nullptr;
+}
+
 void HYProtocolRenderer::applyInputValues(const QVariantMap& values, const SourceDocument& document) {
     for (auto entry = values.begin(); entry != values.end(); ++entry) {
         const QString& key = entry.key();
@@ -147,12 +155,7 @@ void HYProtocolRenderer::applyInputValues(const QVariantMap& values, const Sourc
         if (key.endsWith(HYProtocolSuffixTypeSignal)) {
             scheduleSignalForInputKey(key);
         } else if (type == PortTypeImage && value.typeId() == QMetaType::QString) {
-            const QString identifier =
-                value.toString().remove(QString::number(document.uniqueIdentifier()) + QStringLiteral("-"));
-            auto source = document.renderedSource(identifier);
-            if (auto* provided = LayerProvidedSources::shared(); !source && provided)
-                source = provided->sourceWithIdentifier(identifier);
-            setSource(source, key);
+            setSource(namedSource(value.toString(), document), key);
         } else if (value.isValid()) {
             setIfThere(value, key);
         }

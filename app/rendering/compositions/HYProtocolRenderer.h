@@ -29,16 +29,16 @@ public:
     std::atomic<bool> needsRendering = true;
 
     // Sources, by input. False for an empty key; binding what is bound already changes nothing.
-    virtual bool setSource(const Ref<RenderedSource>& source, const QString& inputKey,
-                           HYRenderingTarget renderingTarget = HYRenderingTargetNone);
+    virtual bool setSource(const Ref<RenderedSource>& source, const QString& inputKey);
     Ref<RenderedSource> sourceForInputKey(const QString& key) const { return sources_.source(key); }
     SourceBindings::Sources allSources() const { return sources_.sources(); }
     Ref<RenderedSource> defaultSourceForInputKey(const QString& key) const { return sources_.defaultSource(key); }
     void setDefaultSource(const Ref<RenderedSource>& source, const QString& key) {
         sources_.setDefaultSource(source, key);
     }
+    // From here on the bound sources work for that target, and so does what is bound later.
     void activateSourcesForRenderingTarget(HYRenderingTarget target) { sources_.activate(target); }
-    void deactivateSourcesForRenderingTarget(HYRenderingTarget target) { sources_.deactivate(target); }
+    void deactivateSources() { sources_.deactivate(); }
 
     // A signal is on for one program render and one preview render, whichever comes first for each.
     void scheduleSignalForInputKey(const QString& key);

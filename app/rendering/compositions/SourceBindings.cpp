@@ -14,14 +14,13 @@ SourceBindings::Sources SourceBindings::sources() const {
     return sources_;
 }
 
-bool SourceBindings::bind(const Source& source, const QString& inputKey, HYRenderingTarget target) {
+bool SourceBindings::bind(const Source& source, const QString& inputKey) {
     std::lock_guard lock(mutex_);
     const Source previous = sources_.value(inputKey);
     if (source == previous) return false;
-    if (isActive_ && shouldActivate(inputKey)) {
-        if (target == HYRenderingTargetNone && previous) target = previous->renderingTarget();
-        if (source) source->activateForRenderingTarget(target);
-        if (previous) previous->deactivateForRenderingTarget(target);
+    if (activeTarget_ != HYRenderingTargetNone && shouldActivate(inputKey)) {
+        if (source) source->activateForRenderingTarget(activeTarget_);
+        if (previous) previous->deactivateForRenderingTarget(activeTarget_);
     }
     if (source)
         sources_.insert(inputKey, source);
@@ -59,14 +58,16 @@ void SourceBindings::copyDefaults(const SourceBindings& other) {
 
 void SourceBindings::activate(HYRenderingTarget target) {
     std::lock_guard lock(mutex_);
-    if (std::exchange(isActive_, true)) return;
+    if (activeTarget_ != HYRenderingTargetNone || target == HYRenderingTargetNone) return;
+    activeTarget_ = target;
     for (auto source = sources_.begin(); source != sources_.end(); ++source)
         if (shouldActivate(source.key())) source.value()->activateForRenderingTarget(target);
 }
 
-void SourceBindings::deactivate(HYRenderingTarget target) {
+void SourceBindings::deactivate() {
     std::lock_guard lock(mutex_);
-    if (!std::exchange(isActive_, false)) return;
+    const auto target = std::exchange(activeTarget_, HYRenderingTargetNone);
+    if (target == HYRenderingTargetNone) return;
     for (auto source = sources_.begin(); source != sources_.end(); ++source)
         if (shouldActivate(source.key())) source.value()->deactivateForRenderingTarget(target);
 }

@@ -20,24 +20,24 @@ public:
 
     Source source(const QString& inputKey) const;
     Sources sources() const;
-    // Null unbinds. False when the input has this very source already. Without a target the new source takes over that
-    // of the old one.
-    bool bind(const Source& source, const QString& inputKey, HYRenderingTarget target);
+    // Null unbinds. False when the input has this very source already.
+    bool bind(const Source& source, const QString& inputKey);
     // What owners bind when nobody has chosen.
     Source defaultSource(const QString& inputKey) const;
     void setDefaultSource(const Source& source, const QString& inputKey);
     void copyDefaults(const SourceBindings& other);
 
     bool shouldActivate(const QString& inputKey) const { return activation_.value(inputKey, 1) != 0; }
+    // Until `deactivate`, whatever is bound works for that target. Does nothing when the sources are on already.
     void activate(HYRenderingTarget target);
-    void deactivate(HYRenderingTarget target);
+    void deactivate();
     void clear();
 
 private:
     const QHash<QString, double> activation_;
     mutable std::recursive_mutex mutex_; // for the rest
     Sources sources_, defaultSources_;
-    bool isActive_ = false;
+    HYRenderingTarget activeTarget_ = HYRenderingTargetNone;
 };
 
 } // namespace vela

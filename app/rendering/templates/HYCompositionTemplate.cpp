@@ -115,12 +115,12 @@ static Result<QString> writeComposition(const QByteArray& data, const QString& f
 Result<QVariantMap> HYCompositionTemplate::dictionaryRepresentation(const QString& folder) const {
     QString fileName =
         QStringLiteral("%1.%2.qtz").arg(compositionIdentifier().replace(u'/', u'_')).arg(version(), 2, 'f', 3);
-    if (!folder.isEmpty()) {
-        QVariantMap original;
-        {
-            std::lock_guard lock(mutex_);
-            original = compositionOriginalDictionary_;
-        }
+    QVariantMap original;
+    {
+        std::lock_guard lock(mutex_);
+        original = compositionOriginalDictionary_;
+    }
+    if (!folder.isEmpty() && !original.isEmpty()) {
         const auto data = writePropertyList(original);
         if (!data) return data.error();
         const auto written = writeComposition(*data, folder, fileName);

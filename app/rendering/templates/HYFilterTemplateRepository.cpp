@@ -61,12 +61,13 @@ HYCompositionRepository::Template HYFilterTemplateRepository::templateAtURL(cons
 
 // The file at its new place, which is whole at every moment; also when it lies there already.
 static Result<QString> installFile(const QString& path, const QString& folder) {
-    const QString destination = folder + '/' + QFileInfo(path).fileName();
+    const QString name = QFileInfo(path).fileName(), destination = folder + '/' + name;
+    if (!isPlainFileName(name)) return posixError(EINVAL, path);
     if (!QDir().mkpath(folder)) return posixError(EACCES, folder);
     if (isSameItem(path, destination)) return destination;
     const auto workplace = replacementFolder(destination);
     if (!workplace) return workplace.error();
-    const QString copy = *workplace + '/' + QFileInfo(path).fileName();
+    const QString copy = *workplace + '/' + name;
     Result<void> done = copyItem(path, copy);
     if (done) done = QFileInfo::exists(destination) ? replaceItem(destination, copy) : moveItem(copy, destination);
     (void)removeItem(*workplace); // only a leftover

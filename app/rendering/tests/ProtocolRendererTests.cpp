@@ -17,7 +17,6 @@ struct TestSource : RenderedSource {
     QString identifier() const override { return name; }
     void activateForRenderingTarget(HYRenderingTarget target) override { targets.append(target); }
     void deactivateForRenderingTarget(HYRenderingTarget target) override { targets.removeOne(target); }
-    HYRenderingTarget renderingTarget() const override { return targets.value(0, HYRenderingTargetNone); }
     const QString name;
     QList<HYRenderingTarget> targets;
 };
@@ -27,7 +26,7 @@ struct TestDocument : SourceDocument {
     Ref<RenderedSource> renderedSource(const QString& identifier) const override {
         return identifier == source->name ? source : nullptr;
     }
-    Ref<TestSource> source = std::make_shared<TestSource>("camera");
+    Ref<TestSource> source = std::make_shared<TestSource>("A312-camera");
 };
 
 void render(HYRenderer& renderer) {
@@ -142,13 +141,14 @@ TEST(HYProtocolRenderer, CopiesAndStoresWhatTheUserSet) {
     EXPECT_EQ(from->valueForInputKey("hyIn_OSVersion"), "Version 14.0 (Build 23A344)");
     from->setValue(true, "hyIn_OnAir");
     to->activateSourcesForRenderingTarget(HYRenderingTargetProgram);
-    from->applyInputValues({{"hyIn_VideoSourceAImage", "12-camera"},
+    from->applyInputValues({{"hyIn_VideoSourceAImage", "12-A312-camera"},
                             {"tint", QVariantMap{{"red", 1}, {"green", 0}, {"blue", 0}}},
                             {"unknown", 1}},
                            document);
     from->applyInputValues({{"tint", QVariantMap{{"red", 1}}}}, document); // not a colour
     to->syncValuesFromRenderer(*from);
     EXPECT_EQ(to->sourceForInputKey("hyIn_VideoSourceAImage"), document.source);
+    EXPECT_EQ(document.source->targets, QList{HYRenderingTargetProgram});
     EXPECT_EQ(to->valueForInputKey("tint"), QColor(Qt::red)); // opaque
     EXPECT_FALSE(to->valueForInputKey("hyIn_OnAir").toBool());
     EXPECT_EQ(to->propertyListFromInputValues().keys(), (QStringList{"go_TypeSignal", "tint"}));
@@ -169,6 +169,6 @@ TEST(HYProtocolRenderer, SwitchesItsSourcesInPairs) {
     EXPECT_EQ(two->targets, QList{HYRenderingTargetProgram});
     EXPECT_TRUE(renderer->setSource(two, "a"));
     EXPECT_FALSE(renderer->setSource(two, ""));
-    renderer->deactivateSourcesForRenderingTarget(HYRenderingTargetProgram);
+    renderer->deactivateSources();
     EXPECT_TRUE(two->targets.isEmpty());
 }

@@ -12,11 +12,9 @@ class RenderedSource {
 public:
     virtual ~RenderedSource() = default;
     virtual QString identifier() const = 0;
-    // In pairs. The target "none" changes nothing.
+    // In pairs, for each target.
     virtual void activateForRenderingTarget(HYRenderingTarget target) = 0;
     virtual void deactivateForRenderingTarget(HYRenderingTarget target) = 0;
-    // For whom it works at present.
-    virtual HYRenderingTarget renderingTarget() const = 0;
 };
 
 // Who made a source, a renderer or a document; automatic choices are made for the last two only.
