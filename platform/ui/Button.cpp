@@ -96,7 +96,7 @@ void Button::drawContent(QPainter& painter, const QRectF& within, const QColor& 
                          const QColor& imageColor) const {
     const Places at = places(within);
     const QIcon image = shownImage();
-    if (!image.isNull()) drawImage(painter, at.image, image.isMask() ? tintedImage(image, imageColor) : image);
+    if (!image.isNull()) drawImage(painter, at.image, image.isMask() ? imageTintedWithColor(image, imageColor) : image);
     if (text().isEmpty()) return;
     painter.setPen(titleColor);
     painter.setFont(font());

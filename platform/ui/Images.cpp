@@ -76,7 +76,7 @@ QIcon iconFromSvg(const QString& path, bool isTemplate) {
     auto source = std::make_shared<Source>(path);
     if (!source->renderer.isValid()) return {};
     const QSizeF size = source->renderer.defaultSize();
-    return drawnImage(
+    return highResolutionImage(
         size,
         [source, size](QPainter& painter) {
             std::lock_guard lock(source->mutex);
@@ -96,7 +96,7 @@ QIcon loadImage(const QString& name) {
 
 } // namespace
 
-QIcon drawnImage(const QSizeF& size, std::function<void(QPainter&)> draw, bool isTemplate) {
+QIcon highResolutionImage(const QSizeF& size, std::function<void(QPainter&)> draw, bool isTemplate) {
     static std::atomic<int> count{0};
     if (size.isEmpty()) return {};
     QIcon icon(new DrawnIcon(std::make_shared<const Drawing>(size, std::move(draw), ++count)));
@@ -115,8 +115,8 @@ QIcon imageNamed(const QString& name, const QSizeF& size, const QColor& color) {
         if (found == images.end()) found = images.insert(name, loadImage(name));
         image = *found;
     }
-    if (!size.isEmpty() && size != imageSize(image)) image = resizedImage(image, size);
-    return tintedImage(image, color);
+    if (!size.isEmpty() && size != imageSize(image)) image = imageByResizingToSize(image, size);
+    return imageTintedWithColor(image, color);
 }
 
 QSizeF imageSize(const QIcon& image) {
@@ -126,19 +126,19 @@ QSizeF imageSize(const QIcon& image) {
     return largest;
 }
 
-QIcon tintedImage(const QIcon& image, const QColor& color) {
+QIcon imageTintedWithColor(const QIcon& image, const QColor& color) {
     if (image.isNull() || !color.isValid()) return image;
     const QSizeF size = imageSize(image);
-    return drawnImage(size, [image, color, size](QPainter& painter) {
+    return highResolutionImage(size, [image, color, size](QPainter& painter) {
         drawImage(painter, QRectF(QPointF(), size), image);
         painter.setCompositionMode(QPainter::CompositionMode_SourceAtop);
         painter.fillRect(QRectF(QPointF(), size), color);
     });
 }
 
-QIcon resizedImage(const QIcon& image, const QSizeF& size) {
+QIcon imageByResizingToSize(const QIcon& image, const QSizeF& size) {
     if (image.isNull()) return {};
-    return drawnImage(
+    return highResolutionImage(
         size, [image, size](QPainter& painter) { drawImage(painter, QRectF(QPointF(), size), image); }, image.isMask());
 }
 
@@ -169,10 +169,10 @@ QImage bitmapOf(const QIcon& image, double resolution) {
     return bitmap;
 }
 
-QIcon contentImage(QWidget* view, const QRect& bounds, double alpha) {
+QIcon contentImageWithBounds(QWidget* view, const QRect& bounds, double alpha) {
     const QPixmap picture = view->grab(bounds.isEmpty() ? view->rect() : bounds);
     const QSizeF size = picture.deviceIndependentSize();
-    return drawnImage(size, [picture, size, alpha](QPainter& painter) {
+    return highResolutionImage(size, [picture, size, alpha](QPainter& painter) {
         painter.setOpacity(painter.opacity() * alpha);
         painter.drawPixmap(QRectF(QPointF(), size), picture, picture.rect());
     });

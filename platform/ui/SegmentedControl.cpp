@@ -241,7 +241,7 @@ void SegmentedControl::drawSegment(QPainter& painter, const QPainterPath& shape,
     int left = place.left() + (place.width() - title - image - (title && image ? 5 : 0)) / 2;
     if (image) {
         const QRect at(left, (height() - imageSide) / 2, imageSide, imageSide);
-        drawImage(painter, at, segment.image.isMask() ? tintedImage(segment.image, ink) : segment.image);
+        drawImage(painter, at, segment.image.isMask() ? imageTintedWithColor(segment.image, ink) : segment.image);
         left += image + 5;
     }
     painter.setPen(ink);

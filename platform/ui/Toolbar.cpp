@@ -1,24 +1,10 @@
 #include "ui/Toolbar.h"
 
-#include "ui/Images.h"
-
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QPainter>
 
 namespace vela {
-
-class ToolbarItem::Badge : public QWidget {
-public:
-    explicit Badge(QWidget* parent) : QWidget(parent) { setAttribute(Qt::WA_TransparentForMouseEvents); }
-    QIcon image;
-
-protected:
-    void paintEvent(QPaintEvent*) override {
-        QPainter painter(this);
-        drawImage(painter, QRectF(rect()), image);
-    }
-};
 
 ToolbarItem::ToolbarItem(QWidget* view, const QString& label, QWidget* parent) : QWidget(parent), view_(view) {
     auto* column = new QVBoxLayout(this);
@@ -41,22 +27,6 @@ void ToolbarItem::setMaxSize(const QSize& size) {
     setMaximumSize(size);
 }
 
-void ToolbarItem::setBadgeImage(const QIcon& image) {
-    if (!badge_) badge_ = new Badge(this);
-    badge_->image = image;
-    badge_->resize(imageSize(image).toSize());
-    badge_->setVisible(!image.isNull());
-    badge_->update();
-    placeBadge();
-}
-
-void ToolbarItem::placeBadge() {
-    if (!badge_) return;
-    const QRect place = view_->geometry();
-    badge_->move(place.right() + 1 - badge_->width(), place.bottom() + 1 - badge_->height());
-    badge_->raise();
-}
-
 Toolbar::Toolbar(QWidget* parent) : QWidget(parent), row_(new QHBoxLayout(this)) {
     row_->setContentsMargins(12, 6, 12, 6);
     row_->setSpacing(10);
@@ -65,8 +35,12 @@ Toolbar::Toolbar(QWidget* parent) : QWidget(parent), row_(new QHBoxLayout(this))
 
 ToolbarItem* Toolbar::addItem(QWidget* view, const QString& label) {
     auto* item = new ToolbarItem(view, label);
-    row_->addWidget(item);
+    addItem(item);
     return item;
+}
+
+void Toolbar::addItem(ToolbarItem* item) {
+    row_->addWidget(item);
 }
 
 void Toolbar::addSpace(int points) {

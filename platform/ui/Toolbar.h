@@ -1,14 +1,12 @@
 #pragma once
 
-#include <QIcon>
-#include <QPointer>
 #include <QWidget>
 
 class QHBoxLayout;
 
 namespace vela {
 
-// An entry of a toolbar: a view with its limits and, when it has news, a badge at its lower right.
+// An entry of a toolbar: a view with its limits and, when it has one, a label below.
 class ToolbarItem : public QWidget {
     Q_OBJECT
 public:
@@ -16,17 +14,9 @@ public:
     QWidget* view() const { return view_; }
     void setMinSize(const QSize& size);
     void setMaxSize(const QSize& size);
-    // A null image takes it off.
-    void setBadgeImage(const QIcon& image);
-
-protected:
-    void resizeEvent(QResizeEvent*) override { placeBadge(); }
 
 private:
-    void placeBadge();
     QWidget* const view_;
-    class Badge;
-    QPointer<Badge> badge_;
 };
 
 // The bar at the top of a window. Its entries keep their order and are not changed by the user.
@@ -35,6 +25,7 @@ class Toolbar : public QWidget {
 public:
     explicit Toolbar(QWidget* parent = nullptr);
     ToolbarItem* addItem(QWidget* view, const QString& label = {});
+    void addItem(ToolbarItem* item);
     void addSpace(int points = 12);
     void addFlexibleSpace();
 

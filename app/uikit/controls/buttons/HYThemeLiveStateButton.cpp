@@ -66,7 +66,7 @@ void HYThemeLiveButton::paintEvent(QPaintEvent*) {
     const double inset = 0.2 * width();
     const QIcon image = shownImage();
     drawImage(painter, QRectF(inset, inset, width() - 2 * inset, height() - 2 * inset),
-              image.isMask() ? tintedImage(image, text) : image);
+              image.isMask() ? imageTintedWithColor(image, text) : image);
     drawFocusRing(painter, theme.cornerRadius);
 }
 

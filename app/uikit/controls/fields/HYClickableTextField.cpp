@@ -20,7 +20,7 @@ bool HYClickableTextField::event(QEvent* event) {
     return TextField::event(event);
 }
 
-void HYClickableTextField::contextMenuEvent(QContextMenuEvent* event) {
+void HYTextFieldWithContextMenu::contextMenuEvent(QContextMenuEvent* event) {
     if (!contextMenu) return TextField::contextMenuEvent(event);
     QMenu* proposed = createStandardContextMenu();
     QMenu* menu = contextMenu(proposed);

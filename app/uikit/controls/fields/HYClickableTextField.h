@@ -6,18 +6,27 @@ class QMenu;
 
 namespace vela {
 
-// Asks before it handles the mouse, and lets somebody else make the menu of its right click.
+// Asks before it handles the mouse.
 class HYClickableTextField : public TextField {
     Q_OBJECT
 public:
     using TextField::TextField;
     // False swallows the press, drag or release.
     std::function<bool(QMouseEvent&)> shouldHandleMouseEvent;
+
+protected:
+    bool event(QEvent* event) override;
+};
+
+// Lets somebody else make the menu of its right click.
+class HYTextFieldWithContextMenu : public TextField {
+    Q_OBJECT
+public:
+    using TextField::TextField;
     // Gets the usual menu and answers what to show, which may be null.
     std::function<QMenu*(QMenu* proposed)> contextMenu;
 
 protected:
-    bool event(QEvent* event) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
 };
 

@@ -8,7 +8,6 @@
 #include <QImageReader>
 #include <QPainter>
 #include <QStandardPaths>
-#include <QUrl>
 #include <cmath>
 
 namespace vela {
@@ -16,7 +15,7 @@ namespace vela {
 namespace {
 
 QIcon dot(const QColor& color) {
-    return drawnImage({16, 16}, [color](QPainter& painter) {
+    return highResolutionImage({16, 16}, [color](QPainter& painter) {
         painter.setPen(Qt::NoPen);
         painter.setBrush(color);
         painter.drawEllipse(QPointF(8, 8), 4.5, 4.5);
@@ -39,19 +38,19 @@ QIcon imageByFittingInSize(const QIcon& image, const QSizeF& size) {
     const QSizeF own = imageSize(image);
     if (own.isEmpty()) return {};
     const float scale = std::min(float(size.width() / own.width()), float(size.height() / own.height()));
-    return resizedImage(image, {std::trunc(own.width() * scale), std::trunc(own.height() * scale)});
+    return imageByResizingToSize(image, {std::trunc(own.width() * scale), std::trunc(own.height() * scale)});
 }
 
 QIcon subimageWithRect(const QIcon& image, const QRectF& rect) {
     const QSizeF size = imageSize(image);
-    return drawnImage(rect.size(), [image, rect, size](QPainter& painter) {
+    return highResolutionImage(rect.size(), [image, rect, size](QPainter& painter) {
         drawImage(painter, QRectF(-rect.topLeft(), size), image);
     });
 }
 
 QIcon imageWithCheckerboardBackground(const QIcon& image) {
     const QSizeF size = imageSize(image);
-    return drawnImage(size, [image, size](QPainter& painter) {
+    return highResolutionImage(size, [image, size](QPainter& painter) {
         const int tile = std::max(1, int(std::max(size.width(), size.height()) / 15));
         painter.fillRect(QRectF(QPointF(), size), Qt::gray);
         for (int row = 0; row * tile < size.height(); ++row)
@@ -62,7 +61,7 @@ QIcon imageWithCheckerboardBackground(const QIcon& image) {
 }
 
 QIcon createBadgeCounterImage(unsigned count, const QColor& backgroundColor) {
-    return drawnImage({14, 14}, [=](QPainter& painter) {
+    return highResolutionImage({14, 14}, [=](QPainter& painter) {
         painter.setPen(Qt::NoPen);
         painter.setBrush(backgroundColor);
         painter.drawEllipse(QRectF(0, 0, 14, 14));
@@ -88,7 +87,9 @@ QIcon grayDot() {
     return dot({128, 128, 128});
 }
 
-QIcon quickLookImage(const QString& path, const QSizeF& size) {
+QIcon quickLookImageWithURL(const QUrl& url, const QSizeF& size) {
+    if (!url.isLocalFile()) return {};
+    const QString path = url.toLocalFile();
     for (const QString& file : {path, keptThumbnail(path)}) {
         QImageReader reader(file);
         reader.setAutoTransform(true);
@@ -99,7 +100,7 @@ QIcon quickLookImage(const QString& path, const QSizeF& size) {
         const QImage picture = reader.read();
         if (picture.isNull()) continue;
         const QSizeF points = QSizeF(picture.size()).scaled(size, Qt::KeepAspectRatio);
-        return drawnImage(
+        return highResolutionImage(
             points, [picture, points](QPainter& painter) { painter.drawImage(QRectF(QPointF(), points), picture); });
     }
     return {};

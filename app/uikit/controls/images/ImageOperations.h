@@ -3,6 +3,7 @@
 #include <QColor>
 #include <QIcon>
 #include <QRectF>
+#include <QUrl>
 
 namespace vela {
 
@@ -22,6 +23,6 @@ QIcon grayDot();
 
 // A small picture of what the file shows: of image files, and of others when the desktop keeps one. Null without one.
 // Reads the file, so keep it off the main thread.
-QIcon quickLookImage(const QString& path, const QSizeF& size);
+QIcon quickLookImageWithURL(const QUrl& url, const QSizeF& size);
 
 } // namespace vela

@@ -62,7 +62,7 @@ const Row rows[] = {
 // The picture in the middle of a larger one.
 QIcon withBorder(const QIcon& image, double side, double border) {
     if (image.isNull()) return {};
-    return drawnImage({side, side}, [=](QPainter& painter) {
+    return highResolutionImage({side, side}, [=](QPainter& painter) {
         drawImage(painter, QRectF(border, border, side - 2 * border, side - 2 * border), image);
     });
 }
@@ -80,7 +80,7 @@ QIcon numberedImage(std::optional<int> number, const QString& type, const QStrin
         if (!isMenu && !isTemplate && purpose != HYImageRepositoryPurpose) return {};
         const QString name = isTemplate && row.templateImage ? row.templateImage : row.image;
         const QIcon image = imageNamed(name, {}, iconColor());
-        const QIcon prototype = isMenu ? resizedImage(image, {menuItemSide, menuItemSide})
+        const QIcon prototype = isMenu ? imageByResizingToSize(image, {menuItemSide, menuItemSide})
                                        : withBorder(image, repositoryItemSide, repositoryBorder);
         if (!number || isTemplate) return prototype;
         const Place& place = isMenu ? row.menu : row.repository;
@@ -105,7 +105,7 @@ QIcon imageByAddingNumber(const QIcon& image, int number, const NumberStyle& sty
     digits.addText(0, 0, font, text);
     const QTransform place(scale, 0, 0, scale, style.position.x() - width / 2,
                            size.height() - style.position.y() - belowLine * scale);
-    return drawnImage(size, [image, size, shape = place.map(digits), color = style.color](QPainter& painter) {
+    return highResolutionImage(size, [image, size, shape = place.map(digits), color = style.color](QPainter& painter) {
         drawImage(painter, QRectF(QPointF(), size), image);
         painter.fillPath(shape, color);
     });

@@ -48,7 +48,7 @@ MenuItem* HYMenu::addItem(MenuItem* item, int index) {
     return item;
 }
 
-Menu* newFileActionMenu(QStringList selectors, bool usesSingleSelector, QWidget* parent) {
+Menu* HYContextMenuFactory::newFileAction(QStringList selectors, bool usesSingleSelector, QWidget* parent) {
     auto* menu = new Menu(QStringLiteral("File action menu"), parent);
     const QString titles[] = {QStringLiteral("Reveal in Finder"), QStringLiteral("Move to Trash"),
                               QStringLiteral("Rename")};

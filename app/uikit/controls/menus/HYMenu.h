@@ -32,6 +32,8 @@ inline const QString HYMainMenuDidChangeNotification = QStringLiteral("HYMainMen
 
 // A menu of what can be done with a file: "Reveal in Finder", "Move to Trash" and "Rename", as many as there are
 // actions. With `usesSingleSelector` one action serves them all.
-Menu* newFileActionMenu(QStringList selectors, bool usesSingleSelector, QWidget* parent = nullptr);
+namespace HYContextMenuFactory {
+Menu* newFileAction(QStringList selectors, bool usesSingleSelector, QWidget* parent = nullptr);
+}
 
 } // namespace vela

@@ -15,6 +15,9 @@ protected:
     void mousePressEvent(QMouseEvent*) override;
 };
 
+// Tables are outlines with one level.
+using HYControlClickableTableView = HYControlClickableOutlineView;
+
 // A list that scrolls only when told or by the user, not to follow its selection. The row of an open context menu has a
 // frame.
 class HYTableView : public HYControlClickableOutlineView {

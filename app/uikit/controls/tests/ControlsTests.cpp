@@ -337,7 +337,7 @@ TEST(FileActionMenu, HasAnItemForEachAction) {
         int entries; // with separators
     } cases[] = {{{}, false, 0}, {{"a:"}, false, 1}, {{"a:", "b:"}, true, 3}, {{"a:"}, true, 5}};
     for (auto& [selectors, single, entries] : cases) {
-        std::unique_ptr<Menu> menu(newFileActionMenu(selectors, single));
+        std::unique_ptr<Menu> menu(HYContextMenuFactory::newFileAction(selectors, single));
         EXPECT_EQ(menu->actions().size(), entries);
     }
 }

@@ -13,13 +13,13 @@
 #include "controls/views/HYThemeView.h"
 #include "controls/views/LevelMeter.h"
 #include "controls/views/NMDisclosureView.h"
+#include "controls/windows/HYBadgedToolbarItem.h"
 #include "data/Bundle.h"
 #include "data/UserDefaults.h"
 #include "object/Property.h"
 #include "ui/Images.h"
 #include "ui/PopUpButton.h"
 #include "ui/SegmentedControl.h"
-#include "ui/Toolbar.h"
 
 #include <QApplication>
 #include <QCheckBox>
@@ -233,7 +233,7 @@ TEST_F(Gallery, ShowStateFieldsAndViews) {
         row->addWidget(target);
         ++index;
     }
-    auto* badge = new ToolbarItem(new HYThemeButton(imageNamed("Info")));
+    auto* badge = new HYBadgedToolbarItem(new HYThemeButton(imageNamed("Info")));
     badge->resize(badge->sizeHint());
     badge->setBadgeImage(createBadgeCounterImage(12, HYTheme::sharedTheme().errorRed));
     rows.add("Drop, badge", {bar, badge});

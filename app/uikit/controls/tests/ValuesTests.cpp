@@ -13,8 +13,8 @@ namespace vela {
 namespace {
 
 TEST(Transformers, GoBothWays) {
-    const auto pixels = offsetAndScalingTransformer({1920, 1080}, false);
-    const auto shifted = offsetAndScalingTransformer({1920, 1080}, true, 0.25f);
+    const auto pixels = HYOffsetAndScalingValueTransformer::transformerForSize({1920, 1080}, false);
+    const auto shifted = HYOffsetAndScalingValueTransformer::transformerForSize({1920, 1080}, true, 0.25f);
     const struct {
         ValueTransformer transformer;
         QVariant value, forth;
@@ -75,29 +75,31 @@ TEST(NumberedImages, PutTheNumberWhereTheArtworkLeavesRoom) {
 }
 
 TEST(Images, AreTintedInTheirShapeAndSharpInEveryResolution) {
-    const QIcon half = drawnImage({10, 10}, [](QPainter& painter) { painter.fillRect(0, 0, 5, 10, Qt::black); });
+    const QIcon half =
+        highResolutionImage({10, 10}, [](QPainter& painter) { painter.fillRect(0, 0, 5, 10, Qt::black); });
     for (int resolution : {1, 2, 3}) {
-        const QImage picture = bitmapOf(tintedImage(half, Qt::red), resolution);
+        const QImage picture = bitmapOf(imageTintedWithColor(half, Qt::red), resolution);
         EXPECT_EQ(picture.width(), 10 * resolution);
         EXPECT_EQ(picture.pixelColor(5 * resolution - 1, 3), QColor(Qt::red));
         EXPECT_EQ(picture.pixelColor(5 * resolution, 3).alpha(), 0);
     }
-    EXPECT_EQ(imageSize(imageByFittingInSize(drawnImage({400, 300}, [](QPainter&) {}), {100, 100})), QSizeF(100, 75));
+    EXPECT_EQ(imageSize(imageByFittingInSize(highResolutionImage({400, 300}, [](QPainter&) {}), {100, 100})),
+              QSizeF(100, 75));
     EXPECT_TRUE(imageNamed("NoSuchImage").isNull());
     EXPECT_TRUE(imageNamed("../../Info").isNull());
-    EXPECT_FALSE(bitmapOf(imageWithCheckerboardBackground(drawnImage({8, 8}, [](QPainter&) {}))).isNull());
+    EXPECT_FALSE(bitmapOf(imageWithCheckerboardBackground(highResolutionImage({8, 8}, [](QPainter&) {}))).isNull());
 }
 
-TEST(QuickLookImage, IsSmallAndNullForOtherFiles) {
+TEST(QuickLook, IsSmallAndNullForOtherFiles) {
     QTemporaryDir folder;
     const QString path = folder.filePath("a.png"), text = folder.filePath("a.txt");
     QImage large(800, 400, QImage::Format_RGB32);
     large.fill(Qt::green);
     large.save(path);
     QFile(text).open(QFile::WriteOnly);
-    EXPECT_EQ(imageSize(quickLookImage(path, {100, 100})), QSizeF(100, 50));
-    EXPECT_TRUE(quickLookImage(text, {100, 100}).isNull());
-    EXPECT_TRUE(quickLookImage(folder.filePath("none"), {100, 100}).isNull());
+    EXPECT_EQ(imageSize(quickLookImageWithURL(QUrl::fromLocalFile(path), {100, 100})), QSizeF(100, 50));
+    EXPECT_TRUE(quickLookImageWithURL(QUrl::fromLocalFile(text), {100, 100}).isNull());
+    EXPECT_TRUE(quickLookImageWithURL(QUrl::fromLocalFile(folder.filePath("none")), {100, 100}).isNull());
 }
 
 struct Formats : VideoFormatSource {

@@ -34,7 +34,7 @@ QVariant lastComponent(const QVariant& value) {
 QVariant iconOfPath(const QVariant& value) {
     const QString path = value.toString();
     const QIcon icon = QDir::isAbsolutePath(path) ? iconForFile(path) : QIcon();
-    return icon.isNull() ? QVariant() : QVariant(resizedImage(icon, {16, 16}));
+    return icon.isNull() ? QVariant() : QVariant(imageByResizingToSize(icon, {16, 16}));
 }
 
 QVariant centeredText(const QVariant& value) {
@@ -112,7 +112,7 @@ const bool areRegistered = [] {
 
 } // namespace
 
-ValueTransformer offsetAndScalingTransformer(const QSizeF& size, bool y, float offset) {
+ValueTransformer HYOffsetAndScalingValueTransformer::transformerForSize(const QSizeF& size, bool y, float offset) {
     const float scale = float(0.5 * (y ? size.height() : size.width()));
     return {forNumbers([=](double value) { return int(std::lround((float(value) - offset) * scale)); }),
             forNumbers([=](double pixels) { return scale ? QVariant(float(pixels) / scale + offset) : QVariant(); })};

@@ -19,6 +19,8 @@ namespace vela {
 // HYTallyStateToColorTransformer, HYTallyStateToImageTransformer
 
 // Between a composition's unit, half the width or height of the video, and whole pixels.
-ValueTransformer offsetAndScalingTransformer(const QSizeF& size, bool y, float offset = 0);
+namespace HYOffsetAndScalingValueTransformer {
+ValueTransformer transformerForSize(const QSizeF& size, bool y, float offset = 0);
+}
 
 } // namespace vela

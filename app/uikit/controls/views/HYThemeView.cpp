@@ -64,9 +64,9 @@ void HYThemeIconView::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
     // Filled with the picture: a clipped one would have rough corners.
-    const QIcon image = liveState_ < 0 ? image_ : tintedImage(image_, theme.colorForLiveState(liveState_));
+    const QIcon image = liveState_ < 0 ? image_ : imageTintedWithColor(image_, theme.colorForLiveState(liveState_));
     const double resolution = devicePixelRatio();
-    QBrush picture(bitmapOf(resizedImage(image, shown), resolution));
+    QBrush picture(bitmapOf(imageByResizingToSize(image, shown), resolution));
     QTransform toPlace = QTransform::fromTranslate(place.x(), place.y());
     picture.setTransform(toPlace);
     painter.setPen(Qt::NoPen);
