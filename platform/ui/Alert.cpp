@@ -102,6 +102,7 @@ private:
             auto* button = new QPushButton(titles[i]);
             button->setAutoDefault(false);
             button->setDefault(i == alert.defaultIndex());
+            if (button->isDefault()) button->setFocus();
             connect(button, &QPushButton::clicked, this, [this, i] { choose(i); });
             row->addWidget(button);
         }

@@ -1,10 +1,12 @@
 #include "launch/HYApplication.h"
 
 #include "shell/diagnostics/DiagnosticsSetup.h"
+#include "shell/diagnostics/HYDiagnostics.h"
 #include "shell/diagnostics/NMDiagnostics.h"
 #include "threads/MainThread.h"
 #include "ui/Actions.h"
 #include "ui/Alert.h"
+#include "uikit/system/Reports.h"
 
 #include <QFileOpenEvent>
 #include <QLocalServer>
@@ -31,6 +33,10 @@ void showException(const Exception& exception) {
 } // namespace
 
 HYApplication::HYApplication(int& argc, char** argv) : QApplication(argc, argv) {
+    setReportListener({[](const QString& name, const QVariantMap& properties) {
+                           HYDiagnostics::shared().reportEventWithName(name, properties);
+                       },
+                       [](const QString& message) { HYDiagnostics::shared().reportErrorWithMessage(message); }});
     Actions::setGuard([this](const QString& action, const ActionSender& sender, const std::function<void()>& perform) {
         const QString from = sender.object ? QString::fromLatin1(sender.object->metaObject()->className()) : "code";
         NMDiagnostics::shared().recordBreadcrumb(QStringLiteral("%1 from %2").arg(action, from));

@@ -1,7 +1,9 @@
 #include "controls/HYStyle.h"
 
 #include "controls/HYTheme.h"
+#include "ui/Images.h"
 
+#include <QAbstractButton>
 #include <QPainter>
 #include <QPainterPath>
 #include <QStyleFactory>
@@ -124,6 +126,7 @@ void HYStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option
     case PE_FrameDefaultButton:
         return;
     case PE_FrameFocusRect:
+        if (qobject_cast<const QAbstractButton*>(widget)) return; // its box or face shows it
         return drawRound(*painter, option->rect, Qt::transparent, 3, focusColor(*option));
     case PE_IndicatorCheckBox:
         return drawBox(*painter, *option, false);
@@ -233,6 +236,36 @@ int HYStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, const Q
     default:
         return QProxyStyle::pixelMetric(metric, option, widget);
     }
+}
+
+QIcon HYStyle::standardIcon(StandardPixmap which, const QStyleOption* option, const QWidget* widget) const {
+    static const QHash<int, QString> symbols{{SP_FileDialogBack, "Back"},
+                                             {SP_ArrowBack, "Back"},
+                                             {SP_ArrowForward, "Forward"},
+                                             {SP_FileDialogToParent, "Up"},
+                                             {SP_FileDialogNewFolder, "SourceGroupTemplateIcon"},
+                                             {SP_FileDialogListView, "Grid"},
+                                             {SP_FileDialogDetailedView, "List"},
+                                             {SP_DirIcon, "ManualSourceGroupIcon"},
+                                             {SP_DirHomeIcon, "Home"},
+                                             {SP_FileIcon, "File"},
+                                             {SP_ComputerIcon, "Computer"},
+                                             {SP_DriveHDIcon, "Computer"}};
+    const HYTheme& theme = HYTheme::sharedTheme();
+    switch (which) {
+    case SP_MessageBoxCritical:
+        return imageNamed("Warning", {48, 48}, theme.errorRed);
+    case SP_MessageBoxWarning:
+        return imageNamed("Warning", {48, 48}, theme.liveStateLiveStartUpColor);
+    case SP_MessageBoxInformation:
+        return imageNamed("Info", {48, 48}, theme.muteColor());
+    case SP_MessageBoxQuestion:
+        return imageNamed("Help", {48, 48}, theme.muteColor());
+    default:
+        break;
+    }
+    const auto symbol = symbols.find(which);
+    return symbol == symbols.end() ? QProxyStyle::standardIcon(which, option, widget) : imageNamed(*symbol);
 }
 
 int HYStyle::styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,

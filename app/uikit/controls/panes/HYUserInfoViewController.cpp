@@ -4,14 +4,13 @@
 #include "ui/Binding.h"
 #include "ui/Desktop.h"
 #include "ui/Images.h"
+#include "uikit/system/Reports.h"
 
 #include <QLabel>
 #include <QPlainTextEdit>
 #include <QVBoxLayout>
 
 namespace vela {
-
-std::function<void(const QUrl&)> HYUserInfoViewController::onOpenHelp;
 
 QWidget* HYUserInfoViewController::loadView() {
     auto* view = new QWidget;
@@ -33,7 +32,7 @@ QWidget* HYUserInfoViewController::loadView() {
 }
 
 void HYUserInfoViewController::openHelpURL() {
-    if (!helpURL.isEmpty() && openURL(helpURL) && onOpenHelp) onOpenHelp(helpURL);
+    if (openURL(helpURL)) reportUsageEvent("Help", {{"URL", helpURL.toString()}});
 }
 
 HYMultilineTextEditorWindowController::HYMultilineTextEditorWindowController(const Ref<Object>& object,

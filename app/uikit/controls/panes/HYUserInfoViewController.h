@@ -16,8 +16,6 @@ public:
     QUrl helpURL; // opened only when it is a web page
 
     void openHelpURL();
-    // Hears of each help page that was opened; the application reports it as a usage event.
-    static std::function<void(const QUrl&)> onOpenHelp;
 
 protected:
     QWidget* loadView() override;

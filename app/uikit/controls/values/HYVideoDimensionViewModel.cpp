@@ -1,7 +1,7 @@
 #include "controls/values/HYVideoDimensionViewModel.h"
 
 #include "data/Values.h"
-#include "threads/Log.h"
+#include "uikit/system/Reports.h"
 
 #include <cmath>
 
@@ -35,7 +35,7 @@ HYVideoDimensionViewModel::HYVideoDimensionViewModel(const VideoFormatSource& fo
         videoDimensionsArray.storeSilently(presets);
         for (const QVariant& preset : presets) dimensions_.append(convert(preset.toMap()));
     } else {
-        velaLog(LogGeneral, 1, QStringLiteral("Can't load dimension data. Missing HYMovieUtilities data."));
+        reportErrorWithMessage(QStringLiteral("Can't load dimension data. Missing HYMovieUtilities data."));
     }
     QStringList texts;
     for (const MediaTime& duration : frameRates_) texts.append(formats.displayValueForFrameRate(duration));
