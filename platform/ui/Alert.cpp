@@ -67,7 +67,7 @@ public:
         layout->setSpacing(16);
         layout->addWidget(icon, 0, Qt::AlignTop);
         layout->addLayout(texts, 1);
-        if (alert.accessoryView) alert.accessoryView->setFocus();
+        if (QWidget* first = alert.accessoryView ? alert.accessoryView.data() : defaultButton_) first->setFocus();
     }
 
     int response = FirstButton;
@@ -102,7 +102,7 @@ private:
             auto* button = new QPushButton(titles[i]);
             button->setAutoDefault(false);
             button->setDefault(i == alert.defaultIndex());
-            if (button->isDefault()) button->setFocus();
+            if (button->isDefault()) defaultButton_ = button;
             connect(button, &QPushButton::clicked, this, [this, i] { choose(i); });
             row->addWidget(button);
         }
@@ -114,6 +114,7 @@ private:
     }
 
     const int cancel_;
+    QWidget* defaultButton_ = nullptr;
 };
 
 Alert Alert::forError(const Error& error) {

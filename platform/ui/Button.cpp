@@ -1,6 +1,5 @@
 #include "ui/Button.h"
 
-#include "ui/Binding.h"
 #include "ui/Images.h"
 
 #include <QEvent>
@@ -38,6 +37,11 @@ Button::Button(const QIcon& image, const QString& action, QWidget* parent) : But
 void Button::setAction(const QString& action, Responder* target) {
     action_ = action;
     target_ = target;
+}
+
+void Button::setIsToggle(bool isToggle) {
+    isToggle_ = isToggle;
+    setState(state_);
 }
 
 // The state leads; the toolkit's check mark follows, for bindings and for accessibility.

@@ -19,7 +19,7 @@ public:
     void setTitle(const QString& title) { setText(title); }
     QString title() const { return text(); }
     // A click turns it on or off before the action is sent. Other buttons keep the state that code gives them.
-    void setIsToggle(bool isToggle) { isToggle_ = isToggle; }
+    void setIsToggle(bool isToggle);
     ControlState state() const { return state_; }
     void setState(ControlState state);
     void setState(bool on) { setState(on ? ControlState::On : ControlState::Off); }

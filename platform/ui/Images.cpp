@@ -2,6 +2,7 @@
 
 #include "data/Bundle.h"
 
+#include <QCache>
 #include <QIconEngine>
 #include <QPainter>
 #include <QPixmapCache>
@@ -94,6 +95,21 @@ QIcon loadImage(const QString& name) {
     return {};
 }
 
+// Controls ask for tinted and resized pictures each time they draw. The last ones are kept, and their pixels with them.
+QIcon kept(const QIcon& image, quint64 change, const std::function<QIcon()>& make) {
+    static std::mutex mutex;
+    static QCache<std::pair<qint64, quint64>, QIcon> icons(500);
+    const std::pair key(image.cacheKey(), change);
+    {
+        std::lock_guard lock(mutex);
+        if (const QIcon* found = icons.object(key)) return *found;
+    }
+    const QIcon made = make();
+    std::lock_guard lock(mutex);
+    icons.insert(key, new QIcon(made));
+    return made;
+}
+
 } // namespace
 
 QIcon highResolutionImage(const QSizeF& size, std::function<void(QPainter&)> draw, bool isTemplate) {
@@ -128,18 +144,22 @@ QSizeF imageSize(const QIcon& image) {
 
 QIcon imageTintedWithColor(const QIcon& image, const QColor& color) {
     if (image.isNull() || !color.isValid()) return image;
-    const QSizeF size = imageSize(image);
-    return highResolutionImage(size, [image, color, size](QPainter& painter) {
-        drawImage(painter, QRectF(QPointF(), size), image);
-        painter.setCompositionMode(QPainter::CompositionMode_SourceAtop);
-        painter.fillRect(QRectF(QPointF(), size), color);
+    return kept(image, quint64(1) << 63 | color.rgba(), [&] {
+        const QSizeF size = imageSize(image);
+        return highResolutionImage(size, [image, color, size](QPainter& painter) {
+            drawImage(painter, QRectF(QPointF(), size), image);
+            painter.setCompositionMode(QPainter::CompositionMode_SourceAtop);
+            painter.fillRect(QRectF(QPointF(), size), color);
+        });
     });
 }
 
 QIcon imageByResizingToSize(const QIcon& image, const QSizeF& size) {
-    if (image.isNull()) return {};
-    return highResolutionImage(
-        size, [image, size](QPainter& painter) { drawImage(painter, QRectF(QPointF(), size), image); }, image.isMask());
+    if (image.isNull() || size.isEmpty()) return {};
+    return kept(image, quint64(size.width() * 16) << 31 | quint64(size.height() * 16), [&] {
+        auto draw = [image, size](QPainter& painter) { drawImage(painter, QRectF(QPointF(), size), image); };
+        return highResolutionImage(size, draw, image.isMask());
+    });
 }
 
 void drawImage(QPainter& painter, const QRectF& rect, const QIcon& image, double opacity) {

@@ -80,8 +80,6 @@ TEST(FilePanels, ShowMessageAccessoryAndOnlyTheAllowedFiles) {
         auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
         wasShown = accessory->isVisible() && accessory->window() == dialog;
         EXPECT_TRUE(dialog->nameFilters().join(' ').contains("*.mov"));
-        if (!qEnvironmentVariableIsEmpty("VELA_GALLERY"))
-            dialog->grab().save(qEnvironmentVariable("VELA_GALLERY") + "/openpanel.png");
         auto* name = dialog->findChild<QLineEdit*>("fileNameEdit");
         QTest::keyClicks(name, "a.mov");
         QTest::keyClick(name, Qt::Key_Return);

@@ -22,7 +22,6 @@ void HYThemeDisclosureButton::paintEvent(QPaintEvent*) {
 HYThemeDisclosureGroupButton::HYThemeDisclosureGroupButton(const QString& title, const QString& action, QWidget* parent)
     : Button(title, action, parent) {
     setIsToggle(true);
-    setCheckable(true);
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
 }
 

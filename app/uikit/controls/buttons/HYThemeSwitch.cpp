@@ -42,7 +42,6 @@ void drawInnerShadow(QPainter& painter, const QPainterPath& shape, const ThemeSh
 HYThemeSwitch::HYThemeSwitch(const QString& action, QWidget* parent)
     : HYButtonWithContextMenu(QString(), action, parent) {
     setIsToggle(true);
-    setCheckable(true);
     setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
 }
 

@@ -2,9 +2,11 @@
 
 #include "ui/Images.h"
 
+#include <QCache>
 #include <QGuiApplication>
 #include <QPainter>
 #include <QPainterPath>
+#include <mutex>
 
 namespace vela {
 
@@ -67,13 +69,7 @@ QIcon withBorder(const QIcon& image, double side, double border) {
     });
 }
 
-} // namespace
-
-QColor iconColor() {
-    return QColor::fromRgbF(0.9f, 0.9f, 0.9f);
-}
-
-QIcon numberedImage(std::optional<int> number, const QString& type, const QString& purpose) {
+QIcon makeNumberedImage(std::optional<int> number, const QString& type, const QString& purpose) {
     for (const Row& row : rows) {
         if (row.type != type) continue;
         const bool isMenu = purpose == HYImageLayerSettingPurpose, isTemplate = purpose == HYImageTemplatePurpose;
@@ -88,6 +84,26 @@ QIcon numberedImage(std::optional<int> number, const QString& type, const QStrin
         return imageByAddingNumber(prototype, *number, {{place.x, place.y}, place.size, color, !isMenu});
     }
     return {};
+}
+
+} // namespace
+
+QColor iconColor() {
+    return QColor::fromRgbF(0.9f, 0.9f, 0.9f);
+}
+
+QIcon numberedImage(std::optional<int> number, const QString& type, const QString& purpose) {
+    static std::mutex mutex;
+    static QCache<QString, QIcon> icons(500); // menus and lists ask for them again and again
+    const QString key = type + purpose + (number ? QString::number(*number) : QString());
+    {
+        std::lock_guard lock(mutex);
+        if (const QIcon* found = icons.object(key)) return *found;
+    }
+    const QIcon icon = makeNumberedImage(number, type, purpose);
+    std::lock_guard lock(mutex);
+    icons.insert(key, new QIcon(icon));
+    return icon;
 }
 
 QIcon imageByAddingNumber(const QIcon& image, int number, const NumberStyle& style) {

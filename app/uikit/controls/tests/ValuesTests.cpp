@@ -102,24 +102,16 @@ TEST(QuickLook, IsSmallAndNullForOtherFiles) {
     EXPECT_TRUE(quickLookImageWithURL(QUrl::fromLocalFile(folder.filePath("none")), {100, 100}).isNull());
 }
 
-struct Formats : VideoFormatSource {
-    QVariantList presets;
-    QVariantList videoDimensions() const override { return presets; }
-    QList<MediaTime> frameRates() const override { return {MediaTime(1, 25), MediaTime(1001, 30000)}; }
-    QString displayValueForFrameRate(const MediaTime& duration) const override {
-        return QString::number(1 / duration.seconds(), 'g', 4);
-    }
-};
-
 QVariantMap preset(int width, int height, const QString& name) {
     return {{"width", width}, {"height", height}, {"name", name}, {"more", 1}};
 }
 
 TEST(VideoDimensions, FindTheSizeAndTheNearestProportions) {
-    Formats formats;
-    formats.presets = {preset(640, 0, "broken"),     preset(1920, 1080, "HD"),   preset(1280, 720, "720"),
-                       preset(1000, 1000, "square"), preset(2000, 1000, "wide"), QVariantMap{{"name", "custom"}}};
-    auto model = make<HYVideoDimensionViewModel>(formats);
+    const QList<MediaTime> rates{MediaTime(1, 25), MediaTime(1001, 30000)};
+    const QVariantList presets{preset(640, 0, "broken"),   preset(1920, 1080, "HD"),
+                               preset(1280, 720, "720"),   preset(1000, 1000, "square"),
+                               preset(2000, 1000, "wide"), QVariantMap{{"name", "custom"}}};
+    auto model = make<HYVideoDimensionViewModel>(presets, rates, QStringList{"25", "29.97"});
     EXPECT_EQ(model->videoDimensionFor(720, 1280)->value(HYDimensionKey::name), "720");
     EXPECT_FALSE(model->videoDimensionFor(1280, 720));
     auto nearest = [&](int width, int height) {
@@ -134,8 +126,8 @@ TEST(VideoDimensions, FindTheSizeAndTheNearestProportions) {
     EXPECT_FALSE(model->frameRateCMTime("31"));
     EXPECT_EQ(model->videoDimensions()[1].size(), 3);
 
-    formats.presets = {preset(1, 1, "one"), "no dictionary"};
-    auto broken = make<HYVideoDimensionViewModel>(formats);
+    auto broken = make<HYVideoDimensionViewModel>(QVariantList{preset(1, 1, "one"), "no dictionary"}, rates,
+                                                  QStringList{"25", "29.97"});
     EXPECT_TRUE(broken->videoDimensions().isEmpty());
     EXPECT_EQ(broken->frameRateStrings().size(), 2);
 }

@@ -26,9 +26,9 @@ std::optional<Size> sizeOf(const VideoDimension& dimension) {
 
 } // namespace
 
-HYVideoDimensionViewModel::HYVideoDimensionViewModel(const VideoFormatSource& formats)
-    : frameRates_(formats.frameRates()) {
-    const QVariantList presets = formats.videoDimensions();
+HYVideoDimensionViewModel::HYVideoDimensionViewModel(const QVariantList& presets, const QList<MediaTime>& frameRates,
+                                                     const QStringList& frameRateTexts)
+    : frameRates_(frameRates) {
     const bool areDictionaries = std::all_of(presets.begin(), presets.end(),
                                              [](const QVariant& preset) { return mapValue(preset).has_value(); });
     if (areDictionaries) {
@@ -37,9 +37,7 @@ HYVideoDimensionViewModel::HYVideoDimensionViewModel(const VideoFormatSource& fo
     } else {
         reportErrorWithMessage(QStringLiteral("Can't load dimension data. Missing HYMovieUtilities data."));
     }
-    QStringList texts;
-    for (const MediaTime& duration : frameRates_) texts.append(formats.displayValueForFrameRate(duration));
-    frameRateStrings.storeSilently(texts);
+    frameRateStrings.storeSilently(frameRateTexts);
 }
 
 VideoDimension HYVideoDimensionViewModel::convert(const QVariantMap& dimension) {

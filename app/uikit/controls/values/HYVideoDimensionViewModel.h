@@ -7,22 +7,16 @@
 
 namespace vela {
 
-// Where the sizes and frame rates to choose from come from.
-class VideoFormatSource {
-public:
-    virtual ~VideoFormatSource() = default;
-    virtual QVariantList videoDimensions() const = 0; // dictionaries with the keys of HYDimensionKey
-    virtual QList<MediaTime> frameRates() const = 0;  // how long a picture lasts
-    virtual QString displayValueForFrameRate(const MediaTime& duration) const = 0;
-};
-
 enum class HYDimensionKey { width, height, name, editable, separator };
 using VideoDimension = QMap<HYDimensionKey, QVariant>;
 
 // The sizes and frame rates that a new document offers. Main thread.
 class HYVideoDimensionViewModel : public Object {
 public:
-    explicit HYVideoDimensionViewModel(const VideoFormatSource& formats);
+    // The presets are dictionaries with the keys of HYDimensionKey; a frame rate is how long a picture lasts, and each
+    // has its text.
+    HYVideoDimensionViewModel(const QVariantList& presets, const QList<MediaTime>& frameRates,
+                              const QStringList& frameRateTexts);
 
     Property<QVariantList> videoDimensionsArray{this, "videoDimensionsArray"}; // as they came
     Property<QStringList> frameRateStrings{this, "frameRateStrings"};

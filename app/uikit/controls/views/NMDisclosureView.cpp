@@ -25,7 +25,6 @@ const bool isBindable = [] {
 
 NMDisclosureButton::NMDisclosureButton(const QString& title, QWidget* parent) : Button(title, {}, parent) {
     setIsToggle(true);
-    setCheckable(true);
     setBordered(false);
     QFont large = font();
     large.setPointSizeF(large.pointSizeF() * 1.3);
