@@ -34,7 +34,7 @@ void AlarmClock::run() {
             Block block = std::move(alarms_.begin()->second);
             alarms_.erase(alarms_.begin());
             lock.unlock();
-            runGuarded(block, "a timer");
+            runGuarded(block, QStringLiteral("a timer"));
             block = {};
             lock.lock();
         }

@@ -35,6 +35,11 @@ public:
         block();
     }
 
+    bool isExclusive() override {
+        std::lock_guard lock(mutex_);
+        return isBarred_;
+    }
+
     void run() override {
         {
             std::unique_lock lock(mutex_);

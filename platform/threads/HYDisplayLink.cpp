@@ -19,7 +19,7 @@ struct Client {
     void call() {
         std::lock_guard lock(calling);
         const Ref<const Object> alive = object.lock();
-        if (!isRemoved && (alive || !isObject)) runGuarded(block, "a client of the display link");
+        if (!isRemoved && (alive || !isObject)) runGuarded(block, QStringLiteral("a client of the display link"));
     }
     void remove() {
         std::lock_guard lock(calling);

@@ -39,6 +39,7 @@ public:
             receiver_ = new Receiver(*this);
             receiver_->moveToThread(QCoreApplication::instance()->thread());
         }
+        isWoken_ = false; // its event went with the application before
         if (!blocks_.empty()) wake();
     }
 

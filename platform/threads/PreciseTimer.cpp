@@ -49,14 +49,15 @@ struct HYPreciseTimer::State {
                                    [this] { return isStopping; });
     }
 
-    void run(uint64_t step, const Tick& scheduled, const Tick& skipping) {
+    // A tick allocates nothing.
+    void run(const QString& name, uint64_t step, const Tick& scheduled, const Tick& skipping) {
         makeThreadRealtime();
         uint64_t due = hostTime();
         do {
-            runGuarded([&] { scheduled(due); }, "a timer thread");
+            runGuarded([&] { scheduled(due); }, name);
             due += step;
             while (hostTime() > due) {
-                if (skipping) runGuarded([&] { skipping(due); }, "a timer thread");
+                if (skipping) runGuarded([&] { skipping(due); }, name);
                 due += step;
             }
         } while (waitUntil(due));
@@ -101,9 +102,8 @@ bool HYPreciseTimer::startTimer() {
     if (step == 0 || !scheduledBlock_ || isRunning()) return false;
     state_ = std::make_shared<State>(); // a new one each time: nothing of an earlier run can stop this one
     state_->isRunning = true;
-    const auto run = [state = state_, step, scheduled = scheduledBlock_, skipping = skippingBlock_] {
-        state->run(step, scheduled, skipping);
-    };
+    const auto run = [state = state_, name = threadName_, step, scheduled = scheduledBlock_,
+                      skipping = skippingBlock_] { state->run(name, step, scheduled, skipping); };
     if (!state_->thread.start(threadName_, run)) state_->isRunning = false;
     return isRunning();
 }

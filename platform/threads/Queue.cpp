@@ -1,5 +1,6 @@
 #include "threads/Queue.h"
 
+#include "object/Result.h"
 #include "threads/AlarmClock.h"
 #include "threads/QueueCore.h"
 
@@ -37,8 +38,10 @@ void Queue::barrierAsync(Block block) const {
 }
 
 void Queue::barrierSync(const Block& block) const {
-    if (isCurrent()) return block();
-    core_->sync(block, true);
+    if (!isCurrent()) return core_->sync(block, true);
+    if (!core_->isExclusive())
+        throw Exception("QueueException", "A barrier would wait for the block that asked for it");
+    block();
 }
 
 void Queue::after(Seconds delay, Block block) const {

@@ -41,6 +41,7 @@ public:
         return std::move(*result);
     }
     // On a concurrent queue: waits for all earlier blocks, runs alone, then lets later ones go. On a serial one: async.
+    // A block that is no barrier can't wait for one on its own queue; barrierSync throws there.
     void barrierAsync(Block block) const;
     void barrierSync(const Block& block) const;
     // Appends the block when the delay has passed.

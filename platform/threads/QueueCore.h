@@ -17,6 +17,8 @@ public:
     // Only called when the queue is not current.
     virtual void sync(const Block& block, bool isBarrier) = 0;
     virtual bool isCurrent() const;
+    // Whether what runs now has the queue to itself.
+    virtual bool isExclusive() { return true; }
 
     const QString label;
 

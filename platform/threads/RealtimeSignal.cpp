@@ -11,7 +11,8 @@ namespace vela {
 struct RealtimeSignal::State {
     Queue queue;
     Block handler;
-    std::atomic<bool> isSent{false};
+    enum { Sent = 1, Queued = 2 }; // both until the handler runs
+    std::atomic<int> progress{0};
     std::atomic<bool> isOver{false};
 };
 
@@ -48,8 +49,10 @@ private:
             sem_wait(&semaphore_);
             std::lock_guard lock(mutex_);
             for (const auto& signal : signals_) {
-                if (!signal->isSent.exchange(false)) continue;
+                int sent = RealtimeSignal::State::Sent;
+                if (!signal->progress.compare_exchange_strong(sent, sent | RealtimeSignal::State::Queued)) continue;
                 signal->queue.async([signal] {
+                    signal->progress.exchange(0); // and see what was written before each `send`
                     if (!signal->isOver) signal->handler();
                 });
             }
@@ -75,7 +78,7 @@ RealtimeSignal::~RealtimeSignal() {
 }
 
 void RealtimeSignal::send() {
-    if (!state_->isSent.exchange(true)) Listener::shared().wake();
+    if (!(state_->progress.fetch_or(State::Sent) & State::Sent)) Listener::shared().wake();
 }
 
 } // namespace vela

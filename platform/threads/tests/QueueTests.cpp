@@ -1,3 +1,4 @@
+#include "object/Result.h"
 #include "threads/Locks.h"
 #include "threads/MainThread.h"
 #include "threads/Queue.h"
@@ -110,9 +111,10 @@ TEST(Queue, LetsReadersInTogetherAndBarriersAlone) {
             });
         }
     }
-    queue.barrierSync([] {});
+    queue.barrierSync([&] { queue.barrierSync([&] { queue.sync([&] { ++value; }); }); });
+    EXPECT_THROW(queue.sync([&] { queue.barrierSync([] {}); }), Exception); // a reader never becomes a writer
     EXPECT_TRUE(isAlone);
-    EXPECT_EQ(value, 10);
+    EXPECT_EQ(value, 11);
     EXPECT_GT(most, 1);
 }
 

@@ -19,11 +19,13 @@ TEST(RealtimeSignal, IsHeardOnTheQueue) {
         signal.send();
         EXPECT_TRUE(spinUntil([&] { return calls == 1; }));
         queue.sync([&] { // what cannot be answered now is answered once
-            for (int i = 0; i < 100; ++i) signal.send();
-            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            for (int i = 0; i < 20; ++i) {
+                signal.send();
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            }
         });
         EXPECT_TRUE(spinUntil([&] { return calls >= 2; }));
-        queue.sync([&] { EXPECT_LE(calls, 3); });
+        queue.sync([&] { EXPECT_EQ(calls, 2); });
         signal.send();
     }
     queue.sync([] {});

@@ -1,6 +1,8 @@
 #include "threads/Locks.h"
 #include "threads/PreciseTimer.h"
 #include "threads/Queue.h"
+#include "threads/Realtime.h"
+#include "traps/RealtimeTraps.h"
 
 #include <gtest/gtest.h>
 #include <thread>
@@ -125,6 +127,27 @@ TEST(PreciseTimer, SkipsWhatIsPastAndKeepsItsGrid) {
     for (size_t i = 0; i < all.size(); ++i) EXPECT_EQ(all[i], all[0] + i * step);
     EXPECT_GE(skipped.size(), 2u);
     EXPECT_EQ(skipped[0], scheduled[1] + step);
+}
+
+TEST(PreciseTimer, AllocatesNothingForATick) {
+    vela::testing::RealtimeTraps traps;
+    std::optional<RealtimeScope> betweenTicks;
+    int ticks = 0;
+    Semaphore done;
+    HYPreciseTimer timer(
+        0.002,
+        [&](uint64_t) {
+            if (++ticks == 1) betweenTicks.emplace();
+            if (ticks % 4 == 0) sleepFor(0.005);
+            if (ticks == 20) {
+                betweenTicks.reset();
+                done.give();
+            }
+        },
+        [](uint64_t) {});
+    timer.startTimer();
+    ASSERT_TRUE(done.takeWithin(Seconds(5)));
+    EXPECT_EQ(traps.allocations(), 0) << traps.first();
 }
 
 TEST(PreciseTimer, StopsAtAnyMomentAndStartsAgain) {
