@@ -2,6 +2,8 @@
 
 #include "media/Codecs.h"
 #include "media/Libav.h"
+#include "media/MovieIndex.h"
+#include "threads/Log.h"
 
 #include <QFile>
 #include <QFileInfo>
@@ -139,7 +141,7 @@ Result<void> MovieWriter::State::open() {
 
 void MovieWriter::State::close() {
     if (context && context->pb) {
-        if (!failure) avio_flush(context->pb);
+        avio_flush(context->pb);
         av_freep(&context->pb->buffer);
         avio_context_free(&context->pb);
     }
@@ -191,7 +193,7 @@ void MovieWriter::setMetadata(const QVariantMap& metadata) {
 Result<void> MovieWriter::start(const QString& path) {
     if (!state_->context || state_->isStarted) return mediaError(QStringLiteral("The movie has begun already"));
     state_->file.setFileName(path);
-    if (!state_->file.open(QFile::WriteOnly | QFile::Truncate | QFile::Unbuffered))
+    if (!state_->file.open(QFile::ReadWrite | QFile::Truncate | QFile::Unbuffered))
         return mediaError(QStringLiteral("Cannot write %1: %2").arg(path, state_->file.errorString()));
     return state_->open();
 }
@@ -231,6 +233,13 @@ Result<void> MovieWriter::append(int track, const SampleBufferRef& sample) {
 Result<void> MovieWriter::finish() {
     if (!state_->isStarted || !state_->context) return mediaError(QStringLiteral("The movie has not begun"));
     const int status = state_->failure ? 0 : av_write_trailer(state_->context);
+    avio_flush(state_->context->pb);
+    if (status >= 0 && !state_->failure && state_->container != Container::Flv) {
+        // Without the index the file is one in fragments, which plays as well.
+        if (auto indexed = indexMovie(state_->file); !indexed)
+            velaLog(LogRecording, 2, indexed.error().localizedDescription());
+        state_->bytesWritten = state_->file.size();
+    }
     state_->close();
     if (state_->failure) return state_->failure;
     if (status < 0) return mediaError(QStringLiteral("Cannot finish the movie"), status);

@@ -8,7 +8,7 @@
 namespace vela {
 
 // Writes coded samples into a container. Movies are written in fragments of about two seconds, so that a file cut off
-// by a crash or a full disk plays up to there. Use it from one thread at a time.
+// by a crash or a full disk plays up to there; finished, they are plain movies. Use it from one thread at a time.
 class MovieWriter {
 public:
     enum class Container { QuickTime, Mpeg4, AppleM4V, AppleM4A, Flv };

@@ -1,0 +1,302 @@
+#include "media/MovieIndex.h"
+
+#include "media/Libav.h"
+#include "media/MovieBoxes.h"
+
+#include <QFile>
+#include <algorithm>
+#include <map>
+
+namespace vela {
+
+namespace {
+
+constexpr quint32 notSynchronized = 0x10000; // the flag of samples that are no key frames
+constexpr qint64 largestIndex = 1 << 30;
+
+// All samples of one track, in the order of decoding.
+struct Samples {
+    struct Chunk {
+        qint64 offset;
+        quint32 count;
+    };
+    std::vector<quint32> sizes, durations;
+    std::vector<qint32> delays; // from decoding to showing
+    std::vector<quint32> keys;  // numbers from 1
+    std::vector<Chunk> chunks;
+    qint64 duration = 0;
+
+    QByteArray tables() const;
+};
+
+struct Place {
+    QByteArray type;
+    qint64 offset, size;
+};
+
+// Two numbers for each run of equal values.
+template <typename T> QByteArray runs(const std::vector<T>& values) {
+    QByteArray entries;
+    quint32 count = 0;
+    for (size_t begin = 0, end; begin < values.size(); begin = end, ++count) {
+        for (end = begin; end < values.size() && values[end] == values[begin];) ++end;
+        appendNumber(entries, quint32(end - begin));
+        appendNumber(entries, quint32(values[begin]));
+    }
+    QByteArray table;
+    appendNumber(table, count);
+    return table + entries;
+}
+
+QByteArray withVersion(quint8 version, const QByteArray& table) {
+    QByteArray result(4, 0);
+    result[0] = char(version);
+    return result + table;
+}
+
+QByteArray Samples::tables() const {
+    QByteArray result = boxBytes("stts", withVersion(0, runs(durations)));
+    if (std::any_of(delays.begin(), delays.end(), [](qint32 delay) { return delay != 0; })) {
+        const bool isSigned = std::any_of(delays.begin(), delays.end(), [](qint32 delay) { return delay < 0; });
+        result += boxBytes("ctts", withVersion(isSigned, runs(delays)));
+    }
+    if (keys.size() < sizes.size()) {
+        QByteArray table;
+        appendNumber(table, quint32(keys.size()));
+        for (quint32 key : keys) appendNumber(table, key);
+        result += boxBytes("stss", withVersion(0, table));
+    }
+    QByteArray groups, offsets, lengths(4, 0);
+    quint32 groupCount = 0;
+    const bool isLarge = !chunks.empty() && chunks.back().offset > UINT32_MAX;
+    appendNumber(offsets, quint32(chunks.size()));
+    for (size_t i = 0; i < chunks.size(); ++i) {
+        if (i == 0 || chunks[i].count != chunks[i - 1].count) {
+            for (quint32 number : {quint32(i + 1), chunks[i].count, quint32(1)}) appendNumber(groups, number);
+            ++groupCount;
+        }
+        if (isLarge)
+            appendNumber(offsets, chunks[i].offset);
+        else
+            appendNumber(offsets, quint32(chunks[i].offset));
+    }
+    QByteArray groupTable;
+    appendNumber(groupTable, groupCount);
+    appendNumber(lengths, quint32(sizes.size()));
+    for (quint32 size : sizes) appendNumber(lengths, size);
+    return result + boxBytes("stsc", withVersion(0, groupTable + groups)) + boxBytes("stsz", withVersion(0, lengths)) +
+           boxBytes(isLarge ? "co64" : "stco", withVersion(0, offsets));
+}
+
+std::vector<Place> placesIn(QFile& file) {
+    std::vector<Place> places;
+    for (qint64 at = 0; file.seek(at);) {
+        const QByteArray head = file.read(16);
+        if (head.size() < 8) break;
+        qint64 size = numberAt<quint32>(head, 0);
+        if (size == 1) size = numberAt<qint64>(head, 8);
+        if (size < 8) break;
+        places.push_back({head.mid(4, 4), at, size});
+        at += size;
+    }
+    return places;
+}
+
+QByteArray contentOf(QFile& file, const Place& place) {
+    return place.size < largestIndex && file.seek(place.offset + 8) ? file.read(place.size - 8) : QByteArray();
+}
+
+// What a fragment says of its samples unless they say it themselves.
+struct Defaults {
+    quint32 track = 0, duration = 0, size = 0, flags = 0;
+};
+
+Defaults readDefaults(const QByteArray& header) {
+    const quint32 present = numberAt<quint32>(header, 0);
+    qsizetype at = 8;
+    auto next = [&](quint32 flag) {
+        if (!(present & flag)) return 0u;
+        at += 4;
+        return numberAt<quint32>(header, at - 4);
+    };
+    Defaults defaults{numberAt<quint32>(header, 4)};
+    if (present & 1) at += 8; // a base of offsets, which we never write
+    next(2);
+    defaults.duration = next(8), defaults.size = next(16), defaults.flags = next(32);
+    return defaults;
+}
+
+void readRun(const QByteArray& run, const Defaults& defaults, qint64 fragment, Samples& samples) {
+    const quint32 present = numberAt<quint32>(run, 0), count = numberAt<quint32>(run, 4);
+    qsizetype at = 8;
+    auto next = [&](quint32 flag, quint32 otherwise) {
+        if (!(present & flag)) return otherwise;
+        at += 4;
+        return numberAt<quint32>(run, at - 4);
+    };
+    samples.chunks.push_back({fragment + qint32(next(1, 0)), count});
+    quint32 firstFlags = next(4, defaults.flags);
+    for (quint32 i = 0; i < count && at <= run.size(); ++i) {
+        samples.durations.push_back(next(0x100, defaults.duration));
+        samples.sizes.push_back(next(0x200, defaults.size));
+        const quint32 flags = next(0x400, i == 0 ? firstFlags : defaults.flags);
+        samples.delays.push_back(qint32(next(0x800, 0)));
+        samples.duration += samples.durations.back();
+        if (!(flags & notSynchronized)) samples.keys.push_back(quint32(samples.sizes.size()));
+    }
+}
+
+void readFragment(const QByteArray& content, qint64 offset, std::map<quint32, Samples>& tracks) {
+    for (const MovieBox& track : boxesIn(content)) {
+        if (track.type != "traf") continue;
+        Defaults defaults;
+        for (const MovieBox& box : boxesIn(track.content)) {
+            if (box.type == "tfhd") defaults = readDefaults(box.content);
+            if (box.type == "trun") readRun(box.content, defaults, offset, tracks[defaults.track]);
+        }
+    }
+}
+
+// The header boxes begin with a version, on which the width of times depends.
+void putDuration(QByteArray& header, qsizetype atNarrow, qsizetype atWide, qint64 duration) {
+    if (header.startsWith('\1'))
+        putNumber(header, atWide, duration);
+    else
+        putNumber(header, atNarrow, quint32(duration));
+}
+
+// With wide times: a long film has more units than fit the narrow form.
+QByteArray wideMediaHeader(const QByteArray& header, qint64 duration) {
+    if (header.startsWith('\1')) {
+        QByteArray result = header;
+        putNumber(result, 24, duration);
+        return result;
+    }
+    QByteArray result = withVersion(1, {});
+    appendNumber(result, quint64(numberAt<quint32>(header, 4)));
+    appendNumber(result, quint64(numberAt<quint32>(header, 8)));
+    result += header.mid(12, 4);
+    appendNumber(result, duration);
+    return result + header.mid(20);
+}
+
+// One track of the movie's head, completed.
+class TrackHead {
+public:
+    TrackHead(const Samples& samples, qint64 movieScale) : samples_(samples), movieScale_(movieScale) {}
+
+    QByteArray complete(const QByteArray& track) {
+        for (const MovieBox& media : boxesIn(track)) {
+            if (media.type != "mdia") continue;
+            for (const MovieBox& box : boxesIn(media.content)) {
+                if (box.type == "mdhd") scale_ = numberAt<quint32>(box.content, box.content.startsWith('\1') ? 20 : 12);
+            }
+        }
+        return changedBoxes(track, [this](const MovieBox& box) { return boxBytes(box.type, change(box)); });
+    }
+    qint64 duration() const { return duration_; } // in the movie's scale, edits included
+
+private:
+    QByteArray change(const MovieBox& box) {
+        QByteArray content = box.content;
+        auto inner = [this](const MovieBox& child) { return boxBytes(child.type, change(child)); };
+        if (box.type == "tkhd") {
+            duration_ = inMovieScale(samples_.duration);
+            putDuration(content, 20, 28, duration_);
+        } else if (box.type == "mdhd") {
+            return wideMediaHeader(content, samples_.duration);
+        } else if (box.type == "elst") {
+            return completeEdits(content);
+        } else if (box.type == "edts" || box.type == "mdia" || box.type == "minf") {
+            return changedBoxes(content, inner);
+        } else if (box.type == "stbl") {
+            return changedBoxes(content,
+                                [](const MovieBox& table) {
+                                    return table.type == "stsd" ? boxBytes(table.type, table.content) : QByteArray();
+                                }) +
+                   samples_.tables();
+        }
+        return content;
+    }
+
+    // The edit that shows the samples had no end yet.
+    QByteArray completeEdits(QByteArray edits) {
+        const bool isWide = edits.startsWith('\1');
+        duration_ = 0;
+        for (qsizetype at = 8; at < edits.size(); at += isWide ? 20 : 12) {
+            const qint64 begin = isWide ? numberAt<qint64>(edits, at + 8) : numberAt<qint32>(edits, at + 4);
+            if (begin >= 0) {
+                const qint64 length = inMovieScale(samples_.duration - begin);
+                if (isWide)
+                    putNumber(edits, at, length);
+                else
+                    putNumber(edits, at, quint32(length));
+            }
+            duration_ += isWide ? numberAt<qint64>(edits, at) : numberAt<quint32>(edits, at);
+        }
+        return edits;
+    }
+
+    qint64 inMovieScale(qint64 time) const {
+        return scale_ > 0 ? (std::max<qint64>(time, 0) * movieScale_ + scale_ - 1) / scale_ : 0;
+    }
+
+    const Samples& samples_;
+    const qint64 movieScale_;
+    qint64 scale_ = 0, duration_ = 0;
+};
+
+QByteArray completeHead(const QByteArray& head, const std::map<quint32, Samples>& tracks) {
+    qint64 scale = 1000, duration = 0;
+    for (const MovieBox& box : boxesIn(head)) {
+        if (box.type == "mvhd") scale = numberAt<quint32>(box.content, box.content.startsWith('\1') ? 20 : 12);
+    }
+    const Samples none;
+    QByteArray result = changedBoxes(head, [&](const MovieBox& box) -> QByteArray {
+        if (box.type == "mvex") return {};
+        if (box.type != "trak") return boxBytes(box.type, box.content);
+        quint32 number = 0;
+        for (const MovieBox& child : boxesIn(box.content)) {
+            if (child.type == "tkhd")
+                number = numberAt<quint32>(child.content, child.content.startsWith('\1') ? 20 : 12);
+        }
+        const auto samples = tracks.find(number);
+        TrackHead track(samples == tracks.end() ? none : samples->second, scale);
+        const QByteArray bytes = boxBytes("trak", track.complete(box.content));
+        duration = std::max(duration, track.duration());
+        return bytes;
+    });
+    return changedBoxes(result, [&](const MovieBox& box) {
+        QByteArray content = box.content;
+        if (box.type == "mvhd") putDuration(content, 16, 24, duration);
+        return boxBytes(box.type, content);
+    });
+}
+
+} // namespace
+
+Result<void> indexMovie(QFile& file) {
+    const std::vector<Place> places = placesIn(file);
+    std::map<quint32, Samples> tracks;
+    QByteArray head;
+    for (const Place& place : places) {
+        if (place.type == "moov") head = contentOf(file, place);
+        if (place.type == "moof") readFragment(contentOf(file, place), place.offset, tracks);
+    }
+    if (head.isEmpty() || tracks.empty()) return {}; // nothing was recorded
+    const qint64 end = file.size();
+    const QByteArray index = boxBytes("moov", completeHead(head, tracks));
+    if (!file.seek(end) || file.write(index) != index.size() || !file.flush()) {
+        const QString reason = file.errorString();
+        file.resize(end);
+        return mediaError(QStringLiteral("No room for the index of %1: %2").arg(file.fileName(), reason));
+    }
+    for (const Place& place : places) {
+        if (place.type != "moov" && place.type != "moof" && place.type != "mfra") continue;
+        if (!file.seek(place.offset + 4) || file.write("free", 4) != 4)
+            return mediaError(QStringLiteral("Cannot write %1: %2").arg(file.fileName(), file.errorString()));
+    }
+    return {};
+}
+
+} // namespace vela
