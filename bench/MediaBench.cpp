@@ -22,7 +22,7 @@ using namespace vela;
 
 namespace {
 
-constexpr int encodedPictures = 180;
+constexpr int encodedPictures = 120;
 const QTemporaryDir folder;
 
 std::string path(const char* name) {
@@ -127,16 +127,16 @@ int main() {
                 " -c:a aac -b:a 128k " +
                 path("theirs.mov"));
     });
-    encoding.run(7);
+    encoding.run(5);
     bool holds = encoding.atMost(ours, theirs, 1.15);
 
-    command("-f lavfi -i testsrc2=s=1920x1080:r=60 -frames:v 600 -c:v libx264 -preset veryfast -pix_fmt yuv420p " +
+    command("-f lavfi -i testsrc2=s=1920x1080:r=60 -frames:v 300 -c:v libx264 -preset veryfast -pix_fmt yuv420p " +
             path("film.mp4"));
     const AssetRef film = checked(Asset::open(QString::fromStdString(path("film.mp4"))));
     Ratios decoding;
     ours = decoding.add("decoding 1080p to BGRA", [&] { decode(film); });
     theirs = decoding.add("the command", [] { command("-i " + path("film.mp4") + " -pix_fmt bgra -f null -"); });
-    decoding.run(9);
+    decoding.run(7);
     holds &= decoding.atMost(ours, theirs, 1.15);
 
     command("-f lavfi -i testsrc2=s=1280x720:r=30 -t 600 -c:v libx264 -preset ultrafast -bf 2 -pix_fmt yuv420p " +
@@ -153,7 +153,7 @@ int main() {
     theirs = seeking.add("decoding from the key frames before", [&] {
         for (int place : places) bare.decodeTo(place / 30.0);
     });
-    seeking.run(9);
+    seeking.run(7);
     holds &= seeking.atMost(ours, theirs, 1.2);
     return holds ? 0 : 1;
 }

@@ -29,7 +29,7 @@ constexpr Codec codecs[] = {
     {fourCharCode("apcs"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_LT, "prores_ks"},
     {fourCharCode("apco"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_PROXY, "prores_ks"},
     {fourCharCode("mp4v"), AV_CODEC_ID_MPEG4, FF_PROFILE_UNKNOWN, "mpeg4"},
-    {fourCharCode("jpeg"), AV_CODEC_ID_MJPEG, FF_PROFILE_UNKNOWN, "mjpeg"},
+    {fourCharCode("jpeg"), AV_CODEC_ID_MJPEG, FF_PROFILE_UNKNOWN, nullptr},
     {fourCharCode("vp09"), AV_CODEC_ID_VP9, FF_PROFILE_UNKNOWN, nullptr},
     {fourCharCode("vp08"), AV_CODEC_ID_VP8, FF_PROFILE_UNKNOWN, nullptr},
     {fourCharCode("av01"), AV_CODEC_ID_AV1, FF_PROFILE_UNKNOWN, nullptr},

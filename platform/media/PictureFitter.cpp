@@ -19,10 +19,6 @@ bool hasAlpha(int format) {
     return av_pix_fmt_desc_get(AVPixelFormat(format))->flags & AV_PIX_FMT_FLAG_ALPHA;
 }
 
-bool isFullRange(int format) {
-    return format == AV_PIX_FMT_YUVJ420P;
-}
-
 // Where a picture lies that is fitted in whole, on even lines.
 QRect fittedPlace(QSize picture, QSize frame) {
     const QSize fitted = picture.scaled(frame, Qt::KeepAspectRatio).expandedTo({2, 2});
@@ -88,8 +84,7 @@ LibavPtr<AVFrame> PictureFitter::fit(const PixelBufferRef& picture) {
     if (place.size() != size_) {
         ptrdiff_t strides[4];
         std::copy_n(to->linesize, 4, strides);
-        av_image_fill_black(to->data, strides, AVPixelFormat(format_),
-                            isFullRange(format_) ? AVCOL_RANGE_JPEG : AVCOL_RANGE_MPEG, to->width, to->height);
+        av_image_fill_black(to->data, strides, AVPixelFormat(format_), AVCOL_RANGE_MPEG, to->width, to->height);
     }
     const AVPixFmtDescriptor* kind = av_pix_fmt_desc_get(AVPixelFormat(format_));
     uint8_t* planes[4] = {};
@@ -102,7 +97,7 @@ LibavPtr<AVFrame> PictureFitter::fit(const PixelBufferRef& picture) {
     const bool isRgb = av_pix_fmt_desc_get(AVPixelFormat(from->format))->flags & AV_PIX_FMT_FLAG_RGB;
     const bool isFull = isRgb || source->format() == PixelFormat::NV12FullRange;
     const Scaler::Side fromSide{source->size(), from->format, matrixOf(*source), isFull};
-    const Scaler::Side toSide{place.size(), format_, matrixFor(size_), isFullRange(format_)};
+    const Scaler::Side toSide{place.size(), format_, matrixFor(size_), false};
     return scaler_.scale(*from, fromSide, planes, to->linesize, toSide) ? std::move(to) : nullptr;
 }
 

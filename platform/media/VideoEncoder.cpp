@@ -131,7 +131,7 @@ void LibavVideoEncoder::configure(uint32_t codecType, QSize size, const VideoEnc
     context.colorspace = size.height() <= 576 ? AVCOL_SPC_SMPTE170M : AVCOL_SPC_BT709;
     context.color_primaries = size.height() <= 576 ? AVCOL_PRI_SMPTE170M : AVCOL_PRI_BT709;
     context.color_trc = AVCOL_TRC_BT709;
-    context.color_range = codec == AV_CODEC_ID_MJPEG ? AVCOL_RANGE_JPEG : AVCOL_RANGE_MPEG;
+    context.color_range = AVCOL_RANGE_MPEG;
     context.flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
     context.thread_count = codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC
                                ? 0

@@ -120,11 +120,10 @@ void expectSound(const AssetRef& asset) {
 TEST(MovieWriter, WhatIsRecordedPlaysBack) {
     Clips clips;
     const auto pcm = AudioStreamDescription::planarFloat(48000, 2);
-    const Recording recordings[] = {{"a.mov", fourCharCode("avc1"), aac}, {"b.mov", fourCharCode("apcn"), pcm},
-                                    {"c.mov", fourCharCode("ap4h"), {}},  {"d.mp4", fourCharCode("hvc1"), aac},
-                                    {"e.m4v", fourCharCode("avc1"), aac}, {"f.m4a", 0, aac},
-                                    {"g.flv", fourCharCode("avc1"), aac}, {"h.mov", fourCharCode("mp4v"), pcm},
-                                    {"i.mov", fourCharCode("jpeg"), {}},  {"j.mov", 0, pcm}};
+    const Recording recordings[] = {
+        {"a.mov", fourCharCode("avc1"), aac}, {"b.mov", fourCharCode("apcn"), pcm}, {"c.mov", fourCharCode("ap4h"), {}},
+        {"d.mp4", fourCharCode("hvc1"), aac}, {"e.m4v", fourCharCode("avc1"), aac}, {"f.m4a", 0, aac},
+        {"g.flv", fourCharCode("avc1"), aac}, {"h.mov", fourCharCode("mp4v"), pcm}, {"j.mov", 0, pcm}};
     for (const Recording& recording : recordings) {
         SCOPED_TRACE(recording.name);
         const QString path = clips.path(QString::fromLatin1(recording.name));
@@ -140,6 +139,12 @@ TEST(MovieWriter, WhatIsRecordedPlaysBack) {
             expectPictures(*asset, 60, delay);
         }
         if (recording.audio.sampleRate > 0 && delay == 0) expectSound(*asset);
+        // Other programs find nothing to complain of.
+        QProcess reader;
+        reader.setProcessChannelMode(QProcess::MergedChannels);
+        reader.start("ffmpeg", {"-nostdin", "-v", "warning", "-i", path, "-f", "null", "-"});
+        reader.waitForFinished();
+        EXPECT_EQ(reader.readAll().toStdString(), "");
     }
 }
 
