@@ -39,8 +39,6 @@ AVPixelFormat pixelFormatFor(uint32_t codecType, AVCodecID codec) {
     case AV_CODEC_ID_PRORES:
         return codecType == fourCharCode("ap4h") || codecType == fourCharCode("ap4x") ? AV_PIX_FMT_YUVA444P10
                                                                                       : AV_PIX_FMT_YUV422P10;
-    case AV_CODEC_ID_MJPEG:
-        return AV_PIX_FMT_YUVJ420P;
     default:
         return AV_PIX_FMT_YUV420P;
     }
