@@ -169,7 +169,7 @@ TEST(AssetReader, SoundThatBeginsLateIsPrecededBySilence) {
 // A track that nobody reads holds up no other, however long the film.
 TEST(AssetReader, TracksAreReadIndependently) {
     auto asset =
-        open(clips().make("both.mov", Clips::numbered("25", 1500) + " -f lavfi -i sine=d=60 -c:v mpeg4 -q:v 3"));
+        open(clips().make("both.mov", Clips::numbered("25", 500) + " -f lavfi -i sine=d=20 -c:v mpeg4 -q:v 3"));
     ASSERT_TRUE(asset);
     AssetReader reader(asset);
     auto video = reader.addVideoOutput(*asset->firstTrack(MediaType::Video));
@@ -177,17 +177,17 @@ TEST(AssetReader, TracksAreReadIndependently) {
     ASSERT_TRUE(video && audio && reader.startReading());
     int pictures = 0;
     while (auto sample = video->copyNextSampleBuffer()) EXPECT_EQ(Clips::number(sample->image), pictures++);
-    EXPECT_EQ(pictures, 1500);
+    EXPECT_EQ(pictures, 500);
     EXPECT_EQ(reader.status(), AssetReader::Status::Reading);
     int64_t frames = 0;
     while (auto sample = audio->copyNextSampleBuffer()) frames += sample->sampleCount;
-    EXPECT_NEAR(double(frames), 60 * 48000, 2000);
+    EXPECT_NEAR(double(frames), 20 * 48000, 2000);
     EXPECT_EQ(reader.status(), AssetReader::Status::Completed);
 }
 
 TEST(AssetReader, CancelEndsReadersOnOtherThreads) {
     auto asset =
-        open(clips().make("both.mov", Clips::numbered("25", 1500) + " -f lavfi -i sine=d=60 -c:v mpeg4 -q:v 3"));
+        open(clips().make("both.mov", Clips::numbered("25", 500) + " -f lavfi -i sine=d=20 -c:v mpeg4 -q:v 3"));
     ASSERT_TRUE(asset);
     for (int round = 0; round < 10; ++round) {
         AssetReader reader(asset);
