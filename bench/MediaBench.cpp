@@ -112,48 +112,63 @@ private:
     AVFrame* frame_ = av_frame_alloc();
 };
 
-} // namespace
-
-int main() {
+bool compareEncoding() {
     command("-f lavfi -i testsrc2=s=1920x1080:r=60 -frames:v " + std::to_string(encodedPictures) +
             " -pix_fmt bgra -f rawvideo " + path("pictures.raw"));
     command("-f lavfi -i sine=r=48000:d=3 -ac 2 -f f32le " + path("sound.raw"));
-    Ratios encoding;
-    int ours = encoding.add("encoding 1080p60 with sound", encode);
-    int theirs = encoding.add("the command", [] {
+    Ratios ratios;
+    const int ours = ratios.add("encoding 1080p60 with sound", encode);
+    const int theirs = ratios.add("the command", [] {
         command("-f rawvideo -pix_fmt bgra -s 1920x1080 -r 60 -i " + path("pictures.raw") +
                 " -f f32le -ar 48000 -ac 2 -i " + path("sound.raw") +
                 " -pix_fmt yuv420p -c:v libx264 -preset veryfast -b:v 6M -maxrate 7200k -bufsize 12M -bf 0 -g 121"
                 " -c:a aac -b:a 128k " +
                 path("theirs.mov"));
     });
-    encoding.run(5);
-    bool holds = encoding.atMost(ours, theirs, 1.15);
+    ratios.run(5);
+    return ratios.atMost(ours, theirs, 1.15);
+}
 
+bool compareDecoding() {
     command("-f lavfi -i testsrc2=s=1920x1080:r=60 -frames:v 300 -c:v libx264 -preset veryfast -pix_fmt yuv420p " +
             path("film.mp4"));
     const AssetRef film = checked(Asset::open(QString::fromStdString(path("film.mp4"))));
-    Ratios decoding;
-    ours = decoding.add("decoding 1080p to BGRA", [&] { decode(film); });
-    theirs = decoding.add("the command", [] { command("-i " + path("film.mp4") + " -pix_fmt bgra -f null -"); });
-    decoding.run(7);
-    holds &= decoding.atMost(ours, theirs, 1.15);
+    Ratios ratios;
+    const int ours = ratios.add("decoding 1080p to BGRA", [&] { decode(film); });
+    const int theirs =
+        ratios.add("the command", [] { command("-i " + path("film.mp4") + " -pix_fmt bgra -f null -"); });
+    ratios.run(7);
+    return ratios.atMost(ours, theirs, 1.15);
+}
 
-    command("-f lavfi -i testsrc2=s=1280x720:r=30 -t 600 -c:v libx264 -preset ultrafast -bf 2 -pix_fmt yuv420p " +
+bool compareSeeking() {
+    command("-f lavfi -i testsrc2=s=640x360:r=30 -t 600 -c:v libx264 -preset ultrafast -bf 2 -pix_fmt yuv420p " +
             path("long.mp4"));
     ImageGenerator generator(checked(Asset::open(QString::fromStdString(path("long.mp4")))));
     BareDecoder bare(path("long.mp4"));
     std::mt19937 random(1);
     std::vector<int> places(12);
     for (int& place : places) place = int(random() % 18000);
-    Ratios seeking;
-    ours = seeking.add("12 pictures of a ten-minute film", [&] {
+    Ratios ratios;
+    const int ours = ratios.add("12 pictures of a ten-minute film", [&] {
         for (int place : places) checked(generator.copyImage({place, 30}));
     });
-    theirs = seeking.add("decoding from the key frames before", [&] {
+    const int theirs = ratios.add("decoding from the key frames before", [&] {
         for (int place : places) bare.decodeTo(place / 30.0);
     });
-    seeking.run(7);
-    holds &= seeking.atMost(ours, theirs, 1.2);
+    ratios.run(7);
+    return ratios.atMost(ours, theirs, 1.2);
+}
+
+} // namespace
+
+// With a name, only that comparison.
+int main(int argc, char** argv) {
+    const std::pair<std::string, bool (*)()> comparisons[] = {
+        {"encode", compareEncoding}, {"decode", compareDecoding}, {"seek", compareSeeking}};
+    bool holds = true;
+    for (auto& [name, compare] : comparisons) {
+        if (argc < 2 || name == argv[1]) holds &= compare();
+    }
     return holds ? 0 : 1;
 }
