@@ -17,6 +17,7 @@ public:
     bool post(Block block);
     // Appends the block and waits for it; on the thread itself runs it at once. False when it was not run.
     bool postAndWait(const Block& block);
+    // Returns when all that was posted before has run; on the thread itself at once.
     void stop();
     bool isCurrent() const;
 
