@@ -39,6 +39,14 @@ Port* Patch::makeInput(const QString&) {
     return nullptr;
 }
 
+Port* Patch::addNumberedInput(std::vector<Port*>& ports, const QString& key) {
+    bool isNumber = false;
+    const int number = key.toInt(&isNumber);
+    if (!isNumber || number < 0 || number > 255) return nullptr;
+    if (int(ports.size()) <= number) ports.resize(number + 1);
+    return ports[number] = &addInput(PortType::Any, key);
+}
+
 Port* Patch::inputToSet(const QString& key) {
     if (Port* port = input(key)) return port;
     if (key != timeKey) return makeInput(key);

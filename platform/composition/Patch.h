@@ -105,6 +105,8 @@ protected:
     void removeInput(const QString& key);
     // For patches whose inputs are named by the author: makes the one that the file asks for. Null refuses.
     virtual Port* makeInput(const QString& key);
+    // For those that call them "0", "1", …: makes the port and puts it at its place in the list, which may have gaps.
+    Port* addNumberedInput(std::vector<Port*>& ports, const QString& key);
 
 private:
     template <typename T> friend class Input;

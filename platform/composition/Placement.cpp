@@ -24,4 +24,14 @@ Look::Look(Patch* patch)
     : opacity(patch, "opacity", 1, {.minimum = 0, .maximum = 1}),
       blend(patch, "blend", 0, {.help = "How it meets what is below", .menuItems = blendModes}) {}
 
+QPainterPath roundedBox(const QRectF& box, double radius) {
+    QPainterPath path;
+    const double round = std::min(radius, std::min(box.width(), box.height()) / 2);
+    if (round > 0)
+        path.addRoundedRect(box, round, round);
+    else
+        path.addRect(box);
+    return path;
+}
+
 } // namespace vela

@@ -27,6 +27,9 @@ struct Look {
     DrawStyle style() const { return {.opacity = opacity, .blend = blendMode()}; }
 };
 
+// Its corners are at most half as large as the box.
+QPainterPath roundedBox(const QRectF& box, double radius);
+
 // Changes the canvas for the time of a scope.
 class CanvasScope {
 public:

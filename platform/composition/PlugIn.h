@@ -6,7 +6,9 @@
 //
 //     VELA_PLUGIN(QCNMTimeLinePlugIn, {"NMTimeLine", "NM TimeLine plug-in"})
 //
-// Its folder's CMakeLists.txt says vela_plugin(QCNMTimeLine CLASS QCNMTimeLinePlugIn), which makes the bundle.
+// Work that takes longer than a frame runs on another thread and comes back by WorkerResult.h. A picture is set like
+// any other output. Its folder's CMakeLists.txt says vela_plugin(QCNMTimeLine CLASS QCNMTimeLinePlugIn), which makes
+// the bundle.
 
 namespace vela {
 

@@ -15,13 +15,7 @@ public:
     }
 
 protected:
-    Port* makeInput(const QString& key) override {
-        bool isNumber = false;
-        const int number = key.toInt(&isNumber);
-        if (!isNumber || number < 0 || number > 255) return nullptr;
-        if (int(choices_.size()) <= number) choices_.resize(number + 1);
-        return choices_[number] = &addInput(PortType::Any, key);
-    }
+    Port* makeInput(const QString& key) override { return addNumberedInput(choices_, key); }
 
     // The others do not run.
     bool needs(const Port& input) const override { return &input == &index || &input == choice(index); }

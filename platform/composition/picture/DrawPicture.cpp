@@ -11,6 +11,7 @@ public:
     Placement place{this, 0, 0, "0: by the picture's proportions; both 0: as large as the frame allows"};
     Input<int> fit{
         this, "fit", 0, {.help = "When the box has other proportions", .menuItems = {"Stretch", "Fit", "Fill"}}};
+    Input<double> radius{this, "radius", 0, {.help = "Of the box's corners", .minimum = 0}};
     Look look{this};
     Input<Image> mask{this, "mask", {}, {.help = "Its alpha weighs the picture; stretched over it"}};
 
@@ -31,6 +32,7 @@ public:
         if (!image() || look.opacity <= 0) return;
         const CanvasScope scope(canvas, place.transform(box_));
         QRectF area(QPointF(), box_);
+        if (radius > 0) canvas.clip(roundedBox(area, radius));
         Image picture = image;
         if (fit == 1) {
             const QSizeF size = picture.size().scaled(box_, Qt::KeepAspectRatio);

@@ -21,21 +21,11 @@ public:
         if (radius <= 0)
             canvas.fill(box, paint.brush(box), look.style());
         else
-            canvas.fill(path(box, radius), paint.brush(box), look.style());
+            canvas.fill(roundedBox(box, radius), paint.brush(box), look.style());
         if (border <= 0) return;
         const double inset = border / 2;
-        canvas.stroke(path(box.adjusted(inset, inset, -inset, -inset), radius - inset), paint.pen(), look.style());
-    }
-
-private:
-    static QPainterPath path(const QRectF& box, double radius) {
-        QPainterPath path;
-        const double round = std::min(radius, std::min(box.width(), box.height()) / 2);
-        if (round > 0)
-            path.addRoundedRect(box, round, round);
-        else
-            path.addRect(box);
-        return path;
+        canvas.stroke(roundedBox(box.adjusted(inset, inset, -inset, -inset), radius - inset), paint.pen(),
+                      look.style());
     }
 };
 

@@ -15,13 +15,7 @@ public:
     }
 
 protected:
-    Port* makeInput(const QString& key) override {
-        bool isNumber = false;
-        const int number = key.toInt(&isNumber);
-        if (!isNumber || number < 0 || number > 255) return nullptr;
-        if (int(entries_.size()) <= number) entries_.resize(number + 1);
-        return entries_[number] = &addInput(PortType::Any, key);
-    }
+    Port* makeInput(const QString& key) override { return addNumberedInput(entries_, key); }
 
 private:
     std::vector<Port*> entries_;

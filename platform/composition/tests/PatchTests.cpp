@@ -1,5 +1,6 @@
 #include "Support.h"
 #include "composition/PatchRegistry.h"
+#include "composition/WorkerResult.h"
 #include "frames/PictureMemory.h"
 
 using namespace vela;
@@ -147,6 +148,27 @@ TEST(Patches, MouseAndKeyboardCountInTheFrame) {
     place(keyboard, {RendererEvent{.type = RendererEvent::KeyDown, .characters = "a", .keyCode = 36}, {}});
     EXPECT_EQ(keyboard.valueForOutputKey("characters"), "a");
     EXPECT_EQ(keyboard.valueForOutputKey("keyCode"), 36);
+}
+
+TEST(Patches, WorkersAnswersComeOnceAndInTime) {
+    WorkerResult<int> result;
+    Output<bool> done("done", PortAttributes());
+    const auto collect = [&] { return result.collect(done); };
+    const int late = result.begin(), wanted = result.begin();
+    result.finish(late, 1);
+    EXPECT_FALSE(collect());
+    result.finish(wanted, 2);
+    EXPECT_EQ(collect()->valueOr(0), 2);
+    EXPECT_TRUE(done());
+    EXPECT_FALSE(collect());
+    EXPECT_FALSE(done());
+    result.finish(result.begin(), Error("domain", 5));
+    EXPECT_EQ(collect()->error().code(), 5);
+    EXPECT_FALSE(done());
+    const int cancelled = result.begin();
+    result.cancel();
+    result.finish(cancelled, 3);
+    EXPECT_FALSE(collect());
 }
 
 // A group's picture is drawn once, then stays until something inside changes; a text inside a Repeat keeps its state.

@@ -101,7 +101,11 @@ static int render(const QCommandLineParser& options, const QString& from, const 
 
 int main(int argc, char** argv) {
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");
-    if (qEnvironmentVariableIsEmpty("XDG_RUNTIME_DIR")) qputenv("XDG_RUNTIME_DIR", QDir::tempPath().toLocal8Bit());
+    if (qEnvironmentVariableIsEmpty("XDG_RUNTIME_DIR")) { // or Qt complains, once for every file of a build
+        const QString folder = QDir::tempPath() + QStringLiteral("/vela-composition");
+        QDir().mkdir(folder, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+        qputenv("XDG_RUNTIME_DIR", folder.toLocal8Bit());
+    }
     QGuiApplication application(argc, argv);
     QCommandLineParser options;
     options.setApplicationDescription(QStringLiteral(
