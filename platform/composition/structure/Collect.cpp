@@ -11,6 +11,7 @@ constexpr int mostEntries = 10'000;
 class Collect : public Patch {
 public:
     Input<QVariant> value{this, "value"};
+    Input<bool> each{this, "each", false, {.help = "The value is a list, and its entries are gathered one by one"}};
     Input<bool> add{this, "add", false, {.help = "Signal: puts the value at the end"}};
     Input<bool> removeFirst{this, "removeFirst", false, {.help = "Signal"}},
         clear{this, "clear", false, {.help = "Signal"}};
@@ -21,7 +22,10 @@ public:
     bool execute(const Execution&) override {
         if (isFired(clear)) entries_.clear();
         if (isFired(removeFirst) && !entries_.isEmpty()) entries_.removeFirst();
-        if (isFired(add)) entries_.append(value);
+        if (isFired(add)) {
+            if (each) entries_.append(portValue<Structure>(value).value_or(Structure()).list());
+            else entries_.append(value);
+        }
         const int most = std::clamp(size(), 1, mostEntries);
         if (entries_.size() > most) entries_.remove(0, entries_.size() - most);
         list = Structure(entries_);
