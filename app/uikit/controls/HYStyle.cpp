@@ -14,7 +14,7 @@ namespace vela {
 namespace {
 
 constexpr double radius = 4;
-constexpr int scrollBarWidth = 12, leastHandle = 28, knobSide = 14;
+constexpr int scrollBarWidth = 12, leastHandle = 28, knobSide = 14, checkColumn = 18, iconColumn = 22;
 
 bool is(const QStyleOption& option, QStyle::StateFlag flag) {
     return option.state & flag;
@@ -108,6 +108,39 @@ void drawSlider(QPainter& painter, const QStyleOptionSlider& option, const QRect
               is(option, QStyle::State_HasFocus) ? focusColor(option) : option.palette.color(QPalette::Dark));
 }
 
+// From the left: the check mark, the icon, the title, and at the right its key or the arrow of a submenu.
+void drawMenuItem(QPainter& painter, const QStyleOptionMenuItem& option) {
+    const bool isEnabled = is(option, QStyle::State_Enabled),
+               isActive = is(option, QStyle::State_Selected) && isEnabled;
+    if (isActive) painter.fillRect(option.rect, option.palette.color(QPalette::Highlight));
+    const QColor ink = option.palette.color(isEnabled ? QPalette::Active : QPalette::Disabled,
+                                            isActive ? QPalette::HighlightedText : QPalette::Text);
+    QRect rest = option.rect.adjusted(6, 0, -10, 0);
+    const QPointF middle(rest.left() + checkColumn / 2.0 - 1, rest.center().y() + 0.5);
+    if (option.checked)
+        drawLines(painter, ink, 1.75, {middle + QPointF(-4, 0), middle + QPointF(-1, 3), middle + QPointF(4, -3.5)});
+    if (option.menuHasCheckableItems || !option.maxIconWidth) rest.setLeft(rest.left() + checkColumn);
+    if (!option.icon.isNull()) {
+        const QSizeF size = imageSize(option.icon).boundedTo({16, 16});
+        drawImage(painter, QRectF({double(rest.left()), rest.center().y() + 0.5 - size.height() / 2}, size),
+                  option.icon, isEnabled ? 1 : 0.4);
+    }
+    if (option.maxIconWidth) rest.setLeft(rest.left() + iconColumn);
+    const int flags = Qt::AlignVCenter | Qt::TextSingleLine | Qt::TextHideMnemonic;
+    painter.setPen(ink);
+    painter.setFont(option.font);
+    painter.drawText(rest, flags | Qt::AlignLeft, option.text.section('\t', 0, 0));
+    if (option.menuItemType == QStyleOptionMenuItem::SubMenu) {
+        const QPointF end(rest.right() + 2, rest.center().y() + 0.5);
+        drawLines(painter, ink, 1.5, {end + QPointF(-4, -4), end, end + QPointF(-4, 4)});
+        return;
+    }
+    QColor faint = ink;
+    faint.setAlphaF(ink.alphaF() * 0.7f);
+    painter.setPen(faint);
+    painter.drawText(rest, flags | Qt::AlignRight, option.text.section('\t', 1));
+}
+
 } // namespace
 
 HYStyle::HYStyle() : QProxyStyle(QStyleFactory::create("Fusion")) {}
@@ -147,6 +180,16 @@ void HYStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option
 
 void HYStyle::drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
                           const QWidget* widget) const {
+    if (element == CE_MenuItem)
+        if (const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
+            item && item->menuItemType != QStyleOptionMenuItem::Separator)
+            return drawMenuItem(*painter, *item);
+    if (element == CE_HeaderSection) {
+        painter->fillRect(option->rect, option->palette.color(QPalette::Window));
+        return painter->fillRect(option->rect.right(), option->rect.top() + 4, 1, option->rect.height() - 8,
+                                 option->palette.color(QPalette::Mid));
+    }
+    if (element == CE_Splitter) return; // the views on either side show where it is
     const auto* bar = qstyleoption_cast<const QStyleOptionProgressBar*>(option);
     if (element == CE_ProgressBarGroove) {
         QRectF groove = option->rect;
@@ -217,6 +260,16 @@ QRect HYStyle::subControlRect(ComplexControl control, const QStyleOptionComplex*
     }
 }
 
+QSize HYStyle::sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& contents,
+                                const QWidget* widget) const {
+    const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
+    if (type != CT_MenuItem || !item || item->menuItemType == QStyleOptionMenuItem::Separator)
+        return QProxyStyle::sizeFromContents(type, option, contents, widget);
+    const int columns = checkColumn + (item->maxIconWidth ? iconColumn : 0);
+    const int key = item->text.contains('\t') ? 24 : 0; // a gap before it
+    return {contents.width() + columns + key + 22, std::max(22, item->fontMetrics.height() + 5)};
+}
+
 QRect HYStyle::subElementRect(SubElement part, const QStyleOption* option, const QWidget* widget) const {
     const QRect rect = QProxyStyle::subElementRect(part, option, widget);
     return part == SE_LineEditContents ? rect.adjusted(3, 0, -3, 0) : rect;
@@ -270,6 +323,7 @@ QIcon HYStyle::standardIcon(StandardPixmap which, const QStyleOption* option, co
 
 int HYStyle::styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                        QStyleHintReturn* answer) const {
+    if (hint == SH_EtchDisabledText) return 0;
     if (hint == SH_ComboBox_Popup) return 1; // opens over the button, with the chosen item in its place
     return QProxyStyle::styleHint(hint, option, widget, answer);
 }

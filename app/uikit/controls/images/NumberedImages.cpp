@@ -112,7 +112,7 @@ QIcon imageByAddingNumber(const QIcon& image, int number, const NumberStyle& sty
     // As an outline, so that it keeps its place and weight in every resolution.
     QFont font = QGuiApplication::font();
     font.setPixelSize(100);
-    font.setWeight(style.isBold ? QFont::Bold : QFont::Medium);
+    font.setWeight(style.isBold ? QFont::Bold : QFont::DemiBold);
     const QString text = QString::number(number);
     const double scale = (style.size ? style.size : usualLetterSize) / 100;
     const double width = QFontMetricsF(font).horizontalAdvance(text) * scale;

@@ -1,4 +1,5 @@
 #include "controls/HYTheme.h"
+#include "controls/images/NumberedImages.h"
 #include "controls/panes/HYHeightCollapsibleViewController.h"
 #include "controls/panes/HYUserInfoViewController.h"
 #include "controls/tables/HYTableView.h"
@@ -9,6 +10,7 @@
 #include "threads/Queue.h"
 #include "ui/Alert.h"
 #include "ui/FilePanels.h"
+#include "ui/Menu.h"
 #include "ui/PopUpButton.h"
 #include "ui/SegmentedControl.h"
 #include "ui/TextField.h"
@@ -78,6 +80,23 @@ TEST_F(WindowGallery, OpenPanel) {
     panel.message = "Choose films, pictures or playlists.";
     panel.folder = qEnvironmentVariable("VELA_SOURCE_DIR");
     EXPECT_TRUE(panel.runModal().isEmpty());
+}
+
+TEST_F(WindowGallery, Menu) {
+    Menu menu;
+    menu.addItem("New Show…", {}, QKeySequence("Ctrl+N"))->setHandler([](MenuItem&) {});
+    menu.addSeparator();
+    for (int i = 1; i <= 3; ++i) {
+        MenuItem* item = menu.addItem(QString("Camera %1").arg(i));
+        item->setHandler([](MenuItem&) {});
+        item->setIcon(numberedImage(i, HYImageCameraType, HYImageLayerSettingPurpose));
+        item->setState(i == 2);
+    }
+    menu.addItem("Nobody answers", "nobody:");
+    menu.addSubmenu("Outputs")->addItem("Recording");
+    menu.popup({100, 100});
+    menu.setActiveAction(menu.actions()[4]);
+    check(&menu, "menu");
 }
 
 struct StreamSettings : HYSettingsWithAdvancedSectionViewController {
