@@ -1,15 +1,11 @@
 #pragma once
 
 #include "object/Object.h"
+#include "protocols/HYLiveState.h"
 
 namespace vela {
 
 class HYAudioSource;
-
-enum class HYLiveState { Off = 0, Preview = 1, LiveStartup = 2, Live = 3, LiveShutdown = 4 };
-inline bool isOnAir(HYLiveState state) {
-    return state >= HYLiveState::LiveStartup;
-}
 
 // What the mixes know of a layer. Layers are Objects that also derive from this; the list of layers is looked through
 // for them.

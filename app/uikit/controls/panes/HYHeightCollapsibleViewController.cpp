@@ -35,7 +35,7 @@ HYSettingsWithAdvancedSectionViewController::HYSettingsWithAdvancedSectionViewCo
 QWidget* HYSettingsWithAdvancedSectionViewController::makeAdvancedSection(QWidget* advancedSettings) {
     auto* triangle = new NMDisclosureButton;
     triangle->setIsToggle(false);
-    triangle->setAction("discloseAdvancedSettings:", this);
+    triangle->setAction("discloseAdvancedSettings:");
     auto* summary = new HYThemeDisclosureButton(QString(), "discloseAdvancedSettings:");
     advancedSettingsDisclosureButton = triangle;
     advancedSettingsSummaryButton = summary;

@@ -2,10 +2,10 @@
 
 #include "controls/images/ImageOperations.h"
 #include "data/Values.h"
+#include "protocols/HYLiveState.h"
 #include "ui/Desktop.h"
 #include "ui/Images.h"
 #include "uikit/values/HYAudioMeterValues.h"
-#include "uikit/values/HYLiveState.h"
 
 #include <QDir>
 #include <QFileInfo>

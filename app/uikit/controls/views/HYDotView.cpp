@@ -1,9 +1,10 @@
 #include "controls/views/HYDotView.h"
 
+#include "protocols/HYLiveState.h"
+#include "threads/Log.h"
 #include "threads/MainThread.h"
 #include "ui/Binding.h"
 #include "ui/Images.h"
-#include "uikit/values/HYLiveState.h"
 
 #include <QMouseEvent>
 #include <QPainter>
@@ -43,6 +44,8 @@ void HYDotView::setSettings(const QList<Ref<Object>>& settings) {
     settings_ = settings;
     tokens_.clear();
     auto redraw = [self = QPointer<HYDotView>(this)](const Change&) {
+        if (!isMainThread())
+            velaLog(LogMiscellaneous, 3, QStringLiteral("dispaching %1 to main thread").arg("HYDotView"));
         dispatch_async_to_main_if_needed([self] {
             if (self) self->update();
         });

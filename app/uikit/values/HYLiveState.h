@@ -1,8 +1,0 @@
-#pragma once
-
-namespace vela {
-
-// How far a layer, an output or a show is on its way to the audience and back. Ordered; stored as the bare number.
-enum class HYLiveState : int { Off = 0, Preview = 1, LiveStartUp = 2, Live = 3, LiveShutdown = 4 };
-
-} // namespace vela
