@@ -45,7 +45,9 @@ std::map<QString, std::function<void()>>& provided() {
 
 } // namespace
 
-QStringList LaunchSteps::steps(Phase which) { return phase(which).steps; }
+QStringList LaunchSteps::steps(Phase which) {
+    return phase(which).steps;
+}
 
 bool LaunchSteps::provide(const QString& step, std::function<void()> run) {
     bool known = false;

@@ -14,12 +14,12 @@ namespace vela {
 class LaunchSteps {
 public:
     enum Phase {
-        Initialize,            // before the application's delegate exists
-        Init,                  // the delegate comes up
-        WillFinishLaunching,   // before the first window
-        DidFinishLaunching,    // the application runs
-        ShouldTerminate,       // the user wants to quit
-        WillTerminate,         // nothing runs after these
+        Initialize,          // before the application's delegate exists
+        Init,                // the delegate comes up
+        WillFinishLaunching, // before the first window
+        DidFinishLaunching,  // the application runs
+        ShouldTerminate,     // the user wants to quit
+        WillTerminate,       // nothing runs after these
     };
 
     // False, with a line in the log, when there is no step of that name.

@@ -9,6 +9,7 @@
 #include "uikit/system/Reports.h"
 
 #include <QFileOpenEvent>
+#include <QKeyEvent>
 #include <QLocalServer>
 #include <QLocalSocket>
 #include <QStandardPaths>
@@ -54,7 +55,16 @@ HYApplication::~HYApplication() {
 
 bool HYApplication::notify(QObject* receiver, QEvent* event) {
     try {
-        return QApplication::notify(receiver, event);
+        // The window system gives a key to the window, which passes it to the focused view and its owners.
+        if (event->type() != QEvent::KeyPress || !receiver->isWindowType() || !keyHandler_)
+            return QApplication::notify(receiver, event);
+        auto* key = static_cast<QKeyEvent*>(event);
+        const bool isCommand = key->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier) ||
+                               (key->key() >= Qt::Key_F1 && key->key() <= Qt::Key_F35);
+        if (isCommand && keyHandler_(*key)) return true;
+        const bool delivered = QApplication::notify(receiver, event);
+        if (!isCommand && !event->isAccepted() && keyHandler_(*key)) event->accept();
+        return delivered;
     } catch (const std::exception& thrown) {
         reportException(described(thrown));
         return true; // it counts as delivered

@@ -3,7 +3,9 @@
 #include "object/Result.h"
 
 #include <QApplication>
+#include <functional>
 
+class QKeyEvent;
 class QLocalServer;
 
 namespace vela {
@@ -19,6 +21,10 @@ public:
     bool notify(QObject* receiver, QEvent* event) override;
     // From any thread; the alert comes up on the main one.
     void reportException(const Exception& exception);
+
+    // Hears keys before the focused view when they come with Control, Alt or as function keys, and those that no view
+    // wanted. Answers whether it took them.
+    void setKeyHandler(std::function<bool(const QKeyEvent&)> handler) { keyHandler_ = std::move(handler); }
 
     // True when another instance of this user's runs and has taken the files and URLs: then there is nothing to do
     // here.
@@ -38,6 +44,7 @@ protected:
 private:
     void listen(const QString& name);
     QLocalServer* server_ = nullptr;
+    std::function<bool(const QKeyEvent&)> keyHandler_;
     QStringList held_;
     bool isHolding_ = true;
 };
