@@ -51,6 +51,7 @@ TEST(Desktop, OpensOnlyWebPagesAndDocuments) {
 }
 
 TEST(FilePanels, AreAnsweredWithoutAUser) {
+    setHasDisplay(false);
     OpenPanel open;
     EXPECT_TRUE(open.runModal().isEmpty()); // nobody can choose
     auto before = FilePanel::setAnswerer([](FilePanel& panel) {
