@@ -1,0 +1,21 @@
+#include "composition/PlugIn.h"
+#include "maps/MapProjection.h"
+
+namespace vela {
+
+class QCNMLocationToMapPlugIn : public Patch {
+    Input<double> inputLatitude{this, "inputLatitude", 47.0, {.name = "Latitude"}},
+        inputLongitude{this, "inputLongitude", 11.5, {.name = "Longitude"}};
+    Output<double> outputMapX{this, "outputMapX", {.name = "Map X"}}, outputMapY{this, "outputMapY", {.name = "Map Y"}};
+
+    bool execute(const Execution&) override {
+        const QPointF point = mapPoint({inputLatitude, inputLongitude});
+        outputMapX = point.x();
+        outputMapY = point.y();
+        return true;
+    }
+};
+
+VELA_PLUGIN(QCNMLocationToMapPlugIn, {"NM Location to Map", "Turns a place into its point on the maps that are drawn"})
+
+} // namespace vela

@@ -1,0 +1,22 @@
+#include "composition/PlugIn.h"
+#include "maps/MapProjection.h"
+
+namespace vela {
+
+class QCNMMapToLocationPlugIn : public Patch {
+    Input<double> inputMapX{this, "inputMapX", 142'700'000, {.name = "Map X"}},
+        inputMapY{this, "inputMapY", 94'370'000, {.name = "Map Y"}};
+    Output<double> outputLatitude{this, "outputLatitude", {.name = "Latitude"}},
+        outputLongitude{this, "outputLongitude", {.name = "Longitude"}};
+
+    bool execute(const Execution&) override {
+        const Location location = locationOfMapPoint({inputMapX, inputMapY});
+        outputLatitude = location.latitude;
+        outputLongitude = location.longitude;
+        return true;
+    }
+};
+
+VELA_PLUGIN(QCNMMapToLocationPlugIn, {"NM Map To Location", "Turns a point on the maps that are drawn into its place"})
+
+} // namespace vela
