@@ -1,31 +1,78 @@
 #include "composition/CompositionRenderer.h"
 #include "composition/PlugInHost.h"
 #include "data/PropertyList.h"
+#include "testing/LocalServer.h"
+#include "testing/Testing.h"
 
+#include <QBuffer>
+#include <QTemporaryDir>
 #include <gtest/gtest.h>
 
-using namespace vela;
-
+namespace vela {
 namespace {
 
-// Runs one patch of a plug-in once and answers an output.
+// A composition of one patch of a plug-in, whose ports are published under their own names.
+struct Stage {
+    Stage(const QString& plugIn, const QStringList& inputs, const QStringList& outputs,
+          const QVariantMap& settings = {})
+        : renderer(make(plugIn, inputs, outputs, settings)) {}
+
+    static CompositionRef make(const QString& plugIn, const QStringList& inputs, const QStringList& outputs,
+                               const QVariantMap& settings) {
+        EXPECT_TRUE(PlugInHost::shared().load(Bundle::main().plugInsPath() + '/' + plugIn + ".plugin"));
+        const auto published = [](const QStringList& keys) {
+            QVariantList list;
+            for (const QString& key : keys) list.append(QVariantMap{{"node", "patch"}, {"port", key}, {"key", key}});
+            return list;
+        };
+        const QVariantMap patch{{"class", "QCPlugInPatch"},
+                                {"identifier", plugIn + "PlugIn"},
+                                {"key", "patch"},
+                                {"state", QVariantMap{{"plugInState", settings}}}};
+        const QVariantMap state{{"nodes", QVariantList{patch}},
+                                {"publishedInputPorts", published(inputs)},
+                                {"publishedOutputPorts", published(outputs)}};
+        const auto data =
+            writePropertyList(QVariantMap{{"rootPatch", QVariantMap{{"class", "Macro"}, {"state", state}}}});
+        return Composition::fromData(*data);
+    }
+    void set(const QString& key, const QVariant& value) { renderer.setValue(value, key); }
+    void render() { renderer.renderImage({16, 9}, time += 0.02); }
+    QVariant get(const QString& key) { return renderer.valueForOutputKey(key); }
+    // Renders as a show does, until it holds.
+    bool renderUntil(const std::function<bool()>& condition) {
+        return testing::spinUntil([&] {
+            render();
+            return condition();
+        });
+    }
+
+    CompositionRenderer renderer;
+    double time = 0;
+};
+
+// Runs one patch once and answers an output.
 QVariant run(const QString& plugIn, const QVariantMap& inputs, const QString& output,
              const QVariantMap& settings = {}) {
-    EXPECT_TRUE(PlugInHost::shared().load(Bundle::main().plugInsPath() + '/' + plugIn + ".plugin"));
-    QVariantMap ports;
-    for (auto input = inputs.begin(); input != inputs.end(); ++input)
-        ports[input.key()] = QVariantMap{{"value", input.value()}};
-    const QVariantMap patch{{"class", "QCPlugInPatch"},
-                            {"identifier", plugIn + "PlugIn"},
-                            {"key", "patch"},
-                            {"state", QVariantMap{{"customInputPortStates", ports}, {"plugInState", settings}}}};
-    const QVariantMap state{
-        {"nodes", QVariantList{patch}},
-        {"publishedOutputPorts", QVariantList{QVariantMap{{"node", "patch"}, {"port", output}, {"key", "value"}}}}};
-    const auto data = writePropertyList(QVariantMap{{"rootPatch", QVariantMap{{"class", "Macro"}, {"state", state}}}});
-    CompositionRenderer renderer(Composition::fromData(*data));
-    renderer.renderImage({16, 9}, 0);
-    return renderer.valueForOutputKey("value");
+    Stage stage(plugIn, inputs.keys(), {output}, settings);
+    for (auto input = inputs.begin(); input != inputs.end(); ++input) stage.set(input.key(), input.value());
+    stage.render();
+    return stage.get(output);
+}
+
+QByteArray jpeg(const QColor& color) {
+    QImage picture(32, 32, QImage::Format_RGB32);
+    picture.fill(color);
+    QByteArray bytes;
+    QBuffer buffer(&bytes);
+    buffer.open(QIODevice::WriteOnly);
+    picture.save(&buffer, "JPEG", 95);
+    return bytes;
+}
+
+QColor colorOf(const QVariant& image) {
+    const auto pixels = image.value<Image>().pixels();
+    return pixels ? PixelBuffer::image(pixels).pixelColor(16, 16) : QColor();
 }
 
 } // namespace
@@ -58,3 +105,82 @@ TEST(PlugIns, AMemberIsSetInACopyAtAnyDepth) {
     EXPECT_EQ(set("x.y", "new", 4).value("x.y").toString(), "new");
     EXPECT_EQ(set("", 5).variant().toMap(), structure);
 }
+
+TEST(PlugIns, AStreamShowsItsNewestPictureAndEndsWhenNobodyLooks) {
+    std::atomic<bool> isOver = false;
+    const QByteArray third = jpeg(Qt::blue);
+    testing::LocalServer server([&](const auto&, testing::LocalServer::Client& client) {
+        client.write("HTTP/1.1 200 OK\r\nContent-Type: multipart/x-mixed-replace; boundary=x\r\n\r\n");
+        client.write("--x\r\n\r\n" + jpeg(Qt::red) + "--x\r\n\r\n" + jpeg(Qt::green) + third.left(third.size() / 2));
+        client.waitForEnd();
+        isOver = true;
+    });
+    Stage stage("QCMotionJPEGPatch", {"inputLocation", "inputUpdate"},
+                {"outputImage", "outputConnectionState", "outputConnectionError"});
+    stage.render();
+    EXPECT_EQ(stage.get("outputConnectionState").toInt(), 0);
+    stage.set("inputLocation", server.url("/camera"));
+    stage.set("inputUpdate", true);
+    ASSERT_TRUE(stage.renderUntil([&] { return stage.get("outputConnectionState").toInt() == 3; }));
+    const QColor shown = colorOf(stage.get("outputImage"));
+    EXPECT_GT(shown.green(), 100);
+    EXPECT_LT(shown.red(), 50);
+    EXPECT_FALSE(isOver);
+    ASSERT_TRUE(testing::spinUntil([&] { return isOver.load(); })); // no execution for two seconds
+    stage.render();
+    EXPECT_EQ(stage.get("outputConnectionState").toInt(), 0);
+
+    stage.set("inputUpdate", false);
+    stage.render();
+    stage.set("inputLocation", "nonsense");
+    stage.set("inputUpdate", true);
+    ASSERT_TRUE(stage.renderUntil([&] { return stage.get("outputConnectionState").toInt() == 99; }));
+    EXPECT_FALSE(stage.get("outputConnectionError").toString().isEmpty());
+}
+
+TEST(PlugIns, APictureIsImportedBesideTheRendering) {
+    testing::LocalServer server([](const testing::LocalServer::Request& request, auto& client) {
+        if (request.target == "/slow")
+            client.waitForEnd();
+        else
+            client.answer(request.target == "/red.jpg" ? 200 : 404, jpeg(Qt::red));
+    });
+    QTemporaryDir folder;
+    const QString file = folder.filePath("a b#1.jpg");
+    QFile(file).open(QIODevice::WriteOnly);
+    QImage(32, 32, QImage::Format_RGB32).save(file);
+    auto stage = std::make_unique<Stage>(
+        "QCNMImageImporter", QStringList{"inputImageLocation"},
+        QStringList{"outputImage", "outputDoneSignal", "outputDownloadProgress", "outputError"});
+    const auto isDone = [&] { return stage->get("outputDoneSignal").toBool(); };
+    stage->set("inputImageLocation", file);
+    ASSERT_TRUE(stage->renderUntil(isDone));
+    stage->render();
+    EXPECT_FALSE(isDone()); // on for one frame
+    stage->set("inputImageLocation", server.url("/red.jpg"));
+    ASSERT_TRUE(stage->renderUntil(isDone));
+    stage->set("inputImageLocation", server.url("/gone.jpg"));
+    ASSERT_TRUE(stage->renderUntil([&] { return !stage->get("outputError").toString().isEmpty(); }));
+    EXPECT_EQ(stage->get("outputDownloadProgress").toDouble(), 0);
+    EXPECT_GT(colorOf(stage->get("outputImage")).red(), 200); // the last good one stays
+    stage->set("inputImageLocation", server.url("/slow"));
+    stage->render();
+    stage.reset(); // waits for nobody
+}
+
+TEST(PlugIns, AddressesAreCalledInTheirOrder) {
+    testing::LocalServer server([](const testing::LocalServer::Request&, auto& client) { client.answer(204); });
+    Stage stage("WebRequest", {"addresses", "base", "send"}, {"status", "done"});
+    stage.set("base", server.url());
+    stage.set("addresses", "/api/v1/first\n# not this\n\n" + server.url("/second?x=1"));
+    stage.render();
+    EXPECT_TRUE(server.requests().isEmpty());
+    stage.set("send", true);
+    ASSERT_TRUE(stage.renderUntil([&] { return stage.get("done").toBool(); }));
+    EXPECT_EQ(stage.get("status").toInt(), 204);
+    ASSERT_EQ(server.requests().size(), 2);
+    EXPECT_EQ(server.requests()[0].target, "/api/v1/first");
+    EXPECT_EQ(server.requests()[1].target, "/second?x=1");
+}
+
+} // namespace vela

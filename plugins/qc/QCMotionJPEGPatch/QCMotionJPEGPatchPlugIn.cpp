@@ -1,0 +1,163 @@
+#include "QCMotionJPEGPatch/JpegFinder.h"
+#include "composition/PlugIn.h"
+#include "net/HttpClient.h"
+#include "threads/Locks.h"
+
+namespace vela {
+
+namespace {
+
+enum ConnectionState { NotConnected = 0, Receiving = 2, ShowingFrames = 3, Failed = 99 };
+
+// One patch's connection. It outlives the patch until its last callback has run, and ends by itself when no execution
+// has asked for pictures for two seconds.
+class Stream : public std::enable_shared_from_this<Stream> {
+public:
+    struct News {
+        Image image;
+        std::optional<QString> error;
+        int state = NotConnected;
+    };
+
+    // What came since the last call.
+    News collect() {
+        std::lock_guard lock(mutex_);
+        watched_ = Clock::now();
+        return {std::exchange(image_, {}), std::exchange(error_, std::nullopt), state_};
+    }
+
+    void connect(const QString& location) {
+        connection_.async([self = shared_from_this(), location] { self->start(location); });
+    }
+    void disconnect() {
+        connection_.async([self = shared_from_this()] { self->stop(); });
+    }
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    // ---- On the connection's queue
+
+    void start(const QString& location) {
+        stop();
+        const QUrl url(location);
+        if ((url.scheme() != "http" && url.scheme() != "https") || url.host().isEmpty())
+            return fail(QStringLiteral("The location is no web address."));
+        finder_ = {};
+        const int number = ++number_;
+        auto guarded = [weak = weak_from_this(), number](auto&& handle) {
+            auto self = weak.lock();
+            if (self && self->number_ == number) handle(*self);
+        };
+        task_ = streamRequest(
+            {.url = url, .timeout = Seconds(0)}, connection_,
+            {.response = [guarded](const HttpAnswer&) { guarded([](Stream& s) { s.raiseToReceiving(); }); },
+             .data = [guarded](const QByteArray& bytes) { guarded([&](Stream& s) { s.receive(bytes); }); },
+             .end =
+                 [guarded](const Error& error) {
+                     guarded([&](Stream& s) {
+                         if (error) s.fail(error.localizedDescription());
+                         s.stop();
+                     });
+                 }});
+        watchdog_ = Timer(connection_, Seconds(0.5), [weak = weak_from_this()] {
+            if (auto self = weak.lock()) self->stopUnwatched();
+        });
+    }
+
+    void stop() {
+        ++number_;
+        task_.cancel();
+        watchdog_ = {};
+        std::lock_guard lock(mutex_);
+        if (state_ != Failed) state_ = NotConnected;
+    }
+
+    void stopUnwatched() {
+        std::unique_lock lock(mutex_);
+        const bool isUnwatched = Clock::now() - watched_ > std::chrono::seconds(2);
+        lock.unlock();
+        if (isUnwatched) stop();
+    }
+
+    void fail(const QString& text) {
+        std::lock_guard lock(mutex_);
+        state_ = Failed;
+        error_ = text;
+    }
+
+    void raiseToReceiving() {
+        std::lock_guard lock(mutex_);
+        state_ = std::max<int>(state_, Receiving);
+    }
+
+    void receive(const QByteArray& bytes) {
+        raiseToReceiving();
+        finder_.append(bytes);
+        // While two pictures are being decoded the next ones are passed over.
+        if (!finder_.hasPicture() || !decoders_.tryTake()) return;
+        decoding_.async([self = shared_from_this(), picture = finder_.take()] { self->decode(picture); });
+    }
+
+    // ---- On the decoding queue
+
+    void decode(const QByteArray& bytes) {
+        const QImage picture = QImage::fromData(bytes, "JPEG");
+        if (!picture.isNull()) {
+            const Image image(picture);
+            std::lock_guard lock(mutex_);
+            state_ = ShowingFrames;
+            error_ = QString("");
+            image_ = image;
+        }
+        decoders_.give();
+    }
+
+    const Queue connection_{"QCMotionJPEGPatchPlugIn.connectionThread"}, decoding_{"QCMotionJPEGPatchImageDecode"};
+    Semaphore decoders_{2};
+    HttpTask task_;
+    Timer watchdog_;
+    JpegFinder finder_;
+    int number_ = 0; // of the connection: what an older one still brings is dropped
+
+    std::mutex mutex_; // guards the rest
+    Image image_;
+    std::optional<QString> error_;
+    int state_ = NotConnected;
+    Clock::time_point watched_ = Clock::now();
+};
+
+} // namespace
+
+// Shows a stream of JPEG pictures that comes over HTTP.
+class QCMotionJPEGPatchPlugIn : public Patch {
+public:
+    QCMotionJPEGPatchPlugIn() : Patch(TimeMode::Idle) {}
+    ~QCMotionJPEGPatchPlugIn() override { stream_->disconnect(); }
+
+private:
+    Input<QString> inputLocation{this, "inputLocation", "", {.name = "Location"}};
+    Input<bool> inputUpdate{this, "inputUpdate", false, {.name = "Update", .help = "Connects when it turns on"}};
+    Output<Image> outputImage{this, "outputImage", {.name = "Image"}};
+    Output<int> outputConnectionState{
+        this,
+        "outputConnectionState",
+        {.name = "Connection State", .help = "0 none, 2 connected, 3 pictures, 99 failed"}};
+    Output<QString> outputConnectionError{this, "outputConnectionError", {.name = "Connection Error"}};
+
+    bool execute(const Execution&) override {
+        if (inputUpdate.changed() && inputUpdate) stream_->connect(inputLocation);
+        const Stream::News news = stream_->collect();
+        if (news.image) outputImage = news.image;
+        if (news.error) outputConnectionError = *news.error;
+        outputConnectionState = news.state;
+        return true;
+    }
+
+    const std::shared_ptr<Stream> stream_ = std::make_shared<Stream>();
+};
+
+VELA_PLUGIN(QCMotionJPEGPatchPlugIn,
+            {"MJPEG Stream", "Shows a Motion-JPEG stream from the network", {"Source", "Source/Device"}, {"MJPEG.qtz"}})
+
+} // namespace vela

@@ -1,0 +1,92 @@
+#include "composition/PlugIn.h"
+#include "composition/WorkerResult.h"
+#include "data/Files.h"
+#include "net/HttpClient.h"
+
+#include <QBuffer>
+#include <QImageReader>
+
+namespace vela {
+
+namespace {
+
+constexpr qint64 largestFile = 100'000'000;
+
+// The one failure that authors are told of; the log has the cause.
+Result<Image> decoded(const Result<QByteArray>& bytes) {
+    if (bytes) {
+        QBuffer buffer(const_cast<QByteArray*>(&*bytes));
+        QImageReader reader(&buffer);
+        reader.setAutoTransform(true); // upright, as the camera noted it
+        if (const QImage picture = reader.read(); !picture.isNull()) return Image(picture);
+    }
+    return Error("NSOSStatusErrorDomain", -50);
+}
+
+} // namespace
+
+// Loads one picture from a file or the web, beside the rendering.
+class QCNMImageImporterPlugIn : public Patch {
+public:
+    QCNMImageImporterPlugIn() : Patch(TimeMode::Idle) {}
+    ~QCNMImageImporterPlugIn() override { cancel(); }
+
+private:
+    Input<QString> inputImageLocation{this, "inputImageLocation", "", {.name = "Image Location"}};
+    Input<bool> inputUpdateSignal{this, "inputUpdateSignal", false, {.name = "Update Signal"}};
+    Output<Image> outputImage{this, "outputImage", {.name = "Image"}};
+    Output<double> outputDownloadProgress{this, "outputDownloadProgress", {.name = "Download Progress"}};
+    Output<bool> outputDoneSignal{this, "outputDoneSignal", {.name = "Done Signal"}};
+    Output<QString> outputError{this, "outputError", {.name = "Error"}};
+
+    bool execute(const Execution& frame) override {
+        if (inputImageLocation.changed() || (inputUpdateSignal.changed() && inputUpdateSignal)) load();
+        const auto answer = result_->collect(outputDoneSignal);
+        if (!answer) return true;
+        outputDownloadProgress = *answer ? 1 : 0;
+        if (*answer) {
+            outputImage = **answer; // after a failure the last picture stays
+        } else {
+            outputError = answer->error().localizedDescription();
+            frame.logMessage(QStringLiteral("Image Import error: %1").arg(outputError()));
+        }
+        return true;
+    }
+
+    void load() {
+        cancel();
+        const QString location = inputImageLocation;
+        if (location.isEmpty()) return;
+        const auto finish = [result = result_, request = result_->begin()](const Result<QByteArray>& bytes) {
+            result->finish(request, decoded(bytes));
+        };
+        const QUrl url(location);
+        if (url.scheme() == "http" || url.scheme() == "https") {
+            task_ =
+                sendRequest({.url = url, .sizeLimit = largestFile}, queue_, [finish](const Result<HttpAnswer>& answer) {
+                    if (!answer)
+                        finish(answer.error());
+                    else if (!answer->isSuccess())
+                        finish(Error(UrlErrorDomain, UrlErrorBadServerResponse));
+                    else
+                        finish(answer->body);
+                });
+            return;
+        }
+        const QString path = url.isLocalFile() ? url.toLocalFile() : location;
+        queue_.async([finish, path] { finish(readFile(path, largestFile)); });
+    }
+
+    void cancel() {
+        result_->cancel();
+        task_.cancel();
+    }
+
+    const std::shared_ptr<WorkerResult<Image>> result_ = std::make_shared<WorkerResult<Image>>();
+    const Queue queue_{"QCNMImageImporter"};
+    HttpTask task_;
+};
+
+VELA_PLUGIN(QCNMImageImporterPlugIn, {"NM Image Importer", "Loads a picture from a file or the web"})
+
+} // namespace vela

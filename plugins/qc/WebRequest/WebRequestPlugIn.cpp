@@ -1,0 +1,48 @@
+#include "composition/PlugIn.h"
+#include "composition/WorkerResult.h"
+#include "net/HttpClient.h"
+
+namespace vela {
+
+// Calls web addresses, one after the other: how compositions steer the show and other systems.
+class WebRequestPlugIn : public Patch {
+public:
+    WebRequestPlugIn() : Patch(TimeMode::Idle) {}
+
+private:
+    Input<QString> addresses{this, "addresses", "", {.help = "One a line; lines that begin with # are passed over"}};
+    Input<QString> base{this, "base", "http://127.0.0.1:8989", {.help = "Stands before lines that begin with /"}};
+    Input<bool> send{this, "send", false, {.help = "Signal"}};
+    Output<int> status{this, "status", {.help = "Of the last answer; 0 when there was none"}};
+    Output<bool> done{this, "done", {.help = "Signal: all were answered"}};
+
+    bool execute(const Execution&) override {
+        if (send.changed() && send) {
+            QStringList wanted;
+            for (const QString& line : addresses().split('\n', Qt::SkipEmptyParts))
+                if (const QString address = line.trimmed(); !address.isEmpty() && !address.startsWith('#'))
+                    wanted.append(address.startsWith('/') ? base() + address : address);
+            call(wanted, 0, result_->begin(), result_);
+        }
+        if (const auto answer = result_->collect(done)) status = answer->valueOr(0);
+        return true;
+    }
+
+    using Shared = std::shared_ptr<WorkerResult<int>>;
+
+    // The next of the addresses, whatever became of the one before.
+    static void call(const QStringList& addresses, int last, int request, const Shared& result) {
+        if (addresses.isEmpty()) return result->finish(request, last);
+        const QUrl url(addresses.first());
+        sendRequest({.url = url, .timeout = Seconds(10)}, Queue::global(),
+                    [rest = addresses.mid(1), request, result](const Result<HttpAnswer>& answer) {
+                        call(rest, answer ? answer->status : 0, request, result);
+                    });
+    }
+
+    const Shared result_ = std::make_shared<WorkerResult<int>>();
+};
+
+VELA_PLUGIN(WebRequestPlugIn, {"WebRequest", "Calls web addresses"})
+
+} // namespace vela
