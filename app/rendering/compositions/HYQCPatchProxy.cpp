@@ -83,13 +83,17 @@ void HYQCPatchProxy::announceInputChanges() {
 }
 
 void HYQCPatchProxy::setInputValuesForNextRenderCycle(CompositionRenderer& renderer) {
-    std::lock_guard lock(mutex_);
-    for (int index : queue_) {
-        Port& port = inputs_[index];
-        port.isQueued = false;
-        renderer.setValue(port.value, port.key);
+    {
+        std::lock_guard lock(mutex_);
+        for (int index : queue_) {
+            inputs_[index].isQueued = false;
+            taken_.emplace_back(index, inputs_[index].value);
+        }
+        queue_.clear();
     }
-    queue_.clear();
+    // Outside the lock: a picture may have to be decoded.
+    for (const auto& [index, value] : taken_) renderer.setValue(value, inputs_[index].key);
+    taken_.clear();
 }
 
 void HYQCPatchProxy::updateOutputValues(const CompositionRenderer& renderer) {

@@ -40,7 +40,7 @@ public:
 
 private:
     struct Port {
-        QString key;
+        QString key; // fixed, as the type
         PortType type;
         QVariant value;
         bool isQueued = false; // for the next render
@@ -53,6 +53,7 @@ private:
     void announceInputChanges();
 
     QHash<QString, int> inputIndexes_, outputIndexes_; // fixed
+    std::vector<std::pair<int, QVariant>> taken_;      // by the render thread, for this frame
 
     mutable std::mutex mutex_; // the innermost lock: nobody is called with it held
     std::vector<Port> inputs_, outputs_;
