@@ -46,11 +46,17 @@ QString ClassTable::keyAt(int distance) const {
     return distances_.key(distance);
 }
 
-void ClassTable::add(const QString& key, int distance) {
+QStringList ClassTable::dependencies(const QString& key) const {
+    auto lock = lockUnlessClosed();
+    return dependencies_.value(key);
+}
+
+void ClassTable::add(const QString& key, int distance, const QStringList& dependencies) {
     std::lock_guard lock(mutex_);
     if (isClosed()) return; // by another thread, meanwhile
     if (!distances_.contains(key)) keys_.append(key);
     distances_.insert(key, distance);
+    dependencies_.insert(key, dependencies);
 }
 
 } // namespace vela

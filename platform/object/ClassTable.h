@@ -9,7 +9,7 @@
 namespace vela {
 
 // Which properties the objects of a class have, and where in an object they lie. The first object that is made tells
-// while it is constructed; so a property itself needs no room for its name.
+// while it is constructed; so a property itself needs no room for its name and what it follows.
 class ClassTable {
 public:
     // The one table of the class.
@@ -22,9 +22,11 @@ public:
     // The distance from the object to the property, or -1.
     int find(const QString& key) const;
     QString keyAt(int distance) const;
+    // The key paths that the value follows.
+    QStringList dependencies(const QString& key) const;
 
     // A key that exists already goes to the newcomer: the derived class hides it.
-    void add(const QString& key, int distance);
+    void add(const QString& key, int distance, const QStringList& dependencies);
     // An object is complete, and so is the table.
     void close() { isClosed_.store(true, std::memory_order_release); }
     bool isClosed() const { return isClosed_.load(std::memory_order_acquire); }
@@ -37,6 +39,7 @@ private:
     std::atomic<bool> isClosed_ = false;
     mutable std::mutex mutex_; // needed until the table is closed
     QHash<QString, int> distances_;
+    QHash<QString, QStringList> dependencies_;
     QStringList keys_;
 };
 

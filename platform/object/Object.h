@@ -20,7 +20,7 @@ class ClassTable;
 enum ObserveOption : unsigned { New = 1, Old = 2, Initial = 4, Prior = 8 };
 using ObserveOptions = unsigned;
 
-// What an observer is told. It knows itself which key path it observes.
+// What an observer is told. Which key path it is about, the observer knows itself.
 struct Change {
     enum Kind { Setting = 1, Insertion = 2, Removal = 3, Replacement = 4 };
 

@@ -1,5 +1,6 @@
 #include "object/Observation.h"
 
+#include "object/ClassTable.h"
 #include "object/FirstException.h"
 #include "object/Property.h"
 
@@ -221,7 +222,8 @@ void Observation::attach(const Ref<Object>& object, Node node) {
         std::lock_guard lock(object->mutex_);
         object->watchTable().watches.push_back({property, node.key(), shared_from_this(), node.id});
     }
-    for (const QString& path : property ? property->dependencies() : object->keyPathsAffecting(node.key()))
+    for (const QString& path :
+         property ? object->classTable().dependencies(node.key()) : object->keyPathsAffecting(node.key()))
         attach(object, {.path = keysOf(*object, path), .parent = node.id, .dependent = node.id});
     attachBelow(node);
 }

@@ -21,8 +21,10 @@ void Notices::deliver() {
     thrown.rethrow();
 }
 
-void PropertyBase::tellClassTable(const char* name) const {
-    owner_->classTable_->add(QString::fromLatin1(name), distance());
+void PropertyBase::tellClassTable(const char* name, std::initializer_list<const char*> from) const {
+    QStringList dependencies;
+    for (const char* path : from) dependencies.append(QString::fromLatin1(path));
+    owner_->classTable_->add(QString::fromLatin1(name), distance(), dependencies);
 }
 
 QString PropertyBase::name() const {

@@ -3,7 +3,6 @@
 #include "object/Object.h"
 
 #include <QVarLengthArray>
-#include <array>
 
 namespace vela {
 
@@ -32,17 +31,16 @@ public:
     virtual QVariant variant() const = 0;
     // False when the value is of another kind or the property is read-only.
     virtual bool setVariant(const QVariant& value) = 0;
-    virtual QStringList dependencies() const { return {}; }
 
     PropertyBase(const PropertyBase&) = delete;
     PropertyBase& operator=(const PropertyBase&) = delete;
 
 protected:
     explicit PropertyBase(Object* owner) : owner_(owner) {}
-    // To be called by each constructor, at its end.
-    void setName(const char* name) const {
+    // To be called by each constructor, at its end. `from` are the key paths that the value follows.
+    void setName(const char* name, std::initializer_list<const char*> from = {}) const {
         if (owner_->tellsClassTable_) [[unlikely]]
-            tellClassTable(name);
+            tellClassTable(name, from);
     }
     ~PropertyBase() = default;
 
@@ -59,7 +57,7 @@ protected:
 private:
     friend class Object;
     ObserveOptions askedFor() const;
-    void tellClassTable(const char* name) const;
+    void tellClassTable(const char* name, std::initializer_list<const char*> from) const;
     int distance() const { return int(reinterpret_cast<const char*>(this) - reinterpret_cast<const char*>(owner_)); }
 };
 
@@ -319,9 +317,7 @@ template <typename T> class Computed final : public PropertyBase {
 public:
     Computed(Object* owner, const char* name, std::initializer_list<const char*> from, std::function<T()> value)
         : PropertyBase(owner), compute_(std::move(value)) {
-        Q_ASSERT(from.size() <= from_.size());
-        std::copy(from.begin(), from.end(), from_.begin());
-        setName(name);
+        setName(name, from);
     }
 
     T operator()() const { return compute_(); }
@@ -334,15 +330,8 @@ public:
 
     QVariant variant() const override { return toVariant(compute_()); }
     bool setVariant(const QVariant&) override { return false; }
-    QStringList dependencies() const override {
-        QStringList result;
-        for (const char* path : from_)
-            if (path) result.append(QString::fromLatin1(path));
-        return result;
-    }
 
 private:
-    std::array<const char*, 8> from_{};
     std::function<T()> compute_;
 };
 
