@@ -45,7 +45,6 @@ public:
     // The class under which it is registered, and the name that the author gave it.
     const QString& className() const { return className_; }
     const QString& name() const { return name_.isEmpty() ? className_ : name_; }
-    TimeMode timeMode() const { return timeMode_; }
     const std::vector<Port*>& inputs() const { return inputs_; }
     const std::vector<Port*>& outputs() const { return outputs_; }
     Port* input(const QString& key) const;

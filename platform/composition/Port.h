@@ -52,7 +52,6 @@ public:
 
     // Of an input: whether the value changed since the patch was last executed; true the first time.
     bool changed() const { return changed_; }
-    bool isConnected() const { return source_; }
 
 protected:
     Port(QString key, PortType type, PortAttributes attributes)

@@ -35,10 +35,6 @@ QVariant Structure::value(const QString& path) const {
     return found;
 }
 
-QStringList Structure::keys() const {
-    return value_.toMap().keys();
-}
-
 QVariantList Structure::list() const {
     return isList() ? value_.toList() : value_.toMap().values();
 }

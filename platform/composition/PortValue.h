@@ -24,7 +24,6 @@ public:
     QVariant at(int index) const;
     // "player.name", "rows.0.title": dictionaries by key, lists by index.
     QVariant value(const QString& path) const;
-    QStringList keys() const;
     QVariantList list() const; // the values alone
     const QVariant& variant() const { return value_; }
     friend bool operator==(const Structure&, const Structure&) = default;
