@@ -19,6 +19,11 @@ public:
     }
     // Whatever comes is dropped.
     void cancel() { begin(); }
+    // False when nobody waits for that request any more.
+    bool isCurrent(int request) const {
+        std::lock_guard lock(mutex_);
+        return request == request_;
+    }
     void finish(int request, Result<T> answer) {
         std::lock_guard lock(mutex_);
         if (request == request_) answer_.emplace(std::move(answer));
@@ -35,7 +40,7 @@ public:
     }
 
 private:
-    std::mutex mutex_;
+    mutable std::mutex mutex_;
     int request_ = 0;
     std::optional<Result<T>> answer_;
 };

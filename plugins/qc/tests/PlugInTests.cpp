@@ -1,6 +1,7 @@
 #include "composition/CompositionRenderer.h"
 #include "composition/PlugInHost.h"
 #include "data/PropertyList.h"
+#include "maps/MapProjection.h"
 #include "testing/LocalServer.h"
 #include "testing/Testing.h"
 
@@ -181,6 +182,57 @@ TEST(PlugIns, AddressesAreCalledInTheirOrder) {
     ASSERT_EQ(server.requests().size(), 2);
     EXPECT_EQ(server.requests()[0].target, "/api/v1/first");
     EXPECT_EQ(server.requests()[1].target, "/second?x=1");
+}
+
+TEST(PlugIns, AMapShowsItsRegionWithLandAndWater) {
+    const QStringList outputs{"outputImage",     "outputMapLeft",    "outputMapRight", "outputMapTop",
+                              "outputMapBottom", "outputDoneSignal", "outputError",    "outputLongitudeLeft"};
+    Stage stage("QCNMMapImage", {"inputLatitudeSpan", "inputLongitudeSpan", "inputMapType", "inputAppearance"},
+                outputs);
+    stage.set("inputLatitudeSpan", 20);
+    stage.set("inputLongitudeSpan", 20);
+    const auto isDone = [&] { return stage.get("outputDoneSignal").toBool(); };
+    ASSERT_TRUE(stage.renderUntil(isDone));
+    const auto pixels = stage.get("outputImage").value<Image>().pixels();
+    ASSERT_EQ(pixels->size(), QSize(1920, 1080));
+    const QImage map = PixelBuffer::image(pixels);
+    if (const QString file = qEnvironmentVariable("VELA_MAP"); !file.isEmpty()) map.save(file);
+    const double left = stage.get("outputMapLeft").toDouble(), top = stage.get("outputMapTop").toDouble();
+    const double scale = 1920 / (stage.get("outputMapRight").toDouble() - left);
+    const auto at = [&](const Location& place) {
+        const QPointF point = (mapPoint(place) - QPointF(left, top)) * scale;
+        return map.pixelColor(point.toPoint());
+    };
+    const QColor water = at({43.2, 5.0}), land = at({46.2, 4.2}); // off Marseille, and inland
+    EXPECT_GT(water.blue(), water.red() + 20);
+    EXPECT_LT(land.blue(), land.red());
+    EXPECT_EQ(at({46.43, 6.5}).rgb(), water.rgb());                // a lake
+    EXPECT_LT(stage.get("outputLongitudeLeft").toDouble(), 1.582); // the region is wider than it was asked for
+    stage.render();
+    EXPECT_FALSE(isDone());
+
+    stage.set("inputMapType", 1);
+    ASSERT_TRUE(stage.renderUntil([&] { return !stage.get("outputError").toString().isEmpty(); }));
+    EXPECT_FALSE(stage.get("outputImage").isValid());
+}
+
+TEST(PlugIns, APlaceIsFoundByTheBeginningOfItsName) {
+    struct {
+        const char *text, *name;
+        double latitude;
+    } cases[] = {{"Munich", "Munich", 48.1},
+                 {"zuric", "Z\u00fcrich", 47.4},
+                 {"paris, france", "Paris", 48.9},
+                 {"Xyzzy", "", 47.4}};
+    Stage stage("QCNMFindLocation", {"inputLocation"},
+                {"outputName", "outputLatitude", "outputDoneSignal", "outputError"});
+    for (const auto& [text, name, latitude] : cases) {
+        stage.set("inputLocation", text);
+        ASSERT_TRUE(stage.renderUntil([&] { return stage.get("outputDoneSignal").toBool(); }));
+        EXPECT_EQ(stage.get("outputName").toString(), name);
+        if (*name) EXPECT_NEAR(stage.get("outputLatitude").toDouble(), latitude, 0.2) << text;
+    }
+    EXPECT_EQ(stage.get("outputError").toString(), "No search result found");
 }
 
 } // namespace vela
