@@ -53,7 +53,8 @@ void drawPlaces(Canvas& canvas, const MapRequest& request, const Colors& colors,
                   .outlineWidth = std::max(1.0, 2.5 * unit),
                   .outlineColor = colors.halo};
         const QRectF box(point + QPointF(9 * unit, -name.layoutSize().height() / 2), name.layoutSize());
-        const QRectF needed = box.adjusted(-room / 2, -room / 4, room / 2, room / 4);
+        const double around = place.weight >= 100 ? room / 8 : room / 2; // capitals may stand close
+        const QRectF needed = box.adjusted(-around, -around / 2, around, around / 2);
         if (std::any_of(taken.begin(), taken.end(), [&](const QRectF& other) { return other.intersects(needed); }))
             continue;
         taken.push_back(box);
