@@ -131,7 +131,7 @@ void NMOnlineDefaults::replaceOnlineDefaultsInBundle(const QVariantMap& defaults
     QDir().mkpath(folder);
     auto written = writePropertyListFile(places_.localFile, defaults, PropertyListFormat::Xml);
     trace(written ? " - file writtern 1" : " - file writtern 0");
-    if (!written) velaLog(LogGeneral, 2, written.error().localizedDescription());
+    if (!written) velaLog(LogGeneral, 1, written.error().localizedDescription());
     if (isChanged && !isInLibrary_) {
         logMessage(
             QStringLiteral("Online defaults differ from those in application bundle local. Please double check!"));
@@ -173,12 +173,12 @@ void NMOnlineDefaults::openURLForKey(const QString& key) const {
 }
 
 QAction* NMOnlineDefaults::menuItemForURLKey(const QString& key, QObject* parent) const {
-    const QUrl url = URLForKey(key);
-    if (url.isEmpty()) return nullptr;
+    if (URLForKey(key).isEmpty()) return nullptr;
     const Bundle* library = Bundle::withIdentifier(QStringLiteral("com.nemba.NMNetworking"));
     auto* item =
         new QAction(library ? library->localizedString(key, key, QStringLiteral("NMOnlineDefaults")) : key, parent);
-    QObject::connect(item, &QAction::triggered, item, [url] { openURL(url); });
+    // The address may have changed by then.
+    QObject::connect(item, &QAction::triggered, item, [self = refOf(this), key] { self->openURLForKey(key); });
     return item;
 }
 

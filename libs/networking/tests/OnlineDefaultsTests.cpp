@@ -131,5 +131,11 @@ TEST(OnlineDefaults, OpensWebPagesAndNothingElse) {
     EXPECT_EQ(item->text(), "page");
     item->trigger();
     EXPECT_EQ(browser.source(), QUrl("https://a.example/b"));
+
+    fixture.answer = plist(QVariantMap{{"page", "https://a.example/moved"}});
+    defaults->reloadIfNeeded();
+    defaults->waitForDownload(Seconds(10));
+    item->trigger();
+    EXPECT_EQ(browser.source(), QUrl("https://a.example/moved"));
     for (auto& scheme : {"http", "https", "file", "velacast2"}) QDesktopServices::unsetUrlHandler(scheme);
 }
