@@ -5,7 +5,6 @@
 #include "data/Json.h"
 #include "data/Values.h"
 #include "networking/NMOnlineDefaults.h"
-#include "networking/WebAddresses.h"
 #include "threads/Log.h"
 #include "threads/MainThread.h"
 
@@ -54,7 +53,7 @@ Ref<RemoteResourcesJob> NMRemoteResourcesController::downloadAndInstall(const Re
             std::lock_guard lock(self->mutex_);
             self->jobs_.removeIf([&](auto& job) { return job->package == package; });
         }
-        if (error) velaLog(LogGeneral, 2, error.localizedDescription());
+        if (error) velaLog(LogGeneral, 1, error.localizedDescription());
         if (completion) completion(error);
     });
     jobs_.append(job);
@@ -82,7 +81,7 @@ void NMRemoteResourcesController::takeIndex(const Result<HttpAnswer>& answer) {
     auto index = answer ? readJson(answer->body) : Result<QVariant>(answer.error());
     const auto entries = listValue(index.valueOr({}).toMap().value("packages"));
     if (!entries) {
-        velaLog(LogGeneral, 2,
+        velaLog(LogGeneral, 1,
                 QStringLiteral("The index of resource packages could not be loaded: %1")
                     .arg(index ? "it lists no packages." : index.error().localizedDescription()));
     }
@@ -136,10 +135,8 @@ void NMRemoteResourcesController::thumbnailImage(const Ref<Package>& package, Th
 
 void NMRemoteResourcesController::loadRemoteResources(Block completion) {
     const QUrl url = NMOnlineDefaults::sharedOnlineDefaults().URLForKey("HYRemoteResourcesURL");
-    if (isNetworkConnectionUp(url))
-        shared().loadIndex(url, std::move(completion));
-    else
-        completion();
+    if (url.isEmpty()) return completion();
+    shared().loadIndex(url, std::move(completion)); // without a network it fails at once
 }
 
 Ref<Package> NMRemoteResourcesController::getPackage(const QString& identifier) {

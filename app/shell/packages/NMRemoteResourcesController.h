@@ -38,7 +38,7 @@ public:
 
     // Of the shared controller, by identifier. Unknown ones give empty texts and lists; texts are the English ones.
 
-    // Loads the index that the online defaults name. Without a network or an address it only calls the completion.
+    // Loads the index that the online defaults name. Without an address it only calls the completion.
     static void loadRemoteResources(Block completion);
     // The first of that identifier, or null.
     static Ref<Package> getPackage(const QString& identifier);
