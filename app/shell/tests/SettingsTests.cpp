@@ -5,6 +5,7 @@
 #include "shell/settings/SECPKeychain.h"
 
 #include <QFile>
+#include <QUrl>
 #include <gtest/gtest.h>
 
 namespace vela {
@@ -25,6 +26,7 @@ TEST(HYUserDefaults, ComeBackWhenAllIsCleared) {
           "HYUserDefaultsCommentWindowFloatingMode", "ZoomUseProgramOutVirtualCamera"})
         EXPECT_EQ(HYUserDefaults::userDefaultForKey(key), true) << key;
     EXPECT_EQ(HYUserDefaults::userDefaultForKey("MovieRecordingDelay"), 0.0);
+    EXPECT_EQ(QUrl(HYUserDefaults::userDefaultForKey("velaDialDebugBackendURL").toString()).scheme(), "https");
     EXPECT_FALSE(UserDefaults::standard().isStored("HYDeviceDefaults"));
 }
 
