@@ -30,7 +30,9 @@ bool makeThreadRealtime() {
     askForHighPriority(gettid());
     static std::once_flag once;
     std::call_once(once, [&] {
-        logMessage(QStringLiteral("No real-time scheduling: %1").arg(QString::fromLocal8Bit(strerror(error))));
+        logMessage(QStringLiteral("set_realtime() failed with error %1 (%2)")
+                       .arg(error)
+                       .arg(QString::fromLocal8Bit(strerror(error))));
     });
     return false;
 }

@@ -17,7 +17,8 @@ void askForHighPriority(pid_t thread) {
         request << quint64(thread) << -11;
         const QDBusMessage answer = QDBusConnection::systemBus().call(request);
         if (answer.type() == QDBusMessage::ErrorMessage)
-            velaLog(LogGeneral, 2, QStringLiteral("No higher priority for a thread: %1").arg(answer.errorMessage()));
+            velaLog(LogMiscellaneous, 2,
+                    QStringLiteral("No higher priority for a thread: %1").arg(answer.errorMessage()));
     });
 }
 

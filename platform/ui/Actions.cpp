@@ -80,7 +80,7 @@ bool send(const QString& action, const ActionSender& sender, Responder* explicit
     QWidget* from = qobject_cast<QWidget*>(sender.object.data());
     Responder* found = explicitTarget ? explicitTarget : target(action, from);
     if (found && found->perform(action, sender)) return true;
-    velaLog(LogGeneral, 2, QStringLiteral("Nobody answers the action %1").arg(action));
+    velaLog(LogMiscellaneous, 2, QStringLiteral("Nobody answers the action %1").arg(action));
     return false;
 }
 

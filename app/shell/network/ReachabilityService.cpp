@@ -21,7 +21,7 @@ DefaultReachabilityService::DefaultReachabilityService(const Ref<Reachability>& 
         queue.async([subject] { subject->value = ReachabilityStatus(); });
     };
     if (auto started = monitor->startNotifier(); !started)
-        velaLog(LogGeneral, 2, started.error().localizedDescription());
+        velaLog(LogGeneral, 1, started.error().localizedDescription());
 }
 
 DefaultReachabilityService::~DefaultReachabilityService() {

@@ -36,7 +36,7 @@ Ref<NMRemoteResourcesPackage> NMRemoteResourcesPackage::fromIndex(const QVariant
     package->folder_ = folder;
     const QString fault = package->read(entry, index);
     if (fault.isEmpty()) return package;
-    velaLog(LogGeneral, 2,
+    velaLog(LogGeneral, 1,
             QStringLiteral("Resource package %1 left out: its \"%2\" is missing or not valid.")
                 .arg(package->identifier, fault));
     return nullptr;
