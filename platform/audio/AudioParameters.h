@@ -69,6 +69,8 @@ public:
     // True when there are new values.
     bool refresh();
     float operator[](size_t slot) const { return values_[slot]; }
+    // What the value was before the last refresh, if that brought new ones.
+    float before(size_t slot) const { return next_[slot]; }
     const float* data() const { return values_.data(); }
     // Sets a value for everyone.
     void set(size_t slot, float value);

@@ -141,7 +141,8 @@ public:
     virtual AudioStatus stop();
     virtual bool isRunning() const;
 
-    // From any thread, also while rendering; the next render sees the value as it is, without smoothing.
+    // From any thread, also while rendering; the next render sees the value as it is. Only a matrix mixer leads its
+    // volumes there within that render, so that they don't click.
     AudioStatus setParameter(const AudioParameter& parameter, float value);
     AudioStatus parameter(const AudioParameter& parameter, float& value) const;
     // The parameters of the global scope, for a general view. A matrix mixer lists its master alone.

@@ -4,6 +4,7 @@
 #include "audio/graph/MixFetch.h"
 #include "audio/graph/Mixes.h"
 #include "audio/graph/SourceConnections.h"
+#include "audio/outputs/EngineOutputs.h"
 #include "audio/units/HYAudioUnit.h"
 #include "object/NotificationCenter.h"
 #include "protocols/HYAudioEngineDocument.h"
@@ -57,6 +58,7 @@ void HYAudioGraph::setup() {
         });
     mixes_ = std::make_unique<Mixes>(*this, *renderer_, document_.lock()->layersController());
     sources_ = std::make_unique<SourceConnections>(*this, *renderer_);
+    outputs_ = make<EngineOutputs>(refOf(this));
     observations_.push_back(NotificationCenter::shared().observe(
         this, HYAudioGraphNotificationFrameBufferSizeChanged, nullptr,
         [this](const Notification& notification) {
@@ -135,6 +137,7 @@ void HYAudioGraph::rebuild() {
     const auto document = document_.lock();
     renderer_->start(
         {audioGraph(), sampleRate_, bufferFrameSize_, document ? document->audioEngineDriftMeter() : nullptr});
+    outputs_->reconnectOutputDevices();
     recordTime(HYDiagnosticsKeyAudioEngineRestart);
 }
 
@@ -187,6 +190,7 @@ void HYAudioGraph::cleanup() {
         disposeGraph();
         renderer_->setOutputs({});
     });
+    outputs_->cleanup();
     for (const auto& configuration : mixes_->configurations()) configuration->cleanup();
     errorReporter_->cleanup();
 }

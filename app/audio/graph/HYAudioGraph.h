@@ -13,6 +13,7 @@
 
 namespace vela {
 
+class EngineOutputs;
 class HYAudioEngineDocument;
 class HYAudioInputSubgraph;
 class HYAudioMixConfiguration;
@@ -119,6 +120,8 @@ public:
     bool startRecording();
     void stopRecording();
     bool isRecordingAudio() const { return recordingCounter_ > 0; }
+    // The sound devices that play mixes.
+    const Ref<EngineOutputs>& outputs() const { return outputs_; }
     // Those whom the real-time thread hands mixes itself. When it returns the ones before are not called any more.
     void setRealtimeOutputs(std::vector<std::shared_ptr<RealtimeMixOutput>> outputs);
 
@@ -162,6 +165,7 @@ private:
     std::unique_ptr<MixRenderer> renderer_;
     std::unique_ptr<Mixes> mixes_;
     std::unique_ptr<SourceConnections> sources_;
+    Ref<EngineOutputs> outputs_;
     std::vector<Token> observations_;
 };
 

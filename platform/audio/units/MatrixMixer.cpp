@@ -28,6 +28,11 @@ struct Part {
     const float* samples;
     float gain;
 };
+// One whose gain changes.
+struct MovingPart {
+    const float* samples;
+    float gain, before;
+};
 
 VELA_VECTORIZED void mix(const Part* parts, uint32_t count, float* output, uint32_t frames) {
     uint32_t i = 0;
@@ -43,6 +48,12 @@ VELA_VECTORIZED void mix(const Part* parts, uint32_t count, float* output, uint3
         const auto [samples, gain] = parts[i];
         for (uint32_t f = 0; f < frames; ++f) output[f] += gain * samples[f];
     }
+}
+
+// Leads a gain to its new value, so that it does not click.
+VELA_VECTORIZED void mixMoving(const MovingPart& part, float* output, uint32_t frames) {
+    const float step = (part.gain - part.before) / float(frames);
+    for (int f = 0; f < int(frames); ++f) output[f] += (part.before + step * float(f + 1)) * part.samples[f];
 }
 
 // Renders all inputs at the first request for a sample time, and mixes each output from them when it is asked for.
@@ -62,10 +73,12 @@ public:
         bool isSilent = true;
         const uint32_t first = channelsOf(std::span(outputs_).first(render.bus));
         for (uint32_t i = 0; i < render.buffers.count; ++i) {
-            const uint32_t count = collect(render.bus, first + i);
+            collect(render.bus, first + i);
             std::memset(render.buffers[i].data, 0, render.buffers[i].byteSize);
-            mix(parts_.data(), count, render.buffers[i].samples(), render.frames);
-            isSilent = isSilent && count == 0;
+            mix(parts_.data(), partCount_, render.buffers[i].samples(), render.frames);
+            for (uint32_t part = 0; part < movingCount_; ++part)
+                mixMoving(moving_[part], render.buffers[i].samples(), render.frames);
+            isSilent = isSilent && partCount_ + movingCount_ == 0;
         }
         render.flags = isSilent ? uint32_t(AudioOutputIsSilence) : 0;
         return AudioOk;
@@ -84,7 +97,8 @@ private:
     }
 
     void renderInputs(const AudioRenderStep& unit, const AudioRender& render) {
-        parameters_.refresh();
+        isMoving_ = parameters_.refresh() && hasBegun_;
+        hasBegun_ = true;
         renderedTime_ = render.time.sampleTime;
         renderedFrames_ = render.frames;
         std::array<AudioBuffer, Channels> buffers;
@@ -101,20 +115,30 @@ private:
     }
 
     // Finds what is heard in an output channel.
-    uint32_t collect(uint32_t bus, uint32_t output) {
-        const float gain = parameters_[slots_[Master]] * parameters_[slots_[OutputVolumes] + output];
-        if (!gain || !parameters_[slots_[OutputEnables] + bus]) return 0;
-        const float* crosspoints = parameters_.data() + slots_[Crosspoints] + output * Channels;
-        const float* volumes = parameters_.data() + slots_[InputVolumes];
+    void collect(uint32_t bus, uint32_t output) {
+        partCount_ = movingCount_ = 0;
+        const size_t crosspoints = slots_[Crosspoints] + output * Channels, volumes = slots_[InputVolumes];
+        const size_t master = slots_[Master], volume = slots_[OutputVolumes] + output;
+        const bool isEnabled = parameters_[slots_[OutputEnables] + bus];
+        const float all = isEnabled ? parameters_[master] * parameters_[volume] : 0;
+        const float allBefore = isMoving_ && isEnabled ? parameters_.before(master) * parameters_.before(volume) : 0;
+        if (!all && !allBefore) return;
         const uint32_t stride = strideOf(renderedFrames_);
-        uint32_t count = 0, channel = 0;
+        uint32_t channel = 0;
         for (uint32_t input = 0; input < inputs_.size(); ++input) {
             for (uint32_t i = 0; i < inputs_[input].channels; ++i, ++channel) {
-                const float all = gain * crosspoints[channel] * volumes[channel];
-                if (all && !isSilent_[input]) parts_[count++] = {samples_.data() + size_t(channel) * stride, all};
+                if (isSilent_[input]) continue;
+                const float* samples = samples_.data() + size_t(channel) * stride;
+                const float gain = all * parameters_[crosspoints + channel] * parameters_[volumes + channel];
+                const float before = isMoving_ ? allBefore * parameters_.before(crosspoints + channel) *
+                                                     parameters_.before(volumes + channel)
+                                               : gain;
+                if (gain != before)
+                    moving_[movingCount_++] = {samples, gain, before};
+                else if (gain)
+                    parts_[partCount_++] = {samples, gain};
             }
         }
-        return count;
     }
 
     const BusList inputs_, outputs_;
@@ -126,9 +150,12 @@ private:
     AudioParameterCopy parameters_;
     double renderedTime_ = 0;
     uint32_t renderedFrames_ = 0;
-    std::vector<char> isSilent_; // by input bus
-    std::vector<float> samples_; // of all input channels, one after the other
-    std::array<Part, Channels> parts_;
+    std::vector<char> isSilent_;               // by input bus
+    std::vector<float> samples_;               // of all input channels, one after the other
+    bool hasBegun_ = false, isMoving_ = false; // volumes have changed since the last render
+    std::array<Part, Channels> parts_;         // of the output channel at hand
+    std::array<MovingPart, Channels> moving_;
+    uint32_t partCount_ = 0, movingCount_ = 0;
 };
 
 uint32_t placeOfMaster(uint32_t element) {
