@@ -52,6 +52,8 @@ HYAudioRingBuffer* HYAudioRingBufferCreate(uint32_t channels, uint32_t bytesPerF
         std::free(ring);
         return nullptr;
     }
+    // The system hands out memory when it is first written to. That must not happen to the thread that stores.
+    for (size_t at = 0; at < size_t(channels) * bytes; at += 4096) static_cast<volatile uint8_t*>(data)[at] = 0;
     ring->buffers = reinterpret_cast<uint8_t**>(data);
     for (uint32_t i = 0; i < channels; ++i) ring->buffers[i] = data + table + i * bytes;
     ring->numberChannels = int32_t(channels);

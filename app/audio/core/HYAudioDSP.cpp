@@ -2,6 +2,7 @@
 
 #include "frames/Vectorized.h"
 
+#include <bit>
 #include <cmath>
 
 namespace vela {
@@ -13,13 +14,14 @@ struct Measures {
 };
 
 VELA_VECTORIZED Measures measure(const float* samples, uint32_t frames) {
-    float peak = 0, squares = 0;
+    int32_t peak = 0; // positive floats are ordered like their bits
+    float squares = 0;
     for (uint32_t f = 0; f < frames; ++f) {
-        const float size = std::fabs(samples[f]);
+        const int32_t size = std::bit_cast<int32_t>(samples[f]) & 0x7fffffff;
         peak = size > peak ? size : peak;
         squares += samples[f] * samples[f];
     }
-    return {peak, squares};
+    return {std::bit_cast<float>(peak), squares};
 }
 
 VELA_VECTORIZED void ramp(const float* from, float* to, uint32_t frames, float start, float step) {

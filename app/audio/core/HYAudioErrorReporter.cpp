@@ -167,7 +167,8 @@ void HYAudioErrorReporter::printErrors() {
     const uint64_t now = hostTime();
     while (readIndex_ != writeIndex_) {
         const auto message = pop();
-        if (message && message->logLevel) repetitions.add(*message, now);
+        // Information that nobody reads must not end a run of repetitions.
+        if (message && message->logLevel && logs(LogAudio, message->logLevel)) repetitions.add(*message, now);
     }
     repetitions.summarizeWhenDue(now);
     const uint64_t rejected = rejected_;

@@ -12,6 +12,10 @@ namespace {
 constexpr std::array Fields{&HYAudioLevels::peak, &HYAudioLevels::filteredPeak, &HYAudioLevels::averagePower,
                             &HYAudioLevels::rms};
 
+std::span<float> used(HYAudioLevels& levels, HYAudioLevels::Values HYAudioLevels::*field) {
+    return std::span(levels.*field).first(levels.channelCount);
+}
+
 size_t buffersIn(double seconds, double sampleRate, uint32_t bufferFrames) {
     return size_t(std::floor(sampleRate / bufferFrames * seconds));
 }
@@ -34,19 +38,17 @@ float approach(float value, float& target, float output, float rise, float fall)
 } // namespace
 
 HYAudioLevels::HYAudioLevels(uint32_t channels, Scale scale, float value)
-    : peak(channels, value),
-      filteredPeak(channels, value),
-      averagePower(channels, value),
-      rms(channels, value),
-      scale(scale) {}
+    : channelCount(std::min(channels, MostChannels)), scale(scale) {
+    HYAudioLevelsClearWithValue(*this, value);
+}
 
 void HYAudioLevelsClearWithValue(HYAudioLevels& levels, float value) {
-    for (const auto field : Fields) std::fill((levels.*field).begin(), (levels.*field).end(), value);
+    for (const auto field : Fields) (levels.*field).fill(value);
 }
 
 AudioStatus HYAudioLevels_CalculateSignalMetrics(const AudioBufferList& list, uint32_t frames, HYAudioLevels& levels) {
-    const uint32_t channels = levels.channelCount();
-    if (!channels || list.count != channels) return AudioBadArgument;
+    const uint32_t channels = levels.channelCount;
+    if (!channels || std::min(list.count, HYAudioLevels::MostChannels) != channels) return AudioBadArgument;
     const AudioStatus status =
         HYAudioDSP_Measure(list, frames, channels, levels.peak.data(), levels.averagePower.data());
     if (status) return status;
@@ -59,7 +61,7 @@ AudioStatus HYAudioLevels_CalculateSignalMetrics(const AudioBufferList& list, ui
 }
 
 AudioStatus HYAudioLevels_MagToDB(HYAudioLevels& levels) {
-    if (!levels.channelCount()) return AudioBadArgument;
+    if (!levels.channelCount) return AudioBadArgument;
     if (levels.scale == HYAudioLevels::Decibels) return AudioOk;
     for (const auto field : Fields)
         for (float& value : levels.*field) value = HYAudioDSP_MagToDecibelWithLowerLimit(value, AudioSilenceDecibels);
@@ -70,17 +72,17 @@ AudioStatus HYAudioLevels_MagToDB(HYAudioLevels& levels) {
 AudioStatus HYAudioLevels_Scale(HYAudioLevels& levels, float factor) {
     for (const auto field : Fields) {
         if (levels.scale == HYAudioLevels::Decibels)
-            HYAudioDSP_DecibelsScaled(levels.*field, factor);
+            HYAudioDSP_DecibelsScaled(used(levels, field), factor);
         else
-            for (float& value : levels.*field) value *= factor;
+            for (float& value : used(levels, field)) value *= factor;
     }
     return AudioOk;
 }
 
 AudioStatus HYAudioLevels_Add(HYAudioLevels& levels, const HYAudioLevels& other) {
-    if (other.channelCount() > levels.channelCount()) return AudioBadArgument;
+    if (other.channelCount > levels.channelCount) return AudioBadArgument;
     for (const auto field : Fields)
-        for (uint32_t i = 0; i < other.channelCount(); ++i) (levels.*field)[i] += (other.*field)[i];
+        for (uint32_t i = 0; i < other.channelCount; ++i) (levels.*field)[i] += (other.*field)[i];
     return AudioOk;
 }
 
@@ -109,13 +111,13 @@ HYAudioLevelsBallisticsFilter::HYAudioLevelsBallisticsFilter(uint32_t channels, 
       output_(target_) {}
 
 AudioStatus HYAudioLevelsBallisticsFilter::filter(HYAudioLevels& levels, uint64_t hostTime) {
-    if (levels.scale != output_.scale || levels.channelCount() != output_.channelCount()) return AudioBadArgument;
+    if (levels.scale != output_.scale || levels.channelCount != output_.channelCount) return AudioBadArgument;
     const double elapsed = lastHostTime_ && hostTime > lastHostTime_ ? double(hostTime - lastHostTime_) / 1e9 : 0;
     lastHostTime_ = hostTime;
     const double fullScale = output_.scale == HYAudioLevels::Decibels ? -AudioSilenceDecibels : 1;
     const auto rise = float(attack_ * fullScale * elapsed), fall = float(release_ * fullScale * elapsed);
     for (const auto field : {&HYAudioLevels::filteredPeak, &HYAudioLevels::averagePower, &HYAudioLevels::rms})
-        for (uint32_t i = 0; i < levels.channelCount(); ++i)
+        for (uint32_t i = 0; i < levels.channelCount; ++i)
             (levels.*field)[i] = (output_.*field)[i] =
                 approach((levels.*field)[i], (target_.*field)[i], (output_.*field)[i], rise, fall);
     return AudioOk;
@@ -136,7 +138,7 @@ AudioStatus AudioLevelMeter::measure(const AudioBufferList& list, uint32_t frame
                                      HYAudioLevels& levels) {
     AudioStatus status = HYAudioLevels_CalculateSignalMetrics(list, frames, levels);
     if (!status) {
-        for (uint32_t i = 0; i < levels.channelCount(); ++i) {
+        for (uint32_t i = 0; i < levels.channelCount; ++i) {
             levels.averagePower[i] = short_[i].with(levels.averagePower[i]);
             levels.rms[i] = std::sqrt(long_[i].with(levels.averagePower[i]));
         }

@@ -7,22 +7,25 @@
 
 namespace vela {
 
-// How loud each channel of a stretch of sound is.
+// How loud each channel of a stretch of sound is; of more than eight channels the first eight. Small, since there are
+// many and the real-time thread visits each.
 struct HYAudioLevels {
-    enum Scale { Linear = 0, Decibels = 2 };
+    enum Scale : uint32_t { Linear = 0, Decibels = 2 };
+    static constexpr uint32_t MostChannels = 8;
+    using Values = std::array<float, MostChannels>;
 
     explicit HYAudioLevels(uint32_t channels = 0, Scale scale = Linear, float value = 0);
-    uint32_t channelCount() const { return uint32_t(peak.size()); }
 
-    std::vector<float> peak;
-    std::vector<float> filteredPeak; // what meters show: rises at once and falls slowly
-    std::vector<float> averagePower; // mean square
-    std::vector<float> rms;
+    uint32_t channelCount;
     Scale scale;
+    Values peak;
+    Values filteredPeak; // what meters show: rises at once and falls slowly
+    Values averagePower; // mean square
+    Values rms;
 };
 
 void HYAudioLevelsClearWithValue(HYAudioLevels& levels, float value);
-// From planar floats, one buffer for each channel of the record; else AudioBadArgument.
+// From planar floats, one buffer for each channel; else AudioBadArgument.
 AudioStatus HYAudioLevels_CalculateSignalMetrics(const AudioBufferList& list, uint32_t frames, HYAudioLevels& levels);
 AudioStatus HYAudioLevels_MagToDB(HYAudioLevels& levels);
 // By a linear factor.

@@ -448,7 +448,7 @@ HYAudioMeterValues HYAudioGraph::levelMeterAverageForSource(const Ref<HYAudioSou
     HYAudioMeterValues values;
     const auto subgraph = source ? sources_->subgraphOf(source) : nullptr;
     const auto levels = subgraph ? subgraph->audioLevelsAtTapPosition(tap) : std::nullopt;
-    if (!levels || levels->channelCount() < 2) return values;
+    if (!levels || levels->channelCount < 2) return values;
     // Twins of pairs: as heard in the mix, and at the source's own gain.
     const auto configuration = configurationForMix(mix);
     const float heard = configuration ? configuration->effectiveVolumeForSource(source) : 0;

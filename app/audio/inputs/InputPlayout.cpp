@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace vela {
 
 namespace {
 
-constexpr uint32_t PaceWindow = 48000 * 2; // frames over which a producer's reserve is judged
+constexpr uint32_t PaceSlice = 48000; // frames over which the least reserve is taken, and …
+constexpr int PaceSlices = 8;         // … how many of them are compared
 constexpr double PaceCorrection = 1e-3;    // too little to be heard
 
 } // namespace
@@ -45,7 +47,7 @@ AudioStatus InputPlayout::render(AudioUnit& varispeed, uint32_t& flags, const Au
         frameCounter_ += done;
     }
     if (done == frames) return status;
-    reportSilence(frames);
+    waitOrComplain(done, frames);
     for (const auto& one : buffers) std::memset(one.samples() + done, 0, (frames - done) * sizeof(float));
     if (!done) flags |= AudioOutputIsSilence;
     return status;
@@ -60,19 +62,20 @@ AudioStatus InputPlayout::follow(AudioUnit& varispeed, uint32_t frames) {
     return status;
 }
 
-// The smallest reserve of a while tells whether the producer falls behind or runs ahead: single buffers come early and
-// late.
+// Single buffers come early and late, and now and then a producer is held up. Only when its reserve is small in every
+// slice, or large in every slice, it runs slower or faster than the mixer.
 double InputPlayout::paceOfProducer(uint32_t frames) {
     if (isPaused || frameCounter_ <= 0) return rate_;
     leastStored_ = std::min(leastStored_, buffer.storedFrames());
     watchedFrames_ += frames;
-    if (watchedFrames_ < PaceWindow) return rate_;
-    const uint32_t least = leastStored_, wanted = safetyOffset_;
-    leastStored_ = UINT32_MAX;
+    if (watchedFrames_ < PaceSlice) return rate_;
+    const uint32_t least = std::exchange(leastStored_, UINT32_MAX), wanted = safetyOffset_;
     watchedFrames_ = 0;
-    if (least < frames + wanted / 8) return 1 - PaceCorrection;
-    if (least > 2 * wanted + frames) return 1 + PaceCorrection;
-    const bool isDone = rate_ < 1 ? least >= frames + wanted / 2 : least <= wanted + frames;
+    slowSlices_ = least < frames + wanted / 8 ? slowSlices_ + 1 : 0;
+    fastSlices_ = least > frames + wanted * 2 ? fastSlices_ + 1 : 0;
+    if (slowSlices_ >= PaceSlices) return 1 - PaceCorrection;
+    if (fastSlices_ >= PaceSlices) return 1 + PaceCorrection;
+    const bool isDone = rate_ < 1 ? least >= frames + wanted / 2 : least <= frames + wanted;
     return isDone ? 1 : rate_;
 }
 
@@ -85,12 +88,15 @@ void InputPlayout::catchUp(double gap, uint32_t frames) {
     reporter_->report(writer_, AudioOperation::DropFrames, 0, dropped, 2);
 }
 
-void InputPlayout::reportSilence(uint32_t frames) {
+// A producer that gave nothing for a whole buffer has used up its reserve. It gets it back before it is heard again:
+// one gap instead of many.
+void InputPlayout::waitOrComplain(uint32_t done, uint32_t frames) {
     if (frameCounter_ < 0) {
-        frameCounter_ = std::min<int64_t>(frameCounter_ + frames, 0);
+        if (buffer.storedFrames()) frameCounter_ = std::min<int64_t>(frameCounter_ + frames, 0);
         reporter_->report(writer_, AudioOperation::WaitForSafetyOffset, 0, frameCounter_, 3);
     } else if (frameCounter_ > 0) {
         reporter_->report(writer_, AudioOperation::NoInput, 0, {}, isPaused ? 3 : 1);
+        if (!done && !isPaused && safetyOffset_) frameCounter_ = -int64_t(safetyOffset_);
     }
 }
 

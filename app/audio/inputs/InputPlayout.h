@@ -7,7 +7,8 @@
 namespace vela {
 
 // Plays what a producer has stored, exactly as much as the mixer asks for: first silence until the safety offset has
-// passed, later silence whenever nothing is there. The producer's thread writes to `buffer` and may read everything.
+// passed since the first sound came, later silence whenever nothing is there. The producer's thread writes to `buffer`
+// and may read everything.
 class InputPlayout {
 public:
     InputPlayout(size_t bufferBytes, uint32_t safetyOffset, Ref<HYAudioErrorReporter> reporter,
@@ -38,7 +39,7 @@ private:
     AudioStatus follow(AudioUnit& varispeed, uint32_t frames);
     double paceOfProducer(uint32_t frames);
     void catchUp(double gap, uint32_t frames);
-    void reportSilence(uint32_t frames);
+    void waitOrComplain(uint32_t done, uint32_t frames);
 
     const Ref<HYAudioErrorReporter> reporter_;
     const uint64_t writer_;
@@ -50,6 +51,7 @@ private:
     std::optional<double> nextExpectedSampleTime_;
     double rate_ = 1;
     uint32_t leastStored_ = UINT32_MAX, watchedFrames_ = 0;
+    int slowSlices_ = 0, fastSlices_ = 0; // in a row
 };
 
 } // namespace vela

@@ -72,7 +72,17 @@ class Device : public AudioInputDevice {};
 class SignalSubgraph : public HYAudioSubgraph {
 public:
     using Signal = std::function<float(int64_t sampleTime)>;
-    SignalSubgraph(HYAudioGraph& engine, Signal signal, std::shared_ptr<std::atomic<int>> renders);
+    SignalSubgraph(HYAudioGraph& engine, Signal signal, std::shared_ptr<std::atomic<int>> renders)
+        : graph_(engine.audioGraph()), node_(graph_->addNode(AudioUnitKind::Varispeed)) {
+        graph_->unit(node_)->setInputCallback(
+            0, [signal = std::move(signal), renders](auto&, const AudioTimeStamp& time, uint32_t, uint32_t frames,
+                                                     const AudioBufferList& list) {
+                ++*renders;
+                for (uint32_t f = 0; f < frames; ++f)
+                    for (const auto& buffer : list) buffer.samples()[f] = signal(int64_t(time.sampleTime) + f);
+                return AudioOk;
+            });
+    }
     AudioGraph::Node lastNode() const override { return node_; }
     AudioStatus removeFromMasterGraph() override {
         graph_->removeNode(node_);
@@ -154,15 +164,25 @@ private:
     const std::shared_ptr<AudioEngineDrift> drift_ = std::make_shared<AudioEngineDrift>();
 };
 
-// The left channel of a mix from one sample time on; waits until it is there.
-std::vector<float> read(const HYAudioRingBuffer& ring, int64_t start, uint32_t frames);
 inline int64_t endOf(const HYAudioRingBuffer& ring) {
     int64_t end = 0;
     HYAudioRingBufferGetTimeBounds(&ring, nullptr, &end);
     return end;
 }
+// The left channel of a mix from one sample time on; waits until it is there.
+inline std::vector<float> read(const HYAudioRingBuffer& ring, int64_t start, uint32_t frames) {
+    const auto list = makeAudioBufferList(2, frames);
+    EXPECT_TRUE(spinUntil([&] { return endOf(ring) >= start + frames; }, 10000));
+    EXPECT_EQ(HYAudioRingBufferFetch(&ring, list.get(), frames, start), 0);
+    const float* left = list->buffers[0].samples();
+    return {left, left + frames};
+}
 // The largest step between neighbours.
-float largestStep(const std::vector<float>& samples);
+inline float largestStep(const std::vector<float>& samples) {
+    float largest = 0;
+    for (size_t i = 1; i < samples.size(); ++i) largest = std::max(largest, std::abs(samples[i] - samples[i - 1]));
+    return largest;
+}
 // A tone that has no larger steps than about 0.007.
 inline float tone(int64_t sampleTime) {
     return 0.1f * float(std::sin(double(sampleTime % 48000) * 2 * M_PI * 500 / 48000));

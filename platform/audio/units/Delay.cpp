@@ -11,7 +11,7 @@ namespace {
 
 constexpr float LongestDelay = 2; // s
 
-// Gives its input later. A changed time is faded over one render.
+// Gives its input later. A changed time is faded over one render; what was heard before a first delay is not kept.
 class DelayKernel : public AudioKernel {
 public:
     explicit DelayKernel(const AudioKernelSetup& setup)
@@ -28,14 +28,17 @@ public:
         const AudioStatus status = unit.pull(0, render);
         const bool isBypassed = parameters_.parameters().isBypassed;
         if (!hasBegun_) tap_ = nextTap_;
+        const bool isIdle = tap_ == 0 && nextTap_ == 0 && smoothing_ == 1;
+        beginsMidway_ = hasBegun_ && recorded_ == 0;
         hasBegun_ = true;
-        for (uint32_t i = 0; i < render.buffers.count; ++i) {
-            if (isBypassed || (tap_ == 0 && nextTap_ == 0 && smoothing_ == 1))
+        for (uint32_t i = 0; i < render.buffers.count && !isIdle; ++i) {
+            if (isBypassed)
                 record(lines_[i], render.buffers[i].samples(), render.frames);
             else
                 process(lines_[i], render.buffers[i].samples(), render.frames);
         }
         written_ += render.frames;
+        recorded_ = isIdle ? 0 : recorded_ + render.frames;
         if (!isBypassed && nextTap_ > 0) render.flags = 0; // there is more to come
         tap_ = nextTap_;
         return status;
@@ -55,21 +58,31 @@ private:
         smoothing_ = cutoff >= rate_ * 0.49f ? 1 : 1 - std::exp(-2 * std::numbers::pi_v<float> * cutoff / rate_);
     }
 
+    // What is recorded from the midst of sound on begins softly.
+    float recordedSample(float sample, uint32_t frame, uint32_t frames) const {
+        return beginsMidway_ ? sample * float(frame + 1) / float(frames) : sample;
+    }
+
     void record(Line& line, const float* samples, uint32_t frames) const {
-        for (uint32_t f = 0; f < frames; ++f) line.samples[(written_ + f) & mask_] = samples[f];
+        for (uint32_t f = 0; f < frames; ++f)
+            line.samples[(written_ + f) & mask_] = recordedSample(samples[f], f, frames);
+    }
+
+    float sampleBefore(const Line& line, size_t tap, uint32_t frame, float now) const {
+        if (tap == 0) return now;
+        return tap <= recorded_ + frame ? line.samples[(written_ + frame - tap) & mask_] : 0;
     }
 
     void process(Line& line, float* samples, uint32_t frames) const {
         for (uint32_t f = 0; f < frames; ++f) {
-            const size_t now = written_ + f;
-            line.samples[now & mask_] = samples[f];
-            float late = line.samples[(now - nextTap_) & mask_];
+            const size_t now = (written_ + f) & mask_;
+            float late = sampleBefore(line, nextTap_, f, samples[f]);
             if (tap_ != nextTap_) {
-                const float before = line.samples[(now - tap_) & mask_];
+                const float before = sampleBefore(line, tap_, f, samples[f]);
                 late = before + (late - before) * float(f + 1) / float(frames);
             }
             if (smoothing_ != 1) late = line.smoothed += smoothing_ * (late - line.smoothed);
-            line.samples[now & mask_] += feedback_ * late;
+            line.samples[now] = recordedSample(samples[f], f, frames) + feedback_ * late;
             samples[f] = wet_ == 1 ? late : samples[f] + wet_ * (late - samples[f]);
         }
     }
@@ -78,6 +91,8 @@ private:
     AudioParameterCopy parameters_;
     std::vector<Line> lines_; // by channel
     size_t mask_ = 0, written_ = 0;
+    size_t recorded_ = 0;          // of the frames written; without a delay none are, which saves the memory's time
+    bool beginsMidway_ = false;    // recording does, with this render
     size_t tap_ = 0, nextTap_ = 0; // frames, before and after this render
     bool hasBegun_ = false;
     float wet_ = 1, feedback_ = 0, smoothing_ = 1;
