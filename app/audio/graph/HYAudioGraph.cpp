@@ -31,7 +31,8 @@ void recordTime(const QString& event) {
 } // namespace
 
 HYAudioGraph::HYAudioGraph(const Ref<HYAudioEngineDocument>& document)
-    : document_(document),
+    : layersController_(document->layersController()),
+      drift_(document->audioEngineDriftMeter()),
       configurationQueue_(instanceName("configurationQueue")),
       errorReporter_(make<HYAudioErrorReporter>()),
       sampleRate_(document->audioSampleRate()),
@@ -56,7 +57,7 @@ void HYAudioGraph::setup() {
             self->sources_->restartAll();
             recordTime(HYDiagnosticsKeyAudioEngineInputSubgraphsRestart);
         });
-    mixes_ = std::make_unique<Mixes>(*this, *renderer_, document_.lock()->layersController());
+    mixes_ = std::make_unique<Mixes>(*this, *renderer_, layersController_);
     sources_ = std::make_unique<SourceConnections>(*this, *renderer_);
     outputs_ = make<EngineOutputs>(refOf(this));
     observations_.push_back(NotificationCenter::shared().observe(
@@ -134,9 +135,7 @@ void HYAudioGraph::rebuild() {
         outputVolumeChangedForMixConfiguration(configuration);
     }
     sources_->putBack(sources);
-    const auto document = document_.lock();
-    renderer_->start(
-        {audioGraph(), sampleRate_, bufferFrameSize_, document ? document->audioEngineDriftMeter() : nullptr});
+    renderer_->start({audioGraph(), sampleRate_, bufferFrameSize_, drift_});
     outputs_->reconnectOutputDevices();
     recordTime(HYDiagnosticsKeyAudioEngineRestart);
 }

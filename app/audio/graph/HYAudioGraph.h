@@ -14,11 +14,13 @@
 namespace vela {
 
 class EngineOutputs;
+class AudioEngineDrift;
 class HYAudioEngineDocument;
 class HYAudioInputSubgraph;
 class HYAudioMixConfiguration;
 struct HYAudioRingBuffer;
 class MixRenderer;
+class ListController;
 class Mixes;
 class RealtimeMixOutput;
 class SourceConnections;
@@ -147,7 +149,8 @@ private:
     void restoreOldMasterMix(const QVariantMap& record);
     void post(const QString& notification) const;
 
-    const Weak<HYAudioEngineDocument> document_;
+    const Ref<ListController> layersController_;
+    const std::shared_ptr<AudioEngineDrift> drift_;
     const Queue configurationQueue_;
     const Ref<HYAudioErrorReporter> errorReporter_;
     std::atomic<double> sampleRate_;

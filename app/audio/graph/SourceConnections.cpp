@@ -69,7 +69,7 @@ void SourceConnections::record(const Source& source, const Subgraph& subgraph) {
 
 // Connecting
 
-Ref<HYAudioSubgraph> SourceConnections::connect(const Source& source) {
+Ref<HYAudioSubgraph> SourceConnections::connect(const Source& source, const QVariantMap& settings) {
     if (!engine_.mixerNode()) {
         velaLog(LogAudio, 2, QStringLiteral("Mixer not available"));
         return nullptr;
@@ -92,9 +92,10 @@ Ref<HYAudioSubgraph> SourceConnections::connect(const Source& source) {
         subgraph = makeSubgraph(source);
         if (!subgraph) return nullptr;
         subgraph->volume = state.muted ? 0 : float(state.volume);
+        pasteSettings(settings, subgraph);
     }
     record(source, subgraph);
-    if (auto settings = waiting_.extract(state.identifier)) applySettings(settings.mapped(), source);
+    if (const auto waiting = waiting_.extract(state.identifier)) applySettings(waiting.mapped(), source);
     engine_.updateMixVolumesForSubgraph(subgraph);
     return subgraph;
 }
@@ -207,15 +208,8 @@ std::vector<SourceConnections::Replaced> SourceConnections::takeOutAll() {
 }
 
 void SourceConnections::putBack(const std::vector<Replaced>& replaced) {
-    for (const auto& [settings, sources] : replaced) {
-        Subgraph first;
-        for (const auto& source : sources) {
-            const auto subgraph = connect(source);
-            if (!subgraph || first) continue;
-            first = subgraph;
-            pasteSettings(settings, subgraph);
-        }
-    }
+    for (const auto& [settings, sources] : replaced)
+        for (const auto& source : sources) connect(source, settings); // those after the first share its subgraph
 }
 
 void SourceConnections::restart(const std::vector<Subgraph>& subgraphs) {

@@ -17,7 +17,8 @@ public:
 
     SourceConnections(HYAudioGraph& engine, const MixRenderer& renderer) : engine_(engine), renderer_(renderer) {}
 
-    Subgraph connect(const Source& source);
+    // A new subgraph begins with these settings.
+    Subgraph connect(const Source& source, const QVariantMap& settings = {});
     void disconnect(const Source& source);
     bool mute(const Source& source);
     bool unmute(const Source& source);

@@ -1,7 +1,6 @@
 #include "Show.h"
 #include "testing/traps/RealtimeTraps.h"
-
-#include <cmath>
+#include "threads/PreciseTimer.h"
 
 using namespace vela;
 using namespace vela::testing;
@@ -33,7 +32,7 @@ TEST(Engine, ChangesDisturbNobodyElse) {
     const auto other = show->addSource("other", [](int64_t) { return 0.25f; });
     watcher->addMinusSource(other);
     const auto watched = engine->ringBufferForMix(watcher->mixID());
-    const int64_t from = endOf(*watched) + 1024;
+    const int64_t from = endOf(*master) + 2048;
     spinUntil([&] { return endOf(*watched) > from; });
 
     for (int round = 0; round < 8; ++round) {
@@ -93,4 +92,89 @@ TEST(Engine, NothingClicks) {
     EXPECT_LT(largestStep(last), 0.5f / 256);
     EXPECT_LT(std::abs(last.back()), 0.5f / 256); // the sound has ended, and was not cut off
     EXPECT_LT(largestStep(read(*master, from, uint32_t(endOf(*master) - from))), 0.5f / 256);
+}
+
+// Ten seconds at a rate that no timer fits, with a real-time thread that behaves.
+TEST(Engine, KeepsItsRate) {
+    const auto show = make<Show>(44100);
+    const auto pushed = show->addSource("pushed");
+    const auto engine = make<HYAudioGraph>(show);
+    engine->connectSource(pushed);
+    engine->connectSource(show->addSource("own", tone));
+    engine->createMix();
+    const auto buffer = SampleBuffer::audio(AudioStreamDescription::interleaved(48000, 2, 16), 480,
+                                            QByteArray(480 * 4, 1), MediaTime::zero());
+    const RealtimeTraps traps;
+    HYPreciseTimer producer(0.01, [&](uint64_t) { pushed->provider->push(buffer); });
+    producer.startTimer();
+
+    const auto ring = engine->ringBufferForMix(0);
+    const int64_t from = endOf(*ring);
+    const double start = hostSeconds();
+    std::this_thread::sleep_for(std::chrono::seconds(10));
+    const double rate = double(endOf(*ring) - from) / (hostSeconds() - start);
+    EXPECT_NEAR(rate, 44100, 44100 * 0.003); // two buffers in ten seconds
+    EXPECT_LT(std::abs(show->audioEngineDriftMeter()->seconds()), 0.03);
+    producer.stopTimerSync();
+    EXPECT_EQ(traps.total(), 0) << traps.first();
+}
+
+// The thread is held up from inside a render.
+TEST(Engine, CatchesUpAfterAStall) {
+    const auto show = make<Show>(44100);
+    std::atomic<bool> stalls{false};
+    const auto source = show->addSource("A", [&](int64_t sampleTime) {
+        if (stalls.exchange(false)) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        return float(sampleTime % 4096) / 8192;
+    });
+    const auto engine = make<HYAudioGraph>(show);
+    engine->suspressAudioGraphUpdates(); // would restart the inputs
+    const auto ring = engine->ringBufferForMix(0);
+    engine->connectSource(source);
+    const int64_t from = endOf(*ring) + 1024;
+    read(*ring, from, 512);
+    const double start = hostSeconds();
+    const int64_t before = endOf(*ring);
+    stalls = true;
+    const auto heard = read(*ring, from, 44100);
+    for (size_t i = 0; i < heard.size(); ++i) ASSERT_EQ(heard[i], float((from + int64_t(i)) % 4096) / 8192) << i;
+    EXPECT_NEAR(double(endOf(*ring) - before), (hostSeconds() - start) * 44100, 1100);
+}
+
+TEST(Engine, AnswersByTheHostsTime) {
+    const auto show = make<Show>();
+    const auto engine = make<HYAudioGraph>(show);
+    engine->connectSource(show->addSource("A", tone));
+    const auto ring = engine->ringBufferForMix(0);
+    read(*ring, 0, 9600);
+    const uint64_t first = engine->mixClock()->firstHostTime;
+    const auto planar = engine->internalStreamBasicDescription(), interleaved = engine->streamBasicDescription();
+    const auto fetch = [&](const AudioBufferList& list, const AudioStreamDescription& format, uint64_t start,
+                           uint64_t offset, double patience = 0) {
+        for (auto& buffer : list) std::fill_n(buffer.samples(), buffer.byteSize / sizeof(float), 7.0f);
+        return engine->fillAudioBufferList(list, &format, 0, start, offset, 480, patience);
+    };
+    // Requests that follow each other fit together to the sample.
+    const auto list = makeAudioBufferList(2, 480);
+    for (uint64_t offset = 4800; offset < 9600; offset += 480) {
+        ASSERT_EQ(fetch(*list, planar, first, offset), 0);
+        ASSERT_EQ(list->buffers[0].samples()[0], tone(int64_t(offset)));
+        ASSERT_EQ(list->buffers[1].samples()[479], tone(int64_t(offset) + 479));
+    }
+    const OwnedAudioBufferList stereo(AudioBufferListCreate(1, 2, 480 * sizeof(float)));
+    ASSERT_EQ(fetch(*stereo, interleaved, first, 4800), 0);
+    EXPECT_EQ(stereo->buffers[0].samples()[2 * 100], tone(4900));
+    // Half of it lies before the engine's start.
+    ASSERT_EQ(fetch(*list, planar, first - 5'000'000, 0), 0);
+    EXPECT_EQ(list->buffers[0].samples()[239], 0);
+    EXPECT_NE(list->buffers[0].samples()[479], 7);
+
+    const auto now = uint64_t(endOf(*ring));
+    EXPECT_EQ(fetch(*list, planar, first, now + 9600), 3);
+    EXPECT_EQ(list->buffers[0].samples()[0], 0);
+    EXPECT_EQ(fetch(*list, planar, first, now + 9600, 1.0), 0); // waits
+    EXPECT_EQ(fetch(*stereo, planar, first, 0), -50);
+    EXPECT_EQ(fetch(*list, AudioStreamDescription::planarFloat(44100, 2), first, 0), 4);
+    EXPECT_EQ(engine->fillAudioBufferList(*list, nullptr, 0, first, 0, 480, 0), 1);
+    EXPECT_EQ(engine->fillAudioBufferList(*list, &planar, HYAudioNoMix, first, 0, 480, 0), 0);
 }

@@ -1,0 +1,198 @@
+#include "Show.h"
+#include "audio/inputs/HYDeviceAudioSourceEffectsSubgraph.h"
+#include "audio/inputs/HYMovieSourceAudioSubgraph.h"
+
+using namespace vela;
+using namespace vela::testing;
+
+namespace {
+
+AudioTimeStamp at(double sampleTime) {
+    AudioTimeStamp time;
+    time.sampleTime = sampleTime;
+    time.flags = AudioTimeStamp::SampleTimeValid;
+    return time;
+}
+
+// A playout that is pulled by hand. What is stored counts 1, 2, 3 …
+struct Playout {
+    explicit Playout(uint32_t safetyOffset) : playout(1 << 20, safetyOffset, make<HYAudioErrorReporter>(), "test") {}
+    void store(uint32_t frames) {
+        const auto list = makeAudioBufferList(1, frames);
+        for (uint32_t f = 0; f < frames; ++f) list->buffers[0].samples()[f] = float(++stored);
+        ASSERT_TRUE(playout.buffer.write(*list, frames, at(0)));
+    }
+    // The first and the last sample of the right channel.
+    std::pair<float, float> render(double skip = 0) {
+        flags = 0;
+        time += skip;
+        playout.render(*unit, flags, at(time), 512, *list);
+        time += 512;
+        return {list->buffers[1].samples()[0], list->buffers[1].samples()[511]};
+    }
+    using Ends = std::pair<float, float>;
+    InputPlayout playout;
+    std::shared_ptr<AudioUnit> unit = AudioUnit::create(AudioUnitKind::Varispeed);
+    OwnedAudioBufferList list = makeAudioBufferList(2, 512);
+    uint32_t flags = 0;
+    double time = 0;
+    int stored = 0;
+};
+
+} // namespace
+
+TEST(InputPlayout, WaitsForTheSafetyOffset) {
+    Playout input(2048);
+    EXPECT_EQ(input.render(), Playout::Ends(0, 0)); // nothing there: does not count
+    input.store(4096);
+    for (int i = 0; i < 4; ++i) {
+        EXPECT_EQ(input.render(), Playout::Ends(0, 0)) << i;
+        EXPECT_TRUE(input.flags & AudioOutputIsSilence);
+    }
+    EXPECT_EQ(input.render(), Playout::Ends(1, 512));
+    input.playout.isPaused = true;
+    EXPECT_EQ(input.render(), Playout::Ends(0, 0));
+    input.playout.isPaused = false;
+    EXPECT_EQ(input.render(), Playout::Ends(513, 1024));
+}
+
+TEST(InputPlayout, PlaysWhatIsThereWhenItRunsDry) {
+    Playout input(0);
+    input.store(256 + 512);
+    input.render();
+    EXPECT_EQ(input.render(), Playout::Ends(513, 0));
+    EXPECT_FALSE(input.flags & AudioOutputIsSilence);
+    EXPECT_EQ(input.render(), Playout::Ends(0, 0));
+    input.store(512);
+    EXPECT_EQ(input.render(), Playout::Ends(769, 1280)); // at once, as films want it
+
+    Playout live(1024);
+    live.store(1024);
+    for (int i = 0; i < 5; ++i) live.render(); // silence, silence, sound, sound, nothing
+    live.store(2048);
+    EXPECT_EQ(live.render(), Playout::Ends(0, 0)); // gets its reserve back
+    live.render();
+    EXPECT_EQ(live.render(), Playout::Ends(1025, 1536));
+}
+
+TEST(InputPlayout, DropsWhatCameWhileTheMixerStood) {
+    Playout input(1024);
+    input.store(8192);
+    input.render();
+    input.render();
+    EXPECT_EQ(input.render().first, 1);
+    EXPECT_EQ(input.render(1000).first, 513 + 1000);              // late by that much
+    EXPECT_EQ(input.render(100000).first, 8192 - 1024 - 512 + 1); // keeps the safety offset
+}
+
+// A camera whose clock is 200 ppm off, for an hour.
+TEST(InputPlayout, FollowsAProducerForLong) {
+    for (const double drift : {-2e-4, 2e-4}) {
+        Playout input(2048);
+        input.playout.followsProducer = true;
+        const auto block = makeAudioBufferList(2, 480);
+        double produced = 0, rendered = 0, owed = 0;
+        int gaps = 0;
+        float rate = 1;
+        for (; rendered < 3600 * 48000.0; rendered += 512) {
+            for (; produced < rendered * (1 + drift) + 480; produced += 480)
+                ASSERT_TRUE(input.playout.buffer.write(*block, 480, at(0)));
+            input.unit->parameter({AudioVarispeedRate}, rate);
+            // The unit asks for as much as its rate makes it need.
+            owed += 512 * double(rate);
+            const auto frames = uint32_t(owed);
+            owed -= frames;
+            uint32_t flags = 0;
+            const auto list = makeAudioBufferList(2, frames);
+            input.playout.render(*input.unit, flags, at(input.time), frames, *list);
+            input.time += frames;
+            gaps += rendered > 48000 && flags & AudioOutputIsSilence;
+        }
+        EXPECT_EQ(gaps, 0) << drift;
+        EXPECT_LT(input.playout.buffer.storedFrames(), 8192u);
+    }
+}
+
+TEST(PushedSource, TakesAnyFormat) {
+    const auto show = make<Show>();
+    const auto engine = make<HYAudioGraph>(show);
+    const auto push = [&](const Ref<Source>& source, const AudioStreamDescription& format, const QByteArray& frame) {
+        source->provider->push(SampleBuffer::audio(format, 512, frame.repeated(512), MediaTime::zero()));
+    };
+    const QByteArray four = QByteArray::fromHex("0000"
+                                                "0010"
+                                                "0020"
+                                                "0040"); // 0, 1/8, 1/4, 1/2
+    struct {
+        const char* name;
+        AudioStreamDescription format;
+        QByteArray frame;
+        QList<int> map;
+        float left;
+    } cases[] = {{"channels 3 and 4", AudioStreamDescription::interleaved(48000, 4, 16), four, {2, 3}, 0.25f},
+                 {"a channel that is not there", AudioStreamDescription::interleaved(48000, 4, 16), four, {9, -1}, 0},
+                 {"mono", AudioStreamDescription::interleaved(48000, 1, 16), four.right(2), {0, 1}, 0.5f},
+                 {"other rate", AudioStreamDescription::interleaved(96000, 2, 16), four.right(4), {0, 1}, 0.25f}};
+    for (const auto& [name, format, frame, map, left] : cases) {
+        const auto source = show->addSource(name);
+        const auto subgraph =
+            std::dynamic_pointer_cast<HYDeviceAudioSourceGenericSubgraph>(engine->connectSource(source));
+        ASSERT_TRUE(subgraph);
+        subgraph->effectsSubgraph()->setDynamicsUnitActive(false);
+        EXPECT_EQ(subgraph->mapChannels({0, 1, 2}), 206);
+        subgraph->mapChannels(map);
+        const auto ring = engine->ringBufferForMix(0);
+        const int64_t begin = endOf(*ring);
+        for (int i = 0; i < 30; ++i) {
+            push(source, format, frame);
+            std::this_thread::sleep_for(std::chrono::milliseconds(i < 16 ? 0 : 5));
+        }
+        const auto levels = subgraph->audioLevelsAtTapPosition(HYAudioSubgraph::EffectsTap);
+        ASSERT_TRUE(levels);
+        float loudest = 0;
+        for (const float sample : read(*ring, begin, uint32_t(endOf(*ring) - begin)))
+            loudest = std::max(loudest, sample);
+        EXPECT_NEAR(loudest, left, left * 0.25) << name; // filters overshoot a little at an edge
+        engine->disconnectSource(source);
+    }
+}
+
+TEST(PushedSource, StartsAnewWithAnotherRate) {
+    const auto show = make<Show>();
+    const auto engine = make<HYAudioGraph>(show);
+    const auto source = show->addSource("A");
+    const auto before = engine->connectSource(source);
+    const auto push = [&](int rate) {
+        source->provider->push(SampleBuffer::audio(AudioStreamDescription::interleaved(rate, 2, 16), 512,
+                                                   QByteArray(2048, 0), MediaTime::zero()));
+    };
+    const auto effects = std::dynamic_pointer_cast<HYAudioInputSubgraph>(before)->effectsSubgraph();
+    effects->setDelayTime(0.25);
+    push(44100);
+    EXPECT_EQ(source->subgraph.lock(), before);
+    push(48000);
+    push(48000); // asked once
+    ASSERT_TRUE(spinUntil([&] { return source->subgraph.lock() && source->subgraph.lock() != before; }));
+    const auto after = std::dynamic_pointer_cast<HYAudioInputSubgraph>(source->subgraph.lock());
+    EXPECT_EQ(after->effectsSubgraph()->delayTime(), 0.25);
+    EXPECT_EQ(engine->matrix().freeBusCount(MixerMatrix::Input), 127u);
+}
+
+TEST(Effects, KeepTheirSettings) {
+    const auto engine = make<HYAudioGraph>(make<Show>());
+    const auto nodes = engine->audioGraph()->nodes().size();
+    const auto effects = make<HYDeviceAudioSourceEffectsSubgraph>(*engine);
+    EXPECT_TRUE(effects->delayUnitActive() && effects->dynamicsUnitActive());
+    effects->setDelayTime(0.5);
+    effects->setDynamicsUnitActive(false);
+    effects->setDynamicsUnitParameters({{"dynamicsThreshold", -20.0}, {"dynamicsHeadroom", 3.0}});
+    EXPECT_EQ(effects->dynamicsUnitParameters().value("dynamicsAttack").toFloat(), 0);
+    const auto other = make<HYDeviceAudioSourceEffectsSubgraph>(*engine);
+    other->configureSubgraphWithSettings({{"typeIdentifier", "input"}, {"effectsDelayTime", 1.0}});
+    EXPECT_EQ(other->delayTime(), 0);
+    other->configureSubgraphWithSettings(effects->subgraphSettingsDictionaryRepresentation());
+    EXPECT_EQ(other->subgraphSettingsDictionaryRepresentation(), effects->subgraphSettingsDictionaryRepresentation());
+    effects->removeFromMasterGraph();
+    other->removeFromMasterGraph();
+    EXPECT_EQ(engine->audioGraph()->nodes().size(), nodes);
+}
