@@ -8,9 +8,9 @@ namespace vela {
 
 namespace {
 
-constexpr uint32_t PaceSlice = 48000; // frames over which the least reserve is taken, and …
-constexpr int PaceSlices = 8;         // … how many of them are compared
-constexpr double PaceCorrection = 1e-3;    // too little to be heard
+constexpr uint32_t PaceSlice = 48000;   // frames over which the least reserve is taken, and …
+constexpr int PaceSlices = 8;           // … how many of them are compared
+constexpr double PaceCorrection = 1e-3; // too little to be heard
 
 } // namespace
 

@@ -169,11 +169,11 @@ TEST(PushedSource, StartsAnewWithAnotherRate) {
     const auto effects = std::dynamic_pointer_cast<HYAudioInputSubgraph>(before)->effectsSubgraph();
     effects->setDelayTime(0.25);
     push(44100);
-    EXPECT_EQ(source->subgraph.lock(), before);
+    EXPECT_EQ(source->subgraph(), before);
     push(48000);
     push(48000); // asked once
-    ASSERT_TRUE(spinUntil([&] { return source->subgraph.lock() && source->subgraph.lock() != before; }));
-    const auto after = std::dynamic_pointer_cast<HYAudioInputSubgraph>(source->subgraph.lock());
+    ASSERT_TRUE(spinUntil([&] { return source->subgraph() && source->subgraph() != before; }));
+    const auto after = std::dynamic_pointer_cast<HYAudioInputSubgraph>(source->subgraph());
     EXPECT_EQ(after->effectsSubgraph()->delayTime(), 0.25);
     EXPECT_EQ(engine->matrix().freeBusCount(MixerMatrix::Input), 127u);
 }

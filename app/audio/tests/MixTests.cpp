@@ -56,7 +56,7 @@ TEST(Mixes, SurviveARebuild) {
     EXPECT_EQ(threshold, -7);
     EXPECT_FALSE(mix->dynamicsEffectIsEnabled());
     EXPECT_EQ(engine->matrix().matrixIOVolumeOnBus(1, MixerMatrix::Output), 0.25f);
-    EXPECT_NE(source->subgraph.lock(), subgraph);
+    EXPECT_NE(source->subgraph(), subgraph);
     EXPECT_EQ(engine->activeMixes().size(), 2);
     const auto heard = read(*engine->ringBufferForMix(1), 1024, 512);
     EXPECT_FLOAT_EQ(heard[100], 0.25f * tone(1124));
@@ -193,6 +193,6 @@ TEST(Sources, OfOneDeviceShareASubgraph) {
     // Settings for a source that is not there yet wait for it.
     engine->setDynamicsActiveForSource(false, one);
     engine->connectSource(one);
-    const auto input = std::dynamic_pointer_cast<HYAudioInputSubgraph>(one->subgraph.lock());
+    const auto input = std::dynamic_pointer_cast<HYAudioInputSubgraph>(one->subgraph());
     EXPECT_EQ(input->deviceIdentifier(), "microphone");
 }

@@ -118,7 +118,11 @@ public:
     }
     void setSubgraph(const Ref<HYAudioSubgraph>& now) override {
         std::lock_guard lock(mutex);
-        subgraph = now;
+        subgraph_ = now;
+    }
+    Ref<HYAudioSubgraph> subgraph() const {
+        std::lock_guard lock(mutex);
+        return subgraph_.lock();
     }
     AudioInputKind audioInputKind() const override { return kind; }
     QString audioDescription() const override { return state.identifier; }
@@ -132,7 +136,7 @@ public:
     mutable std::mutex mutex;
     AudioState state;
     QList<Ref<AudioLayer>> layers;
-    Weak<HYAudioSubgraph> subgraph;
+    Weak<HYAudioSubgraph> subgraph_;
     Ref<Provider> provider = std::make_shared<Provider>();
     Ref<AudioInputDevice> device;
     SignalSubgraph::Signal signal;
