@@ -22,17 +22,21 @@ QVariant Structure::at(int index) const {
 
 QVariant Structure::value(const QString& path) const {
     QVariant found = value_;
-    for (const QString& step : path.split(u'.')) {
+    for (QString rest = path;; rest = rest.section(u'.', 1)) {
+        const QString step = rest.section(u'.', 0, 0);
         if (found.typeId() == QMetaType::QVariantMap) {
-            found = found.toMap().value(step);
+            const QVariantMap map = found.toMap();
+            // Keys may have dots themselves: "com.nemba.velacast.comments".
+            if (const auto whole = map.find(rest); whole != map.end()) return *whole;
+            found = map.value(step);
         } else {
             bool isIndex = false;
             const int index = step.toInt(&isIndex);
             found =
                 isIndex && found.typeId() == QMetaType::QVariantList ? Structure(found.toList()).at(index) : QVariant();
         }
+        if (step.size() == rest.size()) return found;
     }
-    return found;
 }
 
 QVariantList Structure::list() const {

@@ -1,5 +1,7 @@
 #include "composition/PatchRegistry.h"
 
+#include <deque>
+
 namespace vela {
 namespace {
 
@@ -13,16 +15,28 @@ public:
     Event() : Patch(TimeMode::Idle) {}
 
     bool execute(const Execution&) override {
-        received = false;
-        if (!events.changed()) return true;
-        for (const QVariant& entry : events().list()) {
-            const Structure candidate = portValue<Structure>(entry).value_or(Structure());
-            if (candidate.value(QStringLiteral("id")).toString() != id()) continue;
-            event = candidate;
-            received = true;
+        if (events.changed()) gather();
+        // One at a time, with a frame between them in which the signal is off, or only the first would be noticed.
+        const bool isNext = !received() && !waiting_.empty();
+        if (isNext) {
+            event = waiting_.front();
+            waiting_.pop_front();
         }
+        received = isNext;
         return true;
     }
+
+private:
+    void gather() {
+        for (const QVariant& entry : events().list()) {
+            const Structure candidate = portValue<Structure>(entry).value_or(Structure());
+            if (candidate.value(QStringLiteral("id")).toString() == id()) waiting_.push_back(candidate);
+        }
+        while (waiting_.size() > longest) waiting_.pop_front();
+    }
+
+    static constexpr size_t longest = 1000;
+    std::deque<Structure> waiting_;
 };
 
 const bool registered = PatchRegistry::add<Event>(
