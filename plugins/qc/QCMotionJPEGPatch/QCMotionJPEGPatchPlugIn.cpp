@@ -157,7 +157,9 @@ private:
     const std::shared_ptr<Stream> stream_ = std::make_shared<Stream>();
 };
 
-VELA_PLUGIN(QCMotionJPEGPatchPlugIn,
-            {"MJPEG Stream", "Shows a Motion-JPEG stream from the network", {"Source", "Source/Device"}, {"MJPEG.qtz"}})
+VELA_PLUGIN(QCMotionJPEGPatchPlugIn, {"MJPEG Stream",
+                                      "Connects a Motion-JPEG stream using the HTTP protocol",
+                                      {"Source", "Source/Device"},
+                                      {"MJPEG.qtz"}})
 
 } // namespace vela

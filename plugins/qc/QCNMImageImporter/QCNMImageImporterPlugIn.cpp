@@ -87,6 +87,8 @@ private:
     HttpTask task_;
 };
 
-VELA_PLUGIN(QCNMImageImporterPlugIn, {"NM Image Importer", "Loads a picture from a file or the web"})
+VELA_PLUGIN(QCNMImageImporterPlugIn,
+            {"NM Image Importer", "Fetches asynchronously an image from the web or a local file. Hint: Local files are "
+                                  "only the path like /Users/..., remote locations starts with http."})
 
 } // namespace vela

@@ -16,6 +16,6 @@ class QCNMLocationToMapPlugIn : public Patch {
     }
 };
 
-VELA_PLUGIN(QCNMLocationToMapPlugIn, {"NM Location to Map", "Turns a place into its point on the maps that are drawn"})
+VELA_PLUGIN(QCNMLocationToMapPlugIn, {"NM Location to Map", "Converts Polar Coordinates to Map Coordinates."})
 
 } // namespace vela

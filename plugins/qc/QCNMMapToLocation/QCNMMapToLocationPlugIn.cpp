@@ -17,6 +17,6 @@ class QCNMMapToLocationPlugIn : public Patch {
     }
 };
 
-VELA_PLUGIN(QCNMMapToLocationPlugIn, {"NM Map To Location", "Turns a point on the maps that are drawn into its place"})
+VELA_PLUGIN(QCNMMapToLocationPlugIn, {"NM Map To Location", "Converts Map Coordinates to Polar Coordinates."})
 
 } // namespace vela

@@ -53,6 +53,6 @@ class QCNMQRCodePlugIn : public Patch {
     }
 };
 
-VELA_PLUGIN(QCNMQRCodePlugIn, {"NM QR Code Image", "Draws a text as a QR code, one pixel for each of its squares"})
+VELA_PLUGIN(QCNMQRCodePlugIn, {"NM QR Code Image", "Generates a QR Code image."})
 
 } // namespace vela

@@ -50,6 +50,8 @@ private:
     Port* value_ = nullptr;
 };
 
-VELA_PLUGIN(QCStructureMemberSetterPlugIn, {"Set Structure Member", "Sets one member of a structure, at any depth"})
+VELA_PLUGIN(QCStructureMemberSetterPlugIn,
+            {"Set Structure Member",
+             "Set Structure Member allows you to create and manipulate structures of various types"})
 
 } // namespace vela
