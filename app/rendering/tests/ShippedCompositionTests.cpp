@@ -1,0 +1,165 @@
+// The compositions that come with the application, read from its bundle as the application does.
+#include "composition/PlugInHost.h"
+#include "data/Bundle.h"
+#include "data/Files.h"
+#include "graphics/Canvas.h"
+#include "rendering/compositions/HYProtocolRenderer.h"
+#include "rendering/compositions/InputLabels.h"
+#include "rendering/compositions/PortProtocol.h"
+#include "rendering/templates/HYFilterTemplate.h"
+#include "rendering/templates/HYProtocolCompositionTemplate.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <gtest/gtest.h>
+
+using namespace vela;
+
+namespace {
+
+struct ShippedCompositions : ::testing::Test {
+    static void SetUpTestSuite() {
+        const QDir plugIns(Bundle::main().plugInsPath());
+        for (const QString& name : plugIns.entryList({"*.plugin"}, QDir::Dirs))
+            EXPECT_TRUE(PlugInHost::shared().load(plugIns.filePath(name))) << qPrintable(name);
+    }
+    void SetUp() override { ::testing::internal::CaptureStderr(); }
+    void TearDown() override { EXPECT_EQ(::testing::internal::GetCapturedStderr(), "") << "nothing is logged"; }
+
+    template <typename T> static QList<Ref<T>> templates(const QString& folder) {
+        QList<Ref<T>> result;
+        for (const QString& path : filesBelow(Bundle::main().resourcePath() + '/' + folder, {"qtz"})) {
+            result.append(HYCompositionTemplate::withCompositionURL<T>(QUrl::fromLocalFile(path)));
+            EXPECT_TRUE(result.last() && result.last()->composition()) << qPrintable(path);
+        }
+        EXPECT_FALSE(result.isEmpty());
+        return result;
+    }
+};
+
+// Whether anything was drawn.
+bool draws(HYRenderer& renderer, double time, QSize size = {320, 180}) {
+    Canvas canvas(size);
+    EXPECT_TRUE(renderer.renderAtTime(canvas, time));
+    const QImage picture = PixelBuffer::image(canvas.finish());
+    for (int y = 0; y < picture.height(); ++y)
+        for (int x = 0; x < picture.width(); ++x)
+            if (qAlpha(picture.pixel(x, y))) return true;
+    return false;
+}
+
+void checkInput(const QString& key, const QVariantMap& attributes) {
+    SCOPED_TRACE(qPrintable(key));
+    const QString label = labelStringForInputKey(key, attributes);
+    EXPECT_FALSE(label.isEmpty() || label.contains('_') || label.startsWith("hy")) << qPrintable(label);
+    const QVariantMap port = attributes.value(key).toMap();
+    const QVariant value = port.value(PortAttributeDefaultValueKey), least = port.value(PortAttributeMinimumValueKey),
+                   most = port.value(PortAttributeMaximumValueKey);
+    EXPECT_TRUE(!least.isValid() || value.toDouble() >= least.toDouble());
+    EXPECT_TRUE(!most.isValid() || value.toDouble() <= most.toDouble());
+    const QVariantList menu = port.value(PortAttributeMenuItemsKey).toList();
+    EXPECT_TRUE(menu.isEmpty() || value.toInt() < menu.size());
+    EXPECT_EQ(key.endsWith(HYProtocolSuffixTypeSignal),
+              !attributes.value(HYCompositionParameterPrefixButtonTitleProperty + key).toString().isEmpty());
+    EXPECT_NE(key.startsWith(HYProtocolInputPrefix), !extractParameterGroupFromInputKey(key).isEmpty());
+}
+
+} // namespace
+
+TEST_F(ShippedCompositions, LayersTellEditorsAndListsWhatTheyAre) {
+    const QStringList categories{"Audio", "Layout", "Switcher", "Lower Third", "Graphics", "Interaction", "Control"};
+    for (const auto& layer : templates<HYProtocolCompositionTemplate>("Compositions")) {
+        SCOPED_TRACE(qPrintable(layer->name()));
+        EXPECT_TRUE(layer->isConformingToLayerProtocol());
+        EXPECT_TRUE(layer->compositionIdentifier().startsWith("com.nemba."));
+        EXPECT_TRUE(categories.contains(layer->categoryArray().first())) << "lists know these";
+        EXPECT_FALSE(layer->tagline().isEmpty());
+
+        const auto renderer = make<HYProtocolRenderer>(layer);
+        const PortClasses& ports = renderer->ports();
+        for (const QString& key : ports.visibleInputKeys) checkInput(key, renderer->attributes());
+        const qsizetype own = std::count_if(ports.visibleInputKeys.begin(), ports.visibleInputKeys.end(),
+                                            [](const QString& key) { return !key.startsWith(HYProtocolInputPrefix); });
+        EXPECT_EQ(layer->apiParameterDescriptions().size(), own);
+        EXPECT_TRUE(renderer->outputKeys().contains(HYProtocolOutputDone));
+        for (QString key : renderer->outputKeys()) {
+            const bool isHiding = key.startsWith(HYCompositionParameterPrefixHideInput);
+            const QString hidden = key.mid(HYCompositionParameterPrefixHideInput.size());
+            EXPECT_TRUE(!isHiding || ports.visibleInputKeys.contains(hidden)) << qPrintable(key);
+        }
+    }
+}
+
+TEST_F(ShippedCompositions, LayersGoOnAirAndOff) {
+    QImage picture(64, 36, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    const QVariantMap comment{{"UserName", "Ada"}, {"Comment", "Hello"}};
+    const QVariantMap event{{HYProtocolEventID, HYProtocolEventCommentsReceivedEventID},
+                            {HYProtocolEventCommentDictionary, QVariantList{comment}}};
+    for (const auto& layer : templates<HYProtocolCompositionTemplate>("Compositions")) {
+        SCOPED_TRACE(qPrintable(layer->name()));
+        const auto renderer = make<HYProtocolRenderer>(layer);
+        const auto set = [&](const QString& key, const QVariant& value) {
+            if (renderer->inputKeys().contains(key)) renderer->setValue(value, key);
+        };
+        for (const QString& key : renderer->ports().sourceInputKeys) {
+            set(key, picture);
+            set(sourceInformationKey(key, HYProtocolSuffixRemainingTime), 7.0);
+        }
+        set(HYProtocolInputLiveComment, comment);
+        set("hyGroup_Meter__Show", true);
+        set("hyGroup_Time__Stay_TypeDuration", 9.0);
+        double time = 10;
+        EXPECT_FALSE(draws(*renderer, time)) << "before it is on air";
+
+        set(HYProtocolInputOnAir, true);
+        set(HYProtocolInputEvents, QVariantList{event});
+        for (const double end = time + 2; time < end; time += 0.04) {
+            draws(*renderer, time);
+            set(HYProtocolInputEvents, {});
+        }
+        const bool isSeen = draws(*renderer, time);
+        EXPECT_EQ(isSeen, layer->name() != "Automation");
+        const QVariant rest = renderer->valueForOutputKey(HYProtocolOutputTimeRemaining);
+        EXPECT_TRUE(!rest.isValid() || std::abs(rest.toDouble() - 7) < 0.1) << rest.toDouble();
+
+        set(HYProtocolInputOnAir, false);
+        const auto isDone = [&] { return renderer->valueForOutputKey(HYProtocolOutputDone).toBool(); };
+        draws(*renderer, time += 0.04);
+        EXPECT_EQ(isDone(), !isSeen) << "what is seen has a way out";
+        for (const double end = time + 3; time < end && !isDone();) draws(*renderer, time += 0.04);
+        EXPECT_TRUE(isDone());
+        EXPECT_FALSE(draws(*renderer, time)) << "after it";
+    }
+}
+
+TEST_F(ShippedCompositions, EditorsHideWhatHasNoEffect) {
+    for (const auto& layer : templates<HYProtocolCompositionTemplate>("Compositions")) {
+        const QString type = HYCompositionParameterPrefixInTransition + "Type",
+                      hides = HYCompositionParameterPrefixHideInput + HYCompositionParameterPrefixInTransition +
+                              "Direction";
+        const auto renderer = make<HYProtocolRenderer>(layer);
+        if (!renderer->inputKeys().contains(type)) continue;
+        const QStringList menu = renderer->attributes()[type].toMap()[PortAttributeMenuItemsKey].toStringList();
+        for (int i = 0; i < menu.size(); ++i) {
+            renderer->setValue(i, type);
+            draws(*renderer, 0);
+            EXPECT_EQ(renderer->valueForOutputKey(hides).toBool(), menu[i] != "Slide") << qPrintable(layer->name());
+        }
+    }
+}
+
+TEST_F(ShippedCompositions, FiltersAndSourcesDraw) {
+    QImage picture(64, 36, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    for (const auto& filter : templates<HYFilterTemplate>("System Filters")) {
+        const auto renderer = make<HYProtocolRenderer>(filter);
+        for (const QString& key : renderer->ports().visibleInputKeys)
+            EXPECT_FALSE(labelStringForInputKey(key, renderer->attributes()).isEmpty()) << qPrintable(key);
+        EXPECT_FALSE(draws(*renderer, 0)) << "without a picture: " << qPrintable(filter->name());
+        renderer->setValue(picture, CompositionInputImageKey);
+        EXPECT_TRUE(draws(*renderer, 0)) << qPrintable(filter->name());
+    }
+    for (const auto& source : templates<HYProtocolCompositionTemplate>("Sources"))
+        EXPECT_TRUE(draws(*make<HYProtocolRenderer>(source), 0)) << qPrintable(source->name());
+}
