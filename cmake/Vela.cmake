@@ -72,9 +72,13 @@ function(vela_library name)
     vela_headers(${name} PUBLIC)
     target_link_libraries(${name} PUBLIC ${ARG_LINKS} PRIVATE ${ARG_USES})
     if(ARG_MOC)
-        # Without the file that lists the headers, a new one would go unseen until an old one changes.
-        set_target_properties(${name} PROPERTIES AUTOMOC ON AUTOGEN_TARGET_DEPENDS
-            ${CMAKE_CURRENT_BINARY_DIR}/CMakeFiles/${name}_autogen.dir/AutogenInfo.json)
+        set_target_properties(${name} PROPERTIES AUTOMOC ON)
+        # By itself the generator looks for new headers only when an old one changes.
+        file(GLOB_RECURSE headers CONFIGURE_DEPENDS *.h)
+        if(NOT headers STREQUAL "${VELA_HEADERS_${name}}")
+            file(REMOVE ${CMAKE_CURRENT_BINARY_DIR}/${name}_autogen/timestamp)
+            set(VELA_HEADERS_${name} "${headers}" CACHE INTERNAL "")
+        endif()
     endif()
     vela_tests(${name} ${ARG_TEST_USES})
 endfunction()

@@ -2,8 +2,10 @@
 
 #include "threads/Log.h"
 
+#include <algorithm>
 #include <map>
 #include <mutex>
+#include <vector>
 
 namespace vela {
 
@@ -43,6 +45,11 @@ std::map<QString, std::function<void()>>& provided() {
     return steps;
 }
 
+std::vector<std::function<bool()>>& reviews() {
+    static auto& reviews = *new std::vector<std::function<bool()>>;
+    return reviews;
+}
+
 } // namespace
 
 QStringList LaunchSteps::steps(Phase which) {
@@ -67,7 +74,11 @@ bool LaunchSteps::isProvided(const QString& step) {
 }
 
 void LaunchSteps::run(Phase which) {
+    static int quits = 0; // main thread
+    if (which == ShouldTerminate) ++quits;
+    const int quitsBefore = quits;
     for (const QString& step : steps(which)) {
+        if (quits != quitsBefore) return;
         std::function<void()> run;
         {
             std::lock_guard lock(mutex);
@@ -82,6 +93,15 @@ void LaunchSteps::run(Phase which) {
             velaLog(LogGeneral, 1, QStringLiteral("The step %1 failed: %2").arg(step, exception.what()));
         }
     }
+}
+
+bool addQuitReview(std::function<bool()> mayQuit) {
+    reviews().push_back(std::move(mayQuit));
+    return true;
+}
+
+bool mayQuit() {
+    return std::all_of(reviews().begin(), reviews().end(), [](const auto& review) { return review(); });
 }
 
 } // namespace vela

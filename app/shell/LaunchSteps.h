@@ -10,7 +10,8 @@ namespace vela {
 //
 //     static const bool provided = LaunchSteps::provide("DeviceManager", [] { HYDeviceManager::shared(); });
 //
-// All steps run on the main thread. One that throws is logged, and the next one runs.
+// All steps run on the main thread. One that throws is logged, and the next one runs. When a step makes the application
+// quit, the rest of the launch is left out.
 class LaunchSteps {
 public:
     enum Phase {
@@ -28,5 +29,14 @@ public:
     static void run(Phase phase);
     static QStringList steps(Phase phase);
 };
+
+// Asked before the application quits, while everything still runs: documents let the user save what has changed. False
+// when the user wants to stay.
+bool addQuitReview(std::function<bool()> mayQuit);
+bool mayQuit();
+
+// Posted once when the application runs, for its usage report: observers put counts into the user info, such as
+// "VideoDevices" and "AudioDevices".
+inline const QString ApplicationLaunchNotification = QStringLiteral("HYApplicationLaunch");
 
 } // namespace vela

@@ -1,13 +1,16 @@
 #pragma once
 
+#include "ui/Actions.h"
+
 #include <QList>
-#include <QString>
 
 namespace vela {
 
 // An item of the main menu. Whoever brings an action brings its entry, in the same file:
 //
-//     static const bool added = addMenuEntry({"Window", 30, "Network Statistics", "showNetworkStats:"});
+//     static const bool added = addMenuEntry({"Window", 30, "Network Status", "showNetworkStats:"}, [](auto&) { ... });
+//
+// An entry whose action nobody answers is disabled.
 struct MenuEntry {
     QString menu;  // "File"; "File/Import" for a submenu
     int place = 0; // entries stand in this order; a separator divides those of different tens
@@ -18,7 +21,12 @@ struct MenuEntry {
 };
 
 bool addMenuEntry(const MenuEntry& entry);
+// Brings the application's answer, too.
+bool addMenuEntry(const MenuEntry& entry, Responder::Run run, Responder::Validate validate = {});
 // In the order in which they stand.
 QList<MenuEntry> menuEntries();
+
+// What the application answers when nobody nearer to the user does. The latest answer to an action counts.
+bool addApplicationAction(const QString& action, Responder::Run run, Responder::Validate validate = {});
 
 } // namespace vela

@@ -48,9 +48,17 @@ bool addURLOpener(const QString& host, std::function<void(const QUrl&)> open) {
 }
 
 bool openWithOwner(const QString& path) {
-    auto open = fileOpeners().find(QFileInfo(path).suffix().toLower());
+    return openAs(QFileInfo(path).suffix().toLower(), path);
+}
+
+bool openAs(const QString& extension, const QString& path) {
+    auto open = fileOpeners().find(extension);
     if (open) open(path);
     return bool(open);
+}
+
+bool hasFileOpener(const QString& extension) {
+    return bool(fileOpeners().find(extension));
 }
 
 bool openWithOwner(const QUrl& url) {

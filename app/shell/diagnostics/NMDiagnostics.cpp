@@ -52,9 +52,14 @@ struct NMDiagnostics::State {
     QString file(const char* name) const { return QStringLiteral("%1/%2/%3").arg(folder, run, QLatin1String(name)); }
 
     void decide(bool isGranted) {
-        permission = isGranted ? Keeping : Refused;
+        const auto before = std::exchange(permission, isGranted ? Keeping : Refused);
         const auto earlier = std::exchange(waiting, {});
-        if (!isGranted) return;
+        if (before == permission) return;
+        if (!isGranted) {
+            records.close();
+            writeCrashReportsTo({});
+            return;
+        }
         const QDir runs(folder);
         const QStringList old = runs.entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name);
         for (qsizetype i = 0; i <= old.size() - runsToKeep; ++i) QDir(runs.filePath(old[i])).removeRecursively();
@@ -100,7 +105,15 @@ QString NMDiagnostics::runIdentifier() const {
 
 void NMDiagnostics::configurePermission(const std::function<bool()>& ask) {
     if (UserDefaults::standard().isStored(permissionKey)) return;
-    UserDefaults::standard().setValue(permissionKey, ask());
+    setPermitted(ask());
+}
+
+bool NMDiagnostics::isPermitted() {
+    return UserDefaults::standard().boolValue(permissionKey);
+}
+
+void NMDiagnostics::setPermitted(bool isPermitted) {
+    UserDefaults::standard().setValue(permissionKey, isPermitted);
     decide();
 }
 

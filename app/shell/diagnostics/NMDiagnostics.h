@@ -22,6 +22,9 @@ public:
     QString runIdentifier() const;
     // Asks unless the user has answered before, and remembers the answer. What came until then is kept if it is yes.
     void configurePermission(const std::function<bool()>& ask);
+    // The answer as it stands; the user may change it at any time. Nothing is kept from a refusal on.
+    static bool isPermitted();
+    void setPermitted(bool isPermitted);
 
     void reportEventWithName(const QString& name, const QVariantMap& properties = {}, int severity = 0);
     void log(const QString& message);

@@ -3,14 +3,19 @@
 #include "controls/menus/HYMenu.h"
 #include "data/UserDefaults.h"
 #include "launch/HYApplication.h"
+#include "launch/QuitSignals.h"
+#include "networking/NMOnlineDefaults.h"
+#include "object/NotificationCenter.h"
 #include "shell/LaunchSteps.h"
 #include "shell/MenuEntries.h"
 #include "shell/Openers.h"
 #include "threads/Log.h"
+#include "ui/WindowController.h"
 
 #include <QFileInfo>
 #include <QMenuBar>
 #include <QUrl>
+#include <algorithm>
 
 namespace vela {
 
@@ -22,14 +27,14 @@ HYAppDelegate* delegate = nullptr;
 const QStringList menuTitles{"velaCast", "File",    "Edit",   "Show",  "Layers",
                              "Sources",  "Outputs", "Window", "Debug", "Help"};
 
-const bool entries = [] {
-    for (const MenuEntry& entry : std::initializer_list<MenuEntry>{
-             {"velaCast", 900, "Quit velaCast", "terminate:", "Ctrl+Q"},
-             {"File", 800, "Close Window", "performClose:", "Ctrl+W"},
-         })
-        addMenuEntry(entry);
-    return true;
-}();
+const bool added = addMenuEntry({"velaCast", 900, "Quit velaCast", "terminate:", "Ctrl+Q"}, [](const ActionSender&) {
+    Queue::main().async([] { HYAppDelegate::shared()->terminate(); });
+});
+
+bool hasVisibleWindow() {
+    const auto windows = existingWindowsInCurrentProcess();
+    return std::any_of(windows.begin(), windows.end(), [](QWidget* window) { return window->isVisible(); });
+}
 
 // What a log line may say of an address: a query can hold passwords and codes.
 QString harmless(const QUrl& url) {
@@ -44,21 +49,22 @@ HYAppDelegate* HYAppDelegate::shared() {
 
 HYAppDelegate::HYAppDelegate(HYApplication& application) : application_(application) {
     delegate = this;
-    Actions::addApplicationResponder(this);
-    addAction("terminate:", [this](const ActionSender&) { terminate(); });
-    addAction(
-        "performClose:",
-        [](const ActionSender&) {
-            if (QWidget* window = QApplication::activeWindow()) window->close();
-        },
-        [](MenuItem&) { return QApplication::activeWindow() != nullptr; });
-    QObject::connect(&application, &HYApplication::openRequested, &application, [this](const QString& wanted) {
-        if (!open(wanted)) velaLog(LogGeneral, 1, QStringLiteral("Nothing opens %1").arg(harmless(QUrl(wanted))));
-    });
     QObject::connect(&application, &QCoreApplication::aboutToQuit, &application, [this] { takeDown(); });
     application.setQuitOnLastWindowClosed(false);
-    LaunchSteps::provide("DeliverURLs", [this] { application_.resumeOpening(); });
+    handleQuitSignals([this] { quit(); });
+    // Its first user waits for the server a little, so it had better be asked by now.
+    Queue::global().async([] { NMOnlineDefaults::sharedOnlineDefaults(); });
 
+    LaunchSteps::provide("URLHandler", [this] {
+        QObject::connect(&application_, &HYApplication::openRequested, &application_, [this](const QString& wanted) {
+            if (!open(wanted)) velaLog(LogGeneral, 1, QStringLiteral("Nothing opens %1").arg(harmless(QUrl(wanted))));
+        });
+    });
+    LaunchSteps::provide("DeliverURLs", [this] { application_.resumeOpening(); });
+    LaunchSteps::provide("WindowObservation", [this] {
+        windowsToken_ = NotificationCenter::shared().observe(WindowWillCloseNotification,
+                                                             [this](Notification&) { windowWillClose(); });
+    });
     LaunchSteps::run(LaunchSteps::Initialize);
     LaunchSteps::run(LaunchSteps::Init);
 }
@@ -72,13 +78,43 @@ void HYAppDelegate::finishLaunching() {
     buildMainMenu();
     application_.setKeyHandler([this](const QKeyEvent& event) { return mainMenu_->performKeyEquivalent(event); });
     LaunchSteps::run(LaunchSteps::WillFinishLaunching);
-    LaunchSteps::run(LaunchSteps::DidFinishLaunching);
+    if (!isQuitting_) LaunchSteps::run(LaunchSteps::DidFinishLaunching);
+    if (isQuitting_) return;
     velaLog(LogGeneral, 1, QStringLiteral("velaCast is running"));
+    // What was opened has its windows by then.
+    Queue::main().async([this] {
+        if (!hasVisibleWindow()) openUntitledFile();
+    });
+}
+
+// Whoever has documents offers a new one. Until then the preferences bring the main menu along.
+void HYAppDelegate::openUntitledFile() {
+    if (Actions::target("newDocument:"))
+        Actions::send("newDocument:");
+    else
+        Actions::send("openPreferenceWindow:");
+}
+
+// The menus stand in the windows, so nobody could do anything without one.
+void HYAppDelegate::windowWillClose() {
+    Queue::main().after(Seconds(0.25), [this] {
+        if (isQuitting_ || hasVisibleWindow()) return;
+        const bool offersDocument =
+            UserDefaults::standard().boolValue("HYUserDefaultsNewDocumentWindowShowWhenNoDocumentsAreOpen") &&
+            Actions::target("newDocument:");
+        if (offersDocument)
+            Actions::send("newDocument:");
+        else
+            terminate();
+    });
 }
 
 void HYAppDelegate::terminate() {
-    for (QWidget* window : QApplication::topLevelWidgets())
-        if (window->isVisible() && !window->close()) return; // somebody wants to stay
+    if (!isQuitting_ && mayQuit()) quit();
+}
+
+void HYAppDelegate::quit() {
+    if (std::exchange(isQuitting_, true)) return;
     LaunchSteps::run(LaunchSteps::ShouldTerminate);
     QCoreApplication::quit();
 }

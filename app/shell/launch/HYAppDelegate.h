@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/Actions.h"
+#include "object/Object.h"
 
 #include <memory>
 
@@ -15,15 +15,17 @@ class HYMenu;
 // Brings the application up and takes it down, hands what comes from outside to its owner, and has the main menu. What
 // the steps do comes by LaunchSteps, what stands in the menu by addMenuEntry, what is opened by addFileOpener and
 // addURLOpener: nothing here changes when a service comes.
-class HYAppDelegate : public Responder {
+class HYAppDelegate {
 public:
     explicit HYAppDelegate(HYApplication& application);
-    ~HYAppDelegate() override;
+    ~HYAppDelegate();
     static HYAppDelegate* shared();
 
+    // To be called inside the event loop: the user may have to answer questions.
     void finishLaunching();
-    // Closes the windows, any of which may refuse, then ends the event loop.
+    // Stops everything in its order and ends the event loop, unless the user wants to stay. `quit` does not ask.
     void terminate();
+    void quit();
 
     // A web address of ours ("velacast2://api/v1/…") or a file. False when it isn't for us.
     bool open(const QString& fileOrUrl);
@@ -35,11 +37,14 @@ public:
 
 private:
     void buildMainMenu();
+    void openUntitledFile();
+    void windowWillClose();
     void takeDown();
 
     HYApplication& application_;
     std::unique_ptr<HYMenu> mainMenu_;
-    bool isDown_ = false;
+    Token windowsToken_;
+    bool isQuitting_ = false, isDown_ = false;
 };
 
 } // namespace vela

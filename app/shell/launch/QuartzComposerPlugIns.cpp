@@ -5,10 +5,9 @@
 #include "shell/diagnostics/HYDiagnostics.h"
 #include "threads/Log.h"
 #include "ui/Alert.h"
+#include "ui/Desktop.h"
 
-#include <QDesktopServices>
 #include <QDir>
-#include <QUrl>
 #include <algorithm>
 
 namespace vela {
@@ -67,8 +66,7 @@ void checkQuartzComposerBundles() {
     }
     velaLog(LogRendering, 2, QStringLiteral("Outdated QC Plug-In bundles: %1").arg(paths.join(QStringLiteral(", "))));
     Alert alert(QStringLiteral("Incompatible Quartz Composer Plug-Ins found."), text, {"OK", "Reveal in Finder"});
-    if (alert.runModal() == Alert::SecondButton)
-        QDesktopServices::openUrl(QUrl::fromLocalFile(QDir::cleanPath(paths[0] + QStringLiteral("/.."))));
+    if (alert.runModal() == Alert::SecondButton) revealFiles(paths);
 }
 
 } // namespace vela

@@ -3,7 +3,10 @@
 #include "launch/HYAppDelegate.h"
 #include "launch/HYApplication.h"
 #include "launch/LogSetup.h"
+#include "launch/services/PreferencesReset.h"
+#include "threads/Queue.h"
 
+#include <QFileInfo>
 #include <cstdio>
 
 using namespace vela;
@@ -14,29 +17,37 @@ bool hasWindowSystem() {
     return !qEnvironmentVariableIsEmpty("DISPLAY") || !qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY");
 }
 
+int run(int argc, char** argv) {
+    HYApplication application(argc, argv);
+    QStringList wanted = application.arguments().mid(1);
+    for (QString& file : wanted) // whoever opens it may run in another folder
+        if (QFileInfo::exists(file)) file = QFileInfo(file).absoluteFilePath();
+    if (application.handOver(wanted)) {
+        std::fputs("velaCast is running already.\n", stderr);
+        return 0;
+    }
+    HYTheme::sharedTheme().applyToApplication();
+    HYAppDelegate delegate(application);
+    application.open(wanted);
+    Queue::main().async([&] { delegate.finishLaunching(); });
+    return application.exec();
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
     QCoreApplication::setApplicationName("velaCast");
     QCoreApplication::setOrganizationName("nemba");
-    QCoreApplication::setAttribute(
-        Qt::AA_ShareOpenGLContexts); // the web engine needs it before the application is made
+    QGuiApplication::setDesktopFileName("velacast");
+    // The web engine needs it before the application is made.
+    QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
     if (!hasWindowSystem() && qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM")) {
         qputenv("QT_QPA_PLATFORM", "offscreen");
         std::fputs("velaCast: there is no display, so it runs without windows.\n", stderr);
     }
     openLog();
-    int result;
-    {
-        HYApplication application(argc, argv);
-        const QStringList wanted = application.arguments().mid(1);
-        if (application.handOver(wanted)) return 0;
-        HYTheme::sharedTheme().applyToApplication();
-        HYAppDelegate delegate(application);
-        application.open(wanted);
-        delegate.finishLaunching();
-        result = application.exec();
-    }
+    const int result = run(argc, argv);
     NMLogClose();
+    relaunchIfPrepared();
     return result;
 }

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <functional>
+
+namespace vela {
+
+// Calls the handler on the main thread when the system or a terminal asks the process to end. A second request ends it
+// at once. Once, when the event loop is there.
+void handleQuitSignals(std::function<void()> quit);
+
+} // namespace vela

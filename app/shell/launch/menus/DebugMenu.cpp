@@ -1,0 +1,72 @@
+#include "controls/menus/HYMenu.h"
+#include "data/UserDefaults.h"
+#include "launch/HYAppDelegate.h"
+#include "networking/NMWebsnippetFeed.h"
+#include "shell/LaunchSteps.h"
+#include "shell/MenuEntries.h"
+#include "shell/settings/HYUserDefaults.h"
+#include "ui/Alert.h"
+#include "ui/Desktop.h"
+#include "ui/DragAndDrop.h"
+
+#include <QInputDialog>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QUrl>
+
+// The menu "Debug", for developers and for support. Only there while the user default "Debug" is on.
+
+namespace vela {
+
+namespace {
+
+void manuallyProcessURL() {
+    Alert alert("Manual URL Processing",
+                "Please enter the URL you want velaCast to process manually:", {"OK", "Cancel"});
+    auto* field = new QLineEdit;
+    field->setMinimumWidth(400);
+    QString text; // the field goes with the alert
+    QObject::connect(field, &QLineEdit::textChanged, field, [&text](const QString& now) { text = now; });
+    alert.accessoryView = field;
+    if (alert.runModal() == Alert::FirstButton) HYAppDelegate::shared()->handleURL(QUrl(text.trimmed()));
+}
+
+void throwException() {
+    throw Exception("NSRangeException", "index 0 beyond bounds for empty list");
+}
+
+bool addSwitch(int place, const QString& title, const QString& action, const QString& setting) {
+    return addMenuEntry(
+        {"Debug", place, title, action},
+        [setting](const ActionSender&) {
+            UserDefaults::standard().setValue(setting, !UserDefaults::standard().boolValue(setting));
+        },
+        [setting](MenuItem& item) {
+            item.setState(UserDefaults::standard().boolValue(setting));
+            return true;
+        });
+}
+
+const bool entries = [] {
+    addMenuEntry({"Debug", 10, "Process URL…", "manuallyProcessURL:"},
+                 [](const ActionSender&) { manuallyProcessURL(); });
+    addSwitch(20, "Work Around Two Graphics Cards", "debugToggleDualGraphicsCardFix:", "HYDualGraphicsCardFix");
+    addSwitch(21, "Copy Frames of Captured Screens",
+              "debugToggleScreenCaptureSourceCopyBuffer:", "HYScreenCaptureSourceCopyBuffer");
+    addMenuEntry({"Debug", 40, "Clear User Defaults", "debugClearUserDefaults:"},
+                 [](const ActionSender&) { HYUserDefaults::clearUserDefaults(); });
+    addMenuEntry({"Debug", 41, "Reset News Feed", "debugResetNewsFeed:"},
+                 [](const ActionSender&) { NMWebsnippetFeed_legacy::velaCastFeed().markAsUnread(); });
+    addMenuEntry({"Debug", 50, "Throw an Exception", "throwException:"}, [](const ActionSender&) { throwException(); });
+    addMenuEntry({"Debug", 51, "Crash", "crashApplication:"}, [](const ActionSender&) { qFatal("Crash requested"); });
+    return true;
+}();
+
+const bool provided = LaunchSteps::provide("DebugMenu", [] {
+    if (MenuItem* menu = HYAppDelegate::shared()->mainMenu().itemWithTitle("Debug"))
+        menu->setHidden(!UserDefaults::standard().boolValue("Debug"));
+});
+
+} // namespace
+
+} // namespace vela

@@ -1,0 +1,64 @@
+#include "controls/menus/HYMenu.h"
+#include "foundation/BundleInformation.h"
+#include "launch/HYAppDelegate.h"
+#include "networking/NMOnlineDefaults.h"
+#include "shell/LaunchSteps.h"
+#include "shell/MenuEntries.h"
+#include "shell/help/HYHelpManager.h"
+#include "ui/Alert.h"
+
+// The menu "Help": pages of the online help and of the maker's web site.
+
+namespace vela {
+
+namespace {
+
+const bool pages = [] {
+    struct Page {
+        const char* menu;
+        int place;
+        const char *title, *action, *topic;
+    };
+    static constexpr char connect[] = "Help/Nemba Connect";
+    for (const auto& [menu, place, title, action, topic] : std::initializer_list<Page>{
+             {"Help", 10, "velaCast Help", "openOnlineHelp:", "HYHTDocumentationRoot"},
+             {"Help", 11, "Getting Started", "showGettingStartedHelpLink:", "HYHTGettingStarted"},
+             {"Help", 12, "Setting Up the Virtual Camera",
+              "showInstallVirtualCameraPluginHelpLink:", "HYHTVirtualCameraSettings"},
+             {"Help", 13, "Creating Your Own Layers", "showLayerProtocolHelpFile:", "HYHTCreatingCustomLayers"},
+             {"Layers", 900, "Get a Custom Layer…", "getCustomLayer:", "HYHTCreatingCustomLayers"},
+             {connect, 11, "Frequently Asked Questions", "showNembaConnectFAQs:", "HYHTConnectFAQ"},
+             {connect, 12, "Forum", "showNembaConnectForum:", "HYHTConnectForum"},
+             {connect, 13, "Version History", "showNembaConnectVersionHistory:", "HYHTConnectHistory"},
+             {connect, 20, "Phone Support", "showNembaConnectPhoneSupport:", "HYHTConnectPhoneSupport"},
+             {connect, 21, "Technical Support", "showNembaConnectTechSupport:", "HYHTConnectTechSupport"},
+             {connect, 30, "Newsletter", "showNembaConnectNewsletter:", "HYHTConnectNewsletter"},
+         })
+        addMenuEntry({menu, place, title, action},
+                     [topic](const ActionSender&) { HYHelpManager::sharedManager().openOnlineHelpForTopic(topic); });
+    addMenuEntry({connect, 10, "Nemba Connect", "showNembaConnectMain:"},
+                 [](const ActionSender&) { NMOnlineDefaults::sharedOnlineDefaults().openURLForKey(NMHelpPageURLKey); });
+    addMenuEntry({"velaCast", 10, "About velaCast", "orderFrontStandardAboutPanel:"}, [](const ActionSender&) {
+        Alert about(fullProductName(), versionString());
+        about.style = Alert::Informational;
+        about.runModal();
+    });
+    return true;
+}();
+
+// An offer of the maker, while the online defaults have one.
+void modifyHelpMenu() {
+    MenuItem* help = HYAppDelegate::shared()->mainMenu().itemWithTitle("Help");
+    if (!help) return;
+    QAction* offer =
+        NMOnlineDefaults::sharedOnlineDefaults().menuItemForURLKey(NMUpsale1to1RemoteCoaching, help->submenu());
+    if (!offer) return;
+    help->submenu()->addSeparator();
+    help->submenu()->addAction(offer);
+}
+
+const bool provided = LaunchSteps::provide("HelpMenu", modifyHelpMenu);
+
+} // namespace
+
+} // namespace vela

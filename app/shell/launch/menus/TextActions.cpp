@@ -1,0 +1,44 @@
+#include "shell/MenuEntries.h"
+#include "ui/Menu.h"
+
+#include <QApplication>
+#include <QWidget>
+
+// The menu "Edit", as far as text fields answer it. Lists and documents, which are asked first, have answers of their
+// own.
+
+namespace vela {
+
+namespace {
+
+// Text fields and editors of all kinds have these functions as slots.
+bool canPerform(const char* slot) {
+    QWidget* view = QApplication::focusWidget();
+    return view && view->metaObject()->indexOfSlot(slot) >= 0;
+}
+
+const bool entries = [] {
+    struct Command {
+        int place;
+        const char *title, *key, *slot;
+    };
+    for (const auto& [place, title, key, slot] : std::initializer_list<Command>{
+             {10, "Undo", "Ctrl+Z", "undo"},
+             {11, "Redo", "Ctrl+Shift+Z", "redo"},
+             {20, "Cut", "Ctrl+X", "cut"},
+             {21, "Copy", "Ctrl+C", "copy"},
+             {22, "Paste", "Ctrl+V", "paste"},
+             {23, "Select All", "Ctrl+A", "selectAll"},
+         }) {
+        const QByteArray signature = QByteArray(slot) + "()";
+        addMenuEntry(
+            {"Edit", place, title, QString(slot) + ':', key},
+            [slot](const ActionSender&) { QMetaObject::invokeMethod(QApplication::focusWidget(), slot); },
+            [signature](MenuItem&) { return canPerform(signature); });
+    }
+    return true;
+}();
+
+} // namespace
+
+} // namespace vela

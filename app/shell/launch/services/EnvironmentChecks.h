@@ -1,0 +1,12 @@
+#pragma once
+
+namespace vela {
+
+// Tells the user of what may harm a show: detailed logs, outdated plug-ins, an application in the wrong place. Only the
+// first call of the process checks.
+void checkEnvironmentAndWarnUser();
+
+void checkLogLevels();
+void checkAppLocation();
+
+} // namespace vela

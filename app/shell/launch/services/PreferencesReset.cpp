@@ -1,0 +1,40 @@
+#include "launch/services/PreferencesReset.h"
+
+#include "data/UserDefaults.h"
+#include "launch/HYAppDelegate.h"
+#include "shell/LaunchSteps.h"
+#include "shell/MenuEntries.h"
+#include "ui/Alert.h"
+
+#include <QCoreApplication>
+#include <QFile>
+#include <unistd.h>
+
+namespace vela {
+
+namespace {
+
+QByteArray programToRelaunch; // empty unless the user has asked for it
+
+void resetVelacast() {
+    Alert alert("Do you want to delete all preferences for velaCast and restart it?", {}, {"OK", "Cancel"});
+    if (alert.runModal() != Alert::FirstButton) return;
+    if (!mayQuit()) return;
+    programToRelaunch = QFile::encodeName(QCoreApplication::applicationFilePath());
+    LaunchSteps::provide("WipePreferences", [] { UserDefaults::standard().removeAll(); });
+    HYAppDelegate::shared()->quit();
+}
+
+const bool added = addMenuEntry({"velaCast", 21, "Reset Preferences…", "resetVelacast:"},
+                                [](const ActionSender&) { resetVelacast(); });
+
+} // namespace
+
+void relaunchIfPrepared() {
+    if (programToRelaunch.isEmpty()) return;
+    char* const arguments[] = {programToRelaunch.data(), nullptr};
+    execv(arguments[0], arguments);
+    qWarning("velaCast could not be started again."); // the program's file has gone
+}
+
+} // namespace vela

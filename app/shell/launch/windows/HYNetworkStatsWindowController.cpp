@@ -1,0 +1,184 @@
+#include "launch/windows/HYNetworkStatsWindowController.h"
+
+#include "controls/HYTheme.h"
+#include "controls/views/HYGraphView.h"
+#include "shell/MenuEntries.h"
+#include "shell/windows/SharedWindows.h"
+
+#include <QCollator>
+#include <QGridLayout>
+#include <QLabel>
+#include <QScreen>
+#include <QScrollArea>
+#include <algorithm>
+
+namespace vela {
+
+namespace {
+
+const bool added = addMenuEntry({"Window", 20, "Network Status", "showNetworkStats:"},
+                                [](const ActionSender&) { showWindowOf(HYNetworkStatsWindowController::shared()); });
+
+constexpr const char* kinds[] = {"Unknown", "Ethernet", "Wi-Fi", "Loopback", "Other"};
+constexpr QSize leastSize(500, 200);
+
+QLabel* caption(const QString& text, bool isSecondary = false) {
+    auto* label = new QLabel(text);
+    QFont small = label->font();
+    small.setPointSizeF(small.pointSizeF() * 0.85);
+    label->setFont(small);
+    label->setTextFormat(Qt::PlainText);
+    if (isSecondary) label->setForegroundRole(QPalette::PlaceholderText);
+    return label;
+}
+
+} // namespace
+
+HYNetworkStatsWindowController& HYNetworkStatsWindowController::shared() {
+    static auto& controller = *new Ref<HYNetworkStatsWindowController>(make<HYNetworkStatsWindowController>());
+    return *controller;
+}
+
+QWidget* HYNetworkStatsWindowController::loadWindow() {
+    auto* window = new QWidget;
+    window->setWindowTitle("Network Status");
+    window->setMinimumSize(leastSize);
+    window->resize(leastSize);
+    window->move(window->screen()->availableGeometry().center() - window->rect().center());
+    auto* list = new QWidget;
+    rows_ = new QVBoxLayout(list);
+    rows_->setContentsMargins(8, 4, 8, 4);
+    rows_->setSpacing(0);
+    rows_->addStretch();
+    auto* scroll = new QScrollArea;
+    scroll->setFrameShape(QFrame::NoFrame);
+    scroll->setWidgetResizable(true);
+    scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    scroll->setWidget(list);
+    auto* column = new QVBoxLayout(window);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->addWidget(scroll);
+    endpointsToken_ =
+        HYNetworkMonitor::sharedMonitor().observe(this, "networkEndpoints", [this](const Change&) { updateRows(); });
+    return window;
+}
+
+void HYNetworkStatsWindowController::showWindow() {
+    if (!isWindowLoaded()) setFrameAutosaveName("HYNetworkMonitorWindowFrame");
+    if (!isVisible()) {
+        HYNetworkMonitor& monitor = HYNetworkMonitor::sharedMonitor();
+        monitor.stopMonitoring();
+        monitor.clearAllEndpoints();
+        monitor.startMonitoring();
+    }
+    WindowController::showWindow();
+}
+
+void HYNetworkStatsWindowController::windowWillClose() {
+    HYNetworkMonitor::sharedMonitor().stopMonitoring();
+}
+
+QList<Ref<HYNetworkEndpoint>> HYNetworkStatsWindowController::sorted(QList<Ref<HYNetworkEndpoint>> endpoints) {
+    QCollator byName;
+    std::stable_sort(endpoints.begin(), endpoints.end(), [&](const auto& a, const auto& b) {
+        if (a->isPrimary() != b->isPrimary()) return a->isPrimary();
+        return byName.compare(a->interfaceName, b->interfaceName) < 0;
+    });
+    return endpoints;
+}
+
+// An interface that comes back is a new endpoint, and gets a new row.
+void HYNetworkStatsWindowController::updateRows() {
+    const auto endpoints = sorted(HYNetworkMonitor::sharedMonitor().networkEndpoints());
+    if (!rows_ || endpoints == shown_) return;
+    shown_ = endpoints;
+    while (rows_->count() > 1) { // the last is the space below
+        QLayoutItem* item = rows_->takeAt(0);
+        delete item->widget();
+        delete item;
+    }
+    for (int i = 0; i < endpoints.size(); ++i) rows_->insertWidget(i, new NetworkEndpointRowView(endpoints[i]));
+}
+
+NetworkEndpointRowView::NetworkEndpointRowView(const Ref<HYNetworkEndpoint>& endpoint) {
+    auto* row = new QHBoxLayout(this);
+    row->setContentsMargins(8, 8, 8, 8);
+    row->setSpacing(12);
+    row->addWidget(makeNames(*endpoint), 0, Qt::AlignTop);
+
+    auto* graphs = new QGridLayout;
+    graphs->setHorizontalSpacing(8);
+    graphs->setVerticalSpacing(16);
+    graphs->setColumnStretch(0, 1);
+    row->addLayout(graphs, 1);
+    struct Direction {
+        const char* title;
+        Property<QList<double>>& history;
+        Property<double>& rate;
+    };
+    int line = 0;
+    for (const auto& [title, history, rate] :
+         {Direction{"Upload", endpoint->uploadHistory, endpoint->currentUploadMegabitsPerSecond},
+          Direction{"Download", endpoint->downloadHistory, endpoint->currentDownloadMegabitsPerSecond}}) {
+        auto* graph = new HYGraphView;
+        graph->setFixedHeight(50);
+        auto* now = caption({});
+        auto* texts = new QVBoxLayout;
+        texts->setSpacing(2);
+        for (QLabel* text : {caption(title, true), now}) {
+            text->setFixedWidth(66);
+            text->setAlignment(Qt::AlignRight);
+            texts->addWidget(text);
+        }
+        texts->addStretch();
+        graphs->addWidget(graph, line, 0);
+        graphs->addLayout(texts, line++, 1);
+
+        // The history changes last, when the rate is known.
+        const auto show = [graph, now, endpoint = endpoint.get(), &rate = rate](const QList<double>& values) {
+            graph->numberOfDataPoints = int(values.size());
+            graph->setMaxValue(endpoint->maximumBandwidthMegabitsPerSecond());
+            graph->updateWith(values);
+            now->setText(QString::number(rate(), 'f', 1) + " Mbps");
+        };
+        show(history());
+        tokens_.push_back(history.observe(endpoint.get(), show));
+    }
+}
+
+QWidget* NetworkEndpointRowView::makeNames(const HYNetworkEndpoint& endpoint) {
+    auto* names = new QWidget;
+    names->setFixedWidth(250);
+    auto* column = new QVBoxLayout(names);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(8);
+    auto* name = new QLabel(endpoint.displayName());
+    name->setTextFormat(Qt::PlainText);
+    QFont headline = name->font();
+    headline.setBold(true);
+    name->setFont(headline);
+    column->addWidget(name);
+    auto* grid = new QGridLayout;
+    grid->setHorizontalSpacing(8);
+    grid->setVerticalSpacing(4);
+    grid->setColumnStretch(1, 1);
+    const std::pair<const char*, QString> lines[] = {
+        {"Interface:", endpoint.interfaceName},
+        {"Hardware:", kinds[int(endpoint.hardwareType)]},
+        {"IP:", endpoint.ipAddress().replace(", ", "\n")},
+    };
+    for (int i = 0; i < 3; ++i) {
+        auto* label = caption(lines[i].first, true);
+        label->setFixedWidth(70);
+        label->setAlignment(Qt::AlignRight | Qt::AlignTop);
+        grid->addWidget(label, i, 0, Qt::AlignTop);
+        auto* value = caption(lines[i].second);
+        value->setTextInteractionFlags(Qt::TextSelectableByMouse);
+        grid->addWidget(value, i, 1);
+    }
+    column->addLayout(grid);
+    column->addStretch();
+    return names;
+}
+
+} // namespace vela

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "shell/network/HYNetworkMonitor.h"
+#include "ui/WindowController.h"
+
+class QVBoxLayout;
+
+namespace vela {
+
+// Lists the network interfaces with their traffic of the last minute. Measures only while it is open.
+class HYNetworkStatsWindowController : public WindowController {
+public:
+    static HYNetworkStatsWindowController& shared();
+    void showWindow() override;
+
+    // The one to the world first, the others by name.
+    static QList<Ref<HYNetworkEndpoint>> sorted(QList<Ref<HYNetworkEndpoint>> endpoints);
+
+protected:
+    QWidget* loadWindow() override;
+    void windowWillClose() override;
+
+private:
+    void updateRows();
+    QPointer<QVBoxLayout> rows_;
+    QList<Ref<HYNetworkEndpoint>> shown_;
+    Token endpointsToken_;
+};
+
+// One interface: its names and addresses, and beside them a graph for each direction.
+class NetworkEndpointRowView : public QWidget {
+public:
+    explicit NetworkEndpointRowView(const Ref<HYNetworkEndpoint>& endpoint);
+
+private:
+    QWidget* makeNames(const HYNetworkEndpoint& endpoint);
+    std::vector<Token> tokens_;
+};
+
+} // namespace vela

@@ -1,0 +1,131 @@
+#include "shell/windows/NMProgressController.h"
+
+#include "threads/MainThread.h"
+#include "ui/Alert.h"
+
+#include <QLabel>
+#include <QProgressBar>
+#include <QScreen>
+#include <QVBoxLayout>
+
+namespace vela {
+
+namespace {
+constexpr int steps = 1000; // of the bar, whose values are whole numbers
+}
+
+NMProgressController& NMProgressController::sharedController() {
+    static auto& controller = *new Ref<NMProgressController>(make<NMProgressController>());
+    return *controller;
+}
+
+QWidget* NMProgressController::loadWindow() {
+    auto* window = new QWidget;
+    window->setWindowTitle("velaCast");
+    titleTextField_ = new QLabel;
+    QFont bold = titleTextField_->font();
+    bold.setBold(true);
+    titleTextField_->setFont(bold);
+    progressBar_ = new QProgressBar;
+    progressBar_->setRange(0, steps);
+    progressBar_->setTextVisible(false);
+    progressTextField_ = new QLabel;
+    auto* column = new QVBoxLayout(window);
+    column->setContentsMargins(20, 18, 20, 18);
+    column->setSpacing(10);
+    for (QWidget* part : std::initializer_list<QWidget*>{titleTextField_, progressBar_, progressTextField_})
+        column->addWidget(part);
+    for (QLabel* label : {titleTextField_, progressTextField_}) {
+        label->setTextFormat(Qt::PlainText);
+        label->setWordWrap(true);
+    }
+    window->setFixedWidth(420);
+    return window;
+}
+
+void NMProgressController::setup(const QString& title, const QString& text, double value) {
+    window();
+    titleTextField_->setText(title);
+    progressTextField_->setText(text);
+    setProgress(value);
+}
+
+void NMProgressController::beginProgressSheet(const QString& title, const QString& text, double initialValue,
+                                              QWidget* forWindow) {
+    setup(title, text, initialValue);
+    const bool isSheet = forWindow && forWindow->isVisible();
+    titleTextField_->setVisible(isSheet);
+    if (!hasDisplay()) return;
+    if (isSheet) {
+        beginSheet(forWindow);
+    } else {
+        window()->adjustSize();
+        window()->move(window()->screen()->availableGeometry().center() - window()->rect().center());
+        showWindow();
+    }
+    showNow();
+}
+
+void NMProgressController::beginProgress(const QString& title, const QString& text, double initialValue) {
+    setup(title, text, initialValue);
+    titleTextField_->setVisible(true);
+    if (isVisible()) return showNow();
+    window()->setWindowModality(Qt::ApplicationModal);
+    showWindow();
+    showNow();
+}
+
+// The main thread may be busy with what the progress is about, so nothing waits for the event loop.
+void NMProgressController::showNow() {
+    if (isVisible()) window()->repaint();
+}
+
+void NMProgressController::endProgress() {
+    dispatch_async_to_main_if_needed([this] {
+        if (!isWindowLoaded()) return;
+        progressTextField_->clear();
+        endSheet(SheetAccepted);
+        close();
+        window()->setWindowModality(Qt::NonModal);
+    });
+}
+
+void NMProgressController::incrementProgressByValue(double amount) {
+    dispatch_async_to_main_if_needed(
+        [this, amount] { setProgress(std::max(0.0, std::min(value_ + amount, maximumProgress()))); });
+}
+
+void NMProgressController::incrementProgressWithText(const QString& text) {
+    incrementProgress();
+    updateProgressText(text);
+}
+
+void NMProgressController::updateProgressText(const QString& text) {
+    if (text.isNull()) return;
+    dispatch_async_to_main_if_needed([this, text] {
+        window();
+        if (text == progressTextField_->text()) return;
+        progressTextField_->setText(text);
+        showNow();
+    });
+}
+
+void NMProgressController::setProgress(double value) {
+    dispatch_async_to_main_if_needed([this, value] {
+        window();
+        value_ = value;
+        const int step = maximum_ > 0 ? int(std::clamp(value / maximum_, 0.0, 1.0) * steps) : 0;
+        if (step == progressBar_->value()) return;
+        progressBar_->setValue(step);
+        showNow();
+    });
+}
+
+void NMProgressController::setMaximumProgress(double maximum) {
+    dispatch_async_to_main_if_needed([this, maximum] {
+        maximum_ = maximum;
+        setProgress(value_);
+    });
+}
+
+} // namespace vela
