@@ -111,8 +111,8 @@ TEST(PlugIns, AStreamShowsItsNewestPictureAndEndsWhenNobodyLooks) {
     std::atomic<bool> isOver = false;
     const QByteArray third = jpeg(Qt::blue);
     testing::LocalServer server([&](const auto&, testing::LocalServer::Client& client) {
-        client.write("HTTP/1.1 200 OK\r\nContent-Type: multipart/x-mixed-replace; boundary=x\r\n\r\n");
-        client.write("--x\r\n\r\n" + jpeg(Qt::red) + "--x\r\n\r\n" + jpeg(Qt::green) + third.left(third.size() / 2));
+        client.write("HTTP/1.1 200 OK\r\nContent-Type: multipart/x-mixed-replace; boundary=x\r\n\r\n--x\r\n\r\n" +
+                     jpeg(Qt::red) + "--x\r\n\r\n" + jpeg(Qt::green) + third.left(third.size() / 2));
         client.waitForEnd();
         isOver = true;
     });
