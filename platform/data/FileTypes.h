@@ -3,7 +3,7 @@
 #include <QString>
 #include <QStringList>
 
-// Uniform type identifiers ("public.jpeg", "public.movie", "com.nemba.velacast.show") and how they conform.
+// Uniform type identifiers ("public.jpeg", "public.movie", "com.nemba.vela.show") and how they conform.
 
 namespace vela {
 

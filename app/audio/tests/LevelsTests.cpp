@@ -1,7 +1,6 @@
 #include "audio/core/HYAudioGuardedHashTable.h"
 #include "audio/core/HYAudioLevelsNonRealtimeHelper.h"
 #include "audio/core/HYAudioLevelsQueue.h"
-#include "audio/core/HYMovingAverage.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>
@@ -55,13 +54,6 @@ TEST(AudioLevels, AveragesStartLowAndForgetLoudSounds) {
     average.with(1e9f);
     for (int i = 0; i < 8; ++i) average.with(0);
     EXPECT_EQ(average.with(0), 0);
-
-    HYMovingAverage exact(4);
-    exact.averageWith(1);
-    EXPECT_EQ(exact.averageWith(3), 2);
-    EXPECT_EQ(HYMovingAverage::averageDataPoints({1, 3, 5}, 2, true), std::vector<double>({4}));
-    EXPECT_EQ(HYMovingAverage::averageDataPoints({1, 3}, 2, true), std::vector<double>());
-    EXPECT_EQ(HYMovingAverage::averageDataPoints({1, 3}, 3, false), std::nullopt);
 }
 
 // A reader never sees half a record, however fast the writer is.

@@ -105,6 +105,13 @@ TEST(HYMovingAverage, HoldsTheLastSamples) {
         EXPECT_EQ(average.averageWith(value), expected);
     average.resizeWithElementCapacity(5);
     EXPECT_EQ(average.averageWith(14), 10);
+
+    HYMovingAverage halfFull(4);
+    halfFull.averageWith(1);
+    halfFull.averageWith(3);
+    halfFull.resizeWithElementCapacity(2);
+    EXPECT_EQ(halfFull.averageWith(5), 4);
+
     const QList<double> points{1, 2, 3, 4};
     EXPECT_EQ(*HYMovingAverage::averageDataPoints(points, 2, false), (QList<double>{1, 1.5, 2.5, 3.5}));
     EXPECT_EQ(*HYMovingAverage::averageDataPoints(points, 2, true), (QList<double>{2.5, 3.5}));

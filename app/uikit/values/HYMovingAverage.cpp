@@ -21,10 +21,10 @@ void HYMovingAverage::clearWith(double value) {
 }
 
 void HYMovingAverage::resizeWithElementCapacity(size_t capacity) {
+    capacity_ = capacity;
     if (capacity == values_.size()) return;
     const double average = currentAverage();
     values_.resize(capacity);
-    capacity_ = capacity;
     clearWith(average);
 }
 

@@ -18,7 +18,7 @@ public:
     size_t capacity() const { return capacity_; }
     // Puts the value in the place of every sample held.
     void clearWith(double value);
-    // Holds that many samples afterwards, all equal to the average before; nothing changes when it holds as many.
+    // Holds that many samples afterwards, all equal to the average before; when it holds as many, they stay.
     void resizeWithElementCapacity(size_t capacity);
 
     // The running averages of the points. None when the kernel is 0 or longer than the list. `truncate` leaves out the
