@@ -1,88 +1,16 @@
 // How fast the canvas draws a frame: against a bare loop of painters, against GStreamer's compositor, and the cost of
 // turned pictures and text beside plain ones.
+#include "FourLayers.h"
 #include "Ratios.h"
 #include "graphics/Canvas.h"
 
 #include <QGuiApplication>
-#include <QPainter>
-#include <array>
-#include <barrier>
-#include <cmath>
 #include <gst/app/gstappsink.h>
 #include <gst/app/gstappsrc.h>
-#include <thread>
 
 using namespace vela;
 
 namespace {
-
-constexpr QSize frameSize(1920, 1080);
-constexpr int layerCount = 4, setCount = 6, threadCount = 8;
-using Layers = std::array<PixelBufferRef, layerCount>;
-
-// A camera, and three pictures above it that let it through in places.
-PixelBufferRef layer(int seed, bool isOpaque) {
-    auto buffer = PixelBuffer::create(frameSize);
-    for (int y = 0; y < buffer->height(); ++y) {
-        auto* row = reinterpret_cast<uint32_t*>(buffer->row(y));
-        for (int x = 0; x < buffer->width(); ++x) {
-            int alpha =
-                isOpaque ? 255
-                         : std::clamp(int(128 + 300 * std::sin((x + seed * 50) * 0.01) * std::cos(y * 0.01)), 0, 255);
-            row[x] = qPremultiply(qRgba((x + seed) & 255, (y * seed) & 255, (x ^ y) & 255, alpha));
-        }
-    }
-    buffer->attachments.opaque = isOpaque;
-    return buffer;
-}
-
-// Eight threads that each draw their part of the rows with one painter.
-class BareLoop {
-public:
-    BareLoop() : start_(threadCount + 1), end_(threadCount + 1) {
-        for (int i = 0; i < threadCount; ++i) threads_.emplace_back([this, i] { work(i); });
-    }
-    ~BareLoop() {
-        layers_ = nullptr;
-        start_.arrive_and_wait();
-        for (auto& thread : threads_) thread.join();
-    }
-    void draw(const Layers& layers) {
-        layers_ = &layers;
-        target_ = (target_ + 1) % 4;
-        start_.arrive_and_wait();
-        end_.arrive_and_wait();
-    }
-
-private:
-    void work(int index) {
-        constexpr int rows = frameSize.height() / threadCount;
-        while (true) {
-            start_.arrive_and_wait();
-            if (!layers_) return;
-            auto& target = *targets_[target_];
-            QImage image(target.row(index * rows), frameSize.width(), rows, target.bytesPerRow(),
-                         QImage::Format_ARGB32_Premultiplied);
-            QPainter painter(&image);
-            painter.setCompositionMode(QPainter::CompositionMode_Source);
-            for (auto& layer : *layers_) {
-                painter.drawImage(0, 0,
-                                  QImage(layer->row(index * rows), frameSize.width(), rows, layer->bytesPerRow(),
-                                         QImage::Format_ARGB32_Premultiplied));
-                painter.setCompositionMode(QPainter::CompositionMode_SourceOver);
-            }
-            painter.end();
-            end_.arrive_and_wait();
-        }
-    }
-
-    std::barrier<> start_, end_;
-    std::vector<std::thread> threads_;
-    const Layers* layers_ = nullptr;
-    std::shared_ptr<PixelBuffer> targets_[4] = {PixelBuffer::create(frameSize), PixelBuffer::create(frameSize),
-                                                PixelBuffer::create(frameSize), PixelBuffer::create(frameSize)};
-    int target_ = 0;
-};
 
 class Compositor {
 public:
@@ -126,10 +54,7 @@ int main(int count, char** arguments) {
     qputenv("QT_QPA_PLATFORM", "offscreen");
     QGuiApplication application(count, arguments);
     gst_init(&count, &arguments);
-    std::vector<Layers> sets(setCount);
-    for (int i = 0; i < setCount; ++i) {
-        for (int k = 0; k < layerCount; ++k) sets[i][k] = layer(i * layerCount + k, k == 0);
-    }
+    const std::vector<Layers> sets = layerSets();
     int frame = 0;
     auto next = [&]() -> const Layers& { return sets[size_t(++frame % setCount)]; };
     Image logo(Image(layer(3, false)).cropped({0, 0, 200, 200}).pixels());
