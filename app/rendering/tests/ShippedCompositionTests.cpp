@@ -37,15 +37,42 @@ struct ShippedCompositions : ::testing::Test {
     }
 };
 
-// Whether anything was drawn.
-bool draws(HYRenderer& renderer, double time, QSize size = {320, 180}) {
-    Canvas canvas(size);
+QImage pictureOf(HYRenderer& renderer, double time) {
+    Canvas canvas({320, 180});
     EXPECT_TRUE(renderer.renderAtTime(canvas, time));
-    const QImage picture = PixelBuffer::image(canvas.finish());
+    return PixelBuffer::image(canvas.finish());
+}
+
+// Whether anything was drawn in those columns, or at all.
+bool hasContent(const QImage& picture, int from = 0, int to = 320) {
     for (int y = 0; y < picture.height(); ++y)
-        for (int x = 0; x < picture.width(); ++x)
+        for (int x = from; x < to; ++x)
             if (qAlpha(picture.pixel(x, y))) return true;
     return false;
+}
+
+bool draws(HYRenderer& renderer, double time) {
+    return hasContent(pictureOf(renderer, time));
+}
+
+// The largest difference of any channel of any pixel.
+int difference(const QImage& a, const QImage& b) {
+    int largest = 0;
+    for (qsizetype i = 0; i < a.sizeInBytes(); ++i)
+        largest = std::max(largest, std::abs(int(a.constBits()[i]) - int(b.constBits()[i])));
+    return largest;
+}
+
+QImage filled(QSize size, Qt::GlobalColor color) {
+    QImage picture(size, QImage::Format_RGB32);
+    picture.fill(color);
+    return picture;
+}
+
+Ref<HYProtocolRenderer> layerNamed(const QString& file) {
+    const QString path = Bundle::main().resource(file, "qtz", "Compositions");
+    return make<HYProtocolRenderer>(
+        HYCompositionTemplate::withCompositionURL<HYProtocolCompositionTemplate>(QUrl::fromLocalFile(path)));
 }
 
 void checkInput(const QString& key, const QVariantMap& attributes) {
@@ -91,8 +118,7 @@ TEST_F(ShippedCompositions, LayersTellEditorsAndListsWhatTheyAre) {
 }
 
 TEST_F(ShippedCompositions, LayersGoOnAirAndOff) {
-    QImage picture(64, 36, QImage::Format_RGB32);
-    picture.fill(Qt::red);
+    const QImage picture = filled({64, 36}, Qt::red);
     const QVariantMap comment{{"UserName", "Ada"}, {"Comment", "Hello"}};
     const QVariantMap event{{HYProtocolEventID, HYProtocolEventCommentsReceivedEventID},
                             {HYProtocolEventCommentDictionary, QVariantList{comment}}};
@@ -149,9 +175,48 @@ TEST_F(ShippedCompositions, EditorsHideWhatHasNoEffect) {
     }
 }
 
+TEST_F(ShippedCompositions, LowerThirdsFitWhateverTheNames) {
+    const QString words = "Words that go on and on, ";
+    for (const QString side : {"Left", "Right"})
+        for (const char* style : {"Bar", "Card", "Line", "Ribbon"}) {
+            const auto renderer = layerNamed("LowerThirds");
+            const auto choose = [&](const QString& key, const QString& item) {
+                const QVariantMap port = renderer->attributes()[key].toMap();
+                renderer->setValue(port[PortAttributeMenuItemsKey].toStringList().indexOf(item), key);
+            };
+            choose("hyGroup_Style__Side", side);
+            choose("hyGroup_Style__Style", style);
+            renderer->setValue(200, "hyGroup_Style__Scale");
+            renderer->setValue(words.repeated(4), "hyGroup_Text__Title");
+            renderer->setValue(words.repeated(5), "hyGroup_Text__Subtitle");
+            renderer->setValue(true, HYProtocolInputPreviewMode);
+            const QImage picture = pictureOf(*renderer, 0);
+            EXPECT_TRUE(hasContent(picture, 30, 60) && hasContent(picture, 260, 290)) << style;
+            EXPECT_FALSE(hasContent(picture, 0, 10) || hasContent(picture, 310, 320)) << style;
+            for (const char* text : {"hyGroup_Text__Title", "hyGroup_Text__Subtitle"}) renderer->setValue("", text);
+            EXPECT_FALSE(draws(*renderer, 1)) << "nothing to say: " << style;
+        }
+}
+
+TEST_F(ShippedCompositions, SwitchingEndsWithoutAJump) {
+    const QString type = HYCompositionParameterPrefixTransition + "Type";
+    const auto menu = layerNamed("VideoSwitcher")->attributes()[type].toMap()[PortAttributeMenuItemsKey].toStringList();
+    for (int i = 1; i < menu.size(); ++i) { // all but the cut
+        const auto renderer = layerNamed("VideoSwitcher");
+        renderer->setValue(true, HYProtocolInputPreviewMode);
+        renderer->setValue(i, type);
+        renderer->setValue(filled({64, 36}, Qt::red), "hyIn_VideoSourceAImage");
+        renderer->setValue(filled({36, 36}, Qt::blue), "hyIn_VideoSourceBImage"); // leaves the sides free
+        draws(*renderer, 0);
+        renderer->setValue(1, "hyGroup_Switch__Source");
+        pictureOf(*renderer, 0);
+        const QImage last = pictureOf(*renderer, 0.4999), then = pictureOf(*renderer, 0.6);
+        EXPECT_LE(difference(last, then), 8) << qPrintable(menu[i]);
+    }
+}
+
 TEST_F(ShippedCompositions, FiltersAndSourcesDraw) {
-    QImage picture(64, 36, QImage::Format_RGB32);
-    picture.fill(Qt::red);
+    const QImage picture = filled({64, 36}, Qt::red);
     for (const auto& filter : templates<HYFilterTemplate>("System Filters")) {
         const auto renderer = make<HYProtocolRenderer>(filter);
         for (const QString& key : renderer->ports().visibleInputKeys)

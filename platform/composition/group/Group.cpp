@@ -17,6 +17,7 @@ public:
     Input<double> clipHeight{this, "clipHeight", 0};
     Input<double> clipX{this, "clipX", 0, {.help = "Moves that box"}}, clipY{this, "clipY", 0};
     Input<double> blur{this, "blur", 0, {.minimum = 0, .maximum = 500}};
+    Input<bool> isolated{this, "isolated", false, {.help = "Blend modes inside count among the pieces alone"}};
 
     bool execute(const Execution& frame) override {
         pixelsPerUnit_ = frame.pixelsPerUnit;
@@ -29,7 +30,7 @@ public:
                                             QTransform().rotate(-rotation) * QTransform::fromTranslate(x, -y));
         clip(canvas);
         // What is drawn one by one differs from a group only when pieces overlap or blend.
-        const bool isOne = look.opacity < 1 || look.blendMode() != BlendMode::Over || blur > 0;
+        const bool isOne = look.opacity < 1 || look.blendMode() != BlendMode::Over || blur > 0 || isolated;
         if (isOne) canvas.beginGroup(style());
         drawInside(canvas);
         if (isOne) canvas.endGroup();
