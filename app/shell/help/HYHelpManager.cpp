@@ -46,8 +46,7 @@ QString HYHelpManager::processOnlineHelpURLString(const QString& text) {
 
 void HYHelpManager::openOnlineHelpForTopic(const QString& topic) const {
     const QUrl url = urlForHelpTopic(topic);
-    if (url.isEmpty()) return;
-    openURL(url);
+    if (!openURL(url)) return;
     HYDiagnostics::shared().reportEventWithName("Help", {{"URL", url.toString()}});
 }
 

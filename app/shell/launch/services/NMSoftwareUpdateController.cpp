@@ -120,7 +120,7 @@ void NMSoftwareUpdateController::tell(const Result<std::optional<SoftwareUpdate>
         return;
     }
     if (!isForUser) {
-        if (!update) velaLog(LogGeneral, 2, "No news of updates: " + update.error().localizedDescription());
+        if (!update) velaLog(LogGeneral, 1, "No news of updates: " + update.error().localizedDescription());
         return;
     }
     Alert alert = update ? Alert(QStringLiteral("%1 is up to date.").arg(product), versionString())
