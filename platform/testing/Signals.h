@@ -26,6 +26,14 @@ inline AudioRenderCallback tone(double frequency, double rate, float amplitude =
     };
 }
 
+// One period of a tone whose length is a whole number of samples: faster than `tone`, for hours of it.
+inline std::vector<float> period(double frequency, double rate) {
+    std::vector<float> samples(size_t(std::lround(rate / frequency)));
+    for (size_t i = 0; i < samples.size(); ++i)
+        samples[i] = float(std::sin(2 * std::numbers::pi * double(i) / double(samples.size())));
+    return samples;
+}
+
 // Each sample tells its time and its channel; small enough to be added exactly.
 inline float numbered(double sampleTime, uint32_t channel = 0) {
     return float(std::fmod(sampleTime, 4096) + 1) / 8192 * (channel % 2 ? -1 : 1);

@@ -1,5 +1,6 @@
 #include "audio/inputs/InputSubgraphs.h"
 
+#include "audio/devices/HYDeviceAudioSourceCoreAudioDeviceSubgraph.h"
 #include "audio/graph/HYAudioGraph.h"
 #include "audio/inputs/HYDeviceAudioSourceEffectsSubgraph.h"
 #include "audio/inputs/HYMovieSourceAudioSubgraph.h"
@@ -33,6 +34,8 @@ Ref<HYAudioSubgraph> makeInputSubgraph(const Ref<HYAudioGraph>& engine, const Re
     }
     const auto device = source->audioInputDevice();
     if (!device) return nullptr;
+    if (const auto direct = HYDeviceAudioSourceCoreAudioDeviceSubgraph::create(*engine, device))
+        return withEffects(*engine, direct, source->channelMap());
     return withEffects(*engine, make<HYDeviceAudioSourceGenericSubgraph>(*engine, device, device->deviceIdentifier()),
                        source->channelMap());
 }

@@ -1,26 +1,10 @@
-#include "audio/PulseAudioDevices.h"
-#include "testing/Signals.h"
-#include "testing/SoundServer.h"
-#include "testing/Testing.h"
-#include "virtualaudio/HYAudioSharedMemoryRingBuffer.h"
-#include "virtualaudio/HYAudioSharedMemoryRingBufferClientInfo.h"
-#include "virtualaudio/HYAudioVirtualDriverComLink.h"
-#include "virtualaudio/HYSharedSemaphore.h"
-#include "virtualaudio/VirtualDriverTransaction.h"
+#include "Driver.h"
 
-#include <QDir>
-#include <QTemporaryDir>
-#include <csignal>
-#include <gtest/gtest.h>
-#include <spawn.h>
-#include <sys/wait.h>
-#include <unistd.h>
+#include "virtualaudio/HYAudioSharedMemoryRingBuffer.h"
+#include "virtualaudio/HYAudioVirtualDriverComLink.h"
 
 using namespace vela;
 using namespace vela::testing;
-using Client = HYAudioSharedMemoryRingBufferClient;
-using Table = HYAudioSharedMemoryRingBufferClientInfo;
-using Transaction = VirtualDriverTransaction;
 
 #ifdef __SANITIZE_THREAD__
 // The client library was built without the sanitizer, which does not see how its threads agree.
@@ -30,63 +14,6 @@ extern "C" const char* __tsan_default_suppressions() {
 #endif
 
 namespace {
-
-pid_t start(std::vector<std::string> words) {
-    std::vector<char*> arguments;
-    for (auto& word : words) arguments.push_back(word.data());
-    arguments.push_back(nullptr);
-    pid_t process = 0;
-    EXPECT_EQ(posix_spawn(&process, arguments[0], nullptr, nullptr, arguments.data(), environ), 0);
-    return process;
-}
-
-Transaction::Outcome change(const std::function<void(Table&)>& edit) {
-    return Transaction().run(Seconds(5), Transaction::Create, [&] {
-        auto table = Table::get();
-        ASSERT_TRUE(table);
-        edit(*table);
-    });
-}
-
-// The driver as a process of its own.
-class Driver : public ::testing::Test {
-protected:
-    void SetUp() override {
-        // One for all tests: this process listens in it from the first one on.
-        static const QTemporaryDir folder;
-        qputenv("XDG_RUNTIME_DIR", folder.path().toUtf8());
-        startDriver();
-    }
-    void TearDown() override {
-        EXPECT_EQ(stop(SIGTERM), 0);
-        EXPECT_FALSE(Table::get());
-        for (const auto& file : QDir("/dev/shm").entryList({qEnvironmentVariable("VELA_SHARED_OBJECTS") + '*'}))
-            QFile::remove("/dev/shm/" + file);
-    }
-
-    void startDriver() {
-        process = start({VELA_DRIVER});
-        // It answers only once all is there.
-        ASSERT_TRUE(spinUntil([] {
-            return Table::get() && Transaction().run(Seconds(0.2), Transaction::Create, [] {}) == Transaction::Done;
-        }));
-    }
-    int stop(int signal) {
-        int status = 0;
-        kill(process, signal);
-        waitpid(process, &status, 0);
-        return status;
-    }
-    bool isRunning() const { return waitpid(process, nullptr, WNOHANG) == 0; }
-
-    pid_t process = 0;
-};
-
-class DriverWithSoundServer : public Driver {
-protected:
-    const SoundServer server;
-    const std::shared_ptr<PulseAudioDevices> devices = std::make_shared<PulseAudioDevices>(server.address());
-};
 
 // Stores numbered frames at the pace of the clock.
 class Player {
@@ -114,25 +41,6 @@ private:
     HYAudioSharedMemoryRingBuffer& ring_;
     std::atomic<bool> quits_{false};
     std::thread thread_;
-};
-
-// The longest run of frames in which each followed the one before.
-class Recorder {
-public:
-    void record(uint32_t frames, const AudioBufferList& list) {
-        for (uint32_t f = 0; f < frames; ++f) {
-            const float left = list[0].samples()[f], right = list[1].samples()[f];
-            const float next = numbered(last_ * 8192); // the frame numbered n holds n + 1
-            run_ = left == next && right == -next ? run_ + 1 : 0;
-            longest = std::max(longest.load(), run_);
-            last_ = left;
-        }
-    }
-    std::atomic<int> longest{0};
-
-private:
-    int run_ = 0;
-    float last_ = 0;
 };
 
 } // namespace
@@ -225,18 +133,16 @@ TEST_F(DriverWithSoundServer, LetsOtherProgramsRecordWhatIsStored) {
                                         [&](auto&, uint32_t frames, auto& list) { recorder.record(frames, list); });
     ASSERT_TRUE(recording);
     // Longer than the ring.
-    EXPECT_TRUE(spinUntil([&] { return recorder.longest > 100'000; }, 30000)) << recorder.longest;
+    EXPECT_TRUE(recorder.hears(100'000)) << recorder.longest;
 
     EXPECT_EQ(change([](Table& table) { table.renameClient("velaCast:8", "Renamed"); }), Transaction::Done);
-    recorder.longest = 0;
-    EXPECT_TRUE(spinUntil([&] { return recorder.longest > 24'000; }, 30000)) << recorder.longest;
+    EXPECT_TRUE(recorder.hears(24'000)) << recorder.longest;
     EXPECT_EQ(devices->deviceForUid("velaCast:8")->name, QString("Renamed"));
 
     // Another driver takes over when this one crashes.
     stop(SIGKILL);
     startDriver();
-    recorder.longest = 0;
-    EXPECT_TRUE(spinUntil([&] { return recorder.longest > 48'000; }, 30000)) << recorder.longest;
+    EXPECT_TRUE(recorder.hears(48'000)) << recorder.longest;
 }
 
 TEST_F(DriverWithSoundServer, RecordsFromACaptureDeviceWhatOthersPlay) {
@@ -252,5 +158,5 @@ TEST_F(DriverWithSoundServer, RecordsFromACaptureDeviceWhatOthersPlay) {
     Recorder recorder;
     const auto recording = devices->run(devices->deviceForUid("velaCast:9")->id, AudioDevices::Input,
                                         [&](auto&, uint32_t frames, auto& list) { recorder.record(frames, list); });
-    EXPECT_TRUE(spinUntil([&] { return recorder.longest > 24'000; }, 30000)) << recorder.longest;
+    EXPECT_TRUE(recorder.hears(24'000)) << recorder.longest;
 }
