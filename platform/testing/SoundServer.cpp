@@ -25,6 +25,7 @@ void SoundServer::start() {
                                  "pulseaudio",
                                  "-n",
                                  "--daemonize=no",
+                                 "--realtime=no",       // a busy machine would end it for taking too long
                                  "--exit-idle-time=20", // should a test crash
                                  "--use-pid-file=no",
                                  "--log-target=null",

@@ -24,7 +24,10 @@ bool spinUntil(const std::function<bool()>& condition, int milliseconds) {
 
 #ifdef __SANITIZE_THREAD__
 // Qt's libraries are not instrumented, so the sanitizer can't see that they count who still uses the memory they free.
-extern "C" const char* __tsan_default_suppressions() { return "called_from_lib:libQt6Core.so\n"; }
+// The sound server's client library is not either.
+extern "C" const char* __tsan_default_suppressions() {
+    return "called_from_lib:libQt6Core.so\nrace:libpulse\n";
+}
 #endif
 
 int main(int argc, char** argv) {
