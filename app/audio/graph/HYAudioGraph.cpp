@@ -6,6 +6,7 @@
 #include "audio/graph/SourceConnections.h"
 #include "audio/outputs/EngineOutputs.h"
 #include "audio/units/HYAudioUnit.h"
+#include "audio/virtualdevices/EngineVirtualDevices.h"
 #include "object/NotificationCenter.h"
 #include "protocols/HYAudioEngineDocument.h"
 #include "shell/diagnostics/NMDiagnostics.h"
@@ -60,6 +61,7 @@ void HYAudioGraph::setup() {
     mixes_ = std::make_unique<Mixes>(*this, *renderer_, layersController_);
     sources_ = std::make_unique<SourceConnections>(*this, *renderer_);
     outputs_ = make<EngineOutputs>(refOf(this));
+    virtualDevices_ = make<EngineVirtualDevices>(refOf(this));
     observations_.push_back(NotificationCenter::shared().observe(
         this, HYAudioGraphNotificationFrameBufferSizeChanged, nullptr,
         [this](const Notification& notification) {
@@ -90,6 +92,7 @@ void HYAudioGraph::adjustSampleRate(double rate) {
     if (rate == sampleRate_ || rate <= 0) return;
     sampleRate_ = rate;
     rebuildAudiograph();
+    virtualDevices_->adjustVirtualAudioDevicesSampleRate();
 }
 
 AudioStreamDescription HYAudioGraph::streamBasicDescription() const {
@@ -183,6 +186,7 @@ void HYAudioGraph::disposeGraph() {
 void HYAudioGraph::cleanup() {
     if (cleanedUp_.exchange(true) || !renderer_) return;
     observations_.clear();
+    virtualDevices_->cleanup();
     configurationQueue_.sync([this] {
         renderer_->stop();
         for (const auto& source : sources_->sources()) sources_->disconnect(source);

@@ -15,6 +15,7 @@ namespace vela {
 
 class EngineOutputs;
 class AudioEngineDrift;
+class EngineVirtualDevices;
 class HYAudioEngineDocument;
 class HYAudioInputSubgraph;
 class HYAudioMixConfiguration;
@@ -124,6 +125,8 @@ public:
     bool isRecordingAudio() const { return recordingCounter_ > 0; }
     // The sound devices that play mixes.
     const Ref<EngineOutputs>& outputs() const { return outputs_; }
+    // The virtual ones that publish them.
+    const Ref<EngineVirtualDevices>& virtualDevices() const { return virtualDevices_; }
     // Those whom the real-time thread hands mixes itself. When it returns the ones before are not called any more.
     void setRealtimeOutputs(std::vector<std::shared_ptr<RealtimeMixOutput>> outputs);
 
@@ -169,6 +172,7 @@ private:
     std::unique_ptr<Mixes> mixes_;
     std::unique_ptr<SourceConnections> sources_;
     Ref<EngineOutputs> outputs_;
+    Ref<EngineVirtualDevices> virtualDevices_;
     std::vector<Token> observations_;
 };
 

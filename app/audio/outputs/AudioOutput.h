@@ -2,9 +2,9 @@
 
 #include "audio/AudioBufferList.h"
 #include "frames/AudioFormat.h"
-#include "object/Object.h"
+#include "object/Property.h"
 
-#include <QList>
+#include <QStringList>
 
 namespace vela {
 
@@ -22,12 +22,26 @@ public:
     virtual void outputDeviceStoppedAbnormally(const Ref<AudioOutput>& device) = 0;
 };
 
-// A sound device that plays mixes, or the placeholder of one that is not there, which refuses everything.
+// A sound device that plays mixes, or the placeholder of one that is not there, which refuses everything. Its channels
+// are numbered from 0.
 class AudioOutput : public Object {
 public:
     virtual QString name() const = 0;
     virtual QString displayName() const { return name(); }
     virtual QString deviceUID() const = 0;
+    Property<bool> deviceIsConnected{this, "deviceIsConnected", false}; // present in the system
+
+    virtual int channelCount() const { return 0; }
+    QStringList outputChannels() const; // for the user
+    virtual QList<int> connectedOutputChannels() const { return {}; }
+    QList<int> unconnectedOutputChannels() const;
+    // The channels for a stereo mix; empty when the device names none.
+    virtual QList<int> preferredChannelMap() const { return {}; }
+
+    virtual float volume() const { return 0; } // to 1
+    virtual void setVolume(float) {}
+    // True when it is silent afterwards.
+    virtual bool toggleMute() { return false; }
 
     // Plays a mix on the channels that the map names, one for each of the mix's. The device reads the ring by the
     // clock's time.
@@ -36,11 +50,20 @@ public:
         return AudioBadArgument;
     }
     virtual AudioStatus disconnectMix(uint32_t, const QList<int>&) { return AudioBadArgument; }
+    virtual QList<uint32_t> inputMixes() const { return {}; }
+    bool isConnectedToMix(uint32_t mix) const { return inputMixes().contains(mix); }
+    // Errors are HYAudioOutputDeviceErrors.
+    virtual Result<QList<int>> channelMapForMix(uint32_t mix) const;
+    // The mix gives up the channels of the old map and takes those of the new one that are free.
+    virtual Result<void> setChannelMap(const QList<int>& map, const QList<int>& oldMap, uint32_t mix);
+
     virtual bool audioStreamIsConnected() const { return false; }
     // The mixes have another rate, or begin anew.
     virtual AudioStatus reconnectWithStreamDescription(const AudioStreamDescription&) { return AudioBadArgument; }
     virtual void setDelegate(const Weak<HYAudioOutputDeviceDelegate>&) {}
     virtual void cleanup() {}
+
+    QString description() const override;
 };
 
 } // namespace vela

@@ -10,6 +10,15 @@ namespace vela {
 EngineOutputs::EngineOutputs(const Ref<HYAudioGraph>& engine)
     : engine_(engine), queue_(instanceName("outputdevicesQueue")) {}
 
+void EngineOutputs::setup() {
+    manager_ = make<HYAudioOutputDeviceManager>(weakOf<EngineOutputs>(this));
+    for (const auto& device : manager_->outputDevices()) {
+        device->setDelegate(weakOf<EngineOutputs>(this));
+        std::lock_guard lock(mutex_);
+        devices_.append(device);
+    }
+}
+
 // Devices
 
 void EngineOutputs::addDevice(const Ref<AudioOutput>& device) {
@@ -44,7 +53,13 @@ Ref<AudioOutput> EngineOutputs::outputDeviceForUID(const QString& uid) const {
     return nullptr;
 }
 
+Ref<AudioOutput> EngineOutputs::defaultOutputDevice() const {
+    const auto device = manager_->defaultOutputDevice();
+    return device ? outputDeviceForUID(device->deviceUID()) : nullptr;
+}
+
 void EngineOutputs::cleanup() {
+    manager_->cleanup();
     const auto devices = availableOutputDevices();
     {
         std::lock_guard lock(mutex_);
@@ -55,7 +70,8 @@ void EngineOutputs::cleanup() {
 
 // Mixes
 
-AudioStatus EngineOutputs::connectMix(uint32_t mix, const Ref<AudioOutput>& device, const QList<int>& channelMap) {
+AudioStatus EngineOutputs::connectMix(uint32_t mix, const Ref<AudioOutput>& wanted, const QList<int>& channelMap) {
+    const auto device = wanted ? wanted : defaultOutputDevice();
     const auto engine = engine_.lock();
     const auto ring = engine ? engine->ringBufferForMix(mix) : nullptr;
     if (!device || !ring) return AudioBadArgument;

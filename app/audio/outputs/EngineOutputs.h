@@ -1,6 +1,6 @@
 #pragma once
 
-#include "audio/outputs/AudioOutput.h"
+#include "audio/devices/HYAudioOutputDeviceManager.h"
 #include "threads/Queue.h"
 
 namespace vela {
@@ -9,7 +9,7 @@ class HYAudioGraph;
 
 // The sound devices that one engine can play its mixes on. Every change is told by a notification on the main queue,
 // with the engine as sender. Safe from any thread.
-class EngineOutputs : public Object, public HYAudioOutputDeviceDelegate {
+class EngineOutputs : public Object, public HYAudioOutputDeviceDelegate, public HYAudioOutputDeviceManagerDelegate {
 public:
     explicit EngineOutputs(const Ref<HYAudioGraph>& engine);
 
@@ -19,7 +19,10 @@ public:
     void removeDevice(const Ref<AudioOutput>& device);
     QList<Ref<AudioOutput>> availableOutputDevices() const;
     Ref<AudioOutput> outputDeviceForUID(const QString& uid) const;
+    // Null when the system has none.
+    Ref<AudioOutput> defaultOutputDevice() const;
 
+    // Without a device it is the default one.
     AudioStatus connectMix(uint32_t mix, const Ref<AudioOutput>& device, const QList<int>& channelMap);
     AudioStatus disconnectMix(uint32_t mix, const Ref<AudioOutput>& device, const QList<int>& channelMap);
     // After the engine's time or rate began anew. Returns at once.
@@ -30,6 +33,14 @@ public:
     void outputDeviceConfigurationChangedAndStopped(const Ref<AudioOutput>& device) override;
     void outputDeviceStoppedAbnormally(const Ref<AudioOutput>& device) override;
 
+    void audioOutputDeviceManagerDidAddDevice(const Ref<HYAudioOutputDevice>& device) override { addDevice(device); }
+    void audioOutputDeviceManagerDidRemoveDevice(const Ref<HYAudioOutputDevice>& device) override {
+        removeDevice(device);
+    }
+
+protected:
+    void setup() override;
+
 private:
     void post(const QString& name, const Ref<AudioOutput>& device, QVariantMap userInfo = {}) const;
 
@@ -37,6 +48,7 @@ private:
     const Queue queue_; // devices are rebuilt on it
     mutable std::mutex mutex_;
     QList<Ref<AudioOutput>> devices_;
+    Ref<HYAudioOutputDeviceManager> manager_;
 };
 
 // The user info has the device under "outputDevice", and …

@@ -57,8 +57,12 @@ protected:
     void startDriver() {
         process = start({VELA_DRIVER});
         // It answers only once all is there.
-        ASSERT_TRUE(spinUntil([] {
-            return Table::get() && Transaction().run(Seconds(0.2), Transaction::Create, [] {}) == Transaction::Done;
+        const QString table =
+            "/dev/shm/" +
+            QString::fromUtf8(sharedObjectName(HYAudioSharedMemoryRingBufferClientInfoIPCReferenceName_velaCast));
+        ASSERT_TRUE(spinUntil([&] {
+            return QFile::exists(table) &&
+                   Transaction().run(Seconds(0.2), Transaction::Create, [] {}) == Transaction::Done;
         }));
     }
     int stop(int signal) {

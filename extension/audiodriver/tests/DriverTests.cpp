@@ -6,13 +6,6 @@
 using namespace vela;
 using namespace vela::testing;
 
-#ifdef __SANITIZE_THREAD__
-// The client library was built without the sanitizer, which does not see how its threads agree.
-extern "C" const char* __tsan_default_suppressions() {
-    return "race:libpulse\n";
-}
-#endif
-
 namespace {
 
 // Stores numbered frames at the pace of the clock.

@@ -1,0 +1,93 @@
+#include "audio/devices/MixPlayout.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace vela {
+
+namespace {
+
+constexpr double LongestDistance = 0.25; // s
+
+void silence(const AudioBufferList& buffers, uint32_t first, uint32_t frames) {
+    for (uint32_t i = first; i < buffers.count; ++i) std::memset(buffers[i].data, 0, frames * sizeof(float));
+}
+
+} // namespace
+
+MixPlayout::MixPlayout(std::vector<Ring> mixes, std::shared_ptr<const MixClock> clock, uint32_t deviceBufferFrames,
+                       double sampleRate, const QString& deviceName)
+    : mixes_(std::move(mixes)),
+      clock_(std::move(clock)),
+      longestDistance_(int64_t(LongestDistance * sampleRate)),
+      reporter_(make<HYAudioErrorReporter>()),
+      writer_(reporter_->registerWriterWithDescription("OutputDeviceProc-" + QString(deviceName).replace(' ', '-'))),
+      distance_(int64_t(deviceBufferFrames) + clock_->bufferFrameSize) {}
+
+MixPlayout::~MixPlayout() {
+    reporter_->cleanup();
+}
+
+AudioStatus MixPlayout::render(uint32_t& flags, const AudioTimeStamp& time, uint32_t frames,
+                               const AudioBufferList& buffers) {
+    if (time.sampleTime >= nextSampleTime_ + 1) { // the device left something out
+        if (isSynchronized_)
+            reporter_->report(writer_, AudioOperation::ResyncOutput, 0, int64_t(time.sampleTime - nextSampleTime_), 2);
+        isSynchronized_ = false;
+    }
+    nextSampleTime_ = time.sampleTime + frames;
+    if (resyncRequested_.exchange(false) || !clock_->firstHostTime) isSynchronized_ = false;
+    if (clock_->firstHostTime && !isSynchronized_) synchronize(frames);
+
+    bool isSilent = true;
+    if (isSynchronized_ && fetchSampleTime_ >= 0)
+        isSilent = !fetch(frames, buffers);
+    else
+        silence(buffers, 0, frames);
+    fetchSampleTime_ += frames;
+    if (isSilent) flags |= AudioOutputIsSilence;
+    return AudioOk;
+}
+
+void MixPlayout::synchronize(uint32_t frames) {
+    fetchSampleTime_ = clock_->sampleTime + clock_->bufferFrameSize - distance_ - frames;
+    isSynchronized_ = true;
+    ++resyncs_;
+}
+
+// False when there is nothing to hear.
+bool MixPlayout::fetch(uint32_t frames, const AudioBufferList& buffers) {
+    uint32_t used = 0, fetched = 0;
+    int32_t failure = 0;
+    for (const auto& mix : mixes_) {
+        const auto channels = uint32_t(mix->numberChannels);
+        if (used + channels > buffers.count) {
+            reporter_->report(writer_, AudioOperation::TooManyInputChannels, 0, int64_t(mixes_.size()));
+            break;
+        }
+        const AudioBufferList part{channels, buffers.buffers + used};
+        used += channels;
+        const int32_t result = HYAudioRingBufferFetch(mix.get(), &part, frames, fetchSampleTime_);
+        if (!result) {
+            ++fetched;
+            continue;
+        }
+        failure = result;
+        silence(part, 0, frames);
+        reporter_->report(writer_, AudioOperation::FetchFrames, result, frames, 3);
+    }
+    if (used < buffers.count) {
+        silence(buffers, used, frames);
+        reporter_->report(writer_, AudioOperation::TooFewInputChannels, 0);
+    }
+    // A single mix may have ended, or just begun. When all are missing, this is not the right time.
+    if (failure && !fetched) {
+        isSynchronized_ = false;
+        if (failure == HYAudioRingBufferSlightlyAhead)
+            distance_ = std::min(distance_ + clock_->bufferFrameSize, longestDistance_);
+    }
+    return fetched > 0;
+}
+
+} // namespace vela
