@@ -53,13 +53,11 @@ SoundServerModules::~SoundServerModules() {
         while (sending && isReady_ && pa_operation_get_state(sending) == PA_OPERATION_RUNNING)
             pa_threaded_mainloop_wait(loop_);
         done(sending);
-        if (context_) {
-            pa_context_set_state_callback(context_, nullptr, nullptr);
-            pa_context_disconnect(context_);
-            pa_context_unref(context_);
-        }
     }
-    pa_threaded_mainloop_stop(loop_);
+    pa_threaded_mainloop_stop(loop_); // first: it may be about to connect anew
+    pa_context_set_state_callback(context_, nullptr, nullptr);
+    pa_context_disconnect(context_);
+    pa_context_unref(context_);
     pa_threaded_mainloop_free(loop_);
 }
 
@@ -68,8 +66,8 @@ void SoundServerModules::connect() {
     pa_context_set_state_callback(
         context_, [](pa_context*, void* self) { static_cast<SoundServerModules*>(self)->stateChanged(); }, this);
     if (pa_context_connect(context_, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0 &&
-        PA_CONTEXT_IS_GOOD(pa_context_get_state(context_)))
-        connectLater();
+        pa_context_get_state(context_) == PA_CONTEXT_UNCONNECTED)
+        connectLater(); // else the change of its state led there
 }
 
 void SoundServerModules::stateChanged() {
