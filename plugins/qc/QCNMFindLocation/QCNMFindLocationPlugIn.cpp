@@ -71,6 +71,6 @@ private:
     bool isPending_ = false, isSearching_ = false;
 };
 
-VELA_PLUGIN(QCNMFindLocationPlugIn, {"NM Find Location", "Finds the place that a text means"})
+VELA_PLUGIN(QCNMFindLocationPlugIn, {"NM Find Location", "Find a global location by a search test asynchronously."})
 
 } // namespace vela

@@ -135,6 +135,6 @@ private:
     bool isPending_ = false, isDrawing_ = false;
 };
 
-VELA_PLUGIN(QCNMMapImagePlugIn, {"NM Map Image", "Draws a map of a region"})
+VELA_PLUGIN(QCNMMapImagePlugIn, {"NM Map Image", "Generates a map image asynchronously."})
 
 } // namespace vela
