@@ -4,6 +4,7 @@
 #include "graphics/Filters.h"
 #include "graphics/TextLayout.h"
 #include "graphics/TextPicture.h"
+#include "threads/Queue.h"
 
 #include <algorithm>
 #include <chrono>
@@ -39,9 +40,9 @@ struct SetText {
 
     const Text text;
     const TextLayout layout;
-    QRectF extent; // of the letters and their outline
+    QRectF extent;    // of the letters and their outline
+    std::mutex mutex; // for the pictures
     std::vector<Picture> pictures;
-    Clock::time_point used;
 };
 
 FilterRef shadowOf(const Text& text, double scale) {
@@ -77,14 +78,12 @@ public:
         return *cache;
     }
 
-    QSizeF size(const Text& text) {
-        std::lock_guard lock(mutex_);
-        return find(text).layout.size;
-    }
+    QSizeF size(const Text& text) { return find(text)->layout.size; }
 
     std::vector<Image> pictures(const Text& text, double scale, const QPointF& phase, const QRectF& visible) {
-        std::lock_guard lock(mutex_);
-        SetText& set = find(text);
+        const SetTextRef known = find(text);
+        SetText& set = *known;
+        std::lock_guard lock(set.mutex);
         auto now = Clock::now();
         std::erase_if(set.pictures, [&](auto& picture) { return now - picture.used > pictureKeptFor; });
         QTransform toPixels = QTransform::fromScale(scale, scale) * QTransform::fromTranslate(phase.x(), phase.y());
@@ -115,22 +114,48 @@ public:
     }
 
 private:
-    SetText& find(const Text& text) {
-        auto now = Clock::now();
-        if (now - cleaned_ > textKeptFor) {
-            std::erase_if(texts_, [&](auto& entry) { return now - entry.second->used > textKeptFor; });
-            cleaned_ = now;
-        }
-        size_t hash = qHashMulti(0, text.string, text.family, text.size, text.weight, text.color.rgba());
-        auto [first, last] = texts_.equal_range(hash);
-        auto known = std::find_if(first, last, [&](auto& entry) { return entry.second->text == text; });
-        if (known == last) known = texts_.emplace(hash, std::make_unique<SetText>(text));
-        known->second->used = now;
-        return *known->second;
+    using SetTextRef = std::shared_ptr<SetText>;
+    struct Entry {
+        SetTextRef text;
+        Clock::time_point used;
+    };
+
+    // A long text takes a while to set, and nobody who draws another one waits for that.
+    SetTextRef find(const Text& text) {
+        const size_t hash = qHashMulti(0, text.string, text.family, text.size, text.weight, text.color.rgba());
+        if (SetTextRef known = knownText(hash, text)) return known;
+        auto made = std::make_shared<SetText>(text);
+        if (SetTextRef known = knownText(hash, text)) return known; // another thread was faster
+        std::lock_guard lock(mutex_);
+        texts_.emplace(hash, Entry{made, Clock::now()});
+        return made;
+    }
+
+    SetTextRef knownText(size_t hash, const Text& text) {
+        std::lock_guard lock(mutex_);
+        const auto now = Clock::now();
+        if (now - cleaned_ > textKeptFor) clean(now);
+        const auto [first, last] = texts_.equal_range(hash);
+        const auto known = std::find_if(first, last, [&](auto& entry) { return entry.second.text->text == text; });
+        if (known == last) return nullptr;
+        known->second.used = now;
+        return known->second.text;
+    }
+
+    void clean(Clock::time_point now) {
+        std::vector<SetTextRef> old;
+        std::erase_if(texts_, [&](auto& entry) {
+            const bool isOld = now - entry.second.used > textKeptFor;
+            if (isOld) old.push_back(std::move(entry.second.text));
+            return isOld;
+        });
+        cleaned_ = now;
+        // Thousands of letters are not freed in the middle of a frame.
+        if (!old.empty()) Queue::global(Queue::Quality::Background).async([old = std::move(old)] {});
     }
 
     std::mutex mutex_;
-    std::unordered_multimap<size_t, std::unique_ptr<SetText>> texts_;
+    std::unordered_multimap<size_t, Entry> texts_;
     Clock::time_point cleaned_ = Clock::now();
 };
 

@@ -1,6 +1,9 @@
 #include "Pictures.h"
 
+#include <atomic>
+#include <chrono>
 #include <gtest/gtest.h>
+#include <thread>
 
 using namespace vela;
 using namespace vela::testing;
@@ -97,4 +100,44 @@ TEST(Text, MayBeEndless) {
     EXPECT_LT(end.right(), 300);
     EXPECT_GT(end.width(), 200);
     EXPECT_EQ(drawn(ticker, {-50000, 0, width, 50}).right(), 399);
+}
+
+// Setting a long text takes a while. The frame that is on air, whose texts are known, does not wait for it.
+TEST(Text, KnownOnesDoNotWaitForNewOnes) {
+    using Clock = std::chrono::steady_clock;
+    const Text known{.string = "On air", .size = 40};
+    drawn(known, {0, 0, 200, 50});
+    std::atomic<bool> isDone = false;
+    Clock::duration setting{}, longestFrame{};
+    std::thread other([&] {
+        const auto start = Clock::now();
+        (Text{.string = QString("These are all who took part. ").repeated(3000), .size = 40}).layoutSize();
+        setting = Clock::now() - start;
+        isDone = true;
+    });
+    while (!isDone) {
+        const auto start = Clock::now();
+        drawn(known, {0, 0, 200, 50});
+        longestFrame = std::max(longestFrame, Clock::now() - start);
+    }
+    other.join();
+    EXPECT_LT(longestFrame, setting / 2);
+}
+
+TEST(Text, IsSetByManyThreadsAtOnce) {
+    const auto widths = [](const QString& words) {
+        QList<double> result;
+        for (int i = 0; i < 60; ++i) {
+            const Text text{.string = words + QString::number(i), .size = 20.0 + i, .weight = i % 2 ? 400 : 700};
+            result.append(text.layoutSize().width());
+        }
+        return result;
+    };
+    const QString words = QString::fromUtf8("Grüße \xF0\x9F\x98\x80 ");
+    QList<double> found[8];
+    std::vector<std::thread> threads;
+    for (auto& own : found) threads.emplace_back([&] { own = widths(words); });
+    for (auto& thread : threads) thread.join();
+    for (const auto& own : found) EXPECT_EQ(own, found[0]);
+    EXPECT_GT(found[0][0], 50);
 }
