@@ -1,6 +1,7 @@
 // vela-composition: what authors of compositions work with. "vela-composition --help" tells the rest.
 
 #include "../CompositionCompiler.h"
+#include "../LayerPreview.h"
 #include "../PatchReference.h"
 #include "../Screenplay.h"
 #include "composition/PlugInHost.h"
@@ -41,9 +42,20 @@ static Result<void> writeDependencies(const QString& path, const QString& produc
     return writeText(path, product + QStringLiteral(": ") + files.join(u' ') + u'\n');
 }
 
+// Layers show themselves in lists, unless the author brings a picture.
+static void addPreview(QVariantMap& root) {
+    const QString key = QStringLiteral("hy_LayerPreview");
+    const bool isLayer = root.value("protocols").toStringList().contains("com.nemba.marbeck.protocol.layer");
+    if (!isLayer || root.contains(key)) return;
+    const auto composition = Composition::fromDictionary(root);
+    if (const QByteArray preview = composition ? layerPreview(composition) : QByteArray(); !preview.isEmpty())
+        root.insert(key, preview);
+}
+
 static int compile(const QCommandLineParser& options, const QString& from, const QString& to) {
-    const auto compiled = compileComposition(from);
+    auto compiled = compileComposition(from);
     if (!compiled) return fail(compiled.error().localizedDescription());
+    addPreview(compiled->root);
     auto written = writePropertyListFile(to, compiled->root);
     const QString dependencies = options.value(QStringLiteral("dependencies"));
     if (written && !dependencies.isEmpty()) written = writeDependencies(dependencies, to, compiled->files);
