@@ -121,6 +121,7 @@ Result<void> MovieWriter::State::open() {
     auto* buffer = static_cast<unsigned char*>(av_malloc(bufferSize));
     context->pb = avio_alloc_context(buffer, bufferSize, 1, this, nullptr, &writeBytes, sink ? nullptr : &seek);
     if (!context->pb) return mediaError(QStringLiteral("Cannot write"), AVERROR(ENOMEM));
+    context->flags |= AVFMT_FLAG_FLUSH_PACKETS; // a fragment is of use only once it is in the file
     AVDictionary* options = nullptr;
     if (container == Container::Flv) {
         if (sink) av_dict_set(&options, "flvflags", "no_duration_filesize", 0);
