@@ -1,0 +1,71 @@
+#include "mediawriters/EncodingWriter.h"
+
+#include "media/AudioEncoder.h"
+
+namespace vela {
+
+EncodingWriter::EncodingWriter(const QString& name) : QueuedWriter(name + QStringLiteral(".encoder")) {}
+EncodingWriter::~EncodingWriter() = default;
+
+std::shared_ptr<const FormatDescription> EncodingWriter::codedVideoFormat() const {
+    return videoEncoder_ ? videoEncoder_->format() : nullptr;
+}
+
+std::shared_ptr<const FormatDescription> EncodingWriter::codedAudioFormat() const {
+    return audioEncoder_ ? audioEncoder_->format() : nullptr;
+}
+
+bool EncodingWriter::setEncoderBitRate(int64_t bitsPerSecond) {
+    return videoEncoder_ && videoEncoder_->setAverageBitRate(bitsPerSecond);
+}
+
+void EncodingWriter::open(CompletionHandler opened) {
+    if (auto made = makeEncoders(); !made) return opened(made);
+    openOutput(std::move(opened));
+}
+
+Result<void> EncodingWriter::makeEncoders() {
+    if (!videoFormatDescription() && !audioFormatDescription())
+        return writerError(QStringLiteral("There is neither picture nor sound to write"));
+    if (const auto& format = videoFormatDescription()) {
+        auto encoder = VideoEncoder::create(format->subtype, format->dimensions, videoEncoderSettings());
+        if (!encoder) return encoder.error();
+        videoEncoder_ = std::move(*encoder);
+        statistics_.set(NMMOWriterStatisticsDictionary::hardwareAccelerated, videoEncoder_->isHardwareAccelerated());
+    }
+    if (const auto& format = audioFormatDescription()) {
+        auto encoder = AudioEncoder::create(format->audio, audioEncoderSettings().bitRate);
+        if (!encoder) return encoder.error();
+        audioEncoder_ = std::move(*encoder);
+    }
+    return {};
+}
+
+void EncodingWriter::take(const SampleBufferRef& sample) {
+    if (sample->mediaType() == MediaType::Audio) return pass(audioEncoder_->encode(sample));
+    // One that comes twice or too late has no place any more.
+    const MediaTime time = sample->presentationTime();
+    if (!time.isNumeric() || (lastPicture_.isValid() && time <= lastPicture_)) return noteDroppedFrame();
+    lastPicture_ = time;
+    pass(videoEncoder_->encode(sample, wantsKeyFrame_.exchange(false)));
+}
+
+void EncodingWriter::pass(const Result<std::vector<SampleBufferRef>>& samples) {
+    if (!samples) return endWithError(samples.error());
+    for (const SampleBufferRef& sample : *samples) {
+        statistics_.addToRate(kNMMOStatisticEncoderOutputBytesPerSeconds, double(sample->data.size()));
+        if (sample->mediaType() == MediaType::Video)
+            statistics_.addToRate(NMMOWriterStatisticsDictionary::encodedFrames, 1);
+        write(sample);
+    }
+}
+
+void EncodingWriter::close(CompletionHandler closed) {
+    if (!std::exchange(isDrained_, true)) {
+        if (videoEncoder_) pass(videoEncoder_->finish());
+        if (audioEncoder_) pass(audioEncoder_->finish());
+    }
+    closeOutput(std::move(closed));
+}
+
+} // namespace vela

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "mediawriters/QueuedWriter.h"
+
+namespace vela {
+
+class AudioEncoder;
+
+// A writer that compresses pictures and sound, and hands them on in coded form.
+class EncodingWriter : public QueuedWriter {
+public:
+    ~EncodingWriter() override;
+
+protected:
+    explicit EncodingWriter(const QString& name);
+
+    // On the queue; see `open` and `close`. The encoders are there, and all they had to give has been written.
+    virtual void openOutput(CompletionHandler opened) = 0;
+    virtual void write(const SampleBufferRef& coded) = 0;
+    virtual void closeOutput(CompletionHandler closed) = 0;
+
+    // What is written, with the encoder's configuration. Null for what is left out.
+    std::shared_ptr<const FormatDescription> codedVideoFormat() const;
+    std::shared_ptr<const FormatDescription> codedAudioFormat() const;
+    // Any thread, while running.
+    bool setEncoderBitRate(int64_t bitsPerSecond);
+    void requestKeyFrame() { wantsKeyFrame_ = true; }
+
+private:
+    void open(CompletionHandler opened) final;
+    void take(const SampleBufferRef& sample) final;
+    void close(CompletionHandler closed) final;
+    Result<void> makeEncoders();
+    void pass(const Result<std::vector<SampleBufferRef>>& samples);
+
+    std::unique_ptr<VideoEncoder> videoEncoder_;
+    std::unique_ptr<AudioEncoder> audioEncoder_;
+    MediaTime lastPicture_;
+    bool isDrained_ = false;
+    std::atomic<bool> wantsKeyFrame_{false};
+};
+
+} // namespace vela

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "media/MovieWriter.h"
+#include "mediawriters/EncodingWriter.h"
+
+namespace vela {
+
+// What writers of movie and sound files have in common. While it records, the file plays up to a few seconds ago; when
+// the finish handler runs it is closed and complete. A file that exists is never touched.
+class MovieFileWriter : public EncodingWriter {
+public:
+    ~MovieFileWriter() override;
+    QUrl URL() const override { return url_; }
+
+protected:
+    MovieFileWriter(const QString& name, const QUrl& url, MovieWriter::Container container);
+
+private:
+    void openOutput(CompletionHandler opened) override;
+    void write(const SampleBufferRef& coded) override;
+    void closeOutput(CompletionHandler closed) override;
+    // These run on the output queue.
+    Result<void> begin();
+    void append(const SampleBufferRef& coded);
+    Result<void> finish();
+    void tellSize();
+
+    const QUrl url_;
+    const MovieWriter::Container container_;
+    const Queue output_;
+    std::atomic<int64_t> waitingBytes_{0};
+    std::unique_ptr<MovieWriter> movie_; // while the file is open; this and the rest belong to the output queue
+    int videoTrack_ = -1, audioTrack_ = -1;
+    int64_t toldSize_ = 0;
+    Error failure_;
+};
+
+// Movies and sound files: "m4v", "mp4" and "m4a" by extension, any other is a QuickTime movie.
+class NMMOAVFoundationURLWriter : public MovieFileWriter {
+public:
+    // For `make`; callers use `create`.
+    explicit NMMOAVFoundationURLWriter(const QUrl& url);
+    // An error when the URL names no local file.
+    static Result<Ref<NMMOAVFoundationURLWriter>> create(const QUrl& url);
+};
+
+class NMMOFLVWriter : public MovieFileWriter {
+public:
+    explicit NMMOFLVWriter(const QUrl& url);
+    static Result<Ref<NMMOFLVWriter>> create(const QUrl& url);
+};
+
+} // namespace vela

@@ -1,0 +1,160 @@
+#include "mediawriters/rtmp/NMMORTMPWriter.h"
+
+#include "mediawriters/NMMOBandwidthEstimator.h"
+#include "mediawriters/NMMOMetadata.h"
+#include "mediawriters/rtmp/Amf0.h"
+#include "mediawriters/rtmp/RtmpRateControl.h"
+#include "mediawriters/rtmp/RtmpStream.h"
+
+namespace vela {
+
+namespace {
+
+// The first bytes of media messages.
+constexpr char avc = 7, keyFrame = 0x10, otherFrame = 0x20;
+constexpr char aac = char(0xaf); // its rate and channels stand in the configuration
+constexpr char configuration = 0, media = 1;
+
+constexpr int64_t usualSoundRate = 128000;
+constexpr Seconds closingTime{2};
+
+int64_t requestedRate(const NMMOWriter& writer) {
+    const VideoEncoderSettings& settings = writer.videoEncoderSettings();
+    if (settings.constantBitRate > 0 || settings.averageBitRate > 0)
+        return settings.constantBitRate > 0 ? settings.constantBitRate : settings.averageBitRate;
+    const auto& format = writer.videoFormatDescription();
+    if (!format) return 0;
+    return NMMOBandwidthEstimator::videoBitsPerSecondWithCodec(
+        format->subtype, format->dimensions.width(), format->dimensions.height(),
+        MediaTime::fromSeconds(1 / std::max(1.0, settings.expectedFrameRate), 90000));
+}
+
+} // namespace
+
+Result<Ref<NMMORTMPWriter>> NMMORTMPWriter::create(const QUrl& url) {
+    auto address = RtmpAddress::fromUrl(url);
+    if (!address) return address.error();
+    return make<NMMORTMPWriter>(*address);
+}
+
+NMMORTMPWriter::NMMORTMPWriter(const RtmpAddress& address)
+    : EncodingWriter(QStringLiteral("RTMPWriter")), stream_(std::make_shared<RtmpStream>(address)) {}
+
+NMMORTMPWriter::~NMMORTMPWriter() {
+    stream_->close(Seconds(0), [] {});
+}
+
+void NMMORTMPWriter::setPatience(Seconds patience) {
+    stream_->setPatience(patience);
+}
+
+void NMMORTMPWriter::debugSimulateDisconnectFromRemotePeer() {
+    stream_->disconnect();
+}
+
+void NMMORTMPWriter::openOutput(CompletionHandler opened) {
+    const auto video = codedVideoFormat(), audio = codedAudioFormat();
+    if ((video && video->subtype != fourCharCode("avc1")) || (audio && audio->subtype != fourCharCode("aac "))) {
+        return opened(rtmpError(RtmpFailure::Unsupported,
+                                QStringLiteral("An RTMP stream carries only H.264 pictures and AAC sound")));
+    }
+    if (audio) lead_ = MediaTime(audio->audio.framesPerPacket, int32_t(audio->audio.sampleRate));
+    const int64_t rate = requestedRate(*this);
+    const int64_t soundRate = audioEncoderSettings().bitRate > 0 ? audioEncoderSettings().bitRate : usualSoundRate;
+    control_ = std::make_unique<RtmpRateControl>(rate, audio ? soundRate : 0);
+    statistics_.set(kNMMOStatisticStreamRequestedAvarageBitRate, qint64(rate));
+    statistics_.set(kNMMOStatisticStreamCurrentAvarageBitRate, qint64(rate));
+
+    const auto weak = weakOf(this);
+    stream_->open({[self = refOf(this), opened = std::move(opened)](const Result<void>& result) {
+                       if (result) self->sendHeaders();
+                       opened(result);
+                   },
+                   [weak](const Error& error) {
+                       if (auto self = weak.lock()) self->endWithError(error);
+                   },
+                   [weak](int64_t sentBytes) {
+                       if (auto self = weak.lock()) self->adjust(sentBytes);
+                   }});
+}
+
+void NMMORTMPWriter::sendHeaders() {
+    const auto video = codedVideoFormat(), audio = codedAudioFormat();
+    QVariantMap about;
+    if (auto metadata = std::dynamic_pointer_cast<NMMOMetadata>(this->metadata())) about = metadata->texts();
+    about[QStringLiteral("encoder")] = QStringLiteral("velaCast");
+    if (video) {
+        about[QStringLiteral("width")] = video->dimensions.width();
+        about[QStringLiteral("height")] = video->dimensions.height();
+        about[QStringLiteral("framerate")] = videoEncoderSettings().expectedFrameRate;
+        about[QStringLiteral("videocodecid")] = int(avc);
+        about[QStringLiteral("videodatarate")] = double(requestedRate(*this)) / 1000;
+    }
+    if (audio) {
+        about[QStringLiteral("audiocodecid")] = 10;
+        about[QStringLiteral("audiosamplerate")] = audio->audio.sampleRate;
+        about[QStringLiteral("audiochannels")] = audio->audio.channelsPerFrame;
+        about[QStringLiteral("stereo")] = audio->audio.channelsPerFrame == 2;
+    }
+    stream_->send(RtmpMessage::Data, 0,
+                  amf0({QStringLiteral("@setDataFrame"), QStringLiteral("onMetaData")}) + amf0EcmaArray(about));
+    const char videoHead[] = {keyFrame | avc, configuration, 0, 0, 0}, audioHead[] = {aac, configuration};
+    if (video) stream_->send(RtmpMessage::Video, 0, QByteArray(videoHead, 5) + video->codecConfiguration);
+    if (audio) stream_->send(RtmpMessage::Audio, 0, QByteArray(audioHead, 2) + audio->codecConfiguration);
+}
+
+uint32_t NMMORTMPWriter::timeOf(const MediaTime& time) const {
+    return uint32_t(std::max<int64_t>(0, (time + lead_).scaledTo(1000).value));
+}
+
+void NMMORTMPWriter::write(const SampleBufferRef& coded) {
+    if (coded->mediaType() == MediaType::Video) return sendVideo(coded);
+    const char head[] = {aac, media};
+    stream_->send(RtmpMessage::Audio, timeOf(coded->presentationTime()), QByteArray(head, 2) + coded->data);
+}
+
+void NMMORTMPWriter::sendVideo(const SampleBufferRef& coded) {
+    std::unique_lock lock(controlMutex_);
+    const auto verdict = control_->judge(coded->isKeyFrame, stream_->waitingBytes());
+    lock.unlock();
+    if (verdict != RtmpRateControl::Verdict::Send) {
+        quint64 dropped = 1;
+        if (verdict == RtmpRateControl::Verdict::DropWithAllWaiting) {
+            dropped += quint64(stream_->dropWaiting());
+            requestKeyFrame();
+        }
+        return statistics_.add(kNMMOStatisticEncoderOutputDroppedFrames, dropped);
+    }
+    const uint32_t time = timeOf(coded->timing.decodeTime), shown = timeOf(coded->presentationTime());
+    const uint32_t ahead = shown - time;
+    const char head[] = {char((coded->isKeyFrame ? keyFrame : otherFrame) | avc), media, char(ahead >> 16),
+                         char(ahead >> 8), char(ahead)};
+    stream_->send(RtmpMessage::Video, time, QByteArray(head, 5) + coded->data, true);
+}
+
+// Each second.
+void NMMORTMPWriter::adjust(int64_t sentBytes) {
+    std::unique_lock lock(controlMutex_);
+    const int64_t before = control_->rate();
+    const int64_t rate = control_->update(stream_->waitingBytes(), sentBytes);
+    const StreamState state = control_->state();
+    lock.unlock();
+    if (rate != before) updateAvarageBitRate(quint64(rate));
+    statistics_.set(kNMMOStatisticStreamState, int(state));
+    const quint64 dropped = statistics_.NSUIntergerForKey(kNMMOStatisticInputDroppedFrames);
+    statistics_.set(kNMMOStatisticStreamEncoderState, int(dropped > std::exchange(droppedBefore_, dropped)));
+}
+
+bool NMMORTMPWriter::updateAvarageBitRate(quint64 bitsPerSecond) {
+    if (!setEncoderBitRate(int64_t(bitsPerSecond))) return false;
+    statistics_.set(kNMMOStatisticStreamCurrentAvarageBitRate, bitsPerSecond);
+    std::lock_guard lock(controlMutex_);
+    if (control_) control_->setRate(int64_t(bitsPerSecond));
+    return true;
+}
+
+void NMMORTMPWriter::closeOutput(CompletionHandler closed) {
+    stream_->close(closingTime, [closed = std::move(closed)] { closed({}); });
+}
+
+} // namespace vela

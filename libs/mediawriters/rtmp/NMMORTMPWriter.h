@@ -1,0 +1,47 @@
+#pragma once
+
+#include "mediawriters/EncodingWriter.h"
+
+namespace vela {
+
+class RtmpRateControl;
+class RtmpStream;
+struct RtmpAddress;
+
+// Publishes pictures (H.264) and sound (AAC) to an RTMP or RTMPS server. When the network carries less than was asked
+// for, the pictures get fewer bits, and then some are left out; sound always goes through. Neither errors nor logs tell
+// the stream key or the password.
+class NMMORTMPWriter : public EncodingWriter {
+public:
+    // rtmp[s]://user:password@host:port/application/key?query
+    static Result<Ref<NMMORTMPWriter>> create(const QUrl& url);
+    explicit NMMORTMPWriter(const RtmpAddress& address); // for `make`
+    ~NMMORTMPWriter() override;
+
+    // How long the server may take to answer, and later to take more; 15 s at first.
+    void setPatience(Seconds patience);
+    // Sets the running encoder to that rate in bit/s; false when it can't.
+    bool updateAvarageBitRate(quint64 bitsPerSecond);
+    // Ends the stream as if the server had gone.
+    void debugSimulateDisconnectFromRemotePeer();
+    // What has been measured of the sending.
+    const std::shared_ptr<RtmpStream>& writer() const { return stream_; }
+
+private:
+    void openOutput(CompletionHandler opened) override;
+    void write(const SampleBufferRef& coded) override;
+    void closeOutput(CompletionHandler closed) override;
+
+    void sendHeaders();
+    void sendVideo(const SampleBufferRef& coded);
+    uint32_t timeOf(const MediaTime& time) const; // ms
+    void adjust(int64_t sentBytes);
+
+    const std::shared_ptr<RtmpStream> stream_;
+    std::mutex controlMutex_; // guards the next
+    std::unique_ptr<RtmpRateControl> control_;
+    MediaTime lead_ = MediaTime::zero(); // by which all comes later, as sound begins before 0
+    quint64 droppedBefore_ = 0;          // frames before the encoder, at the last adjustment
+};
+
+} // namespace vela

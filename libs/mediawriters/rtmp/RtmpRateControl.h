@@ -1,0 +1,33 @@
+#pragma once
+
+#include "mediawriters/NMMOWriterStatisticsDictionary.h"
+
+namespace vela {
+
+// Fits a stream to what the network carries: first the pictures get fewer bits, then some are left out. Sound always
+// goes through, so room is kept for it. Rates in bit/s.
+class RtmpRateControl {
+public:
+    RtmpRateControl(int64_t requestedRate, int64_t soundRate);
+
+    // Once a second, with the bytes that wait and those that went out since. Answers the rate for the encoder.
+    int64_t update(int64_t waitingBytes, int64_t sentBytes);
+
+    enum class Verdict { Send, Drop, DropWithAllWaiting };
+    // For each coded picture. After a dropped one nothing makes sense until the next key frame; ask the encoder for one
+    // when all that waits goes.
+    Verdict judge(bool isKeyFrame, int64_t waitingBytes);
+
+    int64_t rate() const { return rate_; }
+    void setRate(int64_t rate) { rate_ = rate; }
+    StreamState state() const { return state_; }
+
+private:
+    const int64_t requestedRate_, soundRate_;
+    int64_t rate_;
+    int calmSeconds_ = 0;
+    bool isDropping_ = false, hasDropped_ = false; // the latter since the last update
+    StreamState state_ = StreamState::Normal;
+};
+
+} // namespace vela

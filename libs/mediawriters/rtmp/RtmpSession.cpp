@@ -1,0 +1,244 @@
+#include "mediawriters/rtmp/RtmpSession.h"
+
+#include "mediawriters/rtmp/Amf0.h"
+
+#include <QCryptographicHash>
+#include <QRandomGenerator>
+#include <QUrlQuery>
+#include <QtEndian>
+
+namespace vela {
+
+namespace {
+
+constexpr int handshakeSize = 1536;
+
+QByteArray bigEndian(quint32 value) {
+    value = qToBigEndian(value);
+    return QByteArray(reinterpret_cast<const char*>(&value), 4);
+}
+
+QByteArray digest(const QByteArray& text) {
+    return QCryptographicHash::hash(text, QCryptographicHash::Md5).toBase64();
+}
+
+// A command from the server; the newer form has one byte more in front.
+QVariantList commandIn(const RtmpMessage& message) {
+    constexpr int newerCommand = 17;
+    if (message.type == RtmpMessage::Command) return readAmf0(message.payload);
+    return message.type == newerCommand ? readAmf0(message.payload.mid(1)) : QVariantList();
+}
+
+QString member(const QVariantList& answer, const char* name) {
+    return answer.value(3).toMap().value(QString::fromLatin1(name)).toString();
+}
+
+} // namespace
+
+Error RtmpSession::noAnswer() const {
+    if (socket_.isCancelled()) return rtmpError(RtmpFailure::Cancelled, QStringLiteral("The stream was stopped"));
+    return rtmpError(RtmpFailure::NoAnswer, QStringLiteral("The server %1 does not answer").arg(address_.place()));
+}
+
+Error RtmpSession::speaksNoRtmp() const {
+    return rtmpError(RtmpFailure::Unreachable,
+                     QStringLiteral("The server %1 does not speak RTMP").arg(address_.place()));
+}
+
+Result<void> RtmpSession::send(const QByteArray& bytes, Clock::time_point deadline) {
+    for (qsizetype sent = 0; sent < bytes.size();) {
+        auto count = socket_.write(QByteArrayView(bytes).sliced(sent));
+        if (!count) return count.error();
+        sent += *count;
+        if (*count > 0) continue;
+        if (socket_.isCancelled() || Clock::now() >= deadline) return noAnswer();
+        socket_.wait(true, deadline);
+    }
+    return {};
+}
+
+Result<RtmpMessage> RtmpSession::receive(Clock::time_point deadline) {
+    for (;;) {
+        if (auto message = reader_.next()) {
+            const QByteArray reply = serve(*message);
+            if (auto sent = send(reply, deadline); !sent) return sent.error();
+            return *message;
+        }
+        auto bytes = socket_.read();
+        if (!bytes) return bytes.error();
+        received_ += uint32_t(bytes->size());
+        if (!reader_.feed(*bytes)) return speaksNoRtmp();
+        if (!bytes->isEmpty()) continue;
+        if (socket_.isCancelled() || Clock::now() >= deadline) return noAnswer();
+        socket_.wait(false, deadline);
+    }
+}
+
+QByteArray RtmpSession::serve(const RtmpMessage& message) {
+    QByteArray reply;
+    if (message.type == RtmpMessage::WindowSize && message.payload.size() >= 4)
+        window_ = qFromBigEndian<quint32>(message.payload.constData());
+    if (window_ > 0 && received_ - acknowledged_ >= window_ / 2) {
+        acknowledged_ = received_;
+        reply += rtmpChunks({RtmpMessage::Acknowledgement, 0, 0, bigEndian(received_)}, chunkSize);
+    }
+    if (message.type == RtmpMessage::UserControl && message.payload.startsWith(QByteArray("\0\6", 2)))
+        reply +=
+            rtmpChunks({RtmpMessage::UserControl, 0, 0, QByteArray("\0\7", 2) + message.payload.mid(2)}, chunkSize);
+    return reply;
+}
+
+Result<QVariantList> RtmpSession::answerTo(int number, Clock::time_point deadline) {
+    for (;;) {
+        auto message = receive(deadline);
+        if (!message) return message.error();
+        const QVariantList answer = commandIn(*message);
+        const QString name = answer.value(0).toString();
+        if ((name == QLatin1String("_result") || name == QLatin1String("_error")) && answer.value(1).toInt() == number)
+            return answer;
+    }
+}
+
+Result<void> RtmpSession::shakeHands(Clock::time_point deadline) {
+    reader_ = {};
+    window_ = received_ = acknowledged_ = 0;
+    QByteArray noise(handshakeSize, Qt::Uninitialized);
+    QRandomGenerator::system()->generate(reinterpret_cast<quint32*>(noise.data()),
+                                         reinterpret_cast<quint32*>(noise.data()) + handshakeSize / 4);
+    std::fill_n(noise.begin(), 8, 0);
+    if (auto sent = send('\3' + noise, deadline); !sent) return sent;
+    QByteArray answer;
+    while (answer.size() < 1 + 2 * handshakeSize) {
+        auto bytes = socket_.read();
+        if (bytes) answer += *bytes;
+        if (!bytes || (!answer.isEmpty() && answer[0] != 3)) return speaksNoRtmp();
+        if (!bytes->isEmpty()) continue;
+        if (socket_.isCancelled() || Clock::now() >= deadline) return noAnswer();
+        socket_.wait(false, deadline);
+    }
+    reader_.feed(QByteArrayView(answer).sliced(1 + 2 * handshakeSize));
+    return send(answer.mid(1, handshakeSize), deadline);
+}
+
+Result<QVariantList> RtmpSession::connectApplication(const QString& login, Clock::time_point deadline) {
+    if (auto connected = socket_.connect(address_, deadline); !connected) return connected.error();
+    if (auto shaken = shakeHands(deadline); !shaken) return shaken.error();
+    const QVariantMap who{{QStringLiteral("app"), address_.application + login},
+                          {QStringLiteral("type"), QStringLiteral("nonprivate")},
+                          {QStringLiteral("flashVer"), QStringLiteral("FMLE/3.0 (compatible; velaCast)")},
+                          {QStringLiteral("tcUrl"), address_.applicationUrl() + login}};
+    constexpr int firstChunkSize = 128; // until we name another
+    const QByteArray connect = amf0({QStringLiteral("connect"), 1, who});
+    if (auto sent = send(rtmpChunks({RtmpMessage::Command, 0, 0, connect}, firstChunkSize), deadline); !sent)
+        return sent.error();
+    return answerTo(1, deadline);
+}
+
+// A server that wants a login refuses the first connection and says how, and the second with a challenge.
+Result<void> RtmpSession::logIn(Clock::time_point deadline) {
+    QString login;
+    for (int attempt = 0; attempt < 3; ++attempt) {
+        auto answer = connectApplication(login, deadline);
+        if (!answer) return answer.error();
+        if (answer->value(0) == QLatin1String("_result")) return {};
+        auto next = answerToChallenge(member(*answer, "description"));
+        if (!next) return next.error();
+        login = *next;
+    }
+    return rtmpError(RtmpFailure::LoginRefused,
+                     QStringLiteral("The server %1 refuses the user name or password").arg(address_.place()));
+}
+
+Result<QString> RtmpSession::answerToChallenge(const QString& challenge) const {
+    if (!challenge.contains(QLatin1String("authmod=adobe"))) {
+        return rtmpError(RtmpFailure::PublishRefused,
+                         QStringLiteral("The server %1 refuses the application").arg(address_.place()));
+    }
+    if (address_.user.isEmpty()) {
+        return rtmpError(RtmpFailure::LoginRefused,
+                         QStringLiteral("The server %1 asks for a user name and password").arg(address_.place()));
+    }
+    // Nothing in here is escaped: these servers take it as it stands.
+    const QString name = QStringLiteral("?authmod=adobe&user=%1").arg(address_.user);
+    const qsizetype at = challenge.indexOf(QLatin1Char('?'));
+    if (at < 0) return name;
+    const QUrlQuery asked(challenge.mid(at + 1).section(QLatin1Char(' '), 0, 0));
+    auto value = [&](const char* key) {
+        return asked.queryItemValue(QString::fromLatin1(key), QUrl::FullyDecoded).toUtf8();
+    };
+    if (value("reason") != "needauth") {
+        return rtmpError(RtmpFailure::LoginRefused,
+                         QStringLiteral("The server %1 refuses the user name or password").arg(address_.place()));
+    }
+    const QByteArray own = QByteArray::number(QRandomGenerator::system()->generate(), 16);
+    const QByteArray opaque = value("opaque");
+    const QByteArray secret = digest(address_.user.toUtf8() + value("salt") + address_.password.toUtf8());
+    const QByteArray response = digest(secret + (opaque.isEmpty() ? value("challenge") : opaque) + own);
+    return name +
+           QStringLiteral("&challenge=%1&response=%2").arg(QString::fromLatin1(own), QString::fromLatin1(response)) +
+           (opaque.isEmpty() ? QString() : QStringLiteral("&opaque=%1").arg(QString::fromUtf8(opaque)));
+}
+
+Result<void> RtmpSession::publish(Clock::time_point deadline) {
+    if (auto loggedIn = logIn(deadline); !loggedIn) return loggedIn;
+    const QString& name = address_.streamName;
+    QByteArray opening = rtmpChunks({RtmpMessage::SetChunkSize, 0, 0, bigEndian(chunkSize)}, chunkSize);
+    for (const QVariantList& values : {QVariantList{QStringLiteral("releaseStream"), 2, QVariant(), name},
+                                       {QStringLiteral("FCPublish"), 3, QVariant(), name},
+                                       {QStringLiteral("createStream"), 4, QVariant()}})
+        opening += rtmpChunks({RtmpMessage::Command, 0, 0, amf0(values)}, chunkSize);
+    const Error refused =
+        rtmpError(RtmpFailure::PublishRefused,
+                  QStringLiteral("The server %1 refuses the stream. Is the stream key right, and not in use?")
+                      .arg(address_.place()));
+    if (auto sent = send(opening, deadline); !sent) return sent;
+    auto created = answerTo(4, deadline);
+    if (!created) return created.error();
+    if (created->value(0) != QLatin1String("_result")) return refused;
+    streamId_ = created->value(3).toUInt();
+    const QByteArray publish = amf0({QStringLiteral("publish"), 5, QVariant(), name, QStringLiteral("live")});
+    if (auto sent = send(rtmpChunks({RtmpMessage::Command, streamId_, 0, publish}, chunkSize), deadline); !sent)
+        return sent;
+    for (;;) {
+        auto message = receive(deadline);
+        // Some servers just hang up on a key that they do not know.
+        if (!message)
+            return message.error().is(RtmpErrorDomain, int(RtmpFailure::ConnectionLost)) ? refused : message.error();
+        const QVariantList status = commandIn(*message);
+        if (status.value(0) != QLatin1String("onStatus")) continue;
+        if (member(status, "code") == QLatin1String("NetStream.Publish.Start")) return {};
+        if (member(status, "level") == QLatin1String("error")) return refused;
+    }
+}
+
+Result<QByteArray> RtmpSession::handleInput() {
+    QByteArray reply;
+    const Error ended = rtmpError(RtmpFailure::ConnectionLost,
+                                  QStringLiteral("The server %1 has ended the stream").arg(address_.place()));
+    for (;;) {
+        auto bytes = socket_.read();
+        if (!bytes) return bytes.error();
+        if (bytes->isEmpty()) return reply;
+        received_ += uint32_t(bytes->size());
+        if (!reader_.feed(*bytes)) return ended;
+        while (auto message = reader_.next()) {
+            reply += serve(*message);
+            const QVariantList status = commandIn(*message);
+            const QString code = member(status, "code");
+            if (member(status, "level") == QLatin1String("error") ||
+                code.startsWith(QLatin1String("NetStream.Unpublish")) ||
+                code == QLatin1String("NetConnection.Connect.Closed"))
+                return ended;
+        }
+    }
+}
+
+QByteArray RtmpSession::goodbye() const {
+    return rtmpChunks(
+               {RtmpMessage::Command, 0, 0, amf0({QStringLiteral("FCUnpublish"), 6, QVariant(), address_.streamName})},
+               chunkSize) +
+           rtmpChunks({RtmpMessage::Command, 0, 0, amf0({QStringLiteral("deleteStream"), 7, QVariant(), streamId_})},
+                      chunkSize);
+}
+
+} // namespace vela

@@ -1,0 +1,221 @@
+#include "mediawriters/rtmp/RtmpSocket.h"
+
+#include "threads/Queue.h"
+
+#include <cerrno>
+#include <future>
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <openssl/err.h>
+#include <openssl/ssl.h>
+#include <openssl/x509v3.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace vela {
+
+namespace {
+
+// What the system may hold unsent. With more, a slow network would show up here late.
+constexpr int unsentLimit = 32 * 1024;
+
+struct Target {
+    sockaddr_storage address;
+    socklen_t size;
+    int family;
+};
+
+// The system's call cannot be ended, so it has a thread that nobody needs to wait for.
+std::future<std::vector<Target>> lookUp(const RtmpAddress& address) {
+    auto promise = std::make_shared<std::promise<std::vector<Target>>>();
+    auto future = promise->get_future();
+    Queue::global().async([promise, host = address.host.toUtf8(), port = QByteArray::number(address.port)] {
+        addrinfo hints = {}, *found = nullptr;
+        hints.ai_socktype = SOCK_STREAM;
+        std::vector<Target> targets;
+        if (getaddrinfo(host, port, &hints, &found) == 0) {
+            for (addrinfo* entry = found; entry; entry = entry->ai_next) {
+                Target target{{}, entry->ai_addrlen, entry->ai_family};
+                std::memcpy(&target.address, entry->ai_addr, entry->ai_addrlen);
+                targets.push_back(target);
+            }
+            freeaddrinfo(found);
+        }
+        promise->set_value(std::move(targets));
+    });
+    return future;
+}
+
+Error tooLate(const RtmpAddress& address) {
+    return rtmpError(RtmpFailure::NoAnswer, QStringLiteral("The server %1 does not answer").arg(address.place()));
+}
+
+} // namespace
+
+RtmpSocket::RtmpSocket() : wakeUp_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
+
+RtmpSocket::~RtmpSocket() {
+    close();
+    ::close(wakeUp_);
+}
+
+void RtmpSocket::close() {
+    if (tls_) SSL_shutdown(tls_);
+    SSL_free(std::exchange(tls_, nullptr));
+    SSL_CTX_free(std::exchange(context_, nullptr));
+    if (socket_ >= 0) ::close(std::exchange(socket_, -1));
+}
+
+void RtmpSocket::wake() {
+    const uint64_t one = 1;
+    [[maybe_unused]] const ssize_t written = ::write(wakeUp_, &one, sizeof one); // full means awake already
+}
+
+void RtmpSocket::cancel() {
+    isCancelled_ = true;
+    wake();
+}
+
+void RtmpSocket::wait(bool forWriting, Clock::time_point deadline) {
+    if (isCancelled_) return;
+    const auto rest = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now()).count();
+    pollfd events[] = {{wakeUp_, POLLIN, 0}, {socket_, short(POLLIN | (forWriting || wantsRoom_ ? POLLOUT : 0)), 0}};
+    poll(events, 2, int(std::clamp<int64_t>(rest, 0, 60000)));
+    uint64_t count;
+    [[maybe_unused]] const ssize_t got = ::read(wakeUp_, &count, sizeof count);
+}
+
+Result<void> RtmpSocket::connect(const RtmpAddress& address, Clock::time_point deadline) {
+    close();
+    place_ = address.place();
+    auto reached = reach(address, deadline);
+    return reached && address.isSecure ? secure(address, deadline) : reached;
+}
+
+Result<void> RtmpSocket::reach(const RtmpAddress& address, Clock::time_point deadline) {
+    const Error cancelled = rtmpError(RtmpFailure::Cancelled, QStringLiteral("The stream was stopped"));
+    auto future = lookUp(address);
+    while (future.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready) {
+        if (isCancelled_) return cancelled;
+        if (Clock::now() >= deadline) return tooLate(address);
+    }
+    const std::vector<Target> targets = future.get();
+    if (targets.empty()) {
+        return rtmpError(RtmpFailure::Unreachable,
+                         QStringLiteral("There is no server named %1, or no network").arg(address.host));
+    }
+    int reason = 0;
+    for (size_t i = 0; i < targets.size(); ++i) {
+        // The first address may be one that nobody answers at.
+        const auto share = (deadline - Clock::now()) / int(targets.size() - i);
+        const auto limit = Clock::now() + share;
+        socket_ = socket(targets[i].family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+        reason =
+            ::connect(socket_, reinterpret_cast<const sockaddr*>(&targets[i].address), targets[i].size) ? errno : 0;
+        while (reason == EINPROGRESS) {
+            wait(true, limit);
+            pollfd room{socket_, POLLOUT, 0};
+            socklen_t size = sizeof reason;
+            if (poll(&room, 1, 0) > 0)
+                getsockopt(socket_, SOL_SOCKET, SO_ERROR, &reason, &size);
+            else if (isCancelled_)
+                return cancelled;
+            else if (Clock::now() >= limit)
+                reason = ETIMEDOUT;
+        }
+        if (reason == 0) break;
+        close();
+    }
+    if (reason == ETIMEDOUT) return tooLate(address);
+    if (reason != 0) {
+        return rtmpError(
+            RtmpFailure::Unreachable,
+            QStringLiteral("Cannot reach the server %1: %2").arg(address.place(), qt_error_string(reason)));
+    }
+    const int yes = 1;
+    setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
+    setsockopt(socket_, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &unsentLimit, sizeof unsentLimit);
+    return {};
+}
+
+Result<void> RtmpSocket::secure(const RtmpAddress& address, Clock::time_point deadline) {
+    context_ = SSL_CTX_new(TLS_client_method());
+    if (context_) {
+        SSL_CTX_set_min_proto_version(context_, TLS1_2_VERSION);
+        SSL_CTX_set_default_verify_paths(context_);
+        SSL_CTX_set_verify(context_, SSL_VERIFY_PEER, nullptr);
+        SSL_CTX_set_mode(context_, SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);
+        tls_ = SSL_new(context_);
+    }
+    const QByteArray host = address.host.toUtf8();
+    X509_VERIFY_PARAM* checks = tls_ ? SSL_get0_param(tls_) : nullptr;
+    // One of the two must hold, or any valid certificate would do.
+    const bool isIp = checks && X509_VERIFY_PARAM_set1_ip_asc(checks, host) == 1;
+    if (!checks ||
+        (!isIp && (SSL_set1_host(tls_, host) != 1 || SSL_set_tlsext_host_name(tls_, host.constData()) != 1)) ||
+        SSL_set_fd(tls_, socket_) != 1)
+        return rtmpError(RtmpFailure::CertificateRefused, QStringLiteral("Cannot make a secure connection"));
+    for (;;) {
+        ERR_clear_error();
+        const int status = SSL_connect(tls_);
+        if (status == 1) return {};
+        const int reason = SSL_get_error(tls_, status);
+        if (reason != SSL_ERROR_WANT_READ && reason != SSL_ERROR_WANT_WRITE) break;
+        if (isCancelled_) return rtmpError(RtmpFailure::Cancelled, QStringLiteral("The stream was stopped"));
+        if (Clock::now() >= deadline) return tooLate(address);
+        wantsRoom_ = reason == SSL_ERROR_WANT_WRITE;
+        wait(false, deadline);
+    }
+    const long verdict = SSL_get_verify_result(tls_);
+    if (verdict == X509_V_OK) {
+        return rtmpError(RtmpFailure::Unreachable,
+                         QStringLiteral("The server %1 does not answer with a secure connection").arg(address.place()));
+    }
+    return rtmpError(RtmpFailure::CertificateRefused,
+                     QStringLiteral("The server %1 cannot prove who it is: %2")
+                         .arg(address.place(), QString::fromUtf8(X509_verify_cert_error_string(verdict))));
+}
+
+Error RtmpSocket::lost() const {
+    return rtmpError(RtmpFailure::ConnectionLost, QStringLiteral("The connection to %1 was lost").arg(place_));
+}
+
+Result<QByteArray> RtmpSocket::read() {
+    QByteArray bytes(16384, Qt::Uninitialized);
+    if (tls_) {
+        ERR_clear_error();
+        wantsRoom_ = false;
+        const int count = SSL_read(tls_, bytes.data(), int(bytes.size()));
+        if (count > 0) return bytes.left(count);
+        const int reason = SSL_get_error(tls_, count);
+        wantsRoom_ = reason == SSL_ERROR_WANT_WRITE;
+        if (wantsRoom_ || reason == SSL_ERROR_WANT_READ) return QByteArray();
+        return lost();
+    }
+    const ssize_t count = recv(socket_, bytes.data(), size_t(bytes.size()), 0);
+    if (count > 0) return bytes.left(count);
+    return count < 0 && (errno == EAGAIN || errno == EINTR) ? Result<QByteArray>(QByteArray()) : lost();
+}
+
+Result<qsizetype> RtmpSocket::write(QByteArrayView bytes) {
+    // Not more than the system sends at once, so that it is known what is still waiting.
+    bytes = bytes.first(std::min<qsizetype>(bytes.size(), unsentLimit / 2));
+    pollfd room{socket_, POLLOUT, 0};
+    if (bytes.isEmpty() || poll(&room, 1, 0) <= 0) return qsizetype(0);
+    if (tls_) {
+        ERR_clear_error();
+        const int count = SSL_write(tls_, bytes.data(), int(bytes.size()));
+        if (count > 0) return qsizetype(count);
+        const int reason = SSL_get_error(tls_, count);
+        if (reason == SSL_ERROR_WANT_WRITE || reason == SSL_ERROR_WANT_READ) return qsizetype(0);
+        return lost();
+    }
+    const ssize_t count = send(socket_, bytes.data(), size_t(bytes.size()), MSG_NOSIGNAL);
+    if (count >= 0) return qsizetype(count);
+    return errno == EAGAIN || errno == EINTR ? Result<qsizetype>(qsizetype(0)) : lost();
+}
+
+} // namespace vela

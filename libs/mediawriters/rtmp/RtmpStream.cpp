@@ -1,0 +1,185 @@
+#include "mediawriters/rtmp/RtmpStream.h"
+
+#include "mediawriters/rtmp/RtmpSession.h"
+
+#include <csignal>
+#include <numeric>
+
+namespace vela {
+
+RtmpStream::RtmpStream(const RtmpAddress& address) : address_(address) {}
+RtmpStream::~RtmpStream() = default;
+
+void RtmpStream::open(Events events) {
+    events_ = std::move(events);
+    auto setRunning = [this](bool isRunning) {
+        std::lock_guard lock(mutex_);
+        isRunning_ = isRunning;
+    };
+    setRunning(true);
+    if (thread_.start(QStringLiteral("RTMPWriter.output"), [self = shared_from_this()] { self->run(); })) return;
+    setRunning(false);
+    events_.opened(rtmpError(RtmpFailure::Unreachable, QStringLiteral("The system has no thread for the stream")));
+}
+
+void RtmpStream::run() {
+    // The TLS library writes without a way to say that a lost connection is no reason to end the program.
+    sigset_t pipe;
+    sigemptyset(&pipe);
+    sigaddset(&pipe, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &pipe, nullptr);
+
+    RtmpSession session(address_, socket_);
+    const auto opened = session.publish(Clock::now() + clockSpan(patience_));
+    streamId_ = session.streamId();
+    {
+        std::lock_guard lock(mutex_);
+        isOpen_ = bool(opened);
+    }
+    std::exchange(events_.opened, {})(opened);
+    if (opened) {
+        measuring_ =
+            Timer(Queue(QStringLiteral("messageHandlerPerformanceDataQueue")), Seconds(1), [weak = weak_from_this()] {
+                if (auto self = weak.lock()) self->measure();
+            });
+        if (auto ended = transfer(session); !ended) events_.lost(ended.error());
+        measuring_.cancel();
+    }
+    socket_.close();
+
+    std::unique_lock lock(mutex_);
+    isRunning_ = isOpen_ = false;
+    waiting_.clear();
+    const auto closed = std::exchange(closed_, {});
+    lock.unlock();
+    for (const Block& tell : closed) tell();
+}
+
+// Until the stream is closed, or lost.
+Result<void> RtmpStream::transfer(RtmpSession& session) {
+    Message current;
+    qsizetype sent = 0;
+    auto lastProgress = Clock::now();
+    auto lost = [&](const QString& text) { return rtmpError(RtmpFailure::ConnectionLost, text.arg(address_.place())); };
+    bool hasSaidGoodbye = false;
+    for (;;) {
+        if (socket_.isCancelled()) return {};
+        if (isDisconnected_) return lost(QStringLiteral("The connection to %1 was lost"));
+        auto reply = session.handleInput();
+        if (!reply) return reply.error();
+        if (!reply->isEmpty()) {
+            generatedBytes_ += reply->size();
+            std::lock_guard lock(mutex_);
+            waiting_.push_front({*reply});
+        }
+        if (sent == current.chunks.size()) {
+            current = takeNext();
+            sent = 0;
+            lastProgress = Clock::now();
+        }
+        std::unique_lock lock(mutex_);
+        const auto closeBy = closeBy_;
+        lock.unlock();
+        if (closeBy && (current.chunks.isEmpty() || Clock::now() >= *closeBy)) {
+            if (hasSaidGoodbye || !current.chunks.isEmpty()) return {};
+            hasSaidGoodbye = true;
+            current.chunks = session.goodbye();
+            generatedBytes_ += current.chunks.size();
+        }
+        auto count = socket_.write(QByteArrayView(current.chunks).sliced(sent));
+        if (!count) return count.error();
+        const auto now = Clock::now();
+        if (*count > 0) lastProgress = now;
+        sent += *count;
+        sentBytes_ += *count;
+        if (*count > 0) continue;
+        const auto patience = lastProgress + clockSpan(patience_);
+        if (now >= patience) return lost(QStringLiteral("The server %1 takes no more data"));
+        const auto limit = current.chunks.isEmpty() ? now + std::chrono::seconds(60) : patience;
+        socket_.wait(!current.chunks.isEmpty(), closeBy ? std::min(limit, *closeBy) : limit);
+    }
+}
+
+// None when nothing waits.
+RtmpStream::Message RtmpStream::takeNext() {
+    std::lock_guard lock(mutex_);
+    if (waiting_.empty()) return {};
+    Message message = std::move(waiting_.front());
+    waiting_.pop_front();
+    return message;
+}
+
+void RtmpStream::send(uint8_t type, uint32_t time, const QByteArray& payload, bool mayBeDropped) {
+    const QByteArray chunks = rtmpChunks({type, streamId_, time, payload}, RtmpSession::chunkSize);
+    {
+        std::lock_guard lock(mutex_);
+        if (!isOpen_) return;
+        waiting_.push_back({chunks, mayBeDropped});
+        generatedBytes_ += chunks.size();
+    }
+    socket_.wake();
+}
+
+int RtmpStream::dropWaiting() {
+    std::lock_guard lock(mutex_);
+    return int(std::erase_if(waiting_, [&](const Message& message) {
+        if (message.mayBeDropped) generatedBytes_ -= message.chunks.size();
+        return message.mayBeDropped;
+    }));
+}
+
+void RtmpStream::close(Seconds limit, Block closed) {
+    {
+        std::lock_guard lock(mutex_);
+        if (isRunning_) {
+            closeBy_ = Clock::now() + clockSpan(limit);
+            closed_.push_back(std::exchange(closed, {}));
+            if (!isOpen_) socket_.cancel();
+        }
+    }
+    if (closed) return closed();
+    socket_.wake();
+}
+
+void RtmpStream::disconnect() {
+    isDisconnected_ = true;
+    socket_.wake();
+}
+
+void RtmpStream::measure() {
+    const int64_t total = sentBytes_;
+    const int64_t sent = total - std::exchange(measuredBytes_, total);
+    {
+        std::lock_guard lock(performanceMutex_);
+        rates_.append(double(sent));
+        backlog_.append(double(std::max<int64_t>(0, waitingBytes())));
+        while (rates_.size() > performanceDataSize_) rates_.removeFirst();
+        while (backlog_.size() > 60) backlog_.removeFirst();
+        averageRate_ =
+            std::accumulate(rates_.begin(), rates_.end(), 0.0) / double(std::max<qsizetype>(1, rates_.size()));
+    }
+    currentRate_ = double(sent);
+    events_.measured(sent);
+}
+
+int RtmpStream::performanceDataSize() const {
+    std::lock_guard lock(performanceMutex_);
+    return performanceDataSize_;
+}
+
+void RtmpStream::setPerformanceDataSize(int size) {
+    std::lock_guard lock(performanceMutex_);
+    performanceDataSize_ = std::max(1, size);
+}
+
+QList<double> RtmpStream::getPerformanceData() const {
+    std::lock_guard lock(performanceMutex_);
+    return rates_;
+}
+
+QList<double> RtmpStream::getBufferSizeData() const {
+    std::lock_guard lock(performanceMutex_);
+    return backlog_;
+}
+
+} // namespace vela

@@ -1,0 +1,286 @@
+#include "Feed.h"
+#include "Servers.h"
+#include "mediawriters/rtmp/Amf0.h"
+#include "mediawriters/rtmp/NMMORTMPWriter.h"
+#include "mediawriters/rtmp/RtmpAddress.h"
+#include "mediawriters/rtmp/RtmpRateControl.h"
+#include "mediawriters/rtmp/RtmpStream.h"
+#include "testing/LocalServer.h"
+
+using namespace vela;
+
+namespace {
+
+const QString key = QStringLiteral("se-cret_key");
+
+QString addressOf(int port, const QString& login = {}) {
+    return "rtmp://" + login + "127.0.0.1:" + QString::number(port) + "/live/" + key;
+}
+
+Ref<NMMORTMPWriter> writerFor(const QString& url, const std::shared_ptr<Listener>& listener,
+                              Seconds patience = Seconds(5)) {
+    auto writer = NMMORTMPWriter::create(QUrl(url));
+    EXPECT_TRUE(writer);
+    VideoEncoderSettings settings;
+    settings.averageBitRate = 1'500'000;
+    settings.maxKeyFrameIntervalDuration = 1;
+    (*writer)->setDelegate(listener, {});
+    (*writer)->setPatience(patience);
+    (*writer)->setVideoFormatDescription(videoFormat(fourCharCode("avc1"), {160, 90}));
+    (*writer)->setVideoEncoderSettings(settings);
+    (*writer)->setAudioFormatDescription(aac());
+    (*writer)->setAudioEncoderSettings({64000});
+    return *writer;
+}
+
+RtmpFailure kindOf(const Error& error) {
+    EXPECT_EQ(error.domain(), RtmpErrorDomain);
+    return RtmpFailure(error.code());
+}
+
+// As on air: a picture when its time has come. Ends early when `until` holds.
+void feedLive(
+    Feed& feed, NMMOWriter& writer, int frames, const std::function<bool()>& until = [] { return false; }) {
+    auto next = Clock::now();
+    for (int i = 0; i < frames && !until(); ++i) {
+        writer.appendSampleBuffer(feed.picture());
+        writer.appendSampleBuffer(feed.sound());
+        next += std::chrono::microseconds(33333);
+        std::this_thread::sleep_until(next);
+    }
+}
+
+} // namespace
+
+TEST(Rtmp, TheServerGetsWhatIsSent) {
+    RtmpServer server;
+    qputenv("SSL_CERT_FILE", QFile::encodeName(server.certificate()));
+    for (bool isSecure : {false, true}) {
+        SCOPED_TRACE(isSecure);
+        const QString name = isSecure ? "secure" : "plain";
+        const QString url =
+            isSecure ? QStringLiteral("rtmps://localhost:%1/live/%2?token=x").arg(server.securePort()).arg(name)
+                     : QStringLiteral("rtmp://localhost:%1/live/%2").arg(server.port()).arg(name);
+        auto listener = std::make_shared<Listener>();
+        auto writer = writerFor(url, listener);
+        const auto started = start(*writer);
+        ASSERT_TRUE(started) << qPrintable(started.error().localizedDescription());
+        Feed feed;
+        feed.frameDuration = {1, 30};
+        feed.flashEvery = 30;
+        feed.to(*writer, 120);
+        ASSERT_TRUE(finish(*writer));
+        EXPECT_TRUE(listener->all().isEmpty());
+        EXPECT_GT(writer->writer()->totalDataTransmittedSize(), 10000);
+        const Events events = eventsIn(server.recording(name));
+        ASSERT_EQ(events.flashes.size(), 4);
+        ASSERT_EQ(events.beeps.size(), 4);
+        for (int i = 0; i < 4; ++i) {
+            EXPECT_NEAR(events.flashes[i], 0.5 + i + 0.021, 0.002);
+            EXPECT_NEAR(events.beeps[i], events.flashes[i], 1 / 30.);
+        }
+    }
+    qunsetenv("SSL_CERT_FILE");
+}
+
+TEST(Rtmp, EachFailureHasAnErrorOfItsOwn) {
+    vela::testing::LocalServer guard([](const auto&, auto& client) { client.answer(403); });
+    RtmpServer server(guard.url("/publish"));
+    Listening silence([](int, const std::atomic<bool>& isEnding) {
+        while (!isEnding) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    });
+    LoginServer login("me", "right");
+    const QString secure = QStringLiteral("rtmps://%1:%2/live/") + key;
+    struct {
+        const char* name;
+        QString url;
+        RtmpFailure failure;
+        bool isTrusted = false;
+    } cases[] = {
+        {"refused key", addressOf(server.port()), RtmpFailure::PublishRefused},
+        {"no server", addressOf(1), RtmpFailure::Unreachable},
+        {"no such host", "rtmp://nowhere.invalid/live/" + key, RtmpFailure::Unreachable},
+        {"no answer", addressOf(silence.port()), RtmpFailure::NoAnswer},
+        {"no secure answer", secure.arg("localhost").arg(silence.port()), RtmpFailure::NoAnswer},
+        {"unknown certificate", secure.arg("localhost").arg(server.securePort()), RtmpFailure::CertificateRefused},
+        {"another's certificate", secure.arg("127.0.0.1").arg(server.securePort()), RtmpFailure::CertificateRefused,
+         true},
+        {"wrong password", addressOf(login.port(), "me:wr0ng@"), RtmpFailure::LoginRefused},
+        {"no password", addressOf(login.port()), RtmpFailure::LoginRefused},
+        {"no RTMP", addressOf(server.securePort()), RtmpFailure::Unreachable},
+    };
+    ::testing::internal::CaptureStderr();
+    for (const auto& [name, url, failure, isTrusted] : cases) {
+        SCOPED_TRACE(name);
+        if (isTrusted) qputenv("SSL_CERT_FILE", QFile::encodeName(server.certificate()));
+        auto writer = writerFor(url, nullptr, Seconds(1.5));
+        const auto begin = Clock::now();
+        const auto started = start(*writer);
+        EXPECT_LT(Clock::now() - begin, std::chrono::seconds(4));
+        EXPECT_EQ(kindOf(started.error()), failure) << qPrintable(started.error().localizedDescription());
+        const QString text = started.error().localizedDescription();
+        EXPECT_FALSE(text.contains(key) || text.contains("wr0ng")) << qPrintable(text);
+        EXPECT_TRUE(finish(*writer));
+        qunsetenv("SSL_CERT_FILE");
+    }
+    const std::string log = ::testing::internal::GetCapturedStderr();
+    EXPECT_EQ(log.find(key.toStdString()), std::string::npos) << log;
+}
+
+TEST(Rtmp, AnswersTheServersChallenge) {
+    LoginServer server("me", "pass word");
+    // Another client shows that the server is right.
+    output("ffmpeg", {"-nostdin", "-v", "error", "-f", "lavfi", "-i", "testsrc=s=64x64:d=0.1", "-c:v", "libx264", "-f",
+                      "flv", addressOf(server.port(), "me:pass word@")});
+    const int before = server.mediaMessages();
+    EXPECT_GT(before, 0);
+    auto writer = writerFor(addressOf(server.port(), "me:pass%20word@"), nullptr);
+    const auto started = start(*writer);
+    ASSERT_TRUE(started) << qPrintable(started.error().localizedDescription());
+    Feed().to(*writer, 30);
+    EXPECT_TRUE(finish(*writer));
+    EXPECT_GT(server.mediaMessages(), before + 30);
+}
+
+TEST(Rtmp, ALostServerEndsTheStream) {
+    RtmpServer server;
+    for (const char* way : {"gone", "stuck", "simulated"}) {
+        SCOPED_TRACE(way);
+        Network network(server.port());
+        auto listener = std::make_shared<Listener>();
+        auto writer = writerFor(addressOf(network.port()), listener, Seconds(1));
+        ASSERT_TRUE(start(*writer));
+        Feed feed;
+        feed.isNoisy = true;
+        feed.size = {160, 90};
+        feedLive(feed, *writer, 5);
+        if (way == std::string("gone")) network.isCut = true;
+        if (way == std::string("stuck")) network.bytesPerSecond = 0;
+        if (way == std::string("simulated")) writer->debugSimulateDisconnectFromRemotePeer();
+        feedLive(feed, *writer, 150, [&] { return !listener->all().isEmpty(); });
+        ASSERT_EQ(listener->all().size(), 1);
+        EXPECT_EQ(kindOf(listener->all()[0]), RtmpFailure::ConnectionLost);
+        EXPECT_FALSE(listener->all()[0].localizedDescription().contains(key));
+        EXPECT_TRUE(finish(*writer));
+    }
+}
+
+TEST(Rtmp, StoppedWhileItConnects) {
+    Listening silence([](int, const std::atomic<bool>& isEnding) {
+        while (!isEnding) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    });
+    auto writer = writerFor(addressOf(silence.port()), nullptr, Seconds(10));
+    std::promise<Error> promise;
+    writer->startWithCompletionHandler([&](const Result<void>& result) { promise.set_value(result.error()); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    const auto begin = Clock::now();
+    EXPECT_TRUE(finish(*writer));
+    EXPECT_EQ(kindOf(promise.get_future().get()), RtmpFailure::Cancelled);
+    EXPECT_LT(Clock::now() - begin, std::chrono::seconds(2));
+}
+
+TEST(Rtmp, ASlowNetworkCostsPicturesButNoSound) {
+    RtmpServer server;
+    Network network(server.port());
+    auto listener = std::make_shared<Listener>();
+    auto writer = writerFor(addressOf(network.port()), listener);
+    ASSERT_TRUE(start(*writer));
+    Feed feed;
+    feed.frameDuration = {1, 30};
+    feed.isNoisy = true;
+    feed.size = {160, 90};
+    const auto& statistics = writer->statisticsDictionary();
+    QList<quint64> states;
+    int64_t mostWaiting = 0;
+    auto look = [&](quint64 last) {
+        const quint64 state = statistics.NSUIntergerForKey(kNMMOStatisticStreamState);
+        if (states.isEmpty() || states.last() != state) states.append(state);
+        mostWaiting = std::max(mostWaiting, writer->writer()->waitingBytes());
+        return state == last;
+    };
+    feedLive(feed, *writer, 15, [&] { return look(99); });
+    network.bytesPerSecond = 30'000;
+    feedLive(feed, *writer, 300, [&] { return look(2); });
+    EXPECT_EQ(states, QList<quint64>({0, 1, 2}));
+    EXPECT_LT(statistics.NSUIntergerForKey(kNMMOStatisticStreamCurrentAvarageBitRate), 400'000u);
+    EXPECT_GT(writer->droppedFramesCount(), 0u);
+    EXPECT_LT(mostWaiting, 1'000'000); // 5 s of the rate that was asked for
+    network.bytesPerSecond = 1 << 30;
+    feedLive(feed, *writer, 15);
+    ASSERT_TRUE(finish(*writer));
+    EXPECT_TRUE(listener->all().isEmpty());
+
+    // Packet follows on packet, to the end.
+    const QString packets = output("ffprobe", {"-v", "error", "-select_streams", "a", "-show_entries",
+                                               "packet=pts_time", "-of", "csv=p=0", server.recording(key)});
+    double last = -0.021;
+    for (const QString& line : packets.split('\n', Qt::SkipEmptyParts)) {
+        const double time = line.section(',', 0, 0).toDouble();
+        EXPECT_NEAR(time - last, 0.0213, 0.0015);
+        last = time;
+    }
+    EXPECT_NEAR(last, double(feed.frames) / 30, 0.05);
+}
+
+TEST(RtmpRateControl, FallsWithTheNetworkAndRecovers) {
+    RtmpRateControl control(2'000'000, 100'000);
+    auto bytes = [](double bits) { return int64_t(bits / 8); };
+    EXPECT_EQ(control.update(bytes(2e6), bytes(1.5e6)), 2'000'000); // less than a second behind
+    EXPECT_EQ(control.update(bytes(2.5e6), bytes(1e6)), 700'000);   // four fifths of what went through, less the sound
+    EXPECT_EQ(control.state(), StreamState::RateAdjusted);
+    EXPECT_EQ(control.update(bytes(3e6), 0), 200'000); // never less than a tenth
+    EXPECT_EQ(control.judge(false, bytes(1e5)), RtmpRateControl::Verdict::Send);
+    EXPECT_EQ(control.judge(false, bytes(3e6)), RtmpRateControl::Verdict::DropWithAllWaiting);
+    EXPECT_EQ(control.judge(false, bytes(3e6)), RtmpRateControl::Verdict::Drop);
+    EXPECT_EQ(control.judge(false, 0), RtmpRateControl::Verdict::Drop); // needs a key frame first
+    EXPECT_EQ(control.judge(true, 0), RtmpRateControl::Verdict::Send);
+    EXPECT_EQ(control.judge(false, 0), RtmpRateControl::Verdict::Send);
+    control.update(0, 0);
+    EXPECT_EQ(control.state(), StreamState::FramesDropped);
+    for (int second = 1; second < 90; ++second) control.update(0, bytes(3e5));
+    EXPECT_EQ(control.rate(), 2'000'000);
+    EXPECT_EQ(control.state(), StreamState::Normal);
+}
+
+TEST(RtmpMessage, SurvivesLongStreamsAndAnyCut) {
+    QByteArray stream;
+    const uint32_t times[] = {0, 0xfffffe, 0xffffff, 0xf0000000};
+    for (uint32_t time : times) stream += rtmpChunks({RtmpMessage::Video, 1, time, QByteArray(300, char(time))}, 128);
+    for (int piece : {1, 7, 5000}) {
+        RtmpMessageReader reader;
+        for (qsizetype at = 0; at < stream.size(); at += piece)
+            ASSERT_TRUE(reader.feed(QByteArrayView(stream).sliced(at, std::min<qsizetype>(piece, stream.size() - at))));
+        for (uint32_t time : times) {
+            const auto message = reader.next();
+            ASSERT_TRUE(message);
+            EXPECT_EQ(message->time, time);
+            EXPECT_EQ(message->payload, QByteArray(300, char(time)));
+        }
+    }
+    EXPECT_FALSE(
+        RtmpMessageReader().feed(QByteArray("\x03\0\0\0\xff\xff\xff\x14\0\0\0\0hello", 17))); // 16 MB of a command
+    EXPECT_FALSE(RtmpMessageReader().feed("\xc3 never begun"));
+}
+
+TEST(Amf0, ReadsBackWhatItWritesAndStopsAtDamage) {
+    const QVariantList values{QStringLiteral("connect"), 1.5, true, QVariant(),
+                              QVariantMap{{"a", QVariantMap{{"b", QString(70000, 'x')}}}, {"c", -1.0}}};
+    const QByteArray bytes = amf0(values);
+    EXPECT_EQ(readAmf0(bytes), values);
+    for (qsizetype length = 0; length < 60; ++length) EXPECT_LT(readAmf0(bytes.left(length)).size(), 5);
+    EXPECT_TRUE(readAmf0(QByteArray(100000, '\3')).isEmpty());
+    EXPECT_TRUE(readAmf0(QByteArray("\x0a\xff\xff\xff\xff\x05", 6)).isEmpty());
+}
+
+TEST(RtmpAddress, SplitsWhatOutputsHandIn) {
+    const auto address =
+        RtmpAddress::fromUrl(QUrl("rtmps://u%40x:p%2Fw@live.example.org:443/app/sub/k%20ey?sig=a%2Bb&c=d"));
+    ASSERT_TRUE(address);
+    EXPECT_EQ(address->application, "app/sub");
+    EXPECT_EQ(address->streamName, "k ey?sig=a%2Bb&c=d");
+    EXPECT_EQ(address->user, "u@x");
+    EXPECT_EQ(address->password, "p/w");
+    EXPECT_EQ(address->applicationUrl(), "rtmps://live.example.org:443/app/sub");
+    for (const char* wrong : {"http://a/b/c", "rtmp:///b/c", "rtmp://a/key", "rtmp://a/app/", ""})
+        EXPECT_FALSE(RtmpAddress::fromUrl(QUrl(wrong))) << wrong;
+}
