@@ -89,7 +89,6 @@ struct MovieWriter::State {
     AVFormatContext* context = nullptr;
     LibavPtr<AVPacket> packet{av_packet_alloc()};
     QFile file;
-    std::function<bool(QByteArrayView)> sink;
     int64_t bytesWritten = 0;
     bool isStarted = false;
     Error failure; // of the file itself; nothing is written after one
@@ -98,15 +97,12 @@ struct MovieWriter::State {
 int MovieWriter::State::writeBytes(void* opaque, uint8_t* bytes, int size) {
     auto* state = static_cast<State*>(opaque);
     if (state->failure) return AVERROR(EIO);
-    if (state->sink) {
-        if (!state->sink({bytes, size})) state->failure = mediaError(QStringLiteral("The receiver takes no more"));
-    } else if (state->file.write(reinterpret_cast<const char*>(bytes), size) != size) {
+    if (state->file.write(reinterpret_cast<const char*>(bytes), size) != size) {
         state->failure =
             mediaError(QStringLiteral("Cannot write %1: %2").arg(state->file.fileName(), state->file.errorString()));
     }
     if (state->failure) return AVERROR(EIO);
-    state->bytesWritten =
-        state->sink ? state->bytesWritten + size : std::max(state->bytesWritten, int64_t(state->file.pos()));
+    state->bytesWritten = std::max(state->bytesWritten, int64_t(state->file.pos()));
     return size;
 }
 
@@ -119,13 +115,11 @@ int64_t MovieWriter::State::seek(void* opaque, int64_t offset, int whence) {
 
 Result<void> MovieWriter::State::open() {
     auto* buffer = static_cast<unsigned char*>(av_malloc(bufferSize));
-    context->pb = avio_alloc_context(buffer, bufferSize, 1, this, nullptr, &writeBytes, sink ? nullptr : &seek);
+    context->pb = avio_alloc_context(buffer, bufferSize, 1, this, nullptr, &writeBytes, &seek);
     if (!context->pb) return mediaError(QStringLiteral("Cannot write"), AVERROR(ENOMEM));
     context->flags |= AVFMT_FLAG_FLUSH_PACKETS; // a fragment is of use only once it is in the file
     AVDictionary* options = nullptr;
-    if (container == Container::Flv) {
-        if (sink) av_dict_set(&options, "flvflags", "no_duration_filesize", 0);
-    } else {
+    if (container != Container::Flv) {
         av_dict_set(&options, "movflags", "empty_moov+delay_moov+default_base_moof", 0);
         av_dict_set(&options, "frag_duration", "2000000", 0);
         av_dict_set_int(&options, "video_track_timescale", pictureTimescale, 0);
@@ -196,13 +190,6 @@ Result<void> MovieWriter::start(const QString& path) {
     state_->file.setFileName(path);
     if (!state_->file.open(QFile::ReadWrite | QFile::Truncate | QFile::Unbuffered))
         return mediaError(QStringLiteral("Cannot write %1: %2").arg(path, state_->file.errorString()));
-    return state_->open();
-}
-
-Result<void> MovieWriter::start(std::function<bool(QByteArrayView)> sink) {
-    if (!state_->context || state_->isStarted) return mediaError(QStringLiteral("The movie has begun already"));
-    if (state_->container != Container::Flv) return mediaError(QStringLiteral("This kind of movie needs a file"));
-    state_->sink = std::move(sink);
     return state_->open();
 }
 

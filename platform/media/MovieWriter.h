@@ -3,7 +3,7 @@
 #include "frames/SampleBuffer.h"
 #include "object/Result.h"
 
-#include <functional>
+#include <memory>
 
 namespace vela {
 
@@ -25,8 +25,6 @@ public:
 
     // Creates the file, or replaces it.
     Result<void> start(const QString& path);
-    // Hands the bytes on instead, in order; false from the sink ends the writing. Only for Flv.
-    Result<void> start(std::function<bool(QByteArrayView)> sink);
     // Samples of one track in decoding order; the tracks may run up to some seconds apart.
     Result<void> append(int track, const SampleBufferRef& sample);
     // The file is complete and closed when it returns.
