@@ -59,7 +59,6 @@ void RtmpStream::run() {
 Result<void> RtmpStream::transfer(RtmpSession& session) {
     Message current;
     qsizetype sent = 0;
-    auto lastProgress = Clock::now();
     auto lost = [&](const QString& text) { return rtmpError(RtmpFailure::ConnectionLost, text.arg(address_.place())); };
     bool hasSaidGoodbye = false;
     for (;;) {
@@ -75,7 +74,6 @@ Result<void> RtmpStream::transfer(RtmpSession& session) {
         if (sent == current.chunks.size()) {
             current = takeNext();
             sent = 0;
-            lastProgress = Clock::now();
         }
         std::unique_lock lock(mutex_);
         const auto closeBy = closeBy_;
@@ -88,14 +86,13 @@ Result<void> RtmpStream::transfer(RtmpSession& session) {
         }
         auto count = socket_.write(QByteArrayView(current.chunks).sliced(sent));
         if (!count) return count.error();
-        const auto now = Clock::now();
-        if (*count > 0) lastProgress = now;
         sent += *count;
         sentBytes_ += *count;
         if (*count > 0) continue;
-        const auto patience = lastProgress + clockSpan(patience_);
-        if (now >= patience) return lost(QStringLiteral("The server %1 takes no more data"));
-        const auto limit = current.chunks.isEmpty() ? now + std::chrono::seconds(60) : patience;
+        // Pictures make room for each other, but sound could pile up for ever.
+        const auto limit = current.since + clockSpan(patience_);
+        if (!current.chunks.isEmpty() && Clock::now() >= limit)
+            return lost(QStringLiteral("The network does not carry the stream to %1"));
         socket_.wait(!current.chunks.isEmpty(), closeBy ? std::min(limit, *closeBy) : limit);
     }
 }

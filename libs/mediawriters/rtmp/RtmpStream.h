@@ -24,7 +24,7 @@ public:
         std::function<void(const Error&)> lost;          // at most once, after a successful opening
         std::function<void(int64_t sentBytes)> measured; // each second, on the measuring queue
     };
-    // How long the server may take to answer, and later to take more.
+    // How long the server may take to answer, and later to take what it is sent.
     void setPatience(Seconds patience) { patience_ = patience; }
     void open(Events events);
     // Any thread. Media only, after the opening; times from 0. Ignored when the stream is over.
@@ -53,6 +53,7 @@ private:
     struct Message {
         QByteArray chunks;
         bool mayBeDropped = false;
+        Clock::time_point since = Clock::now();
     };
     void run();
     Result<void> transfer(RtmpSession& session);

@@ -99,7 +99,7 @@ inline std::shared_ptr<const FormatDescription> aac(int rate = 48000) {
 
 // Starts or finishes, and waits for the answer.
 inline Result<void> await(NMMOWriter& writer, void (NMMOWriter::*call)(NMMOWriter::CompletionHandler),
-                          int seconds = 20) {
+                          int seconds = 60) {
     auto promise = std::make_shared<std::promise<Result<void>>>();
     auto future = promise->get_future();
     (writer.*call)([promise](const Result<void>& result) { promise->set_value(result); });
@@ -137,6 +137,13 @@ private:
     QList<Error> errors;
 };
 
+// Tests all cases at the same time, each on a thread of its own.
+template <typename Cases, typename Test> void testTogether(const Cases& cases, Test test) {
+    std::vector<std::thread> threads;
+    for (const auto& each : cases) threads.emplace_back([&test, &each] { test(each); });
+    for (auto& thread : threads) thread.join();
+}
+
 // What a command prints.
 inline QString output(const QString& program, const QStringList& arguments) {
     QProcess process;
@@ -152,22 +159,47 @@ struct Events {
 };
 inline Events eventsIn(const QString& path) {
     Events events;
-    const QString pictures =
-        output("ffmpeg", {"-nostdin", "-v", "error", "-copyts", "-i", path, "-map", "0:v", "-vf",
+    QTemporaryDir folder;
+    const QString soundFile = folder.filePath("sound");
+    const QString shown =
+        output("ffmpeg", {"-nostdin",
+                          "-v",
+                          "error",
+                          "-copyts",
+                          "-threads",
+                          "1",
+                          "-i",
+                          path,
+                          "-map",
+                          "0:v",
+                          "-vf",
                           "scale=2:2,format=yuv420p,signalstats,metadata=print:key=lavfi.signalstats.YAVG:file=-",
-                          "-fps_mode", "passthrough", "-f", "null", "-"});
+                          "-fps_mode",
+                          "passthrough",
+                          "-f",
+                          "null",
+                          "-",
+                          "-map",
+                          "0:a",
+                          "-ac",
+                          "1",
+                          "-ar",
+                          "8000",
+                          "-af",
+                          "aresample=first_pts=0",
+                          "-f",
+                          "f32le",
+                          soundFile});
     double time = -1;
-    for (const QString& line : pictures.split('\n')) {
+    for (const QString& line : shown.split('\n')) {
         if (const auto at = line.indexOf("pts_time:"); at >= 0) time = line.mid(at + 9).toDouble();
         if (line.startsWith("lavfi") && line.section('=', 1).toDouble() > 150) events.flashes.append(time);
     }
-    QProcess process;
-    process.start("ffmpeg", {"-nostdin", "-v", "error", "-copyts", "-i", path, "-map", "0:a", "-ac", "1", "-ar", "8000",
-                             "-af", "aresample=first_pts=0", "-f", "f32le", "-"});
-    process.waitForFinished(60000);
-    const QByteArray sound = process.readAllStandardOutput();
+    QFile file(soundFile);
+    EXPECT_TRUE(file.open(QFile::ReadOnly));
+    const QByteArray sound = file.readAll();
     auto* samples = reinterpret_cast<const float*>(sound.constData());
-    int64_t quiet = 0;
+    int quiet = 0;
     for (qsizetype i = 0; i < sound.size() / 4; ++i) {
         if (std::abs(samples[i]) < 0.2f) {
             ++quiet;

@@ -52,7 +52,8 @@ TEST(FileWriter, SoundAndPictureStayTogetherForTenMinutes) {
         MediaTime duration;
         int rate;
     } cases[] = {{"a.mov", {1001, 30000}, 48000}, {"b.mp4", {1, 60}, 16000}};
-    for (const auto& [name, duration, rate] : cases) {
+    testTogether(cases, [&](const auto& each) {
+        const auto& [name, duration, rate] = each;
         SCOPED_TRACE(name);
         Feed feed;
         feed.size = {16, 16};
@@ -69,7 +70,7 @@ TEST(FileWriter, SoundAndPictureStayTogetherForTenMinutes) {
         ASSERT_TRUE(finish(*writer));
         EXPECT_EQ(writer->droppedFramesCount(), 0u);
         expectTogether(folder.filePath(name), feed);
-    }
+    });
 }
 
 TEST(FileWriter, EachContainerHoldsEachCodecThatItShould) {
@@ -102,7 +103,8 @@ TEST(FileWriter, EachContainerHoldsEachCodecThatItShould) {
         {"nothing.mov", 0, nullptr, false},
     };
     QTemporaryDir folder;
-    for (const auto& [name, video, audio, isPossible] : cases) {
+    testTogether(cases, [&](const auto& each) {
+        const auto& [name, video, audio, isPossible] = each;
         SCOPED_TRACE(name);
         const QString path = folder.filePath(name);
         Feed feed;
@@ -117,7 +119,7 @@ TEST(FileWriter, EachContainerHoldsEachCodecThatItShould) {
         if (!isPossible) {
             EXPECT_GT(started.error().localizedDescription().size(), 20);
             EXPECT_FALSE(QFile::exists(path));
-            continue;
+            return;
         }
         feed.to(*writer, 120);
         ASSERT_TRUE(finish(*writer));
@@ -128,7 +130,7 @@ TEST(FileWriter, EachContainerHoldsEachCodecThatItShould) {
             EXPECT_NEAR(output("ffprobe", {"-v", "error", "-show_entries", "format=duration", "-of", "csv=p=0", path})
                             .toDouble(),
                         4.004, 0.05);
-    }
+    });
 }
 
 TEST(FileWriter, TellsWhyItCannotBeginAndTouchesNothing) {

@@ -81,9 +81,9 @@ Listening::~Listening() {
 
 RtmpServer::RtmpServer(const QString& onPublish) : port_(freePort()), securePort_(freePort()) {
     QProcess openssl;
-    openssl.start("openssl",
-                  {"req", "-x509", "-newkey", "rsa:2048", "-nodes", "-days", "2", "-subj", "/CN=localhost", "-addext",
-                   "subjectAltName=DNS:localhost", "-keyout", folder_.filePath("key.pem"), "-out", certificate()});
+    openssl.start("openssl", {"req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes",
+                              "-days", "2", "-subj", "/CN=localhost", "-addext", "subjectAltName=DNS:localhost",
+                              "-keyout", folder_.filePath("key.pem"), "-out", certificate()});
     openssl.waitForFinished();
     QFile file(folder_.filePath("nginx.conf"));
     EXPECT_TRUE(file.open(QFile::WriteOnly));
