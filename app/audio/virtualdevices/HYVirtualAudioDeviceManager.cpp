@@ -1,6 +1,7 @@
 #include "audio/virtualdevices/HYVirtualAudioDeviceManager.h"
 
 #include "object/NotificationCenter.h"
+#include "shell/LaunchSteps.h"
 #include "shell/diagnostics/HYDiagnostics.h"
 #include "virtualaudio/HYAudioSharedMemoryRingBufferClientInfo.h"
 #include "virtualaudio/HYAudioVirtualDriverComLink.h"
@@ -58,6 +59,12 @@ std::optional<Error> writeCaptureDevice(const QString& name, const QString& uid)
     return manageCaptureDevice(
         [&](Table& table) { return table.addClient(name.toUtf8(), uid.toUtf8(), Client::Capture, CaptureSampleRate); });
 }
+
+// The step comes at launch and again at the end.
+const bool provided = LaunchSteps::provide("VirtualAudioDriverReset", [isLaunched = false]() mutable {
+    HYVirtualAudioDeviceManager::shared().resetVirtualAudioDriver();
+    if (!std::exchange(isLaunched, true)) HYVirtualAudioDeviceManager::shared().startVirtualAudioDriver();
+});
 
 } // namespace
 

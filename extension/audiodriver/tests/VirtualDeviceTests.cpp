@@ -2,6 +2,7 @@
 
 #include "audio/virtualdevices/HYVirtualAudioDeviceManager.h"
 #include "object/NotificationCenter.h"
+#include "shell/LaunchSteps.h"
 
 using namespace vela;
 using namespace vela::testing;
@@ -103,6 +104,10 @@ TEST_F(Driver, KeepsTheUsersCaptureDevices) {
     ASSERT_TRUE(error);
     EXPECT_EQ(error->localizedDescription(),
               "Error occurred when adding shared client info, only 20 Audio Devices can be created");
+}
+
+TEST(VirtualDevices, HaveADriverFromTheLaunchOn) {
+    EXPECT_TRUE(LaunchSteps::isProvided("VirtualAudioDriverReset"));
 }
 
 TEST(VirtualDevices, AreRefusedWithoutADriver) {
