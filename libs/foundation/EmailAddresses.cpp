@@ -71,9 +71,8 @@ constexpr std::pair<const char*, const char*> messages[] = {
      "You've entered a number after the last dot. Top level domain never contain numbers.\n\n"
      "Please enter the top level domain of the e-mail address correctly."},
     {"TOP_LEVEL_DOMAIN_TO_SHORT_MESSAGE",
-     "The top level domain name in the e-mail address you provided is only one character long. Top level domain names "
-     "has "
-     "to be two characters long at least.\n\nPlease enter a valid e-mail address."},
+     "The top level domain name in the e-mail address you provided is only one character long. "
+     "Top level domain names has to be two characters long at least.\n\nPlease enter a valid e-mail address."},
     {"TOP_LEVEL_DOMAIN_TO_LONG_MESSAGE",
      "The top level domain name in the e-mail address you provided is at least seven characters long. Top level domain "
      "names can not be longer than six characters.\n\nPlease enter a valid e-mail address."},
