@@ -20,6 +20,10 @@ bool spinUntil(const std::function<bool()>& condition, int milliseconds) {
     return true;
 }
 
+[[gnu::weak]] std::unique_ptr<QApplication> makeApplication(int& argc, char** argv) {
+    return std::make_unique<QApplication>(argc, argv);
+}
+
 } // namespace vela::testing
 
 #ifdef __SANITIZE_THREAD__
@@ -48,7 +52,7 @@ int main(int argc, char** argv) {
     // Nor does any run reach into the desktop of whoever runs it. Tests that need a bus start one.
     qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/dev/null");
     ::testing::InitGoogleTest(&argc, argv);
-    QApplication application(argc, argv);
+    const auto application = vela::testing::makeApplication(argc, argv);
     QCoreApplication::setApplicationName("velaCastTests");
     return RUN_ALL_TESTS();
 }

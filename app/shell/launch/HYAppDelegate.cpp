@@ -12,6 +12,7 @@
 #include "threads/Log.h"
 #include "ui/WindowController.h"
 
+#include <QDialog>
 #include <QFileInfo>
 #include <QMenuBar>
 #include <QUrl>
@@ -31,9 +32,11 @@ const bool added = addMenuEntry({"velaCast", 900, "Quit velaCast", "terminate:",
     Queue::main().async([] { HYAppDelegate::shared()->terminate(); });
 });
 
+// Questions to the user are none: they go when they are answered.
 bool hasVisibleWindow() {
     const auto windows = existingWindowsInCurrentProcess();
-    return std::any_of(windows.begin(), windows.end(), [](QWidget* window) { return window->isVisible(); });
+    return std::any_of(windows.begin(), windows.end(),
+                       [](QWidget* window) { return window->isVisible() && !qobject_cast<QDialog*>(window); });
 }
 
 // What a log line may say of an address: a query can hold passwords and codes.
@@ -142,20 +145,26 @@ bool HYAppDelegate::handleURL(const QUrl& url) {
 void HYAppDelegate::buildMainMenu() {
     mainMenu_ = std::make_unique<HYMenu>("Main");
     std::map<QString, Menu*> menus;
-    std::map<QString, int> last;
+    std::map<Menu*, int> tens; // of each menu's last entry
+    const auto separate = [&tens](Menu* menu, int place) {
+        const auto [last, isFirst] = tens.try_emplace(menu, place / 10);
+        if (!isFirst && last->second != place / 10) menu->addSeparator();
+        last->second = place / 10;
+    };
     for (const QString& title : menuTitles) menus[title] = mainMenu_->addSubmenu(title);
     for (const MenuEntry& entry : menuEntries()) {
         QString path;
-        Menu* menu = nullptr;
+        Menu* menu = mainMenu_.get();
         for (const QString& title : entry.menu.split('/')) {
-            path += '/' + title;
-            Menu*& there = menus[path.count('/') == 1 ? title : path];
-            if (!there) there = (menu ? menu : mainMenu_.get())->addSubmenu(title);
+            path += path.isEmpty() ? title : '/' + title;
+            Menu*& there = menus[path];
+            if (!there) {
+                if (menu != mainMenu_.get()) separate(menu, entry.place);
+                there = menu->addSubmenu(title);
+            }
             menu = there;
         }
-        int& place = last.try_emplace(path, entry.place).first->second;
-        if (entry.place / 10 != place / 10) menu->addSeparator();
-        place = entry.place;
+        separate(menu, entry.place);
         menu->addItem(entry.title, entry.action, QKeySequence(entry.key))->tag = entry.tag;
     }
     // Menus to which nothing has come yet don't show.

@@ -27,16 +27,16 @@ const bool pages = [] {
               "showInstallVirtualCameraPluginHelpLink:", "HYHTVirtualCameraSettings"},
              {"Help", 13, "Creating Your Own Layers", "showLayerProtocolHelpFile:", "HYHTCreatingCustomLayers"},
              {"Layers", 900, "Get a Custom Layer…", "getCustomLayer:", "HYHTCreatingCustomLayers"},
-             {connect, 11, "Frequently Asked Questions", "showNembaConnectFAQs:", "HYHTConnectFAQ"},
-             {connect, 12, "Forum", "showNembaConnectForum:", "HYHTConnectForum"},
-             {connect, 13, "Version History", "showNembaConnectVersionHistory:", "HYHTConnectHistory"},
-             {connect, 20, "Phone Support", "showNembaConnectPhoneSupport:", "HYHTConnectPhoneSupport"},
-             {connect, 21, "Technical Support", "showNembaConnectTechSupport:", "HYHTConnectTechSupport"},
-             {connect, 30, "Newsletter", "showNembaConnectNewsletter:", "HYHTConnectNewsletter"},
+             {connect, 41, "Frequently Asked Questions", "showNembaConnectFAQs:", "HYHTConnectFAQ"},
+             {connect, 42, "Forum", "showNembaConnectForum:", "HYHTConnectForum"},
+             {connect, 43, "Version History", "showNembaConnectVersionHistory:", "HYHTConnectHistory"},
+             {connect, 50, "Phone Support", "showNembaConnectPhoneSupport:", "HYHTConnectPhoneSupport"},
+             {connect, 51, "Technical Support", "showNembaConnectTechSupport:", "HYHTConnectTechSupport"},
+             {connect, 60, "Newsletter", "showNembaConnectNewsletter:", "HYHTConnectNewsletter"},
          })
         addMenuEntry({menu, place, title, action},
                      [topic](const ActionSender&) { HYHelpManager::sharedManager().openOnlineHelpForTopic(topic); });
-    addMenuEntry({connect, 10, "Nemba Connect", "showNembaConnectMain:"},
+    addMenuEntry({connect, 40, "Nemba Connect", "showNembaConnectMain:"},
                  [](const ActionSender&) { NMOnlineDefaults::sharedOnlineDefaults().openURLForKey(NMHelpPageURLKey); });
     addMenuEntry({"velaCast", 10, "About velaCast", "orderFrontStandardAboutPanel:"}, [](const ActionSender&) {
         Alert about(fullProductName(), versionString());

@@ -3,7 +3,6 @@
 #include "data/UserDefaults.h"
 #include "foundation/NMLog.h"
 #include "launch/LogSetup.h"
-#include "launch/preferences/PaneForm.h"
 #include "networking/NMWebsnippetFeed.h"
 #include "object/NotificationCenter.h"
 #include "shell/packages/NMRemoteResourcesController.h"

@@ -66,7 +66,7 @@ HYPrefsExtensions::Section HYPrefsExtensions::makeSection(const QString& title, 
     section.lamp = new QLabel;
     section.status = new QLabel;
     section.status->setWordWrap(true);
-    section.status->setFixedWidth(400);
+    section.status->setMinimumWidth(400);
     section.install = new QPushButton("...");
     section.remove = new QPushButton("Remove");
     section.remove->hide();
@@ -80,10 +80,10 @@ HYPrefsExtensions::Section HYPrefsExtensions::makeSection(const QString& title, 
     first->addWidget(HYHelpButton::createWithHelpTopic(helpTopic));
     auto* second = new QHBoxLayout;
     second->setSpacing(8);
-    second->addWidget(section.lamp, 0, Qt::AlignTop);
+    second->addWidget(section.lamp);
     second->addWidget(section.status, 1);
-    second->addWidget(section.remove, 0, Qt::AlignTop);
-    second->addWidget(section.install, 0, Qt::AlignTop);
+    second->addWidget(section.remove);
+    second->addWidget(section.install);
     column->addLayout(first);
     column->addLayout(second);
     return section;

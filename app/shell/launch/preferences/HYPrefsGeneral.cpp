@@ -1,7 +1,7 @@
 #include "launch/preferences/HYPrefsGeneral.h"
 
 #include "audio/graph/HYAudioGraph.h"
-#include "launch/preferences/PaneForm.h"
+#include "launch/windows/Labels.h"
 #include "object/NotificationCenter.h"
 #include "shell/diagnostics/NMDiagnostics.h"
 #include "shell/settings/HYUserDefaults.h"
@@ -26,14 +26,21 @@ HYPrefsGeneral::HYPrefsGeneral()
 
 QWidget* HYPrefsGeneral::loadView() {
     auto* view = new QWidget;
-    QFormLayout* form = makePaneForm(view);
+    auto* form = new QFormLayout(view);
+    form->setContentsMargins(32, 24, 32, 24);
+    form->setHorizontalSpacing(12);
+    form->setVerticalSpacing(10);
+    form->setLabelAlignment(Qt::AlignRight | Qt::AlignVCenter);
     audioBufferSizePopUpButton_ = new PopUpButton;
     audioBufferSizePopUpButton_->setObjectName("audioBufferSizePopUpButton");
     audioBufferSizePopUpButton_->setAction("selectAudioBufferSize:");
     updateAudioBufferSize();
     form->addRow("Audio buffer size:", audioBufferSizePopUpButton_);
-    form->addRow("",
-                 makeExplanation("In frames. Smaller buffers delay the sound less, larger ones spare the processor."));
+    QLabel* explanation =
+        smallLabel("In frames. Smaller buffers delay the sound less, larger ones spare the processor.", true);
+    explanation->setWordWrap(true);
+    explanation->setFixedWidth(340);
+    form->addRow("", explanation);
 
     auto* diagnostics = new QCheckBox("Keep anonymous diagnostics");
     diagnostics->setChecked(NMDiagnostics::isPermitted());

@@ -3,7 +3,6 @@
 #include "data/Bundle.h"
 #include "data/UserDefaults.h"
 #include "foundation/BundleInformation.h"
-#include "launch/preferences/PaneForm.h"
 #include "launch/services/NMSoftwareUpdateController.h"
 #include "networking/NMFeedParameterController.h"
 #include "ui/Binding.h"

@@ -2,6 +2,7 @@
 
 #include "controls/HYTheme.h"
 #include "controls/views/HYGraphView.h"
+#include "launch/windows/Labels.h"
 #include "shell/MenuEntries.h"
 #include "shell/windows/SharedWindows.h"
 
@@ -21,16 +22,6 @@ const bool added = addMenuEntry({"Window", 20, "Network Status", "showNetworkSta
 
 constexpr const char* kinds[] = {"Unknown", "Ethernet", "Wi-Fi", "Loopback", "Other"};
 constexpr QSize leastSize(500, 200);
-
-QLabel* caption(const QString& text, bool isSecondary = false) {
-    auto* label = new QLabel(text);
-    QFont small = label->font();
-    small.setPointSizeF(small.pointSizeF() * 0.85);
-    label->setFont(small);
-    label->setTextFormat(Qt::PlainText);
-    if (isSecondary) label->setForegroundRole(QPalette::PlaceholderText);
-    return label;
-}
 
 } // namespace
 
@@ -122,10 +113,10 @@ NetworkEndpointRowView::NetworkEndpointRowView(const Ref<HYNetworkEndpoint>& end
           Direction{"Download", endpoint->downloadHistory, endpoint->currentDownloadMegabitsPerSecond}}) {
         auto* graph = new HYGraphView;
         graph->setFixedHeight(50);
-        auto* now = caption({});
+        auto* now = smallLabel({});
         auto* texts = new QVBoxLayout;
         texts->setSpacing(2);
-        for (QLabel* text : {caption(title, true), now}) {
+        for (QLabel* text : {smallLabel(title, true), now}) {
             text->setFixedWidth(66);
             text->setAlignment(Qt::AlignRight);
             texts->addWidget(text);
@@ -168,11 +159,11 @@ QWidget* NetworkEndpointRowView::makeNames(const HYNetworkEndpoint& endpoint) {
         {"IP:", endpoint.ipAddress().replace(", ", "\n")},
     };
     for (int i = 0; i < 3; ++i) {
-        auto* label = caption(lines[i].first, true);
+        auto* label = smallLabel(lines[i].first, true);
         label->setFixedWidth(70);
         label->setAlignment(Qt::AlignRight | Qt::AlignTop);
         grid->addWidget(label, i, 0, Qt::AlignTop);
-        auto* value = caption(lines[i].second);
+        auto* value = smallLabel(lines[i].second);
         value->setTextInteractionFlags(Qt::TextSelectableByMouse);
         grid->addWidget(value, i, 1);
     }

@@ -17,6 +17,7 @@
 #include "data/Bundle.h"
 #include "data/UserDefaults.h"
 #include "object/Property.h"
+#include "testing/Pictures.h"
 #include "ui/Images.h"
 #include "ui/PopUpButton.h"
 #include "ui/SegmentedControl.h"
@@ -32,24 +33,6 @@
 
 namespace vela {
 namespace {
-
-// Draws the widgets in one and in two pixels a point. With VELA_GALLERY set, the pictures are kept in that folder.
-void keepPictures(QWidget& widget, const QString& name) {
-    QApplication::processEvents();
-    widget.ensurePolished();
-    widget.adjustSize();
-    for (int resolution : {1, 2}) {
-        QImage picture(widget.size() * resolution, QImage::Format_RGB32);
-        picture.setDevicePixelRatio(resolution);
-        picture.fill(Qt::magenta); // shows what nobody draws
-        widget.render(&picture);
-        EXPECT_NE(picture.pixelColor(1, 1), QColor(Qt::magenta)) << name.toStdString();
-        const QString folder = qEnvironmentVariable("VELA_GALLERY");
-        if (folder.isEmpty()) continue;
-        QDir().mkpath(folder);
-        EXPECT_TRUE(picture.save(QStringLiteral("%1/%2@%3x.png").arg(folder, name).arg(resolution)));
-    }
-}
 
 class Gallery : public ::testing::Test {
 protected:
@@ -157,7 +140,7 @@ TEST_F(Gallery, Buttons) {
         pairs.append(pair);
     }
     rows.add("Attached", pairs);
-    keepPictures(rows, "buttons");
+    testing::checkPictures(rows, "buttons");
 }
 
 TEST_F(Gallery, ShowStateFieldsAndViews) {
@@ -237,7 +220,7 @@ TEST_F(Gallery, ShowStateFieldsAndViews) {
     badge->resize(badge->sizeHint());
     badge->setBadgeImage(createBadgeCounterImage(12, HYTheme::sharedTheme().errorRed));
     rows.add("Drop, badge", {bar, badge});
-    keepPictures(rows, "views");
+    testing::checkPictures(rows, "views");
     UserDefaults::standard().remove(HYObfuscateSensitiveData);
 }
 
@@ -269,7 +252,7 @@ TEST_F(Gallery, Images) {
     for (const QString& path : sheet.paths)
         EXPECT_FALSE(imageNamed(QFileInfo(path).completeBaseName()).isNull()) << path.toStdString();
     sheet.setFixedSize(1000, (int(sheet.paths.size()) + 8) / 9 * 56 + 8);
-    keepPictures(sheet, "images");
+    testing::checkPictures(sheet, "images");
 }
 
 TEST_F(Gallery, NumberedImages) {
@@ -293,7 +276,7 @@ TEST_F(Gallery, NumberedImages) {
         }
     } sheet;
     sheet.setFixedSize(630, 116);
-    keepPictures(sheet, "numbered");
+    testing::checkPictures(sheet, "numbered");
 }
 
 } // namespace

@@ -6,6 +6,7 @@
 #include "controls/views/HYThemeView.h"
 #include "controls/windows/Panels.h"
 #include "object/Property.h"
+#include "testing/Pictures.h"
 #include "testing/Testing.h"
 #include "threads/Queue.h"
 #include "ui/Alert.h"
@@ -31,22 +32,6 @@
 namespace vela {
 namespace {
 
-// The part of the picture that is light: windows are dark everywhere.
-double lightPart(const QImage& picture) {
-    int light = 0;
-    for (int y = 0; y < picture.height(); ++y)
-        for (int x = 0; x < picture.width(); ++x) light += qGray(picture.pixel(x, y)) > 150;
-    return double(light) / (picture.width() * picture.height());
-}
-
-void check(QWidget* window, const QString& name) {
-    QApplication::processEvents();
-    const QImage picture = window->grab().toImage();
-    EXPECT_LT(lightPart(picture), 0.2) << name.toStdString();
-    const QString folder = qEnvironmentVariable("VELA_GALLERY");
-    if (!folder.isEmpty()) picture.save(folder + '/' + name + ".png");
-}
-
 class WindowGallery : public ::testing::Test {
 protected:
     static void SetUpTestSuite() {
@@ -59,7 +44,7 @@ protected:
 TEST_F(WindowGallery, Alert) {
     auto close = Timer::once(Queue::main(), Seconds(0.1), [] {
         QWidget* alert = QApplication::activeModalWidget();
-        check(alert, "alert");
+        testing::checkPictures(*alert, "alert");
         alert->close();
     });
     Alert alert("The recording \"Evening Show\" could not be written.",
@@ -72,7 +57,7 @@ TEST_F(WindowGallery, Alert) {
 
 TEST_F(WindowGallery, OpenPanel) {
     auto close = Timer::once(Queue::main(), Seconds(0.3), [] {
-        check(QApplication::activeModalWidget(), "openpanel");
+        testing::checkPictures(*QApplication::activeModalWidget(), "openpanel");
         QApplication::activeModalWidget()->close();
     });
     OpenPanel panel;
@@ -96,7 +81,7 @@ TEST_F(WindowGallery, Menu) {
     menu.addSubmenu("Outputs")->addItem("Recording");
     menu.popup({100, 100});
     menu.setActiveAction(menu.actions()[4]);
-    check(&menu, "menu");
+    testing::checkPictures(menu, "menu");
 }
 
 struct StreamSettings : HYSettingsWithAdvancedSectionViewController {
@@ -136,7 +121,7 @@ TEST_F(WindowGallery, SettingsPane) {
     pane->view()->show();
     pane->discloseAdvancedSettings();
     EXPECT_TRUE(testing::spinUntil([&] { return !pane->view()->findChild<QGraphicsEffect*>(); }));
-    check(pane->view(), "pane");
+    testing::checkPictures(*pane->view(), "pane");
 }
 
 TEST_F(WindowGallery, InfoPopover) {
@@ -149,7 +134,7 @@ TEST_F(WindowGallery, InfoPopover) {
     info->helpURL = QUrl("https://nemba.example/help");
     auto popover = make<Popover>(info);
     popover->show(&button, Popover::Edge::Bottom);
-    check(popover->window(), "popover");
+    testing::checkPictures(*popover->window(), "popover");
     popover->close();
 }
 
@@ -175,7 +160,7 @@ TEST_F(WindowGallery, Table) {
     table.setSource(&source);
     table.show();
     table.selectRows({1, 2});
-    check(&table, "table");
+    testing::checkPictures(table, "table");
 }
 
 // A panel is always as large as its content, and comes back where it was.

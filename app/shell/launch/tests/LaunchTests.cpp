@@ -1,0 +1,103 @@
+#include "shell/LaunchSteps.h"
+#include "testing/Testing.h"
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QFile>
+#include <QProcess>
+#include <QRegularExpression>
+#include <QTemporaryDir>
+#include <csignal>
+#include <gtest/gtest.h>
+
+// The program itself, as it is started from a terminal.
+
+namespace vela {
+namespace {
+
+class Program {
+public:
+    explicit Program(const QTemporaryDir& home, const QStringList& arguments = {}) {
+        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+        for (const char* variable : {"DISPLAY", "WAYLAND_DISPLAY", "QT_QPA_PLATFORM"}) environment.remove(variable);
+        for (const char* variable : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME", "XDG_RUNTIME_DIR"})
+            environment.insert(variable, home.path());
+        process.setProcessEnvironment(environment);
+        process.setProcessChannelMode(QProcess::MergedChannels);
+        process.setWorkingDirectory(home.path());
+        process.start(QCoreApplication::applicationDirPath() + "/velacast", arguments);
+    }
+    ~Program() {
+        process.kill();
+        process.waitForFinished();
+    }
+    bool tells(const QString& text) {
+        return testing::spinUntil(
+            [&] {
+                output += QString::fromUtf8(process.readAll());
+                return output.contains(text);
+            },
+            60000);
+    }
+    bool ends() { return process.state() == QProcess::NotRunning || process.waitForFinished(60000); }
+
+    QProcess process;
+    QString output;
+};
+
+TEST(Program, RunsWithoutDisplayAndTellsItsStepsInOrder) {
+    const QTemporaryDir home;
+    Program program(home);
+    ASSERT_TRUE(program.tells("velaCast is running")) << program.output.toStdString();
+    EXPECT_TRUE(program.output.contains("there is no display"));
+    kill(pid_t(program.process.processId()), SIGTERM);
+    ASSERT_TRUE(program.ends());
+    EXPECT_EQ(program.process.exitStatus(), QProcess::NormalExit);
+    EXPECT_EQ(program.process.exitCode(), 0);
+
+    QStringList order, told;
+    for (int phase = LaunchSteps::Initialize; phase <= LaunchSteps::DidFinishLaunching; ++phase)
+        order += LaunchSteps::steps(LaunchSteps::Phase(phase));
+    QDir folder(home.path());
+    QFile log(folder.filePath("com.nemba.velaCast/Logs/velaCast.log"));
+    ASSERT_TRUE(log.open(QIODevice::ReadOnly));
+    const QString text = QString::fromUtf8(log.readAll());
+    static const QRegularExpression step("Application (?:init|will finish launching|did finish launching): (\\w+)");
+    for (const auto& match : step.globalMatch(text)) told += match.captured(1);
+    EXPECT_GT(told.size(), 10);
+    qsizetype last = -1;
+    for (const QString& name : told) {
+        EXPECT_GT(order.indexOf(name, last + 1), last) << name.toStdString();
+        last = order.indexOf(name, last + 1);
+    }
+}
+
+TEST(Program, ASecondStartHandsOverWhatItGot) {
+    const QTemporaryDir home;
+    Program first(home);
+    ASSERT_TRUE(first.tells("velaCast is running"));
+    QFile(home.filePath("my show.xyz")).open(QIODevice::WriteOnly);
+    Program second(home, {"my show.xyz", "velacast2://nobody/path?pw=secret#code"});
+    EXPECT_TRUE(second.ends());
+    EXPECT_TRUE(second.tells("running already"));
+    EXPECT_TRUE(first.tells("Nothing opens " + home.filePath("my show.xyz"))) << first.output.toStdString();
+    EXPECT_TRUE(first.tells("Nothing opens velacast2://nobody/path"));
+    EXPECT_FALSE(first.output.contains("secret"));
+    EXPECT_FALSE(first.output.contains("code"));
+}
+
+TEST(LaunchSteps, QuittingLeavesOutTheRestOfTheLaunch) {
+    QStringList done;
+    for (const char* step : {"RendererContext", "ValueTransformers"})
+        LaunchSteps::provide(step, [&done, step] {
+            done += step;
+            if (done.size() == 1) LaunchSteps::run(LaunchSteps::ShouldTerminate);
+        });
+    LaunchSteps::provide("StopOutputs", [&done] { done += "StopOutputs"; });
+    LaunchSteps::run(LaunchSteps::Initialize);
+    EXPECT_EQ(done, QStringList({"RendererContext", "StopOutputs"}));
+    for (const char* step : {"RendererContext", "ValueTransformers", "StopOutputs"}) LaunchSteps::provide(step, [] {});
+}
+
+} // namespace
+} // namespace vela

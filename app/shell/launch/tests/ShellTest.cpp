@@ -1,0 +1,41 @@
+#include "ShellTest.h"
+
+#include "controls/HYTheme.h"
+#include "launch/HYAppDelegate.h"
+#include "launch/HYApplication.h"
+#include "launch/preferences/SS_PrefsController.h"
+#include "shell/LaunchSteps.h"
+#include "testing/Testing.h"
+#include "ui/Alert.h"
+
+namespace vela {
+
+std::unique_ptr<QApplication> testing::makeApplication(int& argc, char** argv) {
+    return std::make_unique<HYApplication>(argc, argv);
+}
+
+void ShellTest::SetUpTestSuite() {
+    setHasDisplay(true);
+    if (HYAppDelegate::shared()) return;
+    Alert::setAnswerer([](Alert&) { return Alert::FirstButton; });
+    HYTheme::sharedTheme().applyToApplication();
+    LaunchSteps::provide("QCPlugIns", [] {}); // they have tests of their own
+    auto* delegate = new HYAppDelegate(*static_cast<HYApplication*>(qApp)); // until the process ends
+    delegate->finishLaunching();
+    // Without documents the preferences come up.
+    EXPECT_TRUE(testing::spinUntil([] { return SS_PrefsController::shared().isVisible(); }));
+}
+
+void ShellTest::TearDownTestSuite() {
+    setHasDisplay(false);
+}
+
+QWidget* ShellTest::openPane(const QString& paneID) {
+    selectPrefPane(paneID);
+    auto& preferences = SS_PrefsController::shared();
+    EXPECT_TRUE(testing::spinUntil([&] { return preferences.isVisible() && preferences.selectedPane() == paneID; }))
+        << paneID.toStdString();
+    return preferences.window();
+}
+
+} // namespace vela
