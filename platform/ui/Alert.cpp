@@ -32,7 +32,8 @@ QIcon styleIcon(Alert::Style style) {
 // The window of an alert: icon at the left, texts, accessory and buttons beside it.
 class Alert::Dialog : public QDialog {
 public:
-    Dialog(const Alert& alert, QWidget* parent) : QDialog(parent), cancel_(alert.cancelIndex()) {
+    Dialog(const Alert& alert, QWidget* parent)
+        : QDialog(parent), response(FirstButton + std::max(0, alert.cancelIndex())), cancel_(alert.cancelIndex()) {
         setWindowTitle(QApplication::applicationDisplayName());
         setObjectName("alert");
         auto* icon = new QLabel;
@@ -70,7 +71,7 @@ public:
         if (QWidget* first = alert.accessoryView ? alert.accessoryView.data() : defaultButton_) first->setFocus();
     }
 
-    int response = FirstButton;
+    int response; // that which changes nothing, until a button is pressed: the application may quit meanwhile
     QCheckBox* suppression = nullptr;
 
 protected:

@@ -60,10 +60,11 @@ std::optional<Error> writeCaptureDevice(const QString& name, const QString& uid)
         [&](Table& table) { return table.addClient(name.toUtf8(), uid.toUtf8(), Client::Capture, CaptureSampleRate); });
 }
 
-// The step comes at launch and again at the end.
-const bool provided = LaunchSteps::provide("VirtualAudioDriverReset", [isLaunched = false]() mutable {
-    HYVirtualAudioDeviceManager::shared().resetVirtualAudioDriver();
-    if (!std::exchange(isLaunched, true)) HYVirtualAudioDeviceManager::shared().startVirtualAudioDriver();
+const bool provided = LaunchSteps::provide("VirtualAudioDriverReset", [] {
+    auto& manager = HYVirtualAudioDeviceManager::shared();
+    manager.resetVirtualAudioDriver();
+    static bool isStarted = false; // the step comes again at the end
+    if (!std::exchange(isStarted, true)) manager.startVirtualAudioDriver();
 });
 
 } // namespace

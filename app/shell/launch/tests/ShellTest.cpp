@@ -19,7 +19,8 @@ void ShellTest::SetUpTestSuite() {
     if (HYAppDelegate::shared()) return;
     Alert::setAnswerer([](Alert&) { return Alert::FirstButton; });
     HYTheme::sharedTheme().applyToApplication();
-    LaunchSteps::provide("QCPlugIns", [] {}); // they have tests of their own
+    for (const char* step : {"QCPlugIns", "VirtualAudioDriverReset"}) // these have tests of their own
+        LaunchSteps::provide(step, [] {});
     auto* delegate = new HYAppDelegate(*static_cast<HYApplication*>(qApp)); // until the process ends
     delegate->finishLaunching();
     // Without documents the preferences come up.
