@@ -35,14 +35,23 @@ QString member(const QVariantList& answer, const char* name) {
 
 } // namespace
 
-Error RtmpSession::noAnswer() const {
-    if (socket_.isCancelled()) return rtmpError(RtmpFailure::Cancelled, QStringLiteral("The stream was stopped"));
-    return rtmpError(RtmpFailure::NoAnswer, QStringLiteral("The server %1 does not answer").arg(address_.place()));
+Error RtmpSession::failure(RtmpFailure kind, const QString& text) const {
+    return rtmpError(kind, text.arg(address_.place()));
+}
+
+Error RtmpSession::loginRefused() const {
+    return failure(RtmpFailure::LoginRefused, QStringLiteral("The server %1 refuses the user name or password"));
 }
 
 Error RtmpSession::speaksNoRtmp() const {
-    return rtmpError(RtmpFailure::Unreachable,
-                     QStringLiteral("The server %1 does not speak RTMP").arg(address_.place()));
+    return failure(RtmpFailure::Unreachable, QStringLiteral("The server %1 does not speak RTMP"));
+}
+
+// The error of someone who has waited in vain; empty while there is time.
+Result<void> RtmpSession::checkPatience(Clock::time_point deadline) const {
+    if (socket_.isCancelled()) return rtmpError(RtmpFailure::Cancelled, QStringLiteral("The stream was stopped"));
+    if (Clock::now() < deadline) return {};
+    return failure(RtmpFailure::NoAnswer, QStringLiteral("The server %1 does not answer"));
 }
 
 Result<void> RtmpSession::send(const QByteArray& bytes, Clock::time_point deadline) {
@@ -51,10 +60,19 @@ Result<void> RtmpSession::send(const QByteArray& bytes, Clock::time_point deadli
         if (!count) return count.error();
         sent += *count;
         if (*count > 0) continue;
-        if (socket_.isCancelled() || Clock::now() >= deadline) return noAnswer();
+        if (auto patience = checkPatience(deadline); !patience) return patience;
         socket_.wait(true, deadline);
     }
     return {};
+}
+
+Result<QByteArray> RtmpSession::readSome(Clock::time_point deadline) {
+    for (;;) {
+        auto bytes = socket_.read();
+        if (!bytes || !bytes->isEmpty()) return bytes;
+        if (auto patience = checkPatience(deadline); !patience) return patience.error();
+        socket_.wait(false, deadline);
+    }
 }
 
 Result<RtmpMessage> RtmpSession::receive(Clock::time_point deadline) {
@@ -64,13 +82,10 @@ Result<RtmpMessage> RtmpSession::receive(Clock::time_point deadline) {
             if (auto sent = send(reply, deadline); !sent) return sent.error();
             return *message;
         }
-        auto bytes = socket_.read();
+        auto bytes = readSome(deadline);
         if (!bytes) return bytes.error();
         received_ += uint32_t(bytes->size());
         if (!reader_.feed(*bytes)) return speaksNoRtmp();
-        if (!bytes->isEmpty()) continue;
-        if (socket_.isCancelled() || Clock::now() >= deadline) return noAnswer();
-        socket_.wait(false, deadline);
     }
 }
 
@@ -109,12 +124,10 @@ Result<void> RtmpSession::shakeHands(Clock::time_point deadline) {
     if (auto sent = send('\3' + noise, deadline); !sent) return sent;
     QByteArray answer;
     while (answer.size() < 1 + 2 * handshakeSize) {
-        auto bytes = socket_.read();
+        auto bytes = readSome(deadline);
+        if (!bytes && !bytes.error().is(RtmpErrorDomain, int(RtmpFailure::ConnectionLost))) return bytes.error();
         if (bytes) answer += *bytes;
-        if (!bytes || (!answer.isEmpty() && answer[0] != 3)) return speaksNoRtmp();
-        if (!bytes->isEmpty()) continue;
-        if (socket_.isCancelled() || Clock::now() >= deadline) return noAnswer();
-        socket_.wait(false, deadline);
+        if (!bytes || answer[0] != 3) return speaksNoRtmp();
     }
     reader_.feed(QByteArrayView(answer).sliced(1 + 2 * handshakeSize));
     return send(answer.mid(1, handshakeSize), deadline);
@@ -145,31 +158,23 @@ Result<void> RtmpSession::logIn(Clock::time_point deadline) {
         if (!next) return next.error();
         login = *next;
     }
-    return rtmpError(RtmpFailure::LoginRefused,
-                     QStringLiteral("The server %1 refuses the user name or password").arg(address_.place()));
+    return loginRefused();
 }
 
 Result<QString> RtmpSession::answerToChallenge(const QString& challenge) const {
-    if (!challenge.contains(QLatin1String("authmod=adobe"))) {
-        return rtmpError(RtmpFailure::PublishRefused,
-                         QStringLiteral("The server %1 refuses the application").arg(address_.place()));
-    }
-    if (address_.user.isEmpty()) {
-        return rtmpError(RtmpFailure::LoginRefused,
-                         QStringLiteral("The server %1 asks for a user name and password").arg(address_.place()));
-    }
+    if (!challenge.contains(QLatin1String("authmod=adobe")))
+        return failure(RtmpFailure::PublishRefused, QStringLiteral("The server %1 refuses the application"));
+    if (address_.user.isEmpty())
+        return failure(RtmpFailure::LoginRefused, QStringLiteral("The server %1 asks for a user name and password"));
     // Nothing in here is escaped: these servers take it as it stands.
     const QString name = QStringLiteral("?authmod=adobe&user=%1").arg(address_.user);
     const qsizetype at = challenge.indexOf(QLatin1Char('?'));
     if (at < 0) return name;
-    const QUrlQuery asked(challenge.mid(at + 1).section(QLatin1Char(' '), 0, 0));
+    const QUrlQuery asked(challenge.mid(at + 1).trimmed());
     auto value = [&](const char* key) {
         return asked.queryItemValue(QString::fromLatin1(key), QUrl::FullyDecoded).toUtf8();
     };
-    if (value("reason") != "needauth") {
-        return rtmpError(RtmpFailure::LoginRefused,
-                         QStringLiteral("The server %1 refuses the user name or password").arg(address_.place()));
-    }
+    if (value("reason") != "needauth") return loginRefused();
     const QByteArray own = QByteArray::number(QRandomGenerator::system()->generate(), 16);
     const QByteArray opaque = value("opaque");
     const QByteArray secret = digest(address_.user.toUtf8() + value("salt") + address_.password.toUtf8());
@@ -188,9 +193,8 @@ Result<void> RtmpSession::publish(Clock::time_point deadline) {
                                        {QStringLiteral("createStream"), 4, QVariant()}})
         opening += rtmpChunks({RtmpMessage::Command, 0, 0, amf0(values)}, chunkSize);
     const Error refused =
-        rtmpError(RtmpFailure::PublishRefused,
-                  QStringLiteral("The server %1 refuses the stream. Is the stream key right, and not in use?")
-                      .arg(address_.place()));
+        failure(RtmpFailure::PublishRefused,
+                QStringLiteral("The server %1 refuses the stream. Is the stream key right, and not in use?"));
     if (auto sent = send(opening, deadline); !sent) return sent;
     auto created = answerTo(4, deadline);
     if (!created) return created.error();
@@ -213,8 +217,7 @@ Result<void> RtmpSession::publish(Clock::time_point deadline) {
 
 Result<QByteArray> RtmpSession::handleInput() {
     QByteArray reply;
-    const Error ended = rtmpError(RtmpFailure::ConnectionLost,
-                                  QStringLiteral("The server %1 has ended the stream").arg(address_.place()));
+    const Error ended = failure(RtmpFailure::ConnectionLost, QStringLiteral("The server %1 has ended the stream"));
     for (;;) {
         auto bytes = socket_.read();
         if (!bytes) return bytes.error();

@@ -31,13 +31,17 @@ private:
     Result<QString> answerToChallenge(const QString& challenge) const;
 
     Result<void> send(const QByteArray& bytes, Clock::time_point deadline);
+    Result<QByteArray> readSome(Clock::time_point deadline); // waits for at least a byte
     Result<RtmpMessage> receive(Clock::time_point deadline);
     // Waits for "_result" or "_error" with that number.
     Result<QVariantList> answerTo(int number, Clock::time_point deadline);
     // For messages that belong to the connection; what is to be sent in return.
     QByteArray serve(const RtmpMessage& message);
-    Error noAnswer() const;
+    // With the server's place for "%1".
+    Error failure(RtmpFailure kind, const QString& text) const;
+    Error loginRefused() const;
     Error speaksNoRtmp() const;
+    Result<void> checkPatience(Clock::time_point deadline) const;
 
     const RtmpAddress address_;
     RtmpSocket& socket_;
