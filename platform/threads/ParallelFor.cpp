@@ -1,11 +1,15 @@
 #include "threads/ParallelFor.h"
 
+#include "threads/RealtimeKit.h"
+
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
 #include <mutex>
 #include <pthread.h>
+#include <sched.h>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 namespace vela {
@@ -25,6 +29,13 @@ struct Job {
     }
     bool hasWork() const { return next.load(std::memory_order_relaxed) < count; }
 };
+
+// The caller may be drawing the picture that goes on air next, and waits for every helper that has begun: none may be
+// left behind ordinary work. Sound and clocks come first.
+void favourHelper() {
+    const sched_param belowSound{.sched_priority = 5};
+    if (sched_setscheduler(0, SCHED_RR | SCHED_RESET_ON_FORK, &belowSound) != 0) askForHighPriority(gettid());
+}
 
 // Threads that help with jobs. A job lives on its caller's stack, so it is only touched under the mutex or while it
 // counts a helper.
@@ -50,6 +61,7 @@ public:
 private:
     void help() {
         pthread_setname_np(pthread_self(), "vela:bands");
+        favourHelper();
         std::unique_lock lock(mutex_);
         while (true) {
             auto found = std::find_if(jobs_.begin(), jobs_.end(), [](Job* job) { return job->hasWork(); });

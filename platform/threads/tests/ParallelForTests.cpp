@@ -4,6 +4,7 @@
 #include <array>
 #include <atomic>
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <thread>
 #include <vector>
 
@@ -25,5 +26,26 @@ TEST(ParallelFor, ServesNestedCallsFromManyThreads) {
     for (auto& caller : callers) caller.join();
     EXPECT_EQ(wrong, 0);
     parallelFor(0, [&](int) { ++wrong; });
+    EXPECT_EQ(wrong, 0);
+}
+
+// Else a picture for the air waits for a helper that waits for some background job.
+TEST(ParallelFor, HelpersGoBeforeOrdinaryWorkAndBehindSound) {
+    const sched_param low{.sched_priority = 1}, none{};
+    if (sched_setscheduler(0, SCHED_RR, &low) != 0) GTEST_SKIP() << "no right to real-time scheduling";
+    sched_setscheduler(0, SCHED_OTHER, &none);
+    const auto caller = std::this_thread::get_id();
+    std::atomic<int> helped = 0, wrong = 0;
+    for (int round = 0; round < 1000 && !helped; ++round) {
+        parallelFor(64, [&](int) {
+            std::this_thread::sleep_for(std::chrono::microseconds(100));
+            if (std::this_thread::get_id() == caller) return;
+            sched_param now{};
+            sched_getparam(0, &now);
+            ++helped;
+            wrong += now.sched_priority < 1 || now.sched_priority >= 10;
+        });
+    }
+    EXPECT_GT(helped, 0);
     EXPECT_EQ(wrong, 0);
 }
