@@ -55,7 +55,7 @@ void HYAudioGraph::setup() {
                                    "subgraphs.")
                         .arg(elapsed)
                         .arg(allowed));
-            self->sources_->restartAll();
+            self->sources_->restartLive();
             recordTime(HYDiagnosticsKeyAudioEngineInputSubgraphsRestart);
         });
     mixes_ = std::make_unique<Mixes>(*this, *renderer_, layersController_);

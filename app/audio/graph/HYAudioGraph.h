@@ -115,7 +115,7 @@ public:
     // ends it gets no more sound, and a later mix never uses it.
     std::shared_ptr<HYAudioRingBuffer> ringBufferForMix(uint32_t mix) const;
     std::shared_ptr<const MixClock> mixClock() const;
-    // See MixFetch. Ask at least one buffer late: the very next one is not waited for.
+    // See MixFetch.
     int32_t fillAudioBufferList(const AudioBufferList& list, const AudioStreamDescription* format, uint32_t mix,
                                 uint64_t recordingStartHostTime, uint64_t sampleOffset, uint32_t sampleCount,
                                 double maxFetchTime) const;

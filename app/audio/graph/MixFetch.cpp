@@ -119,11 +119,9 @@ int32_t MixFetch::fetch(const AudioBufferList& into, uint32_t frames, int64_t st
         return result;
     case HYAudioRingBufferSlightlyBehind:
         return fetchRest(into, frames, startTime);
+    case HYAudioRingBufferSlightlyAhead:
     case HYAudioRingBufferWayAhead:
         return waitFor(into, frames, startTime, maxFetchTime);
-    case HYAudioRingBufferSlightlyAhead:
-        logBounds(1, startTime, frames, "Slightly ahead");
-        break;
     case HYAudioRingBufferWayBehind:
         logBounds(1, startTime, frames, "WayBehind");
         break;

@@ -222,6 +222,13 @@ void SourceConnections::restart(const std::vector<Subgraph>& subgraphs) {
     putBack(takeOut(present));
 }
 
+void SourceConnections::restartLive() {
+    std::vector<Subgraph> live;
+    std::copy_if(subgraphs_.begin(), subgraphs_.end(), std::back_inserter(live),
+                 [](const auto& subgraph) { return !subgraph->isPrefetched(); });
+    restart(live);
+}
+
 // Muting
 
 bool SourceConnections::mute(const Source& source) {

@@ -26,7 +26,9 @@ public:
 
     // Puts new subgraphs in place of these, with the same settings.
     void restart(const std::vector<Subgraph>& subgraphs);
-    void restartAll() { restart(subgraphs_); }
+    // After the engine was held up: the inputs that were stored to meanwhile would stay late. A film has lost nothing,
+    // and would lose what it has stored ahead.
+    void restartLive();
 
     // The two halves of a restart: between them the sources stay connected, to nothing.
     struct Replaced {

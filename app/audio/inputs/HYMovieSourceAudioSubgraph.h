@@ -10,6 +10,7 @@ public:
     HYMovieSourceAudioSubgraph(HYAudioGraph& graph, const Ref<HYAudioDataProvider>& provider)
         : HYDeviceAudioSourceGenericSubgraph(graph, provider, {}, {8192, 0, "MOV-VarispeedRenderProc"}) {}
 
+    bool isPrefetched() const override { return true; }
     AudioStatus mapChannels(const QList<int>&) override { return AudioOk; } // always the first two
 };
 

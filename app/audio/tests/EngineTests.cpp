@@ -141,6 +141,27 @@ TEST(Engine, CatchesUpAfterAStall) {
     EXPECT_NEAR(double(endOf(*ring) - before), (hostSeconds() - start) * 44100, 1100);
 }
 
+// Live inputs begin anew, so that they do not stay late. A film goes on where it was.
+TEST(Engine, AStallCostsAFilmNoSound) {
+    const auto show = make<Show>();
+    std::atomic<bool> stalls{false};
+    const auto culprit = show->addSource("A", [&](int64_t) {
+        if (stalls.exchange(false)) std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        return 0.0f;
+    });
+    const auto live = show->addSource("B"), film = make<Source>("film", AudioInputKind::Movie);
+    show->addSource(film);
+    const auto engine = make<HYAudioGraph>(show);
+    for (const auto& source : {culprit, live, film}) engine->connectSource(source);
+    const auto liveBefore = live->subgraph(), filmBefore = film->subgraph();
+    ASSERT_TRUE(liveBefore && filmBefore);
+    std::this_thread::sleep_for(std::chrono::milliseconds(600)); // what comes sooner is forgiven
+    stalls = true;
+    EXPECT_TRUE(spinUntil([&] { return live->subgraph() && live->subgraph() != liveBefore; }));
+    engine->subgraphConfigurationQueue().sync([] {});
+    EXPECT_EQ(film->subgraph(), filmBefore);
+}
+
 TEST(Engine, AnswersByTheHostsTime) {
     const auto show = make<Show>();
     const auto engine = make<HYAudioGraph>(show);
@@ -173,6 +194,12 @@ TEST(Engine, AnswersByTheHostsTime) {
     EXPECT_EQ(fetch(*list, planar, first, now + 9600), 3);
     EXPECT_EQ(list->buffers[0].samples()[0], 0);
     EXPECT_EQ(fetch(*list, planar, first, now + 9600, 1.0), 0); // waits
+    // Also for a stretch of which the beginning is there.
+    for (int i = 0; i < 20; ++i) {
+        const auto offset = uint64_t(endOf(*ring)) - 100;
+        ASSERT_EQ(fetch(*list, planar, first, offset, 1.0), 0);
+        ASSERT_EQ(list->buffers[0].samples()[479], tone(int64_t(offset) + 479));
+    }
     EXPECT_EQ(fetch(*stereo, planar, first, 0), -50);
     EXPECT_EQ(fetch(*list, AudioStreamDescription::planarFloat(44100, 2), first, 0), 4);
     EXPECT_EQ(engine->fillAudioBufferList(*list, nullptr, 0, first, 0, 480, 0), 1);

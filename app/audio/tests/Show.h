@@ -155,11 +155,14 @@ public:
     Ref<Source> addSource(const QString& name, SignalSubgraph::Signal signal = {}, float volume = 1) {
         auto source = make<Source>(name, signal ? AudioInputKind::Own : AudioInputKind::Pushed);
         source->signal = std::move(signal);
-        auto layer = make<Layer>("layer of " + name, volume);
+        addSource(source, volume);
+        return source;
+    }
+    void addSource(const Ref<Source>& source, float volume = 1) {
+        auto layer = make<Layer>("layer of " + source->state.identifier, volume);
         layer->source = source;
         source->layers = {layer};
         layers_->insertObject(layer);
-        return source;
     }
 
 private:
