@@ -1,0 +1,58 @@
+#pragma once
+
+#include "Film.h"
+#include "MachineStalls.h"
+#include "rendering/HYSharedTextureHelper.h"
+#include "rendering/compositions/HYRenderer.h"
+#include "threads/Locks.h"
+
+namespace vela::testing {
+
+// Draws the program in real time: the film, and over it a lower third that comes and goes. One picture for each tick of
+// a real-time clock; when a picture takes too long, the next ones follow as fast as they can, and none is left out.
+class Program {
+public:
+    static constexpr QSize Size{1280, 720};
+    // The lower third is on air for these pictures of every ten seconds.
+    static constexpr int TitleFrom = 60, TitleTo = 210;
+
+    // Takes each picture, on the thread that draws, and must not hold it up.
+    using Sink = std::function<void(int64_t slot, const PixelBufferRef& picture)>;
+
+    Program(Film& film, Sink sink);
+    // These two on one thread. What takes long the first time is done before the program begins.
+    void warmUp();
+    // Draws that many pictures once the film plays; `started` learns when the first one is due, in host time.
+    void run(int64_t count, const std::function<void(uint64_t start)>& started);
+
+    // Of the run, in seconds from when a picture was due until it was drawn.
+    struct Punctuality {
+        double mean = 0, longest = 0;
+        int late = 0;        // by more than the time of one picture
+        int tooSlow = 0;     // took longer than that by themselves, without the time in which the machine stood still
+        int filmMissing = 0; // for which the film had no picture ready
+    };
+    Punctuality punctuality() const;
+    // Of the film's picture in the first slot.
+    int64_t firstNumber() const { return firstNumber_; }
+
+private:
+    struct Drawing {
+        uint64_t due, begun, done; // `begun`: when it was due and the one before was done
+    };
+    void draw(int64_t slot);
+    PixelBufferRef render(double time);
+
+    Film& film_;
+    const Sink sink_;
+    const Ref<HYRenderer> video_, title_;
+    HYSharedTextureHelper target_;
+    Semaphore ticks_;
+    std::atomic<uint64_t> start_{0};
+    int64_t firstNumber_ = 0;
+    int filmMissing_ = 0;
+    std::vector<Drawing> drawings_;
+    const MachineStalls stalls_;
+};
+
+} // namespace vela::testing
