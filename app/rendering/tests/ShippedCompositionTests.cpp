@@ -199,6 +199,24 @@ TEST_F(ShippedCompositions, LowerThirdsFitWhateverTheNames) {
         }
 }
 
+TEST_F(ShippedCompositions, ALowerThirdThatHasGoneComesBackForTheNextName) {
+    const auto renderer = layerNamed("LowerThirds");
+    renderer->setValue(2, "hyGroup_Time__Stay_TypeDuration");
+    renderer->setValue(true, HYProtocolInputOnAir);
+    double time = 0;
+    const auto drawsAfter = [&](double seconds) {
+        for (const double end = time + seconds; time < end;) draws(*renderer, time += 0.04);
+        return draws(*renderer, time);
+    };
+    EXPECT_TRUE(drawsAfter(1.5));
+    EXPECT_FALSE(drawsAfter(2));
+    renderer->setValue(true, HYProtocolInputSwitch); // another variant went live
+    draws(*renderer, time);
+    renderer->setValue(false, HYProtocolInputSwitch);
+    EXPECT_TRUE(drawsAfter(1));
+    EXPECT_FALSE(drawsAfter(3));
+}
+
 TEST_F(ShippedCompositions, SwitchingEndsWithoutAJump) {
     const QString type = HYCompositionParameterPrefixTransition + "Type";
     const auto menu = layerNamed("VideoSwitcher")->attributes()[type].toMap()[PortAttributeMenuItemsKey].toStringList();
