@@ -95,7 +95,8 @@ TextLayout::TextLayout(const Text& text) {
         QPointF start((widest - line.width) * share, height);
         for (auto& run : line.glyphs) {
             QRawFont font = run.rawFont();
-            bool hasPictures = !font.fontTable("CBDT").isEmpty() || !font.fontTable("sbix").isEmpty();
+            // The index of the pictures: they themselves are ten megabytes, and Qt would copy them.
+            bool hasPictures = !font.fontTable("CBLC").isEmpty() || !font.fontTable("sbix").isEmpty();
             auto indexes = run.glyphIndexes();
             auto positions = run.positions();
             for (qsizetype i = 0; i < indexes.size(); ++i) {
