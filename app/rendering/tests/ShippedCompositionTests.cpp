@@ -37,22 +37,24 @@ struct ShippedCompositions : ::testing::Test {
     }
 };
 
-QImage pictureOf(HYRenderer& renderer, double time) {
-    Canvas canvas({320, 180});
+constexpr QSize small(320, 180), full(1920, 1080);
+
+QImage pictureOf(HYRenderer& renderer, double time, QSize size = small) {
+    Canvas canvas(size);
     EXPECT_TRUE(renderer.renderAtTime(canvas, time));
     return PixelBuffer::image(canvas.finish());
 }
 
-// Whether anything was drawn in those columns, or at all.
-bool hasContent(const QImage& picture, int from = 0, int to = 320) {
+// Whether anything was drawn in those columns.
+bool hasContent(const QImage& picture, int from, int to) {
     for (int y = 0; y < picture.height(); ++y)
         for (int x = from; x < to; ++x)
             if (qAlpha(picture.pixel(x, y))) return true;
     return false;
 }
 
-bool draws(HYRenderer& renderer, double time) {
-    return hasContent(pictureOf(renderer, time));
+bool draws(HYRenderer& renderer, double time, QSize size = small) {
+    return hasContent(pictureOf(renderer, time, size), 0, size.width());
 }
 
 // The largest difference of any channel of any pixel.
@@ -137,7 +139,7 @@ TEST_F(ShippedCompositions, LayersGoOnAirAndOff) {
         set("hyGroup_Meter__Show", true);
         set("hyGroup_Time__Stay_TypeDuration", 9.0);
         double time = 10;
-        EXPECT_FALSE(draws(*renderer, time)) << "before it is on air";
+        EXPECT_FALSE(draws(*renderer, time, full)) << "before it is on air";
 
         set(HYProtocolInputOnAir, true);
         set(HYProtocolInputEvents, QVariantList{event});
@@ -156,7 +158,7 @@ TEST_F(ShippedCompositions, LayersGoOnAirAndOff) {
         EXPECT_EQ(isDone(), !isSeen) << "what is seen has a way out";
         for (const double end = time + 3; time < end && !isDone();) draws(*renderer, time += 0.04);
         EXPECT_TRUE(isDone());
-        EXPECT_FALSE(draws(*renderer, time)) << "after it";
+        EXPECT_FALSE(draws(*renderer, time, full)) << "after it";
     }
 }
 
