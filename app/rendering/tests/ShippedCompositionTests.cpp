@@ -201,6 +201,23 @@ TEST_F(ShippedCompositions, LowerThirdsFitWhateverTheNames) {
         }
 }
 
+// In no style, and on no side. In full size: a line of one pixel is lost in a smaller picture.
+TEST_F(ShippedCompositions, LowerThirdsOffAirLeaveNothingInThePicture) {
+    for (int style = 0; style < 8; ++style) {
+        const auto renderer = layerNamed("LowerThirds");
+        renderer->setValue(style / 2, "hyGroup_Style__Style");
+        renderer->setValue(style % 2, "hyGroup_Style__Side");
+        double time = 0;
+        for (const bool isOnAir : {false, true, false}) {
+            renderer->setValue(isOnAir, HYProtocolInputOnAir);
+            for (const double end = time + 2; time < end;) draws(*renderer, time += 0.04);
+            Canvas canvas({1920, 1080});
+            renderer->renderAtTime(canvas, time);
+            EXPECT_EQ(hasContent(PixelBuffer::image(canvas.finish()), 0, 1920), isOnAir) << style;
+        }
+    }
+}
+
 TEST_F(ShippedCompositions, ALowerThirdThatHasGoneComesBackForTheNextName) {
     const auto renderer = layerNamed("LowerThirds");
     renderer->setValue(2, "hyGroup_Time__Stay_TypeDuration");
