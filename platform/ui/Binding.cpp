@@ -150,6 +150,9 @@ const BindableAspect* findAspect(const QWidget* control, const QString& aspect) 
     return nullptr;
 }
 
+class Bound;
+Bound* findBound(const QWidget* control, const QString& aspect);
+
 // One binding; a child of the control, so that it ends with it.
 class Bound : public QObject {
 public:
@@ -188,9 +191,15 @@ private:
         const auto& transformer = info.options.transformer;
         if (transformer && transformer->transform) value = transformer->transform(value);
         if (!value.isValid()) value = info.options.nullValue;
-        if (how_.read) control_->setEnabled(hasOwner(*object));
+        if (how_.read) followOwner(hasOwner(*object));
         const QSignalBlocker silent(control_);
         how_.show(control_, value);
+    }
+
+    // Only when it comes or goes: whoever else enables the control has the say while it is there.
+    void followOwner(bool isThere) {
+        if (std::exchange(hadOwner_, isThere) != isThere && !findBound(control_, "enabled"))
+            control_->setEnabled(isThere);
     }
 
     // Whether the object that has the last key is there.
@@ -226,7 +235,7 @@ private:
     const BindableAspect how_;
     Weak<Object> object_;
     Token token_;
-    bool isWriting_ = false;
+    bool isWriting_ = false, hadOwner_ = true;
 };
 
 Bound* findBound(const QWidget* control, const QString& aspect) {

@@ -420,6 +420,7 @@ void OutlineView::dragEnterEvent(QDragEnterEvent* event) {
 }
 
 void OutlineView::dragMoveEvent(QDragMoveEvent* event) {
+    if (!source_) return event->ignore();
     DropPlace place = placeAt(event->position().toPoint());
     const DragOperation operation = source_->validateDrop(dragInfo(*event), place);
     showDrop(operation ? std::optional(place) : std::nullopt);
@@ -431,6 +432,7 @@ void OutlineView::dragLeaveEvent(QDragLeaveEvent*) {
 }
 
 void OutlineView::dropEvent(QDropEvent* event) {
+    if (!source_) return event->ignore();
     DropPlace place = placeAt(event->position().toPoint());
     const DragInfo info = dragInfo(*event);
     const bool accepted = source_->validateDrop(info, place) != DragNone && source_->acceptDrop(info, place);

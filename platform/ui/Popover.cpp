@@ -45,7 +45,9 @@ public:
     }
 
     bool eventFilter(QObject* object, QEvent* event) override {
-        if (event->type() != QEvent::MouseButtonPress || isDetached) return false;
+        if (isDetached) return false;
+        if (event->type() == QEvent::Hide && at_ && object == at_->window()) owner_->close();
+        if (event->type() != QEvent::MouseButtonPress) return false;
         auto* clicked = qobject_cast<QWidget*>(object);
         if (!clicked || isWithin(clicked)) return false;
         const bool ends = owner_->behavior_ == Behavior::Transient ||
@@ -147,11 +149,13 @@ Popover::~Popover() {
 void Popover::show(QWidget* at, Edge edge, const QRect& rect) {
     if (frame_) return;
     frame_ = new Frame(this, at, edge, rect.isEmpty() ? at->rect() : rect);
-    content_->onPreferredContentSize = [this](const QSize&) {
-        if (frame_ && !frame_->isDetached)
-            frame_->place();
-        else if (frame_)
-            frame_->resize(content_->preferredContentSize());
+    content_->onPreferredContentSize = [weak = weakOf(this)](const QSize& size) { // the content may live longer
+        auto self = weak.lock();
+        if (!self || !self->frame_) return;
+        if (self->frame_->isDetached)
+            self->frame_->resize(size);
+        else
+            self->frame_->place();
     };
     frame_->show();
 }

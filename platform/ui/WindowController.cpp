@@ -69,6 +69,10 @@ QWidget* WindowController::window() {
     window_->setWindowFlag(Qt::Window);
     setWidget(window_);
     new WindowWatcher(window_, this);
+    // A sheet goes with the window that it stands on.
+    QObject::connect(window_, &QObject::destroyed, [weak = weakOf(this)] {
+        if (auto self = weak.lock()) self->endSheet(SheetCancelled);
+    });
     windowDidLoad();
     return window_;
 }
@@ -98,9 +102,11 @@ void WindowController::endSheet(int response) {
     auto handler = std::exchange(sheetHandler_, {});
     if (!handler) return;
     auto self = refOf(this); // the handler may drop it
-    window_->hide();
-    window_->setParent(nullptr, Qt::Window);
-    window_->setWindowModality(Qt::NonModal);
+    if (window_) {
+        window_->hide();
+        window_->setParent(nullptr, Qt::Window);
+        window_->setWindowModality(Qt::NonModal);
+    }
     handler(response);
 }
 

@@ -119,9 +119,15 @@ TEST(Sheet, AnswersOnceHoweverItEnds) {
     sheet->beginSheet(&parent, answer);
     sheet->window()->close();
     EXPECT_EQ(answers, (QList<int>{1, 0}));
+    auto other = std::make_unique<QWidget>();
+    other->show();
+    sheet->beginSheet(other.get(), answer);
+    other.reset(); // takes its sheet along
+    sheet->endSheet(WindowController::SheetAccepted);
+    EXPECT_EQ(answers, (QList<int>{1, 0, 0}));
     setHasDisplay(false);
     sheet->beginSheet(&parent, answer); // nobody could end it
-    EXPECT_EQ(answers, (QList<int>{1, 0, 0}));
+    EXPECT_EQ(answers, (QList<int>{1, 0, 0, 0}));
 }
 
 TEST(Popover, IsDraggedOffIntoAWindow) {

@@ -59,6 +59,17 @@ TEST(Binding, KeepsControlAndPropertyInStepAndSurvivesAbsentSteps) {
     EXPECT_EQ(infoForBinding(&field, "value")->observedKeyPath, "host.name");
 }
 
+TEST(Binding, LeavesADisabledControlDisabledWhenItsValueChanges) {
+    auto host = make<Person>();
+    QLineEdit byBinding, byCode;
+    bindControl(&byBinding, "enabled", host, "isGuest");
+    for (QLineEdit* field : {&byBinding, &byCode}) bindControl(field, "value", host, "name");
+    byCode.setEnabled(false);
+    host->name = QString("Ada");
+    EXPECT_EQ(byCode.text(), "Ada");
+    EXPECT_FALSE(byBinding.isEnabled() || byCode.isEnabled());
+}
+
 struct Editor : ViewController {
     int cuts = 0;
     bool canCut = false;
@@ -137,6 +148,15 @@ TEST(Popover, FollowsItsContentAndBecomesAWindow) {
     popover->window()->close();
     EXPECT_FALSE(popover->isShown());
     EXPECT_EQ(closed, 1);
+
+    popover->show(&button, Popover::Edge::Bottom);
+    button.close(); // its window, too
+    EXPECT_FALSE(popover->isShown());
+    EXPECT_EQ(closed, 2);
+    button.show();
+    popover->show(&button, Popover::Edge::Bottom);
+    popover.reset();
+    editor->setPreferredContentSize({100, 80}); // nobody follows it any more
 }
 
 } // namespace
