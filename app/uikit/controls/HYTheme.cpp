@@ -29,6 +29,11 @@ QColor rgb(double red, double green, double blue) {
 const QColor selectedTextColor = Qt::white, selectedControlColor = QColor(63, 99, 139);
 const QColor headerTextColor = Qt::white, darkGrey = grey(1 / 3.0);
 
+// Colours keep 16 bits of each part, so what was 0.875 comes back a little less.
+double brightnessOf(const QColor& color) {
+    return std::round(color.valueF() * 1e4) / 1e4;
+}
+
 QColor withBrightness(const QColor& color, double brightness) {
     float hue, saturation, value, alpha;
     color.getHsvF(&hue, &saturation, &value, &alpha);
@@ -209,12 +214,12 @@ HYTheme& themeFor(const QWidget* view) {
 }
 
 QColor HYHighlightedColor(const QColor& color) {
-    const double brightness = color.valueF();
+    const double brightness = brightnessOf(color);
     return withBrightness(color, brightness < 0.875 ? brightness + 0.125 : brightness - 0.125);
 }
 
 QColor HYDisabledColor(const QColor& color) {
-    const double brightness = color.valueF();
+    const double brightness = brightnessOf(color);
     return withBrightness(color, brightness > 0.25 ? brightness - 0.25 : brightness + 0.25);
 }
 

@@ -79,9 +79,10 @@ void HYSettingsWithAdvancedSectionViewController::updateViewDimensions() {
     auto* fade = new QPropertyAnimation(opacity, "opacity", opacity);
     fade->setDuration(250);
     fade->setEndValue(1.0);
-    // An effect costs at each redraw, so it goes when it is done.
-    QObject::connect(fade, &QPropertyAnimation::finished, advancedSettingsView,
-                     [view = advancedSettingsView.data()] { view->setGraphicsEffect(nullptr); });
+    // An effect costs at each redraw, so it goes when it is done: a moment later, since the animation goes with it.
+    QObject::connect(
+        fade, &QPropertyAnimation::finished, advancedSettingsView,
+        [view = advancedSettingsView.data()] { view->setGraphicsEffect(nullptr); }, Qt::QueuedConnection);
     fade->start();
 }
 

@@ -25,6 +25,8 @@ TEST(HYTheme, GivesTheColourOfEachState) {
     for (auto& [what, color, expected] : cases) EXPECT_EQ(color, expected) << what;
     EXPECT_NEAR(HYHighlightedColor(QColor::fromRgbF(0.9f, 0.9f, 0.9f)).valueF(), 0.775, 0.001);
     EXPECT_NEAR(HYDisabledColor(QColor::fromRgbF(0.2f, 0.2f, 0.2f)).valueF(), 0.45, 0.001);
+    EXPECT_NEAR(HYHighlightedColor(QColor::fromRgbF(0.875f, 0.875f, 0.875f)).valueF(), 0.75, 0.001);
+    EXPECT_NEAR(HYDisabledColor(QColor::fromRgbF(0.25f, 0.25f, 0.25f)).valueF(), 0.5, 0.001);
     EXPECT_NEAR(theme.audioLevelGradient[0].first, 0.48675, 0.00001);
     EXPECT_NEAR(theme.audioLevelGradient[2].first, 0.87169, 0.00001);
 }
