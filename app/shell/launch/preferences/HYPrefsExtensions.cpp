@@ -188,7 +188,7 @@ void HYPrefsExtensions::updateAllStatuses() {
         section.show(plugIn.statusMessage(), isOutdated ? grayDot() : greenDot(), isOutdated ? "Update" : "Remove");
     };
     const bool isGone = !addOns.cameraPlugIn || (hasCameraExtension() && !addOns.cameraPlugIn->isInstalled());
-    plugIn_.view->setHidden(isGone || plugIn_.view->isHidden());
+    if (isGone) plugIn_.view->hide(); // for good
     if (addOns.cameraPlugIn) update(plugIn_, *addOns.cameraPlugIn, !hasCameraExtension(), redDot());
     audioDriver_.view->setVisible(addOns.audioDriver != nullptr);
     if (addOns.audioDriver) update(audioDriver_, *addOns.audioDriver, true, grayDot());

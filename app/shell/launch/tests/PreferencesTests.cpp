@@ -176,6 +176,24 @@ TEST_F(Preferences, ExtensionsFollowTheirState) {
     VirtualDeviceAddOns::shared() = {};
 }
 
+TEST_F(Preferences, TheOlderCameraPlugInCanBeRemovedAndThenHasGone) {
+    auto plugIn = make<Driver>();
+    plugIn->installed = true;
+    VirtualDeviceAddOns::shared() = {nullptr, plugIn, nullptr};
+    SS_PrefsController::shared().close();
+    QWidget* window = openPane("HYPrefsExtensions");
+    const auto isOffered = [&] {
+        const auto labels = window->findChildren<QLabel*>();
+        return std::any_of(labels.begin(), labels.end(), [](QLabel* label) {
+            return label->isVisible() && label->text() == "Virtual Camera Plugin";
+        });
+    };
+    EXPECT_TRUE(isOffered());
+    plugIn->installed = false;
+    EXPECT_TRUE(testing::spinUntil([&] { return !isOffered(); }));
+    VirtualDeviceAddOns::shared() = {};
+}
+
 TEST_F(Preferences, TheProfileLeavesOutWhatNamesTheApplication) {
     const auto entry = [](const char* key) { return QVariant(QVariantMap{{"key", key}, {"value", "x"}}); };
     EXPECT_EQ(HYPrefsSoftwareUpdate::withoutApplicationEntries(
