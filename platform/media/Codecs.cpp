@@ -19,15 +19,16 @@ struct Codec {
     const char* videoEncoder;
 };
 
+// Of the two encoders for ProRes this one takes a fifth of the time: the other does not keep up with Full HD.
 constexpr Codec codecs[] = {
     {fourCharCode("avc1"), AV_CODEC_ID_H264, FF_PROFILE_UNKNOWN, "libx264"},
     {fourCharCode("hvc1"), AV_CODEC_ID_HEVC, FF_PROFILE_UNKNOWN, "libx265"},
-    {fourCharCode("ap4h"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_4444, "prores_ks"},
-    {fourCharCode("ap4x"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_XQ, "prores_ks"},
-    {fourCharCode("apch"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_HQ, "prores_ks"},
-    {fourCharCode("apcn"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_STANDARD, "prores_ks"},
-    {fourCharCode("apcs"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_LT, "prores_ks"},
-    {fourCharCode("apco"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_PROXY, "prores_ks"},
+    {fourCharCode("ap4h"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_4444, "prores_aw"},
+    {fourCharCode("ap4x"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_XQ, "prores_aw"},
+    {fourCharCode("apch"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_HQ, "prores_aw"},
+    {fourCharCode("apcn"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_STANDARD, "prores_aw"},
+    {fourCharCode("apcs"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_LT, "prores_aw"},
+    {fourCharCode("apco"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_PROXY, "prores_aw"},
     {fourCharCode("mp4v"), AV_CODEC_ID_MPEG4, FF_PROFILE_UNKNOWN, "mpeg4"},
     {fourCharCode("jpeg"), AV_CODEC_ID_MJPEG, FF_PROFILE_UNKNOWN, nullptr},
     {fourCharCode("vp09"), AV_CODEC_ID_VP9, FF_PROFILE_UNKNOWN, nullptr},

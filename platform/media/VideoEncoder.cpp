@@ -162,7 +162,7 @@ void LibavVideoEncoder::configure(uint32_t codecType, QSize size, const VideoEnc
                                             {fourCharCode("apch"), 3},
                                             {fourCharCode("ap4h"), 4},
                                             {fourCharCode("ap4x"), 5}}) {
-            if (type == codecType) av_opt_set_int(context.priv_data, "profile", profile, 0);
+            if (type == codecType) context.profile = profile;
         }
         av_opt_set(context.priv_data, "vendor", "apl0", 0);
     } else if (context.bit_rate == 0) {
