@@ -83,6 +83,11 @@ void WindowController::showWindow() {
     shown->show();
     shown->raise();
     shown->activateWindow();
+    // A question that is open would block the application from behind the window.
+    if (QWidget* question = QApplication::activeModalWidget(); question && question != shown) {
+        question->raise();
+        question->activateWindow();
+    }
 }
 
 bool WindowController::close() {
