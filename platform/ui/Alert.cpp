@@ -143,9 +143,10 @@ int Alert::cancelIndex() const {
 }
 
 std::optional<int> Alert::answered() {
-    if (answerer())
-        if (auto response = answerer()(*this)) return response;
-    if (hasDisplay()) return {};
+    std::optional<int> response = answerer() ? answerer()(*this) : std::nullopt;
+    if (!response && hasDisplay()) return {};
+    delete accessoryView; // as with its window
+    if (response) return response;
     // Nobody can answer: take the way that changes nothing.
     const int index = cancelIndex() >= 0 ? cancelIndex() : std::max(0, int(buttons.size()) - 1);
     velaLog(LogGeneral, 1,
@@ -156,10 +157,14 @@ std::optional<int> Alert::answered() {
 
 int Alert::runModal() {
     if (auto response = answered()) return *response;
-    Dialog dialog(*this, QApplication::activeWindow());
-    dialog.exec();
-    if (dialog.suppression) isSuppressed = dialog.suppression->isChecked();
-    return dialog.response;
+    const QPointer<Dialog> dialog = new Dialog(*this, QApplication::activeWindow());
+    const int unchanged = dialog->response;
+    dialog->exec();
+    if (!dialog) return unchanged; // its window has gone meanwhile, and took it along
+    if (dialog->suppression) isSuppressed = dialog->suppression->isChecked();
+    const int response = dialog->response;
+    delete dialog;
+    return response;
 }
 
 void Alert::beginSheet(QWidget* window, std::function<void(int, bool)> handler) {

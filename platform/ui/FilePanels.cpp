@@ -9,6 +9,8 @@
 #include <QFileInfo>
 #include <QGridLayout>
 #include <QLabel>
+#include <QPointer>
+#include <QScopeGuard>
 
 namespace vela {
 
@@ -75,7 +77,10 @@ QStringList FilePanel::run(const Kind& kind, QWidget* parent) {
     if (!hasDisplay()) return {};
 
     // The desktop's own panel could show neither message nor accessory.
-    QFileDialog dialog(parent ? parent->window() : QApplication::activeWindow(), title);
+    const QPointer<QFileDialog> shown =
+        new QFileDialog(parent ? parent->window() : QApplication::activeWindow(), title);
+    const auto end = qScopeGuard([&] { delete shown; });
+    QFileDialog& dialog = *shown;
     dialog.setOption(QFileDialog::DontUseNativeDialog);
     dialog.setAcceptMode(kind.saves ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
     const bool onlyFolders = kind.folders && !kind.files;
@@ -94,7 +99,7 @@ QStringList FilePanel::run(const Kind& kind, QWidget* parent) {
     if (!prompt.isEmpty()) dialog.setLabelText(QFileDialog::Accept, prompt);
     if (accessoryView) addRow(dialog, accessoryView, false);
     if (!message.isEmpty()) addRow(dialog, new QLabel(message), true);
-    if (dialog.exec() != QDialog::Accepted) return {};
+    if (dialog.exec() != QDialog::Accepted || !shown) return {}; // its window may have taken it along
     UserDefaults::standard().setValue(lastFolderKey, dialog.directory().absolutePath());
     return dialog.selectedFiles();
 }

@@ -105,6 +105,17 @@ TEST(Alert, LetsCoalescedCallsRun) {
     setHasDisplay(false);
 }
 
+TEST(Alert, SurvivesTheWindowThatItStandsOn) {
+    setHasDisplay(true);
+    auto* window = new QWidget;
+    window->show();
+    window->activateWindow();
+    ASSERT_TRUE(testing::spinUntil([&] { return QApplication::activeWindow() == window; }));
+    auto remove = Timer::once(Queue::main(), Seconds(0.05), [&] { delete window; });
+    EXPECT_EQ(Alert("Delete all?", "", {"Delete", "Cancel"}).runModal(), Alert::SecondButton);
+    setHasDisplay(false);
+}
+
 TEST(Sheet, AnswersOnceHoweverItEnds) {
     setHasDisplay(true);
     QWidget parent;
