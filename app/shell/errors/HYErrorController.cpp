@@ -55,7 +55,6 @@ void HYErrorController::displayErrors(const QList<Error>& errors, const Window& 
                 bundle.localizedString("MultipleErrorsSummary", "These are the messages:"));
     alert.accessoryView = makeErrorsTable(errors);
     show(alert, {}, modalFor);
-    delete alert.accessoryView; // unless the alert has taken it over
 }
 
 } // namespace vela

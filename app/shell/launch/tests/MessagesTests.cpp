@@ -57,6 +57,15 @@ TEST_F(Messages, SeveralErrorsStandInATable) {
     EXPECT_EQ(rows, 3);
 }
 
+TEST_F(Messages, TheTableAlsoStandsOnAWindow) {
+    QWidget document;
+    document.show();
+    HYErrorController::sharedErrorController().displayErrors({unknownSource, unknownSource}, [&] { return &document; });
+    const auto* table = document.findChild<QListView*>();
+    ASSERT_TRUE(table);
+    EXPECT_TRUE(table->isVisible());
+}
+
 TEST_F(Messages, RowsTellWhatAnErrorHas) {
     const auto error = [](const char* description, const char* reason, const char* suggestion) {
         return Error("Any", 1,

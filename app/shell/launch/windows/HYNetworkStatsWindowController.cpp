@@ -33,6 +33,9 @@ HYNetworkStatsWindowController& HYNetworkStatsWindowController::shared() {
 QWidget* HYNetworkStatsWindowController::loadWindow() {
     auto* window = new QWidget;
     window->setWindowTitle("Network Status");
+    QPalette palette = window->palette();
+    palette.setColor(QPalette::Window, HYTheme::sharedTheme().windowContentBackgroundColor);
+    window->setPalette(palette);
     window->setMinimumSize(leastSize);
     window->resize(leastSize);
     window->move(window->screen()->availableGeometry().center() - window->rect().center());
