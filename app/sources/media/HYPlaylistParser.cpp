@@ -7,6 +7,7 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <QHash>
 #include <QRegularExpression>
 #include <QStringDecoder>
 #include <algorithm>
@@ -34,6 +35,22 @@ QString readText(const QUrl& url) {
 QStringList linesOf(const QString& text) {
     static const QRegularExpression lineBreak(QStringLiteral("\r\n|[\n-\r\u0085\u2028\u2029]"));
     return text.split(lineBreak);
+}
+
+// The first line that holds each numbered name. "File12" holds "File1", too.
+QHash<QString, QString> linesByName(const QStringList& lines) {
+    static const QRegularExpression numbered(QStringLiteral("(?:File|Title|Length)([1-9][0-9]{0,8})"));
+    QHash<QString, QString> result;
+    for (const QString& line : lines) {
+        for (auto matches = numbered.globalMatch(line); matches.hasNext();) {
+            const auto match = matches.next();
+            for (qsizetype digits = match.capturedLength(1); digits > 0; --digits) {
+                QString& first = result[match.captured().chopped(match.capturedLength(1) - digits)];
+                if (first.isNull()) first = line;
+            }
+        }
+    }
+    return result;
 }
 
 } // namespace
@@ -68,12 +85,11 @@ Result<QVariantList> HYPlaylistParser::parsePLS(const QUrl& url) {
     auto find = [&](const QString& text) {
         return std::find_if(lines.begin(), lines.end(), [&](const QString& line) { return line.contains(text); });
     };
-    auto valueOf = [&](const QString& name) {
-        const auto line = find(name);
-        return line == lines.end() ? QString() : getSubstringOfString(*line, QStringLiteral("="));
-    };
-    if (find(QStringLiteral("[playlist]")) == lines.end()) return QVariantList();
-    const qint64 announced = leadingInteger(valueOf(QStringLiteral("NumberOfEntries=")));
+    const auto announcement = find(QStringLiteral("NumberOfEntries="));
+    if (find(QStringLiteral("[playlist]")) == lines.end() || announcement == lines.end()) return QVariantList();
+    const qint64 announced = leadingInteger(getSubstringOfString(*announcement, QStringLiteral("=")));
+    const auto named = linesByName(lines);
+    auto valueOf = [&](const QString& name) { return getSubstringOfString(named.value(name), QStringLiteral("=")); };
     // No more than there are lines, whatever the file says.
     const qint64 count = std::min<qint64>(announced, lines.size());
     QVariantList records;

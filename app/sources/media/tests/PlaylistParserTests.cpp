@@ -1,6 +1,7 @@
 #include "media/HYPlaylistParser.h"
 
 #include <QDir>
+#include <QElapsedTimer>
 #include <QFile>
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
@@ -65,9 +66,25 @@ TEST(HYPlaylistParser, ReadsPLS) {
         {"[playlist]\nNumberOfEntries=1\nFile1=/m/a=b.mp3", "1|/m/a|||"},
         {"[playlist]\nNumberOfEntries=4000000000\nFile1=/m/a.mp3", "1|/m/a.mp3|||"},
         {"[playlist]\nNumberOfEntries\nFile1", ""},
+        {"[playlist]\nNumberOfEntries=2\nFile12=/m/b.mp3\nFile1=/m/a.mp3\nFile2=/m/c.mp3",
+         "1|/m/b.mp3|||\n2|/m/c.mp3|||"},
         {"File1=/m/a.mp3\nNumberOfEntries=1", ""},
     };
     for (auto& [text, expected] : cases) EXPECT_EQ(summary(HYPlaylistParser::parsePLS(playlist.write(text))), expected);
+}
+
+TEST(HYPlaylistParser, ReadsLongPLSAtOnce) {
+    constexpr int count = 20000;
+    QByteArray text = "[playlist]\nNumberOfEntries=" + QByteArray::number(count);
+    for (int i = 1; i <= count; ++i) text += "\nFile" + QByteArray::number(i) + "=/m/" + QByteArray::number(i);
+    Playlist playlist;
+    const QUrl url = playlist.write(text);
+    QElapsedTimer timer;
+    timer.start();
+    auto records = HYPlaylistParser::parsePLS(url);
+    EXPECT_LT(timer.elapsed(), 5000); // a search through all lines for each entry takes far longer
+    ASSERT_EQ(records->size(), count);
+    EXPECT_EQ(records->last().toMap().value(HYPlaylistParserTrackURL).toUrl().toLocalFile(), "/m/20000");
 }
 
 TEST(HYPlaylistParser, ReadsFoldersByExactType) {
