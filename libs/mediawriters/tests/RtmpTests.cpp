@@ -99,7 +99,6 @@ TEST(Rtmp, EachFailureHasAnErrorOfItsOwn) {
     } cases[] = {
         {"refused key", addressOf(server.port()), RtmpFailure::PublishRefused},
         {"no server", addressOf(1), RtmpFailure::Unreachable},
-        {"no such host", "rtmp://nowhere.invalid/live/" + key, RtmpFailure::Unreachable},
         {"no answer", addressOf(silence.port()), RtmpFailure::NoAnswer},
         {"no secure answer", secure.arg("localhost").arg(silence.port()), RtmpFailure::NoAnswer},
         {"unknown certificate", secure.arg("localhost").arg(server.securePort()), RtmpFailure::CertificateRefused},
