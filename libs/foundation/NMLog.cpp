@@ -14,6 +14,7 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <pwd.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 namespace vela {
@@ -45,8 +46,19 @@ QByteArray tail(const QString& path, qint64 length) {
     return file.read(length);
 }
 
+// Whoever logs to the file holds a shared lock on it.
+bool isInUse(const QString& path) {
+    const int file = open(QFile::encodeName(path), O_RDONLY | O_CLOEXEC);
+    if (file < 0) return false;
+    const bool isFree = flock(file, LOCK_EX | LOCK_NB) == 0;
+    close(file);
+    return !isFree;
+}
+
+// Another instance, which may only hand over a file to open, leaves the log alone: the first would go on writing to a
+// file that has been replaced.
 void trim(const QString& path) {
-    if (QFileInfo(path).size() <= KeptBytes) return;
+    if (QFileInfo(path).size() <= KeptBytes || isInUse(path)) return;
     const QByteArray kept = tail(path, KeptBytes);
     if (kept.size() == KeptBytes) (void)writeFileAtomically(path, kept); // else it stays as long as it is
 }
@@ -124,6 +136,7 @@ bool NMLogOpen(const QString& path) {
     trim(cleanPath);
     const int file = open(QFile::encodeName(cleanPath), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
     if (file < 0) return false;
+    flock(file, LOCK_SH | LOCK_NB);
     auto& log = sPrivateLogfile();
     std::lock_guard lock(log.mutex);
     log.path = cleanPath;

@@ -11,6 +11,7 @@
 #include <csignal>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <thread>
 #include <unistd.h>
 
@@ -144,6 +145,23 @@ TEST_F(NMLogTest, KeepsTheLastMegabyteOfAnOldLog) {
         EXPECT_EQ(content(), old.right(after));
         EXPECT_EQ(QFileInfo(path).dir().entryList(QDir::Files | QDir::Hidden).size(), 1);
     }
+}
+
+TEST_F(NMLogTest, LeavesTheLogOfARunningInstanceWhole) {
+    constexpr int size = (1 << 20) + 1;
+    fill(QByteArray(size, 'x'));
+    QFile running(path);
+    ASSERT_TRUE(running.open(QIODevice::ReadOnly));
+    ASSERT_EQ(flock(running.handle(), LOCK_SH), 0);
+    EXPECT_EXIT(exit(NMLogOpen(path) ? 0 : 1), ::testing::ExitedWithCode(0), "");
+    EXPECT_EQ(content().size(), size);
+    running.close();
+    const auto holdsIt = [&] {
+        const bool isOpen = NMLogOpen(path);
+        QFile other(path);
+        exit(isOpen && other.open(QIODevice::ReadOnly) && flock(other.handle(), LOCK_EX | LOCK_NB) != 0 ? 0 : 1);
+    };
+    EXPECT_EXIT(holdsIt(), ::testing::ExitedWithCode(0), "");
 }
 
 TEST_F(NMLogTest, TellsTheLastLines) {
