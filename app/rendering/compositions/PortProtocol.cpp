@@ -16,6 +16,29 @@ QString extractParameterGroupFromInputKey(const QString& inputKey) {
     return inputKey.mid(prefix.size(), end - prefix.size()).replace(u'_', u' ');
 }
 
+QString apiTypeForInputKey(const QString& inputKey) {
+    static const std::pair<QString, QString> types[] = {
+        {HYProtocolSuffixTypeFontColor, QStringLiteral("fontColor")},
+        {HYProtocolSuffixTypeFontName, QStringLiteral("fontName")},
+        {HYProtocolSuffixTypeOldFontSize, QStringLiteral("fontSize")},
+        {HYProtocolSuffixTypeFontSize, QStringLiteral("fontSizeVelaCast")},
+        {HYProtocolSuffixTypeNembaX, QStringLiteral("xCoordinateVelaCast")},
+        {HYProtocolSuffixTypeNembaY, QStringLiteral("yCoordinateVelaCast")},
+        {HYProtocolSuffixTypeDuration, QStringLiteral("duration")},
+        {HYProtocolSuffixTypeTransitionDuration, QStringLiteral("transitionDuration")},
+        {HYProtocolSuffixTypePath, QStringLiteral("path")},
+        {HYProtocolSuffixTypeSignal, QStringLiteral("signal")},
+        {HYProtocolSuffixTypeMultiline, QStringLiteral("multiline")},
+        {HYProtocolSuffixTypeFilePath, QStringLiteral("filePath")},
+        {HYProtocolSuffixTypeDirectoryPath, QStringLiteral("directoryPath")},
+        {HYProtocolSuffixTypePassword, QStringLiteral("password")},
+        {HYProtocolSuffixTypeAudio, QStringLiteral("audio")},
+        {HYProtocolSuffixTypeAccount, QStringLiteral("account")}};
+    for (const auto& [suffix, type] : types)
+        if (inputKey.endsWith(suffix)) return type;
+    return {};
+}
+
 bool isSecretInputKey(const QString& inputKey) {
     return inputKey.endsWith(HYProtocolSuffixTypePassword) || inputKey.startsWith(QLatin1String("hyIn_Account")) ||
            inputKey.endsWith(HYProtocolSuffixTypeAccount + HYProtocolSuffixData);

@@ -164,6 +164,9 @@ inline const QString HYProtocolEventSourceUUID = QStringLiteral("sourceIdentifie
 QString sourceInformationKey(const QString& inputKey, const QString& suffix);
 // "hyGroup_Text_Style__size" belongs to the group "Text Style". Empty for inputs that name no group.
 QString extractParameterGroupFromInputKey(const QString& inputKey);
+// What remote control calls the type of an input whose name says what its value is for: "fontColor" for
+// "title_TypeFontColor". Empty for all others, which go by the type of their port.
+QString apiTypeForInputKey(const QString& inputKey);
 // Whether the input may carry a password, a token or other account data, which never reach a log.
 bool isSecretInputKey(const QString& inputKey);
 

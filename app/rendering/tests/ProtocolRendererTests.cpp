@@ -90,6 +90,20 @@ TEST(PortProtocol, NamesGroupsAndLabels) {
     EXPECT_EQ(labelStringForInputKey("x", {{"hy_InputLabel_x", "Size"}}), "Size");
 }
 
+TEST(PortProtocol, TellsRemoteControlWhatAnInputIsFor) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"size_TypeFontSize", "fontSize"},
+        {"size_TypeFontNembaSize", "fontSizeVelaCast"},
+        {"file_TypePath", "path"},
+        {"file_TypeFilePath", "filePath"},
+        {"time_TypeDuration", "duration"},
+        {"hyIn_InTransitionDuration", "transitionDuration"},
+        {"go_typesignal", ""},
+        {"_TypeSignal_more", ""},
+    };
+    for (const auto& [key, type] : cases) EXPECT_EQ(apiTypeForInputKey(key), type) << key;
+}
+
 TEST(HYProtocolRenderer, ASignalIsOnForOneRenderOfEachTarget) {
     const auto composition = compositionOf({{"go_TypeSignal", "boolean", "went"}});
     auto variant = make<HYProtocolRenderer>(composition), layer = make<HYProtocolRenderer>(composition);
