@@ -10,9 +10,10 @@
 // Times candidates in turn, so that a noisy machine disturbs all alike, and compares their medians.
 class Ratios {
 public:
-    // Answers the candidate's number.
-    int add(const std::string& name, std::function<void()> run) {
-        candidates_.push_back({name, std::move(run), {}});
+    // Answers the candidate's number. What `cleanUp` does after each run is not measured.
+    int add(
+        const std::string& name, std::function<void()> run, std::function<void()> cleanUp = [] {}) {
+        candidates_.push_back({name, std::move(run), std::move(cleanUp), {}});
         return int(candidates_.size()) - 1;
     }
     void run(int rounds) {
@@ -22,6 +23,7 @@ public:
                 candidate.run();
                 std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
                 if (i >= 0) candidate.times.push_back(time.count());
+                candidate.cleanUp();
             }
         }
         for (size_t i = 0; i < candidates_.size(); ++i) {
@@ -44,7 +46,7 @@ public:
 private:
     struct Candidate {
         std::string name;
-        std::function<void()> run;
+        std::function<void()> run, cleanUp;
         std::vector<double> times;
     };
     std::vector<Candidate> candidates_;

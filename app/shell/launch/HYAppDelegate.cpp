@@ -4,12 +4,14 @@
 #include "data/UserDefaults.h"
 #include "launch/HYApplication.h"
 #include "launch/QuitSignals.h"
+#include "launch/preferences/SS_PrefsController.h"
 #include "networking/NMOnlineDefaults.h"
 #include "object/NotificationCenter.h"
 #include "shell/LaunchSteps.h"
 #include "shell/MenuEntries.h"
 #include "shell/Openers.h"
 #include "threads/Log.h"
+#include "ui/Alert.h"
 #include "ui/WindowController.h"
 
 #include <QDialog>
@@ -84,10 +86,8 @@ void HYAppDelegate::finishLaunching() {
     if (!isQuitting_) LaunchSteps::run(LaunchSteps::DidFinishLaunching);
     if (isQuitting_) return;
     velaLog(LogGeneral, 1, QStringLiteral("velaCast is running"));
-    // What was opened has its windows by then.
-    Queue::main().async([this] {
-        if (!hasVisibleWindow()) openUntitledFile();
-    });
+    // Now, so that questions which wait for the next turn come up in front.
+    if (hasDisplay() && !hasVisibleWindow()) openUntitledFile();
 }
 
 // Whoever has documents offers a new one. Until then the preferences bring the main menu along.
@@ -95,7 +95,7 @@ void HYAppDelegate::openUntitledFile() {
     if (Actions::target("newDocument:"))
         Actions::send("newDocument:");
     else
-        Actions::send("openPreferenceWindow:");
+        SS_PrefsController::shared().openPreferenceWindow();
 }
 
 // The menus stand in the windows, so nobody could do anything without one.

@@ -3,6 +3,7 @@
 #include "data/UserDefaults.h"
 #include "shell/settings/HYUserDefaults.h"
 #include "shell/settings/SECPKeychain.h"
+#include "shell/settings/YouTubeAppName.h"
 
 #include <QFile>
 #include <QUrl>
@@ -61,6 +62,26 @@ TEST(SECPKeychain, KeepsOnePasswordForAccountAndServer) {
     const Error error = SECPKeychain::readInternetPasswordForAccount("you", "example.com").error();
     EXPECT_EQ(error.domain(), "NMKeychainError");
     EXPECT_TRUE(error.userInfo().isEmpty());
+}
+
+TEST(YouTubeAppName, OwnRegistrationsNeedTheirSecret) {
+    UserDefaults& defaults = UserDefaults::standard();
+    struct {
+        const char *identifier, *secret, *name, *resolved;
+    } cases[] = {
+        {"", "", "", "velaCast2019b"},
+        {"id", "", "velaCast", "velaCast"},
+        {"id", "secret", "velaCast", "customAppIdentifier"},
+        {"", "secret", "other", "Unknown: other"},
+    };
+    for (const auto& [identifier, secret, name, resolved] : cases) {
+        defaults.setValue("HYYouTubeAppIdentifier", identifier);
+        defaults.setValue("HYYouTubeClientSecret", secret);
+        defaults.setValue("HYYouTubeAppName", name);
+        EXPECT_EQ(resolveYouTubeAppName(), resolved);
+    }
+    for (const char* key : {"HYYouTubeAppIdentifier", "HYYouTubeClientSecret", "HYYouTubeAppName"})
+        defaults.remove(key);
 }
 
 } // namespace

@@ -5,6 +5,7 @@
 #include "shell/LaunchSteps.h"
 #include "shell/MenuEntries.h"
 #include "shell/settings/HYUserDefaults.h"
+#include "shell/settings/YouTubeAppName.h"
 #include "ui/Alert.h"
 #include "ui/Desktop.h"
 #include "ui/DragAndDrop.h"
@@ -53,6 +54,11 @@ const bool entries = [] {
     addSwitch(20, "Work Around Two Graphics Cards", "debugToggleDualGraphicsCardFix:", "HYDualGraphicsCardFix");
     addSwitch(21, "Copy Frames of Captured Screens",
               "debugToggleScreenCaptureSourceCopyBuffer:", "HYScreenCaptureSourceCopyBuffer");
+    addMenuEntry({"Debug", 31, "Show YouTube Application Name", "reportYouTubeAppName:"}, [](const ActionSender&) {
+        Alert alert(QStringLiteral("Used YouTube Application Name: %1").arg(resolveYouTubeAppName()), {});
+        alert.style = Alert::Informational;
+        alert.runModal();
+    });
     addMenuEntry({"Debug", 40, "Clear User Defaults", "debugClearUserDefaults:"},
                  [](const ActionSender&) { HYUserDefaults::clearUserDefaults(); });
     addMenuEntry({"Debug", 41, "Reset News Feed", "debugResetNewsFeed:"},

@@ -5,6 +5,7 @@
 #include "launch/LogSetup.h"
 #include "launch/services/PreferencesReset.h"
 #include "threads/Queue.h"
+#include "ui/Images.h"
 
 #include <QFileInfo>
 #include <cstdio>
@@ -27,6 +28,7 @@ int run(int argc, char** argv) {
         return 0;
     }
     HYTheme::sharedTheme().applyToApplication();
+    application.setWindowIcon(imageNamed("velaCast"));
     HYAppDelegate delegate(application);
     application.open(wanted);
     Queue::main().async([&] { delegate.finishLaunching(); });
