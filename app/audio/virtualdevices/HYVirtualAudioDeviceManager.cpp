@@ -64,7 +64,7 @@ const bool provided = LaunchSteps::provide("VirtualAudioDriverReset", [] {
     auto& manager = HYVirtualAudioDeviceManager::shared();
     manager.resetVirtualAudioDriver();
     static bool isStarted = false; // the step comes again at the end
-    if (!std::exchange(isStarted, true)) manager.startVirtualAudioDriver();
+    if (!std::exchange(isStarted, true)) Queue::global().async([&manager] { manager.startVirtualAudioDriver(); });
 });
 
 } // namespace

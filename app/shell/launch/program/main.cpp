@@ -41,8 +41,6 @@ int main(int argc, char** argv) {
     QCoreApplication::setApplicationName("velaCast");
     QCoreApplication::setOrganizationName("nemba");
     QGuiApplication::setDesktopFileName("velacast");
-    // The web engine needs it before the application is made.
-    QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
     if (!hasWindowSystem() && qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM")) {
         qputenv("QT_QPA_PLATFORM", "offscreen");
         std::fputs("velaCast: there is no display, so it runs without windows.\n", stderr);
