@@ -43,9 +43,10 @@ Result<void> EncodingWriter::makeEncoders() {
 
 void EncodingWriter::take(const SampleBufferRef& sample) {
     if (sample->mediaType() == MediaType::Audio) return pass(audioEncoder_->encode(sample));
-    // One that comes twice or too late has no place any more.
+    // One that comes twice or too late has no place any more. Codecs and containers count in ticks, some of 1 ms.
     const MediaTime time = sample->presentationTime();
-    if (!time.isNumeric() || (lastPicture_.isValid() && time <= lastPicture_)) return noteDroppedFrame();
+    if (!time.isNumeric() || (lastPicture_.isValid() && time < lastPicture_ + MediaTime(1, 1000)))
+        return noteDroppedFrame();
     lastPicture_ = time;
     pass(videoEncoder_->encode(sample, wantsKeyFrame_.exchange(false)));
 }

@@ -19,7 +19,8 @@ void RtmpStream::open(Events events) {
     setRunning(true);
     if (thread_.start(QStringLiteral("RTMPWriter.output"), [self = shared_from_this()] { self->run(); })) return;
     setRunning(false);
-    events_.opened(rtmpError(RtmpFailure::Unreachable, QStringLiteral("The system has no thread for the stream")));
+    std::exchange(events_.opened,
+                  {})(rtmpError(RtmpFailure::Unreachable, QStringLiteral("The system has no thread for the stream")));
 }
 
 void RtmpStream::run() {

@@ -240,6 +240,21 @@ TEST(FileWriter, ServesOneRunAndAnswersEveryCall) {
                     .contains("Evening show"));
 }
 
+TEST(FileWriter, GoesOnAfterPicturesWithNoTimeBetweenThem) {
+    QTemporaryDir folder;
+    auto listener = std::make_shared<Listener>();
+    auto writer = writerFor(folder.filePath("a.mov"));
+    writer->setDelegate(listener, {});
+    writer->setVideoFormatDescription(videoFormat(fourCharCode("avc1")));
+    ASSERT_TRUE(start(*writer));
+    const MediaTime frame(1, 30);
+    for (const MediaTime& time : {MediaTime(0, 1'000'000), {33'333, 1'000'000}, {33'335, 1'000'000}, {1, 10}})
+        writer->appendSampleBuffer(SampleBuffer::video(Feed::plain({64, 36}, 0), {frame, time}));
+    EXPECT_TRUE(finish(*writer));
+    EXPECT_TRUE(listener->all().isEmpty());
+    EXPECT_EQ(writer->droppedFramesCount(), 1u);
+}
+
 TEST(PngWriter, NumbersItsPictures) {
     QTemporaryDir folder;
     auto writer = make<NMMOPNGWriter>(QUrl::fromLocalFile(folder.filePath("shot.png")));
