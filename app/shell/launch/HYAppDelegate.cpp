@@ -119,7 +119,7 @@ void HYAppDelegate::terminate() {
 void HYAppDelegate::quit() {
     if (std::exchange(isQuitting_, true)) return;
     LaunchSteps::run(LaunchSteps::ShouldTerminate);
-    QCoreApplication::quit();
+    QCoreApplication::exit(); // `quit` would stay when a window does not want to close
 }
 
 void HYAppDelegate::takeDown() {

@@ -16,8 +16,10 @@
 #include "ui/FilePanels.h"
 
 #include <QApplication>
+#include <QCloseEvent>
 #include <QLineEdit>
 #include <QTest>
+#include <unistd.h>
 
 namespace vela {
 namespace {
@@ -180,6 +182,22 @@ TEST(EnvironmentChecks, DetailedLogsAreToldOf) {
         sDomainLevel[domain] = level;
     }
     Alert::setAnswerer(before);
+}
+
+// In a process of its own, which ends.
+TEST_F(Menus, QuittingIsNotUpToASingleWindow) {
+    struct Stubborn : QWidget {
+        void closeEvent(QCloseEvent* event) override { event->ignore(); }
+    };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto run = [] {
+        Stubborn window;
+        window.show();
+        Queue::main().async([] { HYAppDelegate::shared()->quit(); });
+        Queue::main().after(Seconds(5), [] { _exit(1); });
+        _exit(QCoreApplication::exec());
+    };
+    EXPECT_EXIT(run(), ::testing::ExitedWithCode(0), "");
 }
 
 } // namespace
