@@ -4,6 +4,8 @@
 #include "data/Values.h"
 #include "object/NotificationCenter.h"
 #include "protocols/LayerProvidedSources.h"
+#include "protocols/ReferencedFile.h"
+#include "protocols/ServiceAccount.h"
 #include "protocols/SourceDocument.h"
 #include "rendering/compositions/PortProtocol.h"
 #include "rendering/templates/HYCompositionTemplate.h"
@@ -79,6 +81,16 @@ bool HYProtocolRenderer::setSource(const Ref<RenderedSource>& source, const QStr
     return true;
 }
 
+void HYProtocolRenderer::setFileReference(const Ref<ReferencedFile>& file, const QString& inputKey) {
+    fileReferences_.bind(file, inputKey);
+    setValue(file ? QVariant(file->fileURL().toLocalFile()) : QVariant(), inputKey);
+}
+
+void HYProtocolRenderer::setAccount(const Ref<ServiceAccount>& account, const QString& inputKey) {
+    accounts_.bind(account, inputKey);
+    setValue(account ? QVariant(account->uuidString()) : QVariant(), inputKey);
+}
+
 // ---- Signals
 
 void HYProtocolRenderer::scheduleSignalForInputKey(const QString& key) {
@@ -124,10 +136,13 @@ void HYProtocolRenderer::syncValuesFromRenderer(const HYProtocolRenderer& other)
     sources_.copyDefaults(other.sources_);
     for (const QString& key : inputKeys()) {
         if (!other.inputKeys().contains(key)) continue;
-        if (ports_.sourceInputKeys.contains(key))
+        if (ports_.sourceInputKeys.contains(key)) {
             setSource(other.sourceForInputKey(key), key);
-        else if (!ports_.unsyncedInputKeys.contains(key))
-            setValue(other.valueForInputKey(key), key);
+            continue;
+        }
+        if (ports_.fileReferenceInputKeys.contains(key)) fileReferences_.bind(other.fileReferenceForInputKey(key), key);
+        if (ports_.accountInputKeys.contains(key)) accounts_.bind(other.accountForInputKey(key), key);
+        if (!ports_.unsyncedInputKeys.contains(key)) setValue(other.valueForInputKey(key), key);
     }
 }
 

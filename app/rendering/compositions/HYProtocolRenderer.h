@@ -1,6 +1,7 @@
 #pragma once
 
 #include "rendering/compositions/HYRenderer.h"
+#include "rendering/compositions/InputBindings.h"
 #include "rendering/compositions/PortClasses.h"
 #include "rendering/compositions/SourceBindings.h"
 
@@ -8,6 +9,8 @@
 
 namespace vela {
 
+class ReferencedFile;
+class ServiceAccount;
 class SourceDocument;
 
 // The renderer of a composition that speaks the port protocol (PortProtocol.h): the base of layers, variants and
@@ -40,6 +43,13 @@ public:
     void activateSourcesForRenderingTarget(HYRenderingTarget target) { sources_.activate(target); }
     void deactivateSources() { sources_.deactivate(); }
 
+    // A file of the document or an account, by input. The input's value becomes the file's path or the account's UUID;
+    // null clears both.
+    void setFileReference(const Ref<ReferencedFile>& file, const QString& inputKey);
+    Ref<ReferencedFile> fileReferenceForInputKey(const QString& key) const { return fileReferences_.value(key); }
+    void setAccount(const Ref<ServiceAccount>& account, const QString& inputKey);
+    Ref<ServiceAccount> accountForInputKey(const QString& key) const { return accounts_.value(key); }
+
     // A signal is on for one program render and one preview render, whichever comes first for each.
     void scheduleSignalForInputKey(const QString& key);
     void resetScheduledSignals();
@@ -47,7 +57,7 @@ public:
     void setValueForSignalInputKeysForType(bool isProgram, HYRenderer& renderer);
     bool renderAtTime(Canvas& canvas, double time, const RenderArguments& arguments = {}) override;
 
-    // Takes over sources and values of another renderer of the composition.
+    // Takes over sources, files, accounts and values of another renderer of the composition.
     void syncValuesFromRenderer(const HYProtocolRenderer& other);
     // Values from remote control: colours as dictionaries, sources by their identifiers, signals by anything.
     void applyInputValues(const QVariantMap& values, const SourceDocument& document);
@@ -70,6 +80,8 @@ private:
     bool isStaticContent_ = false;
     std::atomic<HYSourceOfCreation> creator_ = HYSourceOfCreation::Restored;
     SourceBindings sources_;
+    InputBindings<ReferencedFile> fileReferences_;
+    InputBindings<ServiceAccount> accounts_;
 
     std::mutex signalsMutex_;
     QSet<QString> scheduledSignalsProgram_, scheduledSignalsPreview_;

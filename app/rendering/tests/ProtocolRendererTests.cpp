@@ -1,5 +1,7 @@
 #include "Compositions.h"
 #include "graphics/Canvas.h"
+#include "protocols/ReferencedFile.h"
+#include "protocols/ServiceAccount.h"
 #include "protocols/SourceDocument.h"
 #include "rendering/compositions/HYProtocolRenderer.h"
 #include "rendering/compositions/InputLabels.h"
@@ -27,6 +29,14 @@ struct TestDocument : SourceDocument {
         return identifier == source->name ? source : nullptr;
     }
     Ref<TestSource> source = std::make_shared<TestSource>("A312-camera");
+};
+
+struct TestFile : ReferencedFile {
+    QUrl fileURL() const override { return QUrl("file:///shows/my%20clip.mov"); }
+};
+
+struct TestAccount : ServiceAccount {
+    QString uuidString() const override { return "6F9619FF-8B86-D011-B42D-00C04FC964FF"; }
 };
 
 void render(HYRenderer& renderer) {
@@ -166,6 +176,43 @@ TEST(HYProtocolRenderer, CopiesAndStoresWhatTheUserSet) {
     EXPECT_EQ(to->valueForInputKey("tint"), QColor(Qt::red)); // opaque
     EXPECT_FALSE(to->valueForInputKey("hyIn_OnAir").toBool());
     EXPECT_EQ(to->propertyListFromInputValues().keys(), (QStringList{"go_TypeSignal", "tint"}));
+}
+
+TEST(HYProtocolRenderer, FilesAndAccountsGoWithTheirValues) {
+    const QString file = "clip_TypeFilePath", account = "user_TypeAccount";
+    const auto composition = compositionOf(
+        {{file, "string", "clip"}, {account, "string", "user"}, {"user_TypeAccountData", "structure", "data"}});
+    auto variant = make<HYProtocolRenderer>(composition), layer = make<HYProtocolRenderer>(composition);
+    variant->setFileReference(std::make_shared<TestFile>(), file);
+    variant->setAccount(std::make_shared<TestAccount>(), account);
+    variant->setValue(QVariantMap{{"accountPassword", "secret"}}, "user_TypeAccountData");
+    const QVariantMap values{{file, "/shows/my clip.mov"}, {account, TestAccount().uuidString()}};
+    EXPECT_EQ(variant->propertyListFromInputValues(), values); // without the account's data
+
+    render(*layer); // on air already
+    layer->syncValuesFromRenderer(*variant);
+    render(*layer);
+    EXPECT_EQ(layer->fileReferenceForInputKey(file), variant->fileReferenceForInputKey(file));
+    EXPECT_EQ(layer->accountForInputKey(account), variant->accountForInputKey(account));
+    EXPECT_EQ(layer->valueForOutputKey("clip"), values[file]);
+    EXPECT_EQ(layer->valueForOutputKey("user"), values[account]);
+    EXPECT_TRUE(layer->valueForOutputKey("data").toMap().isEmpty());
+    layer->disposeRenderer();
+    render(*layer);
+    EXPECT_EQ(layer->valueForOutputKey("clip"), values[file]);
+
+    variant->setFileReference(nullptr, file);
+    variant->setAccount(nullptr, account);
+    layer->syncValuesFromRenderer(*variant);
+    render(*layer);
+    EXPECT_FALSE(layer->fileReferenceForInputKey(file));
+    EXPECT_FALSE(layer->accountForInputKey(account));
+    EXPECT_EQ(layer->propertyListFromInputValues(), (QVariantMap{{file, ""}, {account, ""}}));
+
+    auto restored = make<HYProtocolRenderer>(composition);
+    restored->setInputValuesWithPropertyList(values);
+    render(*restored);
+    EXPECT_EQ(restored->valueForOutputKey("user"), values[account]);
 }
 
 TEST(HYProtocolRenderer, SwitchesItsSourcesInPairs) {
