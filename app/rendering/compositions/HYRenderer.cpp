@@ -167,7 +167,9 @@ void HYRenderer::disposeRenderer() {
 
 PixelBufferRef HYRenderer::createSnapshotImage(QSize size) {
     std::lock_guard state(stateLock_);
-    return instance_ ? instance_->snapshot(size) : nullptr;
+    if (!instance_) return nullptr;
+    if (!isRenderThread()) logWrongThread("create snapshot image of render"); // it waited for a frame
+    return instance_->snapshot(size);
 }
 
 bool HYRenderer::visitPatch(const std::function<void(Patch&)>& visit) {
