@@ -171,9 +171,17 @@ void Alert::beginSheet(QWidget* window, std::function<void(int, bool)> handler) 
     if (auto response = answered()) return handler(*response, isSuppressed);
     auto* dialog = new Dialog(*this, window);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
-    QObject::connect(dialog, &QDialog::finished, dialog, [dialog, handler = std::move(handler)] {
-        handler(dialog->response, dialog->suppression && dialog->suppression->isChecked());
+    const auto once = [waiting = std::make_shared<std::function<void(int, bool)>>(std::move(handler))](
+                          int response, bool isSuppressed) {
+        if (auto handler = std::exchange(*waiting, {})) handler(response, isSuppressed);
+    };
+    QObject::connect(dialog, &QDialog::finished, dialog, [dialog, once] {
+        once(dialog->response, dialog->suppression && dialog->suppression->isChecked());
     });
+    // When the window goes, it takes the sheet along.
+    QObject::connect(
+        dialog, &QObject::destroyed, qApp, [once, unchanged = dialog->response] { once(unchanged, false); },
+        Qt::QueuedConnection);
     dialog->open();
 }
 

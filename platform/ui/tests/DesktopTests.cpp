@@ -123,6 +123,19 @@ TEST(Alert, SurvivesTheWindowThatItStandsOn) {
     ASSERT_TRUE(testing::spinUntil([&] { return QApplication::activeWindow() == window; }));
     auto remove = Timer::once(Queue::main(), Seconds(0.05), [&] { delete window; });
     EXPECT_EQ(Alert("Delete all?", "", {"Delete", "Cancel"}).runModal(), Alert::SecondButton);
+
+    QList<int> answers;
+    const auto note = [&](int response, bool) { answers.append(response); };
+    for (bool isPressed : {false, true}) {
+        window = new QWidget;
+        window->show();
+        Alert("Save?", "", {"Save", "Cancel"}).beginSheet(window, note);
+        if (isPressed) window->findChild<QPushButton*>()->click(); // the leftmost
+        delete window;
+    }
+    EXPECT_TRUE(testing::spinUntil([&] { return answers.size() == 2; }));
+    QApplication::processEvents();
+    EXPECT_EQ(answers, (QList<int>{Alert::SecondButton, Alert::SecondButton}));
     setHasDisplay(false);
 }
 
