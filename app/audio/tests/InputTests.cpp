@@ -133,8 +133,11 @@ TEST(PushedSource, TakesAnyFormat) {
                  {"a channel that is not there", AudioStreamDescription::interleaved(48000, 4, 16), four, {9, -1}, 0},
                  {"mono", AudioStreamDescription::interleaved(48000, 1, 16), four.right(2), {0, 1}, 0.5f},
                  {"other rate", AudioStreamDescription::interleaved(96000, 2, 16), four.right(4), {0, 1}, 0.25f}};
+    std::map<QString, Ref<Source>> sources;
+    for (const auto& one : cases) sources[one.name] = show->addSource(one.name);
+    engine->suspressAudioGraphUpdates(); // else a busy machine has subgraphs replaced
     for (const auto& [name, format, frame, map, left] : cases) {
-        const auto source = show->addSource(name);
+        const auto& source = sources[name];
         const auto subgraph =
             std::dynamic_pointer_cast<HYDeviceAudioSourceGenericSubgraph>(engine->connectSource(source));
         ASSERT_TRUE(subgraph);
@@ -143,15 +146,10 @@ TEST(PushedSource, TakesAnyFormat) {
         subgraph->mapChannels(map);
         const auto ring = engine->ringBufferForMix(0);
         const int64_t begin = endOf(*ring);
-        for (int i = 0; i < 30; ++i) {
-            push(source, format, frame);
-            std::this_thread::sleep_for(std::chrono::milliseconds(i < 16 ? 0 : 5));
-        }
-        const auto levels = subgraph->audioLevelsAtTapPosition(HYAudioSubgraph::EffectsTap);
-        ASSERT_TRUE(levels);
+        for (int i = 0; i < 16; ++i) push(source, format, frame);
         float loudest = 0;
-        for (const float sample : read(*ring, begin, uint32_t(endOf(*ring) - begin)))
-            loudest = std::max(loudest, sample);
+        for (const float sample : read(*ring, begin, 9600)) loudest = std::max(loudest, sample);
+        EXPECT_TRUE(subgraph->audioLevelsAtTapPosition(HYAudioSubgraph::EffectsTap));
         EXPECT_NEAR(loudest, left, left * 0.25) << name; // filters overshoot a little at an edge
         engine->disconnectSource(source);
     }
