@@ -90,7 +90,10 @@ Ref<HYAudioSubgraph> SourceConnections::connect(const Source& source, const QVar
         if (!state.muted) subgraph->volume = std::max(highestUnmutedVolume(subgraph), float(state.volume));
     } else {
         subgraph = makeSubgraph(source);
-        if (!subgraph) return nullptr;
+        if (!subgraph) {
+            if (!settings.isEmpty()) waiting_[state.identifier] = settings;
+            return nullptr;
+        }
         subgraph->volume = state.muted ? 0 : float(state.volume);
         pasteSettings(settings, subgraph);
     }
@@ -142,13 +145,13 @@ AudioStatus SourceConnections::attach(const Subgraph& subgraph) {
 
 void SourceConnections::disconnect(const Source& source) {
     const auto subgraph = subgraphOf(source);
-    if (!subgraph) return;
-    if (!source->audioState().muted) mute(source);
-    if (subgraph->counter <= 1) fadeOut({subgraph});
+    if (subgraph && !source->audioState().muted) mute(source);
+    if (subgraph && subgraph->counter <= 1) fadeOut({subgraph});
     {
         std::lock_guard lock(mutex_);
         std::erase_if(connections_, [&](const auto& connection) { return connection.source == source; });
     }
+    if (!subgraph) return;
     if (!remove(subgraph)) engine_.updateMixVolumesForSubgraph(subgraph);
     source->setSubgraph(nullptr);
 }

@@ -20,7 +20,7 @@ enum class AudioInputKind {
 };
 
 // What the audio engine and the mixes know of a source. Sources are Objects that also derive from this. From any
-// thread.
+// thread: the engine calls all of this on its queue, so whoever calls the engine must hold no lock that it needs.
 class HYAudioSource {
 public:
     virtual ~HYAudioSource() = default;
