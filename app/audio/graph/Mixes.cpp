@@ -88,17 +88,18 @@ bool Mixes::destroy(const Configuration& configuration) {
 }
 
 Ref<HYAudioMixConfiguration> Mixes::restore(const QVariantMap& record) {
-    const auto bus = fromVariant<uint32_t>(record.value("mixID"));
-    if (!bus || *bus >= slots_.size()) return nullptr;
-    const auto before = slots_[*bus].configuration;
-    if (!before && engine_.matrix().requestMixerBus(*bus, MixerMatrix::Output) != *bus) {
-        velaLog(LogAudio, 1, QStringLiteral("Error occurred requesting mixer bus %1.").arg(*bus));
+    const auto stored = fromVariant<int64_t>(record.value("mixID"));
+    if (!stored || *stored < 0 || *stored >= int64_t(slots_.size())) return nullptr;
+    const auto bus = uint32_t(*stored);
+    const auto before = slots_[bus].configuration;
+    if (!before && engine_.matrix().requestMixerBus(bus, MixerMatrix::Output) != bus) {
+        velaLog(LogAudio, 1, QStringLiteral("Error occurred requesting mixer bus %1.").arg(bus));
         return nullptr;
     }
-    const auto configuration = make<HYAudioMixConfiguration>(refOf(&engine_), layersController_, *bus);
-    begin(*bus, configuration);
+    const auto configuration = make<HYAudioMixConfiguration>(refOf(&engine_), layersController_, bus);
+    begin(bus, configuration);
     configuration->restoreFromDictionaryRepresentation(record);
-    setMuted(*bus, configuration->mute());
+    setMuted(bus, configuration->mute());
     return before;
 }
 

@@ -342,16 +342,11 @@ QVariantMap HYAudioMixConfiguration::dictionaryRepresentation() const {
 }
 
 void HYAudioMixConfiguration::restoreFromDictionaryRepresentation(const QVariantMap& record) {
-    const bool hadDefaultTitle = title() == defaultTitle(mixID());
     if (const auto id = fromVariant<QString>(record.value("identifier"))) identifier = *id;
-    if (isNumericVariant(record.value("mixID"))) mixID = record.value("mixID").toUInt();
     for (const char* key :
          {"outputVolume", "isPersisted", "followsMasterMixOutputVolume", "followsMasterMixLayerVolumes", "mute"})
         if (isNumericVariant(record.value(key))) setValueForKey(key, record.value(key));
-    if (const auto text = fromVariant<QString>(record.value("title")))
-        title = *text;
-    else if (hadDefaultTitle)
-        title = defaultTitle(mixID());
+    if (const auto text = fromVariant<QString>(record.value("title"))) title = *text;
 
     QSet<QString> minus;
     for (const QVariant& entry : record.value("minusSourceIdentifiers").toList())

@@ -86,6 +86,7 @@ public:
     QWidget* dynamicsEffectViewWithSize(const QSize& size) const;
 
     QVariantMap dictionaryRepresentation() const;
+    // All but the mix's ID, which it was made with.
     void restoreFromDictionaryRepresentation(const QVariantMap& record);
     QString description() const override;
 

@@ -1,4 +1,5 @@
 #include "Show.h"
+#include "audio/inputs/HYDeviceAudioSourceEffectsSubgraph.h"
 
 using namespace vela;
 using namespace vela::testing;
@@ -95,6 +96,9 @@ TEST(Mixes, AreStored) {
     EXPECT_EQ(mix->minusSourceIdentifiers(), QSet<QString>{"A"});
     EXPECT_TRUE(mix->soloActive());
     EXPECT_EQ(mix->layerRepresentations.at(0)->volume(), 0.3);
+    // A record of no mix is none of the program mix.
+    engine->restoreFromDictionaryRepresentation(
+        {{"HYAudioGraphMixConfigurations", QVariantList{QVariantMap{{"mixID", -1}, {"title", "Lost"}}}}});
     EXPECT_EQ(engine->masterMixConfiguration()->title(), "Program Mix");
 
     engine->restoreFromDictionaryRepresentation(
@@ -195,4 +199,31 @@ TEST(Sources, OfOneDeviceShareASubgraph) {
     engine->connectSource(one);
     const auto input = std::dynamic_pointer_cast<HYAudioInputSubgraph>(one->subgraph());
     EXPECT_EQ(input->deviceIdentifier(), "microphone");
+}
+
+TEST(Sources, WaitForTheirDevice) {
+    const auto engine = make<HYAudioGraph>(make<Show>());
+    const auto source = make<Source>("A");
+    const auto effects = [&] {
+        return std::dynamic_pointer_cast<HYAudioInputSubgraph>(source->subgraph())->effectsSubgraph();
+    };
+    engine->connectSource(source);
+    effects()->setDelayTime(0.25);
+    const auto device = source->provider;
+    source->provider = nullptr;
+    engine->setBufferFrameSize(256);
+    ASSERT_FALSE(source->subgraph());
+    source->provider = device;
+    engine->setBufferFrameSize(512);
+    ASSERT_TRUE(source->subgraph());
+    EXPECT_EQ(effects()->delayTime(), 0.25);
+
+    // One that was disconnected meanwhile does not come back.
+    source->provider = nullptr;
+    engine->setBufferFrameSize(256);
+    engine->disconnectSource(source);
+    source->provider = device;
+    engine->setBufferFrameSize(512);
+    EXPECT_FALSE(source->subgraph());
+    EXPECT_TRUE(engine->availableSources().isEmpty());
 }
