@@ -329,7 +329,7 @@ void HYAudioOutputDevice::notifyDelegate(void (HYAudioOutputDeviceDelegate::*cal
 }
 
 void HYAudioOutputDevice::logInformation() const {
-    logMessage(description());
+    AudioOutput::logInformation();
     std::lock_guard lock(connectionLock_);
     if (!chain_.output) return;
     AudioStreamDescription format;

@@ -40,8 +40,7 @@ public:
     bool validateChannelMap(const ChannelMap& map) const;
     // Lets all mixes go and listens to nothing any more.
     void cleanup() override;
-    // Writes what it does to standard error.
-    void logInformation() const;
+    void logInformation() const override;
 
     QString name() const override;
     QString deviceUID() const override { return deviceUID_; }

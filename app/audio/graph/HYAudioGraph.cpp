@@ -127,12 +127,14 @@ void HYAudioGraph::rebuild() {
     const auto sources = sources_->takeOutAll();
     disposeGraph();
     buildGraph();
-    if (!masterMixConfiguration())
+    if (!masterMixConfiguration()) {
         mixes_->create([](HYAudioMixConfiguration& master) {
             master.title = QStringLiteral("Program Mix");
             master.followsMasterMixOutputVolume = true;
             master.isPersisted = true;
         });
+        post(HYAudioGraphMixWasAddedNotification);
+    }
     for (const auto& configuration : mixes_->configurations()) {
         matrix_.setMatrixIOVolume(1, configuration->mixID(), MixerMatrix::Output);
         outputVolumeChangedForMixConfiguration(configuration);
@@ -229,6 +231,9 @@ void HYAudioGraph::logInformation() const {
                                  HYAudioUnitCreateStringFromAudioStreamBasicDescription(format)));
             }
     }
+    const auto devices = outputs_->availableOutputDevices();
+    velaLog(LogAudio, 1, QStringLiteral("**** Output Devices (%1) ****").arg(devices.size()));
+    for (const auto& device : devices) device->logInformation();
 }
 
 void HYAudioGraph::post(const QString& notification) const {

@@ -57,7 +57,7 @@ public:
     // While a document is read, mixes don't look at its layers.
     void suspressAudioGraphUpdates();
     void resumeAudioGraphUpdates();
-    // Writes the wiring to standard error.
+    // Writes the wiring and the output devices to standard error.
     void logInformation() const;
 
     // Sources. Several sources of one device and the same channels share a subgraph.

@@ -1,6 +1,7 @@
 #include "audio/outputs/AudioOutput.h"
 
 #include "audio/devices/HYAudioOutputDeviceError.h"
+#include "threads/Log.h"
 
 namespace vela {
 
@@ -24,6 +25,10 @@ Result<QList<int>> AudioOutput::channelMapForMix(uint32_t) const {
 
 Result<void> AudioOutput::setChannelMap(const QList<int>&, const QList<int>&, uint32_t) {
     return HYAudioOutputDeviceError::errorWithCode(HYAudioOutputDeviceError::Placeholder);
+}
+
+void AudioOutput::logInformation() const {
+    logMessage(description());
 }
 
 QString AudioOutput::description() const {

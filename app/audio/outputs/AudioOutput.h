@@ -62,6 +62,8 @@ public:
     virtual AudioStatus reconnectWithStreamDescription(const AudioStreamDescription&) { return AudioBadArgument; }
     virtual void setDelegate(const Weak<HYAudioOutputDeviceDelegate>&) {}
     virtual void cleanup() {}
+    // Writes what it does to standard error.
+    virtual void logInformation() const;
 
     QString description() const override;
 };
