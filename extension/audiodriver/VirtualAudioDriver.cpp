@@ -52,7 +52,7 @@ VirtualAudioDriver::~VirtualAudioDriver() {
     if (table_) destroySharedMemoryBuffer_POSIX(tableName());
 }
 
-bool VirtualAudioDriver::start() {
+bool VirtualAudioDriver::start(pid_t application) {
     const QByteArray lockPath = QFile::encodeName(virtualDriverFolder()) + "/driver.lock";
     singleInstance_ = std::make_unique<FileDescriptor>(open(lockPath.constData(), O_CREAT | O_RDWR | O_CLOEXEC, 0600));
     if (*singleInstance_ < 0 || flock(*singleInstance_, LOCK_EX | LOCK_NB) != 0) {
@@ -66,6 +66,7 @@ bool VirtualAudioDriver::start() {
     if (!openTable()) return false;
     removeClientsOfEnded();
     update(0);
+    if (application) watch(application);
     endWhenUnused();
     return true;
 }

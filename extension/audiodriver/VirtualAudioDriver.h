@@ -23,8 +23,9 @@ public:
     VirtualAudioDriver();
     ~VirtualAudioDriver();
 
-    // False, logged, when another driver runs, or the system gives no shared memory.
-    bool start();
+    // False, logged, when another driver runs, or the system gives no shared memory. `application` is the process that
+    // wants it, if one is known: it may not have heard of the driver yet.
+    bool start(pid_t application = 0);
 
 private:
     using Client = HYAudioSharedMemoryRingBufferClient;

@@ -83,8 +83,8 @@ HYVirtualAudioDeviceManager::HYVirtualAudioDeviceManager()
 
 void HYVirtualAudioDeviceManager::startVirtualAudioDriver() {
     const QString program = QCoreApplication::applicationDirPath() + "/velaCast-VirtualAudioDriver";
-    // It ends by itself when another one runs. It lives on when the application crashes.
-    if (!QProcess::startDetached(program, {}))
+    // It ends by itself when another one runs, or some time after the application has.
+    if (!QProcess::startDetached(program, {QString::number(QCoreApplication::applicationPid())}))
         HYDiagnostics::shared().log(QStringLiteral("The virtual audio driver can't be started: %1").arg(program));
 }
 

@@ -13,7 +13,7 @@ extern "C" const char* __tsan_default_suppressions() {
 }
 #endif
 
-// Runs until it is told to end, or nobody needs it any more.
+// Runs until it is told to end, or nobody needs it any more. An argument names the process that starts it for itself.
 int main(int argc, char** argv) {
     sigset_t ends;
     sigemptyset(&ends);
@@ -27,6 +27,6 @@ int main(int argc, char** argv) {
     QObject::connect(&notifier, &QSocketNotifier::activated, &application, &QCoreApplication::quit);
 
     vela::VirtualAudioDriver driver;
-    if (!driver.start()) return 1;
+    if (!driver.start(argc > 1 ? atoi(argv[1]) : 0)) return 1;
     return application.exec();
 }
