@@ -59,6 +59,8 @@ TEST(Mixes, SurviveARebuild) {
     EXPECT_EQ(engine->matrix().matrixIOVolumeOnBus(1, MixerMatrix::Output), 0.25f);
     EXPECT_NE(source->subgraph(), subgraph);
     EXPECT_EQ(engine->activeMixes().size(), 2);
+    // Until then the ring has the sound from before.
+    ASSERT_TRUE(spinUntil([&] { return engine->mixClock()->firstHostTime != 0; }));
     const auto heard = read(*engine->ringBufferForMix(1), 1024, 512);
     EXPECT_FLOAT_EQ(heard[100], 0.25f * tone(1124));
     engine->setBufferFrameSize(0);
