@@ -61,19 +61,30 @@ Result<std::vector<SampleBufferRef>> SoundEncoder::encode(const SampleBufferRef&
     if (auto prepared = prepare(*planar); !prepared) return prepared.error();
     const int channels = int(input_.channelsPerFrame);
 
+    std::vector<SampleBufferRef> samples;
+    auto take = [&](const std::vector<const float*>& planes, int frames) -> Result<void> {
+        feed(planes.data(), frames);
+        auto compressed = compress(false);
+        if (compressed) samples.insert(samples.end(), compressed->begin(), compressed->end());
+        return compressed.error();
+    };
+
     const MediaTime gap = planar->presentationTime() - inputEnd_;
     if (gap.isNumeric() && gap > MediaTime(1, 10)) {
         const std::vector<float> silence(4096);
         const std::vector<const float*> planes(size_t(channels), silence.data());
+        // Piece by piece, as a gap may be hours long.
         int64_t missing = std::llround(gap.seconds() * input_.sampleRate);
-        for (; missing > 0; missing -= 4096) feed(planes.data(), int(std::min<int64_t>(missing, 4096)));
+        for (; missing > 0; missing -= 4096) {
+            if (auto taken = take(planes, int(std::min<int64_t>(missing, 4096))); !taken) return taken.error();
+        }
         inputEnd_ = planar->presentationTime();
     }
     std::vector<const float*> planes;
     for (int i = 0; i < channels; ++i) planes.push_back(planar->channel(i));
-    feed(planes.data(), planar->sampleCount);
     inputEnd_ = inputEnd_ + MediaTime(planar->sampleCount, int32_t(input_.sampleRate));
-    return compress(false);
+    if (auto taken = take(planes, planar->sampleCount); !taken) return taken.error();
+    return samples;
 }
 
 Result<std::vector<SampleBufferRef>> SoundEncoder::finish() {

@@ -6,6 +6,7 @@
 #include "media/VideoDecoder.h"
 #include "media/VideoEncoder.h"
 
+#include <QElapsedTimer>
 #include <cmath>
 
 using namespace vela;
@@ -186,6 +187,23 @@ TEST(MovieWriter, AFullDiskIsAnError) {
     }
     EXPECT_TRUE(failed);
     EXPECT_FALSE(writer.finish());
+}
+
+TEST(AudioEncoder, FillsLongGapsWithSilenceAtOnce) {
+    auto encoder = AudioEncoder::create({48000, fourCharCode("aac "), 0, 0, 0, 0, 2});
+    ASSERT_TRUE(encoder);
+    QElapsedTimer timer;
+    timer.start();
+    MediaTime end;
+    constexpr int minutes = 10;
+    for (const MediaTime& time : {MediaTime::zero(), MediaTime(60 * minutes, 1)}) {
+        const auto format = AudioStreamDescription::planarFloat(48000, 2);
+        auto samples = (*encoder)->encode(SampleBuffer::audio(format, 4800, QByteArray(4800 * 8, 0), time));
+        ASSERT_TRUE(samples);
+        if (!samples->empty()) end = samples->back()->presentationTime();
+    }
+    EXPECT_NEAR(end.seconds(), 60 * minutes, 0.1);
+    EXPECT_LT(timer.elapsed(), 30000);
 }
 
 TEST(VideoEncoder, KeepsItsPromises) {
