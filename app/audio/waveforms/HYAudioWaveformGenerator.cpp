@@ -88,7 +88,7 @@ void HYAudioWaveformGenerator::fillWithWaveform(QWidget& view) {
     if (!waveformBuffer_) return;
     waveformBuffer_->setDelegate(weak_from_this());
     const double duration = waveformBuffer_->duration();
-    if (!(duration > 0)) return; // nothing would ever arrive
+    if (!(duration > 0) || view.width() <= 0) return; // nothing would ever arrive
     waveformBuffer_->loadWaveformWithSampleRate(view.width() / duration, {0, duration});
     activityIndicatorTimer_ =
         Timer::once(Queue::main(), Seconds(0.5), [weak = weak_from_this(), host = QPointer<QWidget>(&view)] {
