@@ -42,13 +42,26 @@ Result<void> EncodingWriter::makeEncoders() {
 }
 
 void EncodingWriter::take(const SampleBufferRef& sample) {
-    if (sample->mediaType() == MediaType::Audio) return pass(audioEncoder_->encode(sample));
+    if (sample->mediaType() == MediaType::Audio) {
+        hasSound_ = true;
+        return pass(audioEncoder_->encode(sample));
+    }
     // One that comes twice or too late has no place any more. Codecs and containers count in ticks, some of 1 ms.
     const MediaTime time = sample->presentationTime();
     if (!time.isNumeric() || (lastPicture_.isValid() && time < lastPicture_ + MediaTime(1, 1000)))
         return noteDroppedFrame();
     lastPicture_ = time;
+    if (audioEncoder_ && !hasSound_ && time > MediaTime(5, 1)) beginWithSilence();
     pass(videoEncoder_->encode(sample, wantsKeyFrame_.exchange(false)));
+}
+
+// A movie keeps all in memory until each track has begun. The encoder fills the gap when sound comes.
+void EncodingWriter::beginWithSilence() {
+    const AudioStreamDescription& audio = audioFormatDescription()->audio;
+    const auto format = AudioStreamDescription::planarFloat(audio.sampleRate, int(audio.channelsPerFrame));
+    const int frames = int(audio.sampleRate / 10);
+    const QByteArray silence(qsizetype(frames) * audio.channelsPerFrame * qsizetype(sizeof(float)), 0);
+    take(SampleBuffer::audio(format, frames, silence, MediaTime::zero()));
 }
 
 void EncodingWriter::pass(const Result<std::vector<SampleBufferRef>>& samples) {

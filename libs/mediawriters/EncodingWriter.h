@@ -31,12 +31,13 @@ private:
     void take(const SampleBufferRef& sample) final;
     void close(CompletionHandler closed) final;
     Result<void> makeEncoders();
+    void beginWithSilence();
     void pass(const Result<std::vector<SampleBufferRef>>& samples);
 
     std::unique_ptr<VideoEncoder> videoEncoder_;
     std::unique_ptr<AudioEncoder> audioEncoder_;
     MediaTime lastPicture_;
-    bool isDrained_ = false;
+    bool hasSound_ = false, isDrained_ = false;
     std::atomic<bool> wantsKeyFrame_{false};
 };
 

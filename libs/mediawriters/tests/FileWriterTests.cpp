@@ -240,6 +240,24 @@ TEST(FileWriter, ServesOneRunAndAnswersEveryCall) {
                     .contains("Evening show"));
 }
 
+TEST(FileWriter, WritesWhileThereIsNoSound) {
+    QTemporaryDir folder;
+    auto listener = std::make_shared<Listener>();
+    auto writer = writerFor(folder.filePath("a.mov"));
+    writer->setDelegate(listener, {});
+    writer->setVideoFormatDescription(videoFormat(fourCharCode("apcn")));
+    writer->setAudioFormatDescription(aac());
+    ASSERT_TRUE(start(*writer));
+    Feed feed;
+    for (int i = 0; i < 300; ++i) {
+        while (writer->bufferedSampleCount() > 5) std::this_thread::sleep_for(std::chrono::microseconds(200));
+        writer->appendSampleBuffer(feed.picture());
+    }
+    while (writer->bufferedSampleCount() > 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_GT(listener->written, 20000); // not all of it waits in memory
+    EXPECT_TRUE(finish(*writer));
+}
+
 TEST(FileWriter, GoesOnAfterPicturesWithNoTimeBetweenThem) {
     QTemporaryDir folder;
     auto listener = std::make_shared<Listener>();
