@@ -55,7 +55,7 @@ void NMAudioPlayer::pause() {
 }
 
 void NMAudioPlayer::stop() {
-    if (isPlaying()) pause();
+    if (player_->isPlayoutAllowed()) pause(); // also before the first sound, which would be heard otherwise
 }
 
 bool NMAudioPlayer::addVideoRenderer(const Ref<Object>& layer) {
