@@ -1,6 +1,6 @@
-#include "audio/players/DeviceSampleBufferPlayer.h"
+#include "players/DeviceSampleBufferPlayer.h"
 
-#include "audio/players/SampleBufferTimeline.h"
+#include "players/SampleBufferTimeline.h"
 #include "threads/Log.h"
 
 #include <cmath>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "audio/AudioDeviceUnit.h"
-#include "audio/players/SampleBufferPlayer.h"
+#include "players/SampleBufferPlayer.h"
 
 namespace vela {
 

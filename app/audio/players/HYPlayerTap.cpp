@@ -1,4 +1,4 @@
-#include "audio/players/HYPlayerTap.h"
+#include "players/HYPlayerTap.h"
 
 #include "threads/Log.h"
 #include "threads/Queue.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "audio/players/TappablePlayer.h"
 #include "object/Object.h"
+#include "players/TappablePlayer.h"
 #include "threads/Published.h"
 
 namespace vela {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "audio/core/HYAudioLevelsNonRealtimeHelper.h"
-#include "audio/players/SampleBufferPlayer.h"
+#include "players/SampleBufferPlayer.h"
 #include "threads/Queue.h"
 
 namespace vela {

@@ -1,4 +1,4 @@
-#include "audio/players/SampleBufferTimeline.h"
+#include "players/SampleBufferTimeline.h"
 
 #include "audio/AudioUnit.h"
 

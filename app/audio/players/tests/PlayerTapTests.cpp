@@ -1,4 +1,4 @@
-#include "audio/players/HYPlayerTap.h"
+#include "players/HYPlayerTap.h"
 #include "testing/Testing.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 #include "audio/SimulatedAudioDevices.h"
-#include "audio/players/DeviceSampleBufferPlayer.h"
-#include "audio/players/NMAudioPlayer.h"
+#include "players/DeviceSampleBufferPlayer.h"
+#include "players/NMAudioPlayer.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "audio/players/NMAudioPlayer.h"
+#include "players/NMAudioPlayer.h"
 #include "testing/Testing.h"
 
 #include <gtest/gtest.h>
