@@ -7,27 +7,32 @@ namespace vela {
 // What the playing thread needs of the player's sound.
 struct PreviewPlayer::Sound {
     std::mutex mutex;
-    AudioHandler output, tap;
+    AudioHandler output;
+    AudioTap tap;
     std::atomic<float> gain{1};
 
     void give(const SampleBufferRef& sound, uint64_t hostTime) {
-        AudioHandler toOutput, toTap;
+        AudioHandler toOutput;
+        AudioTap toTap;
         {
             std::lock_guard lock(mutex);
             toOutput = output, toTap = tap;
         }
-        if (toTap) toTap(sound, hostTime);
-        if (toOutput) toOutput(amplified(sound), hostTime);
+        const float factor = gain;
+        if (!toTap && factor == 1) {
+            if (toOutput) toOutput(sound, hostTime);
+            return;
+        }
+        const auto changed = std::make_shared<SampleBuffer>(*sound);
+        if (toTap) toTap(*changed);
+        if (factor != 1) amplify(*changed, factor);
+        if (toOutput) toOutput(changed, hostTime);
     }
 
 private:
-    SampleBufferRef amplified(const SampleBufferRef& sound) const {
-        const float factor = gain;
-        if (factor == 1) return sound;
-        auto copy = std::make_shared<SampleBuffer>(*sound);
-        auto* samples = reinterpret_cast<float*>(copy->data.data());
-        for (qsizetype i = 0; i < copy->data.size() / qsizetype(sizeof(float)); ++i) samples[i] *= factor;
-        return copy;
+    static void amplify(SampleBuffer& sound, float factor) {
+        auto* samples = reinterpret_cast<float*>(sound.data.data());
+        for (qsizetype i = 0; i < sound.data.size() / qsizetype(sizeof(float)); ++i) samples[i] *= factor;
     }
 };
 
@@ -104,9 +109,15 @@ void PreviewPlayer::setAudioHandler(AudioHandler handler) {
     sound_->output = std::move(handler);
 }
 
-void PreviewPlayer::setAudioTap(AudioHandler tap) {
+void PreviewPlayer::setAudioTap(AudioTap tap) {
     std::lock_guard lock(sound_->mutex);
-    sound_->tap = std::move(tap);
+    sound_->tap.swap(tap); // the one before goes without the lock
+}
+
+bool PreviewPlayer::hasSound() const {
+    const auto asset = Asset::open(path_);
+    const AssetTrack* track = asset ? (*asset)->firstTrack(MediaType::Audio) : nullptr;
+    return track && track->isDecodable;
 }
 
 Token PreviewPlayer::addPeriodicTimeObserver(double interval, std::function<void(MediaTime)> handler) {

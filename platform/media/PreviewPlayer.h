@@ -19,6 +19,9 @@ public:
     using VideoHandler = std::function<void(const SampleBufferRef& picture)>;
     // Planar float sound at 48 kHz, volume applied, and the host time at which it is to be heard.
     using AudioHandler = std::function<void(const SampleBufferRef& sound, uint64_t hostTime)>;
+    // Gets each buffer of sound before volume, mute and the handler, and may change its samples.
+    using AudioTap = std::function<void(SampleBuffer& sound)>;
+    static constexpr uint32_t MaximumSoundFrames = 8192; // in one buffer
 
     explicit PreviewPlayer(const QString& path);
     ~PreviewPlayer() override;
@@ -45,8 +48,10 @@ public:
 
     void setVideoHandler(VideoHandler handler);
     void setAudioHandler(AudioHandler handler);
-    // Hears what is played, before volume and mute.
-    void setAudioTap(AudioHandler tap);
+    // One tap at a time; it is freed after its last call.
+    void setAudioTap(AudioTap tap);
+    // Whether the file has sound that can be played. Opens it, which takes some milliseconds.
+    bool hasSound() const;
 
 protected:
     void setup() override;
