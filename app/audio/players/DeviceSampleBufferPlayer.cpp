@@ -75,10 +75,11 @@ void DeviceSampleBufferPlayer::play(const SampleBufferRef& sound, uint64_t hostT
     }
     timeline_->add(sound);
     if (!isNew && playsOn(*device)) return;
-    if (const AudioStatus status = connect(*device)) {
+    const AudioStatus status = connect(*device);
+    if (status && status != failure_) // once, not for each buffer
         velaLog(LogAudio, 1, QStringLiteral("Can't play on \"%1\" (%2)").arg(device->name).arg(status));
-        end();
-    }
+    failure_ = status;
+    if (status) end();
 }
 
 bool DeviceSampleBufferPlayer::goesOn(const SampleBuffer& sound, uint64_t hostTime) {

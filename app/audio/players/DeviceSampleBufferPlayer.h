@@ -55,6 +55,7 @@ private:
     MediaTime endedAt_ = MediaTime::zero();
     std::shared_ptr<SampleBufferTimeline> timeline_; // null while it stands still
     std::optional<AudioDeviceInfo> device_;          // that the unit plays on
+    AudioStatus failure_ = AudioOk;                  // of the last attempt to play on it
     const std::shared_ptr<AudioDeviceUnit> unit_;
     Token muting_, choosing_;
 };
