@@ -46,8 +46,12 @@ QPointF cornerAt(int place) {
 } // namespace
 
 const Coastlines* Coastlines::shores(bool fine) {
-    static const auto coarseOnes = read("GSHHS_l"), fineOnes = read("GSHHS_i");
-    return (fine ? fineOnes : coarseOnes).get();
+    if (fine) {
+        static const auto lines = read("GSHHS_i");
+        return lines.get();
+    }
+    static const auto lines = read("GSHHS_l");
+    return lines.get();
 }
 const Coastlines* Coastlines::borders() {
     static const auto lines = read("border_i");
