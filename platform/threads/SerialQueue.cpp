@@ -2,11 +2,14 @@
 #include "threads/QueueCore.h"
 #include "threads/ThreadPool.h"
 
-#include <deque>
+#include <vector>
 
 namespace vela {
 
 namespace {
+
+constexpr size_t KeptCapacity = 1024; // of a list that a burst of blocks made long
+constexpr size_t CacheLine = 64;
 
 // One block at a time. Whoever sets `isBusy_` runs the blocks: a thread of the pool, or a caller of `sync` for its own
 // block. It takes all that came in at once and then needs the mutex only for the next batch.
@@ -42,8 +45,7 @@ public:
         QueueScope scope(this);
         while (hasNext()) {
             if (giveTurn()) return;
-            const Block block = std::move(batch_.front().block);
-            batch_.pop_front();
+            const Block block = std::move(batch_[next_++].block);
             runGuarded(block, label);
         }
     }
@@ -63,26 +65,31 @@ private:
 
     // Whether there is a block to run; when not, the queue is no longer busy.
     bool hasNext() {
-        if (!batch_.empty()) return true;
+        if (next_ < batch_.size()) return true;
+        batch_.clear();
+        next_ = 0;
+        if (batch_.capacity() > KeptCapacity) batch_ = std::vector<Item>();
         std::lock_guard lock(mutex_);
         batch_.swap(incoming_);
         return isBusy_ = !batch_.empty();
     }
 
     bool giveTurn() {
-        Turn* const turn = batch_.front().turn;
+        Turn* const turn = batch_[next_].turn;
         if (!turn) return false;
-        batch_.pop_front();
+        ++next_;
         std::lock_guard lock(mutex_);
         turn->give();
         return true;
     }
 
     ThreadPool& pool_;
-    std::mutex mutex_;
-    std::deque<Item> incoming_; // with the mutex, as is isBusy_
+    // Callers write the first group while the worker writes the second: each has cache lines of its own.
+    alignas(CacheLine) std::mutex mutex_;
+    std::vector<Item> incoming_; // with the mutex, as is isBusy_
     bool isBusy_ = false;
-    std::deque<Item> batch_; // belongs to whoever made the queue busy
+    alignas(CacheLine) std::vector<Item> batch_; // belongs, with next_, to whoever made the queue busy
+    size_t next_ = 0;
 };
 
 } // namespace
