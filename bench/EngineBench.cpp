@@ -1,7 +1,7 @@
 // What the audio engine costs while it runs: how much of one core its real-time thread uses, with sources that push
 // their sound as cameras do, each through its delay, its compressor and two meters.
 #include "../app/audio/tests/Show.h"
-
+#include "threads/HostClock.h"
 #include "threads/PreciseTimer.h"
 
 #include <QCoreApplication>

@@ -2,6 +2,7 @@
 
 #include "rendering/NMFrameConverter.h"
 #include "rendering/NMVideoFrame.h"
+#include "threads/HostClock.h"
 
 #include <cstring>
 

@@ -1,9 +1,10 @@
 #include "foundation/NMLogSniffer.h"
 
 #include "threads/Guard.h"
+#include "threads/HostClock.h"
 #include "threads/Log.h"
 #include "threads/MainThread.h"
-#include "threads/PreciseTimer.h"
+#include "threads/ThisThread.h"
 
 #include <cerrno>
 #include <csignal>

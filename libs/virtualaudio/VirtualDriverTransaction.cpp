@@ -1,6 +1,6 @@
 #include "virtualaudio/VirtualDriverTransaction.h"
 
-#include "threads/Deadline.h"
+#include "threads/HostClock.h"
 #include "threads/Log.h"
 #include "virtualaudio/HYAudioVirtualDriverComLink.h"
 #include "virtualaudio/HYSharedSemaphore.h"

@@ -1,7 +1,7 @@
 #include "audio/PulseAudioDevices.h"
 
 #include "audio/PulseStream.h"
-#include "threads/PreciseTimer.h"
+#include "threads/ThisThread.h"
 
 #include <algorithm>
 #include <condition_variable>

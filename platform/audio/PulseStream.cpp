@@ -1,7 +1,8 @@
 #include "audio/PulseStream.h"
 
+#include "threads/HostClock.h"
 #include "threads/Log.h"
-#include "threads/PreciseTimer.h"
+#include "threads/ThisThread.h"
 
 #include <algorithm>
 #include <pulse/pulseaudio.h>

@@ -1,6 +1,7 @@
 #include "audio/SimulatedAudioDevices.h"
 
-#include "threads/PreciseTimer.h"
+#include "threads/HostClock.h"
+#include "threads/ThisThread.h"
 
 #include <algorithm>
 #include <cmath>

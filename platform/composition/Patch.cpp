@@ -2,7 +2,7 @@
 
 #include "composition/CompositionLog.h"
 #include "data/Values.h"
-#include "threads/PreciseTimer.h"
+#include "threads/HostClock.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #include "media/PlaybackEngine.h"
 
-#include "threads/PreciseTimer.h"
+#include "threads/HostClock.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
 #include "threads/AlarmClock.h"
 
 #include "threads/Guard.h"
-#include "threads/PreciseTimer.h"
+#include "threads/ThisThread.h"
 
 #include <thread>
 

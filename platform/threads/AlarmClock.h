@@ -1,6 +1,6 @@
 #pragma once
 
-#include "threads/Deadline.h"
+#include "threads/HostClock.h"
 #include "threads/Queue.h"
 
 #include <condition_variable>

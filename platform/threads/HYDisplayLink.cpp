@@ -1,8 +1,8 @@
 #include "threads/HYDisplayLink.h"
 
-#include "threads/Deadline.h"
 #include "threads/Guard.h"
-#include "threads/PreciseTimer.h"
+#include "threads/HostClock.h"
+#include "threads/ThisThread.h"
 
 #include <QCoreApplication>
 #include <condition_variable>

@@ -1,7 +1,7 @@
 #include "threads/Locks.h"
 
 #include "object/Result.h"
-#include "threads/Deadline.h"
+#include "threads/HostClock.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -2,7 +2,7 @@
 
 #include "threads/Guard.h"
 #include "threads/Log.h"
-#include "threads/PreciseTimer.h"
+#include "threads/ThisThread.h"
 
 namespace vela {
 

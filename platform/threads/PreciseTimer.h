@@ -1,18 +1,9 @@
 #pragma once
 
 #include "threads/Queue.h"
+#include "threads/ThisThread.h"
 
 namespace vela {
-
-// Nanoseconds of the clock by which everything live is timed. It stands still while the machine sleeps.
-uint64_t hostTime();
-inline double hostSeconds() {
-    return double(hostTime()) / 1e9;
-}
-
-// Asks for real-time scheduling of the calling thread; false, logged once, when the system refuses.
-bool makeThreadRealtime();
-void nameThread(const char* name);
 
 // Calls a block on a thread of its own, on a grid of absolute times that never drifts. A tick that is already past when
 // it comes due is reported to the skipping block instead. Both get the tick's host time.

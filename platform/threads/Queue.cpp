@@ -2,6 +2,7 @@
 
 #include "object/Result.h"
 #include "threads/AlarmClock.h"
+#include "threads/HostClock.h"
 #include "threads/QueueCore.h"
 
 namespace vela {

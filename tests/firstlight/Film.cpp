@@ -1,7 +1,7 @@
 #include "Film.h"
 
 #include "audio/inputs/HYMovieSourceAudioSubgraph.h"
-#include "threads/PreciseTimer.h"
+#include "threads/HostClock.h"
 
 namespace vela::testing {
 

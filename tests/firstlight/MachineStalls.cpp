@@ -1,6 +1,6 @@
 #include "MachineStalls.h"
 
-#include "threads/PreciseTimer.h"
+#include "threads/HostClock.h"
 
 #include <algorithm>
 #include <sched.h>

@@ -2,8 +2,10 @@
 
 #include "data/Bundle.h"
 #include "rendering/compositions/PortProtocol.h"
+#include "threads/HostClock.h"
 #include "threads/PreciseTimer.h"
 #include "threads/Realtime.h"
+#include "threads/ThisThread.h"
 
 namespace vela::testing {
 

@@ -1,8 +1,8 @@
 #include "audio/core/HYAudioErrorReporter.h"
 
 #include "threads/HYDisplayLink.h"
+#include "threads/HostClock.h"
 #include "threads/Log.h"
-#include "threads/PreciseTimer.h"
 
 #include <array>
 

@@ -1,6 +1,7 @@
 #include "audio/graph/MixRenderer.h"
 
 #include "protocols/AudioEngineDrift.h"
+#include "threads/HostClock.h"
 #include "threads/Realtime.h"
 
 #include <thread>

@@ -2,7 +2,7 @@
 
 #include "audio/graph/AudioLog.h"
 #include "audio/graph/HYAudioGraph.h"
-#include "threads/PreciseTimer.h"
+#include "threads/HostClock.h"
 
 namespace vela {
 

@@ -1,6 +1,5 @@
 #include "audio/inputs/UnitMeter.h"
-
-#include "threads/PreciseTimer.h"
+#include "threads/HostClock.h"
 
 namespace vela {
 

@@ -1,5 +1,6 @@
 #include "Show.h"
 #include "testing/traps/RealtimeTraps.h"
+#include "threads/HostClock.h"
 #include "threads/PreciseTimer.h"
 
 using namespace vela;

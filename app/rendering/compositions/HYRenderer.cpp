@@ -5,9 +5,9 @@
 #include "rendering/compositions/HYQCPatchProxy.h"
 #include "rendering/compositions/PortProtocol.h"
 #include "rendering/templates/HYCompositionTemplate.h"
+#include "threads/HostClock.h"
 #include "threads/Log.h"
 #include "threads/MainThread.h"
-#include "threads/PreciseTimer.h"
 
 #include <QDebug>
 #include <cmath>

@@ -1,6 +1,5 @@
 #include "shell/network/HYNetworkMonitor.h"
-
-#include "threads/PreciseTimer.h"
+#include "threads/HostClock.h"
 
 #include <set>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "mediawriters/rtmp/RtmpAddress.h"
-#include "threads/Deadline.h"
+#include "threads/HostClock.h"
 
 #include <QByteArray>
 #include <atomic>

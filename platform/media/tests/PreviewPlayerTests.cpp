@@ -1,7 +1,7 @@
 #include "Clips.h"
 #include "media/PreviewPlayer.h"
 #include "testing/Testing.h"
-#include "threads/PreciseTimer.h"
+#include "threads/HostClock.h"
 
 #include <mutex>
 

@@ -1,7 +1,7 @@
 #include "threads/HYDisplayLink.h"
 
+#include "threads/HostClock.h"
 #include "threads/Locks.h"
-#include "threads/PreciseTimer.h"
 
 #include <gtest/gtest.h>
 #include <thread>

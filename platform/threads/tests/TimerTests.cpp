@@ -1,3 +1,4 @@
+#include "threads/HostClock.h"
 #include "threads/Locks.h"
 #include "threads/PreciseTimer.h"
 #include "threads/Queue.h"

@@ -2,10 +2,20 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdint>
 
 namespace vela {
 
-using Clock = std::chrono::steady_clock; // the clock of hostTime
+// The clock by which everything live is timed. It stands still while the machine sleeps.
+using Clock = std::chrono::steady_clock;
+
+// Its time in nanoseconds, and in seconds.
+inline uint64_t hostTime() {
+    return uint64_t(std::chrono::nanoseconds(Clock::now().time_since_epoch()).count());
+}
+inline double hostSeconds() {
+    return double(hostTime()) / 1e9;
+}
 
 // The time as a span of the clock; what is negative or no number counts as none, what is beyond a century as one.
 inline Clock::duration clockSpan(std::chrono::duration<double> time) {

@@ -1,0 +1,35 @@
+#include "threads/ThisThread.h"
+
+#include "threads/Log.h"
+#include "threads/RealtimeKit.h"
+
+#include <cstring>
+#include <mutex>
+#include <sched.h>
+#include <sys/prctl.h>
+#include <unistd.h>
+
+namespace vela {
+
+void nameThread(const char* name) {
+    constexpr size_t longest = 15; // that the system keeps: of "velaCast:…:RenderingThread" rather the end
+    const char* const end = strlen(name) > longest ? strrchr(name, ':') : nullptr;
+    prctl(PR_SET_NAME, end ? end + 1 : name);
+}
+
+bool makeThreadRealtime() {
+    const sched_param parameters{.sched_priority = 10};
+    // Threads that this one starts run normally.
+    if (sched_setscheduler(0, SCHED_RR | SCHED_RESET_ON_FORK, &parameters) == 0) return true;
+    const int error = errno;
+    askForHighPriority(gettid());
+    static std::once_flag once;
+    std::call_once(once, [&] {
+        logMessage(QStringLiteral("set_realtime() failed with error %1 (%2)")
+                       .arg(error)
+                       .arg(QString::fromLocal8Bit(strerror(error))));
+    });
+    return false;
+}
+
+} // namespace vela
