@@ -72,6 +72,7 @@ public:
     }
 
     int response; // that which changes nothing, until a button is pressed: the application may quit meanwhile
+    bool isUnanswered = true;
     QCheckBox* suppression = nullptr;
 
 protected:
@@ -111,6 +112,7 @@ private:
     }
     void choose(int button) {
         response = FirstButton + button;
+        isUnanswered = false;
         accept();
     }
 
@@ -160,6 +162,7 @@ int Alert::runModal() {
     const QPointer<Dialog> dialog = new Dialog(*this, QApplication::activeWindow());
     const int unchanged = dialog->response;
     dialog->exec();
+    isUnanswered = !dialog || dialog->isUnanswered;
     if (!dialog) return unchanged; // its window has gone meanwhile, and took it along
     if (dialog->suppression) isSuppressed = dialog->suppression->isChecked();
     const int response = dialog->response;

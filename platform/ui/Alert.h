@@ -41,6 +41,8 @@ public:
 
     // Shows it and returns when a button is pressed. Timers and main hops go on meanwhile.
     int runModal();
+    // After `runModal`: the application quit, or the window went, before the user answered.
+    bool isUnanswered = false;
     // Shows it on the window and returns; the handler is called once.
     void beginSheet(QWidget* window, std::function<void(int response, bool isSuppressed)> handler);
 

@@ -54,11 +54,12 @@ void askForDiagnosticsPermission() {
     });
 }
 
-bool presentAlertWithMessageText(const QString& messageText, const QString& informativeText) {
+std::optional<bool> presentAlertWithMessageText(const QString& messageText, const QString& informativeText) {
     Alert alert(messageText, informativeText, {"OK", "Don't send data", "Privacy policy"});
     alert.style = Alert::Informational;
     alert.cancelButton = 1;
     const int response = alert.runModal();
+    if (alert.isUnanswered) return {};
     if (response == Alert::ThirdButton) openURL(makersURL(kNMCompanyHostKey, "/connect/velacast/privacy"));
     return response == Alert::FirstButton;
 }

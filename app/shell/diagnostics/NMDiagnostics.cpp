@@ -103,9 +103,9 @@ QString NMDiagnostics::runIdentifier() const {
     return state_->run;
 }
 
-void NMDiagnostics::configurePermission(const std::function<bool()>& ask) {
+void NMDiagnostics::configurePermission(const std::function<std::optional<bool>()>& ask) {
     if (UserDefaults::standard().isStored(permissionKey)) return;
-    setPermitted(ask());
+    if (const auto answer = ask()) setPermitted(*answer);
 }
 
 bool NMDiagnostics::isPermitted() {

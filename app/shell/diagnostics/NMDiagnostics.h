@@ -20,8 +20,9 @@ public:
 
     // Names this run towards support, and its folder.
     QString runIdentifier() const;
-    // Asks unless the user has answered before, and remembers the answer. What came until then is kept if it is yes.
-    void configurePermission(const std::function<bool()>& ask);
+    // Asks unless the user has answered before, and remembers the answer, if any. What came until then is kept if it is
+    // yes.
+    void configurePermission(const std::function<std::optional<bool>()>& ask);
     // The answer as it stands; the user may change it at any time. Nothing is kept from a refusal on.
     static bool isPermitted();
     void setPermitted(bool isPermitted);

@@ -9,7 +9,9 @@
 #include "threads/Queue.h"
 #include "ui/Alert.h"
 
+#include <QApplication>
 #include <QDesktopServices>
+#include <QDialog>
 #include <QDir>
 #include <QSize>
 #include <QTemporaryDir>
@@ -123,6 +125,20 @@ TEST_F(Diagnostics, AskOnceAndOnlyOkIsConsent) {
         EXPECT_EQ(UserDefaults::standard().boolValue(permission_), button == 0);
     }
     Alert::setAnswerer(before);
+    setHasDisplay(false);
+}
+
+TEST_F(Diagnostics, QuittingIsNoAnswer) {
+    setHasDisplay(true);
+    bool isOver = false;
+    const Timer quit(Queue::main(), Seconds(0.05), [&] {
+        auto* question = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        if (question) question->done(0);
+        isOver |= question != nullptr;
+    });
+    askForDiagnosticsPermission();
+    ASSERT_TRUE(testing::spinUntil([&] { return isOver; }));
+    EXPECT_FALSE(UserDefaults::standard().isStored(permission_));
     setHasDisplay(false);
 }
 
