@@ -47,7 +47,7 @@ bool Responder::perform(const QString& action, const ActionSender& sender) {
     if (found == answers_.end()) return false;
     auto run = found->second.run; // the action may end its responder
     if (guard())
-        guard()(action, sender, [&] { run(sender); });
+        guard()(action, sender, *this, [&] { run(sender); });
     else
         run(sender);
     return true;

@@ -70,7 +70,8 @@ void addApplicationResponder(Responder* responder);
 void removeApplicationResponder(Responder* responder);
 
 // Everything that a user triggers passes through here; the application guards and records it.
-using Guard = std::function<void(const QString& action, const ActionSender&, const std::function<void()>& perform)>;
+using Guard = std::function<void(const QString& action, const ActionSender&, const Responder& target,
+                                 const std::function<void()>& perform)>;
 void setGuard(Guard guard);
 
 } // namespace Actions

@@ -19,6 +19,7 @@
 #include <QMenuBar>
 #include <QUrl>
 #include <algorithm>
+#include <source_location>
 
 namespace vela {
 
@@ -41,9 +42,23 @@ bool hasVisibleWindow() {
                        [](QWidget* window) { return window->isVisible() && !qobject_cast<QDialog*>(window); });
 }
 
+// None for a web address.
+std::optional<QString> pathOf(const QString& fileOrUrl) {
+    const QUrl url(fileOrUrl);
+    if (url.isLocalFile()) return url.toLocalFile();
+    if (!url.scheme().isEmpty() && !QFileInfo::exists(fileOrUrl)) return {};
+    return QFileInfo(fileOrUrl).absoluteFilePath();
+}
+
 // What a log line may say of an address: a query can hold passwords and codes.
 QString harmless(const QUrl& url) {
     return url.toString(QUrl::RemoveQuery | QUrl::RemoveFragment | QUrl::RemoveUserInfo);
+}
+
+void trace(const QString& text, const QUrl& url, std::source_location from = std::source_location::current()) {
+    if (!UserDefaults::standard().boolValue("Debug")) return;
+    const QString file = QFileInfo(from.file_name()).fileName();
+    logMessage(QStringLiteral("%1:%2: %3: %4").arg(file).arg(from.line()).arg(text, harmless(url)));
 }
 
 } // namespace
@@ -61,9 +76,8 @@ HYAppDelegate::HYAppDelegate(HYApplication& application) : application_(applicat
     Queue::global().async([] { NMOnlineDefaults::sharedOnlineDefaults(); });
 
     LaunchSteps::provide("URLHandler", [this] {
-        QObject::connect(&application_, &HYApplication::openRequested, &application_, [this](const QString& wanted) {
-            if (!open(wanted)) velaLog(LogGeneral, 1, QStringLiteral("Nothing opens %1").arg(harmless(QUrl(wanted))));
-        });
+        QObject::connect(&application_, &HYApplication::openRequested, &application_,
+                         [this](const QString& wanted) { openOrTell(wanted); });
     });
     LaunchSteps::provide("DeliverURLs", [this] { application_.resumeOpening(); });
     LaunchSteps::provide("WindowObservation", [this] {
@@ -86,6 +100,8 @@ void HYAppDelegate::finishLaunching() {
     if (!isQuitting_) LaunchSteps::run(LaunchSteps::DidFinishLaunching);
     if (isQuitting_) return;
     velaLog(LogGeneral, 1, QStringLiteral("velaCast is running"));
+    isRunning_ = true;
+    for (const QString& file : std::exchange(waitingFiles_, {})) openOrTell(file);
     // Now, so that questions which wait for the next turn come up in front.
     if (hasDisplay() && !hasVisibleWindow()) openUntitledFile();
 }
@@ -118,6 +134,7 @@ void HYAppDelegate::terminate() {
 
 void HYAppDelegate::quit() {
     if (std::exchange(isQuitting_, true)) return;
+    application_.stopTakingOver();
     LaunchSteps::run(LaunchSteps::ShouldTerminate);
     QCoreApplication::exit(); // `quit` would stay when a window does not want to close
 }
@@ -128,17 +145,21 @@ void HYAppDelegate::takeDown() {
     UserDefaults::standard().synchronize();
 }
 
-bool HYAppDelegate::open(const QString& fileOrUrl) {
-    const QUrl url(fileOrUrl);
-    if (url.isLocalFile()) return openWithOwner(url.toLocalFile());
-    if (!url.scheme().isEmpty() && !QFileInfo::exists(fileOrUrl)) return handleURL(url);
-    return openWithOwner(QFileInfo(fileOrUrl).absoluteFilePath());
+void HYAppDelegate::openOrTell(const QString& fileOrUrl) {
+    const auto path = pathOf(fileOrUrl);
+    if (path && !isRunning_) return waitingFiles_.append(*path); // until all who open files are there
+    if (path ? openWithOwner(*path) : handleURL(QUrl(fileOrUrl))) return;
+    velaLog(LogGeneral, 1, QStringLiteral("Nothing opens %1").arg(path ? *path : harmless(QUrl(fileOrUrl))));
+    if (!path || !hasDisplay()) return;
+    Alert(QStringLiteral("\"%1\" could not be opened.").arg(QFileInfo(*path).fileName()),
+          "velaCast does not open files of this kind.")
+        .beginSheet(nullptr, [](int, bool) {});
 }
 
 bool HYAppDelegate::handleURL(const QUrl& url) {
+    trace("URL to process", url);
     const bool handled = openWithOwner(url);
-    if (UserDefaults::standard().boolValue("Debug"))
-        logMessage(QStringLiteral("URL to process %1: %2").arg(handled ? "handled" : "NOT HANDLED", harmless(url)));
+    trace(handled ? "URL to process handled" : "URL to process NOT HANDLED", url);
     return handled;
 }
 

@@ -27,8 +27,7 @@ public:
     void terminate();
     void quit();
 
-    // A web address of ours ("velacast2://api/v1/…") or a file. False when it isn't for us.
-    bool open(const QString& fileOrUrl);
+    // A web address of ours ("velacast2://api/v1/…"). False when it isn't for us.
     bool handleURL(const QUrl& url);
 
     HYMenu& mainMenu() { return *mainMenu_; }
@@ -37,6 +36,7 @@ public:
 
 private:
     void buildMainMenu();
+    void openOrTell(const QString& fileOrUrl);
     void openUntitledFile();
     void windowWillClose();
     void takeDown();
@@ -44,7 +44,8 @@ private:
     HYApplication& application_;
     std::unique_ptr<HYMenu> mainMenu_;
     Token windowsToken_;
-    bool isQuitting_ = false, isDown_ = false;
+    QStringList waitingFiles_;
+    bool isRunning_ = false, isQuitting_ = false, isDown_ = false;
 };
 
 } // namespace vela

@@ -6,12 +6,16 @@
 #include "threads/MainThread.h"
 #include "ui/Actions.h"
 #include "ui/Alert.h"
+#include "ui/WindowController.h"
 #include "uikit/system/Reports.h"
 
+#include <QDataStream>
 #include <QFileOpenEvent>
 #include <QKeyEvent>
 #include <QLocalServer>
 #include <QLocalSocket>
+#include <QLockFile>
+#include <QScopeGuard>
 #include <QStandardPaths>
 #include <unistd.h>
 
@@ -19,16 +23,32 @@ namespace vela {
 
 namespace {
 
+constexpr int mostPatience = 60000; // with another instance, in milliseconds
+
 Exception described(const std::exception& thrown) {
     if (auto* exception = dynamic_cast<const Exception*>(&thrown)) return *exception;
     return Exception(QString::fromLatin1(typeid(thrown).name()), QString::fromLocal8Bit(thrown.what()));
 }
 
 void showException(const Exception& exception) {
+    static bool isShown = false; // a view that fails each time it is drawn would bring up one after the other
+    if (std::exchange(isShown, true)) return;
+    const auto over = qScopeGuard([] { isShown = false; });
     Alert alert(QObject::tr("An internal error occurred"),
                 QObject::tr("velaCast goes on running. %1").arg(exception.reason()),
                 {QObject::tr("OK"), QObject::tr("Report…")});
     if (alert.runModal() == Alert::SecondButton) sendExceptionReport(exception);
+}
+
+// The window used last, or the question that waits for an answer.
+void bringToFront() {
+    QWidget* window = QApplication::activeModalWidget();
+    for (QWidget* each : existingWindowsInCurrentProcess())
+        if (!window && each->isVisible()) window = each;
+    if (!window) return;
+    window->setWindowState(window->windowState() & ~Qt::WindowMinimized);
+    window->raise();
+    window->activateWindow();
 }
 
 } // namespace
@@ -38,9 +58,12 @@ HYApplication::HYApplication(int& argc, char** argv) : QApplication(argc, argv) 
                            HYDiagnostics::shared().reportEventWithName(name, properties);
                        },
                        [](const QString& message) { HYDiagnostics::shared().reportErrorWithMessage(message); }});
-    Actions::setGuard([this](const QString& action, const ActionSender& sender, const std::function<void()>& perform) {
+    Actions::setGuard([this](const QString& action, const ActionSender& sender, const Responder& target,
+                             const std::function<void()>& perform) {
         const QString from = sender.object ? QString::fromLatin1(sender.object->metaObject()->className()) : "code";
-        NMDiagnostics::shared().recordBreadcrumb(QStringLiteral("%1 from %2").arg(action, from));
+        const auto* object = dynamic_cast<const Object*>(&target);
+        NMDiagnostics::shared().recordBreadcrumb(
+            QStringLiteral("%1 from %2 to %3").arg(action, from, object ? object->className() : "the application"));
         try {
             perform();
         } catch (const std::exception& thrown) {
@@ -81,14 +104,19 @@ void HYApplication::reportException(const Exception& exception) {
 bool HYApplication::handOver(const QStringList& filesAndUrls) {
     const QString folder = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation);
     const QString name = QStringLiteral("%1/velacast-%2").arg(folder).arg(getuid());
+    QLockFile turn(name + ".lock"); // several may start at the same moment
+    turn.setStaleLockTime(0);
+    turn.tryLock(mostPatience);
     QLocalSocket first;
     first.connectToServer(name);
-    if (!first.waitForConnected(500)) {
-        listen(name);
-        return false;
+    if (first.waitForConnected(500)) {
+        QDataStream stream(&first);
+        stream << filesAndUrls;
+        // One that does not answer for long is busy, and reads it later. One that is about to quit never answers.
+        if (first.waitForReadyRead(mostPatience) || first.state() == QLocalSocket::ConnectedState) return true;
     }
-    first.write(filesAndUrls.join('\n').toUtf8() + '\n');
-    return first.waitForBytesWritten(2000);
+    listen(name);
+    return false;
 }
 
 void HYApplication::listen(const QString& name) {
@@ -97,14 +125,27 @@ void HYApplication::listen(const QString& name) {
     server_->setSocketOptions(QLocalServer::UserAccessOption);
     connect(server_, &QLocalServer::newConnection, this, [this] {
         QLocalSocket* socket = server_->nextPendingConnection();
-        connect(socket, &QLocalSocket::disconnected, this, [this, socket] {
-            open(QString::fromUtf8(socket->readAll()).split('\n', Qt::SkipEmptyParts));
-            for (QWidget* window : topLevelWidgets())
-                if (window->isVisible()) window->activateWindow();
-            socket->deleteLater();
-        });
+        connect(socket, &QLocalSocket::disconnected, socket, &QObject::deleteLater);
+        connect(socket, &QLocalSocket::readyRead, this, [this, socket] { takeOver(*socket); });
+        takeOver(*socket);
     });
     server_->listen(name);
+}
+
+void HYApplication::takeOver(QLocalSocket& socket) {
+    QDataStream stream(&socket);
+    QStringList filesAndUrls;
+    stream.startTransaction();
+    stream >> filesAndUrls;
+    if (!stream.commitTransaction()) return; // the rest is on its way
+    socket.write("taken");
+    socket.flush();
+    bringToFront();
+    open(filesAndUrls);
+}
+
+void HYApplication::stopTakingOver() {
+    if (server_) server_->disconnect(this);
 }
 
 bool HYApplication::event(QEvent* event) {

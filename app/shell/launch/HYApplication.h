@@ -7,6 +7,7 @@
 
 class QKeyEvent;
 class QLocalServer;
+class QLocalSocket;
 
 namespace vela {
 
@@ -27,8 +28,10 @@ public:
     void setKeyHandler(std::function<bool(const QKeyEvent&)> handler) { keyHandler_ = std::move(handler); }
 
     // True when another instance of this user's runs and has taken the files and URLs: then there is nothing to do
-    // here.
+    // here. Waits for one that is about to quit, and takes its place.
     bool handOver(const QStringList& filesAndUrls);
+    // This instance is about to quit.
+    void stopTakingOver();
 
 Q_SIGNALS:
     // From the desktop, the command line or a second start. Held back until `resumeOpening`.
@@ -43,6 +46,7 @@ protected:
 
 private:
     void listen(const QString& name);
+    void takeOver(QLocalSocket& socket);
     QLocalServer* server_ = nullptr;
     std::function<bool(const QKeyEvent&)> keyHandler_;
     QStringList held_;

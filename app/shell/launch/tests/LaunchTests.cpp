@@ -1,14 +1,18 @@
+#include "launch/HYApplication.h"
 #include "shell/LaunchSteps.h"
 #include "testing/Testing.h"
 
 #include <QCoreApplication>
 #include <QDir>
 #include <QFile>
+#include <QLocalServer>
 #include <QProcess>
 #include <QRegularExpression>
 #include <QTemporaryDir>
 #include <csignal>
+#include <future>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 // The program itself, as it is started from a terminal.
 
@@ -76,14 +80,32 @@ TEST(Program, ASecondStartHandsOverWhatItGot) {
     const QTemporaryDir home;
     Program first(home);
     ASSERT_TRUE(first.tells("velaCast is running"));
-    QFile(home.filePath("my show.xyz")).open(QIODevice::WriteOnly);
-    Program second(home, {"my show.xyz", "velacast2://nobody/path?pw=secret#code"});
+    const QString file = "two\nlines.xyz";
+    QFile(home.filePath(file)).open(QIODevice::WriteOnly);
+    Program second(home, {file, "velacast2://nobody/path?pw=secret#code"});
     EXPECT_TRUE(second.ends());
     EXPECT_TRUE(second.tells("running already"));
-    EXPECT_TRUE(first.tells("Nothing opens " + home.filePath("my show.xyz"))) << first.output.toStdString();
+    EXPECT_TRUE(first.tells("Nothing opens " + home.filePath(file))) << first.output.toStdString();
     EXPECT_TRUE(first.tells("Nothing opens velacast2://nobody/path"));
     EXPECT_FALSE(first.output.contains("secret"));
     EXPECT_FALSE(first.output.contains("code"));
+}
+
+TEST(Program, TakesThePlaceOfOneThatIsAboutToQuit) {
+    const QTemporaryDir folder;
+    const QByteArray before = qgetenv("XDG_RUNTIME_DIR");
+    qputenv("XDG_RUNTIME_DIR", folder.path().toLocal8Bit());
+    std::promise<void> isListening;
+    std::thread first([&] {
+        QLocalServer server;
+        server.listen(QStringLiteral("%1/velacast-%2").arg(folder.path()).arg(getuid()));
+        isListening.set_value();
+        std::this_thread::sleep_for(std::chrono::milliseconds(300)); // takes nothing any more
+    });
+    isListening.get_future().wait();
+    EXPECT_FALSE(static_cast<HYApplication*>(qApp)->handOver({"show.hytemplate"}));
+    first.join();
+    qputenv("XDG_RUNTIME_DIR", before);
 }
 
 TEST(LaunchSteps, QuittingLeavesOutTheRestOfTheLaunch) {
