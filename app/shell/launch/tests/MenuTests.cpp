@@ -17,6 +17,7 @@
 
 #include <QApplication>
 #include <QCloseEvent>
+#include <QLabel>
 #include <QLineEdit>
 #include <QTest>
 #include <unistd.h>
@@ -119,10 +120,15 @@ TEST_F(Menus, TheNetworkWindowListsInterfaces) {
     for (int second = 0; second < 30; ++second) {
         interface.bytesReceived = quint64(second * second) * 20000;
         interface.bytesSent = quint64(second) * 400000;
+        if (second == 20) interface.addresses += {"192.0.2.7", false};
         loopback.bytesReceived = loopback.bytesSent = 0;
         monitor.performScan({loopback, interface}, {"eth0"}, second);
         QApplication::processEvents();
     }
+    const auto labels = controller.window()->findChildren<QLabel*>();
+    EXPECT_TRUE(std::any_of(labels.begin(), labels.end(), [](QLabel* label) {
+        return label->text() == "192.0.2.1\nfe80::1\n192.0.2.7";
+    })) << "also one that came later";
     controller.window()->resize(640, 340);
     testing::checkPictures(*controller.window(), "network");
     controller.close();

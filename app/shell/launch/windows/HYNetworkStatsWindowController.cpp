@@ -84,21 +84,25 @@ QList<Ref<HYNetworkEndpoint>> HYNetworkStatsWindowController::sorted(QList<Ref<H
 // An interface that comes back is a new endpoint, and gets a new row.
 void HYNetworkStatsWindowController::updateRows() {
     const auto endpoints = sorted(HYNetworkMonitor::sharedMonitor().networkEndpoints());
-    if (!rows_ || endpoints == shown_) return;
-    shown_ = endpoints;
-    while (rows_->count() > 1) { // the last is the space below
-        QLayoutItem* item = rows_->takeAt(0);
-        delete item->widget();
-        delete item;
+    if (!rows_) return;
+    if (endpoints != shown_) {
+        shown_ = endpoints;
+        while (rows_->count() > 1) { // the last is the space below
+            QLayoutItem* item = rows_->takeAt(0);
+            delete item->widget();
+            delete item;
+        }
+        for (int i = 0; i < endpoints.size(); ++i) rows_->insertWidget(i, new NetworkEndpointRowView(endpoints[i]));
     }
-    for (int i = 0; i < endpoints.size(); ++i) rows_->insertWidget(i, new NetworkEndpointRowView(endpoints[i]));
+    for (int i = 0; i < endpoints.size(); ++i)
+        static_cast<NetworkEndpointRowView*>(rows_->itemAt(i)->widget())->updateNames();
 }
 
-NetworkEndpointRowView::NetworkEndpointRowView(const Ref<HYNetworkEndpoint>& endpoint) {
+NetworkEndpointRowView::NetworkEndpointRowView(const Ref<HYNetworkEndpoint>& endpoint) : endpoint_(endpoint) {
     auto* row = new QHBoxLayout(this);
     row->setContentsMargins(8, 8, 8, 8);
     row->setSpacing(12);
-    row->addWidget(makeNames(*endpoint), 0, Qt::AlignTop);
+    row->addWidget(makeNames(), 0, Qt::AlignTop);
 
     auto* graphs = new QGridLayout;
     graphs->setHorizontalSpacing(8);
@@ -140,35 +144,38 @@ NetworkEndpointRowView::NetworkEndpointRowView(const Ref<HYNetworkEndpoint>& end
     }
 }
 
-QWidget* NetworkEndpointRowView::makeNames(const HYNetworkEndpoint& endpoint) {
+void NetworkEndpointRowView::updateNames() {
+    name_->setText(endpoint_->displayName());
+    addresses_->setText(endpoint_->ipAddress().replace(", ", "\n"));
+}
+
+QWidget* NetworkEndpointRowView::makeNames() {
     auto* names = new QWidget;
     names->setFixedWidth(250);
     auto* column = new QVBoxLayout(names);
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(8);
-    auto* name = new QLabel(endpoint.displayName());
-    name->setTextFormat(Qt::PlainText);
-    QFont headline = name->font();
+    name_ = new QLabel;
+    name_->setTextFormat(Qt::PlainText);
+    QFont headline = name_->font();
     headline.setBold(true);
-    name->setFont(headline);
-    column->addWidget(name);
+    name_->setFont(headline);
+    column->addWidget(name_);
     auto* grid = new QGridLayout;
     grid->setHorizontalSpacing(8);
     grid->setVerticalSpacing(4);
     grid->setColumnStretch(1, 1);
-    const std::pair<const char*, QString> lines[] = {
-        {"Interface:", endpoint.interfaceName},
-        {"Hardware:", kinds[int(endpoint.hardwareType)]},
-        {"IP:", endpoint.ipAddress().replace(", ", "\n")},
-    };
-    for (int i = 0; i < 3; ++i) {
-        auto* label = smallLabel(lines[i].first, true);
+    addresses_ = smallLabel({});
+    int line = 0;
+    for (const auto& [title, value] : {std::pair("Interface:", smallLabel(endpoint_->interfaceName)),
+                                       {"Hardware:", smallLabel(kinds[int(endpoint_->hardwareType)])},
+                                       {"IP:", addresses_}}) {
+        auto* label = smallLabel(title, true);
         label->setFixedWidth(70);
         label->setAlignment(Qt::AlignRight | Qt::AlignTop);
-        grid->addWidget(label, i, 0, Qt::AlignTop);
-        auto* value = smallLabel(lines[i].second);
+        grid->addWidget(label, line, 0, Qt::AlignTop);
         value->setTextInteractionFlags(Qt::TextSelectableByMouse);
-        grid->addWidget(value, i, 1);
+        grid->addWidget(value, line++, 1);
     }
     column->addLayout(grid);
     column->addStretch();

@@ -3,6 +3,7 @@
 #include "shell/network/HYNetworkMonitor.h"
 #include "ui/WindowController.h"
 
+class QLabel;
 class QVBoxLayout;
 
 namespace vela {
@@ -31,9 +32,13 @@ private:
 class NetworkEndpointRowView : public QWidget {
 public:
     explicit NetworkEndpointRowView(const Ref<HYNetworkEndpoint>& endpoint);
+    // An interface may get further addresses, or become the one to the world.
+    void updateNames();
 
 private:
-    QWidget* makeNames(const HYNetworkEndpoint& endpoint);
+    QWidget* makeNames();
+    const Ref<HYNetworkEndpoint> endpoint_;
+    QLabel *name_ = nullptr, *addresses_ = nullptr;
     std::vector<Token> tokens_;
 };
 
