@@ -3,6 +3,7 @@
 #include "data/Bundle.h"
 #include "data/UserDefaults.h"
 #include "foundation/NMLog.h"
+#include "threads/Log.h"
 
 namespace vela {
 
@@ -28,6 +29,8 @@ void openLog() {
         NMLogSetDomainLevel(domain, defaults.value(key).isValid() ? defaults.integerValue(key) : level);
     NMLogSetDomainLevel(LogGeneral, 1);
     NMLogSetDefaultDestination();
+    // Left on by a debugger, freed objects stay in memory.
+    if (qEnvironmentVariableIsSet("NSZombieEnabled")) logMessage("*** NSZombieEnabled enabled! ***");
     NMLogRegisterUserDefaultsDestinations(NMLogToStandardError | NMLogToBreadcrumbs);
     NMLogOpen(applicationSupportFolder() + "/Logs/velaCast.log");
     NMLogSessionHeader();

@@ -19,7 +19,7 @@ namespace {
 
 const bool added = addPreferencePane<HYPrefsDebug>();
 
-constexpr int lowestLevel = -1, highestLevel = 5, columns = 2;
+constexpr int lowestLevel = -1, highestLevel = 5;
 
 QString titleOfLevel(int level) {
     static const QStringList meanings{"Nothing", "Least", "Normal", "Warnings", "Progress", "Traces", "All Traces"};
@@ -44,10 +44,10 @@ QWidget* HYPrefsDebug::loadView() {
     grid->setContentsMargins(32, 24, 32, 24);
     grid->setHorizontalSpacing(12);
     grid->setVerticalSpacing(8);
-    const auto& domains = logDomainSettings();
-    const int rows = int(domains.size() + columns - 1) / columns;
-    for (int i = 0; i < domains.size(); ++i) {
-        const LogDomainSetting& setting = domains[i];
+    constexpr int rows = 7;
+    int i = 0;
+    for (const LogDomainSetting& setting : logDomainSettings()) {
+        if (setting.domain == LogExport || setting.domain == LogAccounts) continue;
         auto* popup = new PopUpButton;
         popup->setObjectName(setting.key);
         popup->addItem("Default");
@@ -59,6 +59,7 @@ QWidget* HYPrefsDebug::loadView() {
         grid->addWidget(new QLabel(setting.key.mid(int(strlen("HYLogDomain"))) + ':'), i % rows, column,
                         Qt::AlignRight | Qt::AlignVCenter);
         grid->addWidget(popup, i % rows, column + 1);
+        ++i;
     }
     grid->setColumnMinimumWidth(2, 16);
     updatePopups();

@@ -14,7 +14,8 @@
 
 namespace vela {
 
-static const bool provided = LaunchSteps::provide("EnvironmentChecks", checkEnvironmentAndWarnUser);
+static const bool provided = LaunchSteps::provide("SystemDebugMode", offerToEndSystemDebugMode) &&
+                             LaunchSteps::provide("EnvironmentChecks", checkEnvironmentAndWarnUser);
 
 void checkEnvironmentAndWarnUser() {
     static bool hasChecked = false;
@@ -22,6 +23,18 @@ void checkEnvironmentAndWarnUser() {
     checkLogLevels();
     checkQuartzComposerBundles();
     checkAppLocation();
+}
+
+// A switch that all programs of a desktop may share.
+void offerToEndSystemDebugMode() {
+    static constexpr char debugMode[] = "_NS_4445425547";
+    if (!UserDefaults::standard().boolValue(debugMode)) return;
+    Alert alert(
+        "Disable macOS Debug Mode?",
+        "The application was launched with the global macOS debug menu enabled.\n\nIf this was not intentional, "
+        "you can disable debug mode now.",
+        {"Disable", "Cancel"});
+    if (alert.runModal() == Alert::FirstButton) UserDefaults::standard().remove(debugMode);
 }
 
 void checkLogLevels() {

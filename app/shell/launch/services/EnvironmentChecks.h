@@ -6,6 +6,7 @@ namespace vela {
 // first call of the process checks.
 void checkEnvironmentAndWarnUser();
 
+void offerToEndSystemDebugMode();
 void checkLogLevels();
 void checkAppLocation();
 
