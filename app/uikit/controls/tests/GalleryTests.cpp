@@ -263,7 +263,7 @@ TEST_F(Gallery, NumberedImages) {
             int i = 0;
             for (const QString& type : {HYImageCameraType, HYImageIOSType, HYImageBMDType, HYImageNDIType,
                                         HYImageMicType, HYImageScreenType, HYImageLastRecordingType, HYImageWindowType,
-                                        HYImageWebsiteType, HYImageRecordingOutputType, HYImageSRTType}) {
+                                        HYImageWebsiteType, HYImageTestVideoAudioType, HYImageSRTType}) {
                 const QPoint at(10 + i++ * 56, 8);
                 drawImage(painter, QRectF(at, QSizeF(16, 16)), numberedImage(3, type, HYImageLayerSettingPurpose));
                 drawImage(painter, QRectF(at + QPoint(20, 0), QSizeF(16, 16)),
