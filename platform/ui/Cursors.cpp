@@ -11,7 +11,6 @@ QCursor cursorWithName(const QString& name) {
     static const QHash<QString, Qt::CursorShape> shapes{
         {"arrow", Qt::ArrowCursor},
         {"IBeam", Qt::IBeamCursor},
-        {"IBeamCursorForVerticalLayout", Qt::IBeamCursor},
         {"crosshair", Qt::CrossCursor},
         {"closedHand", Qt::ClosedHandCursor},
         {"openHand", Qt::OpenHandCursor},

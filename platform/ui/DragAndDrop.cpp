@@ -78,7 +78,7 @@ DragInfo dragInfo(const QDropEvent& event) {
     return {event.mimeData(), event.position().toPoint(), operations, event.source()};
 }
 
-void answerDrag(QDragMoveEvent& event, DragOperation operation) {
+void answerDrag(QDropEvent& event, DragOperation operation) {
     event.setDropAction(operation == DragMove   ? Qt::MoveAction
                         : operation == DragLink ? Qt::LinkAction
                                                 : Qt::CopyAction);

@@ -8,7 +8,6 @@
 #include <QVariant>
 #include <QWidget>
 
-class QDragMoveEvent;
 class QDropEvent;
 
 namespace vela {
@@ -36,8 +35,8 @@ struct DragInfo {
 };
 
 DragInfo dragInfo(const QDropEvent& event);
-// What a drop here would do; the pointer shows it.
-void answerDrag(QDragMoveEvent& event, DragOperation operation);
+// What a drop here would do, which the pointer shows, or what it has done, which the source learns.
+void answerDrag(QDropEvent& event, DragOperation operation);
 
 // Lets the user drag the items from the view and answers what was done. Returns when the drag ends.
 DragOperation runDrag(QWidget* from, const QList<DragItem>& items, DragOperations operations = DragCopy | DragMove,

@@ -435,9 +435,10 @@ void OutlineView::dropEvent(QDropEvent* event) {
     if (!source_) return event->ignore();
     DropPlace place = placeAt(event->position().toPoint());
     const DragInfo info = dragInfo(*event);
-    const bool accepted = source_->validateDrop(info, place) != DragNone && source_->acceptDrop(info, place);
+    const DragOperation operation = source_->validateDrop(info, place);
+    const bool isAccepted = operation != DragNone && source_->acceptDrop(info, place);
     showDrop({});
-    event->setAccepted(accepted);
+    answerDrag(*event, isAccepted ? operation : DragNone);
 }
 
 } // namespace vela

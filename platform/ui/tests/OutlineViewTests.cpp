@@ -110,8 +110,9 @@ TEST(OutlineView, TakesADropOfSeveralItemsBetweenRows) {
     QDragMoveEvent over(gap, Qt::MoveAction, data.get(), Qt::LeftButton, {});
     QCoreApplication::sendEvent(view.viewport(), &over);
     EXPECT_TRUE(over.isAccepted());
-    QDropEvent drop(gap, Qt::MoveAction, data.get(), Qt::LeftButton, {});
+    QDropEvent drop(gap, Qt::CopyAction | Qt::MoveAction, data.get(), Qt::LeftButton, {});
     QCoreApplication::sendEvent(view.viewport(), &drop);
+    EXPECT_EQ(drop.dropAction(), Qt::MoveAction); // by which the source knows what became of its items
     EXPECT_EQ(source.dropped, (QVariantList{"c", "a"}));
     EXPECT_EQ(source.index, 2);
 }

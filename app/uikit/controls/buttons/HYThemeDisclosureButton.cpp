@@ -48,7 +48,7 @@ void HYThemeDisclosureGroupButton::paintEvent(QPaintEvent*) {
         small.setPixelSize(11);
         painter.setFont(small);
         // On the colour of a live state grey would not be read.
-        painter.setPen(liveState_ ? theme.textColorForLiveState(liveState_) : QColor::fromRgbF(0.6f, 0.6f, 0.6f));
+        painter.setPen(liveState_ ? theme.textColorForLiveState(liveState_) : QColor::fromRgbF(0.4f, 0.4f, 0.4f));
         painter.drawText(QRectF(titleRect.right(), 0, 37, height()), Qt::AlignVCenter | Qt::AlignRight,
                          state() == ControlState::Off ? tr("Show") : tr("Hide"));
     }

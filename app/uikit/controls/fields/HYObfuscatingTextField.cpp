@@ -41,7 +41,8 @@ void HYObfuscatingTextField::updateVisibility() {
 }
 
 void HYObfuscatingTextField::paintEvent(QPaintEvent* event) {
-    if (!isObfuscating_ || isTextVisible_) return TextField::paintEvent(event);
+    // While it is edited, one dot for each letter and the cursor show what the keys do.
+    if (!isObfuscating_ || isTextVisible_ || hasFocus()) return TextField::paintEvent(event);
     QPainter painter(this);
     QStyleOptionFrame option;
     initStyleOption(&option);

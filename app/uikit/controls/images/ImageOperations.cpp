@@ -51,11 +51,12 @@ QIcon subimageWithRect(const QIcon& image, const QRectF& rect) {
 QIcon imageWithCheckerboardBackground(const QIcon& image) {
     const QSizeF size = imageSize(image);
     return highResolutionImage(size, [image, size](QPainter& painter) {
-        const int tile = std::max(1, int(std::max(size.width(), size.height()) / 15));
-        painter.fillRect(QRectF(QPointF(), size), Qt::gray);
+        const int tile = std::max(2, int(std::max(size.width(), size.height()) / 15));
+        painter.fillRect(QRectF(QPointF(), size), Qt::red); // seen as thin lines between the tiles
         for (int row = 0; row * tile < size.height(); ++row)
             for (int column = 0; column * tile < size.width(); ++column)
-                if ((row ^ column) & 1) painter.fillRect(column * tile, row * tile, tile, tile, Qt::lightGray);
+                painter.fillRect(QRectF(column * tile + 0.5, row * tile + 0.5, tile - 1, tile - 1),
+                                 (row ^ column) & 1 ? Qt::lightGray : Qt::gray);
         drawImage(painter, QRectF(QPointF(), size), image);
     });
 }

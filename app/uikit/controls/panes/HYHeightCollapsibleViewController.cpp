@@ -1,11 +1,11 @@
 #include "controls/panes/HYHeightCollapsibleViewController.h"
 
 #include "controls/buttons/HYThemeDisclosureButton.h"
+#include "controls/views/Fading.h"
 #include "controls/views/NMDisclosureView.h"
 #include "threads/MainThread.h"
 
 #include <QHBoxLayout>
-#include <QPropertyAnimation>
 
 namespace vela {
 
@@ -72,18 +72,7 @@ void HYSettingsWithAdvancedSectionViewController::updateViewDimensions() {
     if (advancedSettingsDisclosureButton) advancedSettingsDisclosureButton->setState(isAdvancedVisible_);
     if (!advancedSettingsView) return;
     advancedSettingsView->setVisible(isAdvancedVisible_);
-    if (!isAdvancedVisible_) return;
-    auto* opacity = new QGraphicsOpacityEffect(advancedSettingsView);
-    opacity->setOpacity(0);
-    advancedSettingsView->setGraphicsEffect(opacity);
-    auto* fade = new QPropertyAnimation(opacity, "opacity", opacity);
-    fade->setDuration(250);
-    fade->setEndValue(1.0);
-    // An effect costs at each redraw, so it goes when it is done: a moment later, since the animation goes with it.
-    QObject::connect(
-        fade, &QPropertyAnimation::finished, advancedSettingsView,
-        [view = advancedSettingsView.data()] { view->setGraphicsEffect(nullptr); }, Qt::QueuedConnection);
-    fade->start();
+    if (isAdvancedVisible_) fadeIn(advancedSettingsView, 250);
 }
 
 QString HYSettingsWithAdvancedSectionViewController::advancedSettingsSummary() const {

@@ -32,7 +32,7 @@ QWidget* HYUserInfoViewController::loadView() {
 }
 
 void HYUserInfoViewController::openHelpURL() {
-    if (openURL(helpURL)) reportUsageEvent("Help", {{"URL", helpURL.toString()}});
+    if (openURL(helpURL)) reportUsageEvent("Help", {{"URL", helpURL.toString(QUrl::FullyEncoded)}});
 }
 
 HYMultilineTextEditorWindowController::HYMultilineTextEditorWindowController(const Ref<Object>& object,

@@ -171,10 +171,11 @@ TEST(DragTargetView, TakesSeveralFilesFromOutside) {
     EXPECT_TRUE(drop.isAccepted());
     EXPECT_EQ(drops->files, QStringList({"/tmp/a b.mov", "/tmp/c.png"}));
     EXPECT_FALSE(view.isHighlightedAsDropTarget());
+    EXPECT_EQ(drops->cancelled, 1); // told of the end of every drag
     enter(files);
     QDragLeaveEvent leave;
     QApplication::sendEvent(&view, &leave);
-    EXPECT_EQ(drops->cancelled, 1);
+    EXPECT_EQ(drops->cancelled, 2);
 }
 
 // A right click, and one with the control key, act on the row below the pointer and leave the selection.

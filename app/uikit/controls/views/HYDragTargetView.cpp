@@ -9,39 +9,41 @@ HYDragTargetView::HYDragTargetView(QWidget* parent) : HYControlClickableView(par
     setAcceptDrops(true);
 }
 
-void HYDragTargetView::setHighlighted(bool highlighted) {
-    isHighlighted_ = highlighted;
+void HYDragTargetView::setOperation(DragOperation operation) {
+    operation_ = operation;
     update();
 }
 
 void HYDragTargetView::dragEnterEvent(QDragEnterEvent* event) {
     auto delegate = delegate_.lock();
-    const DragOperation operation = delegate ? delegate->draggingEntered(*this, dragInfo(*event)) : DragNone;
-    setHighlighted(operation != DragNone);
-    answerDrag(*event, operation);
+    setOperation(delegate ? delegate->draggingEntered(*this, dragInfo(*event)) : DragNone);
+    answerDrag(*event, operation_);
     event->accept(); // else moves within the view would not be asked about
 }
 
 void HYDragTargetView::dragMoveEvent(QDragMoveEvent* event) {
     auto delegate = delegate_.lock();
-    const DragOperation operation = delegate ? delegate->validateDrag(*this, dragInfo(*event)) : DragNone;
-    setHighlighted(operation != DragNone);
-    answerDrag(*event, operation);
+    setOperation(delegate ? delegate->validateDrag(*this, dragInfo(*event)) : DragNone);
+    answerDrag(*event, operation_);
 }
 
 void HYDragTargetView::dragLeaveEvent(QDragLeaveEvent*) {
-    setHighlighted(false);
+    setOperation(DragNone);
     if (auto delegate = delegate_.lock()) delegate->didCancelDrag(*this);
 }
 
 void HYDragTargetView::dropEvent(QDropEvent* event) {
     auto delegate = delegate_.lock();
-    setHighlighted(false);
-    event->setAccepted(delegate && delegate->performDrag(*this, dragInfo(*event)));
+    const DragOperation operation = operation_;
+    setOperation(DragNone);
+    const QPointer<HYDragTargetView> self = this; // the drop may end it
+    const bool isDone = delegate && operation != DragNone && delegate->performDrag(*this, dragInfo(*event));
+    answerDrag(*event, isDone ? operation : DragNone);
+    if (delegate && self) delegate->didCancelDrag(*this);
 }
 
 void HYDragTargetView::paintEvent(QPaintEvent*) {
-    if (!isHighlighted_ || !drawsBoundaries_) return;
+    if (!isHighlightedAsDropTarget() || !drawsBoundaries_) return;
     const QColor color = palette().color(QPalette::Highlight);
     QColor fill = color;
     fill.setAlphaF(0.3f);

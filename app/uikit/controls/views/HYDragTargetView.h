@@ -18,7 +18,7 @@ public:
         return validateDrag(view, info);
     }
     virtual bool performDrag(HYDragTargetView&, const DragInfo&) { return false; }
-    // It left, or was let go elsewhere.
+    // It left, or has ended here, with or without a drop.
     virtual void didCancelDrag(HYDragTargetView&) {}
 };
 
@@ -29,7 +29,7 @@ public:
     explicit HYDragTargetView(QWidget* parent = nullptr);
     void setDelegate(const Weak<HYDragTargetDelegate>& delegate) { delegate_ = delegate; }
     void setDrawDropTargetBoundaries(bool draw) { drawsBoundaries_ = draw; }
-    bool isHighlightedAsDropTarget() const { return isHighlighted_; }
+    bool isHighlightedAsDropTarget() const { return operation_ != DragNone; }
 
 protected:
     void paintEvent(QPaintEvent*) override;
@@ -39,9 +39,10 @@ protected:
     void dropEvent(QDropEvent*) override;
 
 private:
-    void setHighlighted(bool highlighted);
+    void setOperation(DragOperation operation);
     Weak<HYDragTargetDelegate> delegate_;
-    bool isHighlighted_ = false, drawsBoundaries_ = true;
+    DragOperation operation_ = DragNone; // of a drop now
+    bool drawsBoundaries_ = true;
 };
 
 } // namespace vela

@@ -1,5 +1,6 @@
 #include "controls/views/NMDisclosureView.h"
 
+#include "controls/views/Fading.h"
 #include "ui/Binding.h"
 #include "ui/Images.h"
 
@@ -9,7 +10,8 @@ namespace vela {
 
 namespace {
 
-constexpr int triangleSide = 10, gap = 4;
+constexpr int triangleSide = 10, gap = 4, turnMilliseconds = 150;
+constexpr double closed = 0, open = 90; // degrees
 
 const bool isBindable = [] {
     addBindableAspect(NMDisclosureView::staticMetaObject, "value",
@@ -29,6 +31,16 @@ NMDisclosureButton::NMDisclosureButton(const QString& title, QWidget* parent) : 
     QFont large = font();
     large.setPointSizeF(large.pointSizeF() * 1.3);
     setFont(large);
+    turning_.setDuration(turnMilliseconds);
+    turning_.setEasingCurve(QEasingCurve::InOutQuad);
+    connect(&turning_, &QVariantAnimation::valueChanged, this, qOverload<>(&QWidget::update));
+    connect(this, &QAbstractButton::clicked, this, [this] {
+        const bool isOpen = state() == ControlState::On;
+        turning_.stop();
+        turning_.setStartValue(isOpen ? closed : open);
+        turning_.setEndValue(isOpen ? open : closed);
+        turning_.start();
+    });
 }
 
 QSize NMDisclosureButton::sizeHint() const {
@@ -41,9 +53,13 @@ void NMDisclosureButton::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
     const QColor color = palette().color(QPalette::WindowText);
-    const QRectF triangle(4, (height() - triangleSide) / 2, triangleSide, triangleSide);
-    const bool isOpen = state() == ControlState::On;
-    drawImage(painter, triangle, imageNamed(isOpen ? "DisclosureTriangleDown" : "DisclosureTriangleRight", {}, color));
+    const bool isTurning = turning_.state() == QAbstractAnimation::Running;
+    painter.save();
+    painter.translate(4 + triangleSide / 2, height() / 2);
+    painter.rotate(isTurning ? turning_.currentValue().toDouble() : state() == ControlState::On ? open : closed);
+    drawImage(painter, QRectF(-triangleSide / 2, -triangleSide / 2, triangleSide, triangleSide),
+              imageNamed("DisclosureTriangleRight", {}, color));
+    painter.restore();
     painter.setPen(color);
     painter.drawText(rect().adjusted(4 + triangleSide + gap, 0, 0, 0), Qt::AlignVCenter | Qt::AlignLeft, title());
     drawFocusRing(painter, 3);
@@ -60,8 +76,10 @@ NMDisclosureView::NMDisclosureView(QWidget* header, std::function<QWidget*()> ma
     dimming_->setOpacity(0.33);
     header->setGraphicsEffect(dimming_);
     if (auto* button = qobject_cast<NMDisclosureButton*>(header))
-        connect(button, &QAbstractButton::clicked, this,
-                [this, button] { setExpanded(button->state() == ControlState::On); });
+        connect(button, &QAbstractButton::clicked, this, [this, button] {
+            setExpanded(button->state() == ControlState::On);
+            if (isExpanded_) fadeIn(body_, turnMilliseconds);
+        });
 }
 
 void NMDisclosureView::setExpanded(bool expanded) {

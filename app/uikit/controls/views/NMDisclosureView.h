@@ -5,6 +5,7 @@
 #include <QGraphicsOpacityEffect>
 #include <QLabel>
 #include <QVBoxLayout>
+#include <QVariantAnimation>
 
 namespace vela {
 
@@ -17,6 +18,9 @@ public:
 
 protected:
     void paintEvent(QPaintEvent*) override;
+
+private:
+    QVariantAnimation turning_; // of the triangle after a click, in degrees
 };
 
 // A header above a body that is built when the group is first opened, and seen only while it is open.
