@@ -243,9 +243,11 @@ void OutlineView::setSelection(const QList<Ref<Object>>& items) {
 
 void OutlineView::moveSelection(int step, bool extend) {
     const QList<int> present = selectedRows();
-    int row = present.isEmpty() ? (step > 0 ? -1 : rowCount()) : step > 0 ? present.last() : present.first();
+    const int from = present.isEmpty() ? (step > 0 ? -1 : rowCount()) : step > 0 ? present.last() : present.first();
+    int row = from;
     do row += step;
     while (itemAt(row) && !source_->isSelectable(itemAt(row)));
+    if (!itemAt(row) && !extend) row = from; // of several rows the outermost stays
     if (!itemAt(row)) return;
     selectRows(extend && multiple_ ? present + QList<int>{row} : QList<int>{row});
     showSelectedRow(row);
@@ -370,6 +372,10 @@ void OutlineView::keyPressEvent(QKeyEvent* event) {
     case Qt::Key_Right:
         if (item && source_->isExpandable(item)) return expand(item, event->key() == Qt::Key_Right);
         break;
+    case Qt::Key_Home:
+        return verticalScrollBar()->setValue(0);
+    case Qt::Key_End:
+        return verticalScrollBar()->setValue(verticalScrollBar()->maximum());
     case Qt::Key_Return:
     case Qt::Key_Enter:
         if (item) return Q_EMIT activated(rowOf(item));
@@ -415,12 +421,28 @@ void OutlineView::showDrop(std::optional<DropPlace> place) {
     viewport()->update();
 }
 
+// The list scrolls while something is held near its upper or lower edge.
+void OutlineView::scrollForDrag(const QPoint& place) {
+    constexpr int edge = 16, tick = 30;
+    dragScroll_ = place.y() < edge ? -1 : place.y() >= viewport()->height() - edge ? 1 : 0;
+    if (!dragScroll_)
+        dragTimer_.stop();
+    else if (!dragTimer_.isActive())
+        dragTimer_.start(tick, this);
+}
+
+void OutlineView::timerEvent(QTimerEvent* event) {
+    if (event->timerId() != dragTimer_.timerId()) return QAbstractScrollArea::timerEvent(event);
+    verticalScrollBar()->setValue(verticalScrollBar()->value() + dragScroll_ * verticalScrollBar()->singleStep());
+}
+
 void OutlineView::dragEnterEvent(QDragEnterEvent* event) {
     dragMoveEvent(event);
 }
 
 void OutlineView::dragMoveEvent(QDragMoveEvent* event) {
     if (!source_) return event->ignore();
+    scrollForDrag(event->position().toPoint());
     DropPlace place = placeAt(event->position().toPoint());
     const DragOperation operation = source_->validateDrop(dragInfo(*event), place);
     showDrop(operation ? std::optional(place) : std::nullopt);
@@ -428,10 +450,12 @@ void OutlineView::dragMoveEvent(QDragMoveEvent* event) {
 }
 
 void OutlineView::dragLeaveEvent(QDragLeaveEvent*) {
+    dragTimer_.stop();
     showDrop({});
 }
 
 void OutlineView::dropEvent(QDropEvent* event) {
+    dragTimer_.stop();
     if (!source_) return event->ignore();
     DropPlace place = placeAt(event->position().toPoint());
     const DragInfo info = dragInfo(*event);

@@ -4,6 +4,7 @@
 #include "ui/DragAndDrop.h"
 
 #include <QAbstractScrollArea>
+#include <QBasicTimer>
 #include <QVariantAnimation>
 #include <map>
 #include <optional>
@@ -109,6 +110,7 @@ protected:
     void dragMoveEvent(QDragMoveEvent*) override;
     void dragLeaveEvent(QDragLeaveEvent*) override;
     void dropEvent(QDropEvent*) override;
+    void timerEvent(QTimerEvent*) override;
 
 private:
     struct Row {
@@ -128,6 +130,7 @@ private:
     void moveSelection(int step, bool extend);
     DropPlace placeAt(const QPoint& place) const;
     void showDrop(std::optional<DropPlace> place);
+    void scrollForDrag(const QPoint& place);
     void startDrag();
 
     OutlineSource* source_ = nullptr;
@@ -140,6 +143,8 @@ private:
     QPoint pressed_;
     bool mayDrag_ = false, selectOnRelease_ = false;
     std::optional<DropPlace> drop_;
+    QBasicTimer dragTimer_;
+    int dragScroll_ = 0; // up or down
 };
 
 } // namespace vela

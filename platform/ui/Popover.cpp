@@ -47,6 +47,7 @@ public:
     bool eventFilter(QObject* object, QEvent* event) override {
         if (isDetached) return false;
         if (event->type() == QEvent::Hide && at_ && object == at_->window()) owner_->close();
+        if (event->type() == QEvent::KeyPress) return closesByKey(object, *static_cast<QKeyEvent*>(event));
         if (event->type() != QEvent::MouseButtonPress) return false;
         auto* clicked = qobject_cast<QWidget*>(object);
         if (!clicked || isWithin(clicked)) return false;
@@ -87,6 +88,14 @@ protected:
     }
 
 private:
+    // Escape closes it unless a view wanted the key: then it doesn't come as far as to a window.
+    bool closesByKey(QObject* receiver, QKeyEvent& key) {
+        const bool isWindow = receiver == this || (at_ && receiver == at_->window());
+        if (!isWindow || key.key() != Qt::Key_Escape || owner_->behavior_ == Behavior::ApplicationDefined) return false;
+        key.accept();
+        owner_->close();
+        return true;
+    }
     Edge opposite() const {
         static constexpr Edge opposites[] = {Edge::Right, Edge::Bottom, Edge::Left, Edge::Top};
         return opposites[int(edge_)];

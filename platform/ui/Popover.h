@@ -9,8 +9,8 @@ class Popover : public Object {
 public:
     enum class Behavior {
         ApplicationDefined, // closes when told
-        Transient,          // closes at any click outside
-        SemiTransient,      // closes at a click outside in the window that it points into
+        Transient,          // closes at any click outside, and by Escape
+        SemiTransient,      // closes at a click outside in the window that it points into, and by Escape
     };
     enum class Edge { Left, Top, Right, Bottom };
 

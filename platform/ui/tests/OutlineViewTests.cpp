@@ -117,5 +117,26 @@ TEST(OutlineView, TakesADropOfSeveralItemsBetweenRows) {
     EXPECT_EQ(source.index, 2);
 }
 
+TEST(OutlineView, ScrollsWhileSomethingIsHeldAtItsEdge) {
+    Source source;
+    for (int i = 0; i < 50; ++i) source.add(QString::number(i));
+    OutlineView view;
+    view.resize(300, 240);
+    view.setSource(&source);
+    view.show();
+    std::unique_ptr<QMimeData> data(makeDragData(source.dragItemsFor({source.top[0]})));
+    QDragEnterEvent enter({50, 120}, Qt::MoveAction, data.get(), Qt::LeftButton, {});
+    QCoreApplication::sendEvent(view.viewport(), &enter);
+    auto hold = [&](int y) {
+        QDragMoveEvent over({50, y}, Qt::MoveAction, data.get(), Qt::LeftButton, {});
+        QCoreApplication::sendEvent(view.viewport(), &over);
+    };
+    QScrollBar* bar = view.verticalScrollBar();
+    hold(235);
+    EXPECT_TRUE(testing::spinUntil([&] { return bar->value() == bar->maximum(); }));
+    hold(5);
+    EXPECT_TRUE(testing::spinUntil([&] { return bar->value() == 0; }));
+}
+
 } // namespace
 } // namespace vela

@@ -155,6 +155,9 @@ TEST(Popover, FollowsItsContentAndBecomesAWindow) {
     EXPECT_EQ(closed, 2);
     button.show();
     popover->show(&button, Popover::Edge::Bottom);
+    QTest::keyClick(editor->field, Qt::Key_Escape);
+    EXPECT_FALSE(popover->isShown());
+    popover->show(&button, Popover::Edge::Bottom);
     popover.reset();
     editor->setPreferredContentSize({100, 80}); // nobody follows it any more
 }

@@ -6,6 +6,11 @@
 
 namespace vela {
 
+// The toolkit would move the focus here before the press is asked about.
+HYClickableTextField::HYClickableTextField(QWidget* parent) : TextField(parent) {
+    setFocusPolicy(Qt::TabFocus);
+}
+
 bool HYClickableTextField::event(QEvent* event) {
     switch (event->type()) {
     case QEvent::MouseButtonPress:
@@ -13,6 +18,7 @@ bool HYClickableTextField::event(QEvent* event) {
     case QEvent::MouseMove:
     case QEvent::MouseButtonRelease:
         if (shouldHandleMouseEvent && !shouldHandleMouseEvent(*static_cast<QMouseEvent*>(event))) return true;
+        if (event->type() == QEvent::MouseButtonPress) setFocus(Qt::MouseFocusReason);
         break;
     default:
         break;

@@ -10,7 +10,7 @@ namespace vela {
 class HYClickableTextField : public TextField {
     Q_OBJECT
 public:
-    using TextField::TextField;
+    explicit HYClickableTextField(QWidget* parent = nullptr);
     // False swallows the press, drag or release.
     std::function<bool(QMouseEvent&)> shouldHandleMouseEvent;
 

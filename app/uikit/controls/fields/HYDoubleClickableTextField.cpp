@@ -43,8 +43,10 @@ void HYDoubleClickableTextField::mousePressEvent(QMouseEvent* event) {
 }
 
 void HYDoubleClickableTextField::mouseDoubleClickEvent(QMouseEvent* event) {
-    if (isReadOnly()) return beginEditing();
+    const bool begins = isReadOnly();
+    if (begins) beginEditing();
     TextField::mouseDoubleClickEvent(event);
+    if (begins) selectAll(); // also at a third click, which the field now awaits
 }
 
 } // namespace vela

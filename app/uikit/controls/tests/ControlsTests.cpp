@@ -1,5 +1,6 @@
 #include "controls/buttons/HYThemeShowStateButton.h"
 #include "controls/buttons/HYThemeSwitch.h"
+#include "controls/fields/HYClickableTextField.h"
 #include "controls/fields/HYDoubleClickableTextField.h"
 #include "controls/fields/HYObfuscatingTextField.h"
 #include "controls/fields/HYRelativeDateLabel.h"
@@ -279,6 +280,21 @@ TEST(DoubleClickableTextField, IsALabelUntilItIsRenamed) {
     QTest::keyClick(field, Qt::Key_Escape);
     EXPECT_EQ(field->text(), "Stage");
     EXPECT_TRUE(field->isReadOnly());
+}
+
+TEST(ClickableTextField, LeavesAPressAloneThatItMayNotHandle) {
+    QWidget window;
+    new QLineEdit(&window); // has the focus at first
+    auto* field = new HYClickableTextField(&window);
+    window.show();
+    QApplication::setActiveWindow(&window);
+    bool mayHandle = false;
+    field->shouldHandleMouseEvent = [&](QMouseEvent&) { return mayHandle; };
+    QTest::mouseClick(field, Qt::LeftButton);
+    EXPECT_FALSE(field->hasFocus());
+    mayHandle = true;
+    QTest::mouseClick(field, Qt::LeftButton);
+    EXPECT_TRUE(field->hasFocus());
 }
 
 TEST(ObfuscatingTextField, HidesWhileTheSettingIsOn) {
