@@ -20,7 +20,6 @@ namespace {
 constexpr qsizetype runsToKeep = 20;
 constexpr qint64 mostBytes = 8 << 20;  // of the records of one run
 constexpr qsizetype mostWaiting = 500; // records while the user has not answered
-const QString permissionKey = QStringLiteral("NMDiagnosticsPermission");
 
 QString newRunIdentifier() {
     return QDateTime::currentDateTime().toString(QStringLiteral("yyyyMMdd-HHmmss-")) +
@@ -92,7 +91,7 @@ NMDiagnostics& NMDiagnostics::shared() {
 }
 
 NMDiagnostics::NMDiagnostics(const QString& folder) : state_(new State{folder}) {
-    if (UserDefaults::standard().isStored(permissionKey)) decide();
+    if (UserDefaults::standard().isStored(NMDiagnosticsPermission)) decide();
 }
 
 NMDiagnostics::~NMDiagnostics() {
@@ -104,21 +103,21 @@ QString NMDiagnostics::runIdentifier() const {
 }
 
 void NMDiagnostics::configurePermission(const std::function<std::optional<bool>()>& ask) {
-    if (UserDefaults::standard().isStored(permissionKey)) return;
+    if (UserDefaults::standard().isStored(NMDiagnosticsPermission)) return;
     if (const auto answer = ask()) setPermitted(*answer);
 }
 
 bool NMDiagnostics::isPermitted() {
-    return UserDefaults::standard().boolValue(permissionKey);
+    return UserDefaults::standard().boolValue(NMDiagnosticsPermission);
 }
 
 void NMDiagnostics::setPermitted(bool isPermitted) {
-    UserDefaults::standard().setValue(permissionKey, isPermitted);
+    UserDefaults::standard().setValue(NMDiagnosticsPermission, isPermitted);
     decide();
 }
 
 void NMDiagnostics::decide() {
-    const bool isGranted = UserDefaults::standard().boolValue(permissionKey);
+    const bool isGranted = UserDefaults::standard().boolValue(NMDiagnosticsPermission);
     state_->queue.async([state = state_, isGranted] { state->decide(isGranted); });
 }
 

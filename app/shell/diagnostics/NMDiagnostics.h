@@ -49,6 +49,9 @@ private:
     std::shared_ptr<State> state_;
 };
 
+// The user default that holds the answer.
+inline const QString NMDiagnosticsPermission = QStringLiteral("NMDiagnosticsPermission");
+
 // Keys of the configuration.
 inline const QString HYDiagnosticsKeyDevices = QStringLiteral("Devices");
 inline const QString HYDiagnosticsKeyLayers = QStringLiteral("Layers");

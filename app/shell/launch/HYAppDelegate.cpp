@@ -195,8 +195,7 @@ void HYAppDelegate::buildMainMenu() {
 
 QMenuBar* HYAppDelegate::makeMenuBar(QWidget* window) {
     auto* bar = new QMenuBar(window);
-    for (MenuItem* item : mainMenu_->items())
-        if (!item->isHidden()) bar->addAction(item);
+    for (MenuItem* item : mainMenu_->items()) bar->addAction(item);
     return bar;
 }
 

@@ -69,8 +69,11 @@ const bool entries = [] {
 }();
 
 const bool provided = LaunchSteps::provide("DebugMenu", [] {
-    if (MenuItem* menu = HYAppDelegate::shared()->mainMenu().itemWithTitle("Debug"))
-        menu->setHidden(!UserDefaults::standard().boolValue("Debug"));
+    static const Token token = UserDefaults::standard().observe("Debug", Initial, [](const Change&) {
+        HYAppDelegate* application = HYAppDelegate::shared();
+        if (MenuItem* menu = application ? application->mainMenu().itemWithTitle("Debug") : nullptr)
+            menu->setHidden(!UserDefaults::standard().boolValue("Debug"));
+    });
 });
 
 } // namespace

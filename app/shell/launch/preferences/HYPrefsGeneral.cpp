@@ -1,6 +1,7 @@
 #include "launch/preferences/HYPrefsGeneral.h"
 
 #include "audio/graph/HYAudioGraph.h"
+#include "data/UserDefaults.h"
 #include "launch/windows/Labels.h"
 #include "object/NotificationCenter.h"
 #include "shell/diagnostics/NMDiagnostics.h"
@@ -44,8 +45,13 @@ QWidget* HYPrefsGeneral::loadView() {
 
     auto* diagnostics = new QCheckBox("Keep anonymous diagnostics");
     diagnostics->setChecked(NMDiagnostics::isPermitted());
-    QObject::connect(diagnostics, &QCheckBox::toggled, view,
+    QObject::connect(diagnostics, &QCheckBox::clicked, view,
                      [](bool isOn) { NMDiagnostics::shared().setPermitted(isOn); });
+    // At the first start the user is asked while this pane is open.
+    permissionToken_ = UserDefaults::standard().observe(this, NMDiagnosticsPermission,
+                                                        [box = QPointer<QCheckBox>(diagnostics)](const Change&) {
+                                                            if (box) box->setChecked(NMDiagnostics::isPermitted());
+                                                        });
     form->addRow("Diagnostics:", diagnostics);
     return view;
 }

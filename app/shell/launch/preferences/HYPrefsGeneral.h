@@ -19,6 +19,7 @@ protected:
 private:
     void selectAudioBufferSize(int size);
     PopUpButton* audioBufferSizePopUpButton_ = nullptr;
+    Token permissionToken_;
 };
 
 } // namespace vela

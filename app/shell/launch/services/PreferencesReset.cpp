@@ -1,6 +1,7 @@
 #include "launch/services/PreferencesReset.h"
 
 #include "data/UserDefaults.h"
+#include "foundation/NMLogSniffer.h"
 #include "launch/HYAppDelegate.h"
 #include "shell/LaunchSteps.h"
 #include "shell/MenuEntries.h"
@@ -32,6 +33,7 @@ const bool added = addMenuEntry({"velaCast", 21, "Reset Preferences…", "resetV
 
 void relaunchIfPrepared() {
     if (programToRelaunch.isEmpty()) return;
+    NMLogSniffer::sharedLogSniffer().finishLogging(); // standard error stays with the new program
     char* const arguments[] = {programToRelaunch.data(), nullptr};
     execv(arguments[0], arguments);
     qWarning("velaCast could not be started again."); // the program's file has gone
