@@ -44,7 +44,8 @@ TEST(HYLocaleMenuFactory, NamesEachLanguageOnceAndTheOwnFirst) {
     for (qsizetype i = 1; i < items.size(); ++i) titles += items[i]->title();
     EXPECT_TRUE(std::is_sorted(titles.begin(), titles.end()));
     EXPECT_EQ(titles.removeDuplicates(), 0);
-    for (const char* title : {"Deutsch", "English", "Français", "Português"})
+    for (const char* title :
+         {"Deutsch", "English", "Español", "Français", "Nederlands", "Português", "Српски", "Srpski", "فارسی"})
         EXPECT_TRUE(titles.contains(title)) << title;
     QLocale::setDefault(before);
 }

@@ -12,38 +12,42 @@ namespace {
 QString capitalized(QString text) {
     bool isFirst = true;
     for (QChar& letter : text) {
-        if (isFirst) letter = letter.toUpper();
+        if (isFirst) letter = letter.toTitleCase();
         isFirst = letter.isSpace();
     }
     return text;
 }
 
-// By code. A region may add to the name ("American English"), so the shortest is the language's own.
-std::map<QString, QString> languageNames() {
-    std::map<QString, QString> names;
-    for (const QLocale& locale :
-         QLocale::matchingLocales(QLocale::AnyLanguage, QLocale::AnyScript, QLocale::AnyTerritory)) {
-        const QString name = capitalized(locale.nativeLanguageName());
-        if (name.isEmpty() || locale.language() == QLocale::C) continue;
-        QString& known = names[QLocale::languageToCode(locale.language())];
-        if (known.isEmpty() || name.size() < known.size()) known = name;
+// A region may add to the name or have its own ("American English", "Vlaams"): the language's own is the shortest that
+// the usual region's contains.
+QString nameOf(QLocale::Language language, QLocale::Script script) {
+    QString own = QLocale(language, script, QLocale::AnyTerritory).nativeLanguageName();
+    for (const QLocale& region : QLocale::matchingLocales(language, script, QLocale::AnyTerritory)) {
+        const QString name = region.nativeLanguageName();
+        if (!name.isEmpty() && own.contains(name)) own = name;
     }
-    return names;
+    return capitalized(own);
+}
+
+MenuItem* itemFor(const QString& name, QLocale::Language language) {
+    return MenuItem::withValue(name, QLocale::languageToCode(language));
 }
 
 } // namespace
 
 Menu* HYLocaleMenuFactory::createLocaleMenu(QWidget* parent) {
     auto* menu = new Menu({}, parent);
-    const auto names = languageNames();
-    const auto own = names.find(QLocale::languageToCode(QLocale().language()));
-    if (own != names.end()) {
-        menu->addItem(MenuItem::withValue(own->second, own->first));
+    const QLocale user;
+    if (const QString name = nameOf(user.language(), user.script()); !name.isEmpty()) {
+        menu->addItem(itemFor(name, user.language()));
         menu->addSeparator();
     }
-    std::map<QString, QString> codes; // by name
-    for (const auto& [code, name] : names) codes.emplace(name, code);
-    for (const auto& [name, code] : codes) menu->addItem(MenuItem::withValue(name, code));
+    std::map<QString, QLocale::Language> languages; // by name; one that is written in two scripts has two
+    for (const QLocale& locale :
+         QLocale::matchingLocales(QLocale::AnyLanguage, QLocale::AnyScript, QLocale::AnyTerritory))
+        if (const QString name = nameOf(locale.language(), locale.script()); !name.isEmpty())
+            languages.emplace(name, locale.language());
+    for (const auto& [name, language] : languages) menu->addItem(itemFor(name, language));
     menu->selectFirstElement();
     return menu;
 }
