@@ -85,7 +85,9 @@ void NMProgressController::endProgress() {
         if (!isWindowLoaded()) return;
         progressTextField_->clear();
         endSheet(SheetAccepted);
+        isEnding_ = true;
         close();
+        isEnding_ = false;
         window()->setWindowModality(Qt::NonModal);
     });
 }

@@ -31,12 +31,14 @@ public:
 
 protected:
     QWidget* loadWindow() override;
+    bool windowShouldClose() override { return isEnding_; } // not the user, who would get at what is not ready
 
 private:
     void setup(const QString& title, const QString& text, double value);
     void showNow();
     QLabel *titleTextField_ = nullptr, *progressTextField_ = nullptr;
     QProgressBar* progressBar_ = nullptr;
+    bool isEnding_ = false;
     std::atomic<double> value_ = 0, maximum_ = 100; // set by the main thread
 };
 

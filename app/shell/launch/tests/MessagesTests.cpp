@@ -113,6 +113,7 @@ TEST_F(Messages, ProgressStaysWithinItsBoundsAndBlocksOtherWindows) {
     EXPECT_TRUE(testing::spinUntil([&] { return progress.progress() == 1; }));
     EXPECT_EQ(progress.window()->findChild<QProgressBar*>()->value(), 250);
     EXPECT_EQ(QApplication::activeModalWidget(), progress.window());
+    EXPECT_FALSE(progress.window()->close()) << "the user cannot end it";
     testing::checkPictures(*progress.window(), "progress");
     progress.endProgress();
     EXPECT_FALSE(progress.isVisible());

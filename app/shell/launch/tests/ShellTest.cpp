@@ -1,10 +1,12 @@
 #include "ShellTest.h"
 
 #include "controls/HYTheme.h"
+#include "data/UserDefaults.h"
 #include "launch/HYAppDelegate.h"
 #include "launch/HYApplication.h"
 #include "launch/preferences/SS_PrefsController.h"
 #include "shell/LaunchSteps.h"
+#include "shell/diagnostics/NMDiagnostics.h"
 #include "testing/Testing.h"
 #include "ui/Alert.h"
 
@@ -23,8 +25,10 @@ void ShellTest::SetUpTestSuite() {
         LaunchSteps::provide(step, [] {});
     auto* delegate = new HYAppDelegate(*static_cast<HYApplication*>(qApp)); // until the process ends
     delegate->finishLaunching();
-    // Without documents the preferences come up.
-    EXPECT_TRUE(testing::spinUntil([] { return SS_PrefsController::shared().isVisible(); }));
+    // Without documents the preferences come up, and at the first start a question.
+    EXPECT_TRUE(testing::spinUntil([] {
+        return SS_PrefsController::shared().isVisible() && UserDefaults::standard().isStored(NMDiagnosticsPermission);
+    }));
 }
 
 void ShellTest::TearDownTestSuite() {
