@@ -83,8 +83,8 @@ void HYAudioMixConfiguration::cleanup() {
         std::lock_guard lock(stateMutex_);
         rows_ = std::make_shared<Rows>();
         minusSources_.clear();
-        delegates_.clear();
     }
+    delegates_.clear();
     layerRepresentations.clear();
     mixID = HYAudioNoMix;
 }
@@ -277,20 +277,9 @@ void HYAudioMixConfiguration::updateSoloActive() {
 
 // Delegates
 
-void HYAudioMixConfiguration::addDelegate(const Ref<HYAudioMixConfigurationDelegate>& delegate) {
-    std::lock_guard lock(stateMutex_);
-    delegates_.push_back(delegate);
-}
-
-void HYAudioMixConfiguration::removeDelegate(const HYAudioMixConfigurationDelegate* delegate) {
-    std::lock_guard lock(stateMutex_);
-    std::erase_if(delegates_, [&](const auto& one) { return one.expired() || one.lock().get() == delegate; });
-}
-
 void HYAudioMixConfiguration::notifyDelegates(const Ref<AudioLayer>& layer, Delegate::Change change) {
-    std::lock_guard lock(stateMutex_);
-    for (const auto& weak : delegates_)
-        delegateQueue_.async([weak, self = weakOf(this), layer, change] {
+    for (const auto& each : delegates_.all())
+        delegateQueue_.async([weak = Weak<Delegate>(each), self = weakOf(this), layer, change] {
             const auto delegate = weak.lock();
             const auto configuration = self.lock();
             if (delegate && configuration) delegate->audioMixConfiguration(configuration, layer, change);

@@ -2,6 +2,7 @@
 
 #include "audio/AudioUnit.h"
 #include "audio/mixes/HYAudioMixConfigurationLayerRepresentation.h"
+#include "object/WeakList.h"
 
 #include <QSet>
 #include <map>
@@ -77,8 +78,8 @@ public:
     Ref<Row> representationForLayer(const Ref<AudioLayer>& layer) const;
 
     // Held weakly.
-    void addDelegate(const Ref<HYAudioMixConfigurationDelegate>& delegate);
-    void removeDelegate(const HYAudioMixConfigurationDelegate* delegate);
+    void addDelegate(const Ref<HYAudioMixConfigurationDelegate>& delegate) { delegates_.add(delegate); }
+    void removeDelegate(const HYAudioMixConfigurationDelegate* delegate) { delegates_.remove(delegate); }
 
     bool dynamicsEffectIsEnabled() const;
     void setDynamicsEffectIsEnabled(bool enabled);
@@ -113,6 +114,7 @@ private:
     const Weak<HYAudioGraph> audioEngine_;
     const Ref<ListController> layersController_;
     const Queue delegateQueue_;
+    WeakList<HYAudioMixConfigurationDelegate> delegates_;
     std::atomic<bool> suspressUpdates_{false}, cleanedUp_{false};
     std::vector<Token> observations_;
 
@@ -126,7 +128,6 @@ private:
     QSet<QString> minusSources_;
     Weak<HYAudioSource> soloSource_;
     bool isSolo_ = false;
-    std::vector<Weak<HYAudioMixConfigurationDelegate>> delegates_;
 };
 
 // Posted on the main queue with the configuration as sender.
