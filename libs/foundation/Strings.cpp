@@ -57,6 +57,15 @@ void* ptrValue(const QString& text) {
     return reinterpret_cast<void*>(address);
 }
 
+QString uniqueStringByIncrementing(const QString& text, const std::function<bool(const QString&)>& rejectIf,
+                                   const QString& appendAnnotation, const QString& separator) {
+    const QString ending = appendAnnotation.isEmpty() ? QString() : separator + appendAnnotation;
+    const QString stem = text.endsWith(ending) ? text : text + ending;
+    QString candidate = stem;
+    for (int number = 2; rejectIf(candidate); ++number) candidate = stem + separator + QString::number(number);
+    return candidate;
+}
+
 int caseInsensitiveNumericCompare(const QString& text, const QString& other) {
     // The plain "C" locale can't order numbers.
     thread_local const QCollator collator = [] {

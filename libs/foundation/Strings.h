@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <functional>
 
 namespace vela {
 
@@ -19,6 +20,12 @@ QString UUIDString();
 // "0x7ffc…" and back; null when the text does not begin with hexadecimal digits.
 QString stringWithPtr(const void* pointer);
 void* ptrValue(const QString& text);
+
+// A name that nobody has: the text itself or, as long as it is rejected, "Layer 2", "Layer 3" and so on. With the
+// annotation "Copy" they are "Layer Copy", "Layer Copy 2" and so on, also for a copy of "Layer Copy".
+QString uniqueStringByIncrementing(const QString& text, const std::function<bool(const QString&)>& rejectIf,
+                                   const QString& appendAnnotation = {},
+                                   const QString& separator = QStringLiteral(" "));
 
 // The order in which people expect names: "Take 9" before "take 10". Neither case nor width of the characters counts,
 // unless the texts are equal otherwise. Below, at or above 0.

@@ -33,6 +33,21 @@ TEST(Strings, DigestsAndAddresses) {
     EXPECT_EQ(ptrValue("rest"), nullptr);
 }
 
+TEST(Strings, NamesThatNobodyHas) {
+    const QStringList taken{"Layer", "Layer 2", "Layer Copy", "Logo"};
+    struct {
+        QString text, annotation, unique;
+    } cases[] = {{"New", "", "New"},
+                 {"Layer", "", "Layer 3"},
+                 {"Logo", "Copy", "Logo Copy"},
+                 {"Layer", "Copy", "Layer Copy 2"},
+                 {"Layer Copy", "Copy", "Layer Copy 2"}};
+    for (const auto& [text, annotation, unique] : cases)
+        EXPECT_EQ(uniqueStringByIncrementing(
+                      text, [&](auto& name) { return taken.contains(name); }, annotation),
+                  unique);
+}
+
 TEST(Strings, NamesAreOrderedAsPeopleExpect) {
     const QStringList ordered{
         "",    "Take 2", "take 9", "Take 10", "Take 10 b", QStringLiteral("Ｔａｋｅ 11"), "take 100000000000000000000",
