@@ -173,6 +173,13 @@ Result<void> copyItem(const QString& from, const QString& to, const CopyProgress
     return failure;
 }
 
+Result<void> linkItem(const QString& from, const QString& to) {
+    const QByteArray target = QFile::encodeName(to);
+    if (::linkat(AT_FDCWD, QFile::encodeName(from).constData(), AT_FDCWD, target.constData(), AT_SYMLINK_FOLLOW) == 0)
+        return {};
+    return posixError(errno, errno == EEXIST ? to : from);
+}
+
 Result<void> moveItem(const QString& from, const QString& to) {
     if (renameToFreeName(nativePath(from), absolutePath(to))) return {};
     if (errno != EXDEV) return posixError(errno, errno == EEXIST ? to : from);

@@ -189,13 +189,15 @@ Result<Volume> volumeOf(const QString& path) {
     const QStorageInfo storage(nearest);
     const auto device = deviceOf(nearest);
     if (!storage.isValid() || !device) return posixError(ENODEV, path);
+    const QByteArray kind = storage.fileSystemType();
     return Volume{.name = storage.isRoot() ? storage.displayName() : QFileInfo(storage.rootPath()).fileName(),
                   .mountPath = storage.rootPath(),
                   .identifier = quint64(*device),
                   .totalBytes = storage.bytesTotal(),
                   .availableBytes = storage.bytesAvailable(),
+                  .largestFile = kind == "vfat" ? std::optional((qint64(4) << 30) - 1) : std::nullopt,
                   .isReadOnly = storage.isReadOnly(),
-                  .supportsCloning = QByteArrayList{"btrfs", "xfs", "bcachefs"}.contains(storage.fileSystemType())};
+                  .supportsCloning = QByteArrayList{"btrfs", "xfs", "bcachefs"}.contains(kind)};
 }
 
 namespace {

@@ -20,6 +20,9 @@ using CopyProgress = std::function<bool(qint64 bytes)>;
 // Copies a file or a whole folder; never over an existing one. Nothing is left behind by a failure. When `from` is a
 // link its target is copied; links inside a folder stay links.
 Result<void> copyItem(const QString& from, const QString& to, const CopyProgress& progress = {});
+// Gives a file a second name on the same volume, which takes no room; never over an existing item. Many file systems
+// can't: then copy it.
+Result<void> linkItem(const QString& from, const QString& to);
 // Renames, or copies and removes when `to` is on another volume; never over an existing item.
 Result<void> moveItem(const QString& from, const QString& to);
 // A link itself, never its target.
@@ -54,6 +57,7 @@ struct Volume {
     QString mountPath;
     quint64 identifier = 0; // the same for all items on it while it is mounted
     qint64 totalBytes = 0, availableBytes = 0;
+    std::optional<qint64> largestFile; // when the kind of volume has a limit that films reach
     bool isReadOnly = false;
     bool supportsCloning = false; // a copy on the same volume takes no time and no space
 };

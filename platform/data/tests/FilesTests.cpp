@@ -76,6 +76,16 @@ TEST_F(Files, ReadingStopsAtTheLimitAndAtWhatIsNoFile) {
     EXPECT_TRUE(readFile("/proc/self/status")->contains("Pid")); // says that it has no bytes
 }
 
+TEST_F(Files, LinksAreTheFileItself) {
+    write("film", "text");
+    ASSERT_TRUE(QFile::link(path("film"), path("alias")));
+    ASSERT_TRUE(linkItem(path("alias"), path("second")));
+    EXPECT_TRUE(isSameItem(path("film"), path("second")));
+    EXPECT_FALSE(QFileInfo(path("second")).isSymLink());
+    EXPECT_TRUE(linkItem(path("film"), path("second")).error().is(PosixErrorDomain, EEXIST));
+    EXPECT_TRUE(linkItem(path("none"), path("third")).error().is(PosixErrorDomain, ENOENT));
+}
+
 TEST_F(Files, CopiesWholeFolders) {
     write("show/a/film", QByteArray(9'000'000, 'f'));
     write("show/b", "text");
