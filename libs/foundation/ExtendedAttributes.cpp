@@ -10,8 +10,7 @@ namespace vela {
 
 namespace {
 
-// Dates count seconds from 2001 and lie in an archive of objects that refer to each other.
-const QDateTime epoch(QDate(2001, 1, 1), QTime(0, 0), Qt::UTC);
+// Dates lie in an archive of objects that refer to each other.
 const QString timeKey = QStringLiteral("NS.time"), objectsKey = QStringLiteral("$objects");
 
 QVariant reference(quint64 index) {
@@ -19,7 +18,7 @@ QVariant reference(quint64 index) {
 }
 
 Result<QByteArray> archived(const QDateTime& date) {
-    const QVariantMap object{{timeKey, double(epoch.msecsTo(date)) / 1000}, {"$class", reference(2)}};
+    const QVariantMap object{{timeKey, secondsSince2001(date)}, {"$class", reference(2)}};
     const QVariantMap type{{"$classname", "NSDate"}, {"$classes", QVariantList{"NSDate", "NSObject"}}};
     return writePropertyList(QVariantMap{{"$archiver", "NSKeyedArchiver"},
                                          {"$version", 100000},
@@ -33,7 +32,7 @@ QDateTime dateFromArchive(const QByteArray& archive) {
     const QVariantMap root = list->root.toMap();
     const auto index = root.value("$top").toMap().value("root").value<PropertyListUid>().value;
     const auto seconds = doubleValue(root.value(objectsKey).toList().value(qsizetype(index)).toMap().value(timeKey));
-    return seconds ? epoch.addMSecs(qRound64(*seconds * 1000)) : QDateTime();
+    return seconds ? dateSince2001(*seconds) : QDateTime();
 }
 
 } // namespace

@@ -82,7 +82,7 @@ QString NMWebsnippetFeed_legacy::readDateKey() const {
 
 QDateTime NMWebsnippetFeed_legacy::readDate() const {
     const auto stored = dateValue(UserDefaults::standard().value(readDateKey()));
-    return stored.value_or(QDateTime(QDate(2001, 1, 1), QTime(0, 0), Qt::UTC));
+    return stored.value_or(dateSince2001(0));
 }
 
 QUrl NMWebsnippetFeed_legacy::urlToOpenInBrowser() const {

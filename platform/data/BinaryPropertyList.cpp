@@ -3,6 +3,7 @@
 
 #include "data/Json.h"
 #include "data/PropertyListFormats.h"
+#include "data/Values.h"
 
 #include <QHash>
 #include <QtEndian>
@@ -31,18 +32,10 @@ enum Marker : unsigned {
 constexpr unsigned False = 0x8, True = 0x9;
 constexpr qint64 trailerSize = 32, headerSize = 8;
 
-// Dates count seconds from the beginning of 2001.
-constexpr qint64 epochMilliseconds = 978307200000;
-
 QDateTime dateFromSeconds(double seconds) {
-    if (std::isnan(seconds)) throw Fault{"The property list holds an impossible date."};
-    constexpr double limit = 9.2e18; // what lies further away than the type reaches is the furthest date there is
-    const qint64 milliseconds = qint64(std::round(std::clamp(seconds * 1000, -limit, limit)));
-    return QDateTime::fromMSecsSinceEpoch(milliseconds + epochMilliseconds, Qt::UTC);
-}
-
-double secondsFromDate(const QDateTime& date) {
-    return double(date.toMSecsSinceEpoch() - epochMilliseconds) / 1000;
+    const QDateTime date = dateSince2001(seconds);
+    if (!date.isValid()) throw Fault{"The property list holds an impossible date."};
+    return date;
 }
 
 class Reader {
@@ -294,7 +287,7 @@ private:
         case Kind::Real:
             return addBits(Real, 3, std::bit_cast<quint64>(value.toDouble()));
         case Kind::Date:
-            return addBits(Date, 3, std::bit_cast<quint64>(secondsFromDate(contentOf<QDateTime>(value))));
+            return addBits(Date, 3, std::bit_cast<quint64>(secondsSince2001(contentOf<QDateTime>(value))));
         case Kind::Text:
             return addText(contentOf<QString>(value));
         case Kind::Data: {

@@ -98,6 +98,21 @@ double leadingDecimal(const QString& text) {
 }
 
 namespace {
+constexpr qint64 beginningOf2001 = 978307200000; // in milliseconds from 1970
+}
+
+double secondsSince2001(const QDateTime& date) {
+    return double(date.toMSecsSinceEpoch() - beginningOf2001) / 1000;
+}
+
+QDateTime dateSince2001(double seconds) {
+    if (std::isnan(seconds)) return {};
+    constexpr double limit = 9.2e18; // a little less than the type holds
+    const qint64 milliseconds = qint64(std::round(std::clamp(seconds * 1000, -limit, limit)));
+    return QDateTime::fromMSecsSinceEpoch(milliseconds + beginningOf2001, Qt::UTC);
+}
+
+namespace {
 
 // The shortest text that reads back as the same number, without an exponent for sizes that occur.
 QString numberText(double number) {

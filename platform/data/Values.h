@@ -27,6 +27,11 @@ std::optional<QStringList> stringListValue(const QVariant& value); // every entr
 qint64 leadingInteger(const QString& text);
 double leadingDecimal(const QString& text);
 
+// Stored and shared times count seconds from the beginning of 2001, UTC. What is no number gives an invalid date, and
+// what lies beyond the range of dates the furthest one.
+double secondsSince2001(const QDateTime& date);
+QDateTime dateSince2001(double seconds);
+
 // The text forms "{w, h}", "{x, y}" and "{{x, y}, {w, h}}".
 QString stringFromSize(const QSizeF& size);
 QString stringFromPoint(const QPointF& point);
