@@ -57,19 +57,23 @@ void DocumentUndo::updateChangeCount(ChangeKind kind) {
 }
 
 void DocumentUndo::updateChangeCountWithNonUndoableChange() {
-    hasNonUndoableChange_ = true;
-    updateChangeCount(Done);
+    dispatch_async_to_main_if_needed([weak = weakOf(this)] {
+        auto self = weak.lock();
+        if (!self) return;
+        self->savedStateIsOutOfReach_ = true;
+        self->count(Done);
+    });
 }
 
 void DocumentUndo::count(ChangeKind kind) {
     if (kind == Cleared) {
         changes_ = 0;
-        savedStateIsOutOfReach_ = hasNonUndoableChange_ = false;
+        savedStateIsOutOfReach_ = false;
     } else {
         savedStateIsOutOfReach_ |= kind == Done && changes_ < 0;
         changes_ += kind == Undone ? -1 : 1;
     }
-    isEdited = changes_ != 0 || savedStateIsOutOfReach_ || hasNonUndoableChange_;
+    isEdited = changes_ != 0 || savedStateIsOutOfReach_;
 }
 
 } // namespace vela

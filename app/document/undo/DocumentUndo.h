@@ -39,11 +39,11 @@ private:
     const Ref<HYUndoManager> undoManager_ = make<HYUndoManager>();
     HYRecursiveLock undoLock_{"Undo Lock"}; // held by the thread that has disabled registering
     std::atomic<long> undoDisableState_ = 0;
-    std::atomic<bool> isClosed_ = false, hasNonUndoableChange_ = false;
+    std::atomic<bool> isClosed_ = false;
 
     // Main thread.
     int changes_ = 0;                     // negative after undoing what was saved
-    bool savedStateIsOutOfReach_ = false; // a new change has taken the place of those undone
+    bool savedStateIsOutOfReach_ = false; // by a change that can't be undone, or in place of those undone
     Token tokens_[3];
 };
 
