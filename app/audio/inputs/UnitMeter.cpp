@@ -1,4 +1,5 @@
 #include "audio/inputs/UnitMeter.h"
+
 #include "threads/HostClock.h"
 
 namespace vela {

@@ -1,4 +1,5 @@
 #include "shell/network/HYNetworkMonitor.h"
+
 #include "threads/HostClock.h"
 
 #include <set>
