@@ -31,13 +31,18 @@ Exception described(const std::exception& thrown) {
 }
 
 void showException(const Exception& exception) {
-    static bool isShown = false; // a view that fails each time it is drawn would bring up one after the other
-    if (std::exchange(isShown, true)) return;
+    // A view that fails each time it is drawn must not bury the user in alerts.
+    static bool isShown = false;
+    static QStringList unwanted;
+    if (isShown || unwanted.contains(exception.reason())) return;
+    isShown = true;
     const auto over = qScopeGuard([] { isShown = false; });
     Alert alert(QObject::tr("An internal error occurred"),
                 QObject::tr("velaCast goes on running. %1").arg(exception.reason()),
                 {QObject::tr("OK"), QObject::tr("Report…")});
+    alert.showsSuppressionButton = true;
     if (alert.runModal() == Alert::SecondButton) sendExceptionReport(exception);
+    if (alert.isSuppressed) unwanted += exception.reason();
 }
 
 // The window used last, or the question that waits for an answer.

@@ -95,10 +95,14 @@ TEST_F(Menus, AnExceptionInAnActionIsShownAndTheApplicationGoesOn) {
     QStringList shown;
     auto before = Alert::setAnswerer([&](Alert& alert) {
         shown += alert.informativeText;
+        Actions::send("throwException:"); // as a view that is drawn again and again
+        alert.isSuppressed = shown.size() == 2;
         return Alert::FirstButton;
     });
     Actions::send("throwException:");
     ASSERT_EQ(shown.size(), 1);
+    for (int i = 0; i < 2; ++i) Actions::send("throwException:");
+    EXPECT_EQ(shown.size(), 2);
     EXPECT_TRUE(shown[0].contains("beyond bounds"));
     Alert::setAnswerer(before);
 }
