@@ -56,4 +56,8 @@ void selectPrefPane(const QString& paneID) {
     Actions::send("selectPrefPane:", {nullptr, paneID});
 }
 
+void openPreferencesWindowWithAccountsPane() {
+    Actions::send("openPreferencesWindowWithAccountsPane:");
+}
+
 } // namespace vela

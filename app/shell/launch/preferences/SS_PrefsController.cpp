@@ -28,6 +28,9 @@ const bool added = [] {
         Queue::main().async(
             [pane = sender.representedObject.toString()] { SS_PrefsController::shared().selectPane(pane); });
     });
+    addApplicationAction("openPreferencesWindowWithAccountsPane:", [](const ActionSender&) {
+        if (!SS_PrefsController::shared().isVisible()) selectPrefPane("HYPrefsAccounts");
+    });
     return true;
 }();
 

@@ -5,6 +5,7 @@
 #include "launch/HYAppDelegate.h"
 #include "shell/LaunchSteps.h"
 #include "shell/MenuEntries.h"
+#include "shell/notifications/UnreadNews.h"
 #include "threads/Log.h"
 #include "ui/Desktop.h"
 
@@ -14,8 +15,6 @@
 namespace vela {
 
 namespace {
-
-qsizetype unreadCount = 0;
 
 // The item shows the first unread news, else the page with all of them.
 void showNewsFeed() {
@@ -31,6 +30,7 @@ void loadNews() {
     NMWebsnippetFeed_legacy::velaCastFeed().loadWithCompletionHandler(
         [](const NMWebsnippetFeed_legacy::Items& unread, const Error& error) {
             if (error) velaLog(LogGeneral, 3, "Unable to load feed: " + error.localizedDescription());
+            setUnreadNewsCount(unread.size());
             showUnreadNews(unread.size());
         });
 }
@@ -41,12 +41,7 @@ const bool provided = LaunchSteps::provide("NewsFeed", loadNews);
 
 } // namespace
 
-qsizetype unreadNewsCount() {
-    return unreadCount;
-}
-
 void showUnreadNews(qsizetype count) {
-    unreadCount = count;
     if (MenuItem* item = HYAppDelegate::shared()->mainMenu().itemWithAction("showNewsFeed:"))
         item->setIcon(count > 0 ? createBadgeCounterImage(unsigned(count), QColor::fromRgbF(0.036f, 0.315f, 0.816f))
                                 : QIcon());

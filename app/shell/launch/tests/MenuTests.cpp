@@ -83,7 +83,6 @@ TEST_F(Menus, NewsCarryTheirNumberUntilTheyAreRead) {
         return true;
     });
     showUnreadNews(3);
-    EXPECT_EQ(unreadNewsCount(), 3);
     EXPECT_FALSE(item("showNewsFeed:")->icon().isNull());
     EXPECT_TRUE(item("showNewsFeed:")->perform());
     EXPECT_TRUE(item("showNewsFeed:")->icon().isNull());

@@ -2,10 +2,12 @@
 #include "audio/graph/HYAudioGraph.h"
 #include "data/UserDefaults.h"
 #include "foundation/NMLog.h"
+#include "launch/HYAppDelegate.h"
 #include "launch/preferences/HYPrefsExtensions.h"
 #include "launch/preferences/HYPrefsSoftwareUpdate.h"
 #include "launch/preferences/SS_PrefsController.h"
 #include "object/NotificationCenter.h"
+#include "protocols/AccountNotificationNames.h"
 #include "testing/Pictures.h"
 #include "testing/Testing.h"
 #include "ui/PopUpButton.h"
@@ -192,6 +194,23 @@ TEST_F(Preferences, TheOlderCameraPlugInCanBeRemovedAndThenHasGone) {
     plugIn->installed = false;
     EXPECT_TRUE(testing::spinUntil([&] { return !isOffered(); }));
     VirtualDeviceAddOns::shared() = {};
+}
+
+TEST_F(Preferences, ASignInReachesTheAccountsAndLeavesTheOpenPane) {
+    openPane("HYPrefsExtensions");
+    QStringList received;
+    const Token token = NotificationCenter::shared().observe(NMAccountURLEventNotification, [&](Notification& event) {
+        received += event.userInfo["URL"].toUrl().query();
+        event.userInfo["handled"] = true;
+    });
+    EXPECT_TRUE(HYAppDelegate::shared()->handleURL(QUrl("velacast2://nmaccounts/twitch/oauth/redirect?code=1")));
+    EXPECT_TRUE(testing::spinUntil([&] { return received == QStringList("code=1"); }));
+    EXPECT_EQ(SS_PrefsController::shared().selectedPane(), "HYPrefsExtensions");
+
+    SS_PrefsController::shared().close();
+    HYAppDelegate::shared()->handleURL(QUrl("velacast2://nmaccounts/twitch/oauth/redirect?code=2"));
+    EXPECT_TRUE(testing::spinUntil([&] { return received.size() == 2; }));
+    EXPECT_TRUE(SS_PrefsController::shared().isVisible()) << "before the accounts get it";
 }
 
 TEST_F(Preferences, TheProfileLeavesOutWhatNamesTheApplication) {
