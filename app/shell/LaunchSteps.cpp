@@ -2,6 +2,7 @@
 
 #include "threads/Log.h"
 
+#include <QScopeGuard>
 #include <algorithm>
 #include <map>
 #include <mutex>
@@ -101,6 +102,9 @@ bool addQuitReview(std::function<bool()> mayQuit) {
 }
 
 bool mayQuit() {
+    static bool isAsking = false; // the user may ask to quit again, instead of answering
+    if (std::exchange(isAsking, true)) return false;
+    const auto over = qScopeGuard([] { isAsking = false; });
     return std::all_of(reviews().begin(), reviews().end(), [](const auto& review) { return review(); });
 }
 

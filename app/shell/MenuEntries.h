@@ -12,7 +12,7 @@ namespace vela {
 //
 // An entry whose action nobody answers is disabled.
 struct MenuEntry {
-    QString menu;  // "File"; "File/Import" for a submenu
+    QString menu;  // "File"; "File/Import" for a submenu. A new one stands before "Window"
     int place = 0; // entries stand in this order; a separator divides those of different tens
     QString title;
     QString action;   // answered by the focused view, its window, the document or the application

@@ -164,26 +164,26 @@ bool HYAppDelegate::handleURL(const QUrl& url) {
 }
 
 void HYAppDelegate::buildMainMenu() {
+    const QList<MenuEntry> entries = menuEntries();
+    QStringList titles = menuTitles;
+    for (const MenuEntry& entry : entries)
+        if (const QString title = entry.menu.section('/', 0, 0); !titles.contains(title))
+            titles.insert(titles.indexOf("Window"), title);
     mainMenu_ = std::make_unique<HYMenu>("Main");
-    std::map<QString, Menu*> menus;
+    std::map<QString, Menu*> menus; // by path
+    for (const QString& title : titles) menus[title] = mainMenu_->addSubmenu(title);
     std::map<Menu*, int> tens; // of each menu's last entry
     const auto separate = [&tens](Menu* menu, int place) {
         const auto [last, isFirst] = tens.try_emplace(menu, place / 10);
         if (!isFirst && last->second != place / 10) menu->addSeparator();
         last->second = place / 10;
     };
-    for (const QString& title : menuTitles) menus[title] = mainMenu_->addSubmenu(title);
-    for (const MenuEntry& entry : menuEntries()) {
-        QString path;
-        Menu* menu = mainMenu_.get();
-        for (const QString& title : entry.menu.split('/')) {
-            path += path.isEmpty() ? title : '/' + title;
-            Menu*& there = menus[path];
-            if (!there) {
-                if (menu != mainMenu_.get()) separate(menu, entry.place);
-                there = menu->addSubmenu(title);
-            }
-            menu = there;
+    for (const MenuEntry& entry : entries) {
+        Menu*& menu = menus[entry.menu];
+        if (!menu) {
+            Menu* above = menus[entry.menu.section('/', 0, 0)];
+            separate(above, entry.place);
+            menu = above->addSubmenu(entry.menu.section('/', 1));
         }
         separate(menu, entry.place);
         menu->addItem(entry.title, entry.action, QKeySequence(entry.key))->tag = entry.tag;

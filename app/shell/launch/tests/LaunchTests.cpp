@@ -121,5 +121,18 @@ TEST(LaunchSteps, QuittingLeavesOutTheRestOfTheLaunch) {
     for (const char* step : {"RendererContext", "ValueTransformers", "StopOutputs"}) LaunchSteps::provide(step, [] {});
 }
 
+TEST(LaunchSteps, TheUserIsAskedOnceBeforeQuitting) {
+    static int asked = 0;
+    static bool wantsToStay = true;
+    addQuitReview([] {
+        const bool again = wantsToStay && ++asked < 5 && mayQuit(); // Control-Q instead of an answer
+        return !wantsToStay || again;
+    });
+    EXPECT_FALSE(mayQuit());
+    EXPECT_EQ(asked, 1);
+    wantsToStay = false;
+    EXPECT_TRUE(mayQuit());
+}
+
 } // namespace
 } // namespace vela

@@ -25,6 +25,10 @@
 namespace vela {
 namespace {
 
+// What another part of the application may bring.
+const bool extras = addMenuEntry({"Extras", 30, "Three", "three:"}) &&
+                    addMenuEntry({"Extras/More", 20, "Two", "two:"}) && addMenuEntry({"Extras", 10, "One", "one:"});
+
 class Menus : public ShellTest {
 protected:
     static HYMenu& menu() { return HYAppDelegate::shared()->mainMenu(); }
@@ -48,6 +52,18 @@ TEST_F(Menus, AnItemWithoutItsServiceIsDisabled) {
     EXPECT_EQ(imported, QStringList({"/b.hytemplate", "/a.hytemplate"}));
     FilePanel::setAnswerer({});
     addFileOpener("hytemplate", {});
+}
+
+TEST_F(Menus, StandInTheirOrder) {
+    QStringList titles;
+    for (MenuItem* item : menu().items()) titles += item->title();
+    EXPECT_EQ(titles.mid(titles.indexOf("Outputs")), QStringList({"Outputs", "Extras", "Window", "Debug", "Help"}));
+    const Menu* extras = menu().itemWithTitle("Extras")->submenu();
+    ASSERT_EQ(extras->actions().size(), 5); // two of them separators
+    EXPECT_EQ(extras->items()[0]->title(), "One");
+    EXPECT_TRUE(extras->actions()[1]->isSeparator());
+    EXPECT_EQ(extras->items()[1]->submenu()->items()[0]->title(), "Two");
+    EXPECT_EQ(extras->items()[2]->title(), "Three");
 }
 
 TEST_F(Menus, TextFieldsAnswerTheEditMenu) {
