@@ -90,7 +90,10 @@ NMDiagnostics& NMDiagnostics::shared() {
     return diagnostics;
 }
 
-NMDiagnostics::NMDiagnostics(const QString& folder) : state_(new State{folder}) {
+NMDiagnostics::NMDiagnostics(const QString& folder)
+    : state_(new State{folder}),
+      permissionToken_(
+          UserDefaults::standard().observe(NMDiagnosticsPermission, New, [this](const Change&) { decide(); })) {
     if (UserDefaults::standard().isStored(NMDiagnosticsPermission)) decide();
 }
 
@@ -104,16 +107,7 @@ QString NMDiagnostics::runIdentifier() const {
 
 void NMDiagnostics::configurePermission(const std::function<std::optional<bool>()>& ask) {
     if (UserDefaults::standard().isStored(NMDiagnosticsPermission)) return;
-    if (const auto answer = ask()) setPermitted(*answer);
-}
-
-bool NMDiagnostics::isPermitted() {
-    return UserDefaults::standard().boolValue(NMDiagnosticsPermission);
-}
-
-void NMDiagnostics::setPermitted(bool isPermitted) {
-    UserDefaults::standard().setValue(NMDiagnosticsPermission, isPermitted);
-    decide();
+    if (const auto answer = ask()) UserDefaults::standard().setValue(NMDiagnosticsPermission, *answer);
 }
 
 void NMDiagnostics::decide() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "object/Object.h"
 #include "object/Result.h"
 
 #include <functional>
@@ -23,9 +24,6 @@ public:
     // Asks unless the user has answered before, and remembers the answer, if any. What came until then is kept if it is
     // yes.
     void configurePermission(const std::function<std::optional<bool>()>& ask);
-    // The answer as it stands; the user may change it at any time. Nothing is kept from a refusal on.
-    static bool isPermitted();
-    void setPermitted(bool isPermitted);
 
     void reportEventWithName(const QString& name, const QVariantMap& properties = {}, int severity = 0);
     void log(const QString& message);
@@ -47,9 +45,10 @@ private:
 
     struct State;
     std::shared_ptr<State> state_;
+    Token permissionToken_;
 };
 
-// The user default that holds the answer.
+// The user default that holds the answer, which the user may change at any time. Nothing is kept from a refusal on.
 inline const QString NMDiagnosticsPermission = QStringLiteral("NMDiagnosticsPermission");
 
 // Keys of the configuration.

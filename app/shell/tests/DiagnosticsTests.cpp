@@ -85,6 +85,11 @@ TEST_F(Diagnostics, KeepTheRunWithItsConfiguration) {
     EXPECT_EQ(readJson(records[1].toUtf8())->toMap().value("code"), 401);
     EXPECT_FALSE(records[1].contains("secret"));
     EXPECT_EQ(readJson(content("configuration.json").toUtf8()).valueOr({}), QVariant(QVariantMap{{"Layers", "two"}}));
+
+    UserDefaults::standard().setValue(permission_, false); // in the preferences
+    diagnostics.log("private");
+    diagnostics.flush();
+    EXPECT_EQ(content("records.json").count('\n'), 2);
 }
 
 TEST_F(Diagnostics, LeaveAReportOfACrash) {

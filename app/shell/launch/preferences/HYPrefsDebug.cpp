@@ -6,6 +6,7 @@
 #include "networking/NMWebsnippetFeed.h"
 #include "object/NotificationCenter.h"
 #include "shell/packages/NMRemoteResourcesController.h"
+#include "ui/Binding.h"
 #include "ui/PopUpButton.h"
 
 #include <QCheckBox>
@@ -69,11 +70,9 @@ QWidget* HYPrefsDebug::loadView() {
     below->setSpacing(8);
     for (const auto& [title, key] : switches) {
         auto* box = new QCheckBox(title);
-        box->setChecked(UserDefaults::standard().boolValue(key));
-        QObject::connect(box, &QCheckBox::toggled, view, [this, key = key](bool isOn) {
-            UserDefaults::standard().setValue(key, isOn);
-            NotificationCenter::shared().post(HYApplicationDebugFlagDidChange, this);
-        });
+        bindControl(box, "value", refOf(&UserDefaults::standard()), key);
+        QObject::connect(box, &QCheckBox::clicked, view,
+                         [this] { NotificationCenter::shared().post(HYApplicationDebugFlagDidChange, this); });
         below->addWidget(box);
     }
     auto* buttons = new QHBoxLayout;

@@ -6,6 +6,7 @@
 #include "object/NotificationCenter.h"
 #include "shell/diagnostics/NMDiagnostics.h"
 #include "shell/settings/HYUserDefaults.h"
+#include "ui/Binding.h"
 #include "ui/PopUpButton.h"
 
 #include <QCheckBox>
@@ -44,14 +45,7 @@ QWidget* HYPrefsGeneral::loadView() {
     form->addRow("", explanation);
 
     auto* diagnostics = new QCheckBox("Keep anonymous diagnostics");
-    diagnostics->setChecked(NMDiagnostics::isPermitted());
-    QObject::connect(diagnostics, &QCheckBox::clicked, view,
-                     [](bool isOn) { NMDiagnostics::shared().setPermitted(isOn); });
-    // At the first start the user is asked while this pane is open.
-    permissionToken_ = UserDefaults::standard().observe(this, NMDiagnosticsPermission,
-                                                        [box = QPointer<QCheckBox>(diagnostics)](const Change&) {
-                                                            if (box) box->setChecked(NMDiagnostics::isPermitted());
-                                                        });
+    bindControl(diagnostics, "value", refOf(&UserDefaults::standard()), NMDiagnosticsPermission);
     form->addRow("Diagnostics:", diagnostics);
     return view;
 }

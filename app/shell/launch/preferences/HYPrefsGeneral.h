@@ -19,7 +19,6 @@ protected:
 private:
     void selectAudioBufferSize(int size);
     PopUpButton* audioBufferSizePopUpButton_ = nullptr;
-    Token permissionToken_;
 };
 
 } // namespace vela

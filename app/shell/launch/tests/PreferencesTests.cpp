@@ -3,6 +3,7 @@
 #include "data/UserDefaults.h"
 #include "foundation/NMLog.h"
 #include "launch/HYAppDelegate.h"
+#include "launch/preferences/HYPrefsDebug.h"
 #include "launch/preferences/HYPrefsExtensions.h"
 #include "launch/preferences/HYPrefsSoftwareUpdate.h"
 #include "launch/preferences/SS_PrefsController.h"
@@ -14,6 +15,7 @@
 
 #include <QAbstractItemView>
 #include <QApplication>
+#include <QCheckBox>
 #include <QLabel>
 #include <QPushButton>
 #include <QTest>
@@ -109,6 +111,14 @@ TEST_F(Preferences, LogLevelsCountAtOnceAndAtTheNextStart) {
     EXPECT_FALSE(defaults.isStored("HYLogDomainAudio"));
     EXPECT_EQ(NMLogDomainLevel(LogAudio), 1);
     defaults.remove("HYLogDomainMovies");
+
+    bool isOn = false;
+    const Token token = NotificationCenter::shared().observe(
+        HYApplicationDebugFlagDidChange, [&](Notification&) { isOn = defaults.boolValue("HYObfuscateSensitiveData"); });
+    for (QCheckBox* box : window->findChildren<QCheckBox*>())
+        if (box->text() == "Hide sensitive texts") QTest::mouseClick(box, Qt::LeftButton, {}, {10, box->height() / 2});
+    EXPECT_TRUE(isOn) << "told when it counts";
+    defaults.remove("HYObfuscateSensitiveData");
     NMLogSetDomainLevel(LogMovies, 1);
 }
 
