@@ -178,4 +178,15 @@ std::optional<QRectF> rectFromString(const QString& text) {
     return QRectF(x, y, width, height);
 }
 
+QVariantMap dictionaryFromRect(const QRectF& rect) {
+    return {{"X", rect.x()}, {"Y", rect.y()}, {"Width", rect.width()}, {"Height", rect.height()}};
+}
+
+std::optional<QRectF> rectFromDictionary(const QVariantMap& dictionary) {
+    const auto x = doubleValue(dictionary["X"]), y = doubleValue(dictionary["Y"]);
+    const auto width = doubleValue(dictionary["Width"]), height = doubleValue(dictionary["Height"]);
+    const bool isRect = x && y && width && height && std::isfinite(*x + *y + *width + *height);
+    return isRect ? std::optional(QRectF(*x, *y, *width, *height)) : std::nullopt;
+}
+
 } // namespace vela

@@ -39,5 +39,8 @@ QString stringFromRect(const QRectF& rect);
 std::optional<QSizeF> sizeFromString(const QString& text);
 std::optional<QPointF> pointFromString(const QString& text);
 std::optional<QRectF> rectFromString(const QString& text);
+// The other form of rectangles: {"X", "Y", "Width", "Height"}.
+QVariantMap dictionaryFromRect(const QRectF& rect);
+std::optional<QRectF> rectFromDictionary(const QVariantMap& dictionary);
 
 } // namespace vela

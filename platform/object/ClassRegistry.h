@@ -8,8 +8,8 @@ namespace vela {
 
 // Makes objects of a family by the class name under which they are stored. Each kind adds itself from its own file:
 //
-//     static const bool registered = ClassRegistry<HYSource,
-//     HYDocument*>::shared().add<HYImageSource>("HYImageSource");
+//     using Sources = ClassRegistry<HYSource, HYDocument*>;
+//     static const bool isRegistered = Sources::shared().add<HYImageSource>("HYImageSource");
 template <typename Base, typename... Args> class ClassRegistry {
 public:
     using Maker = std::function<Ref<Base>(Args...)>;

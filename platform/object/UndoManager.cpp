@@ -13,7 +13,7 @@ namespace vela {
 struct UndoManager::Action {
     Weak<Object> target;
     Handler handler;
-    QString key; // of the value that is written back, else empty
+    QString keyPath; // of the value that is written back, else empty
 };
 
 struct UndoManager::Step {
@@ -97,19 +97,19 @@ void UndoManager::registerUndo(const Ref<Object>& target, Handler handler) {
     add({target, std::move(handler), {}});
 }
 
-void UndoManager::registerUndoOfValue(const Ref<Object>& target, const QString& key, const QVariant& value) {
+void UndoManager::registerUndoOfValue(const Ref<Object>& target, const QString& keyPath, const QVariant& value) {
     std::lock_guard guard(lock());
     for (const Action& action : state_->open.actions)
-        if (action.key == key && isSameObject(action.target, target)) return;
+        if (action.keyPath == keyPath && isSameObject(action.target, target)) return;
     add({target,
-         [this, key, value](Object& object) {
-             const QVariant now = object.valueForKey(key);
-             if (object.setValueForKey(key, value))
-                 registerUndoOfValue(refOf(&object), key, now);
+         [this, keyPath, value](Object& object) {
+             const QVariant now = object.valueForKeyPath(keyPath);
+             if (object.setValueForKeyPath(keyPath, value))
+                 registerUndoOfValue(refOf(&object), keyPath, now);
              else
-                 qWarning("Undo can't set \"%s\" of %s", qPrintable(key), qPrintable(object.description()));
+                 qWarning("Undo can't set \"%s\" of %s", qPrintable(keyPath), qPrintable(object.description()));
          },
-         key});
+         keyPath});
 }
 
 void UndoManager::add(Action action) {

@@ -18,9 +18,10 @@ public:
         registerUndo(Ref<Object>(target),
                      [handler = std::move(handler)](Object& object) { handler(static_cast<T&>(object)); });
     }
-    // The usual case: writes the old value back by name, and registers the way back itself. Within one step only the
-    // first value of a key counts, so observers that register each change cost nothing and may do so while undoing.
-    void registerUndoOfValue(const Ref<Object>& target, const QString& key, const QVariant& value);
+    // The usual case: writes the old value back by its key path, and registers the way back itself. Within one step
+    // only the first value of a path counts, so observers that register each change cost nothing and may do so while
+    // undoing.
+    void registerUndoOfValue(const Ref<Object>& target, const QString& keyPath, const QVariant& value);
 
     // Nothing happens while a group that was opened by hand is open.
     virtual void undo();

@@ -67,6 +67,11 @@ TEST(Values, SizesAndRectanglesAreTexts) {
         EXPECT_FALSE(pointFromString(text)) << text;
     }
     EXPECT_FALSE(rectFromString("{1, 2}"));
+
+    const QRectF rect(-0.5, 2, 1920, 1080);
+    EXPECT_EQ(rectFromDictionary(dictionaryFromRect(rect)), rect);
+    EXPECT_FALSE(rectFromDictionary({{"X", 1}, {"Y", 2}, {"Width", 3}}));
+    EXPECT_FALSE(rectFromDictionary({{"X", 1}, {"Y", 2}, {"Width", 3}, {"Height", "4"}}));
 }
 
 TEST(Json, KeepsNumbersExactAndTellsNullFromNothing) {

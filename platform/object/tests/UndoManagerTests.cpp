@@ -15,6 +15,7 @@ struct Layer : Object {
     Property<double> opacity{this, "opacity", 1.0};
     Property<QString> name{this, "name", "Layer"};
     ListProperty<int> marks{this, "marks"};
+    Property<Ref<Layer>> mask{this, "mask"};
 };
 
 struct UndoManagerTest : ::testing::Test {
@@ -28,8 +29,8 @@ struct UndoManagerTest : ::testing::Test {
         testing::spinUntil([&] { return turned; });
     }
     void set(const QString& key, const QVariant& value) {
-        undo->registerUndoOfValue(layer, key, layer->valueForKey(key));
-        layer->setValueForKey(key, value);
+        undo->registerUndoOfValue(layer, key, layer->valueForKeyPath(key));
+        layer->setValueForKeyPath(key, value);
     }
 };
 
@@ -38,14 +39,17 @@ TEST_F(UndoManagerTest, WritesOldValuesBackByNameAndNewOnesAgain) {
     set("opacity", 0.25);
     undo->setActionName("Fade");
     nextTurn();
+    layer->mask = make<Layer>();
     set("name", "Title");
     set("marks", QVariantList{1, 2});
+    set("mask.opacity", 0.75);
     nextTurn();
     EXPECT_EQ(undo->undoMenuItemTitle(), "Undo");
     for (int round = 0; round < 3; ++round) {
         undo->undo();
         EXPECT_EQ(layer->name(), "Layer");
         EXPECT_TRUE(layer->marks.isEmpty());
+        EXPECT_EQ(layer->mask->opacity(), 1.0);
         EXPECT_EQ(layer->opacity(), 0.25);
         EXPECT_EQ(undo->undoMenuItemTitle(), "Undo Fade");
         undo->undo();
@@ -57,6 +61,7 @@ TEST_F(UndoManagerTest, WritesOldValuesBackByNameAndNewOnesAgain) {
         undo->redo();
         EXPECT_EQ(layer->name(), "Title");
         EXPECT_EQ(layer->marks(), (QList<int>{1, 2}));
+        EXPECT_EQ(layer->mask->opacity(), 0.75);
         EXPECT_FALSE(undo->canRedo());
     }
     undo->undo();
