@@ -1,6 +1,6 @@
 #include "foundation/Versions.h"
 
-#include "data/Bundle.h"
+#include "data/SystemVersion.h"
 #include "data/Values.h"
 #include "threads/Log.h"
 

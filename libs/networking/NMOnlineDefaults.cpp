@@ -2,6 +2,7 @@
 
 #include "data/Bundle.h"
 #include "data/Files.h"
+#include "data/Folders.h"
 #include "data/PropertyList.h"
 #include "data/Values.h"
 #include "foundation/BundleInformation.h"

@@ -4,7 +4,6 @@
 #include <QVariantMap>
 #include <memory>
 #include <optional>
-#include <tuple>
 
 namespace vela {
 
@@ -48,27 +47,5 @@ private:
     QVariantMap information_;
     std::shared_ptr<Strings> strings_; // read when asked for
 };
-
-// The folders of the application. Each exists when it is answered; empty when it can't be made.
-QString applicationSupportFolder(); // ends in the bundle identifier
-QString cachesFolder();
-QString temporaryFolder(); // only this user sees into it
-// The user's own support folder and then those of all users, which may not exist.
-QStringList applicationSupportFolders();
-// What the maker's applications share, by the name of their group.
-QString groupContainerFolder(const QString& group);
-
-// What kind of system this is, for what asks it: 14.0 on "x86_64". Tests may set another.
-struct SystemVersion {
-    int major = 14, minor = 0, patch = 0;
-    QString build = QStringLiteral("23A344");
-    QString machine = QStringLiteral("x86_64");
-    auto operator<=>(const SystemVersion& other) const {
-        return std::tie(major, minor, patch) <=> std::tie(other.major, other.minor, other.patch);
-    }
-    bool operator==(const SystemVersion& other) const { return (*this <=> other) == 0; }
-};
-SystemVersion systemVersion();
-void overrideSystemVersion(const SystemVersion& version);
 
 } // namespace vela

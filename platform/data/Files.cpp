@@ -2,6 +2,7 @@
 
 #include "data/Bundle.h"
 #include "data/FileDescriptor.h"
+#include "data/Folders.h"
 
 #include <QDir>
 #include <QDirIterator>

@@ -1,6 +1,6 @@
 #include "data/Secrets.h"
 
-#include "data/Bundle.h"
+#include "data/Folders.h"
 #include "data/SecretFile.h"
 #include "data/SecretService.h"
 

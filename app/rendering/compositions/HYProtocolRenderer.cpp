@@ -1,6 +1,7 @@
 #include "rendering/compositions/HYProtocolRenderer.h"
 
 #include "data/Bundle.h"
+#include "data/SystemVersion.h"
 #include "data/Values.h"
 #include "object/NotificationCenter.h"
 #include "protocols/LayerProvidedSources.h"

@@ -2,6 +2,7 @@
 
 #include "data/Bundle.h"
 #include "data/Files.h"
+#include "data/Folders.h"
 #include "object/NotificationCenter.h"
 #include "threads/MainThread.h"
 #include "ui/Alert.h"

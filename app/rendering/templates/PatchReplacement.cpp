@@ -1,6 +1,6 @@
 #include "rendering/templates/PatchReplacement.h"
 
-#include "data/Bundle.h"
+#include "data/SystemVersion.h"
 
 namespace vela {
 

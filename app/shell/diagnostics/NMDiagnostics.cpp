@@ -1,7 +1,7 @@
 #include "shell/diagnostics/NMDiagnostics.h"
 
-#include "data/Bundle.h"
 #include "data/Files.h"
+#include "data/Folders.h"
 #include "data/Json.h"
 #include "data/UserDefaults.h"
 #include "shell/diagnostics/CrashReports.h"

@@ -1,6 +1,6 @@
 #include "launch/LogSetup.h"
 
-#include "data/Bundle.h"
+#include "data/Folders.h"
 #include "data/UserDefaults.h"
 #include "foundation/NMLog.h"
 #include "threads/Log.h"

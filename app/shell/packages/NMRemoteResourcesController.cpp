@@ -1,7 +1,7 @@
 #include "shell/packages/NMRemoteResourcesController.h"
 
-#include "data/Bundle.h"
 #include "data/Files.h"
+#include "data/Folders.h"
 #include "data/Json.h"
 #include "data/Values.h"
 #include "networking/NMOnlineDefaults.h"

@@ -1,4 +1,4 @@
-#include "data/Bundle.h"
+#include "data/Folders.h"
 #include "data/Json.h"
 #include "data/UserDefaults.h"
 #include "shell/settings/HYUserDefaults.h"

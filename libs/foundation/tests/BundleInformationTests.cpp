@@ -1,6 +1,7 @@
 #include "foundation/BundleInformation.h"
 
 #include "data/Bundle.h"
+#include "data/SystemVersion.h"
 #include "foundation/Versions.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,6 @@
 #include "data/Bundle.h"
 #include "data/Files.h"
+#include "data/Folders.h"
 #include "data/PropertyList.h"
 #include "data/UserDefaults.h"
 

@@ -1,5 +1,5 @@
-#include "data/Bundle.h"
 #include "data/Files.h"
+#include "data/Folders.h"
 #include "data/SecretService.h"
 #include "data/Secrets.h"
 #include "testing/Testing.h"

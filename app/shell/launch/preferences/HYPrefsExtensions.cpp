@@ -1,7 +1,7 @@
 #include "launch/preferences/HYPrefsExtensions.h"
 
 #include "controls/images/ImageOperations.h"
-#include "data/Bundle.h"
+#include "data/SystemVersion.h"
 #include "shell/LaunchSteps.h"
 #include "shell/help/HYHelpButton.h"
 #include "threads/Log.h"
