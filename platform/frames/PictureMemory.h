@@ -1,6 +1,7 @@
 #pragma once
 
-#include <chrono>
+#include "threads/HostClock.h"
+
 #include <cstddef>
 #include <memory>
 #include <mutex>
@@ -23,8 +24,6 @@ struct MemoryBlock {
 // it: the system must first clear each page. Safe from any thread.
 class MemoryShelf {
 public:
-    using Clock = std::chrono::steady_clock;
-
     explicit MemoryShelf(bool shared = false) : shared_(shared) {}
     ~MemoryShelf();
 

@@ -132,8 +132,7 @@ std::shared_ptr<PixelBuffer> PixelBufferPool::take() {
 }
 
 void PixelBufferPool::flush(double idleSeconds) {
-    shelf_->flush(std::chrono::duration_cast<MemoryShelf::Clock::duration>(std::chrono::duration<double>(idleSeconds)),
-                  minimum_);
+    shelf_->flush(clockSpan(std::chrono::duration<double>(idleSeconds)), minimum_);
 }
 
 int PixelBufferPool::buffersAlive() const {

@@ -99,7 +99,7 @@ public:
         });
     }
     void report(qint64 done, qint64 total) {
-        const auto now = std::chrono::steady_clock::now();
+        const auto now = Clock::now();
         if (done != total && now - lastReport_ < std::chrono::milliseconds(50)) return;
         lastReport_ = now;
         queue_.async([calls = calls_, done, total] {
@@ -112,7 +112,7 @@ private:
 
     Queue queue_;
     std::shared_ptr<Calls> calls_;
-    std::chrono::steady_clock::time_point lastReport_;
+    Clock::time_point lastReport_;
 };
 
 // Writes a streamed answer into a file, on a queue of its own.

@@ -1,5 +1,7 @@
 #include "net/HttpThread.h"
 
+#include "threads/ThisThread.h"
+
 #include <csignal>
 #include <curl/curl.h>
 
@@ -49,13 +51,13 @@ void HttpThread::cancel(const std::shared_ptr<HttpTransfer>& transfer) {
 void HttpThread::resume(const std::shared_ptr<HttpTransfer>& transfer) {
     post([transfer] {
         if (transfer->hasEnded_ || !std::exchange(transfer->isPaused_, false)) return;
-        transfer->lastMove_ = HttpTransfer::Clock::now();
+        transfer->lastMove_ = Clock::now();
         curl_easy_pause(transfer->curl_, CURLPAUSE_CONT);
     });
 }
 
 void HttpThread::run() {
-    pthread_setname_np(pthread_self(), "HTTP");
+    nameThread("HTTP");
     sigset_t all; // the TLS library writes to closed connections, which must not end the program
     sigfillset(&all);
     pthread_sigmask(SIG_BLOCK, &all, nullptr);
@@ -107,7 +109,7 @@ void HttpThread::finishTransfers() {
 }
 
 int HttpThread::endSilentTransfers() {
-    const auto now = HttpTransfer::Clock::now();
+    const auto now = Clock::now();
     auto next = now + std::chrono::minutes(1);
     for (auto& transfer : std::vector(transfers_)) {
         auto deadline = transfer->deadline();

@@ -84,7 +84,7 @@ struct CurlCallbacks {
     }
 
     static size_t header(char* data, size_t, size_t length, HttpTransfer* transfer) {
-        transfer->lastMove_ = HttpTransfer::Clock::now();
+        transfer->lastMove_ = Clock::now();
         if (transfer->hasResponded_) return length; // trailers
         QByteArray line = QByteArray(data, length).trimmed();
         if (line.startsWith("HTTP/")) {
@@ -103,7 +103,7 @@ struct CurlCallbacks {
     }
 
     static size_t data(char* data, size_t, size_t length, HttpTransfer* transfer) {
-        transfer->lastMove_ = HttpTransfer::Clock::now();
+        transfer->lastMove_ = Clock::now();
         if (transfer->isRedirect()) return length;
         transfer->respond();
         transfer->isPaused_ = !transfer->received({data, qsizetype(length)});
@@ -131,7 +131,7 @@ struct CurlCallbacks {
     static int progress(HttpTransfer* transfer, curl_off_t, curl_off_t, curl_off_t total, curl_off_t done) {
         if (done == transfer->sent_) return 0;
         transfer->sent_ = done;
-        transfer->lastMove_ = HttpTransfer::Clock::now();
+        transfer->lastMove_ = Clock::now();
         transfer->sent(done, total);
         return 0;
     }
@@ -325,9 +325,9 @@ Error HttpTransfer::errorFor(int curlCode) const {
     return urlError(code, request_.url);
 }
 
-std::optional<HttpTransfer::Clock::time_point> HttpTransfer::deadline() const {
+std::optional<Clock::time_point> HttpTransfer::deadline() const {
     if (isPaused_ || request_.timeout <= Seconds(0)) return std::nullopt;
-    return lastMove_ + std::chrono::duration_cast<Clock::duration>(request_.timeout);
+    return lastMove_ + clockSpan(request_.timeout);
 }
 
 } // namespace vela

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "net/HttpClient.h"
+#include "threads/HostClock.h"
 
 #include <QFile>
 
@@ -35,7 +36,6 @@ protected:
 private:
     friend class HttpThread;
     friend struct CurlCallbacks;
-    using Clock = std::chrono::steady_clock;
 
     // Makes the curl handle ready for the request's present address.
     Error prepare();

@@ -1,4 +1,5 @@
 #include "net/NetworkStatus.h"
+#include "threads/ThisThread.h"
 
 #include <linux/rtnetlink.h>
 #include <poll.h>
@@ -35,7 +36,7 @@ public:
 
 private:
     void run() {
-        pthread_setname_np(pthread_self(), "Network changes");
+        nameThread("NetworkChanges");
         pollfd both[] = {{end_, POLLIN, 0}, {news_, POLLIN, 0}};
         for (;;) {
             poll(both, 2, -1);

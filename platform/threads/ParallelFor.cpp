@@ -1,12 +1,12 @@
 #include "threads/ParallelFor.h"
 
 #include "threads/RealtimeKit.h"
+#include "threads/ThisThread.h"
 
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
 #include <mutex>
-#include <pthread.h>
 #include <sched.h>
 #include <thread>
 #include <unistd.h>
@@ -60,7 +60,7 @@ public:
 
 private:
     void help() {
-        pthread_setname_np(pthread_self(), "vela:bands");
+        nameThread("vela:bands");
         favourHelper();
         std::unique_lock lock(mutex_);
         while (true) {
