@@ -1,11 +1,15 @@
 #include "media/Scaler.h"
 
+#include "threads/ParallelFor.h"
+
 #include <algorithm>
+#include <atomic>
 #include <thread>
 
 extern "C" {
 #include <libavutil/frame.h>
 #include <libavutil/opt.h>
+#include <libavutil/pixdesc.h>
 #include <libswscale/swscale.h>
 }
 
@@ -28,24 +32,60 @@ int libavPixelFormat(PixelFormat format) {
     return AV_PIX_FMT_NONE;
 }
 
+namespace {
+
+LibavPtr<SwsContext> contextFor(const Scaler::Side& from, const Scaler::Side& to) {
+    LibavPtr<SwsContext> context(sws_alloc_context());
+    if (!context) return nullptr;
+    av_opt_set_int(context.get(), "srcw", from.size.width(), 0);
+    av_opt_set_int(context.get(), "srch", from.size.height(), 0);
+    av_opt_set_int(context.get(), "src_format", from.format, 0);
+    av_opt_set_int(context.get(), "dstw", to.size.width(), 0);
+    av_opt_set_int(context.get(), "dsth", to.size.height(), 0);
+    av_opt_set_int(context.get(), "dst_format", to.format, 0);
+    av_opt_set_int(context.get(), "sws_flags", from.size == to.size ? SWS_BILINEAR : SWS_BICUBIC, 0);
+    if (sws_init_context(context.get(), nullptr, nullptr) < 0) return nullptr;
+    sws_setColorspaceDetails(context.get(), sws_getCoefficients(from.matrix), from.isFullRange,
+                             sws_getCoefficients(to.matrix), to.isFullRange, 0, 1 << 16, 1 << 16);
+    return context;
+}
+
+} // namespace
+
+bool Scaler::Band::scale(const AVFrame& from, uint8_t* const* planes, const int* strides, const Side& to) const {
+    target->width = to.size.width(), target->height = to.size.height(), target->format = to.format;
+    // The library places a band in every plane as if that had as few rows as those of the colours.
+    const int misplaced = begin - (begin >> av_pix_fmt_desc_get(AVPixelFormat(to.format))->log2_chroma_h);
+    for (int i = 0; i < 4; ++i) {
+        const bool isColor = i == 1 || i == 2;
+        target->data[i] = planes[i] ? planes[i] + (isColor ? 0 : ptrdiff_t(misplaced) * strides[i]) : nullptr;
+        target->linesize[i] = strides[i];
+    }
+    // The scaler takes no frame without a counted buffer; this one owns nothing.
+    target->buf[0] = av_buffer_create(
+        planes[0], 1, [](void*, uint8_t*) {}, nullptr, 0);
+    const bool isDone = target->buf[0] && sws_frame_start(context.get(), target.get(), &from) >= 0 &&
+                        sws_send_slice(context.get(), 0, unsigned(from.height)) >= 0 &&
+                        sws_receive_slice(context.get(), unsigned(begin), unsigned(height)) >= 0;
+    sws_frame_end(context.get());
+    av_frame_unref(target.get());
+    return isDone;
+}
+
+// The library's own threads are not used: each picture waits until every one of them has had its turn, which takes long
+// on a busy machine.
 bool Scaler::prepare(const Side& from, const Side& to) {
     if (sides_ == std::pair(from, to)) return true;
     sides_.reset();
-    context_.reset(sws_alloc_context());
-    if (!target_) target_.reset(av_frame_alloc());
-    SwsContext* context = context_.get();
-    if (!context || !target_) return false;
-    av_opt_set_int(context, "srcw", from.size.width(), 0);
-    av_opt_set_int(context, "srch", from.size.height(), 0);
-    av_opt_set_int(context, "src_format", from.format, 0);
-    av_opt_set_int(context, "dstw", to.size.width(), 0);
-    av_opt_set_int(context, "dsth", to.size.height(), 0);
-    av_opt_set_int(context, "dst_format", to.format, 0);
-    av_opt_set_int(context, "sws_flags", from.size == to.size ? SWS_BILINEAR : SWS_BICUBIC, 0);
-    av_opt_set_int(context, "threads", std::clamp(int(std::thread::hardware_concurrency()) / 2, 1, 4), 0);
-    if (sws_init_context(context, nullptr, nullptr) < 0) return false;
-    sws_setColorspaceDetails(context, sws_getCoefficients(from.matrix), from.isFullRange,
-                             sws_getCoefficients(to.matrix), to.isFullRange, 0, 1 << 16, 1 << 16);
+    bands_.clear();
+    const int height = to.size.height(), processors = int(std::thread::hardware_concurrency());
+    const int count = std::clamp(height / 64, 1, std::clamp(processors, 1, 16));
+    for (int i = 0, begin = 0; i < count; ++i) {
+        const int end = i + 1 == count ? height : height * (i + 1) / count & ~15;
+        bands_.push_back({contextFor(from, to), LibavPtr<AVFrame>(av_frame_alloc()), begin, end - begin});
+        if (!bands_.back().context || !bands_.back().target) return false;
+        begin = end;
+    }
     sides_ = {from, to};
     return true;
 }
@@ -53,16 +93,11 @@ bool Scaler::prepare(const Side& from, const Side& to) {
 bool Scaler::scale(const AVFrame& from, const Side& fromSide, uint8_t* const* planes, const int* strides,
                    const Side& toSide) {
     if (!prepare(fromSide, toSide)) return false;
-    AVFrame* to = target_.get();
-    to->width = toSide.size.width(), to->height = toSide.size.height(), to->format = toSide.format;
-    std::copy_n(planes, 4, to->data);
-    std::copy_n(strides, 4, to->linesize);
-    // The scaler takes no frame without a counted buffer; this one owns nothing.
-    to->buf[0] = av_buffer_create(
-        planes[0], 1, [](void*, uint8_t*) {}, nullptr, 0);
-    const int status = to->buf[0] ? sws_scale_frame(context_.get(), to, &from) : -1;
-    av_frame_unref(to);
-    return status >= 0;
+    std::atomic<bool> isDone = true;
+    parallelFor(int(bands_.size()), [&](int band) {
+        if (!bands_[size_t(band)].scale(from, planes, strides, toSide)) isDone = false;
+    });
+    return isDone;
 }
 
 } // namespace vela

@@ -4,14 +4,15 @@
 #include "media/Libav.h"
 
 #include <optional>
+#include <vector>
 
 namespace vela {
 
 // FFmpeg's number for the format.
 int libavPixelFormat(PixelFormat format);
 
-// Converts and scales pictures on several threads. Made anew only when the kind of picture changes. Use it from one
-// thread at a time.
+// Converts and scales pictures, in bands that all processors share. Made anew only when the kind of picture changes.
+// Use it from one thread at a time.
 class Scaler {
 public:
     struct Side {
@@ -29,9 +30,15 @@ public:
 private:
     bool prepare(const Side& from, const Side& to);
 
+    // Some rows of the result, with a scaler of their own.
+    struct Band {
+        LibavPtr<SwsContext> context;
+        LibavPtr<AVFrame> target;
+        int begin = 0, height = 0;
+        bool scale(const AVFrame& from, uint8_t* const* planes, const int* strides, const Side& to) const;
+    };
     std::optional<std::pair<Side, Side>> sides_;
-    LibavPtr<SwsContext> context_;
-    LibavPtr<AVFrame> target_;
+    std::vector<Band> bands_;
 };
 
 } // namespace vela
