@@ -6,6 +6,7 @@
 #include <QFile>
 #include <algorithm>
 #include <map>
+#include <unistd.h>
 
 namespace vela {
 
@@ -88,22 +89,25 @@ QByteArray Samples::tables() const {
            boxBytes(isLarge ? "co64" : "stco", withVersion(0, offsets));
 }
 
-std::vector<Place> placesIn(QFile& file) {
-    std::vector<Place> places;
-    for (qint64 at = 0; file.seek(at);) {
-        const QByteArray head = file.read(16);
-        if (head.size() < 8) break;
-        qint64 size = numberAt<quint32>(head, 0);
-        if (size == 1) size = numberAt<qint64>(head, 8);
-        if (size < 8) break;
-        places.push_back({head.mid(4, 4), at, size});
-        at += size;
-    }
-    return places;
+Result<QByteArray> bytesAt(QFile& file, qint64 offset, qint64 size) {
+    QByteArray bytes;
+    if (size <= largestIndex && file.seek(offset)) bytes = file.read(size);
+    if (bytes.size() == size) return bytes;
+    return mediaError(QStringLiteral("Cannot read %1 again: %2").arg(file.fileName(), file.errorString()));
 }
 
-QByteArray contentOf(QFile& file, const Place& place) {
-    return place.size < largestIndex && file.seek(place.offset + 8) ? file.read(place.size - 8) : QByteArray();
+Result<std::vector<Place>> placesIn(QFile& file) {
+    std::vector<Place> places;
+    const qint64 end = file.size();
+    for (qint64 at = 0; at < end; at += places.back().size) {
+        auto head = bytesAt(file, at, std::min<qint64>(16, end - at));
+        if (!head) return head.error();
+        qint64 size = numberAt<quint32>(*head, 0);
+        if (size == 1) size = numberAt<qint64>(*head, 8);
+        if (size < 8 || size > end - at) return mediaError(QStringLiteral("%1 is not whole").arg(file.fileName()));
+        places.push_back({head->mid(4, 4), at, size});
+    }
+    return places;
 }
 
 // What a fragment says of its samples unless they say it themselves.
@@ -276,26 +280,35 @@ QByteArray completeHead(const QByteArray& head, const std::map<quint32, Samples>
 } // namespace
 
 Result<void> indexMovie(QFile& file) {
-    const std::vector<Place> places = placesIn(file);
+    const auto places = placesIn(file);
+    if (!places) return places.error();
     std::map<quint32, Samples> tracks;
     QByteArray head;
-    for (const Place& place : places) {
-        if (place.type == "moov") head = contentOf(file, place);
-        if (place.type == "moof") readFragment(contentOf(file, place), place.offset, tracks);
+    qint64 begin = 0;
+    for (const Place& place : *places) {
+        if (place.type != "moov" && place.type != "moof") continue;
+        auto content = bytesAt(file, place.offset + 8, place.size - 8);
+        if (!content) return content.error();
+        if (place.type == "moof")
+            readFragment(*content, place.offset, tracks);
+        else
+            head = *content, begin = place.offset;
     }
     if (head.isEmpty() || tracks.empty()) return {}; // nothing was recorded
     const qint64 end = file.size();
     const QByteArray index = boxBytes("moov", completeHead(head, tracks));
-    if (!file.seek(end) || file.write(index) != index.size() || !file.flush()) {
+    if (!file.seek(end) || file.write(index) != index.size() || ::fdatasync(file.handle()) != 0) {
         const QString reason = file.errorString();
         file.resize(end);
         return mediaError(QStringLiteral("No room for the index of %1: %2").arg(file.fileName(), reason));
     }
-    for (const Place& place : places) {
-        if (place.type != "moov" && place.type != "moof" && place.type != "mfra") continue;
-        if (!file.seek(place.offset + 4) || file.write("free", 4) != 4)
-            return mediaError(QStringLiteral("Cannot write %1: %2").arg(file.fileName(), file.errorString()));
-    }
+    // From the first head on, all that was there becomes one box of samples.
+    QByteArray cover;
+    appendNumber(cover, quint32(1));
+    cover += "mdat";
+    appendNumber(cover, end - begin);
+    if (!file.seek(begin) || file.write(cover) != cover.size())
+        return mediaError(QStringLiteral("Cannot write %1: %2").arg(file.fileName(), file.errorString()));
     return {};
 }
 

@@ -1,13 +1,17 @@
 #include "media/MovieWriter.h"
 
 #include "media/Codecs.h"
+#include "media/DiskError.h"
 #include "media/Libav.h"
 #include "media/MovieIndex.h"
+#include "threads/HostClock.h"
 #include "threads/Log.h"
 
 #include <QFile>
 #include <QFileInfo>
 #include <QtEndian>
+#include <cerrno>
+#include <unistd.h>
 
 extern "C" {
 #include <libavcodec/avcodec.h>
@@ -20,6 +24,7 @@ namespace {
 
 constexpr int pictureTimescale = 120000; // whole numbers for the frames of all usual rates
 constexpr int bufferSize = 1 << 18;
+constexpr auto longestInMemory = std::chrono::seconds(2);
 
 AVCodecID pcmCodec(const AudioStreamDescription& format) {
     const bool big = format.flags & AudioStreamDescription::BigEndian;
@@ -76,6 +81,10 @@ void describeStream(AVStream& stream, const FormatDescription& format) {
     }
 }
 
+bool isOutOfRoom(const Error& failure) {
+    return failure.code() == ENOSPC || failure.code() == EDQUOT || failure.code() == EFBIG;
+}
+
 } // namespace
 
 struct MovieWriter::State {
@@ -83,34 +92,62 @@ struct MovieWriter::State {
     static int writeBytes(void* state, uint8_t* bytes, int size);
     static int64_t seek(void* state, int64_t offset, int whence);
     Result<void> open();
+    void reachDisk();
+    void fail(int reason);
+    void complete();
     void close();
 
     Container container;
     AVFormatContext* context = nullptr;
     LibavPtr<AVPacket> packet{av_packet_alloc()};
     QFile file;
-    int64_t bytesWritten = 0;
+    int64_t bytesWritten = 0, wholeBytes = 0; // whole: up to the end of a fragment
+    Clock::time_point reachedDisk = Clock::now();
     bool isStarted = false;
     Error failure; // of the file itself; nothing is written after one
 };
 
 int MovieWriter::State::writeBytes(void* opaque, uint8_t* bytes, int size) {
     auto* state = static_cast<State*>(opaque);
-    if (state->failure) return AVERROR(EIO);
-    if (state->file.write(reinterpret_cast<const char*>(bytes), size) != size) {
-        state->failure =
-            mediaError(QStringLiteral("Cannot write %1: %2").arg(state->file.fileName(), state->file.errorString()));
+    const int file = state->file.handle();
+    for (int written = 0; written < size && !state->failure;) {
+        const ssize_t count = ::write(file, bytes + written, size_t(size - written));
+        if (count > 0)
+            written += int(count);
+        else if (count == 0 || errno != EINTR)
+            state->fail(count == 0 ? ENOSPC : errno);
     }
     if (state->failure) return AVERROR(EIO);
-    state->bytesWritten = std::max(state->bytesWritten, int64_t(state->file.pos()));
+    state->bytesWritten = std::max(state->bytesWritten, int64_t(::lseek(file, 0, SEEK_CUR)));
     return size;
 }
 
 int64_t MovieWriter::State::seek(void* opaque, int64_t offset, int whence) {
     QFile& file = static_cast<State*>(opaque)->file;
     if (whence == AVSEEK_SIZE) return file.size();
-    const int64_t place = whence == SEEK_CUR ? file.pos() + offset : whence == SEEK_END ? file.size() + offset : offset;
-    return file.seek(place) ? place : AVERROR(EIO);
+    const int64_t place = ::lseek(file.handle(), offset, whence);
+    return place < 0 ? AVERROR(errno) : place;
+}
+
+void MovieWriter::State::fail(int reason) {
+    if (!failure) failure = diskError(reason, file.fileName());
+}
+
+// The system takes data also for a disk that is full or gone, and tells only those who ask. Besides, the recording is
+// kept should the power fail, and the disk never gets much at once.
+void MovieWriter::State::reachDisk() {
+    if (::fdatasync(file.handle()) != 0 && errno != EINVAL) fail(errno);
+    reachedDisk = Clock::now();
+}
+
+// Makes a plain movie of the fragments. The one that a full disk took only in part goes, which leaves room for the
+// index. Without an index the fragments play as well, though not in every program.
+void MovieWriter::State::complete() {
+    if (failure && (!isOutOfRoom(failure) || !file.resize(wholeBytes))) return;
+    if (container != Container::Flv) {
+        if (auto indexed = indexMovie(file); !indexed) velaLog(LogRecording, 2, indexed.error().localizedDescription());
+    }
+    bytesWritten = file.size();
 }
 
 Result<void> MovieWriter::State::open() {
@@ -121,7 +158,7 @@ Result<void> MovieWriter::State::open() {
     AVDictionary* options = nullptr;
     if (container != Container::Flv) {
         av_dict_set(&options, "movflags", "empty_moov+delay_moov+default_base_moof", 0);
-        av_dict_set(&options, "frag_duration", "2000000", 0);
+        av_dict_set(&options, "frag_duration", "500000", 0);
         av_dict_set_int(&options, "video_track_timescale", pictureTimescale, 0);
         if (container == Container::AppleM4V) av_dict_set(&options, "brand", "M4V ", 0);
         if (container == Container::AppleM4A) av_dict_set(&options, "brand", "M4A ", 0);
@@ -195,9 +232,9 @@ Result<void> MovieWriter::start(const QString& path) {
 
 Result<void> MovieWriter::append(int track, const SampleBufferRef& sample) {
     AVFormatContext* context = state_->context;
+    if (state_->failure) return state_->failure;
     if (!state_->isStarted || !context || track < 0 || track >= int(context->nb_streams))
         return mediaError(QStringLiteral("The movie has no such track"));
-    if (state_->failure) return state_->failure;
     AVPacket* packet = state_->packet.get();
     const AVRational base = context->streams[track]->time_base;
     const MediaTime& shown = sample->timing.presentationTime;
@@ -213,21 +250,25 @@ Result<void> MovieWriter::append(int track, const SampleBufferRef& sample) {
     const int status = state_->container == Container::Flv ? av_interleaved_write_frame(context, packet)
                                                            : av_write_frame(context, packet);
     av_packet_unref(packet);
-    if (state_->failure) return state_->failure;
+    const bool isLate = Clock::now() - state_->reachedDisk > longestInMemory;
+    if (isLate && state_->bytesWritten > state_->wholeBytes) state_->reachDisk();
+    if (state_->failure) {
+        state_->complete();
+        state_->close();
+        return state_->failure;
+    }
+    state_->wholeBytes = state_->bytesWritten;
     if (status < 0) return mediaError(QStringLiteral("Cannot write the movie"), status);
     return {};
 }
 
 Result<void> MovieWriter::finish() {
+    if (state_->failure) return state_->failure;
     if (!state_->isStarted || !state_->context) return mediaError(QStringLiteral("The movie has not begun"));
-    const int status = state_->failure ? 0 : av_write_trailer(state_->context);
+    const int status = av_write_trailer(state_->context);
     avio_flush(state_->context->pb);
-    if (status >= 0 && !state_->failure && state_->container != Container::Flv) {
-        // Without the index the file is one in fragments, which plays as well.
-        if (auto indexed = indexMovie(state_->file); !indexed)
-            velaLog(LogRecording, 2, indexed.error().localizedDescription());
-        state_->bytesWritten = state_->file.size();
-    }
+    if (status >= 0 || state_->failure) state_->complete();
+    if (!state_->failure) state_->reachDisk();
     state_->close();
     if (state_->failure) return state_->failure;
     if (status < 0) return mediaError(QStringLiteral("Cannot finish the movie"), status);

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "object/Result.h"
+
+namespace vela {
+
+// Why a file cannot be made or written any further, in words for users. `reason` is an errno.
+Error diskError(int reason, const QString& path);
+
+} // namespace vela
