@@ -4,6 +4,12 @@
 
 namespace vela {
 
+namespace {
+
+const MediaTime longestWait(5, 1); // of one track for the other
+
+} // namespace
+
 EncodingWriter::EncodingWriter(const QString& name) : QueuedWriter(name + QStringLiteral(".encoder")) {}
 EncodingWriter::~EncodingWriter() = default;
 
@@ -44,6 +50,8 @@ Result<void> EncodingWriter::makeEncoders() {
 void EncodingWriter::take(const SampleBufferRef& sample) {
     if (sample->mediaType() == MediaType::Audio) {
         hasSound_ = true;
+        const MediaTime time = sample->presentationTime();
+        if (videoEncoder_ && !hasPictures() && time > longestWait) beginWithStill(time - MediaTime(1, 1));
         return pass(audioEncoder_->encode(sample));
     }
     // One that comes twice or too late has no place any more. Codecs and containers count in ticks, some of 1 ms.
@@ -51,11 +59,12 @@ void EncodingWriter::take(const SampleBufferRef& sample) {
     if (!time.isNumeric() || (lastPicture_.isValid() && time < lastPicture_ + MediaTime(1, 1000)))
         return noteDroppedFrame();
     lastPicture_ = time;
-    if (audioEncoder_ && !hasSound_ && time > MediaTime(5, 1)) beginWithSilence();
+    still_ = hasPictures() ? nullptr : sample->image;
+    if (audioEncoder_ && !hasSound_ && time > longestWait) beginWithSilence();
     pass(videoEncoder_->encode(sample, wantsKeyFrame_.exchange(false)));
 }
 
-// A movie keeps all in memory until each track has begun. The encoder fills the gap when sound comes.
+// A movie keeps all in memory until each track has begun. When sound comes, its encoder fills the gap.
 void EncodingWriter::beginWithSilence() {
     const AudioStreamDescription& audio = audioFormatDescription()->audio;
     const auto format = AudioStreamDescription::planarFloat(audio.sampleRate, int(audio.channelsPerFrame));
@@ -64,12 +73,28 @@ void EncodingWriter::beginWithSilence() {
     take(SampleBuffer::audio(format, frames, silence, MediaTime::zero()));
 }
 
+// The same for pictures that stay away: the last one, or black, is repeated until the encoder gives some out.
+void EncodingWriter::beginWithStill(const MediaTime& end) {
+    auto still = std::exchange(still_, nullptr);
+    if (!still) {
+        auto black = PixelBuffer::create(videoFormatDescription()->dimensions);
+        if (!black) return;
+        std::fill_n(black->bytes(), size_t(black->bytesPerRow()) * size_t(black->height()), uint8_t(0));
+        still = black;
+    }
+    const MediaTime frame(1, 30);
+    MediaTime time = lastPicture_.isValid() ? lastPicture_ + frame : MediaTime::zero();
+    for (; !hasPictures() && time < end; time = time + frame) take(SampleBuffer::video(still, {frame, time}));
+}
+
 void EncodingWriter::pass(const Result<std::vector<SampleBufferRef>>& samples) {
     if (!samples) return endWithError(samples.error());
     for (const SampleBufferRef& sample : *samples) {
         statistics_.addToRate(kNMMOStatisticEncoderOutputBytesPerSeconds, double(sample->data.size()));
-        if (sample->mediaType() == MediaType::Video)
+        if (sample->mediaType() == MediaType::Video) {
             statistics_.addToRate(NMMOWriterStatisticsDictionary::encodedFrames, 1);
+            ++codedPictures_;
+        }
         write(sample);
     }
 }

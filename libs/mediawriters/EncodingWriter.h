@@ -31,12 +31,16 @@ private:
     void take(const SampleBufferRef& sample) final;
     void close(CompletionHandler closed) final;
     Result<void> makeEncoders();
+    bool hasPictures() const { return codedPictures_ > 1; } // a movie writes each one when the next is there
     void beginWithSilence();
+    void beginWithStill(const MediaTime& end);
     void pass(const Result<std::vector<SampleBufferRef>>& samples);
 
     std::unique_ptr<VideoEncoder> videoEncoder_;
     std::unique_ptr<AudioEncoder> audioEncoder_;
     MediaTime lastPicture_;
+    PixelBufferRef still_; // the last picture, until the movie has begun
+    int codedPictures_ = 0;
     bool hasSound_ = false, isDrained_ = false;
     std::atomic<bool> wantsKeyFrame_{false};
 };

@@ -1,9 +1,12 @@
 #include "mediawriters/MovieFileWriter.h"
 
+#include "media/DiskError.h"
 #include "mediawriters/NMMOMetadata.h"
 #include "mediawriters/NewFile.h"
 
 #include <QFile>
+#include <cerrno>
+#include <thread>
 
 namespace vela {
 
@@ -25,9 +28,9 @@ MovieFileWriter::MovieFileWriter(const QString& name, const QUrl& url, MovieWrit
 MovieFileWriter::~MovieFileWriter() = default;
 
 void MovieFileWriter::openOutput(CompletionHandler opened) {
-    output_.async([self = refOf(this), opened = std::move(opened)] {
-        auto begun = self->begin();
-        if (!begun) self->movie_.reset();
+    onOutput([opened = std::move(opened)](MovieFileWriter& self) {
+        auto begun = self.begin();
+        if (!begun) self.movie_.reset();
         opened(begun);
     });
 }
@@ -53,14 +56,30 @@ Result<void> MovieFileWriter::begin() {
     return started;
 }
 
-void MovieFileWriter::write(const SampleBufferRef& coded) {
-    const int64_t size = coded->data.size();
-    const int64_t waiting = waitingBytes_ += size;
-    output_.async([self = refOf(this), coded, size] {
-        self->append(coded);
-        self->waitingBytes_ -= size;
+void MovieFileWriter::onOutput(std::function<void(MovieFileWriter&)> work) {
+    output_.async([self = refOf(this), work = std::move(work)] {
+        self->busySince_ = Clock::now();
+        work(*self);
+        self->busySince_ = Clock::time_point::max();
     });
-    if (waiting > waitingLimit) output_.sync([] {});
+}
+
+bool MovieFileWriter::isStuck() const {
+    const Clock::time_point since = busySince_, now = Clock::now();
+    if (since > now || now - since < patience_) return false;
+    std::this_thread::sleep_for(std::chrono::milliseconds(100)); // perhaps it was the whole program that stood still
+    return busySince_.load() == since;
+}
+
+void MovieFileWriter::write(const SampleBufferRef& coded) {
+    while (waitingBytes_ > waitingLimit && !isStuck()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    if (isStuck()) return endWithError(diskError(EIO, url_.toLocalFile()));
+    const int64_t size = coded->data.size();
+    waitingBytes_ += size;
+    onOutput([coded, size](MovieFileWriter& self) {
+        self.append(coded);
+        self.waitingBytes_ -= size;
+    });
 }
 
 void MovieFileWriter::append(const SampleBufferRef& coded) {
@@ -73,8 +92,25 @@ void MovieFileWriter::append(const SampleBufferRef& coded) {
     endWithError(failure_);
 }
 
+// Given by whoever comes first: the closed file, or the end of our patience.
+struct MovieFileWriter::Answer {
+    void give(const Result<void>& result) {
+        if (!isGiven.exchange(true)) handler(result);
+    }
+    const CompletionHandler handler;
+    std::atomic<bool> isGiven{false};
+};
+
 void MovieFileWriter::closeOutput(CompletionHandler closed) {
-    output_.async([self = refOf(this), closed = std::move(closed)] { closed(self->finish()); });
+    auto answer = std::make_shared<Answer>(std::move(closed));
+    onOutput([answer](MovieFileWriter& self) { answer->give(self.finish()); });
+    waitFor(answer);
+}
+
+void MovieFileWriter::waitFor(const std::shared_ptr<Answer>& closed) {
+    if (closed->isGiven) return;
+    if (isStuck()) return closed->give(diskError(EIO, url_.toLocalFile()));
+    queue_.after(std::chrono::milliseconds(500), [self = refOf(this), closed] { self->waitFor(closed); });
 }
 
 Result<void> MovieFileWriter::finish() {

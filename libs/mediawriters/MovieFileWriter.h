@@ -11,6 +11,8 @@ class MovieFileWriter : public EncodingWriter {
 public:
     ~MovieFileWriter() override;
     QUrl URL() const override { return url_; }
+    // A disk that does not answer for so long ends the recording. 30 s; set it before the start.
+    void setPatience(Seconds patience) { patience_ = clockSpan(patience); }
 
 protected:
     MovieFileWriter(const QString& name, const QUrl& url, MovieWriter::Container container);
@@ -19,6 +21,10 @@ private:
     void openOutput(CompletionHandler opened) override;
     void write(const SampleBufferRef& coded) override;
     void closeOutput(CompletionHandler closed) override;
+    void onOutput(std::function<void(MovieFileWriter&)> work);
+    bool isStuck() const;
+    struct Answer;
+    void waitFor(const std::shared_ptr<Answer>& closed);
     // These run on the output queue.
     Result<void> begin();
     void append(const SampleBufferRef& coded);
@@ -28,7 +34,9 @@ private:
     const QUrl url_;
     const MovieWriter::Container container_;
     const Queue output_;
+    Clock::duration patience_ = std::chrono::seconds(30);
     std::atomic<int64_t> waitingBytes_{0};
+    std::atomic<Clock::time_point> busySince_{Clock::time_point::max()}; // the output queue, with one piece of work
     std::unique_ptr<MovieWriter> movie_; // while the file is open; this and the rest belong to the output queue
     int videoTrack_ = -1, audioTrack_ = -1;
     int64_t toldSize_ = 0;

@@ -92,6 +92,7 @@ struct MovieWriter::State {
     static int writeBytes(void* state, uint8_t* bytes, int size);
     static int64_t seek(void* state, int64_t offset, int whence);
     Result<void> open();
+    Result<void> write(int track, const SampleBuffer& sample, const SampleBuffer* next);
     void reachDisk();
     void fail(int reason);
     void complete();
@@ -102,6 +103,7 @@ struct MovieWriter::State {
     LibavPtr<AVPacket> packet{av_packet_alloc()};
     QFile file;
     int64_t bytesWritten = 0, wholeBytes = 0; // whole: up to the end of a fragment
+    std::vector<SampleBufferRef> held;        // of each track the last picture, until it is known how long it lasts
     Clock::time_point reachedDisk = Clock::now();
     bool isStarted = false;
     Error failure; // of the file itself; nothing is written after one
@@ -171,6 +173,37 @@ Result<void> MovieWriter::State::open() {
     return {};
 }
 
+// A picture lasts until the next one, whatever it says itself: the library begins a fragment where the last one ended.
+Result<void> MovieWriter::State::write(int track, const SampleBuffer& sample, const SampleBuffer* next) {
+    const AVRational base = context->streams[track]->time_base;
+    auto decodeTime = [&](const SampleBuffer& of) {
+        return streamTime(of.timing.decodeTime.isNumeric() ? of.timing.decodeTime : of.presentationTime(), base);
+    };
+    packet->data = reinterpret_cast<uint8_t*>(const_cast<char*>(sample.data.constData()));
+    packet->size = int(sample.data.size());
+    packet->stream_index = track;
+    packet->pts = streamTime(sample.presentationTime(), base);
+    packet->dts = decodeTime(sample);
+    packet->duration = next                            ? decodeTime(*next) - packet->dts
+                       : sample.duration().isNumeric() ? streamTime(sample.duration(), base)
+                                                       : 0;
+    packet->flags = sample.isKeyFrame ? AV_PKT_FLAG_KEY : 0;
+    // Fragments hold each track by itself; the other container needs all samples in one order.
+    const int status = container == Container::Flv ? av_interleaved_write_frame(context, packet.get())
+                                                   : av_write_frame(context, packet.get());
+    av_packet_unref(packet.get());
+    const bool isLate = Clock::now() - reachedDisk > longestInMemory;
+    if (isLate && bytesWritten > wholeBytes) reachDisk();
+    if (failure) {
+        complete();
+        close();
+        return failure;
+    }
+    wholeBytes = bytesWritten;
+    if (status < 0) return mediaError(QStringLiteral("Cannot write the movie"), status);
+    return {};
+}
+
 void MovieWriter::State::close() {
     if (context && context->pb) {
         avio_flush(context->pb);
@@ -213,6 +246,7 @@ Result<int> MovieWriter::addTrack(const std::shared_ptr<const FormatDescription>
     if (!stream) return mediaError(QStringLiteral("Cannot add a track"), AVERROR(ENOMEM));
     describeStream(*stream, *format);
     if (isVideo && state_->container != Container::Flv) stream->codecpar->codec_tag = qbswap(format->subtype);
+    state_->held.emplace_back();
     return stream->index;
 }
 
@@ -231,40 +265,22 @@ Result<void> MovieWriter::start(const QString& path) {
 }
 
 Result<void> MovieWriter::append(int track, const SampleBufferRef& sample) {
-    AVFormatContext* context = state_->context;
     if (state_->failure) return state_->failure;
-    if (!state_->isStarted || !context || track < 0 || track >= int(context->nb_streams))
+    if (!state_->isStarted || !state_->context || track < 0 || track >= int(state_->held.size()))
         return mediaError(QStringLiteral("The movie has no such track"));
-    AVPacket* packet = state_->packet.get();
-    const AVRational base = context->streams[track]->time_base;
-    const MediaTime& shown = sample->timing.presentationTime;
-    const MediaTime& decoded = sample->timing.decodeTime;
-    packet->data = reinterpret_cast<uint8_t*>(const_cast<char*>(sample->data.constData()));
-    packet->size = int(sample->data.size());
-    packet->stream_index = track;
-    packet->pts = streamTime(shown, base);
-    packet->dts = decoded.isNumeric() ? streamTime(decoded, base) : packet->pts;
-    packet->duration = sample->duration().isNumeric() ? streamTime(sample->duration(), base) : 0;
-    packet->flags = sample->isKeyFrame ? AV_PKT_FLAG_KEY : 0;
-    // Fragments hold each track by itself; the other container needs all samples in one order.
-    const int status = state_->container == Container::Flv ? av_interleaved_write_frame(context, packet)
-                                                           : av_write_frame(context, packet);
-    av_packet_unref(packet);
-    const bool isLate = Clock::now() - state_->reachedDisk > longestInMemory;
-    if (isLate && state_->bytesWritten > state_->wholeBytes) state_->reachDisk();
-    if (state_->failure) {
-        state_->complete();
-        state_->close();
-        return state_->failure;
-    }
-    state_->wholeBytes = state_->bytesWritten;
-    if (status < 0) return mediaError(QStringLiteral("Cannot write the movie"), status);
-    return {};
+    if (sample->mediaType() != MediaType::Video) return state_->write(track, *sample, nullptr);
+    const SampleBufferRef last = std::exchange(state_->held[size_t(track)], sample);
+    return last ? state_->write(track, *last, sample.get()) : Result<void>();
 }
 
 Result<void> MovieWriter::finish() {
     if (state_->failure) return state_->failure;
     if (!state_->isStarted || !state_->context) return mediaError(QStringLiteral("The movie has not begun"));
+    for (size_t track = 0; track < state_->held.size(); ++track) {
+        const SampleBufferRef last = std::exchange(state_->held[track], nullptr);
+        if (!last) continue;
+        if (auto written = state_->write(int(track), *last, nullptr); !written) return written;
+    }
     const int status = av_write_trailer(state_->context);
     avio_flush(state_->context->pb);
     if (status >= 0 || state_->failure) state_->complete();

@@ -145,8 +145,10 @@ template <typename Cases, typename Test> void testTogether(const Cases& cases, T
 }
 
 // What a command prints.
-inline QString output(const QString& program, const QStringList& arguments) {
+inline QString output(const QString& program, const QStringList& arguments,
+                      QProcess::ProcessChannelMode channels = QProcess::SeparateChannels) {
     QProcess process;
+    process.setProcessChannelMode(channels);
     process.start(program, arguments);
     if (!process.waitForFinished(60000) || process.exitCode() != 0)
         ADD_FAILURE() << qPrintable(program) << ": " << process.readAllStandardError().constData();

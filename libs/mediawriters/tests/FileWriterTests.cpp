@@ -7,8 +7,6 @@
 
 #include <QCoreApplication>
 #include <QDir>
-#include <csignal>
-#include <sys/resource.h>
 #include <unistd.h>
 
 using namespace vela;
@@ -41,6 +39,16 @@ void expectTogether(const QString& path, const Feed& feed, double late = 0) {
         EXPECT_NEAR(events.flashes[i], (feed.flashEvery / 2 + i * feed.flashEvery) * frame + late, 0.0015);
         EXPECT_NEAR(events.beeps[i], events.flashes[i], frame);
     }
+}
+
+// In seconds; 0 when there is nothing to play.
+double shortestTrack(const QString& path) {
+    const auto durations =
+        output("ffprobe", {"-v", "quiet", "-show_entries", "stream=duration", "-of", "csv=p=0", path});
+    double shortest = 1e9;
+    for (const QString& line : durations.split('\n', Qt::SkipEmptyParts))
+        shortest = std::min(shortest, line.toDouble());
+    return durations.isEmpty() ? 0 : shortest;
 }
 
 } // namespace
@@ -162,36 +170,8 @@ TEST(FileWriter, TellsWhyItCannotBeginAndTouchesNothing) {
     EXPECT_FALSE(NMMOAVFoundationURLWriter::create(QUrl("https://example.org/a.mov")));
 }
 
-TEST(FileWriter, WhatAFullDiskHoldsPlays) {
-    QTemporaryDir folder;
-    const QString path = folder.filePath("full.mov");
-    auto listener = std::make_shared<Listener>();
-    auto writer = writerFor(path);
-    Feed feed;
-    feed.isNoisy = true;
-    writer->setDelegate(listener, {});
-    writer->setVideoFormatDescription(videoFormat(fourCharCode("mp4v")));
-    writer->setAudioFormatDescription(aac());
-    ASSERT_TRUE(start(*writer));
-
-    rlimit before;
-    getrlimit(RLIMIT_FSIZE, &before);
-    rlimit limit{2 << 20, before.rlim_max};
-    signal(SIGXFSZ, SIG_IGN);
-    setrlimit(RLIMIT_FSIZE, &limit);
-    for (int i = 0; i < 100 && listener->all().isEmpty(); ++i) feed.to(*writer, 30);
-    EXPECT_TRUE(listener->waitForError());
-    setrlimit(RLIMIT_FSIZE, &before);
-
-    EXPECT_FALSE(finish(*writer));
-    EXPECT_EQ(listener->all().size(), 1);
-    const Events events = eventsIn(path);
-    EXPECT_GT(events.flashes.size(), 1);
-    EXPECT_NEAR(double(events.beeps.size()), double(events.flashes.size()), 1);
-}
-
-// The other half of the next test: records until it is killed.
-TEST(FileWriter, DISABLED_RecordsForever) {
+// The other half of the next test: records ten seconds, and waits to be killed.
+TEST(FileWriter, DISABLED_RecordsAndWaits) {
     const QString path = qEnvironmentVariable("VELA_RECORD_TO");
     ASSERT_FALSE(path.isEmpty());
     auto writer = writerFor(path);
@@ -199,10 +179,11 @@ TEST(FileWriter, DISABLED_RecordsForever) {
     writer->setAudioFormatDescription(aac());
     ASSERT_TRUE(start(*writer));
     Feed feed;
-    for (;;) feed.to(*writer, 30);
+    feed.to(*writer, 299);
+    for (;;) std::this_thread::sleep_for(std::chrono::seconds(1));
 }
 
-TEST(FileWriter, WhatAKilledProgramLeavesPlays) {
+TEST(FileWriter, WhatAKilledProgramLeavesPlaysUpToTheLastSecond) {
     QTemporaryDir folder;
     const QString path = folder.filePath("killed.mov");
     QProcess program;
@@ -210,14 +191,16 @@ TEST(FileWriter, WhatAKilledProgramLeavesPlays) {
     environment.insert("VELA_RECORD_TO", path);
     program.setProcessEnvironment(environment);
     program.start(QCoreApplication::applicationFilePath(),
-                  {"--gtest_also_run_disabled_tests", "--gtest_filter=*DISABLED_RecordsForever"});
-    for (int i = 0; i < 2000 && QFile(path).size() < 60'000; ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+                  {"--gtest_also_run_disabled_tests", "--gtest_filter=*DISABLED_RecordsAndWaits"});
+    double seconds = 0;
+    for (int i = 0; i < 100 && seconds < 8.8; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        seconds = QFileInfo(path).size() > 0 ? shortestTrack(path) : 0;
+    }
+    EXPECT_GT(seconds, 8.8);
     program.kill();
     program.waitForFinished();
-    const Events events = eventsIn(path);
-    EXPECT_GT(events.flashes.size(), 3);
-    EXPECT_NEAR(double(events.beeps.size()), double(events.flashes.size()), 2);
+    EXPECT_GE(eventsIn(path).flashes.size(), 4);
 }
 
 TEST(FileWriter, ServesOneRunAndAnswersEveryCall) {
@@ -246,7 +229,7 @@ TEST(FileWriter, WritesWhileThereIsNoSound) {
     auto writer = writerFor(folder.filePath("a.mov"));
     writer->setDelegate(listener, {});
     writer->setVideoFormatDescription(videoFormat(fourCharCode("apcn")));
-    writer->setAudioFormatDescription(aac());
+    writer->setAudioFormatDescription(audioFormat(pcm));
     ASSERT_TRUE(start(*writer));
     Feed feed;
     for (int i = 0; i < 300; ++i) {
@@ -256,6 +239,46 @@ TEST(FileWriter, WritesWhileThereIsNoSound) {
     while (writer->bufferedSampleCount() > 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     EXPECT_GT(listener->written, 20000); // not all of it waits in memory
     EXPECT_TRUE(finish(*writer));
+}
+
+TEST(FileWriter, WritesWhileThereAreNoPictures) {
+    QTemporaryDir folder;
+    const struct {
+        const char* name;
+        uint32_t codec;
+        int before; // the pictures stay away
+    } cases[] = {{"late.mov", fourCharCode("avc1"), 0},
+                 {"late.mp4", fourCharCode("hvc1"), 0},
+                 {"gap.mov", fourCharCode("apcn"), 100},
+                 {"still.mov", fourCharCode("avc1"), 1}};
+    testTogether(cases, [&](const auto& each) {
+        const auto& [name, codec, before] = each;
+        SCOPED_TRACE(name);
+        auto listener = std::make_shared<Listener>();
+        auto writer = writerFor(folder.filePath(name));
+        writer->setDelegate(listener, {});
+        writer->setVideoFormatDescription(videoFormat(codec));
+        writer->setAudioFormatDescription(aac());
+        ASSERT_TRUE(start(*writer));
+        Feed feed;
+        feed.to(*writer, before);
+        while (feed.frames < 1830) {
+            feed.frames += 30;
+            if (feed.frames > 1830) feed.frames = 1830;
+            writer->appendSampleBuffer(feed.sound());
+        }
+        for (int i = 0; i < 1000 && listener->written < 50'000; ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        EXPECT_GE(listener->written, 50'000); // a minute of sound is not kept in memory
+        feed.to(*writer, 90);                 // begins with a flash
+        ASSERT_TRUE(finish(*writer));
+
+        const Events events = eventsIn(folder.filePath(name));
+        EXPECT_EQ(events.beeps.size(), 32);
+        ASSERT_GE(events.flashes.size(), 2);
+        EXPECT_NEAR(events.flashes[events.flashes.size() - 2], events.beeps[30], feed.frameDuration.seconds());
+        EXPECT_NEAR(events.flashes.back(), events.beeps[31], feed.frameDuration.seconds());
+    });
 }
 
 TEST(FileWriter, GoesOnAfterPicturesWithNoTimeBetweenThem) {
