@@ -64,11 +64,12 @@ void MovieFileWriter::onOutput(std::function<void(MovieFileWriter&)> work) {
     });
 }
 
-bool MovieFileWriter::isStuck() const {
+bool MovieFileWriter::isStuck() {
     const Clock::time_point since = busySince_, now = Clock::now();
-    if (since > now || now - since < patience_) return false;
+    if (isStuck_ || since > now || now - since < patience_) return isStuck_;
     std::this_thread::sleep_for(std::chrono::milliseconds(100)); // perhaps it was the whole program that stood still
-    return busySince_.load() == since;
+    if (busySince_.load() == since) isStuck_ = true;
+    return isStuck_;
 }
 
 void MovieFileWriter::write(const SampleBufferRef& coded) {

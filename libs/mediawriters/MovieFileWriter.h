@@ -22,7 +22,7 @@ private:
     void write(const SampleBufferRef& coded) override;
     void closeOutput(CompletionHandler closed) override;
     void onOutput(std::function<void(MovieFileWriter&)> work);
-    bool isStuck() const;
+    bool isStuck(); // stays so
     struct Answer;
     void waitFor(const std::shared_ptr<Answer>& closed);
     // These run on the output queue.
@@ -37,6 +37,7 @@ private:
     Clock::duration patience_ = std::chrono::seconds(30);
     std::atomic<int64_t> waitingBytes_{0};
     std::atomic<Clock::time_point> busySince_{Clock::time_point::max()}; // the output queue, with one piece of work
+    std::atomic<bool> isStuck_{false};
     std::unique_ptr<MovieWriter> movie_; // while the file is open; this and the rest belong to the output queue
     int videoTrack_ = -1, audioTrack_ = -1;
     int64_t toldSize_ = 0;
