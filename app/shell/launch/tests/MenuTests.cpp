@@ -123,7 +123,11 @@ TEST_F(Menus, AnExceptionInAnActionIsShownAndTheApplicationGoesOn) {
 }
 
 TEST_F(Menus, TheNetworkWindowListsInterfaces) {
+    HYNetworkMonitor& monitor = HYNetworkMonitor::sharedMonitor();
     EXPECT_TRUE(item("showNetworkStats:")->perform());
+    ASSERT_TRUE(testing::spinUntil([&] { return !monitor.networkEndpoints.isEmpty(); }));
+    monitor.clearAllEndpoints(); // after the last look at this machine
+    ASSERT_TRUE(testing::spinUntil([&] { return monitor.networkEndpoints.isEmpty(); }));
     auto& controller = HYNetworkStatsWindowController::shared();
     EXPECT_GE(controller.window()->width(), 500);
     NetworkInterface interface {
@@ -134,8 +138,6 @@ TEST_F(Menus, TheNetworkWindowListsInterfaces) {
         }
     };
     NetworkInterface loopback{"lo", NetworkInterface::Loopback, true, {{"127.0.0.1", false}}};
-    HYNetworkMonitor& monitor = HYNetworkMonitor::sharedMonitor();
-    monitor.stopMonitoring();
     for (int second = 0; second < 30; ++second) {
         interface.bytesReceived = quint64(second * second) * 20000;
         interface.bytesSent = quint64(second) * 400000;

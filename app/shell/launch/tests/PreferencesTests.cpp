@@ -33,11 +33,8 @@ protected:
         QTest::mouseClick(popup, Qt::LeftButton);
         QAbstractItemView* list = popup->view();
         ASSERT_TRUE(testing::spinUntil([&] { return list->isVisible(); }));
-        const QModelIndex item = list->model()->index(popup->findText(title), 0);
-        list->scrollTo(item);
-        QTest::qWait(QApplication::doubleClickInterval() +
-                     100); // a release right after the press belongs to opening it
-        QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, list->visualRect(item).center());
+        list->setCurrentIndex(list->model()->index(popup->findText(title), 0));
+        QTest::keyClick(list, Qt::Key_Return);
         ASSERT_TRUE(testing::spinUntil([&] { return !list->isVisible(); }));
     }
 };
