@@ -1,6 +1,8 @@
 #include "ui/Alert.h"
 
 #include "threads/Log.h"
+#include "ui/Button.h"
+#include "ui/Images.h"
 
 #include <QApplication>
 #include <QCheckBox>
@@ -9,6 +11,8 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QPushButton>
+#include <QScreen>
+#include <QScrollArea>
 #include <QStyle>
 
 namespace vela {
@@ -27,6 +31,36 @@ QIcon styleIcon(Alert::Style style) {
     return QApplication::style()->standardIcon(which);
 }
 
+// Long names without blanks may go on in the next line, anywhere behind their beginning.
+QString breakable(const QString& text) {
+    constexpr int unbroken = 24;
+    QString result;
+    int length = 0;
+    for (const QChar c : text) {
+        length = c.isLetterOrNumber() ? length + 1 : 0;
+        if (length > unbroken) result += QChar(0x200b);
+        result += c;
+    }
+    return result;
+}
+
+// What is too long for the screen scrolls.
+QWidget* scrollingWhenLong(QLabel* label, int width) {
+    const int most = label->screen()->availableSize().height() / 2;
+    if (label->heightForWidth(width) <= most) {
+        label->setMinimumWidth(width);
+        return label;
+    }
+    auto* scroll = new QScrollArea;
+    scroll->setFrameShape(QFrame::NoFrame);
+    scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    scroll->setWidgetResizable(true);
+    scroll->setMinimumWidth(width);
+    scroll->setWidget(label);
+    scroll->setFixedHeight(most);
+    return scroll;
+}
+
 } // namespace
 
 // The window of an alert: icon at the left, texts, accessory and buttons beside it.
@@ -38,19 +72,19 @@ public:
         setObjectName("alert");
         auto* icon = new QLabel;
         icon->setPixmap((alert.icon.isNull() ? styleIcon(alert.style) : alert.icon).pixmap(48, 48));
-        auto* message = new QLabel(alert.messageText);
+        auto* message = new QLabel(breakable(alert.messageText));
         message->setObjectName("alertMessage");
         QFont bold = message->font();
         bold.setBold(true);
         message->setFont(bold);
         auto* texts = new QVBoxLayout;
         texts->setSpacing(8);
-        for (QLabel* label : {message, new QLabel(alert.informativeText)}) {
+        constexpr int textWidth = 360;
+        for (QLabel* label : {message, new QLabel(breakable(alert.informativeText))}) {
             label->setWordWrap(true);
             label->setTextFormat(Qt::PlainText);
-            label->setMinimumWidth(340);
             label->setVisible(!label->text().isEmpty());
-            texts->addWidget(label);
+            texts->addWidget(scrollingWhenLong(label, textWidth));
         }
         if (alert.accessoryView) texts->addWidget(alert.accessoryView);
         if (alert.showsSuppressionButton) {
@@ -68,6 +102,8 @@ public:
         layout->setSpacing(16);
         layout->addWidget(icon, 0, Qt::AlignTop);
         layout->addLayout(texts, 1);
+        const int width = layout->totalSizeHint().width(); // else tall ones would be cut to a part of the screen
+        resize(width, layout->totalHeightForWidth(width));
         if (QWidget* first = alert.accessoryView ? alert.accessoryView.data() : defaultButton_) first->setFocus();
     }
 
@@ -92,17 +128,18 @@ private:
     QLayout* makeButtons(const Alert& alert) {
         auto* row = new QHBoxLayout;
         if (alert.help) {
-            auto* help = new QPushButton("?");
-            help->setAutoDefault(false);
-            help->setFixedWidth(28);
-            connect(help, &QPushButton::clicked, this, alert.help);
+            auto* help = new Button(imageNamed("Help"));
+            help->setBordered(false);
+            help->setToolTip(tr("Open the online help"));
+            connect(help, &Button::clicked, this, alert.help);
             row->addWidget(help);
         }
         row->addStretch();
         const QStringList titles = alert.buttons.isEmpty() ? QStringList(tr("OK")) : alert.buttons;
+        const bool hasDefault = alert.defaultIndex() >= 0 && alert.defaultIndex() < titles.size();
         for (int i = titles.size() - 1; i >= 0; --i) {
             auto* button = new QPushButton(titles[i]);
-            button->setAutoDefault(false);
+            button->setAutoDefault(hasDefault); // Return presses the one that the user went to with Tab
             button->setDefault(i == alert.defaultIndex());
             if (button->isDefault()) defaultButton_ = button;
             connect(button, &QPushButton::clicked, this, [this, i] { choose(i); });

@@ -2,14 +2,14 @@
 
 #include "ui/Images.h"
 
-#include <QEvent>
+#include <QKeyEvent>
 #include <QPainter>
 
 namespace vela {
 
 namespace {
 
-constexpr int gap = 5;
+constexpr int gap = 5, leastMargin = 6;
 
 QColor mixed(const QColor& a, const QColor& b, double part) {
     return QColor::fromRgbF(a.redF() + (b.redF() - a.redF()) * part, a.greenF() + (b.greenF() - a.greenF()) * part,
@@ -89,7 +89,8 @@ Button::Places Button::places(const QRectF& within) const {
     const QFontMetricsF metrics(font());
     QSizeF image = icon().isNull() ? QSizeF() : QSizeF(iconSize());
     const double between = icon().isNull() || text().isEmpty() ? 0 : gap;
-    const double width = std::min(metrics.horizontalAdvance(text()) + 1, within.width() - image.width() - between);
+    const double room = within.width() - image.width() - between - (isBordered_ ? 2 * leastMargin : 0);
+    const double width = std::clamp(metrics.horizontalAdvance(text()) + 1, 0.0, std::max(0.0, room));
     const double left = std::round(within.center().x() - (image.width() + between + width) / 2);
     const double top = std::round(within.center().y() - image.height() / 2);
     return {QRectF({text().isEmpty() ? std::round(within.center().x() - image.width() / 2) : left, top}, image),
@@ -134,6 +135,11 @@ void Button::paintEvent(QPaintEvent*) {
     const QColor shown = !isBordered_ && isHighlighted() ? mixed(text, colors.color(QPalette::Window), 0.4) : text;
     drawContent(painter, QRectF(rect()), shown, shown);
     drawFocusRing(painter, 4);
+}
+
+void Button::keyPressEvent(QKeyEvent* event) {
+    if (event->key() != Qt::Key_Return && event->key() != Qt::Key_Enter) return QAbstractButton::keyPressEvent(event);
+    if (!event->isAutoRepeat()) click();
 }
 
 void Button::changeEvent(QEvent* event) {

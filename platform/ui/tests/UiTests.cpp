@@ -9,8 +9,10 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QScreen>
 #include <QTest>
 #include <gtest/gtest.h>
 
@@ -126,6 +128,38 @@ TEST(Alert, LetsHopsAndTimersRunAndAnswersTheButton) {
     EXPECT_GE(hops, 6);
     setHasDisplay(false);
     EXPECT_EQ(Alert("Delete all?", "", {"Delete", "Cancel"}).runModal(), Alert::SecondButton);
+}
+
+TEST(Alert, ReturnPressesTheButtonThatHasTheFocus) {
+    setHasDisplay(true);
+    auto press = Timer::once(Queue::main(), Seconds(0.1), [] {
+        QWidget* alert = QApplication::activeModalWidget();
+        QTest::keyClick(alert->windowHandle(), Qt::Key_Tab);
+        QTest::keyClick(alert->windowHandle(), Qt::Key_Return);
+    });
+    EXPECT_EQ(Alert("Delete all?", "", {"Delete", "Cancel"}).runModal(), Alert::SecondButton);
+    setHasDisplay(false);
+}
+
+TEST(Alert, ShowsTextsOfAnyLengthWhole) {
+    setHasDisplay(true);
+    const QString path = "/home/operator/" + QString("WithoutBlanks").repeated(12) + ".mov could not be written. ";
+    for (int times : {1, 5, 100}) {
+        auto look = Timer::once(Queue::main(), Seconds(0.1), [times] {
+            QWidget* alert = QApplication::activeModalWidget();
+            EXPECT_LT(alert->height(), alert->screen()->availableSize().height());
+            for (const QLabel* label : alert->findChildren<QLabel*>()) {
+                if (!label->wordWrap() || !label->isVisible()) continue;
+                const QRect text =
+                    label->fontMetrics().boundingRect(label->rect(), Qt::TextWordWrap | Qt::AlignLeft, label->text());
+                EXPECT_LE(text.width(), label->width()) << times;
+                EXPECT_LE(text.height(), label->height()) << times;
+            }
+            alert->close();
+        });
+        Alert("Recording stopped", path.repeated(times)).runModal();
+    }
+    setHasDisplay(false);
 }
 
 TEST(Popover, FollowsItsContentAndBecomesAWindow) {
