@@ -8,9 +8,11 @@
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QGridLayout>
+#include <QHeaderView>
 #include <QLabel>
 #include <QPointer>
 #include <QScopeGuard>
+#include <QTreeView>
 
 namespace vela {
 
@@ -40,6 +42,15 @@ QString nameOf(const QStringList& types) {
     QStringList names;
     for (const QString& type : types) names += type.contains('.') ? typeDescription(type) : u'.' + type;
     return names.join(QStringLiteral(", "));
+}
+
+// Dates and sizes are shown whole, names have the rest.
+void fitColumns(const QFileDialog& dialog) {
+    auto* files = dialog.findChild<QTreeView*>(QStringLiteral("treeView"));
+    if (!files) return;
+    files->header()->setStretchLastSection(false);
+    files->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
+    files->header()->setSectionResizeMode(0, QHeaderView::Stretch);
 }
 
 void addRow(QFileDialog& dialog, QWidget* view, bool atTop) {
@@ -97,6 +108,7 @@ QStringList FilePanel::run(const Kind& kind, QWidget* parent) {
     if (QFileInfo(start).isDir()) dialog.setDirectory(start);
     if (!kind.name.isEmpty()) dialog.selectFile(kind.name);
     if (!prompt.isEmpty()) dialog.setLabelText(QFileDialog::Accept, prompt);
+    fitColumns(dialog);
     if (accessoryView) addRow(dialog, accessoryView, false);
     if (!message.isEmpty()) addRow(dialog, new QLabel(message), true);
     if (dialog.exec() != QDialog::Accepted || !shown) return {}; // its window may have taken it along

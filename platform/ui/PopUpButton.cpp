@@ -2,6 +2,7 @@
 
 #include "ui/Binding.h"
 
+#include <QAbstractItemView>
 #include <QStandardItemModel>
 #include <QWheelEvent>
 
@@ -63,6 +64,11 @@ int PopUpButton::selectedTag() const {
 void PopUpButton::setAction(const QString& action, Responder* target) {
     action_ = action;
     target_ = target;
+}
+
+void PopUpButton::showPopup() {
+    view()->setMinimumWidth(view()->sizeHintForColumn(0));
+    QComboBox::showPopup();
 }
 
 void PopUpButton::wheelEvent(QWheelEvent* event) {

@@ -29,6 +29,9 @@ public:
     // Sent when the user has chosen, with the object and tag of the item.
     void setAction(const QString& action, Responder* target = nullptr);
 
+    // As wide as its longest title needs, which may be more than the button.
+    void showPopup() override;
+
 protected:
     void wheelEvent(QWheelEvent* event) override;
 

@@ -110,21 +110,24 @@ private:
         return frame;
     }
     QPainterPath arrowPath(const QRectF& body) const {
-        const qreal x = std::clamp<qreal>(tip_.x(), body.left() + 2 * radius, body.right() - 2 * radius);
-        const qreal y = std::clamp<qreal>(tip_.y(), body.top() + 2 * radius, body.bottom() - 2 * radius);
+        constexpr int corner = radius + arrow;
+        const qreal x = std::clamp<qreal>(tip_.x(), body.left() + corner, body.right() - corner);
+        const qreal y = std::clamp<qreal>(tip_.y(), body.top() + corner, body.bottom() - corner);
+        // It begins within the body, so that both have one outline.
+        const QRectF inner = body.adjusted(1, 1, -1, -1);
         QPolygonF points;
         switch (edge_) { // the frame stands at that edge of its target, so the arrow points the other way
         case Edge::Left:
-            points << QPointF(body.right(), y - arrow) << QPointF(width(), y) << QPointF(body.right(), y + arrow);
+            points << QPointF(inner.right(), y - arrow) << QPointF(width(), y) << QPointF(inner.right(), y + arrow);
             break;
         case Edge::Right:
-            points << QPointF(body.left(), y - arrow) << QPointF(0, y) << QPointF(body.left(), y + arrow);
+            points << QPointF(inner.left(), y - arrow) << QPointF(0, y) << QPointF(inner.left(), y + arrow);
             break;
         case Edge::Top:
-            points << QPointF(x - arrow, body.bottom()) << QPointF(x, height()) << QPointF(x + arrow, body.bottom());
+            points << QPointF(x - arrow, inner.bottom()) << QPointF(x, height()) << QPointF(x + arrow, inner.bottom());
             break;
         case Edge::Bottom:
-            points << QPointF(x - arrow, body.top()) << QPointF(x, 0) << QPointF(x + arrow, body.top());
+            points << QPointF(x - arrow, inner.top()) << QPointF(x, 0) << QPointF(x + arrow, inner.top());
             break;
         }
         QPainterPath path;

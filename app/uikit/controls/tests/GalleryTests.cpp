@@ -22,6 +22,7 @@
 #include "ui/PopUpButton.h"
 #include "ui/SegmentedControl.h"
 
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QCheckBox>
 #include <QDir>
@@ -222,6 +223,17 @@ TEST_F(Gallery, ShowStateFieldsAndViews) {
     rows.add("Drop, badge", {bar, badge});
     testing::checkPictures(rows, "views");
     UserDefaults::standard().remove(HYObfuscateSensitiveData);
+}
+
+TEST_F(Gallery, ChoicesAreShownWhole) {
+    PopUpButton popUp;
+    popUp.addItem("A title that is longer than the button");
+    popUp.resize(60, 24);
+    popUp.show();
+    popUp.showPopup();
+    const int title = popUp.fontMetrics().horizontalAdvance(popUp.itemText(0));
+    EXPECT_GT(popUp.view()->viewport()->width(), title + 30); // with the check mark
+    popUp.hidePopup();
 }
 
 // Every picture of the application in a table, with its name.
