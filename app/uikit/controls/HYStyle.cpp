@@ -3,11 +3,15 @@
 #include "controls/HYTheme.h"
 #include "ui/Images.h"
 
-#include <QAbstractButton>
+#include <QAbstractScrollArea>
+#include <QAbstractSpinBox>
+#include <QComboBox>
+#include <QDialog>
 #include <QPainter>
-#include <QPainterPath>
+#include <QPushButton>
 #include <QStyleFactory>
 #include <QStyleOption>
+#include <QToolButton>
 
 namespace vela {
 
@@ -15,6 +19,7 @@ namespace {
 
 constexpr double radius = 4;
 constexpr int scrollBarWidth = 12, leastHandle = 28, knobSide = 14, checkColumn = 18, iconColumn = 22;
+constexpr int textMargin = 5, arrowColumn = 22;
 
 bool is(const QStyleOption& option, QStyle::StateFlag flag) {
     return option.state & flag;
@@ -50,6 +55,33 @@ void drawLines(QPainter& painter, const QColor& color, double width, std::initia
     painter.restore();
 }
 
+// A chevron about that point: up, down, or to the right.
+void drawArrow(QPainter& painter, const QColor& color, const QPointF& middle, Qt::ArrowType way) {
+    const double up = way == Qt::UpArrow ? -1.5 : 1.5;
+    if (way == Qt::RightArrow)
+        drawLines(painter, color, 1.5, {middle + QPointF(-2, -4), middle + QPointF(2, 0), middle + QPointF(-2, 4)});
+    else
+        drawLines(painter, color, 1.5, {middle + QPointF(-3, -up), middle + QPointF(0, up), middle + QPointF(3, -up)});
+}
+
+QColor ink(const QStyleOption& option, QPalette::ColorRole role = QPalette::ButtonText, bool isEnabled = true) {
+    return option.palette.color(isEnabled && is(option, QStyle::State_Enabled) ? QPalette::Active : QPalette::Disabled,
+                                role);
+}
+
+// The well of everything that text is typed into.
+void drawField(QPainter& painter, const QStyleOption& option) {
+    QColor fill = option.palette.color(QPalette::Base);
+    if (!is(option, QStyle::State_Enabled)) fill.setAlphaF(0.45f);
+    const bool hasFocus = is(option, QStyle::State_HasFocus) && !is(option, QStyle::State_ReadOnly);
+    drawRound(painter, option.rect, fill, radius,
+              hasFocus ? focusColor(option) : option.palette.color(QPalette::Button));
+}
+
+QColor menuColor(const QStyleOption& option) {
+    return option.palette.color(QPalette::AlternateBase);
+}
+
 void drawBox(QPainter& painter, const QStyleOption& option, bool isRound) {
     const double side = std::min(option.rect.width(), option.rect.height());
     QRectF box(0, 0, side, side);
@@ -72,15 +104,27 @@ void drawBox(QPainter& painter, const QStyleOption& option, bool isRound) {
 
 void drawComboBox(QPainter& painter, const QStyleOptionComboBox& option) {
     const QRectF rect = option.rect;
-    const bool hasFocus = is(option, QStyle::State_HasFocus);
-    drawRound(painter, rect, face(option, option.editable ? QPalette::Base : QPalette::Button), radius,
-              hasFocus ? focusColor(option) : QColor());
-    const QColor arrows = option.palette.color(
-        is(option, QStyle::State_Enabled) ? QPalette::Normal : QPalette::Disabled, QPalette::ButtonText);
+    if (option.editable)
+        drawField(painter, option);
+    else
+        drawRound(painter, rect, face(option), radius,
+                  is(option, QStyle::State_HasFocus) ? focusColor(option) : QColor());
     const QPointF middle(rect.right() - 11, rect.center().y());
-    for (int way : {-1, 1})
-        drawLines(painter, arrows, 1.5,
-                  {middle + QPointF(-3, 2.5 * way), middle + QPointF(0, 5.5 * way), middle + QPointF(3, 2.5 * way)});
+    drawArrow(painter, ink(option), middle - QPointF(0, 4), Qt::UpArrow);
+    drawArrow(painter, ink(option), middle + QPointF(0, 4), Qt::DownArrow);
+}
+
+void drawSpinBox(QPainter& painter, const QStyleOptionSpinBox& option, const QRect& up, const QRect& down) {
+    if (option.frame) drawField(painter, option);
+    if (option.buttonSymbols == QAbstractSpinBox::NoButtons) return;
+    for (const auto& [part, place, way, step] :
+         {std::tuple(QStyle::SC_SpinBoxUp, up, Qt::UpArrow, QAbstractSpinBox::StepUpEnabled),
+          {QStyle::SC_SpinBoxDown, down, Qt::DownArrow, QAbstractSpinBox::StepDownEnabled}}) {
+        const bool isEnabled = option.stepEnabled & step;
+        if (option.activeSubControls == part && isEnabled && is(option, QStyle::State_Enabled))
+            drawRound(painter, QRectF(place).adjusted(1, 1, -2, -1), face(option), 2);
+        drawArrow(painter, ink(option, QPalette::ButtonText, isEnabled), QRectF(place).center(), way);
+    }
 }
 
 void drawSlider(QPainter& painter, const QStyleOptionSlider& option, const QRect& knob) {
@@ -104,6 +148,7 @@ void drawSlider(QPainter& painter, const QStyleOptionSlider& option, const QRect
     if (is(option, QStyle::State_Sunken)) color = color.lighter(120);
     QRectF round(0, 0, knobSide, knobSide);
     round.moveCenter(QRectF(knob).center());
+    round.moveTop(std::max(round.top(), double(option.rect.top()))); // above marks there is less room
     drawRound(painter, round, color, knobSide / 2.0,
               is(option, QStyle::State_HasFocus) ? focusColor(option) : option.palette.color(QPalette::Dark));
 }
@@ -112,7 +157,7 @@ void drawSlider(QPainter& painter, const QStyleOptionSlider& option, const QRect
 void drawMenuItem(QPainter& painter, const QStyleOptionMenuItem& option) {
     const bool isEnabled = is(option, QStyle::State_Enabled),
                isActive = is(option, QStyle::State_Selected) && isEnabled;
-    if (isActive) painter.fillRect(option.rect, option.palette.color(QPalette::Highlight));
+    painter.fillRect(option.rect, isActive ? option.palette.color(QPalette::Highlight) : menuColor(option));
     const QColor ink = option.palette.color(isEnabled ? QPalette::Active : QPalette::Disabled,
                                             isActive ? QPalette::HighlightedText : QPalette::Text);
     QRect rest = option.rect.adjusted(6, 0, -10, 0);
@@ -131,9 +176,7 @@ void drawMenuItem(QPainter& painter, const QStyleOptionMenuItem& option) {
     painter.setFont(option.font);
     painter.drawText(rest, flags | Qt::AlignLeft, option.text.section('\t', 0, 0));
     if (option.menuItemType == QStyleOptionMenuItem::SubMenu) {
-        const QPointF end(rest.right() + 2, rest.center().y() + 0.5);
-        drawLines(painter, ink, 1.5, {end + QPointF(-4, -4), end, end + QPointF(-4, 4)});
-        return;
+        return drawArrow(painter, ink, QPointF(rest.right(), rest.center().y() + 0.5), Qt::RightArrow);
     }
     QColor faint = ink;
     faint.setAlphaF(ink.alphaF() * 0.7f);
@@ -141,9 +184,53 @@ void drawMenuItem(QPainter& painter, const QStyleOptionMenuItem& option) {
     painter.drawText(rest, flags | Qt::AlignRight, option.text.section('\t', 1));
 }
 
+// As thick as progress bars are, in the middle of the rectangle.
+QRectF barWithin(const QStyleOption& option) {
+    constexpr double thickness = 6;
+    const QRectF all = option.rect;
+    return is(option, QStyle::State_Horizontal)
+               ? QRectF(all.left(), all.center().y() - thickness / 2, all.width(), thickness)
+               : QRectF(all.center().x() - thickness / 2, all.top(), thickness, all.height());
+}
+
+void drawProgress(QPainter& painter, const QStyleOptionProgressBar& option) {
+    QRectF done = barWithin(option);
+    const double part = double(option.progress - option.minimum) / (option.maximum - option.minimum);
+    if (part <= 0) return;
+    if (is(option, QStyle::State_Horizontal))
+        done.setWidth(std::max(done.height(), done.width() * part));
+    else
+        done.setTop(done.bottom() - std::max(done.width(), done.height() * part));
+    const bool isEnabled = is(option, QStyle::State_Enabled);
+    drawRound(painter, done, isEnabled ? focusColor(option) : ink(option), 3);
+}
+
+void drawTab(QPainter& painter, const QStyleOption& option) {
+    const QRectF face = QRectF(option.rect).adjusted(1, 2, -1, -2);
+    if (is(option, QStyle::State_Selected))
+        drawRound(painter, face, option.palette.color(QPalette::Highlight));
+    else if (is(option, QStyle::State_MouseOver) && is(option, QStyle::State_Enabled))
+        drawRound(painter, face, option.palette.color(QPalette::Button));
+}
+
+// What a scroll bar stands on: the same as the view that it scrolls.
+QColor surroundings(const QStyleOption& option, const QWidget* bar) {
+    const QObject* container = bar ? bar->parent() : nullptr;
+    const auto* area = container ? qobject_cast<const QAbstractScrollArea*>(container->parent()) : nullptr;
+    if (!area) return option.palette.color(QPalette::Base);
+    return area->viewport()->palette().color(area->viewport()->backgroundRole());
+}
+
 } // namespace
 
 HYStyle::HYStyle() : QProxyStyle(QStyleFactory::create("Fusion")) {}
+
+// Return presses the button that has the focus in windows, too, not only in dialogs.
+void HYStyle::polish(QWidget* widget) {
+    QProxyStyle::polish(widget);
+    auto* button = qobject_cast<QPushButton*>(widget);
+    if (button && !qobject_cast<QDialog*>(button->window())) button->setAutoDefault(true);
+}
 
 void HYStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
                             const QWidget* widget) const {
@@ -156,10 +243,11 @@ void HYStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option
                          face(*option, isDefault || isOn ? QPalette::Highlight : QPalette::Button), radius,
                          is(*option, State_HasFocus) ? focusColor(*option) : QColor());
     }
-    case PE_FrameDefaultButton:
-        return;
     case PE_FrameFocusRect:
-        if (qobject_cast<const QAbstractButton*>(widget)) return; // its box or face shows it
+        // A tool button may have no face; those of the others show the focus.
+        if (qobject_cast<const QToolButton*>(widget))
+            return drawRound(*painter, widget->rect(), Qt::transparent, radius, focusColor(*option));
+        if (qobject_cast<const QAbstractButton*>(widget)) return;
         return drawRound(*painter, option->rect, Qt::transparent, 3, focusColor(*option));
     case PE_IndicatorCheckBox:
         return drawBox(*painter, *option, false);
@@ -167,11 +255,32 @@ void HYStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option
         return drawBox(*painter, *option, true);
     case PE_PanelLineEdit: {
         const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
-        if (!frame || frame->lineWidth <= 0) break;
-        const bool hasFocus = is(*option, State_HasFocus) && !is(*option, State_ReadOnly);
-        return drawRound(*painter, option->rect, face(*option, QPalette::Base), radius,
-                         hasFocus ? focusColor(*option) : option->palette.color(QPalette::Button));
+        if (frame && frame->lineWidth > 0) return drawField(*painter, *option);
+        if (widget && (qobject_cast<const QComboBox*>(widget->parent()) ||
+                       qobject_cast<const QAbstractSpinBox*>(widget->parent())))
+            return; // which has drawn the field
+        break;
     }
+    case PE_IndicatorHeaderArrow: {
+        const auto* header = qstyleoption_cast<const QStyleOptionHeader*>(option);
+        if (!header) break;
+        const bool isUp = header->sortIndicator == QStyleOptionHeader::SortUp;
+        return drawArrow(*painter, ink(*option), QRectF(option->rect).center(), isUp ? Qt::UpArrow : Qt::DownArrow);
+    }
+    case PE_PanelMenu:
+        return painter->fillRect(option->rect, menuColor(*option));
+    case PE_FrameMenu:
+    case PE_PanelTipLabel: {
+        if (element == PE_PanelTipLabel) painter->fillRect(option->rect, option->palette.color(QPalette::ToolTipBase));
+        painter->setPen(option->palette.color(QPalette::Button));
+        painter->setBrush(Qt::NoBrush);
+        return painter->drawRect(option->rect.adjusted(0, 0, -1, -1));
+    }
+    case PE_FrameTabWidget:
+        return drawRound(*painter, option->rect, Qt::transparent, radius, option->palette.color(QPalette::Button));
+    case PE_FrameDefaultButton:
+    case PE_FrameTabBarBase:
+        return;
     default:
         break;
     }
@@ -180,31 +289,35 @@ void HYStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option
 
 void HYStyle::drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
                           const QWidget* widget) const {
-    if (element == CE_MenuItem)
-        if (const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
-            item && item->menuItemType != QStyleOptionMenuItem::Separator)
-            return drawMenuItem(*painter, *item);
-    if (element == CE_HeaderSection) {
+    const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
+    const auto* bar = qstyleoption_cast<const QStyleOptionProgressBar*>(option);
+    switch (element) {
+    case CE_MenuItem:
+        if (!item) break;
+        if (item->menuItemType != QStyleOptionMenuItem::Separator) return drawMenuItem(*painter, *item);
+        painter->fillRect(item->rect, menuColor(*option));
+        return painter->fillRect(item->rect.left() + 8, item->rect.center().y(), item->rect.width() - 16, 1,
+                                 option->palette.color(QPalette::Button));
+    case CE_HeaderSection:
         painter->fillRect(option->rect, option->palette.color(QPalette::Window));
         return painter->fillRect(option->rect.right(), option->rect.top() + 4, 1, option->rect.height() - 8,
-                                 option->palette.color(QPalette::Mid));
+                                 option->palette.color(QPalette::Button));
+    case CE_TabBarTabShape:
+        return drawTab(*painter, *option);
+    case CE_ProgressBarGroove:
+        return drawRound(*painter, barWithin(*option), option->palette.color(QPalette::Base), 3);
+    case CE_ProgressBarContents: {
+        if (!bar) break;
+        if (bar->maximum > bar->minimum) return drawProgress(*painter, *bar);
+        QStyleOptionProgressBar busy = *bar;
+        busy.rect = barWithin(*option).toRect();
+        return QProxyStyle::drawControl(element, &busy, painter, widget);
     }
-    if (element == CE_Splitter) return; // the views on either side show where it is
-    const auto* bar = qstyleoption_cast<const QStyleOptionProgressBar*>(option);
-    if (element == CE_ProgressBarGroove) {
-        QRectF groove = option->rect;
-        const double thickness = std::min(6.0, groove.height());
-        groove = QRectF(groove.left(), groove.center().y() - thickness / 2, groove.width(), thickness);
-        return drawRound(*painter, groove, option->palette.color(QPalette::Base), thickness / 2);
-    }
-    if (element == CE_ProgressBarContents && bar && bar->maximum > bar->minimum && bar->state & State_Horizontal) {
-        QRectF done = option->rect;
-        const double thickness = std::min(6.0, done.height());
-        const double part = double(bar->progress - bar->minimum) / (bar->maximum - bar->minimum);
-        if (part <= 0) return;
-        done =
-            QRectF(done.left(), done.center().y() - thickness / 2, std::max(thickness, done.width() * part), thickness);
-        return drawRound(*painter, done, focusColor(*option), thickness / 2);
+    case CE_Splitter: // the views on either side show where it is
+    case CE_SizeGrip:
+        return;
+    default:
+        break;
     }
     QProxyStyle::drawControl(element, option, painter, widget);
 }
@@ -215,11 +328,18 @@ void HYStyle::drawComplexControl(ComplexControl control, const QStyleOptionCompl
         if (const auto* box = qstyleoption_cast<const QStyleOptionComboBox*>(option))
             return drawComboBox(*painter, *box);
     const auto* slider = qstyleoption_cast<const QStyleOptionSlider*>(option);
-    if (control == CC_Slider && slider && slider->tickPosition == QSlider::NoTicks)
+    if (const auto* box = qstyleoption_cast<const QStyleOptionSpinBox*>(option); box && control == CC_SpinBox)
+        return drawSpinBox(*painter, *box, subControlRect(control, option, SC_SpinBoxUp, widget),
+                           subControlRect(control, option, SC_SpinBoxDown, widget));
+    if (control == CC_Slider && slider) {
+        QStyleOptionSlider marks = *slider;
+        marks.subControls = SC_SliderTickmarks;
+        if (slider->tickPosition != QSlider::NoTicks) QProxyStyle::drawComplexControl(control, &marks, painter, widget);
         return drawSlider(*painter, *slider, subControlRect(CC_Slider, option, SC_SliderHandle, widget));
+    }
     if (control == CC_ScrollBar && slider) {
         QRectF handle = subControlRect(CC_ScrollBar, option, SC_ScrollBarSlider, widget);
-        painter->fillRect(option->rect, option->palette.color(QPalette::Base));
+        painter->fillRect(option->rect, surroundings(*option, widget));
         const bool isActive = option->activeSubControls & SC_ScrollBarSlider;
         const QColor color = option->palette.color(QPalette::Mid);
         handle.adjust(3, 3, -3, -3);
@@ -228,11 +348,19 @@ void HYStyle::drawComplexControl(ComplexControl control, const QStyleOptionCompl
     QProxyStyle::drawComplexControl(control, option, painter, widget);
 }
 
-// Scroll bars have no arrows: the handle has the whole length.
 QRect HYStyle::subControlRect(ComplexControl control, const QStyleOptionComplex* option, SubControl part,
                               const QWidget* widget) const {
+    if (const auto* box = qstyleoption_cast<const QStyleOptionSpinBox*>(option); box && control == CC_SpinBox) {
+        const QRect all = box->rect;
+        const int arrows = box->buttonSymbols == QAbstractSpinBox::NoButtons ? 0 : arrowColumn;
+        if (part == SC_SpinBoxFrame) return all;
+        if (part == SC_SpinBoxEditField) return all.adjusted(2, 1, -2 - arrows, -1);
+        const int half = all.height() / 2;
+        return {all.right() + 1 - arrows, all.top() + (part == SC_SpinBoxDown ? all.height() - half : 0), arrows, half};
+    }
     const auto* bar = qstyleoption_cast<const QStyleOptionSlider*>(option);
     if (control != CC_ScrollBar || !bar) return QProxyStyle::subControlRect(control, option, part, widget);
+    // Scroll bars have no arrows: the handle has the whole length.
     const bool isFlat = bar->orientation == Qt::Horizontal;
     const QRect all = bar->rect;
     const int length = isFlat ? all.width() : all.height();
@@ -262,16 +390,34 @@ QRect HYStyle::subControlRect(ComplexControl control, const QStyleOptionComplex*
 
 QSize HYStyle::sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& contents,
                                 const QWidget* widget) const {
+    const QSize usual = QProxyStyle::sizeFromContents(type, option, contents, widget);
     const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
-    if (type != CT_MenuItem || !item || item->menuItemType == QStyleOptionMenuItem::Separator)
-        return QProxyStyle::sizeFromContents(type, option, contents, widget);
-    const int columns = checkColumn + (item->maxIconWidth ? iconColumn : 0);
-    const int key = item->text.contains('\t') ? 24 : 0; // a gap before it
-    return {contents.width() + columns + key + 22, std::max(22, item->fontMetrics.height() + 5)};
+    switch (type) {
+    case CT_PushButton: // titles keep their distance from the edges
+        return usual.expandedTo({contents.width() + 28, 0});
+    case CT_SpinBox:
+        return {contents.width() + arrowColumn + 2 * textMargin + 4, contents.height() + 4};
+    case CT_TabBarTab:
+        return usual + QSize(8, 2);
+    case CT_MenuItem: {
+        if (!item) break;
+        if (item->menuItemType == QStyleOptionMenuItem::Separator) return {usual.width(), 9};
+        const int columns = checkColumn + (item->maxIconWidth ? iconColumn : 0);
+        const int key = item->text.contains('\t') ? 24 : 0; // a gap before it
+        // For those of pop-up buttons nobody has measured the title.
+        const bool isMeasured = !qobject_cast<const QComboBox*>(widget);
+        const int title = isMeasured ? contents.width() : item->fontMetrics.horizontalAdvance(item->text);
+        return {title + columns + key + 22, std::max(22, item->fontMetrics.height() + 5)};
+    }
+    default:
+        break;
+    }
+    return usual;
 }
 
 QRect HYStyle::subElementRect(SubElement part, const QStyleOption* option, const QWidget* widget) const {
     const QRect rect = QProxyStyle::subElementRect(part, option, widget);
+    if (part == SE_HeaderArrow) return {option->rect.right() - 18, option->rect.top(), 12, option->rect.height()};
     return part == SE_LineEditContents ? rect.adjusted(3, 0, -3, 0) : rect;
 }
 
@@ -281,6 +427,17 @@ int HYStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, const Q
         return scrollBarWidth;
     case PM_ScrollBarSliderMin:
         return leastHandle;
+    case PM_ToolTipLabelFrameWidth:
+    case PM_MenuVMargin:
+        return 4;
+    case PM_HeaderMargin:
+        return textMargin;
+    case PM_FocusFrameHMargin: // of texts in lists, which are one point further in
+        return textMargin - 1;
+    case PM_ListViewIconSize:
+        return 16;
+    case PM_RadioButtonLabelSpacing:
+        return QProxyStyle::pixelMetric(PM_CheckBoxLabelSpacing, option, widget);
     case PM_IndicatorWidth:
     case PM_IndicatorHeight:
     case PM_ExclusiveIndicatorWidth:
@@ -294,7 +451,9 @@ int HYStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, const Q
 QIcon HYStyle::standardIcon(StandardPixmap which, const QStyleOption* option, const QWidget* widget) const {
     static const QHash<int, QString> symbols{{SP_FileDialogBack, "Back"},
                                              {SP_ArrowBack, "Back"},
+                                             {SP_ArrowLeft, "Back"},
                                              {SP_ArrowForward, "Forward"},
+                                             {SP_ArrowRight, "Forward"},
                                              {SP_FileDialogToParent, "Up"},
                                              {SP_FileDialogNewFolder, "SourceGroupTemplateIcon"},
                                              {SP_FileDialogListView, "Grid"},
@@ -306,6 +465,8 @@ QIcon HYStyle::standardIcon(StandardPixmap which, const QStyleOption* option, co
                                              {SP_DriveHDIcon, "Computer"}};
     const HYTheme& theme = HYTheme::sharedTheme();
     switch (which) {
+    case SP_LineEditClearButton:
+        return imageNamed("xmark.circle.fill", {}, theme.clearTextFieldButtonColor);
     case SP_MessageBoxCritical:
         return imageNamed("Warning", {48, 48}, theme.errorRed);
     case SP_MessageBoxWarning:

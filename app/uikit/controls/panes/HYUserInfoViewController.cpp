@@ -48,6 +48,7 @@ QWidget* HYMultilineTextEditorWindowController::loadWindow() {
     column->setContentsMargins(0, 0, 0, 0);
     textView = new QPlainTextEdit;
     textView->setFrameShape(QFrame::NoFrame);
+    textView->document()->setDocumentMargin(10);
     column->addWidget(textView);
     bindControl(textView, "value", object_.lock(), keyPath_);
     return window;
