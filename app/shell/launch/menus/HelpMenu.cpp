@@ -6,6 +6,7 @@
 #include "shell/MenuEntries.h"
 #include "shell/help/HYHelpManager.h"
 #include "ui/Alert.h"
+#include "ui/Images.h"
 
 // The menu "Help": pages of the online help and of the maker's web site.
 
@@ -40,7 +41,7 @@ const bool pages = [] {
                  [](const ActionSender&) { NMOnlineDefaults::sharedOnlineDefaults().openURLForKey(NMHelpPageURLKey); });
     addMenuEntry({"velaCast", 10, "About velaCast", "orderFrontStandardAboutPanel:"}, [](const ActionSender&) {
         Alert about(fullProductName(), versionString());
-        about.style = Alert::Informational;
+        about.icon = imageNamed("velaCast");
         about.runModal();
     });
     return true;

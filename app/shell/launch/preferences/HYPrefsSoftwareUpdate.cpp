@@ -128,9 +128,15 @@ QWidget* HYPrefsSoftwareUpdateDetailsView::loadView() {
     table->horizontalHeader()->hide();
     table->setWordWrap(false);
     table->resizeColumnsToContents();
+    table->resizeRowsToContents();
     table->horizontalHeader()->setStretchLastSection(true);
+    table->viewport()->setBackgroundRole(QPalette::Window);
     table->setFixedSize(420, 220);
-    return table;
+    auto* view = new QWidget; // round corners need a margin
+    auto* column = new QVBoxLayout(view);
+    column->setContentsMargins(12, 12, 12, 12);
+    column->addWidget(table);
+    return view;
 }
 
 } // namespace vela

@@ -110,7 +110,10 @@ void SS_PrefsController::show(const Ref<SS_PreferencePaneProtocol>& pane) {
     column_->addWidget(pane->paneView());
     pane->paneView()->show();
     window->setWindowTitle(pane->paneName());
-    if (auto* button = window->findChild<QToolButton*>(pane->paneID())) button->setChecked(true);
+    auto* button = window->findChild<QToolButton*>(pane->paneID());
+    if (!button) return;
+    button->setChecked(true);
+    if (qobject_cast<QToolButton*>(window->focusWidget())) button->setFocus(); // not on another pane's
 }
 
 } // namespace vela
