@@ -141,8 +141,6 @@ void drawSlider(QPainter& painter, const QStyleOptionSlider& option, const QRect
     else
         option.upsideDown ? below.setTop(knob.center().y()) : below.setBottom(knob.center().y());
     drawRound(painter, below, face(option, QPalette::Highlight), 2);
-    QStyleOption plain = option;
-    plain.state &= ~QStyle::State_MouseOver;
     QColor color = HYTheme::sharedTheme().controlKnobColor;
     if (!is(option, QStyle::State_Enabled)) color = color.darker(180);
     if (is(option, QStyle::State_Sunken)) color = color.lighter(120);

@@ -118,9 +118,10 @@ void HYThemeShowStateButton::layoutIcons() {
         resizing_.start();
     }
     if (toolbarItem_) {
-        const QSize size(int(titleWidth()) + 92, toolbarItem_->height());
-        toolbarItem_->setMinSize({size.width(), 0});
-        toolbarItem_->setMaxSize({size.width(), QWIDGETSIZE_MAX});
+        // The title alone decides, so that the toolbar stays while icons come and go. Only more than five need more.
+        const int width = std::max(int(std::ceil(titleWidth())) + 92, width_);
+        toolbarItem_->setMinSize({width, 0});
+        toolbarItem_->setMaxSize({width, QWIDGETSIZE_MAX});
     }
     updateGeometry();
     update();

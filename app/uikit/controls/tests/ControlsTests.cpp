@@ -16,6 +16,7 @@
 #include "object/NotificationCenter.h"
 #include "testing/Testing.h"
 #include "ui/Binding.h"
+#include "ui/Toolbar.h"
 
 #include <QApplication>
 #include <QClipboard>
@@ -59,6 +60,21 @@ TEST(ShowStateButton, IsAsWideAsTitleAndIcons) {
         QList<int> found;
         for (auto& icon : button.icons()) found.append(int(std::lround(icon.place.x() - title)));
         EXPECT_EQ(found, places);
+    }
+}
+
+TEST(ShowStateButton, NeedsARoomierToolbarOnlyForManyIcons) {
+    auto outputs = make<Outputs>();
+    auto* button = new HYThemeShowStateButton;
+    ToolbarItem item(button);
+    button->setToolbarItem(&item);
+    const int usual = item.minimumWidth();
+    EXPECT_EQ(usual, int(std::ceil(QFontMetricsF(button->font()).horizontalAdvance("Start Show"))) + 92);
+    for (unsigned type = 0; type < 7; ++type) {
+        outputs->starting[type] = 0;
+        button->setShowController(outputs);
+        EXPECT_GE(item.minimumWidth(), button->minimumWidth()) << type;
+        EXPECT_EQ(item.minimumWidth() > usual, type > 4) << type;
     }
 }
 

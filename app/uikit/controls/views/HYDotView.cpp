@@ -45,7 +45,9 @@ void HYDotView::setSettings(const QList<Ref<Object>>& settings) {
     tokens_.clear();
     auto redraw = [self = QPointer<HYDotView>(this)](const Change&) {
         if (!isMainThread())
-            velaLog(LogMiscellaneous, 3, QStringLiteral("dispaching %1 to main thread").arg("HYDotView"));
+            velaLog(
+                LogMiscellaneous, 3,
+                QStringLiteral("dispaching %1 to main thread").arg("observeValueForKeyPath:ofObject:change:context:"));
         dispatch_async_to_main_if_needed([self] {
             if (self) self->update();
         });
