@@ -24,7 +24,7 @@ void HYRecallButton::paintEvent(QPaintEvent*) {
                                      : theme.backgroundColorForState(false, false, false));
     painter.drawRoundedRect(rect(), theme.cornerRadius, theme.cornerRadius);
     painter.setBrush(indicatorOn_ ? theme.liveStateLiveColor : QColor::fromRgbF(0.4f, 0.4f, 0.4f));
-    painter.drawEllipse(QRectF(width() - 13, height() - 13, 8, 8));
+    painter.drawEllipse(QRectF(width() - 13, 5, 8, 8));
     const QColor text = theme.foregroundColorForState(false, false, !isEnabled());
     drawContent(painter, QRectF(rect()).adjusted(0, 0, -14, 0), text, text);
     drawFocusRing(painter, theme.cornerRadius);

@@ -18,6 +18,10 @@ bool HYClickableTextField::event(QEvent* event) {
     case QEvent::MouseMove:
     case QEvent::MouseButtonRelease:
         if (shouldHandleMouseEvent && !shouldHandleMouseEvent(*static_cast<QMouseEvent*>(event))) return true;
+        if (isReadOnly()) { // a label: the row below is clicked
+            event->ignore();
+            return true;
+        }
         if (event->type() == QEvent::MouseButtonPress) setFocus(Qt::MouseFocusReason);
         break;
     default:

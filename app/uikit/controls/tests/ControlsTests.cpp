@@ -299,7 +299,10 @@ TEST(DoubleClickableTextField, IsALabelUntilItIsRenamed) {
 }
 
 TEST(ClickableTextField, LeavesAPressAloneThatItMayNotHandle) {
-    QWidget window;
+    struct Row : QWidget {
+        int clicks = 0;
+        void mousePressEvent(QMouseEvent*) override { ++clicks; }
+    } window;
     new QLineEdit(&window); // has the focus at first
     auto* field = new HYClickableTextField(&window);
     window.show();
@@ -311,6 +314,10 @@ TEST(ClickableTextField, LeavesAPressAloneThatItMayNotHandle) {
     mayHandle = true;
     QTest::mouseClick(field, Qt::LeftButton);
     EXPECT_TRUE(field->hasFocus());
+    EXPECT_EQ(window.clicks, 0);
+    field->setLooksLikeLabel(true);
+    QTest::mouseClick(field, Qt::LeftButton);
+    EXPECT_EQ(window.clicks, 1);
 }
 
 TEST(ObfuscatingTextField, HidesWhileTheSettingIsOn) {

@@ -33,7 +33,7 @@ void HYBadgedToolbarItem::setBadgeImage(const QIcon& image) {
 
 void HYBadgedToolbarItem::placeBadge() {
     const QRect place = view()->geometry();
-    badge_->move(place.right() + 1 - badge_->width(), place.bottom() + 1 - badge_->height());
+    badge_->move(place.right() + 1 - badge_->width(), place.top());
     badge_->raise();
 }
 

@@ -6,7 +6,7 @@
 
 namespace vela {
 
-// A toolbar's entry with a small picture at its lower right, such as the count of unread news.
+// A toolbar's entry with a small picture at its upper right, such as the count of unread news.
 class HYBadgedToolbarItem : public ToolbarItem {
     Q_OBJECT
 public:
