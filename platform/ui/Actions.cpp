@@ -65,8 +65,13 @@ void Responder::setWidget(QWidget* widget) {
 
 namespace Actions {
 
+QWidget* focusedView() {
+    const QWidget* window = QApplication::activeWindow();
+    return window ? window->focusWidget() : nullptr;
+}
+
 Responder* target(const QString& action, QWidget* from) {
-    if (!from) from = QApplication::focusWidget();
+    if (!from) from = focusedView();
     if (!from) from = QApplication::activeWindow();
     for (QWidget* widget = from; widget; widget = widget->parentWidget())
         for (Responder* responder = responderOf(widget); responder; responder = responder->nextResponder())

@@ -60,6 +60,10 @@ private:
 
 namespace Actions {
 
+// The view in which the user works, or null. The toolkit's own answer would be a menu while the user goes from one to
+// the next.
+QWidget* focusedView();
+
 // The first responder that answers, from the widget (else the focused one) upwards; null when nobody does.
 Responder* target(const QString& action, QWidget* from = nullptr);
 // Performs the action there. False when nobody answers it.

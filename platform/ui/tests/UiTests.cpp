@@ -106,6 +106,12 @@ TEST(Menu, AsksTheFocusedViewAndItsOwnersAtEachUse) {
     EXPECT_TRUE(bar.performKeyEquivalent(QKeySequence("Ctrl+X")));
     EXPECT_EQ(editor->cuts, 1);
     EXPECT_EQ(cut->title(), "Cut Layer");
+    Menu open; // from which the user goes on to the next
+    open.popup({});
+    open.setFocus();
+    cut->validate();
+    EXPECT_TRUE(cut->isEnabled());
+    open.close();
     window.reset();
     editor.reset();
     EXPECT_FALSE(bar.performKeyEquivalent(QKeySequence("Ctrl+X")));

@@ -1,7 +1,7 @@
 #include "shell/MenuEntries.h"
+#include "ui/Actions.h"
 #include "ui/Menu.h"
 
-#include <QApplication>
 #include <QWidget>
 
 // The menu "Edit", as far as text fields answer it. Lists and documents, which are asked first, have answers of their
@@ -13,7 +13,7 @@ namespace {
 
 // Text fields and editors of all kinds have these functions as slots.
 bool canPerform(const char* slot) {
-    QWidget* view = QApplication::focusWidget();
+    const QWidget* view = Actions::focusedView();
     return view && view->metaObject()->indexOfSlot(slot) >= 0;
 }
 
@@ -33,7 +33,7 @@ const bool entries = [] {
         const QByteArray signature = QByteArray(slot) + "()";
         addMenuEntry(
             {"Edit", place, title, QString(slot) + ':', key},
-            [slot](const ActionSender&) { QMetaObject::invokeMethod(QApplication::focusWidget(), slot); },
+            [slot](const ActionSender&) { QMetaObject::invokeMethod(Actions::focusedView(), slot); },
             [signature](MenuItem&) { return canPerform(signature); });
     }
     return true;
