@@ -357,8 +357,15 @@ void OutlineView::mouseDoubleClickEvent(QMouseEvent* event) {
 }
 
 void OutlineView::contextMenuEvent(QContextMenuEvent* event) {
-    clickedRow_ = rowAtPlace(viewport()->mapFromGlobal(event->globalPos()));
-    if (Menu* menu = source_ ? source_->contextMenu(*this) : nullptr) menu->exec(event->globalPos());
+    clickedRow_ = rowForMenu(*event);
+    const bool isByKey = event->reason() == QContextMenuEvent::Keyboard && clickedRow_ >= 0;
+    const QPoint place = isByKey ? viewport()->mapToGlobal(rectOf(clickedRow_).center()) : event->globalPos();
+    if (Menu* menu = source_ ? source_->contextMenu(*this) : nullptr) menu->exec(place);
+}
+
+int OutlineView::rowForMenu(const QContextMenuEvent& event) const {
+    if (event.reason() == QContextMenuEvent::Keyboard) return selectedRows().value(0, -1);
+    return rowAtPlace(viewport()->mapFromGlobal(event.globalPos()));
 }
 
 void OutlineView::keyPressEvent(QKeyEvent* event) {

@@ -97,6 +97,8 @@ Q_SIGNALS:
 protected:
     // After the keyboard has moved the selection.
     virtual void showSelectedRow(int row) { scrollToRow(row); }
+    // On which a context menu acts: the row below the pointer or, by the keyboard, the selected one.
+    int rowForMenu(const QContextMenuEvent& event) const;
     void paintEvent(QPaintEvent*) override;
     void resizeEvent(QResizeEvent*) override;
     void scrollContentsBy(int dx, int dy) override;

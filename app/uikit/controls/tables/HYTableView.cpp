@@ -35,7 +35,7 @@ void HYControlClickableOutlineView::mousePressEvent(QMouseEvent* event) {
 }
 
 void HYTableView::contextMenuEvent(QContextMenuEvent* event) {
-    const int row = rowAtPlace(viewport()->mapFromGlobal(event->globalPos()));
+    const int row = rowForMenu(*event);
     QPointer<RowFrame> frame = row < 0 ? nullptr : new RowFrame(viewport());
     if (frame) {
         frame->setAttribute(Qt::WA_TransparentForMouseEvents);

@@ -219,6 +219,27 @@ TEST(TableView, ActsOnTheClickedRow) {
     QTest::mouseClick(table.viewport(), Qt::LeftButton, Qt::ControlModifier, third);
     EXPECT_EQ(source.clicked, QList<Ref<Object>>{source.rows[2]});
     EXPECT_EQ(table.selectedRows(), QList<int>{0});
+    QContextMenuEvent key(QContextMenuEvent::Keyboard, second, table.viewport()->mapToGlobal(second));
+    QApplication::sendEvent(&table, &key);
+    EXPECT_EQ(source.clicked, QList<Ref<Object>>{source.rows[0]});
+}
+
+TEST(MouseTrackingCellView, KnowsThePointerAlsoWhenItRests) {
+    QWidget window;
+    window.setGeometry(100, 100, 200, 200);
+    auto* row = new HYMouseTrackingCellView(&window);
+    row->setGeometry(0, 0, 200, 20);
+    row->hide();
+    window.show();
+    QCursor::setPos(window.mapToGlobal(QPoint(50, 10)));
+    row->show();
+    EXPECT_TRUE(row->mouseInside());
+    row->move(0, 40); // as when a list scrolls
+    EXPECT_FALSE(row->mouseInside());
+    row->move(0, 5);
+    EXPECT_TRUE(row->mouseInside());
+    row->hide(); // for another use
+    EXPECT_FALSE(row->mouseInside());
 }
 
 TEST(LevelMeter, DrawsOnlyWhatChanges) {

@@ -49,7 +49,8 @@ bool HYMouseTrackingCellView::event(QEvent* event) {
     case QEvent::Hide:
         setMouseInside(false);
         break;
-    case QEvent::Move: // scrolled away under a resting pointer
+    case QEvent::Show: // scrolled under a resting pointer, or away from it
+    case QEvent::Move:
     case QEvent::Resize:
         setMouseInside(isVisible() && rect().contains(mapFromGlobal(QCursor::pos())));
         break;
