@@ -50,7 +50,8 @@ public:
         if (event->type() == QEvent::KeyPress) return closesByKey(object, *static_cast<QKeyEvent*>(event));
         if (event->type() != QEvent::MouseButtonPress) return false;
         auto* clicked = qobject_cast<QWidget*>(object);
-        if (!clicked || isWithin(clicked)) return false;
+        // A click in a menu or list of choices is none outside: these close by themselves.
+        if (!clicked || isWithin(clicked) || clicked->window()->windowType() == Qt::Popup) return false;
         const bool ends = owner_->behavior_ == Behavior::Transient ||
                           (owner_->behavior_ == Behavior::SemiTransient && at_ && clicked->window() == at_->window());
         // The click that opened it may close it, too: the button then finds it gone and must not open it again.

@@ -195,6 +195,11 @@ TEST(Popover, FollowsItsContentAndBecomesAWindow) {
     EXPECT_EQ(closed, 2);
     button.show();
     popover->show(&button, Popover::Edge::Bottom);
+    Menu menu; // of a list in the popover
+    menu.addItem("Rename")->setHandler([](MenuItem&) {});
+    menu.popup({});
+    QTest::mouseClick(&menu, Qt::LeftButton, {}, menu.actionGeometry(menu.actions()[0]).center());
+    EXPECT_TRUE(popover->isShown());
     QTest::keyClick(editor->field, Qt::Key_Escape);
     EXPECT_FALSE(popover->isShown());
     popover->show(&button, Popover::Edge::Bottom);

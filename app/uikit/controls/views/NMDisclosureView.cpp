@@ -13,6 +13,11 @@ namespace {
 constexpr int triangleSide = 10, gap = 4, turnMilliseconds = 150;
 constexpr double closed = 0, open = 90; // degrees
 
+QFont titleFont(QFont font) {
+    font.setPointSizeF(font.pointSizeF() * 1.7);
+    return font;
+}
+
 const bool isBindable = [] {
     addBindableAspect(NMDisclosureView::staticMetaObject, "value",
                       {[](QWidget* view, const QVariant& value) {
@@ -28,9 +33,7 @@ const bool isBindable = [] {
 NMDisclosureButton::NMDisclosureButton(const QString& title, QWidget* parent) : Button(title, {}, parent) {
     setIsToggle(true);
     setBordered(false);
-    QFont large = font();
-    large.setPointSizeF(large.pointSizeF() * 1.3);
-    setFont(large);
+    if (!title.isEmpty()) setFont(titleFont(font()));
     turning_.setDuration(turnMilliseconds);
     turning_.setEasingCurve(QEasingCurve::InOutQuad);
     connect(&turning_, &QVariantAnimation::valueChanged, this, qOverload<>(&QWidget::update));
@@ -91,9 +94,7 @@ void NMDisclosureView::setExpanded(bool expanded) {
 
 QLabel* titleLabel(const QString& text) {
     auto* label = new QLabel(text);
-    QFont font = label->font();
-    font.setPointSizeF(font.pointSizeF() * 1.7);
-    label->setFont(font);
+    label->setFont(titleFont(label->font()));
     return label;
 }
 
