@@ -19,6 +19,7 @@
 #include <QPushButton>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QVariantAnimation>
 #include <gtest/gtest.h>
 
 namespace vela {
@@ -256,19 +257,22 @@ TEST(ShakeWindow, EndsWhereItBegan) {
     window.setGeometry(200, 100, 300, 200);
     window.show();
     const QPoint place = window.pos();
-    int left = place.x(), right = place.x();
     shakeWindow(&window, 0.1, 0.1, 2);
     shakeWindow(&window, 0.1, 0.1, 2); // pressed twice
-    QElapsedTimer timer;
-    timer.start();
-    while (timer.elapsed() < 300) {
-        QApplication::processEvents();
-        left = std::min(left, window.pos().x());
-        right = std::max(right, window.pos().x());
+    const auto animations = window.findChildren<QVariantAnimation*>();
+    ASSERT_EQ(animations.size(), 1);
+    const QPointer<QVariantAnimation> animation = animations[0];
+    QList<int> ends; // how far it went to either side
+    for (int time = 0, way = 0; time < animation->duration(); ++time) {
+        animation->setCurrentTime(time);
+        const int offset = window.pos().x() - place.x();
+        if (std::abs(offset) < 20 || way == (offset > 0 ? 1 : -1)) continue;
+        way = offset > 0 ? 1 : -1;
+        ends.append(way);
     }
+    EXPECT_EQ(ends, (QList<int>{-1, 1, -1, 1}));
+    EXPECT_TRUE(testing::spinUntil([&] { return !animation; }));
     EXPECT_EQ(window.pos(), place);
-    EXPECT_LT(left, place.x() - 10);
-    EXPECT_GT(right, place.x() + 10);
 }
 
 } // namespace
