@@ -48,17 +48,4 @@ MenuItem* HYMenu::addItem(MenuItem* item, int index) {
     return item;
 }
 
-Menu* HYContextMenuFactory::newFileAction(QStringList selectors, bool usesSingleSelector, QWidget* parent) {
-    auto* menu = new Menu(QStringLiteral("File action menu"), parent);
-    const QString titles[] = {QStringLiteral("Reveal in Finder"), QStringLiteral("Move to Trash"),
-                              QStringLiteral("Rename")};
-    if (usesSingleSelector && selectors.size() == 1) selectors = {selectors[0], selectors[0], selectors[0]};
-    for (const QString& title : titles) {
-        if (selectors.isEmpty()) break;
-        if (!menu->isEmpty()) menu->addSeparator();
-        menu->addItem(title, selectors.takeFirst());
-    }
-    return menu;
-}
-
 } // namespace vela

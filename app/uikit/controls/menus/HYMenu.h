@@ -30,10 +30,4 @@ public:
 // With the entries "menuItem" (a QObject*) and "index".
 inline const QString HYMainMenuDidChangeNotification = QStringLiteral("HYMainMenuDidChangeNotification");
 
-// A menu of what can be done with a file: "Reveal in Finder", "Move to Trash" and "Rename", as many as there are
-// actions. With `usesSingleSelector` one action serves them all.
-namespace HYContextMenuFactory {
-Menu* newFileAction(QStringList selectors, bool usesSingleSelector, QWidget* parent = nullptr);
-}
-
 } // namespace vela

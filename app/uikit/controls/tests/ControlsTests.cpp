@@ -5,6 +5,7 @@
 #include "controls/fields/HYObfuscatingTextField.h"
 #include "controls/fields/HYRelativeDateLabel.h"
 #include "controls/fields/TextFormatters.h"
+#include "controls/menus/HYContextMenuFactory.h"
 #include "controls/menus/HYMenu.h"
 #include "controls/panes/HYHeightCollapsibleViewController.h"
 #include "controls/tables/HYTableView.h"
@@ -400,6 +401,8 @@ TEST(FileActionMenu, HasAnItemForEachAction) {
     for (auto& [selectors, single, entries] : cases) {
         std::unique_ptr<Menu> menu(HYContextMenuFactory::newFileAction(selectors, single));
         EXPECT_EQ(menu->actions().size(), entries);
+        const MenuItem* rename = menu->itemWithTitle("Rename");
+        EXPECT_TRUE(!rename || HYFileAction(rename->tag) == HYFileAction::rename);
     }
 }
 
