@@ -13,12 +13,18 @@ Ref<HYPlayerTap> HYPlayerTap::create(TappablePlayer& player) {
     return nullptr;
 }
 
+void HYPlayerTap::setup() {
+    referenceIsLeft_.emplace(Queue::main(), [weak = weakOf(this)] {
+        if (const auto self = weak.lock()) self->dropLeftReference();
+    });
+}
+
 void HYPlayerTap::setDelegate(const Ref<HYPlayerTapDelegate>& delegate) {
-    delegate_.publish(std::make_unique<Weak<HYPlayerTapDelegate>>(delegate));
+    link_.publish(std::make_unique<Link>(delegate));
 }
 
 Ref<HYPlayerTapDelegate> HYPlayerTap::delegate() const {
-    return delegate_.read()->lock();
+    return link_.read()->delegate.lock();
 }
 
 void HYPlayerTap::tapPrepare(uint32_t, const AudioStreamDescription& format) {
@@ -31,8 +37,23 @@ void HYPlayerTap::tapPrepare(uint32_t, const AudioStreamDescription& format) {
 
 void HYPlayerTap::tapProcess(const AudioBufferList& buffers, uint32_t frames) {
     if (!isPrepared_) return;
-    const auto current = delegate_.read();
-    if (const auto delegate = current->lock()) delegate->playerTapProcess(buffers, itemAudioFormat_, frames);
+    const auto link = link_.read();
+    auto* delegate = link->left.exchange(nullptr);
+    if (!delegate) {
+        delegate = &link->places[link->next];
+        *delegate = link->delegate.lock();
+        if (!*delegate) return;
+        link->next ^= 1;
+    }
+    (*delegate)->playerTapProcess(buffers, itemAudioFormat_, frames);
+    link->left = delegate;
+    referenceIsLeft_->send();
+}
+
+void HYPlayerTap::dropLeftReference() {
+    Ref<HYPlayerTapDelegate> last; // goes after `link`, as it may set another delegate when it is freed
+    const auto link = link_.read();
+    if (auto* left = link->left.exchange(nullptr)) last = std::move(*left);
 }
 
 void HYPlayerTap::tapFinalize() {

@@ -3,6 +3,10 @@
 #include "object/Object.h"
 #include "players/TappablePlayer.h"
 #include "threads/Published.h"
+#include "threads/RealtimeSignal.h"
+
+#include <array>
+#include <optional>
 
 namespace vela {
 
@@ -25,7 +29,8 @@ public:
     // Null when the player has no sound, or can't be tapped.
     static Ref<HYPlayerTap> create(TappablePlayer& player);
 
-    // Held weakly. When it returns the one before is not called any more for sound.
+    // Held weakly; but while sound plays it may live on until the main queue's next turn, and is then freed there. When
+    // this returns the one before is not called any more for sound.
     void setDelegate(const Ref<HYPlayerTapDelegate>& delegate);
 
     void tapPrepare(uint32_t maximumFrames, const AudioStreamDescription& format) override;
@@ -33,9 +38,21 @@ public:
     void tapFinalize() override;
 
 private:
-    Ref<HYPlayerTapDelegate> delegate() const;
+    // The real-time thread never drops a reference that it took, as that could be the last one: it leaves it here for
+    // the main queue, and takes it back for the next call if it is still there.
+    struct Link {
+        const Weak<HYPlayerTapDelegate> delegate;
+        mutable std::atomic<Ref<HYPlayerTapDelegate>*> left{nullptr}; // one of `places`
+        mutable std::array<Ref<HYPlayerTapDelegate>, 2> places;       // one may just be emptied
+        mutable size_t next = 0;                                      // the place that is free for sure
+    };
 
-    Published<Weak<HYPlayerTapDelegate>> delegate_{std::make_unique<Weak<HYPlayerTapDelegate>>()};
+    void setup() override;
+    Ref<HYPlayerTapDelegate> delegate() const;
+    void dropLeftReference();
+
+    Published<Link> link_{std::make_unique<Link>()};
+    std::optional<RealtimeSignal> referenceIsLeft_;
     AudioStreamDescription itemAudioFormat_;
     std::atomic<bool> isPrepared_{false};
 };

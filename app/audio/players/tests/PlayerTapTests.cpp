@@ -2,6 +2,7 @@
 #include "testing/Testing.h"
 
 #include <gtest/gtest.h>
+#include <thread>
 
 using namespace vela;
 using namespace vela::testing;
@@ -40,6 +41,22 @@ public:
     double rate = 0;
 };
 
+// Loses its last owner during the call, as when a preview is closed at that moment.
+class ShortLived : public Object, public HYPlayerTapDelegate {
+public:
+    ShortLived(Ref<ShortLived>& owner, std::thread::id& freedOn) : owner_(owner), freedOn_(freedOn) {}
+    ~ShortLived() override { freedOn_ = std::this_thread::get_id(); }
+    void playerTapDidPrepare(const Ref<HYPlayerTap>&, const AudioStreamDescription&) override {}
+    void playerTapDidFinalize(const Ref<HYPlayerTap>&) override {}
+    void playerTapProcess(const AudioBufferList&, const AudioStreamDescription&, uint32_t) override {
+        owner_ = nullptr;
+    }
+
+private:
+    Ref<ShortLived>& owner_;
+    std::thread::id& freedOn_;
+};
+
 } // namespace
 
 TEST(PlayerTap, ChangesWhatIsHeardWhileSomebodyWantsTo) {
@@ -56,6 +73,26 @@ TEST(PlayerTap, ChangesWhatIsHeardWhileSomebodyWantsTo) {
     player.tap_->tapFinalize();
     EXPECT_TRUE(spinUntil([&] { return monitor->rate == 0; }));
     player.tap_->tapPrepare(512, AudioStreamDescription::planarFloat(44100, 1));
+    const Weak<Monitor> gone = monitor;
     monitor = nullptr;
+    EXPECT_TRUE(spinUntil([&] { return gone.expired(); }));
     EXPECT_EQ(player.play(), 1);
+}
+
+TEST(PlayerTap, NeverFreesWhoListensOnTheRealTimeThread) {
+    Player player(true);
+    const auto tap = HYPlayerTap::create(player);
+    tap->tapPrepare(512, AudioStreamDescription::planarFloat(44100, 1));
+    std::thread::id freedOn;
+    Ref<ShortLived> owner;
+    for (int calls = 1; calls < 4; ++calls) { // the next one may come before the main queue's turn
+        freedOn = {};
+        owner = make<ShortLived>(owner, freedOn);
+        tap->setDelegate(owner);
+        std::thread([&] {
+            for (int i = 0; i < calls; ++i) player.play();
+        }).join();
+        EXPECT_EQ(freedOn, std::thread::id());
+        EXPECT_TRUE(spinUntil([&] { return freedOn == std::this_thread::get_id(); }));
+    }
 }
