@@ -4,7 +4,6 @@
 #include <QDir>
 #include <QElapsedTimer>
 #include <QTemporaryDir>
-#include <cstdarg>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -26,27 +25,6 @@ bool spinUntil(const std::function<bool()>& condition, int milliseconds) {
 }
 
 } // namespace vela::testing
-
-#ifdef __SANITIZE_THREAD__
-// Qt's libraries are not instrumented, so the sanitizer can't see that they count who still uses the memory they free.
-// The sound server's client library is not either.
-extern "C" const char* __tsan_default_suppressions() {
-    return "called_from_lib:libQt6Core.so\nrace:libpulse\n";
-}
-
-// Qt starts programs from a child that shares our memory. The sanitizer's own `clone` takes that child for a copy of
-// the process, and from then on sees no lock of the thread that started it. This one comes before it.
-extern "C" int __clone(int (*body)(void*), void* stack, int flags, void* argument, ...) noexcept;
-extern "C" int clone(int (*body)(void*), void* stack, int flags, void* argument, ...) noexcept {
-    va_list rest;
-    va_start(rest, argument);
-    void* parent = va_arg(rest, void*);
-    void* storage = va_arg(rest, void*);
-    void* child = va_arg(rest, void*);
-    va_end(rest);
-    return __clone(body, stack, flags, argument, parent, storage, child);
-}
-#endif
 
 int main(int argc, char** argv) {
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");

@@ -7,7 +7,7 @@ namespace vela::testing {
 
 namespace {
 
-constexpr size_t PicturesAhead = 15;
+constexpr size_t PicturesAhead = 2 * Film::Rate;
 constexpr uint32_t SoundAhead = 24000; // frames
 
 } // namespace
@@ -16,10 +16,12 @@ AssetRef Film::makeFile(const Clips& clips) {
     const QString pictures = QStringLiteral("-f lavfi -i color=s=16x%1:r=%2,format=yuv420p,"
                                             "geq=lum='if(eq(Y,3),%3,if(if(eq(Y,0),not(mod(N,%2)),"
                                             "mod(floor(N/pow(2,X)),2)),235,16))':cb=128:cr=128,"
-                                            "scale=1280:720:flags=neighbor,setsar=1")
+                                            "scale=%4:%5:flags=neighbor,setsar=1")
                                  .arg(Film::Stripes)
                                  .arg(Film::Rate)
-                                 .arg(Film::Grey);
+                                 .arg(Film::Grey)
+                                 .arg(Film::Size.width())
+                                 .arg(Film::Size.height());
     const QString beep = QStringLiteral("0.5*sin(2*PI*1000*t)*lt(mod(t,1),0.1)");
     const QString sound = QStringLiteral(" -f lavfi -i aevalsrc='%1|%1':s=48000").arg(beep);
     const QString coding = QStringLiteral(" -t 11 -c:v libx264 -preset ultrafast -g 60 -c:a aac -b:a 192k");

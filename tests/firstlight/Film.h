@@ -8,6 +8,13 @@
 
 namespace vela::testing {
 
+// Under a sanitizer all takes several times as long.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr bool IsSanitized = true;
+#else
+constexpr bool IsSanitized = false;
+#endif
+
 // Decoded samples of one track of the film, over and over without a seam.
 class Reel {
 public:
@@ -27,6 +34,7 @@ private:
 // one picture and a beep. The sound goes to the audio engine ahead of time, and the pictures keep to it.
 class Film {
 public:
+    static constexpr QSize Size = IsSanitized ? QSize(640, 360) : QSize(1280, 720);
     static constexpr int Rate = 30, Pictures = 10 * Rate;
     // Parts of the picture's height: the flash, then the number over two of them, then an even grey.
     static constexpr int Stripes = 4, Grey = 126;

@@ -12,7 +12,7 @@ namespace vela::testing {
 // a real-time clock; when a picture takes too long, the next ones follow as fast as they can, and none is left out.
 class Program {
 public:
-    static constexpr QSize Size{1280, 720};
+    static constexpr QSize Size = Film::Size;
     // The lower third is on air for these pictures of every ten seconds.
     static constexpr int TitleFrom = 60, TitleTo = 210;
 

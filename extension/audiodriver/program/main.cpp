@@ -6,13 +6,6 @@
 #include <sys/signalfd.h>
 #include <unistd.h>
 
-#ifdef __SANITIZE_THREAD__
-// The sound server's client library was built without the sanitizer, which does not see how its threads agree.
-extern "C" const char* __tsan_default_suppressions() {
-    return "race:libpulse\ncalled_from_lib:libQt6Core.so\n";
-}
-#endif
-
 // Runs until it is told to end, or nobody needs it any more. An argument names the process that starts it for itself.
 int main(int argc, char** argv) {
     sigset_t ends;

@@ -34,7 +34,7 @@ private:
     std::atomic<int>& count_;
 };
 
-long residentKilobytes() {
+[[maybe_unused]] long residentKilobytes() {
     FILE* file = std::fopen("/proc/self/statm", "r");
     long total = 0, resident = 0;
     int read = std::fscanf(file, "%ld %ld", &total, &resident);
@@ -365,9 +365,9 @@ TEST(Canvas, HoldsItsMemoryOverManyFrames) {
         bytes.emplace_back(reinterpret_cast<const char*>(held[i]->bytes()), held[i]->bytesPerRow() * 180);
     }
     for (int i = 0; i < 500; ++i) frame(i);
-    [[maybe_unused]] long before = residentKilobytes();
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // whose own memory grows
+    const long before = residentKilobytes();
     for (int i = 0; i < 10000; ++i) frame(i);
-#ifndef __SANITIZE_ADDRESS__ // which keeps what was freed
     EXPECT_LT(residentKilobytes(), before + 8192);
 #endif
     for (int i = 0; i < 10; ++i)

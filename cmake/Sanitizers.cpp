@@ -1,0 +1,46 @@
+// Part of every program that is built with a sanitizer: what that must know of libraries that were built without it.
+#include <cstdarg>
+
+#ifdef __SANITIZE_ADDRESS__
+extern "C" const char* __lsan_default_suppressions() {
+    // Keeps 1168 bytes of each encoder, also when all that a program does is to open and close one.
+    return "leak:x265_malloc\n";
+}
+#endif
+
+#ifdef __SANITIZE_THREAD__
+// The sanitizer sees the memory that such a library takes, fills and frees, but not how its threads agree on that, and
+// would report each hand-over as a race. So it leaves out what these libraries do themselves; what our own code does
+// with the same memory is watched all the same.
+extern "C" const char* __tsan_default_suppressions() {
+    return
+        // Counts who uses shared data with atomics, and waits with futexes of its own.
+        "called_from_lib:libQt6Core.so\n"
+        // Fills large shapes on a thread pool, and waits for that with Qt's semaphores.
+        "called_from_lib:libQt6Gui.so\n"
+        // Threads hand each other pieces of memory under locks that are futexes of its own.
+        "called_from_lib:libglib-2.0.so\n"
+        // A decoder's threads tell by an atomic state that a picture is done, and pictures are counted with atomics.
+        "called_from_lib:libavcodec.so\n"
+        "called_from_lib:libavutil.so\n"
+        // Its threads are libavutil's: one takes the locks that the other lets go.
+        "called_from_lib:libswscale.so\n"
+        // Calls us back under locks that it takes itself.
+        "race:libpulse\n"
+        // The C library keeps the name of the time zone under a lock of its own.
+        "race:^tzset_internal$\n";
+}
+
+// Qt starts programs from a child that shares our memory. The sanitizer's own `clone` takes that child for a copy of
+// the process, and from then on sees no lock of the thread that started it. This one comes before it.
+extern "C" int __clone(int (*body)(void*), void* stack, int flags, void* argument, ...) noexcept;
+extern "C" int clone(int (*body)(void*), void* stack, int flags, void* argument, ...) noexcept {
+    va_list rest;
+    va_start(rest, argument);
+    void* parent = va_arg(rest, void*);
+    void* storage = va_arg(rest, void*);
+    void* child = va_arg(rest, void*);
+    va_end(rest);
+    return __clone(body, stack, flags, argument, parent, storage, child);
+}
+#endif
