@@ -49,10 +49,11 @@ QString NumberFormatter::withoutUnit(QString text) const {
 }
 
 std::optional<QVariant> NumberFormatter::valueForString(const QString& text) const {
-    const QString plain = withoutUnit(text);
+    QString plain = withoutUnit(text);
     bool isNumber = false;
     double number = QLocale().toDouble(plain, &isNumber);
-    if (!isNumber) number = QLocale::c().toDouble(plain, &isNumber); // many type a point whatever their language
+    // Many type the point or the comma of their keyboard whatever the language.
+    if (!isNumber) number = QLocale::c().toDouble(plain.replace(',', '.'), &isNumber);
     if (!isNumber || !std::isfinite(number)) return {};
     return std::clamp(number / scale, minimum, maximum);
 }

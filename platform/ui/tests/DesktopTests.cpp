@@ -213,6 +213,7 @@ TEST(NumberField, KeepsTheValueBehindTheText) {
     QTest::keyClick(&field, Qt::Key_Return); // no number: the value before stands
     EXPECT_EQ(mix->gain(), 12);
     EXPECT_EQ(field.text(), "12.0 dB");
+    for (const char* text : {"2.5", "2,5", "2,5 dB"}) EXPECT_EQ(formatter->valueForString(text), QVariant(2.5)) << text;
     EXPECT_EQ(NumberFormatter("#,##0.###").stringForValue(29.97002997), "29.97");
     EXPECT_EQ(NumberFormatter("#,##0.###").stringForValue(12000), QLocale().toString(12000));
 }
