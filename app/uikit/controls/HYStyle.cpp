@@ -7,8 +7,10 @@
 #include <QAbstractSpinBox>
 #include <QComboBox>
 #include <QDialog>
+#include <QEvent>
 #include <QPainter>
 #include <QPushButton>
+#include <QSlider>
 #include <QStyleFactory>
 #include <QStyleOption>
 #include <QToolButton>
@@ -228,6 +230,16 @@ void HYStyle::polish(QWidget* widget) {
     QProxyStyle::polish(widget);
     auto* button = qobject_cast<QPushButton*>(widget);
     if (button && !qobject_cast<QDialog*>(button->window())) button->setAutoDefault(true);
+    if (!qobject_cast<QSlider*>(widget) && !qobject_cast<QAbstractSpinBox*>(widget)) return;
+    if (widget->focusPolicy() == Qt::WheelFocus) widget->setFocusPolicy(Qt::StrongFocus);
+    widget->installEventFilter(this);
+}
+
+// The wheel scrolls a pane and leaves the values alone that pass below the pointer, unless the user has chosen one.
+bool HYStyle::eventFilter(QObject* control, QEvent* event) {
+    if (event->type() != QEvent::Wheel || static_cast<QWidget*>(control)->hasFocus()) return false;
+    event->ignore();
+    return true;
 }
 
 void HYStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,

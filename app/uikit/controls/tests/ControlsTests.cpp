@@ -1,3 +1,4 @@
+#include "controls/HYTheme.h"
 #include "controls/buttons/HYThemeShowStateButton.h"
 #include "controls/buttons/HYThemeSwitch.h"
 #include "controls/fields/HYClickableTextField.h"
@@ -23,6 +24,7 @@
 #include <QClipboard>
 #include <QDragEnterEvent>
 #include <QLabel>
+#include <QSlider>
 #include <QTest>
 #include <QVBoxLayout>
 #include <gmock/gmock.h>
@@ -241,6 +243,25 @@ TEST(MouseTrackingCellView, KnowsThePointerAlsoWhenItRests) {
     EXPECT_TRUE(row->mouseInside());
     row->hide(); // for another use
     EXPECT_FALSE(row->mouseInside());
+}
+
+TEST(Slider, LeavesTheWheelToThePaneUntilItIsChosen) {
+    HYTheme::sharedTheme().applyToApplication();
+    QSlider slider(Qt::Horizontal);
+    slider.setValue(50);
+    slider.show();
+    slider.clearFocus();
+    auto turn = [&] {
+        QWheelEvent event({10, 5}, slider.mapToGlobal(QPointF(10, 5)), {}, {0, -120}, {}, {}, Qt::NoScrollPhase, false);
+        QApplication::sendEvent(&slider, &event);
+        return event.isAccepted();
+    };
+    EXPECT_FALSE(turn());
+    EXPECT_EQ(slider.value(), 50);
+    QApplication::setActiveWindow(&slider);
+    slider.setFocus();
+    EXPECT_TRUE(turn());
+    EXPECT_NE(slider.value(), 50);
 }
 
 TEST(LevelMeter, DrawsOnlyWhatChanges) {
