@@ -15,6 +15,7 @@ VideoOrientation videoOrientation(const QTransform& transform) {
     case 0:
         return VideoOrientation::Upright;
     case 180:
+    case -180: // of two turns to the left
         return VideoOrientation::Half;
     default:
         return VideoOrientation::Unknown;

@@ -31,6 +31,7 @@ TEST(PictureRotation, TurnsEachPixelToItsPlace) {
         EXPECT_EQ(turned->attachments.colorSpace, "P3");
     }
     EXPECT_EQ(videoOrientation(QTransform().rotate(45)), VideoOrientation::Unknown);
+    EXPECT_EQ(videoOrientation(QTransform().rotate(-90).rotate(-90)), VideoOrientation::Half);
 }
 
 TEST(PictureRotation, RefusesWhatItCannotTurn) {
