@@ -3,6 +3,7 @@
 #include "threads/Log.h"
 #include "ui/Button.h"
 #include "ui/Images.h"
+#include "ui/Labels.h"
 
 #include <QApplication>
 #include <QCheckBox>
@@ -29,19 +30,6 @@ QIcon styleIcon(Alert::Style style) {
                        : style == Alert::Informational ? QStyle::SP_MessageBoxInformation
                                                        : QStyle::SP_MessageBoxWarning;
     return QApplication::style()->standardIcon(which);
-}
-
-// Long names without blanks may go on in the next line, anywhere behind their beginning.
-QString breakable(const QString& text) {
-    constexpr int unbroken = 24;
-    QString result;
-    int length = 0;
-    for (const QChar c : text) {
-        length = c.isLetterOrNumber() ? length + 1 : 0;
-        if (length > unbroken) result += QChar(0x200b);
-        result += c;
-    }
-    return result;
 }
 
 // What is too long for the screen scrolls.
@@ -103,7 +91,7 @@ public:
         layout->addWidget(icon, 0, Qt::AlignTop);
         layout->addLayout(texts, 1);
         const int width = layout->totalSizeHint().width(); // else tall ones would be cut to a part of the screen
-        resize(width, layout->totalHeightForWidth(width));
+        setFixedSize(width, layout->totalHeightForWidth(width));
         if (QWidget* first = alert.accessoryView ? alert.accessoryView.data() : defaultButton_) first->setFocus();
     }
 

@@ -286,11 +286,10 @@ void OutlineView::paintEvent(QPaintEvent*) {
     const int height = viewport()->height();
     for (int row = std::max(0, rowAtPlace({0, 0})); row < rowCount() && rectOf(row).top() < height; ++row)
         if (selected_.contains(rows_[row].item))
-            painter.fillRect(rectOf(row),
-                             palette().color(hasFocus() ? QPalette::Active : QPalette::Inactive, QPalette::Highlight));
+            painter.fillRect(rectOf(row), palette().color(hasFocus() ? QPalette::Highlight : QPalette::Button));
     if (!drop_) return;
     painter.setRenderHint(QPainter::Antialiasing);
-    painter.setPen(QPen(palette().color(QPalette::Highlight), 2));
+    painter.setPen(QPen(palette().color(QPalette::Highlight).lighter(150), 2));
     if (drop_->index < 0) {
         const QRect around = drop_->item ? rectOf(rowOf(drop_->item)) : viewport()->rect();
         painter.drawRoundedRect(around.adjusted(1, 1, -1, -1), 3, 3);

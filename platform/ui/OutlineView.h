@@ -113,6 +113,8 @@ protected:
     void dragLeaveEvent(QDragLeaveEvent*) override;
     void dropEvent(QDropEvent*) override;
     void timerEvent(QTimerEvent*) override;
+    void focusInEvent(QFocusEvent*) override { viewport()->update(); } // the selection shows it
+    void focusOutEvent(QFocusEvent*) override { viewport()->update(); }
 
 private:
     struct Row {

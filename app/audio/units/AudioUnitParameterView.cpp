@@ -12,11 +12,17 @@ namespace {
 
 constexpr int Steps = 1000;
 
+// Three digits tell enough, but not as a power of ten.
+QString textOf(float value) {
+    return std::abs(value) < 1000 ? QString::number(value, 'g', 3) : QString::number(value, 'f', 0);
+}
+
 } // namespace
 
 AudioUnitParameterView::AudioUnitParameterView(const std::shared_ptr<AudioUnit>& unit, const QSize& size) {
     auto* layout = new QGridLayout(this);
-    layout->setContentsMargins(4, 4, 4, 4);
+    layout->setContentsMargins(12, 8, 12, 8);
+    layout->setHorizontalSpacing(12);
     layout->setVerticalSpacing(2);
     layout->setColumnStretch(1, 1);
     for (const auto& info : unit->parameters()) addParameter(unit, info);
@@ -28,7 +34,9 @@ void AudioUnitParameterView::addParameter(const std::shared_ptr<AudioUnit>& unit
     auto* slider = new QSlider(Qt::Horizontal);
     auto* value = new QLabel;
     const int row = layout->rowCount();
-    layout->addWidget(new QLabel(QString::fromUtf8(info.name)), row, 0);
+    QString title = QString::fromUtf8(info.name);
+    title.replace(0, 1, title.left(1).toUpper());
+    layout->addWidget(new QLabel(title), row, 0);
     layout->addWidget(slider, row, 1);
     layout->addWidget(value, row, 2);
     slider->setRange(0, Steps);
@@ -36,7 +44,7 @@ void AudioUnitParameterView::addParameter(const std::shared_ptr<AudioUnit>& unit
     const float range = info.maximum - info.minimum;
     const auto show = [slider = QPointer(slider), value = QPointer(value), info, range](float now) {
         if (!slider || !value) return;
-        value->setText(QStringLiteral("%1 %2").arg(now, 0, 'g', 3).arg(info.unit));
+        value->setText(QStringLiteral("%1 %2").arg(textOf(now), info.unit));
         if (slider->isSliderDown()) return;
         const QSignalBlocker blocker(slider); // what is shown is not written back rounded
         slider->setValue(int(std::lround((now - info.minimum) / range * Steps)));

@@ -1,6 +1,7 @@
 #include "shell/errors/HYErrorsTable.h"
 
 #include "data/Bundle.h"
+#include "ui/Labels.h"
 
 #include <QApplication>
 #include <QListView>
@@ -50,13 +51,14 @@ void HYErrorTableCell::paint(QPainter* painter, const QStyleOptionViewItem& opti
     if (isSelected) painter->fillRect(option.rect, option.palette.highlight());
     icon.paint(painter, imageFrameForCellFrame(option.rect));
     painter->setPen(option.palette.color(isSelected ? QPalette::HighlightedText : QPalette::Text));
-    painter->drawText(textFrame(option.rect), wraps, index.data().toString());
+    painter->drawText(textFrame(option.rect), wraps, breakable(index.data().toString()));
 }
 
 QSize HYErrorTableCell::sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const {
     auto* view = qobject_cast<const QAbstractItemView*>(option.widget);
     const int width = view ? view->viewport()->width() : 400;
-    const QRect text = option.fontMetrics.boundingRect(textFrame({0, 0, width, 10000}), wraps, index.data().toString());
+    const QRect text =
+        option.fontMetrics.boundingRect(textFrame({0, 0, width, 10000}), wraps, breakable(index.data().toString()));
     return {width, std::max(text.height(), icon.isNull() ? 0 : iconSide) + 4 * margin};
 }
 

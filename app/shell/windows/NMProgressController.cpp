@@ -2,6 +2,7 @@
 
 #include "threads/MainThread.h"
 #include "ui/Alert.h"
+#include "ui/Labels.h"
 
 #include <QLabel>
 #include <QProgressBar>
@@ -12,7 +13,13 @@ namespace vela {
 
 namespace {
 constexpr int steps = 1000; // of the bar, whose values are whole numbers
+constexpr int width = 420, margin = 20;
+
+// One line, whatever the names in it: the window keeps its size while the texts change.
+QString oneLine(const QLabel& label, const QString& text) {
+    return label.fontMetrics().elidedText(text, Qt::ElideMiddle, width - 2 * margin);
 }
+} // namespace
 
 NMProgressController& NMProgressController::sharedController() {
     static auto& controller = *new Ref<NMProgressController>(make<NMProgressController>());
@@ -30,36 +37,35 @@ QWidget* NMProgressController::loadWindow() {
     progressBar_->setRange(0, steps);
     progressBar_->setTextVisible(false);
     progressTextField_ = new QLabel;
+    progressTextField_->setTextFormat(Qt::PlainText);
     auto* column = new QVBoxLayout(window);
-    column->setContentsMargins(20, 18, 20, 18);
+    column->setContentsMargins(margin, 18, margin, 18);
     column->setSpacing(10);
     for (QWidget* part : std::initializer_list<QWidget*>{titleTextField_, progressBar_, progressTextField_})
         column->addWidget(part);
-    for (QLabel* label : {titleTextField_, progressTextField_}) {
-        label->setTextFormat(Qt::PlainText);
-        label->setWordWrap(true);
-    }
-    window->setFixedWidth(420);
+    titleTextField_->setTextFormat(Qt::PlainText);
+    titleTextField_->setWordWrap(true);
+    window->setFixedWidth(width);
     return window;
 }
 
-void NMProgressController::setup(const QString& title, const QString& text, double value) {
+void NMProgressController::setup(const QString& title, const QString& text, double value, bool showsTitle) {
     window();
-    titleTextField_->setText(title);
-    progressTextField_->setText(text);
+    titleTextField_->setText(breakable(title));
+    titleTextField_->setVisible(showsTitle);
+    progressTextField_->setText(oneLine(*progressTextField_, text));
+    window()->adjustSize();
     setProgress(value);
 }
 
 void NMProgressController::beginProgressSheet(const QString& title, const QString& text, double initialValue,
                                               QWidget* forWindow) {
-    setup(title, text, initialValue);
     const bool isSheet = forWindow && forWindow->isVisible();
-    titleTextField_->setVisible(isSheet);
+    setup(title, text, initialValue, isSheet);
     if (!hasDisplay()) return;
     if (isSheet) {
         beginSheet(forWindow);
     } else {
-        window()->adjustSize();
         window()->move(window()->screen()->availableGeometry().center() - window()->rect().center());
         showWindow();
     }
@@ -67,8 +73,7 @@ void NMProgressController::beginProgressSheet(const QString& title, const QStrin
 }
 
 void NMProgressController::beginProgress(const QString& title, const QString& text, double initialValue) {
-    setup(title, text, initialValue);
-    titleTextField_->setVisible(true);
+    setup(title, text, initialValue, true);
     if (isVisible()) return showNow();
     window()->setWindowModality(Qt::ApplicationModal);
     showWindow();
@@ -106,8 +111,9 @@ void NMProgressController::updateProgressText(const QString& text) {
     if (text.isNull()) return;
     dispatch_async_to_main_if_needed([this, text] {
         window();
-        if (text == progressTextField_->text()) return;
-        progressTextField_->setText(text);
+        const QString line = oneLine(*progressTextField_, text);
+        if (line == progressTextField_->text()) return;
+        progressTextField_->setText(line);
         showNow();
     });
 }

@@ -34,7 +34,7 @@ protected:
     bool windowShouldClose() override { return isEnding_; } // not the user, who would get at what is not ready
 
 private:
-    void setup(const QString& title, const QString& text, double value);
+    void setup(const QString& title, const QString& text, double value, bool showsTitle);
     void showNow();
     QLabel *titleTextField_ = nullptr, *progressTextField_ = nullptr;
     QProgressBar* progressBar_ = nullptr;

@@ -80,6 +80,11 @@ void drawField(QPainter& painter, const QStyleOption& option) {
               hasFocus ? focusColor(option) : option.palette.color(QPalette::Button));
 }
 
+void drawFrame(QPainter& painter, const QStyleOption& option) {
+    for (const QRect& side : QRegion(option.rect) - QRegion(option.rect.adjusted(1, 1, -1, -1)))
+        painter.fillRect(side, option.palette.color(QPalette::Button));
+}
+
 QColor menuColor(const QStyleOption& option) {
     return option.palette.color(QPalette::AlternateBase);
 }
@@ -153,8 +158,16 @@ void drawSlider(QPainter& painter, const QStyleOptionSlider& option, const QRect
               is(option, QStyle::State_HasFocus) ? focusColor(option) : option.palette.color(QPalette::Dark));
 }
 
+// Whether icons stand before the titles. Pop-up buttons always leave room for them.
+bool hasIcons(const QStyleOptionMenuItem& option, const QWidget* widget) {
+    const auto* popUp = qobject_cast<const QComboBox*>(widget);
+    for (int i = 0; popUp && i < popUp->count(); ++i)
+        if (!popUp->itemIcon(i).isNull()) return true;
+    return !popUp && option.maxIconWidth;
+}
+
 // From the left: the check mark, the icon, the title, and at the right its key or the arrow of a submenu.
-void drawMenuItem(QPainter& painter, const QStyleOptionMenuItem& option) {
+void drawMenuItem(QPainter& painter, const QStyleOptionMenuItem& option, bool hasIcons) {
     const bool isEnabled = is(option, QStyle::State_Enabled),
                isActive = is(option, QStyle::State_Selected) && isEnabled;
     painter.fillRect(option.rect, isActive ? option.palette.color(QPalette::Highlight) : menuColor(option));
@@ -164,13 +177,13 @@ void drawMenuItem(QPainter& painter, const QStyleOptionMenuItem& option) {
     const QPointF middle(rest.left() + checkColumn / 2.0 - 1, rest.center().y() + 0.5);
     if (option.checked)
         drawLines(painter, ink, 1.75, {middle + QPointF(-4, 0), middle + QPointF(-1, 3), middle + QPointF(4, -3.5)});
-    if (option.menuHasCheckableItems || !option.maxIconWidth) rest.setLeft(rest.left() + checkColumn);
+    if (option.menuHasCheckableItems || !hasIcons) rest.setLeft(rest.left() + checkColumn);
     if (!option.icon.isNull()) {
         const QSizeF size = imageSize(option.icon).boundedTo({16, 16});
         drawImage(painter, QRectF({double(rest.left()), rest.center().y() + 0.5 - size.height() / 2}, size),
                   option.icon, isEnabled ? 1 : 0.4);
     }
-    if (option.maxIconWidth) rest.setLeft(rest.left() + iconColumn);
+    if (hasIcons) rest.setLeft(rest.left() + iconColumn);
     const int flags = Qt::AlignVCenter | Qt::TextSingleLine | Qt::TextHideMnemonic;
     painter.setPen(ink);
     painter.setFont(option.font);
@@ -278,16 +291,16 @@ void HYStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option
         return drawArrow(*painter, ink(*option), QRectF(option->rect).center(), isUp ? Qt::UpArrow : Qt::DownArrow);
     }
     case PE_PanelMenu:
-        return painter->fillRect(option->rect, menuColor(*option));
+        painter->fillRect(option->rect, menuColor(*option));
+        return drawFrame(*painter, *option);
+    case PE_PanelTipLabel:
+        painter->fillRect(option->rect, option->palette.color(QPalette::ToolTipBase));
+        return drawFrame(*painter, *option);
     case PE_FrameMenu:
-    case PE_PanelTipLabel: {
-        if (element == PE_PanelTipLabel) painter->fillRect(option->rect, option->palette.color(QPalette::ToolTipBase));
-        painter->setPen(option->palette.color(QPalette::Button));
-        painter->setBrush(Qt::NoBrush);
-        return painter->drawRect(option->rect.adjusted(0, 0, -1, -1));
-    }
+        return drawFrame(*painter, *option);
     case PE_FrameTabWidget:
         return drawRound(*painter, option->rect, Qt::transparent, radius, option->palette.color(QPalette::Button));
+    case PE_PanelMenuBar:
     case PE_FrameDefaultButton:
     case PE_FrameTabBarBase:
         return;
@@ -304,10 +317,21 @@ void HYStyle::drawControl(ControlElement element, const QStyleOption* option, QP
     switch (element) {
     case CE_MenuItem:
         if (!item) break;
-        if (item->menuItemType != QStyleOptionMenuItem::Separator) return drawMenuItem(*painter, *item);
+        if (item->menuItemType != QStyleOptionMenuItem::Separator)
+            return drawMenuItem(*painter, *item, hasIcons(*item, widget));
         painter->fillRect(item->rect, menuColor(*option));
         return painter->fillRect(item->rect.left() + 8, item->rect.center().y(), item->rect.width() - 16, 1,
                                  option->palette.color(QPalette::Button));
+    case CE_MenuBarItem: {
+        if (!item) break;
+        const bool isActive = is(*item, State_Selected); // also while no menu is open yet
+        painter->fillRect(item->rect, item->palette.color(isActive ? QPalette::Highlight : QPalette::Window));
+        return drawItemText(painter, item->rect, Qt::AlignCenter | Qt::TextSingleLine | Qt::TextHideMnemonic,
+                            item->palette, is(*item, State_Enabled), item->text,
+                            isActive ? QPalette::HighlightedText : QPalette::WindowText);
+    }
+    case CE_MenuBarEmptyArea:
+        return painter->fillRect(option->rect, option->palette.color(QPalette::Window));
     case CE_HeaderSection:
         painter->fillRect(option->rect, option->palette.color(QPalette::Window));
         return painter->fillRect(option->rect.right(), option->rect.top() + 4, 1, option->rect.height() - 8,
@@ -412,7 +436,7 @@ QSize HYStyle::sizeFromContents(ContentsType type, const QStyleOption* option, c
     case CT_MenuItem: {
         if (!item) break;
         if (item->menuItemType == QStyleOptionMenuItem::Separator) return {usual.width(), 9};
-        const int columns = checkColumn + (item->maxIconWidth ? iconColumn : 0);
+        const int columns = checkColumn + (hasIcons(*item, widget) ? iconColumn : 0);
         const int key = item->text.contains('\t') ? 24 : 0; // a gap before it
         // For those of pop-up buttons nobody has measured the title.
         const bool isMeasured = !qobject_cast<const QComboBox*>(widget);
