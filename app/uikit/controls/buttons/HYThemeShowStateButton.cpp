@@ -7,6 +7,7 @@
 #include "ui/Toolbar.h"
 
 #include <QEvent>
+#include <QLayout>
 #include <QPainter>
 #include <cmath>
 
@@ -64,6 +65,7 @@ void HYThemeShowStateButton::setShowController(const Ref<HYShowStateProvider>& c
 
 void HYThemeShowStateButton::setToolbarItem(ToolbarItem* item) {
     toolbarItem_ = item;
+    if (item) item->layout()->setAlignment(this, Qt::AlignLeft | Qt::AlignVCenter); // icons don't move the title
     layoutIcons();
 }
 

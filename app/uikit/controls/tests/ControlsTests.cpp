@@ -71,6 +71,7 @@ TEST(ShowStateButton, NeedsARoomierToolbarOnlyForManyIcons) {
     auto* button = new HYThemeShowStateButton;
     ToolbarItem item(button);
     button->setToolbarItem(&item);
+    item.show();
     const int usual = item.minimumWidth();
     EXPECT_EQ(usual, int(std::ceil(QFontMetricsF(button->font()).horizontalAdvance("Start Show"))) + 92);
     for (unsigned type = 0; type < 7; ++type) {
@@ -78,6 +79,7 @@ TEST(ShowStateButton, NeedsARoomierToolbarOnlyForManyIcons) {
         button->setShowController(outputs);
         EXPECT_GE(item.minimumWidth(), button->minimumWidth()) << type;
         EXPECT_EQ(item.minimumWidth() > usual, type > 4) << type;
+        EXPECT_EQ(button->x(), 0); // the title stays
     }
 }
 
