@@ -63,6 +63,15 @@ void Responder::setWidget(QWidget* widget) {
     widgets_.emplace_back(widget);
 }
 
+ResponderLink::ResponderLink(Responder* responder) {
+    if (responder) responder_ = responder->self_;
+}
+
+ResponderLink::operator Responder*() const {
+    const auto self = responder_.lock();
+    return self ? *self : nullptr;
+}
+
 namespace Actions {
 
 QWidget* focusedView() {

@@ -54,8 +54,20 @@ private:
         Run run;
         Validate validate;
     };
+    friend class ResponderLink;
     std::map<QString, Answer> answers_;
     std::vector<QPointer<QWidget>> widgets_;
+    const std::shared_ptr<Responder*> self_ = std::make_shared<Responder*>(this);
+};
+
+// Names a responder without keeping it: null when there is none or it has gone.
+class ResponderLink {
+public:
+    ResponderLink(Responder* responder = nullptr);
+    operator Responder*() const;
+
+private:
+    std::weak_ptr<Responder*> responder_;
 };
 
 namespace Actions {

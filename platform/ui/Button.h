@@ -56,7 +56,7 @@ protected:
 
 private:
     QString action_;
-    Responder* target_ = nullptr;
+    ResponderLink target_;
     ControlState state_ = ControlState::Off;
     QIcon alternateImage_;
     bool isToggle_ = false, isBordered_ = true;

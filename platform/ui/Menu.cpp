@@ -72,7 +72,8 @@ void MenuItem::setSubmenu(Menu* menu) {
 void MenuItem::validate() {
     if (menu()) return setEnabled(true);
     if (action_.isEmpty()) return; // whoever set the handler decides
-    Responder* target = target_ ? target_ : Actions::target(action_);
+    Responder* target = target_;
+    if (!target) target = Actions::target(action_);
     setEnabled(target && target->validate(action_, *this));
 }
 
@@ -81,8 +82,8 @@ bool MenuItem::perform() {
     if (isCheckable()) setChecked(state_ != ControlState::Off);
     validate();
     if (!isEnabled()) return false;
-    if (handler_) {
-        handler_(*this);
+    if (auto handler = handler_) { // the item may go meanwhile
+        handler(*this);
         return true;
     }
     return !action_.isEmpty() && Actions::send(action_, {this, representedObject, tag}, target_);

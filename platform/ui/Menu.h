@@ -54,7 +54,7 @@ private:
     void showTitle();
     QString title_, action_;
     QKeySequence key_;
-    Responder* target_ = nullptr;
+    ResponderLink target_;
     std::function<void(MenuItem&)> handler_;
     ControlState state_ = ControlState::Off;
     int indentation_ = 0;

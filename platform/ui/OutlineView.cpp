@@ -30,8 +30,22 @@ OutlineView::OutlineView(QWidget* parent) : QAbstractScrollArea(parent) {
 
 OutlineView::~OutlineView() = default;
 
+// A source is often the controller of the view, and so goes shortly before it. Nobody is told.
+OutlineSource::~OutlineSource() {
+    for (const auto& view : views_) {
+        if (!view || view->source_ != this) continue;
+        view->source_ = nullptr;
+        for (auto& row : view->rows_) view->recycle(row.view);
+        view->rows_.clear();
+        view->selected_.clear();
+        view->drop_.reset();
+        view->mayDrag_ = false;
+    }
+}
+
 void OutlineView::setSource(OutlineSource* source) {
     source_ = source;
+    if (source) source->views_.emplace_back(this);
     reloadData();
 }
 

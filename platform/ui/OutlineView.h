@@ -5,9 +5,11 @@
 
 #include <QAbstractScrollArea>
 #include <QBasicTimer>
+#include <QPointer>
 #include <QVariantAnimation>
 #include <map>
 #include <optional>
+#include <vector>
 
 namespace vela {
 
@@ -23,7 +25,11 @@ struct DropPlace {
 // Gives an outline view its items and their rows. Items are told apart by identity.
 class OutlineSource {
 public:
-    virtual ~OutlineSource() = default;
+    OutlineSource() = default;
+    OutlineSource(const OutlineSource&) = delete;
+    OutlineSource& operator=(const OutlineSource&) = delete;
+    // Views that are still there become empty.
+    virtual ~OutlineSource();
     // The children of an item, or the top ones for null.
     virtual QList<Ref<Object>> childrenOf(const Ref<Object>& item) = 0;
     virtual bool isExpandable(const Ref<Object>&) { return false; }
@@ -41,6 +47,10 @@ public:
     virtual bool acceptDrop(const DragInfo&, const DropPlace&) { return false; }
     // Shown at a right click. `clickedItems` tells on what.
     virtual Menu* contextMenu(OutlineView&) { return nullptr; }
+
+private:
+    friend class OutlineView;
+    std::vector<QPointer<OutlineView>> views_;
 };
 
 // Rows of views, nested or flat. Only the rows in sight have views, and those are used again, so long lists are cheap.
@@ -117,6 +127,7 @@ protected:
     void focusOutEvent(QFocusEvent*) override { viewport()->update(); }
 
 private:
+    friend class OutlineSource;
     struct Row {
         Ref<Object> item, parent;
         int level = 0, top = 0, height = 0;

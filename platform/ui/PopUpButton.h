@@ -37,7 +37,7 @@ protected:
 
 private:
     QString action_;
-    Responder* target_ = nullptr;
+    ResponderLink target_;
 };
 
 } // namespace vela

@@ -1,5 +1,7 @@
 #include "ui/Popover.h"
 
+#include "threads/Queue.h"
+
 #include <QApplication>
 #include <QMouseEvent>
 #include <QPainter>
@@ -25,6 +27,28 @@ public:
         owner->content_->view()->show();
         place();
         qApp->installEventFilter(this);
+    }
+    // The window that it belongs to takes it along. Whoever hears of that may look at the window, so he hears later.
+    ~Frame() override {
+        if (!owner_) return;
+        const auto weak = weakOf(owner_);
+        end();
+        Queue::main().async([weak] {
+            if (auto owner = weak.lock(); owner && owner->onClose) owner->onClose();
+        });
+    }
+
+    // Gives the content back. The popover may go now or get another frame; this one goes on a later turn, since one of
+    // its own events may be under way.
+    void end() {
+        qApp->removeEventFilter(this);
+        Popover* owner = std::exchange(owner_, nullptr);
+        owner->frame_ = nullptr;
+        owner->content_->onPreferredContentSize = {};
+        owner->content_->view()->hide();
+        owner->content_->view()->setParent(nullptr);
+        hide();
+        deleteLater();
     }
 
     void place() {
@@ -64,7 +88,7 @@ public:
 protected:
     bool event(QEvent* event) override {
         const bool result = QWidget::event(event);
-        if (event->type() == QEvent::LayoutRequest && !isDetached && owner_->frame_ == this) place();
+        if (event->type() == QEvent::LayoutRequest && !isDetached && owner_ && owner_->frame_ == this) place();
         return result;
     }
     void paintEvent(QPaintEvent*) override {
@@ -81,11 +105,12 @@ protected:
     void mousePressEvent(QMouseEvent* event) override { pressed_ = event->globalPosition().toPoint(); }
     void mouseMoveEvent(QMouseEvent* event) override {
         const QPoint way = event->globalPosition().toPoint() - pressed_;
-        if (!owner_->detachable_ || isDetached || way.manhattanLength() < QApplication::startDragDistance()) return;
+        if (!owner_ || !owner_->detachable_ || isDetached || way.manhattanLength() < QApplication::startDragDistance())
+            return;
         owner_->detach();
     }
     void closeEvent(QCloseEvent*) override {
-        if (isDetached) owner_->close();
+        if (isDetached && owner_) owner_->close();
     }
 
 private:
@@ -143,7 +168,7 @@ private:
         return false;
     }
 
-    Popover* const owner_;
+    Popover* owner_; // null once it has ended
     const QPointer<QWidget> at_;
     const QRect rect_;
     Edge edge_;
@@ -153,10 +178,7 @@ private:
 Popover::Popover(const Ref<ViewController>& content, Behavior behavior) : content_(content), behavior_(behavior) {}
 
 Popover::~Popover() {
-    if (frame_) {
-        content_->view()->setParent(nullptr);
-        deleteOnMain(frame_);
-    }
+    if (frame_) frame_->end();
 }
 
 void Popover::show(QWidget* at, Edge edge, const QRect& rect) {
@@ -176,12 +198,7 @@ void Popover::show(QWidget* at, Edge edge, const QRect& rect) {
 void Popover::close() {
     if (!frame_) return;
     auto self = shared_from_this(); // the handler may drop it
-    QPointer<Frame> frame = std::exchange(frame_, nullptr);
-    content_->onPreferredContentSize = {};
-    content_->view()->hide();
-    content_->view()->setParent(nullptr);
-    frame->hide();
-    frame->deleteLater();
+    frame_->end();
     if (onClose) onClose();
 }
 

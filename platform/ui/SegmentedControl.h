@@ -76,7 +76,7 @@ private:
     const Tracking tracking_;
     QList<Segment> segments_;
     QString action_;
-    Responder* target_ = nullptr;
+    ResponderLink target_;
     int pressed_ = -1, focused_ = 0; // of the mouse, of the keyboard
     bool isInside_ = false;
 };

@@ -35,6 +35,7 @@ private:
 ViewController::ViewController() = default;
 
 ViewController::~ViewController() {
+    if (isMainThread()) removeAllChildren(); // whoever else has them keeps their views
     deleteOnMain(view_);
 }
 
@@ -86,8 +87,20 @@ void ViewController::setPreferredContentSize(const QSize& size) {
 
 void deleteOnMain(QWidget* widget) {
     if (!widget) return;
-    if (isMainThread()) return delete widget;
-    Queue::main().async([view = QPointer<QWidget>(widget)] { delete view; });
+    if (!isMainThread()) return Queue::main().async([view = QPointer<QWidget>(widget)] { deleteOnMain(view); });
+    if (!widget->testAttribute(Qt::WA_WState_Created)) return delete widget;
+    // It has been on the screen, so one of its own events may be under way: it goes when that is over. Whom its signals
+    // would tell has gone.
+    QObjectList silenced{widget};
+    for (qsizetype i = 0; i < silenced.size(); ++i) {
+        silenced[i]->blockSignals(true);
+        for (QObject* child : silenced[i]->children())
+            if (!child->isWidgetType() || !static_cast<QWidget*>(child)->isWindow()) silenced.append(child);
+    }
+    widget->setObjectName({}); // nor does anybody find it
+    widget->hide();
+    if (!widget->isWindow()) widget->setParent(nullptr); // out of its layout
+    widget->deleteLater();
 }
 
 } // namespace vela

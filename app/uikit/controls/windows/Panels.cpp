@@ -60,7 +60,9 @@ private:
 } // namespace
 
 Ref<Popover> HYPopover::autoResizingPopoverWithContentView(QWidget* view) {
-    return make<Popover>(make<Holder>(view), Popover::Behavior::Transient);
+    auto content = make<Holder>(view);
+    content->view(); // from now on it belongs to its holder
+    return make<Popover>(content, Popover::Behavior::Transient);
 }
 
 QString HYPopover::titleForContent(quint64 content) {

@@ -1,0 +1,212 @@
+#include "object/NotificationCenter.h"
+#include "testing/Testing.h"
+#include "threads/Queue.h"
+#include "ui/Alert.h"
+#include "ui/Button.h"
+#include "ui/OutlineView.h"
+#include "ui/PopUpButton.h"
+#include "ui/Popover.h"
+#include "ui/SegmentedControl.h"
+#include "ui/TextField.h"
+#include "ui/WindowController.h"
+
+#include <QApplication>
+#include <QPushButton>
+#include <QTest>
+#include <QVBoxLayout>
+#include <QWindow>
+#include <gtest/gtest.h>
+
+// Windows, popovers and menus that go while they are in use. Most of these faults show under the address sanitizer.
+
+namespace vela {
+namespace {
+
+class Closing : public ::testing::Test {
+protected:
+    void SetUp() override { setHasDisplay(true); }
+    void TearDown() override { setHasDisplay(false); }
+};
+
+TEST_F(Closing, APopoverThatWaitsForItsEndHearsNoClicks) {
+    QPushButton button("Mix");
+    button.show();
+    auto popover = make<Popover>(make<ViewController>(), Popover::Behavior::Transient);
+    popover->show(&button, Popover::Edge::Bottom);
+    popover->close();
+    popover.reset();
+    QTest::mouseClick(&button, Qt::LeftButton);
+    button.hide();
+    QApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+}
+
+TEST_F(Closing, ADetachedPopoverGoesWithItsWindowAndTells) {
+    auto window = std::make_unique<QWidget>();
+    auto* button = new QPushButton("Mix", window.get());
+    window->show();
+    auto content = make<ViewController>();
+    auto popover = make<Popover>(content);
+    int closed = 0;
+    popover->onClose = [&] { ++closed; };
+    popover->show(button, Popover::Edge::Bottom);
+    popover->detach();
+    const QPointer<QWidget> view = content->view();
+    window.reset();
+    EXPECT_FALSE(popover->isShown());
+    EXPECT_TRUE(testing::spinUntil([&] { return closed > 0; }));
+    QApplication::processEvents();
+    EXPECT_EQ(closed, 1);
+    EXPECT_TRUE(view); // the content can be shown again
+}
+
+// A window with one of each control, whose owner drops it at a use of any.
+struct Panel : WindowController, OutlineSource {
+    QList<Ref<Object>> childrenOf(const Ref<Object>& item) override {
+        return item ? QList<Ref<Object>>() : QList<Ref<Object>>{make<Object>()};
+    }
+    QWidget* viewFor(const Ref<Object>&, OutlineView&) override { return new QWidget; }
+    QWidget* loadWindow() override {
+        auto* window = new QWidget;
+        auto* column = new QVBoxLayout(window);
+        for (QWidget* control : std::initializer_list<QWidget*>{button, segments, popUp, field, list})
+            column->addWidget(control);
+        segments->addSegment("Off");
+        popUp->addItem("One");
+        popUp->addItem("Two");
+        for (auto* control : {static_cast<QWidget*>(button), static_cast<QWidget*>(segments)})
+            control->resize(control->sizeHint());
+        button->setAction("drop:");
+        segments->setAction("drop:");
+        popUp->setAction("drop:");
+        list->setSource(this);
+        return window;
+    }
+    Panel() {
+        addAction("drop:", [this](const ActionSender&) { drop(); });
+    }
+    std::function<void()> drop;
+    Button* button = new Button("Drop");
+    SegmentedControl* segments = new SegmentedControl;
+    PopUpButton* popUp = new PopUpButton;
+    TextField* field = new TextField;
+    OutlineView* list = new OutlineView;
+};
+
+TEST_F(Closing, AWindowMayGoWhileOneOfItsControlsIsUsed) {
+    const std::pair<const char*, std::function<void(Panel&)>> uses[] = {
+        {"button", [](Panel& panel) { QTest::mouseClick(panel.button, Qt::LeftButton); }},
+        {"button by key", [](Panel& panel) { QTest::keyClick(panel.button, Qt::Key_Space); }},
+        {"segment", [](Panel& panel) { QTest::mouseClick(panel.segments, Qt::LeftButton); }},
+        {"segment by key", [](Panel& panel) { QTest::keyClick(panel.segments, Qt::Key_Space); }},
+        {"pop-up", [](Panel& panel) { QTest::keyClick(panel.popUp, Qt::Key_Down); }},
+        {"text", [](Panel& panel) { QTest::keyClick(panel.field, Qt::Key_A); }},
+        {"return", [](Panel& panel) { QTest::keyClick(panel.field, Qt::Key_Return); }},
+        {"list",
+         [](Panel& panel) {
+             QTest::mouseClick(panel.list->viewport(), Qt::LeftButton, {}, {5, 5});
+         }},
+        {"list by key", [](Panel& panel) { QTest::keyClick(panel.list, Qt::Key_Down); }},
+        {"close", [](Panel& panel) { panel.close(); }},
+        {"window system", [](Panel& panel) { panel.window()->windowHandle()->close(); }},
+    };
+    for (const auto& [name, use] : uses) {
+        SCOPED_TRACE(name);
+        auto panel = make<Panel>();
+        const Weak<Panel> left = panel;
+        panel->drop = [&panel] { panel.reset(); };
+        const Token token =
+            NotificationCenter::shared().observe(WindowWillCloseNotification, [&](Notification&) { panel.reset(); });
+        panel->showWindow();
+        QApplication::processEvents();
+        QObject::connect(panel->field, &TextField::valueEdited, [&panel] { panel.reset(); });
+        QObject::connect(panel->field, &QLineEdit::returnPressed, [&panel] { panel.reset(); });
+        QObject::connect(panel->list, &OutlineView::selectionChanged, [&panel] { panel.reset(); });
+        use(*panel);
+        QApplication::processEvents();
+        EXPECT_TRUE(panel == nullptr && left.expired());
+    }
+}
+
+TEST_F(Closing, AnItemMayGoWhileItRuns) {
+    for (bool isClicked : {false, true}) {
+        Menu menu("Sources");
+        QStringList done;
+        const QString title = "Remove All";
+        menu.addItem(title)->setHandler([&, title](MenuItem&) {
+            menu.clear();
+            done += title; // the copy that the handler owns
+        });
+        if (isClicked) {
+            menu.popup({0, 0});
+            QTest::mouseClick(&menu, Qt::LeftButton, {}, menu.actionGeometry(menu.items()[0]).center());
+        } else {
+            menu.selectFirstElement();
+        }
+        EXPECT_EQ(done, QStringList(title));
+    }
+}
+
+TEST_F(Closing, AnItemMayOutliveItsTarget) {
+    auto panel = make<Panel>();
+    int calls = 0;
+    panel->drop = [&] { ++calls; };
+    panel->showWindow();
+    Menu menu;
+    MenuItem* item = menu.addItem("Drop", "drop:");
+    item->setTarget(panel.get());
+    EXPECT_TRUE(item->perform());
+    panel.reset();
+    EXPECT_FALSE(item->perform());
+    EXPECT_EQ(calls, 1);
+}
+
+TEST_F(Closing, AMenuMayGoWhileItIsOpen) {
+    auto window = std::make_unique<QWidget>();
+    window->show();
+    auto* menu = new Menu("Layers", window.get());
+    int updates = 0;
+    menu->setNeedsUpdate([&](Menu& menu) {
+        menu.clear();
+        for (const char* title : {"One", "Two"}) menu.addItem(title);
+        ++updates;
+    });
+    auto remove = Timer::once(Queue::main(), Seconds(0.05), [&] {
+        menu->update();
+        window.reset();
+    });
+    menu->popUp(window.get(), QPoint());
+    EXPECT_EQ(updates, 2);
+    EXPECT_FALSE(window);
+}
+
+TEST_F(Closing, AWindowMayGoWhileItMoves) {
+    auto* window = new QWidget;
+    window->show();
+    shakeWindow(window, 0.1, 0.2, 3);
+    QTest::qWait(30);
+    delete window;
+    QTest::qWait(30);
+}
+
+TEST_F(Closing, AListMayOutliveItsSource) {
+    struct Source : OutlineSource {
+        QList<Ref<Object>> items{make<Object>(), make<Object>()};
+        QList<Ref<Object>> childrenOf(const Ref<Object>& item) override { return item ? QList<Ref<Object>>() : items; }
+        QWidget* viewFor(const Ref<Object>&, OutlineView&) override { return new QWidget; }
+    };
+    auto source = std::make_unique<Source>();
+    OutlineView list;
+    list.setSource(source.get());
+    list.show();
+    list.selectRows({1});
+    source->items.removeFirst();
+    list.updateChildren(); // the rows glide
+    source.reset();
+    QTest::qWait(50);
+    QTest::mouseClick(list.viewport(), Qt::LeftButton, {}, {5, 5});
+    QTest::keyClick(&list, Qt::Key_Down);
+    EXPECT_EQ(list.rowCount(), 0);
+}
+
+} // namespace
+} // namespace vela
