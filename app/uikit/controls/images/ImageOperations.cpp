@@ -76,16 +76,20 @@ QIcon createBadgeCounterImage(unsigned count, const QColor& backgroundColor) {
 }
 
 QIcon redDot() {
-    return dot({242, 53, 74});
+    static const QIcon icon = dot({242, 53, 74});
+    return icon;
 }
 QIcon yellowDot() {
-    return dot({255, 192, 75});
+    static const QIcon icon = dot({255, 192, 75});
+    return icon;
 }
 QIcon greenDot() {
-    return dot({32, 187, 109});
+    static const QIcon icon = dot({32, 187, 109});
+    return icon;
 }
 QIcon grayDot() {
-    return dot({128, 128, 128});
+    static const QIcon icon = dot({128, 128, 128});
+    return icon;
 }
 
 QIcon quickLookImageWithURL(const QUrl& url, const QSizeF& size) {
