@@ -3,8 +3,11 @@
 
 #ifdef __SANITIZE_ADDRESS__
 extern "C" const char* __lsan_default_suppressions() {
-    // Keeps 1168 bytes of each encoder, also when all that a program does is to open and close one.
-    return "leak:x265_malloc\n";
+    return
+        // Keeps 1168 bytes of each encoder, also when all that a program does is to open and close one.
+        "leak:x265_malloc\n"
+        // Keeps what it has read from the desktop's bus last.
+        "leak:_dbus_read\n";
 }
 #endif
 
@@ -18,6 +21,15 @@ extern "C" const char* __tsan_default_suppressions() {
         "called_from_lib:libQt6Core.so\n"
         // Fills large shapes on a thread pool, and waits for that with Qt's semaphores.
         "called_from_lib:libQt6Gui.so\n"
+        // A thread of its own talks to the desktop's bus, and at the end asks our objects of which class they are.
+        "called_from_lib:libQt6DBus.so\n"
+        "called_from_lib:libdbus-1.so\n"
+        "race:^QObject::disconnect$\n"
+        // Another one reads what the display sends.
+        "called_from_lib:libQt6XcbQpa.so\n"
+        "called_from_lib:libxcb.so\n"
+        // Events go from thread to thread under a futex.
+        "race:^QEvent::type$\n"
         // Threads hand each other pieces of memory under locks that are futexes of its own.
         "called_from_lib:libglib-2.0.so\n"
         // A decoder's threads tell by an atomic state that a picture is done, and pictures are counted with atomics.
