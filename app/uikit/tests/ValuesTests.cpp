@@ -42,7 +42,7 @@ TEST(Lists, DifferenceTurnsOneIntoTheOther) {
     }
 }
 
-#ifndef __SANITIZE_ADDRESS__
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // they end the program instead
 TEST(Lists, SayWhenTheyAreTooLongToCompare) {
     const QList<char> endless(8 << 20, 'a'); // the table would not fit any machine
     try {

@@ -45,6 +45,8 @@ protected:
 
 // Whoever works all day opens windows a thousand times.
 TEST_F(Leavings, WindowsLeaveNothingBehind) {
+    QWidget other; // without any window the program would end
+    other.show();
     QList<qsizetype> widgets;
     for (int round = 0; round < 5; ++round) {
         useEverything();
@@ -53,6 +55,7 @@ TEST_F(Leavings, WindowsLeaveNothingBehind) {
         widgets += QApplication::allWidgets().size();
     }
     EXPECT_EQ(widgets[4], widgets[2]);
+    openPane("HYPrefsGeneral");
 }
 
 } // namespace
