@@ -34,7 +34,8 @@ find_program(MOLD mold)
 if(MOLD)
     add_link_options(-fuse-ld=mold)
 endif()
-add_link_options(-Wl,--no-undefined)
+# A library calls its own functions directly, which the loader then need not look up.
+add_link_options(-Wl,--no-undefined -Wl,-Bsymbolic-functions)
 
 find_package(Qt6 REQUIRED COMPONENTS Core DBus Gui Widgets Network Svg Test)
 find_package(PkgConfig REQUIRED)

@@ -17,10 +17,8 @@ extern "C" {
 
 namespace vela {
 
-namespace {
-
-// What the libraries have to say goes to the log, at the level for traces.
-[[maybe_unused]] const bool logsToUs = [] {
+// Called when the libraries have been opened. What they have to say goes to the log, at the level for traces.
+extern "C" void vela_late_libav_opened() {
     av_log_set_callback([](void* source, int level, const char* format, va_list arguments) {
         if (level > AV_LOG_WARNING || !logs(LogMovies, 4)) return;
         char line[1024];
@@ -28,10 +26,7 @@ namespace {
         av_log_format_line(source, level, format, arguments, line, sizeof line, &printPrefix);
         logMessage(QString::fromUtf8(line).trimmed());
     });
-    return true;
-}();
-
-} // namespace
+}
 
 void LibavDeleter::operator()(AVCodecContext* context) const {
     avcodec_free_context(&context);

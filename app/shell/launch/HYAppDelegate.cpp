@@ -5,6 +5,7 @@
 #include "launch/HYApplication.h"
 #include "launch/QuitSignals.h"
 #include "launch/preferences/SS_PrefsController.h"
+#include "late/LateLibrary.h"
 #include "networking/NMOnlineDefaults.h"
 #include "object/NotificationCenter.h"
 #include "shell/LaunchSteps.h"
@@ -104,6 +105,7 @@ void HYAppDelegate::finishLaunching() {
     for (const QString& file : std::exchange(waitingFiles_, {})) openOrTell(file);
     // Now, so that questions which wait for the next turn come up in front.
     if (hasDisplay() && !hasVisibleWindow()) openUntitledFile();
+    Queue::global(Queue::Quality::Utility).async(openLateLibraries);
 }
 
 // Whoever has documents offers a new one. Until then the preferences bring the main menu along.

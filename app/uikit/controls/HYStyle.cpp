@@ -496,7 +496,8 @@ QIcon HYStyle::standardIcon(StandardPixmap which, const QStyleOption* option, co
                                              {SP_DirHomeIcon, "Home"},
                                              {SP_FileIcon, "File"},
                                              {SP_ComputerIcon, "Computer"},
-                                             {SP_DriveHDIcon, "Computer"}};
+                                             {SP_DriveHDIcon, "Computer"},
+                                             {SP_ToolBarHorizontalExtensionButton, "More"}};
     const HYTheme& theme = HYTheme::sharedTheme();
     switch (which) {
     case SP_LineEditClearButton:
