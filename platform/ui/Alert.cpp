@@ -33,7 +33,8 @@ QIcon styleIcon(Alert::Style style) {
 }
 
 // What is too long for the screen scrolls.
-QWidget* scrollingWhenLong(QLabel* label, int width) {
+QWidget* scrollingWhenLong(QLabel* label, int leastWidth) {
+    const int width = std::max(leastWidth, label->sizeHint().width());
     const int most = label->screen()->availableSize().height() / 2;
     if (label->heightForWidth(width) <= most) {
         label->setMinimumWidth(width);

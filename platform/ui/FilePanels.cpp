@@ -44,13 +44,17 @@ QString nameOf(const QStringList& types) {
     return names.join(QStringLiteral(", "));
 }
 
-// Dates and sizes are shown whole, names have the rest.
-void fitColumns(const QFileDialog& dialog) {
+// Dates and sizes are shown whole, names have the rest. Some kinds have long descriptions.
+void fitColumns(QFileDialog& dialog) {
+    const int letter = dialog.fontMetrics().averageCharWidth();
+    dialog.resize(std::max(dialog.width(), 110 * letter), dialog.height());
     auto* files = dialog.findChild<QTreeView*>(QStringLiteral("treeView"));
     if (!files) return;
     files->header()->setStretchLastSection(false);
     files->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
     files->header()->setSectionResizeMode(0, QHeaderView::Stretch);
+    files->header()->setSectionResizeMode(2, QHeaderView::Interactive);
+    files->header()->resizeSection(2, 14 * letter);
 }
 
 void addRow(QFileDialog& dialog, QWidget* view, bool atTop) {

@@ -464,6 +464,8 @@ int HYStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, const Q
     case PM_ToolTipLabelFrameWidth:
     case PM_MenuVMargin:
         return 4;
+    case PM_MenuPanelWidth:
+        return 1;
     case PM_HeaderMargin:
         return textMargin;
     case PM_FocusFrameHMargin: // of texts in lists, which are one point further in

@@ -113,7 +113,8 @@ void SS_PrefsController::show(const Ref<SS_PreferencePaneProtocol>& pane) {
     auto* button = window->findChild<QToolButton*>(pane->paneID());
     if (!button) return;
     button->setChecked(true);
-    if (qobject_cast<QToolButton*>(window->focusWidget())) button->setFocus(); // not on another pane's
+    QWidget* focused = window->focusWidget();
+    if (!focused || qobject_cast<QToolButton*>(focused)) button->setFocus(); // not on another pane's
 }
 
 } // namespace vela

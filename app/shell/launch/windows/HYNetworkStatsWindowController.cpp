@@ -22,6 +22,7 @@ const bool added = addMenuEntry({"Window", 20, "Network Status", "showNetworkSta
 
 constexpr const char* kinds[] = {"Unknown", "Ethernet", "Wi-Fi", "Loopback", "Other"};
 constexpr QSize leastSize(500, 200);
+constexpr int titleWidth = 70, besideRows = 28; // margins and scroll bar
 
 } // namespace
 
@@ -92,7 +93,13 @@ void HYNetworkStatsWindowController::updateRows() {
             delete item->widget();
             delete item;
         }
-        for (int i = 0; i < endpoints.size(); ++i) rows_->insertWidget(i, new NetworkEndpointRowView(endpoints[i]));
+        int needed = leastSize.width(); // larger letters need more
+        for (int i = 0; i < endpoints.size(); ++i) {
+            auto* row = new NetworkEndpointRowView(endpoints[i]);
+            rows_->insertWidget(i, row);
+            needed = std::max(needed, row->minimumSizeHint().width() + besideRows);
+        }
+        window()->setMinimumWidth(needed);
     }
     for (int i = 0; i < endpoints.size(); ++i)
         static_cast<NetworkEndpointRowView*>(rows_->itemAt(i)->widget())->updateNames();
@@ -120,11 +127,12 @@ NetworkEndpointRowView::NetworkEndpointRowView(const Ref<HYNetworkEndpoint>& end
           Direction{"Download", endpoint->downloadHistory, endpoint->currentDownloadMegabitsPerSecond}}) {
         auto* graph = new HYGraphView;
         graph->setFixedHeight(50);
+        graph->setMinimumWidth(60);
         auto* now = smallLabel({});
         auto* texts = new QVBoxLayout;
         texts->setSpacing(2);
         for (QLabel* text : {smallLabel(title, true), now}) {
-            text->setFixedWidth(66);
+            text->setFixedWidth(std::max(60, text->fontMetrics().horizontalAdvance("10000.0 Mbps")));
             text->setAlignment(Qt::AlignRight);
             texts->addWidget(text);
         }
@@ -151,7 +159,6 @@ void NetworkEndpointRowView::updateNames() {
 
 QWidget* NetworkEndpointRowView::makeNames() {
     auto* names = new QWidget;
-    names->setFixedWidth(250);
     auto* column = new QVBoxLayout(names);
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(8);
@@ -166,12 +173,15 @@ QWidget* NetworkEndpointRowView::makeNames() {
     grid->setVerticalSpacing(4);
     grid->setColumnStretch(1, 1);
     addresses_ = smallLabel({});
+    // The same in all rows, and enough for the longest address.
+    const int address = addresses_->fontMetrics().horizontalAdvance("0000:0000:0000:0000:0000:0000:0000:0000");
+    names->setFixedWidth(std::max(250, titleWidth + grid->horizontalSpacing() + address));
     int line = 0;
     for (const auto& [title, value] : {std::pair("Interface:", smallLabel(endpoint_->interfaceName)),
                                        {"Hardware:", smallLabel(kinds[int(endpoint_->hardwareType)])},
                                        {"IP:", addresses_}}) {
         auto* label = smallLabel(title, true);
-        label->setFixedWidth(70);
+        label->setMinimumWidth(titleWidth);
         label->setAlignment(Qt::AlignRight | Qt::AlignTop);
         grid->addWidget(label, line, 0, Qt::AlignTop);
         value->setTextInteractionFlags(Qt::TextSelectableByMouse);

@@ -31,7 +31,8 @@ void HYThemeDisclosureGroupButton::setLiveState(int liveState) {
 }
 
 QSize HYThemeDisclosureGroupButton::sizeHint() const {
-    return {QFontMetrics(font()).horizontalAdvance(title()) + 57, 24};
+    const QFontMetrics metrics(font());
+    return {metrics.horizontalAdvance(title()) + 57, std::max(24, metrics.height() + 6)};
 }
 
 void HYThemeDisclosureGroupButton::paintEvent(QPaintEvent*) {
