@@ -119,7 +119,7 @@ TEST(OutlineView, TakesADropOfSeveralItemsBetweenRows) {
 
 TEST(OutlineView, ScrollsWhileSomethingIsHeldAtItsEdge) {
     Source source;
-    for (int i = 0; i < 50; ++i) source.add(QString::number(i));
+    for (int i = 0; i < 20; ++i) source.add(QString::number(i));
     OutlineView view;
     view.resize(300, 240);
     view.setSource(&source);
