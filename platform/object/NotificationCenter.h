@@ -4,7 +4,8 @@
 
 namespace vela {
 
-// Where a handler runs: gets the call and makes it, now or later. Queues and the main hop are such executors.
+// Where a handler runs: gets the call and makes it, now or later. A Queue is one, and so is
+// dispatch_async_to_main_if_needed, which makes the call before `post` returns when that is on the main thread.
 using Executor = std::function<void(std::function<void()>)>;
 
 struct Notification {

@@ -67,7 +67,7 @@ void HYAudioGraph::setup() {
         [this](const Notification& notification) {
             setBufferFrameSize(notification.userInfo.value("HYAudioGraphNewFrameBufferSize").toInt());
         },
-        [](Block block) { Queue::main().async(std::move(block)); }));
+        Queue::main()));
     rebuildAudiograph();
 }
 
