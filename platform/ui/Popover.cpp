@@ -65,6 +65,11 @@ public:
         frame.moveTop(std::clamp(frame.top(), screen.top(), std::max(screen.top(), screen.bottom() - frame.height())));
         setGeometry(frame);
         tip_ = mapFromGlobal(target.center());
+        // Desktops without see-through windows would show all around it black.
+        QPainterPathStroker line;
+        line.setWidth(2);
+        const QPainterPath shape = outline();
+        setMask(shape.united(line.createStroke(shape)).toFillPolygon().toPolygon());
         update();
     }
 
@@ -95,12 +100,9 @@ protected:
         QPainter painter(this);
         if (isDetached) return painter.fillRect(rect(), palette().window());
         painter.setRenderHint(QPainter::Antialiasing);
-        const QRectF body = QRectF(rect()).adjusted(arrow, arrow, -arrow, -arrow).adjusted(-0.5, -0.5, 0.5, 0.5);
-        QPainterPath path;
-        path.addRoundedRect(body, radius, radius);
-        painter.setPen(QPen(palette().color(QPalette::Dark), 1));
+        painter.setPen(QPen(palette().color(QPalette::Button), 1));
         painter.setBrush(palette().window());
-        painter.drawPath(path.united(arrowPath(body)));
+        painter.drawPath(outline());
     }
     void mousePressEvent(QMouseEvent* event) override { pressed_ = event->globalPosition().toPoint(); }
     void mouseMoveEvent(QMouseEvent* event) override {
@@ -134,6 +136,12 @@ private:
         if (edge == Edge::Top) frame.moveBottom(target.top());
         if (edge == Edge::Bottom) frame.moveTop(target.bottom());
         return frame;
+    }
+    QPainterPath outline() const {
+        const QRectF body = QRectF(rect()).adjusted(arrow, arrow, -arrow, -arrow).adjusted(-0.5, -0.5, 0.5, 0.5);
+        QPainterPath path;
+        path.addRoundedRect(body, radius, radius);
+        return path.united(arrowPath(body));
     }
     QPainterPath arrowPath(const QRectF& body) const {
         constexpr int corner = radius + arrow;
@@ -219,6 +227,7 @@ void Popover::detach() {
     if (!frame_ || frame_->isDetached) return;
     const QRect inner = frame_->geometry().adjusted(arrow, arrow, -arrow, -arrow);
     frame_->isDetached = true;
+    frame_->clearMask();
     frame_->layout()->setContentsMargins(0, 0, 0, 0);
     frame_->setWindowFlags(Qt::Tool);
     frame_->setAttribute(Qt::WA_TranslucentBackground, false);

@@ -197,12 +197,19 @@ void SegmentedControl::mouseReleaseEvent(QMouseEvent* event) {
     if (index >= 0 && index < segmentCount() && segmentAt(event->pos()) == index) press(index);
 }
 
+void SegmentedControl::focusInEvent(QFocusEvent* event) {
+    if (selectedSegment() >= 0) focused_ = selectedSegment();
+    QWidget::focusInEvent(event);
+}
+
 void SegmentedControl::keyPressEvent(QKeyEvent* event) {
     const int step = event->key() == Qt::Key_Right ? 1 : event->key() == Qt::Key_Left ? -1 : 0;
+    const bool presses =
+        event->key() == Qt::Key_Space || event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (step && focused_ + step >= 0 && focused_ + step < segmentCount()) {
         focused_ += step;
         update();
-    } else if (event->key() == Qt::Key_Space && focused_ < segmentCount() && isSegmentEnabled(focused_)) {
+    } else if (presses && focused_ < segmentCount() && isSegmentEnabled(focused_)) {
         press(focused_);
     } else {
         event->ignore();

@@ -57,6 +57,7 @@ protected:
     void mousePressEvent(QMouseEvent*) override;
     void mouseMoveEvent(QMouseEvent*) override;
     void mouseReleaseEvent(QMouseEvent*) override;
+    void focusInEvent(QFocusEvent* event) override;
     void keyPressEvent(QKeyEvent*) override;
     bool event(QEvent*) override;
 

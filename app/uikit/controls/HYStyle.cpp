@@ -32,7 +32,7 @@ QColor face(const QStyleOption& option, QPalette::ColorRole role = QPalette::But
     QColor color = option.palette.color(role);
     if (!is(option, QStyle::State_Enabled)) color.setAlphaF(0.45f);
     if (is(option, QStyle::State_Sunken)) return color.lighter(140);
-    return is(option, QStyle::State_MouseOver) && is(option, QStyle::State_Enabled) ? color.lighter(115) : color;
+    return is(option, QStyle::State_MouseOver) && is(option, QStyle::State_Enabled) ? color.lighter(112) : color;
 }
 
 QColor focusColor(const QStyleOption& option) {

@@ -243,6 +243,11 @@ TEST(SegmentedControl, SelectsAndFindsSegments) {
     QTest::mouseClick(&control, Qt::LeftButton, {}, control.rectOf(1).center());
     QTest::mouseClick(&control, Qt::LeftButton, {}, control.rectOf(2).center());
     EXPECT_EQ(control.selectedSegment(), 1);
+    QFocusEvent focus(QEvent::FocusIn, Qt::TabFocusReason);
+    QApplication::sendEvent(&control, &focus);
+    QTest::keyClick(&control, Qt::Key_Left); // from the selected one
+    QTest::keyClick(&control, Qt::Key_Return);
+    EXPECT_EQ(control.selectedSegment(), 0);
     control.selectExactlyThisSegment(-1);
     EXPECT_EQ(control.selectedSegment(), -1);
 }
