@@ -24,7 +24,8 @@ static_assert(int(PopUpTagRole) == Qt::UserRole);
 
 template <typename Control, typename Signal> auto heard(Signal signal) {
     return [signal](QWidget* widget, bool, std::function<void()> changed) {
-        QObject::connect(static_cast<Control*>(widget), signal, widget, [changed = std::move(changed)] { changed(); });
+        return QObject::connect(static_cast<Control*>(widget), signal, widget,
+                                [changed = std::move(changed)] { changed(); });
     };
 }
 
@@ -78,11 +79,10 @@ std::map<QByteArray, Aspects> toolkitAspects() {
                                  [](QWidget* w) { return QVariant(static_cast<QLineEdit*>(w)->text()); },
                                  [](QWidget* w, bool continuous, std::function<void()> changed) {
                                      auto* field = static_cast<QLineEdit*>(w);
-                                     if (continuous)
-                                         QObject::connect(field, &QLineEdit::textEdited, field,
-                                                          [changed] { changed(); });
-                                     else
-                                         QObject::connect(field, &QLineEdit::editingFinished, field, changed);
+                                     if (!continuous)
+                                         return QObject::connect(field, &QLineEdit::editingFinished, field, changed);
+                                     return QObject::connect(field, &QLineEdit::textEdited, field,
+                                                             [changed] { changed(); });
                                  }};
     all["QPlainTextEdit"]["value"] = {
         [](QWidget* w, const QVariant& v) {
@@ -119,7 +119,7 @@ std::map<QByteArray, Aspects> toolkitAspects() {
         [](QWidget* w, bool continuous, std::function<void()> changed) {
             auto* slider = static_cast<QAbstractSlider*>(w);
             slider->setTracking(continuous);
-            QObject::connect(slider, &QAbstractSlider::valueChanged, slider, [changed] { changed(); });
+            return QObject::connect(slider, &QAbstractSlider::valueChanged, slider, [changed] { changed(); });
         }};
     all["QSpinBox"]["value"] = {[](QWidget* w, const QVariant& v) { static_cast<QSpinBox*>(w)->setValue(v.toInt()); },
                                 [](QWidget* w) { return QVariant(static_cast<QSpinBox*>(w)->value()); },
@@ -164,11 +164,12 @@ public:
             if (auto* named = ValueTransformer::named(this->info.options.transformerName))
                 this->info.options.transformer = *named;
         if (how_.listen)
-            how_.listen(control, this->info.options.continuous, [self = QPointer<Bound>(this)] {
+            connection_ = how_.listen(control, this->info.options.continuous, [self = QPointer<Bound>(this)] {
                 if (self) self->write();
             });
         start();
     }
+    ~Bound() override { disconnect(connection_); }
 
     Ref<Object> object() const { return object_.lock(); }
     const QString aspect;
@@ -220,8 +221,9 @@ private:
         }
         if (info.options.validates && !accept(*object, value)) return show();
         isWriting_ = !info.options.validates; // a bettered value shows at once
-        object->setValueForKeyPath(info.observedKeyPath, value);
-        isWriting_ = false;
+        const QPointer<Bound> self = this;    // the new value may bind the control anew
+        object->setValueForKeyPath(QString(info.observedKeyPath), value);
+        if (self) isWriting_ = false;
     }
 
     bool accept(Object& object, QVariant& value) const {
@@ -235,6 +237,7 @@ private:
     const BindableAspect how_;
     Weak<Object> object_;
     Token token_;
+    QMetaObject::Connection connection_;
     bool isWriting_ = false, hadOwner_ = true;
 };
 

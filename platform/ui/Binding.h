@@ -3,6 +3,8 @@
 #include "object/Object.h"
 #include "ui/ValueTransformer.h"
 
+#include <QMetaObject>
+
 class QWidget;
 
 namespace vela {
@@ -39,8 +41,9 @@ std::optional<BindingInfo> infoForBinding(const QWidget* control, const QString&
 // the aspect counts.
 struct BindableAspect {
     std::function<void(QWidget*, const QVariant&)> show;
-    std::function<QVariant(QWidget*)> read;                                               // empty: one way only
-    std::function<void(QWidget*, bool continuous, std::function<void()> changed)> listen; // tells of the user's changes
+    std::function<QVariant(QWidget*)> read; // empty: one way only
+    // Tells of the user's changes, until the connection ends.
+    std::function<QMetaObject::Connection(QWidget*, bool continuous, std::function<void()> changed)> listen;
 };
 void addBindableAspect(const QMetaObject& controlClass, const QString& aspect, BindableAspect how);
 

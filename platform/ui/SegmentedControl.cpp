@@ -17,8 +17,8 @@ constexpr int leastHeight = 22, imageSide = 14;
 
 const bool isBindable = [] {
     auto listen = [](QWidget* widget, bool, std::function<void()> changed) {
-        QObject::connect(static_cast<SegmentedControl*>(widget), &SegmentedControl::pressed, widget,
-                         [changed = std::move(changed)] { changed(); });
+        return QObject::connect(static_cast<SegmentedControl*>(widget), &SegmentedControl::pressed, widget,
+                                [changed = std::move(changed)] { changed(); });
     };
     addBindableAspect(
         SegmentedControl::staticMetaObject, "selectedIndex",

@@ -28,9 +28,9 @@ const bool isBindable = [] {
         {[](QWidget* widget, const QVariant& value) { static_cast<TextField*>(widget)->setObjectValue(value); },
          [](QWidget* widget) { return static_cast<TextField*>(widget)->objectValue(); },
          [](QWidget* widget, bool continuous, std::function<void()> changed) {
-             QObject::connect(static_cast<TextField*>(widget),
-                              continuous ? &TextField::valueEdited : &TextField::valueCommitted, widget,
-                              [changed = std::move(changed)] { changed(); });
+             return QObject::connect(static_cast<TextField*>(widget),
+                                     continuous ? &TextField::valueEdited : &TextField::valueCommitted, widget,
+                                     [changed = std::move(changed)] { changed(); });
          }});
     return true;
 }();

@@ -94,7 +94,11 @@ struct Panel : WindowController, OutlineSource {
 
 TEST_F(Closing, AWindowMayGoWhileOneOfItsControlsIsUsed) {
     const std::pair<const char*, std::function<void(Panel&)>> uses[] = {
-        {"button", [](Panel& panel) { QTest::mouseClick(panel.button, Qt::LeftButton); }},
+        {"button",
+         [](Panel& panel) {
+             QTest::mouseClick(panel.window()->windowHandle(), Qt::LeftButton, {},
+                               panel.button->mapTo(panel.window(), panel.button->rect().center()));
+         }},
         {"button by key", [](Panel& panel) { QTest::keyClick(panel.button, Qt::Key_Space); }},
         {"segment", [](Panel& panel) { QTest::mouseClick(panel.segments, Qt::LeftButton); }},
         {"segment by key", [](Panel& panel) { QTest::keyClick(panel.segments, Qt::Key_Space); }},
@@ -125,6 +129,46 @@ TEST_F(Closing, AWindowMayGoWhileOneOfItsControlsIsUsed) {
         QApplication::processEvents();
         EXPECT_TRUE(panel == nullptr && left.expired());
     }
+}
+
+// As the window system sends it: to the window, which is still busy with it when the view has answered.
+void send(QWidget& view, const std::function<void(QWindow*, const QPoint&)>& event) {
+    event(view.window()->windowHandle(), view.mapTo(view.window(), view.rect().center()));
+}
+
+TEST_F(Closing, ASheetEndsByItsOwnButton) {
+    QWidget parent;
+    parent.show();
+    auto sheet = make<WindowController>();
+    auto* button = new QPushButton("Save", sheet->window());
+    QObject::connect(button, &QPushButton::clicked, [&] { sheet->endSheet(WindowController::SheetAccepted); });
+    for (int round = 0; round < 2; ++round) {
+        int answer = -1;
+        sheet->beginSheet(&parent, [&](int response) { answer = response; });
+        QApplication::processEvents();
+        send(*button, [](QWindow* window, const QPoint& at) { QTest::mouseClick(window, Qt::LeftButton, {}, at); });
+        EXPECT_EQ(answer, WindowController::SheetAccepted);
+        QApplication::processEvents();
+        EXPECT_FALSE(sheet->isVisible());
+    }
+}
+
+TEST_F(Closing, APopoverIsDraggedOffByItsOwnWindow) {
+    QPushButton button("Mix");
+    button.show();
+    auto content = make<ViewController>();
+    content->setPreferredContentSize({200, 100});
+    auto popover = make<Popover>(content);
+    popover->setDetachable(true, "Mix 1");
+    popover->show(&button, Popover::Edge::Bottom);
+    QApplication::processEvents();
+    send(*content->view(), [&](QWindow* window, const QPoint& at) {
+        QTest::mousePress(window, Qt::LeftButton, {}, at);
+        QTest::mouseMove(window, at + QPoint(40, 40));
+    });
+    QApplication::processEvents();
+    EXPECT_TRUE(popover->isDetached());
+    EXPECT_TRUE(content->view()->isVisible());
 }
 
 TEST_F(Closing, AnItemMayGoWhileItRuns) {

@@ -72,6 +72,23 @@ TEST(Binding, LeavesADisabledControlDisabledWhenItsValueChanges) {
     EXPECT_FALSE(byBinding.isEnabled() || byCode.isEnabled());
 }
 
+TEST(Binding, MayChangeWithTheValueThatItWrites) {
+    auto first = make<Person>(), second = make<Person>();
+    struct : QLineEdit {
+        int listeners() const { return receivers(SIGNAL(textEdited(QString))); }
+    } field;
+    bindControl(&field, "value", first, "name");
+    const int listeners = field.listeners();
+    // Choosing a person shows the next, in the same controls.
+    const Token token =
+        first->observe("name", New, [&](const Change&) { bindControl(&field, "value", second, "name"); });
+    QTest::keyClicks(&field, "A");
+    QTest::keyClicks(&field, "B");
+    EXPECT_EQ(first->name(), "A");
+    EXPECT_EQ(second->name(), "B");
+    EXPECT_EQ(field.listeners(), listeners); // those of former bindings have gone
+}
+
 struct Editor : ViewController {
     int cuts = 0;
     bool canCut = false;

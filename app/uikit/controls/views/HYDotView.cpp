@@ -31,7 +31,7 @@ const bool isBindable = [] {
                        },
                        [](QWidget* view) { return toVariant(static_cast<HYDotView*>(view)->selectionIndexes()); },
                        [](QWidget* view, bool, std::function<void()> changed) {
-                           QObject::connect(static_cast<HYDotView*>(view), &HYDotView::selected, view, changed);
+                           return QObject::connect(static_cast<HYDotView*>(view), &HYDotView::selected, view, changed);
                        }});
     return true;
 }();
