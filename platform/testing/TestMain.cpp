@@ -10,6 +10,9 @@
 namespace vela::testing {
 
 bool spinUntil(const std::function<bool()>& condition, int milliseconds) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    milliseconds *= 4; // all takes several times as long
+#endif
     QElapsedTimer timer;
     timer.start();
     while (!condition()) {

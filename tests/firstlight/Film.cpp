@@ -82,7 +82,7 @@ void Film::playSound() {
     while (sleep(0.003)) {
         const auto input = std::dynamic_pointer_cast<HYMovieSourceAudioSubgraph>(source_->subgraph());
         if (!input) continue;
-        noteStart(input->currentPlaybackTimeWithSampleReferenceCount(input->framesStored()));
+        noteStart(*input);
         if (input->prefetchedAudioSamples() >= SoundAhead) continue;
         const auto sample = reel.next();
         if (!sample) {
@@ -93,10 +93,13 @@ void Film::playSound() {
     }
 }
 
-void Film::noteStart(const MediaTime& heard) {
+void Film::noteStart(const HYMovieSourceAudioSubgraph& input) {
+    const uint64_t now = hostTime();
+    const MediaTime heard = input.currentPlaybackTimeWithSampleReferenceCount(input.framesStored());
+    if (hostTime() - now > 2'000'000) return; // held up in between: the two don't belong together
     std::lock_guard lock(mutex_);
     if (start_ || !heard.isNumeric() || heard <= MediaTime::zero()) return;
-    start_ = hostTime() - uint64_t(heard.seconds() * 1e9);
+    start_ = now - uint64_t(heard.seconds() * 1e9);
     changed_.notify_all();
 }
 

@@ -6,6 +6,10 @@
 
 #include <deque>
 
+namespace vela {
+class HYMovieSourceAudioSubgraph;
+}
+
 namespace vela::testing {
 
 // Under a sanitizer all takes several times as long.
@@ -57,7 +61,7 @@ public:
 private:
     void readPictures();
     void playSound();
-    void noteStart(const MediaTime& heard);
+    void noteStart(const HYMovieSourceAudioSubgraph& input);
     bool sleep(double seconds); // false at the end
 
     const AssetRef film_;
