@@ -56,7 +56,7 @@ QWidget* scrollingWhenLong(QLabel* label, int leastWidth) {
 class Alert::Dialog : public QDialog {
 public:
     Dialog(const Alert& alert, QWidget* parent)
-        : QDialog(parent), response(FirstButton + std::max(0, alert.cancelIndex())), cancel_(alert.cancelIndex()) {
+        : QDialog(parent), response(FirstButton + alert.harmlessIndex()), cancel_(alert.cancelIndex()) {
         setWindowTitle(QApplication::applicationDisplayName());
         setObjectName("alert");
         auto* icon = new QLabel;
@@ -170,13 +170,16 @@ int Alert::cancelIndex() const {
     return int(buttons.indexOf(QStringLiteral("Cancel")));
 }
 
+int Alert::harmlessIndex() const {
+    return cancelIndex() >= 0 ? cancelIndex() : std::max(0, int(buttons.size()) - 1);
+}
+
 std::optional<int> Alert::answered() {
     std::optional<int> response = answerer() ? answerer()(*this) : std::nullopt;
     if (!response && hasDisplay()) return {};
     delete accessoryView; // as with its window
     if (response) return response;
-    // Nobody can answer: take the way that changes nothing.
-    const int index = cancelIndex() >= 0 ? cancelIndex() : std::max(0, int(buttons.size()) - 1);
+    const int index = harmlessIndex();
     velaLog(LogGeneral, 1,
             QStringLiteral("Without a display, \"%1\" was answered \"%2\". %3")
                 .arg(messageText, buttons.value(index, QStringLiteral("OK")), informativeText));

@@ -56,6 +56,7 @@ private:
     std::optional<int> answered();
     int defaultIndex() const;
     int cancelIndex() const;
+    int harmlessIndex() const; // the button that counts when nobody answers
 };
 
 // Whether windows can be shown to somebody. Tests that press buttons of windows off screen say so.

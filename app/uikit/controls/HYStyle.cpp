@@ -188,9 +188,8 @@ void drawMenuItem(QPainter& painter, const QStyleOptionMenuItem& option, bool ha
     painter.setPen(ink);
     painter.setFont(option.font);
     painter.drawText(rest, flags | Qt::AlignLeft, option.text.section('\t', 0, 0));
-    if (option.menuItemType == QStyleOptionMenuItem::SubMenu) {
+    if (option.menuItemType == QStyleOptionMenuItem::SubMenu)
         return drawArrow(painter, ink, QPointF(rest.right(), rest.center().y() + 0.5), Qt::RightArrow);
-    }
     QColor faint = ink;
     faint.setAlphaF(ink.alphaF() * 0.7f);
     painter.setPen(faint);

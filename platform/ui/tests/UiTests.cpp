@@ -164,6 +164,13 @@ TEST(Alert, ReturnPressesTheButtonThatHasTheFocus) {
     setHasDisplay(false);
 }
 
+TEST(Alert, ClosingItAgreesToNothing) {
+    setHasDisplay(true);
+    auto close = Timer::once(Queue::main(), Seconds(0.1), [] { QApplication::activeModalWidget()->close(); });
+    EXPECT_EQ(Alert("Allow access?", "", {"Allow Access", "Later"}).runModal(), Alert::SecondButton);
+    setHasDisplay(false);
+}
+
 TEST(Alert, ShowsTextsOfAnyLengthWhole) {
     setHasDisplay(true);
     const QString path = "/home/operator/" + QString("WithoutBlanks").repeated(12) + ".mov could not be written. ";
