@@ -40,12 +40,12 @@ template <typename T> T checked(Result<T> result) {
 }
 
 // The pictures and the sound lie in files, as the command needs them.
-void encode() {
+void encode(uint32_t codec) {
     MovieWriter writer(MovieWriter::Container::QuickTime);
     VideoEncoderSettings settings;
     settings.expectedFrameRate = 60;
     settings.averageBitRate = 6'000'000;
-    auto video = checked(VideoEncoder::create(fourCharCode("avc1"), {1920, 1080}, settings));
+    auto video = checked(VideoEncoder::create(codec, {1920, 1080}, settings));
     auto audio = checked(AudioEncoder::create({48000, fourCharCode("aac "), 0, 0, 0, 0, 2}, 128000));
     const int videoTrack = checked(writer.addTrack(video->format()));
     const int audioTrack = checked(writer.addTrack(audio->format()));
@@ -112,21 +112,30 @@ private:
     AVFrame* frame_ = av_frame_alloc();
 };
 
-bool compareEncoding() {
+bool compareEncoding(uint32_t codec, const std::string& commandsCodec, double limit) {
     command("-f lavfi -i testsrc2=s=1920x1080:r=60 -frames:v " + std::to_string(encodedPictures) +
             " -pix_fmt bgra -f rawvideo " + path("pictures.raw"));
     command("-f lavfi -i sine=r=48000:d=3 -ac 2 -f f32le " + path("sound.raw"));
     Ratios ratios;
-    const int ours = ratios.add("encoding 1080p60 with sound", encode);
-    const int theirs = ratios.add("the command", [] {
+    const int ours = ratios.add("encoding 1080p60 with sound", [codec] { encode(codec); });
+    const int theirs = ratios.add("the command", [&] {
         command("-f rawvideo -pix_fmt bgra -s 1920x1080 -r 60 -i " + path("pictures.raw") +
-                " -f f32le -ar 48000 -ac 2 -i " + path("sound.raw") +
-                " -pix_fmt yuv420p -c:v libx264 -preset veryfast -b:v 6M -maxrate 7200k -bufsize 12M -bf 0 -g 121"
-                " -c:a aac -b:a 128k " +
+                " -f f32le -ar 48000 -ac 2 -i " + path("sound.raw") + commandsCodec + " -c:a aac -b:a 128k " +
                 path("theirs.mov"));
     });
     ratios.run(5);
-    return ratios.atMost(ours, theirs, 1.15);
+    return ratios.atMost(ours, theirs, limit);
+}
+
+bool compareH264() {
+    return compareEncoding(fourCharCode("avc1"),
+                           " -pix_fmt yuv420p -c:v libx264 -preset veryfast -b:v 6M -maxrate 7200k -bufsize 12M -bf 0"
+                           " -g 121",
+                           1.15);
+}
+
+bool compareProRes() {
+    return compareEncoding(fourCharCode("apcn"), " -pix_fmt yuv422p10 -c:v prores_aw -profile:v 2", 0.6);
 }
 
 bool compareDecoding() {
@@ -165,7 +174,7 @@ bool compareSeeking() {
 // With a name, only that comparison.
 int main(int argc, char** argv) {
     const std::pair<std::string, bool (*)()> comparisons[] = {
-        {"encode", compareEncoding}, {"decode", compareDecoding}, {"seek", compareSeeking}};
+        {"encode", compareH264}, {"prores", compareProRes}, {"decode", compareDecoding}, {"seek", compareSeeking}};
     bool holds = true;
     for (auto& [name, compare] : comparisons) {
         if (argc < 2 || name == argv[1]) holds &= compare();

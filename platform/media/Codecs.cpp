@@ -15,20 +15,20 @@ namespace {
 struct Codec {
     uint32_t type;
     AVCodecID id;
-    int profile; // tells codes of one codec apart; FF_PROFILE_UNKNOWN when there is only one
-    const char* videoEncoder;
+    int profile;              // tells codes of one codec apart; FF_PROFILE_UNKNOWN when there is only one
+    const char* videoEncoder; // one of the library, or `ours`
 };
 
-// Of the two encoders for ProRes this one takes a fifth of the time: the other does not keep up with Full HD.
+constexpr char ours[] = "";
 constexpr Codec codecs[] = {
     {fourCharCode("avc1"), AV_CODEC_ID_H264, FF_PROFILE_UNKNOWN, "libx264"},
     {fourCharCode("hvc1"), AV_CODEC_ID_HEVC, FF_PROFILE_UNKNOWN, "libx265"},
-    {fourCharCode("ap4h"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_4444, "prores_aw"},
-    {fourCharCode("ap4x"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_XQ, "prores_aw"},
-    {fourCharCode("apch"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_HQ, "prores_aw"},
-    {fourCharCode("apcn"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_STANDARD, "prores_aw"},
-    {fourCharCode("apcs"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_LT, "prores_aw"},
-    {fourCharCode("apco"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_PROXY, "prores_aw"},
+    {fourCharCode("ap4h"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_4444, ours},
+    {fourCharCode("ap4x"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_XQ, ours},
+    {fourCharCode("apch"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_HQ, ours},
+    {fourCharCode("apcn"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_STANDARD, ours},
+    {fourCharCode("apcs"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_LT, ours},
+    {fourCharCode("apco"), AV_CODEC_ID_PRORES, FF_PROFILE_PRORES_PROXY, ours},
     {fourCharCode("mp4v"), AV_CODEC_ID_MPEG4, FF_PROFILE_UNKNOWN, "mpeg4"},
     {fourCharCode("jpeg"), AV_CODEC_ID_MJPEG, FF_PROFILE_UNKNOWN, nullptr},
     {fourCharCode("vp09"), AV_CODEC_ID_VP9, FF_PROFILE_UNKNOWN, nullptr},
@@ -46,7 +46,8 @@ constexpr Codec codecs[] = {
 
 const AVCodec* videoEncoderFor(uint32_t codecType) {
     for (const Codec& codec : codecs) {
-        if (codec.type == codecType && codec.videoEncoder) return avcodec_find_encoder_by_name(codec.videoEncoder);
+        if (codec.type == codecType && codec.videoEncoder && codec.videoEncoder != ours)
+            return avcodec_find_encoder_by_name(codec.videoEncoder);
     }
     return nullptr;
 }
@@ -55,7 +56,7 @@ const std::vector<uint32_t>& installedVideoEncoders() {
     static const std::vector<uint32_t> types = [] {
         std::vector<uint32_t> found;
         for (const Codec& codec : codecs) {
-            if (videoEncoderFor(codec.type)) found.push_back(codec.type);
+            if (codec.videoEncoder == ours || videoEncoderFor(codec.type)) found.push_back(codec.type);
         }
         return found;
     }();

@@ -2,7 +2,6 @@
 
 #include "frames/PixelConversion.h"
 
-#include <QImage>
 #include <algorithm>
 
 extern "C" {
@@ -14,10 +13,6 @@ extern "C" {
 namespace vela {
 
 namespace {
-
-bool hasAlpha(int format) {
-    return av_pix_fmt_desc_get(AVPixelFormat(format))->flags & AV_PIX_FMT_FLAG_ALPHA;
-}
 
 // Where a picture lies that is fitted in whole, on even lines.
 QRect fittedPlace(QSize picture, QSize frame) {
@@ -61,20 +56,11 @@ LibavPtr<AVFrame> PictureFitter::fit(const PixelBufferRef& picture) {
     if (format_ == AV_PIX_FMT_NV12 && picture->size() == size_ && matrixOf(*picture) == matrixFor(size_))
         return share(picture);
     PixelBufferRef source = picture;
-    if (source->format() == PixelFormat::BGRA && hasAlpha(format_) && !source->attachments.opaque &&
-        !source->attachments.straightAlpha) {
-        // Encoders take colours that alpha has not dimmed yet.
-        auto straight = std::make_shared<QImage>(PixelBuffer::image(source).convertToFormat(QImage::Format_ARGB32));
-        source = PixelBuffer::wrap(
-            straight->size(), PixelFormat::BGRA,
-            {{straight->bits(), straight->width(), straight->height(), int(straight->bytesPerLine())}}, [straight] {});
-    } else if (!hasAlpha(format_) && source->attachments.straightAlpha) {
-        source = PixelBuffer::bgra(source);
-    }
+    if (source->attachments.straightAlpha) source = PixelBuffer::bgra(source);
     auto from = frameAround(source);
     if (!from) return nullptr;
     // Over black, premultiplied colours stay as they are.
-    if (!hasAlpha(format_) && from->format == AV_PIX_FMT_BGRA) from->format = AV_PIX_FMT_BGR0;
+    if (format_ != AV_PIX_FMT_BGRA && from->format == AV_PIX_FMT_BGRA) from->format = AV_PIX_FMT_BGR0;
 
     LibavPtr<AVFrame> to(av_frame_alloc());
     if (!to) return nullptr;

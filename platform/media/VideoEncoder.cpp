@@ -3,6 +3,7 @@
 #include "media/Codecs.h"
 #include "media/ContainerForm.h"
 #include "media/PictureFitter.h"
+#include "media/prores/ProResEncoder.h"
 
 #include <QRegularExpression>
 #include <cmath>
@@ -32,23 +33,12 @@ AVRational rateOf(double framesPerSecond) {
     return av_d2q(rate, 60000);
 }
 
-AVPixelFormat pixelFormatFor(uint32_t codecType, AVCodecID codec) {
-    switch (codec) {
-    case AV_CODEC_ID_H264:
-        return AV_PIX_FMT_NV12;
-    case AV_CODEC_ID_PRORES:
-        return codecType == fourCharCode("ap4h") || codecType == fourCharCode("ap4x") ? AV_PIX_FMT_YUVA444P10
-                                                                                      : AV_PIX_FMT_YUV422P10;
-    default:
-        return AV_PIX_FMT_YUV420P;
-    }
-}
-
 // The fastest setting that still looks well, by what the machine has to do: on air nothing matters more than keeping
 // up.
-const char* presetFor(QSize size, const VideoEncoderSettings& settings) {
+const char* presetFor(AVCodecID codec, QSize size, const VideoEncoderSettings& settings) {
     if (!settings.realTime) return "medium";
-    const double pixels = double(size.width()) * size.height() * settings.expectedFrameRate;
+    const int effort = codec == AV_CODEC_ID_HEVC ? 6 : 1; // compared with H.264
+    const double pixels = double(size.width()) * size.height() * settings.expectedFrameRate * effort;
     const double load = pixels / std::max(1u, std::thread::hardware_concurrency());
     return load < 2e7 ? "veryfast" : load < 4e7 ? "superfast" : "ultrafast";
 }
@@ -86,7 +76,7 @@ public:
     bool setAverageBitRate(int64_t bitsPerSecond) override;
 
 private:
-    void configure(uint32_t codecType, QSize size, const VideoEncoderSettings& settings);
+    void configure(QSize size, const VideoEncoderSettings& settings);
     void describe(uint32_t codecType, QSize size);
     Result<std::vector<SampleBufferRef>> takeSamples();
     SampleBufferRef sampleOf(const AVPacket& packet);
@@ -107,7 +97,7 @@ Result<void> LibavVideoEncoder::open(uint32_t codecType, QSize size, const Video
     context_.reset(avcodec_alloc_context3(codec));
     packet_.reset(av_packet_alloc());
     if (!context_ || !packet_) return mediaError(QStringLiteral("Cannot encode"), AVERROR(ENOMEM));
-    configure(codecType, size, settings);
+    configure(size, settings);
     if (int status = avcodec_open2(context_.get(), codec, nullptr); status < 0)
         return mediaError(QStringLiteral("Cannot encode %1 × %2 pixels as %3")
                               .arg(size.width())
@@ -119,11 +109,11 @@ Result<void> LibavVideoEncoder::open(uint32_t codecType, QSize size, const Video
     return {};
 }
 
-void LibavVideoEncoder::configure(uint32_t codecType, QSize size, const VideoEncoderSettings& settings) {
+void LibavVideoEncoder::configure(QSize size, const VideoEncoderSettings& settings) {
     AVCodecContext& context = *context_;
     const AVCodecID codec = context.codec_id;
     context.width = size.width(), context.height = size.height();
-    context.pix_fmt = pixelFormatFor(codecType, codec);
+    context.pix_fmt = codec == AV_CODEC_ID_H264 ? AV_PIX_FMT_NV12 : AV_PIX_FMT_YUV420P;
     context.time_base = {1, timescaleFor(codec)};
     context.framerate = rateOf(settings.expectedFrameRate);
     context.colorspace = size.height() <= 576 ? AVCOL_SPC_SMPTE170M : AVCOL_SPC_BT709;
@@ -146,7 +136,7 @@ void LibavVideoEncoder::configure(uint32_t codecType, QSize size, const VideoEnc
 
     if (codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC) {
         hasStartCodes_ = true;
-        av_opt_set(context.priv_data, "preset", presetFor(size, settings), 0);
+        av_opt_set(context.priv_data, "preset", presetFor(codec, size, settings), 0);
         av_opt_set_int(context.priv_data, "forced-idr", 1, 0);
         if (context.bit_rate == 0) av_opt_set_double(context.priv_data, "crf", 20, 0);
     }
@@ -155,16 +145,6 @@ void LibavVideoEncoder::configure(uint32_t codecType, QSize size, const VideoEnc
         if (isConstantRate_) av_opt_set(context.priv_data, "x264-params", "filler=1", 0);
     } else if (codec == AV_CODEC_ID_HEVC) {
         av_opt_set(context.priv_data, "x265-params", "log-level=none", 0);
-    } else if (codec == AV_CODEC_ID_PRORES) {
-        for (const auto& [type, profile] : {std::pair(fourCharCode("apco"), 0),
-                                            {fourCharCode("apcs"), 1},
-                                            {fourCharCode("apcn"), 2},
-                                            {fourCharCode("apch"), 3},
-                                            {fourCharCode("ap4h"), 4},
-                                            {fourCharCode("ap4x"), 5}}) {
-            if (type == codecType) context.profile = profile;
-        }
-        av_opt_set(context.priv_data, "vendor", "apl0", 0);
     } else if (context.bit_rate == 0) {
         context.flags |= AV_CODEC_FLAG_QSCALE;
         context.global_quality = 3 * FF_QP2LAMBDA;
@@ -246,6 +226,7 @@ SampleBufferRef LibavVideoEncoder::sampleOf(const AVPacket& packet) {
 Result<std::unique_ptr<VideoEncoder>> VideoEncoder::create(uint32_t codec, QSize size,
                                                            const VideoEncoderSettings& settings) {
     if (size.isEmpty()) return mediaError(QStringLiteral("Cannot encode pictures without a size"));
+    if (auto encoder = ProResEncoder::create(codec, size)) return std::unique_ptr<VideoEncoder>(std::move(encoder));
     auto encoder = std::make_unique<LibavVideoEncoder>();
     if (auto opened = encoder->open(codec, size, settings); !opened) return opened.error();
     return std::unique_ptr<VideoEncoder>(std::move(encoder));
