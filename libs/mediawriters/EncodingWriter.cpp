@@ -1,6 +1,7 @@
 #include "mediawriters/EncodingWriter.h"
 
 #include "media/AudioEncoder.h"
+#include "threads/Log.h"
 
 namespace vela {
 
@@ -103,6 +104,10 @@ void EncodingWriter::close(CompletionHandler closed) {
     if (!std::exchange(isDrained_, true)) {
         if (videoEncoder_) pass(videoEncoder_->finish());
         if (audioEncoder_) pass(audioEncoder_->finish());
+        if (const quint64 count = droppedFramesCount(); count > 0)
+            velaLog(LogRecording, 2,
+                    QStringLiteral("%1 pictures were left out: this computer was too slow for the encoder or its disk")
+                        .arg(count));
     }
     closeOutput(std::move(closed));
 }

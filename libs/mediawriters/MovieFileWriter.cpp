@@ -14,6 +14,7 @@ namespace {
 
 // A disk that is so far behind holds up the encoder: better that pictures are left out than that memory runs out.
 constexpr int64_t waitingLimit = 256 << 20;
+constexpr int64_t reserveBytes = 256 << 20; // of pictures that wait for the encoder
 
 template <typename Writer> Result<Ref<Writer>> createFor(const QUrl& url) {
     if (!url.isLocalFile() || url.fileName().isEmpty())
@@ -28,6 +29,10 @@ MovieFileWriter::MovieFileWriter(const QString& name, const QUrl& url, MovieWrit
 MovieFileWriter::~MovieFileWriter() = default;
 
 void MovieFileWriter::openOutput(CompletionHandler opened) {
+    // Nobody waits for a recording, so a machine that is busy for a moment costs no picture.
+    if (const auto& format = videoFormatDescription())
+        setReserve(int(std::min<int64_t>(
+            60, reserveBytes / (4 * format->dimensions.width() * int64_t(format->dimensions.height())))));
     onOutput([opened = std::move(opened)](MovieFileWriter& self) {
         auto begun = self.begin();
         if (!begun) self.movie_.reset();

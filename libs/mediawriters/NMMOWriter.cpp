@@ -31,12 +31,14 @@ void NMMOWriter::tellDelegate(std::function<void(NMMOWriterDelegate&, const Ref<
 }
 
 void NMMOWriter::beginBuffering() {
-    if (++buffered_ >= bufferedSampleLimit && !wantsLess_.exchange(true))
+    ++buffered_;
+    if (bufferedSampleCount() >= bufferedSampleLimit && !wantsLess_.exchange(true))
         tellDelegate([](auto& delegate, auto& writer) { delegate.writerNeedsLessData(writer); });
 }
 
 void NMMOWriter::endBuffering() {
-    if (--buffered_ <= bufferedSampleLimit / 2 && wantsLess_.exchange(false))
+    --buffered_;
+    if (bufferedSampleCount() <= bufferedSampleLimit / 2 && wantsLess_.exchange(false))
         tellDelegate([](auto& delegate, auto& writer) { delegate.writerNeedsMoreData(writer); });
 }
 

@@ -67,13 +67,15 @@ public:
     double encoderRateFPS() const { return statistics_.encoderOutputFrameRate(); }
     quint64 droppedFramesCount() const;
 
-    // How many pictures wait. At the limit, leave pictures out and tell it here.
+    // How many pictures wait, beyond those that the writer can hold back while the machine is busy for a moment. At the
+    // limit, leave pictures out and tell it here.
     static constexpr int bufferedSampleLimit = 10;
-    int bufferedSampleCount() const { return buffered_; }
+    int bufferedSampleCount() const { return std::max(0, buffered_ - reserve_); }
     void noteDroppedFrame() { statistics_.add(kNMMOStatisticInputDroppedFrames, 1); }
 
 protected:
     void tellDelegate(std::function<void(NMMOWriterDelegate&, const Ref<NMMOWriter>&)> call);
+    void setReserve(int pictures) { reserve_ = pictures; } // that may wait without anybody noticing; 0 at first
     void beginBuffering();
     void endBuffering();
 
@@ -87,7 +89,7 @@ private:
     std::mutex delegateMutex_; // guards the next two
     Weak<NMMOWriterDelegate> delegate_;
     Queue delegateQueue_;
-    std::atomic<int> buffered_{0};
+    std::atomic<int> buffered_{0}, reserve_{0};
     std::atomic<bool> wantsLess_{false};
 };
 

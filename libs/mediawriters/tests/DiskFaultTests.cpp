@@ -89,7 +89,7 @@ TEST(DiskFault, EndsTheRecordingOnceAndKeepsWhatWasWritten) {
         Recording recording(path);
         ASSERT_TRUE(start(*recording.writer));
         recording.feed.to(*recording.writer, 300);
-        while (recording.writer->bufferedSampleCount() > 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        recording.listener->waitForDisk();
         replaceOpenFile(path, device());
         recording.feedUntilError();
 

@@ -130,6 +130,15 @@ public:
         return !all().isEmpty();
     }
 
+    // Until the file has begun and does not grow any more.
+    void waitForDisk() {
+        int64_t last = 0;
+        for (int i = 0; i < 50 && (last == 0 || last != written); ++i) {
+            last = written;
+            std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        }
+    }
+
     std::atomic<int64_t> written{0};
 
 private:

@@ -236,7 +236,7 @@ TEST(FileWriter, WritesWhileThereIsNoSound) {
         while (writer->bufferedSampleCount() > 5) std::this_thread::sleep_for(std::chrono::microseconds(200));
         writer->appendSampleBuffer(feed.picture());
     }
-    while (writer->bufferedSampleCount() > 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    listener->waitForDisk();
     EXPECT_GT(listener->written, 20000); // not all of it waits in memory
     EXPECT_TRUE(finish(*writer));
 }
