@@ -7,8 +7,9 @@
 
 namespace vela {
 
-// Writes coded samples into a container. Movies are written in fragments of about two seconds, so that a file cut off
-// by a crash or a full disk plays up to there; finished, they are plain movies. Use it from one thread at a time.
+// Writes coded samples into a container. Movies are written in fragments of half a second, so that a file cut off by a
+// crash plays up to there; finished, also by a full disk, they are plain movies. What is written reaches the disk
+// within seconds, and a disk that fails is noticed by then. Use it from one thread at a time.
 class MovieWriter {
 public:
     enum class Container { QuickTime, Mpeg4, AppleM4V, AppleM4A, Flv };
