@@ -5,7 +5,7 @@
 
 namespace vela {
 
-// What writers of movie and sound files have in common. While it records, the file plays up to a few seconds ago; when
+// What writers of movie and sound files have in common. While it records, the file plays up to about a second ago; when
 // the finish handler runs it is closed and complete. A file that exists is never touched.
 class MovieFileWriter : public EncodingWriter {
 public:
@@ -21,7 +21,7 @@ private:
     void openOutput(CompletionHandler opened) override;
     void write(const SampleBufferRef& coded) override;
     void closeOutput(CompletionHandler closed) override;
-    void onOutput(std::function<void(MovieFileWriter&)> work);
+    void onOutput(std::function<void(MovieFileWriter&)> work); // in order, and notes since when it runs
     bool isStuck(); // stays so
     struct Answer;
     void waitFor(const std::shared_ptr<Answer>& closed);

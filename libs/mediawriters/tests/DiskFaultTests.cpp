@@ -43,24 +43,22 @@ int hangingDevice(int& reader) {
     return ends[1];
 }
 
-int64_t residentBytes() {
-    QFile file("/proc/self/statm");
-    return file.open(QFile::ReadOnly) ? file.readAll().split(' ')[1].toLongLong() * getpagesize() : 0;
-}
-
 struct Recording {
     explicit Recording(const QString& path) : writer(*NMMOAVFoundationURLWriter::create(QUrl::fromLocalFile(path))) {
         writer->setDelegate(listener, {});
         writer->setVideoFormatDescription(videoFormat(fourCharCode("mp4v")));
         writer->setAudioFormatDescription(aac());
-        writer->setPatience(Seconds(1));
+        writer->setPatience(Seconds(2));
         feed.isNoisy = true;
     }
     // Like an output: never waits for the writer.
     void feedUntilError() {
         for (int i = 0; i < 20000 && listener->all().isEmpty(); ++i) {
-            writer->appendSampleBuffer(feed.picture());
-            writer->appendSampleBuffer(feed.sound());
+            const auto picture = feed.picture(), sound = feed.sound();
+            const auto begin = Clock::now();
+            writer->appendSampleBuffer(picture);
+            writer->appendSampleBuffer(sound);
+            longestCall = std::max(longestCall, Clock::now() - begin);
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
     }
@@ -68,6 +66,7 @@ struct Recording {
     const std::shared_ptr<Listener> listener = std::make_shared<Listener>();
     const Ref<NMMOAVFoundationURLWriter> writer;
     Feed feed;
+    Clock::duration longestCall{};
 };
 
 } // namespace
@@ -92,13 +91,11 @@ TEST(DiskFault, EndsTheRecordingOnceAndKeepsWhatWasWritten) {
         recording.listener->waitForDisk();
         replaceOpenFile(path, device());
         recording.feedUntilError();
+        EXPECT_LT(recording.longestCall, std::chrono::seconds(1));
 
-        const int64_t memory = residentBytes();
-        for (int second = 0; second < 300; ++second) { // 115 MB of sound
-            recording.feed.frames += 30;
-            recording.writer->appendSampleBuffer(recording.feed.sound());
-        }
-        EXPECT_LT(residentBytes() - memory, 30 << 20);
+        const auto late = recording.feed.sound();
+        recording.writer->appendSampleBuffer(late);
+        EXPECT_EQ(late.use_count(), 1); // nothing piles up
         EXPECT_FALSE(finish(*recording.writer));
         if (reader >= 0) close(std::exchange(reader, -1));
 
