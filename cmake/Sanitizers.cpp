@@ -37,6 +37,8 @@ extern "C" const char* __tsan_default_suppressions() {
         "called_from_lib:libavutil.so\n"
         // Its threads are libavutil's: one takes the locks that the other lets go.
         "called_from_lib:libswscale.so\n"
+        // Keeps what it has read of the processors: encoders that begin together both read it.
+        "race:libnuma\n"
         // Calls us back under locks that it takes itself.
         "race:libpulse\n"
         // The C library keeps the name of the time zone under a lock of its own.
