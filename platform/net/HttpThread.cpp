@@ -12,10 +12,8 @@ HttpThread& HttpThread::shared() {
     return thread;
 }
 
-HttpThread::HttpThread() : multi_((curl_global_init(CURL_GLOBAL_DEFAULT), curl_multi_init())) {
+HttpThread::HttpThread() {
     thread_ = std::thread([this] { run(); });
-    // Registered after the TLS library's own clean-up, so it runs before that.
-    std::atexit([] { shared().stop(); });
 }
 
 void HttpThread::stop() {
@@ -23,7 +21,7 @@ void HttpThread::stop() {
         std::lock_guard lock(mutex_);
         isStopping_ = true;
     }
-    curl_multi_wakeup(multi_);
+    wake();
     thread_.join();
 }
 
@@ -32,7 +30,11 @@ void HttpThread::post(Block command) {
         std::lock_guard lock(mutex_);
         commands_.push_back(std::move(command));
     }
-    curl_multi_wakeup(multi_);
+    wake();
+}
+
+void HttpThread::wake() {
+    if (void* const multi = multi_) curl_multi_wakeup(multi); // else the thread is about to look
 }
 
 HttpTask HttpThread::start(const std::shared_ptr<HttpTransfer>& transfer) {
@@ -61,6 +63,11 @@ void HttpThread::run() {
     sigset_t all; // the TLS library writes to closed connections, which must not end the program
     sigfillset(&all);
     pthread_sigmask(SIG_BLOCK, &all, nullptr);
+
+    curl_global_init(CURL_GLOBAL_DEFAULT); // takes a while, so not on the thread of the first caller
+    multi_ = curl_multi_init();
+    // Registered after the TLS library's own clean-up, so it runs before that.
+    std::atexit([] { shared().stop(); });
 
     for (;;) {
         runCommands();

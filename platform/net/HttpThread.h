@@ -2,6 +2,7 @@
 
 #include "net/HttpTransfer.h"
 
+#include <atomic>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -23,6 +24,7 @@ private:
     HttpThread();
     void stop();
     void post(Block command);
+    void wake();
 
     // On the thread itself.
     void run();
@@ -33,7 +35,7 @@ private:
     // Ends those on which nothing has moved for too long, and answers the milliseconds until the next may be due.
     int endSilentTransfers();
 
-    void* const multi_;
+    std::atomic<void*> multi_ = nullptr;                   // made by the thread
     std::vector<std::shared_ptr<HttpTransfer>> transfers_; // touched by the thread alone
     std::mutex mutex_;                                     // guards the next two
     std::vector<Block> commands_;

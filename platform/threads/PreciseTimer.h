@@ -1,7 +1,6 @@
 #pragma once
 
 #include "threads/Queue.h"
-#include "threads/ThisThread.h"
 
 namespace vela {
 

@@ -2,7 +2,7 @@
 
 #include "threads/AlarmClock.h"
 #include "threads/Log.h"
-#include "threads/PreciseTimer.h"
+#include "threads/ThisThread.h"
 
 #include <QFile>
 #include <algorithm>

@@ -2,10 +2,10 @@
 
 #include "controls/menus/HYMenu.h"
 #include "data/UserDefaults.h"
+#include "late/LateLibrary.h"
 #include "launch/HYApplication.h"
 #include "launch/QuitSignals.h"
 #include "launch/preferences/SS_PrefsController.h"
-#include "late/LateLibrary.h"
 #include "networking/NMOnlineDefaults.h"
 #include "object/NotificationCenter.h"
 #include "shell/LaunchSteps.h"
@@ -105,7 +105,7 @@ void HYAppDelegate::finishLaunching() {
     for (const QString& file : std::exchange(waitingFiles_, {})) openOrTell(file);
     // Now, so that questions which wait for the next turn come up in front.
     if (hasDisplay() && !hasVisibleWindow()) openUntitledFile();
-    Queue::global(Queue::Quality::Utility).async(openLateLibraries);
+    Queue::global(Queue::Quality::Utility).after(Seconds(2), openLateLibraries); // not while the window is drawn
 }
 
 // Whoever has documents offers a new one. Until then the preferences bring the main menu along.
@@ -136,7 +136,7 @@ void HYAppDelegate::terminate() {
 
 void HYAppDelegate::quit() {
     if (std::exchange(isQuitting_, true)) return;
-    application_.stopTakingOver();
+    application_.firstInstance().stop();
     LaunchSteps::run(LaunchSteps::ShouldTerminate);
     QCoreApplication::exit(); // `quit` would stay when a window does not want to close
 }

@@ -9,21 +9,13 @@
 #include "ui/WindowController.h"
 #include "uikit/system/Reports.h"
 
-#include <QDataStream>
 #include <QFileOpenEvent>
 #include <QKeyEvent>
-#include <QLocalServer>
-#include <QLocalSocket>
-#include <QLockFile>
 #include <QScopeGuard>
-#include <QStandardPaths>
-#include <unistd.h>
 
 namespace vela {
 
 namespace {
-
-constexpr int mostPatience = 60000; // with another instance, in milliseconds
 
 Exception described(const std::exception& thrown) {
     if (auto* exception = dynamic_cast<const Exception*>(&thrown)) return *exception;
@@ -58,7 +50,11 @@ void bringToFront() {
 
 } // namespace
 
-HYApplication::HYApplication(int& argc, char** argv) : QApplication(argc, argv) {
+HYApplication::HYApplication(int& argc, char** argv)
+    : QApplication(argc, argv), firstInstance_([this](const QStringList& filesAndUrls) {
+          bringToFront();
+          open(filesAndUrls);
+      }) {
     setReportListener({[](const QString& name, const QVariantMap& properties) {
                            HYDiagnostics::shared().reportEventWithName(name, properties);
                        },
@@ -105,53 +101,6 @@ void HYApplication::reportException(const Exception& exception) {
 }
 
 // ---- Files and URLs from outside
-
-bool HYApplication::handOver(const QStringList& filesAndUrls) {
-    const QString folder = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation);
-    const QString name = QStringLiteral("%1/velacast-%2").arg(folder).arg(getuid());
-    QLockFile turn(name + ".lock"); // several may start at the same moment
-    turn.setStaleLockTime(0);
-    turn.tryLock(mostPatience);
-    QLocalSocket first;
-    first.connectToServer(name);
-    if (first.waitForConnected(500)) {
-        QDataStream stream(&first);
-        stream << filesAndUrls;
-        // One that does not answer for long is busy, and reads it later. One that is about to quit never answers.
-        if (first.waitForReadyRead(mostPatience) || first.state() == QLocalSocket::ConnectedState) return true;
-    }
-    listen(name);
-    return false;
-}
-
-void HYApplication::listen(const QString& name) {
-    QLocalServer::removeServer(name); // left by a crash
-    server_ = new QLocalServer(this);
-    server_->setSocketOptions(QLocalServer::UserAccessOption);
-    connect(server_, &QLocalServer::newConnection, this, [this] {
-        QLocalSocket* socket = server_->nextPendingConnection();
-        connect(socket, &QLocalSocket::disconnected, socket, &QObject::deleteLater);
-        connect(socket, &QLocalSocket::readyRead, this, [this, socket] { takeOver(*socket); });
-        takeOver(*socket);
-    });
-    server_->listen(name);
-}
-
-void HYApplication::takeOver(QLocalSocket& socket) {
-    QDataStream stream(&socket);
-    QStringList filesAndUrls;
-    stream.startTransaction();
-    stream >> filesAndUrls;
-    if (!stream.commitTransaction()) return; // the rest is on its way
-    socket.write("taken");
-    socket.flush();
-    bringToFront();
-    open(filesAndUrls);
-}
-
-void HYApplication::stopTakingOver() {
-    if (server_) server_->disconnect(this);
-}
 
 bool HYApplication::event(QEvent* event) {
     if (event->type() != QEvent::FileOpen) return QApplication::event(event);

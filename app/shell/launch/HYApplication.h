@@ -1,13 +1,12 @@
 #pragma once
 
+#include "launch/FirstInstance.h"
 #include "object/Result.h"
 
 #include <QApplication>
 #include <functional>
 
 class QKeyEvent;
-class QLocalServer;
-class QLocalSocket;
 
 namespace vela {
 
@@ -27,11 +26,8 @@ public:
     // wanted. Answers whether it took them.
     void setKeyHandler(std::function<bool(const QKeyEvent&)> handler) { keyHandler_ = std::move(handler); }
 
-    // True when another instance of this user's runs and has taken the files and URLs: then there is nothing to do
-    // here. Waits for one that is about to quit, and takes its place.
-    bool handOver(const QStringList& filesAndUrls);
-    // This instance is about to quit.
-    void stopTakingOver();
+    // What later instances were asked to open comes by `openRequested`.
+    FirstInstance& firstInstance() { return firstInstance_; }
 
 Q_SIGNALS:
     // From the desktop, the command line or a second start. Held back until `resumeOpening`.
@@ -45,9 +41,7 @@ protected:
     bool event(QEvent* event) override;
 
 private:
-    void listen(const QString& name);
-    void takeOver(QLocalSocket& socket);
-    QLocalServer* server_ = nullptr;
+    FirstInstance firstInstance_;
     std::function<bool(const QKeyEvent&)> keyHandler_;
     QStringList held_;
     bool isHolding_ = true;

@@ -8,6 +8,7 @@
 #include "ui/Images.h"
 
 #include <QFileInfo>
+#include <QFontMetrics>
 #include <cstdio>
 
 using namespace vela;
@@ -23,10 +24,12 @@ int run(int argc, char** argv) {
     QStringList wanted = application.arguments().mid(1);
     for (QString& file : wanted) // whoever opens it may run in another folder
         if (QFileInfo::exists(file)) file = QFileInfo(file).absoluteFilePath();
-    if (application.handOver(wanted)) {
+    if (application.firstInstance().handOver(wanted)) {
         std::fputs("velaCast is running already.\n", stderr);
         return 0;
     }
+    // Finding the font among all that are installed takes a while. Nothing needs it before the first window.
+    Queue::global().async([] { QFontMetrics(QFont()).boundingRect("velaCast"); });
     HYTheme::sharedTheme().applyToApplication();
     application.setWindowIcon(imageNamed("velaCast"));
     HYAppDelegate delegate(application);

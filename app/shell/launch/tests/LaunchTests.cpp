@@ -103,7 +103,7 @@ TEST(Program, TakesThePlaceOfOneThatIsAboutToQuit) {
         std::this_thread::sleep_for(std::chrono::milliseconds(300)); // takes nothing any more
     });
     isListening.get_future().wait();
-    EXPECT_FALSE(static_cast<HYApplication*>(qApp)->handOver({"show.hytemplate"}));
+    EXPECT_FALSE(FirstInstance([](const QStringList&) {}).handOver({"show.hytemplate"}));
     first.join();
     qputenv("XDG_RUNTIME_DIR", before);
 }

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <QStringList>
+#include <functional>
+#include <memory>
+
+class QSocketNotifier;
+
+namespace vela {
+
+class FileDescriptor;
+
+// The one instance of the application that a user runs. A later one hands it what it was asked to open, over a socket
+// in the user's own folder. (Qt's classes for this bring a library that takes longer to load than this takes to read.)
+class FirstInstance {
+public:
+    // `open` is called on the main thread, for each later instance.
+    explicit FirstInstance(std::function<void(const QStringList& filesAndUrls)> open);
+    ~FirstInstance();
+
+    // True when another instance runs and has taken the files and URLs. Waits for one that is about to quit; then, or
+    // when there is none, this instance is the first from now on.
+    bool handOver(const QStringList& filesAndUrls);
+    // Later instances wait until this one is gone, and take its place.
+    void stop();
+
+private:
+    void listen(const QString& path);
+    void accept();
+
+    const std::function<void(const QStringList&)> open_;
+    std::unique_ptr<FileDescriptor> socket_;
+    std::unique_ptr<QSocketNotifier> notifier_;
+};
+
+} // namespace vela
