@@ -6,7 +6,6 @@
 #include <QFile>
 #include <algorithm>
 #include <map>
-#include <unistd.h>
 
 namespace vela {
 
@@ -297,7 +296,7 @@ Result<void> indexMovie(QFile& file) {
     if (head.isEmpty() || tracks.empty()) return {}; // nothing was recorded
     const qint64 end = file.size();
     const QByteArray index = boxBytes("moov", completeHead(head, tracks));
-    if (!file.seek(end) || file.write(index) != index.size() || ::fdatasync(file.handle()) != 0) {
+    if (!file.seek(end) || file.write(index) != index.size()) {
         const QString reason = file.errorString();
         file.resize(end);
         return mediaError(QStringLiteral("No room for the index of %1: %2").arg(file.fileName(), reason));

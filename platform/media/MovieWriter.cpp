@@ -6,6 +6,7 @@
 #include "media/MovieIndex.h"
 #include "threads/HostClock.h"
 #include "threads/Log.h"
+#include "threads/Queue.h"
 
 #include <QFile>
 #include <QFileInfo>
@@ -105,6 +106,11 @@ struct MovieWriter::State {
     int64_t bytesWritten = 0, wholeBytes = 0; // whole: up to the end of a fragment
     std::vector<SampleBufferRef> held;        // of each track the last picture, until it is known how long it lasts
     Clock::time_point reachedDisk = Clock::now();
+    struct Disk {
+        std::atomic<int> failure{0}; // an errno
+        std::atomic<bool> isAsked{false};
+    };
+    const std::shared_ptr<Disk> disk = std::make_shared<Disk>();
     bool isStarted = false;
     Error failure; // of the file itself; nothing is written after one
 };
@@ -136,10 +142,16 @@ void MovieWriter::State::fail(int reason) {
 }
 
 // The system takes data also for a disk that is full or gone, and tells only those who ask. Besides, the recording is
-// kept should the power fail, and the disk never gets much at once.
+// kept should the power fail. Asked elsewhere: a busy disk may take long, and the system goes on taking data meanwhile.
 void MovieWriter::State::reachDisk() {
-    if (::fdatasync(file.handle()) != 0 && errno != EINVAL) fail(errno);
     reachedDisk = Clock::now();
+    if (const int reason = disk->failure) return fail(reason);
+    if (disk->isAsked.exchange(true)) return;
+    Queue::global(Queue::Quality::Utility).async([disk = disk, copy = ::dup(file.handle())] {
+        if (copy >= 0 && ::fdatasync(copy) != 0 && errno != EINVAL) disk->failure = errno;
+        if (copy >= 0) ::close(copy);
+        disk->isAsked = false;
+    });
 }
 
 // Makes a plain movie of the fragments. The one that a full disk took only in part goes, which leaves room for the
