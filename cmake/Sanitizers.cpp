@@ -1,4 +1,5 @@
-// Part of every program that is built with a sanitizer: what that must know of libraries that were built without it.
+// Part of every program that is built with a sanitizer: what that can't see by itself, mostly of libraries that were
+// built without it.
 #include <cstdarg>
 
 #ifdef __SANITIZE_ADDRESS__

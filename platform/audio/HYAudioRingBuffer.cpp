@@ -6,6 +6,14 @@
 #include <cstring>
 #include <new>
 
+#ifdef __SANITIZE_THREAD__
+extern "C" void AnnotateIgnoreReadsBegin(const char* file, int line);
+extern "C" void AnnotateIgnoreReadsEnd(const char* file, int line);
+#else
+#define AnnotateIgnoreReadsBegin(file, line)
+#define AnnotateIgnoreReadsEnd(file, line)
+#endif
+
 namespace vela {
 
 namespace {
@@ -111,12 +119,15 @@ int32_t HYAudioRingBufferFetch(const HYAudioRingBuffer* ring, const AudioBufferL
                                int64_t startTime) {
     if (!ring || !list || list->count > uint32_t(ring->numberChannels)) return HYAudioRingBufferBadArgument;
     if (int32_t result = HYAudioRingBufferCheckTimeBounds(ring, startTime, startTime + frames)) return result;
+    // The copying may be overtaken, which the check below finds out. The thread sanitizer would take it for a fault.
+    AnnotateIgnoreReadsBegin(__FILE__, __LINE__);
     for (uint32_t i = 0; i < list->count; ++i) {
         auto* to = static_cast<uint8_t*>((*list)[i].data);
         const uint8_t* from = ring->buffers[i];
         forPieces(ring, startTime, frames, [&](size_t at, size_t j, size_t n) { std::memcpy(to + j, from + at, n); });
         (*list)[i].byteSize = frames * uint32_t(ring->bytesPerFrame);
     }
+    AnnotateIgnoreReadsEnd(__FILE__, __LINE__);
     std::atomic_thread_fence(std::memory_order_acquire); // the check below must not come before the copying
     return HYAudioRingBufferCheckTimeBounds(ring, startTime, startTime + frames);
 }

@@ -161,30 +161,21 @@ TEST(HYAudioRingBuffer, ServesReadersWhileItIsWritten) {
     const Ring ring(HYAudioRingBufferCreate(2, 4, 65535));
     std::atomic<bool> done{false};
     std::atomic<int> wrong{0}, fetched{0};
-    std::atomic<int64_t> places[2] = {0, 0};
     std::vector<std::thread> readers;
-    for (auto& place : places)
+    for (int i = 0; i < 2; ++i)
         readers.emplace_back([&] {
             const auto output = makeAudioBufferList(2, 300);
             while (!done) {
                 int64_t end = 0;
                 if (HYAudioRingBufferGetTimeBounds(ring.get(), nullptr, &end) || end < 300) continue;
-                place = end;
                 if (HYAudioRingBufferFetch(ring.get(), output.get(), 300, end - 300)) continue;
                 for (uint32_t f = 0; f < 300; ++f)
                     wrong += (*output)[1].samples()[f] != numbered(double(end - 300 + f), 1);
                 ++fetched;
             }
         });
-#ifdef __SANITIZE_THREAD__
-    constexpr int64_t lead = 50000; // a reader that is overtaken notices it afterwards, the sanitizer at once
-#else
-    constexpr int64_t lead = INT64_MAX;
-#endif
-    for (int64_t time = 0; time < 2'000'000 || fetched < 100; time += 512) {
+    for (int64_t time = 0; time < 2'000'000 || fetched < 100; time += 512)
         HYAudioRingBufferStore(ring.get(), numberedList(2, 512, time).get(), 512, time);
-        while (time - places[0] > lead || time - places[1] > lead) std::this_thread::yield();
-    }
     done = true;
     for (auto& reader : readers) reader.join();
     EXPECT_EQ(wrong, 0);
