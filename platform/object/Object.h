@@ -153,10 +153,16 @@ private:
 ClassTable& classTable(const std::type_info& type);
 } // namespace detail
 
+// A class that must end on a certain thread has a static `dispose(Object*)`, which sees to that. Whoever drops the last
+// reference may be on any: an observer, for one, is kept during a call.
 template <typename T, typename... Args> Ref<T> make(Args&&... args) {
     static ClassTable& table = detail::classTable(typeid(T));
     detail::Making making(table);
-    auto object = std::make_shared<T>(std::forward<Args>(args)...);
+    Ref<T> object;
+    if constexpr (requires(T * ended) { T::dispose(ended); })
+        object = Ref<T>(new T(std::forward<Args>(args)...), [](T* ended) { T::dispose(ended); });
+    else
+        object = std::make_shared<T>(std::forward<Args>(args)...);
     static_cast<Object&>(*object).finishMaking();
     return object;
 }

@@ -205,7 +205,7 @@ void Popover::show(QWidget* at, Edge edge, const QRect& rect) {
 
 void Popover::close() {
     if (!frame_) return;
-    auto self = shared_from_this(); // the handler may drop it
+    const auto self = weak_from_this().lock(); // the handler may drop it
     frame_->end();
     if (onClose) onClose();
 }

@@ -16,6 +16,7 @@ public:
 
     explicit Popover(const Ref<ViewController>& content, Behavior behavior = Behavior::Transient);
     ~Popover() override;
+    static void dispose(Object* object) { ViewController::dispose(object); }
 
     // Points at the rectangle of the widget, from its edge; turns to another edge where the screen ends.
     void show(QWidget* at, Edge edge, const QRect& rect = {});

@@ -35,8 +35,13 @@ private:
 ViewController::ViewController() = default;
 
 ViewController::~ViewController() {
-    if (isMainThread()) removeAllChildren(); // whoever else has them keeps their views
-    deleteOnMain(view_);
+    removeAllChildren(); // whoever else has them keeps their views
+    deleteWidget(view_);
+}
+
+void ViewController::dispose(Object* object) {
+    if (isMainThread()) return delete object;
+    Queue::main().async([object] { delete object; });
 }
 
 QWidget* ViewController::loadView() {
@@ -85,9 +90,8 @@ void ViewController::setPreferredContentSize(const QSize& size) {
     if (onPreferredContentSize) onPreferredContentSize(size);
 }
 
-void deleteOnMain(QWidget* widget) {
+void deleteWidget(QWidget* widget) {
     if (!widget) return;
-    if (!isMainThread()) return Queue::main().async([view = QPointer<QWidget>(widget)] { deleteOnMain(view); });
     if (!widget->testAttribute(Qt::WA_WState_Created)) return delete widget;
     // It has been on the screen, so one of its own events may be under way: it goes when that is over. Whom its signals
     // would tell has gone.

@@ -14,6 +14,7 @@ class ViewController : public Object, public Responder {
 public:
     ViewController();
     ~ViewController() override;
+    static void dispose(Object* object); // on the main thread
 
     Property<Ref<Object>> representedObject{this, "representedObject"};
     Property<QString> title{this, "title"};
@@ -53,7 +54,7 @@ private:
     QSize preferredSize_;
 };
 
-// Frees a widget on the main thread, whatever thread this is.
-void deleteOnMain(QWidget* widget);
+// Frees a widget, from the main thread. One that has been on the screen goes when its events are over.
+void deleteWidget(QWidget* widget);
 
 } // namespace vela

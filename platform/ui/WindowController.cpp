@@ -56,7 +56,7 @@ WindowController::WindowController() = default;
 
 WindowController::~WindowController() {
     if (content_ && content_->isViewLoaded()) content_->view()->setParent(nullptr);
-    deleteOnMain(window_);
+    deleteWidget(window_);
 }
 
 QWidget* WindowController::loadWindow() {
@@ -106,7 +106,7 @@ void WindowController::beginSheet(QWidget* parent, std::function<void(int)> hand
 void WindowController::endSheet(int response) {
     auto handler = std::exchange(sheetHandler_, {});
     if (!handler) return;
-    auto self = refOf(this); // the handler may drop it
+    const auto self = weakOf(this).lock(); // the handler may drop it
     if (window_) {
         window_->hide();
         window_->setParent(nullptr, Qt::Window);

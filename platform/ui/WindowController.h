@@ -9,6 +9,7 @@ class WindowController : public Object, public Responder {
 public:
     WindowController();
     ~WindowController() override;
+    static void dispose(Object* object) { ViewController::dispose(object); }
 
     QWidget* window();
     bool isWindowLoaded() const { return !window_.isNull(); }

@@ -1,6 +1,6 @@
 #include "object/NotificationCenter.h"
 #include "testing/Testing.h"
-#include "threads/Queue.h"
+#include "threads/MainThread.h"
 #include "ui/Alert.h"
 #include "ui/Button.h"
 #include "ui/OutlineView.h"
@@ -16,6 +16,7 @@
 #include <QVBoxLayout>
 #include <QWindow>
 #include <gtest/gtest.h>
+#include <thread>
 
 // Windows, popovers and menus that go while they are in use. Most of these faults show under the address sanitizer.
 
@@ -221,6 +222,24 @@ TEST_F(Closing, AMenuMayGoWhileItIsOpen) {
     menu->popUp(window.get(), QPoint());
     EXPECT_EQ(updates, 2);
     EXPECT_FALSE(window);
+}
+
+TEST_F(Closing, AControllerEndsOnTheMainThread) {
+    struct Watched : ViewController {
+        explicit Watched(std::atomic<int>& endedOnMain) : endedOnMain(endedOnMain) {}
+        ~Watched() override { endedOnMain = isMainThread(); }
+        std::atomic<int>& endedOnMain;
+    };
+    std::atomic<int> endedOnMain{-1};
+    auto controller = make<Watched>(endedOnMain);
+    QWidget window;
+    new QVBoxLayout(&window);
+    window.layout()->addWidget(controller->view());
+    window.show();
+    std::thread([&] { controller.reset(); }).join();
+    EXPECT_TRUE(testing::spinUntil([&] { return endedOnMain >= 0; }));
+    EXPECT_EQ(endedOnMain, 1);
+    EXPECT_EQ(window.layout()->count(), 0);
 }
 
 TEST_F(Closing, AWindowMayGoWhileItMoves) {
