@@ -229,7 +229,9 @@ TEST(PlugIns, APlaceIsFoundByTheBeginningOfItsName) {
         stage.set("inputLocation", text);
         ASSERT_TRUE(stage.renderUntil([&] { return stage.get("outputDoneSignal").toBool(); }));
         EXPECT_EQ(stage.get("outputName").toString(), name);
-        if (*name) EXPECT_NEAR(stage.get("outputLatitude").toDouble(), latitude, 0.2) << text;
+        if (*name) {
+            EXPECT_NEAR(stage.get("outputLatitude").toDouble(), latitude, 0.2) << text;
+        }
     }
     EXPECT_EQ(stage.get("outputError").toString(), "No search result found");
 }
