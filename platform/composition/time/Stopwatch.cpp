@@ -16,16 +16,17 @@ public:
 
     bool execute(const Execution& frame) override {
         const double now = time(frame);
-        if (run && !isFirst_) seconds = seconds + std::max(0.0, now - last_);
+        // Not the time before it was started, which may be minutes when the layer was not seen.
+        if (run && wasRunning_) seconds = seconds + std::max(0.0, now - last_);
         if (isFired(reset)) seconds = 0;
         last_ = now;
-        isFirst_ = false;
+        wasRunning_ = run;
         return true;
     }
 
 private:
     double last_ = 0;
-    bool isFirst_ = true;
+    bool wasRunning_ = false;
 };
 
 const bool registered =

@@ -22,10 +22,12 @@ public:
     Transition() : Patch(TimeMode::Idle) {}
 
     bool execute(const Execution& frame) override {
+        // It begins with the frame that turned it: the one before may be from minutes ago, when the layer was last
+        // seen.
         const double now = time(frame);
-        const double passed = isFirst_ ? 0 : std::max(0.0, now - last_);
+        const double passed = on == wasOn_ ? std::max(0.0, now - last_) : 0;
         last_ = now;
-        isFirst_ = false;
+        wasOn_ = on;
 
         waited_ = on ? waited_ + passed : 0;
         const double length = on || outDuration < 0 ? duration : outDuration;
@@ -45,7 +47,7 @@ private:
     }
 
     double progress_ = 0, waited_ = 0, last_ = 0;
-    bool isFirst_ = true;
+    bool wasOn_ = false;
 };
 
 const bool registered = PatchRegistry::add<Transition>(
