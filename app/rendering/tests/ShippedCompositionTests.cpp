@@ -236,6 +236,40 @@ TEST_F(ShippedCompositions, ALowerThirdThatHasGoneComesBackForTheNextName) {
     EXPECT_FALSE(drawsAfter(3));
 }
 
+// A layer is drawn once when it is added, and then not before it goes on air.
+TEST_F(ShippedCompositions, AnEntranceBeginsWhenTheLayerGoesOnAir) {
+    for (const char* name : {"Logo", "LowerThirds", "PipWindow", "SingleVideo", "VideoSwitcher"}) {
+        const auto renderer = layerNamed(name);
+        for (const QString& key : renderer->ports().sourceInputKeys) renderer->setValue(filled({64, 36}, Qt::red), key);
+        if (renderer->inputKeys().contains("hyGroup_Time__Stay_TypeDuration"))
+            renderer->setValue(3, "hyGroup_Time__Stay_TypeDuration");
+        renderer->setValue(false, HYProtocolInputOnAir);
+        draws(*renderer, 0);
+        for (double time = 600; time < 2000; time += 600) {
+            renderer->setValue(true, HYProtocolInputOnAir);
+            const QImage first = pictureOf(*renderer, time);
+            pictureOf(*renderer, time + 1);
+            const QImage last = pictureOf(*renderer, time + 2);
+            EXPECT_TRUE(hasContent(last, 0, last.width())) << name;
+            EXPECT_GT(difference(first, last), 100) << name;
+            renderer->setValue(false, HYProtocolInputOnAir);
+            for (const double end = time + 5; time < end;) pictureOf(*renderer, time += 0.04);
+        }
+    }
+}
+
+TEST_F(ShippedCompositions, ASwitcherGoesOnAirWithTheSourceChosenMeanwhile) {
+    const auto renderer = layerNamed("VideoSwitcher");
+    renderer->setValue(filled({64, 36}, Qt::red), "hyIn_VideoSourceAImage");
+    renderer->setValue(filled({64, 36}, Qt::blue), "hyIn_VideoSourceBImage");
+    draws(*renderer, 0);
+    renderer->setValue(1, "hyGroup_Switch__Source");
+    renderer->setValue(true, HYProtocolInputOnAir);
+    for (double time = 600; time < 601; time += 0.04)
+        EXPECT_EQ(qRed(pictureOf(*renderer, time).pixel(160, 90)), 0) << "what was chosen before";
+    EXPECT_EQ(pictureOf(*renderer, 601).pixel(160, 90), qRgb(0, 0, 255));
+}
+
 TEST_F(ShippedCompositions, SwitchingEndsWithoutAJump) {
     const QString type = HYCompositionParameterPrefixTransition + "Type";
     const auto menu = layerNamed("VideoSwitcher")->attributes()[type].toMap()[PortAttributeMenuItemsKey].toStringList();
