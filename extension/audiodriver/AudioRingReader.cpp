@@ -42,7 +42,7 @@ bool isFreeForRings(const QByteArray& uid) {
 std::unique_ptr<AudioRingReader> AudioRingReader::create(const QByteArray& uid) {
     SharedMemoryBuffer memory;
     if (!isFreeForRings(uid)) return nullptr;
-    const int error = getSharedMemoryBuffer_POSIX(memory, uid);
+    const int error = findSharedMemoryBuffer(memory, uid);
     if (error && error != ENOENT) return nullptr;
     const AudioRingLayout layout = emptyRing();
     const AudioRingLayout::Buffer buffer{Channels, layout.capacityFrames * BytesPerFrame};

@@ -15,14 +15,17 @@
 #include <set>
 #include <sys/file.h>
 #include <sys/syscall.h>
+#include <thread>
 #include <unistd.h>
 
 namespace vela {
 
 namespace {
 
-constexpr int SoundInterval = 5;     // ms
-constexpr int IdleInterval = 30'000; // ms without an application and devices
+constexpr int SoundInterval = 5;                 // ms
+constexpr int FirstApplicationPatience = 30'000; // ms
+// In which a driver that has lost its last application clears up.
+constexpr std::chrono::seconds HandoverPatience(2);
 
 // Behind the part of the table that others know: the process that each slot belongs to, 0 for none.
 constexpr size_t ownerOffset(size_t slot) {
@@ -40,25 +43,37 @@ VirtualAudioDriver::VirtualAudioDriver() {
     soundTimer_.setTimerType(Qt::PreciseTimer);
     soundTimer_.setInterval(SoundInterval);
     QObject::connect(&soundTimer_, &QTimer::timeout, &soundTimer_, [this] { passSound(); });
-    idleTimer_.setSingleShot(true);
-    idleTimer_.setInterval(IdleInterval);
-    QObject::connect(&idleTimer_, &QTimer::timeout, &idleTimer_, [] { QCoreApplication::quit(); });
 }
 
 VirtualAudioDriver::~VirtualAudioDriver() {
     observations_.clear();
     *self_ = nullptr;
     devices_.clear();
-    if (table_) destroySharedMemoryBuffer_POSIX(tableName());
+    if (table_ && table_->captureDeviceList().empty()) destroySharedMemoryBuffer_POSIX(tableName());
+}
+
+bool VirtualAudioDriver::becomeTheOnlyOne() {
+    const QString folder = virtualDriverFolder();
+    if (folder.isEmpty()) return false;
+    const QByteArray path = QFile::encodeName(folder) + "/driver.lock";
+    singleInstance_ = std::make_unique<FileDescriptor>(open(path.constData(), O_CREAT | O_RDWR | O_CLOEXEC, 0600));
+    if (*singleInstance_ < 0) {
+        reportSystemError("open");
+        return false;
+    }
+    const auto deadline = std::chrono::steady_clock::now() + HandoverPatience;
+    while (flock(*singleInstance_, LOCK_EX | LOCK_NB) != 0) {
+        if (std::chrono::steady_clock::now() > deadline) {
+            velaLog(LogAudio, 3, QStringLiteral("A virtual audio driver runs already"));
+            return false;
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    return true;
 }
 
 bool VirtualAudioDriver::start(pid_t application) {
-    const QByteArray lockPath = QFile::encodeName(virtualDriverFolder()) + "/driver.lock";
-    singleInstance_ = std::make_unique<FileDescriptor>(open(lockPath.constData(), O_CREAT | O_RDWR | O_CLOEXEC, 0600));
-    if (*singleInstance_ < 0 || flock(*singleInstance_, LOCK_EX | LOCK_NB) != 0) {
-        velaLog(LogAudio, 1, QStringLiteral("A virtual audio driver runs already"));
-        return false;
-    }
+    if (!becomeTheOnlyOne() || (application && !watch(application))) return false;
     observe(HYAudioVirtualDriverComLinkClientSignalLaunch, &VirtualAudioDriver::applicationSignalled);
     observe(HYAudioVirtualDriverComLinkClientInfoLockRequireRequest, &VirtualAudioDriver::lockRequested);
     observe(HYAudioVirtualDriverComLinkClientInfoLockReleaseRequest, &VirtualAudioDriver::releaseRequested);
@@ -66,14 +81,13 @@ bool VirtualAudioDriver::start(pid_t application) {
     if (!openTable()) return false;
     removeClientsOfEnded();
     update(0);
-    if (application) watch(application);
-    endWhenUnused();
+    if (!application) QTimer::singleShot(FirstApplicationPatience, &soundTimer_, [this] { endWithoutApplication(); });
     return true;
 }
 
-// The table of a driver that crashed is taken over with its devices.
+// The table that another driver left is taken over with its devices.
 bool VirtualAudioDriver::openTable() {
-    const bool isThere = getSharedMemoryBuffer_POSIX(memory_, tableName()) == 0 && memory_.size() == TableSize;
+    const bool isThere = findSharedMemoryBuffer(memory_, tableName()) == 0 && memory_.size() == TableSize;
     if (!isThere && createSharedMemoryBuffer_POSIX(memory_, TableSize, tableName(), 0600) != 0) return false;
     table_ = Table::get();
     return table_.has_value();
@@ -93,7 +107,6 @@ void VirtualAudioDriver::observe(const QString& name, void (VirtualAudioDriver::
 void VirtualAudioDriver::applicationSignalled(pid_t process) {
     if (lockedBy_ == process) lockedBy_ = 0;
     watch(process);
-    endWhenUnused();
 }
 
 void VirtualAudioDriver::lockRequested(pid_t process) {
@@ -141,7 +154,7 @@ void VirtualAudioDriver::processEnded(pid_t process) {
         lockedBy_ = 0;
     }
     if (!lockedBy_) removeClientsOfEnded(); // else at the release
-    endWhenUnused();
+    endWithoutApplication();
 }
 
 void VirtualAudioDriver::removeClientsOfEnded() {
@@ -149,9 +162,9 @@ void VirtualAudioDriver::removeClientsOfEnded() {
     for (size_t i = 0; i < slots.size(); ++i) {
         pid_t owner = 0;
         memory_.read(ownerOffset(i), &owner, sizeof owner);
-        if (slots[i].isEmpty() || !owner || watch(owner)) continue;
-        const auto client = Client::read(slots[i]);
-        if (client && client->deviceType == Client::Capture) continue;
+        const auto client = slots[i].isEmpty() ? std::nullopt : Client::read(slots[i]);
+        const bool isUsers = client && client->deviceType == Client::Capture;
+        if (slots[i].isEmpty() || isUsers || !owner || watch(owner)) continue;
         if (!client || table_->removeClient(client->uid) != 0) table_->clearSlot(slots[i]);
     }
     update(0);
@@ -206,12 +219,8 @@ void VirtualAudioDriver::passSound() {
         if (device.ring && device.shown) device.shown->pass(*device.ring);
 }
 
-void VirtualAudioDriver::endWhenUnused() {
-    const bool isUsed = !processes_.empty() || !devices_.empty();
-    if (isUsed)
-        idleTimer_.stop();
-    else if (!idleTimer_.isActive())
-        idleTimer_.start();
+void VirtualAudioDriver::endWithoutApplication() {
+    if (processes_.empty()) QCoreApplication::quit();
 }
 
 } // namespace vela

@@ -15,7 +15,8 @@ class FileDescriptor;
 class ShownDevice;
 
 // Keeps the table of virtual devices, lends its lock, and shows each device in the sound server. Output devices go when
-// the process that added them does; capture devices are the user's and stay. Whatever it reads may be damaged.
+// the process that added them does; capture devices are the user's, and come back with the next driver. Whatever it
+// reads may be damaged.
 //
 // It lives on the main thread.
 class VirtualAudioDriver {
@@ -23,8 +24,8 @@ public:
     VirtualAudioDriver();
     ~VirtualAudioDriver();
 
-    // False, logged, when another driver runs, or the system gives no shared memory. `application` is the process that
-    // wants it, if one is known: it may not have heard of the driver yet.
+    // False when another driver runs, the system gives no shared memory, or `application` has ended: the process that
+    // wants the driver, if one is known. From then on the event loop ends with the last application.
     bool start(pid_t application = 0);
 
 private:
@@ -40,6 +41,7 @@ private:
         std::unique_ptr<QSocketNotifier> notifier;
     };
 
+    bool becomeTheOnlyOne();
     bool openTable();
     void observe(const QString& name, void (VirtualAudioDriver::*handler)(pid_t));
     void applicationSignalled(pid_t process);
@@ -54,7 +56,7 @@ private:
     void update(pid_t process);
     void show(const QByteArray& record, const Client& client);
     void passSound();
-    void endWhenUnused();
+    void endWithoutApplication();
 
     std::unique_ptr<FileDescriptor> singleInstance_;
     SharedMemoryBuffer memory_;
@@ -64,7 +66,7 @@ private:
     std::map<pid_t, Process> processes_;
     std::unique_ptr<SoundServerModules> server_;
     std::map<QByteArray, Device> devices_; // by record
-    QTimer soundTimer_, idleTimer_;
+    QTimer soundTimer_;
     std::vector<Token> observations_;
     const std::shared_ptr<VirtualAudioDriver*> self_ = std::make_shared<VirtualAudioDriver*>(this);
 };

@@ -19,8 +19,10 @@ std::atomic<int32_t> HYSharedSemaphoreClientCounter{0};
 // An open semaphore that closes itself.
 class Semaphore {
 public:
-    explicit Semaphore(const QByteArray& name) : semaphore_(sem_open(sharedObjectName(name).constData(), 0)) {
-        if (!*this) error_ = reportSystemError("sem_open");
+    // Says nothing of the error that is expected.
+    explicit Semaphore(const QByteArray& name, int expectedError = 0)
+        : semaphore_(sem_open(sharedObjectName(name).constData(), 0)) {
+        if (!*this) error_ = errno == expectedError ? expectedError : reportSystemError("sem_open");
     }
     ~Semaphore() {
         if (*this && sem_close(semaphore_) != 0) reportSystemError("sem_close");
@@ -72,7 +74,7 @@ void HYSharedSemaphoreDestroy(const QByteArray& name) {
 }
 
 int HYSharedSemaphoreReset(const QByteArray& name) {
-    const Semaphore semaphore(name);
+    const Semaphore semaphore(name, ENOENT);
     if (!semaphore) return semaphore.error();
     const int taken = sem_trywait(semaphore);
     if (taken != 0 && errno != EAGAIN) return reportSystemError("sem_trywait");

@@ -14,7 +14,7 @@ void HYSharedSemaphoreCreate(const QByteArray& name);
 int HYSharedSemaphoreWait(const QByteArray& name);
 int HYSharedSemaphorePost(const QByteArray& name);
 void HYSharedSemaphoreDestroy(const QByteArray& name);
-// Frees it when a process died while it had taken it. -1 when that was so.
+// Frees it when a process died while it had taken it. -1 when that was so. It need not be there.
 int HYSharedSemaphoreReset(const QByteArray& name);
 
 } // namespace vela

@@ -62,12 +62,19 @@ int createSharedMemoryBuffer_POSIX(SharedMemoryBuffer& buffer, size_t size, cons
     return 0;
 }
 
-int getSharedMemoryBuffer_POSIX(SharedMemoryBuffer& buffer, const QByteArray& name) {
+int findSharedMemoryBuffer(SharedMemoryBuffer& buffer, const QByteArray& name) {
     buffer = {};
     const int number = shm_open(sharedObjectName(name).constData(), O_RDWR, 0);
-    if (number < 0) return reportSystemError("shm_open");
+    if (number < 0) return errno == ENOENT ? ENOENT : reportSystemError("shm_open");
     buffer.descriptor_ = std::make_shared<FileDescriptor>(number);
     return 0;
+}
+
+int getSharedMemoryBuffer_POSIX(SharedMemoryBuffer& buffer, const QByteArray& name) {
+    const int error = findSharedMemoryBuffer(buffer, name);
+    if (error != ENOENT) return error;
+    errno = error;
+    return reportSystemError("shm_open");
 }
 
 int destroySharedMemoryBuffer_POSIX(const QByteArray& name) {

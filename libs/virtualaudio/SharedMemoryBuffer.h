@@ -30,7 +30,7 @@ public:
 
 private:
     friend int createSharedMemoryBuffer_POSIX(SharedMemoryBuffer&, size_t, const QByteArray&, unsigned);
-    friend int getSharedMemoryBuffer_POSIX(SharedMemoryBuffer&, const QByteArray&);
+    friend int findSharedMemoryBuffer(SharedMemoryBuffer&, const QByteArray&);
     std::shared_ptr<FileDescriptor> descriptor_;
 };
 
@@ -40,6 +40,8 @@ private:
 int createSharedMemoryBuffer_POSIX(SharedMemoryBuffer& buffer, size_t size, const QByteArray& name,
                                    unsigned mode = 0606);
 int getSharedMemoryBuffer_POSIX(SharedMemoryBuffer& buffer, const QByteArray& name);
+// The same for memory that need not be there: nothing is said when it is not.
+int findSharedMemoryBuffer(SharedMemoryBuffer& buffer, const QByteArray& name);
 // Only the name goes; those who have the memory open keep it.
 int destroySharedMemoryBuffer_POSIX(const QByteArray& name);
 

@@ -83,7 +83,7 @@ HYVirtualAudioDeviceManager::HYVirtualAudioDeviceManager()
 
 void HYVirtualAudioDeviceManager::startVirtualAudioDriver() {
     const QString program = QCoreApplication::applicationDirPath() + "/velaCast-VirtualAudioDriver";
-    // It ends by itself when another one runs, or some time after the application has.
+    // It ends by itself when another one runs, or when no application does any more.
     if (!QProcess::startDetached(program, {QString::number(QCoreApplication::applicationPid())}))
         HYDiagnostics::shared().log(QStringLiteral("The virtual audio driver can't be started: %1").arg(program));
 }

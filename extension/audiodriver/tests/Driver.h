@@ -48,8 +48,9 @@ protected:
         startDriver();
     }
     void TearDown() override {
+        const bool isKept = !Table::get()->captureDeviceList().empty();
         EXPECT_EQ(stop(SIGTERM), 0);
-        EXPECT_FALSE(Table::get());
+        EXPECT_EQ(Table::get().has_value(), isKept);
         for (const auto& file : QDir("/dev/shm").entryList({'*' + qEnvironmentVariable("VELA_SHARED_OBJECTS") + '*'}))
             QFile::remove("/dev/shm/" + file);
     }

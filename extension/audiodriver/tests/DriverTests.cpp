@@ -86,6 +86,26 @@ TEST_F(Driver, ClearsUpAfterAClientThatVanished) {
     EXPECT_EQ(change([](Table& table) { table.removeClient("velaCast:3"); }), Transaction::Done);
 }
 
+TEST_F(Driver, EndsWithTheLastApplicationAndKeepsTheUsersDevices) {
+    EXPECT_EQ(change([](Table& table) { table.addClient("Mic", "velaCast:10", Client::Capture, 48000); }),
+              Transaction::Done);
+    std::atomic<pid_t> announcer{0};
+    const auto token = HYAudioVirtualDriverComLink_RegisterCallbackForNotification(
+        HYAudioVirtualDriverComLinkCaptureDevicesChanged, [&](auto&&, pid_t sender) { announcer = sender; });
+    // It is started while the one before still runs, as when the user quits and starts again at once.
+    const pid_t application = start({"/bin/sleep", "60"});
+    const pid_t next = start({VELA_DRIVER, std::to_string(application)});
+    EXPECT_EQ(stop(SIGTERM), 0);
+    process = next;
+    EXPECT_TRUE(spinUntil([&] { return announcer == process; }));
+    EXPECT_TRUE(isRunning());
+    kill(application, SIGKILL);
+    waitpid(application, nullptr, 0);
+    EXPECT_TRUE(spinUntil([&] { return !isRunning(); }));
+    startDriver();
+    EXPECT_EQ(Table::get()->captureDeviceList().size(), 1u);
+}
+
 TEST_F(Driver, OutlivesDamagedMemory) {
     const QByteArray table = HYAudioSharedMemoryRingBufferClientInfoIPCReferenceName_velaCast;
     const QByteArray record = Client{"Show", table, Client::Output, 48000}.toBytes();

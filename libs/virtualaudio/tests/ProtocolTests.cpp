@@ -184,7 +184,12 @@ TEST(DriverSemaphore, IsFreeAgainAfterAReset) {
     EXPECT_EQ(HYSharedSemaphorePost(name), 0);
     HYSharedSemaphoreCreate(name);
     HYSharedSemaphoreDestroy(name);
+    ::testing::internal::CaptureStderr();
     EXPECT_EQ(HYSharedSemaphoreReset(name), ENOENT);
+    EXPECT_EQ(::testing::internal::GetCapturedStderr(), "") << "at each launch";
+    ::testing::internal::CaptureStderr();
+    EXPECT_EQ(HYSharedSemaphoreWait(name), ENOENT);
+    EXPECT_EQ(::testing::internal::GetCapturedStderr(), "sem_open: No such file or directory\n");
 }
 
 TEST(DriverComLink, ReachesThoseWhoObserve) {
