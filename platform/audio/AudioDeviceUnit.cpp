@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 namespace vela {
 
@@ -68,7 +69,8 @@ public:
           deviceRate_(setup.outputs[0].sampleRate),
           input_(client_, deviceRate_, setup.maximumFrames),
           samples_(size_t(client_.channels) * setup.maximumFrames),
-          buffers_(client_.channels) {}
+          buffers_(client_.channels),
+          heard_(setup.outputs[0].channels) {}
 
     AudioStatus render(const AudioRenderStep& unit, AudioRender& render) override {
         parameters_.refresh();
@@ -84,19 +86,35 @@ public:
         const auto map = device_->channelMap.read();
         const float volume = std::clamp(parameters_[AudioDeviceVolume], 0.0f, 1.0f);
         for (uint32_t i = 0; i < render.buffers.count; ++i) {
-            const int channel = AudioDeviceUnit::Device::mapped(*map, i, client_.channels);
+            const Heard now{AudioDeviceUnit::Device::mapped(*map, i, client_.channels), volume};
+            const Heard before = hasBegun_ ? std::exchange(heard_[i], now) : heard_[i] = now;
             float* to = render.buffers[i].samples();
-            if (channel < 0) {
-                std::memset(to, 0, bytes);
-                continue;
+            std::memset(to, 0, bytes);
+            if (before.channel == now.channel) {
+                add(now.channel, before.volume, now.volume, to, render.frames);
+            } else {
+                add(before.channel, before.volume, 0, to, render.frames);
+                add(now.channel, 0, now.volume, to, render.frames);
             }
-            const float* from = buffers_[channel].samples();
-            for (uint32_t f = 0; f < render.frames; ++f) to[f] = volume * from[f];
         }
+        hasBegun_ = true;
         return AudioOk;
     }
 
 private:
+    // What a channel of the device plays.
+    struct Heard {
+        int channel; // of the client, or -1
+        float volume;
+    };
+
+    void add(int channel, float volumeBefore, float volume, float* to, uint32_t frames) const {
+        if (channel < 0) return;
+        const float* from = buffers_[size_t(channel)].samples();
+        const float step = (volume - volumeBefore) / float(frames);
+        for (uint32_t f = 0; f < frames; ++f) to[f] += (volumeBefore + step * float(f + 1)) * from[f];
+    }
+
     double speed(const AudioRender& render) {
         if (!device_->followsHostClock) return 1;
         const auto clock = device_->clock.read();
@@ -112,6 +130,8 @@ private:
     HostClockFollower follower_;
     std::vector<float> samples_;
     std::vector<AudioBuffer> buffers_;
+    std::vector<Heard> heard_; // at the end of the last render
+    bool hasBegun_ = false;
 };
 
 class RecordingKernel : public AudioKernel {

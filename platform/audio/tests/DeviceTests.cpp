@@ -120,7 +120,7 @@ TEST_F(Devices, PlaysWhatItIsFed) {
     player->setParameter({AudioDeviceVolume}, 0.5f);
     first.clear();
     devices->advance(0.1);
-    EXPECT_EQ(first[0], 0.5f * numbered(103 * 512, 0));
+    EXPECT_EQ(first[512], 0.5f * numbered(104 * 512, 0));
     devices->unplug(id);
     first.clear();
     devices->advance(1);
@@ -133,6 +133,28 @@ TEST_F(Devices, PlaysWhatItIsFed) {
     devices->advance(1);
     EXPECT_TRUE(first.empty());
     EXPECT_EQ(traps.total(), 0) << traps.first();
+}
+
+TEST_F(Devices, ChangesVolumeAndChannelsWithoutAClick) {
+    const auto id = devices->plugIn(output("a"));
+    std::vector<float> heard;
+    record(id, heard);
+    const auto player = unit(AudioDevices::Output, id, tone(100, 48000));
+    const std::function<void()> changes[] = {[&] { player->setParameter({AudioDeviceVolume}, 0); },
+                                             [&] { player->setParameter({AudioDeviceVolume}, 1); },
+                                             [&] {
+                                                 player->setChannelMap({-1, 0});
+                                             },
+                                             [&] {
+                                                 player->setChannelMap({1, 0});
+                                             }};
+    for (int round = 0; round < 5; ++round) {
+        for (const auto& change : changes) {
+            devices->advance(0.05);
+            change();
+        }
+    }
+    for (size_t i = 1; i < heard.size(); ++i) ASSERT_LT(std::abs(heard[i] - heard[i - 1]), 0.01f) << i;
 }
 
 TEST_F(Devices, PlaysAnyRate) {

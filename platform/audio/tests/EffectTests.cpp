@@ -123,6 +123,27 @@ TEST(Delay, ChangesWithoutAClick) {
     for (size_t i = 1; i < heard.size(); ++i) ASSERT_LT(std::abs(heard[i] - heard[i - 1]), 0.012f) << i;
 }
 
+TEST(Effects, AreSwitchedWithoutAClick) {
+    struct {
+        AudioUnitKind kind;
+        std::vector<float> parameters;
+    } cases[] = {{AudioUnitKind::Dynamics, {-30, 5, 1, -120, 0.005f, 0.05f, 0}},
+                 {AudioUnitKind::Dynamics, {20, 40, 1, -120, 0.005f, 0.05f, 6}},
+                 {AudioUnitKind::Delay, {100, 0.0033f, 0, 24000}}};
+    for (const auto& [kind, parameters] : cases) {
+        const auto unit = effect(kind, parameters, tone(100, 48000, 0.25f));
+        auto heard = listen(*unit, 20);
+        for (int i = 0; i < 12; ++i) {
+            unit->setBypass(i % 2 == 0);
+            const auto more = listen(*unit, 20, 512, double(heard.size()));
+            heard.insert(heard.end(), more.begin(), more.end());
+        }
+        float largest = 0;
+        for (size_t i = 1; i < heard.size(); ++i) largest = std::max(largest, std::abs(heard[i] - heard[i - 1]));
+        EXPECT_LT(largest, 0.015f) << fourCharText(uint32_t(kind)).toStdString() << ' ' << parameters.back();
+    }
+}
+
 TEST(StereoMixer, RampsToTheSample) {
     const auto unit = AudioUnit::create(AudioUnitKind::StereoMixer);
     const AudioParameter volume{AudioMixerVolume, AudioScope::Input, 1};

@@ -11,7 +11,7 @@ namespace {
 
 constexpr float LongestDelay = 2; // s
 
-// Gives its input later. A changed time is faded over one render; what was heard before a first delay is not kept.
+// Gives its input later. What is changed is faded over one render; what was heard before a first delay is not kept.
 class DelayKernel : public AudioKernel {
 public:
     explicit DelayKernel(const AudioKernelSetup& setup)
@@ -27,20 +27,25 @@ public:
         if (parameters_.refresh()) readParameters();
         const AudioStatus status = unit.pull(0, render);
         const bool isBypassed = parameters_.parameters().isBypassed;
-        if (!hasBegun_) tap_ = nextTap_;
+        const float nextWet = isBypassed ? 0 : wet_;
+        if (!hasBegun_) {
+            tap_ = nextTap_;
+            heardWet_ = nextWet;
+        }
         const bool isIdle = tap_ == 0 && nextTap_ == 0 && smoothing_ == 1;
         beginsMidway_ = hasBegun_ && recorded_ == 0;
         hasBegun_ = true;
         for (uint32_t i = 0; i < render.buffers.count && !isIdle; ++i) {
-            if (isBypassed)
+            if (isBypassed && heardWet_ == 0)
                 record(lines_[i], render.buffers[i].samples(), render.frames);
             else
-                process(lines_[i], render.buffers[i].samples(), render.frames);
+                process(lines_[i], render.buffers[i].samples(), render.frames, nextWet);
         }
         written_ += render.frames;
         recorded_ = isIdle ? 0 : recorded_ + render.frames;
-        if (!isBypassed && nextTap_ > 0) render.flags = 0; // there is more to come
+        if ((nextWet > 0 || heardWet_ > 0) && nextTap_ > 0) render.flags = 0; // there is more to come
         tap_ = nextTap_;
+        heardWet_ = nextWet;
         return status;
     }
 
@@ -73,7 +78,7 @@ private:
         return tap <= recorded_ + frame ? line.samples[(written_ + frame - tap) & mask_] : 0;
     }
 
-    void process(Line& line, float* samples, uint32_t frames) const {
+    void process(Line& line, float* samples, uint32_t frames, float nextWet) const {
         for (uint32_t f = 0; f < frames; ++f) {
             const size_t now = (written_ + f) & mask_;
             float late = sampleBefore(line, nextTap_, f, samples[f]);
@@ -83,7 +88,8 @@ private:
             }
             if (smoothing_ != 1) late = line.smoothed += smoothing_ * (late - line.smoothed);
             line.samples[now] = recordedSample(samples[f], f, frames) + feedback_ * late;
-            samples[f] = wet_ == 1 ? late : samples[f] + wet_ * (late - samples[f]);
+            const float wet = heardWet_ + (nextWet - heardWet_) * float(f + 1) / float(frames);
+            samples[f] = wet == 1 ? late : samples[f] + wet * (late - samples[f]);
         }
     }
 
@@ -96,6 +102,7 @@ private:
     size_t tap_ = 0, nextTap_ = 0; // frames, before and after this render
     bool hasBegun_ = false;
     float wet_ = 1, feedback_ = 0, smoothing_ = 1;
+    float heardWet_ = 1; // before this render; none while bypassed
 };
 
 } // namespace

@@ -5,13 +5,15 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <utility>
 
 namespace vela {
 
 namespace {
 
-constexpr uint32_t BlockFrames = 32; // the gain is worked out for each, and led from one to the next
-constexpr double HoldTime = 0.01;    // s that a peak counts, so that low tones do not modulate themselves
+constexpr uint32_t BlockFrames = 32;   // the gain is worked out for each, and led from one to the next
+constexpr double HoldTime = 0.01;      // s that a peak counts, so that low tones do not modulate themselves
+constexpr float MasterGainStep = 0.2f; // dB a block: a gain that is switched on or moved is led there without a click
 
 float decibels(float gain) {
     return 20 * std::log10(gain);
@@ -41,7 +43,12 @@ public:
     AudioStatus render(const AudioRenderStep& unit, AudioRender& render) override {
         if (parameters_.refresh()) readParameters();
         const AudioStatus status = unit.pull(0, render);
-        if (status || parameters_.parameters().isBypassed) return status;
+        if (status) return status;
+        if (parameters_.parameters().isBypassed) {
+            rest(render.buffers, render.frames);
+            return AudioOk;
+        }
+        if (!std::exchange(hasBegun_, true)) masterGainNow_ = masterGain_;
         for (uint32_t start = 0; start < render.frames; start += BlockFrames)
             process(render.buffers, start, std::min(BlockFrames, render.frames - start));
         return AudioOk;
@@ -86,15 +93,29 @@ private:
         }
     }
 
+    // Bypassed: gives up what it does to the sound, and begins anew when it is needed again.
+    void rest(const AudioBufferList& buffers, uint32_t frames) {
+        lead(buffers, 0, frames, 1);
+        std::fill(peaks_.begin(), peaks_.end(), 0.0f);
+        compression_ = masterGainNow_ = 0;
+        expansion_ = 1;
+        hasBegun_ = true;
+    }
+
     void process(const AudioBufferList& buffers, uint32_t start, uint32_t frames) {
         float peak = 0;
         for (const auto& buffer : buffers) peak = std::max(peak, peakOf(buffer.samples() + start, frames));
         peaks_[nextPeak_++ % peaks_.size()] = peak;
         follow(*std::max_element(peaks_.begin(), peaks_.end()), frames);
-        const float before = gain_;
-        gain_ = compression_ + masterGain_ == 0 ? expansion_ : gainOf(compression_ + masterGain_) * expansion_;
-        if (before == 1 && gain_ == 1) return;
-        const float step = (gain_ - before) / float(frames);
+        masterGainNow_ += std::clamp(masterGain_ - masterGainNow_, -MasterGainStep, MasterGainStep);
+        const float gain = compression_ + masterGainNow_;
+        lead(buffers, start, frames, gain == 0 ? expansion_ : gainOf(gain) * expansion_);
+    }
+
+    void lead(const AudioBufferList& buffers, uint32_t start, uint32_t frames, float gain) {
+        const float before = std::exchange(gain_, gain);
+        if (before == 1 && gain == 1) return;
+        const float step = (gain - before) / float(frames);
         for (const auto& buffer : buffers) {
             float* samples = buffer.samples() + start;
             for (uint32_t f = 0; f < frames; ++f) samples[f] *= before + step * float(f + 1);
@@ -107,7 +128,8 @@ private:
     float loud_ = 1, quiet_ = 0; // the thresholds as amplitudes
     std::vector<float> peaks_;   // of the last blocks
     size_t nextPeak_ = 0;
-    float compression_ = 0; // dB
+    bool hasBegun_ = false;
+    float compression_ = 0, masterGainNow_ = 0; // dB
     float expansion_ = 1;
     float gain_ = 1; // at the end of the last block
 };
