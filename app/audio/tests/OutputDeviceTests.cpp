@@ -181,6 +181,7 @@ TEST_F(OutputDevices, PlayTwoMixesOnFourChannels) {
     EXPECT_EQ(peakOf(heard[0]), 0);
     EXPECT_NEAR(peakOf(heard[3]), 0.2, 1e-3);
     EXPECT_EQ(device->disconnectMix(1, {3}), AudioOk);
+    advance(0.1);
     record(id);
     advance(0.5);
     EXPECT_EQ(peakOf(heard[3]), 0);
