@@ -1,10 +1,10 @@
 #include "audiodriver/VirtualAudioDriver.h"
 
 #include "audiodriver/AudioRingReader.h"
+#include "audiodriver/SavedDevices.h"
 #include "audiodriver/ShownDevice.h"
 #include "data/FileDescriptor.h"
 #include "threads/Log.h"
-#include "threads/Queue.h"
 #include "virtualaudio/HYAudioVirtualDriverComLink.h"
 #include "virtualaudio/HYSharedSemaphore.h"
 
@@ -48,8 +48,10 @@ VirtualAudioDriver::VirtualAudioDriver() {
 VirtualAudioDriver::~VirtualAudioDriver() {
     observations_.clear();
     *self_ = nullptr;
+    saving_.sync([] {});
+    for (const auto& device : devices_) destroySharedMemoryBuffer_POSIX(device.first);
     devices_.clear();
-    if (table_ && table_->captureDeviceList().empty()) destroySharedMemoryBuffer_POSIX(tableName());
+    if (table_) destroySharedMemoryBuffer_POSIX(tableName());
 }
 
 bool VirtualAudioDriver::becomeTheOnlyOne() {
@@ -85,11 +87,14 @@ bool VirtualAudioDriver::start(pid_t application) {
     return true;
 }
 
-// The table that another driver left is taken over with its devices.
+// The table of a driver that crashed is taken over with its devices.
 bool VirtualAudioDriver::openTable() {
     const bool isThere = findSharedMemoryBuffer(memory_, tableName()) == 0 && memory_.size() == TableSize;
     if (!isThere && createSharedMemoryBuffer_POSIX(memory_, TableSize, tableName(), 0600) != 0) return false;
     table_ = Table::get();
+    if (!isThere && table_)
+        for (const Client& device : savedCaptureDevices())
+            table_->addClient(device.name, device.uid, device.deviceType, device.sampleRate);
     return table_.has_value();
 }
 
@@ -197,7 +202,10 @@ void VirtualAudioDriver::update(pid_t process) {
     const bool hasOutputs =
         std::any_of(devices_.begin(), devices_.end(), [](const auto& device) { return device.second.ring != nullptr; });
     if (hasOutputs != soundTimer_.isActive()) hasOutputs ? soundTimer_.start() : soundTimer_.stop();
-    if (capturesChanged) HYAudioVirtualDriverComLink_PostNotification(HYAudioVirtualDriverComLinkCaptureDevicesChanged);
+    if (!capturesChanged) return;
+    // A disk may take longer than the sound can wait.
+    if (process) saving_.async([devices = table_->captureDeviceList()] { saveCaptureDevices(devices); });
+    HYAudioVirtualDriverComLink_PostNotification(HYAudioVirtualDriverComLinkCaptureDevicesChanged);
 }
 
 // A device that is renamed keeps its ring: the application has opened it for good.

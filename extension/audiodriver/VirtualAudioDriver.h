@@ -1,6 +1,7 @@
 #pragma once
 
 #include "audiodriver/SoundServerModules.h"
+#include "threads/Queue.h"
 #include "virtualaudio/HYAudioSharedMemoryRingBufferClientInfo.h"
 
 #include <QTimer>
@@ -67,6 +68,7 @@ private:
     std::unique_ptr<SoundServerModules> server_;
     std::map<QByteArray, Device> devices_; // by record
     QTimer soundTimer_;
+    const Queue saving_{QStringLiteral("velaCast:SavedDevices")};
     std::vector<Token> observations_;
     const std::shared_ptr<VirtualAudioDriver*> self_ = std::make_shared<VirtualAudioDriver*>(this);
 };

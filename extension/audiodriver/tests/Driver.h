@@ -2,6 +2,7 @@
 #pragma once
 
 #include "audio/PulseAudioDevices.h"
+#include "data/Folders.h"
 #include "testing/Signals.h"
 #include "testing/SoundServer.h"
 #include "testing/Testing.h"
@@ -48,11 +49,11 @@ protected:
         startDriver();
     }
     void TearDown() override {
-        const bool isKept = !Table::get()->captureDeviceList().empty();
         EXPECT_EQ(stop(SIGTERM), 0);
-        EXPECT_EQ(Table::get().has_value(), isKept);
+        EXPECT_FALSE(Table::get());
         for (const auto& file : QDir("/dev/shm").entryList({'*' + qEnvironmentVariable("VELA_SHARED_OBJECTS") + '*'}))
             QFile::remove("/dev/shm/" + file);
+        QDir(applicationSupportFolder()).removeRecursively();
     }
 
     void startDriver() {

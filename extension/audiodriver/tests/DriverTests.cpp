@@ -102,8 +102,10 @@ TEST_F(Driver, EndsWithTheLastApplicationAndKeepsTheUsersDevices) {
     kill(application, SIGKILL);
     waitpid(application, nullptr, 0);
     EXPECT_TRUE(spinUntil([&] { return !isRunning(); }));
+    EXPECT_FALSE(Table::get());
     startDriver();
-    EXPECT_EQ(Table::get()->captureDeviceList().size(), 1u);
+    const Client mic{"Mic", "velaCast:10", Client::Capture, 48000};
+    EXPECT_EQ(Table::get()->captureDeviceList(), std::vector{mic});
 }
 
 TEST_F(Driver, OutlivesDamagedMemory) {
