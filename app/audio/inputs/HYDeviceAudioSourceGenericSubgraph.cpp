@@ -2,6 +2,7 @@
 
 #include "audio/graph/AudioLog.h"
 #include "audio/graph/HYAudioGraph.h"
+#include "audio/units/HYAudioUnit.h"
 #include "threads/HostClock.h"
 
 namespace vela {
@@ -121,26 +122,36 @@ bool HYDeviceAudioSourceGenericSubgraph::adoptSampleRate(double rate) {
     return true;
 }
 
-bool HYDeviceAudioSourceGenericSubgraph::convert(const SampleBuffer& buffer) {
-    const auto& format = buffer.format->audio;
-    if (!converter_ || format != lastFormat_) {
+bool HYDeviceAudioSourceGenericSubgraph::prepareConverter(const AudioStreamDescription& format) {
+    if (format != lastFormat_) {
         lastFormat_ = format;
         mapChanged_ = true;
         converter_ = AudioConverter::create(
             format, AudioStreamDescription::planarFloat(format.sampleRate,
                                                         int(std::min(format.channelsPerFrame, MostChannels))));
+        if (!converter_) // once, not for each buffer
+            velaLog(LogAudio, 1,
+                    QStringLiteral("Could not create audio converter for %1: %2")
+                        .arg(description(), HYAudioUnitCreateStringFromAudioStreamBasicDescription(format)));
     }
     if (converter_ && mapChanged_.exchange(false)) {
         const QList<int> map = channelMap();
         // A single channel is played whatever the map says of more.
         converter_->setChannelMap(format.channelsPerFrame > 1 ? std::vector<int>(map.begin(), map.end())
                                                               : std::vector<int>());
+        velaLog(LogAudio, 3, QStringLiteral("Mapped %1 channels for audio converter.").arg(map.size()));
     }
+    return converter_ != nullptr;
+}
+
+bool HYDeviceAudioSourceGenericSubgraph::convert(const SampleBuffer& buffer) {
+    const auto& format = buffer.format->audio;
+    if (!prepareConverter(format)) return false;
     View view(buffer);
     const auto frames = uint32_t(buffer.sampleCount);
     for (auto& one : *converted_) one.byteSize = MostFrames * sizeof(float);
     const AudioBufferList target{std::min(format.channelsPerFrame, MostChannels), converted_->buffers};
-    const AudioStatus status = converter_ ? converter_->convert(view.list(), target, frames) : AudioBadFormat;
+    const AudioStatus status = converter_->convert(view.list(), target, frames);
     if (!status) {
         failures_ = 0;
         return true;

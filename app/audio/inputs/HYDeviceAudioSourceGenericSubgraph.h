@@ -36,6 +36,7 @@ protected:
 
 private:
     bool adoptSampleRate(double rate);
+    bool prepareConverter(const AudioStreamDescription& format);
     bool convert(const SampleBuffer& buffer);
     void store(const AudioBufferList& list, uint32_t frames);
 

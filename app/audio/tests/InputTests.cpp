@@ -155,6 +155,18 @@ TEST(PushedSource, TakesAnyFormat) {
     }
 }
 
+TEST(PushedSource, IsNotRestartedForWhatNobodyCanRead) {
+    const auto show = make<Show>();
+    const auto engine = make<HYAudioGraph>(show);
+    const auto source = show->addSource("A");
+    const auto input = std::dynamic_pointer_cast<HYAudioInputSubgraph>(engine->connectSource(source));
+    auto format = AudioStreamDescription::interleaved(48000, 2, 16);
+    format.formatId = fourCharCode("aac ");
+    for (int i = 0; i < 10; ++i)
+        source->provider->push(SampleBuffer::audio(format, 512, QByteArray(2048, 0), MediaTime::zero()));
+    EXPECT_FALSE(input->resetRequested());
+}
+
 TEST(PushedSource, StartsAnewWithAnotherRate) {
     const auto show = make<Show>();
     const auto engine = make<HYAudioGraph>(show);

@@ -1,5 +1,7 @@
 #include "audio/units/HYAudioUnit.h"
 
+#include "frames/PixelBuffer.h"
+
 #include <QStringList>
 
 namespace vela {
@@ -41,6 +43,14 @@ QString describePcm(const AudioStreamDescription& format) {
                  .arg(format.framesPerPacket)
                  .arg(format.bytesPerPacket);
     return words.join(' ');
+}
+
+QString describeLossless(const AudioStreamDescription& format) {
+    constexpr int depths[] = {16, 20, 24, 32}; // by flags from 1 on
+    const QString source = format.flags >= 1 && format.flags <= 4
+                               ? QStringLiteral("%1-bit source").arg(depths[format.flags - 1])
+                               : QStringLiteral("from UNKNOWN source bit depth");
+    return source + QStringLiteral(" %1 frames/packet").arg(format.framesPerPacket);
 }
 
 } // namespace
@@ -89,6 +99,7 @@ QString HYAudioUnitCreateStringFromAudioStreamBasicDescription(const AudioStream
                              .arg(format.sampleRate, 0, 'f', 6)
                              .arg(fourCharText(format.formatId));
     if (format.isPcm()) return head + ' ' + describePcm(format);
+    if (format.formatId == fourCharCode("alac")) return head + ' ' + describeLossless(format);
     return head + QStringLiteral(" %1 bits/channel %2 bytes/packet %3 frames/packet %4 bytes/frame")
                       .arg(format.bitsPerChannel)
                       .arg(format.bytesPerPacket)
