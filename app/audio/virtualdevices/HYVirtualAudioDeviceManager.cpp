@@ -9,9 +9,11 @@
 #include "virtualaudio/VirtualDriverTransaction.h"
 
 #include <QCoreApplication>
+#include <QDeadlineTimer>
 #include <QProcess>
 #include <QRandomGenerator>
 #include <algorithm>
+#include <thread>
 
 namespace vela {
 
@@ -22,6 +24,7 @@ using Client = HYAudioSharedMemoryRingBufferClient;
 using Transaction = VirtualDriverTransaction;
 
 constexpr double CaptureSampleRate = 48000;
+constexpr std::chrono::seconds DriverPatience(3); // until it has started
 
 Error fault(int code, const QString& text) {
     return Error::describing(HYVirtualAudioDeviceManager::ErrorDomain, code, text);
@@ -64,7 +67,7 @@ const bool provided = LaunchSteps::provide("VirtualAudioDriverReset", [] {
     auto& manager = HYVirtualAudioDeviceManager::shared();
     manager.resetVirtualAudioDriver();
     static bool isStarted = false; // the step comes again at the end
-    if (!std::exchange(isStarted, true)) Queue::global().async([&manager] { manager.startVirtualAudioDriver(); });
+    if (!std::exchange(isStarted, true)) manager.startVirtualAudioDriver();
 });
 
 } // namespace
@@ -82,10 +85,20 @@ HYVirtualAudioDeviceManager::HYVirtualAudioDeviceManager()
           })) {}
 
 void HYVirtualAudioDeviceManager::startVirtualAudioDriver() {
-    const QString program = QCoreApplication::applicationDirPath() + "/velaCast-VirtualAudioDriver";
-    // It ends by itself when another one runs, or when no application does any more.
-    if (!QProcess::startDetached(program, {QString::number(QCoreApplication::applicationPid())}))
-        HYDiagnostics::shared().log(QStringLiteral("The virtual audio driver can't be started: %1").arg(program));
+    serialQueue_.async([] {
+        const QString program = QCoreApplication::applicationDirPath() + "/velaCast-VirtualAudioDriver";
+        // It ends by itself when another one runs, or when no application does any more.
+        if (!QProcess::startDetached(program, {QString::number(QCoreApplication::applicationPid())})) {
+            HYDiagnostics::shared().log(QStringLiteral("The virtual audio driver can't be started: %1").arg(program));
+            return;
+        }
+        // Devices that are added meanwhile wait for it, as those of a document that opens at the launch.
+        SharedMemoryBuffer table;
+        const QDeadlineTimer deadline(DriverPatience);
+        while (findSharedMemoryBuffer(table, HYAudioSharedMemoryRingBufferClientInfoIPCReferenceName_velaCast) != 0 &&
+               !deadline.hasExpired())
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    });
 }
 
 void HYVirtualAudioDeviceManager::resetVirtualAudioDriver() {

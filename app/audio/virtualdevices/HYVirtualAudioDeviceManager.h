@@ -15,7 +15,7 @@ public:
 
     static HYVirtualAudioDeviceManager& shared();
 
-    // Starts the driver unless one runs. At launch.
+    // Starts the driver unless one runs, in the background. At launch.
     void startVirtualAudioDriver();
     // Frees what a process of the application may have left locked. At launch and at the end.
     void resetVirtualAudioDriver();

@@ -40,12 +40,16 @@ inline Transaction::Outcome change(const std::function<void(Table&)>& edit) {
     });
 }
 
+// Where the tests meet their drivers. One for all: this process listens in it from the first one on.
+inline void useOwnFolder() {
+    static const QTemporaryDir folder;
+    qputenv("XDG_RUNTIME_DIR", folder.path().toUtf8());
+}
+
 class Driver : public ::testing::Test {
 protected:
     void SetUp() override {
-        // One for all tests: this process listens in it from the first one on.
-        static const QTemporaryDir folder;
-        qputenv("XDG_RUNTIME_DIR", folder.path().toUtf8());
+        useOwnFolder();
         startDriver();
     }
     void TearDown() override {

@@ -3,6 +3,7 @@
 #include "audio/virtualdevices/HYVirtualAudioDeviceManager.h"
 #include "object/NotificationCenter.h"
 #include "shell/LaunchSteps.h"
+#include "virtualaudio/HYAudioVirtualDriverComLink.h"
 
 using namespace vela;
 using namespace vela::testing;
@@ -108,6 +109,16 @@ TEST_F(Driver, KeepsTheUsersCaptureDevices) {
 
 TEST(VirtualDevices, HaveADriverFromTheLaunchOn) {
     EXPECT_TRUE(LaunchSteps::isProvided("VirtualAudioDriverReset"));
+    useOwnFolder();
+    std::atomic<pid_t> driver{0};
+    const auto token = HYAudioVirtualDriverComLink_RegisterCallbackForNotification(
+        HYAudioVirtualDriverComLinkCaptureDevicesChanged, [&](auto&&, pid_t sender) { driver = sender; });
+    manager().startVirtualAudioDriver();
+    EXPECT_FALSE(await([](auto done) { manager().addCaptureAudioDevice("Mic", done); })) << "added at once";
+    ASSERT_TRUE(spinUntil([&] { return driver != 0; }));
+    kill(driver, SIGTERM);
+    EXPECT_TRUE(spinUntil([] { return !Table::get(); }));
+    QDir(applicationSupportFolder()).removeRecursively();
 }
 
 TEST(VirtualDevices, AreRefusedWithoutADriver) {
