@@ -12,6 +12,18 @@ namespace {
 
 constexpr size_t MostMixes = 128;
 
+// Each mix is heard on the channels that it plays on now.
+AudioStatus setCrosspointVolumes(AudioUnit& matrix, const OutputRouting& routing) {
+    const AudioParameterGroup together(matrix);
+    const auto& slots = routing.inputChannelMap(); // mixes are in the first of them
+    const auto channels = uint32_t(slots.size() - slots.count(-1));
+    AudioStatus status = AudioOk;
+    for (uint32_t to = 0; to < channels; ++to)
+        for (uint32_t from = 0; from < channels && !status; ++from)
+            status = HYAudioUnitSetCrosspointVolume(matrix, from, to, routing.crosspointVolume(int(from), int(to)));
+    return status;
+}
+
 bool sharesChannel(const QList<int>& one, const QList<int>& other) {
     return std::any_of(one.begin(), one.end(), [&](int channel) { return other.contains(channel); });
 }
@@ -132,6 +144,7 @@ void HYAudioOutputDevice::setOutputChannelMap(const OutputRouting& routing) {
     routing_ = routing;
     if (!chain_.output) return;
     const QList<int>& map = routing.outputChannelMap();
+    setCrosspointVolumes(*chain_.matrix, routing);
     logAudioError(chain_.output->setChannelMap({map.begin(), map.end()}), "ERROR setting output channel map: %1");
     Queue::main().async([self = refOf(this)] {
         NotificationCenter::shared().post(HYAudioOutputDeviceChannelMapChangedNotification, self.get());
@@ -149,6 +162,10 @@ AudioStatus HYAudioOutputDevice::connectMix(uint32_t mix, const ChannelMap& map,
     if (!devices_->isAlive(deviceID_)) return AudioNoConnection;
     return change([&]() -> AudioStatus {
         OutputRouting routing = routing_;
+        Rings rings = rings_;
+        // One that has ended may still be here, while another got its number.
+        if (const auto known = rings.find(mix); known != rings.end() && known->second != ring && routing.removeMix(mix))
+            rings.erase(known);
         if (const auto current = routing.channelMapForMix(mix)) {
             if (current->isEmpty() || sharesChannel(*current, map) || !routing.setChannelMapForMix(map, mix))
                 return AudioBadArgument;
@@ -158,10 +175,9 @@ AudioStatus HYAudioOutputDevice::connectMix(uint32_t mix, const ChannelMap& map,
         const int first = routing.nextAvailableInputChannel();
         QList<int> slots;
         for (int i = 0; i < map.size(); ++i) slots.append(first + i);
-        const bool fits = first >= 0 && rings_.size() < MostMixes && routing.addMix(mix, slots) &&
+        const bool fits = first >= 0 && rings.size() < MostMixes && routing.addMix(mix, slots) &&
                           routing.setChannelMapForMix(map, mix);
         if (!fits) return AudioBadArgument;
-        Rings rings = rings_;
         rings[mix] = ring;
         clock_ = clock;
         return rebuild(routing, rings, format.sampleRate);
@@ -252,10 +268,8 @@ AudioStatus HYAudioOutputDevice::createMatrixMixer(Chain& chain, const OutputRou
     for (uint32_t to = 0; to < channels; ++to) {
         matrix.setParameter({AudioMixerVolume, AudioScope::Input, to}, 1);
         matrix.setParameter({AudioMixerVolume, AudioScope::Output, to}, 1);
-        for (uint32_t from = 0; from < channels && !status; ++from)
-            status = HYAudioUnitSetCrosspointVolume(matrix, from, to, routing.crosspointVolume(int(from), int(to)));
     }
-    return status;
+    return setCrosspointVolumes(matrix, routing);
 }
 
 AudioStatus HYAudioOutputDevice::startAudioUnit(Chain& chain, const OutputRouting& routing, uint32_t channels,

@@ -37,8 +37,11 @@ AudioStatus MixPlayout::render(uint32_t& flags, const AudioTimeStamp& time, uint
         isSynchronized_ = false;
     }
     nextSampleTime_ = time.sampleTime + frames;
-    if (resyncRequested_.exchange(false) || !clock_->firstHostTime) isSynchronized_ = false;
-    if (clock_->firstHostTime && !isSynchronized_) synchronize(frames);
+    // When the engine stops, what it has stored is played to its end.
+    const uint64_t start = clock_->firstHostTime;
+    if (resyncRequested_.exchange(false) || (start && start != engineStart_)) isSynchronized_ = false;
+    if (start && !isSynchronized_) synchronize(frames);
+    engineStart_ = start ? start : engineStart_;
 
     bool isSilent = true;
     if (isSynchronized_ && fetchSampleTime_ >= 0)
@@ -84,7 +87,7 @@ bool MixPlayout::fetch(uint32_t frames, const AudioBufferList& buffers) {
     // A single mix may have ended, or just begun. When all are missing, this is not the right time.
     if (failure && !fetched) {
         isSynchronized_ = false;
-        if (failure == HYAudioRingBufferSlightlyAhead)
+        if (failure == HYAudioRingBufferSlightlyAhead && clock_->firstHostTime)
             distance_ = std::min(distance_ + clock_->bufferFrameSize, longestDistance_);
     }
     return fetched > 0;

@@ -43,6 +43,7 @@ private:
     double nextSampleTime_ = 0;
     int64_t fetchSampleTime_ = 0;
     bool isSynchronized_ = false;
+    uint64_t engineStart_ = 0; // host time, of the engine's last one
 };
 
 } // namespace vela

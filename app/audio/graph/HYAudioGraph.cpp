@@ -84,14 +84,16 @@ void HYAudioGraph::updateContextIdentifier(const HYAudioEngineDocument& document
 }
 
 void HYAudioGraph::setBufferFrameSize(int frames) {
-    bufferFrameSize_ = usableBufferSize(frames);
+    if (bufferFrameSize_.exchange(usableBufferSize(frames)) == usableBufferSize(frames)) return;
     rebuildAudiograph();
+    outputs_->reconnectOutputDevices();
 }
 
 void HYAudioGraph::adjustSampleRate(double rate) {
     if (rate == sampleRate_ || rate <= 0) return;
     sampleRate_ = rate;
     rebuildAudiograph();
+    outputs_->reconnectOutputDevices();
     virtualDevices_->adjustVirtualAudioDevicesSampleRate();
 }
 
@@ -123,7 +125,7 @@ void HYAudioGraph::rebuildAudiograph() {
 
 void HYAudioGraph::rebuild() {
     velaLog(LogAudio, 3, QStringLiteral("Rebuilding audio graph ..."));
-    renderer_->stop();
+    stopRendering();
     const auto sources = sources_->takeOutAll();
     disposeGraph();
     buildGraph();
@@ -141,7 +143,6 @@ void HYAudioGraph::rebuild() {
     }
     sources_->putBack(sources);
     renderer_->start({audioGraph(), sampleRate_, bufferFrameSize_, drift_});
-    outputs_->reconnectOutputDevices();
     recordTime(HYDiagnosticsKeyAudioEngineRestart);
 }
 
@@ -176,8 +177,14 @@ void HYAudioGraph::buildGraph() {
     mixes_->makeUnits(output, dynamics.unit);
 }
 
-void HYAudioGraph::disposeGraph() {
+// The sound ends, instead of being cut off.
+void HYAudioGraph::stopRendering() {
+    matrix_.setMatrixMasterVolume(0);
+    renderer_->waitForRender();
     renderer_->stop();
+}
+
+void HYAudioGraph::disposeGraph() {
     mixes_->dropUnits();
     matrix_.setUnit(nullptr);
     mixerNode_ = 0;
@@ -190,7 +197,7 @@ void HYAudioGraph::cleanup() {
     observations_.clear();
     virtualDevices_->cleanup();
     configurationQueue_.sync([this] {
-        renderer_->stop();
+        stopRendering();
         for (const auto& source : sources_->sources()) sources_->disconnect(source);
         disposeGraph();
         renderer_->setOutputs({});

@@ -146,6 +146,7 @@ protected:
 private:
     void rebuild();
     void buildGraph();
+    void stopRendering();
     void disposeGraph();
     void updateMixVolumes(const std::vector<Ref<HYAudioSubgraph>>& subgraphs,
                           const std::vector<Ref<HYAudioMixConfiguration>>& configurations);

@@ -92,7 +92,11 @@ TEST(Engine, NothingClicks) {
     const auto last = read(*ring, end - 4096, 4096);
     EXPECT_LT(largestStep(last), 0.5f / 256);
     EXPECT_LT(std::abs(last.back()), 0.5f / 256); // the sound has ended, and was not cut off
-    EXPECT_LT(largestStep(read(*master, from, uint32_t(endOf(*master) - from))), 0.5f / 256);
+    EXPECT_EQ(read(*master, endOf(*master), 1).back(), 0.5f);
+    engine->cleanup();
+    const auto all = read(*master, from, uint32_t(endOf(*master) - from));
+    EXPECT_LT(largestStep(all), 0.5f / 256);
+    EXPECT_LT(std::abs(all.back()), 0.5f / 256);
 }
 
 // Ten seconds at a rate that no timer fits, with a real-time thread that behaves.

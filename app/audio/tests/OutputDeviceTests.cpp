@@ -185,7 +185,7 @@ TEST_F(OutputDevices, PlayTwoMixesOnFourChannels) {
     record(id);
     advance(0.5);
     EXPECT_EQ(peakOf(heard[3]), 0);
-    EXPECT_NEAR(peakOf(heard[2]), 0.2, 1e-3);
+    EXPECT_LT(peakOf(heard[2]), 1e-6) << "left and right are opposite, and are played together";
     EXPECT_EQ(device->disconnectMix(1, {2}), AudioOk);
     EXPECT_FALSE(device->audioStreamIsConnected());
     EXPECT_EQ(traps.total(), 0) << traps.first();
@@ -199,6 +199,23 @@ TEST_F(OutputDevices, FoldAMixThatHasOneChannelOnly) {
     record(id);
     advance(0.5);
     EXPECT_LT(peakOf(heard[0]), 1e-6) << "left and right are opposite here";
+    // It is in stereo as soon as it has both.
+    EXPECT_TRUE(device->setChannelMap({0, 1}, {0}, 0));
+    advance(0.1);
+    record(id);
+    advance(0.5);
+    for (int channel : {0, 1}) EXPECT_NEAR(peakOf(heard[size_t(channel)]), 0.1, 1e-3);
+}
+
+TEST_F(OutputDevices, PlayTheMixThatGotTheNumberOfAnEndedOne) {
+    const auto id = devices->plugIn(speakers("a", 2));
+    const auto device = HYAudioOutputDevice::deviceWithUID("a");
+    EXPECT_EQ(connect(*device, 0, {0, 1}), AudioOk);
+    EXPECT_EQ(device->connectMix(0, {0, 1}, mixes.format, mixes.rings[1], mixes.clock), AudioOk);
+    advance(0.5);
+    record(id);
+    advance(0.5);
+    EXPECT_NEAR(peakOf(heard[0]), 0.2, 1e-3);
 }
 
 TEST_F(OutputDevices, KeepTheirRoutingWhileTheyAreAway) {
@@ -257,6 +274,26 @@ TEST_F(OutputDevices, PlayOnWhenAllOfThemWereAway) {
     advance(0.5);
     EXPECT_NEAR(peakOf(heard[1]), 0.1, 1e-3);
     EXPECT_NEAR(peakOf(heard[2]), 0.2, 1e-3);
+}
+
+// The engine lets its sound fade before it stops; that is to be heard, too.
+TEST_F(OutputDevices, PlayWhatAStoppedEngineLeft) {
+    const auto id = devices->plugIn(speakers("a", 2));
+    const auto device = HYAudioOutputDevice::deviceWithUID("a");
+    EXPECT_EQ(connect(*device, 0, {0, 1}), AudioOk);
+    advance(0.5);
+    mixes.clock->firstHostTime = 0;
+    record(id);
+    devices->advance(Frames / Rate);
+    EXPECT_GT(peakOf(heard[0]), 0.05);
+    devices->advance(0.1);
+    record(id);
+    devices->advance(0.1);
+    EXPECT_EQ(peakOf(heard[0]), 0);
+    advance(0.2); // begins anew
+    record(id);
+    advance(0.2);
+    EXPECT_NEAR(peakOf(heard[0]), 0.1, 1e-3);
 }
 
 // Neither clock is the host's: after an hour the device has played without a gap.
