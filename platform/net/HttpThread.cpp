@@ -4,6 +4,7 @@
 
 #include <csignal>
 #include <curl/curl.h>
+#include <openssl/crypto.h>
 
 namespace vela {
 
@@ -14,9 +15,11 @@ HttpThread& HttpThread::shared() {
 
 HttpThread::HttpThread() {
     thread_ = std::thread([this] { run(); });
+    std::atexit([] { shared().stop(); }); // the program may end while the thread still opens its libraries
 }
 
 void HttpThread::stop() {
+    if (!thread_.joinable()) return;
     {
         std::lock_guard lock(mutex_);
         isStopping_ = true;
@@ -64,10 +67,9 @@ void HttpThread::run() {
     sigfillset(&all);
     pthread_sigmask(SIG_BLOCK, &all, nullptr);
 
-    curl_global_init(CURL_GLOBAL_DEFAULT); // takes a while, so not on the thread of the first caller
+    OPENSSL_atexit([] { shared().stop(); }); // comes before the clean-up of the TLS library, however far this got
+    curl_global_init(CURL_GLOBAL_DEFAULT);   // takes a while, so not on the thread of the first caller
     multi_ = curl_multi_init();
-    // Registered after the TLS library's own clean-up, so it runs before that.
-    std::atexit([] { shared().stop(); });
 
     for (;;) {
         runCommands();

@@ -296,3 +296,16 @@ TEST(HttpClient, StreamsAnAnswerThatNeverEnds) {
     EXPECT_EQ(responses, 1);
     EXPECT_EQ(error.code(), UrlErrorCancelled);
 }
+
+// Its thread may still be opening the libraries.
+TEST(HttpClientDeathTest, AProgramMayEndRightAfterItsFirstRequest) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    for (int pause = 0; pause <= 40; pause += 4) {
+        const auto requestAndEnd = [pause] {
+            sendRequest({.url = QUrl("https://127.0.0.1:1/")}, Queue::global(), [](Result<HttpAnswer>) {});
+            std::this_thread::sleep_for(std::chrono::milliseconds(pause));
+            std::exit(0);
+        };
+        EXPECT_EXIT(requestAndEnd(), ::testing::ExitedWithCode(0), "") << pause;
+    }
+}
