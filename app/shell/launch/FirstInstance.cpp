@@ -8,7 +8,9 @@
 #include <QLockFile>
 #include <QSocketNotifier>
 #include <QStandardPaths>
+#include <algorithm>
 #include <cstring>
+#include <optional>
 #include <poll.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -21,16 +23,22 @@ namespace {
 
 constexpr int MostPatience = 60000; // with another instance, in milliseconds
 
-sockaddr_un addressOf(const QString& path) {
+// Nothing when the path is longer than an address may be.
+std::optional<sockaddr_un> addressOf(const QString& path) {
+    const QByteArray name = QFile::encodeName(path);
     sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
-    std::strncpy(address.sun_path, QFile::encodeName(path).constData(), sizeof address.sun_path - 1);
+    if (size_t(name.size()) >= sizeof address.sun_path) return {};
+    std::ranges::copy(name, address.sun_path);
     return address;
 }
 
+void tellThatItIsAlone(const char* reason) {
+    velaLog(LogGeneral, 1, QStringLiteral("A second start won't find this one: %1").arg(reason));
+}
+
 // False when nobody listens, or the listener went away before it answered.
-bool send(const QString& path, const QByteArray& message) {
+bool send(const sockaddr_un& address, const QByteArray& message) {
     const FileDescriptor other(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    const sockaddr_un address = addressOf(path);
     if (connect(other, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) return false;
     const timeval patience{.tv_sec = MostPatience / 1000, .tv_usec = 0};
     setsockopt(other, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
@@ -84,24 +92,28 @@ FirstInstance::~FirstInstance() = default;
 bool FirstInstance::handOver(const QStringList& filesAndUrls) {
     const QString folder = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation);
     const QString path = QStringLiteral("%1/velacast-%2").arg(folder).arg(getuid());
+    const auto address = addressOf(path);
+    if (folder.isEmpty() || !address) {
+        tellThatItIsAlone(address ? "there is no folder for its socket" : "the path of its socket is too long");
+        return false;
+    }
     QLockFile turn(path + ".lock"); // several may start at the same moment
     turn.setStaleLockTime(0);
     turn.tryLock(MostPatience);
     QByteArray message;
     QDataStream stream(&message, QIODevice::WriteOnly);
     stream << filesAndUrls;
-    if (send(path, message)) return true;
-    listen(path);
+    if (send(*address, message)) return true;
+    listen(*address);
     return false;
 }
 
-void FirstInstance::listen(const QString& path) {
-    QFile::remove(path); // left by a crash
+void FirstInstance::listen(const sockaddr_un& address) {
+    unlink(address.sun_path); // left by a crash
     socket_ = std::make_unique<FileDescriptor>(socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-    const sockaddr_un address = addressOf(path);
     fchmod(*socket_, 0600); // nobody else's
     if (bind(*socket_, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 || ::listen(*socket_, 20) != 0)
-        return velaLog(LogGeneral, 1, QStringLiteral("A second start won't find this one: %1").arg(strerror(errno)));
+        return tellThatItIsAlone(strerror(errno));
     notifier_ = std::make_unique<QSocketNotifier>(*socket_, QSocketNotifier::Read);
     QObject::connect(notifier_.get(), &QSocketNotifier::activated, notifier_.get(), [this] { accept(); });
 }
@@ -112,7 +124,10 @@ void FirstInstance::accept() {
 }
 
 void FirstInstance::stop() {
-    notifier_.reset();
+    if (!notifier_) return;
+    notifier_->setEnabled(false);
+    // Who is just handing over waits as well: a closed connection would tell that this instance is gone.
+    for (auto* visitor : notifier_->findChildren<QSocketNotifier*>()) visitor->setEnabled(false);
 }
 
 } // namespace vela

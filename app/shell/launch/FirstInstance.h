@@ -5,6 +5,7 @@
 #include <memory>
 
 class QSocketNotifier;
+struct sockaddr_un;
 
 namespace vela {
 
@@ -19,13 +20,13 @@ public:
     ~FirstInstance();
 
     // True when another instance runs and has taken the files and URLs. Waits for one that is about to quit; then, or
-    // when there is none, this instance is the first from now on.
+    // when there is none, this instance is the first from now on. Where no socket can be made, each runs for itself.
     bool handOver(const QStringList& filesAndUrls);
     // Later instances wait until this one is gone, and take its place.
     void stop();
 
 private:
-    void listen(const QString& path);
+    void listen(const sockaddr_un& address);
     void accept();
 
     const std::function<void(const QStringList&)> open_;

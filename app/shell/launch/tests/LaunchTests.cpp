@@ -6,12 +6,13 @@
 #include <QDir>
 #include <QFile>
 #include <QLocalServer>
+#include <QLocalSocket>
 #include <QProcess>
 #include <QRegularExpression>
 #include <QTemporaryDir>
 #include <csignal>
 #include <future>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <unistd.h>
 
 // The program itself, as it is started from a terminal.
@@ -91,21 +92,59 @@ TEST(Program, ASecondStartHandsOverWhatItGot) {
     EXPECT_FALSE(first.output.contains("code"));
 }
 
-TEST(Program, TakesThePlaceOfOneThatIsAboutToQuit) {
-    const QTemporaryDir folder;
+class FirstInstanceTest : public ::testing::Test {
+protected:
+    FirstInstanceTest() { setRuntimeFolder(folder.path()); }
+    ~FirstInstanceTest() override { qputenv("XDG_RUNTIME_DIR", before); }
+    static void setRuntimeFolder(const QString& path) { qputenv("XDG_RUNTIME_DIR", path.toLocal8Bit()); }
+    static QString socketIn(const QString& folder) {
+        return QStringLiteral("%1/velacast-%2").arg(folder).arg(getuid());
+    }
+
     const QByteArray before = qgetenv("XDG_RUNTIME_DIR");
-    qputenv("XDG_RUNTIME_DIR", folder.path().toLocal8Bit());
+    const QTemporaryDir folder;
+};
+
+TEST_F(FirstInstanceTest, TakesThePlaceOfOneThatIsAboutToQuit) {
     std::promise<void> isListening;
     std::thread first([&] {
         QLocalServer server;
-        server.listen(QStringLiteral("%1/velacast-%2").arg(folder.path()).arg(getuid()));
+        server.listen(socketIn(folder.path()));
         isListening.set_value();
         std::this_thread::sleep_for(std::chrono::milliseconds(300)); // takes nothing any more
     });
     isListening.get_future().wait();
     EXPECT_FALSE(FirstInstance([](const QStringList&) {}).handOver({"show.hytemplate"}));
     first.join();
-    qputenv("XDG_RUNTIME_DIR", before);
+}
+
+TEST_F(FirstInstanceTest, WhoIsHandingOverWaitsUntilAQuittingOneIsGone) {
+    auto first = std::make_unique<FirstInstance>([](const QStringList&) {});
+    ASSERT_FALSE(first->handOver({}));
+    QLocalSocket second;
+    second.connectToServer(socketIn(folder.path()));
+    second.write("half");
+    const auto isGone = [&] { return second.state() == QLocalSocket::UnconnectedState; };
+    EXPECT_FALSE(testing::spinUntil(isGone, 100)); // it is being heard
+    first->stop();
+    EXPECT_FALSE(testing::spinUntil(isGone, 100));
+    first.reset();
+    EXPECT_TRUE(testing::spinUntil(isGone));
+}
+
+TEST_F(FirstInstanceTest, RunsAloneWhereASocketsPathWouldBeTooLong) {
+    const QDir longOne(folder.filePath(QString(120, 'x')));
+    ASSERT_TRUE(QDir().mkpath(longOne.path()));
+    QFile::setPermissions(longOne.path(), QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    setRuntimeFolder(longOne.path());
+    FirstInstance first([](const QStringList&) {}), second([](const QStringList&) {});
+    ::testing::internal::CaptureStderr();
+    EXPECT_FALSE(first.handOver({}));
+    EXPECT_FALSE(second.handOver({}));
+    EXPECT_THAT(::testing::internal::GetCapturedStderr(), ::testing::HasSubstr("too long"));
+    first.stop();
+    const auto all = QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot;
+    EXPECT_EQ(QDir(folder.path()).entryList(all), QStringList(longOne.dirName())); // nothing under a part of the path
 }
 
 TEST(LaunchSteps, QuittingLeavesOutTheRestOfTheLaunch) {
