@@ -36,7 +36,7 @@ static QString version(const Bundle& bundle) {
 }
 
 std::vector<Bundle> outdatedQCPlugIns(const std::vector<Bundle>& loaded, const QString& applicationPath) {
-    const auto isOwn = [&](const Bundle& bundle) { return bundle.path().startsWith(applicationPath); };
+    const auto isOwn = [&](const Bundle& bundle) { return bundle.path().startsWith(applicationPath + '/'); };
     std::vector<Bundle> outdated;
     for (const Bundle& other : loaded) {
         if (isOwn(other)) continue;

@@ -53,10 +53,10 @@ TEST(QuartzComposerPlugIns, OlderCopiesElsewhereAreFoundOnce) {
         return Bundle(path, {{"CFBundleVersion", version}, {"QCPlugInClasses", classes}});
     };
     const std::vector<Bundle> loaded{
-        bundle("/app/PlugIns/A.plugin", "2.0", {"A"}), bundle("/app/PlugIns/B.plugin", "2.0", {"B"}),
-        bundle("/else/Old.plugin", "1.9", {"A", "B"}), bundle("/else/Same.plugin", "2.0", {"A"}),
-        bundle("/else/New.plugin", "2.1", {"B"}),      bundle("/else/Other.plugin", "1.0", {"C"})};
+        bundle("/app/PlugIns/A.plugin", "2.0", {"A"}),  bundle("/app/PlugIns/B.plugin", "2.0", {"B"}),
+        bundle("/app-1/Old.plugin", "1.9", {"A", "B"}), bundle("/else/Same.plugin", "2.0", {"A"}),
+        bundle("/else/New.plugin", "2.1", {"B"}),       bundle("/else/Other.plugin", "1.0", {"C"})};
     const auto outdated = outdatedQCPlugIns(loaded, "/app");
     ASSERT_EQ(outdated.size(), 1u);
-    EXPECT_EQ(outdated[0].path(), "/else/Old.plugin");
+    EXPECT_EQ(outdated[0].path(), "/app-1/Old.plugin");
 }
