@@ -50,14 +50,14 @@ private:
             if (self && self->number_ == number) handle(*self);
         };
         task_ = streamRequest(
-            {.url = url, .timeout = Seconds(0)}, connection_,
+            {.url = url}, connection_,
             {.response = [guarded](const HttpAnswer&) { guarded([](Stream& s) { s.raiseToReceiving(); }); },
              .data = [guarded](const QByteArray& bytes) { guarded([&](Stream& s) { s.receive(bytes); }); },
              .end =
                  [guarded](const Error& error) {
                      guarded([&](Stream& s) {
-                         if (error) s.fail(error.localizedDescription());
                          s.stop();
+                         if (error) s.fail(error.localizedDescription());
                      });
                  }});
         watchdog_ = Timer(connection_, Seconds(0.5), [weak = weak_from_this()] {
@@ -66,11 +66,12 @@ private:
     }
 
     void stop() {
+        std::unique_lock lock(mutex_);
         ++number_;
-        task_.cancel();
-        watchdog_ = {};
-        std::lock_guard lock(mutex_);
         if (state_ != Failed) state_ = NotConnected;
+        lock.unlock();
+        watchdog_ = {};
+        task_.cancel();
     }
 
     void stopUnwatched() {
@@ -96,19 +97,22 @@ private:
         finder_.append(bytes);
         // While two pictures are being decoded the next ones are passed over.
         if (!finder_.hasPicture() || !decoders_.tryTake()) return;
-        decoding_.async([self = shared_from_this(), picture = finder_.take()] { self->decode(picture); });
+        decoding_.async(
+            [self = shared_from_this(), picture = finder_.take(), number = number_] { self->decode(picture, number); });
     }
 
     // ---- On the decoding queue
 
-    void decode(const QByteArray& bytes) {
+    void decode(const QByteArray& bytes, int number) {
         const QImage picture = QImage::fromData(bytes, "JPEG");
         if (!picture.isNull()) {
             const Image image(picture);
             std::lock_guard lock(mutex_);
-            state_ = ShowingFrames;
-            error_ = QString("");
             image_ = image;
+            if (number == number_) { // else the connection has ended, and what is told of that stays
+                state_ = ShowingFrames;
+                error_ = QString("");
+            }
         }
         decoders_.give();
     }
@@ -118,9 +122,9 @@ private:
     HttpTask task_;
     Timer watchdog_;
     JpegFinder finder_;
-    int number_ = 0; // of the connection: what an older one still brings is dropped
 
     std::mutex mutex_; // guards the rest
+    int number_ = 0;   // of the connection, which alone changes it: what an older one still brings is dropped
     Image image_;
     std::optional<QString> error_;
     int state_ = NotConnected;
