@@ -2,6 +2,7 @@
 #include "composition/WorkerResult.h"
 #include "data/Files.h"
 #include "net/HttpClient.h"
+#include "threads/Log.h"
 
 #include <QBuffer>
 #include <QImageReader>
@@ -11,16 +12,19 @@ namespace vela {
 namespace {
 
 constexpr qint64 largestFile = 100'000'000;
+constexpr Seconds longestLoad{120};
 
-// The one failure that authors are told of; the log has the cause.
 Result<Image> decoded(const Result<QByteArray>& bytes) {
+    QString cause = bytes.error().localizedDescription();
     if (bytes) {
         QBuffer buffer(const_cast<QByteArray*>(&*bytes));
         QImageReader reader(&buffer);
         reader.setAutoTransform(true); // upright, as the camera noted it
         if (const QImage picture = reader.read(); !picture.isNull()) return Image(picture);
+        cause = reader.errorString();
     }
-    return Error("NSOSStatusErrorDomain", -50);
+    velaLog(LogCompositions, 2, QStringLiteral("No image can be imported: %1").arg(cause));
+    return Error("NSOSStatusErrorDomain", -50); // the one failure that authors are told of
 }
 
 } // namespace
@@ -29,7 +33,10 @@ Result<Image> decoded(const Result<QByteArray>& bytes) {
 class QCNMImageImporterPlugIn : public Patch {
 public:
     QCNMImageImporterPlugIn() : Patch(TimeMode::Idle) {}
-    ~QCNMImageImporterPlugIn() override { cancel(); }
+    ~QCNMImageImporterPlugIn() override {
+        result_->cancel();
+        task_.cancel();
+    }
 
 private:
     Input<QString> inputImageLocation{this, "inputImageLocation", "", {.name = "Image Location"}};
@@ -40,23 +47,30 @@ private:
     Output<QString> outputError{this, "outputError", {.name = "Error"}};
 
     bool execute(const Execution& frame) override {
-        if (inputImageLocation.changed() || (inputUpdateSignal.changed() && inputUpdateSignal)) load();
-        const auto answer = result_->collect(outputDoneSignal);
-        if (!answer) return true;
-        outputDownloadProgress = *answer ? 1 : 0;
-        if (*answer) {
-            outputImage = **answer; // after a failure the last picture stays
-        } else {
-            outputError = answer->error().localizedDescription();
-            frame.logMessage(QStringLiteral("Image Import error: %1").arg(outputError()));
+        if (inputImageLocation.changed() || (inputUpdateSignal.changed() && inputUpdateSignal)) isPending_ = true;
+        if (const auto answer = result_->collect(outputDoneSignal)) {
+            isLoading_ = false;
+            publish(*answer, frame);
         }
+        // Each load runs to its end, so that something is seen also where locations change faster than they load.
+        if (!isLoading_ && std::exchange(isPending_, false)) load();
         return true;
     }
 
+    void publish(const Result<Image>& answer, const Execution& frame) {
+        outputDownloadProgress = answer ? 1 : 0;
+        if (answer) {
+            outputImage = *answer; // after a failure the last picture stays
+        } else {
+            outputError = answer.error().localizedDescription();
+            frame.logMessage(QStringLiteral("Image Import error: %1").arg(outputError()));
+        }
+    }
+
     void load() {
-        cancel();
         const QString location = inputImageLocation;
         if (location.isEmpty()) return;
+        isLoading_ = true;
         const auto finish = [result = result_, request = result_->begin()](const Result<QByteArray>& bytes) {
             result->finish(request, decoded(bytes));
         };
@@ -71,20 +85,17 @@ private:
                     else
                         finish(answer->body);
                 });
+            queue_.after(longestLoad, [task = task_] { task.cancel(); });
             return;
         }
         const QString path = url.isLocalFile() ? url.toLocalFile() : location;
         queue_.async([finish, path] { finish(readFile(path, largestFile)); });
     }
 
-    void cancel() {
-        result_->cancel();
-        task_.cancel();
-    }
-
     const std::shared_ptr<WorkerResult<Image>> result_ = std::make_shared<WorkerResult<Image>>();
     const Queue queue_{"QCNMImageImporter"};
     HttpTask task_;
+    bool isPending_ = false, isLoading_ = false;
 };
 
 VELA_PLUGIN(QCNMImageImporterPlugIn,

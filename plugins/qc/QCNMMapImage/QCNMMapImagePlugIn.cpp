@@ -94,16 +94,19 @@ private:
     void start() {
         outputError = QString();
         const double latitude = inputCenterLatitude, longitude = inputCenterLongitude;
-        const double north = latitude + inputLatitudeSpan / 2, west = longitude - inputLongitudeSpan / 2;
+        const double toNorth = inputLatitudeSpan / 2, toEast = std::clamp(inputLongitudeSpan / 2, -180.0, 180.0);
         const QSize size(std::clamp(inputImageWidth(), 1, 8192), std::clamp(inputImageHeight(), 1, 8192));
         const MapRequest request{
-            areaAround(mapPoint({north, west}),
-                       mapPoint({latitude - inputLatitudeSpan / 2, longitude + inputLongitudeSpan / 2}),
-                       double(size.width()) / size.height()),
+            areaAround(mapPoint({latitude + toNorth, longitude - toEast}),
+                       mapPoint({latitude - toNorth, longitude + toEast}), double(size.width()) / size.height()),
             size, MapType(std::clamp(inputMapType(), 0, 3)), inputAppearance != 0, inputPointsOfInterest};
-        if (request.area.isEmpty()) return;
+        const int number = result_->begin();
+        // Asked this way round, as no comparison holds for what is not a number.
+        const bool isOnEarth = std::abs(latitude) <= 90 && std::abs(longitude) <= 180;
+        if (!isOnEarth || !(request.area.width() > 0) || !(request.area.height() > 0))
+            return result_->finish(number, Error::describing("com.nemba.map", -2, "There is no such region."));
         isDrawing_ = true;
-        Queue::global(Queue::Quality::Utility).async([result = result_, number = result_->begin(), request] {
+        Queue::global(Queue::Quality::Utility).async([result = result_, number, request] {
             auto image = drawMap(request, [&] { return result->isCurrent(number); });
             if (image)
                 result->finish(number, Map{*image, request.area});

@@ -4,11 +4,23 @@ namespace vela {
 
 namespace {
 
-// A copy with the member set. Only the levels on the way are copied; what stands there and is no dictionary gives way.
-QVariantMap withMember(QVariantMap structure, const QStringList& path, const QVariant& value) {
+// A copy with the member set. Only the levels on the way are copied. Lists go by index, where they have such an entry;
+// whatever else is no dictionary gives way to one.
+QVariant withMember(const QVariant& structure, const QStringList& path, const QVariant& value) {
+    if (path.isEmpty()) return value;
     const QString& key = path.first();
-    structure[key] = path.size() == 1 ? value : withMember(structure.value(key).toMap(), path.mid(1), value);
-    return structure;
+    if (structure.typeId() == QMetaType::QVariantList) {
+        QVariantList list = structure.toList();
+        bool isIndex = false;
+        const int index = key.toInt(&isIndex);
+        if (isIndex && index >= 0 && index < list.size()) {
+            list[index] = withMember(list[index], path.mid(1), value);
+            return list;
+        }
+    }
+    QVariantMap map = structure.toMap();
+    map[key] = withMember(map.value(key), path.mid(1), value);
+    return map;
 }
 
 } // namespace
@@ -42,8 +54,7 @@ private:
         if (!value.isValid() || inputKeypath().isEmpty())
             outputStructure = inputStructure();
         else
-            outputStructure =
-                Structure(withMember(inputStructure().variant().toMap(), inputKeypath().split('.'), value));
+            outputStructure.setVariant(withMember(inputStructure().variant(), inputKeypath().split('.'), value));
         return true;
     }
 

@@ -61,8 +61,8 @@ QVariant run(const QString& plugIn, const QVariantMap& inputs, const QString& ou
     return stage.get(output);
 }
 
-QByteArray jpeg(const QColor& color) {
-    QImage picture(32, 32, QImage::Format_RGB32);
+QByteArray jpeg(const QColor& color, int side = 32) {
+    QImage picture(side, side, QImage::Format_RGB32);
     picture.fill(color);
     QByteArray bytes;
     QBuffer buffer(&bytes);
@@ -94,7 +94,7 @@ TEST(PlugIns, AQrCodeIsReadableByItsSizeAndCorners) {
 }
 
 TEST(PlugIns, AMemberIsSetInACopyAtAnyDepth) {
-    const QVariantMap structure{{"a", QVariantMap{{"b", 1}, {"c", 2}}}};
+    const QVariantMap structure{{"a", QVariantMap{{"b", 1}, {"c", 2}}}, {"l", QVariantList{7, QVariantMap()}}};
     const auto set = [&](const QString& path, const QVariant& value, int valueClass = 3) {
         const QVariant result = run("QCStructureMemberSetter",
                                     {{"inputStructure", structure}, {"inputKeypath", path}, {"inputValue", value}},
@@ -104,6 +104,8 @@ TEST(PlugIns, AMemberIsSetInACopyAtAnyDepth) {
     EXPECT_EQ(set("a.b", 5).value("a.b").toDouble(), 5);
     EXPECT_EQ(set("a.b", 5).value("a.c").toInt(), 2);
     EXPECT_EQ(set("x.y", "new", 4).value("x.y").toString(), "new");
+    EXPECT_EQ(set("l.1.x", 5).value("l.1.x").toInt(), 5);
+    EXPECT_EQ(set("l.1.x", 5).value("l.0").toInt(), 7);
     EXPECT_EQ(set("", 5).variant().toMap(), structure);
 }
 
@@ -138,6 +140,20 @@ TEST(PlugIns, AStreamShowsItsNewestPictureAndEndsWhenNobodyLooks) {
     EXPECT_FALSE(stage.get("outputConnectionError").toString().isEmpty());
 }
 
+TEST(PlugIns, AStreamThatBreaksOffHasFailedWhateverItsLastPictureShows) {
+    const QByteArray picture = jpeg(Qt::red, 2000); // is decoded when the connection has long gone
+    testing::LocalServer server([&](const auto&, testing::LocalServer::Client& client) {
+        client.write("HTTP/1.1 200 OK\r\nContent-Length: 100000000\r\n\r\n" + picture);
+    });
+    Stage stage("QCMotionJPEGPatch", {"inputLocation", "inputUpdate"},
+                {"outputImage", "outputConnectionState", "outputConnectionError"});
+    stage.set("inputLocation", server.url());
+    stage.set("inputUpdate", true);
+    ASSERT_TRUE(stage.renderUntil([&] { return stage.get("outputImage").isValid(); }));
+    EXPECT_EQ(stage.get("outputConnectionState").toInt(), 99);
+    EXPECT_FALSE(stage.get("outputConnectionError").toString().isEmpty());
+}
+
 TEST(PlugIns, APictureIsImportedBesideTheRendering) {
     testing::LocalServer server([](const testing::LocalServer::Request& request, auto& client) {
         if (request.target == "/slow")
@@ -166,6 +182,19 @@ TEST(PlugIns, APictureIsImportedBesideTheRendering) {
     stage->set("inputImageLocation", server.url("/slow"));
     stage->render();
     stage.reset(); // waits for nobody
+}
+
+TEST(PlugIns, PicturesThatChangeFasterThanTheyLoadAreSeen) {
+    testing::LocalServer server([](const auto&, auto& client) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        client.answer(200, jpeg(Qt::red));
+    });
+    Stage stage("QCNMImageImporter", {"inputImageLocation"}, {"outputImage"});
+    int number = 0;
+    EXPECT_TRUE(stage.renderUntil([&] {
+        stage.set("inputImageLocation", server.url("/" + QString::number(++number)));
+        return stage.get("outputImage").isValid();
+    }));
 }
 
 TEST(PlugIns, AddressesAreCalledInTheirOrder) {
@@ -213,6 +242,11 @@ TEST(PlugIns, AMapShowsItsRegionWithLandAndWater) {
     stage.set("inputMapType", 1);
     ASSERT_TRUE(stage.renderUntil([&] { return !stage.get("outputError").toString().isEmpty(); }));
     EXPECT_FALSE(stage.get("outputImage").isValid());
+
+    stage.set("inputLatitudeSpan", 0);
+    stage.set("inputLongitudeSpan", 0);
+    stage.render();
+    EXPECT_EQ(stage.get("outputError").toString(), "There is no such region.");
 }
 
 TEST(PlugIns, APlaceIsFoundByTheBeginningOfItsName) {
