@@ -15,13 +15,19 @@ constexpr size_t MostMixes = 128;
 // Each mix is heard on the channels that it plays on now.
 AudioStatus setCrosspointVolumes(AudioUnit& matrix, const OutputRouting& routing) {
     const AudioParameterGroup together(matrix);
-    const auto& slots = routing.inputChannelMap(); // mixes are in the first of them
-    const auto channels = uint32_t(slots.size() - slots.count(-1));
+    const auto channels = uint32_t(routing.inputChannelMap().size());
     AudioStatus status = AudioOk;
     for (uint32_t to = 0; to < channels; ++to)
         for (uint32_t from = 0; from < channels && !status; ++from)
             status = HYAudioUnitSetCrosspointVolume(matrix, from, to, routing.crosspointVolume(int(from), int(to)));
     return status;
+}
+
+// Whether every mix that is in both has the same place in them.
+bool keepsPlaces(const OutputRouting& before, const OutputRouting& now) {
+    const QList<int>&old = before.inputChannelMap(), &slots = now.inputChannelMap();
+    return std::equal(old.begin(), old.end(), slots.begin(), slots.end(),
+                      [](int one, int other) { return one == other || one == -1 || other == -1; });
 }
 
 bool sharesChannel(const QList<int>& one, const QList<int>& other) {
@@ -179,8 +185,9 @@ AudioStatus HYAudioOutputDevice::connectMix(uint32_t mix, const ChannelMap& map,
                           routing.setChannelMapForMix(map, mix);
         if (!fits) return AudioBadArgument;
         rings[mix] = ring;
+        if (clock_ != clock) disconnect();
         clock_ = clock;
-        return rebuild(routing, rings, format.sampleRate);
+        return play(routing, rings, format.sampleRate);
     });
 }
 
@@ -204,7 +211,7 @@ AudioStatus HYAudioOutputDevice::disconnectMix(uint32_t mix, const ChannelMap& m
         Rings rings = rings_;
         rings.erase(mix);
         if (!routing.removeMix(mix)) return AudioBadArgument;
-        return rebuild(routing, rings, sampleRate_);
+        return play(routing, rings, sampleRate_);
     });
 }
 
@@ -223,6 +230,22 @@ void HYAudioOutputDevice::resync() {
 
 // The chain
 
+std::vector<MixPlayout::Ring> HYAudioOutputDevice::inOrder(const OutputRouting& routing, const Rings& rings) {
+    std::vector<MixPlayout::Ring> mixes;
+    for (uint32_t mix : routing.mixes()) mixes.push_back(rings.at(mix));
+    return mixes;
+}
+
+AudioStatus HYAudioOutputDevice::play(const OutputRouting& routing, const Rings& rings, double sampleRate) {
+    if (!chain_.output || sampleRate != sampleRate_ || !keepsPlaces(routing_, routing))
+        return rebuild(routing, rings, sampleRate);
+    // One that goes is read on until another takes its place, so that it can fade.
+    if (rings.size() >= rings_.size()) chain_.playout->setMixes(inOrder(routing, rings));
+    rings_ = rings;
+    setOutputChannelMap(routing);
+    return AudioOk;
+}
+
 AudioStatus HYAudioOutputDevice::rebuild(const OutputRouting& routing, const Rings& rings, double sampleRate) {
     disconnect();
     const auto info = devices_->device(deviceID_);
@@ -231,14 +254,9 @@ AudioStatus HYAudioOutputDevice::rebuild(const OutputRouting& routing, const Rin
                   "ERROR setting audio device buffer frame size: %1");
 
     Chain chain;
-    std::vector<MixPlayout::Ring> mixes;
-    uint32_t channels = 0;
-    for (uint32_t mix : routing.mixes()) {
-        mixes.push_back(rings.at(mix));
-        channels += uint32_t(mixes.back()->numberChannels);
-    }
+    const auto channels = uint32_t(routing.inputChannelMap().size());
     const uint32_t deviceFrames = devices_->device(deviceID_).value_or(*info).bufferFrames;
-    chain.playout = std::make_shared<MixPlayout>(std::move(mixes), clock_, deviceFrames, sampleRate, info->name);
+    chain.playout = std::make_shared<MixPlayout>(inOrder(routing, rings), clock_, deviceFrames, sampleRate, info->name);
     AudioStatus status = createMatrixMixer(chain, routing, channels, sampleRate);
     if (!status) status = startAudioUnit(chain, routing, channels, sampleRate);
     if (status) return status;

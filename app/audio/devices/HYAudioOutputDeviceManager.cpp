@@ -73,7 +73,8 @@ void HYAudioOutputDeviceManager::updateOutputDevices() {
         if (!device->deviceIsConnected()) device->deviceIsConnected = true;
     for (const auto& device : removed) device->deviceIsConnected = false;
     const auto delegate = delegate_.lock();
-    if (isFirst || present.isEmpty() || !delegate) return;
+    if (present.isEmpty() || !delegate) return;
+    if (isFirst) return delegate->audioOutputDeviceManagerDidFindFirstDevices(present);
     for (const auto& device : added) delegate->audioOutputDeviceManagerDidAddDevice(device);
     for (const auto& device : removed) delegate->audioOutputDeviceManagerDidRemoveDevice(device);
 }

@@ -4,10 +4,12 @@
 
 namespace vela {
 
-// Told on the main thread.
+// Told on the main thread, but for the devices that are there when the manager is made.
 class HYAudioOutputDeviceManagerDelegate {
 public:
     virtual ~HYAudioOutputDeviceManagerDelegate() = default;
+    // The first devices ever are not announced as added.
+    virtual void audioOutputDeviceManagerDidFindFirstDevices(const QList<Ref<HYAudioOutputDevice>>&) {}
     virtual void audioOutputDeviceManagerDidAddDevice(const Ref<HYAudioOutputDevice>& device) = 0;
     virtual void audioOutputDeviceManagerDidRemoveDevice(const Ref<HYAudioOutputDevice>& device) = 0;
 };
@@ -31,7 +33,7 @@ protected:
 private:
     // Under the lock.
     QList<Ref<HYAudioOutputDevice>> currentlyConnectedOutputDevices() const;
-    // The first devices ever are in the list without being announced. While there are none at all, those that were
+    // While there are none at all, those that were
     // there last count as present: they mostly come back together, when the sound server does, and play on.
     void updateOutputDevices();
 

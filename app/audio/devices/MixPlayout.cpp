@@ -18,7 +18,7 @@ void silence(const AudioBufferList& buffers, uint32_t first, uint32_t frames) {
 
 MixPlayout::MixPlayout(std::vector<Ring> mixes, std::shared_ptr<const MixClock> clock, uint32_t deviceBufferFrames,
                        double sampleRate, const QString& deviceName)
-    : mixes_(std::move(mixes)),
+    : mixes_(std::make_unique<std::vector<Ring>>(std::move(mixes))),
       clock_(std::move(clock)),
       longestDistance_(int64_t(LongestDistance * sampleRate)),
       reporter_(make<HYAudioErrorReporter>()),
@@ -27,6 +27,10 @@ MixPlayout::MixPlayout(std::vector<Ring> mixes, std::shared_ptr<const MixClock> 
 
 MixPlayout::~MixPlayout() {
     reporter_->cleanup();
+}
+
+void MixPlayout::setMixes(std::vector<Ring> mixes) {
+    mixes_.publish(std::make_unique<std::vector<Ring>>(std::move(mixes)));
 }
 
 AudioStatus MixPlayout::render(uint32_t& flags, const AudioTimeStamp& time, uint32_t frames,
@@ -63,10 +67,11 @@ void MixPlayout::synchronize(uint32_t frames) {
 bool MixPlayout::fetch(uint32_t frames, const AudioBufferList& buffers) {
     uint32_t used = 0, fetched = 0;
     int32_t failure = 0;
-    for (const auto& mix : mixes_) {
+    const auto mixes = mixes_.read();
+    for (const auto& mix : *mixes) {
         const auto channels = uint32_t(mix->numberChannels);
         if (used + channels > buffers.count) {
-            reporter_->report(writer_, AudioOperation::TooManyInputChannels, 0, int64_t(mixes_.size()));
+            reporter_->report(writer_, AudioOperation::TooManyInputChannels, 0, int64_t(mixes->size()));
             break;
         }
         const AudioBufferList part{channels, buffers.buffers + used};
@@ -80,10 +85,7 @@ bool MixPlayout::fetch(uint32_t frames, const AudioBufferList& buffers) {
         silence(part, 0, frames);
         reporter_->report(writer_, AudioOperation::FetchFrames, result, frames, 3);
     }
-    if (used < buffers.count) {
-        silence(buffers, used, frames);
-        reporter_->report(writer_, AudioOperation::TooFewInputChannels, 0);
-    }
+    silence(buffers, used, frames);
     // A single mix may have ended, or just begun. When all are missing, this is not the right time.
     if (failure && !fetched) {
         isSynchronized_ = false;

@@ -4,6 +4,7 @@
 #include "audio/HYAudioRingBuffer.h"
 #include "audio/core/HYAudioErrorReporter.h"
 #include "audio/graph/MixClock.h"
+#include "threads/Published.h"
 
 namespace vela {
 
@@ -13,10 +14,13 @@ class MixPlayout {
 public:
     using Ring = std::shared_ptr<HYAudioRingBuffer>;
 
-    // The mixes in the order of their channels.
+    // The mixes in the order of their channels. There may be more channels.
     MixPlayout(std::vector<Ring> mixes, std::shared_ptr<const MixClock> clock, uint32_t deviceBufferFrames,
                double sampleRate, const QString& deviceName);
     ~MixPlayout();
+
+    // Other mixes from now on. Those that stay are not interrupted.
+    void setMixes(std::vector<Ring> mixes);
 
     // The device's thread, at the engine's rate.
     AudioStatus render(uint32_t& flags, const AudioTimeStamp& time, uint32_t frames, const AudioBufferList& buffers);
@@ -30,7 +34,7 @@ private:
     void synchronize(uint32_t frames);
     bool fetch(uint32_t frames, const AudioBufferList& buffers);
 
-    const std::vector<Ring> mixes_;
+    Published<std::vector<Ring>> mixes_;
     const std::shared_ptr<const MixClock> clock_;
     const int64_t longestDistance_;
     const Ref<HYAudioErrorReporter> reporter_;

@@ -12,7 +12,10 @@ EngineOutputs::EngineOutputs(const Ref<HYAudioGraph>& engine)
 
 void EngineOutputs::setup() {
     manager_ = make<HYAudioOutputDeviceManager>(weakOf<EngineOutputs>(this));
-    for (const auto& device : manager_->outputDevices()) {
+}
+
+void EngineOutputs::audioOutputDeviceManagerDidFindFirstDevices(const QList<Ref<HYAudioOutputDevice>>& devices) {
+    for (const auto& device : devices) {
         device->setDelegate(weakOf<EngineOutputs>(this));
         std::lock_guard lock(mutex_);
         devices_.append(device);

@@ -33,6 +33,7 @@ public:
     void outputDeviceConfigurationChangedAndStopped(const Ref<AudioOutput>& device) override;
     void outputDeviceStoppedAbnormally(const Ref<AudioOutput>& device) override;
 
+    void audioOutputDeviceManagerDidFindFirstDevices(const QList<Ref<HYAudioOutputDevice>>& devices) override;
     void audioOutputDeviceManagerDidAddDevice(const Ref<HYAudioOutputDevice>& device) override { addDevice(device); }
     void audioOutputDeviceManagerDidRemoveDevice(const Ref<HYAudioOutputDevice>& device) override {
         removeDevice(device);

@@ -191,6 +191,39 @@ TEST_F(OutputDevices, PlayTwoMixesOnFourChannels) {
     EXPECT_EQ(traps.total(), 0) << traps.first();
 }
 
+TEST_F(OutputDevices, PlayOnWhileMixesComeAndGo) {
+    const auto id = devices->plugIn(speakers("a", 6));
+    const auto device = HYAudioOutputDevice::deviceWithUID("a");
+    EXPECT_EQ(connect(*device, 0, {0, 1}), AudioOk);
+    advance(0.5);
+    record(id);
+    for (int round = 0; round < 4; ++round) {
+        for (int mix : {1, 2}) {
+            EXPECT_EQ(connect(*device, mix, {2 * mix, 2 * mix + 1}), AudioOk);
+            advance(0.053);
+        }
+        for (int mix : {2, 1}) {
+            EXPECT_EQ(device->disconnectMix(uint32_t(mix), {2 * mix, 2 * mix + 1}), AudioOk);
+            advance(0.053);
+        }
+    }
+    // A tone of 100 Hz at 0.1 steps by 0.0013, and bends by 1.8e-5.
+    for (size_t i = 2; i < heard[0].size(); ++i)
+        ASSERT_LT(std::abs(heard[0][i] - 2 * heard[0][i - 1] + heard[0][i - 2]), 1e-4) << i;
+    for (const auto& channel : heard) EXPECT_LT(largestStep(channel), 0.006);
+    EXPECT_GT(peakOf(heard[2]), 0.1);
+    EXPECT_EQ(peakOf(heard[2], heard[2].size() - 512), 0);
+}
+
+TEST_F(OutputDevices, OfAnEngineThatStartedWithoutAny) {
+    const auto engine = make<HYAudioGraph>(make<Show>());
+    EXPECT_EQ(engine->outputs()->connectMix(0, nullptr, {0, 1}), AudioBadArgument);
+    devices->plugIn(speakers("a", 2));
+    ASSERT_TRUE(spinUntil([&] { return engine->outputs()->defaultOutputDevice() != nullptr; }));
+    EXPECT_EQ(engine->outputs()->connectMix(0, nullptr, {0, 1}), AudioOk);
+    engine->cleanup();
+}
+
 TEST_F(OutputDevices, FoldAMixThatHasOneChannelOnly) {
     const auto id = devices->plugIn(speakers("a", 2));
     const auto device = HYAudioOutputDevice::deviceWithUID("a");
