@@ -28,7 +28,8 @@ QFont fontOf(const Text& text, double scale) {
 
 struct Line {
     QList<QGlyphRun> glyphs; // from the line's top left
-    double width, ascent, height;
+    double width, height;
+    bool isRightToLeft;
 };
 
 class Typesetter {
@@ -57,22 +58,29 @@ private:
             line.setLineWidth(width_);
             bool isCut =
                 lines_.size() + 1 == most_ && (hasMore || line.textStart() + line.textLength() < paragraph.size());
-            if (isCut) return setCut(paragraph.mid(line.textStart()), hasMore);
-            lines_.push_back({line.glyphRuns(), line.naturalTextWidth(), line.ascent(), line.height()});
+            if (isCut) return setCut(paragraph.mid(line.textStart()), hasMore, paragraph.isRightToLeft());
+            add(line, paragraph.isRightToLeft());
         }
         layout.endLayout();
     }
 
     // The last line, with "…" for what does not follow any more.
-    void setCut(QString rest, bool hasMore) {
+    void setCut(QString rest, bool hasMore, bool isRightToLeft) {
         QFontMetricsF metrics(font_);
         if (hasMore && metrics.horizontalAdvance(rest) <= width_) rest += QChar(0x2026);
         QTextLayout layout(metrics.elidedText(rest, Qt::ElideRight, width_), font_);
+        QTextOption option;
+        option.setTextDirection(isRightToLeft ? Qt::RightToLeft : Qt::LeftToRight);
+        layout.setTextOption(option);
         layout.beginLayout();
         QTextLine line = layout.createLine();
         line.setLineWidth(endless);
         layout.endLayout();
-        lines_.push_back({line.glyphRuns(), line.naturalTextWidth(), line.ascent(), line.height()});
+        add(line, isRightToLeft);
+    }
+
+    void add(const QTextLine& line, bool isRightToLeft) {
+        lines_.push_back({line.glyphRuns(), line.naturalTextWidth(), line.height(), isRightToLeft});
     }
 
     QFont font_;
@@ -90,9 +98,13 @@ TextLayout::TextLayout(const Text& text) {
     auto toUnits = QTransform::fromScale(scale, scale);
     double widest = 0, height = 0;
     for (auto& line : typesetter.lines()) widest = std::max(widest, line.width);
-    double share = text.alignment & Qt::AlignRight ? 1 : text.alignment & Qt::AlignHCenter ? 0.5 : 0;
+    // Where there are several, those that are read from the right begin at the same place on the right.
+    const auto share = [&](const Line& line) {
+        if (text.alignment & Qt::AlignHCenter) return 0.5;
+        return text.alignment & Qt::AlignRight || line.isRightToLeft ? 1. : 0.;
+    };
     for (auto& line : typesetter.lines()) {
-        QPointF start((widest - line.width) * share, height);
+        QPointF start((widest - line.width) * share(line), height);
         for (auto& run : line.glyphs) {
             QRawFont font = run.rawFont();
             // The index of the pictures: they themselves are ten megabytes, and Qt would copy them.

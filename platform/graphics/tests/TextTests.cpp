@@ -68,6 +68,16 @@ TEST(Text, BreaksAndCutsLines) {
     EXPECT_TRUE((Text{.string = "a", .size = -5}).layoutSize().isEmpty());
 }
 
+TEST(Text, BeginsOnTheSideFromWhichItIsRead) {
+    for (const auto& [longLine, shortLine, isRightToLeft] :
+         {std::tuple("a longer line", "short", false), {"مرحبا من القاهرة", "مرحبا", true}}) {
+        const Text text{.string = QStringLiteral("%1\n%2").arg(longLine, shortLine), .size = 40};
+        const QSizeF size = text.layoutSize();
+        const QRect second = drawn(text, {QPointF(0, -size.height() / 2), size});
+        EXPECT_EQ(second.center().x() > size.width() / 2, isRightToLeft) << longLine;
+    }
+}
+
 TEST(Text, IsMadeOnceAndNotBlurred) {
     Text text{.string = "Once", .size = 30};
     EXPECT_EQ(text.image(), (Text{.string = "Once", .size = 30}).image());
