@@ -201,6 +201,44 @@ TEST_F(ShippedCompositions, LowerThirdsFitWhateverTheNames) {
         }
 }
 
+TEST_F(ShippedCompositions, GraphicsStayInsideTheFrame) {
+    const QString words = "Words that go on and on, ";
+    const QImage banner = filled({600, 100}, Qt::red);
+    const QVariantMap comment{{"UserName", words.repeated(4)}, {"Comment", words.repeated(20)}};
+    for (const QSize size : {small, small.transposed()})
+        for (const char* file : {"PipWindow", "Logo", "Comment", "LowerThirds"}) {
+            const auto renderer = layerNamed(file);
+            for (const auto& [key, value] :
+                 std::initializer_list<std::pair<QString, QVariant>>{{HYProtocolInputPreviewMode, true},
+                                                                     {"hyIn_VideoSourceAImage", banner},
+                                                                     {"hyGroup_Text__Caption", words.repeated(5)},
+                     {"hyGroup_Frame__Shadow", 0},
+                                                                     {"hyGroup_Logo__Image", banner},
+                                                                     {"hyGroup_Logo__Size", 50},
+                                                                     {HYProtocolInputLiveComment, comment},
+                                                                     {"hyGroup_Text__Title", words.repeated(5)}})
+                if (renderer->inputKeys().contains(key)) renderer->setValue(value, key);
+            draws(*renderer, 0, size);
+            const QImage picture = pictureOf(*renderer, 1, size);
+            EXPECT_TRUE(hasContent(picture, 2, size.width() - 2)) << file;
+            EXPECT_FALSE(hasContent(picture, 0, 2) || hasContent(picture, size.width() - 2, size.width())) << file;
+        }
+}
+
+TEST_F(ShippedCompositions, WhatGoesWithoutATransitionIsGoneAtOnce) {
+    for (const char* file : {"SingleVideo", "PipWindow"}) {
+        const auto renderer = layerNamed(file);
+        renderer->setValue(filled({64, 36}, Qt::red), "hyIn_VideoSourceAImage");
+        renderer->setValue(0, "hyIn_OutTransitionType");
+        EXPECT_FALSE(draws(*renderer, 0)) << file;
+        renderer->setValue(true, HYProtocolInputOnAir);
+        draws(*renderer, 1);
+        EXPECT_TRUE(draws(*renderer, 2)) << file;
+        renderer->setValue(false, HYProtocolInputOnAir);
+        EXPECT_FALSE(draws(*renderer, 2.04)) << file;
+    }
+}
+
 // In no style, and on no side. In full size: a line of one pixel is lost in a smaller picture.
 TEST_F(ShippedCompositions, LowerThirdsOffAirLeaveNothingInThePicture) {
     for (int style = 0; style < 8; ++style) {
