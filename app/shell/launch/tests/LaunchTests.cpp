@@ -55,6 +55,12 @@ TEST(Program, RunsWithoutDisplayAndTellsItsStepsInOrder) {
     Program program(home);
     ASSERT_TRUE(program.tells("velaCast is running")) << program.output.toStdString();
     EXPECT_TRUE(program.output.contains("there is no display"));
+    // Its plug-ins use our libraries as they are in the program, and bring no second copy.
+    QFile loaded(QStringLiteral("/proc/%1/maps").arg(program.process.processId()));
+    ASSERT_TRUE(loaded.open(QIODevice::ReadOnly));
+    const QByteArray files = loaded.readAll();
+    EXPECT_TRUE(files.contains("QCNMMapImage.so"));
+    EXPECT_FALSE(files.contains("/libvela_"));
     kill(pid_t(program.process.processId()), SIGTERM);
     ASSERT_TRUE(program.ends());
     EXPECT_EQ(program.process.exitStatus(), QProcess::NormalExit);
