@@ -54,6 +54,11 @@ Port* Patch::inputToSet(const QString& key) {
     return &addInput(PortType::Any, key, {.name = QStringLiteral("Time")});
 }
 
+bool Patch::haveInputsChanged() const {
+    return std::any_of(inputs_.begin(), inputs_.end(),
+                       [](const Port* input) { return input->changed() && input->key() != timeKey; });
+}
+
 double Patch::time(const Execution& frame) const {
     if (!hasOwnTime_) return frame.time;
     const QVariant value = input(timeKey)->variant();

@@ -89,6 +89,8 @@ protected:
     // Whether this connected input is needed in this frame. Those declared before it are up to date.
     virtual bool needs(const Port& input) const;
 
+    // Whether any input but "_time" changed since the last execution; true the first time.
+    bool haveInputsChanged() const;
     static void setNumber(Port& port, double value) { static_cast<TypedPort<double>&>(port).set(value); }
     static void copyValue(Port& to, const Port& from) { to.take(from); }
     void setTimeMode(TimeMode mode) { timeMode_ = mode; }

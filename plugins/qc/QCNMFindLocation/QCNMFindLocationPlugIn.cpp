@@ -31,8 +31,7 @@ private:
     void stopExecution() override { result_->cancel(); }
 
     bool execute(const Execution& frame) override {
-        const auto& ports = inputs();
-        if (std::any_of(ports.begin(), ports.end(), [](const Port* port) { return port->changed(); })) {
+        if (haveInputsChanged()) {
             for (auto* text : {&outputName, &outputError}) *text = QString();
             for (auto* number : {&outputLatitude, &outputLongitude, &outputRadius}) *number = 0;
             isPending_ = true;

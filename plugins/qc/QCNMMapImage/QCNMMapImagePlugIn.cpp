@@ -71,8 +71,7 @@ private:
     void stopExecution() override { cancel(); }
 
     bool execute(const Execution& frame) override {
-        const auto& ports = inputs();
-        if (std::any_of(ports.begin(), ports.end(), [](const Port* port) { return port->changed(); })) {
+        if (haveInputsChanged()) {
             outputImage = Image();
             cancel();
             isPending_ = (inputCenterLatitude != 0 && inputCenterLongitude != 0) ||

@@ -257,11 +257,14 @@ TEST(PlugIns, APlaceIsFoundByTheBeginningOfItsName) {
                  {"zuric", "Z\u00fcrich", 47.4},
                  {"paris, france", "Paris", 48.9},
                  {"Xyzzy", "", 47.4}};
-    Stage stage("QCNMFindLocation", {"inputLocation"},
+    Stage stage("QCNMFindLocation", {"inputLocation", "_time"}, // the clock is no reason to search anew
                 {"outputName", "outputLatitude", "outputDoneSignal", "outputError"});
     for (const auto& [text, name, latitude] : cases) {
         stage.set("inputLocation", text);
-        ASSERT_TRUE(stage.renderUntil([&] { return stage.get("outputDoneSignal").toBool(); }));
+        ASSERT_TRUE(stage.renderUntil([&] {
+            stage.set("_time", stage.time);
+            return stage.get("outputDoneSignal").toBool();
+        }));
         EXPECT_EQ(stage.get("outputName").toString(), name);
         if (*name) {
             EXPECT_NEAR(stage.get("outputLatitude").toDouble(), latitude, 0.2) << text;
