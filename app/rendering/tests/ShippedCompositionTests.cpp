@@ -212,7 +212,7 @@ TEST_F(ShippedCompositions, GraphicsStayInsideTheFrame) {
                  std::initializer_list<std::pair<QString, QVariant>>{{HYProtocolInputPreviewMode, true},
                                                                      {"hyIn_VideoSourceAImage", banner},
                                                                      {"hyGroup_Text__Caption", words.repeated(5)},
-                     {"hyGroup_Frame__Shadow", 0},
+                                                                     {"hyGroup_Frame__Shadow", 0},
                                                                      {"hyGroup_Logo__Image", banner},
                                                                      {"hyGroup_Logo__Size", 50},
                                                                      {HYProtocolInputLiveComment, comment},
@@ -322,6 +322,24 @@ TEST_F(ShippedCompositions, SwitchingEndsWithoutAJump) {
         pictureOf(*renderer, 0);
         const QImage last = pictureOf(*renderer, 0.4999), then = pictureOf(*renderer, 0.6);
         EXPECT_LE(difference(last, then), 8) << qPrintable(menu[i]);
+    }
+}
+
+TEST_F(ShippedCompositions, CommentsMoveUpWithoutAJump) {
+    const auto renderer = layerNamed("Comments");
+    renderer->setValue(2, "hyGroup_List__Count");
+    renderer->setValue(true, HYProtocolInputOnAir);
+    QImage before;
+    for (int arrival = 0; arrival < 4; ++arrival) {
+        const QVariantMap comment{{"UserName", "Ada"}, {"Comment", QString::number(arrival)}};
+        const QVariantMap event{{HYProtocolEventID, HYProtocolEventCommentsReceivedEventID},
+                                {HYProtocolEventCommentDictionary, QVariantList{comment}}};
+        renderer->setValue(QVariantList{event}, HYProtocolInputEvents);
+        const QImage then = pictureOf(*renderer, 2 * arrival);
+        if (arrival > 0) EXPECT_LE(difference(before, then), 8) << arrival;
+        renderer->setValue({}, HYProtocolInputEvents);
+        before = pictureOf(*renderer, 2 * arrival + 1.99);
+        EXPECT_GT(difference(before, then), 50) << arrival;
     }
 }
 
