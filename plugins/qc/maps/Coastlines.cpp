@@ -54,7 +54,7 @@ const Coastlines* Coastlines::shores(bool fine) {
     return lines.get();
 }
 const Coastlines* Coastlines::borders() {
-    static const auto lines = read("border_i");
+    static const auto lines = read("border_i", 2); // of nations and states, not those at sea
     return lines.get();
 }
 const Coastlines* Coastlines::rivers() {
@@ -62,7 +62,7 @@ const Coastlines* Coastlines::rivers() {
     return lines.get();
 }
 
-std::unique_ptr<Coastlines> Coastlines::read(const char* name) {
+std::unique_ptr<Coastlines> Coastlines::read(const char* name, int lastLevel) {
     int file = 0;
     const std::string path = std::string("/usr/share/gmt-gshhg/binned_") + name + ".nc";
     if (nc_open(path.c_str(), NC_NOWRITE, &file)) return nullptr;
@@ -74,6 +74,7 @@ std::unique_ptr<Coastlines> Coastlines::read(const char* name) {
     result->cornerLevels_ = readArray(file, "Embedded_node_levels_in_a_bin");
     const auto shapes = readArray(file, "Embedded_npts_levels_exit_entry_for_a_segment");
     const auto lengths = readArray(file, "N_points_for_a_segment");
+    const auto levels = readArray(file, "Hierarchial_level_of_a_segment");
     const auto firsts = readArray(file, "Id_of_first_point_in_a_segment");
     result->x_ = readCoordinates(file, "Relative_longitude_from_SW_corner_of_bin");
     result->y_ = readCoordinates(file, "Relative_latitude_from_SW_corner_of_bin");
@@ -90,6 +91,7 @@ std::unique_ptr<Coastlines> Coastlines::read(const char* name) {
         } else if (i < lengths.size()) {
             segment.count = lengths[i];
         }
+        if (i < levels.size() && levels[i] > lastLevel) segment.count = 0;
         if (segment.first < 0 || size_t(segment.first + segment.count) > result->x_.size()) return nullptr;
         result->segments_.push_back(segment);
     }

@@ -35,7 +35,7 @@ private:
     struct Bin {
         double west, south;
     };
-    static std::unique_ptr<Coastlines> read(const char* name);
+    static std::unique_ptr<Coastlines> read(const char* name, int lastLevel = 100);
     void forEachBin(const Area& area, const std::function<void(int index, const Bin& bin)>& visit) const;
     QPolygonF shape(const Segment& segment) const; // in parts of the bin, 0 to 1
     QPainterPath landIn(int index) const;

@@ -42,9 +42,12 @@ void drawPlaces(Canvas& canvas, const MapRequest& request, const Colors& colors,
     const double unit = request.size.height() / 1080.0;
     const double room = (request.showsPointsOfInterest ? 90 : 200) * unit;
     const QRectF frame(QPointF(), QSizeF(request.size));
+    const double west = locationOfMapPoint(request.area.topLeft()).longitude;
     std::vector<QRectF> taken;
     for (const Place& place : allPlaces()) {
-        const QPointF point = toPicture(place.location);
+        // The map may reach beyond the date line.
+        const double toEast = std::remainder(place.location.longitude - west - 180, 360) + 180;
+        const QPointF point = toPicture({place.location.latitude, west + toEast});
         if (!frame.adjusted(10, 20, -10, -20).contains(point)) continue;
         Text name{.string = place.name,
                   .size = std::max(9.0, 24 * unit),
