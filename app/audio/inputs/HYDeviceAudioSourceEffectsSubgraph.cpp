@@ -2,6 +2,7 @@
 
 #include "audio/graph/AudioLog.h"
 #include "audio/graph/HYAudioGraph.h"
+#include "audio/units/AudioUnitParameterView.h"
 #include "audio/units/HYAudioUnit.h"
 #include "object/NotificationCenter.h"
 
@@ -94,6 +95,10 @@ AudioStatus HYDeviceAudioSourceEffectsSubgraph::setDynamicsUnitParameters(const 
         status = logAudioError(dynamics_->setParameter({id}, value), Parameters[id].message);
     }
     return status;
+}
+
+QWidget* HYDeviceAudioSourceEffectsSubgraph::dynamicsUnitViewWithSize(const QSize& size) const {
+    return new AudioUnitParameterView(dynamics_, size);
 }
 
 AudioStatus HYDeviceAudioSourceEffectsSubgraph::removeFromMasterGraph() {

@@ -91,6 +91,8 @@ void HYDeviceAudioSourceGenericSubgraph::providerDidOutputAudioSampleBuffer(HYAu
     }
     const auto& format = buffer->format->audio;
     const auto frames = uint32_t(buffer->sampleCount);
+    if (frames != std::exchange(lastFrames_, frames))
+        velaLog(LogAudio, 3, QStringLiteral("Reconfiguring inputDeviceFramebufferSize: %1").arg(frames));
     const uint32_t channels = std::min(format.channelsPerFrame, MostChannels);
     if (isPlanarFloat(format)) {
         static const std::vector<float> nothing(MostFrames);

@@ -48,6 +48,7 @@ private:
     // The provider's thread alone.
     std::unique_ptr<AudioConverter> converter_;
     AudioStreamDescription lastFormat_;
+    uint32_t lastFrames_ = 0;
     OwnedAudioBufferList converted_;
     int failures_ = 0; // in a row
 

@@ -2,6 +2,8 @@
 #include "audio/inputs/HYDeviceAudioSourceEffectsSubgraph.h"
 #include "audio/inputs/HYMovieSourceAudioSubgraph.h"
 
+#include <QSlider>
+
 using namespace vela;
 using namespace vela::testing;
 
@@ -202,6 +204,8 @@ TEST(Effects, KeepTheirSettings) {
     EXPECT_EQ(other->delayTime(), 0);
     other->configureSubgraphWithSettings(effects->subgraphSettingsDictionaryRepresentation());
     EXPECT_EQ(other->subgraphSettingsDictionaryRepresentation(), effects->subgraphSettingsDictionaryRepresentation());
+    const std::unique_ptr<QWidget> view(effects->dynamicsUnitViewWithSize({150, 150}));
+    EXPECT_EQ(view->findChildren<QSlider*>().size(), 7);
     effects->removeFromMasterGraph();
     other->removeFromMasterGraph();
     EXPECT_EQ(engine->audioGraph()->nodes().size(), nodes);
