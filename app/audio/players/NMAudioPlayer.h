@@ -16,7 +16,10 @@ public:
                                       "playoutDeviceID",
                                       {"playbackSerializer.audioOutputDeviceUniqueID"},
                                       [this] { return player_->audioOutputDeviceUniqueID(); }};
-    Computed<bool> isMuted{this, "isMuted", {"playbackSerializer.isMuted"}, [this] { return player_->isMuted(); }};
+    Computed<bool> isMuted{this,
+                           "isMuted",
+                           {"playbackSerializer.isMuted", "playbackSerializer.audioOutputDeviceUniqueID"},
+                           [this] { return player_->isMuted(); }};
     // Not on the default device.
     Computed<bool> isMutingPossibleOnPlayerDevice{this,
                                                   "isMutingPossibleOnPlayerDevice",
