@@ -46,6 +46,13 @@ inline void useOwnFolder() {
     qputenv("XDG_RUNTIME_DIR", folder.path().toUtf8());
 }
 
+// Removes what the user's devices and the changes of them leave behind.
+inline void clearUp() {
+    for (const auto& file : QDir("/dev/shm").entryList({'*' + qEnvironmentVariable("VELA_SHARED_OBJECTS") + '*'}))
+        QFile::remove("/dev/shm/" + file);
+    QDir(applicationSupportFolder()).removeRecursively();
+}
+
 class Driver : public ::testing::Test {
 protected:
     void SetUp() override {
@@ -55,9 +62,7 @@ protected:
     void TearDown() override {
         EXPECT_EQ(stop(SIGTERM), 0);
         EXPECT_FALSE(Table::get());
-        for (const auto& file : QDir("/dev/shm").entryList({'*' + qEnvironmentVariable("VELA_SHARED_OBJECTS") + '*'}))
-            QFile::remove("/dev/shm/" + file);
-        QDir(applicationSupportFolder()).removeRecursively();
+        clearUp();
     }
 
     void startDriver() {

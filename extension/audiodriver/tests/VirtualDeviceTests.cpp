@@ -118,7 +118,7 @@ TEST(VirtualDevices, HaveADriverFromTheLaunchOn) {
     ASSERT_TRUE(spinUntil([&] { return driver != 0; }));
     kill(driver, SIGTERM);
     EXPECT_TRUE(spinUntil([] { return !Table::get(); }));
-    QDir(applicationSupportFolder()).removeRecursively();
+    clearUp();
 }
 
 TEST(VirtualDevices, AreRefusedWithoutADriver) {
