@@ -3,6 +3,7 @@
 #include "media/DiskError.h"
 #include "mediawriters/NMMOMetadata.h"
 #include "mediawriters/NewFile.h"
+#include "threads/Log.h"
 
 #include <QFile>
 #include <cerrno>
@@ -121,7 +122,10 @@ void MovieFileWriter::waitFor(const std::shared_ptr<Answer>& closed) {
 
 Result<void> MovieFileWriter::finish() {
     if (!movie_) return failure_;
-    auto finished = movie_->finish();
+    auto finished = movie_->finish([self = refOf(this)](const Error& error) {
+        velaLog(LogRecording, 2, error.localizedDescription());
+        self->tellDelegate([error](auto& delegate, auto& writer) { delegate.writerDidFinishWithError(writer, error); });
+    });
     tellSize();
     movie_.reset();
     if (!finished) failure_ = finished.error();

@@ -278,7 +278,7 @@ QByteArray completeHead(const QByteArray& head, const std::map<quint32, Samples>
 
 } // namespace
 
-Result<void> indexMovie(QFile& file) {
+Result<FilePatch> indexMovie(QFile& file) {
     const auto places = placesIn(file);
     if (!places) return places.error();
     std::map<quint32, Samples> tracks;
@@ -293,7 +293,7 @@ Result<void> indexMovie(QFile& file) {
         else
             head = *content, begin = place.offset;
     }
-    if (head.isEmpty() || tracks.empty()) return {}; // nothing was recorded
+    if (head.isEmpty() || tracks.empty()) return FilePatch(); // nothing was recorded
     const qint64 end = file.size();
     const QByteArray index = boxBytes("moov", completeHead(head, tracks));
     if (!file.seek(end) || file.write(index) != index.size()) {
@@ -306,9 +306,7 @@ Result<void> indexMovie(QFile& file) {
     appendNumber(cover, quint32(1));
     cover += "mdat";
     appendNumber(cover, end - begin);
-    if (!file.seek(begin) || file.write(cover) != cover.size())
-        return mediaError(QStringLiteral("Cannot write %1: %2").arg(file.fileName(), file.errorString()));
-    return {};
+    return FilePatch{begin, cover};
 }
 
 } // namespace vela

@@ -26,6 +26,7 @@ namespace {
 constexpr int pictureTimescale = 120000; // whole numbers for the frames of all usual rates
 constexpr int bufferSize = 1 << 18;
 constexpr auto longestInMemory = std::chrono::seconds(2);
+constexpr Seconds longestEnd{3};
 
 AVCodecID pcmCodec(const AudioStreamDescription& format) {
     const bool big = format.flags & AudioStreamDescription::BigEndian;
@@ -96,7 +97,7 @@ struct MovieWriter::State {
     Result<void> write(int track, const SampleBuffer& sample, const SampleBuffer* next);
     void reachDisk();
     void fail(int reason);
-    void complete();
+    void complete(std::function<void(const Error&)> failed = {});
     void close();
 
     Container container;
@@ -106,11 +107,7 @@ struct MovieWriter::State {
     int64_t bytesWritten = 0, wholeBytes = 0; // whole: up to the end of a fragment
     std::vector<SampleBufferRef> held;        // of each track the last picture, until it is known how long it lasts
     Clock::time_point reachedDisk = Clock::now();
-    struct Disk {
-        std::atomic<int> failure{0}; // an errno
-        std::atomic<bool> isAsked{false};
-    };
-    const std::shared_ptr<Disk> disk = std::make_shared<Disk>();
+    std::unique_ptr<DiskSync> disk;
     bool isStarted = false;
     Error failure; // of the file itself; nothing is written after one
 };
@@ -141,27 +138,29 @@ void MovieWriter::State::fail(int reason) {
     if (!failure) failure = diskError(reason, file.fileName());
 }
 
-// The system takes data also for a disk that is full or gone, and tells only those who ask. Besides, the recording is
-// kept should the power fail. Asked elsewhere: a busy disk may take long, and the system goes on taking data meanwhile.
+// Also keeps the recording should the power fail.
 void MovieWriter::State::reachDisk() {
     reachedDisk = Clock::now();
-    if (const int reason = disk->failure) return fail(reason);
-    if (disk->isAsked.exchange(true)) return;
-    Queue::global(Queue::Quality::Utility).async([disk = disk, copy = ::dup(file.handle())] {
-        if (copy >= 0 && ::fdatasync(copy) != 0 && errno != EINVAL) disk->failure = errno;
-        if (copy >= 0) ::close(copy);
-        disk->isAsked = false;
-    });
+    if (const int reason = disk->takeFailure()) return fail(reason);
+    disk->request();
 }
 
 // Makes a plain movie of the fragments. The one that a full disk took only in part goes, which leaves room for the
 // index. Without an index the fragments play as well, though not in every program.
-void MovieWriter::State::complete() {
+void MovieWriter::State::complete(std::function<void(const Error&)> failed) {
     if (failure && (!isOutOfRoom(failure) || !file.resize(wholeBytes))) return;
+    FilePatch patch;
     if (container != Container::Flv) {
-        if (auto indexed = indexMovie(file); !indexed) velaLog(LogRecording, 2, indexed.error().localizedDescription());
+        if (auto indexed = indexMovie(file))
+            patch = *indexed;
+        else
+            velaLog(LogRecording, 2, indexed.error().localizedDescription());
     }
     bytesWritten = file.size();
+    const int reason = disk->finish(patch, longestEnd, [failed = std::move(failed), path = file.fileName()](int late) {
+        if (failed) failed(diskError(late, path));
+    });
+    if (reason) fail(reason);
 }
 
 Result<void> MovieWriter::State::open() {
@@ -273,6 +272,7 @@ Result<void> MovieWriter::start(const QString& path) {
     state_->file.setFileName(path);
     if (!state_->file.open(QFile::ReadWrite | QFile::Truncate | QFile::Unbuffered))
         return mediaError(QStringLiteral("Cannot write %1: %2").arg(path, state_->file.errorString()));
+    state_->disk = std::make_unique<DiskSync>(state_->file.handle());
     return state_->open();
 }
 
@@ -285,7 +285,7 @@ Result<void> MovieWriter::append(int track, const SampleBufferRef& sample) {
     return last ? state_->write(track, *last, sample.get()) : Result<void>();
 }
 
-Result<void> MovieWriter::finish() {
+Result<void> MovieWriter::finish(std::function<void(const Error&)> failed) {
     if (state_->failure) return state_->failure;
     if (!state_->isStarted || !state_->context) return mediaError(QStringLiteral("The movie has not begun"));
     for (size_t track = 0; track < state_->held.size(); ++track) {
@@ -295,8 +295,7 @@ Result<void> MovieWriter::finish() {
     }
     const int status = av_write_trailer(state_->context);
     avio_flush(state_->context->pb);
-    if (status >= 0 || state_->failure) state_->complete();
-    if (!state_->failure) state_->reachDisk();
+    if (status >= 0 || state_->failure) state_->complete(std::move(failed));
     state_->close();
     if (state_->failure) return state_->failure;
     if (status < 0) return mediaError(QStringLiteral("Cannot finish the movie"), status);

@@ -28,8 +28,9 @@ public:
     Result<void> start(const QString& path);
     // Samples of one track in decoding order; the tracks may run up to some seconds apart.
     Result<void> append(int track, const SampleBufferRef& sample);
-    // The file is complete and closed when it returns.
-    Result<void> finish();
+    // The file is complete when it returns, and on the disk. With a disk that needs more than three seconds for that,
+    // the work goes on elsewhere, the fragments play meanwhile, and `failed` hears if the disk loses something yet.
+    Result<void> finish(std::function<void(const Error&)> failed = {});
     int64_t bytesWritten() const;
 
 private:

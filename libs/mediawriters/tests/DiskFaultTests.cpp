@@ -4,6 +4,7 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <condition_variable>
 #include <csignal>
 #include <cstdlib>
 #include <fcntl.h>
@@ -11,6 +12,30 @@
 #include <unistd.h>
 
 using namespace vela;
+
+namespace {
+
+// What a disk says when it is asked to keep a file: yes at once, unless a test says otherwise.
+struct Disk {
+    void set(bool busy, int reason = 0) {
+        std::lock_guard lock(mutex);
+        isBusy = busy, failure = reason;
+        changed.notify_all();
+    }
+    std::mutex mutex;
+    std::condition_variable changed;
+    bool isBusy = false;
+    int failure = 0;
+} disk;
+
+} // namespace
+
+extern "C" int fdatasync(int) {
+    std::unique_lock lock(disk.mutex);
+    disk.changed.wait(lock, [] { return !disk.isBusy; });
+    errno = disk.failure;
+    return disk.failure ? -1 : 0;
+}
 
 namespace {
 
@@ -41,6 +66,12 @@ int hangingDevice(int& reader) {
     while (write(ends[1], bytes.constData(), size_t(bytes.size())) > 0) continue;
     fcntl(ends[1], F_SETFL, 0);
     return ends[1];
+}
+
+// Rather than fragments.
+bool isPlainMovie(const QString& path) {
+    const QString boxes = output("ffprobe", {"-v", "trace", path}, QProcess::MergedChannels);
+    return boxes.contains("type:'moov'") && !boxes.contains("type:'moof'");
 }
 
 struct Recording {
@@ -124,10 +155,35 @@ TEST(DiskFault, AFullDiskLeavesAPlainMovieUpToThere) {
 
     EXPECT_EQ(recording.listener->all().size(), 1);
     EXPECT_EQ(recording.listener->written, QFileInfo(path).size());
-    const QString boxes = output("ffprobe", {"-v", "trace", path}, QProcess::MergedChannels);
-    EXPECT_TRUE(boxes.contains("type:'moov'"));
-    EXPECT_FALSE(boxes.contains("type:'moof'"));
+    EXPECT_TRUE(isPlainMovie(path));
     const Events events = eventsIn(path);
     EXPECT_GT(events.flashes.size(), 1);
     EXPECT_NEAR(double(events.beeps.size()), double(events.flashes.size()), 1);
+}
+
+TEST(DiskFault, ADiskThatIsBusyForLongHoldsUpNobody) {
+    QTemporaryDir folder;
+    for (const int failure : {0, EIO}) {
+        SCOPED_TRACE(failure);
+        const QString path = folder.filePath(QString::number(failure) + ".mov");
+        Recording recording(path);
+        recording.writer->setVideoFormatDescription(videoFormat(fourCharCode("avc1")));
+        recording.writer->setPatience(Seconds(30));
+        ASSERT_TRUE(start(*recording.writer));
+        disk.set(true);
+        recording.feed.to(*recording.writer, 300);
+        std::this_thread::sleep_for(std::chrono::milliseconds(2100)); // now the disk is asked
+        recording.feed.to(*recording.writer, 300);
+        EXPECT_TRUE(await(*recording.writer, &NMMOWriter::finishWithCompletionHandler, 20));
+        EXPECT_EQ(recording.writer->droppedFramesCount(), 0u);
+        EXPECT_EQ(recording.listener->written, QFileInfo(path).size());
+        EXPECT_FALSE(isPlainMovie(path)); // should the power fail now, the index may be missing
+        EXPECT_EQ(eventsIn(path).flashes.size(), 10);
+
+        disk.set(false, failure);
+        EXPECT_EQ(recording.listener->waitForError(failure ? 10000 : 500), failure != 0);
+        EXPECT_EQ(isPlainMovie(path), failure == 0);
+        EXPECT_EQ(eventsIn(path).flashes.size(), 10);
+        disk.set(false);
+    }
 }
