@@ -11,7 +11,7 @@ struct FilePatch {
 };
 
 // Sees to it that what is written to a file reaches its disk. The system takes data also for a disk that is full or
-// gone, and tells only those who ask. They are asked on another thread, as a busy disk may take minutes to answer.
+// gone, and tells only those who ask. This asks on another thread, as a busy disk may take minutes to answer.
 class DiskSync {
 public:
     explicit DiskSync(int file); // may be closed before the disk is done

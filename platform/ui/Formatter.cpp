@@ -31,7 +31,8 @@ QString NumberFormatter::digits(double number, bool grouped) const {
 QString NumberFormatter::stringForValue(const QVariant& value) const {
     const QString number = editingStringForValue(value);
     if (number.isNull()) return number;
-    const QString shown = isGrouped_ ? digits(*doubleValue(value) * scale, true) : number;
+    const double amount = *doubleValue(value) * scale;
+    const QString shown = isGrouped_ && std::isfinite(amount) ? digits(amount, true) : number;
     return unit_.isEmpty() ? shown : shown + u' ' + unit_;
 }
 

@@ -33,6 +33,8 @@ TEST(HYQuickLookManager, ShowsDocumentsByTheirOwnPictures) {
     QTemporaryDir package;
     const HYQuickLookViewModel templates{{}, allTemplateCases}, recent{{}, allRecentCases};
     EXPECT_TRUE(recent.fetchQuickLookDocumentRepresentationImage(package.path()).isNull());
+    const HYQuickLookViewModel withIcon{"velaCastDocument", allRecentCases};
+    EXPECT_FALSE(withIcon.fetchQuickLookDocumentRepresentationImage(package.path()).isNull());
     ASSERT_TRUE(QDir(package.path()).mkdir("QuickLook"));
     auto save = [&](const char* name, int size) {
         QImage image(size, size, QImage::Format_RGB32);

@@ -32,6 +32,7 @@ TEST_F(Utilities, WritesValuesForTheUser) {
         {movies.displayValueForFrameRate({1001, 30000}), "29.97"},
         {movies.displayValueForFrameRate({1, 25}), "25"},
         {movies.displayValueForFrameRate(MediaTime::positiveInfinity()), "+∞"},
+        {movies.displayValueForFrameRate({0, 1}), "+∞"},
         {movies.displayValueForFrameRate({}), "Invalid"},
         {movies.displayValueForAudioSampleRate(48000), "48,000"},
         {movies.displayValueForBitrate(1000), "1,000 bit/s"},
