@@ -8,7 +8,7 @@ extern "C" const char* __lsan_default_suppressions() {
         // Keeps 1168 bytes of each encoder, also when all that a program does is to open and close one.
         "leak:x265_malloc\n"
         // Keeps what it has read from the desktop's bus last.
-        "leak:_dbus_read\n";
+        "leak:libdbus-1.so\n";
 }
 #endif
 
