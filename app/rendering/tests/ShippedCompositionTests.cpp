@@ -325,6 +325,23 @@ TEST_F(ShippedCompositions, SwitchingEndsWithoutAJump) {
     }
 }
 
+TEST_F(ShippedCompositions, SwitchingLeavesNoGapBetweenThePictures) {
+    const QImage white = filled(small, Qt::white);
+    for (int type = 1; type < 5; ++type)
+        for (int direction = 0; direction < 4; ++direction) {
+            const auto renderer = layerNamed("VideoSwitcher");
+            renderer->setValue(true, HYProtocolInputPreviewMode);
+            renderer->setValue(type, HYCompositionParameterPrefixTransition + "Type");
+            renderer->setValue(direction, HYCompositionParameterPrefixTransition + "Direction");
+            for (const char* source : {"hyIn_VideoSourceAImage", "hyIn_VideoSourceBImage"})
+                renderer->setValue(white, source);
+            const QImage before = pictureOf(*renderer, 0);
+            renderer->setValue(1, "hyGroup_Switch__Source");
+            for (double time = 0.01; time < 0.5; time += 0.037)
+                EXPECT_LE(difference(pictureOf(*renderer, time), before), 3) << type << " " << direction << " " << time;
+        }
+}
+
 TEST_F(ShippedCompositions, CommentsMoveUpWithoutAJump) {
     const auto renderer = layerNamed("Comments");
     renderer->setValue(2, "hyGroup_List__Count");
