@@ -33,6 +33,7 @@ struct Playout {
         return {list->buffers[1].samples()[0], list->buffers[1].samples()[511]};
     }
     using Ends = std::pair<float, float>;
+    static constexpr float Slope = 64; // frames in which sound goes and comes back
     InputPlayout playout;
     std::shared_ptr<AudioUnit> unit = AudioUnit::create(AudioUnitKind::Varispeed);
     OwnedAudioBufferList list = makeAudioBufferList(2, 512);
@@ -53,9 +54,12 @@ TEST(InputPlayout, WaitsForTheSafetyOffset) {
     }
     EXPECT_EQ(input.render(), Playout::Ends(1, 512));
     input.playout.isPaused = true;
+    EXPECT_EQ(input.render(), Playout::Ends(512 - 512 / Playout::Slope, 0));
+    EXPECT_FALSE(input.flags & AudioOutputIsSilence);
     EXPECT_EQ(input.render(), Playout::Ends(0, 0));
+    EXPECT_TRUE(input.flags & AudioOutputIsSilence);
     input.playout.isPaused = false;
-    EXPECT_EQ(input.render(), Playout::Ends(513, 1024));
+    EXPECT_EQ(input.render(), Playout::Ends(513 / Playout::Slope, 1024));
 }
 
 TEST(InputPlayout, PlaysWhatIsThereWhenItRunsDry) {
@@ -66,7 +70,7 @@ TEST(InputPlayout, PlaysWhatIsThereWhenItRunsDry) {
     EXPECT_FALSE(input.flags & AudioOutputIsSilence);
     EXPECT_EQ(input.render(), Playout::Ends(0, 0));
     input.store(512);
-    EXPECT_EQ(input.render(), Playout::Ends(769, 1280)); // at once, as films want it
+    EXPECT_EQ(input.render(), Playout::Ends(769 / Playout::Slope, 1280)); // at once, as films want it
 
     Playout live(1024);
     live.store(1024);
@@ -74,7 +78,24 @@ TEST(InputPlayout, PlaysWhatIsThereWhenItRunsDry) {
     live.store(2048);
     EXPECT_EQ(live.render(), Playout::Ends(0, 0)); // gets its reserve back
     live.render();
-    EXPECT_EQ(live.render(), Playout::Ends(1025, 1536));
+    EXPECT_EQ(live.render(), Playout::Ends(1025 / Playout::Slope, 1536));
+}
+
+TEST(InputPlayout, RunsDryWithoutAClick) {
+    Playout input(0);
+    const auto level = makeAudioBufferList(2, 500);
+    for (const auto& buffer : *level) std::fill_n(buffer.samples(), 500, 0.5f);
+    std::vector<float> heard;
+    for (int i = 0; i < 40; ++i) {
+        const bool isThere = i % 4 == 3 || input.playout.buffer.write(*level, 500, at(0));
+        ASSERT_TRUE(isThere);
+        input.playout.isPaused = i % 16 == 9;
+        input.render();
+        heard.insert(heard.end(), input.list->buffers[0].samples(), input.list->buffers[0].samples() + 512);
+    }
+    heard.erase(heard.begin()); // it may begin at once
+    EXPECT_LT(largestStep(heard), 0.009f);
+    EXPECT_EQ(*std::min_element(heard.begin(), heard.end()), 0);
 }
 
 TEST(InputPlayout, DropsWhatCameWhileTheMixerStood) {
