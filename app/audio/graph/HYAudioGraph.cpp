@@ -166,6 +166,7 @@ void HYAudioGraph::buildGraph() {
     logAudioError(graph->connect(mixer, masterMixID(), dynamics.node, 0),
                   "Error occurred connecting mixer node to dynamics node: %1");
     logAudioError(graph->initialize(), "Could not initialize new audio graph (%1)");
+    velaLog(LogAudio, 3, QStringLiteral("Will start audio graph.\n") + graph->description());
     logAudioError(graph->start(), "Error occurred while starting graph: %1");
     {
         std::lock_guard lock(mutex_);

@@ -80,10 +80,13 @@ AudioStatus MixerMatrix::setMatrixIOVolume(float volume, uint32_t bus, uint32_t 
     if (bus >= Buses || !side) return AudioBadArgument;
     const AudioParameterGroup both(*mixer);
     AudioStatus status = AudioOk;
-    for (uint32_t channel = 2 * bus; channel < 2 * bus + 2 && !status; ++channel)
-        status = logAudioError(set(*mixer, {AudioMixerVolume, *side, channel}, std::clamp(volume, 0.0f, 1.0f)),
-                               scope == Input ? "ERROR while setting mixer volume for input channel: %1"
-                                              : "ERROR while setting mixer volume for output channel: %1");
+    for (uint32_t channel = 2 * bus; channel < 2 * bus + 2 && !status; ++channel) {
+        status = set(*mixer, {AudioMixerVolume, *side, channel}, std::clamp(volume, 0.0f, 1.0f));
+        if (status)
+            logAudioError(status, QStringLiteral("ERROR while setting mixer volume for %1 channel number %2: %3")
+                                      .arg(scope == Input ? "input" : "output")
+                                      .arg(channel));
+    }
     return status;
 }
 
@@ -104,9 +107,14 @@ AudioStatus MixerMatrix::setMatrixCrosspointVolume(float volume, uint32_t inputB
     if (!mixer) return AudioNotInitialized;
     const AudioParameterGroup both(*mixer);
     AudioStatus status = AudioOk;
-    for (uint32_t side = 0; side < 2; ++side)
-        status = logAudioError(set(*mixer, crosspoint(inputBus, outputBus, side), std::clamp(volume, 0.0f, 2.0f)),
-                               "ERROR setting matrix volume: %1");
+    for (uint32_t side = 0; side < 2; ++side) {
+        status = set(*mixer, crosspoint(inputBus, outputBus, side), std::clamp(volume, 0.0f, 2.0f));
+        if (status)
+            logAudioError(status, QStringLiteral("ERROR setting matrix volume %1 for input bus %2 output bus %3: %4")
+                                      .arg(volume)
+                                      .arg(inputBus)
+                                      .arg(outputBus));
+    }
     return status;
 }
 

@@ -79,6 +79,8 @@ bool Mixes::destroy(const Configuration& configuration) {
     if (slot.dynamicsNode && graph) {
         graph->removeNode(slot.dynamicsNode);
         logAudioError(graph->update(), "Error occurred while updating graph: %1");
+        velaLog(LogAudio, 3,
+                QStringLiteral("Disposed of mix dynamics node %1 for output bus %2").arg(slot.dynamicsNode).arg(bus));
     }
     slot.dynamicsNode = 0;
     for (uint32_t input = 0; input < MixerMatrix::Buses; ++input)
@@ -114,6 +116,7 @@ void Mixes::makeDynamics(uint32_t bus) {
                   "Error setting sampling rate on dynamics unit: %1");
     logAudioError(graph->connect(engine_.mixerNode(), bus, created.node, 0), "Error connecting dynamics node: %1");
     logAudioError(graph->update(), "Error updating graph: %1");
+    velaLog(LogAudio, 3, QStringLiteral("Created mix dynamics node %1 for output bus %2").arg(created.node).arg(bus));
     std::lock_guard lock(mutex_);
     slots_[bus].dynamicsNode = created.node;
     slots_[bus].dynamics = created.unit;
@@ -145,7 +148,8 @@ void Mixes::makeUnits(AudioGraph::Node output, const std::shared_ptr<AudioUnit>&
         if (!slot.configuration) continue;
         makeDynamics(bus);
         if (slot.preset.isEmpty()) continue;
-        logAudioError(slot.dynamics->restoreState(slot.preset), "ERROR restoring dynamics effect preset for a mix: %1");
+        logAudioError(slot.dynamics->restoreState(slot.preset),
+                      QStringLiteral("ERROR restoring dynamics effect preset for mix %1: %2").arg(bus));
         slot.dynamics->setBypass(slot.isBypassed);
         slot.preset.clear();
     }

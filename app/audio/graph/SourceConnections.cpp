@@ -180,6 +180,7 @@ bool SourceConnections::remove(const Subgraph& subgraph) {
     if (bus != MixerMatrix::NoBus)
         logAudioError(graph->disconnectInput(engine_.mixerNode(), bus),
                       "Error occurred disconnecting subgraph from mixer node. Error code: %1");
+    velaLog(LogAudio, 3, QStringLiteral("Will disconnect input subgraph %1").arg(subgraph->description()));
     subgraph->removeFromMasterGraph();
     for (uint32_t mix = 0; mix < MixerMatrix::Buses; ++mix) matrix.setMatrixCrosspointVolume(0, bus, mix);
     matrix.releaseMixerBus(bus, MixerMatrix::Input);
@@ -221,7 +222,8 @@ void SourceConnections::restart(const std::vector<Subgraph>& subgraphs) {
         return std::find(subgraphs_.begin(), subgraphs_.end(), subgraph) != subgraphs_.end();
     });
     if (present.empty()) return;
-    velaLog(LogAudio, 3, QStringLiteral("Restarting %1 input subgraphs").arg(present.size()));
+    for (const auto& subgraph : present)
+        velaLog(LogAudio, 3, QStringLiteral("Restarting input subgraph %1").arg(subgraph->description()));
     putBack(takeOut(present));
 }
 

@@ -97,7 +97,7 @@ void EngineOutputs::reconnectOutputDevices() {
         for (const auto& device : self->availableOutputDevices())
             if (device->audioStreamIsConnected())
                 logAudioError(device->reconnectWithStreamDescription(engine->internalStreamBasicDescription()),
-                              "ERROR reconnecting output device: %1");
+                              QStringLiteral("ERROR reconnecting output device %1: %2").arg(device->name()));
     });
 }
 
