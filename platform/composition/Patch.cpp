@@ -5,6 +5,7 @@
 #include "threads/HostClock.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace vela {
 
@@ -65,7 +66,19 @@ double Patch::time(const Execution& frame) const {
     return isNumber(value) ? value.toDouble() : frame.time;
 }
 
+// Formulas and remote control come up with any number; what is none counts as 0.
+static double withinLimits(double value, const PortAttributes& attributes) {
+    if (std::isnan(value)) value = 0;
+    if (attributes.minimum.isValid()) value = std::max(value, attributes.minimum.toDouble());
+    if (attributes.maximum.isValid()) value = std::min(value, attributes.maximum.toDouble());
+    return value;
+}
+
 void Patch::run(const Execution& frame) {
+    // The limits of ports that were added are for editors: such ports only pass values on.
+    const auto isDeclared = [this](const Port& port) {
+        return std::none_of(ownPorts_.begin(), ownPorts_.end(), [&](const auto& own) { return own.get() == &port; });
+    };
     if (frame_ == frame.frame || state_ == State::Stopped) return;
     frame_ = frame.frame;
     const uint64_t begin = isTimed.load(std::memory_order_relaxed) ? hostTime() : 0;
@@ -76,6 +89,8 @@ void Patch::run(const Execution& frame) {
             if (input->sourcePatch_) input->sourcePatch_->run(frame);
             input->follow();
         }
+        if (input->changed_ && input->type() == PortType::Number && isDeclared(*input))
+            setNumber(*input, withinLimits(static_cast<const TypedPort<double>&>(*input), input->attributes()));
         hasChanged |= input->changed_;
     }
     if (hasChanged && frame.redraw && isDrawing()) *frame.redraw = true;

@@ -69,6 +69,15 @@ double scaleOf(const QTransform& transform, const QRectF& area) {
     return std::round(scale * 4096) / 4096;
 }
 
+// A text that is stretched out of all proportion would need more pixels than there is memory for. `seen` is the part of
+// it that lies on the canvas.
+double affordable(double scale, const QRectF& seen) {
+    constexpr double tile = 2048, most = 40;
+    scale = std::min(scale, 1e5);
+    while (std::ceil(seen.width() * scale / tile) * std::ceil(seen.height() * scale / tile) > most) scale /= 2;
+    return scale;
+}
+
 } // namespace
 
 Canvas::Canvas(QSize size) : state_(std::make_unique<State>(size, nullptr)) {}
@@ -168,7 +177,8 @@ void Canvas::drawText(const Text& text, const QRectF& box, const DrawStyle& styl
     double x = text.alignment & Qt::AlignRight ? 1 : text.alignment & Qt::AlignHCenter ? 0.5 : 0;
     double y = text.alignment & Qt::AlignBottom ? 1 : text.alignment & Qt::AlignVCenter ? 0.5 : 0;
     QPointF at = box.topLeft() + QPointF((box.width() - size.width()) * x, (box.height() - size.height()) * y);
-    double scale = scaleOf(transform, {at, size});
+    QRectF seen = transform.inverted().mapRect(QRectF(state_->pen.clip.box)) & QRectF(at, size);
+    double scale = affordable(scaleOf(transform, {at, size}), seen);
     if (!(scale > 0)) return;
 
     bool isUpright = transform.type() <= QTransform::TxScale && transform.m11() > 0 &&

@@ -96,8 +96,9 @@ bool isWhole(const QRectF& area) {
     return isWhole(area.left()) && isWhole(area.top()) && isWhole(area.right()) && isWhole(area.bottom());
 }
 
+// The order of the comparisons lets an area without numbers be empty.
 int bound(double value) {
-    return int(std::clamp(value, -1e8, 1e8));
+    return int(std::min(1e8, std::max(-1e8, value)));
 }
 
 bool keepsUpright(const QTransform& transform) {

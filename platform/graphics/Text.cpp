@@ -88,13 +88,17 @@ public:
         std::erase_if(set.pictures, [&](auto& picture) { return now - picture.used > pictureKeptFor; });
         QTransform toPixels = QTransform::fromScale(scale, scale) * QTransform::fromTranslate(phase.x(), phase.y());
         FilterRef shadow = shadowOf(text, scale);
-        QRect all = toPixels.mapRect(set.extent).toAlignedRect().adjusted(-1, -1, 1, 1);
+        const QRectF possible(-1e9, -1e9, 2e9, 2e9);
+        QRect all = (toPixels.mapRect(set.extent) & possible).toAlignedRect().adjusted(-1, -1, 1, 1);
         if (shadow) all = shadow->extent(all);
         QSize tile(all.width() > largestPicture ? tileSide : all.width(),
                    all.height() > largestPicture ? tileSide : all.height());
         std::vector<Image> result;
-        for (int y = all.top(); y <= all.bottom(); y += tile.height()) {
-            for (int x = all.left(); x <= all.right(); x += tile.width()) {
+        const QRect near = (visible & QRectF(all)).toAlignedRect();
+        const int firstX = all.left() + (near.left() - all.left()) / tile.width() * tile.width();
+        const int firstY = all.top() + (near.top() - all.top()) / tile.height() * tile.height();
+        for (int y = firstY; y <= near.bottom(); y += tile.height()) {
+            for (int x = firstX; x <= near.right(); x += tile.width()) {
                 QRect place = QRect({x, y}, tile) & all;
                 if (!visible.intersects(place)) continue;
                 auto known = std::ranges::find_if(set.pictures, [&](auto& picture) {

@@ -5,7 +5,7 @@ namespace {
 
 class Hue : public FilterPatch {
 public:
-    Input<double> angle{this, "angle", 0, {.help = "Degrees", .minimum = -360, .maximum = 360}};
+    Input<double> angle{this, "angle", 0, {.help = "Degrees"}};
 
     FilterRef filter() const override { return filters::hue(angle); }
 };

@@ -5,8 +5,9 @@ namespace {
 
 class ZoomBlur : public FilterPatch {
 public:
-    Input<double> x{this, "x", 0, {.help = "Of the point; -1 is the left edge, 1 the right one"}};
-    Input<double> y{this, "y", 0, {.help = "-1 is the lower edge, 1 the upper one"}};
+    Input<double> x{
+        this, "x", 0, {.help = "Of the point; -1 is the left edge, 1 the right one", .minimum = -10, .maximum = 10}};
+    Input<double> y{this, "y", 0, {.help = "-1 is the lower edge, 1 the upper one", .minimum = -10, .maximum = 10}};
     Input<double> amount{this, "amount", 0.1, {.minimum = 0, .maximum = 1}};
     Input<bool> keepSize{this, "keepSize", true, {.help = "Cuts off what reaches beyond the picture"}};
 

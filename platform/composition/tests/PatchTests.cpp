@@ -3,6 +3,8 @@
 #include "composition/WorkerResult.h"
 #include "frames/PictureMemory.h"
 
+#include <cmath>
+
 using namespace vela;
 using namespace vela::testing;
 
@@ -267,4 +269,33 @@ TEST(Patches, OnlyWhatIsNeededRuns) {
     EXPECT_EQ(colorAt(renderer.renderImage({64, 36}, 1), 0, 0), QColor(Qt::white));
     EXPECT_EQ(output(0), 5);
     EXPECT_EQ(renderer.valueForOutputKey("value"), 6.0);
+}
+
+// A formula that divides by nothing, or remote control, may come up with any number.
+TEST(Patches, NoNumberStopsTheShow) {
+    QImage picture(64, 36, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    const QVariantMap inside = dictionaryOf(
+        R"({"nodes": [{"class": "Rectangle", "key": "box"},
+                      {"class": "Text", "key": "text", "state": {"customInputPortStates": {"string": "Hello"}}}]})");
+    const QVariantMap drawn = dictionaryOf(
+        R"({"a": {"sourceNode": "p", "sourcePort": "image", "destinationNode": "picture", "destinationPort": "image"}})");
+    for (const PatchInfo& info : PatchRegistry::shared().patches()) {
+        const auto model = PatchRegistry::shared().make(info.className);
+        QVariantList inputs;
+        for (const Port* port : model->inputs())
+            inputs.append(QVariantMap{{"node", "p"}, {"port", port->key()}, {"key", port->key()}});
+        const QVariantList nodes{QVariantMap{{"class", info.className}, {"key", "p"}, {"state", inside}},
+                                 QVariantMap{{"class", "Picture"}, {"key", "picture"}}};
+        const auto composition =
+            compositionOf({{"nodes", nodes}, {"connections", drawn}, {"publishedInputPorts", inputs}});
+        for (const QString& key : composition->inputKeys())
+            for (const double value : {std::nan(""), double(INFINITY), -1e300, 1e5}) {
+                CompositionRenderer renderer(composition);
+                renderer.setValue(picture, "image");
+                renderer.setValue("Hello", "string");
+                renderer.setValue(value, key);
+                EXPECT_TRUE(renderer.renderImage({320, 180}, 1)) << qPrintable(info.className + '.' + key);
+            }
+    }
 }
