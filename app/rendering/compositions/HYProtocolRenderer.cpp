@@ -33,12 +33,17 @@ void HYProtocolRenderer::setup() {
         compositionIdentifier_ = compositionTemplate()->compositionIdentifier();
     isStaticContent_ = boolValue(attributes().value(HYProtocolPropertyStaticContent)).value_or(false);
 
-    const SystemVersion system = systemVersion();
-    setIfThere(QStringLiteral("Version %1.%2 (Build %3)").arg(system.major).arg(system.minor).arg(system.build),
-               HYProtocolInputOSVersion);
-    setIfThere(leadingInteger(Bundle::main().information(QStringLiteral("CFBundleVersion")).toString()),
-               HYProtocolInputAppVersion);
+    const QVariantMap system = systemValues();
+    for (auto value = system.begin(); value != system.end(); ++value) setIfThere(*value, value.key());
     if (compositionTemplate()) provideDefaultSources();
+}
+
+QVariantMap HYProtocolRenderer::systemValues() const {
+    const SystemVersion system = systemVersion();
+    return {{HYProtocolInputOSVersion,
+             QStringLiteral("Version %1.%2 (Build %3)").arg(system.major).arg(system.minor).arg(system.build)},
+            {HYProtocolInputAppVersion,
+             leadingInteger(Bundle::main().information(QStringLiteral("CFBundleVersion")).toString())}};
 }
 
 void HYProtocolRenderer::provideDefaultSources() {

@@ -70,6 +70,7 @@ public:
 
 protected:
     void setup() override;
+    QVariantMap systemValues() const override;
 
 private:
     void provideDefaultSources();

@@ -157,7 +157,7 @@ void HYRenderer::disposeRenderer() {
         // Values written from here on wait for the lock and then count as set later.
         patchProxy()->detach();
         initialValues_ = propertyListFromInputValues();
-        cachedInputValues_.clear();
+        cachedInputValues_ = systemValues();
         renderedOnce_ = false;
         renderThread_ = std::thread::id();
         instance_.reset();
@@ -212,7 +212,9 @@ QVariant HYRenderer::storedValue(const QString& key) const {
     if (cachedInputValues_.contains(key)) return found(cachedInputValues_[key], "stored values");
     if (initialValues_ && initialValues_->contains(key)) return found(initialValues_->value(key), "initial values");
     const QVariant value = compositionTemplate_ ? compositionTemplate_->defaultValueForInputKey(key) : QVariant();
-    return value.isValid() ? found(value, "template default values") : value;
+    if (value.isValid()) return found(value, "template default values");
+    // What the instance would begin with: a document that is saved before the first frame must not clear it.
+    return attributes().value(key).toMap().value(PortAttributeDefaultValueKey);
 }
 
 bool HYRenderer::setValue(const QVariant& value, const QString& key) {

@@ -78,6 +78,10 @@ public:
     RecursiveLock& stateLock() const { return stateLock_; }
     RecursiveLock& rendererInstanceLock() const { return rendererInstanceLock_; }
 
+protected:
+    // What the system tells every instance, by input; inputs that are not there are passed over.
+    virtual QVariantMap systemValues() const { return {}; }
+
 private:
     void makeInstance();
     Ref<HYQCPatchProxy> liveProxy() const;

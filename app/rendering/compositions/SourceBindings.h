@@ -17,6 +17,7 @@ public:
 
     // Inputs with an activation of 0 never switch their source.
     explicit SourceBindings(const QHash<QString, double>& activation) : activation_(activation) {}
+    ~SourceBindings() { deactivate(); }
 
     Source source(const QString& inputKey) const;
     Sources sources() const;

@@ -162,7 +162,12 @@ TEST(HYProtocolRenderer, CopiesAndStoresWhatTheUserSet) {
                                             {"go_TypeSignal", "boolean"}});
     auto from = make<HYProtocolRenderer>(composition), to = make<HYProtocolRenderer>(composition);
     const TestDocument document;
-    EXPECT_EQ(from->valueForInputKey("hyIn_OSVersion"), "Version 14.0 (Build 23A344)");
+    for (int instance = 0; instance < 3; ++instance) {
+        EXPECT_EQ(from->valueForInputKey("hyIn_OSVersion"), "Version 14.0 (Build 23A344)");
+        render(*from);
+        EXPECT_EQ(from->valueForInputKey("hyIn_OSVersion"), "Version 14.0 (Build 23A344)");
+        from->disposeRenderer();
+    }
     from->setValue(true, "hyIn_OnAir");
     to->activateSourcesForRenderingTarget(HYRenderingTargetProgram);
     from->applyInputValues({{"hyIn_VideoSourceAImage", "12-A312-camera"},
@@ -231,5 +236,9 @@ TEST(HYProtocolRenderer, SwitchesItsSourcesInPairs) {
     EXPECT_TRUE(renderer->setSource(two, "a"));
     EXPECT_FALSE(renderer->setSource(two, ""));
     renderer->deactivateSources();
+    EXPECT_TRUE(two->targets.isEmpty());
+    renderer->activateSourcesForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_FALSE(two->targets.isEmpty());
+    renderer = nullptr; // a camera that nobody shows does not stay on
     EXPECT_TRUE(two->targets.isEmpty());
 }

@@ -159,6 +159,16 @@ TEST(HYRenderer, WithoutAnInstanceValuesComeFromWhereTheyWereSetLast) {
     EXPECT_EQ(renderer->valueForOutputKey("outA"), 4.0);
 }
 
+TEST(HYRenderer, WhatIsSavedBeforeTheFirstFrameLooksTheSame) {
+    const auto composition =
+        compositionOf({{"title", "string", "text", "Hello"}, {"isShown", "boolean", "shown", true}});
+    auto renderer = make<HYRenderer>(composition), opened = make<HYRenderer>(composition);
+    opened->setInputValuesWithPropertyList(renderer->propertyListFromInputValuesWithInputKeys(renderer->inputKeys()));
+    render(*opened);
+    EXPECT_EQ(opened->valueForOutputKey("text"), "Hello");
+    EXPECT_EQ(opened->valueForOutputKey("shown"), true);
+}
+
 TEST(HYRenderer, NoWriteIsLostWhileInstancesComeAndGo) {
     auto renderer = make<HYRenderer>(compositionOf({{"x", "number", "y"}}));
     std::atomic<bool> isOver = false;
