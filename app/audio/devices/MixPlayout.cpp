@@ -47,19 +47,16 @@ AudioStatus MixPlayout::render(uint32_t& flags, const AudioTimeStamp& time, uint
     if (start && !isSynchronized_) synchronize(frames);
     engineStart_ = start ? start : engineStart_;
 
-    bool isSilent = true;
-    if (isSynchronized_ && fetchSampleTime_ >= 0)
-        isSilent = !fetch(frames, buffers);
-    else
-        silence(buffers, 0, frames);
+    const bool isThere = isSynchronized_ && fetchSampleTime_ >= 0 && fetch(frames, buffers);
+    if (!seam_.fill(buffers, isThere ? frames : 0, frames)) flags |= AudioOutputIsSilence;
     fetchSampleTime_ += frames;
-    if (isSilent) flags |= AudioOutputIsSilence;
     return AudioOk;
 }
 
 void MixPlayout::synchronize(uint32_t frames) {
     fetchSampleTime_ = clock_->sampleTime + clock_->bufferFrameSize - distance_ - frames;
     isSynchronized_ = true;
+    seam_.jump();
     ++resyncs_;
 }
 

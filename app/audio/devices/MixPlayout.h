@@ -3,6 +3,7 @@
 #include "audio/AudioUnit.h"
 #include "audio/HYAudioRingBuffer.h"
 #include "audio/core/HYAudioErrorReporter.h"
+#include "audio/core/SoundSeam.h"
 #include "audio/graph/MixClock.h"
 #include "threads/Published.h"
 
@@ -47,6 +48,7 @@ private:
     double nextSampleTime_ = 0;
     int64_t fetchSampleTime_ = 0;
     bool isSynchronized_ = false;
+    SoundSeam seam_;
     uint64_t engineStart_ = 0; // host time, of the engine's last one
 };
 

@@ -1,7 +1,6 @@
 #include "audio/inputs/InputPlayout.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 namespace vela {
@@ -11,7 +10,6 @@ namespace {
 constexpr uint32_t PaceSlice = 48000;   // frames over which the least reserve is taken, and …
 constexpr int PaceSlices = 8;           // … how many of them are compared
 constexpr double PaceCorrection = 1e-3; // too little to be heard
-constexpr uint32_t Slope = 64;          // frames in which sound that runs out goes, and comes back
 
 } // namespace
 
@@ -47,29 +45,11 @@ AudioStatus InputPlayout::render(AudioUnit& varispeed, uint32_t& flags, const Au
         done = buffer.read(&buffers, frames);
         frameCounter_ += done;
     }
-    const bool isSilent = !smoothen(buffers, done, frames);
+    const bool isSilent = !seam_.fill(buffers, done, frames);
     if (done == frames) return status;
     waitOrComplain(done, frames);
     if (isSilent) flags |= AudioOutputIsSilence;
     return status;
-}
-
-// Fills up what is missing, without a click. False when nothing is heard.
-bool InputPlayout::smoothen(const AudioBufferList& buffers, uint32_t done, uint32_t frames) {
-    bool isHeard = done > 0;
-    for (uint32_t i = 0; i < buffers.count; ++i) {
-        float *samples = buffers[i].samples(), &last = lastSamples_[i % lastSamples_.size()];
-        for (uint32_t f = 0; ranOut_ && f < std::min(done, Slope); ++f)
-            samples[f] = last + (samples[f] - last) * float(f + 1) / Slope;
-        if (done) last = samples[done - 1];
-        isHeard = isHeard || last != 0;
-        const uint32_t end = std::min(frames, done + Slope);
-        for (uint32_t f = done; f < end; ++f) samples[f] = last * (1 - float(f - done + 1) / Slope);
-        std::memset(samples + end, 0, (frames - end) * sizeof(float));
-        last = samples[frames - 1];
-    }
-    ranOut_ = done < frames && (ranOut_ || frameCounter_ > 0);
-    return isHeard;
 }
 
 AudioStatus InputPlayout::follow(AudioUnit& varispeed, uint32_t frames) {

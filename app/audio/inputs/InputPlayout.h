@@ -3,8 +3,7 @@
 #include "audio/AudioBlockBuffer.h"
 #include "audio/AudioDevices.h"
 #include "audio/core/HYAudioErrorReporter.h"
-
-#include <array>
+#include "audio/core/SoundSeam.h"
 
 namespace vela {
 
@@ -41,7 +40,6 @@ private:
     AudioStatus follow(AudioUnit& varispeed, uint32_t frames);
     double paceOfProducer(uint32_t frames);
     void catchUp(double gap, uint32_t frames);
-    bool smoothen(const AudioBufferList& buffers, uint32_t done, uint32_t frames);
     void waitOrComplain(uint32_t done, uint32_t frames);
 
     const Ref<HYAudioErrorReporter> reporter_;
@@ -55,8 +53,7 @@ private:
     double rate_ = 1;
     uint32_t leastStored_ = UINT32_MAX, watchedFrames_ = 0;
     int slowSlices_ = 0, fastSlices_ = 0; // in a row
-    std::array<float, 2> lastSamples_{};  // by channel
-    bool ranOut_ = false;
+    SoundSeam seam_;
 };
 
 } // namespace vela

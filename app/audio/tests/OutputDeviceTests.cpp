@@ -309,6 +309,21 @@ TEST_F(OutputDevices, PlayOnWhenAllOfThemWereAway) {
     EXPECT_NEAR(peakOf(heard[2]), 0.2, 1e-3);
 }
 
+TEST_F(OutputDevices, DoNotClickWhenTheEngineIsHeldUp) {
+    const auto id = devices->plugIn(speakers("a", 2));
+    const auto device = HYAudioOutputDevice::deviceWithUID("a");
+    EXPECT_EQ(connect(*device, 0, {0, 1}), AudioOk);
+    advance(0.5);
+    record(id);
+    for (int round = 0; round < 5; ++round) {
+        devices->advance(12 * Frames / Rate);
+        for (int i = 0; i < 12; ++i) mixes.render(devices->now());
+        advance(0.31);
+    }
+    EXPECT_LT(largestStep(heard[0]), 0.005); // the tone itself steps by 0.0013
+    EXPECT_NEAR(peakOf(heard[0]), 0.1, 1e-3);
+}
+
 // The engine lets its sound fade before it stops; that is to be heard, too.
 TEST_F(OutputDevices, PlayWhatAStoppedEngineLeft) {
     const auto id = devices->plugIn(speakers("a", 2));
