@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <dlfcn.h>
+#include <mutex>
 #include <utility>
 
 namespace vela {
@@ -12,6 +13,15 @@ namespace vela {
 namespace {
 
 LateLibrary* newest; // they are added one after the other, while the program is loaded
+
+// At the end the system closes all libraries, and what one that is being opened needs would then be set up again.
+std::mutex opening;
+bool isEnding; // with the mutex
+
+void stopOpening() {
+    const std::lock_guard lock(opening);
+    isEnding = true;
+}
 
 // Ends the program, as the system does with one that starts without its libraries.
 [[noreturn]] void fail(const char* reason) {
@@ -45,7 +55,12 @@ void* LateLibrary::find(const char* function) {
 }
 
 void openLateLibraries() {
-    for (LateLibrary* library = newest; library; library = library->next()) library->open();
+    if (std::atexit(stopOpening) != 0) return; // it ends already
+    for (LateLibrary* library = newest; library; library = library->next()) {
+        const std::lock_guard lock(opening);
+        if (isEnding) return;
+        library->open();
+    }
 }
 
 } // namespace vela
