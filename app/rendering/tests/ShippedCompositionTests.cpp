@@ -353,7 +353,9 @@ TEST_F(ShippedCompositions, CommentsMoveUpWithoutAJump) {
                                 {HYProtocolEventCommentDictionary, QVariantList{comment}}};
         renderer->setValue(QVariantList{event}, HYProtocolInputEvents);
         const QImage then = pictureOf(*renderer, 2 * arrival);
-        if (arrival > 0) EXPECT_LE(difference(before, then), 8) << arrival;
+        if (arrival > 0) {
+            EXPECT_LE(difference(before, then), 8) << arrival;
+        }
         renderer->setValue({}, HYProtocolInputEvents);
         before = pictureOf(*renderer, 2 * arrival + 1.99);
         EXPECT_GT(difference(before, then), 50) << arrival;
