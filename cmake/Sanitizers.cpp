@@ -25,12 +25,12 @@ extern "C" const char* __tsan_default_suppressions() {
         // A thread of its own talks to the desktop's bus, and at the end asks our objects of which class they are.
         "called_from_lib:libQt6DBus.so\n"
         "called_from_lib:libdbus-1.so\n"
-        "race:^QObject::disconnect$\n"
+        "race:^QObject::disconnect\n"
         // Another one reads what the display sends.
         "called_from_lib:libQt6XcbQpa.so\n"
         "called_from_lib:libxcb.so\n"
         // Events go from thread to thread under a futex.
-        "race:^QEvent::type$\n"
+        "race:^QEvent::type\n"
         // Threads hand each other pieces of memory under locks that are futexes of its own.
         "called_from_lib:libglib-2.0.so\n"
         // A decoder's threads tell by an atomic state that a picture is done, and pictures are counted with atomics.

@@ -33,7 +33,7 @@ constexpr size_t ownerOffset(size_t slot) {
 }
 constexpr size_t TableSize = ownerOffset(HYAudioSharedMemoryRingBufferClientInfoMaxClients);
 
-const QByteArray& tableName() {
+QByteArray tableName() {
     return HYAudioSharedMemoryRingBufferClientInfoIPCReferenceName_velaCast;
 }
 

@@ -8,7 +8,7 @@
 
 namespace vela {
 
-inline const QByteArray HYAudioSharedMemoryRingBufferClientInfoIPCReferenceName_velaCast = "WirfDieHaendeInDieLuft";
+inline constexpr char HYAudioSharedMemoryRingBufferClientInfoIPCReferenceName_velaCast[] = "WirfDieHaendeInDieLuft";
 constexpr int HYAudioSharedMemoryRingBufferClientInfoMaxClients = 20;
 
 // What the application tells the driver of one virtual device: a record in shared memory of its own.

@@ -5,7 +5,7 @@
 namespace vela {
 
 // Serialises the changes that all processes make to the virtual audio driver's table.
-inline const QByteArray HYSharedSemaphoreName_VirtualAudioDriverComLink = "DamitDerAchselschweissVerpufft";
+inline constexpr char HYSharedSemaphoreName_VirtualAudioDriverComLink[] = "DamitDerAchselschweissVerpufft";
 
 // A counter that processes share by its name. All but the first and the last answer 0 or the system's error number.
 

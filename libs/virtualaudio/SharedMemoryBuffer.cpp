@@ -12,7 +12,7 @@
 namespace vela {
 
 QByteArray sharedObjectName(const QByteArray& name) {
-    static const QByteArray prefix = qgetenv("VELA_SHARED_OBJECTS");
+    static const char* const prefix = getenv("VELA_SHARED_OBJECTS"); // asked for while the program ends, too
     return prefix + name;
 }
 

@@ -53,7 +53,7 @@ private:
 
 VirtualDriverTransaction::Outcome VirtualDriverTransaction::run(Seconds patience, Semaphore semaphore,
                                                                 const Block& change, const Block& afterwards) {
-    const QByteArray& turn = HYSharedSemaphoreName_VirtualAudioDriverComLink;
+    const QByteArray turn = HYSharedSemaphoreName_VirtualAudioDriverComLink;
     if (semaphore == Create) HYSharedSemaphoreCreate(turn);
     const bool hasTurn = HYSharedSemaphoreWait(turn) == 0;
     Outcome outcome = Done;
