@@ -8,6 +8,13 @@
 
 namespace vela::testing {
 
+// How long simulated devices play to show that they don't drift, in seconds.
+#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
+constexpr double Hour = 300; // the sanitizers take as long for it
+#else
+constexpr double Hour = 3600;
+#endif
+
 inline AudioTimeStamp at(double sampleTime) {
     AudioTimeStamp time;
     time.sampleTime = sampleTime;

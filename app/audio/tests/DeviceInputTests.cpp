@@ -10,11 +10,6 @@ using namespace vela::testing;
 
 namespace {
 
-#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
-constexpr double Hour = 300; // the sanitizers take as long for it
-#else
-constexpr double Hour = 3600;
-#endif
 constexpr uint32_t Frames = 512;
 
 // A capture device with a sound device behind it.

@@ -13,12 +13,6 @@ using namespace vela::testing;
 
 namespace {
 
-#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
-constexpr double Hour = 300; // the sanitizers take as long for it
-#else
-constexpr double Hour = 3600;
-#endif
-
 AudioDeviceInfo output(const QString& uid, int channels = 2, double rate = 48000) {
     AudioDeviceInfo info;
     info.uid = uid;
