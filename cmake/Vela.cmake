@@ -4,6 +4,7 @@ set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
 set(CMAKE_CXX_EXTENSIONS OFF)
 set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_CXX_COMPILE_OPTIONS_PIE -fPIC) # as Qt wants it, and as the precompiled headers are
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
@@ -42,6 +43,7 @@ find_package(Qt6 REQUIRED COMPONENTS Core DBus Gui Widgets Network Svg Test)
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
 find_package(GTest REQUIRED)
+include(cmake/Precompiled.cmake)
 
 # Folders that may not exist yet.
 function(vela_add_if_present)
@@ -77,6 +79,7 @@ function(vela_library name)
     endif()
     vela_headers(${name} PUBLIC)
     target_link_libraries(${name} PUBLIC ${ARG_LINKS} PRIVATE ${ARG_USES})
+    vela_precompiled(${name})
     if(ARG_MOC)
         set_target_properties(${name} PROPERTIES AUTOMOC ON)
         # By itself the generator looks for new headers only when an old one changes.
@@ -157,12 +160,20 @@ function(vela_take name what)
     endforeach()
 endfunction()
 
+# How a test program is compiled and linked. It keeps the libraries that it never calls: they register what they bring.
+function(vela_test_program name)
+    target_compile_options(${name} PRIVATE ${VELA_TEST_OPTIONS})
+    target_precompile_headers(${name} REUSE_FROM vela_precompiled_tests)
+    target_link_options(${name} PRIVATE LINKER:--no-as-needed)
+endfunction()
+
 # One test executable for a target, run by ctest as a whole.
 function(vela_tests name)
     file(GLOB tests CONFIGURE_DEPENDS tests/*.cpp)
     if(tests)
         add_executable(${name}_tests ${tests})
         target_link_libraries(${name}_tests PRIVATE ${name} vela_testing GTest::gmock ${ARGN})
+        vela_test_program(${name}_tests)
         add_test(NAME ${name} COMMAND ${name}_tests)
         set_tests_properties(${name} PROPERTIES TIMEOUT 900
             ENVIRONMENT "QT_QPA_PLATFORM=offscreen;VELA_SOURCE_DIR=${CMAKE_SOURCE_DIR}")

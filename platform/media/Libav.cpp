@@ -17,8 +17,8 @@ extern "C" {
 
 namespace vela {
 
-// Called when the libraries have been opened. What they have to say goes to the log, at the level for traces.
-extern "C" void vela_late_libav_opened() {
+// What the libraries have to say goes to the log, at the level for traces.
+static const bool logsToOurs = [] {
     av_log_set_callback([](void* source, int level, const char* format, va_list arguments) {
         if (level > AV_LOG_WARNING || !logs(LogMovies, 4)) return;
         char line[1024];
@@ -26,7 +26,8 @@ extern "C" void vela_late_libav_opened() {
         av_log_format_line(source, level, format, arguments, line, sizeof line, &printPrefix);
         logMessage(QString::fromUtf8(line).trimmed());
     });
-}
+    return true;
+}();
 
 void LibavDeleter::operator()(AVCodecContext* context) const {
     avcodec_free_context(&context);

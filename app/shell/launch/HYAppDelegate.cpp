@@ -2,7 +2,6 @@
 
 #include "controls/menus/HYMenu.h"
 #include "data/UserDefaults.h"
-#include "late/LateLibrary.h"
 #include "launch/HYApplication.h"
 #include "launch/QuitSignals.h"
 #include "launch/preferences/SS_PrefsController.h"
@@ -105,7 +104,6 @@ void HYAppDelegate::finishLaunching() {
     for (const QString& file : std::exchange(waitingFiles_, {})) openOrTell(file);
     // Now, so that questions which wait for the next turn come up in front.
     if (hasDisplay() && !hasVisibleWindow()) openUntitledFile();
-    Queue::global(Queue::Quality::Utility).after(Seconds(2), openLateLibraries); // not while the window is drawn
 }
 
 // Whoever has documents offers a new one. Until then the preferences bring the main menu along.

@@ -1,4 +1,3 @@
-#include "late/LateLibrary.h"
 #include "launch/HYApplication.h"
 #include "shell/LaunchSteps.h"
 #include "testing/Testing.h"
@@ -97,19 +96,6 @@ TEST(Program, ASecondStartHandsOverWhatItGot) {
     EXPECT_TRUE(first.tells("Nothing opens velacast2://nobody/path"));
     EXPECT_FALSE(first.output.contains("secret"));
     EXPECT_FALSE(first.output.contains("code"));
-}
-
-// What the codecs need is set up as they are opened, and must not be closed at the same time.
-TEST(ProgramDeathTest, MayEndWhileLibrariesOpen) {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");
-    for (int pause = 0; pause < 90; pause += 2) {
-        const auto openAndEnd = [pause] {
-            std::thread(openLateLibraries).detach();
-            std::this_thread::sleep_for(std::chrono::milliseconds(pause));
-            std::exit(0);
-        };
-        EXPECT_EXIT(openAndEnd(), ::testing::ExitedWithCode(0), "") << pause;
-    }
 }
 
 class FirstInstanceTest : public ::testing::Test {
