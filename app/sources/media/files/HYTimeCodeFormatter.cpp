@@ -1,4 +1,4 @@
-#include "media/HYTimeCodeFormatter.h"
+#include "files/HYTimeCodeFormatter.h"
 
 #include "data/Bundle.h"
 

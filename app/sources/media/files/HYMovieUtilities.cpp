@@ -1,4 +1,4 @@
-#include "media/HYMovieUtilities.h"
+#include "files/HYMovieUtilities.h"
 
 #include "data/Bundle.h"
 #include "data/PropertyList.h"

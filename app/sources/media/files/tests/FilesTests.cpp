@@ -1,6 +1,6 @@
-#include "media/HYAssetReader.h"
-#include "media/HYFCPInterchangeXML.h"
-#include "media/HYQuickLookManager.h"
+#include "files/HYAssetReader.h"
+#include "files/HYFCPInterchangeXML.h"
+#include "files/HYQuickLookManager.h"
 
 #include <QDir>
 #include <QFile>

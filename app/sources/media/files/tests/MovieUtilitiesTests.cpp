@@ -1,5 +1,5 @@
-#include "media/HYMovieUtilities.h"
-#include "media/HYTimeCodeFormatter.h"
+#include "files/HYMovieUtilities.h"
+#include "files/HYTimeCodeFormatter.h"
 
 #include <QLocale>
 #include <gtest/gtest.h>

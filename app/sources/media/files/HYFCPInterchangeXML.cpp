@@ -1,4 +1,4 @@
-#include "media/HYFCPInterchangeXML.h"
+#include "files/HYFCPInterchangeXML.h"
 
 #include "data/Bundle.h"
 #include "data/Files.h"

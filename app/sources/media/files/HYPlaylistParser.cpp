@@ -1,4 +1,4 @@
-#include "media/HYPlaylistParser.h"
+#include "files/HYPlaylistParser.h"
 
 #include "data/FileTypes.h"
 #include "data/Files.h"

@@ -1,5 +1,5 @@
 // How HYMovieUtilities writes values for the user.
-#include "media/HYMovieUtilities.h"
+#include "files/HYMovieUtilities.h"
 #include "ui/Formatter.h"
 
 #include <QDateTime>

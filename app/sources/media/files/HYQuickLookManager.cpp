@@ -1,4 +1,4 @@
-#include "media/HYQuickLookManager.h"
+#include "files/HYQuickLookManager.h"
 
 #include "shell/diagnostics/HYDiagnostics.h"
 #include "ui/Images.h"

@@ -1,4 +1,4 @@
-#include "media/HYAssetReader.h"
+#include "files/HYAssetReader.h"
 
 #include "data/Bundle.h"
 #include "media/AssetReader.h"
