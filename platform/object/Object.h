@@ -64,8 +64,8 @@ private:
 // The base of everything that is observed, undone, saved or set by name. Made by `make`, held by Ref. It belongs to no
 // thread: properties are read and written from any, and observers are called on the thread that made the change.
 //
-// When two threads write at once, one of them calls the handlers for both, in the order of the writes: no handler runs
-// twice at the same time, the last call has the value that stays, and nobody waits more than 2 ms for a slow handler.
+// Two threads that write at once each call the handlers, and neither waits for the other. A handler may therefore run
+// twice at the same time, and one that needs the value that stays reads the property. Object is never a virtual base.
 class Object : public std::enable_shared_from_this<Object> {
 public:
     Object();

@@ -28,9 +28,9 @@ QVariant recalled(const QVariant& value) {
     return list;
 }
 
-// One key, when the object has one of that name, else the keys between the dots.
-QStringList keysOf(const Object& object, const QString& keyPath) {
-    return object.hasKey(keyPath) ? QStringList(keyPath) : keyPath.split('.');
+// Whether the change already says what the observer wants to know.
+bool isTold(Observation::Step step, const PathNode::Place& place) {
+    return step == Observation::Stored && place.isLeaf() && !place.isInList && !place.isDependency;
 }
 
 } // namespace
@@ -41,8 +41,9 @@ Observation::Observation(Object* root, const Object* observer, const QString& ke
       observer_(observer ? observer->weak_from_this() : Weak<const Object>()),
       hasObserver_(observer),
       keyPath_(keyPath),
-      names_(keysOf(*root, keyPath)),
+      names_(ObservedPath::keysOf(*root, keyPath)),
       options_(options),
+      isDirect_(root->property(keyPath) && pathsAffecting(*root, keyPath).isEmpty()),
       handler_(std::move(handler)) {}
 
 void Observation::start() {
@@ -51,143 +52,107 @@ void Observation::start() {
         qWarning("\"%s\" is not observed: objects observe from setup() on, not in constructors", qPrintable(keyPath_));
         return;
     }
-    {
-        std::lock_guard lock(mutex_);
-        worker_ = std::this_thread::get_id();
-    }
+    std::unique_lock lock(mutex_);
+    ++callers_;
+    lock.unlock();
     FirstException thrown;
     thrown.guard([&] {
-        attach(root, {.path = names_});
-        isDirect_ = nodes_.size() == 1 && names_.size() == 1 && root->property(keyPath_);
+        path_.begin(root, names_);
         Change change;
         if (options_ & (Initial | Old)) change.newValue = endValue();
-        if (wantsOld() && !isDirect_) last_ = remembered(change.newValue);
+        if (wantsOld() && !isDirect_) exchangeLast(change.newValue);
         if (options_ & Initial) call(change);
     });
-    {
-        std::lock_guard lock(mutex_);
-        worker_ = {};
-        if (thrown) ended_ = true;
-    }
-    deliver();
+    if (thrown) end();
+    lock.lock();
+    leave(lock);
     thrown.rethrow();
 }
 
 void Observation::end() {
-    giveUp();
-    deliver();
-}
-
-void Observation::giveUp() {
-    std::lock_guard lock(mutex_);
-    ended_ = true;
+    std::vector<Event> dropped; // freed outside the lock
+    std::unique_lock lock(mutex_);
+    if (hasEnded_.exchange(true)) return;
+    dropped.swap(queue_);
+    ++callers_;
+    leave(lock);
+    path_.end();
 }
 
 // ---- The queue
 
-void Observation::enqueue(unsigned node, Step step, const Change& change) {
+void Observation::enqueue(const Ref<PathNode>& node, Step step, const Change& change) {
     std::lock_guard lock(mutex_);
-    if (ended_) return;
-    queue_.emplace_back(node, step, change);
-    ++queued_;
+    if (!hasEnded_) queue_.emplace_back(std::this_thread::get_id(), node, step, change);
 }
 
-Observation::Event Observation::takeEvent() {
-    Event event = std::move(queue_[next_]);
-    if (++next_ == queue_.size()) {
-        queue_.clear();
-        next_ = 0;
-    }
-    ++taken_;
-    return event;
-}
-
-bool Observation::becomeWorker(std::unique_lock<BriefLock>& lock) {
-    // Another thread is inside the handler and takes our events too. Give it a moment, so that callers find the
-    // handlers done and no thread is kept busy by others for ever; but never wait for a call that may itself wait for
-    // us.
-    const uint64_t mine = queued_;
-    auto settled = [&] { return worker_ == std::thread::id() || done_ >= mine; };
-    if (!settled() && !isStuck_) {
-        ++waiting_;
-        if (!progress_.wait_for(lock, std::chrono::milliseconds(2), settled)) isStuck_ = true;
-        --waiting_;
-    }
-    if (worker_ != std::thread::id()) return false;
-    worker_ = std::this_thread::get_id();
-    return true;
-}
-
-void Observation::stopWorking(std::unique_lock<BriefLock>& lock) {
-    if (ended_) {
-        lock.unlock();
-        for (const Node& node : nodes_) detach(node);
-        nodes_.clear();
-        last_.clear();
-        handler_ = {};
-        lock.lock();
-    }
-    worker_ = {};
-    if (waiting_ > 0) progress_.notify_all();
-}
-
+// A handler that writes comes here again, and so hears of its thread's changes in the order in which they were made.
 void Observation::deliver() {
-    std::unique_lock lock(mutex_);
-    const bool nested = worker_ == std::this_thread::get_id();
-    if (!nested && !becomeWorker(lock)) return;
-    const uint64_t ours = queued_;
+    const auto thread = std::this_thread::get_id();
     FirstException thrown;
-    while (!ended_ && next_ < queue_.size()) {
-        if (!nested && taken_ >= ours && waiting_ > 0) break; // the rest belongs to those who wait
-        Event event = takeEvent();
-        lock.unlock();
-        thrown.guard([&] { process(event); });
+    std::unique_lock lock(mutex_);
+    ++callers_;
+    for (;;) {
+        const auto next = std::ranges::find(queue_, thread, &Event::thread);
+        if (next == queue_.end()) break;
+        {
+            Event event = std::move(*next);
+            queue_.erase(next);
+            lock.unlock();
+            thrown.guard([&] { process(event); });
+        }
         lock.lock();
-        ++done_;
-        isStuck_ = false;
-        if (waiting_ > 0) progress_.notify_all();
     }
-    if (!nested) stopWorking(lock);
-    lock.unlock();
+    leave(lock);
     thrown.rethrow();
+}
+
+// Opens the lock. After the end, the last to leave frees the handler and what it holds.
+void Observation::leave(std::unique_lock<BriefLock>& lock) {
+    if (--callers_ > 0 || !hasEnded_) return lock.unlock();
+    const auto handler = std::exchange(handler_, {});
+    const auto last = std::exchange(last_, {});
+    lock.unlock();
 }
 
 // ---- Events
 
 void Observation::process(Event& event) {
-    const Node* node = find(event.node);
-    if (!node) return; // the path leads elsewhere by now
+    if (!event.node->isOnPath) return; // the path leads elsewhere by now
     Change& change = event.change;
     if (event.step == WillChange) {
-        if (wantsOld()) last_ = remembered(change.oldValue);
+        if (wantsOld()) exchangeLast(change.oldValue);
         change.isPrior = true;
         if (wantsPrior()) call(change);
         return;
     }
     if (event.step == ObjectGone) {
-        node = find(node->parent);
-        if (!node) return giveUp(); // it was the observed object itself
+        if (root_.expired()) return end();
+        event.node = event.node->place.parent.lock();
+        if (!event.node) return;
     }
-    if (isTold(event, *node)) {
-        if (wantsOld() && !isDirect_) last_ = remembered(change.kind == Change::Setting ? change.newValue : endValue());
+    if (isTold(event.step, event.node->place)) {
+        if (wantsOld() && !isDirect_) exchangeLast(change.kind == Change::Setting ? change.newValue : endValue());
     } else {
-        for (unsigned changed = node->id; changed;) changed = relink(changed);
+        path_.valueChanged(event.node);
         change = {};
         change.newValue = endValue();
-        if (wantsOld()) change.oldValue = recalled(std::exchange(last_, remembered(change.newValue)));
+        if (wantsOld()) change.oldValue = recalled(exchangeLast(change.newValue));
     }
     call(change);
 }
 
-// Whether the change already says what the observer wants to know.
-bool Observation::isTold(const Event& event, const Node& node) const {
-    return event.step == Stored && node.isLeaf() && !node.isInList && !node.dependent;
-}
-
 void Observation::call(Change& change) {
     const auto observer = observer_.lock();
-    if (hasObserver_ && !observer) return giveUp();
-    handler_(change);
+    if (hasObserver_ && !observer) return end();
+    if (!hasEnded_) handler_(change);
+}
+
+QVariant Observation::exchangeLast(const QVariant& value) {
+    QVariant kept = remembered(value);
+    std::lock_guard lock(mutex_);
+    last_.swap(kept);
+    return kept;
 }
 
 // The value at the end of the path; below a list, the list of its entries' values.
@@ -205,90 +170,24 @@ QVariant Observation::endValue() const {
     return follow(follow, toVariant(root_), 0);
 }
 
-// ---- The path
+// ---- The objects' tables
 
-const Observation::Node* Observation::find(unsigned id) const {
-    auto found = std::lower_bound(nodes_.begin(), nodes_.end(), id, [](const Node& n, unsigned i) { return n.id < i; });
-    return found != nodes_.end() && found->id == id ? &*found : nullptr;
+QStringList Observation::pathsAffecting(const Object& object, const QString& key) {
+    return object.property(key) ? object.classTable().dependencies(key) : object.keyPathsAffecting(key);
 }
 
-void Observation::attach(const Ref<Object>& object, Node node) {
-    node.id = ++lastId_;
-    node.object = object;
-    nodes_.push_back(node);
-    const PropertyBase* property = object->property(node.key());
-    if (wantsPrior()) ++object->priorWatches_;
-    {
-        std::lock_guard lock(object->mutex_);
-        object->watchTable().watches.push_back({property, node.key(), shared_from_this(), node.id});
-    }
-    for (const QString& path :
-         property ? object->classTable().dependencies(node.key()) : object->keyPathsAffecting(node.key()))
-        attach(object, {.path = keysOf(*object, path), .parent = node.id, .dependent = node.id});
-    attachBelow(node);
+void Observation::watch(Object& object, const Ref<PathNode>& node) {
+    const QString& key = node->place.key();
+    const PropertyBase* property = object.property(key);
+    if (wantsPrior()) ++object.priorWatches_;
+    std::lock_guard lock(object.mutex_);
+    object.watchTable().watches.push_back({property, key, shared_from_this(), node});
 }
 
-void Observation::attachBelow(const Node& node) {
-    const auto object = node.object.lock();
-    if (node.isLeaf() || !object) return;
-    Node next = node;
-    ++next.level;
-    next.parent = node.id;
-    attachValue(object->valueForKey(node.key()), next);
-}
-
-void Observation::attachValue(const QVariant& value, const Node& node) {
-    if (value.typeId() == QMetaType::QVariantList) {
-        Node entryNode = node;
-        entryNode.isInList = true;
-        const QVariantList entries = value.toList();
-        for (const QVariant& entry : entries) attachValue(entry, entryNode);
-    } else if (auto object = value.value<Ref<Object>>()) {
-        attach(object, node);
-    }
-}
-
-// Follows the value of the node anew and answers which node depends on it.
-unsigned Observation::relink(unsigned id) {
-    const Node* found = find(id);
-    if (!found) return 0; // a value that was read on the way has changed the path itself
-    const Node node = *found;
-    if (!node.isLeaf()) {
-        detachBelow(id);
-        attachBelow(node);
-    }
-    return node.dependent;
-}
-
-// Removes the nodes that the path leads to from here; what the node itself follows stays.
-void Observation::detachBelow(unsigned id) {
-    std::vector<unsigned> gone;
-    std::vector<Node> removed;
-    const auto isGone = [&](const Node& node) { // children come after their parents
-        if (node.parent == id ? node.dependent == id : std::find(gone.begin(), gone.end(), node.parent) == gone.end())
-            return false;
-        gone.push_back(node.id);
-        removed.push_back(node);
-        return true;
-    };
-    nodes_.erase(std::remove_if(nodes_.begin(), nodes_.end(), isGone), nodes_.end());
-    for (const Node& node : removed) detach(node);
-}
-
-void Observation::detach(const Node& node) {
-    auto object = node.object.lock();
-    if (!object) return;
-    std::shared_ptr<Observation> dropped; // freed outside the lock
-    {
-        std::lock_guard lock(object->mutex_);
-        auto& watches = object->watchTable().watches;
-        auto found = std::find_if(watches.begin(), watches.end(), [&](const WatchTable::Watch& watch) {
-            return watch.observation.get() == this && watch.node == node.id;
-        });
-        dropped = std::move(found->observation);
-        watches.erase(found);
-    }
-    if (wantsPrior()) --object->priorWatches_;
+void Observation::unwatch(Object& object, const PathNode& node) {
+    if (wantsPrior()) --object.priorWatches_;
+    std::lock_guard lock(object.mutex_);
+    std::erase_if(object.watchTable().watches, [&](const auto& watch) { return watch.node.get() == &node; });
 }
 
 void Observation::announceChange(Object& object, const QString& key, const QVariant& before, const QVariant& now) {

@@ -1,6 +1,7 @@
 #include "object/Property.h"
 
 #include <gtest/gtest.h>
+#include <latch>
 #include <map>
 #include <thread>
 
@@ -223,38 +224,86 @@ TEST(Observation, SeveralPropertiesChangeAsOne) {
     EXPECT_EQ(heard, (QStringList{"5-9", "5-9"}));
 }
 
-TEST(Observation, TwoWritersLeaveTheValueThatStaysAsTheLastNotice) {
+TEST(Observation, AWriterCallsTheHandlerItselfWhileAnotherThreadIsInIt) {
+    for (const char* path : {"mix.level", "mixes.level", "isReady"}) {
+        auto settings = make<Settings>();
+        auto mix = make<Mix>();
+        settings->mix = mix;
+        settings->mixes = {mix};
+        std::latch entered(1), released(1);
+        std::atomic<int> callsHere = 0, callsThere = 0;
+        auto token = settings->observe(path, Old, [&, here = std::this_thread::get_id()](const Change&) {
+            if (std::this_thread::get_id() == here) return void(++callsHere);
+            if (++callsThere > 1) return;
+            entered.count_down();
+            released.wait();
+        });
+        std::thread other([&] { mix->level = 1; });
+        entered.wait();
+        mix->level = 2;
+        EXPECT_EQ(callsHere, 1) << path;
+        released.count_down();
+        other.join();
+        EXPECT_EQ(callsThere, 1) << path;
+    }
+}
+
+TEST(Observation, EachWriterHearsEachOfItsWritesWhileThePathIsSetAgain) {
     auto show = make<Show>();
     auto settings = make<Settings>();
     auto mix = make<Mix>();
     settings->mix = mix;
     show->settings = settings;
-    int calls = 0, breaks = 0; // guarded by the layer: no handler runs twice at a time
-    double last = mix->level();
-    auto token = show->observe("settings.mix.level", Old, [&](const Change& change) {
-        ++calls;
-        if (change.old<double>() != last) ++breaks;
-        last = change.value<double>();
-    });
-    constexpr int rounds = 5000;
+    static thread_local double heard;
+    auto token = show->observe("settings.mix.level", Old, [](const Change& change) { heard = change.value<double>(); });
+    std::atomic<int> missed = 0, writing = 2;
     auto write = [&](int sign) {
-        for (int i = 1; i <= rounds; ++i) mix->level = sign * i;
+        for (int i = 1; i <= 5000; ++i) {
+            mix->level = sign * i;
+            if (heard != sign * i) ++missed;
+        }
+        --writing;
     };
-    std::thread one(write, 1), two(write, -1);
-    std::thread swapping([&] {
-        for (int i = 0; i < 200; ++i) show->settings = settings;
-    });
-    one.join();
-    two.join();
-    swapping.join();
-    EXPECT_EQ(last, mix->level());
-    calls = breaks = 0;
-    std::thread three(write, 1), four(write, -1);
-    three.join();
-    four.join();
-    EXPECT_EQ(calls, 2 * rounds); // none is lost while the path stays, and each begins where the last one ended
-    EXPECT_EQ(breaks, 0);
-    EXPECT_EQ(last, mix->level());
+    std::jthread one(write, 1), two(write, -1);
+    while (writing > 0) show->settings = settings;
+    EXPECT_EQ(missed, 0);
+}
+
+TEST(Observation, FaultsOfAClassAreReported) {
+    struct Faulty : Object {
+        Property<int> base{this, "base", 0};
+        Property<Weak<Faulty>> peer{this, "peer"};
+        Computed<int> hen{this, "hen", {"egg"}, [this] { return base(); }};
+        Computed<int> egg{this, "egg", {"hen", "base"}, [this] { return base(); }};
+        Computed<int> echo{this, "echo", {"peer.echo", "base"}, [this] { return base(); }};
+        Computed<int> misspelt{this, "misspelt", {"bsae", "base"}, [this] { return base(); }};
+    };
+    auto one = make<Faulty>(), other = make<Faulty>();
+    one->peer = other;
+    other->peer = one;
+    static QStringList warnings;
+    const auto usual = qInstallMessageHandler([](QtMsgType, const auto&, const QString& text) { warnings += text; });
+    struct {
+        const char *path, *warning;
+        int calls;
+    } cases[] = {{"peer.base", "", 0},
+                 {"peer.bass", "The observed key \"bass\" of Faulty names no property", 0},
+                 {"misspelt", "The observed key \"bsae\" of Faulty names no property", 1},
+                 {"hen", "The observed key \"hen\" of Faulty depends on itself", 1},
+                 {"echo", "The observed key \"echo\" of Faulty depends on itself", 1}};
+    for (auto [path, warning, calls] : cases) {
+        Heard heard;
+        auto token = one->observe(path, New, heard.handler());
+        one->base = 1;
+        EXPECT_EQ(std::exchange(warnings, {}).join('|').toStdString(), warning);
+        EXPECT_EQ(heard.lines.size(), calls) << path;
+    }
+    qInstallMessageHandler(usual);
+
+    struct Shared : virtual Object {
+        Property<int> count{this, "count", 0};
+    };
+    EXPECT_THROW(make<Shared>(), std::logic_error);
 }
 
 // Every link of the paths comes, changes and goes at the same time, on four threads.
@@ -265,10 +314,12 @@ TEST(Observation, EveryLinkChangesAtOnce) {
                                      {"settings.mixes.level", {}},
                                      {"settings.monitor.level", {}},
                                      {"settings.isReady", {}}};
+    std::mutex mutex;
     std::vector<Token> tokens;
-    for (auto& [path, value] : told)
-        tokens.push_back(show->observe(path, Initial | Old | Prior, [&value](const Change& change) {
-            if (!change.isPrior) value = change.newValue;
+    for (auto& entry : told)
+        tokens.push_back(show->observe(entry.first, Initial | Old | Prior, [&](const Change& change) {
+            std::lock_guard lock(mutex);
+            if (!change.isPrior) entry.second = change.newValue;
         }));
     std::vector<std::thread> threads;
     auto repeat = [&](auto step) {
@@ -295,6 +346,14 @@ TEST(Observation, EveryLinkChangesAtOnce) {
         for (const auto& entry : settings.mixes()) entry->level = i;
     });
     for (auto& thread : threads) thread.join();
+
+    // All paths lead to the objects that stayed.
+    const auto settings = show->settings();
+    if (!settings->mix()) settings->mix = make<Mix>();
+    if (settings->monitor().expired()) settings->monitor = settings->mix();
+    if (settings->mixes.isEmpty()) settings->mixes.append(make<Mix>());
+    for (auto& [path, value] : told) value = "not told";
+    for (const auto& mix : {settings->mix(), settings->monitor().lock(), settings->mixes.at(0)}) mix->level = 0.8;
     for (auto& [path, value] : told) EXPECT_EQ(value, show->valueForKeyPath(path)) << path.toStdString();
 }
 
