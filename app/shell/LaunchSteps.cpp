@@ -41,9 +41,17 @@ const Phase& phase(LaunchSteps::Phase which) {
 
 std::mutex mutex;
 
-std::map<QString, std::function<void()>>& provided() {
-    static auto& steps = *new std::map<QString, std::function<void()>>; // services register before main
+using Providers = std::vector<std::function<void()>>;
+
+std::map<QString, Providers>& provided() {
+    static auto& steps = *new std::map<QString, Providers>; // services register before main
     return steps;
+}
+
+Providers providersOf(const QString& step) {
+    std::lock_guard lock(mutex);
+    const auto found = provided().find(step);
+    return found != provided().end() ? found->second : Providers();
 }
 
 std::vector<std::function<bool()>>& reviews() {
@@ -65,13 +73,17 @@ bool LaunchSteps::provide(const QString& step, std::function<void()> run) {
         return false;
     }
     std::lock_guard lock(mutex);
-    provided()[step] = std::move(run);
+    provided()[step].push_back(std::move(run));
     return true;
 }
 
-bool LaunchSteps::isProvided(const QString& step) {
+void LaunchSteps::withdraw(const QString& step) {
     std::lock_guard lock(mutex);
-    return provided().contains(step);
+    provided().erase(step);
+}
+
+bool LaunchSteps::isProvided(const QString& step) {
+    return !providersOf(step).empty();
 }
 
 void LaunchSteps::run(Phase which) {
@@ -79,19 +91,16 @@ void LaunchSteps::run(Phase which) {
     if (which == ShouldTerminate) ++quits;
     const int quitsBefore = quits;
     for (const QString& step : steps(which)) {
-        if (quits != quitsBefore) return;
-        std::function<void()> run;
-        {
-            std::lock_guard lock(mutex);
-            auto found = provided().find(step);
-            if (found != provided().end()) run = found->second;
-        }
-        if (!run) continue;
+        const Providers providers = providersOf(step);
+        if (providers.empty()) continue;
         velaLog(LogGeneral, 1, QStringLiteral("Application %1: %2").arg(phase(which).name, step));
-        try {
-            run();
-        } catch (const std::exception& exception) {
-            velaLog(LogGeneral, 1, QStringLiteral("The step %1 failed: %2").arg(step, exception.what()));
+        for (const auto& run : providers) {
+            try {
+                run();
+            } catch (const std::exception& exception) {
+                velaLog(LogGeneral, 1, QStringLiteral("The step %1 failed: %2").arg(step, exception.what()));
+            }
+            if (quits != quitsBefore) return;
         }
     }
 }

@@ -23,8 +23,9 @@ public:
         WillTerminate,       // nothing runs after these
     };
 
-    // False, with a line in the log, when there is no step of that name.
+    // Several may serve one step; among them no order is promised. False, with a line in the log, for an unknown step.
     static bool provide(const QString& step, std::function<void()> run);
+    static void withdraw(const QString& step); // all that serve it; for tests
     static bool isProvided(const QString& step);
     static void run(Phase phase);
     static QStringList steps(Phase phase);

@@ -90,9 +90,12 @@ std::vector<ObservedPath::Child> ObservedPath::childrenOf(const Ref<PathNode>& n
 
     std::vector<Child> children;
     for (const QString& path : affecting)
-        children.push_back(
-            {object,
-             {.object = object, .path = keysOf(*object, path), .isDependency = true, .dependent = node, .parent = node}});
+        children.push_back({object,
+                            {.object = object,
+                             .path = keysOf(*object, path),
+                             .isDependency = true,
+                             .dependent = node,
+                             .parent = node}});
     if (!place.isLeaf()) {
         Place next = place;
         ++next.level;

@@ -58,7 +58,8 @@ private:
     void follow(const Ref<PathNode>& node);
     static std::vector<Child> childrenOf(const Ref<PathNode>& node);
     static void addChildren(const QVariant& value, PathNode::Place place, std::vector<Child>& children);
-    void setChildren(PathNode& node, const std::vector<Child>& wanted, Objects& held); // under the mutex, as the next two
+    void setChildren(PathNode& node, const std::vector<Child>& wanted,
+                     Objects& held); // under the mutex, as the next two
     Ref<PathNode> add(const Child& child);
     void remove(PathNode& node, Objects& held);
 

@@ -25,9 +25,10 @@ void Notices::deliver() {
 
 void PropertyBase::tellClassTable(const char* name, std::initializer_list<const char*> from) const {
     if (distance() < 0)
-        throw std::logic_error(QStringLiteral("The property \"%1\" of %2 lies before its Object: is that a virtual base?")
-                                   .arg(name, owner_->classTable_->className())
-                                   .toStdString());
+        throw std::logic_error(
+            QStringLiteral("The property \"%1\" of %2 lies before its Object: is that a virtual base?")
+                .arg(name, owner_->classTable_->className())
+                .toStdString());
     QStringList dependencies;
     for (const char* path : from) dependencies.append(QString::fromLatin1(path));
     owner_->classTable_->add(QString::fromLatin1(name), distance(), dependencies);

@@ -163,7 +163,19 @@ TEST(LaunchSteps, QuittingLeavesOutTheRestOfTheLaunch) {
     LaunchSteps::provide("StopOutputs", [&done] { done += "StopOutputs"; });
     LaunchSteps::run(LaunchSteps::Initialize);
     EXPECT_EQ(done, QStringList({"RendererContext", "StopOutputs"}));
-    for (const char* step : {"RendererContext", "ValueTransformers", "StopOutputs"}) LaunchSteps::provide(step, [] {});
+    for (const char* step : {"RendererContext", "ValueTransformers", "StopOutputs"}) LaunchSteps::withdraw(step);
+}
+
+TEST(LaunchSteps, AllThatServeAStepRunAlthoughOneFails) {
+    QStringList done;
+    for (const char* name : {"first", "failing", "last"})
+        LaunchSteps::provide("RendererContext", [&done, name] {
+            done += name;
+            if (done.last() == "failing") throw std::runtime_error("no");
+        });
+    LaunchSteps::run(LaunchSteps::Initialize);
+    LaunchSteps::withdraw("RendererContext");
+    EXPECT_EQ(done, QStringList({"first", "failing", "last"}));
 }
 
 TEST(LaunchSteps, TheUserIsAskedOnceBeforeQuitting) {

@@ -22,7 +22,7 @@ void ShellTest::SetUpTestSuite() {
     Alert::setAnswerer([](Alert&) { return Alert::FirstButton; });
     HYTheme::sharedTheme().applyToApplication();
     for (const char* step : {"QCPlugIns", "VirtualAudioDriverReset"}) // these have tests of their own
-        LaunchSteps::provide(step, [] {});
+        LaunchSteps::withdraw(step);
     auto* delegate = new HYAppDelegate(*static_cast<HYApplication*>(qApp)); // until the process ends
     delegate->finishLaunching();
     // Without documents the preferences come up, and at the first start a question.
