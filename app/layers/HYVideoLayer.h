@@ -1,0 +1,137 @@
+#pragma once
+
+#include "keys/HYTriggerEvent.h"
+#include "layers/RenderTimeRecord.h"
+#include "object/ListController.h"
+#include "protocols/AudioLayer.h"
+#include "rendering/compositions/HYProtocolRenderer.h"
+#include "uikit/concurrency/HYRecursiveLock.h"
+#include "uikit/values/HYAudioMeterValues.h"
+
+namespace vela {
+
+class HYLayerTemplate;
+class HYVideoLayerSetting;
+class LayerStack;
+class Show;
+struct LayerDependencies;
+
+// One entry of a show's stack: a template's composition with an ordered list of variants, of which at most one is on
+// air. The program draws the layer itself, whose inputs then carry the values of that variant. Changed on the main
+// thread (or by whoever reads the show, before it is shown), read from any.
+class HYVideoLayer : public HYProtocolRenderer, public AudioLayer {
+public:
+    using Setting = Ref<HYVideoLayerSetting>;
+
+    HYVideoLayer(const Ref<Show>& show, const Ref<HYLayerTemplate>& layerTemplate, bool createInitialSetting = true);
+    // Null when the template is missing or no variant can be made.
+    static Ref<HYVideoLayer> withDictionaryRepresentation(const Ref<Show>& show, const QVariantMap& dictionary);
+    ~HYVideoLayer() override;
+    // Lets go of variants, sources and sound. Nothing is drawn from then on.
+    void cleanup() override;
+
+    Ref<Show> document() const { return show_.lock(); }
+    Ref<HYLayerTemplate> layerTemplate() const;
+    // The stack that holds the layer and records its undo; null while it is in none.
+    Ref<LayerStack> stack() const { return stack_().lock(); }
+    void setStack(const Ref<LayerStack>& stack) { stack_ = stack; }
+    void setCreator(HYSourceOfCreation creator) override;
+    QString description() const override;
+
+    Property<QString> identifier{this, "identifier"};
+    Property<QString> name{this, "name"};                               // undoable
+    Property<QString> backgroundColorName{this, "backgroundColorName"}; // empty for none
+    Property<bool> isExpanded{this, "isExpanded", true};
+
+    // ---- Variants. The controller's selection is the variant that is edited.
+    const Ref<ListController> settingsController = make<ListController>();
+    mutable HYRecursiveLock settingsManipulationLock;
+    QList<Setting> settings() const;
+    Setting settingWithIdentifier(const QString& identifier) const;
+    Setting editSetting() const; // observable by this name
+    bool canAddSetting() const;
+    bool canRemoveEditSetting() const; // observable by this name
+    // All undoable. Adding appends a copy and answers it; the last variant is never removed.
+    Setting addSetting() { return addLayerSetting(editSetting()); }
+    Setting addLayerSetting(const Setting& original);
+    void removeEditSetting();
+    void removeLayerSetting(const Setting& setting);
+    void insertSettings(const QMap<int, Setting>& settingsByIndex);
+    void removeSettings(const QList<int>& indexes);
+    // `newIndex` is the place of a drop, counted before the variant is taken out.
+    void rearrangeSettings(int oldIndex, int newIndex);
+    QList<Setting> layerSettingsUsingSource(const RenderedSource& source) const;
+    // For variants: the number for the next default name, and that an input has changed, which the program follows.
+    unsigned incrementalSettingIndex() { return ++settingCount_; }
+    void layerSettingDidChangeValue(const HYVideoLayerSetting& setting, const QString& inputKey);
+
+    // ---- On air. Only the layer writes these two; it is Off, Live or LiveShutdown, and has a variant unless Off.
+    Property<HYLiveState> liveState{this, "liveState", HYLiveState::Off};
+    Setting liveSetting() const; // observable by this name
+    // Undoable. Null takes the layer off, after its out-animation unless `doneSignal`. From any thread: the change is
+    // made on the main one, which never waits for a frame. Of requests that have to wait, the last one counts.
+    void changeLiveSetting(const Setting& setting, bool doneSignal = false);
+    void shutdownForced(bool forced) { changeLiveSetting(nullptr, forced); }
+    void toggleActiveState();
+    // From the program thread, after a render: the composition has ended. Void if the layer goes on anew meanwhile.
+    void doneSignalReceived();
+    void layerWillBeRemoved();
+
+    // ---- Triggers
+    Property<NMHotkey> trigger{this, "trigger"};         // undoable; toggles the layer
+    Property<qint64> triggerEvent{this, "triggerEvent"}; // a HYTriggerEventType
+    Property<QMap<QString, NMHotkey>> inputTriggers{this, "inputTriggers"};
+    // Whether a variant or the layer has acted on it.
+    bool performTriggerEvent(const HYTriggerEvent& event);
+
+    // ---- For the engines. A variant goes on air, with these flags, under the state lock: whoever holds that from
+    // reading them to the end of the render draws no half switched layer.
+    bool renderAtTime(Canvas& canvas, double time, const RenderArguments& arguments = {}) override;
+    std::atomic<bool> reset = false, switched = false; // first frame on air, and of another variant
+    std::atomic<bool> isOpaque = false, isCompositionInitialized = false;
+    Property<bool> isObscured{this, "isObscured"};
+    void setIsObscured(bool obscured) { // tells observers only of a change
+        if (isObscured() != obscured) isObscured = obscured;
+    }
+    // What the program gave the layer, for the preview of its variants. Missing shared values are invalid.
+    Property<PixelBufferRef> lastLayersBelowImage{this, "lastLayersBelowImage"};
+    Property<QVariantMap> sharedValuesFromLayersBelow{this, "sharedValuesFromLayersBelow"};
+    RenderTimeRecord renderTimes;
+    // Seconds that the composition says are left, -1 for none. Observers are called on the program thread.
+    bool canHaveCounter() const;
+    Property<double> liveAdjustedCounter{this, "liveAdjustedCounter", -1};
+
+    // ---- Sound
+    Property<float> userControlVolume{this, "userControlVolume", 1}; // undoable
+    Property<float> compositionVolume{this, "compositionVolume", 1};
+    Property<float> audioPan{this, "audioPan", 0.5f};
+    bool canHaveAudio() const { return !audioInputKey_.isEmpty(); }
+    const QString& inputKeyForVideoSourceProvidingAudio() const { return audioInputKey_; }
+    // The source on that input, heard or not.
+    Property<Ref<Object>> associatedAudioSource{this, "associatedAudioSource"};
+    bool setSource(const Ref<RenderedSource>& source, const QString& inputKey) override;
+    HYAudioMeterValues levelMeterValues() const;
+    HYAudioMeterValues levelMeterValuesForMix(quint32 mixID) const;
+    AudioState audioState() const override;
+    void setUserControlVolume(float volume) override { userControlVolume = volume; }
+    Ref<HYAudioSource> connectedAudioSource() const override;
+
+    // ---- Storing. Keys that were read and mean nothing here are written back.
+    QVariantMap dictionaryRepresentation(LayerDependencies* dependencies = nullptr) const;
+    // Off air, with new identifiers.
+    Ref<HYVideoLayer> layerWithDuplicatedSettings() const;
+
+protected:
+    void setup() override;
+
+private:
+    Weak<Show> show_;
+    Property<Weak<LayerStack>> stack_{this, "stack"};
+    QString audioInputKey_;
+    std::atomic<unsigned> settingCount_ = 0;
+};
+
+// Posted by a layer, on the main thread, while it is still in its stack.
+inline const QString HYVideoLayerWillBeRemovedNotification = QStringLiteral("HYVideoLayerWillBeRemovedNotification");
+
+} // namespace vela

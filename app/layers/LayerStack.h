@@ -1,0 +1,98 @@
+#pragma once
+
+#include "object/ListController.h"
+#include "uikit/concurrency/HYRecursiveLock.h"
+
+#include <QSet>
+
+namespace vela {
+
+class HYLayerTemplate;
+class HYTriggerEvent;
+class HYVideoLayer;
+class HYVideoLayerSetting;
+class Show;
+
+// The layers of a show, topmost first, with their selection and their undo. Changed on the main thread, or by whoever
+// reads the show before it is shown; read from any.
+//
+// Locks, in this order: renderingLock, layersManipulationLock, a layer's settingsManipulationLock, a renderer's own.
+class LayerStack : public Object {
+public:
+    using Layer = Ref<HYVideoLayer>;
+
+    explicit LayerStack(const Ref<Show>& show);
+    // For a show that closes or is read anew: takes all layers off and away, without undo.
+    void cleanup();
+
+    const Ref<ListController> layersController = make<ListController>(); // only the stack changes its content
+    QList<Layer> layers() const { return arrangement()->layers; }
+    Layer layerForIdentifier(const QString& identifier) const;
+    Layer selectedLayer() const;
+    // The edit variant of the selected layer, which the preview shows. Only the stack writes it, when it changes.
+    Property<Ref<Object>> selectedSetting{this, "selectedSetting"};
+
+    // ---- For the engines
+    // The program holds it while it composes a frame; what changes under it appears in one and the same frame.
+    HYRecursiveLock renderingLock{"renderingLock"};
+    HYRecursiveLock layersManipulationLock{"layersManipulationLock"};
+    // All that a frame needs to know of the stack, prepared so that it never looks at a layer that is off.
+    struct Arrangement {
+        QList<Layer> layers;
+        QList<int> onAir;           // indexes of those that are Live or LiveShutdown, ascending
+        QSet<QString> sourcesInUse; // identifiers of what any variant has on an input; follows within a turn
+    };
+    // Immutable, and another one after each change. Never waits; to be taken under the renderingLock.
+    std::shared_ptr<const Arrangement> arrangement() const;
+    // The layers that came since the last call, and need their first render.
+    QList<Layer> takeLayersToWarmUp();
+    // Posts HYLayerStackRenderOnceNotification.
+    void renderSettingsOnce(const QList<Ref<HYVideoLayerSetting>>& settings);
+
+    // ---- Changes, all undoable. An index beyond the end appends, a negative one is refused.
+    enum NamingStrategy { KeepName = 0, UniqueName = 1, UniqueCopyName = 2 };
+    Layer insertLayerTemplate(const Ref<HYLayerTemplate>& layerTemplate, int index);
+    bool insertLayer(const Layer& layer, int index, NamingStrategy strategy);
+    void insertLayers(const QMap<int, Layer>& layersByIndex);
+    // From their dictionaries. Identifiers that are taken are replaced; what cannot be made is left out.
+    QList<Layer> insertDriedLayers(const QMap<int, QVariantMap>& dictionariesByIndex);
+    void removeLayers(const QList<int>& indexes);
+    // `newIndex` is the place of a drop, counted before the layer is taken out.
+    void rearrangeLayers(int oldIndex, int newIndex);
+
+    // Offers the event to every layer; whether one acted on it.
+    bool performTriggerEvent(const HYTriggerEvent& event);
+
+    // ---- Storing
+    // Appends the layers of a stored show, whose sources and templates are there already. A dictionary that gives no
+    // layer is kept, and written back at its place. The handler hears of each, with the fraction that is done.
+    void loadLayersFromArray(const QVariantList& dictionaries, const std::function<void(double)>& progressHandler = {});
+    // Adds what the layers need to the lists under "sources", "fileReferences" and "layerTemplates".
+    QVariantList propertyListRepresentationOfLayers(QVariantMap* dependencies = nullptr) const;
+
+    // ---- Undo of layers and variants. The action gets whichever has that identifier when it runs, if there is one.
+    void registerUndoWithLayer(const HYVideoLayer& layer, std::function<void(HYVideoLayer&)> action);
+    void registerUndoWithLayerSetting(const HYVideoLayerSetting& setting,
+                                      std::function<void(HYVideoLayerSetting&)> action);
+    void setActionName(const QString& name);
+
+protected:
+    void setup() override;
+
+private:
+    const Weak<Show> show_;
+};
+
+// Posted with the show as sender. The user info has the layers concerned, except for a new order.
+inline const QString HYDocumentDidAddLayersNotification = QStringLiteral("HYDocumentDidAddLayersNotification");
+inline const QString HYDocumentWillRemoveLayersNotification = QStringLiteral("HYDocumentWillRemoveLayersNotification");
+inline const QString HYDocumentDidRemoveLayersNotification = QStringLiteral("HYDocumentDidRemoveLayersNotification");
+inline const QString HYDocumentDidReorderLayersNotification = QStringLiteral("HYDocumentDidReorderLayersNotification");
+inline const QString HYDocumentLayerUserInfoKey = QStringLiteral("HYDocumentLayerUserInfoKey");
+
+// Posted by the stack, on any thread, for variants whose name may have changed: they are new, or one of their sources
+// is another or has another name. The user info has the list of them.
+inline const QString HYLayerStackRenderOnceNotification = QStringLiteral("HYLayerStackRenderOnceNotification");
+inline const QString HYLayerStackSettingsKey = QStringLiteral("settings");
+
+} // namespace vela
