@@ -36,7 +36,7 @@ double share(int sourceCount, uint32_t mixCount, double rate) {
     const auto show = make<Show>();
     std::vector<Ref<Source>> sources;
     for (int i = 0; i < sourceCount; ++i) sources.push_back(show->addSource(QString::number(i)));
-    const auto engine = make<HYAudioGraph>(show);
+    const auto engine = make<HYAudioGraph>(show->context());
     for (uint32_t i = 1; i < mixCount; ++i) engine->createMix();
     for (const auto& source : sources) engine->connectSource(source);
     const auto buffer = noise(rate);

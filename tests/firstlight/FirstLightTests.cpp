@@ -105,7 +105,7 @@ TEST(FirstLight, AFilmUnderATitleIsRecordedInRealTimeWithoutALoss) {
     const QString path = clips.path("recording.mp4");
 
     const auto show = make<Show>();
-    const auto engine = make<HYAudioGraph>(show);
+    const auto engine = make<HYAudioGraph>(show->context());
     Film film(file);
     show->addSource(film.source());
     Recorder recorder(path, Program::Size, Film::Rate, engine);

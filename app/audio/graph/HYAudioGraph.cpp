@@ -8,7 +8,6 @@
 #include "audio/units/HYAudioUnit.h"
 #include "audio/virtualdevices/EngineVirtualDevices.h"
 #include "object/NotificationCenter.h"
-#include "protocols/HYAudioEngineDocument.h"
 #include "shell/diagnostics/NMDiagnostics.h"
 #include "shell/settings/HYUserDefaults.h"
 
@@ -31,14 +30,14 @@ void recordTime(const QString& event) {
 
 } // namespace
 
-HYAudioGraph::HYAudioGraph(const Ref<HYAudioEngineDocument>& document)
-    : layersController_(document->layersController()),
-      drift_(document->audioEngineDriftMeter()),
+HYAudioGraph::HYAudioGraph(const Context& context)
+    : layersController_(context.layersController),
+      drift_(context.drift),
       configurationQueue_(instanceName("configurationQueue")),
       errorReporter_(make<HYAudioErrorReporter>()),
-      sampleRate_(document->audioSampleRate()),
+      sampleRate_(context.sampleRate),
       bufferFrameSize_(usableBufferSize(HYUserDefaults::userDefaultForKey(BufferSizeKey).toInt())) {
-    updateContextIdentifier(*document);
+    updateContextIdentifier(context.uniqueIdentifier);
 }
 
 HYAudioGraph::~HYAudioGraph() {
@@ -78,9 +77,9 @@ QString HYAudioGraph::contextIdentifier() const {
     return contextIdentifier_;
 }
 
-void HYAudioGraph::updateContextIdentifier(const HYAudioEngineDocument& document) {
+void HYAudioGraph::updateContextIdentifier(int uniqueIdentifier) {
     std::lock_guard lock(mutex_);
-    contextIdentifier_ = QString::number(document.uniqueIdentifier());
+    contextIdentifier_ = QString::number(uniqueIdentifier);
 }
 
 void HYAudioGraph::setBufferFrameSize(int frames) {

@@ -14,9 +14,8 @@
 namespace vela {
 
 class EngineOutputs;
-class AudioEngineDrift;
+class EngineDrift;
 class EngineVirtualDevices;
-class HYAudioEngineDocument;
 class HYAudioInputSubgraph;
 class HYAudioMixConfiguration;
 struct HYAudioRingBuffer;
@@ -33,7 +32,14 @@ class SourceConnections;
 // on the configuration queue, one after the other; it never waits for the main thread.
 class HYAudioGraph : public Object {
 public:
-    explicit HYAudioGraph(const Ref<HYAudioEngineDocument>& document);
+    // What the engine needs of its show.
+    struct Context {
+        int uniqueIdentifier = 0;
+        double sampleRate = 48000;
+        Ref<ListController> layersController; // in stack order, AudioLayers among them
+        std::shared_ptr<EngineDrift> drift;   // told how the engine's clock compares to the host's; may be null
+    };
+    explicit HYAudioGraph(const Context& context);
     ~HYAudioGraph() override;
 
     // Frames that are rendered at a time, as the preferences offer them.
@@ -47,7 +53,7 @@ public:
     AudioStreamDescription internalStreamBasicDescription() const;
     // Names the document in the identifiers of its mixes.
     QString contextIdentifier() const;
-    void updateContextIdentifier(const HYAudioEngineDocument& document);
+    void updateContextIdentifier(int uniqueIdentifier);
 
     // Builds all units anew. Sources and mixes stay, the mixes' time begins at 0 again.
     void rebuildAudiograph();
@@ -154,7 +160,7 @@ private:
     void post(const QString& notification) const;
 
     const Ref<ListController> layersController_;
-    const std::shared_ptr<AudioEngineDrift> drift_;
+    const std::shared_ptr<EngineDrift> drift_;
     const Queue configurationQueue_;
     const Ref<HYAudioErrorReporter> errorReporter_;
     std::atomic<double> sampleRate_;

@@ -1,6 +1,6 @@
 #include "audio/graph/MixRenderer.h"
 
-#include "protocols/AudioEngineDrift.h"
+#include "threads/EngineDrift.h"
 #include "threads/HostClock.h"
 #include "threads/Realtime.h"
 

@@ -12,7 +12,7 @@
 
 namespace vela {
 
-class AudioEngineDrift;
+class EngineDrift;
 
 // Renders all mixes on a real-time thread of its own, at the pace of the host's clock: as many buffers as are due, so
 // that none is lost when the thread was held up. Each mix is measured, muted, and stored for those who fetch it.
@@ -34,7 +34,7 @@ public:
         std::shared_ptr<const AudioGraph> graph;
         double sampleRate;
         uint32_t bufferFrames;
-        std::shared_ptr<AudioEngineDrift> drift; // may be null
+        std::shared_ptr<EngineDrift> drift; // may be null
     };
 
     // `fellBehind` is called on the queue when the thread was held up for long, at most twice a second, with the

@@ -71,7 +71,7 @@ protected:
 
     const std::shared_ptr<SimulatedAudioDevices> devices = std::make_shared<SimulatedAudioDevices>();
     const Ref<Show> show = make<Show>();
-    const Ref<HYAudioGraph> engine = make<HYAudioGraph>(show);
+    const Ref<HYAudioGraph> engine = make<HYAudioGraph>(show->context());
 
 private:
     double time_ = 0;

@@ -9,7 +9,7 @@ using namespace vela::testing;
 TEST(Engine, RendersASourceOnceForAllMixes) {
     const auto show = make<Show>();
     const auto source = show->addSource("A", tone);
-    const auto engine = make<HYAudioGraph>(show);
+    const auto engine = make<HYAudioGraph>(show->context());
     const auto minus = engine->createMixMinusSources({source});
     ASSERT_TRUE(minus);
     engine->connectSource(source);
@@ -26,7 +26,7 @@ TEST(Engine, RendersASourceOnceForAllMixes) {
 TEST(Engine, ChangesDisturbNobodyElse) {
     const auto show = make<Show>();
     const auto steady = show->addSource("steady", tone);
-    const auto engine = make<HYAudioGraph>(show);
+    const auto engine = make<HYAudioGraph>(show->context());
     engine->connectSource(steady);
     const auto master = engine->ringBufferForMix(0);
     const auto watcher = engine->createMix();
@@ -53,7 +53,7 @@ TEST(Engine, NothingClicks) {
     const auto show = make<Show>();
     const auto level = [](int64_t) { return 0.5f; };
     const auto source = show->addSource("A", level);
-    const auto engine = make<HYAudioGraph>(show);
+    const auto engine = make<HYAudioGraph>(show->context());
     engine->connectSource(source);
     const auto mix = engine->createMix();
     const auto ring = engine->ringBufferForMix(mix->mixID());
@@ -103,7 +103,7 @@ TEST(Engine, NothingClicks) {
 TEST(Engine, KeepsItsRate) {
     const auto show = make<Show>(44100);
     const auto pushed = show->addSource("pushed");
-    const auto engine = make<HYAudioGraph>(show);
+    const auto engine = make<HYAudioGraph>(show->context());
     engine->connectSource(pushed);
     engine->connectSource(show->addSource("own", tone));
     engine->createMix();
@@ -132,7 +132,7 @@ TEST(Engine, CatchesUpAfterAStall) {
         if (stalls.exchange(false)) std::this_thread::sleep_for(std::chrono::milliseconds(50));
         return float(sampleTime % 4096) / 8192;
     });
-    const auto engine = make<HYAudioGraph>(show);
+    const auto engine = make<HYAudioGraph>(show->context());
     engine->suspressAudioGraphUpdates(); // would restart the inputs
     const auto ring = engine->ringBufferForMix(0);
     engine->connectSource(source);
@@ -156,7 +156,7 @@ TEST(Engine, AStallCostsAFilmNoSound) {
     });
     const auto live = show->addSource("B"), film = make<Source>("film", AudioInputKind::Movie);
     show->addSource(film);
-    const auto engine = make<HYAudioGraph>(show);
+    const auto engine = make<HYAudioGraph>(show->context());
     for (const auto& source : {culprit, live, film}) engine->connectSource(source);
     const auto liveBefore = live->subgraph(), filmBefore = film->subgraph();
     ASSERT_TRUE(liveBefore && filmBefore);
@@ -169,7 +169,7 @@ TEST(Engine, AStallCostsAFilmNoSound) {
 
 TEST(Engine, AnswersByTheHostsTime) {
     const auto show = make<Show>();
-    const auto engine = make<HYAudioGraph>(show);
+    const auto engine = make<HYAudioGraph>(show->context());
     engine->connectSource(show->addSource("A", tone));
     const auto ring = engine->ringBufferForMix(0);
     read(*ring, 0, 9600);

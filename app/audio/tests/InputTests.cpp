@@ -138,7 +138,7 @@ TEST(InputPlayout, FollowsAProducerForLong) {
 
 TEST(PushedSource, TakesAnyFormat) {
     const auto show = make<Show>();
-    const auto engine = make<HYAudioGraph>(show);
+    const auto engine = make<HYAudioGraph>(show->context());
     const auto push = [&](const Ref<Source>& source, const AudioStreamDescription& format, const QByteArray& frame) {
         source->provider->push(SampleBuffer::audio(format, 512, frame.repeated(512), MediaTime::zero()));
     };
@@ -180,7 +180,7 @@ TEST(PushedSource, TakesAnyFormat) {
 
 TEST(PushedSource, IsNotRestartedForWhatNobodyCanRead) {
     const auto show = make<Show>();
-    const auto engine = make<HYAudioGraph>(show);
+    const auto engine = make<HYAudioGraph>(show->context());
     const auto source = show->addSource("A");
     const auto input = std::dynamic_pointer_cast<HYAudioInputSubgraph>(engine->connectSource(source));
     auto format = AudioStreamDescription::interleaved(48000, 2, 16);
@@ -192,7 +192,7 @@ TEST(PushedSource, IsNotRestartedForWhatNobodyCanRead) {
 
 TEST(PushedSource, StartsAnewWithAnotherRate) {
     const auto show = make<Show>();
-    const auto engine = make<HYAudioGraph>(show);
+    const auto engine = make<HYAudioGraph>(show->context());
     const auto source = show->addSource("A");
     const auto before = engine->connectSource(source);
     const auto push = [&](int rate) {
@@ -212,7 +212,7 @@ TEST(PushedSource, StartsAnewWithAnotherRate) {
 }
 
 TEST(Effects, KeepTheirSettings) {
-    const auto engine = make<HYAudioGraph>(make<Show>());
+    const auto engine = make<HYAudioGraph>(make<Show>()->context());
     const auto nodes = engine->audioGraph()->nodes().size();
     const auto effects = make<HYDeviceAudioSourceEffectsSubgraph>(*engine);
     EXPECT_TRUE(effects->delayUnitActive() && effects->dynamicsUnitActive());

@@ -13,7 +13,7 @@ Ref<Layer> layerOf(const Ref<Source>& source) {
 } // namespace
 
 TEST(Mixes, ComeAndGo) {
-    const auto engine = make<HYAudioGraph>(make<Show>());
+    const auto engine = make<HYAudioGraph>(make<Show>()->context());
     const auto master = engine->masterMixConfiguration();
     EXPECT_EQ(master->title(), "Program Mix");
     EXPECT_EQ(engine->activeMixes(), QList<uint32_t>{0});
@@ -43,7 +43,7 @@ TEST(Mixes, ComeAndGo) {
 
 TEST(Mixes, SurviveARebuild) {
     const auto show = make<Show>();
-    const auto engine = make<HYAudioGraph>(show);
+    const auto engine = make<HYAudioGraph>(show->context());
     const auto source = show->addSource("A", tone);
     const auto subgraph = engine->connectSource(source);
     const auto mix = engine->createMix();
@@ -73,7 +73,7 @@ TEST(Mixes, AreStored) {
     QVariantMap stored;
     QString identifier;
     {
-        const auto engine = make<HYAudioGraph>(show);
+        const auto engine = make<HYAudioGraph>(show->context());
         engine->createMix();
         const auto mix = engine->createMixMinusSources({source});
         mix->isPersisted = true;
@@ -86,7 +86,7 @@ TEST(Mixes, AreStored) {
         stored = engine->dictionaryRepresentation();
     }
     ASSERT_EQ(stored.value("HYAudioGraphMixConfigurations").toList().size(), 2);
-    const auto engine = make<HYAudioGraph>(show);
+    const auto engine = make<HYAudioGraph>(show->context());
     engine->suspressAudioGraphUpdates();
     engine->restoreFromDictionaryRepresentation(stored);
     engine->resumeAudioGraphUpdates();
@@ -113,7 +113,7 @@ TEST(Mixes, AreStored) {
 
 TEST(Mixes, GiveEachSourceItsGain) {
     const auto show = make<Show>();
-    const auto engine = make<HYAudioGraph>(show);
+    const auto engine = make<HYAudioGraph>(show->context());
     const auto one = show->addSource("one", tone, 0.5f), two = show->addSource("two", tone);
     const auto mix = engine->createMix();
     mix->followsMasterMixLayerVolumes = false;
@@ -144,7 +144,7 @@ TEST(Mixes, GiveEachSourceItsGain) {
 
 TEST(Mixes, ShareTheLayersVolumes) {
     const auto show = make<Show>();
-    const auto engine = make<HYAudioGraph>(show);
+    const auto engine = make<HYAudioGraph>(show->context());
     const auto source = show->addSource("A");
     const auto master = engine->masterMixConfiguration(), follower = engine->createMix();
     master->representationForLayer(layerOf(source))->volume = 0.4;
@@ -170,7 +170,7 @@ TEST(Sources, OfOneDeviceShareASubgraph) {
         QList<int> validateChannelMap(const QList<int>& map) const override { return map; }
     };
     const auto show = make<Show>();
-    const auto engine = make<HYAudioGraph>(show);
+    const auto engine = make<HYAudioGraph>(show->context());
     const auto one = make<Source>("one", AudioInputKind::Device), two = make<Source>("two", AudioInputKind::Device);
     one->device = two->device = std::make_shared<Microphone>();
     one->state.volume = 0.5;
@@ -204,7 +204,7 @@ TEST(Sources, OfOneDeviceShareASubgraph) {
 }
 
 TEST(Sources, WaitForTheirDevice) {
-    const auto engine = make<HYAudioGraph>(make<Show>());
+    const auto engine = make<HYAudioGraph>(make<Show>()->context());
     const auto source = make<Source>("A");
     const auto effects = [&] {
         return std::dynamic_pointer_cast<HYAudioInputSubgraph>(source->subgraph())->effectsSubgraph();

@@ -211,7 +211,7 @@ TEST_F(OutputDevices, PlayOnWhileMixesComeAndGo) {
 }
 
 TEST_F(OutputDevices, OfAnEngineThatStartedWithoutAny) {
-    const auto engine = make<HYAudioGraph>(make<Show>());
+    const auto engine = make<HYAudioGraph>(make<Show>()->context());
     EXPECT_EQ(engine->outputs()->connectMix(0, nullptr, {0, 1}), AudioBadArgument);
     devices->plugIn(speakers("a", 2));
     ASSERT_TRUE(spinUntil([&] { return engine->outputs()->defaultOutputDevice() != nullptr; }));
@@ -373,7 +373,7 @@ TEST(SoundServerOutput, MonitorHearsWhatTheEngineMixes) {
     ASSERT_TRUE(spinUntil([&] { return devices->devices().size() == 2; }));
     const auto show = make<Show>();
     const auto source = show->addSource("A", [](int64_t time) { return tone(time); });
-    const auto engine = make<HYAudioGraph>(show);
+    const auto engine = make<HYAudioGraph>(show->context());
     engine->connectSource(source);
     EXPECT_EQ(engine->outputs()->connectMix(0, nullptr, {0, 1}), AudioOk);
 

@@ -8,8 +8,8 @@
 #include "object/ListController.h"
 #include "object/NotificationCenter.h"
 #include "protocols/AudioInputDevice.h"
-#include "protocols/HYAudioEngineDocument.h"
 #include "testing/Testing.h"
+#include "threads/EngineDrift.h"
 
 #include <cmath>
 #include <gtest/gtest.h>
@@ -143,13 +143,12 @@ public:
     std::shared_ptr<std::atomic<int>> renders = std::make_shared<std::atomic<int>>(0);
 };
 
-class Show : public Object, public HYAudioEngineDocument {
+class Show : public Object {
 public:
     explicit Show(double sampleRate = 48000) : sampleRate_(sampleRate) {}
-    int uniqueIdentifier() const override { return 7; }
-    double audioSampleRate() const override { return sampleRate_; }
-    Ref<ListController> layersController() const override { return layers_; }
-    std::shared_ptr<AudioEngineDrift> audioEngineDriftMeter() const override { return drift_; }
+    HYAudioGraph::Context context() const { return {7, sampleRate_, layers_, drift_}; }
+    Ref<ListController> layersController() const { return layers_; }
+    std::shared_ptr<EngineDrift> audioEngineDriftMeter() const { return drift_; }
 
     // A source that is heard through a live layer of its own. With a signal it plays that.
     Ref<Source> addSource(const QString& name, SignalSubgraph::Signal signal = {}, float volume = 1) {
@@ -168,7 +167,7 @@ public:
 private:
     const double sampleRate_;
     const Ref<ListController> layers_ = make<ListController>();
-    const std::shared_ptr<AudioEngineDrift> drift_ = std::make_shared<AudioEngineDrift>();
+    const std::shared_ptr<EngineDrift> drift_ = std::make_shared<EngineDrift>();
 };
 
 inline int64_t endOf(const HYAudioRingBuffer& ring) {

@@ -7,7 +7,6 @@
 #include "protocols/LayerProvidedSources.h"
 #include "protocols/ReferencedFile.h"
 #include "protocols/ServiceAccount.h"
-#include "protocols/SourceDocument.h"
 #include "rendering/compositions/PortProtocol.h"
 #include "rendering/templates/HYCompositionTemplate.h"
 #include "threads/Log.h"
@@ -159,15 +158,16 @@ static QVariant colorFromRemoteControl(QVariantMap parts) {
 }
 
 // Remote control puts the document's number and a hyphen in front, or leaves them out.
-static Ref<RenderedSource> namedSource(const QString& name, const SourceDocument& document) {
-    const QString prefix = QString::number(document.uniqueIdentifier()) + '-';
+static Ref<RenderedSource> namedSource(const QString& name, int showIdentifier,
+                                       const HYProtocolRenderer::SourceLookup& lookup) {
+    const QString prefix = QString::number(showIdentifier) + '-';
     const QString identifier = name.startsWith(prefix) ? name.mid(prefix.size()) : name;
-    if (auto source = document.renderedSource(identifier)) return source;
+    if (auto source = lookup(identifier)) return source;
     auto* provided = LayerProvidedSources::shared();
     return provided ? provided->sourceWithIdentifier(identifier) : nullptr;
 }
 
-void HYProtocolRenderer::applyInputValues(const QVariantMap& values, const SourceDocument& document) {
+void HYProtocolRenderer::applyInputValues(const QVariantMap& values, int showIdentifier, const SourceLookup& lookup) {
     for (auto entry = values.begin(); entry != values.end(); ++entry) {
         const QString& key = entry.key();
         const QString type = portType(key);
@@ -176,7 +176,7 @@ void HYProtocolRenderer::applyInputValues(const QVariantMap& values, const Sourc
         if (key.endsWith(HYProtocolSuffixTypeSignal)) {
             scheduleSignalForInputKey(key);
         } else if (type == PortTypeImage && value.typeId() == QMetaType::QString) {
-            setSource(namedSource(value.toString(), document), key);
+            setSource(namedSource(value.toString(), showIdentifier, lookup), key);
         } else if (value.isValid()) {
             setIfThere(value, key);
         }

@@ -11,7 +11,6 @@ namespace vela {
 
 class ReferencedFile;
 class ServiceAccount;
-class SourceDocument;
 
 // The renderer of a composition that speaks the port protocol (PortProtocol.h): the base of layers, variants and
 // filters. What its ports are for is settled when it is made.
@@ -60,7 +59,9 @@ public:
     // Takes over sources, files, accounts and values of another renderer of the composition.
     void syncValuesFromRenderer(const HYProtocolRenderer& other);
     // Values from remote control: colours as dictionaries, sources by their identifiers, signals by anything.
-    void applyInputValues(const QVariantMap& values, const SourceDocument& document);
+    // The lookup finds the sources of the show with that number; null for an unknown identifier.
+    using SourceLookup = std::function<Ref<RenderedSource>(const QString& identifier)>;
+    void applyInputValues(const QVariantMap& values, int showIdentifier, const SourceLookup& lookup);
     // What is stored: neither sources nor what the system feeds.
     QVariantMap propertyListFromInputValues() const override;
     QVariantMap propertyListFromOutputValues() const;

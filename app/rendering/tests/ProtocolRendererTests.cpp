@@ -2,7 +2,6 @@
 #include "graphics/Canvas.h"
 #include "protocols/ReferencedFile.h"
 #include "protocols/ServiceAccount.h"
-#include "protocols/SourceDocument.h"
 #include "rendering/compositions/HYProtocolRenderer.h"
 #include "rendering/compositions/InputLabels.h"
 #include "rendering/compositions/PortProtocol.h"
@@ -23,9 +22,8 @@ struct TestSource : RenderedSource {
     QList<HYRenderingTarget> targets;
 };
 
-struct TestDocument : SourceDocument {
-    int uniqueIdentifier() const override { return 12; }
-    Ref<RenderedSource> renderedSource(const QString& identifier) const override {
+struct TestDocument {
+    Ref<RenderedSource> operator()(const QString& identifier) const {
         return identifier == source->name ? source : nullptr;
     }
     Ref<TestSource> source = std::make_shared<TestSource>("A312-camera");
@@ -173,8 +171,8 @@ TEST(HYProtocolRenderer, CopiesAndStoresWhatTheUserSet) {
     from->applyInputValues({{"hyIn_VideoSourceAImage", "12-A312-camera"},
                             {"tint", QVariantMap{{"red", 1}, {"green", 0}, {"blue", 0}}},
                             {"unknown", 1}},
-                           document);
-    from->applyInputValues({{"tint", QVariantMap{{"red", 1}}}}, document); // not a colour
+                           12, document);
+    from->applyInputValues({{"tint", QVariantMap{{"red", 1}}}}, 12, document); // not a colour
     to->syncValuesFromRenderer(*from);
     EXPECT_EQ(to->sourceForInputKey("hyIn_VideoSourceAImage"), document.source);
     EXPECT_EQ(document.source->targets, QList{HYRenderingTargetProgram});

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "controls/buttons/HYShowStateProvider.h"
 #include "controls/buttons/HYThemeLiveStateButton.h"
+#include "protocols/HYShowStateProvider.h"
 
 #include <QVariantAnimation>
 
