@@ -14,6 +14,7 @@ endif()
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -g1")
 
 set(VELA_SANITIZE "" CACHE STRING "address or thread: builds everything with that sanitizer")
+set(VELA_SERVERS "$ENV{HOME}/.cache/velaCast-tests/servers" CACHE PATH "Where ./check unpacks the servers for tests")
 option(VELA_BENCH "Build the benchmarks" OFF)
 
 add_compile_options(-Wall -Wextra -Wno-missing-field-initializers -fno-semantic-interposition
@@ -42,8 +43,21 @@ set(CMAKE_FIND_PACKAGE_TARGETS_GLOBAL ON) # what a folder finds, the program can
 find_package(Qt6 REQUIRED COMPONENTS Core DBus Gui Widgets Network Svg Test)
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
-find_package(GTest REQUIRED)
+find_package(GTest QUIET)
+if(NOT GTest_FOUND) # the program is built without it
+    message(STATUS "GoogleTest is missing: tests can be built once ./check has installed it")
+    add_library(GTest::gtest INTERFACE IMPORTED GLOBAL)
+    add_library(GTest::gmock INTERFACE IMPORTED GLOBAL)
+endif()
 include(cmake/Precompiled.cmake)
+
+# vela_system_library(NAME <modules of pkg-config>) makes the target PkgConfig::NAME. The options for threads that some
+# bring are left out: the C library no longer needs them, and with them the precompiled headers would not fit.
+function(vela_system_library name)
+    pkg_check_modules(${name} REQUIRED IMPORTED_TARGET GLOBAL ${ARGN})
+    list(REMOVE_ITEM ${name}_CFLAGS_OTHER -pthread -D_REENTRANT)
+    set_property(TARGET PkgConfig::${name} PROPERTY INTERFACE_COMPILE_OPTIONS ${${name}_CFLAGS_OTHER})
+endfunction()
 
 # Folders that may not exist yet.
 function(vela_add_if_present)

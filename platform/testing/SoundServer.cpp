@@ -1,6 +1,7 @@
 #include "testing/SoundServer.h"
 
 #include "testing/Testing.h"
+#include "testing/UnpackedServers.h"
 
 #include <QFile>
 #include <csignal>
@@ -22,7 +23,9 @@ void SoundServer::start() {
                                  "HOME=" + home,
                                  "XDG_RUNTIME_DIR=" + home,
                                  "XDG_CONFIG_HOME=" + home,
-                                 "pulseaudio",
+                                 "LD_LIBRARY_PATH=" + unpackedLibraryPath().toStdString(),
+                                 unpackedFile("usr/bin/pulseaudio").toStdString(),
+                                 "--dl-search-path=" + unpackedFile("usr/lib/pulse-*/modules").toStdString(),
                                  "-n",
                                  "--daemonize=no",
                                  "--realtime=no",       // a busy machine would end it for taking too long

@@ -1,5 +1,7 @@
 #include "Servers.h"
 
+#include "testing/UnpackedServers.h"
+
 #include "mediawriters/rtmp/Amf0.h"
 
 #include <QCryptographicHash>
@@ -89,8 +91,8 @@ RtmpServer::RtmpServer(const QString& onPublish) : port_(freePort()), securePort
     EXPECT_TRUE(file.open(QFile::WriteOnly));
     const QString ask = onPublish.isEmpty() ? QString() : QStringLiteral("on_publish %1;").arg(onPublish);
     file.write(QStringLiteral("daemon off; master_process off; pid %1/pid; error_log %1/log info;\n"
-                              "load_module /usr/lib/nginx/modules/ngx_rtmp_module.so;\n"
-                              "load_module /usr/lib/nginx/modules/ngx_stream_module.so;\n"
+                              "load_module %5/ngx_rtmp_module.so;\n"
+                              "load_module %5/ngx_stream_module.so;\n"
                               "events { worker_connections 64; }\n"
                               "rtmp { server { listen 127.0.0.1:%2; application live { live on; %4\n"
                               "    record all; record_path %1; record_suffix .flv; } } }\n"
@@ -99,11 +101,12 @@ RtmpServer::RtmpServer(const QString& onPublish) : port_(freePort()), securePort
                    .arg(folder_.path())
                    .arg(port_)
                    .arg(securePort_)
-                   .arg(ask)
+                   .arg(ask, testing::unpackedFile("usr/lib/nginx/modules"))
                    .toUtf8());
     file.close();
     process_.setProcessChannelMode(QProcess::ForwardedChannels);
-    process_.start("nginx", {"-p", folder_.path(), "-c", file.fileName(), "-e", folder_.filePath("log")});
+    process_.start(testing::unpackedFile("usr/sbin/nginx"),
+                   {"-p", folder_.path(), "-c", file.fileName(), "-e", folder_.filePath("log")});
     for (int i = 0; i < 500; ++i) {
         if (const int socket = connectTo(securePort_); socket >= 0) {
             close(socket);

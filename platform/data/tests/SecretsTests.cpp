@@ -3,6 +3,7 @@
 #include "data/SecretService.h"
 #include "data/Secrets.h"
 #include "testing/Testing.h"
+#include "testing/UnpackedServers.h"
 
 #include <QDir>
 #include <QFile>
@@ -103,7 +104,7 @@ protected:
         qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/dev/null");
     }
     void startKeyRing() {
-        keyRing_.start("gnome-keyring-daemon",
+        keyRing_.start(testing::unpackedFile("usr/bin/gnome-keyring-daemon"),
                        {"--foreground", "--unlock", "--components=secrets", "--control-directory", folder_.path()});
         ASSERT_TRUE(keyRing_.waitForStarted()) << "gnome-keyring-daemon is missing";
         keyRing_.write("password of the key ring");
