@@ -58,8 +58,9 @@ protected:
 
 private:
     void referenceModeWasStored();
-    void applyReferenceMode();
+    void applyReferenceMode(const QUrl& fileToCopy);
     void pointAt(const QUrl& url);
+    QString pathBesideDocument() const;
 
     const Weak<HYFileRepository> fileRepository_;
     const QVariantMap originalRepresentation_;
@@ -68,7 +69,7 @@ private:
 
 // The way from the folder `basePath` to `path`, with ".." as needed; `path` itself when they share only the root.
 QString relativePathRepresentationToPath(const QString& path, const QString& basePath);
-// Only regular files count: a pipe or a device named by a show would block or flood whoever opens it.
+// Only regular files and folders count: a pipe or a device named by a show would block or flood whoever opens it.
 bool isReadableFile(const QString& path);
 
 } // namespace vela

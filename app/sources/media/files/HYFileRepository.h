@@ -35,7 +35,7 @@ public:
     Result<QVariantList> propertyListRepresentationWithSavingDependencies(const QSet<QString>& identifiers,
                                                                           const QUrl& documentLocation);
     // Takes in stored or pasted references, with their copies from that package; the URL is empty for those of a show
-    // that was never saved. Entries that make no sense are skipped.
+    // that was never saved. Entries that make no sense, and those that are here already, are skipped.
     void addFileReferencesFromPropertyList(const QVariantList& list, const QUrl& originalDocumentURL);
 
 private:
@@ -45,13 +45,14 @@ private:
     Result<QString> takeCopy(const QString& path, const QString& name);
     QString workingFolder();
     void moveTempFolderToTempFolderOnVolumeWithURL(const QUrl& url);
-    void fetchCopy(HYFileReference& reference, const QVariantMap& stored, const QUrl& package);
+    void gatherCopies();
+    void fetchCopy(HYFileReference& reference, const QString& from);
     void add(const Ref<HYFileReference>& reference);
     QList<Ref<HYFileReference>> copiedReferences() const;
 
     // Held while files are put into the working folder or taken from it. Taken before the other.
     std::recursive_mutex folderMutex_;
-    QStringList formerFolders_; // hold copies that could not follow
+    QStringList formerFolders_; // hold copies that have not followed yet
     // Held briefly, so that a lookup never waits for a disk.
     mutable std::mutex fileReferencesLock_;
     QHash<QString, Ref<HYFileReference>> fileReferences_;
