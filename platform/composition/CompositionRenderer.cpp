@@ -1,5 +1,6 @@
 #include "composition/CompositionRenderer.h"
 
+#include "composition/CompositionLog.h"
 #include "composition/Macro.h"
 #include "data/Values.h"
 #include "graphics/Canvas.h"
@@ -11,12 +12,22 @@ namespace vela {
 
 CompositionRenderer::CompositionRenderer(CompositionRef composition)
     : composition_(std::move(composition)), root_(std::make_unique<Macro>()) {
-    root_->build(composition_->rootPatch());
+    withinBudget([this] { root_->build(composition_->rootPatch()); });
     setDefaults(mapValue(attributes().value(QStringLiteral("inputParameters"))).value_or(QVariantMap()));
 }
 
 CompositionRenderer::~CompositionRenderer() {
     root_->stop();
+}
+
+void CompositionRenderer::withinBudget(const std::function<void()>& work) {
+    if (budget_.isExceeded()) return;
+    const PatchBudget::Scope scope(budget_);
+    work();
+    if (budget_.isExceeded())
+        logComposition(QStringLiteral("Composition \"%1\" needs more than %2 patches and is not drawn")
+                           .arg(attributes().value(QStringLiteral("name")).toString(),
+                                QString::number(PatchBudget::mostPatches)));
 }
 
 void CompositionRenderer::setDefaults(const QVariantMap& values) {
@@ -50,8 +61,8 @@ bool CompositionRenderer::render(Canvas& canvas, double time, const RenderArgume
                           .arguments = arguments,
                           .size = QSizeF(canvas.size()) / scale,
                           .pixelsPerUnit = scale};
-    root_->run(frame);
-    drawCentred(canvas, *root_);
+    withinBudget([&] { root_->run(frame); });
+    if (!budget_.isExceeded()) drawCentred(canvas, *root_);
     return true;
 }
 
@@ -63,7 +74,7 @@ PixelBufferRef CompositionRenderer::renderImage(QSize size, double time, const R
 
 PixelBufferRef CompositionRenderer::snapshot(QSize size) {
     Canvas canvas(size);
-    drawCentred(canvas, *root_);
+    if (!budget_.isExceeded()) drawCentred(canvas, *root_);
     return canvas.finish();
 }
 

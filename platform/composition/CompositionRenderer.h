@@ -1,8 +1,11 @@
 #pragma once
 
 #include "composition/Composition.h"
+#include "composition/PatchBudget.h"
 #include "composition/Port.h"
 #include "composition/RenderArguments.h"
+
+#include <functional>
 
 namespace vela {
 
@@ -10,7 +13,7 @@ class Canvas;
 class Macro;
 
 // One live instance of a composition. Instances know nothing of each other. Each is used by one thread at a time, and
-// may be destroyed on any.
+// may be destroyed on any. One that outgrows its PatchBudget says so in the log and draws nothing from then on.
 class CompositionRenderer {
 public:
     explicit CompositionRenderer(CompositionRef composition);
@@ -50,10 +53,12 @@ public:
     QVariantMap userInfo; // for the owner
 
 private:
+    void withinBudget(const std::function<void()>& work);
     void setDefaults(const QVariantMap& values);
     Port* publishedInput(const QString& key) const;
 
     CompositionRef composition_;
+    PatchBudget budget_;
     std::unique_ptr<Macro> root_;
     uint64_t frame_ = 0;
 };

@@ -1,6 +1,7 @@
 #include "composition/Macro.h"
 
 #include "composition/CompositionLog.h"
+#include "composition/PatchBudget.h"
 #include "composition/PatchRegistry.h"
 
 namespace vela {
@@ -17,7 +18,7 @@ void Macro::complain(const PatchDescription& node, const QString& port) const {
 void Macro::build(const PatchDescriptionRef& description) {
     for (const auto& node : description->nodes) {
         nodes_.push_back(nullptr);
-        if (node) addPatch(node);
+        if (node && PatchBudget::take()) addPatch(node);
     }
     connect(*description);
     publish(*description);

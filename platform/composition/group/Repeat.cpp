@@ -1,4 +1,5 @@
 #include "composition/Macro.h"
+#include "composition/PatchBudget.h"
 #include "composition/PatchRegistry.h"
 
 #include <algorithm>
@@ -41,7 +42,8 @@ public:
 protected:
     void runInside(const Execution& frame) override {
         const int wanted = std::min(count ? count() : list().count(), mostCopies);
-        while (int(copies_.size()) < wanted) feedCopy(addCopy());
+        while (int(copies_.size()) < wanted && PatchBudget::take()) feedCopy(addCopy());
+        if (!PatchBudget::holds()) return; // the last copy may lack parts
         for (int i = wanted; i < shown_; ++i) copies_[i]->suspend();
         shown_ = wanted;
         for (int i = 0; i < shown_; ++i) {

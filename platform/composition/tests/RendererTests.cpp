@@ -162,3 +162,20 @@ TEST(CompositionRenderer, ManyInstancesRunAtOnce) {
     for (auto& thread : threads) thread.join();
     std::thread([&] { renderers.clear(); }).join();
 }
+
+TEST(CompositionRenderer, AnInstanceThatOutgrowsItsBudgetDrawsNothing) {
+    const auto repeated = [](int count) {
+        QVariantMap state = dictionaryOf(R"({"nodes": [{"class": "Clear", "key": "fill", "state":
+            {"customInputPortStates": {"color": {"value": "#ff0000"}}}}]})");
+        for (int depth = 0; depth < 3; ++depth) {
+            state["customInputPortStates"] = QVariantMap{{"count", QVariantMap{{"value", count}}}};
+            state = {{"nodes", QVariantList{QVariantMap{{"class", "Repeat"}, {"key", "many"}, {"state", state}}}}};
+        }
+        return compositionOf(state, {{"name", "Greedy"}});
+    };
+    CompositionRenderer greedy(repeated(1000)), modest(repeated(10));
+    ::testing::internal::CaptureStderr();
+    for (int frame = 0; frame < 3; ++frame) EXPECT_EQ(colorAt(greedy.renderImage({32, 18}, frame), 0, 0).alpha(), 0);
+    EXPECT_EQ(QString::fromStdString(::testing::internal::GetCapturedStderr()).count("Greedy"), 1);
+    EXPECT_EQ(colorAt(modest.renderImage({32, 18}, 0), 0, 0), QColor(Qt::red));
+}
