@@ -44,7 +44,7 @@ void HYRenderingEngine::pushEvent(const RendererEvent& event, QPointF location, 
 RenderArguments HYRenderingEngine::popEvent() {
     std::lock_guard lock(mutex_);
     if (events_.empty()) return {};
-    RenderArguments oldest = std::move(events_.front());
+    RenderArguments oldest = events_.front();
     events_.pop_front();
     return oldest;
 }

@@ -25,9 +25,9 @@ void CompositionRenderer::withinBudget(const std::function<void()>& work) {
     const PatchBudget::Scope scope(budget_);
     work();
     if (budget_.isExceeded())
-        logComposition(QStringLiteral("Composition \"%1\" needs more than %2 patches and is not drawn")
-                           .arg(attributes().value(QStringLiteral("name")).toString(),
-                                QString::number(PatchBudget::mostPatches)));
+        logComposition(
+            QStringLiteral("Composition \"%1\" needs more than %2 patches and is not drawn")
+                .arg(attributes().value(QStringLiteral("name")).toString(), QString::number(PatchBudget::mostPatches)));
 }
 
 void CompositionRenderer::setDefaults(const QVariantMap& values) {

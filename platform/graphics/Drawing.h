@@ -9,6 +9,8 @@
 
 namespace vela {
 
+class DrawingCost;
+
 // Where drawing is let through: a box of whole pixels, and within it any number of paths.
 struct Clip {
     QRect box;
@@ -33,6 +35,8 @@ public:
     // Works out on one thread what the bands share.
     virtual void prepare();
     void draw(const PixelRows& band) const;
+
+    std::shared_ptr<DrawingCost> cost; // of whoever recorded it; may be null
 
 protected:
     Drawing(Clip clip, BlendMode blend);

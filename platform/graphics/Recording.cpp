@@ -1,10 +1,32 @@
 #include "graphics/Recording.h"
 
+#include "graphics/DrawingCost.h"
+#include "threads/HostClock.h"
 #include "threads/ParallelFor.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace vela {
+
+namespace {
+
+thread_local uint64_t chargedByThisThread = 0;
+
+void charge(const Drawing& drawing, uint64_t nanoseconds) {
+    if (!drawing.cost) return;
+    drawing.cost->nanoseconds += nanoseconds;
+    chargedByThisThread += nanoseconds;
+}
+
+// Preparing may carry out what others have recorded, which is theirs to pay.
+void prepareAndCharge(Drawing& drawing) {
+    const uint64_t begin = hostTime(), chargedBefore = chargedByThisThread;
+    drawing.prepare();
+    charge(drawing, hostTime() - begin - (chargedByThisThread - chargedBefore));
+}
+
+} // namespace
 
 // A megabyte together with one picture above: what the near caches hold.
 int Recording::bandPixels = 1920 * 32;
@@ -35,6 +57,7 @@ void Recording::add(std::unique_ptr<Drawing> drawing) {
     if (!drawing || drawing->area().isEmpty()) return;
     if (drawing->covered().contains(limit_)) drawings_.clear();
     if (drawings_.empty()) drawing->drawnFirst();
+    if (!drawing->cost) drawing->cost = DrawingCost::current();
     drawings_.push_back(std::move(drawing));
 }
 
@@ -45,7 +68,7 @@ void Recording::append(Recording&& other) {
 
 PixelBufferRef Recording::draw(const QRect& area, std::shared_ptr<PixelBuffer> target) {
     for (auto& drawing : drawings_) {
-        if (drawing->area().intersects(area)) drawing->prepare();
+        if (drawing->area().intersects(area)) prepareAndCharge(*drawing);
     }
     if (!target && drawings_.size() == 1) {
         auto* picture = dynamic_cast<PictureDrawing*>(drawings_.front().get());
@@ -54,16 +77,24 @@ PixelBufferRef Recording::draw(const QRect& area, std::shared_ptr<PixelBuffer> t
     if (!target) target = PixelBuffer::create(area.size());
     if (!target) return nullptr;
     target->attachments.opaque = isOpaque(area);
-    PixelRows all{target->bytes(), target->bytesPerRow(), area};
-    int height = std::clamp(bandPixels / area.width(), 8, area.height() + 8);
-    parallelFor((area.height() + height - 1) / height, [&](int band) {
-        QRect rows(area.x(), area.y() + band * height, area.width(), height);
-        drawBand(all.part(rows & area));
-    });
+    drawBands({target->bytes(), target->bytesPerRow(), area});
     return target;
 }
 
-void Recording::drawBand(const PixelRows& band) const {
+void Recording::drawBands(const PixelRows& all) const {
+    const QRect& area = all.area;
+    Efforts efforts(drawings_.size());
+    const uint64_t begin = hostTime();
+    int height = std::clamp(bandPixels / area.width(), 8, area.height() + 8);
+    parallelFor((area.height() + height - 1) / height, [&](int band) {
+        QRect rows(area.x(), area.y() + band * height, area.width(), height);
+        drawBand(all.part(rows & area), efforts);
+    });
+    const double elapsed = double(hostTime() - begin), total = std::accumulate(efforts.begin(), efforts.end(), 1.0);
+    for (size_t i = 0; i < drawings_.size(); ++i) charge(*drawings_[i], uint64_t(elapsed * double(efforts[i]) / total));
+}
+
+void Recording::drawBand(const PixelRows& band, Efforts& efforts) const {
     auto covering = std::find_if(drawings_.rbegin(), drawings_.rend(),
                                  [&](auto& drawing) { return drawing->covered().contains(band.area); });
     auto first = drawings_.begin();
@@ -73,7 +104,12 @@ void Recording::drawBand(const PixelRows& band) const {
         for (int y = band.area.top(); y <= band.area.bottom(); ++y)
             clearRow(band.at(band.area.x(), y), band.area.width());
     }
-    for (; first != drawings_.end(); ++first) (*first)->draw(band);
+    for (uint64_t time = hostTime(); first != drawings_.end(); ++first) {
+        if (!(*first)->area().intersects(band.area)) continue;
+        (*first)->draw(band);
+        const uint64_t begin = std::exchange(time, hostTime());
+        efforts[size_t(first - drawings_.begin())].fetch_add(time - begin, std::memory_order_relaxed);
+    }
 }
 
 } // namespace vela

@@ -2,6 +2,7 @@
 
 #include "graphics/Drawing.h"
 
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -35,7 +36,9 @@ public:
     static int bandPixels;
 
 private:
-    void drawBand(const PixelRows& band) const;
+    using Efforts = std::vector<std::atomic<uint64_t>>; // nanoseconds of all processors, for each drawing
+    void drawBands(const PixelRows& all) const;
+    void drawBand(const PixelRows& band, Efforts& efforts) const;
 
     QRect limit_;
     std::vector<std::unique_ptr<Drawing>> drawings_;

@@ -121,7 +121,9 @@ bool HYRenderer::renderAtTime(Canvas& canvas, double time, const RenderArguments
         if (!instance_) makeInstance();
         const auto proxy = patchProxy();
         proxy->setInputValuesForNextRenderCycle(*instance_);
+        const DrawingCost::Scope charged(drawingCost_);
         isRendered = instance_->render(canvas, time, arguments);
+        drawingCost_->nanoseconds = 0; // what was carried out until now is part of the render
         proxy->updateOutputValues(*instance_);
     }
     renderDuration_ = hostTime() - start;

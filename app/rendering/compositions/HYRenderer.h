@@ -1,6 +1,7 @@
 #pragma once
 
 #include "composition/CompositionRenderer.h"
+#include "graphics/DrawingCost.h"
 #include "object/Property.h"
 #include "threads/Locks.h"
 
@@ -46,7 +47,9 @@ public:
     // The values stay, and the next render makes a new instance. Only on the thread that renders.
     void disposeRenderer();
     bool renderedOnce() const { return renderedOnce_; }
-    uint64_t renderDuration() const { return renderDuration_; } // nanoseconds of the last render, locks included
+    // Nanoseconds of the last render, locks included, and of its drawing as far as the canvas has carried that out.
+    uint64_t renderDuration() const { return renderDuration_ + drawingDuration(); }
+    uint64_t drawingDuration() const { return drawingCost_->nanoseconds; }
     // What the last render drew, in that size; null without an instance.
     PixelBufferRef createSnapshotImage(QSize size);
     // Shows the graph to `visit`, between two frames. False without an instance.
@@ -102,6 +105,7 @@ private:
     std::atomic<bool> renderedOnce_ = false; // there is an instance
     std::atomic<std::thread::id> renderThread_{};
     std::atomic<uint64_t> renderDuration_ = 0;
+    const std::shared_ptr<DrawingCost> drawingCost_ = std::make_shared<DrawingCost>();
 };
 
 // Holds a renderer's state lock.
