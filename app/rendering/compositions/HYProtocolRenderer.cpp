@@ -62,6 +62,7 @@ void HYProtocolRenderer::cleanup() {
     std::lock_guard state(stateLock());
     sources_.deactivate();
     sources_.clear();
+    feeder_.forget();
     resetScheduledSignals();
     HYRenderer::cleanup();
 }
@@ -70,25 +71,100 @@ void HYProtocolRenderer::setIfThere(const QVariant& value, const QString& inputK
     if (inputKeys().contains(inputKey)) setValue(value, inputKey);
 }
 
+// ---- Sources
+
+static const QString sourcesKey = QStringLiteral("sources"), allSourcesKey = QStringLiteral("allSources");
+
+static QVariant objectValue(const Ref<RenderedSource>& source) {
+    return toVariant(std::dynamic_pointer_cast<Object>(source));
+}
+
 bool HYProtocolRenderer::setSource(const Ref<RenderedSource>& source, const QString& inputKey) {
     if (inputKey.isEmpty()) {
         logMessage(QStringLiteral("%1 Try to set a source for a nil input key: %2")
                        .arg(description(), source ? source->identifier() : QString()));
         return false;
     }
-    if (!sources_.bind(source, inputKey)) return true;
-    setIfThere({}, inputKey); // the next frame brings the new source's picture
-    Queue::main().async([weak = weakOf(this), inputKey] {
+    if (source == sources_.source(inputKey)) return true;
+    willChangeValueForKey(sourcesKey);
+    sources_.bind(source, inputKey);
+    // A new source's picture replaces the old one with the next frame. Emptied here, the input could reach a frame that
+    // has been fed already, and the picture would blink.
+    if (!source || !renderedOnce()) setIfThere({}, inputKey);
+    needsRendering = true;
+    didChangeValueForKey(sourcesKey);
+
+    QVariantMap userInfo{{HYProtocolRendererInputKey, inputKey}};
+    if (source) userInfo.insert(HYProtocolRendererVideoSourceKey, objectValue(source));
+    Queue::main().async([weak = weakOf(this), userInfo] {
         if (auto self = weak.lock())
-            NotificationCenter::shared().post(HYProtocolRendererVideoSourceDidChangeNotification, self.get(),
-                                              {{HYProtocolRendererInputKey, inputKey}});
+            NotificationCenter::shared().post(HYProtocolRendererVideoSourceDidChangeNotification, self.get(), userInfo);
     });
     return true;
 }
 
+bool HYProtocolRenderer::hasKey(const QString& key) const {
+    return key == sourcesKey || key == allSourcesKey || HYRenderer::hasKey(key);
+}
+
+QVariant HYProtocolRenderer::valueForUndefinedKey(const QString& key) const {
+    if (key != sourcesKey && key != allSourcesKey) return HYRenderer::valueForUndefinedKey(key);
+    QVariantMap byInput;
+    const auto sources = allSources();
+    for (auto source = sources.begin(); source != sources.end(); ++source)
+        byInput.insert(source.key(), objectValue(*source));
+    return key == sourcesKey ? QVariant(byInput) : QVariant(byInput.values());
+}
+
+QStringList HYProtocolRenderer::keyPathsAffecting(const QString& key) const {
+    return key == allSourcesKey ? QStringList(sourcesKey) : HYRenderer::keyPathsAffecting(key);
+}
+
+QStringList HYProtocolRenderer::inputKeysUsingSource(const RenderedSource* source) const {
+    QStringList keys;
+    const auto sources = allSources();
+    for (const QString& key : ports_.sourceInputKeys)
+        if (source && sources.value(key).get() == source) keys.append(key);
+    return keys;
+}
+
+QString HYProtocolRenderer::acceptedSourcesForInputKey(const QString& key) const {
+    return stringValue(attributes().value(HYProtocolPropertyPrefixAcceptedSources + key)).value_or(QString());
+}
+
+bool HYProtocolRenderer::acceptsSource(const RenderedSource& source, const QString& inputKey) const {
+    if (!source.isAvailableForUse()) return false;
+    if (const QString accepted = acceptedSourcesForInputKey(inputKey); !accepted.isEmpty())
+        return !source.typeIdentifier().isEmpty() && accepted.contains(source.typeIdentifier());
+    return inputKey.endsWith(HYProtocolSuffixTypeAudio) ? source.hasAudio() : source.isVideoSource();
+}
+
+QString HYProtocolRenderer::inputKeyForVideoSourceProvidingAudioInInputKeys(const QStringList& keys) const {
+    const auto named = stringValue(attributes().value(HYProtocolPropertyUseAudioFromSource));
+    if (!named) return {};
+    if (keys.contains(*named)) return *named;
+    const QString byLetter = HYProtocolInputVideoSourcePrefix + *named + QStringLiteral("Image");
+    return keys.contains(byLetter) ? byLetter : QString();
+}
+
+void HYProtocolRenderer::refreshVideoInputsWithTime(double time, double frameDuration) {
+    RendererStateGuard state(*this);
+    feeder_.feed(sources_.sources(), time, frameDuration, renderUnfilteredVideo);
+}
+
+void HYProtocolRenderer::clearVideoInputs() {
+    RendererStateGuard state(*this);
+    feeder_.clear();
+}
+
+// ---- Files and accounts
+
 void HYProtocolRenderer::setFileReference(const Ref<ReferencedFile>& file, const QString& inputKey) {
     fileReferences_.bind(file, inputKey);
     setValue(file ? QVariant(file->fileURL().toLocalFile()) : QVariant(), inputKey);
+    QVariantMap userInfo{{HYProtocolRendererInputKey, inputKey}};
+    if (file) userInfo.insert(HYProtocolRendererFileReferenceKey, toVariant(file));
+    NotificationCenter::shared().post(HYProtocolRendererFileReferenceDidChangeNotification, this, userInfo);
 }
 
 void HYProtocolRenderer::setAccount(const Ref<ServiceAccount>& account, const QString& inputKey) {
@@ -120,9 +196,18 @@ void HYProtocolRenderer::setValueForSignalInputKeysForType(bool isProgram, HYRen
     for (const QString& key : ports_.signalInputKeys) renderer.setValue(due.contains(key), key);
 }
 
+// ---- Rendering
+
 bool HYProtocolRenderer::renderAtTime(Canvas& canvas, double time, const RenderArguments& arguments) {
+    return renderAtTime(canvas, time, 0, arguments);
+}
+
+bool HYProtocolRenderer::renderAtTime(Canvas& canvas, double time, double frameDuration,
+                                      const RenderArguments& arguments) {
     std::lock_guard instance(rendererInstanceLock());
     RendererStateGuard state(*this);
+    if (!renderedOnce()) prepareNewInstance();
+    refreshVideoInputsWithTime(time, frameDuration);
     if (!HYRenderer::renderAtTime(canvas, time, arguments)) return false; // signals wait for the next render
     for (const QString& key : ports_.signalInputKeys) setValue(false, key);
     for (const QString& signal : ports_.setSignalOutputKeys) {
@@ -130,7 +215,38 @@ bool HYProtocolRenderer::renderAtTime(Canvas& canvas, double time, const RenderA
         const QString input = signal.mid(HYProtocolSetSignalPrefix.size());
         setValue(valueForOutputKey(HYProtocolSetPrefix + input), input);
     }
+    controlSources();
     return true;
+}
+
+// What was restored knows nothing of where files are now, and of who is logged in.
+void HYProtocolRenderer::prepareNewInstance() {
+    feeder_.forget();
+    for (const QString& key :
+         ports_.sourceInputKeys + ports_.unsyncedInputKeys + ports_.fileReferenceInputKeys + ports_.accountInputKeys)
+        forgetRestoredValue(key);
+    for (const QString& key : ports_.fileReferenceInputKeys)
+        if (const auto file = fileReferenceForInputKey(key)) setValue(file->fileURL().toLocalFile(), key);
+    for (const QString& key : ports_.accountInputKeys)
+        if (const auto account = accountForInputKey(key)) setValue(account->uuidString(), key);
+}
+
+void HYProtocolRenderer::controlSources() {
+    for (const QString& output : ports_.sourceControlOutputKeys) {
+        const QVariant value = valueForOutputKey(output);
+        QVariantMap command = mapValue(value).value_or(QVariantMap());
+        if (const auto text = stringValue(value); text && !text->isEmpty())
+            command.insert(HYSourceMediaControlCommandKey, *text);
+        if (command.isEmpty()) continue;
+        if (const auto source = sourceForInputKey(output.mid(HYProtocolOutputSourceControlPrefix.size())))
+            source->processMetaData(command);
+    }
+    for (const QString& output : ports_.sourcePTZControlOutputKeys) {
+        const QVariantMap values = mapValue(valueForOutputKey(output)).value_or(QVariantMap());
+        if (values.isEmpty()) continue;
+        if (const auto source = sourceForInputKey(output.mid(HYProtocolOutputSourcePTZControlPrefix.size())))
+            source->processPTZValues(values);
+    }
 }
 
 // ---- Values

@@ -4,6 +4,7 @@
 #include "rendering/compositions/InputBindings.h"
 #include "rendering/compositions/PortClasses.h"
 #include "rendering/compositions/SourceBindings.h"
+#include "rendering/compositions/SourceFeeder.h"
 
 #include <QSet>
 
@@ -30,7 +31,11 @@ public:
     // Something changed that a renderer of static content has to draw. Whoever draws it takes the flag back.
     std::atomic<bool> needsRendering = true;
 
-    // Sources, by input. False for an empty key; binding what is bound already changes nothing.
+    // The input CompositionInputImageKey gets its source's picture as it is before the filters.
+    std::atomic<bool> renderUnfilteredVideo = false;
+
+    // Sources, by input. False for an empty key; binding what is bound already changes nothing. While the sources are
+    // active the new one takes over the old one's work. Observers of "sources" and "allSources" hear of it.
     virtual bool setSource(const Ref<RenderedSource>& source, const QString& inputKey);
     Ref<RenderedSource> sourceForInputKey(const QString& key) const { return sources_.source(key); }
     SourceBindings::Sources allSources() const { return sources_.sources(); }
@@ -41,11 +46,27 @@ public:
     // From here on the bound sources work for that target, and so does what is bound later.
     void activateSourcesForRenderingTarget(HYRenderingTarget target) { sources_.activate(target); }
     void deactivateSources() { sources_.deactivate(); }
+    // Active or not, they work for that target from now on, and none of them stops in between.
+    void moveSourcesToRenderingTarget(HYRenderingTarget target) { sources_.moveTo(target); }
+    bool sourcesActive() const { return sources_.isActive(); }
+    bool shouldActivateSourceForInputKey(const QString& key) const { return sources_.shouldActivate(key); }
+    QStringList inputKeysUsingSource(const RenderedSource* source) const; // in the order of `sourceInputKeys`
+    // The type identifiers that the composition names for the input, as one text; empty when it names none.
+    QString acceptedSourcesForInputKey(const QString& key) const;
+    bool acceptsSource(const RenderedSource& source, const QString& inputKey) const;
+    // The one of the keys that the composition names for its sound; empty for none.
+    QString inputKeyForVideoSourceProvidingAudioInInputKeys(const QStringList& keys) const;
+    // Tells the bound sources the time, and the composition their pictures and what it asks about them. Each render
+    // does this by itself.
+    void refreshVideoInputsWithTime(double time, double frameDuration);
+    // Empties all source inputs until the next render; the sources stay bound.
+    void clearVideoInputs();
 
     // A file of the document or an account, by input. The input's value becomes the file's path or the account's UUID;
     // null clears both.
     void setFileReference(const Ref<ReferencedFile>& file, const QString& inputKey);
     Ref<ReferencedFile> fileReferenceForInputKey(const QString& key) const { return fileReferences_.value(key); }
+    QList<Ref<ReferencedFile>> allFileReferences() const { return fileReferences_.values(); }
     void setAccount(const Ref<ServiceAccount>& account, const QString& inputKey);
     Ref<ServiceAccount> accountForInputKey(const QString& key) const { return accounts_.value(key); }
 
@@ -54,7 +75,11 @@ public:
     void resetScheduledSignals();
     // Right before a render: gives the signals that wait for this target to the renderer that draws.
     void setValueForSignalInputKeysForType(bool isProgram, HYRenderer& renderer);
-    bool renderAtTime(Canvas& canvas, double time, const RenderArguments& arguments = {}) override;
+
+    // One frame: feeds the inputs, draws, takes the signals back and does what the composition's outputs command.
+    virtual bool renderAtTime(Canvas& canvas, double time, double frameDuration, const RenderArguments& arguments = {});
+    // The same with a duration of 0.
+    bool renderAtTime(Canvas& canvas, double time, const RenderArguments& arguments = {}) final;
 
     // Takes over sources, files, accounts and values of another renderer of the composition.
     void syncValuesFromRenderer(const HYProtocolRenderer& other);
@@ -69,12 +94,19 @@ public:
     // Of the mouse cursor that the composition wants over its picture, for cursorWithName; none when it never asks.
     std::optional<QString> cursorName() const;
 
+    // "sources" is a dictionary by input, "allSources" a list.
+    bool hasKey(const QString& key) const override;
+    QVariant valueForUndefinedKey(const QString& key) const override;
+    QStringList keyPathsAffecting(const QString& key) const override;
+
 protected:
     void setup() override;
     QVariantMap systemValues() const override;
 
 private:
     void provideDefaultSources();
+    void prepareNewInstance();
+    void controlSources();
     void setIfThere(const QVariant& value, const QString& inputKey);
 
     const PortClasses ports_;
@@ -82,6 +114,7 @@ private:
     bool isStaticContent_ = false;
     std::atomic<HYSourceOfCreation> creator_ = HYSourceOfCreation::Restored;
     SourceBindings sources_;
+    SourceFeeder feeder_{*this, ports_.sourceInputKeys}; // under the state lock
     InputBindings<ReferencedFile> fileReferences_;
     InputBindings<ServiceAccount> accounts_;
 
@@ -89,9 +122,15 @@ private:
     QSet<QString> scheduledSignalsProgram_, scheduledSignalsPreview_;
 };
 
-// Posted on the main thread when an input has got another source. The user info names the input.
+// Posted on the main thread when an input has got another source. The user info names the input and has the
+// source, if there is one.
 inline const QString HYProtocolRendererVideoSourceDidChangeNotification =
     QStringLiteral("HYProtocolRendererVideoSourceDidChangeNotification");
+// Likewise for files, on the thread that made the change.
+inline const QString HYProtocolRendererFileReferenceDidChangeNotification =
+    QStringLiteral("HYProtocolRendererFileReferenceDidChangeNotification");
 inline const QString HYProtocolRendererInputKey = QStringLiteral("inputKey");
+inline const QString HYProtocolRendererVideoSourceKey = QStringLiteral("videoSource");
+inline const QString HYProtocolRendererFileReferenceKey = QStringLiteral("fileReference");
 
 } // namespace vela

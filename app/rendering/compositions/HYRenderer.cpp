@@ -249,6 +249,11 @@ QVariant HYRenderer::valueForOutputKey(const QString& key, PortType type) const 
 
 // ---- Stored values
 
+void HYRenderer::forgetRestoredValue(const QString& inputKey) {
+    std::lock_guard state(stateLock_);
+    if (initialValues_) initialValues_->remove(inputKey);
+}
+
 bool HYRenderer::setValueFromPropertyList(const QVariant& value, const QString& key) {
     const bool isColor = value.typeId() == QMetaType::QVariantMap && portType(key) == PortTypeColor;
     return setValue(isColor ? convertedPortValue(value, PortType::Color) : value, key);

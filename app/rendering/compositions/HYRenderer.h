@@ -84,6 +84,8 @@ public:
 protected:
     // What the system tells every instance, by input; inputs that are not there are passed over.
     virtual QVariantMap systemValues() const { return {}; }
+    // The next instance does not get what was restored for the input.
+    void forgetRestoredValue(const QString& inputKey);
 
 private:
     void makeInstance();

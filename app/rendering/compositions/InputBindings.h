@@ -15,6 +15,13 @@ public:
         return objects_.value(inputKey);
     }
 
+    QList<Ref<T>> values() const {
+        std::lock_guard lock(mutex_);
+        QList<Ref<T>> bound = objects_.values();
+        bound.removeAll(nullptr);
+        return bound;
+    }
+
     // Null unbinds.
     void bind(Ref<T> object, const QString& inputKey) {
         std::lock_guard lock(mutex_);

@@ -14,19 +14,21 @@ SourceBindings::Sources SourceBindings::sources() const {
     return sources_;
 }
 
-bool SourceBindings::bind(const Source& source, const QString& inputKey) {
-    std::lock_guard lock(mutex_);
-    const Source previous = sources_.value(inputKey);
-    if (source == previous) return false;
-    if (activeTarget_ != HYRenderingTargetNone && shouldActivate(inputKey)) {
-        if (source) source->activateForRenderingTarget(activeTarget_);
-        if (previous) previous->deactivateForRenderingTarget(activeTarget_);
+void SourceBindings::bind(const Source& source, const QString& inputKey) {
+    std::lock_guard switching(switchingMutex_);
+    const Source previous = this->source(inputKey);
+    if (source == previous) return;
+    const HYRenderingTarget target = activeTarget_;
+    const bool switches = target != HYRenderingTargetNone && shouldActivate(inputKey);
+    if (switches && source) source->activateForRenderingTarget(target);
+    {
+        std::lock_guard lock(mutex_);
+        if (source)
+            sources_.insert(inputKey, source);
+        else
+            sources_.remove(inputKey);
     }
-    if (source)
-        sources_.insert(inputKey, source);
-    else
-        sources_.remove(inputKey);
-    return true;
+    if (switches && previous) previous->deactivateForRenderingTarget(target);
 }
 
 SourceBindings::Source SourceBindings::defaultSource(const QString& inputKey) const {
@@ -57,25 +59,27 @@ void SourceBindings::copyDefaults(const SourceBindings& other) {
 }
 
 void SourceBindings::activate(HYRenderingTarget target) {
-    std::lock_guard lock(mutex_);
-    if (activeTarget_ != HYRenderingTargetNone || target == HYRenderingTargetNone) return;
-    activeTarget_ = target;
-    for (auto source = sources_.begin(); source != sources_.end(); ++source)
-        if (shouldActivate(source.key())) source.value()->activateForRenderingTarget(target);
+    std::lock_guard switching(switchingMutex_);
+    if (!isActive()) moveTo(target);
 }
 
-void SourceBindings::deactivate() {
-    std::lock_guard lock(mutex_);
-    const auto target = std::exchange(activeTarget_, HYRenderingTargetNone);
-    if (target == HYRenderingTargetNone) return;
-    for (auto source = sources_.begin(); source != sources_.end(); ++source)
-        if (shouldActivate(source.key())) source.value()->deactivateForRenderingTarget(target);
+void SourceBindings::moveTo(HYRenderingTarget target) {
+    std::lock_guard switching(switchingMutex_);
+    const HYRenderingTarget before = activeTarget_.exchange(target);
+    if (before == target) return;
+    const Sources bound = sources();
+    for (auto source = bound.begin(); source != bound.end(); ++source) {
+        if (!shouldActivate(source.key())) continue;
+        if (target != HYRenderingTargetNone) source.value()->activateForRenderingTarget(target);
+        if (before != HYRenderingTargetNone) source.value()->deactivateForRenderingTarget(before);
+    }
 }
 
 void SourceBindings::clear() {
+    Sources sources, defaultSources; // freed outside the lock
     std::lock_guard lock(mutex_);
-    sources_.clear();
-    defaultSources_.clear();
+    sources.swap(sources_);
+    defaultSources.swap(defaultSources_);
 }
 
 } // namespace vela

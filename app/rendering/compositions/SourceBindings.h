@@ -9,7 +9,7 @@
 namespace vela {
 
 // Which source feeds which input of a renderer, and whether the sources are switched on for it. Safe from any thread;
-// sources are switched with the lock held.
+// who only asks never waits for a source that is being switched.
 class SourceBindings {
 public:
     using Source = Ref<RenderedSource>;
@@ -21,8 +21,8 @@ public:
 
     Source source(const QString& inputKey) const;
     Sources sources() const;
-    // Null unbinds. False when the input has this very source already.
-    bool bind(const Source& source, const QString& inputKey);
+    // Null unbinds.
+    void bind(const Source& source, const QString& inputKey);
     // What owners bind when nobody has chosen.
     Source defaultSource(const QString& inputKey) const;
     void setDefaultSource(const Source& source, const QString& inputKey);
@@ -31,14 +31,18 @@ public:
     bool shouldActivate(const QString& inputKey) const { return activation_.value(inputKey, 1) != 0; }
     // Until `deactivate`, whatever is bound works for that target. Does nothing when the sources are on already.
     void activate(HYRenderingTarget target);
-    void deactivate();
+    void deactivate() { moveTo(HYRenderingTargetNone); }
+    // On for the new target before they are off for the old one.
+    void moveTo(HYRenderingTarget target);
+    bool isActive() const { return activeTarget_ != HYRenderingTargetNone; }
     void clear();
 
 private:
     const QHash<QString, double> activation_;
-    mutable std::recursive_mutex mutex_; // for the rest
+    std::recursive_mutex switchingMutex_; // held while sources are switched; taken before the other
+    std::atomic<HYRenderingTarget> activeTarget_ = HYRenderingTargetNone;
+    mutable std::mutex mutex_; // for the rest
     Sources sources_, defaultSources_;
-    HYRenderingTarget activeTarget_ = HYRenderingTargetNone;
 };
 
 } // namespace vela
