@@ -39,10 +39,10 @@ public:
 
 // The base of everything that a show can show or play. Changed on the main thread, read on any.
 //
-// A kind answers `category` and `type`, lists its settings in `fields`, starts its producer in `didActivate`, hands each
-// frame to `setVideoFrameAndApplyFilter`, stops in `didDeactivate`, and adds itself with `addSourceKind`. One with sound
-// derives from AudibleSource. Overrides of what is not pure call the base; what else there is to override stands in
-// RenderedSource.
+// A kind answers `category` and `type`, lists its settings in `fields`, starts its producer in `didActivate`, hands
+// each frame to `setVideoFrameAndApplyFilter`, stops in `didDeactivate`, and adds itself with `addSourceKind`. One with
+// sound derives from AudibleSource. Overrides of what is not pure call the base; what else there is to override stands
+// in RenderedSource.
 //
 // Beside the properties these keys are observed: "identifier", "name", "tallyState", "hasVideo", "hasAudio",
 // "summaryLine", "isAvailableForUse". The summary follows the fields; for more a kind overrides `keyPathsAffecting`.

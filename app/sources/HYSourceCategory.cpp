@@ -7,9 +7,14 @@ namespace vela {
 namespace {
 
 using enum HYSourceCategory;
-constexpr std::pair<HYSourceCategory, const char*> texts[] = {
-    {Video, "Video"}, {Audio, "Audio"}, {VelaDials, "velaDials"},           {DesktopCapture, "Desktop Capture"},
-    {Media, "Media"}, {Data, "Data"},   {StreamingMedia, "Streaming Media"}, {Others, "Others"}};
+constexpr std::pair<HYSourceCategory, const char*> texts[] = {{Video, "Video"},
+                                                              {Audio, "Audio"},
+                                                              {VelaDials, "velaDials"},
+                                                              {DesktopCapture, "Desktop Capture"},
+                                                              {Media, "Media"},
+                                                              {Data, "Data"},
+                                                              {StreamingMedia, "Streaming Media"},
+                                                              {Others, "Others"}};
 
 } // namespace
 

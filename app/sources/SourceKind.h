@@ -68,7 +68,8 @@ bool addSourceKind(const QString& className, const QString& typeIdentifier,
                    std::initializer_list<SourceTemplateRecord> templates = {}) {
     return SourceClasses::shared().add<Kind>(className) &&
            SourceKind::add(typeid(Kind),
-                           {className, typeIdentifier, &Kind::fields, &Kind::addSourceParameterDescriptions}, templates);
+                           {className, typeIdentifier, &Kind::fields, &Kind::addSourceParameterDescriptions},
+                           templates);
 }
 template <class Kind>
 bool addSourceKind(const QString& className, const QString& typeIdentifier, const SourceTemplateRecord& record) {

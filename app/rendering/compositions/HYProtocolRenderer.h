@@ -64,7 +64,7 @@ public:
 
     // A file of the document or an account, by input. The input's value becomes the file's path or the account's UUID;
     // null clears both.
-    void setFileReference(const Ref<ReferencedFile>& file, const QString& inputKey);
+    virtual void setFileReference(const Ref<ReferencedFile>& file, const QString& inputKey);
     Ref<ReferencedFile> fileReferenceForInputKey(const QString& key) const { return fileReferences_.value(key); }
     QList<Ref<ReferencedFile>> allFileReferences() const { return fileReferences_.values(); }
     void setAccount(const Ref<ServiceAccount>& account, const QString& inputKey);

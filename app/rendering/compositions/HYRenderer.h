@@ -58,7 +58,7 @@ public:
     // Without an instance: what was set, else what was restored, else the template's default.
     QVariant valueForInputKey(const QString& key) const;
     // Whether the value was kept for a later instance; otherwise the live one has it, or there is no such input.
-    bool setValue(const QVariant& value, const QString& inputKey);
+    virtual bool setValue(const QVariant& value, const QString& inputKey);
     // As of the last render; invalid without an instance.
     QVariant valueForOutputKey(const QString& key) const;
     QVariant valueForOutputKey(const QString& key, PortType type) const;

@@ -31,7 +31,7 @@ void SourceFeeder::feed(const SourceBindings::Sources& sources, double time, dou
     for (Input& input : inputs_) {
         const auto source = sources.value(input.key);
         if (!source) {
-            if (std::exchange(input.picture, std::nullopt)) renderer_.setValue({}, input.key);
+            if (std::exchange(input.picture, std::nullopt)) renderer_.HYRenderer::setValue({}, input.key);
             continue;
         }
         source->startRolling(time);
@@ -49,12 +49,12 @@ void SourceFeeder::feedPicture(Input& input, RenderedSource& source, double time
     const bool isThere = input.picture == picture && (!picture || renderer_.valueForInputKey(input.key).isValid());
     if (isThere && !(frame && frame->isAnimated())) return;
     input.picture = picture;
-    renderer_.setValue(picture ? QVariant::fromValue(picture) : QVariant(), input.key);
+    renderer_.HYRenderer::setValue(picture ? QVariant::fromValue(picture) : QVariant(), input.key);
 }
 
 void SourceFeeder::clear() {
     for (Input& input : inputs_) {
-        renderer_.setValue({}, input.key);
+        renderer_.HYRenderer::setValue({}, input.key);
         tellFacts(input, nullptr);
     }
     forget();
@@ -75,23 +75,35 @@ static HYAudioMeterValues meterOf(const RenderedSource& source) {
 void SourceFeeder::tellFacts(const Input& input, const RenderedSource* source) {
     const bool asksForLevels = !input.facts.empty() && input.facts.back().first >= Volume; // they come last
     const HYAudioMeterValues meter = source && asksForLevels ? meterOf(*source) : HYAudioMeterValues();
-    for (const auto& [which, port] : input.facts) renderer_.setValue(fact(which, source, meter), port);
+    for (const auto& [which, port] : input.facts) renderer_.HYRenderer::setValue(fact(which, source, meter), port);
 }
 
 QVariant SourceFeeder::fact(Fact fact, const RenderedSource* source, const HYAudioMeterValues& meter) {
     switch (fact) {
-    case RemainingTime: return source ? source->remainingTime() : HYProtocolUnknownRemainingTime;
-    case Type: return int(source ? source->type() : HYVideoSourceType::NoVideo);
-    case Name: return source ? source->name() : QStringLiteral("None");
-    case Identifier: return source ? source->identifier() : QStringLiteral("");
-    case TallyState: return uint(source ? source->tallyState() : HYTallyStateOff);
-    case Data: return source ? source->data() : QVariantMap();
-    case Volume: return double(meter.volume);
-    case Pan: return double(meter.pan);
-    case Level0: return double(meter.levels[6]);
-    case Level1: return double(meter.levels[7]);
-    case Raw0: return double(meter.levels[8]);
-    case Raw1: return double(meter.levels[9]);
+    case RemainingTime:
+        return source ? source->remainingTime() : HYProtocolUnknownRemainingTime;
+    case Type:
+        return int(source ? source->type() : HYVideoSourceType::NoVideo);
+    case Name:
+        return source ? source->name() : QStringLiteral("None");
+    case Identifier:
+        return source ? source->identifier() : QStringLiteral("");
+    case TallyState:
+        return uint(source ? source->tallyState() : HYTallyStateOff);
+    case Data:
+        return source ? source->data() : QVariantMap();
+    case Volume:
+        return double(meter.volume);
+    case Pan:
+        return double(meter.pan);
+    case Level0:
+        return double(meter.levels[6]);
+    case Level1:
+        return double(meter.levels[7]);
+    case Raw0:
+        return double(meter.levels[8]);
+    case Raw1:
+        return double(meter.levels[9]);
     }
     return {};
 }

@@ -10,7 +10,8 @@ namespace vela {
 class HYRenderer;
 
 // Gives a renderer the pictures of its sources, and what its composition asks about them. Only what is asked for is
-// fetched, and a picture only when it is another one. Used under the renderer's state lock.
+// fetched, and a picture only when it is another one. None of it is an edit, so overrides of `setValue` don't hear of
+// it. Used under the renderer's state lock.
 class SourceFeeder {
 public:
     SourceFeeder(HYRenderer& renderer, const QStringList& sourceInputKeys);
