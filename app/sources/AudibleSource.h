@@ -13,7 +13,8 @@ namespace vela {
 // delivers ahead of time overrides what HYAudioSource asks. Gain is saved, undone and set by remote control here.
 class AudibleSource : public HYSource, public HYAudioSource, public HYAudioDataProvider {
 public:
-    using HYSource::HYSource;
+    explicit AudibleSource(const Ref<Show>& show);
+    ~AudibleSource() override;
     void cleanup() override;
 
     // False for a kind that never has sound but shares a base with those that do; none of this class then applies.

@@ -48,7 +48,7 @@ public:
 // "summaryLine", "isAvailableForUse". The summary follows the fields; for more a kind overrides `keyPathsAffecting`.
 class HYSource : public Object, public RenderedSource, public HYSourceOfCreationProtocol {
 public:
-    // Null for a source that belongs to no show.
+    // Null for a source that belongs to no show; one is made so to describe the kind's fields.
     explicit HYSource(const Ref<Show>& show);
     ~HYSource() override;
     // Once, when it leaves its show. An active source is told `didDeactivate` first, and never starts again.
@@ -110,8 +110,9 @@ public:
     virtual void setupAsNewSource() {}
     // Fails for another identifier. Values of a wrong type are passed over; filters replace those that are there.
     virtual Result<void> setupWithProperties(const QVariantMap& properties);
-    // When all sources of the show are there: gives the filters theirs.
-    void updateFilterWithSourcesWithProperties(const QVariantMap& properties);
+    // When all sources of the show are there: gives the filters theirs, which `find` knows by their stored identifiers.
+    void updateFilterWithSourcesWithProperties(const QVariantMap& properties,
+                                               const std::function<Ref<HYSource>(const QString&)>& find);
     virtual QVariantMap dictionaryRepresentation() const;
     virtual QVariantMap pasteboardPropertyList() const { return dictionaryRepresentation(); }
     // Whether this source stands for the stored one, so that no second one is needed.
@@ -197,9 +198,11 @@ protected:
     void setNumberedIcons(const QString& imageType);
 
 private:
+    friend class SourceFilters;
     void changeActivations(HYRenderingTarget target, int change);
     void frameIsReady(const VideoFrameRef& frame, uint64_t ticket);
     bool hasRoomForFilter() const;
+    void restoreSourceNumber(const QVariant& stored);
     Result<void> checkIdentifier(const QVariant& stored) const;
     Token postOnChange(const QString& key, const QString& notification);
 

@@ -13,14 +13,12 @@ class HYFilter;
 class HYSource;
 class NMVideoFrame;
 class RenderedSource;
-class SourceStatistics;
-enum HYRenderingTarget : unsigned;
 
 // The filters of a source, first to last, with their hot keys. While there are any they have a thread of their own.
 // Changed on the main thread, or on the one that reads the show; the source's "filters" tells of each change.
 class SourceFilters {
 public:
-    SourceFilters(HYSource& source, SourceStatistics& statistics);
+    explicit SourceFilters(HYSource& source);
     ~SourceFilters();
 
     // At the end. Null when the template has no composition.
@@ -45,8 +43,8 @@ public:
     void restore(const QVariantList& records);
     void restoreSources(const QVariantList& records, const std::function<Ref<RenderedSource>(const QString&)>& find);
     QVariantList records() const;
-    // The filters' own sources work for that target.
-    void followRenderingTarget(HYRenderingTarget target);
+    // The filters' own sources work for the source's target.
+    void followRenderingTarget();
     void resetPerformanceMetering();
     void cleanup();
 
@@ -66,7 +64,6 @@ private:
     void post(const QString& notification) const;
 
     HYSource& source_;
-    SourceStatistics& statistics_;
 
     mutable std::mutex mutex_; // for the rest; held only briefly
     Filters chain_;            // what frames go through: a change is complete here before anybody hears of it
