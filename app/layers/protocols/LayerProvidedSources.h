@@ -7,7 +7,9 @@
 
 namespace vela {
 
+class HYProtocolRenderer;
 class RenderedSource;
+class Show;
 
 // The sources that templates bring along for their inputs, one for all renderers of a template. Safe from any thread.
 class LayerProvidedSources {
@@ -17,6 +19,9 @@ public:
     virtual Ref<RenderedSource> sourceForInput(const QString& templateIdentifier, const QString& inputKey,
                                                const QByteArray& picture) = 0;
     virtual Ref<RenderedSource> sourceWithIdentifier(const QString& identifier) = 0;
+    // Makes the renderer's default sources of the files in its template. A new one gets its own; one that is restored
+    // takes those that its show has already.
+    virtual void provideEmbeddedSources(HYProtocolRenderer&, Show&, bool /*isNew*/) {}
 
     // Null until the layers have set theirs, at launch.
     static LayerProvidedSources* shared() { return shared_; }

@@ -3,9 +3,9 @@
 #include "data/Bundle.h"
 #include "data/SystemVersion.h"
 #include "data/Values.h"
+#include "files/HYFileReference.h"
 #include "object/NotificationCenter.h"
 #include "protocols/LayerProvidedSources.h"
-#include "protocols/ReferencedFile.h"
 #include "protocols/ServiceAccount.h"
 #include "rendering/compositions/PortProtocol.h"
 #include "rendering/templates/HYCompositionTemplate.h"
@@ -159,7 +159,7 @@ void HYProtocolRenderer::clearVideoInputs() {
 
 // ---- Files and accounts
 
-void HYProtocolRenderer::setFileReference(const Ref<ReferencedFile>& file, const QString& inputKey) {
+void HYProtocolRenderer::setFileReference(const Ref<HYFileReference>& file, const QString& inputKey) {
     fileReferences_.bind(file, inputKey);
     setValue(file ? QVariant(file->fileURL().toLocalFile()) : QVariant(), inputKey);
     QVariantMap userInfo{{HYProtocolRendererInputKey, inputKey}};

@@ -10,7 +10,7 @@
 
 namespace vela {
 
-class ReferencedFile;
+class HYFileReference;
 class ServiceAccount;
 
 // The renderer of a composition that speaks the port protocol (PortProtocol.h): the base of layers, variants and
@@ -64,9 +64,9 @@ public:
 
     // A file of the document or an account, by input. The input's value becomes the file's path or the account's UUID;
     // null clears both.
-    virtual void setFileReference(const Ref<ReferencedFile>& file, const QString& inputKey);
-    Ref<ReferencedFile> fileReferenceForInputKey(const QString& key) const { return fileReferences_.value(key); }
-    QList<Ref<ReferencedFile>> allFileReferences() const { return fileReferences_.values(); }
+    virtual void setFileReference(const Ref<HYFileReference>& file, const QString& inputKey);
+    Ref<HYFileReference> fileReferenceForInputKey(const QString& key) const { return fileReferences_.value(key); }
+    QList<Ref<HYFileReference>> allFileReferences() const { return fileReferences_.values(); }
     void setAccount(const Ref<ServiceAccount>& account, const QString& inputKey);
     Ref<ServiceAccount> accountForInputKey(const QString& key) const { return accounts_.value(key); }
 
@@ -115,7 +115,7 @@ private:
     std::atomic<HYSourceOfCreation> creator_ = HYSourceOfCreation::Restored;
     SourceBindings sources_;
     SourceFeeder feeder_{*this, ports_.sourceInputKeys}; // under the state lock
-    InputBindings<ReferencedFile> fileReferences_;
+    InputBindings<HYFileReference> fileReferences_;
     InputBindings<ServiceAccount> accounts_;
 
     std::mutex signalsMutex_;

@@ -88,6 +88,19 @@ bool HYCompositionRepository::updateWithTemplate(const Template& newTemplate, bo
     return false;
 }
 
+void HYCompositionRepository::removeTemplate(const Template& known) {
+    {
+        std::lock_guard lock(mutex_);
+        templates_.removeOne(Ref<Object>(known));
+        const auto versions = templateLookUpTable_.find(known->compositionIdentifier());
+        if (versions != templateLookUpTable_.end()) {
+            std::erase_if(versions->second, [&](const auto& entry) { return entry.second == known; });
+            if (versions->second.empty()) templateLookUpTable_.erase(versions);
+        }
+    }
+    updateList();
+}
+
 void HYCompositionRepository::updateList() {
     if (!isMainThread()) {
         {

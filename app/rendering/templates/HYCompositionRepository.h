@@ -26,6 +26,7 @@ public:
     // False when an equal or newer one is there, or it has no composition identifier.
     bool addTemplate(const Template& newTemplate) { return updateWithTemplate(newTemplate, true); }
     bool updateWithTemplate(const Template& newTemplate, bool doRepositoryUpdate);
+    void removeTemplate(const Template& known);
     // Every composition below the folders, one folder after the other.
     void loadTemplatesFromPaths(const QStringList& paths);
 

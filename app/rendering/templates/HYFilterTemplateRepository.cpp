@@ -4,16 +4,25 @@
 #include "data/Files.h"
 #include "data/Folders.h"
 #include "object/NotificationCenter.h"
-#include "threads/MainThread.h"
-#include "ui/Alert.h"
-#include "ui/Images.h"
+#include "rendering/templates/TemplateImports.h"
+#include "shell/LaunchSteps.h"
+#include "shell/Openers.h"
 
 #include <QDir>
-#include <QFileInfo>
 
 namespace vela {
 
 static const QString filtersFolder = QStringLiteral("Filters");
+
+static void openFilterFile(const QString& path) {
+    HYFilterTemplateRepository::sharedFilterTemplateRepository().importFilterWithAlertConfirmation(
+        QUrl::fromLocalFile(path));
+}
+
+static const bool provided =
+    LaunchSteps::provide("TemplateRepositories",
+                         [] { HYFilterTemplateRepository::sharedFilterTemplateRepository(); }) &&
+    addFileOpener("hyfilter", openFilterFile);
 
 HYFilterTemplateRepository::Places HYFilterTemplateRepository::Places::standard() {
     const QString resources = Bundle::main().resourcePath() + '/';
@@ -60,24 +69,8 @@ HYCompositionRepository::Template HYFilterTemplateRepository::templateAtURL(cons
 
 // ---- Importing
 
-// The file at its new place, which is whole at every moment; also when it lies there already.
-static Result<QString> installFile(const QString& path, const QString& folder) {
-    const QString name = QFileInfo(path).fileName(), destination = folder + '/' + name;
-    if (!isPlainFileName(name)) return posixError(EINVAL, path);
-    if (!QDir().mkpath(folder)) return posixError(EACCES, folder);
-    if (isSameItem(path, destination)) return destination;
-    const auto workplace = replacementFolder(destination);
-    if (!workplace) return workplace.error();
-    const QString copy = *workplace + '/' + name;
-    Result<void> done = copyItem(path, copy);
-    if (done) done = QFileInfo::exists(destination) ? replaceItem(destination, copy) : moveItem(copy, destination);
-    (void)removeItem(*workplace); // only a leftover
-    if (!done) return done.error();
-    return destination;
-}
-
 Result<Ref<HYFilterTemplate>> HYFilterTemplateRepository::copyAndRead(const QUrl& url) const {
-    const auto path = installFile(url.toLocalFile(), places_.imports);
+    const auto path = installTemplateFile(url.toLocalFile(), places_.imports);
     if (!path) return path.error();
     return HYCompositionTemplate::withCompositionURL<HYFilterTemplate>(QUrl::fromLocalFile(*path));
 }
@@ -85,27 +78,20 @@ Result<Ref<HYFilterTemplate>> HYFilterTemplateRepository::copyAndRead(const QUrl
 void HYFilterTemplateRepository::importFilter(const QUrl& url, ImportHandler completionHandler) {
     Queue::global(Queue::Quality::UserInitiated).async([self = refOf(this), url, completionHandler] {
         const auto imported = self->copyAndRead(url);
-        if (imported && *imported) self->addTemplate(*imported);
+        if (imported && *imported) {
+            self->addTemplate(*imported);
+            Queue::main().async([added = toVariant(*imported)] {
+                NotificationCenter::shared().post(HYFilterTemplateRepositoryDidImportFilterTemplateNotification,
+                                                  nullptr, {{"filterTemplate", added}});
+            });
+        }
         if (completionHandler) completionHandler(imported.valueOr(nullptr), imported.error());
     });
 }
 
 void HYFilterTemplateRepository::importFilterWithAlertConfirmation(const QUrl& url) {
     importFilter(url, [url](const Ref<HYFilterTemplate>& imported, const Error& error) {
-        Queue::main().async([=] {
-            Alert alert(QStringLiteral("Filter Import sucessful"),
-                        imported
-                            ? QStringLiteral("The filter '%1' has been succesfully imported.").arg(imported->name())
-                            : QString());
-            if (!imported) {
-                alert.messageText = QStringLiteral("Filter Import failed");
-                const QString name = QFileInfo(url.toString(QUrl::FullyEncoded)).completeBaseName();
-                alert.informativeText = QStringLiteral("The file '%1' could not be imported\n%2")
-                                            .arg(name, error ? error.localizedDescription() : QString());
-            }
-            alert.icon = imageNamed(QStringLiteral("velaCastFilter.icns"));
-            alert.runModal();
-        });
+        reportTemplateImport("Filter", "filter", url, imported, error);
     });
 }
 

@@ -44,4 +44,8 @@ private:
     const Places places_;
 };
 
+// Posted on the main thread, when the template is in the repository. The user info has it under "filterTemplate".
+inline const QString HYFilterTemplateRepositoryDidImportFilterTemplateNotification =
+    QStringLiteral("HYFilterTemplateRepositoryDidImportFilterTemplateNotification");
+
 } // namespace vela

@@ -1,6 +1,6 @@
 #include "Compositions.h"
+#include "files/HYFileReference.h"
 #include "graphics/Canvas.h"
-#include "protocols/ReferencedFile.h"
 #include "protocols/ServiceAccount.h"
 #include "rendering/compositions/HYProtocolRenderer.h"
 #include "rendering/compositions/InputLabels.h"
@@ -27,10 +27,6 @@ struct TestDocument {
         return identifier == source->name ? source : nullptr;
     }
     Ref<TestSource> source = std::make_shared<TestSource>("A312-camera");
-};
-
-struct TestFile : ReferencedFile {
-    QUrl fileURL() const override { return QUrl("file:///shows/my%20clip.mov"); }
 };
 
 struct TestAccount : ServiceAccount {
@@ -186,7 +182,8 @@ TEST(HYProtocolRenderer, FilesAndAccountsGoWithTheirValues) {
     const auto composition = compositionOf(
         {{file, "string", "clip"}, {account, "string", "user"}, {"user_TypeAccountData", "structure", "data"}});
     auto variant = make<HYProtocolRenderer>(composition), layer = make<HYProtocolRenderer>(composition);
-    variant->setFileReference(std::make_shared<TestFile>(), file);
+    variant->setFileReference(
+        make<HYFileReference>(nullptr, QUrl("file:///shows/my%20clip.mov"), HYFileReferenceModeAbsolutePath), file);
     variant->setAccount(std::make_shared<TestAccount>(), account);
     variant->setValue(QVariantMap{{"accountPassword", "secret"}}, "user_TypeAccountData");
     const QVariantMap values{{file, "/shows/my clip.mov"}, {account, TestAccount().uuidString()}};

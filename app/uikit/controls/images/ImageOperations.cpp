@@ -92,6 +92,11 @@ QIcon grayDot() {
     return icon;
 }
 
+QIcon imageOfPicture(const QImage& picture, const QSizeF& points) {
+    return highResolutionImage(
+        points, [picture, points](QPainter& painter) { painter.drawImage(QRectF(QPointF(), points), picture); });
+}
+
 QIcon quickLookImageWithURL(const QUrl& url, const QSizeF& size) {
     if (!url.isLocalFile()) return {};
     const QString path = url.toLocalFile();
@@ -104,9 +109,7 @@ QIcon quickLookImageWithURL(const QUrl& url, const QSizeF& size) {
         if (own.isValid() && own.width() > shown.width()) reader.setScaledSize(shown);
         const QImage picture = reader.read();
         if (picture.isNull()) continue;
-        const QSizeF points = QSizeF(picture.size()).scaled(size, Qt::KeepAspectRatio);
-        return highResolutionImage(
-            points, [picture, points](QPainter& painter) { painter.drawImage(QRectF(QPointF(), points), picture); });
+        return imageOfPicture(picture, QSizeF(picture.size()).scaled(size, Qt::KeepAspectRatio));
     }
     return {};
 }

@@ -7,6 +7,8 @@
 
 namespace vela {
 
+// Shows the picture in that size, without a copy. From any thread.
+QIcon imageOfPicture(const QImage& picture, const QSizeF& points);
 // As large as it can be within the size, in its proportions and whole points.
 QIcon imageByFittingInSize(const QIcon& image, const QSizeF& size);
 QIcon subimageWithRect(const QIcon& image, const QRectF& rect); // y points down
