@@ -50,4 +50,13 @@ QString labelStringForInputKey(const QString& key, const QVariantMap& attributes
     return label ? *label : cleanedUpLabelStringForInputKey(key, attributes);
 }
 
+QString groupNameFromInputKey(const QString& inputKey) {
+    if (inputKey.startsWith(HYCompositionParameterPrefixGroup)) return extractParameterGroupFromInputKey(inputKey);
+    if (inputKey.startsWith(HYCompositionParameterPrefixTransition)) return QStringLiteral("Transition");
+    if (inputKey.startsWith(HYCompositionParameterPrefixInTransition)) return QStringLiteral("In Transition");
+    if (inputKey.startsWith(HYCompositionParameterPrefixOutTransition)) return QStringLiteral("Out Transition");
+    if (inputKey.startsWith(HYCompositionParameterPrefixVideoSources)) return QStringLiteral("Content");
+    return QStringLiteral("Parameters");
+}
+
 } // namespace vela

@@ -9,5 +9,7 @@ namespace vela {
 QString labelStringForInputKey(const QString& inputKey, const QVariantMap& attributes);
 // The latter alone: "hyGroup_Text__big_title_TypeMultiline" is "big title".
 QString cleanedUpLabelStringForInputKey(const QString& inputKey, const QVariantMap& attributes);
+// The group under which editors show the input; "Parameters" for one that tells of none.
+QString groupNameFromInputKey(const QString& inputKey);
 
 } // namespace vela

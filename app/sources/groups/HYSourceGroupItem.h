@@ -33,7 +33,7 @@ public:
     void setName(const QString& newName) { type = HYSourceGroupType(newName); }
 
     // Provided groups go by their categories, and before all custom ones.
-    bool precedes(const HYSourceGroupItem& other) const;
+    bool precedes(const HYSourceGroupType& other) const;
 
 protected:
     void setup() override;
@@ -44,5 +44,8 @@ private:
     const UndoManagerGetter undoManager_;
     Token typeObserver_;
 };
+
+// For a stored group whose value under that key is missing or makes no sense.
+Error sourceGroupDecodingError(const QString& key);
 
 } // namespace vela

@@ -52,14 +52,17 @@ private:
         qsizetype group, position;
     };
 
-    void append(const Ref<HYSource>& source, const QString& groupIdentifier, quint64 position = endPosition);
+    // Into the group of its category when there is no such group.
+    void insertAnywhere(const Ref<HYSource>& source, const QString& groupIdentifier, quint64 position);
     void remove(const Ref<HYSource>& source);
     void purgeGroups();
+    void takeGroup(qsizetype index);
     qsizetype groupForInsertingSource(HYSourceCategory category);
     qsizetype indexOfGroup(const QString& identifier) const; // -1 without one
     std::optional<Place> placeOf(const Ref<HYSource>& source) const;
     HYSourceGroupItem::UndoManagerGetter undoManagerGetter() const;
-    Result<HYSourceGroup> decodeGroup(const QVariant& stored, QSet<const HYSource*>& placed) const;
+    Result<QList<HYSourceGroup>> decodeGroups(const QVariantList& structure) const;
+    void restoreMember(HYSourceGroup& group, const QString& identifier) const;
 
     HYSourceRepository& repository_;
     QList<HYSourceGroup> groups_;

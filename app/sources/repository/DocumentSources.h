@@ -20,7 +20,7 @@ public:
     Ref<HYSource> placeholderSourceForLetter(const QString& letter) const;
 
     // For paste, drop, duplicate and remote control: brings the files along, adds and groups the sources in one batch,
-    // and announces the new ones.
+    // and announces the new ones. Undo removes them.
     LoadedSources addSourcesFromPropertyList(const QVariantList& list) const;
     // Those that can't be restored are logged and skipped.
     void addFileReferencesFromPropertyListArray(const QVariantList& references) const;
@@ -33,12 +33,16 @@ public:
                                          const QString& groupIdentifier = {}) const;
 
     // One source for each file of the application's stock, before a show's own are read. A file's source has the same
-    // identifier in every show and at every opening, so groups and layers find it again.
-    void addStockMediaSources(const QString& folder = stockMediaFolder()) const;
+    // identifier in every show and at every opening, so groups and layers find it again. The function is for progress.
+    void addStockMediaSources(const std::function<void()>& didAddEntry = {},
+                              const QString& folder = stockMediaFolder()) const;
     static QString stockMediaFolder();
 
 private:
     Show& show_;
 };
+
+// Holds the number of a placeholder's letter, 0 for "A".
+inline const QString HYPlaceholderLetterInputKey = QStringLiteral("hyGroup_Content__Key");
 
 } // namespace vela

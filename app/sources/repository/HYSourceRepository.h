@@ -82,8 +82,10 @@ public:
     void announceAdded(const Ref<HYSource>& source) const;
 
 private:
-    friend class SourceLoader;
-    // After a source of the list has been set up, it may be of another sort.
+    friend class SourceListLoad;
+    QSet<QString> sourceNames() const;
+    void appendUnconfigured(const Ref<HYSource>& source);
+    // Only now is it known whether the source is hidden, or a placeholder.
     void sourceWasConfigured(const Ref<HYSource>& source);
 
     const Weak<Show> show_;

@@ -28,8 +28,6 @@ public:
         bool checkForExistingPlaceholderSources = false;
         // Else a name that a source of the repository has gets a number.
         bool keepsNames = false;
-        // For the show's own list: what can't be made is written back when the show is saved.
-        bool keepsUnmade = false;
         std::function<void(double fractionDone)> progressHandler;
     };
 
@@ -38,7 +36,7 @@ public:
     // Makes all sources, then sets them up, then connects their filters, so their order does not matter. Appends them
     // to the repository's list, without group, undo or notification.
     LoadedSources addSourcesFromPropertyList(const QVariantList& list, const Options& options);
-    // The same for the "sources" of a show that is being opened.
+    // The same for the "sources" of a show that is being opened. What can't be made is written back when it is saved.
     void readSources(const QVariantList& list, std::function<void(double)> progressHandler = {});
 
     // None of these inserts what it makes.
@@ -58,7 +56,6 @@ public:
     void insertUnmade(QVariantList& savedSources) const;
 
 private:
-    class Load;
     struct Unmade {
         qsizetype index; // in the stored list
         QVariantMap dictionary;

@@ -25,6 +25,7 @@ public:
     void registerUndo(std::function<void(HYSourceRepository&)> action) const;
     void registerUndo(const HYSource& source,
                       std::function<void(HYSourceRepository&, const Ref<HYSource>&)> action) const;
+    void registerUndoOfInsertion(const HYSource& source) const;
 
 private:
     void propertyDidChange(const HYSource& source, const QString& key, const QString& actionName,

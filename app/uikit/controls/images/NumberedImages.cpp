@@ -12,7 +12,8 @@ namespace vela {
 
 namespace {
 
-constexpr double menuItemSide = 16, repositoryItemSide = 41, repositoryBorder = 5, usualLetterSize = 13;
+constexpr double menuItemSide = menuItemSize.width(), repositoryItemSide = 41, repositoryBorder = 5,
+                 usualLetterSize = 13;
 
 struct Place {
     double x, y, size;

@@ -49,6 +49,9 @@ inline const QString HYImageVirtualCameraOutputType = QStringLiteral("HYImageVir
 // Null for a type or purpose without an icon. Sources without a number give none. Safe from any thread.
 QIcon numberedImage(std::optional<int> number, const QString& type, const QString& purpose);
 
+// Of the images of menu items, in points.
+inline constexpr QSizeF menuItemSize{16, 16};
+
 // Of all icons in windows.
 QColor iconColor();
 
