@@ -35,7 +35,9 @@ Result<void> EncodingWriter::makeEncoders() {
     if (!videoFormatDescription() && !audioFormatDescription())
         return writerError(QStringLiteral("There is neither picture nor sound to write"));
     if (const auto& format = videoFormatDescription()) {
-        auto encoder = VideoEncoder::create(format->subtype, format->dimensions, videoEncoderSettings());
+        VideoEncoderSettings settings = videoEncoderSettings();
+        settings.lowDelay |= wantsLowDelay();
+        auto encoder = VideoEncoder::create(format->subtype, format->dimensions, settings);
         if (!encoder) return encoder.error();
         videoEncoder_ = std::move(*encoder);
         statistics_.set(NMMOWriterStatisticsDictionary::hardwareAccelerated, videoEncoder_->isHardwareAccelerated());

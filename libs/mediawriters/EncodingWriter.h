@@ -14,6 +14,8 @@ public:
 protected:
     explicit EncodingWriter(const QString& name);
 
+    // Whether somebody waits for each picture.
+    virtual bool wantsLowDelay() const { return false; }
     // On the queue; see `open` and `close`. The encoders are there, and all they had to give has been written.
     virtual void openOutput(CompletionHandler opened) = 0;
     virtual void write(const SampleBufferRef& coded) = 0;

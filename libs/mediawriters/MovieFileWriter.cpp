@@ -72,7 +72,7 @@ void MovieFileWriter::onOutput(std::function<void(MovieFileWriter&)> work) {
 
 bool MovieFileWriter::isStuck() {
     const Clock::time_point since = busySince_, now = Clock::now();
-    if (isStuck_ || since > now || now - since < patience_) return isStuck_;
+    if (isStuck_ || since > now || now - since < patience_.load()) return isStuck_;
     std::this_thread::sleep_for(std::chrono::milliseconds(100)); // perhaps it was the whole program that stood still
     if (busySince_.load() == since) isStuck_ = true;
     return isStuck_;

@@ -11,7 +11,7 @@ class MovieFileWriter : public EncodingWriter {
 public:
     ~MovieFileWriter() override;
     QUrl URL() const override { return url_; }
-    // A disk that does not answer for so long ends the recording. 30 s; set it before the start.
+    // A disk that does not answer for so long ends the recording. 30 s at first.
     void setPatience(Seconds patience) { patience_ = clockSpan(patience); }
 
 protected:
@@ -34,7 +34,7 @@ private:
     const QUrl url_;
     const MovieWriter::Container container_;
     const Queue output_;
-    Clock::duration patience_ = std::chrono::seconds(30);
+    std::atomic<Clock::duration> patience_{std::chrono::seconds(30)};
     std::atomic<int64_t> waitingBytes_{0};
     std::atomic<Clock::time_point> busySince_{Clock::time_point::max()}; // the output queue, with one piece of work
     std::atomic<bool> isStuck_{false};

@@ -15,6 +15,8 @@ namespace vela {
 
 namespace {
 
+const MediaTime longestRounding(1, 500); // times may come in milliseconds, or in 600ths of a second
+
 // What every encoder of sound needs: floats of the target's rate and channels, without gaps.
 class SoundEncoder : public AudioEncoder {
 public:
@@ -70,7 +72,7 @@ Result<std::vector<SampleBufferRef>> SoundEncoder::encode(const SampleBufferRef&
     };
 
     const MediaTime gap = planar->presentationTime() - inputEnd_;
-    if (gap.isNumeric() && gap > MediaTime(1, 10)) {
+    if (gap.isNumeric() && gap > longestRounding) {
         const std::vector<float> silence(4096);
         const std::vector<const float*> planes(size_t(channels), silence.data());
         // Piece by piece, as a gap may be hours long.
@@ -130,7 +132,8 @@ void SoundEncoder::drop(int frames) {
     for (auto& channel : waiting_) channel.erase(channel.begin(), channel.begin() + frames);
 }
 
-// Linear PCM, always interleaved: containers have no other.
+// Linear PCM, always interleaved: containers have no other. Samples of 32 bits and more are always big-endian: not
+// every reader of movies heeds the note that they are otherwise, and plays noise.
 class PcmEncoder : public SoundEncoder {
 public:
     explicit PcmEncoder(const AudioStreamDescription& format) : SoundEncoder(interleaved(format), {}) {}
@@ -139,6 +142,7 @@ public:
         auto result = AudioStreamDescription::interleaved(format.sampleRate, int(format.channelsPerFrame),
                                                           int(format.bitsPerChannel), format.isFloat());
         result.flags |= format.flags & AudioStreamDescription::BigEndian;
+        if (format.bitsPerChannel >= 32) result.flags |= AudioStreamDescription::BigEndian;
         return result;
     }
 

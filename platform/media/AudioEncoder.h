@@ -16,7 +16,7 @@ public:
 
     virtual const std::shared_ptr<const FormatDescription>& format() const = 0;
     // Takes sound and answers the samples that are ready. The time of the first buffer counts; the rest follows on it,
-    // except over gaps of more than a tenth of a second, which become silence.
+    // except over gaps, which become silence as soon as they add up to more than 2 ms.
     virtual Result<std::vector<SampleBufferRef>> encode(const SampleBufferRef& sound) = 0;
     virtual Result<std::vector<SampleBufferRef>> finish() = 0;
 };

@@ -19,6 +19,7 @@ Result<std::unique_ptr<FilmTrack>> FilmTrack::open(const QString& path, const As
     std::unique_ptr<FilmTrack> film(new FilmTrack);
     film->stream_ = stream;
     film->offset_ = streamTime(track.zeroStamp, stream->time_base);
+    film->nextTime_ = film->startTime();
     film->file_ = std::move(*file);
     film->decoder_ = std::move(*decoder);
     film->packet_.reset(av_packet_alloc());
@@ -62,13 +63,14 @@ Result<FilmTrack::Picture> FilmTrack::decode() {
     for (;;) {
         const int status = avcodec_receive_frame(decoder_.get(), frame.get());
         if (status == 0) {
-            damage_.reset();
+            hasDecoded_ = true;
             const SampleTiming timing = timingOf(*frame);
             if (!timing.presentationTime.isValid()) continue;
+            nextTime_ = timing.presentationTime + timing.duration;
             return Picture{std::shared_ptr<const AVFrame>(frame.release(), LibavDeleter()), timing};
         }
         if (status == AVERROR_EOF) {
-            if (damage_) return *damage_; // not one picture could be made
+            if (damage_ && !hasDecoded_) return *damage_;
             return Picture();
         }
         if (status != AVERROR(EAGAIN)) {
@@ -82,7 +84,7 @@ Result<FilmTrack::Picture> FilmTrack::decode() {
 // Gives the decoder the next packet, or the end.
 Result<void> FilmTrack::sendPacket() {
     for (;;) {
-        int status = av_read_frame(file_.get(), packet_.get());
+        int status = readPacket(*file_, *packet_);
         if (status < 0 && status != AVERROR_EOF) return mediaError(QStringLiteral("Cannot read the film"), status);
         const bool isEnd = status == AVERROR_EOF;
         if (packet_->flags & AV_PKT_FLAG_KEY) waitsForKeyFrame_ = false;
@@ -105,6 +107,7 @@ Result<void> FilmTrack::seek(const MediaTime& time) {
     const int64_t start = stream_->start_time == AV_NOPTS_VALUE ? 0 : stream_->start_time;
     // Decoding begins before the first picture is shown.
     waitsForKeyFrame_ = time > MediaTime::zero();
+    nextTime_ = waitsForKeyFrame_ ? MediaTime::invalid() : startTime();
     const int64_t target = waitsForKeyFrame_ ? std::max(start, streamTime(time, stream_->time_base) + offset_)
                                              : start - streamTime({10, 1}, stream_->time_base);
     int status = av_seek_frame(file_.get(), stream_->index, target, AVSEEK_FLAG_BACKWARD);
@@ -123,14 +126,25 @@ bool FilmTrack::isAheadInSameGroup(const MediaTime& time) const {
     return time - current_.timing.presentationTime < MediaTime(1, 1);
 }
 
+MediaTime FilmTrack::startTime() const {
+    if (stream_->start_time == AV_NOPTS_VALUE) return MediaTime::zero();
+    return mediaTime(stream_->start_time - offset_, stream_->time_base);
+}
+
+// AVI and MPEG program streams have no time for the pictures that a decoder holds back to the end, some for hardly any.
 SampleTiming FilmTrack::timingOf(const AVFrame& frame) const {
     SampleTiming timing;
     const AVRational base = stream_->time_base;
-    if (frame.best_effort_timestamp == AV_NOPTS_VALUE) return timing;
-    timing.presentationTime = mediaTime(frame.best_effort_timestamp - offset_, base);
+    const int64_t stamp = frame.best_effort_timestamp;
+    timing.presentationTime = stamp == AV_NOPTS_VALUE ? nextTime_ : mediaTime(stamp - offset_, base);
+    if (!timing.presentationTime.isValid()) return timing;
     timing.duration = frame.pkt_duration > 0 ? mediaTime(frame.pkt_duration, base) : MediaTime::invalid();
     const AVRational rate = stream_->avg_frame_rate;
-    if (rate.num <= 0 || rate.den <= 0) return timing;
+    if (rate.num <= 0 || rate.den <= 0) {
+        const AVRational guessed = stream_->r_frame_rate;
+        if (!timing.duration.isValid() && guessed.num > 0) timing.duration = MediaTime(guessed.den, guessed.num);
+        return timing;
+    }
     if (!timing.duration.isValid()) timing.duration = MediaTime(rate.den, rate.num);
     // Some containers keep times only to the millisecond: what lies within one of the frame rate's grid is meant to be
     // on it.

@@ -32,6 +32,7 @@ private:
     Result<void> sendPacket();
     Result<void> seek(const MediaTime& time);
     bool isAheadInSameGroup(const MediaTime& time) const;
+    MediaTime startTime() const;
     SampleTiming timingOf(const AVFrame& frame) const;
 
     LibavPtr<AVFormatContext> file_;
@@ -41,7 +42,9 @@ private:
     int64_t offset_ = 0;
     Picture current_, following_; // given out last; decoded already
     bool waitsForKeyFrame_ = false;
-    std::optional<Error> damage_; // until a picture comes out
+    MediaTime nextTime_; // for a picture that has none of its own; invalid while unknown, after a search
+    bool hasDecoded_ = false;
+    std::optional<Error> damage_; // counts only for a film of which no picture comes out
 };
 
 } // namespace vela

@@ -91,8 +91,24 @@ Result<LibavPtr<AVFormatContext>> openMediaFile(const QString& path, int onlyStr
     return file;
 }
 
+int readPacket(AVFormatContext& file, AVPacket& packet) {
+    const int status = av_read_frame(&file, &packet);
+    const bool isCutOff = status < 0 && status != AVERROR_EXIT && file.pb && file.pb->eof_reached && !file.pb->error;
+    return isCutOff ? AVERROR_EOF : status;
+}
+
+// The alpha of VP8 and VP9 is a second stream beside each packet, which the library's own decoders pass over.
+static const AVCodec* decoderFor(const AVStream& stream) {
+    const AVCodecID id = stream.codecpar->codec_id;
+    const AVDictionaryEntry* alpha = av_dict_get(stream.metadata, "alpha_mode", nullptr, 0);
+    if ((id == AV_CODEC_ID_VP8 || id == AV_CODEC_ID_VP9) && alpha && qstrcmp(alpha->value, "0") != 0) {
+        if (auto* codec = avcodec_find_decoder_by_name(id == AV_CODEC_ID_VP8 ? "libvpx" : "libvpx-vp9")) return codec;
+    }
+    return avcodec_find_decoder(id);
+}
+
 Result<LibavPtr<AVCodecContext>> openDecoder(const AVStream* stream, DecoderThreads threads) {
-    const AVCodec* codec = avcodec_find_decoder(stream->codecpar->codec_id);
+    const AVCodec* codec = decoderFor(*stream);
     if (!codec) {
         return mediaError(QStringLiteral("No decoder for %1").arg(avcodec_get_name(stream->codecpar->codec_id)));
     }

@@ -39,6 +39,8 @@ int64_t streamTime(const MediaTime& time, AVRational base);
 // Streams other than `onlyStream` are not read when one is given. Reading ends early once `*isCancelled`.
 Result<LibavPtr<AVFormatContext>> openMediaFile(const QString& path, int onlyStream = -1,
                                                 const std::atomic<bool>* isCancelled = nullptr);
+// Like `av_read_frame`, but what makes no sense at the very end of a file is its end.
+int readPacket(AVFormatContext& file, AVPacket& packet);
 enum class DecoderThreads { Many, Few };
 Result<LibavPtr<AVCodecContext>> openDecoder(const AVStream* stream, DecoderThreads threads);
 

@@ -5,17 +5,14 @@
 
 #include <QFile>
 #include <algorithm>
-#include <map>
+#include <cerrno>
+#include <numeric>
+#include <unistd.h>
 
 namespace vela {
 
-namespace {
-
-constexpr quint32 notSynchronized = 0x10000; // the flag of samples that are no key frames
-constexpr qint64 largestIndex = 1 << 30;
-
 // All samples of one track, in the order of decoding.
-struct Samples {
+struct MovieIndex::Samples {
     struct Chunk {
         qint64 offset;
         quint32 count;
@@ -25,14 +22,15 @@ struct Samples {
     std::vector<quint32> keys;  // numbers from 1
     std::vector<Chunk> chunks;
     qint64 duration = 0;
-
-    QByteArray tables() const;
+    quint32 bytesPerFrame = 0; // of linear PCM
 };
 
-struct Place {
-    QByteArray type;
-    qint64 offset, size;
-};
+namespace {
+
+using Samples = MovieIndex::Samples;
+
+constexpr quint32 notSynchronized = 0x10000; // the flag of samples that are no key frames
+constexpr qint64 largestIndex = 1 << 30;
 
 // Two numbers for each run of equal values.
 template <typename T> QByteArray runs(const std::vector<T>& values) {
@@ -54,59 +52,67 @@ QByteArray withVersion(quint8 version, const QByteArray& table) {
     return result + table;
 }
 
-QByteArray Samples::tables() const {
-    QByteArray result = boxBytes("stts", withVersion(0, runs(durations)));
-    if (std::any_of(delays.begin(), delays.end(), [](qint32 delay) { return delay != 0; })) {
-        const bool isSigned = std::any_of(delays.begin(), delays.end(), [](qint32 delay) { return delay < 0; });
-        result += boxBytes("ctts", withVersion(isSigned, runs(delays)));
-    }
-    if (keys.size() < sizes.size()) {
-        QByteArray table;
-        appendNumber(table, quint32(keys.size()));
-        for (quint32 key : keys) appendNumber(table, key);
-        result += boxBytes("stss", withVersion(0, table));
-    }
-    QByteArray groups, offsets, lengths(4, 0);
-    quint32 groupCount = 0;
+QByteArray tableOf(const QByteArray& type, std::initializer_list<quint32> first,
+                   const std::vector<quint32>& rest = {}) {
+    QByteArray table;
+    for (quint32 number : first) appendNumber(table, number);
+    for (quint32 number : rest) appendNumber(table, number);
+    return boxBytes(type, withVersion(0, table));
+}
+
+// How many samples each chunk has, then their sizes, then where the chunks lie.
+QByteArray placeTables(const std::vector<Samples::Chunk>& chunks, const QByteArray& sizes) {
+    std::vector<quint32> groups;
+    QByteArray offsets;
     const bool isLarge = !chunks.empty() && chunks.back().offset > UINT32_MAX;
     appendNumber(offsets, quint32(chunks.size()));
     for (size_t i = 0; i < chunks.size(); ++i) {
-        if (i == 0 || chunks[i].count != chunks[i - 1].count) {
-            for (quint32 number : {quint32(i + 1), chunks[i].count, quint32(1)}) appendNumber(groups, number);
-            ++groupCount;
-        }
+        if (i == 0 || chunks[i].count != chunks[i - 1].count)
+            groups.insert(groups.end(), {quint32(i + 1), chunks[i].count, 1});
         if (isLarge)
             appendNumber(offsets, chunks[i].offset);
         else
             appendNumber(offsets, quint32(chunks[i].offset));
     }
-    QByteArray groupTable;
-    appendNumber(groupTable, groupCount);
-    appendNumber(lengths, quint32(sizes.size()));
-    for (quint32 size : sizes) appendNumber(lengths, size);
-    return result + boxBytes("stsc", withVersion(0, groupTable + groups)) + boxBytes("stsz", withVersion(0, lengths)) +
+    return tableOf("stsc", {quint32(groups.size() / 3)}, groups) + sizes +
            boxBytes(isLarge ? "co64" : "stco", withVersion(0, offsets));
 }
 
-Result<QByteArray> bytesAt(QFile& file, qint64 offset, qint64 size) {
-    QByteArray bytes;
-    if (size <= largestIndex && file.seek(offset)) bytes = file.read(size);
-    if (bytes.size() == size) return bytes;
-    return mediaError(QStringLiteral("Cannot read %1 again: %2").arg(file.fileName(), file.errorString()));
+QByteArray packetTables(const Samples& samples) {
+    const auto& delays = samples.delays;
+    QByteArray result = boxBytes("stts", withVersion(0, runs(samples.durations)));
+    if (std::any_of(delays.begin(), delays.end(), [](qint32 delay) { return delay != 0; })) {
+        const bool isSigned = std::any_of(delays.begin(), delays.end(), [](qint32 delay) { return delay < 0; });
+        result += boxBytes("ctts", withVersion(isSigned, runs(delays)));
+    }
+    if (samples.keys.size() < samples.sizes.size())
+        result += tableOf("stss", {quint32(samples.keys.size())}, samples.keys);
+    return result + placeTables(samples.chunks, tableOf("stsz", {0, quint32(samples.sizes.size())}, samples.sizes));
 }
 
-Result<std::vector<Place>> placesIn(QFile& file) {
-    std::vector<Place> places;
-    const qint64 end = file.size();
-    for (qint64 at = 0; at < end; at += places.back().size) {
-        auto head = bytesAt(file, at, std::min<qint64>(16, end - at));
-        if (!head) return head.error();
-        qint64 size = numberAt<quint32>(*head, 0);
-        if (size == 1) size = numberAt<qint64>(*head, 8);
-        if (size < 8 || size > end - at) return mediaError(QStringLiteral("%1 is not whole").arg(file.fileName()));
-        places.push_back({head->mid(4, 4), at, size});
+QByteArray frameTables(const Samples& samples) {
+    auto chunks = samples.chunks;
+    auto packet = samples.sizes.begin();
+    quint32 frames = 0;
+    for (auto& chunk : chunks) {
+        const auto first = std::exchange(packet, packet + chunk.count);
+        chunk.count = quint32(std::accumulate(first, packet, qint64(0)) / samples.bytesPerFrame);
+        frames += chunk.count;
     }
-    return places;
+    return tableOf("stts", {1, frames, 1}) + placeTables(chunks, tableOf("stsz", {samples.bytesPerFrame, frames}));
+}
+
+// After a day there are more frames of sound than the tables can count. Packets are then better than nothing.
+QByteArray tables(const Samples& samples) {
+    const bool countsFrames = samples.bytesPerFrame > 0 && samples.duration > 0 && samples.duration <= UINT32_MAX;
+    return countsFrames ? frameTables(samples) : packetTables(samples);
+}
+
+Result<QByteArray> bytesAt(const QFile& file, qint64 offset, qint64 size) {
+    QByteArray bytes(std::min(size, largestIndex), Qt::Uninitialized);
+    const ssize_t count = ::pread(file.handle(), bytes.data(), size_t(bytes.size()), offset);
+    if (count == size) return bytes;
+    return mediaError(QStringLiteral("Cannot read %1 again").arg(file.fileName()), count < 0 ? -errno : -EIO);
 }
 
 // What a fragment says of its samples unless they say it themselves.
@@ -137,9 +143,9 @@ void readRun(const QByteArray& run, const Defaults& defaults, qint64 fragment, S
         at += 4;
         return numberAt<quint32>(run, at - 4);
     };
-    samples.chunks.push_back({fragment + qint32(next(1, 0)), count});
+    auto& chunk = samples.chunks.emplace_back(Samples::Chunk{fragment + qint32(next(1, 0)), 0});
     quint32 firstFlags = next(4, defaults.flags);
-    for (quint32 i = 0; i < count && at <= run.size(); ++i) {
+    for (quint32 i = 0; i < count && at <= run.size(); ++i, ++chunk.count) {
         samples.durations.push_back(next(0x100, defaults.duration));
         samples.sizes.push_back(next(0x200, defaults.size));
         const quint32 flags = next(0x400, i == 0 ? firstFlags : defaults.flags);
@@ -168,12 +174,11 @@ void putDuration(QByteArray& header, qsizetype atNarrow, qsizetype atWide, qint6
         putNumber(header, atNarrow, quint32(duration));
 }
 
-// With wide times: a long film has more units than fit the narrow form.
-QByteArray wideMediaHeader(const QByteArray& header, qint64 duration) {
-    if (header.startsWith('\1')) {
-        QByteArray result = header;
-        putNumber(result, 24, duration);
-        return result;
+// With wide times only for a film that has more units than fit the narrow form: not every reader knows them.
+QByteArray mediaHeader(QByteArray header, qint64 duration) {
+    if (header.startsWith('\1') || duration <= INT32_MAX) {
+        putDuration(header, 16, 24, duration);
+        return header;
     }
     QByteArray result = withVersion(1, {});
     appendNumber(result, quint64(numberAt<quint32>(header, 4)));
@@ -207,7 +212,7 @@ private:
             duration_ = inMovieScale(samples_.duration);
             putDuration(content, 20, 28, duration_);
         } else if (box.type == "mdhd") {
-            return wideMediaHeader(content, samples_.duration);
+            return mediaHeader(content, samples_.duration);
         } else if (box.type == "elst") {
             return completeEdits(content);
         } else if (box.type == "edts" || box.type == "mdia" || box.type == "minf") {
@@ -217,7 +222,7 @@ private:
                                 [](const MovieBox& table) {
                                     return table.type == "stsd" ? boxBytes(table.type, table.content) : QByteArray();
                                 }) +
-                   samples_.tables();
+                   tables(samples_);
         }
         return content;
     }
@@ -278,35 +283,50 @@ QByteArray completeHead(const QByteArray& head, const std::map<quint32, Samples>
 
 } // namespace
 
-Result<FilePatch> indexMovie(QFile& file) {
-    const auto places = placesIn(file);
-    if (!places) return places.error();
-    std::map<quint32, Samples> tracks;
-    QByteArray head;
-    qint64 begin = 0;
-    for (const Place& place : *places) {
-        if (place.type != "moov" && place.type != "moof") continue;
-        auto content = bytesAt(file, place.offset + 8, place.size - 8);
-        if (!content) return content.error();
-        if (place.type == "moof")
-            readFragment(*content, place.offset, tracks);
-        else
-            head = *content, begin = place.offset;
+MovieIndex::MovieIndex(QFile& file) : file_(file), tracks_(std::make_unique<std::map<quint32, Samples>>()) {}
+MovieIndex::~MovieIndex() = default;
+
+void MovieIndex::setBytesPerFrame(quint32 track, quint32 bytes) {
+    (*tracks_)[track].bytesPerFrame = bytes;
+}
+
+Result<void> MovieIndex::follow(qint64 end) {
+    while (followed_ < end) {
+        const auto header = bytesAt(file_, followed_, std::min<qint64>(16, end - followed_));
+        if (!header) return header.error();
+        qint64 size = numberAt<quint32>(*header, 0);
+        if (size == 1) size = numberAt<qint64>(*header, 8);
+        if (size < 8 || size > end - followed_)
+            return mediaError(QStringLiteral("%1 is not whole").arg(file_.fileName()));
+        if (const QByteArray type = header->mid(4, 4); type == "moov" || type == "moof") {
+            const auto content = bytesAt(file_, followed_ + 8, size - 8);
+            if (!content) return content.error();
+            if (type == "moof")
+                readFragment(*content, followed_, *tracks_);
+            else
+                head_ = *content, headOffset_ = followed_;
+        }
+        followed_ += size;
     }
-    if (head.isEmpty() || tracks.empty()) return FilePatch(); // nothing was recorded
-    const qint64 end = file.size();
-    const QByteArray index = boxBytes("moov", completeHead(head, tracks));
-    if (!file.seek(end) || file.write(index) != index.size()) {
-        const QString reason = file.errorString();
-        file.resize(end);
-        return mediaError(QStringLiteral("No room for the index of %1: %2").arg(file.fileName(), reason));
+    return {};
+}
+
+Result<FilePatch> MovieIndex::append() {
+    const qint64 end = file_.size();
+    if (auto followed = follow(end); !followed) return followed.error();
+    const bool hasSamples = std::ranges::any_of(*tracks_, [](const auto& track) { return !track.second.sizes.empty(); });
+    if (head_.isEmpty() || !hasSamples) return FilePatch();
+    const QByteArray index = boxBytes("moov", completeHead(head_, *tracks_));
+    if (::pwrite(file_.handle(), index.constData(), size_t(index.size()), end) != index.size()) {
+        file_.resize(end);
+        return mediaError(QStringLiteral("No room for the index of %1").arg(file_.fileName()));
     }
     // From the first head on, all that was there becomes one box of samples.
     QByteArray cover;
     appendNumber(cover, quint32(1));
     cover += "mdat";
-    appendNumber(cover, end - begin);
-    return FilePatch{begin, cover};
+    appendNumber(cover, end - headOffset_);
+    return FilePatch{headOffset_, cover};
 }
 
 } // namespace vela

@@ -3,14 +3,36 @@
 #include "media/DiskSync.h"
 #include "object/Result.h"
 
+#include <map>
+
 class QFile;
 
 namespace vela {
 
-// Makes a movie that was written in fragments ready to become a plain one, which every program opens and searches at
-// once: adds one index of all samples at the end. The patch puts it in force and hides those of the fragments. The
-// samples stay where they are, so it takes hardly any time or space. Write the patch once the index is on the disk:
-// whenever the program ends, the power fails or the disk is full, the file is whole, in fragments or as a plain movie.
-Result<FilePatch> indexMovie(QFile& file);
+// Makes a movie that is written in fragments ready to become a plain one, which every program opens and searches at
+// once. It notes each fragment while the system still has it in memory, so that the end of a long recording needs
+// nothing from the disk. Use it from one thread at a time.
+class MovieIndex {
+public:
+    explicit MovieIndex(QFile& file); // its place for writing is left alone
+    ~MovieIndex();
+
+    // Says that a track, by its number from 1 on, is linear PCM. Readers expect each frame of that to be a sample.
+    void setBytesPerFrame(quint32 track, quint32 bytes);
+    // Notes the fragments up to `end`, where one of them ends. What fails is tried again with the next call.
+    Result<void> follow(qint64 end);
+    // Adds one index of all samples at the end of the file; the samples stay where they are. The patch puts it in force
+    // and hides those of the fragments. Write the patch once the index is on the disk: whenever the program ends, the
+    // power fails or the disk is full, the file is whole, in fragments or as a plain movie.
+    Result<FilePatch> append();
+
+    struct Samples;
+
+private:
+    QFile& file_;
+    std::unique_ptr<std::map<quint32, Samples>> tracks_;
+    QByteArray head_;
+    qint64 headOffset_ = 0, followed_ = 0;
+};
 
 } // namespace vela

@@ -104,6 +104,7 @@ struct MovieWriter::State {
     AVFormatContext* context = nullptr;
     LibavPtr<AVPacket> packet{av_packet_alloc()};
     QFile file;
+    MovieIndex index{file};
     int64_t bytesWritten = 0, wholeBytes = 0; // whole: up to the end of a fragment
     std::vector<SampleBufferRef> held;        // of each track the last picture, until it is known how long it lasts
     Clock::time_point reachedDisk = Clock::now();
@@ -151,7 +152,7 @@ void MovieWriter::State::complete(std::function<void(const Error&)> failed) {
     if (failure && (!isOutOfRoom(failure) || !file.resize(wholeBytes))) return;
     FilePatch patch;
     if (container != Container::Flv) {
-        if (auto indexed = indexMovie(file))
+        if (auto indexed = index.append())
             patch = *indexed;
         else
             velaLog(LogRecording, 2, indexed.error().localizedDescription());
@@ -210,7 +211,8 @@ Result<void> MovieWriter::State::write(int track, const SampleBuffer& sample, co
         close();
         return failure;
     }
-    wholeBytes = bytesWritten;
+    const bool hasGrown = std::exchange(wholeBytes, bytesWritten) < bytesWritten;
+    if (hasGrown && container != Container::Flv) (void)index.follow(wholeBytes); // what stays wrong is told at the end
     if (status < 0) return mediaError(QStringLiteral("Cannot write the movie"), status);
     return {};
 }
@@ -257,6 +259,8 @@ Result<int> MovieWriter::addTrack(const std::shared_ptr<const FormatDescription>
     if (!stream) return mediaError(QStringLiteral("Cannot add a track"), AVERROR(ENOMEM));
     describeStream(*stream, *format);
     if (isVideo && state_->container != Container::Flv) stream->codecpar->codec_tag = qbswap(format->subtype);
+    if (!isVideo && format->audio.isPcm())
+        state_->index.setBytesPerFrame(quint32(stream->index + 1), format->audio.bytesPerFrame);
     state_->held.emplace_back();
     return stream->index;
 }

@@ -52,6 +52,10 @@ int matrixOf(const PixelBuffer& picture) {
 
 } // namespace
 
+QSize evenSize(QSize size) {
+    return QSize(size.width() & ~1, size.height() & ~1).expandedTo({2, 2});
+}
+
 LibavPtr<AVFrame> PictureFitter::fit(const PixelBufferRef& picture) {
     if (format_ == AV_PIX_FMT_NV12 && picture->size() == size_ && matrixOf(*picture) == matrixFor(size_))
         return share(picture);
@@ -59,6 +63,8 @@ LibavPtr<AVFrame> PictureFitter::fit(const PixelBufferRef& picture) {
     if (source->attachments.straightAlpha) source = PixelBuffer::bgra(source);
     auto from = frameAround(source);
     if (!from) return nullptr;
+    const QSize shown = evenSize(source->size()) == size_ ? size_.boundedTo(source->size()) : source->size();
+    from->width = shown.width(), from->height = shown.height();
     // Over black, premultiplied colours stay as they are.
     if (format_ != AV_PIX_FMT_BGRA && from->format == AV_PIX_FMT_BGRA) from->format = AV_PIX_FMT_BGR0;
 
@@ -66,7 +72,7 @@ LibavPtr<AVFrame> PictureFitter::fit(const PixelBufferRef& picture) {
     if (!to) return nullptr;
     to->width = size_.width(), to->height = size_.height(), to->format = format_;
     if (av_frame_get_buffer(to.get(), 0) < 0) return nullptr;
-    const QRect place = fittedPlace(source->size(), size_);
+    const QRect place = fittedPlace(shown, size_);
     if (place.size() != size_) {
         ptrdiff_t strides[4];
         std::copy_n(to->linesize, 4, strides);
@@ -82,7 +88,7 @@ LibavPtr<AVFrame> PictureFitter::fit(const PixelBufferRef& picture) {
     }
     const bool isRgb = av_pix_fmt_desc_get(AVPixelFormat(from->format))->flags & AV_PIX_FMT_FLAG_RGB;
     const bool isFull = isRgb || source->format() == PixelFormat::NV12FullRange;
-    const Scaler::Side fromSide{source->size(), from->format, matrixOf(*source), isFull};
+    const Scaler::Side fromSide{shown, from->format, matrixOf(*source), isFull};
     const Scaler::Side toSide{place.size(), format_, matrixFor(size_), false};
     return scaler_.scale(*from, fromSide, planes, to->linesize, toSide) ? std::move(to) : nullptr;
 }

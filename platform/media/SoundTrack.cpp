@@ -16,9 +16,23 @@ namespace vela {
 namespace {
 
 constexpr int silenceBlock = 4096;
+constexpr size_t framesAhead = 16;
+
+// Containers round times, and those of single frames may be wrong by a frame. All in seconds.
+constexpr double longestRounding = 0.0015;
+constexpr double shortestStep = 0.003; // that is a gap when all frames behind it agree
+constexpr double shortestGap = 0.05;   // that is one in any case: it can be heard as out of step
 
 int64_t floorTo(int64_t value, int64_t step) {
     return value - (value % step + step) % step;
+}
+
+// Where the first frame lies: where it says, unless most of those behind it disagree.
+int64_t agreedPlace(std::vector<int64_t> places, int rate) {
+    const int64_t own = places.front();
+    const auto middle = places.begin() + std::ssize(places) / 2;
+    std::ranges::nth_element(places, middle);
+    return std::abs(*middle - own) <= longestRounding * rate ? own : *middle;
 }
 
 } // namespace
@@ -36,7 +50,6 @@ Result<std::unique_ptr<SoundTrack>> SoundTrack::open(const QString& path, const 
     sound->file_ = std::move(*file);
     sound->decoder_ = std::move(*decoder);
     sound->packet_.reset(av_packet_alloc());
-    sound->frame_.reset(av_frame_alloc());
     sound->sampleRate_ = sampleRate;
     sound->ready_.resize(size_t(channels));
     return sound;
@@ -47,6 +60,7 @@ Result<void> SoundTrack::startAt(int64_t sample) {
     // Decoders need what came just before, and the resampler, too.
     const MediaTime target = MediaTime(sample, sampleRate_) - MediaTime(1, 2);
     if (target <= MediaTime::zero()) return {};
+    mustHaveSound_ = false;
     const int64_t time = streamTime(target, stream_->time_base) + offset_;
     if (int status = av_seek_frame(file_.get(), stream_->index, time, AVSEEK_FLAG_BACKWARD); status < 0) {
         // A file that cannot be searched is decoded from its beginning.
@@ -67,6 +81,7 @@ Result<SoundTrack::Channels> SoundTrack::read(int frames) {
             for (auto& channel : ready_) channel.erase(channel.begin(), channel.begin() + early);
         }
     }
+    if (count() == 0 && failure_) return *failure_;
     const int64_t taken = std::min<int64_t>(count(), frames);
     Channels result;
     for (auto& channel : ready_) {
@@ -78,82 +93,114 @@ Result<SoundTrack::Channels> SoundTrack::read(int frames) {
 
 // Moves one step on: a decoded frame, some silence, or the end.
 Result<void> SoundTrack::produce() {
-    if (!hasFrame_) {
-        if (auto decoded = decode(); !decoded) return decoded;
-        if (!hasFrame_) { // the end: what the resampler still holds
-            if (resampler_) feed(nullptr, 0);
-            atEnd_ = true;
-            return damage_ ? Result<void>(*damage_) : Result<void>();
-        }
-        if (auto adopted = adopt(); !adopted) return adopted;
+    decodeAhead();
+    if (decoded_.empty()) { // the end: what the resampler still holds
+        if (resampler_) feed(nullptr, 0);
+        atEnd_ = true;
+        if (mustHaveSound_ && !failure_) failure_ = damage_;
+        return {};
+    }
+    const AVFrame& frame = *decoded_.front();
+    if (!std::exchange(isAdopted_, true)) {
+        if (auto adopted = adopt(frame); !adopted) return adopted;
     }
     if (silence_ > 0) {
         feedSilence();
         return {};
     }
     // A negative silence is sound that came already.
-    const int known = int(std::min<int64_t>(-silence_, frame_->nb_samples));
+    const int known = int(std::min<int64_t>(-silence_, frame.nb_samples));
     silence_ = 0;
-    const int bytes = av_get_bytes_per_sample(AVSampleFormat(frame_->format));
-    const bool isPlanar = av_sample_fmt_is_planar(AVSampleFormat(frame_->format));
+    const int bytes = av_get_bytes_per_sample(AVSampleFormat(frame.format));
+    const bool isPlanar = av_sample_fmt_is_planar(AVSampleFormat(frame.format));
     std::vector<const uint8_t*> data(isPlanar ? size_t(inputChannels_) : 1);
     for (size_t i = 0; i < data.size(); ++i)
-        data[i] = frame_->extended_data[i] + size_t(known) * bytes * (isPlanar ? 1 : inputChannels_);
-    if (known < frame_->nb_samples) feed(data.data(), frame_->nb_samples - known);
-    hasFrame_ = false;
+        data[i] = frame.extended_data[i] + size_t(known) * bytes * (isPlanar ? 1 : inputChannels_);
+    if (known < frame.nb_samples) feed(data.data(), frame.nb_samples - known);
+    decoded_.pop_front();
+    isAdopted_ = false;
     return {};
 }
 
-Result<void> SoundTrack::decode() {
-    for (;;) {
-        int status = avcodec_receive_frame(decoder_.get(), frame_.get());
-        if (status == 0) {
-            damage_.reset();
-            hasFrame_ = frame_->nb_samples > 0;
-            if (hasFrame_) return {};
-            continue;
+// One damaged packet spoils its own sound only.
+void SoundTrack::decodeAhead() {
+    while (!isDecoded_ && decoded_.size() < framesAhead) {
+        LibavPtr<AVFrame> frame(av_frame_alloc());
+        int status = frame ? avcodec_receive_frame(decoder_.get(), frame.get()) : AVERROR(ENOMEM);
+        if (status == 0 && frame->nb_samples > 0) {
+            mustHaveSound_ = false;
+            decoded_.push_back(std::move(frame));
+        } else if (status == AVERROR(EAGAIN)) {
+            const int read = readPacket(*file_, *packet_);
+            if (read < 0 && read != AVERROR_EOF) failure_ = mediaError(QStringLiteral("Cannot read the sound"), read);
+            const bool isOther = read == 0 && packet_->stream_index != stream_->index;
+            status = isOther ? 0 : avcodec_send_packet(decoder_.get(), read < 0 ? nullptr : packet_.get());
+            av_packet_unref(packet_.get());
+        } else if (status == AVERROR(ENOMEM)) {
+            failure_ = mediaError(QStringLiteral("Cannot decode the sound"), status);
         }
-        if (status == AVERROR_EOF) return {};
-        if (status != AVERROR(EAGAIN)) {
-            damage_ = mediaError(QStringLiteral("Cannot decode the sound"), status);
-            continue;
-        }
-        status = av_read_frame(file_.get(), packet_.get());
-        if (status < 0 && status != AVERROR_EOF) return mediaError(QStringLiteral("Cannot read the sound"), status);
-        const bool isOther = status == 0 && packet_->stream_index != stream_->index;
-        if (!isOther) status = avcodec_send_packet(decoder_.get(), status == AVERROR_EOF ? nullptr : packet_.get());
-        av_packet_unref(packet_.get());
-        if (!isOther && status < 0 && status != AVERROR_EOF)
-            damage_ = mediaError(QStringLiteral("Cannot decode the sound"), status);
+        isDecoded_ = status == AVERROR_EOF || status == AVERROR(ENOMEM);
+        if (status < 0 && !isDecoded_) damage_ = mediaError(QStringLiteral("Cannot decode the sound"), status);
     }
 }
 
-// Makes the resampler fit the decoded frame, and finds out how far the frame lies behind the last one.
-Result<void> SoundTrack::adopt() {
-    const int rate = frame_->sample_rate;
-    const int64_t time = frame_->pts != AV_NOPTS_VALUE ? frame_->pts : frame_->best_effort_timestamp;
-    const int64_t place =
-        time == AV_NOPTS_VALUE ? inputNext_ : av_rescale_q(time - offset_, stream_->time_base, {1, rate});
+// The number of the next frame's first sample, as each of the decoded frames has it by its own time; up to a gap.
+std::vector<int64_t> SoundTrack::placesOfNext() const {
+    const int rate = decoded_.front()->sample_rate;
+    std::vector<int64_t> places;
+    int64_t before = 0;
+    for (const auto& frame : decoded_) {
+        if (frame->sample_rate != rate) break;
+        const int64_t time = frame->pts != AV_NOPTS_VALUE ? frame->pts : frame->best_effort_timestamp;
+        if (time != AV_NOPTS_VALUE) {
+            const int64_t place = av_rescale_q(time - offset_, stream_->time_base, {1, rate}) - before;
+            if (!places.empty() && std::abs(place - places.front()) >= shortestGap * rate) break;
+            places.push_back(place);
+        } else if (places.empty() && resampler_) {
+            break; // it follows on the last one
+        }
+        before += frame->nb_samples;
+    }
+    return places;
+}
+
+// A small gap that was closed would leave all behind it early, and elsewhere than a search finds it.
+int64_t SoundTrack::gapBefore(const std::vector<int64_t>& places) {
+    if (places.empty()) return 0;
+    const int64_t gap = places.front() - inputNext_;
+    const auto [least, most] = std::ranges::minmax(places);
+    const bool isStep = std::min(std::abs(gap), std::abs(gap - deviation_)) >= shortestStep * inputRate_ &&
+                        places.size() == framesAhead && most - least <= longestRounding * inputRate_;
+    const bool isGap = isStep || std::abs(gap) >= shortestGap * inputRate_;
+    deviation_ = isGap ? 0 : gap;
+    return isGap ? gap : 0;
+}
+
+// Makes the resampler fit the next frame, and finds out how far the frame lies behind the last one.
+Result<void> SoundTrack::adopt(const AVFrame& frame) {
+    const int rate = frame.sample_rate;
+    const std::vector<int64_t> places = placesOfNext();
     const bool isFirst = !resampler_;
-    if (isFirst || rate != inputRate_ || frame_->format != inputFormat_ ||
-        frame_->ch_layout.nb_channels != inputChannels_) {
+    if (isFirst || rate != inputRate_ || frame.format != inputFormat_ ||
+        frame.ch_layout.nb_channels != inputChannels_) {
         if (!isFirst) feed(nullptr, 0);
-        auto resampler = makeResampler(rate, frame_->format, frame_->ch_layout, sampleRate_, int(ready_.size()));
+        auto resampler = makeResampler(rate, frame.format, frame.ch_layout, sampleRate_, int(ready_.size()));
         if (!resampler) return resampler.error();
         resampler_ = std::move(*resampler);
-        inputRate_ = rate, inputFormat_ = frame_->format, inputChannels_ = frame_->ch_layout.nb_channels;
+        inputRate_ = rate, inputFormat_ = frame.format, inputChannels_ = frame.ch_layout.nb_channels;
         inputNext_ = av_rescale(readyEnd_, rate, sampleRate_);
     }
-    if (isFirst) {
-        // Begin where a sample of the track coincides with one of ours, so that the same moment always gives the same
-        // samples.
-        const int64_t step = rate / std::gcd(rate, sampleRate_);
-        inputNext_ = floorTo(std::min(place, av_rescale(start_, rate, sampleRate_)), step);
-        readyEnd_ = inputNext_ / step * (sampleRate_ / std::gcd(rate, sampleRate_));
+    if (!isFirst) {
+        silence_ = gapBefore(places);
+        return {};
     }
+    // Begin where a sample of the track coincides with one of ours, so that the same moment always gives the same
+    // samples.
+    const int64_t place = places.empty() ? 0 : agreedPlace(places, rate);
+    const int64_t step = rate / std::gcd(rate, sampleRate_);
+    inputNext_ = floorTo(std::min(place, av_rescale(start_, rate, sampleRate_)), step);
+    readyEnd_ = inputNext_ / step * (sampleRate_ / std::gcd(rate, sampleRate_));
     silence_ = place - inputNext_;
-    // Many containers round times: only what can be heard as out of step is a gap.
-    if (!isFirst && std::abs(silence_) < rate / 20) silence_ = 0;
     return {};
 }
 

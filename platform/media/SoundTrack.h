@@ -3,6 +3,7 @@
 #include "media/Asset.h"
 #include "media/Libav.h"
 
+#include <deque>
 #include <optional>
 
 namespace vela {
@@ -24,15 +25,17 @@ public:
 private:
     SoundTrack() = default;
     Result<void> produce();
-    Result<void> decode();
-    Result<void> adopt();
+    void decodeAhead();
+    Result<void> adopt(const AVFrame& frame);
+    std::vector<int64_t> placesOfNext() const;
+    int64_t gapBefore(const std::vector<int64_t>& places);
     void feed(const uint8_t* const* data, int frames);
     void feedSilence();
 
     LibavPtr<AVFormatContext> file_;
     LibavPtr<AVCodecContext> decoder_;
     LibavPtr<AVPacket> packet_;
-    LibavPtr<AVFrame> frame_;
+    std::deque<LibavPtr<AVFrame>> decoded_; // the next frame, and some behind it
     LibavPtr<SwrContext> resampler_;
     AVStream* stream_ = nullptr;
     int64_t offset_ = 0;
@@ -44,8 +47,11 @@ private:
     int inputRate_ = 0, inputFormat_ = -1, inputChannels_ = 0;
     int64_t inputNext_ = 0; // number of the next sample that the resampler takes, at the track's rate
     int64_t silence_ = 0;   // to be taken before the decoded frame
-    bool hasFrame_ = false, atEnd_ = false;
-    std::optional<Error> damage_; // until sound comes out
+    int64_t deviation_ = 0; // of the last frame's time from where it was put
+    bool isAdopted_ = false, isDecoded_ = false, atEnd_ = false; // the next frame; the whole track; all is ready
+    bool mustHaveSound_ = true; // until some comes out, unless the reading began in the middle
+    std::optional<Error> damage_; // of a packet; counts only when there must be sound
+    std::optional<Error> failure_; // told when all before it has been read
 };
 
 } // namespace vela

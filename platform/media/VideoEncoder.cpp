@@ -137,6 +137,7 @@ void LibavVideoEncoder::configure(QSize size, const VideoEncoderSettings& settin
     if (codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC) {
         hasStartCodes_ = true;
         av_opt_set(context.priv_data, "preset", presetFor(codec, size, settings), 0);
+        if (settings.lowDelay) av_opt_set(context.priv_data, "tune", "zerolatency", 0);
         av_opt_set_int(context.priv_data, "forced-idr", 1, 0);
         if (context.bit_rate == 0) av_opt_set_double(context.priv_data, "crf", 20, 0);
     }
@@ -228,7 +229,7 @@ Result<std::unique_ptr<VideoEncoder>> VideoEncoder::create(uint32_t codec, QSize
     if (size.isEmpty()) return mediaError(QStringLiteral("Cannot encode pictures without a size"));
     if (auto encoder = ProResEncoder::create(codec, size)) return std::unique_ptr<VideoEncoder>(std::move(encoder));
     auto encoder = std::make_unique<LibavVideoEncoder>();
-    if (auto opened = encoder->open(codec, size, settings); !opened) return opened.error();
+    if (auto opened = encoder->open(codec, evenSize(size), settings); !opened) return opened.error();
     return std::unique_ptr<VideoEncoder>(std::move(encoder));
 }
 

@@ -16,6 +16,7 @@ struct VideoEncoderSettings {
     bool allowTemporalCompression = true; // false: key frames only
     bool allowFrameReordering = false;
     bool realTime = true; // fast rather than small
+    bool lowDelay = false; // each picture comes out before the next goes in, for some more bits
     QString profileLevel; // "H264_High_AutoLevel", "H264_Main_4_1", …; empty: the encoder's choice
 };
 
@@ -23,7 +24,8 @@ struct VideoEncoderSettings {
 // time, `setAverageBitRate` from any.
 class VideoEncoder {
 public:
-    // `codec` is one of installedVideoEncoders().
+    // `codec` is one of installedVideoEncoders(). All but ProRes have one colour for two by two pixels: of an odd size
+    // they leave out the last column or row, and `format` tells what remains.
     static Result<std::unique_ptr<VideoEncoder>> create(uint32_t codec, QSize size,
                                                         const VideoEncoderSettings& settings);
     virtual ~VideoEncoder() = default;

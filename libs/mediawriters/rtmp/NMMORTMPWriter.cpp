@@ -108,6 +108,11 @@ uint32_t NMMORTMPWriter::timeOf(const MediaTime& time) const {
 }
 
 void NMMORTMPWriter::write(const SampleBufferRef& coded) {
+    if (!codedVideoFormat() || !codedAudioFormat()) return send(coded);
+    for (const SampleBufferRef& due : interleaver_.add(coded)) send(due);
+}
+
+void NMMORTMPWriter::send(const SampleBufferRef& coded) {
     if (coded->mediaType() == MediaType::Video) return sendVideo(coded);
     const char head[] = {aac, media};
     stream_->send(RtmpMessage::Audio, timeOf(coded->presentationTime()), QByteArray(head, 2) + coded->data);
@@ -154,6 +159,7 @@ bool NMMORTMPWriter::updateAvarageBitRate(quint64 bitsPerSecond) {
 }
 
 void NMMORTMPWriter::closeOutput(CompletionHandler closed) {
+    for (const SampleBufferRef& due : interleaver_.finish()) send(due);
     stream_->close(closingTime, [closed = std::move(closed)] { closed({}); });
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "mediawriters/EncodingWriter.h"
+#include "mediawriters/rtmp/Interleaver.h"
 
 namespace vela {
 
@@ -28,16 +29,19 @@ public:
     const std::shared_ptr<RtmpStream>& writer() const { return stream_; }
 
 private:
+    bool wantsLowDelay() const override { return true; }
     void openOutput(CompletionHandler opened) override;
     void write(const SampleBufferRef& coded) override;
     void closeOutput(CompletionHandler closed) override;
 
     void sendHeaders();
+    void send(const SampleBufferRef& coded);
     void sendVideo(const SampleBufferRef& coded);
     uint32_t timeOf(const MediaTime& time) const; // ms
     void adjust(int64_t sentBytes);
 
     const std::shared_ptr<RtmpStream> stream_;
+    Interleaver interleaver_;
     std::mutex controlMutex_; // guards the next
     std::unique_ptr<RtmpRateControl> control_;
     MediaTime lead_ = MediaTime::zero(); // by which all comes later, as sound begins before 0

@@ -31,7 +31,7 @@ void RtmpStream::run() {
     pthread_sigmask(SIG_BLOCK, &pipe, nullptr);
 
     RtmpSession session(address_, socket_);
-    const auto opened = session.publish(Clock::now() + clockSpan(patience_));
+    const auto opened = session.publish(Clock::now() + clockSpan(patience_.load()));
     streamId_ = session.streamId();
     {
         std::lock_guard lock(mutex_);
@@ -91,7 +91,7 @@ Result<void> RtmpStream::transfer(RtmpSession& session) {
         sentBytes_ += *count;
         if (*count > 0) continue;
         // Pictures make room for each other, but sound could pile up for ever.
-        const auto limit = current.since + clockSpan(patience_);
+        const auto limit = current.since + clockSpan(patience_.load());
         if (!current.chunks.isEmpty() && Clock::now() >= limit)
             return lost(QStringLiteral("The network does not carry the stream to %1"));
         socket_.wait(!current.chunks.isEmpty(), closeBy ? std::min(limit, *closeBy) : limit);

@@ -63,7 +63,7 @@ private:
     const RtmpAddress address_;
     RtmpSocket socket_;
     Events events_;
-    Seconds patience_{15};
+    std::atomic<Seconds> patience_{Seconds(15)};
     std::atomic<int64_t> generatedBytes_{0}, sentBytes_{0};
     std::atomic<uint32_t> streamId_{0};
     std::atomic<bool> isDisconnected_{false};

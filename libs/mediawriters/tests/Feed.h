@@ -13,6 +13,16 @@
 
 namespace vela {
 
+// False when it does not come true within a time that is enough for the busiest machine.
+inline bool eventually(const std::function<bool()>& condition) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+    while (!condition()) {
+        if (std::chrono::steady_clock::now() > end) return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    return true;
+}
+
 struct Feed {
     QSize size{64, 36};
     MediaTime frameDuration{1001, 30000};
@@ -98,12 +108,11 @@ inline std::shared_ptr<const FormatDescription> aac(int rate = 48000) {
 }
 
 // Starts or finishes, and waits for the answer.
-inline Result<void> await(NMMOWriter& writer, void (NMMOWriter::*call)(NMMOWriter::CompletionHandler),
-                          int seconds = 60) {
+inline Result<void> await(NMMOWriter& writer, void (NMMOWriter::*call)(NMMOWriter::CompletionHandler)) {
     auto promise = std::make_shared<std::promise<Result<void>>>();
     auto future = promise->get_future();
     (writer.*call)([promise](const Result<void>& result) { promise->set_value(result); });
-    if (future.wait_for(std::chrono::seconds(seconds)) == std::future_status::ready) return future.get();
+    if (future.wait_for(std::chrono::seconds(60)) == std::future_status::ready) return future.get();
     return writerError("no answer");
 }
 inline Result<void> start(NMMOWriter& writer) {
@@ -123,20 +132,6 @@ public:
     QList<Error> all() {
         std::lock_guard lock(mutex);
         return errors;
-    }
-    bool waitForError(int milliseconds = 10000) {
-        for (int i = 0; i < milliseconds / 10 && all().isEmpty(); ++i)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        return !all().isEmpty();
-    }
-
-    // Until the file has begun and does not grow any more.
-    void waitForDisk() {
-        int64_t last = 0;
-        for (int i = 0; i < 50 && (last == 0 || last != written); ++i) {
-            last = written;
-            std::this_thread::sleep_for(std::chrono::milliseconds(300));
-        }
     }
 
     std::atomic<int64_t> written{0};
@@ -162,6 +157,16 @@ inline QString output(const QString& program, const QStringList& arguments,
     if (!process.waitForFinished(60000) || process.exitCode() != 0)
         ADD_FAILURE() << qPrintable(program) << ": " << process.readAllStandardError().constData();
     return QString::fromUtf8(process.readAllStandardOutput());
+}
+
+// In seconds; 0 when there is nothing to play yet.
+inline double shortestTrack(const QString& path) {
+    QProcess process;
+    process.start("ffprobe", {"-v", "quiet", "-show_entries", "stream=duration", "-of", "csv=p=0", path});
+    process.waitForFinished(60000);
+    QList<double> durations;
+    for (const QByteArray& line : process.readAll().simplified().split(' ')) durations += line.toDouble();
+    return *std::min_element(durations.begin(), durations.end());
 }
 
 // The start times in seconds of what is bright in a file's pictures, and loud in its sound.

@@ -41,16 +41,6 @@ void expectTogether(const QString& path, const Feed& feed, double late = 0) {
     }
 }
 
-// In seconds; 0 when there is nothing to play.
-double shortestTrack(const QString& path) {
-    const auto durations =
-        output("ffprobe", {"-v", "quiet", "-show_entries", "stream=duration", "-of", "csv=p=0", path});
-    double shortest = 1e9;
-    for (const QString& line : durations.split('\n', Qt::SkipEmptyParts))
-        shortest = std::min(shortest, line.toDouble());
-    return durations.isEmpty() ? 0 : shortest;
-}
-
 } // namespace
 
 TEST(FileWriter, SoundAndPictureStayTogetherForTenMinutes) {
@@ -192,12 +182,7 @@ TEST(FileWriter, WhatAKilledProgramLeavesPlaysUpToTheLastSecond) {
     program.setProcessEnvironment(environment);
     program.start(QCoreApplication::applicationFilePath(),
                   {"--gtest_also_run_disabled_tests", "--gtest_filter=*DISABLED_RecordsAndWaits"});
-    double seconds = 0;
-    for (int i = 0; i < 100 && seconds < 8.8; ++i) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
-        seconds = QFileInfo(path).size() > 0 ? shortestTrack(path) : 0;
-    }
-    EXPECT_GT(seconds, 8.8);
+    EXPECT_TRUE(eventually([&] { return shortestTrack(path) > 8.8; }));
     program.kill();
     program.waitForFinished();
     EXPECT_GE(eventsIn(path).flashes.size(), 4);
@@ -236,8 +221,7 @@ TEST(FileWriter, WritesWhileThereIsNoSound) {
         while (writer->bufferedSampleCount() > 5) std::this_thread::sleep_for(std::chrono::microseconds(200));
         writer->appendSampleBuffer(feed.picture());
     }
-    listener->waitForDisk();
-    EXPECT_GT(listener->written, 20000); // not all of it waits in memory
+    EXPECT_TRUE(eventually([&] { return listener->written > 20000; })); // not all of it waits in memory
     EXPECT_TRUE(finish(*writer));
 }
 
@@ -267,9 +251,7 @@ TEST(FileWriter, WritesWhileThereAreNoPictures) {
             if (feed.frames > 1830) feed.frames = 1830;
             writer->appendSampleBuffer(feed.sound());
         }
-        for (int i = 0; i < 1000 && listener->written < 50'000; ++i)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        EXPECT_GE(listener->written, 50'000); // a minute of sound is not kept in memory
+        EXPECT_TRUE(eventually([&] { return listener->written >= 50'000; })); // a minute of sound is not kept in memory
         feed.to(*writer, 90);                 // begins with a flash
         ASSERT_TRUE(finish(*writer));
 

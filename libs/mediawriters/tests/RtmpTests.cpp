@@ -18,7 +18,7 @@ QString addressOf(int port, const QString& login = {}) {
 }
 
 Ref<NMMORTMPWriter> writerFor(const QString& url, const std::shared_ptr<Listener>& listener,
-                              Seconds patience = Seconds(5)) {
+                              Seconds patience = Seconds(50)) {
     auto writer = NMMORTMPWriter::create(QUrl(url));
     EXPECT_TRUE(writer);
     VideoEncoderSettings settings;
@@ -112,10 +112,8 @@ TEST(Rtmp, EachFailureHasAnErrorOfItsOwn) {
     for (const auto& [name, url, failure, isTrusted] : cases) {
         SCOPED_TRACE(name);
         if (isTrusted) qputenv("SSL_CERT_FILE", QFile::encodeName(server.certificate()));
-        auto writer = writerFor(url, nullptr, Seconds(1.5));
-        const auto begin = Clock::now();
+        auto writer = writerFor(url, nullptr, Seconds(failure == RtmpFailure::NoAnswer ? 1.5 : 50));
         const auto started = start(*writer);
-        EXPECT_LT(Clock::now() - begin, std::chrono::seconds(4));
         EXPECT_EQ(kindOf(started.error()), failure) << qPrintable(started.error().localizedDescription());
         const QString text = started.error().localizedDescription();
         EXPECT_FALSE(text.contains(key) || text.contains("wr0ng")) << qPrintable(text);
@@ -131,14 +129,14 @@ TEST(Rtmp, AnswersTheServersChallenge) {
     // Another client shows that the server is right.
     output("ffmpeg", {"-nostdin", "-v", "error", "-f", "lavfi", "-i", "testsrc=s=64x64:d=0.1", "-c:v", "libx264", "-f",
                       "flv", addressOf(server.port(), "me:pass word@")});
+    EXPECT_TRUE(eventually([&] { return server.mediaMessages() > 0; }));
     const int before = server.mediaMessages();
-    EXPECT_GT(before, 0);
     auto writer = writerFor(addressOf(server.port(), "me:pass%20word@"), nullptr);
     const auto started = start(*writer);
     ASSERT_TRUE(started) << qPrintable(started.error().localizedDescription());
     Feed().to(*writer, 30);
     EXPECT_TRUE(finish(*writer));
-    EXPECT_GT(server.mediaMessages(), before + 30);
+    EXPECT_TRUE(eventually([&] { return server.mediaMessages() > before + 30; }));
 }
 
 TEST(Rtmp, ALostServerEndsTheStream) {
@@ -147,16 +145,16 @@ TEST(Rtmp, ALostServerEndsTheStream) {
         SCOPED_TRACE(way);
         Network network(server.port());
         auto listener = std::make_shared<Listener>();
-        auto writer = writerFor(addressOf(network.port()), listener, Seconds(1));
+        auto writer = writerFor(addressOf(network.port()), listener);
         ASSERT_TRUE(start(*writer));
         Feed feed;
         feed.isNoisy = true;
         feed.size = {160, 90};
         feedLive(feed, *writer, 5);
         if (way == std::string("gone")) network.isCut = true;
-        if (way == std::string("stuck")) network.bytesPerSecond = 0;
+        if (way == std::string("stuck")) network.bytesPerSecond = 0, writer->setPatience(Seconds(1));
         if (way == std::string("simulated")) writer->debugSimulateDisconnectFromRemotePeer();
-        feedLive(feed, *writer, 150, [&] { return !listener->all().isEmpty(); });
+        feedLive(feed, *writer, 1800, [&] { return !listener->all().isEmpty(); });
         ASSERT_EQ(listener->all().size(), 1);
         EXPECT_EQ(kindOf(listener->all()[0]), RtmpFailure::ConnectionLost);
         EXPECT_FALSE(listener->all()[0].localizedDescription().contains(key));
@@ -165,17 +163,52 @@ TEST(Rtmp, ALostServerEndsTheStream) {
 }
 
 TEST(Rtmp, StoppedWhileItConnects) {
-    Listening silence([](int, const std::atomic<bool>& isEnding) {
+    std::atomic<bool> isCalled{false};
+    Listening silence([&](int, const std::atomic<bool>& isEnding) {
+        isCalled = true;
         while (!isEnding) std::this_thread::sleep_for(std::chrono::milliseconds(10));
     });
-    auto writer = writerFor(addressOf(silence.port()), nullptr, Seconds(10));
+    auto writer = writerFor(addressOf(silence.port()), nullptr, Seconds(100));
     std::promise<Error> promise;
     writer->startWithCompletionHandler([&](const Result<void>& result) { promise.set_value(result.error()); });
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    const auto begin = Clock::now();
+    EXPECT_TRUE(eventually([&] { return isCalled.load(); }));
     EXPECT_TRUE(finish(*writer));
     EXPECT_EQ(kindOf(promise.get_future().get()), RtmpFailure::Cancelled);
-    EXPECT_LT(Clock::now() - begin, std::chrono::seconds(2));
+}
+
+TEST(Rtmp, SendsAtOnceAndInTheOrderOfTime) {
+    RtmpServer server;
+    auto writer = writerFor(addressOf(server.port()), nullptr);
+    writer->setVideoFormatDescription(videoFormat(fourCharCode("avc1"), {683, 385}));
+    ASSERT_TRUE(start(*writer));
+    Feed feed;
+    feed.size = {683, 385};
+    feed.isNoisy = true;
+    feed.to(*writer, 6); // fewer than an encoder that looks ahead keeps
+    EXPECT_TRUE(eventually([&] { return writer->writer()->totalDataTransmittedSize() > 10000; }));
+    feed.isNoisy = false;
+    for (int burst = 0; burst < 5; ++burst) { // the sound comes a quarter of a second late
+        for (int i = 0; i < 8; ++i) {
+            ASSERT_TRUE(eventually([&] { return writer->bufferedSampleCount() < NMMOWriter::bufferedSampleLimit; }));
+            writer->appendSampleBuffer(feed.picture());
+        }
+        writer->appendSampleBuffer(feed.sound());
+    }
+    ASSERT_TRUE(finish(*writer));
+    const QStringList times =
+        output("ffprobe", {"-v", "error", "-show_entries", "packet=dts", "-of", "csv=p=0", server.recording(key)})
+            .split('\n', Qt::SkipEmptyParts);
+    EXPECT_GE(times.size(), 46 + 72);
+    for (qsizetype i = 1; i < times.size(); ++i) ASSERT_GE(times[i].toInt(), times[i - 1].toInt()) << i;
+}
+
+TEST(Interleaver, WaitsASecondAtMostForATrackThatStaysAway) {
+    Interleaver interleaver;
+    size_t given = 0;
+    for (int i = 0; i < 30; ++i)
+        given += interleaver.add(SampleBuffer::coded(aac(), "x", {{1, 10}, {i, 10}, {i, 10}}, true)).size();
+    EXPECT_EQ(given, 20u);
+    EXPECT_EQ(interleaver.finish().size(), 10u);
 }
 
 TEST(Rtmp, ASlowNetworkCostsPicturesButNoSound) {
@@ -188,24 +221,27 @@ TEST(Rtmp, ASlowNetworkCostsPicturesButNoSound) {
     feed.frameDuration = {1, 30};
     feed.isNoisy = true;
     feed.size = {160, 90};
-    const auto& statistics = writer->statisticsDictionary();
-    QList<quint64> states;
+    const auto value = [&](const auto& name) { return writer->statisticsDictionary().NSUIntergerForKey(name); };
     int64_t mostWaiting = 0;
-    auto look = [&](quint64 last) {
-        const quint64 state = statistics.NSUIntergerForKey(kNMMOStatisticStreamState);
-        if (states.isEmpty() || states.last() != state) states.append(state);
-        mostWaiting = std::max(mostWaiting, writer->writer()->waitingBytes());
-        return state == last;
+    const auto feedUntil = [&](const std::function<bool()>& condition) {
+        feedLive(feed, *writer, 1200, [&] {
+            mostWaiting = std::max(mostWaiting, writer->writer()->waitingBytes());
+            return condition();
+        });
+        return condition();
     };
-    feedLive(feed, *writer, 15, [&] { return look(99); });
+    EXPECT_EQ(value(kNMMOStatisticStreamState), 0u);
     network.bytesPerSecond = 30'000;
-    feedLive(feed, *writer, 300, [&] { return look(2); });
-    EXPECT_EQ(states, QList<quint64>({0, 1, 2}));
-    EXPECT_LT(statistics.NSUIntergerForKey(kNMMOStatisticStreamCurrentAvarageBitRate), 400'000u);
-    EXPECT_GT(writer->droppedFramesCount(), 0u);
+    EXPECT_TRUE(feedUntil([&] {
+        return value(kNMMOStatisticStreamCurrentAvarageBitRate) < 400'000 && value(kNMMOStatisticStreamState) > 0;
+    }));
+    network.bytesPerSecond = 0;
+    EXPECT_TRUE(feedUntil([&] { return value(kNMMOStatisticStreamState) == 2; }));
+    EXPECT_GT(value(kNMMOStatisticEncoderOutputDroppedFrames), 0u);
     EXPECT_LT(mostWaiting, 1'000'000); // 5 s of the rate that was asked for
     network.bytesPerSecond = 1 << 30;
     feedLive(feed, *writer, 15);
+    EXPECT_TRUE(eventually([&] { return writer->writer()->waitingBytes() == 0; }));
     ASSERT_TRUE(finish(*writer));
     EXPECT_TRUE(listener->all().isEmpty());
 

@@ -107,7 +107,7 @@ RtmpServer::RtmpServer(const QString& onPublish) : port_(freePort()), securePort
     process_.setProcessChannelMode(QProcess::ForwardedChannels);
     process_.start(testing::unpackedFile("usr/sbin/nginx"),
                    {"-p", folder_.path(), "-c", file.fileName(), "-e", folder_.filePath("log")});
-    for (int i = 0; i < 500; ++i) {
+    for (int i = 0; i < 6000; ++i) {
         if (const int socket = connectTo(securePort_); socket >= 0) {
             close(socket);
             return;
@@ -125,9 +125,10 @@ RtmpServer::~RtmpServer() {
 }
 
 QString RtmpServer::recording(const QString& key) const {
-    for (int i = 0; i < 300; ++i) {
+    for (int i = 0; i < 6000; ++i) {
         QFile log(folder_.filePath("log"));
-        if (log.open(QFile::ReadOnly) && log.readAll().contains("deleteStream")) break;
+        const QByteArray lines = log.open(QFile::ReadOnly) ? log.readAll() : QByteArray();
+        if (lines.lastIndexOf("deleteStream") > lines.lastIndexOf("publish: name")) break;
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
     return folder_.filePath(key + ".flv");

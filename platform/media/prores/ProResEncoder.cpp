@@ -154,7 +154,7 @@ QByteArray ProResEncoder::head(int slices) const {
         (one(numbers), ...);
     };
     const quint8 colors = form_.isSmall ? 6 : 1;
-    put(quint32(0), fourCharCode("icpf"), quint16(headSize), quint16(0), fourCharCode("apl0"));
+    put(quint32(0), fourCharCode("icpf"), quint16(headSize), quint16(0), fourCharCode("vela"));
     put(quint16(format_->dimensions.width()), quint16(format_->dimensions.height()));
     put(quint8(form_.isFull ? 0xc0 : 0x80), quint8(0), colors, quint8(1), colors);
     put(quint8(form_.isFull ? 0x42 : 0x40), quint8(0)); // alpha in 16 bits, or none

@@ -45,6 +45,28 @@ QString make(const Film& film) {
                         Clips::numbered(QString::fromLatin1(film.rate), film.count) + ' ' + film.options);
 }
 
+std::vector<SampleBufferRef> readAll(const AssetRef& asset, MediaType type, const MediaTime& start = MediaTime::zero(),
+                                     PixelFormat format = PixelFormat::BGRA) {
+    std::vector<SampleBufferRef> samples;
+    if (!asset) return samples;
+    AssetReader reader(asset);
+    reader.setTimeRange({start, MediaTime::positiveInfinity()});
+    const AssetTrack& track = *asset->firstTrack(type);
+    auto output = type == MediaType::Video ? reader.addVideoOutput(track, format) : reader.addAudioOutput(track);
+    EXPECT_TRUE(output && reader.startReading());
+    while (auto sample = output->copyNextSampleBuffer()) samples.push_back(sample);
+    EXPECT_EQ(reader.status(), AssetReader::Status::Completed) << qPrintable(reader.error().localizedDescription());
+    return samples;
+}
+
+// The left channel.
+std::vector<float> soundOf(const AssetRef& asset, int64_t first = 0) {
+    std::vector<float> sound;
+    for (const auto& sample : readAll(asset, MediaType::Audio, {first, 48000}))
+        sound.insert(sound.end(), sample->channel(0), sample->channel(0) + sample->sampleCount);
+    return sound;
+}
+
 } // namespace
 
 TEST(AssetReader, GivesEveryPictureOnceInOrderAndOnTime) {
@@ -124,24 +146,14 @@ TEST(AssetReader, SoundDoesNotDependOnTheStart) {
         SCOPED_TRACE(name);
         auto asset = open(clips().make(name, sweep.arg(rate) + options));
         ASSERT_TRUE(asset);
-        auto read = [&](int64_t first) {
-            AssetReader reader(asset);
-            reader.setTimeRange({{first, 48000}, MediaTime::positiveInfinity()});
-            auto output = reader.addAudioOutput(*asset->firstTrack(MediaType::Audio));
-            EXPECT_TRUE(output && reader.startReading());
-            std::vector<float> samples;
-            while (auto sample = output->copyNextSampleBuffer())
-                samples.insert(samples.end(), sample->channel(0), sample->channel(0) + sample->sampleCount);
-            return samples;
-        };
-        const auto whole = read(0);
+        const auto whole = soundOf(asset);
         EXPECT_NEAR(double(whole.size()), 4 * 48000, 1200);
         for (int i = 48000; i < 96000; i += 1000) {
             const double t = i / 48000.0;
             ASSERT_NEAR(whole[size_t(i)], 0.5 * std::sin(300 * t * t * t), 0.06) << "not in its place: " << i;
         }
         for (int first : {12345, 100003}) {
-            const auto part = read(first);
+            const auto part = soundOf(asset, first);
             ASSERT_EQ(part.size() + size_t(first), whole.size());
             double worst = 0;
             for (size_t i = 0; i < part.size(); ++i)
@@ -226,5 +238,94 @@ TEST(AssetReader, GivesTheFormatAskedFor) {
             EXPECT_GE(white[i], 253);
             EXPECT_LE(black[i], 2);
         }
+    }
+}
+
+TEST(AssetReader, GivesThePicturesThatHaveNoTimeOfTheirOwn) {
+    for (const Film& film : {Film{"held.avi", "25", "-c:v mpeg4 -q:v 2 -bf 2", 50, {1, 25}},
+                             {"two.avi", "25", "-c:v libx264 -bf 3", 50, {1, 25}},
+                             {"held.mpg", "25", "-c:v mpeg2video -q:v 2 -bf 2", 50, {1, 25}},
+                             {"few.mpg", "25", "-c:v libx264 -f vob", 50, {1, 25}}}) {
+        SCOPED_TRACE(film.name);
+        const auto asset = open(make(film));
+        const auto pictures = readAll(asset, MediaType::Video);
+        ASSERT_EQ(int(pictures.size()), film.count);
+        for (int i = 0; i < film.count; ++i) {
+            ASSERT_EQ(Clips::number(pictures[size_t(i)]->image), i);
+            ASSERT_EQ(pictures[size_t(i)]->presentationTime(), pictures[0]->presentationTime() + film.frame * i);
+        }
+        const auto last = readAll(asset, MediaType::Video, pictures.back()->presentationTime());
+        ASSERT_EQ(last.size(), 1u);
+        EXPECT_EQ(Clips::number(last[0]->image), film.count - 1);
+    }
+}
+
+TEST(AssetReader, KeepsTheAlphaOfWebFilms) {
+    for (const QString codec : {"libvpx", "libvpx-vp9"}) {
+        SCOPED_TRACE(qPrintable(codec));
+        const auto asset = open(clips().make(
+            codec + ".webm", "-f lavfi -i color=red@0.5:s=64x64:d=0.4,format=yuva420p -auto-alt-ref 0 -c:v " + codec));
+        for (const MediaTime& start : {MediaTime::zero(), MediaTime(1, 5)}) {
+            const auto pictures = readAll(asset, MediaType::Video, start);
+            ASSERT_FALSE(pictures.empty());
+            EXPECT_NEAR(PixelBuffer::bgra(pictures.back()->image)->row(32)[32 * 4 + 3], 128, 4);
+        }
+    }
+}
+
+// Pictures are converted in bands, which must each land in their place.
+TEST(AssetReader, ConvertsEveryRowOfAnySize) {
+    for (const int height : {384, 721}) {
+        const auto asset = open(clips().make(
+            QStringLiteral("rows%1.mkv").arg(height),
+            QStringLiteral("-f lavfi -i color=s=64x64:d=0.04,scale=683:%1,setsar=1,format=yuv420p,"
+                           "geq=lum=16+219*Y/H:cb=128:cr=128 -c:v ffv1")
+                .arg(height)));
+        for (PixelFormat format : {PixelFormat::BGRA, PixelFormat::UYVY, PixelFormat::NV12}) {
+            const auto pictures = readAll(asset, MediaType::Video, MediaTime::zero(), format);
+            ASSERT_EQ(pictures.size(), 1u) << height << ' ' << int(format);
+            const auto image = PixelBuffer::bgra(pictures[0]->image);
+            for (int y = 0; y < height; ++y)
+                ASSERT_NEAR(image->row(y)[400 * 4 + 1], 255.0 * y / height, 4) << y << ' ' << int(format);
+        }
+    }
+}
+
+TEST(AssetReader, ABadLastPacketCostsNothingElse) {
+    const QString path = clips().make("trailing.mp3", "-f lavfi -i sine=d=1:r=48000 -write_xing 0");
+    const auto whole = soundOf(open(path));
+    QFile file(path);
+    ASSERT_TRUE(file.open(QFile::Append) && file.write(QByteArray(700, 'x')) && file.flush());
+    EXPECT_EQ(soundOf(open(path)), whole);
+
+    QFile film(clips().make("cut.mov", Clips::numbered("25", 25) + " -c:v libx264 -bf 0 -movflags faststart"));
+    ASSERT_TRUE(film.resize(film.size() - 5));
+    EXPECT_GE(readAll(open(film.fileName()), MediaType::Video).size(), 24u);
+}
+
+// Times that are rounded, wrong for single frames, or that make a small step.
+TEST(AssetReader, ASearchFindsTheSoundWhereItPlays) {
+    const QString clicks = "-f lavfi -i aevalsrc='0.8*sin(6000*t)*lt(mod(t,0.37),0.004)':s=48000:d=4 ";
+    const QString film = "-f lavfi -i color=s=16x16:r=30:d=4 ";
+    const std::pair<const char*, QString> cases[] = {
+        {"fragments.mp4", film + clicks + "-c:v libx264 -g 30 -movflags frag_keyframe+empty_moov"},
+        {"step.mkv", clicks + "-af asetpts='PTS+gt(T,1)*0.03/TB' -c:a pcm_s16le"},
+        {"vorbis.ogg", clicks},
+        {"vorbis.webm", clicks + "-c:a libvorbis"},
+        {"opus.webm", clicks + "-c:a libopus"},
+        {"clicks.opus", clicks},
+        {"clicks.wma", clicks},
+        {"clicks.mpg", film + clicks},
+        {"clicks.ts", film + clicks},
+        {"clicks.flv", film + clicks + "-c:a aac"}};
+    const auto lastClick = [](const std::vector<float>& sound) {
+        return double(sound.rend() - std::find_if(sound.rbegin(), sound.rend(), [](float one) { return one > 0.4f; }));
+    };
+    for (const auto& [name, options] : cases) {
+        const auto asset = open(clips().make(name, options));
+        const double played = lastClick(soundOf(asset));
+        EXPECT_NEAR(played, 3.7 * 48000, 4800) << name;
+        for (int first = 40000; first < 170000; first += 17001)
+            EXPECT_NEAR(first + lastClick(soundOf(asset, first)), played, 100) << name << " from " << first;
     }
 }

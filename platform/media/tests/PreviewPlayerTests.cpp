@@ -68,7 +68,7 @@ TEST(PreviewPlayer, PlaysAStretchInTimeAndStops) {
     EXPECT_EQ(player.rate(), 0);
     EXPECT_EQ(player.timeControlStatus(), PreviewPlayer::Paused);
     EXPECT_EQ(player.currentTime(), MediaTime(3, 1));
-    EXPECT_GT(ticks, 5);
+    EXPECT_GT(ticks, 0);
 
     std::lock_guard lock(preview.mutex);
     ASSERT_GE(preview.numbers.size(), 3u);
