@@ -53,7 +53,7 @@ std::unique_ptr<AudioRingReader> AudioRingReader::create(const QByteArray& uid) 
             return nullptr;
         }
     } else {
-        const bool isMade = createSharedMemoryBuffer_POSIX(memory, size, uid, 0600) == 0 &&
+        const bool isMade = createSharedMemoryBuffer_POSIX(memory, size, uid) == 0 &&
                             memory.write(sizeof layout, &buffer, sizeof buffer) &&
                             memory.write(0, &layout, sizeof layout);
         if (!isMade) return nullptr;
@@ -64,7 +64,7 @@ std::unique_ptr<AudioRingReader> AudioRingReader::create(const QByteArray& uid) 
 }
 
 AudioRingReader::~AudioRingReader() {
-    destroySharedMemoryBuffer_POSIX(uid_);
+    if (!keepsName_) destroySharedMemoryBuffer_POSIX(uid_);
 }
 
 uint64_t AudioRingReader::writeCounter() const {

@@ -15,8 +15,9 @@ public:
     // Takes over the ring of a driver that ended, so that an application that has it open goes on. Null when the device
     // has the name of something else that is shared.
     static std::unique_ptr<AudioRingReader> create(const QByteArray& uid);
-    // Takes the name away.
+    // Takes the name away, unless it is kept for the next driver.
     ~AudioRingReader();
+    void keepName() { keepsName_ = true; }
 
     // The next frames, empty when there are none. They stay next until `consume`. A reader that is a quarter of the
     // ring behind skips to the newest.
@@ -31,6 +32,7 @@ private:
 
     const QByteArray uid_;
     const SharedMemoryBuffer memory_;
+    bool keepsName_ = false;
     uint64_t position_ = 0;
     std::vector<float> samples_ = std::vector<float>(LongestRead * Channels);
 };

@@ -9,9 +9,7 @@
 #include "virtualaudio/HYSharedSemaphore.h"
 
 #include <QCoreApplication>
-#include <QFile>
 #include <QSocketNotifier>
-#include <fcntl.h>
 #include <set>
 #include <sys/file.h>
 #include <sys/syscall.h>
@@ -49,20 +47,23 @@ VirtualAudioDriver::~VirtualAudioDriver() {
     observations_.clear();
     *self_ = nullptr;
     saving_.sync([] {});
-    for (const auto& device : devices_) destroySharedMemoryBuffer_POSIX(device.first);
+    // An application that still plays into a ring starts another driver, which takes over all as after a crash.
+    const bool isInUse = !processes_.empty() && hasOutputs();
+    for (const auto& [record, device] : devices_) {
+        if (!isInUse) destroySharedMemoryBuffer_POSIX(record);
+        if (isInUse && device.ring) device.ring->keepName();
+    }
     devices_.clear();
-    if (table_) destroySharedMemoryBuffer_POSIX(tableName());
+    if (table_ && !isInUse) destroySharedMemoryBuffer_POSIX(tableName());
+}
+
+bool VirtualAudioDriver::hasOutputs() const {
+    return std::ranges::any_of(devices_, [](const auto& device) { return device.second.ring != nullptr; });
 }
 
 bool VirtualAudioDriver::becomeTheOnlyOne() {
-    const QString folder = virtualDriverFolder();
-    if (folder.isEmpty()) return false;
-    const QByteArray path = QFile::encodeName(folder) + "/driver.lock";
-    singleInstance_ = std::make_unique<FileDescriptor>(open(path.constData(), O_CREAT | O_RDWR | O_CLOEXEC, 0600));
-    if (*singleInstance_ < 0) {
-        reportSystemError("open");
-        return false;
-    }
+    singleInstance_ = std::make_unique<FileDescriptor>(openVirtualDriverLock());
+    if (*singleInstance_ < 0) return false;
     const auto deadline = std::chrono::steady_clock::now() + HandoverPatience;
     while (flock(*singleInstance_, LOCK_EX | LOCK_NB) != 0) {
         if (std::chrono::steady_clock::now() > deadline) {
@@ -90,7 +91,7 @@ bool VirtualAudioDriver::start(pid_t application) {
 // The table of a driver that crashed is taken over with its devices.
 bool VirtualAudioDriver::openTable() {
     const bool isThere = findSharedMemoryBuffer(memory_, tableName()) == 0 && memory_.size() == TableSize;
-    if (!isThere && createSharedMemoryBuffer_POSIX(memory_, TableSize, tableName(), 0600) != 0) return false;
+    if (!isThere && createSharedMemoryBuffer_POSIX(memory_, TableSize, tableName()) != 0) return false;
     table_ = Table::get();
     if (!isThere && table_)
         for (const Client& device : savedCaptureDevices())
@@ -199,9 +200,7 @@ void VirtualAudioDriver::update(pid_t process) {
         capturesChanged |= device->second.client.deviceType == Client::Capture;
         device = devices_.erase(device);
     }
-    const bool hasOutputs =
-        std::any_of(devices_.begin(), devices_.end(), [](const auto& device) { return device.second.ring != nullptr; });
-    if (hasOutputs != soundTimer_.isActive()) hasOutputs ? soundTimer_.start() : soundTimer_.stop();
+    if (hasOutputs() != soundTimer_.isActive()) hasOutputs() ? soundTimer_.start() : soundTimer_.stop();
     if (!capturesChanged) return;
     // A disk may take longer than the sound can wait.
     if (process) saving_.async([devices = table_->captureDeviceList()] { saveCaptureDevices(devices); });

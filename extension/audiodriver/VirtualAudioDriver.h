@@ -56,6 +56,7 @@ private:
     // Brings the devices into line with the table. New ones belong to `process`.
     void update(pid_t process);
     void show(const QByteArray& record, const Client& client);
+    bool hasOutputs() const;
     void passSound();
     void endWithoutApplication();
 

@@ -9,6 +9,8 @@
 #include <QUuid>
 #include <cerrno>
 #include <cstring>
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -20,12 +22,21 @@ namespace {
 
 constexpr size_t LongestName = 256;
 
-bool setAddress(sockaddr_un& address, const QByteArray& path) {
-    address = {.sun_family = AF_UNIX};
-    if (size_t(path.size()) >= sizeof address.sun_path) return false;
-    std::memcpy(address.sun_path, path.constData(), size_t(path.size()));
-    return true;
-}
+// The address of a socket in a folder. An address holds some 100 letters, which a folder's path may exceed, so it leads
+// through the folder's descriptor, and is good for as long as this lives.
+class SocketAddress {
+public:
+    SocketAddress(const QString& folder, const QString& name)
+        : folder_(open(QFile::encodeName(folder).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC)) {
+        std::snprintf(address_.sun_path, sizeof address_.sun_path, "/proc/self/fd/%d/%s", int(folder_),
+                      QFile::encodeName(name).constData());
+    }
+    const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&address_); }
+
+private:
+    const FileDescriptor folder_;
+    sockaddr_un address_{.sun_family = AF_UNIX};
+};
 
 // Each process that observes something has a socket in the common folder, and a thread that reads it.
 class Listener {
@@ -68,18 +79,15 @@ private:
     void start() {
         const QString folder = virtualDriverFolder();
         if (folder.isEmpty()) return;
-        const QByteArray path =
-            QFile::encodeName(folder + '/' + QUuid::createUuid().toString(QUuid::Id128).left(12) + ".signals");
-        sockaddr_un address;
+        const QString name = QUuid::createUuid().toString(QUuid::Id128).left(12) + ".signals";
         const int on = 1;
-        const bool isOpen = setAddress(address, path) &&
-                            bind(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 &&
+        const bool isOpen = bind(socket_, SocketAddress(folder, name).get(), sizeof(sockaddr_un)) == 0 &&
                             setsockopt(socket_, SOL_SOCKET, SO_PASSCRED, &on, sizeof on) == 0;
         if (!isOpen) {
             reportSystemError("bind");
             return;
         }
-        path_ = path;
+        path_ = QFile::encodeName(folder + '/' + name);
         thread_.start(QStringLiteral("velaCast:VirtualDriverComLink"), [this] { listen(); });
     }
 
@@ -124,8 +132,7 @@ private:
 QString virtualDriverFolder() {
     QString parent = qEnvironmentVariable("XDG_RUNTIME_DIR");
     if (parent.isEmpty()) parent = QDir::tempPath();
-    const QString folder =
-        QStringLiteral("%1/velaCast-%2%3").arg(parent).arg(getuid()).arg(QString::fromUtf8(sharedObjectName("")));
+    const QString folder = parent + '/' + QString::fromUtf8(sharedObjectName("driver"));
     const QByteArray path = QFile::encodeName(folder);
     mkdir(path.constData(), 0700);
     struct stat status;
@@ -134,6 +141,19 @@ QString virtualDriverFolder() {
     if (isOurs) return folder;
     velaLog(LogAudio, 1, QStringLiteral("No folder for signals to the virtual audio driver: %1").arg(folder));
     return {};
+}
+
+int openVirtualDriverLock() {
+    const QString folder = virtualDriverFolder();
+    if (folder.isEmpty()) return -1;
+    const int lock = open((QFile::encodeName(folder) + "/driver.lock").constData(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
+    if (lock < 0) reportSystemError("open");
+    return lock;
+}
+
+bool isVirtualDriverRunning() {
+    const FileDescriptor lock(openVirtualDriverLock());
+    return lock >= 0 && flock(lock, LOCK_SH | LOCK_NB) != 0;
 }
 
 Token HYAudioVirtualDriverComLink_RegisterCallbackForNotification(const QString& name,
@@ -149,10 +169,9 @@ void HYAudioVirtualDriverComLink_PostNotification(const QString& name) {
     const auto entries = QDir(folder).entryList({"*.signals"}, QDir::System);
     for (const QString& entry : entries) {
         const QByteArray path = QFile::encodeName(folder + '/' + entry);
-        sockaddr_un address;
-        if (!setAddress(address, path)) continue;
-        const auto sent = sendto(from, text.constData(), size_t(text.size()), MSG_DONTWAIT,
-                                 reinterpret_cast<sockaddr*>(&address), sizeof address);
+        const SocketAddress address(folder, entry);
+        const auto sent =
+            sendto(from, text.constData(), size_t(text.size()), MSG_DONTWAIT, address.get(), sizeof(sockaddr_un));
         if (sent >= 0) continue;
         if (errno == ECONNREFUSED)
             unlink(path.constData()); // its process has died

@@ -27,6 +27,9 @@ inline const QString HYAudioVirtualDriverComLinkCaptureDevicesChanged =
 
 // The folder, the user's alone, in which this machine's processes meet. Empty, logged, when there is no safe one.
 QString virtualDriverFolder();
+// Opens the file that the driver keeps locked while it runs. The descriptor is the caller's; -1, logged, without one.
+int openVirtualDriverLock();
+bool isVirtualDriverRunning();
 
 // Runs on a thread of its own for all observers, which must not be kept waiting. `sender` is the process that posted,
 // as the system knows it.

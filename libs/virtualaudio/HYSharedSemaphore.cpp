@@ -12,7 +12,7 @@ namespace vela {
 
 namespace {
 
-constexpr mode_t Mode = 0606;
+constexpr mode_t Mode = 0600;
 
 std::atomic<int32_t> HYSharedSemaphoreClientCounter{0};
 

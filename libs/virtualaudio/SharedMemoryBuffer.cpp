@@ -13,7 +13,7 @@ namespace vela {
 
 QByteArray sharedObjectName(const QByteArray& name) {
     static const char* const prefix = getenv("VELA_SHARED_OBJECTS"); // asked for while the program ends, too
-    return prefix + name;
+    return prefix + ("velaCast-" + QByteArray::number(geteuid())) + '-' + name;
 }
 
 int reportSystemError(const char* call) {
@@ -39,9 +39,10 @@ bool SharedMemoryBuffer::write(size_t offset, const void* from, size_t bytes) co
     return pwrite(descriptor(), from, bytes, off_t(offset)) == ssize_t(bytes);
 }
 
-int createSharedMemoryBuffer_POSIX(SharedMemoryBuffer& buffer, size_t size, const QByteArray& name, unsigned mode) {
+int createSharedMemoryBuffer_POSIX(SharedMemoryBuffer& buffer, size_t size, const QByteArray& name) {
     buffer = {};
     const QByteArray path = sharedObjectName(name);
+    constexpr mode_t mode = 0600;
     const int flags = O_CREAT | O_EXCL | O_RDWR;
     int number = shm_open(path.constData(), flags, mode);
     if (number < 0 && errno == EEXIST) {
@@ -66,7 +67,10 @@ int findSharedMemoryBuffer(SharedMemoryBuffer& buffer, const QByteArray& name) {
     buffer = {};
     const int number = shm_open(sharedObjectName(name).constData(), O_RDWR, 0);
     if (number < 0) return errno == ENOENT ? ENOENT : reportSystemError("shm_open");
-    buffer.descriptor_ = std::make_shared<FileDescriptor>(number);
+    auto descriptor = std::make_shared<FileDescriptor>(number);
+    struct stat status;
+    if (fstat(number, &status) != 0 || status.st_uid != geteuid()) return EACCES;
+    buffer.descriptor_ = std::move(descriptor);
     return 0;
 }
 

@@ -7,8 +7,8 @@ namespace vela {
 
 class FileDescriptor;
 
-// The name under which the system knows an object that processes share. It is the same one, unless the environment sets
-// programs apart that run side by side, with a text in VELA_SHARED_OBJECTS that is put before.
+// The name under which the system knows an object that one user's processes share; each user has their own. Programs
+// that run side by side are set apart by a text in VELA_SHARED_OBJECTS, which is put before.
 QByteArray sharedObjectName(const QByteArray& name);
 
 // Says on standard error which call of the system failed and why. Answers errno.
@@ -29,16 +29,15 @@ public:
     int descriptor() const;
 
 private:
-    friend int createSharedMemoryBuffer_POSIX(SharedMemoryBuffer&, size_t, const QByteArray&, unsigned);
+    friend int createSharedMemoryBuffer_POSIX(SharedMemoryBuffer&, size_t, const QByteArray&);
     friend int findSharedMemoryBuffer(SharedMemoryBuffer&, const QByteArray&);
     std::shared_ptr<FileDescriptor> descriptor_;
 };
 
-// These answer 0 or the system's error number.
+// These answer 0 or the system's error number. The memory is the user's alone; what another has put there is refused.
 
 // Makes it anew, filled with zeros; an object of that name makes way.
-int createSharedMemoryBuffer_POSIX(SharedMemoryBuffer& buffer, size_t size, const QByteArray& name,
-                                   unsigned mode = 0606);
+int createSharedMemoryBuffer_POSIX(SharedMemoryBuffer& buffer, size_t size, const QByteArray& name);
 int getSharedMemoryBuffer_POSIX(SharedMemoryBuffer& buffer, const QByteArray& name);
 // The same for memory that need not be there: nothing is said when it is not.
 int findSharedMemoryBuffer(SharedMemoryBuffer& buffer, const QByteArray& name);

@@ -53,17 +53,30 @@ void PulseStream::contextChanged() {
     const auto state = pa_context_get_state(context_);
     if (state == PA_CONTEXT_READY) {
         makeThreadRealtime();
-        if (!connectStream()) hasEnded_ = true;
+        if (!askForChannels()) hasEnded_ = true;
     } else if (!PA_CONTEXT_IS_GOOD(state)) {
         hasEnded_ = true;
     }
 }
 
-bool PulseStream::connectStream() {
+// The server pairs channels by their meaning (front left, aux 3 …), so the stream must have those of the device.
+bool PulseStream::askForChannels() {
+    const auto answer = [](pa_context*, const auto* info, int end, void* data) {
+        auto* self = static_cast<PulseStream*>(data);
+        if (end < 0 || (info && !self->connectStream(info->channel_map))) self->hasEnded_ = true;
+    };
+    const QByteArray name = pulseDeviceName(device_.uid.toUtf8());
+    pa_operation* question = direction_ == AudioDevices::Output
+                                 ? pa_context_get_sink_info_by_name(context_, name.constData(), answer, this)
+                                 : pa_context_get_source_info_by_name(context_, name.constData(), answer, this);
+    if (question) pa_operation_unref(question);
+    return question != nullptr;
+}
+
+bool PulseStream::connectStream(const pa_channel_map& map) {
+    if (map.channels != channels_) return false; // it has become another device
     const bool plays = direction_ == AudioDevices::Output;
     const pa_sample_spec format{PA_SAMPLE_FLOAT32NE, uint32_t(device_.sampleRate), uint8_t(channels_)};
-    pa_channel_map map;
-    pa_channel_map_init_extend(&map, channels_, PA_CHANNEL_MAP_DEFAULT);
     stream_ = pa_stream_new(context_, "velaCast", &format, &map);
     if (!stream_) return false;
     pa_stream_set_state_callback(
@@ -79,7 +92,7 @@ bool PulseStream::connectStream() {
 
     const pa_buffer_attr attributes = bufferAttributes();
     const auto flags = pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE | PA_STREAM_AUTO_TIMING_UPDATE |
-                                         PA_STREAM_NOT_MONOTONIC);
+                                         PA_STREAM_NOT_MONOTONIC | PA_STREAM_NO_REMIX_CHANNELS);
     const QByteArray name = pulseDeviceName(device_.uid.toUtf8());
     return (plays ? pa_stream_connect_playback(stream_, name.constData(), &attributes, flags, nullptr, nullptr)
                   : pa_stream_connect_record(stream_, name.constData(), &attributes, flags)) == 0;

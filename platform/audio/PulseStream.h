@@ -3,6 +3,7 @@
 #include "audio/AudioDevices.h"
 
 struct pa_buffer_attr;
+struct pa_channel_map;
 struct pa_context;
 struct pa_stream;
 struct pa_threaded_mainloop;
@@ -13,7 +14,8 @@ namespace vela {
 QByteArray pulseDeviceName(QByteArray uid);
 
 // One device of the sound server being played or recorded, on a thread of its own. Destroying it waits for a call in
-// progress. When the device or the server goes away it ends by itself and is not used again.
+// progress. When the device or the server goes away it ends by itself and is not used again. Our channel n is the
+// device's channel n, whatever the server takes it for: nothing is mixed.
 class PulseStream {
 public:
     PulseStream(const QByteArray& server, const AudioDeviceInfo& device, AudioDevices::Direction direction,
@@ -27,7 +29,8 @@ public:
 private:
     void contextChanged();
     void streamChanged();
-    bool connectStream();
+    bool askForChannels();
+    bool connectStream(const pa_channel_map& map);
     void play(size_t bytes);
     void record();
     void recordSamples(const float* samples, uint32_t frames);

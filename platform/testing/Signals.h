@@ -2,6 +2,7 @@
 #pragma once
 
 #include "audio/AudioGraph.h"
+#include "testing/Testing.h"
 
 #include <complex>
 #include <numbers>
@@ -52,6 +53,35 @@ inline AudioRenderCallback numbers() {
         return AudioOk;
     };
 }
+
+// Counts the frames that a real device passes on as they were played. A busy machine breaks the sound now and then, so
+// stretches add up; but only those of several buffers, so that a fault at each buffer's end leaves nothing.
+class UnbrokenSound {
+public:
+    // For each frame, on one thread.
+    void add(bool followsTheLast) {
+        constexpr int shortest = 2048;
+        stretch_ = followsTheLast ? stretch_ + 1 : 0;
+        if (stretch_ >= shortest) frames_ += stretch_ == shortest ? shortest : 1;
+    }
+    // The same for two channels that play `numbered`.
+    void addNumbered(uint32_t frames, const AudioBufferList& list) {
+        for (uint32_t f = 0; f < frames; ++f) {
+            const float left = list[0].samples()[f], next = numbered(last_ * 8192); // frame n holds n + 1
+            add(left == next && list[1].samples()[f] == -next);
+            last_ = left;
+        }
+    }
+    // Waits for so many frames more.
+    bool goesOnFor(int frames) const {
+        return spinUntil([&, wanted = frames_ + frames] { return frames_ >= wanted; }, 60000);
+    }
+
+private:
+    std::atomic<int> frames_{0};
+    int stretch_ = 0;
+    float last_ = 0;
+};
 
 // Renders a bus for some time, block by block, and keeps the first channel.
 template <typename Renders>

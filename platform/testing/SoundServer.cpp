@@ -11,43 +11,97 @@
 
 namespace vela::testing {
 
+namespace {
+
+constexpr int Patience = 60000; // ms
+
+// Neither of the two looks for the machine's own devices.
+constexpr char PipeWireSettings[] = R"(
+context.properties = { core.daemon = true core.name = pipewire-0 support.dbus = false log.level = 0 }
+context.spa-libs = { audio.convert.* = audioconvert/libspa-audioconvert support.* = support/libspa-support }
+context.modules = [
+    { name = libpipewire-module-protocol-native } { name = libpipewire-module-metadata }
+    { name = libpipewire-module-spa-node-factory } { name = libpipewire-module-client-node }
+    { name = libpipewire-module-access } { name = libpipewire-module-adapter }
+    { name = libpipewire-module-link-factory } { name = libpipewire-module-session-manager }
+    { name = libpipewire-module-protocol-pulse args = { server.address = [ "%1" ] } }
+])";
+constexpr char SessionSettings[] = R"(
+context.properties = { support.dbus = false log.level = 0 }
+context.modules = [
+    { name = libpipewire-module-protocol-native } { name = libpipewire-module-metadata }
+    { name = libpipewire-module-client-node } { name = libpipewire-module-adapter }
+    { name = libpipewire-module-session-manager }
+]
+session.modules = { default = [ metadata default-nodes policy-node ] })";
+
+void writeFile(const QString& path, const QString& text) {
+    QFile file(path);
+    EXPECT_TRUE(file.open(QFile::WriteOnly) && file.write(text.toUtf8()) > 0);
+}
+
+} // namespace
+
+SoundServer::SoundServer(Kind kind, const QString& channels)
+    : kind_(kind),
+      device_(QStringLiteral("sink_name=nowhere format=float32le rate=48000 channels=%1 channel_map=%2")
+                  .arg(channels.count(',') + 1)
+                  .arg(channels)) {
+    start();
+}
+
 SoundServer::~SoundServer() {
     stop();
 }
 
 // Not with QProcess: the thread sanitizer is blind after the way in which that one forks.
-void SoundServer::start() {
-    const std::string home = folder_.path().toStdString(),
-                      protocol = "module-native-protocol-unix auth-anonymous=1 socket=" + socket_.toStdString();
-    const std::string words[] = {"env",
-                                 "HOME=" + home,
-                                 "XDG_RUNTIME_DIR=" + home,
-                                 "XDG_CONFIG_HOME=" + home,
-                                 "LD_LIBRARY_PATH=" + unpackedLibraryPath().toStdString(),
-                                 unpackedFile("usr/bin/pulseaudio").toStdString(),
-                                 "--dl-search-path=" + unpackedFile("usr/lib/pulse-*/modules").toStdString(),
-                                 "-n",
-                                 "--daemonize=no",
-                                 "--realtime=no",       // a busy machine would end it for taking too long
-                                 "--exit-idle-time=20", // should a test crash
-                                 "--use-pid-file=no",
-                                 "--log-target=null",
-                                 "-L",
-                                 protocol,
-                                 "-L",
-                                 "module-null-sink sink_name=nowhere format=float32le rate=48000 channels=2"};
+void SoundServer::run(const QStringList& command) {
+    QStringList words{"setpriv", "--pdeathsig", "TERM", "env"}; // should a test crash
+    for (const QString name : {"HOME", "XDG_RUNTIME_DIR", "XDG_CONFIG_HOME", "XDG_STATE_HOME", "PIPEWIRE_RUNTIME_DIR",
+                               "PIPEWIRE_CONFIG_DIR", "MEDIA_SESSION_CONFIG_DIR"})
+        words += name + '=' + folder_.path();
+    words += "LD_LIBRARY_PATH=" + unpackedLibraryPath();
+    QByteArrayList bytes;
+    for (const QString& word : words + command) bytes += word.toLocal8Bit();
     std::vector<char*> arguments;
-    for (const auto& word : words) arguments.push_back(const_cast<char*>(word.c_str()));
+    for (auto& word : bytes) arguments.push_back(word.data());
     arguments.push_back(nullptr);
-    ASSERT_EQ(posix_spawnp(&server_, "env", nullptr, nullptr, arguments.data(), environ), 0);
+    pid_t process = 0;
+    ASSERT_EQ(posix_spawnp(&process, arguments[0], nullptr, nullptr, arguments.data(), environ), 0);
+    processes_.push_back(process);
+}
+
+void SoundServer::start() {
     qputenv("PULSE_SERVER", address().toUtf8());
-    ASSERT_TRUE(spinUntil([&] { return QFile::exists(socket_); }));
+    kind_ == PulseAudio ? startPulseAudio() : startPipeWire();
+}
+
+void SoundServer::startPulseAudio() {
+    run({unpackedFile("usr/bin/pulseaudio"), "--dl-search-path=" + unpackedFile("usr/lib/pulse-*/modules"), "-n",
+         "--daemonize=no",
+         "--realtime=no", // a busy machine would end it for taking too long
+         "--exit-idle-time=-1", "--use-pid-file=no", "--log-target=null", "-L", "module-null-sink " + device_, "-L",
+         "module-native-protocol-unix auth-anonymous=1 socket=" + socket_});
+    ASSERT_TRUE(spinUntil([&] { return QFile::exists(socket_); }, Patience));
+}
+
+void SoundServer::startPipeWire() {
+    writeFile(folder_.filePath("pipewire.conf"), QString(PipeWireSettings).arg(address()));
+    writeFile(folder_.filePath("media-session.conf"), SessionSettings);
+    const QStringList parts{"PIPEWIRE_MODULE_DIR=" + unpackedFile("usr/lib/*/pipewire-0.3"),
+                            "SPA_PLUGIN_DIR=" + unpackedFile("usr/lib/*/spa-0.2")};
+    run(parts + QStringList{unpackedFile("usr/bin/pipewire")});
+    ASSERT_TRUE(spinUntil([&] { return QFile::exists(socket_); }, Patience));
+    run(parts + QStringList{unpackedFile("usr/bin/pipewire-media-session")});
+    run({"sh", "-c", "until pactl load-module module-null-sink " + device_ + " >/dev/null; do sleep 0.1; done"});
 }
 
 void SoundServer::stop() {
     qunsetenv("PULSE_SERVER");
-    kill(server_, SIGTERM);
-    waitpid(server_, nullptr, 0);
+    for (; !processes_.empty(); processes_.pop_back()) {
+        kill(processes_.back(), SIGTERM);
+        waitpid(processes_.back(), nullptr, 0);
+    }
     QFile::remove(socket_);
 }
 

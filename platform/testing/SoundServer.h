@@ -1,26 +1,37 @@
 #pragma once
 
-#include <QString>
+#include <QStringList>
 #include <QTemporaryDir>
 #include <sys/types.h>
+#include <vector>
 
 namespace vela::testing {
 
 // A sound server of our own, with one device, "nowhere", that plays into nothing. Programs that are started meanwhile
-// find it as theirs.
+// find it as theirs. What fails here is a test's failure.
 class SoundServer {
 public:
-    SoundServer() { start(); }
+    enum Kind { PulseAudio, PipeWire };
+
+    // `channels` are those of the device, by the server's names.
+    explicit SoundServer(Kind kind = PulseAudio, const QString& channels = "front-left,front-right");
     ~SoundServer();
 
-    void start(); // a failure is a test's failure
+    void start();
     void stop();
     QString address() const { return "unix:" + socket_; }
+    // Starts a command that is ended with the server.
+    void run(const QStringList& command);
 
 private:
-    const QTemporaryDir folder_;
+    void startPulseAudio();
+    void startPipeWire();
+
+    const Kind kind_;
+    const QString device_;
+    const QTemporaryDir folder_{"/tmp/velaCastSound-XXXXXX"}; // whatever TMPDIR says: a socket's path must be short
     const QString socket_ = folder_.filePath("native");
-    pid_t server_ = 0;
+    std::vector<pid_t> processes_;
 };
 
 } // namespace vela::testing

@@ -116,7 +116,7 @@ AudioStatus HYDeviceAudioSourceCoreAudioDeviceSubgraph::deviceInputProc(const Au
     AudioTimeStamp stored = time;
     stored.sampleTime = double(actualFramesCounter_);
     actualFramesCounter_ += frames;
-    if (!playout().buffer.write(*recorded_, frames, stored)) {
+    if (!playout().store(*recorded_, frames, stored)) {
         reporter_->report(writer_, AudioOperation::StoreFrames, AudioNoMemory, frames);
         playout().buffer.requestClear(); // the reader's side is the mixer's
     }

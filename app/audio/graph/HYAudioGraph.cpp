@@ -46,15 +46,17 @@ HYAudioGraph::~HYAudioGraph() {
 
 void HYAudioGraph::setup() {
     renderer_ = std::make_unique<MixRenderer>(
-        errorReporter_, configurationQueue_, [weak = weakOf(this)](double elapsed, double allowed) {
+        errorReporter_, configurationQueue_, [weak = weakOf(this)](double since, double elapsed, double allowed) {
             const auto self = weak.lock();
             if (!self || self->suspressUpdates_ || self->cleanedUp_) return;
+            const auto broken = self->sources_->liveAndBrokenSince(since);
             velaLog(LogAudio, 2,
-                    QStringLiteral("Render duration %1 breached max allowed schedule interval %2. Restarting input "
-                                   "subgraphs.")
+                    QStringLiteral("Render duration %1 breached max allowed schedule interval %2.%3")
                         .arg(elapsed)
-                        .arg(allowed));
-            self->sources_->restartLive();
+                        .arg(allowed)
+                        .arg(broken.empty() ? "" : " Restarting input subgraphs."));
+            if (broken.empty()) return;
+            self->sources_->restart(broken);
             recordTime(HYDiagnosticsKeyAudioEngineInputSubgraphsRestart);
         });
     mixes_ = std::make_unique<Mixes>(*this, *renderer_, layersController_);

@@ -26,11 +26,11 @@ MixRenderer::Mix::Mix(uint32_t id, AudioGraph::Node node, Ring ring, double samp
       meter(sampleRate, bufferFrames) {}
 
 MixRenderer::MixRenderer(const Ref<HYAudioErrorReporter>& reporter, const Queue& queue,
-                         std::function<void(double, double)> fellBehind)
+                         std::function<void(double, double, double)> fellBehind)
     : reporter_(reporter),
       writer_(reporter->registerWriterWithDescription(QStringLiteral("PullGenericOutput"))),
       levels_(Mixes),
-      fellBehind_(queue, [this, fellBehind = std::move(fellBehind)] { fellBehind(heldUpFor_, allowed_); }) {}
+      fellBehind_(queue, [this, fellBehind = std::move(fellBehind)] { fellBehind(heldUpSince_, heldUpFor_, allowed_); }) {}
 
 MixRenderer::~MixRenderer() {
     stop();
@@ -44,7 +44,7 @@ void MixRenderer::start(const Settings& settings) {
     time_.flags = AudioTimeStamp::SampleTimeValid | AudioTimeStamp::HostTimeValid;
     lastTick_ = hostSeconds();
     nextComplaint_ = lastTick_ + ComplaintInterval;
-    frameDebt_ = 0;
+    frameDebt_ = untoldFor_ = 0;
     const double period = settings.bufferFrames / TickRate;
     allowed_ = 4 * period;
     clock_->bufferFrameSize = settings.bufferFrames;
@@ -96,16 +96,21 @@ std::optional<HYAudioLevels> MixRenderer::levels(uint32_t mix) const {
 void MixRenderer::tick(uint64_t due) {
     const RealtimeScope scope;
     const double now = double(due) / 1e9, elapsed = now - lastTick_;
-    lastTick_ = now;
-    if (elapsed > allowed_ && now > nextComplaint_) {
-        nextComplaint_ = now + ComplaintInterval;
-        heldUpFor_ = elapsed;
-        fellBehind_.send();
+    if (elapsed > allowed_) {
+        if (untoldFor_ == 0) untoldSince_ = lastTick_;
+        untoldFor_ = std::max(untoldFor_, elapsed);
     }
+    lastTick_ = now;
     time_.hostTime = due;
     for (frameDebt_ += elapsed * settings_.sampleRate; frameDebt_ >= 0; frameDebt_ -= settings_.bufferFrames) {
         renderBuffer();
         time_.sampleTime += settings_.bufferFrames;
+    }
+    if (untoldFor_ > 0 && now > nextComplaint_) {
+        nextComplaint_ = now + ComplaintInterval;
+        heldUpSince_ = untoldSince_;
+        heldUpFor_ = std::exchange(untoldFor_, 0);
+        fellBehind_.send();
     }
 }
 

@@ -37,10 +37,10 @@ public:
         std::shared_ptr<EngineDrift> drift; // may be null
     };
 
-    // `fellBehind` is called on the queue when the thread was held up for long, at most twice a second, with the
-    // seconds that it was and that it may be.
+    // `fellBehind` is called on the queue when the thread was held up for long and has caught up, at most twice a
+    // second: with the host's seconds when that began, the seconds that it lasted and those that it may.
     MixRenderer(const Ref<HYAudioErrorReporter>& reporter, const Queue& queue,
-                std::function<void(double elapsed, double allowed)> fellBehind);
+                std::function<void(double since, double elapsed, double allowed)> fellBehind);
     ~MixRenderer();
 
     void start(const Settings& settings);
@@ -85,8 +85,9 @@ private:
     OwnedAudioBufferList buffers_;
     AudioTimeStamp time_;
     double lastTick_ = 0, nextComplaint_ = 0, frameDebt_ = 0;
+    double untoldSince_ = 0, untoldFor_ = 0; // held up, and not yet complained of
     std::atomic<uint64_t> renderCount_{0};
-    std::atomic<double> heldUpFor_{0}, allowed_{0};
+    std::atomic<double> heldUpSince_{0}, heldUpFor_{0}, allowed_{0};
     RealtimeSignal fellBehind_;
     std::unique_ptr<HYPreciseTimer> timer_;
 };

@@ -227,11 +227,11 @@ void SourceConnections::restart(const std::vector<Subgraph>& subgraphs) {
     putBack(takeOut(present));
 }
 
-void SourceConnections::restartLive() {
-    std::vector<Subgraph> live;
-    std::copy_if(subgraphs_.begin(), subgraphs_.end(), std::back_inserter(live),
-                 [](const auto& subgraph) { return !subgraph->isPrefetched(); });
-    restart(live);
+std::vector<SourceConnections::Subgraph> SourceConnections::liveAndBrokenSince(double time) const {
+    std::vector<Subgraph> broken;
+    std::copy_if(subgraphs_.begin(), subgraphs_.end(), std::back_inserter(broken),
+                 [&](const auto& subgraph) { return !subgraph->isPrefetched() && subgraph->hasBrokenSince(time); });
+    return broken;
 }
 
 // Muting

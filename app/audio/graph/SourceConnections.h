@@ -26,9 +26,8 @@ public:
 
     // Puts new subgraphs in place of these, with the same settings.
     void restart(const std::vector<Subgraph>& subgraphs);
-    // After the engine was held up: the inputs that were stored to meanwhile would stay late. A film has lost nothing,
-    // and would lose what it has stored ahead.
-    void restartLive();
+    // Those whose buffer could not bridge the time since then, in the host's seconds, and that would stay late.
+    std::vector<Subgraph> liveAndBrokenSince(double time) const;
 
     // The two halves of a restart: between them the sources stay connected, to nothing.
     struct Replaced {

@@ -43,6 +43,7 @@ public:
     void requestReset();
     bool resetRequested() const { return resetRequested_; }
 
+    bool hasBrokenSince(double time) const override { return playout_->lastBreak() >= time; }
     AudioGraph::Node lastNode() const override;
     // Takes the effects along.
     AudioStatus removeFromMasterGraph() override;

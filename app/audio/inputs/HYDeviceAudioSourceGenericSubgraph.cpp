@@ -173,7 +173,7 @@ void HYDeviceAudioSourceGenericSubgraph::store(const AudioBufferList& list, uint
     time.sampleTime = double(framesStored_.load());
     time.hostTime = hostTime();
     time.flags = AudioTimeStamp::SampleTimeValid | AudioTimeStamp::HostTimeValid;
-    if (playout().buffer.write(list, frames, time))
+    if (playout().store(list, frames, time))
         framesStored_ += frames;
     else
         velaLog(LogAudio, 1, QStringLiteral("ERROR %1 while storing data into ring buffer").arg(int(AudioNoMemory)));

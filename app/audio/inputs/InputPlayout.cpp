@@ -1,5 +1,7 @@
 #include "audio/inputs/InputPlayout.h"
 
+#include "threads/HostClock.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -24,6 +26,12 @@ InputPlayout::InputPlayout(size_t bufferBytes, uint32_t safetyOffset, Ref<HYAudi
 
 InputPlayout::~InputPlayout() {
     reporter_->unregisterWriter(writer_);
+}
+
+bool InputPlayout::store(const AudioBufferList& list, uint32_t frames, const AudioTimeStamp& time) {
+    const bool fits = buffer.write(list, frames, time);
+    if (!fits) lastBreak_ = hostSeconds();
+    return fits;
 }
 
 void InputPlayout::restart(uint32_t safetyOffset) {
@@ -95,6 +103,7 @@ void InputPlayout::waitOrComplain(uint32_t done, uint32_t frames) {
         reporter_->report(writer_, AudioOperation::WaitForSafetyOffset, 0, frameCounter_, 3);
     } else if (frameCounter_ > 0) {
         reporter_->report(writer_, AudioOperation::NoInput, 0, {}, isPaused ? 3 : 1);
+        if (!isPaused) lastBreak_ = hostSeconds();
         if (!done && !isPaused && safetyOffset_) frameCounter_ = -int64_t(safetyOffset_);
     }
 }

@@ -24,6 +24,11 @@ public:
     std::shared_ptr<AudioDeviceClock> clock;
     bool followsProducer = false;
 
+    // The producer's thread: writes to the buffer. False when that is full, which breaks the sound.
+    bool store(const AudioBufferList& list, uint32_t frames, const AudioTimeStamp& time);
+    // When, in the host's seconds, the buffer last ran over, or dry while it played; 0 for never.
+    double lastBreak() const { return lastBreak_; }
+
     // Starts the wait for the safety offset anew, with another one.
     void restart(uint32_t safetyOffset);
     uint32_t safetyOffset() const { return safetyOffset_; }
@@ -45,6 +50,7 @@ private:
     const Ref<HYAudioErrorReporter> reporter_;
     const uint64_t writer_;
     std::atomic<uint32_t> safetyOffset_;
+    std::atomic<double> lastBreak_{0};
     std::atomic<bool> restartRequested_{false};
     std::atomic<int64_t> frameCounter_, frameCounterAtRenderStart_;
 

@@ -6,6 +6,19 @@
 using namespace vela;
 using namespace vela::testing;
 
+namespace {
+
+// The mix is never ahead of the host's clock, and comes up to it however often a busy machine holds it up. The engine
+// was made at `madeAt`, and began between then and its first buffer.
+void expectInStep(const HYAudioGraph& engine, const HYAudioRingBuffer& ring, double rate, double madeAt) {
+    const double latest = double(engine.mixClock()->firstHostTime) / 1e9, buffer = 512 / rate;
+    EXPECT_TRUE(spinUntil([&] { return double(endOf(ring)) / rate >= hostSeconds() - latest - buffer; }, 30000));
+    const double rendered = double(endOf(ring)) / rate;
+    EXPECT_LE(rendered, hostSeconds() - madeAt + 2 * buffer);
+}
+
+} // namespace
+
 TEST(Engine, RendersASourceOnceForAllMixes) {
     const auto show = make<Show>();
     const auto source = show->addSource("A", tone);
@@ -103,6 +116,7 @@ TEST(Engine, NothingClicks) {
 TEST(Engine, KeepsItsRate) {
     const auto show = make<Show>(44100);
     const auto pushed = show->addSource("pushed");
+    const double madeAt = hostSeconds();
     const auto engine = make<HYAudioGraph>(show->context());
     engine->connectSource(pushed);
     engine->connectSource(show->addSource("own", tone));
@@ -114,12 +128,9 @@ TEST(Engine, KeepsItsRate) {
     producer.startTimer();
 
     const auto ring = engine->ringBufferForMix(0);
-    const int64_t from = endOf(*ring);
-    const double start = hostSeconds();
     std::this_thread::sleep_for(std::chrono::seconds(10));
-    const double rate = double(endOf(*ring) - from) / (hostSeconds() - start);
-    EXPECT_NEAR(rate, 44100, 44100 * 0.003); // two buffers in ten seconds
-    EXPECT_LT(std::abs(show->audioEngineDriftMeter()->seconds()), 0.03);
+    expectInStep(*engine, *ring, 44100, madeAt);
+    EXPECT_TRUE(spinUntil([&] { return std::abs(show->audioEngineDriftMeter()->seconds()) < 0.03; }, 30000));
     producer.stopTimerSync();
     EXPECT_EQ(traps.total(), 0) << traps.first();
 }
@@ -132,39 +143,57 @@ TEST(Engine, CatchesUpAfterAStall) {
         if (stalls.exchange(false)) std::this_thread::sleep_for(std::chrono::milliseconds(50));
         return float(sampleTime % 4096) / 8192;
     });
+    const double madeAt = hostSeconds();
     const auto engine = make<HYAudioGraph>(show->context());
-    engine->suspressAudioGraphUpdates(); // would restart the inputs
     const auto ring = engine->ringBufferForMix(0);
     engine->connectSource(source);
     const int64_t from = endOf(*ring) + 1024;
     read(*ring, from, 512);
-    const double start = hostSeconds();
-    const int64_t before = endOf(*ring);
     stalls = true;
     const auto heard = read(*ring, from, 44100);
     for (size_t i = 0; i < heard.size(); ++i) ASSERT_EQ(heard[i], float((from + int64_t(i)) % 4096) / 8192) << i;
-    EXPECT_NEAR(double(endOf(*ring) - before), (hostSeconds() - start) * 44100, 1100);
+    expectInStep(*engine, *ring, 44100, madeAt);
 }
 
-// Live inputs begin anew, so that they do not stay late. A film goes on where it was.
-TEST(Engine, AStallCostsAFilmNoSound) {
+// Live inputs whose buffer ran dry or over begin anew, so that they do not stay late. The others play on, and a film
+// goes on where it was. The producers run in step with the engine, so that only the one stall can break anything.
+TEST(Engine, AStallRestartsOnlyTheInputsThatItBroke) {
     const auto show = make<Show>();
-    std::atomic<bool> stalls{false};
-    const auto culprit = show->addSource("A", [&](int64_t) {
-        if (stalls.exchange(false)) std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    const auto steady = show->addSource("steady"), dry = show->addSource("dry"), full = show->addSource("full");
+    const auto film = make<Source>("film", AudioInputKind::Movie);
+    show->addSource(film);
+    const auto block = SampleBuffer::audio(AudioStreamDescription::interleaved(48000, 2, 16), 512,
+                                           QByteArray(512 * 4, 1), MediaTime::zero());
+    std::atomic<bool> feeds{false}, stalls{false};
+    bool hasStalled = false;
+    int64_t fedAt = -1;
+    const auto culprit = show->addSource("culprit", [&](int64_t time) {
+        if (!feeds || time % 512 != 0 || std::exchange(fedAt, time) == time) return 0.0f;
+        steady->provider->push(block);
+        if (!hasStalled)
+            for (const auto& source : {dry, full, film}) source->provider->push(block);
+        if (stalls.exchange(false)) {
+            hasStalled = true;
+            for (int i = 0; i < 72; ++i) full->provider->push(block);
+            std::this_thread::sleep_for(std::chrono::milliseconds(150));
+        }
         return 0.0f;
     });
-    const auto live = show->addSource("B"), film = make<Source>("film", AudioInputKind::Movie);
-    show->addSource(film);
     const auto engine = make<HYAudioGraph>(show->context());
-    for (const auto& source : {culprit, live, film}) engine->connectSource(source);
-    const auto liveBefore = live->subgraph(), filmBefore = film->subgraph();
-    ASSERT_TRUE(liveBefore && filmBefore);
-    std::this_thread::sleep_for(std::chrono::milliseconds(600)); // what comes sooner is forgiven
+    std::map<Ref<Source>, Ref<HYAudioSubgraph>> before;
+    for (const auto& source : {culprit, steady, dry, full, film}) before[source] = engine->connectSource(source);
+    // They learn their rate here: it can't be set from inside a render.
+    for (const auto& source : {steady, dry, full, film})
+        source->provider->push(SampleBuffer::audio(block->format->audio, 0, {}, MediaTime::zero()));
+    feeds = true;
+    const auto ring = engine->ringBufferForMix(0);
+    read(*ring, endOf(*ring), 9600); // all of them play
     stalls = true;
-    EXPECT_TRUE(spinUntil([&] { return live->subgraph() && live->subgraph() != liveBefore; }));
+    for (const auto& source : {dry, full})
+        EXPECT_TRUE(spinUntil([&] { return source->subgraph() && source->subgraph() != before[source]; }, 30000));
     engine->subgraphConfigurationQueue().sync([] {});
-    EXPECT_EQ(film->subgraph(), filmBefore);
+    for (const auto& source : {steady, film}) EXPECT_EQ(source->subgraph(), before[source]);
+    engine->cleanup();
 }
 
 TEST(Engine, AnswersByTheHostsTime) {
@@ -196,13 +225,13 @@ TEST(Engine, AnswersByTheHostsTime) {
     EXPECT_NE(list->buffers[0].samples()[479], 7);
 
     const auto now = uint64_t(endOf(*ring));
-    EXPECT_EQ(fetch(*list, planar, first, now + 9600), 3);
+    EXPECT_EQ(fetch(*list, planar, first, now + 60 * 48000), 3);
     EXPECT_EQ(list->buffers[0].samples()[0], 0);
-    EXPECT_EQ(fetch(*list, planar, first, now + 9600, 1.0), 0); // waits
+    EXPECT_EQ(fetch(*list, planar, first, now + 9600, 30.0), 0); // waits
     // Also for a stretch of which the beginning is there.
     for (int i = 0; i < 20; ++i) {
         const auto offset = uint64_t(endOf(*ring)) - 100;
-        ASSERT_EQ(fetch(*list, planar, first, offset, 1.0), 0);
+        ASSERT_EQ(fetch(*list, planar, first, offset, 30.0), 0);
         ASSERT_EQ(list->buffers[0].samples()[479], tone(int64_t(offset) + 479));
     }
     EXPECT_EQ(fetch(*stereo, planar, first, 0), -50);

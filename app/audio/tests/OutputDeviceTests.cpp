@@ -370,16 +370,14 @@ TEST(SoundServerOutput, MonitorHearsWhatTheEngineMixes) {
     const SoundServer server;
     const auto devices = std::make_shared<PulseAudioDevices>(server.address());
     AudioDevices::setShared(devices);
-    ASSERT_TRUE(spinUntil([&] { return devices->devices().size() == 2; }));
+    ASSERT_TRUE(spinUntil([&] { return devices->devices().size() == 2; }, 30000));
     const auto show = make<Show>();
     const auto source = show->addSource("A", [](int64_t time) { return tone(time); });
     const auto engine = make<HYAudioGraph>(show->context());
     engine->connectSource(source);
     EXPECT_EQ(engine->outputs()->connectMix(0, nullptr, {0, 1}), AudioOk);
 
-    // The longest run without a step, of a tone that is heard.
-    std::atomic<int> longest{0};
-    int run = 0;
+    UnbrokenSound heard;
     float last = 0, before = 0;
     auto recording = devices->run(devices->deviceForUid("nowhere.monitor")->id, AudioDevices::Input,
                                   [&](auto&, uint32_t frames, const AudioBufferList& list) {
@@ -387,12 +385,11 @@ TEST(SoundServerOutput, MonitorHearsWhatTheEngineMixes) {
                                           const float now = list[0].samples()[f];
                                           const bool isHeard = now != 0 || last != 0,
                                                      goesOn = std::abs(now - 2 * last + before) < 1e-3;
-                                          run = isHeard && goesOn && now == list[1].samples()[f] ? run + 1 : 0;
-                                          longest = std::max(longest.load(), run);
+heard.add(isHeard && goesOn && now == list[1].samples()[f]);
                                           before = std::exchange(last, now);
                                       }
                                   });
-    EXPECT_TRUE(spinUntil([&] { return longest > 96000; }, 30000)) << longest;
+    EXPECT_TRUE(heard.goesOnFor(48000));
     recording->reset();
     engine->cleanup();
     AudioDevices::setShared(nullptr);

@@ -13,6 +13,7 @@
 #include <QProcess>
 #include <QRandomGenerator>
 #include <algorithm>
+#include <csignal>
 #include <thread>
 
 namespace vela {
@@ -24,7 +25,9 @@ using Client = HYAudioSharedMemoryRingBufferClient;
 using Transaction = VirtualDriverTransaction;
 
 constexpr double CaptureSampleRate = 48000;
-constexpr std::chrono::seconds DriverPatience(3); // until it has started
+constexpr std::chrono::seconds DriverPatience(10); // until it has started
+constexpr Seconds WatchInterval(1);
+constexpr int MostStartsInVain = 5;
 
 Error fault(int code, const QString& text) {
     return Error::describing(HYVirtualAudioDeviceManager::ErrorDomain, code, text);
@@ -63,11 +66,33 @@ std::optional<Error> writeCaptureDevice(const QString& name, const QString& uid)
         [&](Table& table) { return table.addClient(name.toUtf8(), uid.toUtf8(), Client::Capture, CaptureSampleRate); });
 }
 
+// It ends by itself when another one runs, or when no application does any more.
+void launchDriver() {
+    const QString program = QCoreApplication::applicationDirPath() + "/velaCast-VirtualAudioDriver";
+    qint64 process = 0;
+    if (!QProcess::startDetached(program, {QString::number(QCoreApplication::applicationPid())}, {}, &process)) {
+        HYDiagnostics::shared().log(QStringLiteral("The virtual audio driver can't be started: %1").arg(program));
+        return;
+    }
+    // Devices that are added meanwhile wait for it, as those of a document that opens at the launch.
+    const auto isReady = [] {
+        SharedMemoryBuffer table;
+        return isVirtualDriverRunning() &&
+               findSharedMemoryBuffer(table, HYAudioSharedMemoryRingBufferClientInfoIPCReferenceName_velaCast) == 0;
+    };
+    const QDeadlineTimer deadline(DriverPatience);
+    while (kill(pid_t(process), 0) == 0 && !isReady() && !deadline.hasExpired())
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+}
+
 const bool provided = LaunchSteps::provide("VirtualAudioDriverReset", [] {
     auto& manager = HYVirtualAudioDeviceManager::shared();
     manager.resetVirtualAudioDriver();
     static bool isStarted = false; // the step comes again at the end
-    if (!std::exchange(isStarted, true)) manager.startVirtualAudioDriver();
+    if (std::exchange(isStarted, true))
+        manager.stopWatchingVirtualAudioDriver();
+    else
+        manager.startVirtualAudioDriver();
 });
 
 } // namespace
@@ -85,20 +110,29 @@ HYVirtualAudioDeviceManager::HYVirtualAudioDeviceManager()
           })) {}
 
 void HYVirtualAudioDeviceManager::startVirtualAudioDriver() {
-    serialQueue_.async([] {
-        const QString program = QCoreApplication::applicationDirPath() + "/velaCast-VirtualAudioDriver";
-        // It ends by itself when another one runs, or when no application does any more.
-        if (!QProcess::startDetached(program, {QString::number(QCoreApplication::applicationPid())})) {
-            HYDiagnostics::shared().log(QStringLiteral("The virtual audio driver can't be started: %1").arg(program));
-            return;
-        }
-        // Devices that are added meanwhile wait for it, as those of a document that opens at the launch.
-        SharedMemoryBuffer table;
-        const QDeadlineTimer deadline(DriverPatience);
-        while (findSharedMemoryBuffer(table, HYAudioSharedMemoryRingBufferClientInfoIPCReferenceName_velaCast) != 0 &&
-               !deadline.hasExpired())
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    serialQueue_.async([this] {
+        if (virtualDriverFolder().isEmpty()) return;
+        launchDriver();
+        startsInVain_ = 0;
+        driverWatch_ = Timer(serialQueue_, WatchInterval, [this] { reviveDriver(); });
     });
+}
+
+void HYVirtualAudioDeviceManager::stopWatchingVirtualAudioDriver() {
+    serialQueue_.async([this] { driverWatch_.cancel(); });
+}
+
+// It need not be our child: another application may have started it.
+void HYVirtualAudioDeviceManager::reviveDriver() {
+    if (isVirtualDriverRunning()) {
+        startsInVain_ = 0;
+    } else if (++startsInVain_ > MostStartsInVain) {
+        HYDiagnostics::shared().log(QStringLiteral("The virtual audio driver does not stay running"));
+        driverWatch_.cancel();
+    } else {
+        HYDiagnostics::shared().log(QStringLiteral("The virtual audio driver has gone and is started again"));
+        launchDriver();
+    }
 }
 
 void HYVirtualAudioDeviceManager::resetVirtualAudioDriver() {

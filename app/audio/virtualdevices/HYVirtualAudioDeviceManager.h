@@ -15,8 +15,10 @@ public:
 
     static HYVirtualAudioDeviceManager& shared();
 
-    // Starts the driver unless one runs, in the background. At launch.
+    // Starts the driver unless one runs, in the background, and again whenever it has gone. At launch.
     void startVirtualAudioDriver();
+    // From now on a driver that has gone stays away. At the end.
+    void stopWatchingVirtualAudioDriver();
     // Frees what a process of the application may have left locked. At launch and at the end.
     void resetVirtualAudioDriver();
 
@@ -41,6 +43,7 @@ public:
 
 private:
     HYVirtualAudioDeviceManager();
+    void reviveDriver();
     QList<Device> audioDevices() const;
     Device findAudioDevice(const VirtualAudioClient& destination) const;
     QString createUniqueAudioDeviceName(const QString& name) const;
@@ -49,6 +52,8 @@ private:
     mutable std::mutex mutex_; // guards the next
     QList<Device> audioDevices_;
     Token captureDevicesChanged_;
+    Timer driverWatch_;     // this and the next belong to the queue
+    int startsInVain_ = 0; // in a row
 };
 
 // Posted after an output's device came or went.

@@ -33,7 +33,7 @@ inline pid_t start(std::vector<std::string> words) {
 }
 
 inline Transaction::Outcome change(const std::function<void(Table&)>& edit) {
-    return Transaction().run(Seconds(5), Transaction::Create, [&] {
+    return Transaction().run(Seconds(30), Transaction::Create, [&] {
         auto table = Table::get();
         ASSERT_TRUE(table);
         edit(*table);
@@ -42,7 +42,7 @@ inline Transaction::Outcome change(const std::function<void(Table&)>& edit) {
 
 // Where the tests meet their drivers. One for all: this process listens in it from the first one on.
 inline void useOwnFolder() {
-    static const QTemporaryDir folder;
+    static const QTemporaryDir folder(QDir::tempPath() + '/' + QString(120, 'a')); // too long for a socket's address
     qputenv("XDG_RUNTIME_DIR", folder.path().toUtf8());
 }
 
@@ -60,8 +60,12 @@ protected:
         startDriver();
     }
     void TearDown() override {
+        const auto table = Table::get();
+        const auto isTaken = [](const QByteArray& slot) { return !slot.isEmpty(); };
+        const bool hasOutputs =
+            table && std::ranges::count_if(table->slots(), isTaken) > std::ssize(table->captureDeviceList());
         EXPECT_EQ(stop(SIGTERM), 0);
-        EXPECT_FALSE(Table::get());
+        EXPECT_EQ(Table::get().has_value(), hasOutputs) << "what is in use stays for the next driver";
         clearUp();
     }
 
@@ -71,10 +75,11 @@ protected:
         const QString table =
             "/dev/shm/" +
             QString::fromUtf8(sharedObjectName(HYAudioSharedMemoryRingBufferClientInfoIPCReferenceName_velaCast));
-        ASSERT_TRUE(spinUntil([&] {
+        const auto answers = [&] {
             return QFile::exists(table) &&
-                   Transaction().run(Seconds(0.2), Transaction::Create, [] {}) == Transaction::Done;
-        }));
+                   Transaction().run(Seconds(1), Transaction::Create, [] {}) == Transaction::Done;
+        };
+        ASSERT_TRUE(spinUntil(answers, 60000));
     }
     int stop(int signal) {
         int status = 0;
@@ -91,32 +96,6 @@ class DriverWithSoundServer : public Driver {
 protected:
     const SoundServer server;
     const std::shared_ptr<PulseAudioDevices> devices = std::make_shared<PulseAudioDevices>(server.address());
-};
-
-// The longest run of frames in which each followed the one before.
-class Recorder {
-public:
-    void record(uint32_t frames, const AudioBufferList& list) {
-        if (restarts_.exchange(false)) longest = run_ = 0;
-        for (uint32_t f = 0; f < frames; ++f) {
-            const float left = list[0].samples()[f], right = list[1].samples()[f];
-            const float next = numbered(last_ * 8192); // the frame numbered n holds n + 1
-            run_ = left == next && right == -next ? run_ + 1 : 0;
-            longest = std::max(longest.load(), run_);
-            last_ = left;
-        }
-    }
-    std::atomic<int> longest{0};
-    // Counts from here on, and waits for a run of that many frames.
-    bool hears(int frames) {
-        restarts_ = true;
-        return spinUntil([&] { return !restarts_ && longest > frames; }, 30000);
-    }
-
-private:
-    std::atomic<bool> restarts_{false};
-    int run_ = 0;
-    float last_ = 0;
 };
 
 } // namespace vela::testing

@@ -1,7 +1,10 @@
 #include "Driver.h"
 
+#include "audiodriver/AudioRingReader.h"
 #include "virtualaudio/HYAudioSharedMemoryRingBuffer.h"
 #include "virtualaudio/HYAudioVirtualDriverComLink.h"
+
+#include <numeric>
 
 using namespace vela;
 using namespace vela::testing;
@@ -54,6 +57,25 @@ TEST_F(Driver, KeepsTheRingOfARenamedDevice) {
     EXPECT_FALSE(HYAudioSharedMemoryRingBuffer::get("velaCast:1"));
 }
 
+TEST_F(Driver, ReadsItsRingAcrossTheSeam) {
+    const auto reader = AudioRingReader::create("velaCast:13");
+    const auto ring = HYAudioSharedMemoryRingBuffer::get("velaCast:13");
+    ASSERT_TRUE(reader && ring);
+    std::vector<float> samples(2 * 512), heard;
+    AudioBuffer buffer{2, 4096, samples.data()};
+    for (int block = 0; block < 300; ++block) {
+        std::iota(samples.begin(), samples.end(), float(block * 1024));
+        for (float& sample : samples) sample /= 1 << 20;
+        ASSERT_EQ(ring->store({1, &buffer}, 512, ring->writeCounter()), 0);
+        heard.clear();
+        for (auto next = reader->peek(); !next.empty(); next = reader->peek()) {
+            heard.insert(heard.end(), next.begin(), next.end());
+            reader->consume(next.size());
+        }
+        ASSERT_EQ(heard, samples) << block;
+    }
+}
+
 // Runs as a process of its own, see below.
 TEST(DriverClient, DISABLED_DiesWithTheLock) {
     change([](Table& table) {
@@ -76,7 +98,7 @@ TEST_F(Driver, ClearsUpAfterAClientThatVanished) {
     int status = 0;
     waitpid(client, &status, 0);
     ASSERT_EQ(WEXITSTATUS(status), 7);
-    EXPECT_EQ(announcements, 1);
+    EXPECT_TRUE(spinUntil([&] { return announcements == 1; }));
     // What the user made stays, and neither the lock nor the turn is lost.
     EXPECT_TRUE(spinUntil([] { return Table::get()->clientCount() == 1; }));
     EXPECT_EQ(Table::get()->captureDeviceList().size(), 1u);
@@ -143,21 +165,23 @@ TEST_F(DriverWithSoundServer, LetsOtherProgramsRecordWhatIsStored) {
     ASSERT_TRUE(spinUntil([&] { return devices->deviceForUid("velaCast:8").has_value(); }));
     EXPECT_EQ(devices->deviceForUid("velaCast:8")->name, QString("Tom’s show"));
 
-    Recorder recorder;
+    UnbrokenSound heard;
     const auto recording = devices->run(devices->deviceForUid("velaCast:8")->id, AudioDevices::Input,
-                                        [&](auto&, uint32_t frames, auto& list) { recorder.record(frames, list); });
+                                        [&](auto&, uint32_t frames, auto& list) { heard.addNumbered(frames, list); });
     ASSERT_TRUE(recording);
     // Longer than the ring.
-    EXPECT_TRUE(recorder.hears(100'000)) << recorder.longest;
+    EXPECT_TRUE(heard.goesOnFor(100'000));
 
     EXPECT_EQ(change([](Table& table) { table.renameClient("velaCast:8", "Renamed"); }), Transaction::Done);
-    EXPECT_TRUE(recorder.hears(24'000)) << recorder.longest;
+    EXPECT_TRUE(heard.goesOnFor(24'000));
     EXPECT_EQ(devices->deviceForUid("velaCast:8")->name, QString("Renamed"));
 
-    // Another driver takes over when this one crashes.
-    stop(SIGKILL);
-    startDriver();
-    EXPECT_TRUE(recorder.hears(48'000)) << recorder.longest;
+    // Another driver takes over when this one crashes, or is told to end.
+    for (const int signal : {SIGKILL, SIGTERM}) {
+        stop(signal);
+        startDriver();
+        EXPECT_TRUE(heard.goesOnFor(48'000)) << signal;
+    }
 }
 
 TEST_F(DriverWithSoundServer, RecordsFromACaptureDeviceWhatOthersPlay) {
@@ -170,8 +194,8 @@ TEST_F(DriverWithSoundServer, RecordsFromACaptureDeviceWhatOthersPlay) {
                                           uint32_t flags = 0;
                                           numbers()(flags, time, 0, frames, list);
                                       });
-    Recorder recorder;
+    UnbrokenSound heard;
     const auto recording = devices->run(devices->deviceForUid("velaCast:9")->id, AudioDevices::Input,
-                                        [&](auto&, uint32_t frames, auto& list) { recorder.record(frames, list); });
-    EXPECT_TRUE(recorder.hears(24'000)) << recorder.longest;
+                                        [&](auto&, uint32_t frames, auto& list) { heard.addNumbered(frames, list); });
+    EXPECT_TRUE(heard.goesOnFor(24'000));
 }

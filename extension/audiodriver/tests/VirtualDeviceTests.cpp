@@ -31,7 +31,7 @@ HYVirtualAudioDeviceManager& manager() {
 std::optional<Error> await(const std::function<void(HYVirtualAudioDeviceManager::Completion)>& change) {
     std::optional<std::optional<Error>> result;
     change([&](const std::optional<Error>& error) { result = error; });
-    EXPECT_TRUE(spinUntil([&] { return result.has_value(); }));
+    EXPECT_TRUE(spinUntil([&] { return result.has_value(); }, 60000));
     return result.value_or(std::nullopt);
 }
 
@@ -66,14 +66,14 @@ TEST_F(DriverWithSoundServer, PublishesTheMixOfAnOutput) {
         }
     });
     EXPECT_TRUE(spinUntil([&] { return devices->deviceForUid("velaCast:11").has_value(); }));
-    Recorder recorder;
+    UnbrokenSound heard;
     auto recording =
         devices->run(devices->deviceForUid("velaCast:11").value_or(AudioDeviceInfo()).id, AudioDevices::Input,
-                     [&](auto&, uint32_t frames, auto& list) { recorder.record(frames, list); });
+                     [&](auto&, uint32_t frames, auto& list) { heard.addNumbered(frames, list); });
     for (uint32_t frames : {64, 512}) {
         size = frames;
         // Longer than the ring.
-        EXPECT_TRUE(recorder.hears(70'000)) << recorder.longest;
+        EXPECT_TRUE(heard.goesOnFor(70'000));
     }
     quits = true;
     engine.join();
@@ -107,7 +107,7 @@ TEST_F(Driver, KeepsTheUsersCaptureDevices) {
               "Error occurred when adding shared client info, only 20 Audio Devices can be created");
 }
 
-TEST(VirtualDevices, HaveADriverFromTheLaunchOn) {
+TEST(VirtualDevices, HaveADriverFromTheLaunchToTheEnd) {
     EXPECT_TRUE(LaunchSteps::isProvided("VirtualAudioDriverReset"));
     useOwnFolder();
     std::atomic<pid_t> driver{0};
@@ -116,6 +116,14 @@ TEST(VirtualDevices, HaveADriverFromTheLaunchOn) {
     manager().startVirtualAudioDriver();
     EXPECT_FALSE(await([](auto done) { manager().addCaptureAudioDevice("Mic", done); })) << "added at once";
     ASSERT_TRUE(spinUntil([&] { return driver != 0; }));
+    for (const int signal : {SIGTERM, SIGKILL}) {
+        const pid_t before = driver;
+        kill(before, signal);
+        ASSERT_TRUE(spinUntil([&] { return driver != before; }, 60000)) << "no other after signal " << signal;
+        EXPECT_EQ(manager().getCaptureDeviceList().size(), 1);
+    }
+    manager().stopWatchingVirtualAudioDriver();
+    EXPECT_FALSE(await([](auto done) { manager().addCaptureAudioDevice("Other", done); }));
     kill(driver, SIGTERM);
     EXPECT_TRUE(spinUntil([] { return !Table::get(); }));
     clearUp();

@@ -207,3 +207,19 @@ TEST(DriverComLink, ReachesThoseWhoObserve) {
     EXPECT_TRUE(spinUntil([&] { return others == 1; }));
     EXPECT_EQ(calls, 1);
 }
+
+TEST(SharedMemory, IsEachUsersOwn) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can be two users";
+    SharedMemoryBuffer first, second;
+    ASSERT_EQ(createSharedMemoryBuffer_POSIX(first, 100, "table"), 0);
+    ASSERT_EQ(seteuid(65534), 0);
+    EXPECT_EQ(findSharedMemoryBuffer(second, "table"), ENOENT);
+    EXPECT_EQ(createSharedMemoryBuffer_POSIX(second, 200, "table"), 0);
+    EXPECT_EQ(destroySharedMemoryBuffer_POSIX("table"), 0);
+    ASSERT_EQ(seteuid(0), 0);
+    EXPECT_EQ(findSharedMemoryBuffer(first, "table"), 0);
+    EXPECT_EQ(first.size(), 100u);
+    ASSERT_EQ(fchown(first.descriptor(), 65534, 65534), 0); // as if the other had taken our name
+    EXPECT_EQ(findSharedMemoryBuffer(first, "table"), EACCES);
+    destroySharedMemoryBuffer_POSIX("table");
+}

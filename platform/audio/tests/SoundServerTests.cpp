@@ -5,12 +5,15 @@
 #include "testing/SoundServer.h"
 #include "testing/Testing.h"
 
+#include <QFile>
 #include <gtest/gtest.h>
 
 using namespace vela;
 using namespace vela::testing;
 
 namespace {
+
+constexpr int Patience = 30000; // ms
 
 class SoundServerDevices : public ::testing::Test {
 protected:
@@ -30,7 +33,7 @@ protected:
 } // namespace
 
 TEST_F(SoundServerDevices, RecordsFromTheMonitorWhatWasPlayed) {
-    ASSERT_TRUE(spinUntil([&] { return devices->devices().size() == 2; }));
+    ASSERT_TRUE(spinUntil([&] { return devices->devices().size() == 2; }, Patience));
     const auto output = devices->deviceForUid("nowhere"), monitor = devices->deviceForUid("nowhere.monitor");
     ASSERT_TRUE(output && monitor);
     EXPECT_EQ(output->outputChannels, 2);
@@ -38,40 +41,73 @@ TEST_F(SoundServerDevices, RecordsFromTheMonitorWhatWasPlayed) {
     EXPECT_EQ(devices->defaultDevice(AudioDevices::Output), output->id);
     EXPECT_EQ(devices->defaultDevice(AudioDevices::Input), monitor->id);
 
-    // The longest run in which each frame followed the one before. A busy machine may drop some.
-    std::atomic<int> longest{0};
-    int run = 0;
-    float last = 0;
-    const auto recording = devices->run(monitor->id, AudioDevices::Input, [&](auto&, uint32_t frames, auto& list) {
-        for (uint32_t f = 0; f < frames; ++f) {
-            const float left = list[0].samples()[f], right = list[1].samples()[f];
-            const float next = numbered(last * 8192); // the frame numbered n holds n + 1
-            run = left == next && right == -next ? run + 1 : 0;
-            longest = std::max(longest.load(), run);
-            last = left;
-        }
-    });
+    UnbrokenSound heard;
+    const auto recording = devices->run(monitor->id, AudioDevices::Input,
+                                        [&](auto&, uint32_t frames, auto& list) { heard.addNumbered(frames, list); });
     ASSERT_TRUE(recording);
     const auto player = AudioDeviceUnit::create(AudioDevices::Output);
     ASSERT_EQ(player->setDevice(output->id), AudioOk);
     player->setInputCallback(0, numbers());
     ASSERT_EQ(player->initialize(), AudioOk);
     ASSERT_EQ(player->start(), AudioOk);
-    EXPECT_TRUE(spinUntil([&] { return longest > 48000; }, 30000)) << longest;
+    EXPECT_TRUE(heard.goesOnFor(48000));
 }
 
 TEST_F(SoundServerDevices, GoesOnWhenTheServerIsBack) {
-    ASSERT_TRUE(spinUntil([&] { return devices->devices().size() == 2; }));
+    ASSERT_TRUE(spinUntil([&] { return devices->devices().size() == 2; }, Patience));
     const auto id = devices->defaultDevice(AudioDevices::Output);
     std::atomic<int> calls{0};
     const auto playing = devices->run(id, AudioDevices::Output, [&](auto&&...) { ++calls; });
-    EXPECT_TRUE(spinUntil([&] { return calls > 20; }));
+    EXPECT_TRUE(spinUntil([&] { return calls > 20; }, Patience));
     std::atomic<int> told{0};
     const auto token = devices->observe(id, AudioDevices::IsAlive, [&] { ++told; });
     server.stop();
-    EXPECT_TRUE(spinUntil([&] { return devices->devices().empty() && told == 1; }));
+    EXPECT_TRUE(spinUntil([&] { return devices->devices().empty() && told == 1; }, Patience));
     server.start();
-    EXPECT_TRUE(spinUntil([&] { return devices->isAlive(id) && told == 2; }));
+    EXPECT_TRUE(spinUntil([&] { return devices->isAlive(id) && told == 2; }, Patience));
     calls = 0;
-    EXPECT_TRUE(spinUntil([&] { return calls > 20; }));
+    EXPECT_TRUE(spinUntil([&] { return calls > 20; }, Patience));
+}
+
+// The server's own tools are at the other end. Each channel has a level of its own.
+TEST(SoundServerChannels, AreNeitherMixedNorSwapped) {
+    const std::array<float, 4> levels{0.125f, 0.25f, 0.375f, 0.5f};
+    const QByteArray frame(reinterpret_cast<const char*>(levels.data()), sizeof levels);
+    for (const auto kind : {SoundServer::PulseAudio, SoundServer::PipeWire}) {
+        for (const QString channels : {"front-left,front-right,rear-left,rear-right", "aux0,aux1,aux2,aux3"}) {
+            SCOPED_TRACE(qPrintable((kind == SoundServer::PipeWire ? "PipeWire, " : "PulseAudio, ") + channels));
+            const QTemporaryDir folder;
+            SoundServer server(kind, channels);
+            PulseAudioDevices devices(server.address());
+            ASSERT_TRUE(spinUntil([&] { return devices.devices().size() == 2; }, Patience));
+            const QStringList format{"--raw",        "--format=float32le",        "--rate=48000",
+                                     "--channels=4", "--channel-map=" + channels, "--latency-msec=50"};
+
+            QFile recorded(folder.filePath("recorded")), played(folder.filePath("played"));
+            ASSERT_TRUE(recorded.open(QFile::ReadWrite | QFile::Unbuffered));
+            auto playing = devices.run(devices.deviceForUid("nowhere")->id, AudioDevices::Output,
+                                       [&](auto&, uint32_t frames, auto& list) {
+                                           for (uint32_t i = 0; i < 4; ++i)
+                                               std::fill_n(list[i].samples(), frames, levels[i]);
+                                       });
+            server.run(QStringList{"parec", "--device=nowhere.monitor", recorded.fileName()} + format);
+            EXPECT_TRUE(spinUntil([&] { return recorded.readAll().contains(frame); }, Patience)) << "output";
+            playing->reset();
+
+            // With other levels, as the last ones may still be on their way.
+            std::array<float, 4> others = levels;
+            std::ranges::reverse(others);
+            ASSERT_TRUE(played.open(QFile::WriteOnly | QFile::Unbuffered));
+            played.write(QByteArray(reinterpret_cast<const char*>(others.data()), sizeof others).repeated(48000 * 20));
+            std::atomic<bool> isHeard{false};
+            const auto recording = devices.run(devices.deviceForUid("nowhere.monitor")->id, AudioDevices::Input,
+                                               [&](auto&, uint32_t, auto& list) {
+                                                   std::array<float, 4> now;
+                                                   for (uint32_t i = 0; i < 4; ++i) now[i] = list[i].samples()[0];
+                                                   if (now == others) isHeard = true;
+                                               });
+            server.run(QStringList{"pacat", "--device=nowhere", played.fileName()} + format);
+            EXPECT_TRUE(spinUntil([&] { return isHeard.load(); }, Patience)) << "input";
+        }
+    }
 }
