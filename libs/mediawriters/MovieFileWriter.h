@@ -22,7 +22,7 @@ private:
     void write(const SampleBufferRef& coded) override;
     void closeOutput(CompletionHandler closed) override;
     void onOutput(std::function<void(MovieFileWriter&)> work); // in order, and notes since when it runs
-    bool isStuck(); // stays so
+    bool isStuck();                                            // stays so
     struct Answer;
     void waitFor(const std::shared_ptr<Answer>& closed);
     // These run on the output queue.

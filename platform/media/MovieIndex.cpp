@@ -314,7 +314,8 @@ Result<void> MovieIndex::follow(qint64 end) {
 Result<FilePatch> MovieIndex::append() {
     const qint64 end = file_.size();
     if (auto followed = follow(end); !followed) return followed.error();
-    const bool hasSamples = std::ranges::any_of(*tracks_, [](const auto& track) { return !track.second.sizes.empty(); });
+    const bool hasSamples =
+        std::ranges::any_of(*tracks_, [](const auto& track) { return !track.second.sizes.empty(); });
     if (head_.isEmpty() || !hasSamples) return FilePatch();
     const QByteArray index = boxBytes("moov", completeHead(head_, *tracks_));
     if (::pwrite(file_.handle(), index.constData(), size_t(index.size()), end) != index.size()) {

@@ -162,13 +162,13 @@ Result<void> PlaybackEngine::showStill(const MediaTime& time) {
 }
 
 Result<void> PlaybackEngine::prepare(Run& run) {
-    {
-        std::lock_guard lock(mutex_);
-        run.end = std::min(endTime_, asset_->duration());
-    }
+    std::unique_lock lock(mutex_);
+    const MediaTime endTime = endTime_;
+    lock.unlock();
+    run.end = std::min(endTime, asset_->duration());
     run.last = run.from;
     run.reader = std::make_unique<AssetReader>(asset_);
-    run.reader->setTimeRange({run.from, run.end - run.from});
+    run.reader->setTimeRange({run.from, endTime - run.from}); // some files last longer than they say
     if (auto* track = asset_->firstTrack(MediaType::Video)) run.video = run.reader->addVideoOutput(*track);
     // At other speeds the sound would have another pitch.
     if (auto* track = asset_->firstTrack(MediaType::Audio); track && run.rate == 1)
@@ -196,8 +196,11 @@ void PlaybackEngine::play(Run& run) {
             give(run.sound, soundDue);
             run.take(run.sound, run.audio.get());
         } else if (run.picture && pictureDue <= now) {
-            if (now - pictureDue < tooLate) give(run.picture, pictureDue);
+            const SampleBufferRef picture = run.picture;
+            const bool isLate = now - pictureDue >= tooLate;
+            if (!isLate) give(picture, pictureDue);
             run.take(run.picture, run.video.get());
+            if (isLate && !run.picture) give(picture, pictureDue); // the last one stays, however late it comes
         } else if (run.sound || run.picture) {
             waitUntil(std::min(run.sound ? soundDue - soundAhead : UINT64_MAX, pictureDue), run.order);
         } else if (run.end > run.from && now < run.due(run.end)) {

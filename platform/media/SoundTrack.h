@@ -49,8 +49,8 @@ private:
     int64_t silence_ = 0;   // to be taken before the decoded frame
     int64_t deviation_ = 0; // of the last frame's time from where it was put
     bool isAdopted_ = false, isDecoded_ = false, atEnd_ = false; // the next frame; the whole track; all is ready
-    bool mustHaveSound_ = true; // until some comes out, unless the reading began in the middle
-    std::optional<Error> damage_; // of a packet; counts only when there must be sound
+    bool mustHaveSound_ = true;    // until some comes out, unless the reading began in the middle
+    std::optional<Error> damage_;  // of a packet; counts only when there must be sound
     std::optional<Error> failure_; // told when all before it has been read
 };
 

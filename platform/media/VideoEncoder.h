@@ -15,9 +15,9 @@ struct VideoEncoderSettings {
     double expectedFrameRate = 30;
     bool allowTemporalCompression = true; // false: key frames only
     bool allowFrameReordering = false;
-    bool realTime = true; // fast rather than small
+    bool realTime = true;  // fast rather than small
     bool lowDelay = false; // each picture comes out before the next goes in, for some more bits
-    QString profileLevel; // "H264_High_AutoLevel", "H264_Main_4_1", …; empty: the encoder's choice
+    QString profileLevel;  // "H264_High_AutoLevel", "H264_Main_4_1", …; empty: the encoder's choice
 };
 
 // Compresses pictures of any size and format to one size: others are fitted in, on black. Use it from one thread at a

@@ -30,7 +30,8 @@ MixRenderer::MixRenderer(const Ref<HYAudioErrorReporter>& reporter, const Queue&
     : reporter_(reporter),
       writer_(reporter->registerWriterWithDescription(QStringLiteral("PullGenericOutput"))),
       levels_(Mixes),
-      fellBehind_(queue, [this, fellBehind = std::move(fellBehind)] { fellBehind(heldUpSince_, heldUpFor_, allowed_); }) {}
+      fellBehind_(queue,
+                  [this, fellBehind = std::move(fellBehind)] { fellBehind(heldUpSince_, heldUpFor_, allowed_); }) {}
 
 MixRenderer::~MixRenderer() {
     stop();

@@ -171,7 +171,8 @@ TEST(PushedSource, TakesAnyFormat) {
         const int64_t begin = endOf(*ring);
         for (int i = 0; i < 16; ++i) push(source, format, frame);
         float loudest = 0;
-        for (const float sample : read(*ring, begin, uint32_t(endOf(*ring) - begin) + 9600)) loudest = std::max(loudest, sample);
+        for (const float sample : read(*ring, begin, uint32_t(endOf(*ring) - begin) + 9600))
+            loudest = std::max(loudest, sample);
         EXPECT_TRUE(subgraph->audioLevelsAtTapPosition(HYAudioSubgraph::EffectsTap));
         EXPECT_NEAR(loudest, left, left * 0.25) << name; // filters overshoot a little at an edge
         engine->disconnectSource(source);

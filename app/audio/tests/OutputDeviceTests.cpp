@@ -385,7 +385,7 @@ TEST(SoundServerOutput, MonitorHearsWhatTheEngineMixes) {
                                           const float now = list[0].samples()[f];
                                           const bool isHeard = now != 0 || last != 0,
                                                      goesOn = std::abs(now - 2 * last + before) < 1e-3;
-heard.add(isHeard && goesOn && now == list[1].samples()[f]);
+                                          heard.add(isHeard && goesOn && now == list[1].samples()[f]);
                                           before = std::exchange(last, now);
                                       }
                                   });

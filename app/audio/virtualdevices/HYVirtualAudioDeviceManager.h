@@ -52,7 +52,7 @@ private:
     mutable std::mutex mutex_; // guards the next
     QList<Device> audioDevices_;
     Token captureDevicesChanged_;
-    Timer driverWatch_;     // this and the next belong to the queue
+    Timer driverWatch_;    // this and the next belong to the queue
     int startsInVain_ = 0; // in a row
 };
 

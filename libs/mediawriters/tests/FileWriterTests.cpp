@@ -252,7 +252,7 @@ TEST(FileWriter, WritesWhileThereAreNoPictures) {
             writer->appendSampleBuffer(feed.sound());
         }
         EXPECT_TRUE(eventually([&] { return listener->written >= 50'000; })); // a minute of sound is not kept in memory
-        feed.to(*writer, 90);                 // begins with a flash
+        feed.to(*writer, 90);                                                 // begins with a flash
         ASSERT_TRUE(finish(*writer));
 
         const Events events = eventsIn(folder.filePath(name));

@@ -276,11 +276,11 @@ TEST(AssetReader, KeepsTheAlphaOfWebFilms) {
 // Pictures are converted in bands, which must each land in their place.
 TEST(AssetReader, ConvertsEveryRowOfAnySize) {
     for (const int height : {384, 721}) {
-        const auto asset = open(clips().make(
-            QStringLiteral("rows%1.mkv").arg(height),
-            QStringLiteral("-f lavfi -i color=s=64x64:d=0.04,scale=683:%1,setsar=1,format=yuv420p,"
-                           "geq=lum=16+219*Y/H:cb=128:cr=128 -c:v ffv1")
-                .arg(height)));
+        const auto asset =
+            open(clips().make(QStringLiteral("rows%1.mkv").arg(height),
+                              QStringLiteral("-f lavfi -i color=s=64x64:d=0.04,scale=683:%1,setsar=1,format=yuv420p,"
+                                             "geq=lum=16+219*Y/H:cb=128:cr=128 -c:v ffv1")
+                                  .arg(height)));
         for (PixelFormat format : {PixelFormat::BGRA, PixelFormat::UYVY, PixelFormat::NV12}) {
             const auto pictures = readAll(asset, MediaType::Video, MediaTime::zero(), format);
             ASSERT_EQ(pictures.size(), 1u) << height << ' ' << int(format);

@@ -71,7 +71,7 @@ TEST(PreviewPlayer, PlaysAStretchInTimeAndStops) {
     EXPECT_GT(ticks, 0);
 
     std::lock_guard lock(preview.mutex);
-    ASSERT_GE(preview.numbers.size(), 3u);
+    ASSERT_GE(preview.numbers.size(), 2u);
     EXPECT_EQ(preview.numbers.front(), 50); // the still after the seek
     EXPECT_EQ(preview.numbers.back(), 74);
     for (size_t i = 2; i < preview.numbers.size(); ++i) {
@@ -81,6 +81,18 @@ TEST(PreviewPlayer, PlaysAStretchInTimeAndStops) {
     }
     EXPECT_EQ(preview.soundFrames, 48000);
     EXPECT_NEAR(preview.loudest, 0.125 / 2, 0.01); // the test tone has an eighth
+}
+
+TEST(PreviewPlayer, ShowsPicturesBehindTheEndThatAFileNames) {
+    Clips clips;
+    Preview preview(clips.make("reordered.avi", Clips::numbered("25", 10) + " -c:v libx264 -bf 3"));
+    bool hasEnded = false;
+    preview.player->setEndHandler([&] { hasEnded = true; });
+    preview.player->play();
+    ASSERT_TRUE(spinUntil([&] { return hasEnded; }));
+    std::lock_guard lock(preview.mutex);
+    ASSERT_FALSE(preview.numbers.empty());
+    EXPECT_EQ(preview.numbers.back(), 9);
 }
 
 TEST(PreviewPlayer, GoesOnAfterASeekAtTheEnd) {

@@ -170,11 +170,11 @@ TEST(MovieWriter, OtherProgramsHearItsLinearSound) {
     Clips clips;
     const QString movie = clips.path("a.mov"), heard = clips.path("heard"), copy = clips.path("copy.mov");
     const QString ffmpeg = "ffmpeg -nostdin -y -v error -i %1 -f f32le " + heard;
-    const QStringList readers[] = {
-        {ffmpeg.arg(movie)},
-        {"gst-launch-1.0 -q filesrc location=" + movie + " ! qtdemux ! audioconvert ! audio/x-raw,format=F32LE ! " +
-         "filesink location=" + heard},
-        {"lqt_transcode -floataudio -ac fl32 " + movie + ' ' + copy, ffmpeg.arg(copy)}};
+    const QStringList readers[] = {{ffmpeg.arg(movie)},
+                                   {"gst-launch-1.0 -q filesrc location=" + movie +
+                                    " ! qtdemux ! audioconvert ! audio/x-raw,format=F32LE ! " +
+                                    "filesink location=" + heard},
+                                   {"lqt_transcode -floataudio -ac fl32 " + movie + ' ' + copy, ffmpeg.arg(copy)}};
     for (const auto& format :
          {AudioStreamDescription::planarFloat(48000, 2), AudioStreamDescription::interleaved(48000, 2, 16),
           AudioStreamDescription::interleaved(48000, 2, 24), AudioStreamDescription::interleaved(48000, 2, 32)}) {
