@@ -19,6 +19,9 @@ public:
     static HYLayerTemplateRepository& sharedLayerTemplateRepository();
     explicit HYLayerTemplateRepository(const Places& places = Places::standard());
 
+    // Adds the maker's packages, installed or not, as soon as their index is there. Shows do not wait for that.
+    void loadRemotePackages();
+
     // The newest, or the one that fits a stored version. Null when there is none.
     Ref<HYLayerTemplate> layerTemplate(const QString& compositionIdentifier, std::optional<double> version = {}) const;
 
@@ -45,10 +48,12 @@ protected:
 
 private:
     void loadLayerTemplates();
-    void addRemotePackages();
-    Ref<HYLayerTemplate> createCategoryHeadlineForTemplate(const HYLayerTemplate& first) const;
+    void addRemotePackage(const QString& package);
+    Ref<HYLayerTemplate> read(const QString& path) const;
 
     const Places places_;
+    const Queue files_{QStringLiteral("HYLayerTemplateRepository")}; // loads, imports and exports, one by one
+    QMap<qint64, Ref<HYLayerTemplate>> headlines_; // by group; main thread
 };
 
 // Posted on the main thread. The user info has the template that was read from the written file.

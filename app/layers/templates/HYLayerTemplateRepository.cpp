@@ -1,0 +1,216 @@
+#include "layers/templates/HYLayerTemplateRepository.h"
+
+#include "data/Bundle.h"
+#include "data/Files.h"
+#include "data/Folders.h"
+#include "data/UserDefaults.h"
+#include "layers/templates/LayerFiles.h"
+#include "object/NotificationCenter.h"
+#include "shell/LaunchSteps.h"
+#include "shell/Openers.h"
+#include "shell/help/HYHelpManager.h"
+#include "shell/packages/NMRemoteResourcesController.h"
+#include "ui/Alert.h"
+#include "ui/Images.h"
+
+#include <QDir>
+
+namespace vela {
+
+using Store = NMRemoteResourcesController;
+
+static const QString layersFolder = QStringLiteral("/Layers");
+static const QString packagePrefix = QStringLiteral("remote.layer.");
+
+static void openLayerFile(const QString& path) {
+    HYLayerTemplateRepository::sharedLayerTemplateRepository().importLayerWithAlertConfirmation(
+        QUrl::fromLocalFile(path));
+}
+
+static const bool provided =
+    LaunchSteps::provide("TemplateRepositories",
+                         [] { HYLayerTemplateRepository::sharedLayerTemplateRepository().loadRemotePackages(); }) &&
+    addFileOpener("hylayer", openLayerFile) && addFileOpener("qtz", openLayerFile);
+
+HYLayerTemplateRepository::Places HYLayerTemplateRepository::Places::standard() {
+    Places places{{Bundle::main().resourcePath() + "/Compositions"}, groupContainerFolder("com.nemba.HYLayers")};
+    places.folders.append(places.imports);
+    for (const QString& folder : applicationSupportFolders())
+        places.folders << folder + layersFolder << folder + "/Remote Resources" + layersFolder;
+    return places;
+}
+
+HYLayerTemplateRepository& HYLayerTemplateRepository::sharedLayerTemplateRepository() {
+    static const auto& shared = *new Ref(make<HYLayerTemplateRepository>());
+    return *shared;
+}
+
+HYLayerTemplateRepository::HYLayerTemplateRepository(const Places& places) : places_(places) {}
+
+void HYLayerTemplateRepository::setup() {
+    HYCompositionRepository::setup();
+    addCategories({"Favorites", "Audio",    "Layout",    "Switcher",    "Lower Third", "Text",          "Graphics",
+                   "Time",      "Backdrop", "Interaction", "Sports",    "Weather",     "Data Viz",      "Effects",
+                   "Portrait",  "Spherical", "Tools",    "Diagnostic",  "Control",     "Miscellaneous", "Debug"});
+    templatesController()->setSortKeys({{"isFavorited", false},
+                                        {"sortIndex"},
+                                        {"isCategoryHeadline", false},
+                                        {"name", true, ListController::isLessIgnoringCase}});
+    QVariantList favorites;
+    for (const char* name : {"pipwindow", "singlevideo", "logo", "videoswitcher", "lowerthirds"})
+        favorites.append(QString(QStringLiteral("com.nemba.marbeck.layer.") + name));
+    UserDefaults::standard().registerDefaults({{HYLayerTemplatesUserFavorites, favorites}});
+    files_.async([self = refOf(this)] { self->loadLayerTemplates(); });
+}
+
+// ---- Loading
+
+void HYLayerTemplateRepository::loadLayerTemplates() {
+    loadTemplatesFromPaths(places_.folders);
+    addTemplate(HYLayerTemplate::getMoreLayersLayerTemplate());
+    addTemplate(HYLayerTemplate::importLayersFromDiskLayerTemplate());
+    templatesLoaded = true;
+}
+
+void HYLayerTemplateRepository::loadRemotePackages() {
+    Store::shared().waitForResourceIndexToBeLoaded([self = refOf(this)] {
+        self->files_.async([self] {
+            for (const QString& package : Store::getPackagesIDs(packagePrefix)) self->addRemotePackage(package);
+        });
+    });
+}
+
+void HYLayerTemplateRepository::addRemotePackage(const QString& package) {
+    if (const QUrl url = Store::getLayerPackageDestinationURL(package); !url.isEmpty()) {
+        const auto installed = templateAtURL(url);
+        if (!installed) return;
+        // Mostly it was found in its folder already.
+        const auto known = layerTemplate(installed->compositionIdentifier(), installed->version());
+        if (!known) return void(addRemoteResourceTemplateAtURL(url, package));
+        if (!isSameItem(known->compositionURL().toLocalFile(), url.toLocalFile())) return;
+        known->isRemoteResource = true;
+        known->isInstalled = true;
+        known->remoteResourceUUID = package;
+        return;
+    }
+    const QString category = Store::getCategory(package, packagePrefix), title = Store::getPackageTitle(package);
+    addCategories({category});
+    const auto offer = make<HYLayerTemplate>(weakOf(this));
+    offer->identifier = package;
+    offer->remoteResourceUUID = package;
+    offer->isRemoteResource = true;
+    offer->name = title;
+    offer->originalName = title;
+    offer->sortKeyTableViewSorting = title;
+    offer->tagline = Store::getPackageDescription(package);
+    const QUrl help(HYHelpManager::processOnlineHelpURLString(Store::getPackageHelpURL(package)));
+    if (help.scheme() == u"https" || help.scheme() == u"http") offer->helpURL = help;
+    offer->sortIndex = getSortIndexForCategory(category);
+    offer->category = category;
+    Store::setPackageThumbnail(package, [offer](const QImage& image) { offer->previewImage = image; });
+    addTemplate(offer);
+}
+
+Ref<HYLayerTemplate> HYLayerTemplateRepository::read(const QString& path) const {
+    return std::static_pointer_cast<HYLayerTemplate>(templateAtURL(QUrl::fromLocalFile(path)));
+}
+
+HYCompositionRepository::Template HYLayerTemplateRepository::templateAtURL(const QUrl& url) const {
+    auto read = make<HYLayerTemplate>(weakOf(this));
+    return read->updateTemplateWithCompositionURL(url) ? read : nullptr;
+}
+
+Ref<HYLayerTemplate> HYLayerTemplateRepository::layerTemplate(const QString& compositionIdentifier,
+                                                              std::optional<double> version) const {
+    return std::dynamic_pointer_cast<HYLayerTemplate>(
+        version ? templateForCompositionIdentifier(compositionIdentifier, *version)
+                : templateForCompositionIdentifier(compositionIdentifier));
+}
+
+// ---- Importing and exporting
+
+static void announce(const QString& name, const Ref<HYLayerTemplate>& layerTemplate) {
+    if (layerTemplate)
+        NotificationCenter::shared().post(name, nullptr,
+                                          {{HYLayerTemplateRepositoryLayerTemplateKey, toVariant(layerTemplate)}});
+}
+
+void HYLayerTemplateRepository::importLayer(const QUrl& url, ImportHandler completionHandler) {
+    files_.async([self = refOf(this), url, completionHandler] {
+        const auto path = installLayerFile(url.toLocalFile(), self->places_.imports);
+        Queue::main().async(
+            [self, completionHandler, imported = path ? self->read(*path) : nullptr, error = path.error()] {
+                if (imported) self->addTemplate(imported);
+                if (completionHandler) completionHandler(imported, error);
+                announce(HYLayerTemplateRepositoryDidImportLayerTemplateNotification, imported);
+            });
+    });
+}
+
+void HYLayerTemplateRepository::importLayerWithAlertConfirmation(const QUrl& url) {
+    importLayer(url, [url](const Ref<HYLayerTemplate>& imported, const Error& error) {
+        Alert alert(imported ? "Layer Import sucessful" : "Layer Import failed",
+                    imported ? QStringLiteral("The layer '%1' has been succesfully imported.").arg(imported->name())
+                             : QStringLiteral("The file '%1' could not be imported\n%2")
+                                   .arg(url.fileName(), error ? error.localizedDescription() : QString()));
+        alert.icon = imageNamed("velaCastLayer.icns");
+        alert.runModal();
+    });
+}
+
+void HYLayerTemplateRepository::exportLayer(const Ref<HYLayerTemplate>& layerTemplate, const QUrl& url,
+                                            std::function<void(const Result<void>&)> completionHandler) {
+    files_.async([self = refOf(this), from = layerTemplate->compositionURL(), url, completionHandler] {
+        const auto result = exportLayerFile(from.toLocalFile(), url.toLocalFile());
+        Queue::main().async([result, completionHandler, exported = result ? self->read(url.toLocalFile()) : nullptr] {
+            if (completionHandler) completionHandler(result);
+            announce(HYLayerTemplateRepositoryDidExportLayerTemplateNotification, exported);
+        });
+    });
+}
+
+// ---- Headings
+
+void HYLayerTemplateRepository::updateCategoryHeadlines() {
+    constexpr qint64 favorites = -1;
+    templatesController()->rearrangeObjects();
+    QMap<qint64, QString> titles; // of each group, after its first template
+    for (const auto& entry : templatesController()->arrangedObjects()) {
+        const auto& shown = static_cast<const HYLayerTemplate&>(*entry);
+        const qint64 group = shown.isFavorited() ? favorites : shown.sortIndex();
+        if (!shown.isCategoryHeadline() && !titles.contains(group))
+            titles.insert(group, group == favorites ? QStringLiteral("Favorites") : shown.category());
+    }
+    for (const qint64 group : headlines_.keys())
+        if (!titles.contains(group) || headlines_[group]->name() != titles[group])
+            removeTemplate(headlines_.take(group));
+    for (auto title = titles.cbegin(); title != titles.cend(); ++title) {
+        if (headlines_.contains(title.key())) continue;
+        const auto headline = make<HYLayerTemplate>();
+        headline->isCategoryHeadline = true;
+        headline->isFavorited = title.key() == favorites;
+        headline->sortIndex = std::max<qint64>(title.key(), 0);
+        headline->name = *title;
+        headline->category = *title;
+        headlines_.insert(title.key(), headline);
+        addTemplate(headline);
+    }
+}
+
+// ---- Documents
+
+Result<QVariantList>
+HYLayerTemplateRepository::propertyListRepresentationWithSavingDependencies(const QVariantMap& dependencies,
+                                                                            const QString& documentLocation) {
+    const QString folder = documentLocation + layersFolder;
+    if (!QDir().mkpath(folder)) return posixError(EACCES, folder);
+    return propertyListRepresentation(dependencies.value("layerTemplates").toStringList(), folder);
+}
+
+bool HYLayerTemplateRepository::addCompositionTemplatesFromPropertyList(const QVariantList& entries,
+                                                                        const QString& documentLocation) {
+    addCompositionTemplates(entries, documentLocation + layersFolder);
+    return true;
+}
+
+} // namespace vela
