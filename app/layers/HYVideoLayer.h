@@ -1,6 +1,6 @@
 #pragma once
 
-#include "keys/HYTriggerEvent.h"
+#include "layers/HYVideoLayerSetting.h"
 #include "layers/RenderTimeRecord.h"
 #include "object/ListController.h"
 #include "protocols/AudioLayer.h"
@@ -11,10 +11,8 @@
 namespace vela {
 
 class HYLayerTemplate;
-class HYVideoLayerSetting;
 class LayerStack;
 class Show;
-struct LayerDependencies;
 
 // One entry of a show's stack: a template's composition with an ordered list of variants, of which at most one is on
 // air. The program draws the layer itself, whose inputs then carry the values of that variant. Changed on the main
@@ -26,7 +24,6 @@ public:
     HYVideoLayer(const Ref<Show>& show, const Ref<HYLayerTemplate>& layerTemplate, bool createInitialSetting = true);
     // Null when the template is missing or no variant can be made.
     static Ref<HYVideoLayer> withDictionaryRepresentation(const Ref<Show>& show, const QVariantMap& dictionary);
-    ~HYVideoLayer() override;
     // Lets go of variants, sources and sound. Nothing is drawn from then on.
     void cleanup() override;
 
@@ -44,19 +41,22 @@ public:
     Property<bool> isExpanded{this, "isExpanded", true};
 
     // ---- Variants. The controller's selection is the variant that is edited.
-    const Ref<ListController> settingsController = make<ListController>();
-    mutable HYRecursiveLock settingsManipulationLock;
+    Property<Ref<ListController>> settingsController{this, "settingsController", make<ListController>()};
+    mutable HYRecursiveLock settingsManipulationLock; // held while the list is changed or stored; reading needs none
     QList<Setting> settings() const;
     Setting settingWithIdentifier(const QString& identifier) const;
-    Setting editSetting() const; // observable by this name
+    Computed<Setting> editSetting{this, "editSetting", {"settingsController.selectionIndexes", "settingsController.arrangedObjects"},
+ [this] { return settingsController->selected<HYVideoLayerSetting>(); }};
     bool canAddSetting() const;
-    bool canRemoveEditSetting() const; // observable by this name
+    Computed<bool> canRemoveEditSetting{this, "canRemoveEditSetting", {"settingsController.arrangedObjects"},
+ [this] { return settingsController->arrangedObjects.size() > 1; }};
     // All undoable. Adding appends a copy and answers it; the last variant is never removed.
     Setting addSetting() { return addLayerSetting(editSetting()); }
     Setting addLayerSetting(const Setting& original);
     void removeEditSetting();
     void removeLayerSetting(const Setting& setting);
     void insertSettings(const QMap<int, Setting>& settingsByIndex);
+    void insertDriedSettings(const QMap<int, QVariantMap>& dictionariesByIndex);
     void removeSettings(const QList<int>& indexes);
     // `newIndex` is the place of a drop, counted before the variant is taken out.
     void rearrangeSettings(int oldIndex, int newIndex);
@@ -64,13 +64,17 @@ public:
     // For variants: the number for the next default name, and that an input has changed, which the program follows.
     unsigned incrementalSettingIndex() { return ++settingCount_; }
     void layerSettingDidChangeValue(const HYVideoLayerSetting& setting, const QString& inputKey);
+    void layerSettingDidChangeSource(const HYVideoLayerSetting& setting, const QString& inputKey);
 
-    // ---- On air. Only the layer writes these two; it is Off, Live or LiveShutdown, and has a variant unless Off.
+    // ---- On air. Only the layer writes these two: Off, Live or LiveShutdown. Going off does not wait for a frame,
+    // so other threads may find no variant beside any state.
     Property<HYLiveState> liveState{this, "liveState", HYLiveState::Off};
-    Setting liveSetting() const; // observable by this name
+    Property<Setting> liveSetting{this, "liveSetting"};
     // Undoable. Null takes the layer off, after its out-animation unless `doneSignal`. From any thread: the change is
     // made on the main one, which never waits for a frame. Of requests that have to wait, the last one counts.
     void changeLiveSetting(const Setting& setting, bool doneSignal = false);
+    // The one that is on air, or about to be.
+    Setting requestedSetting() const;
     void shutdownForced(bool forced) { changeLiveSetting(nullptr, forced); }
     void toggleActiveState();
     // From the program thread, after a render: the composition has ended. Void if the layer goes on anew meanwhile.
@@ -98,7 +102,7 @@ public:
     Property<QVariantMap> sharedValuesFromLayersBelow{this, "sharedValuesFromLayersBelow"};
     RenderTimeRecord renderTimes;
     // Seconds that the composition says are left, -1 for none. Observers are called on the program thread.
-    bool canHaveCounter() const;
+    bool canHaveCounter() const { return canHaveCounter_; }
     Property<double> liveAdjustedCounter{this, "liveAdjustedCounter", -1};
 
     // ---- Sound
@@ -117,7 +121,7 @@ public:
     Ref<HYAudioSource> connectedAudioSource() const override;
 
     // ---- Storing. Keys that were read and mean nothing here are written back.
-    QVariantMap dictionaryRepresentation(LayerDependencies* dependencies = nullptr) const;
+    QVariantMap dictionaryRepresentation() const;
     // Off air, with new identifiers.
     Ref<HYVideoLayer> layerWithDuplicatedSettings() const;
 
@@ -125,10 +129,38 @@ protected:
     void setup() override;
 
 private:
-    Weak<Show> show_;
+    void observeOwnProperties();
+    void restoreSettings(const QVariantList& dictionaries);
+    void restoreTriggers(const QVariantMap& dictionary);
+    void registerUndo(std::function<void(HYVideoLayer&)> action, const char* actionName = nullptr);
+    void postLayerChangeNotification(const QString& key);
+
+    void registerUndoThatRestoresCurrentLiveSetting();
+    void tryTurnOn();
+    void turnOff(bool atOnce);
+    void didChangeLiveState(Notices& notices);
+    bool handleKeyEquivalent(const HYTriggerEvent& event);
+
+    void takeOverOutputs(HYVideoLayerSetting& live);
+    void updateConnectedAudioSources();
+    void updateAssociatedAudioSource();
+
+    const Weak<Show> show_;
+    const bool createsInitialSetting_;
     Property<Weak<LayerStack>> stack_{this, "stack"};
+    Property<Ref<Object>> connectedAudioSource_{this, "connectedAudioSource"};
+    // Settled before anybody sees the layer.
     QString audioInputKey_;
+    bool canHaveCounter_ = false;
+    QVariantMap restoredFrom_;
+    QMap<int, QVariant> unmadeSettings_; // by their place in the stored list
+    std::vector<Token> tokens_;
+
     std::atomic<unsigned> settingCount_ = 0;
+    std::atomic<bool> isCleanedUp_ = false;
+    Property<Setting> waitingSetting_{this, "waitingSetting"}; // goes on air when the frame is drawn
+    // Counts the variants that went on air, and names the one that was drawn last.
+    std::atomic<unsigned> appearance_ = 0, renderedAppearance_ = 0;
 };
 
 // Posted by a layer, on the main thread, while it is still in its stack.

@@ -7,13 +7,15 @@ namespace vela {
 
 class HYVideoLayer;
 class ValueUndoRecorder;
-struct LayerDependencies;
 
 // A variant: one complete set of values, sources and files for a layer's composition. The operator edits it and the
 // preview draws it; while it is on air its layer follows every edit. Changed on the main thread, read from any.
 class HYVideoLayerSetting : public HYProtocolRenderer {
 public:
-    explicit HYVideoLayerSetting(const Ref<HYVideoLayer>& layer, const std::optional<QVariantMap>& inputValues = {});
+    // Without any source. One of the next three is what is mostly wanted.
+    explicit HYVideoLayerSetting(const Ref<HYVideoLayer>& layer);
+    // With the default sources, or the first one that fits where the composition asks for that.
+    static Ref<HYVideoLayerSetting> withDefaults(const Ref<HYVideoLayer>& layer);
     // Null when the dictionary has no values.
     static Ref<HYVideoLayerSetting> withDictionaryRepresentation(const Ref<HYVideoLayer>& layer,
                                                                  const QVariantMap& dictionary);
@@ -28,7 +30,7 @@ public:
     Property<QString> identifier{this, "identifier"};
     QString description() const override;
 
-    // Its own name, else the one its composition gives it, else a numbered one. Observable by this name.
+    // Its own name, else the one its composition gives it, else a numbered one. Observed and set by this key.
     QString name() const;
     // Undoable. An empty one takes the own name away.
     void setName(const QString& name);
@@ -36,9 +38,8 @@ public:
     // After a render, from any thread: takes over the name that the composition gives.
     void updateNameFallback();
 
-    // Observable by these names.
-    bool isLiveSetting() const;
-    bool isEditSetting() const;
+    Computed<bool> isLiveSetting{this, "isLiveSetting", {"layer.liveSetting"}, [this] { return isLive(); }};
+    Computed<bool> isEditSetting{this, "isEditSetting", {"layer.editSetting"}, [this] { return isEdited(); }};
     void setIsLiveSetting(bool isLive);
     void toggleActiveState();
     Property<bool> isSettingPreviewed{this, "isSettingPreviewed"}; // set by the preview
@@ -47,6 +48,9 @@ public:
     Property<qint64> triggerEvent{this, "triggerEvent"};     // a HYTriggerEventType
     bool performTriggerEvent(const HYTriggerEvent& event);
 
+    // Whether the operator gives it a value: it is not hidden, and takes neither a source nor a signal.
+    bool isPlainInput(const QString& inputKey) const;
+    bool setValue(const QVariant& value, const QString& inputKey) override;
     // Undoable.
     bool setSource(const Ref<RenderedSource>& source, const QString& inputKey) override;
     QStringList inputKeysUsingSource(const RenderedSource& source) const;
@@ -61,15 +65,43 @@ public:
     // Which groups of the editor are folded; stored with the variant.
     Property<QVariantMap> cachedParameterViewUIState{this, "cachedParameterViewUIState"};
 
-    QVariantMap dictionaryRepresentation(LayerDependencies* dependencies = nullptr) const;
+    QVariantMap dictionaryRepresentation() const;
+
+    // For what is in a layer of a show; all else is not recorded.
+    void registerUndo(std::function<void(HYVideoLayerSetting&)> action, const char* actionName) const;
+
+    bool hasKey(const QString& key) const override;
+    QVariant valueForUndefinedKey(const QString& key) const override;
+    bool setValueForUndefinedKey(const QString& key, const QVariant& value) override;
+    QStringList keyPathsAffecting(const QString& key) const override;
 
 protected:
     void setup() override;
 
 private:
+    bool isLive() const;
+    bool isEdited() const;
+    bool isRequested() const;
+    void setConstantProtocolInputs();
+    void autoSelectSourceIfNeeded();
+    void restoreSourcesAndFiles(const QVariantMap& dictionary);
+    void restoreSource(const QString& identifier, const QString& inputKey);
+    QVariantMap storedSources() const;
+
     Property<Weak<HYVideoLayer>> layer_{this, "layer"};
+    Property<QString> ownName_{this, "ownName"}, nameFallback_{this, "nameFallback"};
+    mutable std::atomic<unsigned> defaultNumber_ = 0; // drawn when a name is first needed
+    // Identifiers of sources that the show keeps but could not make, by input: stored until another one is chosen.
+    Property<QVariantMap> unmadeSources_{this, "unmadeSources"};
+    std::atomic<bool> isCleanedUp_ = false;
+    // Settled before anybody sees the variant.
+    QVariantMap restoredFrom_;
     Ref<ValueUndoRecorder> valueUndo_;
+    Token hotKeyToken_;
 };
+
+// Whether a moment of the show switches on or off what has that trigger; none when it leaves it alone.
+std::optional<bool> showTriggerSwitches(qint64 trigger, const HYTriggerEvent& event);
 
 // Posted by a variant, on the main thread, while it is still in its layer's list.
 inline const QString HYVideoLayerSettingWillBeRemovedNotification =

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "object/ListController.h"
+#include "sources/repository/HYHasSourceUses.h"
 #include "uikit/concurrency/HYRecursiveLock.h"
 
 #include <QSet>
@@ -17,11 +18,13 @@ class Show;
 // reads the show before it is shown; read from any.
 //
 // Locks, in this order: renderingLock, layersManipulationLock, a layer's settingsManipulationLock, a renderer's own.
-class LayerStack : public Object {
+class LayerStack : public Object, public HYHasSourceUses {
 public:
     using Layer = Ref<HYVideoLayer>;
 
+    // The show has its repositories of files and sources already.
     explicit LayerStack(const Ref<Show>& show);
+    ~LayerStack() override;
     // For a show that closes or is read anew: takes all layers off and away, without undo.
     void cleanup();
 
@@ -35,7 +38,8 @@ public:
     // ---- For the engines
     // The program holds it while it composes a frame; what changes under it appears in one and the same frame.
     HYRecursiveLock renderingLock{"renderingLock"};
-    HYRecursiveLock layersManipulationLock{"layersManipulationLock"};
+    // Held while the list is changed or stored, which takes long: not for the program.
+    mutable HYRecursiveLock layersManipulationLock{"layersManipulationLock"};
     // All that a frame needs to know of the stack, prepared so that it never looks at a layer that is off.
     struct Arrangement {
         QList<Layer> layers;
@@ -60,8 +64,20 @@ public:
     // `newIndex` is the place of a drop, counted before the layer is taken out.
     void rearrangeLayers(int oldIndex, int newIndex);
 
+    // ---- Commands on the selection
+    void deleteLayers();
+    Layer duplicateLayer();
+    void toggleLiveStateOfSelectedLayer();
+    void selectAllActiveSettings();
+    void selectNextSetting();
+    void selectPreviousSetting();
+    void addSetting();
+    void removeSetting();
+
     // Offers the event to every layer; whether one acted on it.
     bool performTriggerEvent(const HYTriggerEvent& event);
+
+    QList<HYSourceUse> uses(const Ref<HYSource>& source) const override;
 
     // ---- Storing
     // Appends the layers of a stored show, whose sources and templates are there already. A dictionary that gives no
@@ -69,18 +85,41 @@ public:
     void loadLayersFromArray(const QVariantList& dictionaries, const std::function<void(double)>& progressHandler = {});
     // Adds what the layers need to the lists under "sources", "fileReferences" and "layerTemplates".
     QVariantList propertyListRepresentationOfLayers(QVariantMap* dependencies = nullptr) const;
+    // Whether the stored layer of that identifier is among those that could not be made.
+    bool isUnmade(const QString& layerIdentifier) const;
 
-    // ---- Undo of layers and variants. The action gets whichever has that identifier when it runs, if there is one.
-    void registerUndoWithLayer(const HYVideoLayer& layer, std::function<void(HYVideoLayer&)> action);
+    // ---- For layers and variants
+    // The action gets whichever has that identifier when it runs, if there is one. The name is a key of the string table
+    // "Layers".
+    void registerUndoWithLayer(const HYVideoLayer& layer, std::function<void(HYVideoLayer&)> action,
+                               const char* actionName = nullptr);
     void registerUndoWithLayerSetting(const HYVideoLayerSetting& setting,
-                                      std::function<void(HYVideoLayerSetting&)> action);
-    void setActionName(const QString& name);
+                                      std::function<void(HYVideoLayerSetting&)> action, const char* actionName = nullptr);
+    void setActionName(const char* actionName);
+    void layerDidChangeLiveState();
+    void sourceUsesDidChange();
 
 protected:
     void setup() override;
 
 private:
+    void registerUndo(std::function<void(LayerStack&)> action, const char* actionName);
+    QList<int> add(const QMap<int, Layer>& layersByIndex);
+    void takeOut(const QList<Layer>& removed);
+    void publish(bool withSources);
+    void post(const QString& name, const QList<Layer>& layers) const;
+    void reportToDiagnostics() const;
+    void sourceWasRenamed(const Object* source);
+
     const Weak<Show> show_;
+    QMap<int, QVariant> unmadeLayers_; // by their place in the stored list; under layersManipulationLock
+    std::atomic<bool> areSourcesDue_ = false;
+    Token tokens_[2];
+
+    std::mutex publishing_;     // one at a time makes the next arrangement
+    mutable BriefLock mutex_; // for the rest
+    std::shared_ptr<const Arrangement> arrangement_ = std::make_shared<Arrangement>();
+    QList<Layer> layersToWarmUp_;
 };
 
 // Posted with the show as sender. The user info has the layers concerned, except for a new order.
