@@ -1,5 +1,6 @@
 #include "layers/HYVideoLayer.h"
 
+#include "audio/core/HYAudioDSP.h"
 #include "data/Values.h"
 #include "foundation/Strings.h"
 #include "layers/HYLayerProvidedSourceRepository.h"
@@ -433,19 +434,14 @@ bool HYVideoLayer::handleKeyEquivalent(const HYTriggerEvent& event) {
 
 // ---- Rendering
 
-bool HYVideoLayer::renderAtTime(Canvas& canvas, double time, const RenderArguments& arguments) {
+bool HYVideoLayer::renderAtTime(Canvas& canvas, double time, double frameDuration, const RenderArguments& arguments) {
     std::lock_guard instance(rendererInstanceLock());
     if (isCleanedUp_) return false;
     RendererStateGuard state(*this);
     renderedAppearance_ = appearance_.load();
-    const bool isRendered = HYProtocolRenderer::renderAtTime(canvas, time, arguments);
+    const bool isRendered = HYProtocolRenderer::renderAtTime(canvas, time, frameDuration, arguments);
     if (const Setting live = liveSetting()) takeOverOutputs(*live);
     return isRendered;
-}
-
-static Ref<AudibleSource> audible(const Ref<RenderedSource>& source) {
-    auto found = std::dynamic_pointer_cast<AudibleSource>(source);
-    return found && found->isAudioSource() ? found : nullptr;
 }
 
 void HYVideoLayer::takeOverOutputs(HYVideoLayerSetting& live) {
@@ -458,7 +454,7 @@ void HYVideoLayer::takeOverOutputs(HYVideoLayerSetting& live) {
         if (!valueForOutputKey(signal).toBool()) continue;
         const QString input = signal.mid(HYProtocolSetAudioVolumeSignalPrefix.size());
         const float volume = float(doubleValue(valueForOutputKey(HYProtocolSetAudioVolumePrefix + input)).value_or(NAN));
-        if (std::isfinite(volume) && volume != compositionVolume() && audible(sourceForInputKey(input)))
+        if (std::isfinite(volume) && volume != compositionVolume() && AudibleSource::audioSourceOf(sourceForInputKey(input)))
             compositionVolume = volume;
     }
     if (!canHaveCounter_) return;
@@ -481,7 +477,7 @@ void HYVideoLayer::updateConnectedAudioSources() {
     if (!canHaveAudio()) return;
     updateAssociatedAudioSource();
     const auto before = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
-    const auto now = isOnAir(liveState()) ? audible(sourceForInputKey(audioInputKey_)) : nullptr;
+    const auto now = isOnAir(liveState()) ? AudibleSource::audioSourceOf(sourceForInputKey(audioInputKey_)) : nullptr;
     if (now == before) return;
     if (before) before->muteLayer(refOf(this));
     connectedAudioSource_ = now;
@@ -513,8 +509,8 @@ HYAudioMeterValues HYVideoLayer::levelMeterValues() const {
     const auto source = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
     if (!source) return silentMeter();
     HYAudioMeterValues values = source->levelMeterAverageForMasterMix();
-    const float decibels = 20 * std::log10(std::max(userControlVolume(), 0.0f));
-    for (const int channel : {0, 1}) values.levels[channel] = values.levels[2 + channel] + decibels;
+    std::copy_n(values.levels.begin() + 2, 2, values.levels.begin());
+    HYAudioDSP_DecibelsScaled({values.levels.data(), 2}, userControlVolume());
     return values;
 }
 

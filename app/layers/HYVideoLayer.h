@@ -90,7 +90,8 @@ public:
 
     // ---- For the engines. A variant goes on air, with these flags, under the state lock: whoever holds that from
     // reading them to the end of the render draws no half switched layer.
-    bool renderAtTime(Canvas& canvas, double time, const RenderArguments& arguments = {}) override;
+    using HYProtocolRenderer::renderAtTime;
+    bool renderAtTime(Canvas& canvas, double time, double frameDuration, const RenderArguments& arguments = {}) override;
     std::atomic<bool> reset = false, switched = false; // first frame on air, and of another variant
     std::atomic<bool> isOpaque = false, isCompositionInitialized = false;
     Property<bool> isObscured{this, "isObscured"};

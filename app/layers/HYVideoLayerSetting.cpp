@@ -78,6 +78,9 @@ Ref<HYVideoLayerSetting> HYVideoLayerSetting::copy() const {
     if (!owner) return nullptr;
     auto other = make<HYVideoLayerSetting>(owner);
     other->syncValuesFromRenderer(*this);
+    for (const QString& key : ports().fileReferenceInputKeys)
+        if (const auto file = fileReferenceForInputKey(key)) other->setFileReference(file, key);
+    other->unmadeSources_ = unmadeSources_();
     other->setConstantProtocolInputs();
     if (ownName_().isEmpty()) return other;
     QSet<QString> taken;
@@ -98,9 +101,9 @@ void HYVideoLayerSetting::cleanup() {
     HYProtocolRenderer::cleanup();
 }
 
-bool HYVideoLayerSetting::renderAtTime(Canvas& canvas, double time, const RenderArguments& arguments) {
+bool HYVideoLayerSetting::renderAtTime(Canvas& canvas, double time, double frameDuration, const RenderArguments& arguments) {
     std::lock_guard instance(rendererInstanceLock());
-    return !isCleanedUp_ && HYProtocolRenderer::renderAtTime(canvas, time, arguments);
+    return !isCleanedUp_ && HYProtocolRenderer::renderAtTime(canvas, time, frameDuration, arguments);
 }
 
 void HYVideoLayerSetting::registerUndo(std::function<void(HYVideoLayerSetting&)> action, const char* actionName) const {
@@ -139,7 +142,7 @@ void HYVideoLayerSetting::restoreSourcesAndFiles(const QVariantMap& dictionary) 
     QVariantMap unmade;
     for (const QString& key : ports().sourceInputKeys) {
         const QString stored = sources[key].toString();
-        if (stored == HYVideoSource_InputKeyDefaultValue)
+        if (stored == HYVideoSourceInputKeyDefaultValue)
             setSource(defaultSourceForInputKey(key), key);
         else if (const auto source = show->sourceRepository->sourceForIdentifier(stored))
             setSource(source, key);
@@ -162,7 +165,7 @@ QVariantMap HYVideoLayerSetting::storedSources() const {
         const auto* whole = dynamic_cast<const HYSource*>(source.get());
         // What another template has brought along would not come back as this input's default.
         const bool isDefault = whole && whole->isLayerProvided() && source == defaultSourceForInputKey(key);
-        stored[key] = isDefault ? HYVideoSource_InputKeyDefaultValue : source->identifier();
+        stored[key] = isDefault ? HYVideoSourceInputKeyDefaultValue : source->identifier();
     }
     return stored;
 }
@@ -339,11 +342,20 @@ void HYVideoLayerSetting::restoreSource(const QString& identifier, const QString
     unmadeSources_ = unmade;
 }
 
-QStringList HYVideoLayerSetting::inputKeysUsingSource(const RenderedSource& source) const {
-    QStringList keys;
-    for (const QString& key : ports().sourceInputKeys)
-        if (sourceForInputKey(key).get() == &source) keys.append(key);
-    return keys;
+// The file is what is undone, not its path, which also changes when the show moves.
+void HYVideoLayerSetting::setFileReference(const Ref<HYFileReference>& file, const QString& key) {
+    if (const auto before = fileReferenceForInputKey(key); before != file)
+        registerUndo([key, before](HYVideoLayerSetting& found) { found.setFileReference(before, key); },
+                     "UndoActionSettingValueChange");
+    valueUndo_->withoutRecording(key, [&] { HYProtocolRenderer::setFileReference(file, key); });
+    fileTokens_.erase(key);
+    if (!file) return;
+    fileTokens_[key] = file->fileURL.observe(this, [this, key](const QUrl&) {
+        dispatch_async_to_main_if_needed([self = refOf(this), key] {
+            if (const auto moved = self->fileReferenceForInputKey(key))
+                self->valueUndo_->withoutRecording(key, [&] { self->setValue(moved->fileURL().toLocalFile(), key); });
+        });
+    });
 }
 
 bool HYVideoLayerSetting::areVideoInputsOpaque() const {

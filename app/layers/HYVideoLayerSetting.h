@@ -51,14 +51,15 @@ public:
     // Whether the operator gives it a value: it is not hidden, and takes neither a source nor a signal.
     bool isPlainInput(const QString& inputKey) const;
     bool setValue(const QVariant& value, const QString& inputKey) override;
-    // Undoable.
+    // Both undoable.
     bool setSource(const Ref<RenderedSource>& source, const QString& inputKey) override;
-    QStringList inputKeysUsingSource(const RenderedSource& source) const;
-    bool usesSource(const RenderedSource& source) const { return !inputKeysUsingSource(source).isEmpty(); }
+    void setFileReference(const Ref<HYFileReference>& file, const QString& inputKey) override;
+    bool usesSource(const RenderedSource& source) const { return !inputKeysUsingSource(&source).isEmpty(); }
     // No source lets anything shine through.
     bool areVideoInputsOpaque() const;
 
-    bool renderAtTime(Canvas& canvas, double time, const RenderArguments& arguments = {}) override;
+    using HYProtocolRenderer::renderAtTime;
+    bool renderAtTime(Canvas& canvas, double time, double frameDuration, const RenderArguments& arguments = {}) override;
 
     // Makes undo steps of edits of values.
     const Ref<ValueUndoRecorder>& valueUndo() const { return valueUndo_; }
@@ -98,6 +99,7 @@ private:
     QVariantMap restoredFrom_;
     Ref<ValueUndoRecorder> valueUndo_;
     Token hotKeyToken_;
+    std::map<QString, Token> fileTokens_; // by input
 };
 
 // Whether a moment of the show switches on or off what has that trigger; none when it leaves it alone.

@@ -2,12 +2,13 @@
 
 #include "foundation/Strings.h"
 #include "keys/NMHotkey.h"
+#include "sources/HYSource.h"
 
 namespace vela {
 
 void LayerDependencies::addThoseOfSetting(const QVariantMap& setting) {
     for (const QVariant& source : setting.value("inputValuesOfSources").toMap())
-        if (source != HYVideoSource_InputKeyDefaultValue) sources.insert(source.toString());
+        if (source != HYVideoSourceInputKeyDefaultValue) sources.insert(source.toString());
     for (const QVariant& file : setting.value("inputValuesOfFileReferences").toMap())
         fileReferences.insert(file.toString());
 }

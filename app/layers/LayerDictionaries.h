@@ -10,9 +10,6 @@ namespace vela {
 
 class NMHotkey;
 
-// Stands in a variant's dictionary for the source that its template brings along.
-inline const QString HYVideoSource_InputKeyDefaultValue = QStringLiteral("HYVideoSource_InputKeyDefaultValue");
-
 // The identifiers of all that must be saved with some layers.
 struct LayerDependencies {
     QSet<QString> sources, fileReferences, layerTemplates;

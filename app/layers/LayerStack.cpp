@@ -35,7 +35,7 @@ void LayerStack::setup() {
         const Ref<Object> setting = layer ? layer->editSetting() : nullptr;
         if (setting != selectedSetting()) selectedSetting = setting;
     });
-    tokens_[1] = NotificationCenter::shared().observe(this, HYSourceDidChangeNameNotification, nullptr,
+    tokens_[1] = NotificationCenter::shared().observe(this, HYSourceNameDidChangeNotification, nullptr,
         [this](Notification& notification) { sourceWasRenamed(notification.sender.get()); });
 }
 
@@ -66,7 +66,7 @@ QList<HYSourceUse> LayerStack::uses(const Ref<HYSource>& source) const {
     QList<HYSourceUse> found;
     for (const Layer& layer : layers())
         for (const auto& setting : layer->settings())
-            for (const QString& key : setting->inputKeysUsingSource(*source))
+            for (const QString& key : setting->inputKeysUsingSource(source.get()))
                 found.append({{layer->name(), setting->name(), extractParameterGroupFromInputKey(key),
                                labelStringForInputKey(key, setting->attributes())},
                               imageNamed("GenericLayerIcon"),

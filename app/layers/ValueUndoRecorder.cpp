@@ -70,9 +70,13 @@ void ValueUndoRecorder::registerValue(const QString& key, const QVariant& value)
 void ValueUndoRecorder::restoreValue(const QString& key, const QVariant& value) {
     const auto setting = setting_.lock();
     registerValue(key, setting->valueForInputKey(key));
+    withoutRecording(key, [&] { setting->setValue(value, key); });
+}
+
+void ValueUndoRecorder::withoutRecording(const QString& key, const Block& edit) {
     const bool wasSuspended = undoSuspendedForInputKey(key);
     undoSuspensions_.insert(key);
-    setting->setValue(value, key);
+    edit();
     if (!wasSuspended) undoSuspensions_.remove(key);
 }
 

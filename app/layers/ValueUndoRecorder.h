@@ -25,6 +25,7 @@ public:
     void suspendUndoForInputKey(const QString& key);
     void resumeUndoForInputKey(const QString& key);
     bool undoSuspendedForInputKey(const QString& key) const { return undoSuspensions_.contains(key); }
+    void withoutRecording(const QString& key, const Block& edit);
     // Ends the step that still waits for further edits, if there is one.
     void closeUndoGroup();
 
