@@ -16,7 +16,8 @@
 
 namespace vela {
 
-static const bool provided = (LayerProvidedSources::setShared(&HYLayerProvidedSourceRepository::sharedRepository()), true);
+static const bool provided =
+    (LayerProvidedSources::setShared(&HYLayerProvidedSourceRepository::sharedRepository()), true);
 
 HYLayerProvidedSourceRepository& HYLayerProvidedSourceRepository::sharedRepository() {
     static auto& shared = *new HYLayerProvidedSourceRepository;
@@ -59,25 +60,25 @@ static QString firstIdentifier(const HYCompositionTemplate& from, const QString&
     return QUuid::createUuidV5(QUuid(), name).toString(QUuid::WithoutBraces).toUpper();
 }
 
-void HYLayerProvidedSourceRepository::provideEmbeddedSources(HYVideoLayer& layer, bool isNew) {
-    const HYCompositionTemplate& from = *layer.compositionTemplate();
-    const auto show = layer.document();
-    for (const QString& key : layer.ports().sourceInputKeys) {
+void HYLayerProvidedSourceRepository::provideEmbeddedSources(HYProtocolRenderer& renderer, Show& show, bool isNew) {
+    if (!renderer.compositionTemplate()) return;
+    const HYCompositionTemplate& from = *renderer.compositionTemplate();
+    for (const QString& key : renderer.ports().sourceInputKeys) {
         if (!from.rootValueForKey(HYProtocolPropertyFileDataPrefix + key).isValid()) continue;
         const QString identifier = firstIdentifier(from, key);
-        const auto first = show->sourceRepository->sourceForIdentifier(identifier);
+        const auto first = show.sourceRepository->sourceForIdentifier(identifier);
         Ref<HYSource> source = isNew ? nullptr : first;
         if (!source) {
-            const auto file = extractFile(from, key, *show);
-            source = file ? show->sourceRepository->loader.createSourceWithFileReference(file) : nullptr;
+            const auto file = extractFile(from, key, show);
+            source = file ? show.sourceRepository->loader.createSourceWithFileReference(file) : nullptr;
             if (!source) continue;
             if (!first) source->setIdentifier(identifier);
             const QVariant mode = from.rootValueForKey(HYProtocolPropertyMovieSourcePropertyPlaybackMode + key);
             if (isNumber(mode) && source->hasKey("playbackMode")) source->setValueForKey("playbackMode", mode);
             source->isLayerProvided = true;
-            show->sourceRepository->insertSource(source);
+            show.sourceRepository->insertSource(source);
         }
-        layer.setDefaultSource(source, key);
+        renderer.setDefaultSource(source, key);
     }
 }
 

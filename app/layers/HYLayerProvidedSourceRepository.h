@@ -7,7 +7,6 @@
 
 namespace vela {
 
-class HYVideoLayer;
 class HYVideoLayerSetting;
 
 // The sources and files that templates bring along for their inputs. A picture that is an input's default value gives
@@ -20,10 +19,8 @@ public:
                                        const QByteArray& picture) override;
     Ref<RenderedSource> sourceWithIdentifier(const QString& identifier) override;
 
-    // Makes the layer's default sources of the files in its template. A new layer gets its own; one that is restored
-    // takes those that its show has already.
-    static void provideEmbeddedSources(HYVideoLayer& layer, bool isNew);
-    // Likewise for the inputs that take the path of a file.
+    void provideEmbeddedSources(HYProtocolRenderer& renderer, Show& show, bool isNew) override;
+    // Gives a new variant the files that its template has for inputs that take a path.
     static void provideEmbeddedFiles(HYVideoLayerSetting& setting);
 
 private:

@@ -31,7 +31,8 @@ void HYVideoLayer::setup() {
     audioInputKey_ = inputKeyForVideoSourceProvidingAudioInInputKeys(inputKeys());
     canHaveCounter_ = outputKeys().contains(HYProtocolOutputTimeRemaining);
     observeOwnProperties();
-    HYLayerProvidedSourceRepository::provideEmbeddedSources(*this, createsInitialSetting_);
+    HYLayerProvidedSourceRepository::sharedRepository().provideEmbeddedSources(*this, *document(),
+                                                                               createsInitialSetting_);
     if (!createsInitialSetting_) return;
     const Setting first = HYVideoLayerSetting::withDefaults(refOf(this));
     HYLayerProvidedSourceRepository::provideEmbeddedFiles(*first);
@@ -50,7 +51,8 @@ void HYVideoLayer::observeOwnProperties() {
     undoable("name", "UndoActionLayerNameChange", true);
     undoable("userControlVolume", "UndoActionLayerVolumeChange", true);
     undoable("trigger", "UndoActionLayerTriggerChange", false);
-    tokens_.push_back(compositionVolume.observe(this, [this](float) { postLayerChangeNotification("compositionVolume"); }));
+    tokens_.push_back(
+        compositionVolume.observe(this, [this](float) { postLayerChangeNotification("compositionVolume"); }));
     if (canHaveAudio())
         tokens_.push_back(editSetting.observe(this, [this](const Setting&) { updateAssociatedAudioSource(); }));
 }
@@ -102,11 +104,12 @@ void HYVideoLayer::postLayerChangeNotification(const QString& key) {
 Ref<HYVideoLayer> HYVideoLayer::withDictionaryRepresentation(const Ref<Show>& show, const QVariantMap& dictionary) {
     const auto text = [&](const char* key) { return stringValue(dictionary[key]).value_or(QString()); };
     const double version = doubleValue(dictionary["layerTemplateVersion"]).value_or(0);
-    const auto layerTemplate =
-        HYLayerTemplateRepository::sharedLayerTemplateRepository().layerTemplate(text("layerTemplateIdentifier"), version);
+    const auto layerTemplate = HYLayerTemplateRepository::sharedLayerTemplateRepository().layerTemplate(
+        text("layerTemplateIdentifier"), version);
     if (!layerTemplate || !layerTemplate->composition()) {
-        velaLog(LogLoading, 2,
-                QStringLiteral("missing layer template %1 - %2").arg(text("layerTemplateIdentifier")).arg(version, 0, 'f'));
+        velaLog(
+            LogLoading, 2,
+            QStringLiteral("missing layer template %1 - %2").arg(text("layerTemplateIdentifier")).arg(version, 0, 'f'));
         return nullptr;
     }
     auto layer = make<HYVideoLayer>(show, layerTemplate, false);
@@ -190,7 +193,8 @@ QVariantMap HYVideoLayer::dictionaryRepresentation() const {
 
 Ref<HYVideoLayer> HYVideoLayer::layerWithDuplicatedSettings() const {
     const auto show = document();
-    return show ? withDictionaryRepresentation(show, replaceUUIDsInLayerDictionary(dictionaryRepresentation())) : nullptr;
+    return show ? withDictionaryRepresentation(show, replaceUUIDsInLayerDictionary(dictionaryRepresentation()))
+                : nullptr;
 }
 
 // ---- Variants
@@ -453,8 +457,10 @@ void HYVideoLayer::takeOverOutputs(HYVideoLayerSetting& live) {
     for (const QString& signal : ports().setAudioVolumeSignalOutputKeys) {
         if (!valueForOutputKey(signal).toBool()) continue;
         const QString input = signal.mid(HYProtocolSetAudioVolumeSignalPrefix.size());
-        const float volume = float(doubleValue(valueForOutputKey(HYProtocolSetAudioVolumePrefix + input)).value_or(NAN));
-        if (std::isfinite(volume) && volume != compositionVolume() && AudibleSource::audioSourceOf(sourceForInputKey(input)))
+        const float volume =
+            float(doubleValue(valueForOutputKey(HYProtocolSetAudioVolumePrefix + input)).value_or(NAN));
+        if (std::isfinite(volume) && volume != compositionVolume() &&
+            AudibleSource::audioSourceOf(sourceForInputKey(input)))
             compositionVolume = volume;
     }
     if (!canHaveCounter_) return;

@@ -45,11 +45,14 @@ public:
     mutable HYRecursiveLock settingsManipulationLock; // held while the list is changed or stored; reading needs none
     QList<Setting> settings() const;
     Setting settingWithIdentifier(const QString& identifier) const;
-    Computed<Setting> editSetting{this, "editSetting", {"settingsController.selectionIndexes", "settingsController.arrangedObjects"},
- [this] { return settingsController->selected<HYVideoLayerSetting>(); }};
+    Computed<Setting> editSetting{this,
+                                  "editSetting",
+                                  {"settingsController.selectionIndexes", "settingsController.arrangedObjects"},
+                                  [this] { return settingsController->selected<HYVideoLayerSetting>(); }};
     bool canAddSetting() const;
-    Computed<bool> canRemoveEditSetting{this, "canRemoveEditSetting", {"settingsController.arrangedObjects"},
- [this] { return settingsController->arrangedObjects.size() > 1; }};
+    Computed<bool> canRemoveEditSetting{this, "canRemoveEditSetting", {"settingsController.arrangedObjects"}, [this] {
+                                            return settingsController->arrangedObjects.size() > 1;
+                                        }};
     // All undoable. Adding appends a copy and answers it; the last variant is never removed.
     Setting addSetting() { return addLayerSetting(editSetting()); }
     Setting addLayerSetting(const Setting& original);
@@ -91,7 +94,8 @@ public:
     // ---- For the engines. A variant goes on air, with these flags, under the state lock: whoever holds that from
     // reading them to the end of the render draws no half switched layer.
     using HYProtocolRenderer::renderAtTime;
-    bool renderAtTime(Canvas& canvas, double time, double frameDuration, const RenderArguments& arguments = {}) override;
+    bool renderAtTime(Canvas& canvas, double time, double frameDuration,
+                      const RenderArguments& arguments = {}) override;
     std::atomic<bool> reset = false, switched = false; // first frame on air, and of another variant
     std::atomic<bool> isOpaque = false, isCompositionInitialized = false;
     Property<bool> isObscured{this, "isObscured"};

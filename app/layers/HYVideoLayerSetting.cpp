@@ -101,7 +101,8 @@ void HYVideoLayerSetting::cleanup() {
     HYProtocolRenderer::cleanup();
 }
 
-bool HYVideoLayerSetting::renderAtTime(Canvas& canvas, double time, double frameDuration, const RenderArguments& arguments) {
+bool HYVideoLayerSetting::renderAtTime(Canvas& canvas, double time, double frameDuration,
+                                       const RenderArguments& arguments) {
     std::lock_guard instance(rendererInstanceLock());
     return !isCleanedUp_ && HYProtocolRenderer::renderAtTime(canvas, time, frameDuration, arguments);
 }

@@ -59,7 +59,8 @@ public:
     bool areVideoInputsOpaque() const;
 
     using HYProtocolRenderer::renderAtTime;
-    bool renderAtTime(Canvas& canvas, double time, double frameDuration, const RenderArguments& arguments = {}) override;
+    bool renderAtTime(Canvas& canvas, double time, double frameDuration,
+                      const RenderArguments& arguments = {}) override;
 
     // Makes undo steps of edits of values.
     const Ref<ValueUndoRecorder>& valueUndo() const { return valueUndo_; }

@@ -13,7 +13,6 @@
 #include "shell/diagnostics/NMDiagnostics.h"
 #include "show/Show.h"
 #include "sources/kinds/HYNoneVideoSource.h"
-#include "sources/repository/HYSourceRepository.h"
 #include "threads/Log.h"
 #include "threads/MainThread.h"
 #include "ui/Desktop.h"
@@ -29,13 +28,13 @@ LayerStack::~LayerStack() {
 }
 
 void LayerStack::setup() {
-    if (const auto repository = show_.lock()->sourceRepository) repository->uses.addHolder(refOf(this));
     tokens_[0] = layersController->observe(this, "selection.editSetting", [this](const Change&) {
         const Layer layer = selectedLayer();
         const Ref<Object> setting = layer ? layer->editSetting() : nullptr;
         if (setting != selectedSetting()) selectedSetting = setting;
     });
-    tokens_[1] = NotificationCenter::shared().observe(this, HYSourceNameDidChangeNotification, nullptr,
+    tokens_[1] = NotificationCenter::shared().observe(
+        this, HYSourceNameDidChangeNotification, nullptr,
         [this](Notification& notification) { sourceWasRenamed(notification.sender.get()); });
 }
 
@@ -322,7 +321,8 @@ void LayerStack::loadLayersFromArray(const QVariantList& dictionaries,
         if (const Layer layer = HYVideoLayer::withDictionaryRepresentation(show, dictionary)) {
             made.insert(first + index, layer);
         } else {
-            velaLog(LogLoading, 2, QStringLiteral("layer with representation did not get instantiated: %1").arg(identifier));
+            velaLog(LogLoading, 2,
+                    QStringLiteral("layer with representation did not get instantiated: %1").arg(identifier));
             std::lock_guard lock(layersManipulationLock);
             unmadeLayers_.insert(first + index, dictionaries[index]);
         }
@@ -354,9 +354,8 @@ QVariantList LayerStack::propertyListRepresentationOfLayers(QVariantMap* depende
 
 bool LayerStack::isUnmade(const QString& layerIdentifier) const {
     std::lock_guard lock(layersManipulationLock);
-    return std::ranges::any_of(unmadeLayers_, [&](const QVariant& layer) {
-        return layer.toMap().value("identifier") == layerIdentifier;
-    });
+    return std::ranges::any_of(
+        unmadeLayers_, [&](const QVariant& layer) { return layer.toMap().value("identifier") == layerIdentifier; });
 }
 
 // ---- Undo

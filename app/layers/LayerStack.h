@@ -22,7 +22,6 @@ class LayerStack : public Object, public HYHasSourceUses {
 public:
     using Layer = Ref<HYVideoLayer>;
 
-    // The show has its repositories of files and sources already.
     explicit LayerStack(const Ref<Show>& show);
     ~LayerStack() override;
     // For a show that closes or is read anew: takes all layers off and away, without undo.
@@ -89,12 +88,13 @@ public:
     bool isUnmade(const QString& layerIdentifier) const;
 
     // ---- For layers and variants
-    // The action gets whichever has that identifier when it runs, if there is one. The name is a key of the string table
-    // "Layers".
+    // The action gets whichever has that identifier when it runs, if there is one. The name is a key of the string
+    // table "Layers".
     void registerUndoWithLayer(const HYVideoLayer& layer, std::function<void(HYVideoLayer&)> action,
                                const char* actionName = nullptr);
     void registerUndoWithLayerSetting(const HYVideoLayerSetting& setting,
-                                      std::function<void(HYVideoLayerSetting&)> action, const char* actionName = nullptr);
+                                      std::function<void(HYVideoLayerSetting&)> action,
+                                      const char* actionName = nullptr);
     void setActionName(const char* actionName);
     void layerDidChangeLiveState();
     void sourceUsesDidChange();
@@ -116,7 +116,7 @@ private:
     std::atomic<bool> areSourcesDue_ = false;
     Token tokens_[2];
 
-    std::mutex publishing_;     // one at a time makes the next arrangement
+    std::mutex publishing_;   // one at a time makes the next arrangement
     mutable BriefLock mutex_; // for the rest
     std::shared_ptr<const Arrangement> arrangement_ = std::make_shared<Arrangement>();
     QList<Layer> layersToWarmUp_;

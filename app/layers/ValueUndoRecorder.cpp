@@ -20,8 +20,8 @@ void ValueUndoRecorder::observeInputs(const Ref<HYQCPatchProxy>& proxy) {
     if (!proxy || !setting) return;
     for (const QString& key : setting->ports().visibleInputKeys)
         if (setting->isPlainInput(key))
-            inputTokens_.push_back(
-                proxy->observe(this, key, Old | New, [this, key](const Change& change) { inputDidChange(key, change); }));
+            inputTokens_.push_back(proxy->observe(this, key, Old | New,
+                                                  [this, key](const Change& change) { inputDidChange(key, change); }));
 }
 
 void ValueUndoRecorder::inputDidChange(const QString& key, const Change& change) {

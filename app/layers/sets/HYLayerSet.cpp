@@ -25,7 +25,8 @@ void HYLayerSet::setup() {
                          [this](const Change& change) { change.isPrior ? announceChange() : observeMembers(); });
     tokens_[1] = NotificationCenter::shared().observe(
         this, HYDocumentWillRemoveLayersNotification, nullptr, [this](Notification& notification) {
-            const auto layers = fromVariant<QList<LayerStack::Layer>>(notification.userInfo[HYDocumentLayerUserInfoKey]);
+            const auto layers =
+                fromVariant<QList<LayerStack::Layer>>(notification.userInfo[HYDocumentLayerUserInfoKey]);
             if (layers) removeMembersOf(*layers);
         });
     observeMembers();
@@ -69,7 +70,8 @@ QList<HYLayerSet::Member> HYLayerSet::membersRepresentingCurrentStateOfLayerStac
     QList<Member> all;
     for (const auto& layer : stack.layers()) {
         const auto live = layer->liveState() == HYLiveState::Live ? layer->liveSetting() : nullptr;
-        all.append(make<HYLayerSetMemberLayerSetting>(layer, live ? Action{Action::Live, live->identifier()} : Action()));
+        all.append(
+            make<HYLayerSetMemberLayerSetting>(layer, live ? Action{Action::Live, live->identifier()} : Action()));
     }
     return all;
 }
@@ -99,7 +101,8 @@ Ref<HYLayerSet> HYLayerSet::withDictionaryRepresentation(const QVariantMap& dict
     const auto identifier = stringValue(dictionary["identifier"]), name = stringValue(dictionary["name"]);
     const auto onStart = boolValue(dictionary["recallOnShowStart"]), onEnd = boolValue(dictionary["recallOnShowEnd"]);
     const auto records = listValue(dictionary["layerSettings"]);
-    if (!identifier || !name || !onStart || !onEnd || !records || !mapValue(dictionary["triggerHotKey"])) return nullptr;
+    if (!identifier || !name || !onStart || !onEnd || !records || !mapValue(dictionary["triggerHotKey"]))
+        return nullptr;
 
     QList<Member> members;
     QVariantList unmade;

@@ -12,11 +12,12 @@
 namespace vela {
 
 void HYLayerSetManager::setup() {
-    changeToken_ = NotificationCenter::shared().observe(this, HYLayerSetWillChange, nullptr, [this](Notification& note) {
-        // The very object: a copy of the show may be open too, whose sets have the same identifiers.
-        const auto set = std::static_pointer_cast<HYLayerSet>(note.sender);
-        if (layerSets().contains(set)) registerLayerSetChange(*set);
-    });
+    changeToken_ =
+        NotificationCenter::shared().observe(this, HYLayerSetWillChange, nullptr, [this](Notification& note) {
+            // The very object: a copy of the show may be open too, whose sets have the same identifiers.
+            const auto set = std::static_pointer_cast<HYLayerSet>(note.sender);
+            if (layerSets().contains(set)) registerLayerSetChange(*set);
+        });
 }
 
 void HYLayerSetManager::cleanup() {
@@ -106,7 +107,8 @@ void HYLayerSetManager::moveLayerSet(int from, int to) {
 
 void HYLayerSetManager::registerUndo(std::function<void(HYLayerSetManager&)> action) {
     const auto show = show_.lock();
-    if (const auto manager = show ? show->undoManager() : nullptr) manager->registerUndo(refOf(this), std::move(action));
+    if (const auto manager = show ? show->undoManager() : nullptr)
+        manager->registerUndo(refOf(this), std::move(action));
 }
 
 void HYLayerSetManager::registerLayerSetChange(const HYLayerSet& set) {

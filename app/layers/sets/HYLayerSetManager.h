@@ -72,7 +72,8 @@ inline const QString HYLayerSetsChanged = QStringLiteral("HYLayerSetsChanged");
 inline const QString HYDocumentDidAddLayerSetNotification = QStringLiteral("HYDocumentDidAddLayerSetNotification");
 inline const QString HYDocumentWillRemoveLayerSetNotification =
     QStringLiteral("HYDocumentWillRemoveLayerSetNotification");
-inline const QString HYDocumentDidRemoveLayerSetNotification = QStringLiteral("HYDocumentDidRemoveLayerSetNotification");
+inline const QString HYDocumentDidRemoveLayerSetNotification =
+    QStringLiteral("HYDocumentDidRemoveLayerSetNotification");
 inline const QString HYDocumentLayerSetUserInfoKey = QStringLiteral("HYDocumentLayerSetUserInfoKey");
 
 } // namespace vela

@@ -51,13 +51,14 @@ void Member::setup() {
     });
     const auto own = layer_.lock();
     if (!own) return;
-    tokens_[1] =
-        own->liveState.observe(this, [this, &center](HYLiveState) { center.post(HYLayerSetMemberMatchesChanged, this); });
-    tokens_[2] = center.observe(this, HYVideoLayerSettingWillBeRemovedNotification, nullptr, [this](Notification& note) {
-        // A copy of the show may be open too, whose variants have the same identifiers.
-        const auto& removed = static_cast<const HYVideoLayerSetting&>(*note.sender);
-        if (removed.layer() == layer() && action() == Action{Action::Live, removed.identifier()}) action = Action();
-    });
+    tokens_[1] = own->liveState.observe(
+        this, [this, &center](HYLiveState) { center.post(HYLayerSetMemberMatchesChanged, this); });
+    tokens_[2] =
+        center.observe(this, HYVideoLayerSettingWillBeRemovedNotification, nullptr, [this](Notification& note) {
+            // A copy of the show may be open too, whose variants have the same identifiers.
+            const auto& removed = static_cast<const HYVideoLayerSetting&>(*note.sender);
+            if (removed.layer() == layer() && action() == Action{Action::Live, removed.identifier()}) action = Action();
+        });
 }
 
 Ref<HYVideoLayer> Member::layer() const {

@@ -1,17 +1,14 @@
 #include "layers/templates/HYLayerTemplateRepository.h"
 
 #include "data/Bundle.h"
-#include "data/Files.h"
 #include "data/Folders.h"
 #include "data/UserDefaults.h"
 #include "layers/templates/LayerFiles.h"
 #include "object/NotificationCenter.h"
+#include "rendering/templates/TemplateImports.h"
 #include "shell/LaunchSteps.h"
 #include "shell/Openers.h"
-#include "shell/help/HYHelpManager.h"
 #include "shell/packages/NMRemoteResourcesController.h"
-#include "ui/Alert.h"
-#include "ui/Images.h"
 
 #include <QDir>
 
@@ -49,9 +46,9 @@ HYLayerTemplateRepository::HYLayerTemplateRepository(const Places& places) : pla
 
 void HYLayerTemplateRepository::setup() {
     HYCompositionRepository::setup();
-    addCategories({"Favorites", "Audio",    "Layout",    "Switcher",    "Lower Third", "Text",          "Graphics",
-                   "Time",      "Backdrop", "Interaction", "Sports",    "Weather",     "Data Viz",      "Effects",
-                   "Portrait",  "Spherical", "Tools",    "Diagnostic",  "Control",     "Miscellaneous", "Debug"});
+    addCategories({"Favorites", "Audio",     "Layout",      "Switcher",   "Lower Third", "Text",          "Graphics",
+                   "Time",      "Backdrop",  "Interaction", "Sports",     "Weather",     "Data Viz",      "Effects",
+                   "Portrait",  "Spherical", "Tools",       "Diagnostic", "Control",     "Miscellaneous", "Debug"});
     templatesController()->setSortKeys({{"isFavorited", false},
                                         {"sortIndex"},
                                         {"isCategoryHeadline", false},
@@ -81,33 +78,9 @@ void HYLayerTemplateRepository::loadRemotePackages() {
 }
 
 void HYLayerTemplateRepository::addRemotePackage(const QString& package) {
-    if (const QUrl url = Store::getLayerPackageDestinationURL(package); !url.isEmpty()) {
-        const auto installed = templateAtURL(url);
-        if (!installed) return;
-        // Mostly it was found in its folder already.
-        const auto known = layerTemplate(installed->compositionIdentifier(), installed->version());
-        if (!known) return void(addRemoteResourceTemplateAtURL(url, package));
-        if (!isSameItem(known->compositionURL().toLocalFile(), url.toLocalFile())) return;
-        known->isRemoteResource = true;
-        known->isInstalled = true;
-        known->remoteResourceUUID = package;
-        return;
-    }
-    const QString category = Store::getCategory(package, packagePrefix), title = Store::getPackageTitle(package);
-    addCategories({category});
+    if (addInstalledPackage(*this, package)) return;
     const auto offer = make<HYLayerTemplate>(weakOf(this));
-    offer->identifier = package;
-    offer->remoteResourceUUID = package;
-    offer->isRemoteResource = true;
-    offer->name = title;
-    offer->originalName = title;
-    offer->sortKeyTableViewSorting = title;
-    offer->tagline = Store::getPackageDescription(package);
-    const QUrl help(HYHelpManager::processOnlineHelpURLString(Store::getPackageHelpURL(package)));
-    if (help.scheme() == u"https" || help.scheme() == u"http") offer->helpURL = help;
-    offer->sortIndex = getSortIndexForCategory(category);
-    offer->category = category;
-    Store::setPackageThumbnail(package, [offer](const QImage& image) { offer->previewImage = image; });
+    describePackage(offer, package, packagePrefix, *this);
     addTemplate(offer);
 }
 
@@ -149,12 +122,7 @@ void HYLayerTemplateRepository::importLayer(const QUrl& url, ImportHandler compl
 
 void HYLayerTemplateRepository::importLayerWithAlertConfirmation(const QUrl& url) {
     importLayer(url, [url](const Ref<HYLayerTemplate>& imported, const Error& error) {
-        Alert alert(imported ? "Layer Import sucessful" : "Layer Import failed",
-                    imported ? QStringLiteral("The layer '%1' has been succesfully imported.").arg(imported->name())
-                             : QStringLiteral("The file '%1' could not be imported\n%2")
-                                   .arg(url.fileName(), error ? error.localizedDescription() : QString()));
-        alert.icon = imageNamed("velaCastLayer.icns");
-        alert.runModal();
+        reportTemplateImport("Layer", "layer", url, imported, error);
     });
 }
 

@@ -53,7 +53,7 @@ private:
 
     const Places places_;
     const Queue files_{QStringLiteral("HYLayerTemplateRepository")}; // loads, imports and exports, one by one
-    QMap<qint64, Ref<HYLayerTemplate>> headlines_; // by group; main thread
+    QMap<qint64, Ref<HYLayerTemplate>> headlines_;                   // by group; main thread
 };
 
 // Posted on the main thread. The user info has the template that was read from the written file.

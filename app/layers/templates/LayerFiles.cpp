@@ -28,7 +28,9 @@ static QVariantMap completed(QVariantMap layer, const QFileInfo& file) {
 
 // Shows need each major version for itself.
 static bool isSameLayer(const QVariantMap& one, const QVariantMap& other) {
-    const auto major = [](const QVariantMap& layer) { return integerValue(layer.value(HYProtocolPropertyLayerVersion)); };
+    const auto major = [](const QVariantMap& layer) {
+        return integerValue(layer.value(HYProtocolPropertyLayerVersion));
+    };
     return one.value(HYProtocolPropertyLayerIdentifier) == other.value(HYProtocolPropertyLayerIdentifier) &&
            major(one) == major(other);
 }
