@@ -98,6 +98,7 @@ void SourceListLoad::findOrCreate(Entry& entry) {
         effective.insert(*identifier, *identifier);
     } else if (effective.contains(*identifier)) {
         entry.source = repository_.sourceForIdentifier(effective.value(*identifier));
+        entry.dictionary.remove("name"); // the first entry has given it one that is free
     } else {
         if (isStock) {
             entry.source = existing;
