@@ -47,13 +47,13 @@ public:
 };
 
 inline std::atomic<bool> isListedSourceEnabled = true;
-inline const bool isListedSourceAdded = addSourceKind<ListedSource>(
-    "ListedSource", "test.listed",
-    {{.className = "ListedTemplate",
-      .name = "Listed",
-      .categoryKey = "Of Its Own",
-      .isEnabled = [] { return isListedSourceEnabled.load(); }},
-     {.className = "UnfiledTemplate", .name = "Unfiled"}});
+inline const bool isListedSourceAdded =
+    addSourceKind<ListedSource>("ListedSource", "test.listed",
+                                {{.className = "ListedTemplate",
+                                  .name = "Listed",
+                                  .categoryKey = "Of Its Own",
+                                  .isEnabled = [] { return isListedSourceEnabled.load(); }},
+                                 {.className = "UnfiledTemplate", .name = "Unfiled"}});
 
 class RepositoryTest : public ::testing::Test {
 protected:
@@ -115,7 +115,8 @@ protected:
     }
     static Ref<HYFilter> addMask(HYSource& source) {
         return source.filterChain().addNewFilterFromTemplate(
-            HYFilterTemplateRepository::sharedFilterTemplateRepository().templateForCompositionIdentifier("com.nemba.velacast.filter.mask"));
+            HYFilterTemplateRepository::sharedFilterTemplateRepository().templateForCompositionIdentifier(
+                "com.nemba.velacast.filter.mask"));
     }
 
     HYSourceGroup group(int index) const { return repository->groups.sourceGroups().at(index); }

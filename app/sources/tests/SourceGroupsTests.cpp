@@ -42,8 +42,9 @@ TEST_F(SourceGroupsTest, ABatchKeepsEmptyGroupsUntilItEnds) {
 
 TEST_F(SourceGroupsTest, DamagedStructuresLoseNoSource) {
     const auto groupOf = [](const QVariantMap& type, const QVariantList& sources, const QString& identifier = "g") {
-        return QVariantMap{{"groupItem", QVariantMap{{"type", type}, {"identifier", identifier}, {"isExpanded", false}}},
-                           {"sources", sources}};
+        return QVariantMap{
+            {"groupItem", QVariantMap{{"type", type}, {"identifier", identifier}, {"isExpanded", false}}},
+            {"sources", sources}};
     };
     const QVariantMap mine{{"custom", "Mine"}};
     const std::pair<QVariant, const char*> cases[] = {
@@ -76,7 +77,10 @@ TEST_F(SourceUndoTest, EveryChangeGoesBackAndForthToTheSameDocument) {
         {[&] { repository->insertSource(newSource("n", 40)); }, "Video(a b c) Audio(m) Desktop Capture(n)"},
         {[&] { repository->removeSource(find("b")); }, "Video(a c) Audio(m)"},
         {[&] { repository->removeSource(find("m")); }, "Video(a b c)"},
-        {batch([&] { for (auto name : {"b", "m", "a", "c"}) repository->removeSource(find(name)); }), ""},
+        {batch([&] {
+             for (auto name : {"b", "m", "a", "c"}) repository->removeSource(find(name));
+         }),
+         ""},
         {[&] { repository->groups.move(find("a"), group(0), 2); }, "Video(b c a) Audio(m)"},
         {[&] { repository->groups.move(find("m"), group(0), 1); }, "Video(a m b c)"},
         {batch([&] { repository->groups.move(find("m"), repository->groups.addNewSourceGroupAt(0), 9); }),
@@ -89,7 +93,9 @@ TEST_F(SourceUndoTest, EveryChangeGoesBackAndForthToTheSameDocument) {
         {[&] { addMask(*find("a")); }, "Video(a b c) Audio(m)"},
         {[&] { find("b")->filterChain().removeFilterAtIndex(0); }, "Video(a b c) Audio(m)"},
         {[&] { find("b")->filterChain().moveFilterFromIndex(0, 1); }, "Video(a b c) Audio(m)"},
-        {[&] { DocumentSources(*show).addSourcesFromPropertyList({stored("a", {{"level", 1}})}); },
+        {[&] {
+             DocumentSources(*show).addSourcesFromPropertyList({stored("a", {{"level", 1}})});
+         },
          "Video(a b c a 2) Audio(m)"},
     };
     // The order of the list itself is not the user's.
@@ -127,7 +133,7 @@ TEST_F(SourceUndoTest, EveryChangeGoesBackAndForthToTheSameDocument) {
 TEST_F(SourceUndoTest, EarlierStepsFindTheSourceThatWasMadeAnew) {
     const auto first = add("a");
     step([&] { first->setName("b"); });
-    EXPECT_TRUE(undo->undoActionName().startsWith("b "));
+    EXPECT_EQ(undo->undoActionName(), "b Name");
     step([&] { repository->removeSource(first); });
     EXPECT_EQ(first->cleanups, 1);
     undo->undo();

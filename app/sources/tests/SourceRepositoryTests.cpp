@@ -43,8 +43,9 @@ TEST_F(RepositoryTest, SavesProvidedSourcesOnlyWhenTheyAreNeeded) {
     add("own"), add("stock")->isApplicationProvided = true, add("of layer")->isLayerProvided = true;
     add("hidden")->hideFromSourceRepository = true;
     EXPECT_EQ(identifiersIn(saved()), QStringList({"own", "hidden"}));
-    EXPECT_EQ(identifiersIn(saved({{"sources", QStringList{"of layer", "own", "gone", "stock", HYNoneSourceIdentifier}}})),
-              QStringList({"own", "stock", "of layer", "hidden"}));
+    EXPECT_EQ(
+        identifiersIn(saved({{"sources", QStringList{"of layer", "own", "gone", "stock", HYNoneSourceIdentifier}}})),
+        QStringList({"own", "stock", "of layer", "hidden"}));
 }
 
 TEST_F(RepositoryTest, ShowsHiddenSources) {
@@ -88,7 +89,8 @@ TEST_F(SourceLoaderTest, WhatCannotBeMadeIsWrittenBackAtItsPlaceWithItsFiles) {
     QVariantMap document = saved();
     open();
     const QString file =
-        show->fileRepository->addFileReferenceWithFileURL(stockPicture(), HYFileReferenceModeAbsolutePath)->identifier();
+        show->fileRepository->addFileReferenceWithFileURL(stockPicture(), HYFileReferenceModeAbsolutePath)
+            ->identifier();
     QVariantList sources = document["sources"].toList();
     sources[1] = stored("lost", {{"class", "HYFutureSource"}, {"items", QVariantList{QVariantMap{{"file", file}}}}});
     sources[3] = stored("broken", {{"fails", true}});
@@ -139,15 +141,16 @@ TEST_F(DocumentSourcesTest, PastedSourcesAreReusedRenewedOrLeftOut) {
         {same->dictionaryRepresentation(), stored("taken", {{"level", 2}}), stored("taken", {{"level", 2}}), 7,
          stored("odd", {{"class", "?"}}), foreignPlaceholder, stored("same", {{"fails", true}})});
     ASSERT_EQ(loaded.added.size(), 1);
-    EXPECT_EQ(loaded.effectiveIdentifiers, (QHash<QString, QString>{{"same", "same"},
-                                                                    {"taken", loaded.added[0]->identifier()},
-                                                                    {"odd", {}},
-                                                                    {"their C", ourC->identifier()}}));
+    EXPECT_EQ(
+        loaded.effectiveIdentifiers,
+        (QHash<QString, QString>{
+            {"same", "same"}, {"taken", loaded.added[0]->identifier()}, {"odd", {}}, {"their C", ourC->identifier()}}));
     EXPECT_EQ(outline(), "Video(same taken taken 2)");
     EXPECT_EQ(find("taken")->valueForKey("level"), 1);
     EXPECT_EQ(find("same"), same);
     EXPECT_EQ(same->filters.size(), 1);
-    EXPECT_THAT(heard, ElementsAre("WillBeginUpdatesNoficiation", "DidAddSourceNotification", "DidEndUpdatesNoficiation"));
+    EXPECT_THAT(heard,
+                ElementsAre("WillBeginUpdatesNoficiation", "DidAddSourceNotification", "DidEndUpdatesNoficiation"));
 }
 
 TEST_F(DocumentSourcesTest, ADuplicateLandsUnderItsOriginal) {
@@ -177,7 +180,8 @@ TEST_F(DocumentSourcesTest, FilesBecomeSourcesAndTravelToAnotherShow) {
     ASSERT_TRUE(writeFileAtomically(folder.filePath("notes.txt"), "no picture"));
     const QList<QUrl> urls{QUrl::fromLocalFile(folder.filePath("notes.txt")), stockPicture()};
     QVariantMap copied;
-    for (auto [mask, mode] : {std::pair(0, HYFileReferenceModeCopiedIntoDocument), {1, HYFileReferenceModeAbsolutePath}}) {
+    for (auto [mask, mode] :
+         {std::pair(0, HYFileReferenceModeCopiedIntoDocument), {1, HYFileReferenceModeAbsolutePath}}) {
         QList<Ref<HYSource>> made;
         step([&, mask = mask] { made = DocumentSources(*show).addMediaSources(urls, mask); });
         ASSERT_EQ(made.size(), 1);
@@ -245,7 +249,8 @@ TEST_F(SourceTemplatesTest, MakeNumberedSourcesAndCompositions) {
     EXPECT_EQ(sources.addSourceWithTypeIdentifier("unknown"), nullptr);
 
     auto& templates = HYSourceTemplatesRepository::sharedSourceTemplatesRepository();
-    ASSERT_TRUE(spinUntil([&] { return bool(templates.templateWithTypeIdentifier(HYPlaceholderCompositionIdentifier)); }));
+    ASSERT_TRUE(
+        spinUntil([&] { return bool(templates.templateWithTypeIdentifier(HYPlaceholderCompositionIdentifier)); }));
     EXPECT_TRUE(sources.addSourceWithTypeIdentifier(HYPlaceholderCompositionIdentifier)->isPlaceholderSource());
 }
 
