@@ -18,7 +18,7 @@ public:
     ~HYFilter() override;
 
     Property<QString> identifier{this, "identifier"}; // a new UUID; whoever restores a filter replaces it
-    Property<Weak<Object>> parentSource{this, "parentSource"};
+    Property<Weak<Object>> parentSource{this, "parentSource", {}, &HYFilter::parentDidChange};
 
     // For its own sources. The first target stays until it is deactivated.
     void activateForRenderingTarget(HYRenderingTarget target) { activateSourcesForRenderingTarget(target); }
@@ -42,6 +42,7 @@ protected:
     void setup() override;
 
 private:
+    void parentDidChange();
     std::optional<QSize> requestedSize() const;
     bool draw(QSize size, double time);
 

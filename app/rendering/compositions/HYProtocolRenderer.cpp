@@ -219,11 +219,10 @@ bool HYProtocolRenderer::renderAtTime(Canvas& canvas, double time, double frameD
     return true;
 }
 
-// What was restored knows nothing of where files are now, and of who is logged in.
+// What was restored knows nothing of where files are now. The UUID of an account that is not here stays, to be saved.
 void HYProtocolRenderer::prepareNewInstance() {
     feeder_.forget();
-    for (const QString& key :
-         ports_.sourceInputKeys + ports_.unsyncedInputKeys + ports_.fileReferenceInputKeys + ports_.accountInputKeys)
+    for (const QString& key : ports_.sourceInputKeys + ports_.unsyncedInputKeys + ports_.fileReferenceInputKeys)
         forgetRestoredValue(key);
     for (const QString& key : ports_.fileReferenceInputKeys)
         if (const auto file = fileReferenceForInputKey(key)) setValue(file->fileURL().toLocalFile(), key);

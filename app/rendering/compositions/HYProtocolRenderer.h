@@ -102,6 +102,7 @@ public:
 protected:
     void setup() override;
     QVariantMap systemValues() const override;
+    void neverActivate(const RenderedSource* source) { sources_.exempt(source); }
 
 private:
     void provideDefaultSources();
