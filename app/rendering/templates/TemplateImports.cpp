@@ -38,7 +38,7 @@ void reportTemplateImport(const QString& kind, const QString& noun, const QUrl& 
                     imported ? QStringLiteral("The %1 '%2' has been succesfully imported.").arg(noun, imported->name())
                              : QStringLiteral("The file '%1' could not be imported\n%2")
                                    .arg(file, error ? error.localizedDescription() : QString()));
-        alert.icon = imageNamed(QStringLiteral("velaCast%1.icns").arg(kind));
+        alert.icon = imageNamed("velaCast" + kind);
         alert.runModal();
     });
 }

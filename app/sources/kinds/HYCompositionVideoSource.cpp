@@ -95,7 +95,9 @@ bool HYCompositionVideoSource::configureWithCompositionTemplate(const Ref<HYComp
     if (owner) renderer->setCreator(owner->creator());
     compositionIdentifier_ = compositionTemplate->compositionIdentifier();
     isStaticContent_ = compositionTemplate->isStaticContent();
-    nameFallback = compositionTemplate->name();
+    const bool hasNamedItself =
+        properties.contains("nameFallback") && renderer->outputKeys().contains(HYProtocolOutputSettingName);
+    if (!hasNamedItself) nameFallback = compositionTemplate->name();
     if (const auto values = mapValue(properties.value(inputValuesKey)))
         renderer->setInputValuesWithPropertyList(*values);
     if (auto* provided = LayerProvidedSources::shared(); provided && owner)
@@ -334,6 +336,7 @@ void HYCompositionVideoSource::renderAtTime(double time) {
     const auto renderer = composition();
     const QSize size = bestRenderSize();
     if (size.isEmpty() || isCleanedUp()) return;
+    if (active()) time = std::max(time, lastOutputTime_().seconds()); // it may have been asked for before it went on air
     if (!target_) target_ = std::make_unique<HYSharedTextureHelper>();
     if (target_->currentSize() != size) {
         target_->setup(size);

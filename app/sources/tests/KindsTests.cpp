@@ -53,8 +53,8 @@ struct Kinds : ::testing::Test {
     ~Kinds() override { show->sourceRepository->cleanup(); }
 
     void setShowSize(int width, int height) {
-        show->showController->showSettings()->width = width;
-        show->showController->showSettings()->height = height;
+        show->showController->showSettings->width = width;
+        show->showController->showSettings->height = height;
     }
     QUrl write(const QString& name, const QByteArray& bytes) {
         EXPECT_TRUE(writeFileAtomically(folder.filePath(name), bytes));
