@@ -21,7 +21,7 @@ public:
     virtual Ref<RenderedSource> sourceWithIdentifier(const QString& identifier) = 0;
     // Makes the renderer's default sources of the files in its template. A new one gets its own; one that is restored
     // takes those that its show has already.
-    virtual void provideEmbeddedSources(HYProtocolRenderer&, Show&, bool /*isNew*/) {}
+    virtual void provideEmbeddedSources(HYProtocolRenderer& renderer, Show& show, bool isNew) = 0;
 
     // Null until the layers have set theirs, at launch.
     static LayerProvidedSources* shared() { return shared_; }

@@ -336,7 +336,8 @@ void HYCompositionVideoSource::renderAtTime(double time) {
     const auto renderer = composition();
     const QSize size = bestRenderSize();
     if (size.isEmpty() || isCleanedUp()) return;
-    if (active()) time = std::max(time, lastOutputTime_().seconds()); // it may have been asked for before it went on air
+    if (active())
+        time = std::max(time, lastOutputTime_().seconds()); // it may have been asked for before it went on air
     if (!target_) target_ = std::make_unique<HYSharedTextureHelper>();
     if (target_->currentSize() != size) {
         target_->setup(size);

@@ -2,11 +2,14 @@
 #include "data/Files.h"
 #include "data/PropertyList.h"
 #include "files/HYFileRepository.h"
+#include "object/NotificationCenter.h"
 #include "rendering/NMVideoFrame.h"
-#include "rendering/compositions/HYProtocolRenderer.h"
+#include "rendering/compositions/HYFilter.h"
+#include "rendering/templates/HYFilterTemplateRepository.h"
 #include "show/HYShowController.h"
 #include "show/HYShowSettings.h"
 #include "show/Show.h"
+#include "sources/base/SourceFilters.h"
 #include "sources/kinds/HYCompositionVideoSource.h"
 #include "sources/kinds/HYImageVideoSource.h"
 #include "sources/kinds/HYNoneVideoSource.h"
@@ -55,6 +58,7 @@ struct Kinds : ::testing::Test {
     void setShowSize(int width, int height) {
         show->showController->showSettings->width = width;
         show->showController->showSettings->height = height;
+        NotificationCenter::shared().post(HYDocumentVideoSizeDidChangeNotification, show.get());
     }
     QUrl write(const QString& name, const QByteArray& bytes) {
         EXPECT_TRUE(writeFileAtomically(folder.filePath(name), bytes));
@@ -72,7 +76,8 @@ struct Kinds : ::testing::Test {
     // As the user adds a file.
     template <typename Kind> Ref<Kind> add(const QUrl& url) {
         const auto file = show->fileRepository->addFileReferenceWithFileURL(url, HYFileReferenceModeCopiedIntoDocument);
-        return adopt(std::dynamic_pointer_cast<Kind>(show->sourceRepository->loader.createSourceWithFileReference(file)));
+        return adopt(
+            std::dynamic_pointer_cast<Kind>(show->sourceRepository->loader.createSourceWithFileReference(file)));
     }
     template <typename Kind> Ref<Kind> adopt(const Ref<Kind>& source) {
         if (!source) throw std::runtime_error("no source");
@@ -191,11 +196,33 @@ TEST_F(Kinds, AStaticCompositionIsDrawnOnlyAfterAChange) {
     EXPECT_FALSE(restored({{"compositionIdentifier", "not.installed"}}));
 }
 
+TEST_F(Kinds, StillPicturesFollowTheirFilters) {
+    auto& filters = HYFilterTemplateRepository::sharedFilterTemplateRepository();
+    auto& animations = HYAnimationTemplateRepository::sharedAnimationTemplateRepository();
+    ASSERT_TRUE(spinUntil([&] { return filters.templatesLoaded() && animations.templatesLoaded(); }));
+    const Ref<HYSource> sources[] = {add<HYImageVideoSource>(writePicture("dark.png", Qt::darkRed)),
+                                     restored({{"compositionIdentifier", HYPlaceholderCompositionIdentifier}})};
+    for (const auto& source : sources) {
+        source->activateForRenderingTarget(Program);
+        ASSERT_TRUE(spinUntil([&] { return bool(cycle(*source)); }));
+        const QColor plain = colorOf(cycle(*source));
+        const auto filter = source->filterChain().addNewFilterFromTemplate(
+            filters.templateForCompositionIdentifier("com.nemba.velacast.filter.color"));
+        ASSERT_TRUE(spinUntil([&] { return filter->renderedOnce(); }));
+
+        filter->setValue(50, "brightness");
+        filter->needsRendering = true;
+        EXPECT_TRUE(spinUntil([&] { return colorOf(cycle(*source)).lightness() > plain.lightness() + 20; }));
+        source->filterChain().removeFilterAtIndex(0);
+        EXPECT_TRUE(spinUntil([&] { return colorOf(cycle(*source)) == plain; }));
+    }
+}
+
 TEST_F(Kinds, ACompositionRestartsWhenItGoesOnAirAndTellsItsOutputs) {
-    const auto source = add<HYCompositionVideoSource>(
-        writeComposition("a.qtz", {{"hyIn_Reset", "boolean", "wasReset"},
-                                   {"title", "string", "hyOut_SettingName", "Opener"},
-                                   {"left", "number", "hyOut_TimeRemaining", 7.5}}));
+    const auto source =
+        add<HYCompositionVideoSource>(writeComposition("a.qtz", {{"hyIn_Reset", "boolean", "wasReset"},
+                                                                 {"title", "string", "hyOut_SettingName", "Opener"},
+                                                                 {"left", "number", "hyOut_TimeRemaining", 7.5}}));
     std::atomic<int> resets = 0;
     watcher->look = [&] { resets += source->composition()->valueForOutputKey("wasReset").toBool(); };
     watch(*source);
@@ -256,10 +283,9 @@ TEST_F(Kinds, TheInputsOfACompositionRunWithItAndAreRestored) {
 
 TEST_F(Kinds, OnlyAShowFromATemplateChoosesSourcesByItself) {
     const auto picture = add<HYImageVideoSource>(writePicture("red.png", Qt::red));
-    const QVariantMap stored =
-        add<HYCompositionVideoSource>(
-            writeComposition("a.qtz", {{videoInput, "image"}}, {{"hy_InputAutoSelection", videoInput}}))
-            ->dictionaryRepresentation();
+    const QVariantMap stored = add<HYCompositionVideoSource>(writeComposition("a.qtz", {{videoInput, "image"}},
+                                                                              {{"hy_InputAutoSelection", videoInput}}))
+                                   ->dictionaryRepresentation();
     EXPECT_FALSE(restored(stored)->composition()->sourceForInputKey(videoInput));
     show->creator = HYSourceOfCreation::DocumentTemplate;
     EXPECT_EQ(restored(stored)->composition()->sourceForInputKey(videoInput), picture);

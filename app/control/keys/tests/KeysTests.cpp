@@ -33,6 +33,7 @@ TEST(Hotkeys, AKeyIsItsPlaceOnTheKeyboard) {
 }
 
 TEST(Hotkeys, AreStoredShownAndSorted) {
+    qunsetenv("DISPLAY"); // whose layout names the letters
     const NMHotkey key(96, 0x120108);
     EXPECT_EQ(key.dictionaryRepresentation(), (QVariantMap{{"KeyCode", 96}, {"ModifierFlags", 0x120000}}));
     EXPECT_EQ(NMHotkey::hotkeyWithDictionary(key.dictionaryRepresentation()), key);
