@@ -9,7 +9,6 @@
 #include "layers/templates/HYLayerTemplateRepository.h"
 #include "object/NotificationCenter.h"
 #include "rendering/compositions/InputLabels.h"
-#include "rendering/compositions/PortProtocol.h"
 #include "shell/diagnostics/NMDiagnostics.h"
 #include "show/Show.h"
 #include "sources/kinds/HYNoneVideoSource.h"
@@ -66,7 +65,7 @@ QList<HYSourceUse> LayerStack::uses(const Ref<HYSource>& source) const {
     for (const Layer& layer : layers())
         for (const auto& setting : layer->settings())
             for (const QString& key : setting->inputKeysUsingSource(source.get()))
-                found.append({{layer->name(), setting->name(), extractParameterGroupFromInputKey(key),
+                found.append({{layer->name(), setting->name(), groupNameFromInputKey(key),
                                labelStringForInputKey(key, setting->attributes())},
                               imageNamed("GenericLayerIcon"),
                               [setting, key] { setting->setSource(HYNoneVideoSource::sharedNoneSource(), key); }});
