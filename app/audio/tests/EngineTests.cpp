@@ -165,11 +165,12 @@ TEST(Engine, AStallRestartsOnlyTheInputsThatItBroke) {
     const auto block = SampleBuffer::audio(AudioStreamDescription::interleaved(48000, 2, 16), 512,
                                            QByteArray(512 * 4, 1), MediaTime::zero());
     std::atomic<bool> feeds{false}, stalls{false};
+    std::map<Ref<Source>, Ref<HYAudioSubgraph>> before;
     bool hasStalled = false;
     int64_t fedAt = -1;
     const auto culprit = show->addSource("culprit", [&](int64_t time) {
         if (!feeds || time % 512 != 0 || std::exchange(fedAt, time) == time) return 0.0f;
-        steady->provider->push(block);
+        if (steady->subgraph() == before.at(steady)) steady->provider->push(block);
         if (!hasStalled)
             for (const auto& source : {dry, full, film}) source->provider->push(block);
         if (stalls.exchange(false)) {
@@ -180,7 +181,6 @@ TEST(Engine, AStallRestartsOnlyTheInputsThatItBroke) {
         return 0.0f;
     });
     const auto engine = make<HYAudioGraph>(show->context());
-    std::map<Ref<Source>, Ref<HYAudioSubgraph>> before;
     for (const auto& source : {culprit, steady, dry, full, film}) before[source] = engine->connectSource(source);
     // They learn their rate here: it can't be set from inside a render.
     for (const auto& source : {steady, dry, full, film})
