@@ -62,6 +62,7 @@ void HYVideoLayer::cleanup() {
     stack_ = Weak<LayerStack>();
     waitingSetting_ = nullptr;
     if (liveSetting()) turnOff(true);
+    updateConnectedAudioSources();
     tokens_.clear();
     {
         std::lock_guard lock(settingsManipulationLock);
@@ -368,10 +369,15 @@ void HYVideoLayer::turnOff(bool atOnce) {
     didChangeLiveState(notices);
 }
 
-// Observers hear of it when picture and sound have followed.
+// Observers hear of it when the picture has followed.
 void HYVideoLayer::didChangeLiveState(Notices& notices) {
-    if (const auto owner = stack()) owner->layerDidChangeLiveState();
-    updateConnectedAudioSources();
+    const auto owner = stack();
+    if (owner) owner->layerDidChangeLiveState();
+    // The program must not wait for the audio engine.
+    if (owner && owner->renderingLock.isHeldByCurrentThread())
+        Queue::main().async([self = refOf(this)] { self->updateConnectedAudioSources(); });
+    else
+        updateConnectedAudioSources();
     notices.deliver();
 }
 

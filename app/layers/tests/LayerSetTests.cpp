@@ -23,7 +23,9 @@ protected:
 };
 
 TEST_F(LayerSets, BringTheirMembersIntoAState) {
-    const Layer layer = addLayer(2), bystander = addLayer();
+    const Layer layer = addLayer(2, {}, {{"hy_UseAudioFromSource", videoA}}), bystander = addLayer();
+    const auto camera = addCamera();
+    for (const Setting& setting : layer->settings()) setting->setSource(camera, videoA);
     bystander->toggleActiveState();
     struct {
         HYLiveState before;
@@ -51,6 +53,7 @@ TEST_F(LayerSets, BringTheirMembersIntoAState) {
         EXPECT_EQ(layer->liveState(), after);
         EXPECT_EQ(layer->settings().indexOf(layer->liveSetting()), variant);
         EXPECT_TRUE(spinUntil([&] { return told; }));
+        EXPECT_TRUE(spinUntil([&, isHeard = after != Off] { return camera->connectedLayers().size() == isHeard; }));
     }
     EXPECT_EQ(bystander->liveState(), Live);
 }
