@@ -236,6 +236,7 @@ void HYVideoLayer::removeLayerSetting(const Setting& setting) {
 }
 
 void HYVideoLayer::insertSettings(const QMap<int, Setting>& settingsByIndex) {
+    velaLog(LogUndo, 4, QStringLiteral("%1 insertSettings: %2").arg(description()).arg(settingsByIndex.size()));
     if (settingsByIndex.isEmpty()) return;
     for (const Setting& setting : settingsByIndex) setting->name(); // they are numbered in the order of their coming
     QList<int> indexes;
@@ -259,6 +260,7 @@ void HYVideoLayer::insertDriedSettings(const QMap<int, QVariantMap>& dictionarie
 }
 
 void HYVideoLayer::removeSettings(const QList<int>& indexes) {
+    velaLog(LogUndo, 4, QStringLiteral("%1 removeSettings: %2").arg(description()).arg(indexes.size()));
     const QMap<int, Setting> removed = entriesAt(settings(), indexes);
     if (removed.isEmpty() || removed.size() == settings().size()) return;
     for (const Setting& setting : settings()) setting->valueUndo()->closeUndoGroup();
@@ -279,6 +281,8 @@ void HYVideoLayer::removeSettings(const QList<int>& indexes) {
 }
 
 void HYVideoLayer::rearrangeSettings(int oldIndex, int newIndex) {
+    velaLog(LogUndo, 4,
+            QStringLiteral("%1 rearrangeSettings: %2 to %3").arg(description()).arg(oldIndex).arg(newIndex));
     std::lock_guard lock(settingsManipulationLock);
     if (const auto back = moveToDropPlace(*settingsController(), oldIndex, newIndex))
         registerUndo([back](HYVideoLayer& found) { found.rearrangeSettings(back->first, back->second); },

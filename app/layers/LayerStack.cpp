@@ -154,6 +154,7 @@ bool LayerStack::insertLayer(const Layer& layer, int index, NamingStrategy strat
 }
 
 void LayerStack::insertLayers(const QMap<int, Layer>& layersByIndex) {
+    velaLog(LogUndo, 4, QStringLiteral("%1 insertLayers: %2").arg(description()).arg(layersByIndex.size()));
     if (layersByIndex.isEmpty()) return;
     const QList<int> indexes = add(layersByIndex);
     registerUndo([indexes](LayerStack& stack) { stack.removeLayers(indexes); }, "UndoActionInsertLayers");
@@ -208,6 +209,7 @@ QList<int> LayerStack::add(const QMap<int, Layer>& layersByIndex) {
 }
 
 void LayerStack::removeLayers(const QList<int>& indexes) {
+    velaLog(LogUndo, 4, QStringLiteral("%1 removeLayers: %2").arg(description()).arg(indexes.size()));
     const QMap<int, Layer> removed = entriesAt(layers(), indexes);
     if (removed.isEmpty()) return;
     for (const Layer& layer : removed)
@@ -236,6 +238,7 @@ void LayerStack::takeOut(const QList<Layer>& removed) {
 }
 
 void LayerStack::rearrangeLayers(int oldIndex, int newIndex) {
+    velaLog(LogUndo, 3, QStringLiteral("%1 rearrangeLayers: %2 to %3").arg(description()).arg(oldIndex).arg(newIndex));
     std::unique_lock lock(layersManipulationLock);
     const auto back = moveToDropPlace(*layersController, oldIndex, newIndex);
     if (!back) return;

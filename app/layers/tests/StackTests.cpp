@@ -1,4 +1,5 @@
 #include "layers/LayerDictionaries.h"
+#include "layers/LayerPasteboard.h"
 #include "layers/tests/LayersTest.h"
 #include "sources/kinds/HYNoneVideoSource.h"
 
@@ -137,6 +138,20 @@ TEST_F(Stack, TellsAndEndsTheUsesOfASource) {
     const QVariantMap moved =
         layerDictionaryByUpdatingSourceIdentifiers(layer->dictionaryRepresentation(), {{camera->identifier(), "new"}});
     EXPECT_EQ(moved["layerSettings"].toList()[1].toMap()["inputValuesOfSources"].toMap()[videoA], "new");
+}
+
+TEST_F(Stack, ACopiedLayerCarriesItsSourcesAndKnowsItsShow) {
+    addCamera();
+    const auto used = addCamera();
+    const Layer layer = addLayer();
+    layer->editSetting()->setSource(used, videoA);
+    const QVariantMap item = readPropertyList(*writePropertyList(layerPasteboardPropertyList(*layer)))->root.toMap();
+    ASSERT_EQ(item["DehydratedSources"].toList().size(), 1);
+    EXPECT_EQ(item["DehydratedSources"].toList()[0].toMap()["identifier"], used->identifier());
+    const auto twin = newShow();
+    twin->uniqueIdentifier = show->uniqueIdentifier();
+    EXPECT_TRUE(isFromDocument(item, *show));
+    EXPECT_FALSE(isFromDocument(item, *twin));
 }
 
 TEST_F(Stack, EmbeddedMediaStayInsideTheShowAndAreMadeOnce) {
