@@ -2,6 +2,8 @@
 
 #include "engines/ShowEngine.h"
 
+#include <set>
+
 namespace vela {
 
 class HYVideoLayerSetting;
@@ -21,7 +23,7 @@ public:
     void switchPreview(const Ref<HYVideoLayerSetting>& setting);
     // The variant of the latest pass.
     Ref<HYVideoLayerSetting> preview() const;
-    // In the next pass, also when the engine is started only later. The variant is held weakly.
+    // In one of the next passes, also when the engine is started only later. The variant is held weakly.
     void addSettingToRenderOfflineOnRenderThread(const Ref<HYVideoLayerSetting>& setting);
     // Asks the thread for a pass and returns. Requests that come while it is busy make one pass.
     void performRenderTasks();
@@ -36,11 +38,12 @@ protected:
 
 private:
     void renderingLoop() override;
-    void renderPass(const Show& show);
+    void renderPass(double time);
     void takeOver(const Ref<HYVideoLayerSetting>& next);
     void renderPreviewAtTime(HYVideoLayerSetting& setting, double time);
     void renderWaitingSettings(double time);
-    void renderLayerPreview(HYVideoLayerSetting& setting, double time);
+    void render(HYVideoLayerSetting& setting, Canvas& canvas, double time, const PixelBufferRef& below,
+                const RenderArguments& arguments);
     Image getLayersBelowPlaceholderImage();
 
     std::vector<Token> observations_;
@@ -51,9 +54,9 @@ private:
 
     // Under the state's mutex.
     Ref<HYVideoLayerSetting> preview_, nextPreview_;
-    std::deque<Weak<HYVideoLayerSetting>> renderOfflineOnceQueue_;
+    std::set<Weak<HYVideoLayerSetting>, std::owner_less<>> renderOfflineOnceQueue_;
     int64_t useCount_ = 0;
-    bool isPassRequested_ = false, isInPass_ = false, renderingPaused_ = false;
+    bool isPassRequested_ = false, isDrawingPreview_ = false, renderingPaused_ = false;
 };
 
 } // namespace vela

@@ -63,7 +63,7 @@ private:
 
     void renderingLoop() override;
     void renderSlot(MediaTime& timeStamp);
-    void deliver(const RenderedFrameRef& frame);
+    void deliver(const PixelBufferRef& picture, int64_t copies, MediaTime& timeStamp);
     void reportWorkLoad(uint64_t begin, uint64_t end);
     QVariantList takeEvents();
 

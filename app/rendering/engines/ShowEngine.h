@@ -51,6 +51,8 @@ protected:
     bool renderingIsRunning_ = false, renderingShouldStop_ = false;
 
 private:
+    void run();
+
     const Weak<Show> document_;
     const QString threadName_;
     const bool globalSurface_;

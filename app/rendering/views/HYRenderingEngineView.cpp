@@ -1,0 +1,313 @@
+#include "views/HYRenderingEngineView.h"
+
+#include "audio/graph/HYAudioGraph.h"
+#include "controls/HYTheme.h"
+#include "controls/fields/HYClickableTextField.h"
+#include "controls/views/LevelMeter.h"
+#include "graphics/Image.h"
+#include "threads/HYDisplayLink.h"
+#include "threads/Locks.h"
+#include "ui/Cursors.h"
+#include "ui/Images.h"
+#include "views/RendererEvents.h"
+
+#include <QLabel>
+#include <QMouseEvent>
+#include <QPainter>
+#include <QScopeGuard>
+#include <QWindow>
+
+namespace vela {
+
+// The part of the view that other threads see.
+class HYRenderingEngineView::Scaler : public Object, public HYRenderingEngineDelegate {
+public:
+    struct Order {
+        Weak<HYRenderingEngine> engine;
+        QSize backingSize; // empty while the view is hidden
+        bool isMirrored = false;
+    };
+
+    void change(const std::function<void(Order&)>& edit) {
+        {
+            std::lock_guard lock(mutex_);
+            edit(order_);
+        }
+        isOutOfDate_ = true;
+        render();
+    }
+
+    void didRenderFrame(HYRenderingEngine&, const PixelBufferRef&) override {
+        isOutOfDate_ = true;
+        render();
+    }
+
+    void didChangeCursor(HYRenderingEngine& engine, const CursorName& cursor) override {
+        if (view && view->renderingEngine().get() == &engine)
+            view->setCursor(cursorWithName(cursor.value_or(QString())));
+    }
+
+    // Has the view's meter read, unless that is still to happen.
+    void askForLevels() {
+        if (areLevelsAskedFor_.exchange(true)) return;
+        Queue::main().async([self = refOf(this)] {
+            self->areLevelsAskedFor_ = false;
+            if (self->view) self->view->updateAudioMeter();
+        });
+    }
+
+    HYRenderingEngineView* view = nullptr; // main thread; null when it has gone
+
+private:
+    // A slot is given back only when the main thread has the picture. What was left out until then is made up for,
+    // since the engine may have paused.
+    void render() {
+        if (!slots_.tryTake()) return;
+        isOutOfDate_ = false;
+        renderQueue_.async([self = refOf(this)] {
+            PixelBufferRef picture;
+            const auto handOver = qScopeGuard([&] {
+                Queue::main().async([self, picture] {
+                    self->slots_.give();
+                    if (self->view) self->view->showPicture(picture);
+                    if (self->isOutOfDate_) self->render();
+                });
+            });
+            picture = self->scaledLatestFrame();
+        });
+    }
+
+    PixelBufferRef scaledLatestFrame() const {
+        std::unique_lock lock(mutex_);
+        const Order order = order_;
+        lock.unlock();
+        const auto engine = order.engine.lock();
+        const PixelBufferRef frame = engine ? engine->latestFrame() : nullptr;
+        if (!frame || order.backingSize.isEmpty()) return nullptr;
+        const QSize size = viewport(frame->size(), order.backingSize).size();
+        const Image scaled = size == frame->size() ? frame : Image(frame).pixels(size);
+        return (order.isMirrored ? scaled.transformed(QTransform(-1, 0, 0, 1, size.width(), 0)) : scaled).pixels();
+    }
+
+    const Queue renderQueue_{QStringLiteral("HYRenderingEngineView.renderQueue")};
+    Semaphore slots_{2};
+    std::atomic<bool> isOutOfDate_ = false, areLevelsAskedFor_ = false;
+    mutable std::mutex mutex_;
+    Order order_;
+};
+
+namespace {
+
+QBrush patternOf(HYRenderingEngineView::BackgroundStyle style) {
+    constexpr int cell = 8;
+    constexpr QRgb dark = 0xff3d3d3d, light = 0xff505050;
+    QImage tile(2 * cell, 2 * cell, QImage::Format_RGB32);
+    for (int y = 0; y < tile.height(); ++y) {
+        for (int x = 0; x < tile.width(); ++x) {
+            const bool isStripes = style == HYRenderingEngineView::BackgroundStyle::Stripes;
+            tile.setPixel(x, y, (isStripes ? (x + y) / cell : x / cell + y / cell) % 2 ? light : dark);
+        }
+    }
+    return QBrush(tile);
+}
+
+} // namespace
+
+HYRenderingEngineView::HYRenderingEngineView(QWidget* parent)
+    : QWidget(parent),
+      scaler_(make<Scaler>()),
+      sourceLabel_(new HYClickableTextField(this)),
+      sourceLabelIcon_(new QLabel(sourceLabel_)) {
+    scaler_->view = this;
+    setAttribute(Qt::WA_OpaquePaintEvent);
+    setMouseTracking(true);
+    setFocusPolicy(Qt::ClickFocus);
+
+    const HYTheme& theme = themeFor(this);
+    sourceLabel_->setLooksLikeLabel(true);
+    sourceLabel_->setAlignment(Qt::AlignCenter);
+    sourceLabel_->setText(QStringLiteral("Program Output"));
+    QPalette colors = sourceLabel_->palette();
+    colors.setColor(QPalette::Window, theme.translucentBackgroundColor);
+    sourceLabel_->setPalette(colors);
+    sourceLabel_->setBackgroundRole(QPalette::Window);
+    sourceLabel_->setAutoFillBackground(true);
+    sourceLabel_->shouldHandleMouseEvent = [this](QMouseEvent& event) {
+        if (event.type() == QEvent::MouseButtonPress && receivedClickOnSourceLabel) receivedClickOnSourceLabel(event);
+        return false;
+    };
+    sourceLabelIcon_->setPixmap(imageNamed(QStringLiteral("Gear"), {}, theme.foregroundColor).pixmap(13, 13));
+    sourceLabel_->hide();
+}
+
+HYRenderingEngineView::~HYRenderingEngineView() {
+    scaler_->view = nullptr;
+    if (const auto engine = renderingEngine()) engine->removeDelegate(scaler_.get());
+}
+
+void HYRenderingEngineView::updateRenderingEngine(const Ref<HYRenderingEngine>& engine) {
+    const auto before = renderingEngine();
+    if (before == engine) return;
+    while (pauseCount_ > 0) resume();
+    if (before) before->removeDelegate(scaler_.get());
+    engine_ = engine;
+    if (engine) engine->addDelegate(scaler_);
+    setCursor(cursorWithName(engine ? engine->latestCursor().value_or(QString()) : QString()));
+    scaler_->change([&](Scaler::Order& order) { order.engine = engine; });
+}
+
+void HYRenderingEngineView::pause() {
+    ++pauseCount_;
+    if (const auto engine = renderingEngine()) engine->pauseRenderingWaitUntilPaused(true, 0.1);
+}
+
+void HYRenderingEngineView::resume() {
+    if (pauseCount_ == 0) return;
+    --pauseCount_;
+    if (const auto engine = renderingEngine()) engine->unpauseRendering();
+}
+
+// ---- The picture
+
+QRect HYRenderingEngineView::viewport(QSize picture, QSize view) {
+    const QSizeF size = QSizeF(picture).scaled(view, Qt::KeepAspectRatio);
+    return {int((view.width() - size.width()) / 2), int((view.height() - size.height()) / 2),
+            std::max(1, int(size.width())), std::max(1, int(size.height()))};
+}
+
+void HYRenderingEngineView::setBackgroundStyle(BackgroundStyle style) {
+    backgroundStyle_ = style;
+    update();
+}
+
+void HYRenderingEngineView::setOutputMirrored(bool isMirrored) {
+    scaler_->change([&](Scaler::Order& order) { order.isMirrored = isMirrored; });
+}
+
+void HYRenderingEngineView::setDrawProgramOutIndicator(bool draws) {
+    drawProgramOutIndicator_ = draws;
+    update();
+}
+
+void HYRenderingEngineView::reshape(bool isShown) {
+    backingScale_ = devicePixelRatioF();
+    scaler_->change([&](Scaler::Order& order) { order.backingSize = isShown ? size() * backingScale_ : QSize(); });
+    layOutOverlays();
+}
+
+void HYRenderingEngineView::showPicture(const PixelBufferRef& picture) {
+    if (std::exchange(picture_, picture) != picture) update();
+}
+
+void HYRenderingEngineView::paintEvent(QPaintEvent*) {
+    if (devicePixelRatioF() != backingScale_) reshape(isVisible()); // on another screen
+    QPainter painter(this);
+    painter.fillRect(rect(), Qt::black);
+    if (!picture_) return;
+
+    // Pixel on pixel, unless the picture is still one for the size before.
+    const QSize backing = size() * backingScale_, room = backing - picture_->size();
+    const bool fits = std::min(room.width(), room.height()) == 0;
+    const QRect pixels = fits ? QRect(QPoint(room.width() / 2, room.height() / 2), picture_->size())
+                              : viewport(picture_->size(), backing);
+    const QRectF place(QPointF(pixels.topLeft()) / backingScale_, QSizeF(pixels.size()) / backingScale_);
+    if (backgroundStyle_ != BackgroundStyle::Black) painter.fillRect(place, patternOf(backgroundStyle_));
+    painter.drawImage(place, PixelBuffer::image(picture_));
+    if (!drawProgramOutIndicator_) return;
+    constexpr double border = 5;
+    painter.setPen(QPen(QColor::fromRgbF(1, 0, 0, 0.4f), border, Qt::SolidLine, Qt::SquareCap, Qt::MiterJoin));
+    painter.drawRect(place.adjusted(border / 2, border / 2, -border / 2, -border / 2));
+}
+
+// ---- Label and meter
+
+void HYRenderingEngineView::setShowSourceLabel(bool shows) {
+    sourceLabel_->setVisible(shows);
+}
+
+void HYRenderingEngineView::setShowAudioMeter(bool shows) {
+    if (shows == bool(audioLevelMeter_)) return;
+    displayLink_.reset();
+    delete std::exchange(audioLevelMeter_, nullptr);
+    if (!shows) return;
+    audioLevelMeter_ = new LevelMeter(Qt::Vertical, 2, this);
+    audioLevelMeter_->show();
+    layOutOverlays();
+    displayLink_ = HYDisplayLink::sharedDisplayLink().addClient(true, [scaler = scaler_] { scaler->askForLevels(); });
+}
+
+void HYRenderingEngineView::updateAudioMeter() {
+    if (!audioLevelMeter_) return;
+    const auto graph = audioGraph.lock();
+    audioLevelMeter_->setValues(graph ? graph->outputLevelsAverageForMix(graph->masterMixID()) : HYAudioMeterValues());
+}
+
+void HYRenderingEngineView::layOutOverlays() {
+    constexpr int bottomInset = 10, labelHeight = 17, widestLabel = 250, meterWidth = 35;
+    const int labelWidth = std::min(int(0.9 * width()), widestLabel);
+    sourceLabel_->setGeometry((width() - labelWidth) / 2, height() - bottomInset - labelHeight, labelWidth,
+                              labelHeight);
+    sourceLabelIcon_->setGeometry(labelWidth - labelHeight, 0, labelHeight, labelHeight);
+    if (audioLevelMeter_) audioLevelMeter_->setGeometry(width() - meterWidth, 0, meterWidth, height());
+}
+
+// ---- Mouse and keys
+
+bool HYRenderingEngineView::event(QEvent* event) {
+    switch (event->type()) {
+    case QEvent::MouseButtonPress:
+    case QEvent::MouseButtonDblClick:
+    case QEvent::MouseButtonRelease:
+    case QEvent::MouseMove: {
+        const auto& mouse = static_cast<QMouseEvent&>(*event);
+        isRightButtonDown_ = mouse.buttons() & Qt::RightButton;
+        push(rendererEvent(mouse), mouse.position());
+        return true;
+    }
+    case QEvent::KeyPress:
+    case QEvent::KeyRelease: { // the window gets them, too
+        const auto& key = static_cast<QKeyEvent&>(*event);
+        if (const auto translated = rendererEvent(key)) push(*translated, mousePlace_);
+        break;
+    }
+    case QEvent::FocusOut: // a menu has opened, and takes the release for itself
+        if (std::exchange(isRightButtonDown_, false)) push({.type = RendererEvent::RightMouseUp}, mousePlace_);
+        break;
+    case QEvent::Show:
+        if (QWindow* handle = window()->windowHandle()) handle->installEventFilter(this);
+        reshape(true);
+        break;
+    case QEvent::Hide:
+        reshape(false);
+        break;
+    case QEvent::Resize:
+        reshape(isVisible());
+        break;
+    default:
+        break;
+    }
+    return QWidget::event(event);
+}
+
+// Compositions also hear of a pointer that is just outside, so that they know when it has left.
+bool HYRenderingEngineView::eventFilter(QObject*, QEvent* event) {
+    constexpr int reach = 20;
+    if (event->type() != QEvent::MouseMove || !isVisible() || !isActiveWindow()) return false;
+    const auto& mouse = static_cast<QMouseEvent&>(*event);
+    const QPointF place = mapFromGlobal(mouse.globalPosition());
+    const QRectF bounds = rect();
+    if (!mouse.buttons() && !bounds.contains(place) && bounds.adjusted(-reach, -reach, reach, reach).contains(place))
+        push(rendererEvent(mouse), place);
+    return false;
+}
+
+// Places count across the picture, not across the bars beside it.
+void HYRenderingEngineView::push(const RendererEvent& event, QPointF place) {
+    mousePlace_ = place;
+    const auto engine = renderingEngine();
+    if (!engine) return;
+    const QRectF shown = picture_ ? viewport(picture_->size(), size()) : rect();
+    engine->pushEvent(event, {place.x() - shown.left(), shown.bottom() - place.y()}, shown.size());
+}
+
+} // namespace vela
