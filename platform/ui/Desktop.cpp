@@ -85,7 +85,8 @@ void beep() {
 
 QIcon iconForFile(const QString& path) {
     const QFileInfo file(path);
-    return file.exists() ? QFileIconProvider().icon(file) : QIcon();
+    static const auto& provider = *new QFileIconProvider; // each one reads the icons anew, and they are never freed
+    return file.exists() ? provider.icon(file) : QIcon();
 }
 
 namespace {

@@ -44,6 +44,43 @@ QString nameOf(const QStringList& types) {
     return names.join(QStringLiteral(", "));
 }
 
+// Takes folders with one of the extensions for documents: they are chosen, not entered.
+class PackageDialog : public QFileDialog {
+public:
+    PackageDialog(QWidget* parent, const QString& title, const QStringList& extensions)
+        : QFileDialog(parent, title), extensions_(extensions) {
+        connect(this, &QFileDialog::directoryEntered, this, [this](const QString& path) {
+            if (!isPackage(path)) return;
+            setDirectory(QFileInfo(path).path());
+            choose(path);
+        });
+    }
+    QStringList chosen() const { return package_.isEmpty() ? selectedFiles() : QStringList{package_}; }
+
+protected:
+    void accept() override {
+        const QString path = selectedFiles().value(0);
+        isPackage(path) ? choose(path) : QFileDialog::accept();
+    }
+
+private:
+    bool isPackage(const QString& path) const {
+        const QFileInfo item(path);
+        return item.isDir() && extensions_.contains(item.suffix(), Qt::CaseInsensitive);
+    }
+    void choose(const QString& path) {
+        Alert replace(
+            QStringLiteral("\"%1\" already exists. Do you want to replace it?").arg(QFileInfo(path).fileName()),
+            "Replacing it will overwrite its current contents.", {"Cancel", "Replace"});
+        if (acceptMode() == AcceptSave && replace.runModal() != Alert::SecondButton) return;
+        package_ = path;
+        QDialog::accept();
+    }
+
+    const QStringList extensions_;
+    QString package_;
+};
+
 // Dates and sizes are shown whole, names have the rest. Some kinds have long descriptions.
 void fitColumns(QFileDialog& dialog) {
     const int letter = dialog.fontMetrics().averageCharWidth();
@@ -92,8 +129,9 @@ QStringList FilePanel::run(const Kind& kind, QWidget* parent) {
     if (!hasDisplay()) return {};
 
     // The desktop's own panel could show neither message nor accessory.
-    const QPointer<QFileDialog> shown =
-        new QFileDialog(parent ? parent->window() : QApplication::activeWindow(), title);
+    const QStringList extensions = extensionsOf(allowedTypes);
+    const QPointer<PackageDialog> shown =
+        new PackageDialog(parent ? parent->window() : QApplication::activeWindow(), title, extensions);
     const auto end = qScopeGuard([&] { delete shown; });
     QFileDialog& dialog = *shown;
     dialog.setOption(QFileDialog::DontUseNativeDialog);
@@ -104,7 +142,6 @@ QStringList FilePanel::run(const Kind& kind, QWidget* parent) {
                        : kind.several ? QFileDialog::ExistingFiles
                                       : QFileDialog::ExistingFile);
     dialog.setOption(QFileDialog::ShowDirsOnly, onlyFolders);
-    const QStringList extensions = extensionsOf(allowedTypes);
     if (!extensions.isEmpty()) dialog.setNameFilter(nameOf(allowedTypes) + " (*." + extensions.join(" *.") + ')');
     dialog.setOption(QFileDialog::HideNameFilterDetails); // some kinds have forty extensions
     if (kind.saves && !extensions.isEmpty()) dialog.setDefaultSuffix(extensions.first());
@@ -117,7 +154,7 @@ QStringList FilePanel::run(const Kind& kind, QWidget* parent) {
     if (!message.isEmpty()) addRow(dialog, new QLabel(message), true);
     if (dialog.exec() != QDialog::Accepted || !shown) return {}; // its window may have taken it along
     UserDefaults::standard().setValue(lastFolderKey, dialog.directory().absolutePath());
-    return dialog.selectedFiles();
+    return shown->chosen();
 }
 
 QStringList OpenPanel::runModal(QWidget* parent) {

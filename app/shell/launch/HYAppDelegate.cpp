@@ -15,6 +15,7 @@
 #include "ui/WindowController.h"
 
 #include <QDialog>
+#include <QDir>
 #include <QFileInfo>
 #include <QMenuBar>
 #include <QUrl>
@@ -42,12 +43,12 @@ bool hasVisibleWindow() {
                        [](QWidget* window) { return window->isVisible() && !qobject_cast<QDialog*>(window); });
 }
 
-// None for a web address.
+// None for a web address. A package is a folder, which shells complete with a slash.
 std::optional<QString> pathOf(const QString& fileOrUrl) {
     const QUrl url(fileOrUrl);
-    if (url.isLocalFile()) return url.toLocalFile();
+    if (url.isLocalFile()) return QDir::cleanPath(url.toLocalFile());
     if (!url.scheme().isEmpty() && !QFileInfo::exists(fileOrUrl)) return {};
-    return QFileInfo(fileOrUrl).absoluteFilePath();
+    return QDir::cleanPath(QFileInfo(fileOrUrl).absoluteFilePath());
 }
 
 // What a log line may say of an address: a query can hold passwords and codes.
@@ -117,7 +118,8 @@ void HYAppDelegate::openUntitledFile() {
 // The menus stand in the windows, so nobody could do anything without one.
 void HYAppDelegate::windowWillClose() {
     Queue::main().after(Seconds(0.25), [this] {
-        if (isQuitting_ || hasVisibleWindow()) return;
+        if (isQuitting_ || !hasDisplay() || hasVisibleWindow()) return;
+        if (QApplication::activeModalWidget()) return windowWillClose(); // the user is still reading
         const bool offersDocument =
             UserDefaults::standard().boolValue("HYUserDefaultsNewDocumentWindowShowWhenNoDocumentsAreOpen") &&
             Actions::target("newDocument:");

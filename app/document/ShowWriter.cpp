@@ -1,0 +1,144 @@
+#include "document/ShowWriter.h"
+
+#include "audio/graph/HYAudioGraph.h"
+#include "data/Bundle.h"
+#include "data/Files.h"
+#include "data/PropertyList.h"
+#include "data/Values.h"
+#include "engines/HYProgramRenderingEngine.h"
+#include "files/HYFileRepository.h"
+#include "layers/HYVideoLayer.h"
+#include "layers/HYVideoLayerSetting.h"
+#include "layers/LayerStack.h"
+#include "layers/sets/HYLayerSetManager.h"
+#include "rendering/templates/HYCompositionRepository.h"
+#include "show/HYShowController.h"
+#include "show/HYShowMetadata.h"
+#include "show/Show.h"
+#include "show/ShowAttachment.h"
+#include "sources/repository/HYSourceRepository.h"
+#include "undo/DocumentUndo.h"
+
+namespace vela {
+
+namespace {
+
+// Whoever opens the template has these.
+void removeBuiltInCompositions(QVariantMap& dependencies) {
+    const QString bundle = Bundle::main().resourcePath() + '/';
+    for (const auto& kind : ShowPackage::compositionKinds()) {
+        if (kind.key == "animationTemplates") continue;
+        QStringList identifiers = dependencies.value(kind.key).toStringList();
+        identifiers.removeIf([&](const QString& identifier) {
+            const auto known = kind.repository.templateWithIdentifier(identifier);
+            return known && known->compositionURL().toLocalFile().startsWith(bundle);
+        });
+        dependencies.insert(kind.key, identifiers);
+    }
+}
+
+// They are chosen anew on the machine that opens the template.
+QVariantList withoutDevices(QVariantList sources) {
+    for (QVariant& each : sources) {
+        QVariantMap source = each.toMap();
+        if (source.value("class") != QStringLiteral("HYDeviceVideoSource")) continue;
+        source.insert({{"audioDevice", QVariantMap()}, {"videoDevice", QVariantMap()}, {"templateSource", true}});
+        each = source;
+    }
+    return sources;
+}
+
+} // namespace
+
+ShowWriter::ShowWriter(Show& show, const StoredShow& stored, ShowPackage package)
+    : show_(show), stored_(stored), package_(std::move(package)), document_(stored.propertyList) {}
+
+Result<void> ShowWriter::writeShow(int uniqueIdentifier) {
+    const UndoDisabled noUndo(show_.undo);
+    auto& title = show_.showController->showMetadata->title;
+    if (title().isEmpty()) title = package_.name();
+    if (auto written = writeContent(false); !written) return written;
+    document_.insert("volatileState", dictionaryRepresentationOfVolatileState());
+    document_.insert("uniqueIdentifier", uniqueIdentifier);
+    return writeDocument(false);
+}
+
+Result<void> ShowWriter::writeTemplate(const QString& description) {
+    const UndoDisabled noUndo(show_.undo);
+    if (auto written = writeContent(true); !written) return written;
+    if (auto metadata = mapValue(document_.value("templateMetadata"))) {
+        metadata->insert("description", description);
+        document_.insert("templateMetadata", *metadata);
+    }
+    document_.insert("sources", withoutDevices(document_.value("sources").toList()));
+    return writeDocument(true);
+}
+
+Result<void> ShowWriter::writeContent(bool isTemplate) {
+    if (auto written = package_.writeBasicBundle(show_.programRenderingEngine->latestFrame()); !written) return written;
+    document_.insert("documentState", dictionaryRepresentationOfDocumentState());
+
+    QVariantMap dependencies;
+    document_.insert("layers", show_.layers->propertyListRepresentationOfLayers(&dependencies));
+    show_.sourceRepository->determineSavingDependencies(dependencies);
+    if (isTemplate) removeBuiltInCompositions(dependencies);
+    for (const auto& kind : ShowPackage::compositionKinds()) kind.repository.determineSavingDependencies(dependencies);
+
+    document_.insert("sources", show_.sourceRepository->propertyListRepresentation(dependencies));
+    document_.insert("sourceGroups", show_.sourceRepository->groups.dictionaryRepresentationOfStructure());
+    for (const auto& kind : ShowPackage::compositionKinds())
+        if (auto written = writeCompositions(kind, dependencies); !written) return written;
+    const QStringList files = dependencies.value("fileReferences").toStringList();
+    const auto references = show_.fileRepository->propertyListRepresentationWithSavingDependencies(
+        QSet<QString>(files.begin(), files.end()), QUrl::fromLocalFile(package_.path()));
+    if (!references) return references.error();
+    document_.insert("fileReferences", *references);
+
+    document_.insert("com.marbeck.document.audiograph", show_.audioMixer->dictionaryRepresentation());
+    document_.insert("remoteDataStore", show_.remoteDataStore());
+    return {};
+}
+
+Result<void> ShowWriter::writeCompositions(const ShowPackage::Compositions& kind, const QVariantMap& dependencies) {
+    auto entries = kind.repository.propertyListRepresentationWithSavingDependencies(dependencies, package_.path());
+    if (!entries) return entries.error();
+    for (const auto& kept : stored_.unreadableCompositions) {
+        const QString path = package_.path() + '/' + kind.folder + '/' + kept.entry.value("filename").toString();
+        if (kept.key != kind.key || QFileInfo::exists(path)) continue; // it has been installed meanwhile
+        if (auto written = writeFileAtomically(path, kept.file); !written) return written;
+        entries->append(kept.entry);
+    }
+    document_.insert(kind.key, *entries);
+    return {};
+}
+
+// Outputs stay as they were read.
+QVariantMap ShowWriter::dictionaryRepresentationOfDocumentState() const {
+    QVariantMap state = document_.value("documentState").toMap();
+    state.remove("showSettings"); // where older shows have them
+    state.remove("showMetadata");
+    QVariantMap controller = state.value("showController").toMap();
+    controller.insert(show_.showController->dictionaryRepresentation());
+    state.insert("showController", controller);
+    state.insert("layerSets", show_.layerSetManager->dictionaryRepresentations());
+    return state;
+}
+
+QVariantMap ShowWriter::dictionaryRepresentationOfVolatileState() const {
+    QVariantMap state = document_.value("volatileState").toMap();
+    state.remove("selectedLayer");
+    if (const auto layer = show_.layers->selectedLayer()) state.insert("selectedLayer", layer->identifier());
+    QStringList settings;
+    for (const auto& layer : show_.layers->layers())
+        if (const auto setting = layer->editSetting()) settings.append(setting->identifier());
+    settings.removeDuplicates();
+    state.insert("selectedSettings", toVariant(settings));
+    return state;
+}
+
+Result<void> ShowWriter::writeDocument(bool isTemplate) {
+    for (const auto& attachment : show_.attachments()) attachment->write(document_, isTemplate);
+    return writePropertyListFile(package_.documentPath(), document_);
+}
+
+} // namespace vela

@@ -1,0 +1,78 @@
+// A show of 100 layers with 10 variants and 200 sources, opened and saved against one a tenth its size; and whether the
+// program misses a frame while the large one is saved.
+#include "../app/document/tests/Shows.h"
+#include "Ratios.h"
+#include "engines/HYProgramRenderingEngine.h"
+
+#include <QApplication>
+#include <QTemporaryDir>
+
+using namespace vela;
+using namespace vela::testing;
+
+namespace {
+
+// A late picture is delivered again for the slots that it took.
+struct LateFrames : HYProgramRenderingEngineDelegate {
+    void didRenderFrame(HYProgramRenderingEngine&, const RenderedFrameRef& frame) override {
+        ++all;
+        if (std::exchange(last, frame->pixelBuffer) == frame->pixelBuffer) ++late;
+    }
+    PixelBufferRef last;
+    std::atomic<int> all = 0, late = 0;
+};
+
+Ref<HYDocument> storedShow(int layers, const QString& path) {
+    const auto show = make<HYDocument>();
+    fillNewsShow(show);
+    QList<Ref<HYSource>> pictures;
+    for (int i = 0; i < 2 * layers; ++i)
+        pictures.append(addPicture(show, QString::number(i), {64, 36}, QColor::fromHsv(i, 255, 255)));
+    for (int i = 0; i < layers; ++i) {
+        const auto layer = addLayer(*show, i % 2 ? "lowerthirds" : "singlevideo");
+        if (i % 2 == 0) layer->editSetting()->setSource(pictures[i], "hyIn_VideoSourceAImage");
+        while (layer->settings().size() < 10) layer->addSetting();
+    }
+    if (!show->saveToURL(QUrl::fromLocalFile(path), HYDocument::SaveAs)) qFatal("The show could not be saved.");
+    return show;
+}
+
+void save(HYDocument& show) {
+    (void)show.saveToURL(show.fileURL(), HYDocument::Save);
+}
+
+void openAndClose(const HYDocument& show) {
+    HYDocument::withContentsOfURL(show.fileURL()).value()->cleanup();
+    QCoreApplication::processEvents();
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    const QApplication application(argc, argv);
+    const QTemporaryDir folder;
+    const auto small = storedShow(10, folder.filePath("Small.hyshow"));
+    const auto large = storedShow(100, folder.filePath("Large.hyshow"));
+
+    Ratios opening, saving;
+    const int openSmall = opening.add("open a tenth", [&] { openAndClose(*small); });
+    const int openLarge = opening.add("open", [&] { openAndClose(*large); });
+    opening.run(5);
+    const int saveSmall = saving.add("save a tenth", [&] { save(*small); });
+    const int saveLarge = saving.add("save", [&] { save(*large); });
+    saving.run(5);
+    const bool opensFast = opening.atMost(openLarge, openSmall, 12),
+               savesFast = saving.atMost(saveLarge, saveSmall, 12);
+
+    large->activate();
+    while (large->programRenderingEngine->totalFrameCount() < 60)
+        QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
+    const auto frames = std::make_shared<LateFrames>();
+    large->programRenderingEngine->addProgramRenderingDelegate(frames);
+    while (frames->all < 60) save(*large);
+    std::printf("late frames while saving: %d of %d\n", frames->late.load(), frames->all.load());
+    small->cleanup();
+    large->cleanup();
+    return opensFast && savesFast && frames->late == 0 ? 0 : 1;
+}
