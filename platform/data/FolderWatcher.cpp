@@ -1,6 +1,7 @@
 #include "data/FolderWatcher.h"
 
 #include "threads/Log.h"
+#include "threads/ThreadStarter.h"
 
 #include <QFile>
 #include <algorithm>
@@ -54,7 +55,7 @@ public:
 
 private:
     Listener() : file_(::inotify_init1(IN_CLOEXEC)) {
-        std::thread([this] { listen(); }).detach();
+        startThread([this] { listen(); }).detach();
     }
 
     void listen() {

@@ -1,6 +1,7 @@
 #include "net/HttpThread.h"
 
 #include "threads/ThisThread.h"
+#include "threads/ThreadStarter.h"
 
 #include <csignal>
 #include <curl/curl.h>
@@ -14,7 +15,7 @@ HttpThread& HttpThread::shared() {
 }
 
 HttpThread::HttpThread() {
-    thread_ = std::thread([this] { run(); });
+    thread_ = startThread([this] { run(); });
     std::atexit([] { shared().stop(); }); // the program may end while the thread still opens its libraries
 }
 

@@ -1,5 +1,6 @@
 #include "net/NetworkStatus.h"
 #include "threads/ThisThread.h"
+#include "threads/ThreadStarter.h"
 
 #include <linux/rtnetlink.h>
 #include <poll.h>
@@ -23,7 +24,7 @@ public:
         address.nl_groups =
             RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR | RTMGRP_IPV4_ROUTE | RTMGRP_IPV6_ROUTE;
         bind(news_, reinterpret_cast<sockaddr*>(&address), sizeof address);
-        thread_ = std::thread([this] { run(); });
+        thread_ = startThread([this] { run(); });
     }
     ~ChangeWatch() {
         eventfd_write(end_, 1);

@@ -2,6 +2,7 @@
 
 #include "threads/Guard.h"
 #include "threads/ThisThread.h"
+#include "threads/ThreadStarter.h"
 
 #include <thread>
 
@@ -13,7 +14,7 @@ AlarmClock& AlarmClock::shared() {
 }
 
 AlarmClock::AlarmClock() {
-    std::thread([this] { run(); }).detach();
+    startThread([this] { run(); }).detach();
 }
 
 void AlarmClock::at(Clock::time_point due, Block block) {

@@ -3,6 +3,7 @@
 #include "threads/Guard.h"
 #include "threads/HostClock.h"
 #include "threads/ThisThread.h"
+#include "threads/ThreadStarter.h"
 
 #include <QCoreApplication>
 #include <condition_variable>
@@ -92,7 +93,7 @@ HYDisplayLink& HYDisplayLink::sharedDisplayLink() {
 }
 
 HYDisplayLink::HYDisplayLink() : state_(*new State) {
-    std::thread([this] { state_.run(); }).detach();
+    startThread([this] { state_.run(); }).detach();
 }
 
 void HYDisplayLink::addClient(const Object* client, bool halfRefreshRate, Block block) {

@@ -3,6 +3,7 @@
 #include "threads/Guard.h"
 #include "threads/Log.h"
 #include "threads/ThisThread.h"
+#include "threads/ThreadStarter.h"
 
 namespace vela {
 
@@ -21,7 +22,7 @@ bool OwnedThread::start(const QString& name, Block body) {
     join();
     std::lock_guard lock(joining_);
     try {
-        thread_ = std::thread([this, name, body = std::move(body)]() mutable {
+        thread_ = startThread([this, name, body = std::move(body)]() mutable {
             current = this;
             nameThread(name.toUtf8());
             runGuarded(body, name);

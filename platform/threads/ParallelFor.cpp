@@ -2,6 +2,7 @@
 
 #include "threads/RealtimeKit.h"
 #include "threads/ThisThread.h"
+#include "threads/ThreadStarter.h"
 
 #include <algorithm>
 #include <atomic>
@@ -20,12 +21,20 @@ struct Job {
     const int count;
     void* const body;
     void (*const call)(void*, int);
+    const bool isUrgent = isThreadUrgent();
     std::atomic<int> next{0};
     int helpers = 0; // under the team's mutex
     std::condition_variable helpersLeft;
 
+    // False when none was left.
+    bool doNext() {
+        const int index = next.fetch_add(1, std::memory_order_relaxed);
+        if (index < count) call(body, index);
+        return index < count;
+    }
     void work() {
-        for (int i; (i = next.fetch_add(1, std::memory_order_relaxed)) < count;) call(body, i);
+        while (doNext()) {
+        }
     }
     bool hasWork() const { return next.load(std::memory_order_relaxed) < count; }
 };
@@ -38,18 +47,19 @@ void favourHelper() {
 }
 
 // Threads that help with jobs. A job lives on its caller's stack, so it is only touched under the mutex or while it
-// counts a helper.
+// counts a helper. Helpers leave other jobs for an urgent one as soon as they are done with the index in hand.
 class Team {
 public:
     Team() {
         int helpers = std::max(1, int(std::thread::hardware_concurrency())) - 1;
-        for (int i = 0; i < helpers; ++i) std::thread([this] { help(); }).detach();
+        for (int i = 0; i < helpers; ++i) startThread([this] { help(); }).detach();
     }
 
     void run(Job& job) {
         {
             std::lock_guard lock(mutex_);
-            jobs_.push_back(&job);
+            jobs_.insert(job.isUrgent ? std::ranges::find(jobs_, false, &Job::isUrgent) : jobs_.end(), &job);
+            if (job.isUrgent) ++urgentArrivals_;
         }
         wanted_.notify_all();
         job.work();
@@ -71,8 +81,11 @@ private:
             }
             Job& job = **found;
             ++job.helpers;
+            const unsigned arrivals = urgentArrivals_;
             lock.unlock();
-            job.work();
+            setThreadUrgent(job.isUrgent); // for calls within the job
+            while (job.doNext() && (job.isUrgent || urgentArrivals_ == arrivals)) {
+            }
             lock.lock();
             if (--job.helpers == 0) job.helpersLeft.notify_all();
         }
@@ -80,7 +93,8 @@ private:
 
     std::mutex mutex_;
     std::condition_variable wanted_;
-    std::vector<Job*> jobs_;
+    std::vector<Job*> jobs_; // the urgent ones first
+    std::atomic<unsigned> urgentArrivals_{0};
 };
 
 } // namespace

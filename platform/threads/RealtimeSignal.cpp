@@ -1,5 +1,7 @@
 #include "threads/RealtimeSignal.h"
 
+#include "threads/ThreadStarter.h"
+
 #include <algorithm>
 #include <mutex>
 #include <semaphore.h>
@@ -41,7 +43,7 @@ public:
 private:
     Listener() {
         sem_init(&semaphore_, 0, 0);
-        std::thread([this] { listen(); }).detach();
+        startThread([this] { listen(); }).detach();
     }
 
     [[noreturn]] void listen() {

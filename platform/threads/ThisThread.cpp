@@ -11,13 +11,26 @@
 
 namespace vela {
 
+namespace {
+thread_local bool urgent = false;
+}
+
 void nameThread(const char* name) {
     constexpr size_t longest = 15; // that the system keeps: of "velaCast:…:RenderingThread" rather the end
     const char* const end = strlen(name) > longest ? strrchr(name, ':') : nullptr;
     prctl(PR_SET_NAME, end ? end + 1 : name);
 }
 
+void setThreadUrgent(bool isUrgent) {
+    urgent = isUrgent;
+}
+
+bool isThreadUrgent() {
+    return urgent;
+}
+
 bool makeThreadRealtime() {
+    setThreadUrgent(true);
     const sched_param parameters{.sched_priority = 10};
     // Threads that this one starts run normally.
     if (sched_setscheduler(0, SCHED_RR | SCHED_RESET_ON_FORK, &parameters) == 0) return true;

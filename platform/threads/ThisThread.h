@@ -5,7 +5,13 @@ namespace vela {
 // Names the calling thread for debuggers and the system's process lists.
 void nameThread(const char* name);
 
-// Asks for real-time scheduling of the calling thread; false, logged once, when the system refuses.
+// Asks for real-time scheduling of the calling thread; false, logged once, when the system refuses. Either
+// way the thread is urgent from then on.
 bool makeThreadRealtime();
+
+// What an urgent thread spreads over the processors (`parallelFor`) goes before that of all others. For the threads that
+// draw the program.
+void setThreadUrgent(bool isUrgent);
+bool isThreadUrgent();
 
 } // namespace vela

@@ -3,10 +3,10 @@
 #include "threads/AlarmClock.h"
 #include "threads/Log.h"
 #include "threads/ThisThread.h"
+#include "threads/ThreadStarter.h"
 
 #include <QFile>
 #include <algorithm>
-#include <sys/resource.h>
 #include <thread>
 #include <unistd.h>
 
@@ -58,7 +58,7 @@ void ThreadPool::start(Entry entry) {
     jobs_.push_back(std::move(entry));
     if (jobs_.size() <= idle_) return added_.notify_one();
     try {
-        std::thread([this] { work(); }).detach();
+        startThread([this] { work(); }).detach();
     } catch (const std::system_error& error) { // the next thread that is done takes the job
         logMessage(QStringLiteral("No thread for a queue: %1").arg(error.what()));
     }
@@ -90,7 +90,7 @@ void ThreadPool::admitForBlocked() {
 void ThreadPool::work() {
     const pid_t thread = gettid();
     nameThread("Queue");
-    if (niceness_ > 0) setpriority(PRIO_PROCESS, id_t(thread), niceness_);
+    if (niceness_ > 0) lowerThreadPriority(niceness_);
     std::unique_lock lock(mutex_);
     for (;;) {
         ++idle_;

@@ -236,8 +236,13 @@ public:
 
     ValueStream<T> stream() {
         return ValueStream<T>([self = refOf(this)](const auto& to) {
-            to.keep(self->observe(QStringLiteral("value"), New | Initial,
-                                  [to](const Change& change) { to.next(change.value<T>()); }));
+            // A stream has one value at a time, and its last is the one that stays, whoever writes meanwhile.
+            const auto turn = std::make_shared<std::recursive_mutex>();
+            to.keep(self->observe(self.get(), QStringLiteral("value"), New | Initial,
+                                  [to, turn, subject = self.get()](const Change&) {
+                                      std::lock_guard lock(*turn);
+                                      to.next(subject->value());
+                                  }));
         });
     }
 

@@ -1,5 +1,7 @@
 #include "threads/ParallelFor.h"
 
+#include "threads/ThisThread.h"
+
 #include <algorithm>
 #include <array>
 #include <atomic>
@@ -48,4 +50,33 @@ TEST(ParallelFor, HelpersGoBeforeOrdinaryWorkAndBehindSound) {
     }
     EXPECT_GT(helped, 0);
     EXPECT_EQ(wrong, 0);
+}
+
+TEST(ParallelFor, HelpersLeaveOtherWorkForAnUrgentThread) {
+    if (std::thread::hardware_concurrency() < 2) GTEST_SKIP() << "there are no helpers";
+    const auto wait = [](const auto& isOver) {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+        while (!isOver() && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    };
+    const int threads = int(std::thread::hardware_concurrency());
+    std::atomic<int> filterBands = 0, frameBands = 0, filterBandsMeanwhile = 0;
+    std::atomic<bool> isFrameDone = false;
+    std::jthread filter([&] {
+        parallelFor(threads * 10, [&](int) {
+            // All helpers are in a band when the frame comes. One that takes another is lost to the frame.
+            const bool isFirst = ++filterBands <= threads;
+            wait([&] { return isFirst ? frameBands > 0 : bool(isFrameDone); });
+        });
+    });
+    wait([&] { return filterBands == threads; });
+    std::jthread([&] {
+        setThreadUrgent(true);
+        parallelFor(threads, [&](int) {
+            filterBandsMeanwhile = filterBands - threads;
+++frameBands;
+            wait([&] { return frameBands == threads; });
+        });
+    }).join();
+    EXPECT_LE(filterBandsMeanwhile, 1); // its caller goes on
+    isFrameDone = true;
 }

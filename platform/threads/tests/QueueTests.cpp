@@ -5,11 +5,34 @@
 #include "threads/RunLoopThread.h"
 
 #include <gtest/gtest.h>
+#include <latch>
+#include <sys/resource.h>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 namespace vela {
 namespace {
+
+TEST(Queue, ThreadsDoNotInheritTheLowPriorityOfWhoNeedsThem) {
+    const auto niceness = [] { return getpriority(PRIO_PROCESS, id_t(gettid())); };
+    const int ordinary = niceness();
+    constexpr int count = 64; // more than there are idle threads
+    for (auto [quality, wanted] : {std::pair(Queue::Quality::UserInitiated, ordinary),
+                                   {Queue::Quality::Utility, std::min(ordinary + 5, 19)}}) {
+        const auto allRun = std::make_shared<std::latch>(count + 1);
+        std::atomic<int> wrong = 0;
+        Queue::global(Queue::Quality::Background).async([=, &wrong] {
+            for (int i = 0; i < count; ++i)
+                Queue("urgent", Queue::Serial, quality).async([=, &wrong] {
+                    wrong += niceness() != wanted;
+                    allRun->arrive_and_wait();
+                });
+        });
+        allRun->arrive_and_wait();
+        EXPECT_EQ(wrong, 0) << wanted;
+    }
+}
 
 TEST(Queue, RunsTheBlocksOfAllThreadsInOrderAndOneAtATime) {
     const Queue queue("order");
