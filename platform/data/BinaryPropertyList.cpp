@@ -64,6 +64,7 @@ private:
     struct Slot {
         QVariant value;
         quint64 weight = 0; // the number of values in it, counted as often as they are named; 0 until it is read
+        int height = 0;     // the levels of lists and dictionaries below it
     };
     static constexpr quint64 beingRead = ~quint64(0);
 
@@ -72,24 +73,30 @@ private:
         Slot& slot = slots_[number];
         if (slot.weight == beingRead) throw Fault{"The property list contains itself."};
         const quint64 before = weight_;
+        if (depth + slot.height > maximumDepth) throw Fault{"The property list is nested too deeply."};
         if (slot.weight) {
             weight_ += slot.weight;
         } else {
-            if (depth > maximumDepth) throw Fault{"The property list is nested too deeply."};
+            const int deepestAround = std::exchange(deepest_, depth);
             slot.weight = beingRead;
             ++weight_;
             slot.value = parse(qint64(sized(bytes_ + end_ + qint64(number) * offsetSize_, offsetSize_)), depth);
             slot.weight = weight_ - before;
+            slot.height = std::exchange(deepest_, deepestAround) - depth;
         }
+        deepest_ = std::max(deepest_, depth + slot.height);
         // Lists within lists that are named again and again would grow without end in the hands of those who walk them.
         if (weight_ > 16 * quint64(size_)) throw Fault{"The property list names its parts too often."};
         return slot.value;
     }
 
-    // Where `count` bytes lie, when they do.
-    const uchar* at(qint64 offset, quint64 count) const {
+    // Where `count` bytes lie, when they do. Objects lie side by side and are read once, so a list that has us read the
+    // same bytes again and again only wants to fill the memory.
+    const uchar* at(qint64 offset, quint64 count) {
         if (offset < headerSize || offset > end_ || count > quint64(end_ - offset))
             throw Fault{"An object of the property list is cut off."};
+        bytesRead_ += count;
+        if (bytesRead_ > 4 * quint64(size_)) throw Fault{"The objects of the property list overlap."};
         return bytes_ + offset;
     }
 
@@ -199,7 +206,8 @@ private:
     const uchar* bytes_;
     qint64 size_, end_; // objects lie before the end
     unsigned offsetSize_, referenceSize_;
-    quint64 root_, weight_ = 0;
+    quint64 root_, weight_ = 0, bytesRead_ = 0;
+    int deepest_ = 0; // the greatest depth within the object that is being read
     std::vector<Slot> slots_;
 };
 

@@ -3,13 +3,13 @@
 #include "data/Bundle.h"
 #include "data/FileDescriptor.h"
 #include "data/Folders.h"
+#include "data/TemporaryFiles.h"
 
 #include <QDir>
 #include <QDirIterator>
 #include <QFile>
 #include <QSet>
 #include <QStorageInfo>
-#include <atomic>
 #include <cerrno>
 #include <cstdlib>
 #include <fcntl.h>
@@ -35,15 +35,12 @@ Result<void> writeFileAtomically(const QString& path, const QByteArray& data, un
     const bool exists = ::stat(QFile::encodeName(target).constData(), &existing) == 0;
     if (exists && S_ISDIR(existing.st_mode)) return posixError(EISDIR, path);
 
-    // Beside the target, since only a rename on the same volume is atomic. The name is kept short: the target's own
-    // may have the greatest length allowed.
+    // Beside the target, since only a rename on the same volume is atomic.
     const QString folder = folderOf(target);
-    static std::atomic<unsigned> counter;
     QByteArray temporary;
     int number = -1;
     do {
-        const QString name = QStringLiteral("/.%1-%2.tmp").arg(::getpid()).arg(++counter);
-        temporary = QFile::encodeName(folder + name);
+        temporary = QFile::encodeName(nextTemporaryPath(folder));
         number = ::open(temporary.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, permissions);
     } while (number < 0 && errno == EEXIST);
     if (number < 0) return posixError(errno, path);

@@ -8,17 +8,20 @@
 #include "object/NotificationCenter.h"
 #include "threads/Log.h"
 #include "threads/Queue.h"
+#include "data/TemporaryFiles.h"
 
 #include <QDir>
 #include <QFileInfo>
 #include <QLocale>
 #include <QStandardPaths>
+#include <sys/stat.h>
 
 namespace vela {
 
 namespace {
 
 constexpr Seconds writeDelay(0.5);
+constexpr unsigned ownerOnly = 0600; // settings name accounts, servers and files
 
 const Queue& writingQueue() {
     static const Queue queue(QStringLiteral("velaCast:UserDefaults"), Queue::Serial, Queue::Quality::Utility);
@@ -57,10 +60,15 @@ void logFault(const Error& error) {
     velaLog(LogSaving, 1, QStringLiteral("User defaults: %1").arg(error.localizedDescription()));
 }
 
+// Equal and of the same kind, all the way down. To QVariant, 1 and true are equal, and so are 7 and "7".
+bool isSame(const QVariant& one, const QVariant& other) {
+    return writePropertyList(one).valueOr({}) == writePropertyList(other).valueOr({});
+}
+
 QStringList differences(const QVariantMap& one, const QVariantMap& other) {
     QStringList keys;
     for (auto value = one.begin(); value != one.end(); ++value)
-        if (other.value(value.key()) != value.value()) keys.append(value.key());
+        if (!isSame(other.value(value.key()), value.value())) keys.append(value.key());
     for (auto value = other.begin(); value != other.end(); ++value)
         if (!one.contains(value.key())) keys.append(value.key());
     return keys;
@@ -90,6 +98,11 @@ struct UserDefaults::State {
         return moved ? Result<QVariantMap>(QVariantMap()) : moved.error();
     }
 
+    Result<void> write(const QVariantMap& settings) const {
+        const auto data = writePropertyList(settings);
+        return data ? writeFileAtomically(path, *data, ownerOnly) : data.error();
+    }
+
     // Brings file and memory together. Answers the keys that other processes have changed.
     Result<QStringList> synchronize() {
         std::lock_guard fileLock(fileMutex);
@@ -104,7 +117,7 @@ struct UserDefaults::State {
         }
         QVariantMap settings = *inFile;
         edits.applyTo(settings);
-        const auto written = settings == *inFile ? Result<void>() : writePropertyListFile(path, settings);
+        const auto written = isSame(settings, *inFile) ? Result<void>() : write(settings);
 
         std::lock_guard lock(mutex);
         if (!written) {
@@ -121,6 +134,10 @@ struct UserDefaults::State {
 
 UserDefaults::UserDefaults(const QString& path) : state_(new State{path}) {
     QDir().mkpath(QFileInfo(path).absolutePath());
+    const QString linked = pathWithoutLinks(path);
+    removeAbandonedTemporaryFiles(QFileInfo(linked.isEmpty() ? path : linked).absolutePath());
+    if (QFile::permissions(path) & (QFile::ReadGroup | QFile::ReadOther) && QFileInfo(path).isFile())
+        ::chmod(QFile::encodeName(path).constData(), ownerOnly);
     auto values = state_->read();
     if (values)
         state_->stored = *values;

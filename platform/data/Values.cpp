@@ -102,7 +102,7 @@ constexpr qint64 beginningOf2001 = 978307200000; // in milliseconds from 1970
 }
 
 double secondsSince2001(const QDateTime& date) {
-    return double(date.toMSecsSinceEpoch() - beginningOf2001) / 1000;
+    return (double(date.toMSecsSinceEpoch()) - beginningOf2001) / 1000;
 }
 
 QDateTime dateSince2001(double seconds) {

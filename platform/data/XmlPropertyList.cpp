@@ -40,12 +40,12 @@ std::optional<QDateTime> dateFromText(const QByteArray& text) {
     long long year = 0;
     int month = 0, day = 0, hour = 0, minute = 0, second = 0, length = 0;
     const int found =
-        sscanf(text.constData(), "%lld-%2d-%2dT%2d:%2d:%2d%n", &year, &month, &day, &hour, &minute, &second, &length);
+        sscanf(text.constData(), "%11lld-%2d-%2dT%2d:%2d:%2d%n", &year, &month, &day, &hour, &minute, &second, &length);
     QByteArray rest = text.mid(length);
     if (rest.endsWith('Z')) rest.chop(1);
     bool isFraction = rest.isEmpty();
     const double fraction = isFraction ? 0 : rest.startsWith('.') ? rest.toDouble(&isFraction) : 0;
-    const bool isSound = found == 6 && isFraction && std::abs(year) < 1'000'000'000 && month >= 1 && month <= 12 &&
+    const bool isSound = found == 6 && isFraction && fraction <= 1 && std::abs(year) < 1'000'000'000 && month >= 1 && month <= 12 &&
                          day >= 1 && day <= 31 && hour >= 0 && hour < 24 && minute >= 0 && minute < 60 && second >= 0 &&
                          second <= 60;
     if (!isSound) return std::nullopt;

@@ -138,8 +138,9 @@ TEST(PropertyList, AJsonNullLivesInTheBinaryFormatOnly) {
     }
 }
 
-// A binary list of these objects, with references of one byte; the first is the root.
-QByteArray binaryList(const QByteArrayList& objects) {
+// A binary list of these objects, with references of one byte or two; the first is the root. An empty one lies where
+// the next one does.
+QByteArray binaryList(const QByteArrayList& objects, char referenceSize = 1) {
     QByteArray result("bplist00"), table;
     for (auto& object : objects) {
         const quint16 offset = qToBigEndian(quint16(result.size()));
@@ -147,7 +148,7 @@ QByteArray binaryList(const QByteArrayList& objects) {
         result += object;
     }
     const quint64 numbers[] = {qToBigEndian(quint64(objects.size())), 0, qToBigEndian(quint64(result.size()))};
-    result += table + QByteArray(6, '\0') + "\2\1" + QByteArray(reinterpret_cast<const char*>(numbers), 24);
+    result += table + QByteArray(6, '\0') + '\2' + referenceSize + QByteArray(reinterpret_cast<const char*>(numbers), 24);
     return result;
 }
 
@@ -161,8 +162,22 @@ TEST(PropertyList, RefusesDamagedFilesAtOnce) {
     ASSERT_TRUE(readPropertyList(binaryList(deep)));
     ASSERT_TRUE(readPropertyList(binaryList({"\xA2\1\1", "\xA1\2", "\x09"}))); // sharing as such is sound
 
+    QByteArrayList oneBlob(201); // 200 objects in one place
+    oneBlob.first() = "\xAF\x10\xC8";
+    for (int i = 1; i <= 200; ++i) oneBlob.first() += char(i);
+    oneBlob.last() = "\x4F\x11\x40\x40" + QByteArray(0x4040, 'x');
+    // Each list holds the next. The root names one in the middle first, so that neither half is too deep by itself.
+    const auto reference = [](int number) { return QByteArray(1, char(number >> 8)) + char(number); };
+    QByteArrayList halves{"\xA2" + reference(400) + reference(1)};
+    for (int i = 1; i < 800; ++i) halves.append("\xA1" + reference(i + 1));
+    halves.append(QByteArray("\xA0"));
+
     const std::pair<const char*, QByteArray> cases[] = {
         {"nothing", ""},
+        {"one blob under many numbers", binaryList(oneBlob)},
+        {"deep through shared objects", binaryList(halves, 2)},
+        {"the least year", "<plist><date>-9223372036854775808-01-01T00:00:00Z</date></plist>"},
+        {"a huge fraction", "<plist><date>2001-01-01T00:00:00.1e300Z</date></plist>"},
         {"a picture", "\x89PNG\r\n"},
         {"holds itself", binaryList({"\xA1\1", QByteArray("\xA2\1\0", 3)})},
         {"grows without end", binaryList(laughs)},
@@ -195,6 +210,18 @@ TEST(PropertyList, RefusesDamagedFilesAtOnce) {
         const QByteArray whole = *writePropertyList(QVariantMap{{"a", QVariantList{"text", 5}}, {"b", 1.5}}, format);
         for (qsizetype length = 0; length < whole.size() - 1; ++length)
             EXPECT_FALSE(readPropertyList(whole.first(length))) << length;
+    }
+}
+
+TEST(PropertyList, TheFurthestDatesStayOnTheirSide) {
+    for (const char* year : {"-999999999", "999999999"}) {
+        const auto read = readPropertyList("<plist><date>" + QByteArray(year) + "-01-01T00:00:00Z</date></plist>");
+        ASSERT_TRUE(read);
+        for (auto format : formats) {
+            const auto again = readPropertyList(writePropertyList(read->root, format).valueOr({}));
+            ASSERT_TRUE(again);
+            EXPECT_EQ(again->root.toDateTime().toMSecsSinceEpoch() < 0, *year == '-') << year;
+        }
     }
 }
 

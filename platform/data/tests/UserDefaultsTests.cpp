@@ -1,10 +1,12 @@
 #include "data/Json.h"
 #include "data/PropertyList.h"
+#include "data/TemporaryFiles.h"
 #include "data/UserDefaults.h"
 #include "object/NotificationCenter.h"
 #include "testing/Testing.h"
 
 #include <QDateTime>
+#include <QDir>
 #include <QFile>
 #include <QPointF>
 #include <QProcess>
@@ -163,6 +165,36 @@ TEST_F(Defaults, SurviveKilledWriters) {
         EXPECT_EQ(values->keys(), (QStringList{"one", "three", "two"}));
         before = *values;
     }
+    const QDir folder = QFileInfo(path_).dir();
+    QFile ofALivingWriter(nextTemporaryPath(folder.path()));
+    ASSERT_TRUE(ofALivingWriter.open(QIODevice::WriteOnly));
+    UserDefaults::atPath(path_);
+    EXPECT_EQ(folder.entryList(QDir::Files | QDir::Hidden), (QStringList{QFileInfo(ofALivingWriter).fileName(), "app.plist"}));
+}
+
+TEST_F(Defaults, AValueOfAnotherKindIsAChange) {
+    const std::pair<QVariant, QVariant> cases[] = {{1, true}, {"7", 7}, {2, 2.0}, {QVariantList{1}, QVariantList{true}}};
+    const auto other = UserDefaults::atPath(path_);
+    int heard = 0;
+    const auto token = other->observe("key", New, [&](const Change&) { ++heard; });
+    for (const auto& [before, after] : cases) {
+        for (const QVariant& value : {before, after}) {
+            defaults_->setValue("key", value);
+            ASSERT_TRUE(defaults_->synchronize() && other->synchronize());
+            EXPECT_EQ(*writePropertyList(other->value("key"), PropertyListFormat::Xml), *writePropertyList(value, PropertyListFormat::Xml));
+            EXPECT_EQ(std::exchange(heard, 0), 1);
+        }
+    }
+}
+
+TEST_F(Defaults, AreForTheirOwnerAlone) {
+    const auto forOthers = QFile::ReadGroup | QFile::ReadOther;
+    defaults_->setValue("key", 1);
+    ASSERT_TRUE(defaults_->synchronize());
+    EXPECT_FALSE(QFile::permissions(path_) & forOthers);
+    ASSERT_TRUE(QFile::setPermissions(path_, QFile::permissions(path_) | forOthers));
+    UserDefaults::atPath(path_);
+    EXPECT_FALSE(QFile::permissions(path_) & forOthers);
 }
 
 TEST_F(Defaults, ADamagedFileIsKeptAside) {
