@@ -1,7 +1,6 @@
 #include "foundation/BundleInformation.h"
 
 #include "data/Bundle.h"
-#include "foundation/Paths.h"
 #include "foundation/Versions.h"
 
 #include <QRegularExpression>
@@ -124,11 +123,6 @@ QString appStoreLastBundleComponent(const QString& identifier) {
 QUrl nembaConnectURL() {
     const QString host = plainText({}, kNMCompanyHostKey);
     return QUrl(QStringLiteral("http://%1/contact/%2").arg(host, bundleName().toLower()));
-}
-
-bool isInApplicationsFolder(const QString& path) {
-    return relativePathWithBasePath(QStringLiteral(VELA_INSTALL_PREFIX), path) ||
-           relativePathWithBasePath(QStringLiteral(VELA_SOURCE_FOLDER), path);
 }
 
 bool isPathInBundle(const QString& path) {

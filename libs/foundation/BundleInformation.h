@@ -57,9 +57,6 @@ QString appStoreLastBundleComponent(const QString& identifier = {});
 // The page about the application on the maker's web site.
 QUrl nembaConnectURL();
 
-// Whether the application lies where applications belong: below the folder it was installed to, or in the build that
-// made it.
-bool isInApplicationsFolder(const QString& path);
 // Whether the path begins with that of the application's bundle.
 bool isPathInBundle(const QString& path);
 

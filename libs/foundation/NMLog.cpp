@@ -4,11 +4,11 @@
 #include "data/UserDefaults.h"
 #include "foundation/BundleInformation.h"
 #include "foundation/NMLogSniffer.h"
-#include "foundation/Versions.h"
 
 #include <QDateTime>
 #include <QDir>
 #include <QFileInfo>
+#include <QSysInfo>
 #include <climits>
 #include <cstdio>
 #include <fcntl.h>
@@ -46,19 +46,10 @@ QByteArray tail(const QString& path, qint64 length) {
     return file.read(length);
 }
 
-// Whoever logs to the file holds a shared lock on it.
-bool isInUse(const QString& path) {
-    const int file = open(QFile::encodeName(path), O_RDONLY | O_CLOEXEC);
-    if (file < 0) return false;
-    const bool isFree = flock(file, LOCK_EX | LOCK_NB) == 0;
-    close(file);
-    return !isFree;
-}
-
 // Another instance, which may only hand over a file to open, leaves the log alone: the first would go on writing to a
 // file that has been replaced.
 void trim(const QString& path) {
-    if (QFileInfo(path).size() <= KeptBytes || isInUse(path)) return;
+    if (QFileInfo(path).size() <= KeptBytes || NMLogIsInUse(path)) return;
     const QByteArray kept = tail(path, KeptBytes);
     if (kept.size() == KeptBytes) (void)writeFileAtomically(path, kept); // else it stays as long as it is
 }
@@ -144,6 +135,15 @@ bool NMLogOpen(const QString& path) {
     return true;
 }
 
+// Whoever logs to the file holds a shared lock on it.
+bool NMLogIsInUse(const QString& path) {
+    const int file = open(QFile::encodeName(path), O_RDONLY | O_CLOEXEC);
+    if (file < 0) return false;
+    const bool isFree = flock(file, LOCK_EX | LOCK_NB) == 0;
+    close(file);
+    return !isFree;
+}
+
 void NMLogClose() {
     auto& log = sPrivateLogfile();
     if (NMLogPath().isEmpty()) return;
@@ -188,7 +188,7 @@ void NMLogSessionHeader(const QString& sessionName) {
         QStringLiteral("Version: %1 (Rev. %2-F%3-%4)\n")
             .arg(orDash(shortVersionString()), orDash(bundleVersion()), orDash(bundleVersion(kNMFoundationIdentifier)),
                  style.isEmpty() ? QStringLiteral("*") : style.left(1)),
-        QStringLiteral("System: %1\n").arg(NMSystemVersionString()),
+        QStringLiteral("System: %1 (Linux %2, %3, Qt %4)\n").arg(QSysInfo::prettyProductName(), QSysInfo::kernelVersion(), QSysInfo::currentCpuArchitecture(), qVersion()),
         QStringLiteral("Date: %1\n").arg(QDateTime::currentDateTimeUtc().toString(u"yyyy-MM-dd HH:mm:ss +0000")),
         QStringLiteral("User: %1\n\n").arg(userName()),
     };

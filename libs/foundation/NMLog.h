@@ -24,6 +24,8 @@ int NMLogDestination();
 // Captures standard error from now on, and has it written to that file as well unless the user wants none. Of an older
 // log the last MiB stays. False when nothing is written to a file, or one is open already and stays.
 bool NMLogOpen(const QString& path);
+// Whether a running program has that log open.
+bool NMLogIsInUse(const QString& path);
 // What was written before is in the file. The capture goes on.
 void NMLogClose();
 // The open file's path; empty without one.

@@ -5,6 +5,7 @@
 #include "threads/Log.h"
 #include "threads/MainThread.h"
 #include "threads/ThisThread.h"
+#include "foundation/FatalSignals.h"
 
 #include <cerrno>
 #include <csignal>
@@ -34,6 +35,7 @@ NMLogSniffer& NMLogSniffer::sharedLogSniffer() {
 NMLogSniffer::NMLogSniffer() : process_(getpid()) {
     start();
     previousHandler = std::set_terminate(NMUncaughtExceptionHandler);
+    callAtFatalSignal([](int) { sharedLogSniffer().waitUntilRouted(); });
     std::atexit([] { sharedLogSniffer().finishLogging(); });
 }
 
@@ -80,16 +82,28 @@ void NMLogSniffer::run() {
 // As read() answers: 0 at the end, -1 also when there is nothing to read now.
 ssize_t NMLogSniffer::routeChunk() {
     std::lock_guard lock(routing_);
+    isRouting_ = true;
     const ssize_t length = read(readEnd_, buffer_, sizeof buffer_);
     const Callback callback = callback_;
     if (length > 0 && callback) callback(*this, buffer_, size_t(length));
+    isRouting_ = false;
     return length;
 }
 
-bool NMLogSniffer::isFallingBehind() const {
+int NMLogSniffer::waitingBytes() const {
     int waiting = 0;
     ioctl(readEnd_, FIONREAD, &waiting);
-    return waiting > fcntl(readEnd_, F_GETPIPE_SZ) / 2;
+    return waiting;
+}
+
+bool NMLogSniffer::isFallingBehind() const {
+    return waitingBytes() > fcntl(readEnd_, F_GETPIPE_SZ) / 2;
+}
+
+// In a signal handler, whose thread may hold any lock: the work is left to our own thread, for two seconds at most.
+void NMLogSniffer::waitUntilRouted() const {
+    if (getpid() != process_) return;
+    for (int waited = 0; waited < 2000 && (waitingBytes() > 0 || isRouting_); ++waited) poll(nullptr, 0, 1);
 }
 
 void NMLogSniffer::drain() {

@@ -7,7 +7,8 @@
 namespace vela {
 
 // Catches all that the process, its libraries and its children write to standard error, and hands it on unchanged. One
-// for the process; the capture begins with the first call of sharedLogSniffer and lasts until the process ends.
+// for the process; the capture begins with the first call of sharedLogSniffer and lasts until the process ends. A
+// crash waits for what was written before it.
 class NMLogSniffer {
 public:
     // Gets the bytes in their order, one call at a time and on any thread. Writing to standard error in here can block
@@ -32,12 +33,15 @@ private:
     void start();
     void run();
     ssize_t routeChunk();
+    int waitingBytes() const;
+    void waitUntilRouted() const;
     void restoreStandardError();
 
     int origStdErrFD_ = -1, readEnd_ = -1;
     const pid_t process_; // a fork of it has the same pipe, and must leave it alone
     std::atomic<Callback> callback_{nullptr};
     std::mutex routing_; // from reading a chunk until it is handed on
+    std::atomic<bool> isRouting_{false}; // the same, for who must not lock
     char buffer_[16384];
 };
 

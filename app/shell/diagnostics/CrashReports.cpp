@@ -1,11 +1,13 @@
 #include "shell/diagnostics/CrashReports.h"
 
+#include "foundation/FatalSignals.h"
+
 #include <QFile>
 #include <climits>
-#include <csignal>
 #include <cstring>
 #include <execinfo.h>
 #include <fcntl.h>
+#include <mutex>
 #include <unistd.h>
 
 namespace vela {
@@ -17,14 +19,12 @@ char reportPath[PATH_MAX];
 // May only call what is safe inside a signal handler.
 void report(int signal) {
     const int file = open(reportPath, O_CREAT | O_WRONLY | O_APPEND | O_CLOEXEC, 0600);
-    if (file >= 0) {
-        const char* name = sigdescr_np(signal);
-        void* calls[64];
-        if (name && write(file, name, strlen(name)) > 0 && write(file, "\n", 1) > 0)
-            backtrace_symbols_fd(calls, backtrace(calls, 64), file);
-        close(file);
-    }
-    raise(signal); // now with its usual effect
+    if (file < 0) return;
+    const char* name = sigdescr_np(signal);
+    void* calls[64];
+    if (name && write(file, name, strlen(name)) > 0 && write(file, "\n", 1) > 0)
+        backtrace_symbols_fd(calls, backtrace(calls, 64), file);
+    close(file);
 }
 
 } // namespace
@@ -35,10 +35,8 @@ void writeCrashReportsTo(const QString& path) {
     memcpy(reportPath, bytes.constData(), size_t(bytes.size()) + 1);
     void* call;
     backtrace(&call, 1); // loads what it needs, which a handler must not do
-    struct sigaction action {};
-    action.sa_handler = report;
-    action.sa_flags = int(SA_RESETHAND) | SA_NODEFER;
-    for (int signal : {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT}) sigaction(signal, &action, nullptr);
+    static std::once_flag once;
+    std::call_once(once, callAtFatalSignal, report);
 }
 
 } // namespace vela

@@ -111,6 +111,8 @@ void NMDiagnostics::configurePermission(const std::function<std::optional<bool>(
 }
 
 void NMDiagnostics::decide() {
+    static std::mutex turn; // of two that decide at once, the later reader is the later on the queue
+    std::lock_guard lock(turn);
     const bool isGranted = UserDefaults::standard().boolValue(NMDiagnosticsPermission);
     state_->queue.async([state = state_, isGranted] { state->decide(isGranted); });
 }

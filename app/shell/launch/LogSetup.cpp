@@ -23,6 +23,14 @@ const QList<LogDomainSetting>& logDomainSettings() {
     return settings;
 }
 
+static QString logPath() {
+    return applicationSupportFolder() + "/Logs/velaCast.log";
+}
+
+bool isLogInUse() {
+    return NMLogIsInUse(logPath());
+}
+
 void openLog() {
     const UserDefaults& defaults = UserDefaults::standard();
     for (const auto& [domain, key, level] : logDomainSettings())
@@ -32,7 +40,7 @@ void openLog() {
     // Left on by a debugger, freed objects stay in memory.
     if (qEnvironmentVariableIsSet("NSZombieEnabled")) logMessage("*** NSZombieEnabled enabled! ***");
     NMLogRegisterUserDefaultsDestinations(NMLogToStandardError | NMLogToBreadcrumbs);
-    NMLogOpen(applicationSupportFolder() + "/Logs/velaCast.log");
+    NMLogOpen(logPath());
     NMLogSessionHeader();
 }
 

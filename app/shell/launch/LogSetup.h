@@ -16,5 +16,7 @@ const QList<LogDomainSetting>& logDomainSettings();
 
 // Gives each domain its level and opens the log file. Before anything else in the process.
 void openLog();
+// By another instance, to which this one may only hand over what it got.
+bool isLogInUse();
 
 } // namespace vela

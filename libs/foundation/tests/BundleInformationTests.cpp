@@ -24,8 +24,6 @@ TEST(BundleInformation, TellsTheApplication) {
     EXPECT_EQ(nembaConnectURL().path(), "/contact/velacast");
     EXPECT_FALSE(nembaConnectURL().host().isEmpty());
     EXPECT_FALSE(bundleVersion(kNMFoundationIdentifier).isEmpty()) << "the library's bundle is missing";
-    EXPECT_TRUE(isInApplicationsFolder(Bundle::main().path())) << "every launch would stop with a warning";
-    EXPECT_FALSE(isInApplicationsFolder(QStringLiteral("/media/stick/velacast")));
 }
 
 TEST(BundleInformation, VersionTextShortensAndFillsIn) {

@@ -12,6 +12,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/file.h>
+#include <sys/mman.h>
 #include <thread>
 #include <unistd.h>
 
@@ -103,6 +104,33 @@ TEST_F(NMLogTest, HasTheReasonWhenTheMainThreadDies) {
         content().contains("Terminating due to uncaught exception:\n\nstd::runtime_error: nobody catches this"));
 }
 
+int overflowStack(int depth) {
+    volatile char room[1024] = {};
+    return depth < 0 ? 0 : overflowStack(depth + 1) + room[0];
+}
+
+TEST_F(NMLogTest, HasTheLastLinesBeforeACrash) {
+    const std::pair<const char*, void (*)()> crashes[] = {
+        {"abort", [] { abort(); }},
+        {"qFatal", [] { qFatal("fatal"); }},
+        {"bad access on a thread", [] { std::thread([] { *static_cast<volatile int*>(MAP_FAILED) = 0; }).join(); }},
+        {"stack overflow", [] { overflowStack(0); }},
+    };
+    for (const auto& [name, crash] : crashes) {
+        const auto die = [&] {
+            NMLogOpen(path);
+            NMLogSniffer::sharedLogSniffer().setCallback([](const auto& sniffer, const char* bytes, size_t length) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(50)); // a slow disk
+                NMLogSnifferCallback(sniffer, bytes, length);
+            });
+            logMessage(QStringLiteral("last words before ") + name);
+            crash();
+        };
+        EXPECT_DEATH(die(), "") << name;
+        EXPECT_TRUE(content().contains(QByteArray("last words before ") + name)) << name;
+    }
+}
+
 TEST_F(NMLogTest, WritesWhereTheUserWantsIt) {
     struct {
         int mask;
@@ -182,7 +210,7 @@ TEST_F(NMLogTest, TellsTheLastLines) {
 TEST_F(NMLogTest, BeginsASession) {
     EXPECT_EXIT((NMLogSessionHeader("night shift"), exit(0)), ::testing::ExitedWithCode(0),
                 "\n\n\n-{99}\nNew session: .+ \\(night shift\\)\nVersion: .+ \\(Rev\\. .+-F.+-.\\)\n"
-                "System: .+ \\(.+\\)\nDate: .{10} .{8} \\+0000\nUser: .+\n\n$");
+                "System: .+ \\(Linux .+, Qt 6.+\\)\nDate: .{10} .{8} \\+0000\nUser: .+\n\n$");
 }
 
 TEST(NMLog, WritesByDomainAndLevel) {

@@ -20,6 +20,9 @@ bool hasWindowSystem() {
 }
 
 int run(int argc, char** argv) {
+    // As early as may be, for what goes wrong with the display; but a second start keeps out of the first one's log.
+    const bool mayBeSecond = isLogInUse();
+    if (!mayBeSecond) openLog();
     HYApplication application(argc, argv);
     QStringList wanted = application.arguments().mid(1);
     for (QString& file : wanted) // whoever opens it may run in another folder
@@ -28,6 +31,7 @@ int run(int argc, char** argv) {
         std::fputs("velaCast is running already.\n", stderr);
         return 0;
     }
+    if (mayBeSecond) openLog();
     // Finding the font among all that are installed takes a while. Nothing needs it before the first window.
     Queue::global().async([] { QFontMetrics(QFont()).boundingRect("velaCast"); });
     HYTheme::sharedTheme().applyToApplication();
@@ -48,7 +52,6 @@ int main(int argc, char** argv) {
         qputenv("QT_QPA_PLATFORM", "offscreen");
         std::fputs("velaCast: there is no display, so it runs without windows.\n", stderr);
     }
-    openLog();
     const int result = run(argc, argv);
     NMLogClose();
     relaunchIfPrepared();

@@ -1,16 +1,11 @@
 #include "launch/services/EnvironmentChecks.h"
 
 #include "data/UserDefaults.h"
-#include "foundation/BundleInformation.h"
-#include "launch/HYAppDelegate.h"
 #include "launch/QuartzComposerPlugIns.h"
 #include "shell/LaunchSteps.h"
-#include "shell/help/HYHelpManager.h"
 #include "shell/preferences/SS_PreferencePaneProtocol.h"
 #include "threads/Log.h"
 #include "ui/Alert.h"
-
-#include <QCoreApplication>
 
 namespace vela {
 
@@ -22,7 +17,6 @@ void checkEnvironmentAndWarnUser() {
     if (std::exchange(hasChecked, true)) return;
     checkLogLevels();
     checkQuartzComposerBundles();
-    checkAppLocation();
 }
 
 // A switch that all programs of a desktop may share.
@@ -49,23 +43,6 @@ void checkLogLevels() {
     alert.style = Alert::Informational;
     alert.cancelButton = 0;
     if (alert.runModal() == Alert::SecondButton) selectPrefPane("HYPrefsDebug");
-}
-
-void checkAppLocation() {
-    static constexpr char suppressed[] = "DontShowAppLocationAlert";
-    if (UserDefaults::standard().boolValue(suppressed)) return;
-    if (isInApplicationsFolder(QCoreApplication::applicationFilePath())) return;
-    Alert alert("Move to Applications Folder",
-                "velaCast should be run from the Applications folder to ensure proper functionality. Please move the "
-                "application to the Applications folder.",
-                {"Quit", "Launch Anyway", "Help"});
-    alert.cancelButton = 1; // also without anybody to ask
-    alert.showsSuppressionButton = true;
-    const int response = alert.runModal();
-    if (alert.isSuppressed) UserDefaults::standard().setValue(suppressed, true);
-    if (response == Alert::SecondButton) return;
-    if (response == Alert::ThirdButton) HYHelpManager::sharedManager().openOnlineHelpForTopic("HYHTInstallationGuide");
-    HYAppDelegate::shared()->terminate();
 }
 
 } // namespace vela

@@ -2,12 +2,10 @@
 
 namespace vela {
 
-// Tells the user of what may harm a show: detailed logs, outdated plug-ins, an application in the wrong place. Only the
-// first call of the process checks.
+// Tells the user of what may harm a show: detailed logs, outdated plug-ins. Only the first call of the process checks.
 void checkEnvironmentAndWarnUser();
 
 void offerToEndSystemDebugMode();
 void checkLogLevels();
-void checkAppLocation();
 
 } // namespace vela

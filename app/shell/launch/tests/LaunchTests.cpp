@@ -1,3 +1,4 @@
+#include "data/Files.h"
 #include "launch/HYApplication.h"
 #include "shell/LaunchSteps.h"
 #include "testing/Testing.h"
@@ -22,7 +23,7 @@ namespace {
 
 class Program {
 public:
-    explicit Program(const QTemporaryDir& home, const QStringList& arguments = {}) {
+    explicit Program(const QTemporaryDir& home, const QStringList& arguments = {}, const QString& folder = QCoreApplication::applicationDirPath()) {
         QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
         for (const char* variable : {"DISPLAY", "WAYLAND_DISPLAY", "QT_QPA_PLATFORM"}) environment.remove(variable);
         for (const char* variable : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME", "XDG_RUNTIME_DIR"})
@@ -30,7 +31,7 @@ public:
         process.setProcessEnvironment(environment);
         process.setProcessChannelMode(QProcess::MergedChannels);
         process.setWorkingDirectory(home.path());
-        process.start(QCoreApplication::applicationDirPath() + "/velacast", arguments);
+        process.start(folder + "/velacast", arguments);
     }
     ~Program() {
         process.kill();
@@ -83,6 +84,16 @@ TEST(Program, RunsWithoutDisplayAndTellsItsStepsInOrder) {
     }
 }
 
+TEST(Program, RunsWhereverItLies) {
+    const QTemporaryDir home, prefix;
+    const QString built = QCoreApplication::applicationDirPath();
+    ASSERT_TRUE(QDir(prefix.path()).mkdir("bin") && QFile::copy(built + "/velacast", prefix.filePath("bin/velacast")) &&
+                QFile::link(built + "/../share", prefix.filePath("share")));
+    Program program(home, {}, prefix.filePath("bin"));
+    ASSERT_TRUE(program.tells("velaCast is running")) << program.output.toStdString();
+    EXPECT_FALSE(program.output.contains("Applications")) << program.output.toStdString();
+}
+
 TEST(Program, ASecondStartHandsOverWhatItGot) {
     const QTemporaryDir home;
     Program first(home);
@@ -96,6 +107,9 @@ TEST(Program, ASecondStartHandsOverWhatItGot) {
     EXPECT_TRUE(first.tells("Nothing opens velacast2://nobody/path"));
     EXPECT_FALSE(first.output.contains("secret"));
     EXPECT_FALSE(first.output.contains("code"));
+    const QByteArray log = readFile(home.filePath("com.nemba.velaCast/Logs/velaCast.log")).valueOr({});
+    EXPECT_EQ(log.count("New session"), 1);
+    EXPECT_FALSE(log.contains("running already"));
 }
 
 class FirstInstanceTest : public ::testing::Test {
