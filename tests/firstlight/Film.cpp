@@ -60,10 +60,13 @@ Film::~Film() {
 }
 
 PixelBufferRef Film::picture(int64_t number) {
-    std::lock_guard lock(mutex_);
-    for (; !pictures_.empty() && firstNumber_ < number; ++firstNumber_) pictures_.pop_front();
-    changed_.notify_all();
-    return pictures_.empty() || firstNumber_ != number ? nullptr : pictures_.front();
+    std::unique_lock lock(mutex_);
+    const bool isThere = changed_.wait_for(lock, std::chrono::seconds(30), [&] {
+        for (; !pictures_.empty() && firstNumber_ < number; ++firstNumber_) pictures_.pop_front();
+        changed_.notify_all();
+        return !pictures_.empty();
+    });
+    return isThere ? pictures_.front() : nullptr;
 }
 
 void Film::readPictures() {
@@ -72,7 +75,7 @@ void Film::readPictures() {
         changed_.wait(lock, [this] { return isEnding_ || pictures_.size() < PicturesAhead; });
         if (isEnding_) return;
         pictures_.push_back(sample->image);
-        if (pictures_.size() == PicturesAhead) changed_.notify_all();
+        changed_.notify_all();
     }
     ADD_FAILURE() << "The film has no more pictures";
 }

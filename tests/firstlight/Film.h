@@ -54,8 +54,8 @@ public:
     void waitUntilReady();
     // Waits for the first sample of sound and answers when it was heard, in host time.
     uint64_t waitForStart();
-    // The picture with that number, counted through all repetitions; earlier ones are let go. Null when it has not been
-    // read in time. Never waits for the file.
+    // The picture with that number, counted through all repetitions; earlier ones are let go. Waits until it has
+    // been read; null when that never happens.
     PixelBufferRef picture(int64_t number);
 
 private:

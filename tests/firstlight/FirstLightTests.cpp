@@ -1,6 +1,4 @@
-#include "Program.h"
-#include "Recorder.h"
-#include "testing/traps/RealtimeTraps.h"
+#include "Broadcast.h"
 
 #include <algorithm>
 #include <set>
@@ -16,11 +14,6 @@ struct Seen {
     std::vector<int> titleWidths; // pixels of the lower third's box
     std::vector<double> flashes, beeps;
 };
-
-// VELA_FIRST_LIGHT_SECONDS makes it longer.
-int wantedSeconds() {
-    return std::max(10, qEnvironmentVariableIntValue("VELA_FIRST_LIGHT_SECONDS"));
-}
 
 // The box lies over an even grey; this line passes above its text.
 int titleWidth(const PixelBuffer& picture) {
@@ -103,38 +96,7 @@ TEST(FirstLight, AFilmUnderATitleIsRecordedInRealTimeWithoutALoss) {
     ASSERT_TRUE(file);
     const int seconds = wantedSeconds();
     const QString path = clips.path("recording.mp4");
-
-    const auto show = make<Show>();
-    const auto engine = make<HYAudioGraph>(show->context());
-    Film film(file);
-    show->addSource(film.source());
-    Recorder recorder(path, Program::Size, Film::Rate, engine);
-    Program program(film, [&](int64_t slot, const PixelBufferRef& picture) { recorder.take(slot, picture); });
-    {
-        const RealtimeTraps traps;
-        std::atomic<bool> isDone = false;
-        std::thread drawing([&] {
-            program.warmUp();
-            film.waitUntilReady();
-            engine->connectSource(film.source());
-            program.run(seconds * Film::Rate, [&](uint64_t start) { recorder.start(start); });
-            isDone = true;
-        });
-        spinUntil([&] { return bool(isDone); }, (seconds + 60) * 1000);
-        drawing.join();
-        EXPECT_EQ(traps.total(), 0) << traps.first();
-    }
-    recorder.finish();
-
-    const auto punctuality = program.punctuality();
-    std::cout << "Pictures were there after " << punctuality.mean * 1000 << " ms, at worst "
-              << punctuality.longest * 1000 << " ms; late: " << punctuality.late
-              << ", not for the machine's sake: " << punctuality.tooSlow << '\n';
-    if (!IsSanitized) {
-        EXPECT_EQ(punctuality.tooSlow, 0);
-        EXPECT_EQ(punctuality.filmMissing, 0);
-    }
-    if (punctuality.filmMissing > 0) return; // what follows needs every picture
+    const Broadcast broadcast = recordBroadcast(file, path, seconds);
 
     const auto recording = Asset::open(path);
     ASSERT_TRUE(recording) << qPrintable(recording.error().localizedDescription());
@@ -143,7 +105,7 @@ TEST(FirstLight, AFilmUnderATitleIsRecordedInRealTimeWithoutALoss) {
     readSound(*recording, seen);
     ASSERT_EQ(int(seen.numbers.size()), seconds * Film::Rate);
     for (size_t slot = 0; slot < seen.numbers.size(); ++slot)
-        ASSERT_EQ(seen.numbers[slot], (program.firstNumber() + int64_t(slot)) % Film::Pictures) << "picture " << slot;
+        ASSERT_EQ(seen.numbers[slot], (broadcast.firstNumber + int64_t(slot)) % Film::Pictures) << "picture " << slot;
     expectTitle(seen.titleWidths);
     EXPECT_GE(int(seen.flashes.size()), seconds);
     expectTogether(seen);

@@ -11,8 +11,6 @@ namespace vela::testing {
 
 namespace {
 
-constexpr uint64_t Period = 1'000'000'000 / Film::Rate; // ns
-
 Ref<HYRenderer> rendererOf(const QString& name) {
     const auto composition = Composition::fromFile(Bundle::main().resource(name, "qtz", "Compositions"));
     EXPECT_TRUE(composition) << qPrintable(name);
@@ -58,10 +56,7 @@ void Program::run(int64_t count, const std::function<void(uint64_t start)>& star
 }
 
 void Program::draw(int64_t slot) {
-    if (const auto picture = film_.picture(firstNumber_ + slot))
-        video_->setValue(QVariant::fromValue(Image(picture)), "hyIn_VideoSourceAImage");
-    else
-        ++filmMissing_;
+    video_->setValue(QVariant::fromValue(Image(film_.picture(firstNumber_ + slot))), "hyIn_VideoSourceAImage");
     const int64_t place = slot % Film::Pictures;
     title_->setValue(place >= TitleFrom && place < TitleTo, HYProtocolInputOnAir);
     sink_(slot, render(double(slot) / Film::Rate));
@@ -72,19 +67,6 @@ PixelBufferRef Program::render(double time) {
     EXPECT_TRUE(video_->renderAtTime(canvas, time));
     EXPECT_TRUE(title_->renderAtTime(canvas, time));
     return target_.finishPicture();
-}
-
-Program::Punctuality Program::punctuality() const {
-    Punctuality result;
-    result.filmMissing = filmMissing_;
-    for (const auto& [due, begun, done] : drawings_) {
-        const double time = double(done - due) / 1e9;
-        result.mean += time / double(drawings_.size());
-        result.longest = std::max(result.longest, time);
-        result.late += done - due > Period;
-        result.tooSlow += done - begun > Period + stalls_.timeWithin(begun, done);
-    }
-    return result;
 }
 
 } // namespace vela::testing

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Film.h"
-#include "MachineStalls.h"
 #include "rendering/HYSharedTextureHelper.h"
 #include "rendering/compositions/HYRenderer.h"
 #include "threads/Locks.h"
@@ -13,6 +12,7 @@ namespace vela::testing {
 class Program {
 public:
     static constexpr QSize Size = Film::Size;
+    static constexpr uint64_t Period = 1'000'000'000 / Film::Rate; // ns
     // The lower third is on air for these pictures of every ten seconds.
     static constexpr int TitleFrom = 60, TitleTo = 210;
 
@@ -25,21 +25,14 @@ public:
     // Draws that many pictures once the film plays; `started` learns when the first one is due, in host time.
     void run(int64_t count, const std::function<void(uint64_t start)>& started);
 
-    // Of the run, in seconds from when a picture was due until it was drawn.
-    struct Punctuality {
-        double mean = 0, longest = 0;
-        int late = 0;        // by more than the time of one picture
-        int tooSlow = 0;     // took longer than that by themselves, without the time in which the machine stood still
-        int filmMissing = 0; // for which the film had no picture ready
+    struct Drawing {
+        uint64_t due, begun, done; // `begun`: when it was due and the one before was done
     };
-    Punctuality punctuality() const;
+    const std::vector<Drawing>& drawings() const { return drawings_; }
     // Of the film's picture in the first slot.
     int64_t firstNumber() const { return firstNumber_; }
 
 private:
-    struct Drawing {
-        uint64_t due, begun, done; // `begun`: when it was due and the one before was done
-    };
     void draw(int64_t slot);
     PixelBufferRef render(double time);
 
@@ -50,9 +43,7 @@ private:
     Semaphore ticks_;
     std::atomic<uint64_t> start_{0};
     int64_t firstNumber_ = 0;
-    int filmMissing_ = 0;
     std::vector<Drawing> drawings_;
-    const MachineStalls stalls_;
 };
 
 } // namespace vela::testing
