@@ -2,8 +2,12 @@
 
 #include "threads/Log.h"
 
+#include <QAbstractSpinBox>
 #include <QApplication>
-#include <QWidget>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QTextEdit>
 #include <algorithm>
 
 namespace vela {
@@ -25,6 +29,40 @@ Actions::Guard& guard() {
 Responder* responderOf(const QWidget* widget) {
     return static_cast<Responder*>(widget->property(responderProperty).value<void*>());
 }
+
+// What edits the text of that view; null when it has none.
+QWidget* textEditorOf(QWidget* view) {
+    if (auto* choices = qobject_cast<QComboBox*>(view)) return choices->lineEdit();
+    if (qobject_cast<QAbstractSpinBox*>(view)) return view->findChild<QLineEdit*>();
+    const bool isEditor =
+        qobject_cast<QLineEdit*>(view) || qobject_cast<QTextEdit*>(view) || qobject_cast<QPlainTextEdit*>(view);
+    return isEditor ? view : nullptr;
+}
+
+// Answers for the text field that has the focus. Editors of all kinds have these functions as slots.
+class FocusedText : public Responder {
+public:
+    static FocusedText& shared() {
+        static auto& text = *new FocusedText;
+        return text;
+    }
+
+private:
+    FocusedText() {
+        for (const char* slot : {"undo", "redo", "cut", "paste"}) add(slot, true);
+        for (const char* slot : {"copy", "selectAll"}) add(slot, false);
+    }
+    static QWidget* editor() { return textEditorOf(Actions::focusedView()); }
+    void add(const char* slot, bool changesText) {
+        const auto isPossible = [changesText] { return editor() && !(changesText && editor()->property("readOnly").toBool()); };
+        addAction(
+            QLatin1String(slot) + u':',
+            [=](const ActionSender&) {
+                if (isPossible()) QMetaObject::invokeMethod(editor(), slot);
+            },
+            [=](MenuItem&) { return isPossible(); });
+    }
+};
 
 } // namespace
 
@@ -82,6 +120,8 @@ QWidget* focusedView() {
 Responder* target(const QString& action, QWidget* from) {
     if (!from) from = focusedView();
     if (!from) from = QApplication::activeWindow();
+    // While the user types, the commands of editing are about the text, whoever else knows them.
+    if (textEditorOf(from) && from == focusedView() && FocusedText::shared().answers(action)) return &FocusedText::shared();
     for (QWidget* widget = from; widget; widget = widget->parentWidget())
         for (Responder* responder = responderOf(widget); responder; responder = responder->nextResponder())
             if (responder->answers(action)) return responder;

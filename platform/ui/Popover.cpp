@@ -8,6 +8,7 @@
 #include <QPainterPath>
 #include <QScreen>
 #include <QVBoxLayout>
+#include <QWindow>
 
 namespace vela {
 
@@ -15,7 +16,7 @@ namespace {
 constexpr int arrow = 10, radius = 8;
 }
 
-// The frame with its arrow. It watches the application's clicks to know when to close.
+// The frame with its arrow. It watches the application's events to know when to close and where to stand.
 class Popover::Frame : public QWidget {
 public:
     Frame(Popover* owner, QWidget* at, Edge edge, const QRect& rect)
@@ -47,15 +48,21 @@ public:
         owner->content_->onPreferredContentSize = {};
         owner->content_->view()->hide();
         owner->content_->view()->setParent(nullptr);
+        if (QApplication::activeWindow() == this && at_ && at_->isVisible()) at_->activateWindow();
         hide();
         deleteLater();
+    }
+
+    void takeKeyboard() {
+        activateWindow();
+        if (!focusWidget()) focusNextChild();
     }
 
     void place() {
         const QSize wanted = owner_->content_->preferredContentSize();
         resize(wanted.isEmpty() ? sizeHint() : wanted + QSize(2 * arrow, 2 * arrow));
         if (!at_) return;
-        const QRect target(at_->mapToGlobal(rect_.topLeft()), rect_.size());
+        const QRect target = this->target();
         const QRect screen = at_->screen()->availableGeometry();
         if (!screen.contains(frameAt(target, edge_)) && screen.contains(frameAt(target, opposite())))
             edge_ = opposite();
@@ -64,7 +71,7 @@ public:
             std::clamp(frame.left(), screen.left(), std::max(screen.left(), screen.right() - frame.width())));
         frame.moveTop(std::clamp(frame.top(), screen.top(), std::max(screen.top(), screen.bottom() - frame.height())));
         setGeometry(frame);
-        tip_ = mapFromGlobal(target.center());
+        tip_ = target.center() - frame.topLeft();
         // Desktops without see-through windows would show all around it black.
         QPainterPathStroker line;
         line.setWidth(2);
@@ -75,17 +82,22 @@ public:
 
     bool eventFilter(QObject* object, QEvent* event) override {
         if (isDetached) return false;
-        if (event->type() == QEvent::Hide && at_ && object == at_->window()) owner_->close();
-        if (event->type() == QEvent::KeyPress) return closesByKey(object, *static_cast<QKeyEvent*>(event));
-        if (event->type() != QEvent::MouseButtonPress) return false;
-        auto* clicked = qobject_cast<QWidget*>(object);
-        // A click in a menu or list of choices is none outside: these close by themselves.
-        if (!clicked || isWithin(clicked) || clicked->window()->windowType() == Qt::Popup) return false;
-        const bool ends = owner_->behavior_ == Behavior::Transient ||
-                          (owner_->behavior_ == Behavior::SemiTransient && at_ && clicked->window() == at_->window());
-        // The click that opened it may close it, too: the button then finds it gone and must not open it again.
-        if (ends) owner_->close();
-        return false;
+        switch (event->type()) {
+        case QEvent::Hide:
+            if (at_ && object == at_->window()) owner_->close();
+            return false;
+        case QEvent::Move:
+        case QEvent::Resize:
+            if (isWithin(at_, object)) place();
+            return false;
+        case QEvent::KeyPress:
+            return takesKey(object, event) || closesByKey(object, *static_cast<QKeyEvent*>(event));
+        case QEvent::MouseButtonPress:
+        case QEvent::MouseButtonDblClick:
+            return closesByClick(qobject_cast<QWidget*>(object), *static_cast<QMouseEvent*>(event));
+        default:
+            return false;
+        }
     }
 
     bool isDetached = false;
@@ -111,11 +123,32 @@ protected:
             return;
         owner_->detach();
     }
+    // A key that the content has no use for must not go on to switch a layer.
+    void keyPressEvent(QKeyEvent* event) override { event->setAccepted(!isDetached); }
     void closeEvent(QCloseEvent*) override {
         if (isDetached && owner_) owner_->close();
     }
 
 private:
+    // Keys that come before the window manager has given it the keyboard, or although it has not, are its own too.
+    bool takesKey(QObject* receiver, QEvent* key) {
+        if (owner_->behavior_ == Behavior::ApplicationDefined || !at_ || !windowHandle() || receiver != at_->window()->windowHandle())
+            return false;
+        QApplication::sendEvent(windowHandle(), key);
+        key->accept();
+        return true;
+    }
+    // True when that is all the click may do: the button that opened it would open it again.
+    bool closesByClick(QWidget* clicked, const QMouseEvent& click) {
+        // A click in a menu or list of choices is none outside: these close by themselves.
+        if (!clicked || isWithin(clicked, this) || clicked->window()->windowType() == Qt::Popup) return false;
+        const bool ends = owner_->behavior_ == Behavior::Transient ||
+                          (owner_->behavior_ == Behavior::SemiTransient && at_ && clicked->window() == at_->window());
+        if (!ends) return false;
+        const bool isOnTarget = isWithin(clicked, at_) && target().contains(click.globalPosition().toPoint());
+        owner_->close();
+        return isOnTarget;
+    }
     // Escape closes it unless a view wanted the key: then it doesn't come as far as to a window.
     bool closesByKey(QObject* receiver, QKeyEvent& key) {
         const bool isWindow = receiver == this || (at_ && receiver == at_->window());
@@ -170,15 +203,20 @@ private:
         return path;
     }
 
-    bool isWithin(QWidget* widget) const {
+    // What it points at, on the screen.
+    QRect target() const {
+        const QRect rect = rect_.isEmpty() ? at_->rect() : rect_;
+        return {at_->mapToGlobal(rect.topLeft()), rect.size()};
+    }
+    static bool isWithin(const QWidget* widget, const QObject* outer) {
         for (; widget; widget = widget->parentWidget())
-            if (widget == this) return true;
+            if (widget == outer) return true;
         return false;
     }
 
     Popover* owner_; // null once it has ended
     const QPointer<QWidget> at_;
-    const QRect rect_;
+    const QRect rect_; // empty for all of the widget
     Edge edge_;
     QPoint tip_, pressed_;
 };
@@ -191,7 +229,7 @@ Popover::~Popover() {
 
 void Popover::show(QWidget* at, Edge edge, const QRect& rect) {
     if (frame_) return;
-    frame_ = new Frame(this, at, edge, rect.isEmpty() ? at->rect() : rect);
+    frame_ = new Frame(this, at, edge, rect);
     content_->onPreferredContentSize = [weak = weakOf(this)](const QSize& size) { // the content may live longer
         auto self = weak.lock();
         if (!self || !self->frame_) return;
@@ -201,6 +239,7 @@ void Popover::show(QWidget* at, Edge edge, const QRect& rect) {
             self->frame_->place();
     };
     frame_->show();
+    frame_->takeKeyboard();
 }
 
 void Popover::close() {

@@ -4,7 +4,8 @@
 
 namespace vela {
 
-// A small window that points at a control. It follows the size that its content asks for.
+// A small window that points at a control. It follows that control and the size that its content asks for, and
+// has the keyboard while it is open. A click on the control that closes it does nothing else.
 class Popover : public Object {
 public:
     enum class Behavior {

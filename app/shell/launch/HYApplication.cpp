@@ -12,6 +12,7 @@
 #include <QFileOpenEvent>
 #include <QKeyEvent>
 #include <QScopeGuard>
+#include <QWindow>
 
 namespace vela {
 
@@ -37,6 +38,25 @@ void showException(const Exception& exception) {
     if (alert.isSuppressed) unwanted += exception.reason();
 }
 
+// A question or sheet keeps the keys to itself: menus and layers would act on what waits behind it.
+bool isWithinModalWindow(const QWindow* window) {
+    for (; window; window = window->transientParent())
+        if (window->isModal()) return true;
+    return false;
+}
+
+// A click beside a sheet or question gives the keyboard to a window that waits for the answer, and takes no keys.
+void passKeyboardToQuestion() {
+    const QWindow* focused = QGuiApplication::focusWindow();
+    if (!focused) return;
+    for (QWindow* question : QGuiApplication::topLevelWindows()) {
+        const bool holdsAll = question == QGuiApplication::modalWindow() && question->modality() == Qt::ApplicationModal &&
+                              !isWithinModalWindow(focused);
+        if (question->isModal() && question->isVisible() && (holdsAll || focused->isAncestorOf(question)))
+            return question->requestActivate();
+    }
+}
+
 // The window used last, or the question that waits for an answer.
 void bringToFront() {
     QWidget* window = QApplication::activeModalWidget();
@@ -55,6 +75,7 @@ HYApplication::HYApplication(int& argc, char** argv)
           bringToFront();
           open(filesAndUrls);
       }) {
+    connect(this, &QGuiApplication::focusWindowChanged, this, passKeyboardToQuestion, Qt::QueuedConnection);
     setReportListener({[](const QString& name, const QVariantMap& properties) {
                            HYDiagnostics::shared().reportEventWithName(name, properties);
                        },
@@ -80,7 +101,7 @@ HYApplication::~HYApplication() {
 bool HYApplication::notify(QObject* receiver, QEvent* event) {
     try {
         // The window system gives a key to the window, which passes it to the focused view and its owners.
-        if (event->type() != QEvent::KeyPress || !receiver->isWindowType() || !keyHandler_)
+        if (event->type() != QEvent::KeyPress || !receiver->isWindowType() || !keyHandler_ || isWithinModalWindow(static_cast<QWindow*>(receiver)))
             return QApplication::notify(receiver, event);
         auto* key = static_cast<QKeyEvent*>(event);
         const bool isCommand = key->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier) ||

@@ -113,7 +113,9 @@ TEST(Menu, AsksTheFocusedViewAndItsOwnersAtEachUse) {
     auto editor = make<Editor>();
     window->setContentController(editor);
     window->window()->show();
-    editor->field->setFocus();
+    auto* list = new QWidget(editor->view()); // a text field would cut its own text
+    list->show();
+    list->setFocus();
     QApplication::setActiveWindow(window->window());
 
     Menu bar;

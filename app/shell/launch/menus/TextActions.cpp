@@ -4,14 +4,13 @@
 
 #include <QWidget>
 
-// The menu "Edit", as far as text fields answer it. Lists and documents, which are asked first, have answers of their
-// own.
+// The menu "Edit", and its last resort. A focused text field is asked first, then lists and documents.
 
 namespace vela {
 
 namespace {
 
-// Text fields and editors of all kinds have these functions as slots.
+// Views of the toolkit have some of these functions as slots: tables select all, for one.
 bool canPerform(const char* slot) {
     const QWidget* view = Actions::focusedView();
     return view && view->metaObject()->indexOfSlot(slot) >= 0;

@@ -45,9 +45,9 @@ void HYThemeShowStateButton::setShowController(const Ref<HYShowStateProvider>& c
     outputsToken_.reset();
     if (controller) {
         const QPointer<HYThemeShowStateButton> self = this;
-        stateToken_ = controller->observe("showState", New | Initial, [self](const Change& change) {
-            dispatch_async_to_main_if_needed([self, state = change.value<int>()] {
-                if (self) self->setLiveState(state);
+        stateToken_ = controller->observe("showState", New | Initial, [self, weak = showController_](const Change&) {
+            dispatch_async_to_main_if_needed([self, weak] {
+                if (const auto show = weak.lock(); show && self) self->setLiveState(show->valueForKey("showState").toInt());
             });
         });
         auto changed = [self, weak = showController_](const Notification& notice) {

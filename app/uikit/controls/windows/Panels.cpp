@@ -2,10 +2,12 @@
 
 #include "ui/WindowController.h"
 
+#include <QGuiApplication>
 #include <QPainter>
 #include <QScreen>
 #include <QTimer>
 #include <QVBoxLayout>
+#include <QWindow>
 
 namespace vela {
 
@@ -27,6 +29,15 @@ void HYBorderlessWindow::paintEvent(QPaintEvent*) {
     if (isFlashing_) QPainter(this).fillRect(rect(), QColor(0, 0, 0, 64));
 }
 
+// The one that has the keyboard, or had it last; for a popover, sheet or panel the one that it stands on.
+static QWindow* windowInUse() {
+    QWindow* window = QGuiApplication::focusWindow();
+    for (const QWidget* used : existingWindowsInCurrentProcess())
+        if (!window && used->isVisible()) window = used->windowHandle();
+    while (window && window->transientParent()) window = window->transientParent();
+    return window;
+}
+
 HYAutoResizingPanel::HYAutoResizingPanel(QWidget* contentView, const QString& title, const QString& identifier)
     : QWidget(nullptr, Qt::Tool) {
     setWindowTitle(title);
@@ -38,6 +49,12 @@ HYAutoResizingPanel::HYAutoResizingPanel(QWidget* contentView, const QString& ti
     const QSize size = sizeHint();
     if (identifier.isEmpty() || !restoreWindowFrame(this, identifier))
         move(screen()->availableGeometry().center() - QPoint(size.width(), size.height()) / 2);
+}
+
+// The window manager learns of that window, which does not become the panel's owner.
+void HYAutoResizingPanel::showEvent(QShowEvent* event) {
+    if (event->spontaneous() || parentWidget()) return;
+    if (QWindow* window = windowInUse(); window && window != windowHandle()) windowHandle()->setTransientParent(window);
 }
 
 void HYAutoResizingPanel::moveEvent(QMoveEvent*) {

@@ -20,14 +20,15 @@ private:
     bool scheduleFlash_ = false, isFlashing_ = false;
 };
 
-// A small window that floats above the others and is always as large as its content. With an identifier it remembers
-// its place.
+// A small window that stays above the one it was opened from, and is always as large as its content. With an identifier
+// it remembers its place.
 class HYAutoResizingPanel : public QWidget {
     Q_OBJECT
 public:
     HYAutoResizingPanel(QWidget* contentView, const QString& title, const QString& identifier = {});
 
 protected:
+    void showEvent(QShowEvent* event) override;
     void moveEvent(QMoveEvent*) override;
 };
 

@@ -1,0 +1,230 @@
+#include "controls/menus/HYMenu.h"
+#include "controls/windows/Panels.h"
+#include "launch/HYApplication.h"
+#include "testing/Testing.h"
+#include "testing/VirtualDesktop.h"
+#include "ui/Alert.h"
+
+#include <QClipboard>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QSpinBox>
+#include <QTimer>
+#include <QVBoxLayout>
+#include <QWindow>
+#include <gtest/gtest.h>
+
+namespace vela {
+
+std::unique_ptr<QApplication> testing::makeApplication(int& argc, char** argv) {
+    static const VirtualDesktop desktop;
+    return std::make_unique<HYApplication>(argc, argv);
+}
+
+namespace {
+
+using User = testing::VirtualDesktop;
+
+bool soon(const std::function<bool()>& condition) {
+    return testing::spinUntil(condition, 10000);
+}
+
+bool hasKeyboard(const QWidget* window) {
+    return soon([&] { return QApplication::activeWindow() == window; });
+}
+
+// Stands for the window of a show, which pastes and undoes by itself, and whose layers have keys.
+class Windows : public ::testing::Test, public Responder {
+protected:
+    void SetUp() override {
+        auto* column = new QVBoxLayout(&window);
+        for (QWidget* view : std::initializer_list<QWidget*>{button, field, number, canvas}) column->addWidget(view);
+        button->setFocusPolicy(Qt::NoFocus);
+        canvas->setFocusPolicy(Qt::StrongFocus);
+        canvas->setFocus();
+        setWidget(&window);
+        for (auto [action, key] : {std::pair("paste:", "Ctrl+V"), {"undo:", "Ctrl+Z"}, {"startShow:", "Ctrl+G"}}) {
+            addAction(action, [this, name = QString(action)](const ActionSender&) { done += name; });
+            menu.addItem(action, action, QKeySequence(key));
+        }
+        HYMenu::setTriggerHandler([this](const QKeyEvent& key) {
+            if (key.key() == Qt::Key_Space) done += "on air";
+            return key.key() == Qt::Key_Space;
+        });
+        application().setKeyHandler([this](const QKeyEvent& key) { return menu.performKeyEquivalent(key); });
+        qApp->installEventFilter(&releases);
+        ASSERT_TRUE(User::open(&window, {100, 100, 800, 500}));
+    }
+    void TearDown() override {
+        application().setKeyHandler({});
+        HYMenu::setTriggerHandler({});
+    }
+    static HYApplication& application() { return *static_cast<HYApplication*>(qApp); }
+
+    // These return when the application has had the key or the click.
+    void press(const QString& keys) {
+        const int expected = releases.count + int(keys.count('+')) + 1;
+        User::press(keys);
+        EXPECT_TRUE(soon([&] { return releases.count >= expected; })) << qPrintable(keys);
+    }
+    void click(const QWidget* view) {
+        const int before = releases.count;
+        User::click(view);
+        EXPECT_TRUE(soon([&] { return releases.count > before; }));
+    }
+
+    struct Releases : QObject {
+        bool eventFilter(QObject* receiver, QEvent* event) override {
+            count += receiver->isWindowType() &&
+                     (event->type() == QEvent::KeyRelease || event->type() == QEvent::MouseButtonRelease);
+            return false;
+        }
+        int count = 0;
+    } releases;
+
+    QWidget window;
+    QPushButton* const button = new QPushButton("Add");
+    QLineEdit* const field = new QLineEdit;
+    QSpinBox* const number = new QSpinBox;
+    QWidget* const canvas = new QLabel("Program");
+    HYMenu menu;
+    QStringList done;
+};
+
+TEST_F(Windows, AFocusedTextFieldEditsBeforeItsWindow) {
+    QApplication::clipboard()->setText("42");
+    for (QLineEdit* editor : {field, number->findChild<QLineEdit*>()}) {
+        const QString before = editor->text();
+        editor->setFocus();
+        editor->selectAll();
+        press("ctrl+v");
+        EXPECT_EQ(editor->text(), "42");
+        EXPECT_TRUE(menu.itemWithAction("undo:")->perform());
+        EXPECT_EQ(editor->text(), before);
+    }
+    press("ctrl+z");
+    press("ctrl+g");
+    canvas->setFocus();
+    press("ctrl+v");
+    EXPECT_EQ(done, QStringList({"startShow:", "paste:"}));
+}
+
+TEST_F(Windows, MenusAndLayersGetNoKeysBehindAQuestion) {
+    for (const bool isSheet : {true, false}) {
+        auto* answer = new QLineEdit;
+        const auto tryKeys = [&] {
+            EXPECT_TRUE(hasKeyboard(answer->window()));
+            QApplication::clipboard()->setText("Take 2");
+            press("ctrl+v");
+            EXPECT_EQ(answer->text(), "Take 2");
+            press("ctrl+g");
+            answer->clearFocus();
+            press("space");
+            answer->window()->close();
+        };
+        Alert alert("Name?", {}, {"OK", "Cancel"});
+        alert.accessoryView = answer;
+        if (isSheet) {
+            alert.beginSheet(&window, [](int, bool) {});
+            tryKeys();
+        } else {
+            QTimer::singleShot(0, tryKeys);
+            alert.runModal();
+        }
+        EXPECT_EQ(done.join(' ').toStdString(), "") << isSheet;
+        ASSERT_TRUE(hasKeyboard(&window));
+    }
+    press("ctrl+g");
+    press("space");
+    EXPECT_EQ(done, QStringList({"startShow:", "on air"}));
+}
+
+TEST_F(Windows, APopoverTakesTheKeyboardAndGivesItBack) {
+    auto* search = new QLineEdit;
+    for (QWidget* content : std::initializer_list<QWidget*>{search, new QLabel("Nothing to type in")}) {
+        const auto popover = HYPopover::autoResizingPopoverWithContentView(content);
+        popover->show(button, Popover::Edge::Bottom);
+        press("space"); // sooner than the window manager may be
+        EXPECT_TRUE(hasKeyboard(popover->window()));
+        press("space");
+        if (content == search) {
+            EXPECT_EQ(search->text(), "  ");
+        }
+        EXPECT_TRUE(done.isEmpty());
+        User::press("Escape"); // its release may go to the window that is closing
+        EXPECT_TRUE(soon([&] { return !popover->isShown(); }));
+        EXPECT_TRUE(hasKeyboard(&window));
+    }
+    User::press("space");
+    EXPECT_TRUE(soon([&] { return done == QStringList("on air"); }));
+}
+
+TEST_F(Windows, ASecondClickOnItsButtonClosesAPopover) {
+    const auto popover = HYPopover::autoResizingPopoverWithContentView(new QLineEdit);
+    QObject::connect(button, &QPushButton::clicked, [&] { popover->show(button, Popover::Edge::Bottom); });
+    for (const int pause : {0, 0, 600}) { // as a double click, and as two
+        click(button);
+        ASSERT_TRUE(popover->isShown());
+        ASSERT_TRUE(hasKeyboard(popover->window()));
+        User::act({"sleep", QString::number(pause / 1000.0)});
+        click(button);
+        ASSERT_FALSE(popover->isShown());
+    }
+}
+
+TEST_F(Windows, APopoverMovesWithItsWindow) {
+    const auto popover = HYPopover::autoResizingPopoverWithContentView(new QLineEdit);
+    popover->show(button, Popover::Edge::Bottom);
+    ASSERT_TRUE(hasKeyboard(popover->window()));
+    const auto distance = [&] { return popover->window()->pos() - button->mapToGlobal(button->rect().center()); };
+    const QPoint before = distance();
+    User::act({"windowmove", QString::number(window.winId()), "300", "200"});
+    EXPECT_TRUE(soon([&] { return window.x() > 200 && distance() == before; }));
+    User::act({"windowsize", QString::number(window.winId()), "600", "500"});
+    EXPECT_TRUE(soon([&] { return window.width() == 600 && distance() == before; }));
+}
+
+TEST_F(Windows, PanelsStayAboveTheirWindow) {
+    HYAutoResizingPanel panel(new QLineEdit, "Dynamics");
+    panel.move(500, 120);
+    panel.show();
+    ASSERT_TRUE(soon([&] { return User::isAbove(&panel, &window); }));
+    const auto popover = HYPopover::autoResizingPopoverWithContentView(new QLineEdit);
+    popover->show(button, Popover::Edge::Bottom);
+    ASSERT_TRUE(hasKeyboard(popover->window()));
+    popover->detach();
+    ASSERT_TRUE(soon([&] { return popover->window()->windowHandle()->isExposed(); }));
+    ASSERT_TRUE(soon([&] { return User::isAbove(popover->window(), &window); }));
+    ASSERT_TRUE(soon([&] { // the new window may get the keyboard later than our first click
+        click(canvas);
+        return QApplication::activeWindow() == &window;
+    }));
+    EXPECT_TRUE(User::isAbove(&panel, &window));
+    EXPECT_TRUE(User::isAbove(popover->window(), &window));
+}
+
+TEST_F(Windows, EscapeReachesAQuestionAfterAClickBesideIt) {
+    const auto clickBesideAndEscape = [&] {
+        const QPointer<QWidget> question = QApplication::activeModalWidget();
+        const auto isAnswered = [&] { return !question || !question->isVisible(); };
+        EXPECT_TRUE(hasKeyboard(question));
+        User::click(window.mapToGlobal(QPoint(4, window.height() - 4)));
+        for (int tries = 0; tries < 10 && !isAnswered(); ++tries) { // the keyboard may still be on its way back
+            User::act({"sleep", "0.1", "key", "Escape"});
+            testing::spinUntil(isAnswered, 1000);
+        }
+        EXPECT_TRUE(isAnswered());
+        if (question) question->close();
+    };
+    Alert alert("Stop the show?", {}, {"Stop", "Cancel"});
+    alert.beginSheet(&window, [](int, bool) {});
+    clickBesideAndEscape();
+    ASSERT_TRUE(hasKeyboard(&window));
+    QTimer::singleShot(0, clickBesideAndEscape);
+    EXPECT_EQ(alert.runModal(), Alert::SecondButton);
+}
+
+} // namespace
+} // namespace vela
