@@ -3,6 +3,7 @@
 #include "MachineStalls.h"
 #include "firstlight/Broadcast.h"
 
+using namespace vela;
 using namespace vela::testing;
 
 TEST(FirstLight, NoPictureTakesLongerThanItsTime) {

@@ -188,7 +188,9 @@ void NMLogSessionHeader(const QString& sessionName) {
         QStringLiteral("Version: %1 (Rev. %2-F%3-%4)\n")
             .arg(orDash(shortVersionString()), orDash(bundleVersion()), orDash(bundleVersion(kNMFoundationIdentifier)),
                  style.isEmpty() ? QStringLiteral("*") : style.left(1)),
-        QStringLiteral("System: %1 (Linux %2, %3, Qt %4)\n").arg(QSysInfo::prettyProductName(), QSysInfo::kernelVersion(), QSysInfo::currentCpuArchitecture(), qVersion()),
+        QStringLiteral("System: %1 (Linux %2, %3, Qt %4)\n")
+            .arg(QSysInfo::prettyProductName(), QSysInfo::kernelVersion(), QSysInfo::currentCpuArchitecture(),
+                 qVersion()),
         QStringLiteral("Date: %1\n").arg(QDateTime::currentDateTimeUtc().toString(u"yyyy-MM-dd HH:mm:ss +0000")),
         QStringLiteral("User: %1\n\n").arg(userName()),
     };

@@ -1,11 +1,11 @@
 #include "foundation/NMLogSniffer.h"
 
+#include "foundation/FatalSignals.h"
 #include "threads/Guard.h"
 #include "threads/HostClock.h"
 #include "threads/Log.h"
 #include "threads/MainThread.h"
 #include "threads/ThisThread.h"
-#include "foundation/FatalSignals.h"
 
 #include <cerrno>
 #include <csignal>

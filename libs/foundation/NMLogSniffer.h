@@ -40,7 +40,7 @@ private:
     int origStdErrFD_ = -1, readEnd_ = -1;
     const pid_t process_; // a fork of it has the same pipe, and must leave it alone
     std::atomic<Callback> callback_{nullptr};
-    std::mutex routing_; // from reading a chunk until it is handed on
+    std::mutex routing_;                 // from reading a chunk until it is handed on
     std::atomic<bool> isRouting_{false}; // the same, for who must not lock
     char buffer_[16384];
 };

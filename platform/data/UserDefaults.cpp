@@ -4,11 +4,11 @@
 #include "data/FileDescriptor.h"
 #include "data/Files.h"
 #include "data/PropertyList.h"
+#include "data/TemporaryFiles.h"
 #include "data/Values.h"
 #include "object/NotificationCenter.h"
 #include "threads/Log.h"
 #include "threads/Queue.h"
-#include "data/TemporaryFiles.h"
 
 #include <QDir>
 #include <QFileInfo>

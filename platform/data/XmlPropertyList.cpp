@@ -45,9 +45,9 @@ std::optional<QDateTime> dateFromText(const QByteArray& text) {
     if (rest.endsWith('Z')) rest.chop(1);
     bool isFraction = rest.isEmpty();
     const double fraction = isFraction ? 0 : rest.startsWith('.') ? rest.toDouble(&isFraction) : 0;
-    const bool isSound = found == 6 && isFraction && fraction <= 1 && std::abs(year) < 1'000'000'000 && month >= 1 && month <= 12 &&
-                         day >= 1 && day <= 31 && hour >= 0 && hour < 24 && minute >= 0 && minute < 60 && second >= 0 &&
-                         second <= 60;
+    const bool isSound = found == 6 && isFraction && fraction <= 1 && std::abs(year) < 1'000'000'000 && month >= 1 &&
+                         month <= 12 && day >= 1 && day <= 31 && hour >= 0 && hour < 24 && minute >= 0 && minute < 60 &&
+                         second >= 0 && second <= 60;
     if (!isSound) return std::nullopt;
     const qint64 eras = roundedDown(year, 400);
     const sys_days civil{std::chrono::year(int(year - 400 * eras)) / month / day};

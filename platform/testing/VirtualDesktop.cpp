@@ -19,7 +19,8 @@ QByteArray startServer(QProcess& server, const QString& program, const QStringLi
     server.setChildProcessModifier([] { prctl(PR_SET_PDEATHSIG, SIGTERM); });
     server.start(program, arguments);
     while (!server.canReadLine())
-        if (!server.waitForReadyRead(Patience)) qFatal("%s does not start: run scripts/setup tests", qPrintable(program));
+        if (!server.waitForReadyRead(Patience))
+            qFatal("%s does not start: run scripts/setup tests", qPrintable(program));
     return server.readLine().trimmed();
 }
 
@@ -35,7 +36,9 @@ QByteArray outputOf(const QString& program, const QStringList& arguments) {
 } // namespace
 
 VirtualDesktop::VirtualDesktop() {
-    qputenv("DISPLAY", ':' + startServer(display_, "Xvfb", {"-displayfd", "1", "-screen", "0", "1280x800x24", "-nolisten", "tcp", "-noreset"}));
+    qputenv("DISPLAY",
+            ':' + startServer(display_, "Xvfb",
+                              {"-displayfd", "1", "-screen", "0", "1280x800x24", "-nolisten", "tcp", "-noreset"}));
     qputenv("QT_QPA_PLATFORM", "xcb");
     qunsetenv("SESSION_MANAGER");
     startServer(manager_, "openbox", {"--startup", "echo ready"});
@@ -73,7 +76,9 @@ bool VirtualDesktop::open(QWidget* window, const QRect& place) {
 
 bool VirtualDesktop::isAbove(const QWidget* window, const QWidget* other) {
     const QByteArray fromBelow = outputOf("xprop", {"-root", "_NET_CLIENT_LIST_STACKING"});
-    const auto place = [&](const QWidget* one) { return fromBelow.indexOf("0x" + QByteArray::number(one->winId(), 16)); };
+    const auto place = [&](const QWidget* one) {
+        return fromBelow.indexOf("0x" + QByteArray::number(one->winId(), 16));
+    };
     return place(other) >= 0 && place(window) > place(other);
 }
 

@@ -9,8 +9,8 @@ void nameThread(const char* name);
 // way the thread is urgent from then on.
 bool makeThreadRealtime();
 
-// What an urgent thread spreads over the processors (`parallelFor`) goes before that of all others. For the threads that
-// draw the program.
+// What an urgent thread spreads over the processors (`parallelFor`) goes before that of all others. For the threads
+// that draw the program.
 void setThreadUrgent(bool isUrgent);
 bool isThreadUrgent();
 

@@ -54,7 +54,9 @@ private:
     }
     static QWidget* editor() { return textEditorOf(Actions::focusedView()); }
     void add(const char* slot, bool changesText) {
-        const auto isPossible = [changesText] { return editor() && !(changesText && editor()->property("readOnly").toBool()); };
+        const auto isPossible = [changesText] {
+            return editor() && !(changesText && editor()->property("readOnly").toBool());
+        };
         addAction(
             QLatin1String(slot) + u':',
             [=](const ActionSender&) {
@@ -121,7 +123,8 @@ Responder* target(const QString& action, QWidget* from) {
     if (!from) from = focusedView();
     if (!from) from = QApplication::activeWindow();
     // While the user types, the commands of editing are about the text, whoever else knows them.
-    if (textEditorOf(from) && from == focusedView() && FocusedText::shared().answers(action)) return &FocusedText::shared();
+    if (textEditorOf(from) && from == focusedView() && FocusedText::shared().answers(action))
+        return &FocusedText::shared();
     for (QWidget* widget = from; widget; widget = widget->parentWidget())
         for (Responder* responder = responderOf(widget); responder; responder = responder->nextResponder())
             if (responder->answers(action)) return responder;

@@ -132,7 +132,8 @@ protected:
 private:
     // Keys that come before the window manager has given it the keyboard, or although it has not, are its own too.
     bool takesKey(QObject* receiver, QEvent* key) {
-        if (owner_->behavior_ == Behavior::ApplicationDefined || !at_ || !windowHandle() || receiver != at_->window()->windowHandle())
+        if (owner_->behavior_ == Behavior::ApplicationDefined || !at_ || !windowHandle() ||
+            receiver != at_->window()->windowHandle())
             return false;
         QApplication::sendEvent(windowHandle(), key);
         key->accept();

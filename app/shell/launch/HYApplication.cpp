@@ -50,8 +50,8 @@ void passKeyboardToQuestion() {
     const QWindow* focused = QGuiApplication::focusWindow();
     if (!focused) return;
     for (QWindow* question : QGuiApplication::topLevelWindows()) {
-        const bool holdsAll = question == QGuiApplication::modalWindow() && question->modality() == Qt::ApplicationModal &&
-                              !isWithinModalWindow(focused);
+        const bool holdsAll = question == QGuiApplication::modalWindow() &&
+                              question->modality() == Qt::ApplicationModal && !isWithinModalWindow(focused);
         if (question->isModal() && question->isVisible() && (holdsAll || focused->isAncestorOf(question)))
             return question->requestActivate();
     }
@@ -101,7 +101,8 @@ HYApplication::~HYApplication() {
 bool HYApplication::notify(QObject* receiver, QEvent* event) {
     try {
         // The window system gives a key to the window, which passes it to the focused view and its owners.
-        if (event->type() != QEvent::KeyPress || !receiver->isWindowType() || !keyHandler_ || isWithinModalWindow(static_cast<QWindow*>(receiver)))
+        if (event->type() != QEvent::KeyPress || !receiver->isWindowType() || !keyHandler_ ||
+            isWithinModalWindow(static_cast<QWindow*>(receiver)))
             return QApplication::notify(receiver, event);
         auto* key = static_cast<QKeyEvent*>(event);
         const bool isCommand = key->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier) ||

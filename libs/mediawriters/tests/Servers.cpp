@@ -94,7 +94,7 @@ RtmpServer::RtmpServer(const QString& onPublish) : port_(freePort()), securePort
                               "load_module %5/ngx_rtmp_module.so;\n"
                               "load_module %5/ngx_stream_module.so;\n"
                               "events { worker_connections 64; }\n"
-                              "rtmp { server { listen 127.0.0.1:%2; application live { live on; %4\n"
+                              "rtmp { access_log off; server { listen 127.0.0.1:%2; application live { live on; %4\n"
                               "    record all; record_path %1; record_suffix .flv; } } }\n"
                               "stream { server { listen 127.0.0.1:%3 ssl; proxy_pass 127.0.0.1:%2;\n"
                               "    ssl_certificate %1/certificate.pem; ssl_certificate_key %1/key.pem; } }\n")

@@ -148,7 +148,8 @@ QByteArray binaryList(const QByteArrayList& objects, char referenceSize = 1) {
         result += object;
     }
     const quint64 numbers[] = {qToBigEndian(quint64(objects.size())), 0, qToBigEndian(quint64(result.size()))};
-    result += table + QByteArray(6, '\0') + '\2' + referenceSize + QByteArray(reinterpret_cast<const char*>(numbers), 24);
+    result +=
+        table + QByteArray(6, '\0') + '\2' + referenceSize + QByteArray(reinterpret_cast<const char*>(numbers), 24);
     return result;
 }
 

@@ -169,11 +169,13 @@ TEST_F(Defaults, SurviveKilledWriters) {
     QFile ofALivingWriter(nextTemporaryPath(folder.path()));
     ASSERT_TRUE(ofALivingWriter.open(QIODevice::WriteOnly));
     UserDefaults::atPath(path_);
-    EXPECT_EQ(folder.entryList(QDir::Files | QDir::Hidden), (QStringList{QFileInfo(ofALivingWriter).fileName(), "app.plist"}));
+    EXPECT_EQ(folder.entryList(QDir::Files | QDir::Hidden),
+              (QStringList{QFileInfo(ofALivingWriter).fileName(), "app.plist"}));
 }
 
 TEST_F(Defaults, AValueOfAnotherKindIsAChange) {
-    const std::pair<QVariant, QVariant> cases[] = {{1, true}, {"7", 7}, {2, 2.0}, {QVariantList{1}, QVariantList{true}}};
+    const std::pair<QVariant, QVariant> cases[] = {
+        {1, true}, {"7", 7}, {2, 2.0}, {QVariantList{1}, QVariantList{true}}};
     const auto other = UserDefaults::atPath(path_);
     int heard = 0;
     const auto token = other->observe("key", New, [&](const Change&) { ++heard; });
@@ -181,7 +183,8 @@ TEST_F(Defaults, AValueOfAnotherKindIsAChange) {
         for (const QVariant& value : {before, after}) {
             defaults_->setValue("key", value);
             ASSERT_TRUE(defaults_->synchronize() && other->synchronize());
-            EXPECT_EQ(*writePropertyList(other->value("key"), PropertyListFormat::Xml), *writePropertyList(value, PropertyListFormat::Xml));
+            EXPECT_EQ(*writePropertyList(other->value("key"), PropertyListFormat::Xml),
+                      *writePropertyList(value, PropertyListFormat::Xml));
             EXPECT_EQ(std::exchange(heard, 0), 1);
         }
     }

@@ -56,7 +56,8 @@ TEST(ParallelFor, HelpersLeaveOtherWorkForAnUrgentThread) {
     if (std::thread::hardware_concurrency() < 2) GTEST_SKIP() << "there are no helpers";
     const auto wait = [](const auto& isOver) {
         const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-        while (!isOver() && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        while (!isOver() && std::chrono::steady_clock::now() < end)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
     };
     const int threads = int(std::thread::hardware_concurrency());
     std::atomic<int> filterBands = 0, frameBands = 0, filterBandsMeanwhile = 0;
@@ -73,7 +74,7 @@ TEST(ParallelFor, HelpersLeaveOtherWorkForAnUrgentThread) {
         setThreadUrgent(true);
         parallelFor(threads, [&](int) {
             filterBandsMeanwhile = filterBands - threads;
-++frameBands;
+            ++frameBands;
             wait([&] { return frameBands == threads; });
         });
     }).join();

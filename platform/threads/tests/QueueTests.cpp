@@ -18,8 +18,8 @@ TEST(Queue, ThreadsDoNotInheritTheLowPriorityOfWhoNeedsThem) {
     const auto niceness = [] { return getpriority(PRIO_PROCESS, id_t(gettid())); };
     const int ordinary = niceness();
     constexpr int count = 64; // more than there are idle threads
-    for (auto [quality, wanted] : {std::pair(Queue::Quality::UserInitiated, ordinary),
-                                   {Queue::Quality::Utility, std::min(ordinary + 5, 19)}}) {
+    for (auto [quality, wanted] :
+         {std::pair(Queue::Quality::UserInitiated, ordinary), {Queue::Quality::Utility, std::min(ordinary + 5, 19)}}) {
         const auto allRun = std::make_shared<std::latch>(count + 1);
         std::atomic<int> wrong = 0;
         Queue::global(Queue::Quality::Background).async([=, &wrong] {

@@ -23,7 +23,8 @@ namespace {
 
 class Program {
 public:
-    explicit Program(const QTemporaryDir& home, const QStringList& arguments = {}, const QString& folder = QCoreApplication::applicationDirPath()) {
+    explicit Program(const QTemporaryDir& home, const QStringList& arguments = {},
+                     const QString& folder = QCoreApplication::applicationDirPath()) {
         QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
         for (const char* variable : {"DISPLAY", "WAYLAND_DISPLAY", "QT_QPA_PLATFORM"}) environment.remove(variable);
         for (const char* variable : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME", "XDG_RUNTIME_DIR"})

@@ -47,7 +47,8 @@ void HYThemeShowStateButton::setShowController(const Ref<HYShowStateProvider>& c
         const QPointer<HYThemeShowStateButton> self = this;
         stateToken_ = controller->observe("showState", New | Initial, [self, weak = showController_](const Change&) {
             dispatch_async_to_main_if_needed([self, weak] {
-                if (const auto show = weak.lock(); show && self) self->setLiveState(show->valueForKey("showState").toInt());
+                if (const auto show = weak.lock(); show && self)
+                    self->setLiveState(show->valueForKey("showState").toInt());
             });
         });
         auto changed = [self, weak = showController_](const Notification& notice) {
