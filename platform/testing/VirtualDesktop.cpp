@@ -2,6 +2,7 @@
 
 #include "testing/Testing.h"
 
+#include <QApplication>
 #include <QWidget>
 #include <QWindow>
 #include <csignal>
@@ -71,7 +72,14 @@ bool VirtualDesktop::open(QWidget* window, const QRect& place) {
     window->setGeometry(place);
     window->show();
     window->activateWindow();
-    return spinUntil([&] { return window->isActiveWindow() && window->windowHandle()->isExposed(); }, Patience);
+    return spinUntil([&] { return window->windowHandle()->isExposed(); }, Patience) && hasKeyboard(window);
+}
+
+bool VirtualDesktop::hasKeyboard(const QWidget* window) {
+    const auto isFocused = [&] {
+        return outputOf("xdotool", {"getwindowfocus", "-f"}).trimmed().toULongLong() == window->winId();
+    };
+    return spinUntil([&] { return isFocused() && QApplication::activeWindow() == window; }, 10000);
 }
 
 bool VirtualDesktop::isAbove(const QWidget* window, const QWidget* other) {

@@ -22,6 +22,8 @@ public:
 
     // Shows the window there and waits until it has the keyboard.
     static bool open(QWidget* window, const QRect& place);
+    // Waits until the display and the toolkit agree on that; the toolkit believes it sooner.
+    static bool hasKeyboard(const QWidget* window);
     // As the window manager has stacked them.
     static bool isAbove(const QWidget* window, const QWidget* other);
 

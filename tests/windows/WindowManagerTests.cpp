@@ -31,10 +31,6 @@ bool soon(const std::function<bool()>& condition) {
     return testing::spinUntil(condition, 10000);
 }
 
-bool hasKeyboard(const QWidget* window) {
-    return soon([&] { return QApplication::activeWindow() == window; });
-}
-
 // Stands for the window of a show, which pastes and undoes by itself, and whose layers have keys.
 class Windows : public ::testing::Test, public Responder {
 protected:
@@ -115,7 +111,7 @@ TEST_F(Windows, MenusAndLayersGetNoKeysBehindAQuestion) {
     for (const bool isSheet : {true, false}) {
         auto* answer = new QLineEdit;
         const auto tryKeys = [&] {
-            EXPECT_TRUE(hasKeyboard(answer->window()));
+            EXPECT_TRUE(User::hasKeyboard(answer->window()));
             QApplication::clipboard()->setText("Take 2");
             press("ctrl+v");
             EXPECT_EQ(answer->text(), "Take 2");
@@ -134,7 +130,7 @@ TEST_F(Windows, MenusAndLayersGetNoKeysBehindAQuestion) {
             alert.runModal();
         }
         EXPECT_EQ(done.join(' ').toStdString(), "") << isSheet;
-        ASSERT_TRUE(hasKeyboard(&window));
+        ASSERT_TRUE(User::hasKeyboard(&window));
     }
     press("ctrl+g");
     press("space");
@@ -147,7 +143,7 @@ TEST_F(Windows, APopoverTakesTheKeyboardAndGivesItBack) {
         const auto popover = HYPopover::autoResizingPopoverWithContentView(content);
         popover->show(button, Popover::Edge::Bottom);
         press("space"); // sooner than the window manager may be
-        EXPECT_TRUE(hasKeyboard(popover->window()));
+        EXPECT_TRUE(User::hasKeyboard(popover->window()));
         press("space");
         if (content == search) {
             EXPECT_EQ(search->text(), "  ");
@@ -155,7 +151,7 @@ TEST_F(Windows, APopoverTakesTheKeyboardAndGivesItBack) {
         EXPECT_TRUE(done.isEmpty());
         User::press("Escape"); // its release may go to the window that is closing
         EXPECT_TRUE(soon([&] { return !popover->isShown(); }));
-        EXPECT_TRUE(hasKeyboard(&window));
+        EXPECT_TRUE(User::hasKeyboard(&window));
     }
     User::press("space");
     EXPECT_TRUE(soon([&] { return done == QStringList("on air"); }));
@@ -167,7 +163,7 @@ TEST_F(Windows, ASecondClickOnItsButtonClosesAPopover) {
     for (const int pause : {0, 0, 600}) { // as a double click, and as two
         click(button);
         ASSERT_TRUE(popover->isShown());
-        ASSERT_TRUE(hasKeyboard(popover->window()));
+        ASSERT_TRUE(User::hasKeyboard(popover->window()));
         User::act({"sleep", QString::number(pause / 1000.0)});
         click(button);
         ASSERT_FALSE(popover->isShown());
@@ -177,7 +173,7 @@ TEST_F(Windows, ASecondClickOnItsButtonClosesAPopover) {
 TEST_F(Windows, APopoverMovesWithItsWindow) {
     const auto popover = HYPopover::autoResizingPopoverWithContentView(new QLineEdit);
     popover->show(button, Popover::Edge::Bottom);
-    ASSERT_TRUE(hasKeyboard(popover->window()));
+    ASSERT_TRUE(User::hasKeyboard(popover->window()));
     const auto distance = [&] { return popover->window()->pos() - button->mapToGlobal(button->rect().center()); };
     const QPoint before = distance();
     User::act({"windowmove", QString::number(window.winId()), "300", "200"});
@@ -193,7 +189,7 @@ TEST_F(Windows, PanelsStayAboveTheirWindow) {
     ASSERT_TRUE(soon([&] { return User::isAbove(&panel, &window); }));
     const auto popover = HYPopover::autoResizingPopoverWithContentView(new QLineEdit);
     popover->show(button, Popover::Edge::Bottom);
-    ASSERT_TRUE(hasKeyboard(popover->window()));
+    ASSERT_TRUE(User::hasKeyboard(popover->window()));
     popover->detach();
     ASSERT_TRUE(soon([&] { return popover->window()->windowHandle()->isExposed(); }));
     ASSERT_TRUE(soon([&] { return User::isAbove(popover->window(), &window); }));
@@ -209,7 +205,7 @@ TEST_F(Windows, EscapeReachesAQuestionAfterAClickBesideIt) {
     const auto clickBesideAndEscape = [&] {
         const QPointer<QWidget> question = QApplication::activeModalWidget();
         const auto isAnswered = [&] { return !question || !question->isVisible(); };
-        EXPECT_TRUE(hasKeyboard(question));
+        EXPECT_TRUE(User::hasKeyboard(question));
         User::click(window.mapToGlobal(QPoint(4, window.height() - 4)));
         for (int tries = 0; tries < 10 && !isAnswered(); ++tries) { // the keyboard may still be on its way back
             User::act({"sleep", "0.1", "key", "Escape"});
@@ -221,7 +217,7 @@ TEST_F(Windows, EscapeReachesAQuestionAfterAClickBesideIt) {
     Alert alert("Stop the show?", {}, {"Stop", "Cancel"});
     alert.beginSheet(&window, [](int, bool) {});
     clickBesideAndEscape();
-    ASSERT_TRUE(hasKeyboard(&window));
+    ASSERT_TRUE(User::hasKeyboard(&window));
     QTimer::singleShot(0, clickBesideAndEscape);
     EXPECT_EQ(alert.runModal(), Alert::SecondButton);
 }
