@@ -226,23 +226,27 @@ void PictureDrawing::prepare() {
     picture_ = node_->raster();
     if (!picture_.buffer) covered_ = {};
     if (!picture_.buffer || offset_) return;
+    // An upright picture is filtered as it is, unless it becomes tiny. A turned one is halved until it nearly fits.
     int halvings[2] = {0, 0};
+    bool isFiltered = false;
     if (sampling_ == Sampling::Smooth) {
         QSizeF sizes = sizeOfPixel(transform_, source_);
-        for (double scale = sizes.width(); scale < 0.499 && halvings[0] < 12; scale *= 2) ++halvings[0];
-        for (double scale = sizes.height(); scale < 0.499 && halvings[1] < 12; scale *= 2) ++halvings[1];
+        double least = std::min(sizes.width(), sizes.height());
+        isFiltered = transform_.type() <= QTransform::TxScale && least < 0.98 && least > 1e-4;
+        double limit = isFiltered ? 0.124 : 0.499;
+        for (double scale = sizes.width(); scale < limit && halvings[0] < 12; scale *= 2) ++halvings[0];
+        for (double scale = sizes.height(); scale < limit && halvings[1] < 12; scale *= 2) ++halvings[1];
     }
     if (!halvings[0] && !halvings[1]) {
         sampler_.emplace(picture_, source_, transform_, sampling_ != Sampling::Nearest);
-        return;
-    }
-    QTransform enlarge = QTransform::fromScale(1 << halvings[0], 1 << halvings[1]) *
-                         QTransform::fromTranslate(picture_.origin.x(), picture_.origin.y());
-    Raster small{reduced(picture_.buffer, halvings[0], halvings[1]), {}};
-    if (small.buffer)
+    } else if (Raster small{reduced(picture_.buffer, halvings[0], halvings[1]), {}}; small.buffer) {
+        QTransform enlarge = QTransform::fromScale(1 << halvings[0], 1 << halvings[1]) *
+                             QTransform::fromTranslate(picture_.origin.x(), picture_.origin.y());
         sampler_.emplace(small, enlarge.inverted().mapRect(source_), enlarge * transform_, true);
-    else
+    } else {
         covered_ = {};
+    }
+    if (sampler_ && isFiltered) sampler_->reduceWithin(area_);
 }
 
 PixelBufferRef PictureDrawing::sole(const QRect& area) const {

@@ -170,6 +170,12 @@ Sampler::Sampler(const Raster& picture, const QRectF& source, const QTransform& 
     limit(inside.top(), inside.bottom(), picture_.buffer->height(), smallestY_, largestY_);
 }
 
+void Sampler::reduceWithin(const QRect& area) {
+    if (isEmpty_ || area.isEmpty()) return;
+    reducer_.emplace(picture_.buffer, Reducer::Axis{toSource_[0], toSource_[2], int(smallestX_), int(largestX_)},
+                     Reducer::Axis{toSource_[4], toSource_[5], int(smallestY_), int(largestY_)}, area);
+}
+
 Sampler::Span Sampler::span(int y, const QRect& area) const {
     constexpr double whole = 1 - 1e-5;
     double first = area.left(), last = area.right(), firstInner = first, lastInner = last;
@@ -224,6 +230,7 @@ void Sampler::findPlaces(int x, int y, int count, int stride, Scratch& scratch) 
 }
 
 void Sampler::fetch(int x, int y, int count, Scratch& scratch) const {
+    if (reducer_) return reducer_->fetch(x, y, count, scratch.pixels);
     int stride = picture_.buffer->bytesPerRow() / 4;
     findPlaces(x, y, count, stride, scratch);
     auto& corners = scratch.corners;
@@ -243,7 +250,7 @@ void Sampler::softenEdges(int x, int y, int count, const Span& span, Scratch& sc
 void Sampler::draw(const PixelRows& rows, int weight, bool white) const {
     if (isEmpty_) return;
     bool isUpright = isAffine_ && toSource_[1] == 0 && toSource_[3] == 0;
-    if (isUpright && !white) return drawUpright(rows, weight);
+    if (isUpright && !white && !reducer_) return drawUpright(rows, weight);
     Scratch scratch;
     for (int y = rows.area.top(); y <= rows.area.bottom(); ++y) {
         Span span = this->span(y, rows.area);

@@ -2,9 +2,11 @@
 
 #include "graphics/Filter.h"
 #include "graphics/PixelRows.h"
+#include "graphics/Reducer.h"
 
 #include <QPolygonF>
 #include <QTransform>
+#include <optional>
 
 namespace vela {
 
@@ -15,6 +17,9 @@ public:
     // `source` is the part of the picture that is drawn, in the picture's coordinates, from which `transform` leads to
     // the target. Smooth reads between pixels.
     Sampler(const Raster& picture, const QRectF& source, const QTransform& transform, bool smooth);
+    // For an upright picture that is made smaller: all of its pixels count, not only the nearest. Nothing outside of
+    // `area` is drawn then.
+    void reduceWithin(const QRect& area);
 
     // `weight` is the opacity, 0 to 256. A place without area, or one that reaches behind the eye, draws nothing.
     void drawOver(const PixelRows& rows, int weight) const { draw(rows, weight, false); }
@@ -44,6 +49,7 @@ private:
     bool isAffine_, smooth_, isEmpty_ = true;
     float smallestX_, smallestY_, largestX_, largestY_;
     Line lines_[4]; // left, bottom, right, top
+    std::optional<Reducer> reducer_;
 };
 
 // The picture (BGRA) with its width and height halved that often, details averaged. Kept with the buffer.

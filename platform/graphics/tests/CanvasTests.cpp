@@ -196,10 +196,11 @@ TEST(Canvas, PlacesPictures) {
 
 // A picture that is read between its pixels neither shifts nor darkens.
 TEST(Canvas, ScalesWithoutShift) {
-    Image picture = sample({640, 360}, 1); // its edges lie between the pairs that become one pixel
-    auto there = drawn({320, 180}, [&](Canvas& c) { c.drawImage(picture, QRectF(0, 0, 320, 180)); });
-    QImage wanted = picture.toImage().scaled(320, 180, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
-    EXPECT_LE(difference(there, PixelBuffer::fromImage(wanted)), 3);
+    QImage ramp(64, 64, QImage::Format_RGB32);
+    for (int y = 0; y < 64; ++y)
+        for (int x = 0; x < 64; ++x) ramp.setPixel(x, y, qRgb(4 * x, 4 * y, 200));
+    auto there = drawn({32, 32}, [&](Canvas& c) { c.drawImage(Image(ramp), QRectF(0, 0, 32, 32)); });
+    for (int i = 2; i < 30; ++i) EXPECT_EQ(pixel(there, i, 31 - i), qRgb(8 * i + 2, 8 * (31 - i) + 2, 200)) << i;
     // Averages what linear reading would skip: a fine pattern turns grey.
     auto stripes = PixelBuffer::create({512, 512});
     for (int y = 0; y < 512; ++y)

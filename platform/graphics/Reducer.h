@@ -1,0 +1,40 @@
+#pragma once
+
+#include "frames/PixelBuffer.h"
+
+#include <QRect>
+#include <vector>
+
+namespace vela {
+
+// Makes an upright picture smaller without aliasing: each pixel is a cubic mean of all that it stands for. Read by many
+// threads at once.
+class Reducer {
+public:
+    // How the target's pixels lie on the picture along one axis.
+    struct Axis {
+        double step, start;    // the target's coordinate times `step`, plus `start`, is the picture's
+        int smallest, largest; // the pixels that may be read
+    };
+    // `area` are the pixels of the target that will be asked for. The picture is BGRA.
+    Reducer(PixelBufferRef picture, const Axis& horizontal, const Axis& vertical, const QRect& area);
+
+    // So many pixels of the target's row, from `x` on.
+    void fetch(int x, int y, int count, uint32_t* to) const;
+
+private:
+    // For each pixel of the target the first one of the picture that it mixes, and the weights from there on.
+    struct Taps {
+        // Each weight stands there `copies` times, and those of one pixel add up to `whole`.
+        Taps(const Axis& axis, int from, int count, int copies, int whole);
+        int length; // weights for each pixel, copies included
+        std::vector<int> first;
+        std::vector<int16_t> weights;
+    };
+
+    PixelBufferRef picture_;
+    QPoint origin_;
+    Taps columns_, rows_;
+};
+
+} // namespace vela
