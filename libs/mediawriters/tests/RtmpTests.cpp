@@ -1,11 +1,11 @@
 #include "Feed.h"
-#include "Servers.h"
 #include "mediawriters/rtmp/Amf0.h"
 #include "mediawriters/rtmp/NMMORTMPWriter.h"
 #include "mediawriters/rtmp/RtmpAddress.h"
 #include "mediawriters/rtmp/RtmpRateControl.h"
 #include "mediawriters/rtmp/RtmpStream.h"
 #include "testing/LocalServer.h"
+#include "testservers/Servers.h"
 
 using namespace vela;
 

@@ -1,4 +1,4 @@
-#include "Servers.h"
+#include "testservers/Servers.h"
 
 #include "testing/UnpackedServers.h"
 
@@ -105,8 +105,12 @@ RtmpServer::RtmpServer(const QString& onPublish) : port_(freePort()), securePort
                    .toUtf8());
     file.close();
     process_.setProcessChannelMode(QProcess::ForwardedChannels);
+    start();
+}
+
+void RtmpServer::start() {
     process_.start(testing::unpackedFile("usr/sbin/nginx"),
-                   {"-p", folder_.path(), "-c", file.fileName(), "-e", folder_.filePath("log")});
+                   {"-p", folder_.path(), "-c", folder_.filePath("nginx.conf"), "-e", folder_.filePath("log")});
     for (int i = 0; i < 6000; ++i) {
         if (const int socket = connectTo(securePort_); socket >= 0) {
             close(socket);
@@ -117,9 +121,13 @@ RtmpServer::RtmpServer(const QString& onPublish) : port_(freePort()), securePort
     ADD_FAILURE() << "nginx does not start";
 }
 
-RtmpServer::~RtmpServer() {
+void RtmpServer::kill() {
     process_.kill();
     process_.waitForFinished();
+}
+
+RtmpServer::~RtmpServer() {
+    kill();
     QFile log(folder_.filePath("log"));
     if (::testing::Test::HasFailure() && log.open(QFile::ReadOnly)) qInfo("%s", log.readAll().constData());
 }

@@ -33,6 +33,9 @@ public:
     // `onPublish`: a web address that is asked about each stream.
     explicit RtmpServer(const QString& onPublish = {});
     ~RtmpServer();
+    // Ends it without a word to its clients; `start` brings it back at the same ports.
+    void kill();
+    void start();
     int port() const { return port_; }
     int securePort() const { return securePort_; }
     QString certificate() const { return folder_.filePath("certificate.pem"); } // for "localhost"
