@@ -30,15 +30,6 @@ bool isDuration(const MediaTime& time) {
     return time.isNumeric() && time > MediaTime::zero();
 }
 
-MediaTime frameDurationFor(unsigned option, const HYOutputDestinationContext& context,
-                           const Ref<HYVideoProvider>& provider) {
-    if (option == 0 && provider && isDuration(provider->frameRate())) return provider->frameRate();
-    if (option > 1)
-        for (const MediaTime& duration : HYMovieUtilities::sharedUtilities().frameRates)
-            if (duration.timescale / duration.value == option) return duration;
-    return isDuration(context.frameRate()) ? context.frameRate() : MediaTime(1, 30);
-}
-
 Ref<HYAudioMixConfiguration> mixOf(const HYOutputDestinationContext& context, uint32_t bus) {
     const auto engine = context.audioEngine();
     return engine ? engine->configurationForMix(bus) : nullptr;
@@ -92,6 +83,15 @@ HYOutputDispatcher::~HYOutputDispatcher() {
 
 void HYOutputDispatcher::setup() {
     writer_->setDelegate(refOf(this), Queue::main());
+}
+
+MediaTime HYOutputDispatcher::frameDurationFor(unsigned option, const HYOutputDestinationContext& context,
+                                               const Ref<HYVideoProvider>& provider) {
+    if (option == 0 && provider && isDuration(provider->frameRate())) return provider->frameRate();
+    if (option > 1)
+        for (const MediaTime& duration : HYMovieUtilities::sharedUtilities().frameRates)
+            if (duration.timescale / duration.value == option) return duration;
+    return isDuration(context.frameRate()) ? context.frameRate() : MediaTime(1, 30);
 }
 
 bool HYOutputDispatcher::waitUntilAllWritersAreClosed(Seconds timeout) {

@@ -40,6 +40,9 @@ public:
     // 0: frames pass as they come. With 1 they are repeated or left out to make the show's rate, with another number
     // to make the usual rate of so many whole frames a second, such as 29.
     void setFrameRateOption(unsigned option) { frameRateOption_ = option; }
+    // Of the frames that are written with that option.
+    static MediaTime frameDurationFor(unsigned option, const HYOutputDestinationContext& context,
+                                      const Ref<HYVideoProvider>& provider);
     // For frames of another size than the writer names.
     enum ScalingMode { NoScaling = 0, AspectFit = 1, AspectFill = 2 };
     void setVideoScalingMode(int mode) { videoScalingMode_ = mode; }
