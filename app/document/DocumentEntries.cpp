@@ -1,5 +1,6 @@
 #include "controls/menus/HYMenu.h"
 #include "document/HYDocumentController.h"
+#include "document/ShowCommands.h"
 #include "document/ShowPackage.h"
 #include "keys/HYTriggerEvent.h"
 #include "shell/LaunchSteps.h"
@@ -54,12 +55,13 @@ bool listRecentDocuments(MenuItem& clearItem) {
 bool offerKeyToAllShows(const QKeyEvent& key) {
     const auto event = HYTriggerEvent::triggerEventWithEvent(key);
     bool isTaken = false;
-    for (const auto& document : controller().documents()) isTaken |= document->performTriggerEvent(event);
+    for (const auto& document : controller().documents()) isTaken |= document->commands()->performTriggerEvent(event);
     return isTaken;
 }
 
 const bool entries = [] {
     LaunchSteps::provide("DocumentController", [] { HYMenu::setTriggerHandler(offerKeyToAllShows); });
+    LaunchSteps::provide("StopOutputs", [] { controller().stopAllOutputs(); });
     LaunchSteps::provide("CloseDocuments", [] {
         controller().closeAllDocuments();
         ShowPackage::waitForTemplates(); // their loaders can't go on while the process ends
@@ -83,6 +85,7 @@ const bool entries = [] {
              {"File", 802, "Save As…", "saveDocumentAs:", "Ctrl+Shift+S"},
              {"File", 803, "Save a Copy…", "saveDocumentTo:"},
              {"File", 805, "Revert to Saved", "revertDocumentToSaved:"},
+             {"Show", 0, "Start Show", "startOrStopShow:"},
              {"Debug", 60, "Report Drift Measurement", "debugReportDriftMeasurement:"},
              {"Debug", 61, "Reset Drift Measurement", "debugResetDriftMeasurement:"},
              {"Debug", 62, "Start Drift Logging", "debugStartDriftLogging:"},

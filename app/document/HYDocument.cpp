@@ -6,6 +6,7 @@
 #include "data/UserDefaults.h"
 #include "document/DriftLog.h"
 #include "document/HYDocumentController.h"
+#include "document/ShowCommands.h"
 #include "document/ShowReader.h"
 #include "document/ShowWriter.h"
 #include "engines/HYPreviewRenderingEngine.h"
@@ -14,6 +15,7 @@
 #include "layers/LayerStack.h"
 #include "layers/sets/HYLayerSetManager.h"
 #include "object/NotificationCenter.h"
+#include "outputs/HYOutputDestinationManager.h"
 #include "shell/diagnostics/HYDiagnostics.h"
 #include "shell/windows/NMProgressController.h"
 #include "show/HYShowController.h"
@@ -70,7 +72,9 @@ void HYDocument::setup() {
     programRenderingEngine = make<HYProgramRenderingEngine>(refOf(this));
     step("Creating preview rendering engine…");
     previewRenderingEngine = make<HYPreviewRenderingEngine>(videoSize(), refOf(this));
+    outputDestinationManager = make<HYOutputDestinationManager>(make<HYOutputDestinationContext>(refOf(this)));
     layerSetManager = make<HYLayerSetManager>(refOf(this));
+    commands_ = make<ShowCommands>(refOf(this));
     driftLog_ = std::make_unique<DriftLog>(
         std::shared_ptr<EngineDrift>(programRenderingEngine, &programRenderingEngine->drift), audioDrift);
     addActions();
@@ -153,6 +157,9 @@ void HYDocument::activate() {
     startRenderingEngine();
     for (const auto& attachment : attachments()) attachment->activate();
     documentIsOpening = false;
+    Queue::main().async([self = refOf(this)] { // when its windows are there
+        if (!self->isCleanedUp_) self->outputDestinationManager->restoreActivity();
+    });
 }
 
 void HYDocument::showWindows() {
@@ -206,9 +213,16 @@ void HYDocument::stopRenderingEngine() {
     previewRenderingEngine->waitUntilStopped(std::max(0.0, deadline - hostSeconds()));
 }
 
-bool HYDocument::performTriggerEvent(const HYTriggerEvent& event) {
-    const bool byLayer = layers->performTriggerEvent(event);
-    return layerSetManager->performTriggerEvent(event) || byLayer;
+Responder* HYDocument::nextResponder() const {
+    return commands_.get();
+}
+
+void HYDocument::startShow() {
+    commands_->startShow();
+}
+
+void HYDocument::stopShow() {
+    commands_->stopShow();
 }
 
 // ---- Saving
@@ -276,7 +290,8 @@ void HYDocument::revertDocumentToSaved() {
 // ---- Closing
 
 bool HYDocument::documentCanClose() const {
-    return showController->showState() == HYLiveState::Off;
+    return showController->showState() == HYLiveState::Off && !commands_->isRunning(ShowCommands::Recording) &&
+           !commands_->isRunning(ShowCommands::Stream);
 }
 
 bool HYDocument::clearDocumentChangesIfAllowed() {
@@ -320,8 +335,9 @@ void HYDocument::close() {
     if (isCleanedUp_) return;
     const auto self = refOf(this);
     QVariantMap counts{{"LayerCount", int(layers->layers().size())}};
-    for (const auto& source : sourceRepository->sources())
-        counts.insert(source->className(), counts.value(source->className()).toInt() + 1);
+    const auto count = [&](const QString& kind) { counts.insert(kind, counts.value(kind).toInt() + 1); };
+    for (const auto& source : sourceRepository->sources()) count(source->className());
+    for (const auto& output : outputDestinationManager->toArray()) count(output->className());
     HYDiagnostics::shared().reportEventWithName("DocumentClosed", counts);
     cleanup();
     HYDocumentController::sharedDocumentController().removeDocument(self);
@@ -334,6 +350,7 @@ void HYDocument::cleanup() {
     undo->close();
     NotificationCenter::shared().post(HYDocumentWillCloseNotification, this);
     documentIsClosing = true;
+    outputDestinationManager->stopForGood(); // first, so that pictures and sound end together
     stopRenderingEngine();
     cancelAllDelayed(this);
     driftLog_->stopDriftLogging();
@@ -343,6 +360,7 @@ void HYDocument::cleanup() {
     programRenderingEngine->cleanup();
     previewRenderingEngine->cleanup();
     sourceRepository->cleanup();
+    outputDestinationManager->cleanup();
     showController->cleanup();
     audioMixer->cleanup();
     activity_.reset();

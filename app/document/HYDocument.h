@@ -7,7 +7,7 @@
 namespace vela {
 
 class DriftLog;
-class HYTriggerEvent;
+class ShowCommands;
 
 // A whole show: it makes all that belongs to one, keeps it in step with the settings, saves it and takes it down. It is
 // made and read on any thread, which waits until the templates are loaded; from then on it belongs to the main one. It
@@ -26,8 +26,11 @@ public:
     void startRenderingEngine();
     // Gives up waiting for them after five seconds.
     void stopRenderingEngine();
-    // Offers it to all layers, then to all layer sets; whether any acted on it.
-    bool performTriggerEvent(const HYTriggerEvent& event);
+
+    const Ref<ShowCommands>& commands() const { return commands_; }
+    Responder* nextResponder() const override; // the commands
+    void startShow() override;
+    void stopShow() override;
 
     // ---- Saving. A failure, or the end of the process, leaves what was at the URL as it was.
     enum SaveOperation {
@@ -43,7 +46,7 @@ public:
     bool isDocumentEdited() const;
 
     // ---- Closing
-    // False while it is on air.
+    // False while the show, a recording or a stream runs.
     bool documentCanClose() const;
     // In kiosk mode, for a show that wants it: forgets that there are changes.
     bool clearDocumentChangesIfAllowed();
@@ -71,6 +74,7 @@ private:
     void revertDocumentToSaved();
 
     StoredShow stored_;
+    Ref<ShowCommands> commands_;
     std::unique_ptr<DriftLog> driftLog_;
     std::vector<Token> observations_;
     Token activity_;

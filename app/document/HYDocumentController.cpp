@@ -8,6 +8,8 @@
 #include "files/HYMovieUtilities.h"
 #include "frames/MediaTime.h"
 #include "object/NotificationCenter.h"
+#include "outputs/HYOutputDestinationManager.h"
+#include "outputs/dispatch/HYOutputDispatcher.h"
 #include "shell/diagnostics/HYDiagnostics.h"
 #include "shell/errors/HYError.h"
 #include "shell/windows/NMProgressController.h"
@@ -24,6 +26,7 @@ namespace {
 
 const QString RecentDocumentsKey = QStringLiteral("HYRecentDocuments");
 constexpr int MostRecentDocuments = 10;
+constexpr Seconds LongestClosing(60); // of what outputs write, when the application quits
 
 QString openingTitle(const QUrl& url) {
     return QStringLiteral("Opening document \"%1\"").arg(ShowPackage(url.toLocalFile()).name());
@@ -172,6 +175,13 @@ void HYDocumentController::revertDocument(const Ref<HYDocument>& document, Compl
 bool HYDocumentController::reviewUnsavedDocuments() {
     return std::ranges::all_of(documents(),
                                [](const Ref<HYDocument>& document) { return document->canCloseDocument(); });
+}
+
+void HYDocumentController::stopAllOutputs() {
+    for (const auto& document : documents()) document->outputDestinationManager->stopForGood();
+    if (!HYOutputDispatcher::waitUntilAllWritersAreClosed(LongestClosing))
+        logMessage(QStringLiteral("Quitting although an output has not finished writing"));
+    QCoreApplication::sendPostedEvents(); // the outputs hear of it
 }
 
 void HYDocumentController::closeAllDocuments() {

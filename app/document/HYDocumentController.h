@@ -37,6 +37,9 @@ public:
 
     // Asks about each show that is edited or on air. False when the user wants to stay.
     bool reviewUnsavedDocuments();
+    // For quitting: no output runs or starts any more, and it waits until all that they wrote is closed, also for
+    // shows that were closed a moment ago.
+    void stopAllOutputs();
     // Without a question. Waits for those that are being read.
     void closeAllDocuments();
 

@@ -11,6 +11,7 @@
 #include "layers/LayerStack.h"
 #include "layers/sets/HYLayerSetManager.h"
 #include "object/NotificationCenter.h"
+#include "outputs/HYOutputDestinationManager.h"
 #include "rendering/templates/HYCompositionRepository.h"
 #include "shell/errors/HYError.h"
 #include "shell/windows/NMProgressController.h"
@@ -57,7 +58,7 @@ Result<StoredShow> ShowReader::read() {
         readSettings();
         if (const auto read = readMedia(); !read) return read.error();
         readSourcesAndLayers();
-        progress().incrementProgressWithText("Loading output destinations…");
+        readOutputs();
     }
     show_.audioMixer->rebuildAudiograph();
     finish();
@@ -157,6 +158,16 @@ void ShowReader::readSourcesAndLayers() {
     show_.layerSetManager->restoreWithDictionaryRepresentations(
         listValue(state.value("layerSets")).value_or(QVariantList()));
     mark(" read layer sets");
+}
+
+void ShowReader::readOutputs() {
+    progress().incrementProgressWithText("Loading output destinations…");
+    const QVariantMap state = stored_.propertyList.value("documentState").toMap();
+    if (const auto outputs = listValue(state.value("outputDestinations")))
+        show_.outputDestinationManager->restoreWithDictionaryRepresentations(*outputs);
+    else
+        show_.outputDestinationManager->restoreWithBackwardsCompatibleDictionary(state);
+    mark(" read output destinations");
 }
 
 void ShowReader::restoreSelection() {

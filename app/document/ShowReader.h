@@ -23,6 +23,7 @@ private:
     Result<void> readMedia();
     void keepUnreadable(const ShowPackage::Compositions& kind);
     void readSourcesAndLayers();
+    void readOutputs();
     void restoreSelection();
     void finish();
     QVariantList list(const QString& key) const;

@@ -11,6 +11,7 @@
 #include "layers/HYVideoLayerSetting.h"
 #include "layers/LayerStack.h"
 #include "layers/sets/HYLayerSetManager.h"
+#include "outputs/HYOutputDestinationManager.h"
 #include "rendering/templates/HYCompositionRepository.h"
 #include "show/HYShowController.h"
 #include "show/HYShowMetadata.h"
@@ -112,11 +113,12 @@ Result<void> ShowWriter::writeCompositions(const ShowPackage::Compositions& kind
     return {};
 }
 
-// Outputs stay as they were read.
 QVariantMap ShowWriter::dictionaryRepresentationOfDocumentState() const {
     QVariantMap state = document_.value("documentState").toMap();
     state.remove("showSettings"); // where older shows have them
     state.remove("showMetadata");
+    for (const QString& key : HYOutputDestinationManager::backwardsCompatibleKeys()) state.remove(key);
+    state.insert("outputDestinations", show_.outputDestinationManager->dictionaryRepresentations());
     QVariantMap controller = state.value("showController").toMap();
     controller.insert(show_.showController->dictionaryRepresentation());
     state.insert("showController", controller);

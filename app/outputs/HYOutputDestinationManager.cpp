@@ -14,6 +14,11 @@ namespace vela {
 
 namespace {
 
+const std::pair<const char*, const char*> olderOutputs[] = {
+    {"recordSettings", "HYFileWriterOutputDestination"},      {"streamSettings", "HYStreamWriterOutputDestination"},
+    {"playbackSettings", "HYPlayoutWriterOutputDestination"}, {"ndiSenderSettings", "HYNDIWriterOutputDestination"},
+    {"fullscreenSettings", "HYFullscreenOutputDestination"},  {"webRTCOutputSettings", "HYWebRTCOutputDestination"}};
+
 const HYOutputDestinationTemplate* kindOf(const QVariantMap& stored) {
     const auto* kind = HYOutputDestinationTemplate::forClassName(stringValue(stored["type"]).value_or(QString()));
     if (kind) return kind;
@@ -89,6 +94,10 @@ void HYOutputDestinationManager::startAll() {
 void HYOutputDestinationManager::stopAll() {
     for (const auto& output : toArray())
         if (output->shouldStopOnBatchEnd() && output->isActive()) output->stop();
+}
+
+void HYOutputDestinationManager::stopForGood() {
+    for (const auto& output : toArray()) output->leaveShow();
 }
 
 void HYOutputDestinationManager::restoreActivity() {
@@ -225,18 +234,17 @@ void HYOutputDestinationManager::restoreWithDictionaryRepresentations(const QVar
 }
 
 void HYOutputDestinationManager::restoreWithBackwardsCompatibleDictionary(const QVariantMap& documentState) {
-    static const std::pair<const char*, const char*> types[] = {
-        {"recordSettings", "HYFileWriterOutputDestination"},
-        {"streamSettings", "HYStreamWriterOutputDestination"},
-        {"playbackSettings", "HYPlayoutWriterOutputDestination"},
-        {"ndiSenderSettings", "HYNDIWriterOutputDestination"},
-        {"fullscreenSettings", "HYFullscreenOutputDestination"},
-        {"webRTCOutputSettings", "HYWebRTCOutputDestination"}};
     QVariantList dictionaries;
-    for (const auto& [key, type] : types)
+    for (const auto& [key, type] : olderOutputs)
         if (const auto settings = mapValue(documentState[key]))
             dictionaries.append(QVariantMap{{"type", type}, {key, *settings}});
     restoreWithDictionaryRepresentations(dictionaries);
+}
+
+QStringList HYOutputDestinationManager::backwardsCompatibleKeys() {
+    QStringList keys;
+    for (const auto& [key, type] : olderOutputs) keys.append(key);
+    return keys;
 }
 
 void HYOutputDestinationManager::liveStateDidChange(const HYOutputDestination& output) {

@@ -42,6 +42,8 @@ public:
     void startAll();
     void stopAll();
     void restoreActivity();
+    // When the show closes or the application quits: stops all of them at once, and none starts again.
+    void stopForGood();
 
     // Each is one step of undo. An index beyond the end, or negative, is the end.
     Ref<HYOutputDestination> addOutputDestination(const HYOutputDestinationTemplate& kind, const QString& title = {},
@@ -58,6 +60,8 @@ public:
     // These replace the list, and tell of no single output that they add.
     void restoreWithDictionaryRepresentations(const QVariantList& dictionaries);
     void restoreWithBackwardsCompatibleDictionary(const QVariantMap& documentState);
+    // Under which older shows keep the settings of one output each.
+    static QStringList backwardsCompatibleKeys();
 
 protected:
     void setup() override;

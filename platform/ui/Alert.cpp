@@ -214,7 +214,9 @@ void Alert::beginSheet(QWidget* window, std::function<void(int, bool)> handler) 
     QObject::connect(
         dialog, &QObject::destroyed, qApp, [once, unchanged = dialog->response] { once(unchanged, false); },
         Qt::QueuedConnection);
-    dialog->open();
+    if (window) return dialog->open();
+    dialog->setAttribute(Qt::WA_ShowWithoutActivating); // it stands by itself, and the user works on
+    dialog->show();
 }
 
 Alert::Answerer Alert::setAnswerer(Answerer newAnswerer) {

@@ -1,0 +1,184 @@
+#include "document/ShowCommands.h"
+
+#include "data/UserDefaults.h"
+#include "document/ShowStartValidation.h"
+#include "keys/HYTriggerEvent.h"
+#include "layers/LayerStack.h"
+#include "layers/sets/HYLayerSetManager.h"
+#include "object/NotificationCenter.h"
+#include "outputs/HYOutputDestinationError.h"
+#include "outputs/HYOutputDestinationManager.h"
+#include "show/HYShowController.h"
+#include "show/Show.h"
+#include "ui/Alert.h"
+#include "ui/KeyCodes.h"
+#include "ui/Menu.h"
+
+#include <algorithm>
+
+namespace vela {
+
+namespace {
+
+const QString SuppressWarningKey = QStringLiteral("HYSuppressOutputDestinationNotReadyAlert");
+
+void tellWhenNDIIsUnavailable(const HYOutputDestination& output, const Error& error) {
+    if (output.outputType() != HYShowStateProvider::NDISender || !error ||
+        error.code() != HYOutputDestinationError::NotAvailable)
+        return;
+    Alert("NDI® is not available",
+          "The CPU of this system is not capable of running NDI®. Support for SSE4.1 is required.")
+        .beginSheet(nullptr, [](int, bool) {});
+}
+
+} // namespace
+
+void ShowCommands::setup() {
+    const auto show = show_.lock();
+    auto& center = NotificationCenter::shared();
+    tokens_.push_back(show->showController->showState.observe(
+        this, [this](HYLiveState state) { showState = state; }, New | Initial));
+    for (const QString& name : {HYShowControllerOutputDestinationStateDidChangeNotification,
+                                HYShowControllerOutputDestinationStartStopOptionsDidChangeNotification})
+        tokens_.push_back(center.observe(this, name, show->showController.get(), [this, name](Notification&) {
+            NotificationCenter::shared().post(name, this);
+        }));
+    tokens_.push_back(
+        center.observe(this, HYOutputDestinationDidStartNotification, nullptr, [this](Notification& notice) {
+            const auto open = openShow();
+            if (!open) return;
+            for (const auto& output : open->outputDestinationManager->toArray())
+                if (notice.sender == output)
+                    tellWhenNDIIsUnavailable(*output, notice.userInfo.value("error").value<Error>());
+        }));
+    addActions();
+}
+
+void ShowCommands::addActions() {
+    addAction(
+        "startOrStopShow:", [this](auto&) { startOrStopShow(KeyCodes::currentModifierFlags()); },
+        [this](MenuItem& item) {
+            item.setText(isOnAir(showState()) ? "Stop Show" : "Start Show");
+            return true;
+        });
+    addAction("startShow:", [this](auto&) { startShow(); });
+    addAction("stopShow:", [this](auto&) { stopShow(); });
+
+    const std::pair<OutputType, QString> families[] = {{Recording, "Recording:"},
+                                                       {Stream, "Streaming:"},
+                                                       {Playout, "Playback:"},
+                                                       {Fullscreen, "Fullscreen:"},
+                                                       {NDISender, "NDISender:"}};
+    for (const auto& [type, name] : families) {
+        addAction("startOrStop" + name, [this, type = type](auto&) { startOrStopOutputs(type); });
+        addAction("start" + name, [this, type = type](auto&) { startOutputs(type); });
+        addAction("stop" + name, [this, type = type](auto&) { stopOutputs(type); });
+    }
+}
+
+Ref<Show> ShowCommands::openShow() const {
+    const auto show = show_.lock();
+    return show && !show->documentIsClosing() ? show : nullptr;
+}
+
+QVariant ShowCommands::getValueOfProperty(unsigned property, unsigned outputType) const {
+    const auto show = show_.lock();
+    return show ? show->outputDestinationManager->getValueOfProperty(property, outputType) : QVariant();
+}
+
+// ---- The show
+
+void ShowCommands::startOrStopShow(uint32_t modifierFlags) {
+    const bool callsOff = showState() == HYLiveState::Preview && (modifierFlags & KeyCodes::Option);
+    callsOff || isOnAir(showState()) ? stopShow() : startShow();
+}
+
+std::function<void()> ShowCommands::later(void (ShowCommands::*step)()) {
+    return [weak = weakOf(this), step] {
+        if (const auto self = weak.lock()) (*self.*step)();
+    };
+}
+
+void ShowCommands::startShow() {
+    const auto show = openShow();
+    if (!show) return;
+    validateShowStart();
+    show->showController->start(later(&ShowCommands::showWillGoLive), later(&ShowCommands::stopShow));
+}
+
+void ShowCommands::stopShow() {
+    if (const auto show = openShow())
+        show->showController->stopWithWillStopBlock(later(&ShowCommands::showWillEnd),
+                                                    later(&ShowCommands::showDidEnd));
+}
+
+void ShowCommands::showWillGoLive() {
+    finalizeUserInput();
+    if (const auto show = openShow()) show->outputDestinationManager->startAll();
+    performTriggerEvent(HYTriggerEvent::triggerEventForStartAtShowDidStart());
+}
+
+void ShowCommands::showWillEnd() {
+    performTriggerEvent(HYTriggerEvent::triggerEventForStartAtShowWillEnd());
+    performTriggerEvent(HYTriggerEvent::triggerEventForStopAtShowWillEnd());
+}
+
+void ShowCommands::showDidEnd() {
+    if (const auto show = openShow()) show->outputDestinationManager->stopAll();
+    performTriggerEvent(HYTriggerEvent::triggerEventForStopAtShowDidEnd());
+}
+
+void ShowCommands::validateShowStart() {
+    if (isWarning_ || UserDefaults::standard().boolValue(SuppressWarningKey)) return;
+    const auto error = validateShowStartFor(openShow()->outputDestinationManager->toArray());
+    if (!error) return;
+    Alert alert(error->title, error->reason + "\n\n" + error->recoverySuggestion);
+    alert.showsSuppressionButton = true;
+    isWarning_ = true;
+    alert.beginSheet(nullptr, [weak = weakOf(this)](int, bool isSuppressed) {
+        if (const auto self = weak.lock()) self->isWarning_ = false;
+        if (!isSuppressed) return;
+        UserDefaults::standard().setValue(SuppressWarningKey, true);
+        UserDefaults::standard().synchronize();
+    });
+}
+
+// ---- Outputs
+
+bool ShowCommands::isRunning(OutputType type) const {
+    const auto show = show_.lock();
+    return show && std::ranges::any_of(show->outputDestinationManager->outputDestinationsOfType(type),
+                                       &HYOutputDestination::isActive);
+}
+
+void ShowCommands::startOrStopOutputs(OutputType type) {
+    isRunning(type) ? stopOutputs(type) : startOutputs(type);
+}
+
+void ShowCommands::startOutputs(OutputType type) {
+    if (type == Recording || type == Stream) finalizeUserInput();
+    if (const auto show = openShow())
+        for (const auto& output : show->outputDestinationManager->outputDestinationsOfType(type)) output->start();
+}
+
+void ShowCommands::stopOutputs(OutputType type) {
+    if (const auto show = openShow())
+        for (const auto& output : show->outputDestinationManager->outputDestinationsOfType(type)) output->stop();
+}
+
+// ---- Input
+
+bool ShowCommands::performTriggerEvent(const HYTriggerEvent& event) {
+    const auto show = openShow();
+    if (!show) return false;
+    const std::lock_guard betweenFrames(show->layers->renderingLock);
+    const bool byLayer = show->layers->performTriggerEvent(event);
+    return show->layerSetManager->performTriggerEvent(event) || byLayer;
+}
+
+void ShowCommands::finalizeUserInput() {
+    QWidget* view = Actions::focusedView();
+    if (view && Actions::target("startShow:", view) == this) view->clearFocus();
+}
+
+} // namespace vela
