@@ -3,6 +3,7 @@
 #include "data/PropertyList.h"
 #include "data/Values.h"
 #include "layers/HYVideoLayer.h"
+#include "rendering/compositions/PortProtocol.h"
 #include "show/Show.h"
 #include "sources/repository/HYSourceRepository.h"
 #include "ui/Desktop.h"
@@ -49,7 +50,11 @@ void pasteAttributesFromPastboard(HYVideoLayerSetting& setting, const std::optio
     const auto show = layer ? layer->document() : nullptr;
     if (!show) return;
     const QVariantMap record = fittingRecord(setting);
-    const QVariantMap values = entriesFor(inputKeys, record["inputValues"]);
+    QVariantMap values = entriesFor(inputKeys, record["inputValues"]);
+    // They say which variant this is, not what it shows.
+    for (const QString& key :
+         {HYProtocolInputRuntimeIdentifier, HYProtocolInputLayerIdentifier, HYProtocolInputDocumentIdentifier})
+        values.remove(key);
     const QVariantMap sources = entriesFor(inputKeys, record["sources"]);
     for (const QString& key : setting.inputKeys())
         if (values.contains(key)) setting.setValueFromPropertyList(values[key], key);

@@ -318,7 +318,8 @@ void HYVideoLayer::changeLiveSetting(const Setting& setting, bool doneSignal) {
         return Queue::main().async([weak = weakOf(this), setting, doneSignal] {
             if (const auto self = weak.lock()) self->changeLiveSetting(setting, doneSignal);
         });
-    if (setting == requestedSetting() || (setting && !settings().contains(setting))) return;
+    if (setting == requestedSetting()) return tryTurnOn(); // one that waits joins the frame of a recall
+    if (setting && !settings().contains(setting)) return;
     registerUndoThatRestoresCurrentLiveSetting();
     waitingSetting_ = setting == liveSetting() ? nullptr : setting;
     if (setting)
@@ -352,6 +353,7 @@ void HYVideoLayer::tryTurnOn() {
         syncValuesFromRenderer(*setting);
         setting->resetScheduledSignals();
         (liveSetting() ? switched : reset) = true;
+        isOpaque = false; // until its first frame says so: an entrance shows the layers below
         ++appearance_;
         liveSetting.set(setting, notices);
         liveState.set(HYLiveState::Live, notices);

@@ -179,4 +179,15 @@ TEST_F(LayerSets, AreReadAsFarAsTheyMakeSense) {
     EXPECT_EQ(Action::withAPIKey("off", "v"), Action());
 }
 
+TEST_F(LayerSets, TakeAVariantThatWaitsIntoTheirFrame) {
+    const Layer layer = addLayer();
+    const auto set = addSet({live(layer, 0)});
+    {
+        HeldElsewhere frame(layer->stateLock());
+        layer->toggleActiveState();
+    }
+    set->recall();
+    EXPECT_EQ(layer->liveState(), Live);
+}
+
 } // namespace vela::testing

@@ -67,6 +67,15 @@ TEST_F(LiveState, TheEndOfOneVariantDoesNotTakeTheNextOff) {
     EXPECT_EQ(layer->liveState(), Live);
 }
 
+TEST_F(LiveState, CoversNothingBeforeItsFirstFrame) {
+    const Layer layer = addLayer();
+    layer->toggleActiveState();
+    layer->isOpaque = true;
+    layer->shutdownForced(true);
+    layer->toggleActiveState();
+    EXPECT_FALSE(layer->isOpaque);
+}
+
 TEST_F(LiveState, NoFrameShowsHalfAVariant) {
     const Layer layer = addLayer(4);
     std::atomic<int> frames = 0, mixed = 0;

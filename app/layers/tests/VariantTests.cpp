@@ -122,4 +122,13 @@ TEST_F(Variants, AttributesArePastedIntoTheirOwnKindOnly) {
     EXPECT_EQ(to->valueForInputKey("y"), 0);
 }
 
+TEST_F(Variants, PastedAttributesLeaveTheVariantItsIdentity) {
+    const Layer layer = addLayer(2, {{"hyIn_RuntimeIdentifier", "string"}});
+    const Setting to = layer->settings()[0];
+    copyAttributesToPasteboard(*layer->settings()[1]);
+    pasteAttributesFromPastboard(*to);
+    EXPECT_EQ(to->valueForInputKey("x"), 1);
+    EXPECT_EQ(to->valueForInputKey("hyIn_RuntimeIdentifier"), to->identifier());
+}
+
 } // namespace vela::testing
