@@ -371,6 +371,9 @@ TEST_F(ShippedCompositions, FiltersAndSourcesDraw) {
         EXPECT_FALSE(draws(*renderer, 0)) << "without a picture: " << qPrintable(filter->name());
         renderer->setValue(picture, CompositionInputImageKey);
         EXPECT_TRUE(draws(*renderer, 0)) << qPrintable(filter->name());
+        if (filter->name() == u"Chroma Key" || filter->name() == u"Mask") {
+            EXPECT_EQ(renderer->attributes().value("hy_FilterOutputIsOpaque"), false) << qPrintable(filter->name());
+        }
     }
     for (const auto& source : templates<HYProtocolCompositionTemplate>("Sources"))
         EXPECT_TRUE(draws(*make<HYProtocolRenderer>(source), 0)) << qPrintable(source->name());

@@ -6,8 +6,8 @@ namespace {
 class ChromaKey : public FilterPatch {
 public:
     Input<QColor> color{this, "color", QColor(0, 177, 64)};
-    Input<double> tolerance{this, "tolerance", 0.3, {.help = "How far from the colour", .minimum = 0, .maximum = 1}};
-    Input<double> softness{this, "softness", 0.1, {.minimum = 0, .maximum = 1}};
+    Input<double> tolerance{this, "tolerance", 0.6, {.help = "How far from the colour", .minimum = 0, .maximum = 1}};
+    Input<double> softness{this, "softness", 0.35, {.minimum = 0, .maximum = 1}};
     Input<double> spill{
         this, "spill", 1, {.help = "How much of the colour's glow is taken away", .minimum = 0, .maximum = 1}};
 

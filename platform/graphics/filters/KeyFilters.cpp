@@ -2,40 +2,41 @@
 #include "graphics/PixelRows.h"
 #include "graphics/filters/ColorLoop.h"
 
+#include <array>
 #include <cmath>
 
 namespace vela::filters {
 
 namespace {
 
-// Colour without brightness. Divided by the brightness it is the same in light and shade.
-struct Chroma {
-    float blue, red;
-};
-inline Chroma chromaOf(const StraightColor& c) {
-    float y = brightness(c);
-    return {c.blue - y, c.red - y};
+// Weights of red, green and blue.
+using Weights = std::array<float, 3>;
+inline float weighed(const Weights& weights, const StraightColor& c) {
+    return weights[0] * c.red + weights[1] * c.green + weights[2] * c.blue;
 }
-constexpr float darkness = 0.08f; // keeps the noise of dark pixels from looking like colour
+inline float strongest(const StraightColor& c) {
+    return std::max(std::max(c.red, c.green), c.blue);
+}
+// Shade is keyed nearly as light is, but dark hair and the noise of dark pixels do not count as cloth.
+constexpr float darkness = 0.3f;
 
+// A key of colour differences. For green they are green less red and green less blue, and the smaller one says how much
+// of the cloth a pixel holds: nothing from yellow on, and nothing from teal on.
 struct ChromaKey {
-    Chroma key;     // at the brightness 1
-    Chroma towards; // the same with length 1
-    float from, to, spill, reach;
+    Weights differences[2]; // each is 1 for the key
+    StraightColor glow;     // what is taken away for a whole share of the key
+    float light, from, slope;
 };
 
 VELA_VECTORIZED void runChromaKey(const ChromaKey& wanted, uint32_t* pixels, int count) {
     const ChromaKey k = wanted;
     changeColors(pixels, count, [&k](StraightColor c) {
-        Chroma chroma = chromaOf(c);
-        float light = 1 / (brightness(c) + darkness);
-        float blue = chroma.blue * light - k.key.blue, red = chroma.red * light - k.key.red;
-        float opacity = softStep(k.from, k.to, std::sqrt(blue * blue + red * red) * k.reach);
-        float glow = std::max(0.f, chroma.blue * k.towards.blue + chroma.red * k.towards.red) * k.spill;
-        // Taking the glow away in both colour differences leaves the brightness as it is.
-        float lessBlue = glow * k.towards.blue, lessRed = glow * k.towards.red;
-        float green = (redShare * lessRed + blueShare * lessBlue) / greenShare;
-        return StraightColor{c.red - lessRed, c.green + green, c.blue - lessBlue, c.alpha * opacity};
+        float share = std::max(0.f, std::min(weighed(k.differences[0], c), weighed(k.differences[1], c)));
+        float distance = 1 - share * k.light / (strongest(c) + darkness);
+        float clear = 1 - unit((distance - k.from) * k.slope);
+        // Squared, so that a glow on a white shirt makes no hole in it.
+        return StraightColor{c.red - share * k.glow.red, c.green - share * k.glow.green, c.blue - share * k.glow.blue,
+                             c.alpha * (1 - clear * clear)};
     });
 }
 
@@ -46,6 +47,32 @@ public:
 
 private:
     const ChromaKey key_;
+};
+
+// The difference that is 0 for greys and for the hue of that sixth of the colour wheel, and 1 for the key.
+Weights differenceFrom(int sixth, const StraightColor& key) {
+    static constexpr Weights vanishing[] = {{0, 1, -1}, {1, -1, 0}, {1, 0, -1}}; // for red, yellow, green; and opposite
+    Weights weights = vanishing[sixth % 3];
+    const float ofKey = weighed(weights, key);
+    for (float& weight : weights) weight /= ofKey;
+    return weights;
+}
+
+VELA_VECTORIZED void runGreyKey(float grey, float from, float to, uint32_t* pixels, int count) {
+    changeColors(pixels, count, [=](StraightColor c) {
+        c.alpha *= softStep(from, to, strongest({std::abs(c.red - grey), std::abs(c.green - grey), std::abs(c.blue - grey), 1}));
+        return c;
+    });
+}
+
+// For a key without hue, which has no glow either.
+class GreyKeyFilter : public PixelFilter {
+public:
+    GreyKeyFilter(float grey, float from, float to) : grey_(grey), from_(from), to_(to) {}
+    void run(uint32_t* pixels, int count, int, int) const override { runGreyKey(grey_, from_, to_, pixels, count); }
+
+private:
+    const float grey_, from_, to_;
 };
 
 VELA_VECTORIZED void runLumaKey(float low, float high, float inverted, uint32_t* pixels, int count) {
@@ -90,17 +117,18 @@ private:
 } // namespace
 
 FilterRef chromaKey(const QColor& color, double tolerance, double softness, double spill) {
-    StraightColor wanted{color.redF(), color.greenF(), color.blueF(), 1};
-    Chroma chroma = chromaOf(wanted);
-    float light = 1 / (brightness(wanted) + darkness), length = std::hypot(chroma.blue, chroma.red);
-    ChromaKey key{
-        {chroma.blue * light, chroma.red * light}, {0, 0}, float(tolerance), float(tolerance + softness), 0, 1};
-    if (length > 0.02f) { // a grey has no glow
-        key.towards = {chroma.blue / length, chroma.red / length};
-        key.spill = float(spill);
-        key.reach = 1 / (length * light); // so that grey lies at a distance of 1
-    }
-    return std::make_shared<ChromaKeyFilter>(key);
+    const StraightColor key{color.redF(), color.greenF(), color.blueF(), 1};
+    // What holds nothing of the key lies at a distance of 1, and stays whatever is asked.
+    const float from = std::min(float(tolerance), 0.99f), to = std::min(float(tolerance + softness), 1.f);
+    const float grey = std::min({key.red, key.green, key.blue}), taken = float(spill);
+    if (strongest(key) - grey < 0.03f) return std::make_shared<GreyKeyFilter>(grey, from / 4, to / 4);
+    const int sixth = int(std::lround(color.hsvHueF() * 6));
+    return std::make_shared<ChromaKeyFilter>(
+        ChromaKey{.differences = {differenceFrom(sixth + 5, key), differenceFrom(sixth + 1, key)},
+                  .glow = {(key.red - grey) * taken, (key.green - grey) * taken, (key.blue - grey) * taken, 0},
+                  .light = strongest(key) + darkness,
+                  .from = from,
+                  .slope = 1 / std::max(to - from, 1e-3f)});
 }
 
 FilterRef lumaKey(double low, double high, bool inverted) {

@@ -58,6 +58,37 @@ TEST(Filters, ChangeColours) {
     }
 }
 
+TEST(Filters, KeyARealClothAndLeaveOtherColours) {
+    const struct {
+        QColor key, cloth;
+        std::vector<QRgb> others;
+    } cases[] = {{{0, 177, 64}, {62, 170, 88}, {0xffeed027, 0xff008080, 0xff2050c0, 0xffd0a080, 0xffffffff, 0xff101010}},
+                 {{0, 71, 187}, {45, 90, 180}, {0xffeed027, 0xff008080, 0xff30a040, 0xffd0a080, 0xffc030c0}},
+                 {Qt::black, Qt::black, {0xff808080, 0xffc00000}}};
+    for (const auto& [color, cloth, others] : cases) {
+        SCOPED_TRACE(qPrintable(color.name()));
+        const FilterRef key = chromaKey(color, 0.6, 0.35);
+        for (const double light : {0.6, 1.0, 1.3}) {
+            for (const int noise : {-4, 0, 4}) {
+                const auto lit = [&](int value, int more) { return std::max(0, int(value * light) + more); };
+                EXPECT_EQ(one(qRgb(lit(cloth.red(), noise), lit(cloth.green(), -noise), lit(cloth.blue(), noise)), key), 0)
+                    << light << " " << noise;
+            }
+        }
+        for (const QRgb other : others) EXPECT_EQ(one(other, key), other);
+    }
+    // Brown hair that covers more and more of a pixel comes softly, and is never green.
+    int before = 0;
+    for (const double hair : {0.5, 0.6, 0.7, 0.9}) {
+        const auto mixed = [&](int cloth, int brown) { return int(std::lerp(cloth, brown, hair)); };
+        const QRgb got = one(qRgb(mixed(62, 70), mixed(170, 45), mixed(88, 30)), chromaKey({0, 177, 64}, 0.6, 0.35));
+        EXPECT_GT(qAlpha(got), before) << hair;
+        EXPECT_LE(qGreen(got), qRed(got) + 1) << hair;
+        before = qAlpha(got);
+    }
+    EXPECT_EQ(before, 255);
+}
+
 // A blurred edge is the integral of the bell curve, at any radius and so also where a smaller picture is used.
 TEST(Filters, BlurIsTrueToItsRadius) {
     for (double radius : {0.8, 3., 4.5, 12., 40.}) {
