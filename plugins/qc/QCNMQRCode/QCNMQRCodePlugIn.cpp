@@ -1,5 +1,6 @@
 #include "composition/PlugIn.h"
 #include "frames/PixelBuffer.h"
+#include "graphics/HardPixels.h"
 
 #include <algorithm>
 #include <memory>
@@ -28,6 +29,7 @@ PixelBufferRef qrCode(const QString& message, QRecLevel level) {
             if (code->data[(y - border) * code->width + x] & 1) row[x + border] = 0xff000000u;
     }
     picture->attachments.opaque = true;
+    picture->attachments.others.insert(HardPixelsAttachment, true);
     return picture;
 }
 

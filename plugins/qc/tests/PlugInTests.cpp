@@ -90,6 +90,10 @@ TEST(PlugIns, AQrCodeIsReadableByItsSizeAndCorners) {
     ASSERT_EQ(picture.size(), QSize(33, 33)); // 25 squares with its border
     EXPECT_EQ(picture.pixel(0, 0), 0xffffffff);
     EXPECT_EQ(picture.pixel(4, 4), 0xff000000); // the corner of a finder
+    const QImage large = code.value<Image>().fitted({0, 0, 300, 300}).toImage();
+    int greys = 0;
+    for (int x = 0; x < 300; ++x) greys += qRed(large.pixel(x, 150)) % 255 != 0;
+    EXPECT_EQ(greys, 0) << "enlarged";
     EXPECT_FALSE(run("QCNMQRCode", {{"inputContent", "Grüße"}}, "outputImage").isValid());
 }
 
