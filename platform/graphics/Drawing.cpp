@@ -234,7 +234,8 @@ void PictureDrawing::prepare() {
     if (sampling_ == Sampling::Smooth) {
         QSizeF sizes = sizeOfPixel(transform_, source_);
         double least = std::min(sizes.width(), sizes.height());
-        if (least >= 2 && picture_.buffer->attachments.others.contains(HardPixelsAttachment)) sampling_ = Sampling::Nearest;
+        if (least >= 2 && picture_.buffer->attachments.others.contains(HardPixelsAttachment))
+            sampling_ = Sampling::Nearest;
         isFiltered = transform_.type() <= QTransform::TxScale && least < 0.98 && least > 1e-4;
         double limit = isFiltered ? 0.124 : 0.499;
         for (double scale = sizes.width(); scale < limit && halvings[0] < 12; scale *= 2) ++halvings[0];

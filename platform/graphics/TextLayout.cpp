@@ -1,11 +1,15 @@
 #include "graphics/TextLayout.h"
 
+#include "graphics/FontCatalog.h"
+
 #include <QFontMetricsF>
 #include <QGlyphRun>
 #include <QRawFont>
+#include <QTextBoundaryFinder>
 #include <QTextLayout>
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace vela {
 
@@ -15,15 +19,64 @@ namespace {
 constexpr int fontSize = 128;
 constexpr double endless = 1e6; // width of a line that never breaks
 
+const QString emojiFamily = QStringLiteral("Noto Color Emoji");
+
 QFont fontOf(const Text& text, double scale) {
+    const auto* face = FontCatalog::shared().faceNamed(text.family);
     QFont font;
-    font.setFamilies({text.family, QStringLiteral("Noto Color Emoji")});
+    font.setFamilies({face ? face->family : text.family, emojiFamily});
     font.setPixelSize(fontSize);
-    font.setWeight(QFont::Weight(std::clamp(text.weight, 1, 1000)));
-    font.setItalic(text.italic);
+    font.setWeight(QFont::Weight(std::clamp(face ? face->weight : text.weight, 1, 1000)));
+    font.setItalic(text.italic || (face && face->italic));
+    if (face && face->italic == font.italic()) font.setStyleName(face->style);
     font.setLetterSpacing(QFont::AbsoluteSpacing, text.letterSpacing / scale);
     font.setHintingPreference(QFont::PreferNoHinting);
     return font;
+}
+
+// Qt finds a font for these at once, or chooses among several by the user's language.
+bool isLeftToQt(QChar::Script script) {
+    return script <= QChar::Script_Cyrillic || script == QChar::Script_Han || script == QChar::Script_Hiragana ||
+           script == QChar::Script_Katakana || script == QChar::Script_Hangul || script == QChar::Script_Bopomofo;
+}
+
+bool asksForPicture(QStringView letter, char32_t first) {
+    constexpr QChar asText(0xfe0e), asPicture(0xfe0f), joiner(0x200d), keycap(0x20e3);
+    return !letter.contains(asText) &&
+           (first >= 0x1f000 || letter.contains(asPicture) || letter.contains(joiner) || letter.contains(keycap));
+}
+
+// The parts of a paragraph that need another font first. Qt would take ❤️ and the digit of 1️⃣ from the text's own,
+// and for a rare script try one font after the other, which takes longer than a frame.
+QList<QTextLayout::FormatRange> otherFontsIn(const QString& paragraph, const QFont& font) {
+    if (std::ranges::all_of(paragraph, [](QChar c) { return c.unicode() < 0x530; })) return {}; // up to Cyrillic
+    const QStringList families = font.families();
+    QList<QTextLayout::FormatRange> ranges;
+    const auto& catalog = FontCatalog::shared();
+    QChar::Script script = QChar::Script_Common;
+    QString ofScript, last; // spaces and signs stay in the font of the letters before them
+    QTextBoundaryFinder letters(QTextBoundaryFinder::Grapheme, paragraph);
+    for (int start = 0, end; (end = int(letters.toNextBoundary())) > 0; start = end) {
+        const QStringView letter = QStringView(paragraph).sliced(start, end - start);
+        const char32_t first = letter.toUcs4().first();
+        if (const auto its = QChar::script(first); its > QChar::Script_Common && its != std::exchange(script, its))
+            ofScript =
+                isLeftToQt(its) || catalog.hasLetter(families.first(), first) ? QString() : catalog.familyFor(first);
+        const bool isEmoji = asksForPicture(letter, first) && catalog.hasLetter(emojiFamily, first);
+        const QString family = isEmoji ? emojiFamily : ofScript;
+        if (!family.isEmpty() && family != last) {
+            QFont other = font;
+            other.setFamilies(QStringList{family} + families);
+            other.setStyleName({});
+            // Else the signs that only join or select are sought in other fonts, which cuts the emoji in two.
+            if (isEmoji) other.setStyleStrategy(QFont::NoFontMerging);
+            ranges.append({start, 0, {}});
+            ranges.last().format.setFont(other);
+        }
+        if (!family.isEmpty()) ranges.last().length += end - start;
+        last = family;
+    }
+    return ranges;
 }
 
 struct Line {
@@ -48,6 +101,7 @@ public:
 private:
     void set(const QString& paragraph, bool hasMore) {
         QTextLayout layout(paragraph, font_);
+        layout.setFormats(otherFontsIn(paragraph, font_));
         QTextOption option;
         option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
         layout.setTextOption(option);
@@ -58,17 +112,19 @@ private:
             line.setLineWidth(width_);
             bool isCut =
                 lines_.size() + 1 == most_ && (hasMore || line.textStart() + line.textLength() < paragraph.size());
-            if (isCut) return setCut(paragraph.mid(line.textStart()), hasMore, paragraph.isRightToLeft());
+            if (isCut) return setCut(paragraph.mid(line.textStart()), paragraph.isRightToLeft());
             add(line, paragraph.isRightToLeft());
         }
         layout.endLayout();
     }
 
     // The last line, with "…" for what does not follow any more.
-    void setCut(QString rest, bool hasMore, bool isRightToLeft) {
-        QFontMetricsF metrics(font_);
-        if (hasMore && metrics.horizontalAdvance(rest) <= width_) rest += QChar(0x2026);
-        QTextLayout layout(metrics.elidedText(rest, Qt::ElideRight, width_), font_);
+    void setCut(const QString& rest, bool isRightToLeft) {
+        const QChar ellipsis(0x2026);
+        const QString shown =
+            rest.left(lengthWithin(rest, width_ - QFontMetricsF(font_).horizontalAdvance(ellipsis))) + ellipsis;
+        QTextLayout layout(shown, font_);
+        layout.setFormats(otherFontsIn(shown, font_));
         QTextOption option;
         option.setTextDirection(isRightToLeft ? Qt::RightToLeft : Qt::LeftToRight);
         layout.setTextOption(option);
@@ -77,6 +133,21 @@ private:
         line.setLineWidth(endless);
         layout.endLayout();
         add(line, isRightToLeft);
+    }
+
+    // How much of the string fits into that width, without spaces at its end.
+    int lengthWithin(const QString& string, double width) const {
+        QTextLayout layout(string, font_);
+        layout.setFormats(otherFontsIn(string, font_));
+        QTextOption option;
+        option.setWrapMode(QTextOption::WrapAnywhere);
+        layout.setTextOption(option);
+        layout.beginLayout();
+        QTextLine line = layout.createLine();
+        line.setLineWidth(std::max(width, 0.));
+        int length = line.naturalTextWidth() > width ? 0 : line.textLength();
+        while (length > 0 && string[length - 1].isSpace()) --length;
+        return length;
     }
 
     void add(const QTextLine& line, bool isRightToLeft) {

@@ -60,7 +60,8 @@ Weights differenceFrom(int sixth, const StraightColor& key) {
 
 VELA_VECTORIZED void runGreyKey(float grey, float from, float to, uint32_t* pixels, int count) {
     changeColors(pixels, count, [=](StraightColor c) {
-        c.alpha *= softStep(from, to, strongest({std::abs(c.red - grey), std::abs(c.green - grey), std::abs(c.blue - grey), 1}));
+        c.alpha *= softStep(from, to,
+                            strongest({std::abs(c.red - grey), std::abs(c.green - grey), std::abs(c.blue - grey), 1}));
         return c;
     });
 }

@@ -62,16 +62,18 @@ TEST(Filters, KeyARealClothAndLeaveOtherColours) {
     const struct {
         QColor key, cloth;
         std::vector<QRgb> others;
-    } cases[] = {{{0, 177, 64}, {62, 170, 88}, {0xffeed027, 0xff008080, 0xff2050c0, 0xffd0a080, 0xffffffff, 0xff101010}},
-                 {{0, 71, 187}, {45, 90, 180}, {0xffeed027, 0xff008080, 0xff30a040, 0xffd0a080, 0xffc030c0}},
-                 {Qt::black, Qt::black, {0xff808080, 0xffc00000}}};
+    } cases[] = {
+        {{0, 177, 64}, {62, 170, 88}, {0xffeed027, 0xff008080, 0xff2050c0, 0xffd0a080, 0xffffffff, 0xff101010}},
+        {{0, 71, 187}, {45, 90, 180}, {0xffeed027, 0xff008080, 0xff30a040, 0xffd0a080, 0xffc030c0}},
+        {Qt::black, Qt::black, {0xff808080, 0xffc00000}}};
     for (const auto& [color, cloth, others] : cases) {
         SCOPED_TRACE(qPrintable(color.name()));
         const FilterRef key = chromaKey(color, 0.6, 0.35);
         for (const double light : {0.6, 1.0, 1.3}) {
             for (const int noise : {-4, 0, 4}) {
                 const auto lit = [&](int value, int more) { return std::max(0, int(value * light) + more); };
-                EXPECT_EQ(one(qRgb(lit(cloth.red(), noise), lit(cloth.green(), -noise), lit(cloth.blue(), noise)), key), 0)
+                EXPECT_EQ(one(qRgb(lit(cloth.red(), noise), lit(cloth.green(), -noise), lit(cloth.blue(), noise)), key),
+                          0)
                     << light << " " << noise;
             }
         }

@@ -1,4 +1,5 @@
 #include "Pictures.h"
+#include "graphics/TextLayout.h"
 
 #include <atomic>
 #include <chrono>
@@ -92,6 +93,30 @@ TEST(Text, IsMadeOnceAndNotBlurred) {
         return soft;
     };
     for (double x : {10., 10.25, 10.5, 10.75}) EXPECT_LE(sharpness(x), 2) << x;
+}
+
+TEST(Text, TakesAFaceByItsName) {
+    const auto picture = [](const char* family, int weight = 400, bool italic = false) {
+        return Text{.string = "Face", .family = family, .weight = weight, .italic = italic}.image().pixels();
+    };
+    EXPECT_EQ(difference(picture("NotoSerif-BoldItalic"), picture("Noto Serif", 700, true)), 0);
+    EXPECT_EQ(difference(picture("Inter-Black"), picture("Inter", 900)), 0);
+    EXPECT_NE(difference(picture("NotoSerif-BoldItalic"), picture("Noto Serif")), 0);
+}
+
+TEST(Text, TakesEachLetterFromTheFontThatItNeeds) {
+    const struct {
+        const char* string;
+        size_t letters, pictures;
+    } cases[] = {{"❤️", 0, 1}, {"1️⃣", 0, 1},       {"1 ❤️ 2", 2, 1},       {"👨‍👩‍👧", 0, 1},
+                 {"🇩🇪", 0, 1},     {"❤️‍🔥", 0, 1}, {"ᏣᎳ 👍🏽 a", 3, 1}};
+    for (const auto& [string, letters, pictures] : cases) {
+        const TextLayout layout({.string = string});
+        EXPECT_EQ(layout.letters.size(), letters) << string;
+        EXPECT_EQ(layout.pictures.size(), pictures) << string;
+    }
+    EXPECT_EQ(TextLayout({.string = "ᏣᎳ"}).size.width(),
+              TextLayout({.string = "ᏣᎳ", .family = "Noto Sans Cherokee"}).size.width());
 }
 
 TEST(Text, DrawsEmojiInColour) {
