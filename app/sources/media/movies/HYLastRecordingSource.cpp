@@ -1,0 +1,45 @@
+#include "movies/HYLastRecordingSource.h"
+
+#include "controls/images/NumberedImages.h"
+#include "files/HYFileReference.h"
+#include "object/NotificationCenter.h"
+#include "sources/SourceKind.h"
+
+namespace vela {
+
+static const bool added =
+    addSourceKind<HYLastRecordingSource>("HYLastRecordingSource", "com.nemba.velaCast.sources.lastRecordingSource",
+                                         SourceTemplateRecord{.className = "HYLastRecordingSourceTemplate",
+                                                              .name = "Last Recording",
+                                                              .categoryKey = "Media Source",
+                                                              .order = 40,
+                                                              .iconType = "HYImageLastRecordingType",
+                                                              .helpText = "Will playback the last file recording.",
+                                                              .helpTopic = "HYHTSourcesLastRecording"});
+
+void HYLastRecordingSource::setup() {
+    HYMoviePlayerSource::setup();
+    nameFallback = QStringLiteral("Last Recording");
+    setNumberedIcons(HYImageLastRecordingType);
+    recordingDidEndObserver_ = NotificationCenter::shared().observe(
+        this, "HYFileWriterOutputDestinationDidStopNotification", nullptr,
+        [this](Notification& notification) {
+            const QUrl url = notification.userInfo.value("URL").toUrl();
+            if (!url.isEmpty() && !isCleanedUp())
+                fileReference = make<HYFileReference>(nullptr, url, HYFileReferenceModeAbsolutePath);
+        },
+        Queue::main());
+}
+
+void HYLastRecordingSource::cleanup() {
+    HYMoviePlayerSource::cleanup();
+    recordingDidEndObserver_.reset();
+}
+
+QVariantMap HYLastRecordingSource::dictionaryRepresentation() const {
+    QVariantMap dictionary = HYMoviePlayerSource::dictionaryRepresentation();
+    dictionary.remove("fileReference");
+    return dictionary;
+}
+
+} // namespace vela
