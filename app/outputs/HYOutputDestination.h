@@ -87,6 +87,7 @@ public:
     // For the list of outputs. One that is removed waits in the undo and may come back; it is stopped when it leaves.
     void joinShow();
     void leaveShow();
+    bool isInShow() const { return isInShow_; }
 
     // ---- Telling the operator. From any thread.
 
