@@ -1,0 +1,174 @@
+#include "streaming/HYStreamWriterOutputDestinationSettings.h"
+
+#include "data/Bundle.h"
+#include "data/Values.h"
+#include "streaming/services/HYCustomStreamingService.h"
+#include "streaming/services/HYStreamingServicesManager.h"
+
+namespace vela {
+
+namespace {
+
+const QString servicesKey = QStringLiteral("editedStreamingServices");
+const QString selectionKey = QStringLiteral("selectedStreamingServiceUuid");
+
+// Saved a second time under names of their own, which go before those of all outputs.
+const Fields& showStates() {
+    static const Fields fields{{.key = "startOnShowStart", .storedKey = "startStreamOnShowStart"},
+                               {.key = "stopOnShowEnd", .storedKey = "stopStreamOnShowEnd"}};
+    return fields;
+}
+
+} // namespace
+
+const Fields& HYStreamWriterOutputDestinationSettings::fields() const {
+    static const Fields own{{.key = "shouldSelectedStreamingServiceAutomaticallyReconnect",
+                             .storedKey = "automaticReconnect",
+                             .undoName = Bundle::main().localizedString("UndoActionStreamSettingsAutomaticReconnect",
+                                                                        "Change Automatic Reconnect")}};
+    return own;
+}
+
+void HYStreamWriterOutputDestinationSettings::setup() {
+    HYWriterOutputDestinationSettings::setup();
+    selectionToken_ = observe(this, "selectedStreamingService", New | Old, [this](const Change& change) {
+        selectionDidChange(change.old<Ref<HYStreamingService>>());
+    });
+    streamingServices = HYStreamingServicesManager::shared().fetchNewAvailableStreamingServices();
+    for (const auto& service : streamingServices()) service->setDelegate(refOf(this));
+    selectedStreamingService = streamingServices().value(0);
+}
+
+void HYStreamWriterOutputDestinationSettings::cleanup() {
+    HYWriterOutputDestinationSettings::cleanup();
+    selectionToken_.reset();
+    for (const auto& service : streamingServices()) service->cleanup();
+    streamingServices.clear();
+}
+
+void HYStreamWriterOutputDestinationSettings::selectionDidChange(const Ref<HYStreamingService>& before) {
+    const auto service = selectedStreamingService();
+    if (before && before != service) before->hasBeenDeselected();
+    if (!service) return;
+    service->hasBeenSelected();
+    service->setDelegate(refOf(this));
+    service->streamAdvancedSettings->videoDataSettings->videoProvider = videoProvider();
+}
+
+void HYStreamWriterOutputDestinationSettings::updateStreamingServices() {
+    streamingServices = HYStreamingServicesManager::shared().updateStreamingServicesFromGiven(streamingServices);
+    if (!streamingServices.contains(selectedStreamingService)) selectedStreamingService = streamingServices().value(0);
+}
+
+bool HYStreamWriterOutputDestinationSettings::ready() const {
+    const auto service = selectedStreamingService();
+    return service && service->readyForStreaming();
+}
+
+QString HYStreamWriterOutputDestinationSettings::summary() const {
+    const auto service = selectedStreamingService();
+    if (!service) return QStringLiteral("?, ?");
+    return service->streamingServiceAccountName() + ", " +
+           service->streamAdvancedSettings->advancedStreamSettingsDescription();
+}
+
+QStringList HYStreamWriterOutputDestinationSettings::keyPathsAffecting(const QString& key) const {
+    if (key == "ready") return {"selectedStreamingService.readyForStreaming"};
+    if (key == "summary") return {"selectedStreamingService.streamAdvancedSettings.advancedStreamSettingsDescription"};
+    return HYWriterOutputDestinationSettings::keyPathsAffecting(key);
+}
+
+QVariantMap HYStreamWriterOutputDestinationSettings::dictionaryRepresentation() const {
+    return dictionaryWith(&HYStreamingService::dictionaryRepresentation);
+}
+
+QVariantMap HYStreamWriterOutputDestinationSettings::privacySensitiveDictionaryRepresentation() const {
+    return dictionaryWith(&HYStreamingService::privacySensitiveDictionaryRepresentation);
+}
+
+QVariantMap HYStreamWriterOutputDestinationSettings::dictionaryForDuplicate() const {
+    return dictionaryWith([](const HYStreamingService& service) {
+        QVariantMap entry = service.dictionaryRepresentation();
+        entry[HYStreamingService::uuidKey] = HYStreamingService::newUUIDString();
+        return entry;
+    });
+}
+
+QVariantMap HYStreamWriterOutputDestinationSettings::dictionaryWith(
+    const std::function<QVariantMap(const HYStreamingService&)>& dictionaryOf) const {
+    QVariantMap dictionary = HYWriterOutputDestinationSettings::dictionaryRepresentation();
+    const auto selected = selectedStreamingService();
+    if (!selected) return dictionary;
+    showStates().save(*this, dictionary);
+
+    QVariantMap entries;
+    for (const auto& service : streamingServices()) entries[service->identifier()] = dictionaryOf(*service);
+    // A custom server that is not in use is forgotten.
+    if (!std::dynamic_pointer_cast<HYCustomStreamingService>(selected)) {
+        const auto blank = make<HYCustomStreamingService>();
+        entries[blank->identifier()] = dictionaryOf(*blank);
+    }
+    // Last, since two accounts of one name have one identifier.
+    const QVariantMap ofSelected = dictionaryOf(*selected);
+    entries[selected->identifier()] = ofSelected;
+    dictionary[servicesKey] = entries;
+    dictionary[selectionKey] = ofSelected[HYStreamingService::uuidKey];
+    return dictionary;
+}
+
+void HYStreamWriterOutputDestinationSettings::restoreWithDictionary(const QVariantMap& dictionary) {
+    HYWriterOutputDestinationSettings::restoreWithDictionary(dictionary);
+    showStates().restore(*this, dictionary);
+
+    if (const auto entries = mapValue(dictionary[servicesKey])) {
+        const auto selection = stringValue(dictionary[selectionKey]);
+        if (!selection) return;
+        for (const QString& identifier : entries->keys()) {
+            const auto service = restoreService(identifier, entries->value(identifier));
+            if (service && service->uuidString() == *selection) selectedStreamingService = service;
+        }
+    } else if (const auto identifier = stringValue(dictionary["serviceContainingAccountData"])) {
+        const auto older = mapValue(dictionary["serviceSettingsContainingAccountData"]).value_or(QVariantMap());
+        if (const auto service = restoreService(*identifier, older[*identifier])) selectedStreamingService = service;
+    }
+}
+
+// Only the first of that identifier: two services of one UUID would write over each other's secrets.
+Ref<HYStreamingService> HYStreamWriterOutputDestinationSettings::restoreService(const QString& identifier,
+                                                                                const QVariant& entry) {
+    const auto stored = mapValue(entry);
+    const auto services = streamingServices();
+    const auto found = std::ranges::find(services, identifier, &HYStreamingService::identifier);
+    if (!stored || found == services.end()) return nullptr;
+    (*found)->restoreWithDictionary(*stored);
+    return *found;
+}
+
+QString HYStreamWriterOutputDestinationSettings::obfuscateWithString(const QString& text) {
+    const int shown = text.size() >= 10 ? 4 : 0;
+    return QString(text.size() - shown, 'X') + text.right(shown);
+}
+
+QVariantMap HYStreamWriterOutputDestinationSettings::apiRepresentation() const {
+    const auto service = selectedStreamingService();
+    const auto settings = service ? service->streamRTMPSettings() : make<HYStreamRTMPSettings>();
+    const QString publicURL = settings->broadcastServerUrlString;
+    return {{APIKeyRTMPUrl, obfuscateWithString(settings->ingestServerUrlString)},
+            {APIKeyStreamingKey, obfuscateWithString(settings->streamKey)},
+            {APIKeyPublicURL, publicURL.isNull() ? "" : publicURL}};
+}
+
+void HYStreamWriterOutputDestinationSettings::updateWithApiRepresentation(const QVariantMap& attributes) {
+    const auto service = selectedStreamingService();
+    if (!service) return;
+    const QVariantMap shown = apiRepresentation();
+    const auto update = [&](const QString& key, Property<QString>& property) {
+        if (const auto text = stringValue(attributes[key]); text && *text != shown[key].toString()) property = *text;
+    };
+    const auto settings = service->streamRTMPSettings();
+    update(APIKeyRTMPUrl, settings->ingestServerUrlString);
+    update(APIKeyStreamingKey, settings->streamKey);
+    update(APIKeyPublicURL, settings->broadcastServerUrlString);
+}
+
+} // namespace vela

@@ -1,0 +1,166 @@
+#include "streaming/services/HYStreamingService.h"
+
+#include "data/Values.h"
+#include "foundation/BundleInformation.h"
+#include "shell/preferences/SS_PreferencePaneProtocol.h"
+#include "streaming/services/HYStreamingServicesManager.h"
+#include "ui/Alert.h"
+#include "undo/HYUndoManager.h"
+
+#include <QUuid>
+
+namespace vela {
+
+namespace {
+
+const QString technicalDataKey = QStringLiteral("streamServiceSettingsTechnicalData");
+
+QVariantMap merged(QVariantMap first, const QVariantMap& second) {
+    first.insert(second);
+    return first;
+}
+
+void showSoon(
+    Alert alert, std::function<void(int, bool)> answered = [](int, bool) {}) {
+    Queue::main().async([alert, answered]() mutable { alert.beginSheet(nullptr, answered); });
+}
+
+} // namespace
+
+QString HYStreamingService::newUUIDString() {
+    return QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
+}
+
+HYStreamingService::HYStreamingService(std::optional<StreamingAccount> account) : account(std::move(account)) {
+    uuidString.storeSilently(newUUIDString());
+}
+
+void HYStreamingService::setup() {
+    followSecrets();
+}
+
+void HYStreamingService::cleanup() {
+    secretsToken_.reset();
+    secrets_.settle();
+    streamAdvancedSettings->cleanup();
+    streamRTMPSettings->removeKVOObservers();
+    if (const auto undoManager = streamRTMPSettings->undoManager())
+        undoManager->removeAllActions(streamRTMPSettings().get());
+    setDelegate({});
+}
+
+void HYStreamingService::setDelegate(const HYStreamContextProvider::Delegate& delegate) {
+    streamRTMPSettings->setDelegate(delegate);
+    streamAdvancedSettings->setDelegate(delegate);
+}
+
+QString HYStreamingService::streamingServiceAccountName() const {
+    if (!account || account->username.isEmpty()) return name();
+    const auto namesakes = std::ranges::count_if(HYStreamingServicesManager::shared().accounts(), [&](auto& other) {
+        return other.username == account->username && other.serviceName == account->serviceName;
+    });
+    const QString label = name() + " - " + account->username;
+    return namesakes > 1 && !account->identifier.isEmpty() ? label + " ( " + account->identifier.left(8) + " )" : label;
+}
+
+QString HYStreamingService::uniqueStreamingIdentifierWithAccount() const {
+    if (!account || account->username.isEmpty()) return {};
+    return "com.nemba.velaCast.streaming." + account->serviceName.toLower() + '.' + account->username;
+}
+
+QString HYStreamingService::defaultStreamTitle() const {
+    const auto context = streamRTMPSettings->context();
+    if (!context || context->showTitle().isEmpty()) return QStringLiteral("Untitled");
+    const QString title = context->showTitle(), album = context->showAlbum();
+    return album.isEmpty() ? title : QStringLiteral("%1 – %2").arg(title, album);
+}
+
+QString HYStreamingService::ensureRTMPS(const QString& url) {
+    QUrl secure(url);
+    if (!secure.isValid() || secure.scheme() != "rtmp") return url;
+    secure.setScheme("rtmps");
+    secure.setPort(443);
+    return secure.toString();
+}
+
+QVariantMap HYStreamingService::dictionaryRepresentation() const {
+    return {{technicalDataKey, merged(streamRTMPSettings->dictionaryRepresentation(),
+                                      streamAdvancedSettings->dictionaryRepresentation())},
+            {uuidKey, uuidString()},
+            {"submitPublicURL", submitPublicURL()}};
+}
+
+QVariantMap HYStreamingService::privacySensitiveDictionaryRepresentation() const {
+    return {{technicalDataKey, merged(streamRTMPSettings->privacySensitiveDictionaryRepresentation(),
+                                      streamAdvancedSettings->privacySensitiveDictionaryRepresentation())},
+            {uuidKey, uuidString()}};
+}
+
+void HYStreamingService::restoreWithDictionary(const QVariantMap& dictionary) {
+    const QVariantMap technicalData =
+        mapValue(dictionary[technicalDataKey]).value_or(mapValue(dictionary["settings"]).value_or(QVariantMap()));
+    secretsToken_.reset();
+    if (const auto stored = stringValue(dictionary[uuidKey])) uuidString = *stored;
+    if (const auto stored = boolValue(dictionary["submitPublicURL"])) submitPublicURL = *stored;
+    streamRTMPSettings->restorePropertyValuesToDefaultValues();
+    streamRTMPSettings->restoreWithDictionary(technicalData);
+    streamAdvancedSettings->restoreWithDictionary(technicalData);
+    readSecrets();
+    keepSecrets(); // those that an older show had in it
+    followSecrets();
+}
+
+void HYStreamingService::followSecrets() {
+    secretsToken_ =
+        streamRTMPSettings->diagnosticsNeedsUpdateForSettingsChange.observe(this, [this](bool) { keepSecrets(); });
+}
+
+void HYStreamingService::readSecrets() {
+    const auto settings = streamRTMPSettings();
+    const QString key = secrets_.read(StreamSecrets::streamKey, uuidString);
+    if (settings->streamKey().isEmpty()) settings->streamKey = key;
+
+    const QString saved = settings->ingestServerUrlString, whole = secrets_.read(StreamSecrets::server, uuidString);
+    if (whole.isEmpty()) return;
+    settings->ingestServerUrlString = whole;
+    // Another address may have been typed after the show was saved.
+    if (settings->ingestServerWithoutSecrets() != saved) settings->ingestServerUrlString = saved;
+}
+
+void HYStreamingService::keepSecrets() {
+    const auto settings = streamRTMPSettings();
+    const QString server = settings->ingestServerUrlString;
+    secrets_.keep(StreamSecrets::streamKey, uuidString, settings->streamKey);
+    secrets_.keep(StreamSecrets::server, uuidString, server == settings->ingestServerWithoutSecrets() ? "" : server);
+}
+
+void HYStreamingService::countLoading(int change) {
+    Queue::main().async([self = refOf(this), change] { self->loadingCount = self->loadingCount() + change; });
+}
+
+void HYStreamingService::showAlertWith(const QString& message) {
+    const QString advice = QStringLiteral("Please make sure that your accounts are set up correctly and try again. "
+                                          "If the problem persists, please contact %1.")
+                               .arg(infoDict().value("NMSupportAddress").toString());
+    showSoon(Alert(message, advice, {"Cancel", "Show Accounts"}), [](int response, bool) {
+        if (response == Alert::SecondButton) selectPrefPane("HYPrefsAccounts");
+    });
+}
+
+void HYStreamingService::showAlertWith(const QString& message, const QString& description) {
+    showSoon(Alert(message, description));
+}
+
+void HYStreamingService::showAlertForError(const Error& error) {
+    showSoon(Alert::forError(error));
+}
+
+bool HYStreamingService::hasKey(const QString& key) const {
+    return key == "readyForStreaming" || Object::hasKey(key);
+}
+
+QVariant HYStreamingService::valueForUndefinedKey(const QString& key) const {
+    return key == "readyForStreaming" ? readyForStreaming() : Object::valueForUndefinedKey(key);
+}
+
+} // namespace vela

@@ -1,0 +1,37 @@
+#include "streaming/services/PublicURLSubmission.h"
+
+#include "net/HttpClient.h"
+#include "networking/NMHTTPFormPost.h"
+#include "networking/NMOnlineDefaults.h"
+#include "streaming/services/HYStreamingServicesManager.h"
+#include "threads/Log.h"
+
+namespace vela {
+
+void submitPublicStreamingURLNow(HYStreamingService& service) {
+    const QString publicURL = service.streamRTMPSettings->broadcastServerUrlString;
+    if (!service.submitPublicURL() || service.publicURLHasBeenSubmitted() || publicURL.isEmpty()) return;
+    const auto accounts = HYStreamingServicesManager::shared().accounts();
+    const auto account = std::ranges::find(accounts, StreamingAccount::makersProvider, &StreamingAccount::provider);
+    if (account == accounts.end()) return;
+
+    const QByteArray form = "feedbacktype=com.nemba.feedback.publicURLsubmission&" +
+                            NMHTTPFormPost::formDataForDictionary({{"answer2", account->identifier},
+                                                                   {"answer3", account->username},
+                                                                   {"answer4", account->email},
+                                                                   {"answer5", publicURL},
+                                                                   {"answer6", "N/A"}});
+    service.publicURLHasBeenSubmitted = true;
+    Queue::global().async([form] {
+        const auto answer =
+            sendRequestAndWait({.url = NMOnlineDefaults::sharedOnlineDefaults().URLForKey(NMFeedbackAssistantFormURL),
+                                .method = "POST",
+                                .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
+                                .body = form,
+                                .timeout = Seconds(30),
+                                .ignoresCaches = true});
+        if (!answer) velaLog(LogStreaming, 1, "Error submitting public URL: " + answer.error().localizedDescription());
+    });
+}
+
+} // namespace vela
