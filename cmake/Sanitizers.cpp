@@ -20,6 +20,7 @@ extern "C" const char* __tsan_default_suppressions() {
     return
         // Counts who uses shared data with atomics, and waits with futexes of its own.
         "called_from_lib:libQt6Core.so\n"
+        "race:QMetaTypeForType<*>::getDtor\n" // so the last copy of a variant frees its value
         // Fills large shapes on a thread pool, and waits for that with Qt's semaphores.
         "called_from_lib:libQt6Gui.so\n"
         // A thread of its own talks to the desktop's bus, and at the end asks our objects of which class they are.
@@ -33,6 +34,11 @@ extern "C" const char* __tsan_default_suppressions() {
         "race:^QEvent::type\n"
         // Threads hand each other pieces of memory under locks that are futexes of its own.
         "called_from_lib:libglib-2.0.so\n"
+        "called_from_lib:libgio-2.0.so\n"
+        "called_from_lib:libsecret-1.so\n"
+        // Publish what they have worked out once through atomic pointers.
+        "called_from_lib:libfontconfig.so\n"
+        "called_from_lib:libharfbuzz.so\n"
         // A decoder's threads tell by an atomic state that a picture is done, and pictures are counted with atomics.
         "called_from_lib:libavcodec.so\n"
         "called_from_lib:libavutil.so\n"

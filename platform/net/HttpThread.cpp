@@ -9,6 +9,10 @@
 
 namespace vela {
 
+// Threads may still use the TLS library while the program ends, so it must not clean up then. Whoever comes first
+// decides that.
+static const bool keepsItsState = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
+
 HttpThread& HttpThread::shared() {
     static auto& thread = *new HttpThread; // never freed: calls may come while the program ends
     return thread;
@@ -16,7 +20,7 @@ HttpThread& HttpThread::shared() {
 
 HttpThread::HttpThread() {
     thread_ = startThread([this] { run(); });
-    std::atexit([] { shared().stop(); }); // the program may end while the thread still opens its libraries
+    std::atexit([] { shared().stop(); }); // the program may end while the thread still sets up its libraries
 }
 
 void HttpThread::stop() {
@@ -68,8 +72,7 @@ void HttpThread::run() {
     sigfillset(&all);
     pthread_sigmask(SIG_BLOCK, &all, nullptr);
 
-    OPENSSL_atexit([] { shared().stop(); }); // comes before the clean-up of the TLS library, however far this got
-    curl_global_init(CURL_GLOBAL_DEFAULT);   // takes a while, so not on the thread of the first caller
+    curl_global_init(CURL_GLOBAL_DEFAULT); // takes a while, so not on the thread of the first caller
     multi_ = curl_multi_init();
 
     for (;;) {

@@ -100,6 +100,7 @@ TEST_F(Diagnostics, LeaveAReportOfACrash) {
     const QString path = qEnvironmentVariable("VELA_CRASH_REPORT");
     EXPECT_EXIT(
         {
+            std::signal(SIGSEGV, SIG_DFL); // in place of a sanitizer's handler, which would be called next
             writeCrashReportsTo(path);
             std::raise(SIGSEGV);
         },

@@ -90,8 +90,8 @@ TEST_F(Defaults, AreWrittenByThemselvesAndKeepTheirKinds) {
 
 TEST_F(Defaults, ThreadsMayEachChangeTheirPart) {
     constexpr int threadCount = 4, rounds = 300;
-    int last = 0; // no handler runs twice at a time
-    auto token = defaults_->observe("sum", New, [&](const Change& change) { last = change.value<int>(); });
+    std::atomic<int> calls = 0;
+    auto token = defaults_->observe("sum", New, [&](const Change&) { ++calls; });
     std::vector<std::thread> threads;
     for (int thread = 0; thread < threadCount; ++thread)
         threads.emplace_back([&, key = QString::number(thread)] {
@@ -103,7 +103,7 @@ TEST_F(Defaults, ThreadsMayEachChangeTheirPart) {
         });
     for (auto& thread : threads) thread.join();
     EXPECT_EQ(defaults_->integerValue("sum"), threadCount * rounds);
-    EXPECT_EQ(last, threadCount * rounds);
+    EXPECT_EQ(calls, threadCount * rounds);
     ASSERT_TRUE(defaults_->synchronize());
     EXPECT_EQ(readDictionaryFile(path_).valueOr({}), defaults_->storedValues());
 }
