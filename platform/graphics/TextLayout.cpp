@@ -4,6 +4,7 @@
 
 #include <QFontMetricsF>
 #include <QGlyphRun>
+#include <QGuiApplication>
 #include <QRawFont>
 #include <QTextBoundaryFinder>
 #include <QTextLayout>
@@ -196,6 +197,12 @@ TextLayout::TextLayout(const Text& text) {
     }
     if (!typesetter.lines().empty()) height += typesetter.lines().back().height * (1 - text.lineSpacing);
     size = QSizeF(widest, height) * scale;
+}
+
+void prepareThreadForText() {
+    thread_local bool isPrepared = false;
+    if (std::exchange(isPrepared, true) || !qobject_cast<QGuiApplication*>(QCoreApplication::instance())) return;
+    const TextLayout sample({.string = QStringLiteral("Aa 😀 ♞ あア字 한 ไทย")});
 }
 
 } // namespace vela

@@ -22,4 +22,8 @@ struct TextLayout {
     std::vector<Picture> pictures;
 };
 
+// Loads for the calling thread what would make its first text, emoji, Japanese or Thai take longer than a frame. That
+// takes some hundredths of a second, once.
+void prepareThreadForText();
+
 } // namespace vela

@@ -3,6 +3,7 @@
 #include "engines/HYPreviewRenderingEngine.h"
 #include "engines/ProgramClock.h"
 #include "engines/ProgramComposer.h"
+#include "graphics/TextLayout.h"
 #include "rendering/compositions/PortProtocol.h"
 #include "show/Show.h"
 #include "threads/Guard.h"
@@ -50,6 +51,7 @@ void HYProgramRenderingEngine::unpauseRendering() {
 // ---- The clock
 
 void HYProgramRenderingEngine::renderingLoop() {
+    prepareThreadForText(); // before the clock runs
     makeThreadRealtime();
     clock_->start(hostTime(), frameRate());
     drift.restart();
