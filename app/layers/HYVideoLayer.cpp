@@ -283,8 +283,10 @@ void HYVideoLayer::removeSettings(const QList<int>& indexes) {
 void HYVideoLayer::rearrangeSettings(int oldIndex, int newIndex) {
     velaLog(LogUndo, 4,
             QStringLiteral("%1 rearrangeSettings: %2 to %3").arg(description()).arg(oldIndex).arg(newIndex));
-    std::lock_guard lock(settingsManipulationLock);
-    if (const auto back = moveToDropPlace(*settingsController(), oldIndex, newIndex))
+    std::unique_lock lock(settingsManipulationLock);
+    const auto back = moveToDropPlace(*settingsController(), oldIndex, newIndex);
+    lock.unlock();
+    if (back)
         registerUndo([back](HYVideoLayer& found) { found.rearrangeSettings(back->first, back->second); },
                      "UndoActionRearrangeSettings");
 }

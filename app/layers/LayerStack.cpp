@@ -20,6 +20,11 @@
 
 namespace vela {
 
+static void closeUndoGroups(const QList<LayerStack::Layer>& layers) {
+    for (const auto& layer : layers)
+        for (const auto& setting : layer->settings()) setting->valueUndo()->closeUndoGroup();
+}
+
 LayerStack::LayerStack(const Ref<Show>& show) : show_(show) {}
 
 LayerStack::~LayerStack() {
@@ -39,6 +44,7 @@ void LayerStack::setup() {
 
 void LayerStack::cleanup() {
     const QList<Layer> all = layers();
+    closeUndoGroups(all); // not under the lock below: undo takes the two the other way round
     if (!all.isEmpty()) post(HYDocumentWillRemoveLayersNotification, all);
     {
         std::lock_guard lock(layersManipulationLock);
@@ -212,8 +218,7 @@ void LayerStack::removeLayers(const QList<int>& indexes) {
     velaLog(LogUndo, 4, QStringLiteral("%1 removeLayers: %2").arg(description()).arg(indexes.size()));
     const QMap<int, Layer> removed = entriesAt(layers(), indexes);
     if (removed.isEmpty()) return;
-    for (const Layer& layer : removed)
-        for (const auto& setting : layer->settings()) setting->valueUndo()->closeUndoGroup();
+    closeUndoGroups(removed.values());
     post(HYDocumentWillRemoveLayersNotification, removed.values());
     QMap<int, QVariantMap> dried;
     for (auto entry = removed.begin(); entry != removed.end(); ++entry) {

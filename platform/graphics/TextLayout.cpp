@@ -47,8 +47,8 @@ bool asksForPicture(QStringView letter, char32_t first) {
            (first >= 0x1f000 || letter.contains(asPicture) || letter.contains(joiner) || letter.contains(keycap));
 }
 
-// The parts of a paragraph that need another font first. Qt would take ❤️ and the digit of 1️⃣ from the text's own,
-// and for a rare script try one font after the other, which takes longer than a frame.
+// The parts of a paragraph that need another font first. Qt would take ❤️ and the digit of 1️⃣ from the text's
+// own, and for a rare script try one font after the other, which takes longer than a frame.
 QList<QTextLayout::FormatRange> otherFontsIn(const QString& paragraph, const QFont& font) {
     if (std::ranges::all_of(paragraph, [](QChar c) { return c.unicode() < 0x530; })) return {}; // up to Cyrillic
     const QStringList families = font.families();

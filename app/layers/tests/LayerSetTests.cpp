@@ -82,6 +82,7 @@ TEST_F(LayerSets, EveryFrameIsAllOldOrAllNew) {
             pictures << picture;
             changes += std::exchange(last, picture) != picture;
         });
+        ASSERT_TRUE(spinUntil([&] { return changes > 0; })); // else the first frame would pass for the first recall
         for (int round = 1; round <= 60; ++round) {
             const int before = changes;
             if (round % 3)
