@@ -25,6 +25,20 @@ const HYOutputDestinationTemplate* kindOf(const QVariantMap& stored) {
     return HYOutputDestinationTemplate::forTypeIdentifier(stringValue(stored["typeIdentifier"]).value_or(QString()));
 }
 
+// A removed output in the undo. It is ended when its step is forgotten without having brought it back.
+class RemovedOutput {
+public:
+    explicit RemovedOutput(const Ref<HYOutputDestination>& output) : output_(output) {}
+    RemovedOutput(const RemovedOutput&) = delete;
+    ~RemovedOutput() {
+        if (output_) Queue::main().async([output = output_] { output->cleanup(); }); // not from within the undo
+    }
+    Ref<HYOutputDestination> take() { return std::exchange(output_, nullptr); }
+
+private:
+    Ref<HYOutputDestination> output_;
+};
+
 } // namespace
 
 void HYOutputDestinationManager::setup() {
@@ -160,7 +174,9 @@ void HYOutputDestinationManager::remove(const Ref<HYOutputDestination>& output, 
     const int index = outputs_.indexOf(kept);
     if (index < 0) return;
     detach(kept);
-    registerUndo(actionName, [kept, index, actionName](auto& manager) { manager.insert(kept, index, actionName); });
+    registerUndo(actionName, [removed = std::make_shared<RemovedOutput>(kept), index, actionName](auto& manager) {
+        manager.insert(removed->take(), index, actionName);
+    });
     post(HYOutputDestinationManagerContentDidChangeNotification);
 }
 

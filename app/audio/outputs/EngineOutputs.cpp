@@ -20,6 +20,7 @@ void EngineOutputs::audioOutputDeviceManagerDidFindFirstDevices(const QList<Ref<
         std::lock_guard lock(mutex_);
         devices_.append(device);
     }
+    post(HYAudioFoundOutputDevicesNotification, devices.value(0));
 }
 
 // Devices

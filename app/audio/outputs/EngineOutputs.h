@@ -62,6 +62,8 @@ inline const QString HYAudioDisconnectedOutputDeviceNotification =
 inline const QString HYAudioOutputDeviceConfigurationChangedNotification =
     QStringLiteral("HYAudioOutputDeviceConfigurationChangedNotification");
 inline const QString HYAudioAddedOutputDeviceNotification = QStringLiteral("HYAudioAddedOutputDeviceNotification");
+// … which is one of the first that there ever were.
+inline const QString HYAudioFoundOutputDevicesNotification = QStringLiteral("HYAudioFoundOutputDevicesNotification");
 // … its placeholder under "templateDevice".
 inline const QString HYAudioRemovedOutputDeviceNotification = QStringLiteral("HYAudioRemovedOutputDeviceNotification");
 

@@ -334,6 +334,23 @@ TEST_F(Outputs, EveryEditIsUndoneAndRedone) {
     }
 }
 
+TEST_F(Outputs, ARemovedOutputIsEndedWhenUndoForgetsIt) {
+    undo->beginUndoGrouping();
+    const auto back = add(), gone = add();
+    undo->endUndoGrouping();
+    for (const auto& output : {gone, back}) {
+        undo->beginUndoGrouping();
+        manager->removeOutputDestination(output);
+        undo->endUndoGrouping();
+    }
+    undo->undo();
+    undo->redo();
+    undo->undo();
+    undo->removeAllActions();
+    EXPECT_TRUE(spinUntil([&] { return gone->isCleanedUp(); }));
+    EXPECT_FALSE(back->isCleanedUp());
+}
+
 TEST_F(Outputs, OutputsOfUnknownKindsAreSavedAtTheirPlaces) {
     add("One")->tape()->length = 45;
     add();

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "frames/PixelBuffer.h"
+#include "threads/Queue.h"
+
+struct xcb_connection_t;
+
+namespace vela {
+
+// Draws pictures into a window of the X display, fitted on black, on a queue and over a connection of its own: nothing
+// of it waits for the main thread. A display that is too slow gets only the latest picture. Any thread; never waits.
+class PicturePresenter : public std::enable_shared_from_this<PicturePresenter> {
+public:
+    // Null when the display can't be reached, or does not take our pixels as they are.
+    static std::shared_ptr<PicturePresenter> forWindow(uint32_t window);
+    PicturePresenter(xcb_connection_t* connection, uint32_t window);
+    ~PicturePresenter();
+    PicturePresenter(const PicturePresenter&) = delete;
+
+    // The function is called when the picture is drawn, and again for each `redraw`. No picture is black.
+    void present(std::function<PixelBufferRef()> picture);
+    void redraw();
+
+private:
+    void draw(const PixelBufferRef& picture);
+    void resizeTarget(QSize size);
+    void send(uint8_t depth);
+
+    xcb_connection_t* const connection_;
+    const uint32_t window_, context_;
+    const Queue queue_{QStringLiteral("presentQueue"), Queue::Serial, Queue::Quality::UserInteractive};
+    // The queue's.
+    std::shared_ptr<PixelBuffer> target_;
+    uint32_t segment_ = 0; // the target as the display knows it; 0 when they share no memory
+
+    std::mutex mutex_; // for the rest
+    std::function<PixelBufferRef()> picture_;
+    bool isDue_ = false;
+};
+
+} // namespace vela

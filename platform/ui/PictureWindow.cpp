@@ -1,0 +1,79 @@
+#include "ui/PictureWindow.h"
+
+#include "ui/PicturePresenter.h"
+
+#include <QCloseEvent>
+#include <QGuiApplication>
+#include <QPainter>
+#include <QScreen>
+
+namespace vela {
+
+struct PictureWindow::Waiting {
+    QWidget* window; // the main thread's; null when it has gone
+    std::mutex mutex;
+    std::function<PixelBufferRef()> picture;
+};
+
+PictureWindow::PictureWindow(QScreen* screen) : waiting_(std::make_shared<Waiting>(this)) {
+    setWindowTitle(QGuiApplication::applicationDisplayName());
+    setCursor(Qt::BlankCursor);
+    setAttribute(Qt::WA_NoSystemBackground);
+    setAttribute(Qt::WA_QuitOnClose, false);
+    setScreen(screen);
+    setGeometry(screen->geometry());
+    if (QGuiApplication::platformName() == "xcb") {
+        const auto window = uint32_t(winId());
+        QGuiApplication::sync(); // another connection is to find it
+        presenter_ = PicturePresenter::forWindow(window);
+        setAttribute(Qt::WA_PaintOnScreen, presenter_ != nullptr);
+    }
+    showFullScreen();
+}
+
+PictureWindow::~PictureWindow() {
+    waiting_->window = nullptr;
+}
+
+PictureWindow::Inlet PictureWindow::inlet() {
+    if (presenter_) return [presenter = presenter_](auto picture) { presenter->present(std::move(picture)); };
+    return [waiting = waiting_](std::function<PixelBufferRef()> picture) {
+        std::lock_guard lock(waiting->mutex);
+        waiting->picture.swap(picture);
+        Queue::main().async([waiting] {
+            if (waiting->window) waiting->window->update();
+        });
+    };
+}
+
+QPaintEngine* PictureWindow::paintEngine() const {
+    return presenter_ ? nullptr : QWidget::paintEngine();
+}
+
+void PictureWindow::paintEvent(QPaintEvent*) {
+    if (presenter_) return presenter_->redraw();
+    std::unique_lock lock(waiting_->mutex);
+    const auto supply = waiting_->picture;
+    lock.unlock();
+
+    QPainter painter(this);
+    painter.fillRect(rect(), Qt::black);
+    const PixelBufferRef picture = supply ? supply() : nullptr;
+    if (!picture) return;
+    QRect area({}, picture->size().scaled(size(), Qt::KeepAspectRatio));
+    area.moveCenter(rect().center());
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.drawImage(area, PixelBuffer::image(picture));
+}
+
+void PictureWindow::keyPressEvent(QKeyEvent* event) {
+    if (event->key() != Qt::Key_Escape || !onDismiss) return QWidget::keyPressEvent(event);
+    onDismiss();
+}
+
+void PictureWindow::closeEvent(QCloseEvent* event) {
+    event->ignore();
+    if (onDismiss) onDismiss();
+}
+
+} // namespace vela

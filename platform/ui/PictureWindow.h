@@ -1,0 +1,40 @@
+#pragma once
+
+#include "frames/PixelBuffer.h"
+
+#include <QWidget>
+
+namespace vela {
+
+class PicturePresenter;
+
+// Covers a screen with moving pictures for an audience, fitted on black and without a pointer. On an X display they are
+// drawn by a thread of their own and go on while the main thread is busy; elsewhere the widget paints them.
+class PictureWindow : public QWidget {
+public:
+    // Takes the next picture from any thread and never waits. It may outlive the window. The function that it is given
+    // is called only when the picture is drawn.
+    using Inlet = std::function<void(std::function<PixelBufferRef()>)>;
+
+    // It is shown at once.
+    explicit PictureWindow(QScreen* screen);
+    ~PictureWindow() override;
+    Inlet inlet();
+
+    // The user has pressed Escape, or wants to close it. It stays until it is deleted.
+    std::function<void()> onDismiss;
+
+protected:
+    QPaintEngine* paintEngine() const override;
+    void paintEvent(QPaintEvent*) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void closeEvent(QCloseEvent* event) override;
+
+private:
+    struct Waiting;
+
+    std::shared_ptr<PicturePresenter> presenter_;
+    const std::shared_ptr<Waiting> waiting_; // without a presenter
+};
+
+} // namespace vela

@@ -1,0 +1,135 @@
+#include "files/HYFileRepository.h"
+#include "outputs/HYOutputDestinationAsSource.h"
+#include "outputs/HYOutputDestinationManager.h"
+#include "outputs/kinds/HYFullscreenOutputDestination.h"
+#include "rendering/NMVideoFrame.h"
+#include "show/Show.h"
+#include "sources/repository/HYSourceRepository.h"
+#include "testing/Testing.h"
+#include "testing/VirtualDesktop.h"
+#include "ui/PictureWindow.h"
+
+#include <QApplication>
+#include <gtest/gtest.h>
+
+namespace vela {
+
+std::unique_ptr<QApplication> testing::makeApplication(int& argc, char** argv) {
+    static const VirtualDesktop desktop;
+    return std::make_unique<QApplication>(argc, argv);
+}
+
+// A square that is red, with another share of green in each frame.
+class FlickerSource : public HYSource {
+public:
+    using HYSource::HYSource;
+    HYSourceCategory category() const override { return HYSourceCategory::Video; }
+    HYVideoSourceType type() const override { return HYVideoSourceType::Still; }
+    void cycleWithLayerTime(double, double) override {
+        QImage picture(64, 64, QImage::Format_RGB32);
+        picture.fill(QColor(255, ++count_ % 256, 0));
+        setVideoFrameAndApplyFilter(std::make_shared<NMCoreVideoFrame>(PixelBuffer::fromImage(picture)));
+    }
+
+private:
+    std::atomic<int> count_ = 0;
+};
+
+namespace {
+
+using testing::spinUntil;
+
+class Fullscreen : public ::testing::Test {
+protected:
+    Fullscreen() {
+        show->fileRepository = make<HYFileRepository>();
+        show->sourceRepository = make<HYSourceRepository>(show);
+        manager = make<HYOutputDestinationManager>(make<HYOutputDestinationContext>(show));
+        source = make<FlickerSource>(show);
+        show->sourceRepository->insertSource(source);
+        output = std::static_pointer_cast<HYFullscreenOutputDestination>(
+            manager->addOutputDestination(*HYOutputDestinationTemplate::forClassName("HYFullscreenOutputDestination")));
+        output->videoProvider()->selectVideoSourceWithIdentifier(source->identifier());
+    }
+    ~Fullscreen() override {
+        manager->cleanup();
+        show->sourceRepository->cleanup();
+    }
+    static QWidget* pictureWindow() {
+        for (QWidget* window : QApplication::topLevelWidgets())
+            if (dynamic_cast<PictureWindow*>(window) && window->isVisible()) return window;
+        return nullptr;
+    }
+    // What another program sees at that place of the screen, ten times a second. The main thread sleeps meanwhile.
+    static QList<QRgb> watch(QPoint place, int count) {
+        QProcess camera;
+        camera.start("ffmpeg", QStringLiteral("-f x11grab -draw_mouse 0 -framerate 10 -video_size 1x1 -i %1+%2,%3 "
+                                              "-frames:v %4 -pix_fmt rgb24 -f rawvideo -")
+                                   .arg(qEnvironmentVariable("DISPLAY"))
+                                   .arg(place.x())
+                                   .arg(place.y())
+                                   .arg(count)
+                                   .split(' '));
+        EXPECT_TRUE(camera.waitForFinished(60000));
+        const QByteArray bytes = camera.readAllStandardOutput();
+        QList<QRgb> colors;
+        for (int i = 0; i + 3 <= bytes.size(); i += 3)
+            colors.append(qRgb(uchar(bytes[i]), uchar(bytes[i + 1]), uchar(bytes[i + 2])));
+        return colors;
+    }
+
+    const Ref<Show> show = make<Show>();
+    Ref<HYOutputDestinationManager> manager;
+    Ref<FlickerSource> source;
+    Ref<HYFullscreenOutputDestination> output;
+};
+
+TEST_F(Fullscreen, GoesOnMovingWhileTheMainThreadSleepsAndEndsWithEscape) {
+    QWidget desk;
+    desk.setStyleSheet("background: white");
+    ASSERT_TRUE(testing::VirtualDesktop::open(&desk, {0, 100, 400, 500}));
+    output->start();
+    ASSERT_TRUE(output->isLive());
+    ASSERT_TRUE(testing::VirtualDesktop::hasKeyboard(pictureWindow()));
+    EXPECT_TRUE(output->occludesWindow(&desk));
+    ASSERT_TRUE(spinUntil([] { return qRed(watch({245, 795}, 1).value(0)) == 255; }, 60000));
+
+    const QList<QRgb> seen = watch({640, 400}, 15);
+    EXPECT_GE(QSet<QRgb>(seen.begin(), seen.end()).size(), 3);
+    for (const QRgb color : seen) EXPECT_EQ(color & 0xff00ff, 0xff0000u);
+    EXPECT_EQ(watch({235, 400}, 1), QList<QRgb>{qRgb(0, 0, 0)}) << "beside the picture";
+
+    testing::VirtualDesktop::press("Escape");
+    EXPECT_TRUE(spinUntil([&] { return !output->isLive() && !pictureWindow(); }, 10000));
+    EXPECT_FALSE(output->occludesWindow(&desk));
+    EXPECT_FALSE(source->active());
+}
+
+TEST_F(Fullscreen, DoesNotTakeAnotherScreenForOneThatIsMissing) {
+    output->settings->setValueForKey("screenName", "Projector");
+    output->start();
+    output->issueLog->flush();
+    EXPECT_FALSE(output->isLive() || pictureWindow());
+    EXPECT_TRUE(output->issueLog->needsUserIntervention());
+}
+
+TEST_F(Fullscreen, SeenAsASourceItRunsItsOwnSourceOnlyWhileItIsLookedAt) {
+    auto seen = make<HYOutputDestinationAsSource>(output);
+    EXPECT_TRUE(seen->hasVideo() && !seen->hasAudio() && !source->active());
+    seen->activate();
+    source->cycleWithLayerTime(0, 0);
+    ASSERT_TRUE(seen->videoFrame());
+    EXPECT_EQ(seen->videoFrame(), source->unfilteredVideoFrame());
+    EXPECT_TRUE(source->active());
+
+    output->videoProvider()->unuseVideoSource(source);
+    EXPECT_FALSE(source->active() || seen->videoFrame());
+    output->videoProvider()->selectVideoSourceWithIdentifier(source->identifier());
+    EXPECT_TRUE(source->active());
+    seen.reset();
+    EXPECT_FALSE(source->active());
+}
+
+} // namespace
+
+} // namespace vela
