@@ -1,6 +1,7 @@
 #include "StreamTest.h"
 #include "testing/LocalServer.h"
 #include "testservers/Servers.h"
+#include "writers/recording/HYFileWriterOutputDestination.h"
 
 #include <QRegularExpression>
 
@@ -25,6 +26,7 @@ struct Streaming : StreamTest {
         tokens[0] = center.observe(HYOutputDestinationDidStartNotification, noteCodeIn(starts));
         tokens[1] = center.observe(HYOutputDestinationDidStopNotification, noteCodeIn(stops));
         tokens[2] = center.observe(eventWasLoggedNotification, [this](Notification& told) {
+            std::lock_guard lock(mutex);
             const auto& event = static_cast<const HYLogEvent&>(*told.sender);
             const QString text = event.message + '|' + event.recoveryMessage;
             if (text.contains(QRegularExpression("^(St|Recon|RTMP|Failed)"))) entries.push_back(text.toStdString());
@@ -50,11 +52,13 @@ struct Streaming : StreamTest {
     }
     std::vector<std::string> log() {
         output->issueLog->flush();
+        std::lock_guard lock(mutex);
         return entries;
     }
 
     std::vector<int> starts, stops, states;
     std::vector<std::string> entries; // without those about the machine's speed
+    std::mutex mutex;                 // for the entries
     Token tokens[4];
 };
 
@@ -92,6 +96,32 @@ TEST_F(Streaming, ComesBackByItselfWhenTheServerDoes) {
     const std::string tracks = tracksOf(server.recording("secret%23key"));
     EXPECT_THAT(tracks, ::testing::ContainsRegex("h264,320,180,[0-9]{2}"));
     EXPECT_THAT(tracks, ::testing::ContainsRegex("aac,2,[0-9]{2}"));
+}
+
+TEST_F(Streaming, TheRecordingBesideItKeepsEveryFrame) {
+    RtmpServer server;
+    aimAt(server.port());
+    const QTemporaryDir folder;
+    const auto recording = std::static_pointer_cast<HYFileWriterOutputDestination>(
+        outputs->addOutputDestination(*HYOutputDestinationTemplate::forClassName("HYFileWriterOutputDestination")));
+    recording->recordSettings()->recordLocation = folder.path();
+    recording->start();
+    output->start();
+    ASSERT_TRUE(spinUntil([&] { return recording->outputDispatcher() && output->outputDispatcher(); }, 60000));
+    const auto recorded = recording->outputDispatcher();
+    server.kill();
+    ASSERT_TRUE(reaches(HYLiveState::LiveStartup));
+    server.start();
+    ASSERT_TRUE(sendsPictures());
+    EXPECT_EQ(recording->outputDispatcher(), recorded);
+
+    show->cleanup();
+    ASSERT_TRUE(HYOutputDispatcher::waitUntilAllWritersAreClosed(Seconds(30)));
+    EXPECT_FALSE(output->isActive());
+    EXPECT_EQ(recorded->droppedFramesCount(), 0u);
+    EXPECT_THAT(tracksOf(recorded->URL().toLocalFile()),
+                HasSubstr("320,180," + std::to_string(recorded->frameCounter())));
+    recording->issueLog->flush();
 }
 
 TEST_F(Streaming, StartsAgainRightAfterAStopAndStaysDownWhenToldSo) {
