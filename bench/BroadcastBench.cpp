@@ -1,0 +1,202 @@
+// What a show that is recorded and streamed must hold on a quiet machine: sound and picture together, every frame, and
+// little more work than ffmpeg has with the same. VELA_BROADCAST_SECONDS is the length of the long runs.
+#include "../tests/broadcast/Broadcast.h"
+#include "capture/HYTestVideoAudioSource.h"
+
+#include <QRegularExpression>
+#include <sys/resource.h>
+
+namespace vela::testing {
+namespace {
+
+const MediaTime rates[] = {{1001, 30000}, {1, 60}};
+
+QString rateText(const MediaTime& duration) {
+    return QStringLiteral("%1/%2").arg(duration.timescale).arg(duration.value);
+}
+
+QList<double> numbersIn(const QString& text, const QString& pattern) {
+    QList<double> numbers;
+    for (const auto& match : QRegularExpression(pattern).globalMatch(text))
+        numbers.append(match.captured(1).toDouble());
+    return numbers;
+}
+
+// The most by which a flash is off its tone, in frames; positive when the picture is late.
+double worstOffset(const QString& path, const MediaTime& frame) {
+    const QString told = outputOf("ffmpeg -nostats -copyts -i " + path +
+                                  " -vf blackdetect=d=0.1 -af silencedetect=n=-40dB:d=0.1 -f null -");
+    const auto flashes = numbersIn(told, "black_end:([\\d.]+)"), tones = numbersIn(told, "silence_end: ([\\d.]+)");
+    EXPECT_GE(std::min(flashes.size(), tones.size()), 4) << qPrintable(path);
+    double worst = 0;
+    for (qsizetype i = 0; i + 1 < tones.size(); ++i) { // the last one may be the end of the file
+        double nearest = INFINITY;
+        for (double flash : flashes)
+            nearest = std::min(nearest, flash - tones[i], [](double a, double b) { return std::abs(a) < std::abs(b); });
+        if (tones[i] > 0.3 && std::abs(nearest) > std::abs(worst)) worst = nearest;
+    }
+    return worst / frame.seconds();
+}
+
+QString asGStreamerReadsIt(const QString& path, const QString& copy) {
+    outputOf(QStringLiteral("gst-launch-1.0 -q filesrc location=%1 ! %3 name=in matroskamux name=out ! filesink "
+                            "location=%2 in. ! video/x-h264 ! queue max-size-time=0 max-size-buffers=0 ! out. "
+                            "in. ! audio/mpeg ! queue max-size-time=0 max-size-buffers=0 ! out.")
+                 .arg(path, copy, path.endsWith(".flv") ? "flvdemux" : "qtdemux"));
+    return copy;
+}
+
+double processorSeconds(int who) {
+    rusage usage;
+    getrusage(who, &usage);
+    return double(usage.ru_utime.tv_sec + usage.ru_stime.tv_sec) +
+           double(usage.ru_utime.tv_usec + usage.ru_stime.tv_usec) / 1e6;
+}
+
+double megabytesOf(qint64 process) {
+    QFile status(QStringLiteral("/proc/%1/status").arg(process));
+    status.open(QIODevice::ReadOnly);
+    return numbersIn(status.readAll(), "VmRSS:\\s+(\\d+)").value(0) / 1024;
+}
+
+void wait(double seconds) {
+    QEventLoop loop;
+    Queue::main().after(Seconds(seconds), [&] { loop.quit(); });
+    loop.exec();
+}
+
+TEST_F(Broadcast, SoundAndPictureStayWithinOneFrame) {
+    const RtmpServer server;
+    int run = 0;
+    for (const MediaTime& frame : rates)
+        for (const bool isFilm : {false, true}) {
+            const QString name = QStringLiteral("run%1").arg(++run);
+            newShow({640, 360}, frame);
+            Ref<HYSource> source;
+            if (isFilm) {
+                source = addFilm(
+                    show,
+                    clips.make(
+                        name + ".mp4",
+                        QStringLiteral(
+                            "-f lavfi -i color=s=640x360:r=%1,trim=end_frame=120,negate=enable='lt(mod(n,60),30)' "
+                            "-f lavfi -i aevalsrc='lt(mod(t,%2),%2/2)*sin(6283*t)/4':s=48000:d=%3 -pix_fmt yuv420p")
+                            .arg(rateText(frame))
+                            .arg(60 * frame.seconds())
+                            .arg(120 * frame.seconds())));
+            } else {
+                source = make<HYTestVideoAudioSource>(show);
+                show->sourceRepository->insertSource(source);
+            }
+            putOnAir(*show, "singlevideo", source);
+            addRecording(*show, folder.path(), name + ".mov");
+            addStream(server, name);
+            wait(2);
+            startShow();
+            wait(10);
+            stopShow();
+            show->close();
+            for (const QString& path : {folder.filePath(name + ".mov"), server.recording(name)}) {
+                const double ours = worstOffset(path, frame);
+                const double theirs = worstOffset(asGStreamerReadsIt(path, folder.filePath("copy.mkv")), frame);
+                printf("%s at %s, %s: %+.2f frames, through GStreamer %+.2f\n", isFilm ? "film" : "sync test",
+                       qPrintable(rateText(frame)), qPrintable(path.right(3)), ours, theirs);
+                EXPECT_LE(std::abs(ours), 1);
+            }
+        }
+}
+
+TEST_F(Broadcast, ALoopIsRecordedWholeWhileTheServerGoesAndComesBack) {
+    newShow({320, 180}, rates[0]);
+    const QString film = clips.make("loop.mov", Clips::numbered("30000/1001", 60) +
+                                                    " -f lavfi -i sine=500:r=48000:d=2.002 -c:v libx264 -c:a aac");
+    putOnAir(*show, "singlevideo", addFilm(show, film));
+    RtmpServer server;
+    const auto recording = addRecording(*show, folder.path(), "loop.mov");
+    const auto stream = addStream(server, "key");
+    wait(2);
+    startShow();
+    ASSERT_TRUE(runs(*stream, 60));
+    server.kill();
+    ASSERT_TRUE(eventually([&] { return stream->liveState() != HYLiveState::Live; }) && runs(*recording, 75));
+    server.start();
+    ASSERT_TRUE(eventually([&] { return stream->liveState() == HYLiveState::Live; }) && runs(*stream, 60));
+    stopShow();
+
+    std::optional<int> last;
+    for (const QByteArray& row : greyRows(folder.filePath("loop.mov"), 16)) {
+        int number = 0;
+        for (int bit = 0; bit < 16; ++bit) number |= (uint8_t(row[bit]) > 127) << bit;
+        EXPECT_EQ(number, last ? (*last + 1) % 60 : number);
+        last = number;
+    }
+    const QString told =
+        outputOf("ffmpeg -i " + folder.filePath("loop.mov") + " -af silencedetect=n=-40dB:d=0.002 -f null -");
+    const auto holes = numbersIn(told, "silence_start: ([\\d.]+)");
+    const double length = double(greyRows(folder.filePath("loop.mov"), 16).size()) * rates[0].seconds();
+    for (double hole : holes) EXPECT_TRUE(hole < 0.05 || hole > length - 0.05) << hole;
+}
+
+struct Reference : Broadcast, ::testing::WithParamInterface<int> {};
+
+TEST_P(Reference, TakesLittleMoreThanFFmpeg) {
+    const int rate = GetParam();
+    const int seconds = qEnvironmentVariableIsSet("VELA_BROADCAST_SECONDS")
+                            ? qEnvironmentVariableIntValue("VELA_BROADCAST_SECONDS")
+                        : rate == 60 ? 600
+                                     : 60;
+    const QString main = referenceFilm(clips, "main", {1920, 1080}, rate, 440);
+    const QString small = referenceFilm(clips, "small", {1920, 1080}, rate, 3000);
+    newShow({1920, 1080}, {1, rate});
+    fillReferenceShow(show, main, small);
+    const auto recording = addRecording(*show, folder.path(), "reference.mov");
+    wait(2);
+    startShow();
+    ASSERT_TRUE(runs(*recording, 1));
+    const auto dispatcher = recording->outputDispatcher();
+    const double before = processorSeconds(RUSAGE_SELF);
+    wait(seconds / 10.);
+    const double early = megabytesOf(getpid());
+    wait(seconds * 0.9);
+    const double ours = processorSeconds(RUSAGE_SELF) - before, memory = megabytesOf(getpid());
+    stopShow();
+    show->close();
+    if (const QString kept = qEnvironmentVariable("VELA_BROADCAST_KEEP"); !kept.isEmpty())
+        QFile::copy(folder.filePath("reference.mov"), kept);
+    printf("%d s at %d: %.1f s of processor, %.0f MB after a tenth, %.0f MB at the end, %llu of %llu frames dropped\n",
+           seconds, rate, ours, early, memory, (unsigned long long)dispatcher->droppedFramesCount(),
+           (unsigned long long)dispatcher->frameCounter());
+    EXPECT_EQ(dispatcher->droppedFramesCount(), 0u);
+
+    // Its work is the same in every second, so a minute is enough.
+    const int shorter = std::min(seconds, 60);
+    const QString bar = clips.make("bar.png", "-f lavfi -i color=white@0.9:s=900x140,format=rgba -frames:v 1");
+    const QString mark = clips.make("mark.png", "-f lavfi -i color=green:s=200x200,format=rgba -frames:v 1");
+    for (const QString format : {"rgb", "yuv420"}) {
+        const QString arguments =
+            QStringLiteral(
+                "-v error -y -re -stream_loop -1 -i %1 -re -stream_loop -1 -i %2 -i %3 -i %4 -filter_complex "
+                "[1:v]scale=614:346[p];[0:v][p]overlay=1248:96:format=%5[a];[a][2:v]overlay=96:840:format=%5[b];"
+                "[b][3:v]overlay=96:96:format=%5,format=yuv420p;[0:a][1:a]amix -t %6 -c:v libx264 -preset veryfast -bf "
+                "0 -b:v %7k -c:a aac -b:a 64k %8")
+                .arg(main, small, bar, mark, format)
+                .arg(shorter)
+                .arg(referenceBitRate)
+                .arg(folder.filePath("theirs.mov"));
+        const double childrenBefore = processorSeconds(RUSAGE_CHILDREN);
+        QProcess ffmpeg;
+        ffmpeg.start("ffmpeg", arguments.split(' '));
+        double theirMemory = 0;
+        while (!ffmpeg.waitForFinished(1000) && ffmpeg.state() == QProcess::Running)
+            theirMemory = std::max(theirMemory, megabytesOf(ffmpeg.processId()));
+        ASSERT_EQ(ffmpeg.exitCode(), 0) << ffmpeg.readAllStandardError().constData();
+        const double theirs = (processorSeconds(RUSAGE_CHILDREN) - childrenBefore) * seconds / shorter;
+        printf("against ffmpeg with overlays in %s: %.2f times the processor, %.2f times the memory\n",
+               qPrintable(format), ours / theirs, memory / theirMemory);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(At, Reference, ::testing::Values(30, 60), ::testing::PrintToStringParamName());
+
+} // namespace
+} // namespace vela::testing

@@ -1,0 +1,96 @@
+#include "Broadcast.h"
+#include "audio/graph/HYAudioGraph.h"
+#include "layers/sets/HYLayerSetManager.h"
+
+#include <QRegularExpression>
+#include <gmock/gmock.h>
+
+namespace vela::testing {
+namespace {
+
+using ::testing::HasSubstr;
+
+// The loudest that the file is around that pitch, in dB.
+double levelAt(const QString& path, int frequency) {
+    const QString filter = QStringLiteral("bandpass=f=%1:w=20,").arg(frequency).repeated(3);
+    const QString told = outputOf(QStringLiteral("ffmpeg -i %1 -vn -af %2volumedetect -f null -").arg(path, filter));
+    return QRegularExpression("max_volume: (\\S+)").match(told).captured(1).toDouble();
+}
+
+TEST_F(Broadcast, EachOutputHasItsOwnSizeRateAndMix) {
+    newShow({320, 180}, {1, 30});
+    fillReferenceShow(show, referenceFilm(clips, "main", {320, 180}, 30, 440),
+                      referenceFilm(clips, "small", {320, 180}, 30, 3000));
+    const RtmpServer server;
+    const auto whole = addRecording(*show, folder.path(), "whole.mov");
+    const auto half = addRecording(*show, folder.path(), "half.mov");
+    const auto stream = addStream(server, "key");
+    videoSettingsOf(*half).videoSizeType = HYStreamSettingsVideoSizeTypeHalfProgram;
+    videoSettingsOf(*half).frameRateOption = 15;
+    const auto mix = show->audioMixer->createMix();
+    mix->addMinusSource(show->sourceRepository->sourcesWithKindOfClass<HYMoviePlayerSource>().last());
+    half->audioProvider()->selectAudioMix(mix->mixID);
+    const auto films = show->sourceRepository->sourcesWithKindOfClass<HYMoviePlayerSource>();
+    ASSERT_TRUE(eventually([&] { return films[0]->unfilteredVideoFrame() && films[1]->unfilteredVideoFrame(); }));
+
+    startShow();
+    ASSERT_TRUE(runs(*stream, 60) && runs(*whole, 15) && runs(*half, 15));
+    stopShow();
+
+    const struct {
+        QString path;
+        const char* format;
+        bool hasSmallFilm;
+    } files[] = {{folder.filePath("whole.mov"), "h264,320,180", true},
+                 {folder.filePath("half.mov"), "h264,160,90,15/1", false},
+                 {server.recording("key"), "h264,320,180", true}};
+    for (const auto& [path, format, hasSmallFilm] : files) {
+        const auto told =
+            outputOf("ffprobe -v error -of csv -show_entries stream=codec_name,width,height,r_frame_rate " + path);
+        EXPECT_THAT(told.toStdString(), ::testing::AllOf(HasSubstr(format), HasSubstr("aac")));
+        EXPECT_GT(levelAt(path, 440), -35) << qPrintable(path);
+        EXPECT_EQ(levelAt(path, 3000) > -35, hasSmallFilm) << qPrintable(path);
+        const auto rows = greyRows(path, 64);
+        EXPECT_GT(QSet(rows.begin(), rows.end()).size(), 1) << "It does not move: " << qPrintable(path);
+    }
+}
+
+TEST_F(Broadcast, EveryRecordedFrameShowsOneLayerSetOrTheOther) {
+    using Action = HYLayerSetMemberLayerSetting::Action;
+    newShow({320, 180}, {1, 30});
+    const auto white = addPicture(show, "White", {160, 90}, Qt::white);
+    const Ref<HYLayerSet> sets[] = {show->layerSetManager->createEmptyLayerSet(),
+                                    show->layerSetManager->createEmptyLayerSet()};
+    for (int i = 0; i < 10; ++i) { // side by side; each set has every other one
+        const auto layer = addLayer(*show, "pipwindow");
+        const auto variant = layer->editSetting();
+        variant->setSource(white, "hyIn_VideoSourceAImage");
+        const QVariantMap values{{"hyGroup_Window__X_TypeNembaX", 0.2 * i - 0.9},
+                                 {"hyGroup_Window__Width", 7},
+                                 {"hyIn_InTransitionType", 0},
+                                 {"hyIn_OutTransitionType", 0}};
+        for (const auto& [key, value] : values.asKeyValueRange()) ASSERT_TRUE(variant->setValue(value, key));
+        sets[i % 2]->appendLayerSetting({Action::Live}, layer);
+        sets[1 - i % 2]->appendLayerSetting({Action::ForceOff}, layer);
+    }
+    for (const auto& set : sets) show->layerSetManager->appendLayerSet(set);
+    const auto recording = addRecording(*show, folder.path(), "sets.mov");
+    startShow();
+    for (int round = 0; round < 24; ++round) {
+        sets[round % 2]->recall();
+        ASSERT_TRUE(runs(*recording, 2 + round % 3));
+    }
+    stopShow();
+
+    QStringList seen;
+    for (const QByteArray& row : greyRows(folder.filePath("sets.mov"), 10)) {
+        QString picture;
+        for (const char grey : row) picture += uint8_t(grey) > 7 ? '#' : '-';
+        if (!seen.contains(picture) && (!seen.isEmpty() || picture.contains('#'))) seen.append(picture);
+    }
+    seen.sort();
+    EXPECT_EQ(seen.join(' ').toStdString(), "#-#-#-#-#- -#-#-#-#-#");
+}
+
+} // namespace
+} // namespace vela::testing
