@@ -90,8 +90,7 @@ void DocumentSources::addFileReferencesFromPropertyListArray(const QVariantList&
     for (const QVariant& entry : references) {
         const auto reference = mapValue(entry);
         if (!reference) continue;
-        show_.fileRepository->addFileReferencesFromPropertyList({entry},
-                                                                QUrl(reference->value("DocumentPath").toString()));
+        show_.fileRepository->addPastedFileReference(*reference);
         if (!show_.fileRepository->fileReferenceForIdentifier(reference->value("identifier").toString()))
             velaLog(LogSources, 1,
                     "Error: Can't restore file reference from propertyList: " +

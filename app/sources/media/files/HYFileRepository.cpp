@@ -7,6 +7,7 @@
 #include "foundation/Strings.h"
 #include "threads/Log.h"
 #include "threads/MainThread.h"
+#include "threads/Queue.h"
 #include "ui/Alert.h"
 
 #include <QDir>
@@ -185,7 +186,9 @@ void HYFileRepository::moveTempFolderToTempFolderOnVolumeWithURL(const QUrl& url
     if (general.isEmpty() || liesIn(current, general)) return;
 
     const QString folder = general + '/' + UUIDString();
+    Queue::global().async([general] { WorkingFolderClaim::removeAbandonedFolders(general); });
     if (!makePrivateFolder(folder)) return;
+    claims_.emplace_back(folder);
     if (!current.isEmpty()) formerFolders_.append(current);
     std::lock_guard lock(fileReferencesLock_);
     tempFolder_ = folder;
@@ -233,25 +236,28 @@ HYFileRepository::propertyListRepresentationWithSavingDependencies(const QSet<QS
 }
 
 void HYFileRepository::addFileReferencesFromPropertyList(const QVariantList& list, const QUrl& originalDocumentURL) {
-    std::lock_guard lock(folderMutex_);
-    for (const QVariant& entry : list) {
-        QVariantMap stored = entry.toMap();
-        const bool namesItsShow = stored.remove(documentPathKey) && originalDocumentURL != documentURL();
-        const bool isPasted = namesItsShow || originalDocumentURL.isEmpty();
-        const auto reference = HYFileReference::withDictionaryRepresentation(refOf(this), stored);
-        if (!reference) continue;
-        // Sources hold the reference that is here, so it is the one to be saved.
-        if (fileReferenceForIdentifier(reference->identifier())) continue;
-        velaLog(LogLoading, 3, QStringLiteral("loaded reference:%1").arg(reference->description()));
+    for (const QVariant& entry : list) addStoredReference(entry.toMap(), originalDocumentURL, false);
+}
 
-        if (reference->referenceMode() == HYFileReferenceModeCopiedIntoDocument) {
-            // A package names no file outside of itself; the clipboard may be ahead of the last save.
-            QString copy = isPasted ? copyInOtherWorkingFolder(stored, reference->identifier()) : QString();
-            if (copy.isEmpty()) copy = copyInPackage(originalDocumentURL, reference->filenameInBundle());
-            fetchCopy(*reference, copy);
-        }
-        add(reference);
+void HYFileRepository::addPastedFileReference(QVariantMap pasted) {
+    const QUrl package(pasted.take(documentPathKey).toString());
+    addStoredReference(pasted, package, true);
+}
+
+void HYFileRepository::addStoredReference(const QVariantMap& stored, const QUrl& package, bool isPasted) {
+    std::lock_guard lock(folderMutex_);
+    const auto reference = HYFileReference::withDictionaryRepresentation(refOf(this), stored);
+    // Sources hold the reference that is here, so it is the one to be saved.
+    if (!reference || fileReferenceForIdentifier(reference->identifier())) return;
+    velaLog(LogLoading, 3, QStringLiteral("loaded reference:%1").arg(reference->description()));
+
+    if (reference->referenceMode() == HYFileReferenceModeCopiedIntoDocument) {
+        // A package names no file outside of itself; the clipboard may be ahead of the last save.
+        QString copy = isPasted ? copyInOtherWorkingFolder(stored, reference->identifier()) : QString();
+        if (copy.isEmpty()) copy = copyInPackage(package, reference->filenameInBundle());
+        fetchCopy(*reference, copy);
     }
+    add(reference);
 }
 
 void HYFileRepository::fetchCopy(HYFileReference& reference, const QString& from) {

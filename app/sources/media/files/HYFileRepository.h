@@ -1,15 +1,17 @@
 #pragma once
 
 #include "files/HYFileReference.h"
+#include "files/WorkingFolderClaim.h"
 
 #include <QHash>
 #include <QSet>
+#include <list>
 
 namespace vela {
 
 // The media store of one show: all its file references, by identifier. The show's own copies lie in a private working
 // folder on the volume of the document, so that saving and opening only link them into and out of the package. The
-// folder goes with the store. Safe from any thread.
+// folder goes with the store; one that a crash has left goes when the next is made beside it. Safe from any thread.
 class HYFileRepository : public Object {
 public:
     HYFileRepository() = default;
@@ -34,9 +36,11 @@ public:
     // on; one that is there and can't be written fails it, so that the package before stays.
     Result<QVariantList> propertyListRepresentationWithSavingDependencies(const QSet<QString>& identifiers,
                                                                           const QUrl& documentLocation);
-    // Takes in stored or pasted references, with their copies from that package; the URL is empty for those of a show
-    // that was never saved. Entries that make no sense, and those that are here already, are skipped.
+    // Takes in stored references, with their copies from that package and from nowhere else. Entries that make no
+    // sense, and those that are here already, are skipped.
     void addFileReferencesFromPropertyList(const QVariantList& list, const QUrl& originalDocumentURL);
+    // The same for one from the pasteboard. Its copy may still lie in the working folder of the show that it came from.
+    void addPastedFileReference(QVariantMap pasted);
 
 private:
     friend class HYFileReference;
@@ -46,6 +50,7 @@ private:
     QString workingFolder();
     void moveTempFolderToTempFolderOnVolumeWithURL(const QUrl& url);
     void gatherCopies();
+    void addStoredReference(const QVariantMap& stored, const QUrl& package, bool isPasted);
     void fetchCopy(HYFileReference& reference, const QString& from);
     void add(const Ref<HYFileReference>& reference);
     QList<Ref<HYFileReference>> copiedReferences() const;
@@ -53,6 +58,7 @@ private:
     // Held while files are put into the working folder or taken from it. Taken before the other.
     std::recursive_mutex folderMutex_;
     QStringList formerFolders_; // hold copies that have not followed yet
+    std::list<WorkingFolderClaim> claims_;
     // Held briefly, so that a lookup never waits for a disk.
     mutable std::mutex fileReferencesLock_;
     QHash<QString, Ref<HYFileReference>> fileReferences_;

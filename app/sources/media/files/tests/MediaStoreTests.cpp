@@ -154,12 +154,12 @@ TEST_F(MediaStore, PastingBringsTheCopyAlongAndPastingAgainChangesNothing) {
         const auto given = giver->addFileReferenceWithData("a logo", "logo.png");
         EXPECT_EQ(given->UTI(), "public.png");
         EXPECT_EQ(given->originalURL().path(), "/From/Data/File/logo.png");
-        const QVariantList pasted{given->dictionaryRepresentationForPasteboard()};
+        const QVariantMap pasted = given->dictionaryRepresentationForPasteboard();
 
-        store->addFileReferencesFromPropertyList(pasted, document);
+        store->addPastedFileReference(pasted);
         const auto file = store->fileReferenceForIdentifier(given->identifier());
         giver = nullptr;
-        store->addFileReferencesFromPropertyList(pasted, document);
+        store->addPastedFileReference(pasted);
         EXPECT_EQ(store->fileReferenceForIdentifier(given->identifier()), file);
         EXPECT_EQ(contentOf(file), "a logo");
         EXPECT_FALSE(file->dictionaryRepresentation().contains("DocumentPath"));
@@ -179,6 +179,31 @@ TEST_F(MediaStore, NothingReachesOutOfAPackage) {
     for (const auto& list : {entry("link", "a"), entry("pipe", "a"), entry("secret", "a./../../secret")})
         for (const QUrl& from : {package, QUrl()}) EXPECT_EQ(open(list, from)->fileStatus(), HYFileStatusMissing);
     EXPECT_FALSE(store->addFileReferenceWithData("x", "../escaped"));
+
+    // A template is read by a show without a place. It can't pass for the pasteboard.
+    const auto other = make<HYFileRepository>();
+    const auto theirs = other->addFileReferenceWithData("private", "a.mov");
+    QVariantMap posing = theirs->dictionaryRepresentationForPasteboard();
+    posing["DocumentPath"] = package.toString();
+    store = make<HYFileRepository>();
+    store->addFileReferencesFromPropertyList({posing}, package);
+    EXPECT_EQ(store->fileReferenceForIdentifier(theirs->identifier())->fileStatus(), HYFileStatusMissing);
+}
+
+TEST_F(MediaStore, OnlyAbandonedWorkingFoldersAreSwept) {
+    for (const char* name : {"open/a.mov", "crashed/a.mov", "foreign/a.mov"}) write(name);
+    const WorkingFolderClaim claim(folder.filePath("open"));
+    (void)WorkingFolderClaim(folder.filePath("crashed"));
+    WorkingFolderClaim::removeAbandonedFolders(folder.path());
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Dirs | QDir::NoDotAndDotDot), (QStringList{"foreign", "open"}));
+
+    const auto file = store->addFileReferenceWithData("the film", "a.mov");
+    const QString working = store->tempFolderURL().toLocalFile(), left = working + "-left";
+    ASSERT_TRUE(makePrivateFolder(left));
+    (void)WorkingFolderClaim{left};
+    ASSERT_TRUE(make<HYFileRepository>()->addFileReferenceWithData("another", "b.mov"));
+    EXPECT_TRUE(spinUntil([&] { return !QFileInfo::exists(left); }));
+    EXPECT_EQ(contentOf(file), "the film");
 }
 
 TEST_F(MediaStoreOnTwoVolumes, CopiesFollowTheShowOnlyWhenTheyFit) {
