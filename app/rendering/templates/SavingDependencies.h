@@ -4,10 +4,12 @@
 
 namespace vela {
 
-// While a show is saved everybody names what he needs: a list of identifiers, each once, for every kind of thing.
+// While a show is saved everybody names what he needs: a sorted list of identifiers, each once, for every kind of
+// thing.
 inline void addSavingDependency(QVariantMap& dependencies, const QString& kind, const QString& identifier) {
     QStringList identifiers = dependencies.take(kind).toStringList();
-    if (!identifiers.contains(identifier)) identifiers.append(identifier);
+    const auto place = std::lower_bound(identifiers.cbegin(), identifiers.cend(), identifier);
+    if (place == identifiers.cend() || *place != identifier) identifiers.insert(place, identifier);
     dependencies.insert(kind, identifiers);
 }
 

@@ -2,6 +2,7 @@
 
 #include "foundation/Strings.h"
 #include "object/NotificationCenter.h"
+#include "rendering/templates/SavingDependencies.h"
 #include "show/Show.h"
 #include "sources/kinds/HYNoneVideoSource.h"
 
@@ -147,14 +148,23 @@ void HYSourceRepository::removeSourcesAtIndexes(const QList<int>& indexes) {
 }
 
 void HYSourceRepository::determineSavingDependencies(QVariantMap& dependencies) const {
-    QSet<QString> named = namedSources(dependencies);
-    for (const auto& source : sources()) {
-        const bool isProvided = source->isApplicationProvided() || source->isLayerProvided();
-        if (isProvided && !named.contains(source->identifier())) continue;
-        named.insert(source->identifier());
-        source->determineSavingDependencies(dependencies);
+    const auto isProvided = [](const Ref<HYSource>& one) {
+        return one->isApplicationProvided() || one->isLayerProvided();
+    };
+    // A provided source is saved when somebody names it, which another one may do in its turn.
+    for (Sources waiting = sources(); !waiting.isEmpty();) {
+        const QSet<QString> named = namedSources(dependencies);
+        const Sources asked = std::exchange(waiting, {});
+        for (const auto& source : asked) {
+            if (isProvided(source) && !named.contains(source->identifier())) {
+                waiting.append(source);
+                continue;
+            }
+            addSavingDependency(dependencies, sourcesKey, source->identifier());
+            source->determineSavingDependencies(dependencies);
+        }
+        if (waiting.size() == asked.size()) break;
     }
-    dependencies.insert(sourcesKey, QStringList((named + namedSources(dependencies)).values()));
     loader.addDependenciesOfUnmade(dependencies);
 }
 
