@@ -85,10 +85,12 @@ void SourceGroups::remove(const Ref<HYSource>& source) {
     groups_[place->group].sources.removeAt(place->position);
     repository_.undo.registerUndo([stored = source->dictionaryRepresentation(),
                                    isApplicationProvided = bool(source->isApplicationProvided()),
+                                   isLayerProvided = bool(source->isLayerProvided()),
                                    group = groups_[place->group].groupItem->identifier,
                                    position = quint64(place->position)](HYSourceRepository& repository) {
         for (const auto& made : repository.loader.addSourcesFromPropertyList({stored}, {.keepsNames = true}).added) {
             made->isApplicationProvided = isApplicationProvided;
+            made->isLayerProvided = isLayerProvided;
             repository.groups.insertAnywhere(made, group, position);
         }
     });

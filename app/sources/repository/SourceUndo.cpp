@@ -16,6 +16,13 @@ QString observedKey(const QString& key) {
     return key == u"name" ? QStringLiteral("storedName") : key;
 }
 
+// While the filter was away its sources may have been removed, and made anew by undo.
+void renewSources(HYFilter& filter, const HYSourceRepository& repository) {
+    const auto bound = filter.allSources();
+    for (const auto& [key, source] : bound.asKeyValueRange())
+        if (const auto present = repository.sourceForIdentifier(source->identifier())) filter.setSource(present, key);
+}
+
 } // namespace
 
 void SourceUndo::registerUndoObserversFor(const Ref<HYSource>& source) {
@@ -90,12 +97,11 @@ void SourceUndo::filtersDidChange(const HYSource& source, const Change& change) 
     if (change.kind != Change::Insertion && change.kind != Change::Removal) return;
     const auto removed = change.old<QList<Ref<HYFilter>>>();
     for (qsizetype entry = 0; entry < change.indexes.size(); ++entry) {
-        registerUndo(source, [index = change.indexes[entry],
-                              filter = removed.value(entry)](HYSourceRepository&, const Ref<HYSource>& found) {
-            if (filter)
-                found->filterChain().addFilter(filter, index);
-            else
-                found->filterChain().removeFilterAtIndex(index);
+        registerUndo(source, [index = change.indexes[entry], filter = removed.value(entry)](
+                                 HYSourceRepository& repository, const Ref<HYSource>& found) {
+            if (!filter) return void(found->filterChain().removeFilterAtIndex(index));
+            renewSources(*filter, repository);
+            found->filterChain().addFilter(filter, index);
         });
     }
 }

@@ -153,6 +153,19 @@ TEST_F(DocumentSourcesTest, PastedSourcesAreReusedRenewedOrLeftOut) {
                 ElementsAre("WillBeginUpdatesNoficiation", "DidAddSourceNotification", "DidEndUpdatesNoficiation"));
 }
 
+TEST_F(DocumentSourcesTest, UndoGivesAFilterTheMaskThatItHasMadeAnew) {
+    const auto source = add("source");
+    add("mask")->isLayerProvided = true;
+    step([&] { addMask(*source)->setSource(find("mask"), "mask"); });
+    step([&] { source->filterChain().removeFilterAtIndex(0); });
+    step([&] { repository->removeSource(find("mask")); });
+    undo->undo();
+    undo->undo();
+    ASSERT_EQ(source->filters.size(), 1);
+    EXPECT_EQ(source->filters.at(0)->sourceForInputKey("mask"), find("mask"));
+    EXPECT_TRUE(find("mask")->isLayerProvided());
+}
+
 TEST_F(DocumentSourcesTest, ADuplicateLandsUnderItsOriginal) {
     add("a"), add("b");
     const QVariantMap wish{{"customGroupIdentifier", group(0).groupItem->identifier},
