@@ -14,6 +14,7 @@
 #include "sources/base/FrameSchedule.h"
 #include "sources/base/SourceFilters.h"
 #include "sources/base/SourceStatistics.h"
+#include "sources/base/SourceSuppliers.h"
 #include "sources/base/SourceTally.h"
 #include "threads/HostClock.h"
 #include "threads/Log.h"
@@ -27,7 +28,8 @@ HYSource::HYSource(const Ref<Show>& show)
       schedule_(std::make_unique<FrameSchedule>()),
       statistics_(std::make_unique<SourceStatistics>()),
       tally_(std::make_unique<SourceTally>(tallyState_)),
-      filterChain_(std::make_unique<SourceFilters>(*this)) {
+      filterChain_(std::make_unique<SourceFilters>(*this)),
+      suppliers_(std::make_unique<SourceSuppliers>(*this)) {
     unsafeRenewIdentifier();
     nameFallback = identifier();
 }
@@ -165,7 +167,7 @@ void HYSource::deactivateForRenderingTarget(HYRenderingTarget target) {
 
 void HYSource::changeActivations(HYRenderingTarget target, int change) {
     if (target == HYRenderingTargetNone || target >= activations_.size()) return;
-    std::lock_guard lock(activationMutex_);
+    std::unique_lock lock(activationMutex_);
     if (isCleanedUp_) return;
     const HYRenderingTarget before = renderingTarget_;
     if (activations_[target] + change >= 0)
@@ -177,17 +179,20 @@ void HYSource::changeActivations(HYRenderingTarget target, int change) {
             QStringLiteral("-%1 sent to object %2 \"%3\"")
                 .arg(QLatin1String(change > 0 ? "activate" : "deactivate"), Object::description(), name()));
 
-    static constexpr HYRenderingTarget byPriority[] = {HYRenderingTargetProgram, HYRenderingTargetPreview,
-                                                       HYRenderingTargetEmbedded, HYRenderingTargetCropPreview};
-    const auto foremost = std::ranges::find_if(byPriority, [this](auto one) { return activations_[one] > 0; });
-    const bool isHeld = foremost != std::end(byPriority);
-    renderingTarget_ = isHeld ? *foremost : HYRenderingTargetNone;
+    renderingTarget_ = SourceSuppliers::foremostTarget(activations_);
+    const bool isHeld = renderingTarget_ != HYRenderingTargetNone;
     active = isHeld;
     if (!isHeld)
         didDeactivate();
     else if (before == HYRenderingTargetNone)
         didActivate();
-    if (renderingTarget_ != before) filterChain_->followRenderingTarget();
+    if (!suppliers_->activationsDidChange(activations_)) return;
+    lock.unlock();
+    suppliers_->follow();
+}
+
+void HYSource::compositionDidChange() {
+    suppliers_->renderersDidChange();
 }
 
 void HYSource::didActivate() {

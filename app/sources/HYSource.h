@@ -24,6 +24,7 @@ class HYSource;
 class Show;
 class SourceFilters;
 class SourceStatistics;
+class SourceSuppliers;
 class SourceTally;
 using VideoFrameRef = std::shared_ptr<NMVideoFrame>;
 
@@ -194,11 +195,14 @@ protected:
     // Around the time in which any target holds it. On the thread of whoever switches, one call at a time.
     virtual void didActivate();
     virtual void didDeactivate();
+    // A kind whose `composition` has become another one says so.
+    void compositionDidChange();
     // All four icons, from the artwork of that type with the source's number.
     void setNumberedIcons(const QString& imageType);
 
 private:
     friend class SourceFilters;
+    friend class SourceSuppliers;
     void changeActivations(HYRenderingTarget target, int change);
     void frameIsReady(const VideoFrameRef& frame, uint64_t ticket);
     bool hasRoomForFilter() const;
@@ -223,6 +227,7 @@ private:
     const std::unique_ptr<SourceStatistics> statistics_;
     const std::unique_ptr<SourceTally> tally_;
     const std::unique_ptr<SourceFilters> filterChain_;
+    const std::unique_ptr<SourceSuppliers> suppliers_;
     std::unique_ptr<HYAsyncImageBufferUploader> bufferUploader_;
     WeakList<HYSourceDelegate> delegates_;
     Token observations_[2];

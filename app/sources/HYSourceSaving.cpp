@@ -6,6 +6,7 @@
 #include "shell/errors/HYError.h"
 #include "sources/HYSource.h"
 #include "sources/SourceKind.h"
+#include "sources/base/FileInputs.h"
 #include "sources/base/SourceFilters.h"
 
 namespace vela {
@@ -70,9 +71,11 @@ QVariantMap HYSource::dictionaryRepresentation() const {
 }
 
 void HYSource::determineSavingDependencies(QVariantMap& dependencies) const {
-    for (const auto& filter : filters())
+    for (const auto& filter : filters()) {
+        addFileInputsToSavingDependencies(*filter, dependencies);
         if (const auto& filterTemplate = filter->compositionTemplate())
             addSavingDependency(dependencies, QStringLiteral("filterTemplates"), filterTemplate->identifier());
+    }
 }
 
 bool HYSource::isUsingSource(const HYSource* source) const {

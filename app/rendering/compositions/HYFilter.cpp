@@ -18,11 +18,6 @@ void HYFilter::setup() {
     for (const QString& key : ports().sourceInputKeys) setSource(defaultSourceForInputKey(key), key);
 }
 
-// A source that is its own mask would keep itself running.
-void HYFilter::parentDidChange() {
-    neverActivate(dynamic_cast<const RenderedSource*>(parentSource().lock().get()));
-}
-
 bool HYFilter::isOutputOpaque() const {
     return boolValue(attributes().value(HYProtocolPropertyFilterOutputIsOpaque)).value_or(true);
 }

@@ -18,9 +18,10 @@ public:
     ~HYFilter() override;
 
     Property<QString> identifier{this, "identifier"}; // a new UUID; whoever restores a filter replaces it
-    Property<Weak<Object>> parentSource{this, "parentSource", {}, &HYFilter::parentDidChange};
+    Property<Weak<Object>> parentSource{this, "parentSource"};
 
-    // For its own sources. The first target stays until it is deactivated.
+    // For its own sources, when it is drawn apart from a source, which sees to them itself. The first target stays
+    // until it is deactivated.
     void activateForRenderingTarget(HYRenderingTarget target) { activateSourcesForRenderingTarget(target); }
     void deactivate() { deactivateSources(); }
     bool activated() const { return sourcesActive(); }
@@ -42,7 +43,6 @@ protected:
     void setup() override;
 
 private:
-    void parentDidChange();
     std::optional<QSize> requestedSize() const;
     bool draw(QSize size, double time);
 

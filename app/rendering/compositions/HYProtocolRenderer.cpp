@@ -160,11 +160,22 @@ void HYProtocolRenderer::clearVideoInputs() {
 // ---- Files and accounts
 
 void HYProtocolRenderer::setFileReference(const Ref<HYFileReference>& file, const QString& inputKey) {
-    fileReferences_.bind(file, inputKey);
+    bindFile(file, inputKey);
     setValue(file ? QVariant(file->fileURL().toLocalFile()) : QVariant(), inputKey);
     QVariantMap userInfo{{HYProtocolRendererInputKey, inputKey}};
     if (file) userInfo.insert(HYProtocolRendererFileReferenceKey, toVariant(file));
     NotificationCenter::shared().post(HYProtocolRendererFileReferenceDidChangeNotification, this, userInfo);
+}
+
+// The show's copy of a file moves when the show is saved to another volume. That is no edit.
+void HYProtocolRenderer::bindFile(const Ref<HYFileReference>& file, const QString& inputKey) {
+    if (file == fileReferenceForInputKey(inputKey)) return;
+    fileReferences_.bind(file, inputKey);
+    const auto follow = [this, inputKey](const QUrl& url) {
+        HYRenderer::setValue(url.toLocalFile(), inputKey);
+        needsRendering = true;
+    };
+    fileObservations_.bind(file ? std::make_shared<Token>(file->fileURL.observe(this, follow)) : nullptr, inputKey);
 }
 
 void HYProtocolRenderer::setAccount(const Ref<ServiceAccount>& account, const QString& inputKey) {
@@ -260,7 +271,7 @@ void HYProtocolRenderer::syncValuesFromRenderer(const HYProtocolRenderer& other)
             setSource(other.sourceForInputKey(key), key);
             continue;
         }
-        if (ports_.fileReferenceInputKeys.contains(key)) fileReferences_.bind(other.fileReferenceForInputKey(key), key);
+        if (ports_.fileReferenceInputKeys.contains(key)) bindFile(other.fileReferenceForInputKey(key), key);
         if (ports_.accountInputKeys.contains(key)) accounts_.bind(other.accountForInputKey(key), key);
         if (!ports_.unsyncedInputKeys.contains(key)) setValue(other.valueForInputKey(key), key);
     }

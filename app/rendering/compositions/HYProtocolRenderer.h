@@ -46,8 +46,6 @@ public:
     // From here on the bound sources work for that target, and so does what is bound later.
     void activateSourcesForRenderingTarget(HYRenderingTarget target) { sources_.activate(target); }
     void deactivateSources() { sources_.deactivate(); }
-    // Active or not, they work for that target from now on, and none of them stops in between.
-    void moveSourcesToRenderingTarget(HYRenderingTarget target) { sources_.moveTo(target); }
     bool sourcesActive() const { return sources_.isActive(); }
     bool shouldActivateSourceForInputKey(const QString& key) const { return sources_.shouldActivate(key); }
     QStringList inputKeysUsingSource(const RenderedSource* source) const; // in the order of `sourceInputKeys`
@@ -102,12 +100,12 @@ public:
 protected:
     void setup() override;
     QVariantMap systemValues() const override;
-    void neverActivate(const RenderedSource* source) { sources_.exempt(source); }
 
 private:
     void provideDefaultSources();
     void prepareNewInstance();
     void controlSources();
+    void bindFile(const Ref<HYFileReference>& file, const QString& inputKey);
     void setIfThere(const QVariant& value, const QString& inputKey);
 
     const PortClasses ports_;
@@ -117,6 +115,7 @@ private:
     SourceBindings sources_;
     SourceFeeder feeder_{*this, ports_.sourceInputKeys}; // under the state lock
     InputBindings<HYFileReference> fileReferences_;
+    InputBindings<Token> fileObservations_;
     InputBindings<ServiceAccount> accounts_;
 
     std::mutex signalsMutex_;

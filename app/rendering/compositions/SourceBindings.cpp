@@ -20,7 +20,7 @@ void SourceBindings::bind(const Source& source, const QString& inputKey) {
     if (source == previous) return;
     const HYRenderingTarget target = activeTarget_;
     const bool switches = target != HYRenderingTargetNone && shouldActivate(inputKey);
-    if (switches && source && source.get() != exempt_) source->activateForRenderingTarget(target);
+    if (switches && source) source->activateForRenderingTarget(target);
     {
         std::lock_guard lock(mutex_);
         if (source)
@@ -28,7 +28,7 @@ void SourceBindings::bind(const Source& source, const QString& inputKey) {
         else
             sources_.remove(inputKey);
     }
-    if (switches && previous && previous.get() != exempt_) previous->deactivateForRenderingTarget(target);
+    if (switches && previous) previous->deactivateForRenderingTarget(target);
 }
 
 SourceBindings::Source SourceBindings::defaultSource(const QString& inputKey) const {
@@ -69,7 +69,7 @@ void SourceBindings::moveTo(HYRenderingTarget target) {
     if (before == target) return;
     const Sources bound = sources();
     for (auto source = bound.begin(); source != bound.end(); ++source) {
-        if (!shouldActivate(source.key()) || source->get() == exempt_) continue;
+        if (!shouldActivate(source.key())) continue;
         if (target != HYRenderingTargetNone) source.value()->activateForRenderingTarget(target);
         if (before != HYRenderingTargetNone) source.value()->deactivateForRenderingTarget(before);
     }

@@ -32,18 +32,15 @@ public:
     // Until `deactivate`, whatever is bound works for that target. Does nothing when the sources are on already.
     void activate(HYRenderingTarget target);
     void deactivate() { moveTo(HYRenderingTargetNone); }
-    // On for the new target before they are off for the old one.
-    void moveTo(HYRenderingTarget target);
     bool isActive() const { return activeTarget_ != HYRenderingTargetNone; }
-    // This one is never switched. Only while it is not on for this renderer.
-    void exempt(const RenderedSource* source) { exempt_ = source; }
     void clear();
 
 private:
+    void moveTo(HYRenderingTarget target);
+
     const QHash<QString, double> activation_;
     std::recursive_mutex switchingMutex_; // held while sources are switched; taken before the other
     std::atomic<HYRenderingTarget> activeTarget_ = HYRenderingTargetNone;
-    std::atomic<const RenderedSource*> exempt_ = nullptr;
     mutable std::mutex mutex_; // for the rest
     Sources sources_, defaultSources_;
 };

@@ -201,6 +201,11 @@ TEST(HYProtocolRenderer, FilesAndAccountsGoWithTheirValues) {
     render(*layer);
     EXPECT_EQ(layer->valueForOutputKey("clip"), values[file]);
 
+    variant->fileReferenceForInputKey(file)->fileURL = QUrl("file:///elsewhere/copy.mov");
+    render(*layer);
+    EXPECT_EQ(layer->valueForOutputKey("clip"), "/elsewhere/copy.mov");
+    EXPECT_EQ(variant->valueForInputKey(file), "/elsewhere/copy.mov");
+
     variant->setFileReference(nullptr, file);
     variant->setAccount(nullptr, account);
     layer->syncValuesFromRenderer(*variant);

@@ -11,10 +11,12 @@ namespace vela {
 bool FrameSchedule::add(const VideoFrameRef& frame, uint64_t ticket, bool queues) {
     const MediaTime stamp = frame ? frame->presentationTimestamp() : MediaTime();
     VideoFrameRef previous, oldest;
+    Entries outdated;
     std::lock_guard lock(mutex_);
     if (ticket <= passedTicket_) return false;
     passedTicket_ = ticket;
     previous = std::exchange(latest_, frame);
+    if (!queues) outdated = std::exchange(entries_, {}); // of a source that had a pace until now
     if (!frame || !queues) return true;
     entries_.append({stamp.isNumeric() ? stamp.seconds() : hostSeconds(), frame});
     if (entries_.size() > capacity) {

@@ -7,6 +7,7 @@
 #include "sources/HYSource.h"
 #include "sources/base/FilterThread.h"
 #include "sources/base/SourceStatistics.h"
+#include "sources/base/SourceSuppliers.h"
 #include "threads/Log.h"
 #include "ui/KeyCodes.h"
 
@@ -45,7 +46,7 @@ void SourceFilters::use(const Filters& filters) {
         thread = thread_;
     }
     if (needsThread && !thread) thread = std::make_shared<FilterThread>(source_.name());
-    Filters before;
+    Filters before; // freed outside the lock
     {
         std::lock_guard lock(mutex_);
         before = std::exchange(chain_, filters);
@@ -56,12 +57,7 @@ void SourceFilters::use(const Filters& filters) {
     else if (thread)
         thread->stop();
 
-    {
-        std::lock_guard switching(source_.activationMutex_);
-        followRenderingTarget();
-        for (const auto& filter : before)
-            if (!filters.contains(filter)) filter->deactivate();
-    }
+    source_.suppliers_->renderersDidChange();
     source_.hasNonOpaqueFilter = !std::ranges::all_of(filters, &HYFilter::isOutputOpaque);
     source_.hasDynamicFilter = !std::ranges::all_of(filters, &HYFilter::isStaticContent);
     resetPerformanceMetering();
@@ -117,10 +113,6 @@ void SourceFilters::moveFilterFromIndex(int from, int to) {
     post(HYSourceMovedFilterNotification);
 }
 
-void SourceFilters::followRenderingTarget() {
-    for (const auto& filter : chain()) filter->moveSourcesToRenderingTarget(source_.renderingTarget_);
-}
-
 void SourceFilters::resetPerformanceMetering() {
     for (const auto& filter : chain()) filter->resetFilterPerformanceMetering();
     source_.statistics_->resetFilterTimes();
@@ -128,7 +120,7 @@ void SourceFilters::resetPerformanceMetering() {
 
 void SourceFilters::cleanup() {
     const Filters filters = chain();
-    use(filters);                                         // ends the thread
+    use(filters);                                         // ends the thread, and lets the suppliers go
     for (const auto& filter : filters) filter->cleanup(); // sources may hold each other through their filters
 }
 

@@ -43,8 +43,9 @@ public:
     void restore(const QVariantList& records);
     void restoreSources(const QVariantList& records, const std::function<Ref<RenderedSource>(const QString&)>& find);
     QVariantList records() const;
-    // The filters' own sources work for the source's target.
-    void followRenderingTarget();
+    // What frames go through. From any thread.
+    using Filters = QList<Ref<HYFilter>>;
+    Filters chain() const;
     void resetPerformanceMetering();
     void cleanup();
 
@@ -54,13 +55,11 @@ public:
     bool apply(const Frame& frame, std::function<void(const Frame&)> done);
 
 private:
-    using Filters = QList<Ref<HYFilter>>;
     Ref<HYFilter> makeFilter(const Ref<HYCompositionTemplate>& filterTemplate) const;
     Ref<HYFilter> makeFilter(const QVariantMap& record);
     QVariantMap record(const HYFilter& filter) const;
     void insert(const Ref<HYFilter>& filter, int index);
     void use(const Filters& filters);
-    Filters chain() const;
     void post(const QString& notification) const;
 
     HYSource& source_;

@@ -3,6 +3,7 @@
 #include "rendering/compositions/HYFilter.h"
 #include "rendering/templates/HYFilterTemplateRepository.h"
 #include "sources/HYSource.h"
+#include "sources/base/FileInputs.h"
 #include "sources/base/SourceFilters.h"
 #include "threads/Log.h"
 
@@ -48,6 +49,7 @@ Ref<HYFilter> SourceFilters::makeFilter(const QVariantMap& record) {
     else
         logUnusable(record, uuidKey);
     if (const auto values = mapValue(record.value(valuesKey))) filter->setInputValuesWithPropertyList(*values);
+    restoreFileInputs(*filter, record, source_);
 
     HotKeys hotKeys;
     const QVariantMap stored = dictionaryIn(record, hotKeysKey);
@@ -123,6 +125,7 @@ QVariantMap SourceFilters::record(const HYFilter& filter) const {
                        {hotKeysKey, hotKeys}};
     if (const QVariantMap values = filter.propertyListFromInputValues(); !values.isEmpty())
         record.insert(valuesKey, values);
+    storeFileInputs(filter, record);
     return record;
 }
 

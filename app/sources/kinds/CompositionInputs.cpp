@@ -1,10 +1,10 @@
 #include "sources/kinds/CompositionInputs.h"
 
 #include "data/Values.h"
-#include "files/HYFileReference.h"
 #include "rendering/compositions/HYProtocolRenderer.h"
 #include "rendering/templates/SavingDependencies.h"
 #include "show/Show.h"
+#include "sources/base/FileInputs.h"
 #include "sources/repository/HYSourceRepository.h"
 
 namespace vela {
@@ -17,19 +17,6 @@ static Ref<HYSourceRepository> repositoryOf(const HYSource& source) {
 static bool isLayerProvided(const Ref<RenderedSource>& source) {
     const auto known = std::dynamic_pointer_cast<HYSource>(source);
     return known && known->isLayerProvided();
-}
-
-CompositionInputs::CompositionInputs(HYSource& owner, const Ref<HYProtocolRenderer>& renderer)
-    : owner_(owner), renderer_(renderer), running_(renderer->ports().sourceActivation) {
-    observation_ = renderer->observe(&owner, "sources", [this](const Change&) { followRenderer(); });
-}
-
-void CompositionInputs::followRenderer() {
-    for (const QString& key : renderer_->ports().sourceInputKeys) {
-        auto source = renderer_->sourceForInputKey(key);
-        if (source.get() == &owner_) source = nullptr;
-        if (source != running_.source(key)) running_.bind(source, key);
-    }
 }
 
 void CompositionInputs::restore(const QVariant& identifiers) {
@@ -64,8 +51,7 @@ QVariantMap CompositionInputs::identifiers() const {
 void CompositionInputs::determineSavingDependencies(QVariantMap& dependencies) const {
     for (const auto& source : renderer_->allSources())
         if (source && !isLayerProvided(source)) addSavingDependency(dependencies, "sources", source->identifier());
-    for (const auto& file : renderer_->allFileReferences())
-        addSavingDependency(dependencies, "fileReferences", file->identifier());
+    addFileInputsToSavingDependencies(*renderer_, dependencies);
 }
 
 void CompositionInputs::autoSelectSourceIfNeeded() {

@@ -11,6 +11,7 @@
 #include "show/HYShowSettings.h"
 #include "show/Show.h"
 #include "sources/SourceKind.h"
+#include "sources/base/FileInputs.h"
 #include "sources/kinds/CompositionInputs.h"
 #include "sources/repository/HYSourceRepository.h"
 #include "sources/templates/HYAnimationTemplateRepository.h"
@@ -65,9 +66,9 @@ HYCompositionVideoSource::withCompositionTemplate(const Ref<Show>& show,
 
 Ref<HYCompositionVideoSource> HYCompositionVideoSource::withFileReference(const Ref<Show>& show,
                                                                           const Ref<HYFileReference>& file) {
-    auto source = withCompositionTemplate(show, templateInFile(file));
-    if (source) source->fileReference = file;
-    return source;
+    auto source = make<HYCompositionVideoSource>(show);
+    source->fileReference = file;
+    return source->configureWithCompositionTemplate(templateInFile(file), {}) ? source : nullptr;
 }
 
 void HYCompositionVideoSource::setup() {
@@ -105,19 +106,36 @@ bool HYCompositionVideoSource::configureWithCompositionTemplate(const Ref<HYComp
 
     inputs_ = std::make_unique<CompositionInputs>(*this, renderer);
     inputs_->restore(properties.value(sourceIdentifiersKey));
-    thread_ =
-        std::make_unique<RunLoopThread>(QStringLiteral("velaCast:%1:CompositionSourceRenderingThread").arg(name()));
+    restoreFileInputs(*renderer, properties, *this);
+    if (!thread_)
+        thread_ =
+            std::make_unique<RunLoopThread>(QStringLiteral("velaCast:%1:CompositionSourceRenderingThread").arg(name()));
     composition_ = renderer;
-    followRenderingTarget();
+    compositionDidChange();
     requestQuicklookUpdate();
     return true;
+}
+
+void HYCompositionVideoSource::fileReferenceDidChange() {
+    HYFileReferenceSource::fileReferenceDidChange();
+    const auto before = composition();
+    if (!before || isCleanedUp()) return;
+    if (!configureWithCompositionTemplate(templateInFile(fileReference()), dictionaryRepresentation())) return;
+    thread_->post([weak = weakOf(this), before] { // after the last render that may have used it
+        before->disposeRenderer();
+        before->cleanup();
+        const auto self = weak.lock();
+        if (!self) return;
+        self->data_ = QVariantMap();
+        self->remainingTime_ = -1;
+        self->renderingWasOpaque_ = false;
+    });
 }
 
 void HYCompositionVideoSource::cleanup() {
     HYFileReferenceSource::cleanup();
     const auto renderer = composition();
     if (!renderer) return;
-    inputs_->moveToRenderingTarget(HYRenderingTargetNone);
     thread_->post([this, renderer] {
         renderer->disposeRenderer();
         target_.reset();
@@ -192,10 +210,10 @@ Result<void> HYCompositionVideoSource::setupWithProperties(const QVariantMap& pr
     if (composition()) return {};
 
     const QString wanted = stringValue(properties.value(compositionIdentifierKey)).value_or(QString());
-    auto found =
-        HYAnimationTemplateRepository::sharedAnimationTemplateRepository().templateForCompositionIdentifier(wanted);
-    if (!found) found = templateInFile(fileReference());
-    if (!configureWithCompositionTemplate(found, properties))
+    // A file may be a changed copy of a composition that is installed.
+    const auto& installed = HYAnimationTemplateRepository::sharedAnimationTemplateRepository();
+    if (!configureWithCompositionTemplate(templateInFile(fileReference()), properties) &&
+        !configureWithCompositionTemplate(installed.templateForCompositionIdentifier(wanted), properties))
         return restoreError(QStringLiteral("The composition of the source is missing. %1").arg(wanted).trimmed());
     storedAccounts_ = properties.value(accountsKey);
     inputs_->autoSelectSourceIfNeeded();
@@ -217,6 +235,7 @@ QVariantMap HYCompositionVideoSource::dictionaryRepresentation() const {
     if (const auto renderer = composition()) {
         dictionary[inputValuesKey] = renderer->propertyListFromInputValues();
         dictionary[sourceIdentifiersKey] = inputs_->identifiers();
+        storeFileInputs(*renderer, dictionary);
     }
     return dictionary;
 }
@@ -249,20 +268,6 @@ void HYCompositionVideoSource::activateForRenderingTarget(HYRenderingTarget targ
     // Nothing that comes on top of the program may restart what is on air.
     if (renderingTarget() < target && renderingTarget() != HYRenderingTargetProgram) restart();
     HYFileReferenceSource::activateForRenderingTarget(target);
-    followRenderingTarget();
-}
-
-void HYCompositionVideoSource::deactivateForRenderingTarget(HYRenderingTarget target) {
-    HYFileReferenceSource::deactivateForRenderingTarget(target);
-    followRenderingTarget();
-}
-
-void HYCompositionVideoSource::followRenderingTarget() {
-    if (!composition()) return;
-    const auto wanted = [this] { return isCleanedUp() ? HYRenderingTargetNone : renderingTarget(); };
-    HYRenderingTarget target;
-    do inputs_->moveToRenderingTarget(target = wanted());
-    while (target != wanted()); // another thread has switched meanwhile
 }
 
 void HYCompositionVideoSource::restart() {
@@ -336,8 +341,7 @@ void HYCompositionVideoSource::renderAtTime(double time) {
     const auto renderer = composition();
     const QSize size = bestRenderSize();
     if (size.isEmpty() || isCleanedUp()) return;
-    if (active())
-        time = std::max(time, lastOutputTime_().seconds()); // it may have been asked for before it went on air
+    if (active() && time == 0) time = lastOutputTime_().seconds(); // for the icon, asked for before it went on air
     if (!target_) target_ = std::make_unique<HYSharedTextureHelper>();
     if (target_->currentSize() != size) {
         target_->setup(size);

@@ -54,6 +54,8 @@ public:
     QIcon defaultLayerSettingIcon() const override;
     void updateQuicklookInformation() override;
     QStringList fileTypes() const override { return supportedUTITypes(); }
+    // The file's composition takes over values and sources. The one before stays when the file has none.
+    void fileReferenceDidChange() override;
 
     // Fails when the composition is neither installed nor a file of the show.
     Result<void> setupWithProperties(const QVariantMap& properties) override;
@@ -65,7 +67,6 @@ public:
 
     // Going on air, or into the preview from nowhere, restarts the composition.
     void activateForRenderingTarget(HYRenderingTarget target) override;
-    void deactivateForRenderingTarget(HYRenderingTarget target) override;
     bool shouldUseFrameScheduler() const override { return !isStaticContent(); }
     void cycleWithLayerTime(double time, double frameDuration) override;
     QStringList keyPathsAffecting(const QString& key) const override;
@@ -77,7 +78,6 @@ private:
     bool configureWithCompositionTemplate(const Ref<HYCompositionTemplate>& compositionTemplate,
                                           const QVariantMap& properties);
     void restart();
-    void followRenderingTarget();
     void requestQuicklookUpdate();
     void renderNow();
     double masterRenderTime() const;
@@ -86,7 +86,7 @@ private:
     void readOutputs(const HYProtocolRenderer& renderer);
     void takeIcons(const HYProtocolRenderer& renderer, const std::shared_ptr<const PixelBuffer>& picture);
 
-    // Set once. Who finds a composition may use the next two.
+    // Who finds a composition may use the next two, the inputs only on the main thread.
     Property<Ref<HYProtocolRenderer>> composition_{this, "composition"};
     std::unique_ptr<CompositionInputs> inputs_;
     std::unique_ptr<RunLoopThread> thread_;

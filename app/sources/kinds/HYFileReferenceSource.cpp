@@ -8,6 +8,7 @@
 #include "rendering/compositions/HYFilter.h"
 #include "rendering/templates/SavingDependencies.h"
 #include "show/Show.h"
+#include "threads/HostClock.h"
 #include "threads/Queue.h"
 #include "ui/Desktop.h"
 
@@ -72,8 +73,14 @@ bool HYFileReferenceSource::filtersNeedRendering() const {
 }
 
 bool HYFileReferenceSource::advanceLastRenderTime(double time) {
-    for (double last = lastRenderTime; last < time;)
-        if (lastRenderTime.compare_exchange_weak(last, time)) return true;
+    constexpr double otherClock = 1, silence = 0.25; // seconds
+    const double now = hostSeconds();
+    const bool isLeftAlone = now - lastAdvance_ > silence;
+    for (double last = lastRenderTime; last < time || (isLeftAlone && last - time > otherClock);) {
+        if (!lastRenderTime.compare_exchange_weak(last, time)) continue;
+        lastAdvance_ = now;
+        return true;
+    }
     return false;
 }
 

@@ -44,6 +44,7 @@ protected:
     // Whether the filters would make another picture of the same frame.
     bool filtersNeedRendering() const;
     // True for the first who comes with a layer time later than any before: several renderers cycle one source.
+    // Filters and compositions have clocks of their own; when the one that is ahead falls silent, another takes over.
     bool advanceLastRenderTime(double time);
     static Error restoreError(const QString& reason);
 
@@ -51,6 +52,7 @@ protected:
 
 private:
     Token fileObservation_;
+    std::atomic<double> lastAdvance_ = 0; // on the host clock
 };
 
 } // namespace vela

@@ -5,6 +5,7 @@
 #include "object/NotificationCenter.h"
 #include "rendering/NMVideoFrame.h"
 #include "rendering/compositions/HYFilter.h"
+#include "rendering/compositions/PortProtocol.h"
 #include "rendering/templates/HYFilterTemplateRepository.h"
 #include "show/HYShowController.h"
 #include "show/HYShowSettings.h"
@@ -279,6 +280,84 @@ TEST_F(Kinds, TheInputsOfACompositionRunWithItAndAreRestored) {
     EXPECT_EQ(twin->bestRenderSize(), QSize(100, 180));
     twin->activateForRenderingTarget(Program);
     EXPECT_FALSE(HYNoneVideoSource::sharedNoneSource()->active());
+}
+
+TEST_F(Kinds, ACompositionMovesOnWhicheverClockAsksForIt) {
+    const auto source = add<HYCompositionVideoSource>(writeComposition("a.qtz", {{"x"}}));
+    watch(*source);
+    show->masterRenderTime = 600;
+    source->activateForRenderingTarget(Program);
+    // A composition that shows it counts from its own start, a filter by the stamps of a camera, a layer by the show's.
+    for (const double start : {1.0, 90000.0, 700.0}) {
+        double now = start;
+        EXPECT_TRUE(spinUntil([&] {
+            source->cycleWithLayerTime(now += 0.002, 0.04);
+            const auto frame = source->unfilteredVideoFrame();
+            const double stamp = frame ? frame->presentationTimestamp().seconds() : 0;
+            return stamp > start && stamp < now + 0.01;
+        })) << start;
+    }
+}
+
+TEST_F(Kinds, ANewFileReplacesTheCompositionOnAir) {
+    const auto red = add<HYImageVideoSource>(writePicture("red.png", Qt::red));
+    const auto source =
+        add<HYCompositionVideoSource>(writeComposition("a.qtz", {{videoInput, "image"}, {"size", "number", "", 1.0}}));
+    source->updateWithAPIData({{"input-values", QVariantMap{{videoInput, red->identifier()}, {"size", 4}}}});
+    watch(*source);
+    source->activateForRenderingTarget(Program);
+    renderOnce(*source);
+
+    const QUrl changed = writeComposition("b.qtz", {{videoInput, "image"}, {"size", "number", "hyOut_TimeRemaining"}},
+                                          {{"hy_LayerIdentifier", HYPlaceholderCompositionIdentifier}});
+    source->updateWithAPIData({{"filepath", changed.toLocalFile()}});
+    EXPECT_TRUE(spinUntil([&] { return cycle(*source), source->remainingTime() == 4; }));
+    EXPECT_EQ(source->composition()->sourceForInputKey(videoInput), red);
+    EXPECT_TRUE(red->active());
+    // Not the installed composition of the same identifier.
+    EXPECT_TRUE(restored(source->dictionaryRepresentation())->composition()->inputKeys().contains("size"));
+
+    const auto renderer = source->composition();
+    source->updateWithAPIData({{"filepath", write("c.qtz", "nothing").toLocalFile()}});
+    EXPECT_EQ(source->composition(), renderer);
+    source->deactivateForRenderingTarget(Program);
+    EXPECT_FALSE(red->active());
+}
+
+TEST_F(Kinds, FilesInTheInputsOfFiltersAndCompositionsAreSavedAndRestored) {
+    const QString input = "table_TypeFilePath";
+    auto& filters = HYFilterTemplateRepository::sharedFilterTemplateRepository();
+    ASSERT_TRUE(spinUntil([&] { return filters.templatesLoaded(); }));
+    const auto filterTemplate =
+        filters.addTemplateAtURL(writeComposition("f.qtz", {{"inputImage", "image"}, {input, "string"}},
+                                                  {{"protocols", QVariantList{CompositionProtocolImageFilter}}}));
+    ASSERT_TRUE(filterTemplate);
+    const auto source = add<HYCompositionVideoSource>(writeComposition("a.qtz", {{input, "string"}}));
+    const auto ofFilter = show->fileRepository->addFileReferenceWithData("1", "a.txt");
+    const auto ofComposition = show->fileRepository->addFileReferenceWithData("2", "b.txt");
+    source->filterChain().addNewFilterFromTemplate(filterTemplate)->setFileReference(ofFilter, input);
+    source->composition()->setFileReference(ofComposition, input);
+
+    QVariantMap dependencies;
+    show->sourceRepository->determineSavingDependencies(dependencies);
+    for (const auto& file : {ofFilter, ofComposition})
+        EXPECT_EQ(dependencies["fileReferences"].toStringList().count(file->identifier()), 1);
+    const auto twin = restored(source->dictionaryRepresentation());
+    ASSERT_EQ(twin->filters.size(), 1);
+    EXPECT_EQ(twin->filters.at(0)->fileReferenceForInputKey(input), ofFilter);
+    EXPECT_EQ(twin->composition()->fileReferenceForInputKey(input), ofComposition);
+    filters.removeTemplate(filterTemplate);
+}
+
+TEST_F(Kinds, AProvidedSourceThatACompositionShowsIsSavedWithItsFile) {
+    const auto stock = add<HYImageVideoSource>(writePicture("red.png", Qt::red));
+    stock->isApplicationProvided = true;
+    add<HYCompositionVideoSource>(writeComposition("a.qtz", {{videoInput, "image"}}))
+        ->composition()
+        ->setSource(stock, videoInput);
+    QVariantMap dependencies;
+    show->sourceRepository->determineSavingDependencies(dependencies);
+    EXPECT_TRUE(dependencies["fileReferences"].toStringList().contains(stock->fileReference->identifier()));
 }
 
 TEST_F(Kinds, OnlyAShowFromATemplateChoosesSourcesByItself) {

@@ -176,6 +176,35 @@ TEST(HYSource, ASourceThatIsItsOwnMaskStopsAndIsFreed) {
     EXPECT_TRUE(spinUntil([&] { return weak.expired(); }));
 }
 
+TEST(HYSource, SourcesThatMaskEachOtherRunAndStopTogether) {
+    const Ref<ProbeSource> ring[] = {make<ProbeSource>(), make<ProbeSource>(), make<ProbeSource>()};
+    const auto running = [&] { return std::ranges::count_if(ring, [](const auto& one) { return one->active(); }); };
+    ring[0]->activateForRenderingTarget(HYRenderingTargetProgram);
+    for (int i = 0; i < 3; ++i) ring[i]->addFilter("mask")->setSource(ring[(i + 1) % 3], "mask");
+    EXPECT_EQ(running(), 3);
+    ring[1]->activateForRenderingTarget(HYRenderingTargetPreview);
+    ring[0]->deactivateForRenderingTarget(HYRenderingTargetProgram);
+    for (const auto& one : ring) {
+        EXPECT_EQ(one->renderingTarget(), HYRenderingTargetPreview);
+        EXPECT_EQ(one->stops, 0);
+    }
+    ring[1]->deactivateForRenderingTarget(HYRenderingTargetPreview);
+    EXPECT_EQ(running(), 0);
+
+    std::vector<std::jthread> engines;
+    for (int i = 0; i < 4; ++i)
+        engines.emplace_back([source = ring[i % 3], target = HYRenderingTarget(1 + i % 2)] {
+            for (int turn = 0; turn < 500; ++turn) {
+                source->activateForRenderingTarget(target);
+                source->deactivateForRenderingTarget(target);
+            }
+        });
+    for (int turn = 0; turn < 200; ++turn) ring[2]->filters.at(0)->setSource(ring[turn % 2], "mask");
+    engines.clear();
+    EXPECT_EQ(running(), 0);
+    for (const auto& one : ring) one->cleanup();
+}
+
 TEST(HYSource, PublishesTheHighestTallyOfThoseWhoAreThere) {
     const auto source = make<ProbeSource>();
     QList<unsigned> published;
