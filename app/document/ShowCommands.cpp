@@ -10,6 +10,7 @@
 #include "outputs/HYOutputDestinationManager.h"
 #include "show/HYShowController.h"
 #include "show/Show.h"
+#include "threads/Log.h"
 #include "ui/Alert.h"
 #include "ui/KeyCodes.h"
 #include "ui/Menu.h"
@@ -171,6 +172,9 @@ void ShowCommands::stopOutputs(OutputType type) {
 bool ShowCommands::performTriggerEvent(const HYTriggerEvent& event) {
     const auto show = openShow();
     if (!show) return false;
+    velaLog(LogTriggers, 4,
+            QString::asprintf("%s <%p> - Document handling trigger event: ", __func__, static_cast<void*>(show.get())) +
+                event.debugDescription());
     const std::lock_guard betweenFrames(show->layers->renderingLock);
     const bool byLayer = show->layers->performTriggerEvent(event);
     return show->layerSetManager->performTriggerEvent(event) || byLayer;
