@@ -49,6 +49,33 @@ QVariantList withoutDevices(QVariantList sources) {
     return sources;
 }
 
+// The stored record with what is so now. Keys that `isOurs` are gone unless they are still there; the others stay.
+QVariantMap updated(const QVariant& stored, const QVariant& now, bool (*isOurs)(const QString& key) = nullptr) {
+    QVariantMap record = stored.toMap();
+    if (isOurs) record.removeIf([&](QVariantMap::iterator entry) { return isOurs(entry.key()); });
+    record.insert(now.toMap());
+    return record;
+}
+
+bool isMetadataText(const QString& key) {
+    return key == u"title" || key == u"artist" || key == u"album" || key == u"comments";
+}
+
+// Older shows have the program mix at the top of the record. It has been taken over into the list.
+bool isOfOldMasterMix(const QString& key) {
+    return key == u"HYAudioGraphOutputVolume" || key.startsWith(u"com.marbeck.audiograph.enhanceunit.");
+}
+
+QVariantMap updatedAudioGraph(const QVariant& stored, QVariantMap now) {
+    const QString key = QStringLiteral("HYAudioGraphMixConfigurations");
+    QVariantList mixes = now.value(key).toList();
+    for (const QVariant& before : stored.toMap().value(key).toList())
+        for (QVariant& mix : mixes)
+            if (mix.toMap().value("identifier") == before.toMap().value("identifier")) mix = updated(before, mix);
+    now.insert(key, mixes);
+    return updated(stored, now, isOfOldMasterMix);
+}
+
 } // namespace
 
 ShowWriter::ShowWriter(Show& show, const StoredShow& stored, ShowPackage package)
@@ -95,7 +122,8 @@ Result<void> ShowWriter::writeContent(bool isTemplate) {
     if (!references) return references.error();
     document_.insert("fileReferences", *references);
 
-    document_.insert("com.marbeck.document.audiograph", show_.audioMixer->dictionaryRepresentation());
+    QVariant& audioGraph = document_["com.marbeck.document.audiograph"];
+    audioGraph = updatedAudioGraph(audioGraph, show_.audioMixer->dictionaryRepresentation());
     document_.insert("remoteDataStore", show_.remoteDataStore());
     return {};
 }
@@ -115,12 +143,13 @@ Result<void> ShowWriter::writeCompositions(const ShowPackage::Compositions& kind
 
 QVariantMap ShowWriter::dictionaryRepresentationOfDocumentState() const {
     QVariantMap state = document_.value("documentState").toMap();
-    state.remove("showSettings"); // where older shows have them
-    state.remove("showMetadata");
     for (const QString& key : HYOutputDestinationManager::backwardsCompatibleKeys()) state.remove(key);
     state.insert("outputDestinations", show_.outputDestinationManager->dictionaryRepresentations());
-    QVariantMap controller = state.value("showController").toMap();
-    controller.insert(show_.showController->dictionaryRepresentation());
+    const QVariantMap older{{"showSettings", state.take("showSettings")}, {"showMetadata", state.take("showMetadata")}};
+    QVariantMap controller = mapValue(state.value("showController")).value_or(older);
+    const QVariantMap now = show_.showController->dictionaryRepresentation();
+    controller["showSettings"] = updated(controller.value("showSettings"), now["showSettings"]);
+    controller["showMetadata"] = updated(controller.value("showMetadata"), now["showMetadata"], isMetadataText);
     state.insert("showController", controller);
     state.insert("layerSets", show_.layerSetManager->dictionaryRepresentations());
     return state;

@@ -95,7 +95,10 @@ QVariantMap HYShowSettings::dictionaryRepresentation() const {
 void HYShowSettings::fillWithDictionaryRepresentation(const QVariantMap& dictionary) {
     fields().restore(*this, dictionary);
     const MediaTime rate = MediaTime::fromDictionary(mapValue(dictionary.value("frameRate")).value_or(QVariantMap()));
-    if (formats().validateFrameRate(rate)) frameRate = rate;
+    // With shorter frames the program would never catch up with its own repeats.
+    constexpr double shortestFrame = 0.001, longestFrame = 3600;
+    if (formats().validateFrameRate(rate) && rate.seconds() >= shortestFrame && rate.seconds() <= longestFrame)
+        frameRate = rate;
 }
 
 Ref<HYShowSettings> HYShowSettings::copy() const {

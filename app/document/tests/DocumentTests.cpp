@@ -98,6 +98,15 @@ TEST_F(Documents, ValuesOfTheWrongKindDoNotKeepAShowFromOpening) {
     }
 }
 
+TEST_F(Documents, AFrameRateThatNoClockCanKeepIsPassedOver) {
+    const auto settings = make<HYShowSettings>();
+    const MediaTime usual = settings->frameRate();
+    for (const MediaTime& rate : {MediaTime(1, 2'000'000'000), MediaTime(qint64(1) << 62, 1)}) {
+        settings->fillWithDictionaryRepresentation({{"frameRate", rate.toDictionary()}});
+        EXPECT_EQ(settings->frameRate(), usual);
+    }
+}
+
 TEST_F(Documents, OlderShowsHaveTheirSettingsInAnotherPlace) {
     storeNewsShow();
     editStored([](QVariantMap& document) {

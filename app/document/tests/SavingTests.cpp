@@ -54,6 +54,13 @@ TEST_F(Saving, OpeningAndSavingChangesNothingNotEvenWhatIsNotUnderstood) {
         document["documentState"] =
             with(document["documentState"], "outputDestinations", QVariantList{QVariantMap{{"class", "Beamer"}}});
         document["volatileState"] = with(document["volatileState"], "future", 2.5);
+        QVariantMap ofShow = document["documentState"].toMap()["showController"].toMap();
+        for (QVariant& record : ofShow) record = with(record, "future", true);
+        document["documentState"] = with(document["documentState"], "showController", ofShow);
+        QVariant& audio = document["com.marbeck.document.audiograph"];
+        QVariantList mixes = audio.toMap()["HYAudioGraphMixConfigurations"].toList();
+        mixes.first() = with(mixes.first(), "future", 3);
+        audio = with(with(audio, "future", "sound"), "HYAudioGraphMixConfigurations", mixes);
         QVariantList layers = document["layers"].toList(), sources = document["sources"].toList();
         document["volatileState"] = with(document["volatileState"], "selectedLayer", layers[1].toMap()["identifier"]);
         layers.insert(1, QVariantMap{{"identifier", "L"}, {"compositionIdentifier", "org.example.future"}});
@@ -73,6 +80,20 @@ TEST_F(Saving, OpeningAndSavingChangesNothingNotEvenWhatIsNotUnderstood) {
     ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
     EXPECT_EQ(difference(before, stored(path)).toStdString(), "");
     EXPECT_EQ(readFile(path + "/Layers/future.qtz").valueOr({}), "a composition of a later day");
+}
+
+TEST_F(Saving, WhatWasClearedOrTakenOverDoesNotComeBack) {
+    storeNewsShow();
+    editStored([](QVariantMap& document) {
+        document["documentState"] = QVariantMap{{"showMetadata", QVariantMap{{"artist", "Ann"}, {"future", 1}}}};
+        document["com.marbeck.document.audiograph"] = QVariantMap{{"HYAudioGraphOutputVolume", 0.5}};
+    });
+    const auto show = open(path);
+    show->showController->showMetadata->artist = QString();
+    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    EXPECT_EQ(stored(path)["documentState"].toMap()["showController"].toMap()["showMetadata"].toMap().keys(),
+              (QStringList{"future", "title"}));
+    EXPECT_FALSE(stored(path)["com.marbeck.document.audiograph"].toMap().contains("HYAudioGraphOutputVolume"));
 }
 
 TEST_F(Saving, NamesInAShowBringNothingInFromOutside) {
