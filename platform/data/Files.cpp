@@ -10,7 +10,9 @@
 #include <QFile>
 #include <QSet>
 #include <QStorageInfo>
+#include <QSysInfo>
 #include <cerrno>
+#include <csignal>
 #include <cstdlib>
 #include <fcntl.h>
 #include <memory>
@@ -24,6 +26,20 @@ namespace {
 
 QString folderOf(const QString& path) {
     return QFileInfo(path).absolutePath();
+}
+
+// Then comes the number of the process. Other machines may work on the same volume.
+QString replacementPrefix() {
+    return QStringLiteral("Replacement@%1@").arg(QSysInfo::machineHostName());
+}
+
+// What processes had half built when they were killed.
+void removeAbandonedReplacements(const QString& folder) {
+    const QString prefix = replacementPrefix();
+    for (const QString& name : QDir(folder).entryList({prefix + u'*'}, QDir::Dirs | QDir::NoSymLinks)) {
+        const pid_t process = name.mid(prefix.size()).section(u'@', 0, 0).toInt();
+        if (process > 0 && ::kill(process, 0) != 0 && errno == ESRCH) (void)removeItem(folder + u'/' + name);
+    }
 }
 
 } // namespace
@@ -85,7 +101,8 @@ Result<QByteArray> readFile(const QString& path, qint64 limit) {
 Result<QString> replacementFolder(const QString& path) {
     const QString common = temporaryFolderOnVolume(path);
     if (common.isEmpty()) return posixError(EACCES, path);
-    QByteArray pattern = QFile::encodeName(common) + "/XXXXXX";
+    removeAbandonedReplacements(common);
+    QByteArray pattern = QFile::encodeName(common + u'/' + replacementPrefix() + QString::number(::getpid()) + "@XXXXXX");
     if (!::mkdtemp(pattern.data())) return posixError(errno, common);
     return QFile::decodeName(pattern);
 }

@@ -10,6 +10,8 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <unistd.h>
+#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
@@ -110,6 +112,18 @@ TEST_F(Files, CopiesWholeFolders) {
     ASSERT_EQ(::mkfifo(path("show/pipe").toUtf8(), 0600), 0);
     EXPECT_FALSE(copyItem(path("show"), path("new")));
     EXPECT_EQ(entries(), (QStringList{"alias", "copy", "show"})); // no failure left anything
+}
+
+TEST_F(Files, AReplacementFolderGoesWhenItsProcessHasGone) {
+    const QString ours = *replacementFolder(path("show"));
+    const pid_t gone = ::fork();
+    if (gone == 0) ::_exit(0);
+    ASSERT_EQ(::waitpid(gone, nullptr, 0), gone);
+    const QString abandoned = QString(ours).replace(QString("@%1@").arg(::getpid()), QString("@%1@").arg(gone));
+    ASSERT_TRUE(QDir().mkpath(abandoned + "/News.hyshow"));
+    ASSERT_TRUE(replacementFolder(path("show")));
+    EXPECT_FALSE(QFileInfo::exists(abandoned));
+    EXPECT_TRUE(QFileInfo::exists(ours));
 }
 
 TEST_F(Files, ReplacesFilesAndFolders) {
