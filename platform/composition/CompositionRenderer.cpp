@@ -4,6 +4,7 @@
 #include "composition/Macro.h"
 #include "data/Values.h"
 #include "graphics/Canvas.h"
+#include "graphics/PictureBudget.h"
 
 #include <algorithm>
 #include <cmath>
@@ -12,6 +13,7 @@ namespace vela {
 
 CompositionRenderer::CompositionRenderer(CompositionRef composition)
     : composition_(std::move(composition)), root_(std::make_unique<Macro>()) {
+    pictureBudget_ = std::make_shared<PictureBudget>();
     withinBudget([this] { root_->build(composition_->rootPatch()); });
     setDefaults(mapValue(attributes().value(QStringLiteral("inputParameters"))).value_or(QVariantMap()));
 }
@@ -53,6 +55,22 @@ static void drawCentred(Canvas& canvas, const Macro& root) {
     canvas.restore();
 }
 
+// What a drawing takes is known only when it is recorded. So the first one that takes too much lacks just its pictures.
+void CompositionRenderer::drawWithinBudget(Canvas& canvas) {
+    if (budget_.isExceeded()) return;
+    const PictureBudget::Scope scope(pictureBudget_);
+    if (hadTooManyPictures_) {
+        Canvas unseen(canvas.size());
+        drawCentred(unseen, *root_);
+        if (pictureBudget_->isExceeded()) return;
+    }
+    drawCentred(canvas, *root_);
+    hadTooManyPictures_ = pictureBudget_->isExceeded();
+    if (hadTooManyPictures_)
+        logComposition(QStringLiteral("Composition \"%1\" needs too much memory for its pictures and is not drawn")
+                           .arg(attributes().value(QStringLiteral("name")).toString()));
+}
+
 bool CompositionRenderer::render(Canvas& canvas, double time, const RenderArguments& arguments) {
     const double scale = pixelsPerUnit(canvas.size());
     if (!(scale > 0)) return false;
@@ -61,8 +79,10 @@ bool CompositionRenderer::render(Canvas& canvas, double time, const RenderArgume
                           .arguments = arguments,
                           .size = QSizeF(canvas.size()) / scale,
                           .pixelsPerUnit = scale};
+    pictureBudget_->setFrameSize(canvas.size());
+    const PictureBudget::Scope scope(pictureBudget_);
     withinBudget([&] { root_->run(frame); });
-    if (!budget_.isExceeded()) drawCentred(canvas, *root_);
+    drawWithinBudget(canvas);
     return true;
 }
 
@@ -74,7 +94,7 @@ PixelBufferRef CompositionRenderer::renderImage(QSize size, double time, const R
 
 PixelBufferRef CompositionRenderer::snapshot(QSize size) {
     Canvas canvas(size);
-    if (!budget_.isExceeded()) drawCentred(canvas, *root_);
+    drawWithinBudget(canvas);
     return canvas.finish();
 }
 

@@ -11,9 +11,11 @@ namespace vela {
 
 class Canvas;
 class Macro;
+class PictureBudget;
 
 // One live instance of a composition. Instances know nothing of each other. Each is used by one thread at a time, and
-// may be destroyed on any. One that outgrows its PatchBudget says so in the log and draws nothing from then on.
+// may be destroyed on any. One that outgrows its PatchBudget says so in the log and draws nothing from then on; one
+// whose pictures outgrow their PictureBudget does so until they fit again.
 class CompositionRenderer {
 public:
     explicit CompositionRenderer(CompositionRef composition);
@@ -54,11 +56,14 @@ public:
 
 private:
     void withinBudget(const std::function<void()>& work);
+    void drawWithinBudget(Canvas& canvas);
     void setDefaults(const QVariantMap& values);
     Port* publishedInput(const QString& key) const;
 
     CompositionRef composition_;
     PatchBudget budget_;
+    std::shared_ptr<PictureBudget> pictureBudget_;
+    bool hadTooManyPictures_ = false;
     std::unique_ptr<Macro> root_;
     uint64_t frame_ = 0;
 };

@@ -18,6 +18,7 @@ RecordingNode::RecordingNode(std::unique_ptr<Recording> recording, const QRect& 
 RecordingNode::~RecordingNode() = default;
 
 Raster RecordingNode::make() const {
+    if (!charge_.isCovered()) return {};
     auto buffer = recording_->draw(extent());
     if (buffer) recording_.reset();
     return {buffer, extent().topLeft()};
@@ -53,6 +54,7 @@ std::shared_ptr<FilterNode> FilterNode::followedBy(const FilterRef& filter) cons
 }
 
 Raster FilterNode::make() const {
+    if (!charge_.isCovered()) return {};
     Raster picture = input_.raster();
     if (!picture.buffer) return {};
     picture = isSingle(filters_.front()) ? runPixelFilters(filters_, picture) : filters_.front()->apply(picture);

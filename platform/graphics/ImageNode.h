@@ -1,6 +1,7 @@
 #pragma once
 
 #include "graphics/Image.h"
+#include "graphics/PictureBudget.h"
 
 #include <mutex>
 #include <optional>
@@ -18,7 +19,7 @@ public:
     const QRect& extent() const { return extent_; }
     virtual bool isOpaque() const { return false; }
     virtual std::optional<QColor> color() const { return {}; }
-    // Without a buffer when there is no memory.
+    // Without a buffer when there is no memory, or none left in its budget.
     Raster raster() const;
 
 protected:
@@ -72,6 +73,7 @@ protected:
 private:
     mutable std::unique_ptr<Recording> recording_; // gone when it is drawn
     const bool isOpaque_;
+    const PictureBudget::Charge charge_{extent().size()};
 };
 
 class FilterNode : public Image::Node {
@@ -89,6 +91,7 @@ private:
     mutable Image input_; // gone when the filters are done
     const std::vector<FilterRef> filters_;
     const bool isOpaque_;
+    const PictureBudget::Charge charge_{extent().size()};
 };
 
 } // namespace vela

@@ -1,9 +1,11 @@
 #include "composition/Macro.h"
 #include "composition/PatchRegistry.h"
 #include "graphics/Canvas.h"
+#include "graphics/PictureBudget.h"
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 namespace vela {
 namespace {
@@ -25,7 +27,8 @@ public:
         Macro::execute(inside);
         const QSize size(pixels(inside.size.width() * frame.pixelsPerUnit),
                          pixels(inside.size.height() * frame.pixelsPerUnit));
-        if (!enable)
+        charge_.emplace(enable ? size : QSize());
+        if (!enable || !charge_->isCovered())
             image = Image();
         else if (hasChanged || size != size_ || !image())
             redraw(size, frame.pixelsPerUnit);
@@ -40,12 +43,14 @@ private:
         size_ = size;
         canvas_->setTransform(QTransform(scale, 0, 0, scale, size.width() / 2.0, size.height() / 2.0));
         drawInside(*canvas_);
+        const bool isWhole = charge_->isCovered(); // with the groups inside
         const PixelBufferRef picture = canvas_->finish();
-        image = picture ? Image(picture) : Image();
+        image = picture && isWhole ? Image(picture) : Image();
     }
 
     std::unique_ptr<Canvas> canvas_;
     QSize size_;
+    std::optional<PictureBudget::Charge> charge_;
 };
 
 const bool registered = PatchRegistry::add<GroupPicture>(

@@ -179,3 +179,21 @@ TEST(CompositionRenderer, AnInstanceThatOutgrowsItsBudgetDrawsNothing) {
     EXPECT_EQ(QString::fromStdString(::testing::internal::GetCapturedStderr()).count("Greedy"), 1);
     EXPECT_EQ(colorAt(modest.renderImage({32, 18}, 0), 0, 0), QColor(Qt::red));
 }
+
+TEST(CompositionRenderer, AnInstanceDrawsNothingWhileItsPicturesAreTooMany) {
+    const auto node = [](const char* kind, const QVariantMap& inputs, const QVariantList& inside = {}) {
+        QVariantMap ports;
+        for (const auto& [key, value] : inputs.toStdMap()) ports[key] = QVariantMap{{"value", value}};
+        return QVariant(QVariantMap{{"class", kind},
+                                    {"key", kind},
+                                    {"state", QVariantMap{{"customInputPortStates", ports}, {"nodes", inside}}}});
+    };
+    const QVariant red = node("Clear", {{"color", "#ff0000"}});
+    const QVariant many = node("Repeat", {{"count", 1000}}, {node("Group", {{"opacity", 0.5}}, {red})});
+    CompositionRenderer renderer(compositionOf(QVariantMap{{"nodes", QVariantList{many}}}, {{"name", "Glutton"}}));
+    ::testing::internal::CaptureStderr();
+    for (int frame = 0; frame < 3; ++frame)
+        EXPECT_EQ(colorAt(renderer.renderImage({1280, 720}, frame), 0, 0).alpha(), 0);
+    EXPECT_EQ(QString::fromStdString(::testing::internal::GetCapturedStderr()).count("Glutton"), 1);
+    EXPECT_GT(colorAt(renderer.renderImage({32, 18}, 3), 0, 0).alpha(), 250);
+}
