@@ -43,11 +43,9 @@ void HYRenderingEngine::pushEvent(const RendererEvent& event, QPointF location, 
 
 RenderArguments HYRenderingEngine::popEvent() {
     std::lock_guard lock(mutex_);
-    RenderArguments oldest;
-    if (!events_.empty()) {
-        oldest = std::move(events_.front());
-        events_.pop_front();
-    }
+    if (events_.empty()) return {};
+    RenderArguments oldest = events_.front();
+    events_.pop_front();
     return oldest;
 }
 
