@@ -4,6 +4,7 @@
 #include "testing/Testing.h"
 #include "testing/VirtualDesktop.h"
 #include "ui/Alert.h"
+#include "ui/AspectLock.h"
 
 #include <QClipboard>
 #include <QKeyEvent>
@@ -88,6 +89,15 @@ protected:
     HYMenu menu;
     QStringList done;
 };
+
+TEST_F(Windows, ALockedWindowKeepsItsProportionsAlsoAfterItWasPlaced) {
+    (new AspectLock(&window))->setAspect({2, 1}, {0, 20});
+    window.setGeometry(50, 50, 800, 420);
+    EXPECT_TRUE(soon([&] {
+        User::act({"windowsize", QString::number(window.winId()), "600", "600"});
+        return window.size() == QSize(600, 320);
+    })) << window.width() << " x " << window.height();
+}
 
 TEST_F(Windows, AFocusedTextFieldEditsBeforeItsWindow) {
     QApplication::clipboard()->setText("42");

@@ -1,6 +1,7 @@
 #include "views/HYPreviewPanel.h"
 
 #include "show/Show.h"
+#include "ui/AspectLock.h"
 #include "ui/Button.h"
 #include "ui/Images.h"
 
@@ -78,6 +79,7 @@ QWidget* HYPreviewPanel::loadWindow() {
     actionButton_->setFixedSize(16, 16);
     actionButton_->hide();
 
+    aspectLock_ = new AspectLock(window);
     auto* watcher = new Watcher(window, this);
     window->installEventFilter(watcher);
     contentView_->installEventFilter(watcher);
@@ -162,6 +164,10 @@ QSize HYPreviewPanel::extraSize() {
 
 void HYPreviewPanel::setScaleFactor(double scale) {
     if (const auto show = show_.lock()) window()->resize(show->videoSize() * scale + extraSize());
+}
+
+void HYPreviewPanel::setContentAspectRatio(QSize aspect) {
+    aspectLock_->setAspect(aspect, extraSize());
 }
 
 void HYPreviewPanel::performScale(int tag) {

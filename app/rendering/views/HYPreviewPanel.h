@@ -4,6 +4,7 @@
 
 namespace vela {
 
+class AspectLock;
 class Button;
 class Menu;
 class Show;
@@ -32,6 +33,8 @@ public:
 
     // The content becomes so many points for each pixel of the show; the top left corner stays.
     void setScaleFactor(double scale);
+    // The content keeps these proportions while the user resizes the window.
+    void setContentAspectRatio(QSize aspect);
     void performScale(int tag);
     // The largest rectangle of these proportions in the middle of the frame.
     static QRectF fitWithinFrame(const QRectF& frame, QSizeF aspect);
@@ -52,6 +55,7 @@ private:
 
     const Weak<Show> show_;
     QWidget* const contentView_;
+    AspectLock* aspectLock_ = nullptr;
     Button* actionButton_ = nullptr;
     Menu* resizeMenu_ = nullptr;
     bool isExposed_ = false;

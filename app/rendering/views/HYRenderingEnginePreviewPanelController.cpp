@@ -25,6 +25,7 @@ void HYRenderingEnginePreviewPanelController::configurePanel(HYPreviewPanel& pan
     double scale = 1;
     while (scale > 0.1 && (videoSize_.width() * scale > room.width() || videoSize_.height() * scale > room.height()))
         scale /= 2;
+    panel.setContentAspectRatio(videoSize_);
     panel.setScaleFactor(scale);
 
     observations_.clear();
@@ -41,6 +42,7 @@ void HYRenderingEnginePreviewPanelController::configurePanel(HYPreviewPanel& pan
 void HYRenderingEnginePreviewPanelController::recalibrateWithSize(QSize size) {
     const QSize before = std::exchange(videoSize_, size);
     if (!previewPanel() || before == size) return;
+    previewPanel()->setContentAspectRatio(size);
     if (!previewPanel()->window()->isFullScreen())
         previewPanel()->setScaleFactor(double(contentView().width()) / before.width());
     updateWindowTitle();
