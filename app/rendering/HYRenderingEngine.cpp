@@ -1,5 +1,7 @@
 #include "rendering/HYRenderingEngine.h"
 
+#include <QScopeGuard>
+
 namespace vela {
 
 namespace {
@@ -44,9 +46,8 @@ void HYRenderingEngine::pushEvent(const RendererEvent& event, QPointF location, 
 RenderArguments HYRenderingEngine::popEvent() {
     std::lock_guard lock(mutex_);
     if (events_.empty()) return {};
-    RenderArguments oldest = events_.front();
-    events_.pop_front();
-    return oldest;
+    const auto pop = qScopeGuard([this] { events_.pop_front(); });
+    return events_.front();
 }
 
 void HYRenderingEngine::notifyDelegatesWithFrame(const PixelBufferRef& frame, const CursorName& cursor) {

@@ -102,7 +102,8 @@ Result<QString> replacementFolder(const QString& path) {
     const QString common = temporaryFolderOnVolume(path);
     if (common.isEmpty()) return posixError(EACCES, path);
     removeAbandonedReplacements(common);
-    QByteArray pattern = QFile::encodeName(common + u'/' + replacementPrefix() + QString::number(::getpid()) + "@XXXXXX");
+    QByteArray pattern =
+        QFile::encodeName(common + u'/' + replacementPrefix() + QString::number(::getpid()) + "@XXXXXX");
     if (!::mkdtemp(pattern.data())) return posixError(errno, common);
     return QFile::decodeName(pattern);
 }

@@ -96,7 +96,8 @@ TEST_F(Windows, ALockedWindowKeepsItsProportionsAlsoAfterItWasPlaced) {
     EXPECT_TRUE(soon([&] {
         User::act({"windowsize", QString::number(window.winId()), "600", "600"});
         return window.size() == QSize(600, 320);
-    })) << window.width() << " x " << window.height();
+    })) << window.width()
+        << " x " << window.height();
 }
 
 TEST_F(Windows, AFocusedTextFieldEditsBeforeItsWindow) {

@@ -10,8 +10,6 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
-#include <unistd.h>
-#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
