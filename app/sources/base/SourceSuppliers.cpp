@@ -5,7 +5,22 @@
 #include "sources/base/SourceFilters.h"
 #include "threads/Guard.h"
 
+#include <QScopedValueRollback>
+
 namespace vela {
+
+namespace {
+
+// The switch that this thread is making on behalf of a customer. It goes through the kind's own override, which may
+// take locks before the source's, so it is counted only where it arrives.
+struct SupplierSwitch {
+    const RenderedSource* supplier = nullptr;
+    HYRenderingTarget target = HYRenderingTargetNone;
+    int change = 0;
+};
+thread_local SupplierSwitch switchUnderWay;
+
+} // namespace
 
 HYRenderingTarget SourceSuppliers::foremostTarget(const Activations& activations) {
     for (const auto target :
@@ -39,6 +54,10 @@ void SourceSuppliers::inputsDidChange() {
 }
 
 bool SourceSuppliers::activationsDidChange(Activations activations) {
+    if (switchUnderWay.supplier == &source_) {
+        const SupplierSwitch arrived = std::exchange(switchUnderWay, {});
+        heldAsSupplier_[arrived.target] += arrived.change;
+    }
     std::ranges::transform(activations, heldAsSupplier_, activations.begin(), std::minus());
     const HYRenderingTarget target = foremostTarget(activations);
     return shownTarget_.exchange(target) != target;
@@ -87,11 +106,7 @@ void SourceSuppliers::hold(const Sources& wanted, HYRenderingTarget target) {
 }
 
 void SourceSuppliers::switchSupplier(RenderedSource& supplier, HYRenderingTarget target, int change) {
-    std::unique_lock<std::recursive_mutex> lock;
-    if (auto* source = dynamic_cast<HYSource*>(&supplier)) {
-        lock = std::unique_lock(source->activationMutex_);
-        source->suppliers_->heldAsSupplier_[target] += change;
-    }
+    const QScopedValueRollback underWay(switchUnderWay, SupplierSwitch{&supplier, target, change});
     change > 0 ? supplier.activateForRenderingTarget(target) : supplier.deactivateForRenderingTarget(target);
 }
 
