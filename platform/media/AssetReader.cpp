@@ -26,20 +26,41 @@ protected:
         return {};
     }
 
-    Result<SampleBufferRef> read() override {
-        auto picture = isFirst_ && range_.start > MediaTime::zero() ? film_->pictureAt(range_.start) : film_->next();
-        isFirst_ = false;
+    Result<SampleBufferRef> read(const MediaTime& wanted) override {
+        auto picture = next();
         if (!picture) return picture.error();
-        if (!*picture || picture->timing.presentationTime >= range_.end()) return SampleBufferRef();
+        if (!*picture) return SampleBufferRef();
+        // A duration is only a hint: the next picture may come much later, or never.
+        for (int skipped = 0; skipped < mostSkipped && endOf(picture->timing) <= wanted; ++skipped) {
+            following_ = next();
+            if (!*following_ || !**following_ || (*following_)->timing.presentationTime > wanted) break;
+            picture = next();
+        }
         auto image = converter_.convert(*picture->frame);
         if (!image) return mediaError(QStringLiteral("Cannot convert a picture of %1").arg(asset_->path()));
         return SampleBufferRef(SampleBuffer::video(std::move(image), picture->timing));
     }
 
 private:
+    static constexpr int mostSkipped = 10;
+
+    static MediaTime endOf(const SampleTiming& timing) {
+        return timing.duration.isNumeric() ? timing.presentationTime + timing.duration : timing.presentationTime;
+    }
+
+    // Empty at the end of the range.
+    Result<FilmTrack::Picture> next() {
+        if (following_) return *std::exchange(following_, std::nullopt);
+        const bool seeks = std::exchange(isFirst_, false) && range_.start > MediaTime::zero();
+        auto picture = seeks ? film_->pictureAt(range_.start) : film_->next();
+        if (picture && *picture && picture->timing.presentationTime >= range_.end()) return FilmTrack::Picture();
+        return picture;
+    }
+
     const AssetRef asset_;
     const AssetTrack track_;
     PictureConverter converter_;
+    std::optional<Result<FilmTrack::Picture>> following_; // decoded already
     std::unique_ptr<FilmTrack> film_;
     TimeRange range_;
     bool isFirst_ = true;
@@ -61,7 +82,7 @@ protected:
         return sound_->startAt(next_);
     }
 
-    Result<SampleBufferRef> read() override {
+    Result<SampleBufferRef> read(const MediaTime&) override {
         const int frames = int(std::min<int64_t>(8192, end_ - next_));
         if (frames <= 0) return SampleBufferRef();
         auto channels = sound_->read(frames);
@@ -97,9 +118,13 @@ private:
 } // namespace
 
 SampleBufferRef AssetReaderOutput::copyNextSampleBuffer() {
+    return copyNextSampleBufferForTime(MediaTime::negativeInfinity());
+}
+
+SampleBufferRef AssetReaderOutput::copyNextSampleBufferForTime(const MediaTime& time) {
     std::lock_guard lock(reading_);
     if (!reader_) return nullptr;
-    auto sample = read();
+    auto sample = read(time);
     if (sample && *sample) return *sample;
     std::exchange(reader_, nullptr)->outputEnded(sample.error());
     return nullptr;

@@ -16,12 +16,14 @@ public:
     virtual ~AssetReaderOutput() = default;
     // Null when the track has ended, failed or been cancelled, and before the start. One caller at a time.
     SampleBufferRef copyNextSampleBuffer();
+    // The same, but pictures that another one has replaced by that time are passed over unconverted, ten at most.
+    SampleBufferRef copyNextSampleBufferForTime(const MediaTime& time);
 
 protected:
     // Opens the file at the start of the range.
     virtual Result<void> start(const TimeRange& range) = 0;
     // The next sample; null at the end of the range or track.
-    virtual Result<SampleBufferRef> read() = 0;
+    virtual Result<SampleBufferRef> read(const MediaTime& wanted) = 0;
 
     std::atomic<bool> isCancelled_{false};
 
