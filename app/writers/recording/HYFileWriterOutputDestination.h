@@ -1,5 +1,6 @@
 #pragma once
 
+#include "show/RecordingNotification.h"
 #include "writers/files/FileOutputDestination.h"
 #include "writers/recording/HYRecordSettings.h"
 
@@ -40,11 +41,5 @@ private:
     std::optional<Timer> delayedStart_;
     Token estimateToken_, soloToken_;
 };
-
-// Posted on the main thread with the output as sender when a file is closed, with its QUrl under the key. Not for a
-// recording that ends because its output or its show goes.
-inline const QString HYFileWriterOutputDestinationDidStopNotification =
-    QStringLiteral("HYFileWriterOutputDestinationDidStopNotification");
-inline const QString HYFileWriterOutputDestinationDidStopNotificationURLKey = QStringLiteral("URL");
 
 } // namespace vela

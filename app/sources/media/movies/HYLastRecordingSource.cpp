@@ -3,6 +3,7 @@
 #include "controls/images/NumberedImages.h"
 #include "files/HYFileReference.h"
 #include "object/NotificationCenter.h"
+#include "show/RecordingNotification.h"
 #include "sources/SourceKind.h"
 
 namespace vela {
@@ -22,9 +23,9 @@ void HYLastRecordingSource::setup() {
     nameFallback = QStringLiteral("Last Recording");
     setNumberedIcons(HYImageLastRecordingType);
     recordingDidEndObserver_ = NotificationCenter::shared().observe(
-        this, "HYFileWriterOutputDestinationDidStopNotification", nullptr,
+        this, HYFileWriterOutputDestinationDidStopNotification, nullptr,
         [this](Notification& notification) {
-            const QUrl url = notification.userInfo.value("URL").toUrl();
+            const QUrl url = notification.userInfo.value(HYFileWriterOutputDestinationDidStopNotificationURLKey).toUrl();
             if (!url.isEmpty() && !isCleanedUp())
                 fileReference = make<HYFileReference>(nullptr, url, HYFileReferenceModeAbsolutePath);
         },
