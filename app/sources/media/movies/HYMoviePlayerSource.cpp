@@ -1,6 +1,7 @@
 #include "movies/HYMoviePlayerSource.h"
 
 #include "audio/inputs/HYAudioInputSubgraph.h"
+#include "controls/images/NumberedImages.h"
 #include "data/Values.h"
 #include "files/HYFileReference.h"
 #include "files/HYMovieUtilities.h"
@@ -10,6 +11,8 @@
 #include "sources/SourceKind.h"
 #include "threads/Log.h"
 #include "ui/Images.h"
+
+#include <QFileInfo>
 
 namespace vela {
 
@@ -64,6 +67,10 @@ void HYMoviePlayerSource::setup() {
         const bool leavesResume = change.old<HYMoviePlaybackMode>() == HYMoviePlaybackModeResume &&
                                   playbackMode() != HYMoviePlaybackModeResume;
         if (leavesResume && isPaused()) active() ? setPaused(false) : stopPlaybackWithRestart(false);
+    }));
+    observations_.push_back(playbackRange.observe(this, [this](const TimeRange&) {
+        std::lock_guard lock(mutex_);
+        if (playback_) playback_->setRange(rangeToRead());
     }));
     observations_.push_back(playbackTime_.observe(this, [this](const MediaTime&) {
         if (const auto delegate = controlDelegate()) delegate->playbackTimeDidChange(*this);
@@ -128,13 +135,20 @@ QString HYMoviePlayerSource::summaryLine() const {
     return parts.join(QStringLiteral(". "));
 }
 
+QString HYMoviePlayerSource::fileSizeDescriptionString() const {
+    const auto file = fileReference();
+    const qint64 size = file ? QFileInfo(file->fileURL().toLocalFile()).size() : 0;
+    if (size <= 0) return {};
+    return QStringLiteral("Size:\u2008") + HYMovieUtilities::sharedUtilities().displayValueForFileSize(size);
+}
+
 QStringList HYMoviePlayerSource::keyPathsAffecting(const QString& key) const {
     const QStringList paths = HYFileReferenceSource::keyPathsAffecting(key);
     return key == u"summaryLine" ? paths + QStringList{"playbackRange"} : paths;
 }
 
 QIcon HYMoviePlayerSource::defaultLayerSettingIcon() const {
-    return imageNamed(QStringLiteral("MovieSourceIcon"));
+    return imageTintedWithColor(imageNamed(QStringLiteral("MovieSourceIcon")), iconColor());
 }
 
 // ---- Saving and undo
@@ -192,11 +206,17 @@ void HYMoviePlayerSource::activateForEmbeddedRenderingTarget(HYRenderingTarget t
 void HYMoviePlayerSource::targetDidChange(HYRenderingTarget before) {
     const HYRenderingTarget now = renderingTarget();
     if (now == before) return;
+    shouldPauseAfterNextFrame_ = false;
+    const bool isCued = now == HYRenderingTargetProgram && isPaused() && playback_;
     // Only what was heard can play on: a playback for the preview has no sound.
     if (playbackMode() == HYMoviePlaybackModeResume && playback_ && movieRemainingTime() > 0) {
-        if (before == HYRenderingTargetProgram || isPaused()) return setPaused(now != HYRenderingTargetProgram);
+        if (isCued && !seekTime_.isValid()) return setPaused(false);
+        if (!isCued && (before == HYRenderingTargetProgram || isPaused())) return setPaused(true);
     }
-    setVideoFrameAndApplyFilter(cover_);
+    if (!isCued)
+        setVideoFrameAndApplyFilter(cover_);
+    else if (!seekTime_.isValid())
+        seekTime_ = playbackTime() + MediaTime(1, 600); // what rounding took, or the picture before would come
     stopPlaybackWithRestart(now != HYRenderingTargetNone);
 }
 
@@ -204,10 +224,10 @@ void HYMoviePlayerSource::targetDidChange(HYRenderingTarget before) {
 void HYMoviePlayerSource::stopPlaybackWithRestart(bool restart) {
     const uint64_t generation = ++generation_;
     if (isPaused()) isPaused = false;
-    pauseSound(false);
     if (restart) movieRemainingTime = -1;
     const HYRenderingTarget target = renderingTarget();
-    const MediaTime seek = restart && seekTime_.isValid() ? std::exchange(seekTime_, {}) : MediaTime::zero();
+    const bool seeks = restart && target != HYRenderingTargetNone && seekTime_.isValid();
+    const MediaTime seek = seeks ? std::exchange(seekTime_, {}) : MediaTime::zero();
     movieQueue_.async([self = refOf(this), over = std::move(playback_), restart, generation, target, seek]() mutable {
         if (target != HYRenderingTargetEmbedded && self->subgraph()) self->disconnectFromMixer();
         over.reset();
@@ -220,10 +240,7 @@ void HYMoviePlayerSource::startPlayback(uint64_t generation, HYRenderingTarget t
     if (std::lock_guard lock(mutex_); generation != generation_ || !file || target == HYRenderingTargetNone) return;
     if (!isHeardOn(target) && !hasVideo()) return;
 
-    MoviePlayback::Film film{file->fileURL().toLocalFile(), playbackRange, seek};
-    // Some files are longer than they say.
-    if (!isUsable(film.range) || film.range.end() >= assetTimeRange().end())
-        film.range = {isUsable(film.range) ? film.range.start : MediaTime::zero(), MediaTime::positiveInfinity()};
+    MoviePlayback::Film film{file->fileURL().toLocalFile(), rangeToRead(), seek};
     if (isHeardOn(target) && hasAudio()) {
         if (target == HYRenderingTargetProgram) connectToMixer();
         const auto input = [weak = weakOf(this)] {
@@ -253,10 +270,19 @@ void HYMoviePlayerSource::startPlayback(uint64_t generation, HYRenderingTarget t
     std::lock_guard lock(mutex_);
     if (generation != generation_) return;
     if (!opened) return playbackDidFail(opened.error());
+    hasFailed_ = false;
     playback_ = *opened;
+    playback_->setRange(rangeToRead());
     playback_->setLoops(loops());
     pauseSound(isPaused());
     if (const auto delegate = controlDelegate()) delegate->availableMediaControlsDidChange(*this);
+}
+
+// Some files are longer than they say.
+TimeRange HYMoviePlayerSource::rangeToRead() const {
+    const TimeRange range = playbackRange;
+    if (!isUsable(range)) return {MediaTime::zero(), MediaTime::positiveInfinity()};
+    return range.end() >= assetTimeRange().end() ? TimeRange{range.start, MediaTime::positiveInfinity()} : range;
 }
 
 bool HYMoviePlayerSource::loops() const {
@@ -275,7 +301,7 @@ void HYMoviePlayerSource::stopOrRestart() {
     playbackTime_ = playbackDuration();
 }
 
-// A loop tries again and again, for a drive may come back; the log hears of it once.
+// A loop tries again and again, for a drive may come back; the log hears once of each outage.
 void HYMoviePlayerSource::playbackDidFail(const Error& error) {
     if (error && !std::exchange(hasFailed_, true))
         velaLog(LogMovies, 1,
@@ -294,8 +320,8 @@ void HYMoviePlayerSource::playbackDidFail(const Error& error) {
 // ---- Playing
 
 void HYMoviePlayerSource::cycleWithLayerTime(double time, double frameDuration) {
+    std::lock_guard lock(mutex_); // first: who comes second with the same time must find its picture
     if (!advanceLastRenderTime(time)) return;
-    std::lock_guard lock(mutex_);
     MoviePlayback::Step step;
     const bool plays = playback_ && !isPaused();
     if (plays) {
@@ -311,7 +337,7 @@ void HYMoviePlayerSource::cycleWithLayerTime(double time, double frameDuration) 
         setVideoFrameAndApplyFilter(frame);
     }
     if (!plays) return;
-    if (step.hasEnded) return step.error || loops() ? playbackDidFail(step.error) : stopOrRestart();
+    if (step.hasEnded) return step.error || step.isEmpty ? playbackDidFail(step.error) : stopOrRestart();
 
     const TimeRange range = playbackRange;
     const HYMoviePlaybackMode mode = playbackMode;
@@ -319,7 +345,7 @@ void HYMoviePlayerSource::cycleWithLayerTime(double time, double frameDuration) 
                             renderingTarget() != HYRenderingTargetPreview && range.end().isNumeric();
     // Never quite nothing, which tells that it has ended.
     movieRemainingTime = countsDown ? std::max(0.001, range.end().seconds() - step.fileTime) : -1;
-    playbackTime_ = MediaTime::fromSeconds(step.fileTime - range.start.seconds());
+    playbackTime_ = MediaTime::fromSeconds(std::max(0.0, step.fileTime - range.start.seconds()));
     if ((step.picture || !hasVideo()) && std::exchange(shouldPauseAfterNextFrame_, false)) setPaused(true);
 }
 

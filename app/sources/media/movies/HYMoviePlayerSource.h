@@ -29,7 +29,7 @@ public:
     static constexpr quint64 PauseAfterNextFrame = 1 << 14;
 
     Property<HYMoviePlaybackMode> playbackMode{this, "playbackMode", HYMoviePlaybackModePlayOnce};
-    Property<TimeRange> playbackRange{this, "playbackRange"}; // counts from the next start on
+    Property<TimeRange> playbackRange{this, "playbackRange"}; // counts from the next start or round on
     // The rest is only read. The last two change on the thread that renders.
     Property<TimeRange> assetTimeRange{this, "assetTimeRange"};
     Property<double> nominalFrameRate{this, "nominalFrameRate"};
@@ -46,6 +46,7 @@ public:
     QVariantMap data() const override;
     double remainingTime() const override { return movieRemainingTime; }
     QString summaryLine() const override;
+    QString fileSizeDescriptionString() const; // empty without a file
     QIcon defaultLayerSettingIcon() const override;
     QStringList fileTypes() const override { return supportedUTITypes(); }
     AudioInputKind audioInputKind() const override { return AudioInputKind::Movie; }
@@ -87,6 +88,7 @@ private:
     bool loops() const;
 
     void startPlayback(uint64_t generation, HYRenderingTarget target, const MediaTime& seek); // on the queue
+    TimeRange rangeToRead() const;
     void pauseSound(bool paused) const;
     Ref<HYMediaControllableDelegate> controlDelegate() const;
 

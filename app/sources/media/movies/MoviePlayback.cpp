@@ -13,6 +13,17 @@ constexpr double openAhead = 2;      // s before the end of a round
 constexpr double longestGap = 1;     // s between two frames of the renderer; a longer one is a pause
 constexpr double stampError = 0.002; // s; some containers round to milliseconds
 
+template <typename T>
+bool isReady(const std::future<T>& future) {
+    return future.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+}
+
+// A decoder takes its time to end, too.
+template <typename T>
+void releaseElsewhere(T holder) {
+    Queue::global().async([over = std::move(holder)] {});
+}
+
 } // namespace
 
 Result<std::shared_ptr<MoviePlayback>> MoviePlayback::open(const Film& film, const Queue& queue) {
@@ -32,6 +43,11 @@ Result<std::shared_ptr<MoviePlayback>> MoviePlayback::open(const Film& film, con
     return playback;
 }
 
+void MoviePlayback::setRange(const TimeRange& range) {
+    std::lock_guard lock(mutex_);
+    range_ = range;
+}
+
 void MoviePlayback::pause() {
     std::lock_guard lock(mutex_);
     lastLayerTime_.reset();
@@ -44,6 +60,7 @@ MoviePlayback::Step MoviePlayback::advance(double layerTime, double frameDuratio
     const bool goesOn = lastLayerTime_ && layerTime - *lastLayerTime_ <= longestGap;
     if (std::exchange(hasBegun_, true)) elapsed_ += goesOn ? layerTime - *lastLayerTime_ : frameDuration;
     lastLayerTime_ = layerTime;
+    frameDuration_ = frameDuration;
     advancedAt_ = hostSeconds();
 
     const bool isHeard = std::isfinite(heard_);
@@ -58,6 +75,7 @@ MoviePlayback::Step MoviePlayback::advance(double layerTime, double frameDuratio
     step.fileTime = seams_.front().fileTime + std::min(time_, end_.value_or(time_)) - seams_.front().time;
     // The last picture has its frame, however late it came.
     step.hasEnded = end_ && due >= *end_ && !step.picture && !(isHeard && heard_ > 0);
+    step.isEmpty = isEmpty_;
     if (step.hasEnded) step.error = error_;
     return step;
 }
@@ -74,20 +92,29 @@ void MoviePlayback::readAhead() {
     std::unique_lock lock(mutex_);
     heard_ = heard;
     heardAt_ = hostSeconds();
-    const bool nearsEnd = roundBegin_ + round_->expectedLength() - time_ < openAhead && !error_;
+    const bool nearsEnd = roundBegin_ + round_->expectedLength() - time_ < openAhead && !end_;
     lock.unlock();
     if (nearsEnd && loops_) openNextRound();
 }
 
 bool MoviePlayback::readPicture() {
     if (!round_->hasPicturesLeft()) return false;
-    if (std::lock_guard lock(mutex_); pictures_.size() >= picturesAhead) return false;
-    auto picture = round_->readPicture();
+    std::unique_lock lock(mutex_);
+    if (pictures_.size() >= picturesAhead) return false;
+    const double wanted = nextWantedTime();
+    lock.unlock();
+    auto picture = round_->readPicture(wanted - roundBegin_);
     if (!picture) return true;
     picture->time += roundBegin_;
-    std::lock_guard lock(mutex_);
+    lock.lock();
     pictures_.push_back(std::move(*picture));
     return true;
+}
+
+// That of the renderer's first frame for which no picture has been read.
+double MoviePlayback::nextWantedTime() const {
+    const double due = time_ + stampError, ahead = roundBegin_ + round_->picturesEnd() - due;
+    return ahead > 0 && frameDuration_ > 0 ? due + std::ceil(ahead / frameDuration_) * frameDuration_ : due;
 }
 
 // The sound begins with the first frame, and stays when the renderer does.
@@ -104,36 +131,42 @@ bool MoviePlayback::readSound() {
 bool MoviePlayback::beginNextRound() {
     if (!round_->isOver()) return false;
     const double end = roundBegin_ + round_->length();
+    // Only a seek can leave nothing of a range that is worth another round.
+    const bool isEmpty = round_->length() <= 0 && !(isFirstRound_ && film_.seek > MediaTime::zero());
     const auto finish = [&](const Error& error) {
         std::lock_guard lock(mutex_);
         end_ = end;
         error_ = error;
+        isEmpty_ = isEmpty;
         return false;
     };
-    if (std::lock_guard lock(mutex_); error_) return false;
+    if (std::lock_guard lock(mutex_); end_) return false;
     if (const Error error = round_->error()) return finish(error);
-    // Only a seek can leave nothing of a range that is worth another round.
-    const bool isEmpty = round_->length() <= 0 && (roundBegin_ > 0 || round_->start() <= film_.range.start.seconds());
     if (!loops_ || isEmpty) return finish({});
 
     openNextRound();
-    if (nextRound_.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return false;
+    if (!isReady(nextRound_)) return false;
     const Opened next = nextRound_.get();
     if (!next) return finish(next.error());
-    // A decoder takes its time to end, too.
-    Queue::global().async([over = std::exchange(round_, *next)] {});
+    releaseElsewhere(std::exchange(round_, *next));
+    isFirstRound_ = false;
+    roundBegin_ = end;
     std::lock_guard lock(mutex_);
-    roundBegin_ = std::max(end, end_ ? time_ : 0); // one that had ended, and is to loop after all, begins now
-    end_.reset();
     seams_.push_back({roundBegin_, round_->start()});
     return true;
 }
 
 void MoviePlayback::openNextRound() {
-    if (nextRound_.valid()) return;
+    std::unique_lock lock(mutex_);
+    const TimeRange range = range_;
+    lock.unlock();
+    // One at a time, however fast the range is being dragged.
+    if (nextRound_.valid() && (range == nextRange_ || !isReady(nextRound_))) return;
+    if (nextRound_.valid()) releaseElsewhere(nextRound_.get());
+    nextRange_ = range;
     const auto promise = std::make_shared<std::promise<Opened>>();
     nextRound_ = promise->get_future();
-    Queue::global().async([promise, path = film_.path, range = film_.range, withSound = film_.sound.has_value()] {
+    Queue::global().async([promise, path = film_.path, range, withSound = film_.sound.has_value()] {
         promise->set_value(MovieRound::open(path, range, withSound));
     });
 }

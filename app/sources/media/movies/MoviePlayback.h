@@ -31,6 +31,8 @@ public:
     static Result<std::shared_ptr<MoviePlayback>> open(const Film& film, const Queue& queue);
 
     void setLoops(bool loops) { loops_ = loops; }
+    // For the rounds that have not begun.
+    void setRange(const TimeRange& range);
     // The time between this and the next `advance` does not count.
     void pause();
 
@@ -38,12 +40,13 @@ public:
         SampleBufferRef picture; // null: the last one stays
         double fileTime = 0;
         bool hasEnded = false;
+        bool isEmpty = false; // the range held nothing
         Error error; // why, when it was not the end of the range
     };
     // For each frame, with the seconds of the renderer's clock. Never waits for the decoder.
     Step advance(double layerTime, double frameDuration);
 
-    MoviePlayback(const Film& film, const Queue& queue) : film_(film), queue_(queue) {} // for `open`
+    MoviePlayback(const Film& film, const Queue& queue) : film_(film), queue_(queue), range_(film.range) {} // for `open`
 
 private:
     using Opened = Result<std::shared_ptr<MovieRound>>;
@@ -54,6 +57,7 @@ private:
     // On the queue.
     void readAhead();
     bool readPicture();
+    double nextWantedTime() const; // under the mutex
     bool readSound();
     bool beginNextRound();
     void openNextRound();
@@ -65,19 +69,24 @@ private:
     // The queue's. Times are seconds since the start, through all rounds.
     std::shared_ptr<MovieRound> round_;
     std::future<Opened> nextRound_;
+    TimeRange nextRange_;
+    bool isFirstRound_ = true;
     double roundBegin_ = 0;
     int64_t samples_ = 0;
     Timer timer_;
 
     std::mutex mutex_; // for the rest
+    TimeRange range_;
     std::deque<MovieRound::Picture> pictures_;
     std::deque<Seam> seams_;
     std::optional<double> end_;
     Error error_;
+    bool isEmpty_ = false;
     double heard_ = INFINITY, heardAt_ = 0; // the second in the host's seconds, as is the next
     double advancedAt_ = -INFINITY;
     std::optional<double> lastLayerTime_;
     double elapsed_ = 0, time_ = 0; // by the renderer's clock, and after following the sound
+    double frameDuration_ = 0;
     bool hasBegun_ = false;
     SoundFollower follower_;
 };

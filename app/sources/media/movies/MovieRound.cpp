@@ -56,11 +56,15 @@ Result<std::shared_ptr<MovieRound>> MovieRound::open(const QString& path, const 
     }
     round->reader_.setTimeRange(range);
     if (const auto started = round->reader_.startReading(); !started) return started.error();
+    if (round->pictures_) round->firstPicture_ = round->pictures_->copyNextSampleBuffer();
+    if (const Error error = round->error()) return error;
     return round;
 }
 
-std::optional<MovieRound::Picture> MovieRound::readPicture() {
-    const SampleBufferRef sample = pictures_ ? pictures_->copyNextSampleBuffer() : nullptr;
+std::optional<MovieRound::Picture> MovieRound::readPicture(double wanted) {
+    SampleBufferRef sample = std::move(firstPicture_);
+    if (!sample && pictures_)
+        sample = pictures_->copyNextSampleBufferForTime(MediaTime::fromSeconds(start() + wanted, sampleRate));
     if (!sample || !sample->image) {
         pictures_.reset();
         return std::nullopt;

@@ -14,7 +14,8 @@ public:
         SampleBufferRef sample; // upright and ready to draw, with its time in the file
     };
 
-    // Takes a tenth of a second or so. A range without an end reaches to the real end of the file.
+    // Takes a tenth of a second or more, for it decodes the first picture, however far back its key frame lies. A range
+    // without an end reaches to the real end of the file.
     static Result<std::shared_ptr<MovieRound>> open(const QString& path, const TimeRange& range, bool withSound);
 
     double start() const { return reader_.timeRange().start.seconds(); } // in the file
@@ -22,8 +23,9 @@ public:
     double expectedLength() const { return expectedLength_; }
     bool hasSoundTrack() const { return hasSoundTrack_; }
 
-    // None at the end of the track.
-    std::optional<Picture> readPicture();
+    // None at the end of the track. Some of those that would be over by the `wanted` time are left out.
+    std::optional<Picture> readPicture(double wanted);
+    double picturesEnd() const { return picturesEnd_; } // of those that have been read
     // After the end of the track there is silence, as far as the pictures have been read; null when there is no more of
     // either for now. `fitsLoop` leaves out the few milliseconds by which an encoder has made the sound longer.
     SampleBufferRef readSound(bool fitsLoop);
@@ -40,6 +42,7 @@ private:
 
     AssetReader reader_;
     std::shared_ptr<AssetReaderOutput> pictures_, sound_; // null when they have ended
+    SampleBufferRef firstPicture_; // until it is read
     int orientation_ = 0;
     bool hasSoundTrack_ = false;
     double expectedLength_ = 0, picturesEnd_ = 0;

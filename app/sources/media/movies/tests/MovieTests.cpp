@@ -2,6 +2,7 @@
 #include "keys/HYMediaCommand.h"
 #include "media/tests/Clips.h"
 #include "movies/HYLastRecordingSource.h"
+#include "movies/MovieRound.h"
 #include "movies/SoundFollower.h"
 #include "object/NotificationCenter.h"
 #include "rendering/NMVideoFrame.h"
@@ -28,11 +29,14 @@ struct Ear : HYAudioDataProviderDelegate {
     uint32_t availablePrefetchAudioSampleSize() const override { return 100'000; }
     uint32_t prefetchedAudioSamples() const override { return uint32_t(std::max<int64_t>(0, stored - played)); }
     MediaTime currentPlaybackTimeWithSampleReferenceCount(int64_t) const override {
-        return MediaTime::positiveInfinity();
+        ++timesAsked;
+        return tellsTime ? MediaTime(played, 48000) : MediaTime::positiveInfinity();
     }
     std::mutex mutex;
     std::vector<float> sound;
     std::atomic<int64_t> stored = 0, played = 0;
+    std::atomic<bool> tellsTime = false;
+    mutable std::atomic<int> timesAsked = 0;
 };
 
 class Movie : public ::testing::Test {
@@ -151,6 +155,103 @@ TEST_F(Movie, ALoopWhoseFileIsGonePlaysAgainWhenItIsBack) {
     QFile::copy(film(), folder.path("whole.mov"));
     QFile::rename(folder.path("whole.mov"), path);
     EXPECT_TRUE(shows(0));
+}
+
+TEST_F(Movie, ThePictureWaitsForSoundThatIsHeldBack) {
+    open(film(), HYMoviePlaybackModeLoop);
+    const auto ear = std::make_shared<Ear>();
+    ear->tellsTime = true;
+    source->addAudioDelegate(ear);
+    source->activateForEmbeddedRenderingTarget(HYRenderingTargetEmbedded, nullptr);
+    ASSERT_TRUE(shows(0));
+    ASSERT_TRUE(spinUntil([&] { return ear->timesAsked > 1; }));
+    for (int i = 0; i < 200; ++i) source->cycleWithLayerTime(time += frame, frame);
+    // Nothing has been heard, and the mean of a second knows it after half of one.
+    const double position = source->playbackTime().seconds() / frame;
+    EXPECT_NEAR(position, 15, 1.1);
+    EXPECT_NEAR(position, std::round(position), 0.1);
+}
+
+TEST_F(Movie, ATurnedFilmIsShownUpright) {
+    const Clips clips;
+    open(clips.make("turned.mov", "-i " + film() + " -c copy -metadata:s:v:0 rotate=90"), HYMoviePlaybackModePlayOnce);
+    source->playbackRange = TimeRange{{1001, 30000}, {1, 2}}; // picture 1 is white at its left edge
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(spinUntil([&] { return source->cycleWithLayerTime(time += 1e-8, frame), shown() >= 0; }));
+    const auto picture = source->unfilteredVideoFrame()->imageBuffer();
+    ASSERT_EQ(picture->size(), QSize(180, 320));
+    const QImage expected(clips.make("turned.png", "-i " + clips.path("turned.mov") + " -vf select=eq(n\\,1) -frames:v 1"));
+    for (const int y : {5, 314}) EXPECT_NEAR(picture->row(y)[90 * 4 + 1], qGreen(expected.pixel(90, y)), 30) << y;
+}
+
+TEST_F(Movie, AFilmFasterThanTheShowHasTheRightPictureInEachFrameAndKeepsItsLast) {
+    const Clips clips;
+    open(clips.make("fast.mov", Clips::numbered("60000/1001", 40) + " -c:v libx264"), HYMoviePlaybackModeHoldLastFrame);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    for (int i = 0; i < 40; i += 2) ASSERT_TRUE(shows(i)) << i;
+    EXPECT_TRUE(shows(39));
+}
+
+TEST_F(Movie, PicturesThatNobodyWouldSeeAreLeftOut) {
+    const auto round = MovieRound::open(film(), {MediaTime::zero(), {20 * 1001, 30000}}, false);
+    ASSERT_TRUE(round);
+    const std::pair<double, int> reads[] = {{0, 0}, {0, 1}, {4.5, 4}, {5.5, 5}, {99, 16}, {99, 19}};
+    for (const auto& [wanted, number] : reads) {
+        const auto picture = (*round)->readPicture(wanted * frame);
+        ASSERT_TRUE(picture) << number;
+        EXPECT_EQ(Clips::number(picture->sample->image), number);
+    }
+    EXPECT_FALSE((*round)->readPicture(99));
+}
+
+TEST_F(Movie, ALoopTakesANewRangeWithItsNextRound) {
+    open(film(), HYMoviePlaybackModeLoop);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows(0));
+    source->playbackRange = TimeRange{{8 * 1001, 30000}, {3 * 1001, 30000}};
+    for (int i = 1; i < 40; ++i) ASSERT_TRUE(shows(i < 30 ? i : 8 + i % 3)) << i;
+}
+
+TEST_F(Movie, ItGoesOnAirWhereItWasCued) {
+    const auto scrubTo = [&](int number) {
+        source->activateMediaControls(Command::Pause);
+        source->activateMediaControls(Command::SeekToTime, {{"time", number * frame + 0.001}});
+        source->activateMediaControls(HYMoviePlayerSource::PauseAfterNextFrame);
+        source->activateMediaControls(Command::Play);
+    };
+    const auto playsFrom = [&](int number) {
+        source->activateForRenderingTarget(HYRenderingTargetProgram);
+        const auto counts = [&] {
+            source->cycleWithLayerTime(time += 1e-8, frame);
+            return source->remainingTime() > 0 && shown() == number;
+        };
+        return spinUntil(counts, 20000) && shows(number + 1);
+    };
+    open(film(), HYMoviePlaybackModeResume);
+    scrubTo(4); // while nobody shows it
+    EXPECT_TRUE(playsFrom(4));
+
+    source->deactivateForRenderingTarget(HYRenderingTargetProgram);
+    source->activateMediaControls(Command::SeekToTime, {{"time", 20 * frame + 0.001}});
+    EXPECT_TRUE(playsFrom(20));
+    source->cleanup();
+
+    open(film(), HYMoviePlaybackModePlayOnce);
+    source->activateForRenderingTarget(HYRenderingTargetPreview);
+    scrubTo(12);
+    ASSERT_TRUE(shows(12, 0));
+    EXPECT_TRUE(playsFrom(12));
+}
+
+TEST_F(Movie, AFilmThatIsCutOffPlaysWhatItHasAndEnds) {
+    const Clips clips;
+    const QString path = clips.make("cut.mov", "-i " + film() + " -c copy -movflags faststart");
+    ASSERT_TRUE(QFile::resize(path, QFile(path).size() / 2));
+    open(path, HYMoviePlaybackModePlayOnce);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows(0));
+    EXPECT_TRUE(spinUntil([&] { return source->cycleWithLayerTime(time += frame, frame), source->remainingTime() == 0; }));
+    EXPECT_EQ(shown(), -1);
 }
 
 TEST_F(Movie, ItsSettingsAreSavedAndOlderOnesRead) {
