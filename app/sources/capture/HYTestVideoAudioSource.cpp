@@ -5,6 +5,7 @@
 #include "show/HYShowController.h"
 #include "show/HYShowSettings.h"
 #include "show/Show.h"
+#include "sources/HYSampleBufferFactory.h"
 #include "sources/SourceKind.h"
 #include "threads/HostClock.h"
 
@@ -119,9 +120,7 @@ SampleBufferRef HYTestVideoAudioSource::generate(Generator& generator, int count
         if (name == sound.name) generator.frequency = sound.frequency;
     const bool isNoise = name == "White Noise";
 
-    QByteArray bytes(count * qsizetype(sizeof(float)), Qt::Uninitialized);
-    const MediaTime start(generator.samples, int32_t(generator.sampleRate));
-    for (float& sample : std::span(reinterpret_cast<float*>(bytes.data()), size_t(count))) {
+    return HYSampleBufferFactory::createAudioSampleBuffer(1, count, generator.sampleRate, [&](int32_t) {
         const double time = double(generator.samples++) / generator.sampleRate;
         const bool isOver = time - generator.phaseStart >= (generator.sounds ? white : black) - 1e-9;
         const bool sounds = black <= 0 || (white > 0 && generator.sounds != isOver);
@@ -134,9 +133,8 @@ SampleBufferRef HYTestVideoAudioSource::generate(Generator& generator, int count
         generator.envelope = std::clamp(generator.envelope + (sounds ? envelopeStep : -envelopeStep), 0.0, amplitude);
         const double wave = isNoise ? std::uniform_real_distribution(-1.0, 1.0)(generator.noise)
                                     : std::sin(2 * std::numbers::pi * generator.frequency * time);
-        sample = float(generator.envelope * amplitude * wave);
-    }
-    return SampleBuffer::audio(AudioStreamDescription::planarFloat(generator.sampleRate, 1), count, bytes, start);
+        return float(generator.envelope * amplitude * wave);
+    });
 }
 
 } // namespace vela

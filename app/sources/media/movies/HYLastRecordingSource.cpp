@@ -25,7 +25,8 @@ void HYLastRecordingSource::setup() {
     recordingDidEndObserver_ = NotificationCenter::shared().observe(
         this, HYFileWriterOutputDestinationDidStopNotification, nullptr,
         [this](Notification& notification) {
-            const QUrl url = notification.userInfo.value(HYFileWriterOutputDestinationDidStopNotificationURLKey).toUrl();
+            const QUrl url =
+                notification.userInfo.value(HYFileWriterOutputDestinationDidStopNotificationURLKey).toUrl();
             if (!url.isEmpty() && !isCleanedUp())
                 fileReference = make<HYFileReference>(nullptr, url, HYFileReferenceModeAbsolutePath);
         },

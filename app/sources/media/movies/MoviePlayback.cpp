@@ -13,14 +13,12 @@ constexpr double openAhead = 2;      // s before the end of a round
 constexpr double longestGap = 1;     // s between two frames of the renderer; a longer one is a pause
 constexpr double stampError = 0.002; // s; some containers round to milliseconds
 
-template <typename T>
-bool isReady(const std::future<T>& future) {
+template <typename T> bool isReady(const std::future<T>& future) {
     return future.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
 }
 
 // A decoder takes its time to end, too.
-template <typename T>
-void releaseElsewhere(T holder) {
+template <typename T> void releaseElsewhere(T holder) {
     Queue::global().async([over = std::move(holder)] {});
 }
 

@@ -41,12 +41,13 @@ public:
         double fileTime = 0;
         bool hasEnded = false;
         bool isEmpty = false; // the range held nothing
-        Error error; // why, when it was not the end of the range
+        Error error;          // why, when it was not the end of the range
     };
     // For each frame, with the seconds of the renderer's clock. Never waits for the decoder.
     Step advance(double layerTime, double frameDuration);
 
-    MoviePlayback(const Film& film, const Queue& queue) : film_(film), queue_(queue), range_(film.range) {} // for `open`
+    MoviePlayback(const Film& film, const Queue& queue)
+        : film_(film), queue_(queue), range_(film.range) {} // for `open`
 
 private:
     using Opened = Result<std::shared_ptr<MovieRound>>;

@@ -42,7 +42,7 @@ private:
 
     AssetReader reader_;
     std::shared_ptr<AssetReaderOutput> pictures_, sound_; // null when they have ended
-    SampleBufferRef firstPicture_; // until it is read
+    SampleBufferRef firstPicture_;                        // until it is read
     int orientation_ = 0;
     bool hasSoundTrack_ = false;
     double expectedLength_ = 0, picturesEnd_ = 0;

@@ -180,7 +180,8 @@ TEST_F(Movie, ATurnedFilmIsShownUpright) {
     ASSERT_TRUE(spinUntil([&] { return source->cycleWithLayerTime(time += 1e-8, frame), shown() >= 0; }));
     const auto picture = source->unfilteredVideoFrame()->imageBuffer();
     ASSERT_EQ(picture->size(), QSize(180, 320));
-    const QImage expected(clips.make("turned.png", "-i " + clips.path("turned.mov") + " -vf select=eq(n\\,1) -frames:v 1"));
+    const QImage expected(
+        clips.make("turned.png", "-i " + clips.path("turned.mov") + " -vf select=eq(n\\,1) -frames:v 1"));
     for (const int y : {5, 314}) EXPECT_NEAR(picture->row(y)[90 * 4 + 1], qGreen(expected.pixel(90, y)), 30) << y;
 }
 
@@ -250,7 +251,8 @@ TEST_F(Movie, AFilmThatIsCutOffPlaysWhatItHasAndEnds) {
     open(path, HYMoviePlaybackModePlayOnce);
     source->activateForRenderingTarget(HYRenderingTargetProgram);
     ASSERT_TRUE(shows(0));
-    EXPECT_TRUE(spinUntil([&] { return source->cycleWithLayerTime(time += frame, frame), source->remainingTime() == 0; }));
+    EXPECT_TRUE(
+        spinUntil([&] { return source->cycleWithLayerTime(time += frame, frame), source->remainingTime() == 0; }));
     EXPECT_EQ(shown(), -1);
 }
 
