@@ -61,7 +61,7 @@ bool AspectLock::eventFilter(QObject*, QEvent* event) {
 void AspectLock::tellWindowManager() const {
     const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
     const auto window = xcb_window_t(window_->internalWinId());
-    if (!x11 || !window || aspect_.isEmpty()) return;
+    if (!x11 || !x11->connection() || !window || aspect_.isEmpty()) return; // off screen there is no connection
     const SizeHints before = hintsOf(x11->connection(), window);
     const QSize extra = extra_ * window_->devicePixelRatioF();
     SizeHints hints = before;
