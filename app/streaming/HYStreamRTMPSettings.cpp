@@ -59,10 +59,10 @@ QUrl HYStreamRTMPSettings::createRTMPUrlWithVideoDataRateValue(int64_t videoData
 
 // By pattern, since an address with a mistake in it has its secrets all the same.
 QString HYStreamRTMPSettings::ingestServerWithoutSecrets() const {
-    static const QRegularExpression login(R"(^((?:[^/]*//)?+[^:/]*):[^/]*@)");
-    static const QRegularExpression streamName(R"(^((?:[^/]*//)?+[^/?]*/[^?]+)/[^/?]+(\?.*)?$)");
+    static const QRegularExpression login(R"(^((?:[^/]*//)?+(?!\[)[^:/]*):(?:[^/]*|(?!\d*/).*)@)");
+    static const QRegularExpression streamName(R"(^((?:[^/]*//)?+[^/]*/.+)/[^/]+$)");
     QString text = ingestServerUrlString;
-    text.replace(login, R"(\1@)");
+    text = text.replace(login, R"(\1@)").section('?', 0, 0); // servers take tokens and passwords in the query
     if (streamKey().isEmpty()) text.replace(streamName, R"(\1)");
     return text;
 }

@@ -51,6 +51,10 @@ TEST_F(StreamSettings, SecretsComeBackButAreNeverSaved) {
                  {"rtmp://h/live/secret3?t=secret4", "", "", "rtmp://h/live"},
                  {"rtmp://me:secret@5@h/live", "secret6", "", "rtmp://me@h/live"},
                  {"h/live/secret7", "", "", "h/live"},
+                 {"rtmp://h/live?user=me&password=secret8", "secret9", "", "rtmp://h/live"},
+                 {"rtmp://me:secret/10@h/live", "secret11", "", "rtmp://me@h/live"},
+                 {"rtmp://h:19/a@b", "secret12", "", "rtmp://h:19/a@b"},
+                 {"rtmp://[::1]/a@b", "secret13", "", "rtmp://[::1]/a@b"},
                  {"rtmp://h/live/", "", "", "rtmp://h/live/"}};
     for (const auto& each : cases) {
         rtmp()->ingestServerUrlString = each.server;
