@@ -20,6 +20,10 @@ static QString portList(const std::vector<Port*>& ports) {
     return keys.join(QStringLiteral(", "));
 }
 
+static bool mayHaveMembers(PortType type) {
+    return type == PortType::Any || type == PortType::Structure;
+}
+
 // Finding -----------------------------------------------------------------------------------------------------------
 
 std::optional<GroupWriter::Source> GroupWriter::find(const QString& path) {
@@ -45,6 +49,11 @@ const GroupWriter::PublishedPort* GroupWriter::declaredOutput(const QString& key
     return nullptr;
 }
 
+bool GroupWriter::hasOneOutput() const {
+    const AuthoredJson* outputs = source_->member(QStringLiteral("outputs"));
+    return outputs && outputs->members.size() == 1;
+}
+
 // "name" alone means the first output, "name.port" another one, "name.inner.port" a patch within the group.
 std::optional<GroupWriter::Source> GroupWriter::findOutput(Node& node, const QString& path) {
     const QString second = path.section(u'.', 1, 1), name = node.name;
@@ -52,6 +61,9 @@ std::optional<GroupWriter::Source> GroupWriter::findOutput(Node& node, const QSt
     if (node.inside) {
         if (const PublishedPort* port = node.inside->declaredOutput(second))
             return Source{name, port->key, second.isEmpty() ? name : name + u'.' + second, port->type};
+        if (node.macro && node.inside->hasOneOutput()) // whose entry may be meant
+            if (const PublishedPort* port = node.inside->declaredOutput({}); port && mayHaveMembers(port->type))
+                return Source{name, port->key, name, port->type};
         Node* inner = node.macro ? nullptr : node.inside->node(second);
         const auto source = inner ? node.inside->findOutput(*inner, path.section(u'.', 1)) : std::nullopt;
         if (source) {
@@ -61,9 +73,7 @@ std::optional<GroupWriter::Source> GroupWriter::findOutput(Node& node, const QSt
         }
     }
     const auto& outputs = node.model->outputs();
-    const bool mayHaveMembers =
-        !outputs.empty() && (outputs[0]->type() == PortType::Any || outputs[0]->type() == PortType::Structure);
-    if (!outputs.empty() && (second.isEmpty() || mayHaveMembers))
+    if (!outputs.empty() && (second.isEmpty() || mayHaveMembers(outputs[0]->type())))
         return Source{name, outputs[0]->key(), name, outputs[0]->type()};
     return std::nullopt;
 }
@@ -108,6 +118,33 @@ void GroupWriter::connect() {
         if (nodes_[i]->json) connectNode(*nodes_[i]);
     if (const AuthoredJson* outputs = source_->member(QStringLiteral("outputs")))
         for (const auto& [key, value] : outputs->members) declaredOutput(key);
+}
+
+// No patch of a circle could run first. A group counts as one patch.
+void GroupWriter::refuseCircles() const {
+    QMultiMap<QString, QString> needs;
+    for (const QVariant& entry : connections_) {
+        const QVariantMap connection = entry.toMap();
+        needs.insert(connection["destinationNode"].toString(), connection["sourceNode"].toString());
+    }
+    QStringList way;
+    const auto follow = [&](const auto& self, const QString& name) -> void {
+        if (const qsizetype first = way.indexOf(name); first >= 0) {
+            QStringList circle = way.mid(first);
+            circle.removeIf([this](const QString& member) { return !node(member)->json; }); // not the author's
+            if (circle.isEmpty()) circle.append(name);
+            const AuthoredJson* json = node(circle.first())->json;
+            SourceError error{(json ? json : source_)->line,
+                              QStringLiteral("a circle: %1 needs %2").arg(circle.join(u" needs "), circle.first())};
+            error.file = file_;
+            throw error;
+        }
+        way.append(name);
+        for (const QString& needed : needs.values(name)) self(self, needed);
+        needs.remove(name);
+        way.removeLast();
+    };
+    for (const auto& node : nodes_) follow(follow, node->name);
 }
 
 void GroupWriter::connectNode(Node& node) {

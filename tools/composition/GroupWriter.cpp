@@ -126,6 +126,7 @@ QVariantMap GroupWriter::Node::dictionary() const {
 }
 
 QVariantMap GroupWriter::state() const {
+    refuseCircles();
     QVariantList nodes;
     for (const auto& node : nodes_) nodes.append(node->dictionary());
     const auto list = [](const std::vector<PublishedPort>& ports) {

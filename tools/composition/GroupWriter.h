@@ -50,11 +50,13 @@ private:
     void setFormula(Node& node, const QString& key, const AuthoredJson& value);
     void setConstant(Node& node, const QString& key, const QVariant& value, int line);
     void link(const Source& source, const QString& node, const QString& port);
+    void refuseCircles() const;
     void addOutput(const QString& key, const AuthoredJson& value);
 
     std::optional<Source> find(const QString& path);
     std::optional<Source> findOutput(Node& node, const QString& path);
     const PublishedPort* declaredOutput(const QString& key);
+    bool hasOneOutput() const;
     Source bringInside(const Source& source);
     void publish(const Source& source, const QString& key);
 

@@ -14,6 +14,8 @@ void TallyReport::setSourcesInUse(const QList<Ref<RenderedSource>>& sources) {
 }
 
 void TallyReport::addSourcesOf(const HYVideoLayerSetting& setting, const HYVideoLayer& layer, HYTallyState state) {
+    // The preview draws the variant. What the layer last said is of the program, and may be long past.
+    const HYRenderer& drawn = state == HYTallyStatePreview ? static_cast<const HYRenderer&>(setting) : layer;
     const auto sources = setting.allSources();
     for (auto bound = sources.begin(); bound != sources.end(); ++bound) {
         const QString& key = bound.key();
@@ -21,7 +23,7 @@ void TallyReport::addSourcesOf(const HYVideoLayerSetting& setting, const HYVideo
             key.endsWith(HYProtocolSuffixTypeAudio) && key != layer.inputKeyForVideoSourceProvidingAudio();
         HYTallyState wanted = isUnheard ? HYTallyStateInUse : state;
         const auto named =
-            integerValue(layer.valueForOutputKey(HYProtocolOutputPrefix + key + HYProtocolSuffixTallyState));
+            integerValue(drawn.valueForOutputKey(HYProtocolOutputPrefix + key + HYProtocolSuffixTallyState));
         if (named) wanted = HYTallyState(std::max<qint64>(*named, 0));
         HYTallyState& highest = shown_[*bound];
         highest = std::max(highest, wanted);

@@ -94,7 +94,7 @@ private:
 
 const bool registered = PatchRegistry::add<DrawText>(
     {"Text", "Text", "Draws a text.",
-     R"("name": {"class": "Text", "string": "=title", "size": 72, "weight": 700, "x": -800, "anchorX": -1, "width": 900, "shrink": true})"});
+     R"("name": {"class": "Text", "string": "=title", "size": 72, "weight": 700, "x": -800, "anchorX": -1, "width": 900, "maximumLines": 1, "shrink": true})"});
 
 } // namespace
 } // namespace vela

@@ -10,13 +10,14 @@ public:
     Input<double> target{this, "value", 0};
     Input<double> duration{this, "duration", 0.3, {.help = "Seconds to a new value", .minimum = 0}};
     Input<int> easing{this, "easing", 12, {.menuItems = easingTitles}};
+    Input<bool> reset{this, "reset", false, {.help = "Signal: at the value at once"}};
     Output<double> value{this, "value"};
 
     Smooth() : Patch(TimeMode::Idle) {}
 
     bool execute(const Execution& frame) override {
         const double now = time(frame);
-        if (isFirst_) value = from_ = goal_ = target;
+        if (isFirst_ || reset) value = from_ = goal_ = target;
         isFirst_ = false;
         if (goal_ != target) {
             from_ = value;

@@ -1,5 +1,4 @@
 #include "composition/PatchRegistry.h"
-#include "composition/logic/Signal.h"
 
 #include <algorithm>
 
@@ -9,7 +8,7 @@ namespace {
 class Stopwatch : public Patch {
 public:
     Input<bool> run{this, "run", true};
-    Input<bool> reset{this, "reset", false, {.help = "Signal: back to 0"}};
+    Input<bool> reset{this, "reset", false, {.help = "At 0 as long as it is on"}};
     Output<double> seconds{this, "seconds"};
 
     Stopwatch() : Patch(TimeMode::Idle) {}
@@ -18,7 +17,7 @@ public:
         const double now = time(frame);
         // Not the time before it was started, which may be minutes when the layer was not seen.
         if (run && wasRunning_) seconds = seconds + std::max(0.0, now - last_);
-        if (isFired(reset)) seconds = 0;
+        if (reset) seconds = 0;
         last_ = now;
         wasRunning_ = run;
         return true;

@@ -15,6 +15,7 @@ public:
         this, "outDuration", -1, {.help = "Seconds from on to off; below 0: as long as duration"}};
     Input<double> delay{this, "delay", 0, {.help = "Seconds before it begins to turn on", .minimum = 0}};
     Input<int> easing{this, "easing", 12, {.menuItems = easingTitles}};
+    Input<bool> reset{this, "reset", false, {.help = "Signal: begins anew, from off"}};
     Output<double> value{this, "value", {.help = "0 when off, 1 when on"}};
     Output<bool> isOff{this, "isOff", {.help = "Off, and all the way there: what hyOut_Done wants"}};
     Output<bool> isMoving{this, "isMoving"};
@@ -25,10 +26,11 @@ public:
         // It begins with the frame that turned it: the one before may be from minutes ago, when the layer was last
         // seen.
         const double now = time(frame);
-        const double passed = on == wasOn_ ? std::max(0.0, now - last_) : 0;
+        const double passed = on == wasOn_ && !reset ? std::max(0.0, now - last_) : 0;
         last_ = now;
         wasOn_ = on;
 
+        if (reset) progress_ = waited_ = 0;
         waited_ = on ? waited_ + passed : 0;
         const double length = on || outDuration < 0 ? duration : outDuration;
         if (on && waited_ >= delay) move(std::min(passed, waited_ - delay), length, 1);

@@ -42,11 +42,13 @@ static Result<void> writeDependencies(const QString& path, const QString& produc
     return writeText(path, product + QStringLiteral(": ") + files.join(u' ') + u'\n');
 }
 
-// Layers show themselves in lists, unless the author brings a picture.
+// Layers and sources show themselves in lists, unless the author brings a picture.
 static void addPreview(QVariantMap& root) {
     const QString key = QStringLiteral("hy_LayerPreview");
-    const bool isLayer = root.value("protocols").toStringList().contains("com.nemba.marbeck.protocol.layer");
-    if (!isLayer || root.contains(key)) return;
+    const QStringList protocols = root.value("protocols").toStringList();
+    const bool isListed = protocols.contains("com.nemba.marbeck.protocol.layer") ||
+                          protocols.contains("com.nemba.marbeck.protocol.source");
+    if (!isListed || root.contains(key)) return;
     const auto composition = Composition::fromDictionary(root);
     if (const QByteArray preview = composition ? layerPreview(composition) : QByteArray(); !preview.isEmpty())
         root.insert(key, preview);

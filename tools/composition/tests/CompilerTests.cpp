@@ -124,6 +124,8 @@ TEST_F(Compiler, SaysWhatIsWrongAndWhere) {
          "macros.json:2: there is no patch class Nothing"},
         {"{\"macros\": {\"M\": {\"nodes\": {\"m\": {\"class\": \"M\"}}}}, \"nodes\": {\"a\": {\"class\": \"M\"}}}",
          "contains itself"},
+        {R"({"nodes": {"a": {"class": "Smooth", "value": "=b + 1"}, "b": {"class": "Smooth", "value": "=a"}}})",
+         "wrong.json:1: a circle: a needs b needs a"},
         {"{\"include\": [\"nowhere.json\"]}", "can't read"},
         {"{\"nodes\": {\"a\": {\"class\": \"Macro\", \"nodes\": {}, \"outputs\": {\"b\": \"=a.b\"}}}}",
          "nothing is called a.b"},

@@ -1,0 +1,60 @@
+#include "composition/PatchRegistry.h"
+#include "composition/time/Easing.h"
+#include "composition/time/FloatUtility.h"
+
+#include <algorithm>
+
+namespace vela {
+namespace {
+
+class Changeover : public Patch {
+public:
+    Input<QVariant> value{this, "value"};
+    Input<bool> start{this, "start", false, {.help = "Signal: the value of the frame before gives way"}};
+    Input<double> duration{this, "duration", 0.5, {.minimum = 0}};
+    Input<int> easing{this, "easing", 12, {.menuItems = easingTitles}};
+    Input<bool> reset{this, "reset", false, {.help = "Signal: at the value at once"}};
+    Output<double> part{this, "part", {.help = "From 0 to 1; 1 at rest"}};
+    Output<QVariant> from{this, "from", {.help = "What goes; at rest the same as to"}};
+    Output<QVariant> to{this, "to", {.help = "What comes"}};
+    Output<bool> isMoving{this, "isMoving"};
+
+    Changeover() : Patch(TimeMode::Idle) {}
+
+    bool execute(const Execution& frame) override {
+        const double now = time(frame);
+        const double length = isWaiting_ ? std::min(duration(), hurriedDuration) : duration();
+        if (length > 0) progress_ = std::min(1.0, progress_ + std::max(0.0, now - last_) / length);
+        last_ = now;
+
+        isWaiting_ |= start();
+        if (std::exchange(isFirst_, false) || reset || length <= 0) {
+            progress_ = 1;
+            isWaiting_ = false;
+        }
+        if (isWaiting_ && progress_ >= 1) {
+            from = to();
+            progress_ = 0;
+            isWaiting_ = false;
+        }
+        if (!isWaiting_) to = value();
+        isMoving = progress_ < 1;
+        if (!isMoving()) from = to();
+        part = isMoving() ? FloatUtility::interpolateValue(float(progress_), unsigned(easing())) : 1;
+        return true;
+    }
+
+private:
+    static constexpr double hurriedDuration = 0.25; // of a change for whose end the next one waits
+
+    double progress_ = 1, last_ = 0;
+    bool isWaiting_ = false, isFirst_ = true;
+};
+
+const bool registered = PatchRegistry::add<Changeover>(
+    {"Changeover", "Time",
+     "Keeps the value that was while a new one takes its place. Started again on its way, it hurries to the end first.",
+     R"("change": {"class": "Changeover", "value": "=title", "start": "=press", "duration": 0.4})"});
+
+} // namespace
+} // namespace vela
