@@ -39,10 +39,12 @@ double worstOffset(const QString& path, const MediaTime& frame) {
 }
 
 QString asGStreamerReadsIt(const QString& path, const QString& copy) {
-    outputOf(QStringLiteral("gst-launch-1.0 -q filesrc location=%1 ! %3 name=in matroskamux name=out ! filesink "
-                            "location=%2 in. ! video/x-h264 ! queue max-size-time=0 max-size-buffers=0 ! out. "
-                            "in. ! audio/mpeg ! queue max-size-time=0 max-size-buffers=0 ! out.")
-                 .arg(path, copy, path.endsWith(".flv") ? "flvdemux" : "qtdemux"));
+    const QString queue = "queue max-size-time=0 max-size-buffers=0";
+    const QString tracks = path.endsWith(".flv")
+                               ? "flvdemux name=in in. ! video/x-h264 ! %1 ! out. in. ! audio/mpeg ! %1 ! out."
+                               : "qtdemux name=in in.video_0 ! %1 ! out.video_0 in.audio_0 ! %1 ! out.audio_0";
+    outputOf(QStringLiteral("timeout 10 gst-launch-1.0 -q filesrc location=%1 ! %2 matroskamux name=out ! filesink location=%3")
+                 .arg(path, tracks.arg(queue), copy));
     return copy;
 }
 

@@ -43,7 +43,8 @@ void MixRenderer::start(const Settings& settings) {
     buffers_ = makeAudioBufferList(2, settings.bufferFrames);
     time_ = {};
     time_.flags = AudioTimeStamp::SampleTimeValid | AudioTimeStamp::HostTimeValid;
-    lastTick_ = hostSeconds();
+    startedAt_ = hostTime();
+    lastTick_ = double(startedAt_) / 1e9;
     nextComplaint_ = lastTick_ + ComplaintInterval;
     frameDebt_ = untoldFor_ = 0;
     const double period = settings.bufferFrames / TickRate;
@@ -122,7 +123,7 @@ void MixRenderer::renderBuffer() {
     levels_.releaseWriteLevels();
 
     clock_->sampleTime = int64_t(time_.sampleTime);
-    if (!clock_->firstHostTime) clock_->firstHostTime = time_.hostTime;
+    if (!clock_->firstHostTime) clock_->firstHostTime = startedAt_; // however late the first tick came
     if (settings_.drift) settings_.drift->measure(time_.sampleTime / settings_.sampleRate, hostTime());
     ++renderCount_;
 }

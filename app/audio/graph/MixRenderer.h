@@ -84,6 +84,7 @@ private:
     Settings settings_{};
     OwnedAudioBufferList buffers_;
     AudioTimeStamp time_;
+    uint64_t startedAt_ = 0; // the host time of sample time 0
     double lastTick_ = 0, nextComplaint_ = 0, frameDebt_ = 0;
     double untoldSince_ = 0, untoldFor_ = 0; // held up, and not yet complained of
     std::atomic<uint64_t> renderCount_{0};
