@@ -30,6 +30,8 @@ extern "C" const char* __tsan_default_suppressions() {
         // Another one reads what the display sends.
         "called_from_lib:libQt6XcbQpa.so\n"
         "called_from_lib:libxcb.so\n"
+        // Destroys the lock of a display while it holds it.
+        "mutex:libX11.so\n"
         // Events go from thread to thread under a futex.
         "race:^QEvent::type\n"
         // Threads hand each other pieces of memory under locks that are futexes of its own.

@@ -184,17 +184,13 @@ QMap<QString, QString> HYMoviePlayerSource::undoablePropertiesAndActionNames() c
 // ---- Starting and stopping
 
 void HYMoviePlayerSource::activateForRenderingTarget(HYRenderingTarget target) {
-    std::lock_guard lock(mutex_);
-    const HYRenderingTarget before = renderingTarget();
     HYFileReferenceSource::activateForRenderingTarget(target);
-    targetDidChange(before);
+    followTarget();
 }
 
 void HYMoviePlayerSource::deactivateForRenderingTarget(HYRenderingTarget target) {
-    std::lock_guard lock(mutex_);
-    const HYRenderingTarget before = renderingTarget();
     HYFileReferenceSource::deactivateForRenderingTarget(target);
-    targetDidChange(before);
+    followTarget();
 }
 
 void HYMoviePlayerSource::activateForEmbeddedRenderingTarget(HYRenderingTarget target,
@@ -203,8 +199,10 @@ void HYMoviePlayerSource::activateForEmbeddedRenderingTarget(HYRenderingTarget t
     activateForRenderingTarget(target);
 }
 
-void HYMoviePlayerSource::targetDidChange(HYRenderingTarget before) {
-    const HYRenderingTarget now = renderingTarget();
+// The base has switched the sources that this one uses by now, which may be films that use it in turn.
+void HYMoviePlayerSource::followTarget() {
+    std::lock_guard lock(mutex_);
+    const HYRenderingTarget now = renderingTarget(), before = std::exchange(followedTarget_, now);
     if (now == before) return;
     shouldPauseAfterNextFrame_ = false;
     const bool isCued = now == HYRenderingTargetProgram && isPaused() && playback_;

@@ -78,8 +78,8 @@ protected:
     void setup() override;
 
 private:
+    void followTarget();
     // These under the mutex.
-    void targetDidChange(HYRenderingTarget before);
     void stopPlaybackWithRestart(bool restart);
     void setPaused(bool paused);
     void stopOrRestart();
@@ -101,6 +101,7 @@ private:
     mutable std::recursive_mutex mutex_; // for the rest; never held while a file is read
     std::shared_ptr<MoviePlayback> playback_;
     uint64_t generation_ = 0; // counts the stops: a start that one has overtaken is void
+    HYRenderingTarget followedTarget_ = HYRenderingTargetNone;
     MediaTime seekTime_;
     bool shouldPauseAfterNextFrame_ = false, hasFailed_ = false;
     VideoFrameRef cover_;
