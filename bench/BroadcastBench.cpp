@@ -43,7 +43,8 @@ QString asGStreamerReadsIt(const QString& path, const QString& copy) {
     const QString tracks = path.endsWith(".flv")
                                ? "flvdemux name=in in. ! video/x-h264 ! %1 ! out. in. ! audio/mpeg ! %1 ! out."
                                : "qtdemux name=in in.video_0 ! %1 ! out.video_0 in.audio_0 ! %1 ! out.audio_0";
-    outputOf(QStringLiteral("timeout 10 gst-launch-1.0 -q filesrc location=%1 ! %2 matroskamux name=out ! filesink location=%3")
+    outputOf(QStringLiteral(
+                 "timeout 10 gst-launch-1.0 -q filesrc location=%1 ! %2 matroskamux name=out ! filesink location=%3")
                  .arg(path, tracks.arg(queue), copy));
     return copy;
 }

@@ -7,6 +7,8 @@ extern "C" const char* __lsan_default_suppressions() {
     return
         // Keeps 1168 bytes of each encoder, also when all that a program does is to open and close one.
         "leak:x265_malloc\n"
+        // Refers to the patterns of its configuration by their distance, which is no pointer to the sanitizer.
+        "leak:libfontconfig.so\n"
         // Keeps what it has read from the desktop's bus last.
         "leak:libdbus-1.so\n";
 }

@@ -349,13 +349,11 @@ void HYVideoLayerSetting::setFileReference(const Ref<HYFileReference>& file, con
         registerUndo([key, before](HYVideoLayerSetting& found) { found.setFileReference(before, key); },
                      "UndoActionSettingValueChange");
     valueUndo_->withoutRecording(key, [&] { HYProtocolRenderer::setFileReference(file, key); });
-    fileTokens_.erase(key);
-    if (!file) return;
-    fileTokens_[key] = file->fileURL.observe(this, [this, key](const QUrl&) {
-        dispatch_async_to_main_if_needed([self = refOf(this), key] {
-            if (const auto moved = self->fileReferenceForInputKey(key))
-                self->valueUndo_->withoutRecording(key, [&] { self->setValue(moved->fileURL().toLocalFile(), key); });
-        });
+}
+
+void HYVideoLayerSetting::fileDidMove(const QString& path, const QString& key) {
+    dispatch_async_to_main_if_needed([self = refOf(this), path, key] {
+        self->valueUndo_->withoutRecording(key, [&] { self->setValue(path, key); });
     });
 }
 

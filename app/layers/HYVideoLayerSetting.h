@@ -78,6 +78,7 @@ public:
     QStringList keyPathsAffecting(const QString& key) const override;
 
 protected:
+    void fileDidMove(const QString& path, const QString& inputKey) override;
     void setup() override;
 
 private:
@@ -100,7 +101,6 @@ private:
     QVariantMap restoredFrom_;
     Ref<ValueUndoRecorder> valueUndo_;
     Token hotKeyToken_;
-    std::map<QString, Token> fileTokens_; // by input
 };
 
 // Whether a moment of the show switches on or off what has that trigger; none when it leaves it alone.

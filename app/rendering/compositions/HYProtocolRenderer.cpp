@@ -171,11 +171,13 @@ void HYProtocolRenderer::setFileReference(const Ref<HYFileReference>& file, cons
 void HYProtocolRenderer::bindFile(const Ref<HYFileReference>& file, const QString& inputKey) {
     if (file == fileReferenceForInputKey(inputKey)) return;
     fileReferences_.bind(file, inputKey);
-    const auto follow = [this, inputKey](const QUrl& url) {
-        HYRenderer::setValue(url.toLocalFile(), inputKey);
-        needsRendering = true;
-    };
+    const auto follow = [this, inputKey](const QUrl& url) { fileDidMove(url.toLocalFile(), inputKey); };
     fileObservations_.bind(file ? std::make_shared<Token>(file->fileURL.observe(this, follow)) : nullptr, inputKey);
+}
+
+void HYProtocolRenderer::fileDidMove(const QString& path, const QString& inputKey) {
+    HYRenderer::setValue(path, inputKey);
+    needsRendering = true;
 }
 
 void HYProtocolRenderer::setAccount(const Ref<ServiceAccount>& account, const QString& inputKey) {

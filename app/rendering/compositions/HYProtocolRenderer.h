@@ -98,6 +98,8 @@ public:
     QStringList keyPathsAffecting(const QString& key) const override;
 
 protected:
+    // Gives the input the new path of its file.
+    virtual void fileDidMove(const QString& path, const QString& inputKey);
     void setup() override;
     QVariantMap systemValues() const override;
 
