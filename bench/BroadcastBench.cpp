@@ -38,14 +38,15 @@ double worstOffset(const QString& path, const MediaTime& frame) {
     return worst / frame.seconds();
 }
 
-QString asGStreamerReadsIt(const QString& path, const QString& copy) {
-    const QString queue = "queue max-size-time=0 max-size-buffers=0";
-    const QString tracks = path.endsWith(".flv")
-                               ? "flvdemux name=in in. ! video/x-h264 ! %1 ! out. in. ! audio/mpeg ! %1 ! out."
-                               : "qtdemux name=in in.video_0 ! %1 ! out.video_0 in.audio_0 ! %1 ! out.audio_0";
-    outputOf(QStringLiteral(
-                 "timeout 10 gst-launch-1.0 -q filesrc location=%1 ! %2 matroskamux name=out ! filesink location=%3")
-                 .arg(path, tracks.arg(queue), copy));
+// A copy with the times that GStreamer takes from the file.
+QString asGStreamerReadsIt(const QString& path) {
+    const bool isStream = path.endsWith(".flv");
+    const QString copy = path + (isStream ? ".flv" : ".mkv");
+    outputOf(
+        QStringLiteral("timeout 10 gst-launch-1.0 -q filesrc location=%1 ! %2 name=in in.video%3 ! %4 ! out.video%3 "
+                       "in.audio%3 ! %4 ! out.audio%3 %5 name=out ! filesink location=%6")
+            .arg(path, isStream ? "flvdemux" : "qtdemux", isStream ? "" : "_0",
+                 "queue max-size-time=0 max-size-buffers=0", isStream ? "flvmux" : "matroskamux", copy));
     return copy;
 }
 
@@ -101,10 +102,10 @@ TEST_F(Broadcast, SoundAndPictureStayWithinOneFrame) {
             show->close();
             for (const QString& path : {folder.filePath(name + ".mov"), server.recording(name)}) {
                 const double ours = worstOffset(path, frame);
-                const double theirs = worstOffset(asGStreamerReadsIt(path, folder.filePath("copy.mkv")), frame);
+                const double theirs = worstOffset(asGStreamerReadsIt(path), frame);
                 printf("%s at %s, %s: %+.2f frames, through GStreamer %+.2f\n", isFilm ? "film" : "sync test",
                        qPrintable(rateText(frame)), qPrintable(path.right(3)), ours, theirs);
-                EXPECT_LE(std::abs(ours), 1);
+                EXPECT_LE(std::max(std::abs(ours), std::abs(theirs)), 1);
             }
         }
 }

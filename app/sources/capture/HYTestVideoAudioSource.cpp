@@ -74,7 +74,7 @@ void HYTestVideoAudioSource::didDeactivate() {
     audioQueue_.async([self = refOf(this)] { self->disconnectFromMixer(); });
 }
 
-void HYTestVideoAudioSource::cycleWithLayerTime(double time, double) {
+void HYTestVideoAudioSource::cycleWithLayerTime(double time, double frameDuration) {
     std::unique_lock lock(mutex_);
     if (time <= lastLayerTime_ || !active()) return;
     lastLayerTime_ = time;
@@ -88,7 +88,9 @@ void HYTestVideoAudioSource::cycleWithLayerTime(double time, double) {
         };
         timer_ = Timer(audioQueue_, Seconds(0.004), generate, Seconds(0));
     }
-    while (changes_.size() > 1 && changes_[1].time <= hostSeconds() - soundStart_) changes_.pop_front();
+    // A frame is drawn a quarter of its time ahead, and shows what is heard in its middle.
+    const double heard = hostSeconds() + 0.75 * frameDuration - soundStart_;
+    while (changes_.size() > 1 && changes_[1].time <= heard) changes_.pop_front();
     const auto frame = std::make_shared<NMCoreVideoFrame>(changes_.front().isWhite ? white_ : black_);
     lock.unlock();
     frame->setDuration(expectedFrameRate());
