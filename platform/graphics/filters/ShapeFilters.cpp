@@ -107,7 +107,7 @@ private:
 class DropShadow : public Filter {
 public:
     DropShadow(const QColor& color, const QPointF& offset, double radius)
-        : offset_(offset.toPoint()), blur_(gaussianBlur(radius)) {
+        : offset_(pixels(offset.x()), pixels(offset.y())), blur_(gaussianBlur(radius)) {
         float r = color.redF(), g = color.greenF(), b = color.blueF(), a = color.alphaF();
         silhouette_ = colorMatrix({{{0, 0, 0, 0, r}, {0, 0, 0, 0, g}, {0, 0, 0, 0, b}, {0, 0, 0, a, 0}}});
     }
@@ -125,6 +125,10 @@ public:
     }
 
 private:
+    static int pixels(double distance) {
+        return std::isnan(distance) ? 0 : qRound(std::clamp(distance, -8192., 8192.));
+    }
+
     const QPoint offset_;
     const FilterRef blur_;
     FilterRef silhouette_;
