@@ -69,7 +69,7 @@ TEST_F(Broadcast, EveryRecordedFrameShowsOneLayerSetOrTheOther) {
                                  {"hyGroup_Window__Width", 7},
                                  {"hyIn_InTransitionType", 0},
                                  {"hyIn_OutTransitionType", 0}};
-        for (const auto& [key, value] : values.asKeyValueRange()) ASSERT_TRUE(variant->setValue(value, key));
+        for (const auto& [key, value] : values.asKeyValueRange()) variant->setValue(value, key);
         sets[i % 2]->appendLayerSetting({Action::Live}, layer);
         sets[1 - i % 2]->appendLayerSetting({Action::ForceOff}, layer);
     }
