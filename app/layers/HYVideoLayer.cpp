@@ -498,7 +498,7 @@ void HYVideoLayer::updateConnectedAudioSources() {
     updateAssociatedAudioSource();
     const auto before = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
     const auto now = isOnAir(liveState()) ? AudibleSource::audioSourceOf(sourceForInputKey(audioInputKey_)) : nullptr;
-    if (now == before) return;
+    if (now == before) return now ? now->updateVolume() : void(); // it may have been off in between
     if (before) before->muteLayer(refOf(this));
     connectedAudioSource_ = now;
     if (now) now->unmuteLayer(refOf(this));

@@ -134,6 +134,7 @@ void HYPreviewRenderingEngine::takeOver(const Ref<HYVideoLayerSetting>& next) {
     if (before) {
         before->isSettingPreviewed = false;
         if (const auto layer = before->layer()) layer->lastLayersBelowImage = nullptr;
+        feedInput(*before, HYProtocolInputCompositedLayersImage, {});
         before->deactivateSources();
     }
     std::lock_guard lock(stateMutex_);

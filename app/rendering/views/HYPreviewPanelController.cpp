@@ -104,6 +104,7 @@ void HYPreviewPanelController::updateWindowTitle() {
 }
 
 void HYPreviewPanelController::adjustUIToVolatileState(const QVariantMap& volatileState) {
+    if (volatileState.isEmpty()) return;
     storedVolatileState_ = mapValue(volatileState.value(panelID_)).value_or(QVariantMap());
     const auto stored = [this](const QString& key) { return boolValue(storedVolatileState_.value(key)) == true; };
     if (stored(floatingKey) != previewPanelFloatOnTop()) floatPanel();

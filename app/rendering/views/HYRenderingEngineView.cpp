@@ -141,6 +141,7 @@ HYRenderingEngineView::HYRenderingEngineView(QWidget* parent)
 }
 
 HYRenderingEngineView::~HYRenderingEngineView() {
+    while (pauseCount_ > 0) resume();
     scaler_->view = nullptr;
     if (const auto engine = renderingEngine()) engine->removeDelegate(scaler_.get());
 }

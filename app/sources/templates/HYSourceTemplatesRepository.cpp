@@ -92,6 +92,8 @@ void HYSourceTemplatesRepository::setup() {
                              "NMAccountsNembaAccountDidChangeNotification"})
         observers_.push_back(NotificationCenter::shared().observe(name, reload));
     observers_.push_back(UserDefaults::standard().observe(this, "FFmpegExecutablePath", reload));
+    observers_.push_back( // a package that was downloaded changes its template in place
+        NotificationCenter::shared().observe(HYCompositionTemplateDidUpdateCompositionNotification, reload));
     observers_.push_back(animations_->templatesController()->content.observe(this, reload));
     loadSourceTemplates();
 }
