@@ -207,6 +207,7 @@ TEST(PushedSource, StartsAnewWithAnotherRate) {
     push(48000);
     push(48000); // asked once
     ASSERT_TRUE(spinUntil([&] { return source->subgraph() && source->subgraph() != before; }));
+    engine->subgraphConfigurationQueue().sync([] {}); // the source is told before the effects are there
     const auto after = std::dynamic_pointer_cast<HYAudioInputSubgraph>(source->subgraph());
     EXPECT_EQ(after->effectsSubgraph()->delayTime(), 0.25);
     EXPECT_EQ(engine->matrix().freeBusCount(MixerMatrix::Input), 127u);
