@@ -1,0 +1,31 @@
+#pragma once
+
+#include <QTimeEdit>
+
+namespace vela {
+
+// A length of time below a day, as hours, minutes and seconds. Its text is bright while it has the keyboard or holds
+// more than zero. Bound as "value" it hands on seconds, as a double.
+class HYDatePicker : public QTimeEdit {
+    Q_OBJECT
+public:
+    explicit HYDatePicker(QWidget* parent = nullptr);
+
+    // Without a signal.
+    void setSeconds(double seconds);
+    double seconds() const;
+    bool isHighlighted() const { return isHighlighted_; }
+
+    bool valueIsValid = false; // for its owner
+
+protected:
+    void focusInEvent(QFocusEvent* event) override;
+    void focusOutEvent(QFocusEvent* event) override;
+
+private:
+    void setHighlighted(bool isHighlighted);
+
+    bool isHighlighted_ = false;
+};
+
+} // namespace vela
