@@ -1,0 +1,67 @@
+#pragma once
+
+#include "capture/CaptureReceiver.h"
+#include "capture/WindowInfo.h"
+#include "object/Object.h"
+
+namespace vela {
+
+struct DisplayInfo {
+    uint32_t id = 0; // never 0, and the same as long as the name is
+    QString name;    // as QScreen has it, which also tells when displays change
+    QRect frame;     // pixels from the desktop's top left
+    bool operator==(const DisplayInfo&) const = default;
+};
+
+struct DisplayRequest {
+    uint32_t display = 0;
+    QRect area; // pixels from the display's top left; what lies outside is cut off. Empty: all of it
+    bool showsCursor = true;
+    QString choice; // see Screens::picksInDialog
+};
+
+struct WindowRequest {
+    WindowInfo window; // looked for with Screens::findWindow at each try
+    QString choice;    // see Screens::picksInDialog
+    // May be empty. Called on the receiver's queue when the window was found under another number.
+    std::function<void(const WindowInfo&)> foundAnew;
+};
+
+// The displays and windows of the desktop, and their pictures. Safe from any thread. Three back ends: X11Screens,
+// PortalScreens and SimulatedScreens, each made by std::make_shared.
+//
+// Pictures are BGRA and last 1/60 s. At most 60 come in a second, and after the first they come only when something has
+// changed: keep the last. They have the size that the display or window has at that moment. No back end brings sound,
+// or leaves a program's windows out of a display.
+class Screens : public std::enable_shared_from_this<Screens> {
+public:
+    // The portal in a Wayland session, else X11.
+    static std::shared_ptr<Screens> shared();
+    // Puts others in place, for those who ask from now on; null goes back to the desktop.
+    static void setShared(std::shared_ptr<Screens> screens);
+    virtual ~Screens() = default;
+
+    // True under Wayland. There are no lists then, and a request's display or window is ignored: the desktop asks the
+    // user. The answer is remembered on this machine under the request's `choice`, any name that the caller keeps, and
+    // the dialog is not shown for it again. A refusal is remembered until the application ends.
+    virtual bool picksInDialog() const { return false; }
+    // The next stream for that choice shows the dialog.
+    virtual void forgetChoice(const QString&) {}
+
+    // The main one first.
+    virtual QList<DisplayInfo> displays() const { return {}; }
+    std::optional<DisplayInfo> display(uint32_t id) const;
+    // Those on screen, covered or not, from front to back; no panels and no desktop.
+    virtual QList<WindowInfo> windows() const { return {}; }
+    // The window of that number if it has that owner, else the last with that owner and title.
+    std::optional<WindowInfo> findWindow(const WindowInfo& wanted) const;
+    // The smallest that has at least this side, else the largest; null when the window has none.
+    virtual QImage windowIcon(uint32_t /*number*/, int /*side*/) const { return {}; }
+
+    // Each runs until its token goes. What is not there, or goes, is `Missing`.
+    [[nodiscard]] virtual Token captureDisplay(DisplayRequest request, CaptureReceiver receiver) = 0;
+    // Without the cursor; also while it is covered. A window that is minimised sends nothing.
+    [[nodiscard]] virtual Token captureWindow(WindowRequest request, CaptureReceiver receiver) = 0;
+};
+
+} // namespace vela
