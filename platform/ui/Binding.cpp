@@ -20,6 +20,8 @@ namespace {
 
 using Aspects = std::map<QString, BindableAspect>;
 
+constexpr int validationError = 1024;
+
 static_assert(int(PopUpTagRole) == Qt::UserRole);
 
 template <typename Control, typename Signal> auto heard(Signal signal) {
@@ -227,10 +229,20 @@ private:
     }
 
     bool accept(Object& object, QVariant& value) const {
-        const int dot = info.observedKeyPath.lastIndexOf('.');
-        if (dot < 0) return bool(object.validateValueForKey(info.observedKeyPath, value));
-        auto owner = object.valueForKeyPath(info.observedKeyPath.left(dot)).value<Ref<Object>>();
-        return owner && owner->validateValueForKey(info.observedKeyPath.mid(dot + 1), value);
+        const Result<void> result = validate(object, value);
+        if (info.options.onValidated) info.options.onValidated(result ? "" : result.error().localizedDescription());
+        return bool(result);
+    }
+
+    Result<void> validate(Object& object, QVariant& value) const {
+        const QString& path = info.observedKeyPath;
+        const QString refusal = info.options.refusal ? info.options.refusal(value) : QString();
+        if (!refusal.isEmpty()) return Error::describing(CocoaErrorDomain, validationError, refusal);
+        const int dot = path.lastIndexOf('.');
+        if (dot < 0 || object.hasKey(path)) return object.validateValueForKey(path, value);
+        auto owner = object.valueForKeyPath(path.left(dot)).value<Ref<Object>>();
+        if (!owner) return Error::describing(CocoaErrorDomain, validationError, "There is nothing to change.");
+        return owner->validateValueForKey(path.mid(dot + 1), value);
     }
 
     QWidget* const control_;

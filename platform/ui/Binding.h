@@ -18,6 +18,10 @@ struct BindingOptions {
     QVariant nullValue;     // shown when there is no value
     bool continuous = true; // text is written at each keystroke, a slider while it moves
     bool validates = false; // the object may refuse or better a value before it is set
+    // With `validates`: why the control itself refuses a value, asked first; an empty text lets it pass.
+    std::function<QString(const QVariant&)> refusal;
+    // With `validates`: hears at each write why the value was refused, or an empty text.
+    std::function<void(const QString&)> onValidated;
 };
 
 // Keeps a control's aspect in step with the value at the key path, both ways. Ends with the control, the object,

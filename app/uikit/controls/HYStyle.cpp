@@ -76,8 +76,10 @@ void drawField(QPainter& painter, const QStyleOption& option) {
     QColor fill = option.palette.color(QPalette::Base);
     if (!is(option, QStyle::State_Enabled)) fill.setAlphaF(0.45f);
     const bool hasFocus = is(option, QStyle::State_HasFocus) && !is(option, QStyle::State_ReadOnly);
-    drawRound(painter, option.rect, fill, radius,
-              hasFocus ? focusColor(option) : option.palette.color(QPalette::Button));
+    QColor line = hasFocus ? focusColor(option) : option.palette.color(QPalette::Button);
+    if (option.styleObject && option.styleObject->property(HYStyle::hasErrorProperty).toBool())
+        line = HYTheme::sharedTheme().liveStateLiveColor;
+    drawRound(painter, option.rect, fill, radius, line);
 }
 
 void drawFrame(QPainter& painter, const QStyleOption& option) {

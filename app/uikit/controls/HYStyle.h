@@ -10,6 +10,9 @@ class HYStyle : public QProxyStyle {
 public:
     HYStyle();
 
+    // A field on which this property is true gets a red line.
+    static constexpr char hasErrorProperty[] = "velaHasError";
+
     using QProxyStyle::polish;
     void polish(QWidget* widget) override;
     bool eventFilter(QObject* control, QEvent* event) override;

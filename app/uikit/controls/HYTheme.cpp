@@ -1,6 +1,7 @@
 #include "controls/HYTheme.h"
 
 #include "controls/HYStyle.h"
+#include "controls/kit/Fonts.h"
 #include "uikit/values/HYAudioMeterValues.h"
 
 #include <QApplication>
@@ -89,6 +90,14 @@ HYTheme::HYTheme() {
     audioLevelGradient = levelGradient(audioColor);
     translucentBackgroundColor = grey(0, 0.6);
     errorRed = rgb(253, 56, 78);
+
+    secondaryTextColor = foregroundColor;
+    secondaryTextColor.setAlphaF(0.75f);
+    errorTextColor = rgb(255, 163, 172);
+    wellColor = rgb(20, 20, 20);
+    selectionColor = selectedControlColor;
+    warningRowColor = rgb(74, 58, 38);
+    errorRowColor = rgb(79, 42, 47);
 }
 
 QColor HYTheme::foregroundColorForState(bool highlighted, bool selected, bool disabled) const {
@@ -178,13 +187,14 @@ void HYTheme::drawDisclosureSymbolInRect(QPainter& painter, const QRectF& rect, 
 
 void HYTheme::applyToApplication() const {
     QApplication::setStyle(new HYStyle);
+    QApplication::setFont(themeFont(Font::Text));
     QPalette palette;
     palette.setColor(QPalette::Window, windowFrameBackgroundColor);
     palette.setColor(QPalette::Base, windowContentBackgroundColor);
     palette.setColor(QPalette::AlternateBase, sourceRepositoryBackgroundColor);
     palette.setColor(QPalette::Button, sourceRepositoryCellColorSelected);
     palette.setColor(QPalette::Mid, backgroundColor);
-    palette.setColor(QPalette::Dark, rgb(20, 20, 20));
+    palette.setColor(QPalette::Dark, wellColor);
     palette.setColor(QPalette::Highlight, selectedControlColor);
     palette.setColor(QPalette::HighlightedText, selectedTextColor);
     palette.setColor(QPalette::ToolTipBase, sourceRepositoryCellColor);

@@ -41,6 +41,9 @@ public:
     QColor audioColor;
     QGradientStops audioLevelGradient; // by the position on the meter
     QColor translucentBackgroundColor, shortCutRecorderBackgroundColor, shortCutRecorderRecordingColor, errorRed;
+    QColor secondaryTextColor, errorTextColor;
+    QColor wellColor; // also of lines between parts, and behind titles in a state's colour
+    QColor selectionColor, warningRowColor, errorRowColor;
     QColor muteColor() const { return QColor::fromRgbF(0.333f, 0.6f, 0.961f); }
 
     // Selected wins over disabled, and disabled over highlighted.
