@@ -1,0 +1,48 @@
+#pragma once
+
+#include "net/HttpServer.h"
+#include "net/sockets/Transport.h"
+
+#include <boost/asio/steady_timer.hpp>
+#include <deque>
+#include <list>
+
+namespace vela {
+
+// One run of a server: its ports, its connections, and the requests that wait for a handler.
+class HttpListener : public std::enable_shared_from_this<HttpListener> {
+public:
+    HttpListener(HttpServerOptions options, HttpServer::Handler handler);
+
+    Result<int> listen(int port);
+    void close();
+
+    const HttpServerOptions& options() const { return options_; }
+    const TlsContext& tls() const { return tls_; }
+    HttpServerAnswer refusal(int status) const;
+    void handle(HttpServerRequest request, HttpResponder responder);
+
+private:
+    struct Port {
+        asio::ip::tcp::acceptor acceptor{socketContext()};
+        asio::steady_timer pause{socketContext()};
+        bool isIPv6 = false;
+    };
+
+    Result<int> open(bool isIPv6, int port);
+    void awaitConnection(Port& port);
+    void accept(Port& port);
+    void runHandlers();
+
+    const HttpServerOptions options_;
+    const HttpServer::Handler handler_;
+    const Queue queue_{QStringLiteral("HttpServer"), Queue::Concurrent};
+    TlsContext tls_;
+    std::list<Port> ports_;
+    std::vector<std::weak_ptr<Transport>> connections_, refused_; // WebSockets too
+    std::deque<std::pair<HttpServerRequest, HttpResponder>> waiting_;
+    int running_ = 0;
+    std::atomic<bool> isClosed_ = false;
+};
+
+} // namespace vela
