@@ -10,6 +10,7 @@
 #include <QGridLayout>
 #include <QHeaderView>
 #include <QLabel>
+#include <QLineEdit>
 #include <QPointer>
 #include <QScopeGuard>
 #include <QTreeView>
@@ -151,6 +152,8 @@ QStringList FilePanel::run(const Kind& kind, QWidget* parent) {
     if (!prompt.isEmpty()) dialog.setLabelText(QFileDialog::Accept, prompt);
     fitColumns(dialog);
     if (accessoryView) addRow(dialog, accessoryView, false);
+    if (auto* name = dialog.findChild<QLineEdit*>(QStringLiteral("fileNameEdit")); name && selectionDidChange)
+        QObject::connect(name, &QLineEdit::textChanged, &dialog, [&] { selectionDidChange(dialog.selectedFiles()); });
     if (!message.isEmpty()) addRow(dialog, new QLabel(message), true);
     if (dialog.exec() != QDialog::Accepted || !shown) return {}; // its window may have taken it along
     UserDefaults::standard().setValue(lastFolderKey, dialog.directory().absolutePath());

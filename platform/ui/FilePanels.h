@@ -16,6 +16,8 @@ public:
     QStringList allowedTypes;       // type identifiers or extensions; empty: all
     // Shown below the files. The panel takes it over.
     QPointer<QWidget> accessoryView;
+    // Hears the paths that are selected, whenever they change.
+    std::function<void(const QStringList&)> selectionDidChange;
 
     // Answers panels in the user's place: the paths, none at all for a cancelled one, or no answer to show it. Answers
     // the one before. Without a display a panel counts as cancelled.

@@ -299,7 +299,7 @@ void OutlineView::paintEvent(QPaintEvent*) {
     QPainter painter(viewport());
     const int height = viewport()->height();
     for (int row = std::max(0, rowAtPlace({0, 0})); row < rowCount() && rectOf(row).top() < height; ++row)
-        if (selected_.contains(rows_[row].item))
+        if (drawsSelection_ && selected_.contains(rows_[row].item))
             painter.fillRect(rectOf(row), palette().color(hasFocus() ? QPalette::Highlight : QPalette::Button));
     if (!drop_) return;
     painter.setRenderHint(QPainter::Antialiasing);

@@ -95,6 +95,9 @@ public:
     void scrollToRow(int row, bool animated = false);
     void setIndentation(int points) { indentation_ = points; }
 
+    // Off for rows that show it themselves.
+    void setDrawsSelection(bool draws) { drawsSelection_ = draws; }
+
     QWidget* reusableView(const QString& kind);
     // Marks a new view as one of that kind.
     static void setKind(QWidget* view, const QString& kind) { view->setProperty("velaKind", kind); }
@@ -154,7 +157,7 @@ private:
     std::multimap<QString, QPointer<QWidget>> spares_;
     QVariantAnimation glide_;
     int indentation_ = 16, clickedRow_ = -1, anchorRow_ = -1;
-    bool multiple_ = true, emptySelection_ = true;
+    bool multiple_ = true, emptySelection_ = true, drawsSelection_ = true;
     QPoint pressed_;
     bool mayDrag_ = false, selectOnRelease_ = false;
     std::optional<DropPlace> drop_;

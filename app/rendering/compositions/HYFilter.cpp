@@ -22,7 +22,6 @@ bool HYFilter::isOutputOpaque() const {
     return boolValue(attributes().value(HYProtocolPropertyFilterOutputIsOpaque)).value_or(true);
 }
 
-// As of the last render.
 std::optional<QSize> HYFilter::requestedSize() const {
     constexpr double longestSide = 16384;
     const double width = valueForOutputKey(HYProtocolOutputFilterResultWidth).toDouble();

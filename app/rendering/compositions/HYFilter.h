@@ -27,6 +27,8 @@ public:
     bool activated() const { return sourcesActive(); }
     // Unless the composition says otherwise.
     bool isOutputOpaque() const;
+    // Of the result, as of the last render; none when the composition asks for no size.
+    std::optional<QSize> requestedSize() const;
 
     // The picture after this filter: in the size that the composition asks for, else in `size`. Null when nothing could
     // be drawn. On the thread that renders it; the time that it takes is metered.
@@ -43,7 +45,6 @@ protected:
     void setup() override;
 
 private:
-    std::optional<QSize> requestedSize() const;
     bool draw(QSize size, double time);
 
     std::unique_ptr<HYSharedTextureHelper> target_; // of the thread that renders

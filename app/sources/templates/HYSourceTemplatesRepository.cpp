@@ -136,4 +136,12 @@ Ref<HYSourceTemplate> HYSourceTemplatesRepository::templateWithTypeIdentifier(co
     return nullptr;
 }
 
+Ref<HYSourceTemplate> HYSourceTemplatesRepository::templateWithPasteboardPropertyList(const QVariant& dragged) const {
+    for (const auto& entry : sourceTemplatesArrayController->content())
+        if (auto found = std::static_pointer_cast<HYSourceTemplate>(entry);
+            found->role == Role::Source && found->pasteboardPropertyList() == dragged)
+            return found;
+    return nullptr;
+}
+
 } // namespace vela

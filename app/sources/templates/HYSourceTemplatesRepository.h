@@ -29,6 +29,8 @@ public:
     QList<SourceTemplateCategory> sourceCategories() const { return categories_; }
     // The first that was registered for it, whatever the list's filter; null without one.
     Ref<HYSourceTemplate> templateWithTypeIdentifier(const QString& typeIdentifier) const;
+    // The one that was dragged, by its `pasteboardPropertyList`; null for what names none that makes a source.
+    Ref<HYSourceTemplate> templateWithPasteboardPropertyList(const QVariant& dragged) const;
 
     void loadSourceTemplates();
 

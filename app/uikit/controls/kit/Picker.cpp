@@ -5,9 +5,11 @@
 #include "ui/Images.h"
 #include "ui/TextField.h"
 
+#include <QApplication>
 #include <QListWidget>
 #include <QMouseEvent>
 #include <QPainter>
+#include <QScrollBar>
 #include <QStyledItemDelegate>
 #include <QVBoxLayout>
 
@@ -27,6 +29,23 @@ QRect starRect(const QRect& row) {
 
 QRect infoRect(const QRect& row, const PickerItem& item) {
     return starRect(row).translated(item.isFavorite ? -buttonSide : 0, 0);
+}
+
+QRect packageRect(const QRect& row, const PickerItem& item) {
+    return infoRect(row, item).translated(item.hasInfo ? -buttonSide : 0, 0);
+}
+
+bool hasPackageButton(const PickerItem& item) {
+    return item.package == PickerItem::Package::Available || item.package == PickerItem::Package::Installed;
+}
+
+void drawProgress(QPainter& painter, const QRect& place, double progress) {
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(textColor(Tone::Primary));
+    painter.setBrush(Qt::NoBrush);
+    painter.drawEllipse(place);
+    painter.setBrush(textColor(Tone::Primary));
+    painter.drawPie(place, 90 * 16, -qRound(progress * 360 * 16));
 }
 
 void drawText(QPainter& painter, const QRect& rect, int alignment, const QString& text, Font font, Tone tone) {
@@ -74,6 +93,13 @@ public:
         if (item.isFavorite && (*item.isFavorite || isSelected))
             drawButton(starRect(row), *item.isFavorite ? "Favorite" : "FavoriteOff");
         if (item.hasInfo && isSelected) drawButton(infoRect(row, item), "Info");
+        if (hasPackageButton(item) && isSelected)
+            drawButton(packageRect(row, item),
+                       item.package == PickerItem::Package::Installed ? "trash" : "icloud.and.arrow.down");
+        if (item.package == PickerItem::Package::Downloading) {
+            drawProgress(*painter, packageRect(row, item).adjusted(4, 4, -4, -4), item.progress);
+            texts.setRight(packageRect(row, item).left());
+        }
         drawTexts(*painter, texts, item, isSelected);
         painter->restore();
     }
@@ -137,8 +163,15 @@ Picker::Picker(Rows rows, QWidget* parent)
 }
 
 void Picker::setItems(const QList<PickerItem>& items) {
+    const int selected = selectedRow(), scrolled = list_->verticalScrollBar()->value();
+    const qsizetype rows = shown_.size();
     items_ = items;
     filter();
+    if (rows == shown_.size()) {
+        selectRow(selected);
+        list_->doItemsLayout();
+        list_->verticalScrollBar()->setValue(scrolled);
+    }
     updateGeometry();
 }
 
@@ -159,7 +192,8 @@ void Picker::filter() {
 }
 
 bool Picker::isSelectable(int row) const {
-    return row >= 0 && row < shown_.size() && !shown_[row].isHeading && shown_[row].isEnabled;
+    return row >= 0 && row < shown_.size() && !shown_[row].isHeading &&
+           (shown_[row].isEnabled || shown_[row].package != PickerItem::Package::None);
 }
 
 int Picker::selectedRow() const {
@@ -184,7 +218,7 @@ void Picker::step(int direction) {
 
 // Handlers get copies: they may set other items, or close the popover.
 void Picker::choose(int row) {
-    if (isSelectable(row) && onChoose) onChoose(PickerItem(shown_[row]));
+    if (isSelectable(row) && shown_[row].isEnabled && onChoose) onChoose(PickerItem(shown_[row]));
 }
 
 void Picker::click(const QPoint& point) {
@@ -195,7 +229,14 @@ void Picker::click(const QPoint& point) {
     if (item.isFavorite && onFavorite && starRect(rowRect(row)).contains(within)) return onFavorite(item);
     const QRect info = infoRect(rowRect(row), item);
     if (item.hasInfo && onInfo && info.contains(within)) return onInfo(item, info);
+    if (hasPackageButton(item) && onPackage && packageRect(rowRect(row), item).contains(within)) return onPackage(item);
     choose(row);
+}
+
+void Picker::drag(const QPoint& point) {
+    if ((point - *pressed_).manhattanLength() < QApplication::startDragDistance()) return;
+    const int row = list_->indexAt(*std::exchange(pressed_, std::nullopt)).row();
+    if (isSelectable(row) && shown_[row].isEnabled) onDrag(PickerItem(shown_[row]));
 }
 
 bool Picker::eventFilter(QObject*, QEvent* event) {
@@ -204,8 +245,16 @@ bool Picker::eventFilter(QObject*, QEvent* event) {
         type != QEvent::MouseButtonDblClick)
         return false;
     const auto& mouse = *static_cast<QMouseEvent*>(event);
-    selectRow(list_->indexAt(mouse.position().toPoint()).row());
-    if (type == QEvent::MouseButtonRelease && mouse.button() == Qt::LeftButton) click(mouse.position().toPoint());
+    const QPoint point = mouse.position().toPoint();
+    selectRow(list_->indexAt(point).row());
+    if (type == QEvent::MouseMove) {
+        if (pressed_ && onDrag && mouse.buttons() & Qt::LeftButton) drag(point);
+    } else if (mouse.button() == Qt::LeftButton) {
+        if (type != QEvent::MouseButtonRelease)
+            pressed_ = point;
+        else if (std::exchange(pressed_, std::nullopt))
+            click(point);
+    }
     return true;
 }
 

@@ -21,6 +21,9 @@ struct PickerItem {
     QString toolTip;
     bool hasInfo = false;           // an info button shows while the row is selected
     std::optional<bool> isFavorite; // a star, for what can be a favourite
+    // Of what can be downloaded: a button that installs or removes it, or how far the download is, from 0 to 1.
+    enum class Package { None, Available, Downloading, Installed } package = Package::None;
+    double progress = 0;
 
     static PickerItem heading(const QString& title) { return {.title = title, .isHeading = true}; }
 };
@@ -33,6 +36,7 @@ public:
     enum class Rows { Icons, Pictures }; // of 24 in rows of 36; of 64 × 36 in rows of 48
     explicit Picker(Rows rows = Rows::Icons, QWidget* parent = nullptr);
 
+    // The row that is selected stays so while the number of rows is the same.
     void setItems(const QList<PickerItem>& items);
     // Those that the search has left. Headings without rows are gone.
     const QList<PickerItem>& shownItems() const { return shown_; }
@@ -46,7 +50,9 @@ public:
 
     // By default the title or the second line contains the text, in any case.
     std::function<bool(const PickerItem&, const QString& search)> matches;
-    std::function<void(const PickerItem&)> onChoose, onFavorite;
+    std::function<void(const PickerItem&)> onChoose, onFavorite, onPackage;
+    // The user pulls an enabled row away; the handler runs the drag.
+    std::function<void(const PickerItem&)> onDrag;
     std::function<void(const PickerItem&, const QRect& button)> onInfo;
 
     // High enough for all rows, up to 530; searching does not change it.
@@ -61,6 +67,7 @@ private:
     void step(int direction);
     void choose(int row);
     void click(const QPoint& point);
+    void drag(const QPoint& point);
     bool isSelectable(int row) const;
 
     const Rows rows_;
@@ -68,6 +75,7 @@ private:
     QListWidget* const list_;
     QVBoxLayout* const footer_;
     QList<PickerItem> items_, shown_;
+    std::optional<QPoint> pressed_; // until the button is released or a drag begins
 };
 
 } // namespace vela
