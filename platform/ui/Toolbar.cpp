@@ -14,7 +14,7 @@ ToolbarItem::ToolbarItem(QWidget* view, const QString& label, QWidget* parent) :
     if (label.isEmpty()) return;
     auto* text = new QLabel(label);
     QFont small = text->font();
-    small.setPointSizeF(small.pointSizeF() * 0.85);
+    small.setPixelSize(11);
     text->setFont(small);
     column->addWidget(text, 0, Qt::AlignHCenter);
 }

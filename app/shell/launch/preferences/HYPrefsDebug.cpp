@@ -1,18 +1,15 @@
 #include "launch/preferences/HYPrefsDebug.h"
 
+#include "controls/kit/Form.h"
 #include "data/UserDefaults.h"
 #include "foundation/NMLog.h"
 #include "launch/LogSetup.h"
 #include "networking/NMWebsnippetFeed.h"
 #include "object/NotificationCenter.h"
 #include "shell/packages/NMRemoteResourcesController.h"
-#include "ui/Binding.h"
 #include "ui/PopUpButton.h"
 
 #include <QCheckBox>
-#include <QGridLayout>
-#include <QLabel>
-#include <QPushButton>
 
 namespace vela {
 
@@ -37,16 +34,16 @@ const QList<std::pair<QString, QString>> switches{
 } // namespace
 
 HYPrefsDebug::HYPrefsDebug()
-    : SS_PreferencePaneProtocol("Debug", "Various Debugging Settings", "PreferencesDebugIcon") {}
+    : SS_PreferencePaneProtocol("Debug", "Various Debugging Settings", "PreferencesDebugIcon") {
+    addAction("resetDownloads:",
+              [](const ActionSender&) { NMRemoteResourcesController::shared().resetInstalledPackages(); });
+    addAction("resetNewsCounter:", [](const ActionSender&) { NMWebsnippetFeed_legacy::velaCastFeed().markAsUnread(); });
+}
 
 QWidget* HYPrefsDebug::loadView() {
-    auto* view = new QWidget;
-    auto* grid = new QGridLayout(view);
-    grid->setContentsMargins(32, 24, 32, 24);
-    grid->setHorizontalSpacing(12);
-    grid->setVerticalSpacing(8);
-    constexpr int rows = 7;
-    int i = 0;
+    Form form(this, Form::Style::Preferences);
+    form.bindTo(refOf(&UserDefaults::standard()));
+    FormRow* pair = nullptr; // two to a row
     for (const LogDomainSetting& setting : logDomainSettings()) {
         if (setting.domain == LogExport || setting.domain == LogAccounts) continue;
         auto* popup = new PopUpButton;
@@ -54,40 +51,26 @@ QWidget* HYPrefsDebug::loadView() {
         popup->addItem("Default");
         for (int level = lowestLevel; level <= highestLevel; ++level) popup->addItem(titleOfLevel(level));
         popups_.append({&setting, popup});
-        QObject::connect(popup, &QComboBox::activated, view,
+        QObject::connect(popup, &QComboBox::activated, popup,
                          [this, &setting](int index) { setLogLevel(setting, index); });
-        const int column = i / rows * 3; // with a gap between the pairs
-        grid->addWidget(new QLabel(setting.key.mid(int(strlen("HYLogDomain"))) + ':'), i % rows, column,
-                        Qt::AlignRight | Qt::AlignVCenter);
-        grid->addWidget(popup, i % rows, column + 1);
-        ++i;
+        const QString label = setting.key.mid(int(strlen("HYLogDomain"))) + ':';
+        if (pair)
+            std::exchange(pair, nullptr)->addLabel(label).add(popup);
+        else
+            pair = &form.row(label, popup);
     }
-    grid->setColumnMinimumWidth(2, 16);
+    if (pair) pair->addLabel({}).add(new QWidget);
     updatePopups();
 
-    auto* below = new QVBoxLayout;
-    below->setContentsMargins(0, 14, 0, 0);
-    below->setSpacing(8);
+    form.gap();
     for (const auto& [title, key] : switches) {
-        auto* box = new QCheckBox(title);
-        bindControl(box, "value", refOf(&UserDefaults::standard()), key);
-        QObject::connect(box, &QCheckBox::clicked, view,
+        auto* box = form.check(title, key).control<QCheckBox>();
+        QObject::connect(box, &QCheckBox::clicked, box,
                          [this] { NotificationCenter::shared().post(HYApplicationDebugFlagDidChange, this); });
-        below->addWidget(box);
     }
-    auto* buttons = new QHBoxLayout;
-    auto* downloads = new QPushButton("Reset Downloads");
-    QObject::connect(downloads, &QPushButton::clicked, view,
-                     [] { NMRemoteResourcesController::shared().resetInstalledPackages(); });
-    auto* news = new QPushButton("Reset News Counter");
-    QObject::connect(news, &QPushButton::clicked, view, [] { NMWebsnippetFeed_legacy::velaCastFeed().markAsUnread(); });
-    buttons->addWidget(downloads);
-    buttons->addWidget(news);
-    buttons->addStretch();
-    below->addSpacing(6);
-    below->addLayout(buttons);
-    grid->addLayout(below, rows, 0, 1, 5);
-    return view;
+    form.gap();
+    form.button("Reset Downloads", "resetDownloads:").addButton("Reset News Counter", "resetNewsCounter:");
+    return form.view();
 }
 
 void HYPrefsDebug::updatePopups() {

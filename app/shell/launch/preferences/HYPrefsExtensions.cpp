@@ -1,15 +1,14 @@
 #include "launch/preferences/HYPrefsExtensions.h"
 
 #include "controls/images/ImageOperations.h"
+#include "controls/kit/Fonts.h"
+#include "controls/kit/Form.h"
 #include "data/SystemVersion.h"
 #include "shell/LaunchSteps.h"
 #include "shell/help/HYHelpButton.h"
 #include "threads/Log.h"
 #include "ui/Alert.h"
-
-#include <QHBoxLayout>
-#include <QLabel>
-#include <QPushButton>
+#include "ui/Button.h"
 
 namespace vela {
 
@@ -57,62 +56,40 @@ void HYPrefsExtensions::Section::show(const QString& text, const QIcon& lampIcon
 }
 
 HYPrefsExtensions::Section HYPrefsExtensions::makeSection(const QString& title, const QString& helpTopic) {
-    Section section;
-    section.view = new QWidget;
-    auto* header = new QLabel(title);
-    QFont bold = header->font();
-    bold.setBold(true);
-    header->setFont(bold);
-    section.lamp = new QLabel;
-    section.status = new QLabel;
-    section.status->setWordWrap(true);
-    section.status->setMinimumWidth(400);
-    section.install = new QPushButton("...");
-    section.remove = new QPushButton("Remove");
+    Section section{.status = wrappingLabel({}, Font::Text, Tone::Primary),
+                    .lamp = new QLabel,
+                    .install = new Button("..."),
+                    .remove = new Button("Remove")};
+    section.lamp->setFixedSize(14, 14);
+    Form form(this, Form::Style::Embedded);
+    form.section(title).add(HYHelpButton::createWithHelpTopic(helpTopic));
+    form.wide(section.lamp).add(section.status).add(section.remove).add(section.install);
+    form.gap();
     section.remove->hide();
-
-    auto* column = new QVBoxLayout(section.view);
-    column->setContentsMargins(0, 0, 0, 0);
-    column->setSpacing(8);
-    auto* first = new QHBoxLayout;
-    first->addWidget(header);
-    first->addStretch();
-    first->addWidget(HYHelpButton::createWithHelpTopic(helpTopic));
-    auto* second = new QHBoxLayout;
-    second->setSpacing(8);
-    second->addWidget(section.lamp);
-    second->addWidget(section.status, 1);
-    second->addWidget(section.remove);
-    second->addWidget(section.install);
-    column->addLayout(first);
-    column->addLayout(second);
+    section.view = form.view();
     return section;
 }
 
 QWidget* HYPrefsExtensions::loadView() {
     const VirtualDeviceAddOns& addOns = VirtualDeviceAddOns::shared();
-    extension_ = makeSection("Virtual Camera Extension", "HYHTVirtualCameraExtension");
-    plugIn_ = makeSection("Virtual Camera Plugin", "HYHTVirtualCameraPluginLegacy");
-    audioDriver_ = makeSection("Virtual Audio Device", "HYHTVirtualAudioPlugin");
+    Form form(this, Form::Style::Preferences);
+    const auto add = [&](Section& section, const QString& title, const QString& helpTopic) {
+        section = makeSection(title, helpTopic);
+        section.view = &form.wide(section.view);
+    };
+    add(extension_, "Virtual Camera Extension", "HYHTVirtualCameraExtension");
+    add(plugIn_, "Virtual Camera Plugin", "HYHTVirtualCameraPluginLegacy");
+    add(audioDriver_, "Virtual Audio Device", "HYHTVirtualAudioPlugin");
+    form.wide(new Label("More media formats with FFmpeg")).add(HYHelpButton::createWithHelpTopic("HYHTSourcesFFmpeg"));
+    QWidget* view = form.view();
 
-    auto* view = new QWidget;
-    auto* column = new QVBoxLayout(view);
-    column->setContentsMargins(32, 24, 32, 24);
-    column->setSpacing(22);
-    for (const Section* section : {&extension_, &plugIn_, &audioDriver_}) column->addWidget(section->view);
-    auto* codecs = new QHBoxLayout;
-    codecs->addWidget(new QLabel("More media formats with FFmpeg"));
-    codecs->addStretch();
-    codecs->addWidget(HYHelpButton::createWithHelpTopic("HYHTSourcesFFmpeg"));
-    column->addLayout(codecs);
-
-    QObject::connect(extension_.install, &QPushButton::clicked, view, [this] { changeCameraExtensionStatus(); });
+    QObject::connect(extension_.install, &Button::clicked, view, [this] { changeCameraExtensionStatus(); });
     for (auto [section, plugIn] : {std::pair(&plugIn_, addOns.cameraPlugIn), {&audioDriver_, addOns.audioDriver}}) {
         if (!plugIn) continue;
         const bool removesOutdated = section == &plugIn_ && hasCameraExtension();
-        QObject::connect(section->install, &QPushButton::clicked, view,
+        QObject::connect(section->install, &Button::clicked, view,
                          [this, plugIn, removesOutdated] { changePlugIn(*plugIn, removesOutdated); });
-        QObject::connect(section->remove, &QPushButton::clicked, view, [plugIn] { plugIn->remove(); });
+        QObject::connect(section->remove, &Button::clicked, view, [plugIn] { plugIn->remove(); });
     }
     extension_.view->setVisible(hasCameraExtension());
     updateExtension();

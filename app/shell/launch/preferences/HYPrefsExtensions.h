@@ -5,9 +5,10 @@
 #include "threads/Queue.h"
 
 class QLabel;
-class QPushButton;
 
 namespace vela {
+
+class Button;
 
 // Installs and removes what lets other programs see a show: the virtual camera and the virtual sound device.
 class HYPrefsExtensions : public SS_PreferencePaneProtocol {
@@ -21,7 +22,7 @@ private:
     struct Section {
         QWidget* view = nullptr;
         QLabel *status = nullptr, *lamp = nullptr;
-        QPushButton *install = nullptr, *remove = nullptr;
+        Button *install = nullptr, *remove = nullptr;
         void show(const QString& text, const QIcon& lampIcon, const QString& buttonTitle) const;
     };
     Section makeSection(const QString& title, const QString& helpTopic);

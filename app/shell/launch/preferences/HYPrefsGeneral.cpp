@@ -1,17 +1,12 @@
 #include "launch/preferences/HYPrefsGeneral.h"
 
 #include "audio/graph/HYAudioGraph.h"
+#include "controls/kit/Form.h"
 #include "data/UserDefaults.h"
-#include "launch/windows/Labels.h"
 #include "object/NotificationCenter.h"
 #include "shell/diagnostics/NMDiagnostics.h"
 #include "shell/settings/HYUserDefaults.h"
-#include "ui/Binding.h"
 #include "ui/PopUpButton.h"
-
-#include <QCheckBox>
-#include <QFormLayout>
-#include <QLabel>
 
 namespace vela {
 
@@ -27,27 +22,17 @@ HYPrefsGeneral::HYPrefsGeneral()
 }
 
 QWidget* HYPrefsGeneral::loadView() {
-    auto* view = new QWidget;
-    auto* form = new QFormLayout(view);
-    form->setContentsMargins(32, 24, 32, 24);
-    form->setHorizontalSpacing(12);
-    form->setVerticalSpacing(10);
-    form->setLabelAlignment(Qt::AlignRight | Qt::AlignVCenter);
+    Form form(this, Form::Style::Preferences);
+    form.bindTo(refOf(&UserDefaults::standard()));
     audioBufferSizePopUpButton_ = new PopUpButton;
     audioBufferSizePopUpButton_->setObjectName("audioBufferSizePopUpButton");
     audioBufferSizePopUpButton_->setAction("selectAudioBufferSize:");
     updateAudioBufferSize();
-    form->addRow("Audio buffer size:", audioBufferSizePopUpButton_);
-    QLabel* explanation =
-        smallLabel("In frames. Smaller buffers delay the sound less, larger ones spare the processor.", true);
-    explanation->setWordWrap(true);
-    explanation->setFixedWidth(340);
-    form->addRow("", explanation);
-
-    auto* diagnostics = new QCheckBox("Keep anonymous diagnostics");
-    bindControl(diagnostics, "value", refOf(&UserDefaults::standard()), NMDiagnosticsPermission);
-    form->addRow("Diagnostics:", diagnostics);
-    return view;
+    form.row("Audio buffer size:", audioBufferSizePopUpButton_)
+        .note("In frames. Smaller buffers delay the sound less, larger ones spare the processor.");
+    form.gap();
+    form.row("Diagnostics:").addCheck("Keep anonymous diagnostics", NMDiagnosticsPermission);
+    return form.view();
 }
 
 void HYPrefsGeneral::updateAudioBufferSize() {

@@ -1,17 +1,15 @@
 #include "launch/preferences/HYPrefsSoftwareUpdate.h"
 
+#include "controls/kit/Fonts.h"
+#include "controls/kit/Form.h"
 #include "data/Bundle.h"
 #include "data/UserDefaults.h"
 #include "foundation/BundleInformation.h"
 #include "launch/services/NMSoftwareUpdateController.h"
 #include "networking/NMFeedParameterController.h"
-#include "ui/Binding.h"
 #include "ui/Popover.h"
 
-#include <QCheckBox>
 #include <QHeaderView>
-#include <QLabel>
-#include <QPushButton>
 #include <QTableWidget>
 #include <QVBoxLayout>
 
@@ -28,16 +26,13 @@ constexpr char betaText[] =
     "You are running a pre-release version of %@. To keep you up to date Software Update will automatically look for a "
     "new pre-release or release version once a day.";
 
-QCheckBox* boundCheckBox(const QString& title, const Ref<Object>& object, const QString& key) {
-    auto* box = new QCheckBox(title);
-    bindControl(box, "value", object, key);
-    return box;
-}
-
 } // namespace
 
 HYPrefsSoftwareUpdate::HYPrefsSoftwareUpdate()
-    : SS_PreferencePaneProtocol("Software Update", "Settings for Software Update", "PreferencesUpdateIcon") {}
+    : SS_PreferencePaneProtocol("Software Update", "Settings for Software Update", "PreferencesUpdateIcon") {
+    addAction("checkNow:", [](const ActionSender&) { NMSoftwareUpdateController::shared().checkForUpdates(); });
+    addAction("showDetailsWindow:", [this](const ActionSender&) { showDetailsWindow(); });
+}
 
 void HYPrefsSoftwareUpdate::setup() {
     showBetaVersions = NMSoftwareUpdateController::showBetaBuilds();
@@ -54,38 +49,19 @@ void HYPrefsSoftwareUpdate::updateDescription() {
 
 QWidget* HYPrefsSoftwareUpdate::loadView() {
     updateDescription();
-    const auto self = refOf(this);
     const auto defaults = refOf(&UserDefaults::standard());
-    auto* view = new QWidget;
-    auto* column = new QVBoxLayout(view);
-    column->setContentsMargins(32, 24, 32, 24);
-    column->setSpacing(10);
-
-    auto* text = new QLabel(descriptiveText());
-    text->setWordWrap(true);
-    text->setFixedWidth(440);
-    column->addWidget(text);
-    column->addSpacing(6);
-    column->addWidget(boundCheckBox("Check for new versions automatically", defaults, SoftwareUpdateAutomaticChecks));
-    QCheckBox* beta = boundCheckBox("Offer pre-release versions, too", self, "showBetaVersions");
-    bindControl(beta, "enabled", self, "enableBetaVersionOption");
-    column->addWidget(beta);
-    column->addWidget(
-        boundCheckBox("Send an anonymous description of this computer", defaults, SoftwareUpdateSendsProfile));
-    column->addSpacing(6);
-
-    auto* row = new QHBoxLayout;
-    auto* check = new QPushButton("Check Now");
-    QObject::connect(check, &QPushButton::clicked, view,
-                     [] { NMSoftwareUpdateController::shared().checkForUpdates(); });
-    auto* details = new QPushButton("Show Description…");
-    detailsButton_ = details;
-    QObject::connect(details, &QPushButton::clicked, view, [this] { showDetailsWindow(); });
-    row->addWidget(check);
-    row->addWidget(details);
-    row->addStretch();
-    column->addLayout(row);
-    return view;
+    Form form(this, Form::Style::Preferences);
+    form.wide(wrappingLabel(descriptiveText(), Font::Text, Tone::Primary));
+    form.gap();
+    form.bindTo(defaults).check("Check for new versions automatically", SoftwareUpdateAutomaticChecks);
+    form.bindTo(refOf(this))
+        .check("Offer pre-release versions, too", "showBetaVersions")
+        .enabledIf("enableBetaVersionOption");
+    form.bindTo(defaults).check("Send an anonymous description of this computer", SoftwareUpdateSendsProfile);
+    form.gap();
+    detailsButton_ =
+        form.button("Check Now", "checkNow:").addButton("Show Description…", "showDetailsWindow:").control();
+    return form.view();
 }
 
 QVariantList HYPrefsSoftwareUpdate::withoutApplicationEntries(const QVariantList& parameters) {

@@ -81,7 +81,7 @@ QWidget* SS_PrefsController::loadWindow() {
 
 void SS_PrefsController::openPreferenceWindow(bool forceDebugPrefs) {
     const bool showsDebug = forceDebugPrefs || UserDefaults::standard().boolValue("Debug") ||
-                            QApplication::queryKeyboardModifiers().testFlag(Qt::AltModifier);
+                            QApplication::queryKeyboardModifiers().testFlag(Qt::ShiftModifier);
     if (isVisible() && showsDebug == std::any_of(panes_.begin(), panes_.end(), isDebugPane)) return showWindowOf(*this);
     if (isWindowLoaded()) delete window();
     shown_.reset();

@@ -6,9 +6,9 @@
 #include "testing/Testing.h"
 #include "threads/Queue.h"
 #include "ui/Alert.h"
+#include "ui/Button.h"
 
 #include <QApplication>
-#include <QPushButton>
 #include <QTest>
 
 namespace vela {
@@ -19,7 +19,7 @@ protected:
     static void useEverything() {
         for (const char* pane : {"HYPrefsGeneral", "HYPrefsExtensions", "HYPrefsSoftwareUpdate", "HYPrefsDebug"})
             openPane(pane);
-        for (QPushButton* button : openPane("HYPrefsSoftwareUpdate")->findChildren<QPushButton*>())
+        for (Button* button : openPane("HYPrefsSoftwareUpdate")->findChildren<Button*>())
             if (button->text() == "Show Description…") button->click();
         const auto popover = [] { return widgetNamed("HYPrefsSoftwareUpdateDetailsView"); };
         EXPECT_TRUE(testing::spinUntil([&] { return popover() && popover()->isVisible(); }));

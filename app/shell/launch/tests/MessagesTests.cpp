@@ -137,7 +137,7 @@ TEST_F(Messages, TheProfileOfTheMachineIsATable) {
 
 TEST_F(Messages, TheProfileOpensBesideItsButton) {
     QWidget* window = openPane("HYPrefsSoftwareUpdate");
-    for (QPushButton* button : window->findChildren<QPushButton*>())
+    for (auto* button : window->findChildren<QAbstractButton*>())
         if (button->text() == "Show Description…") QTest::mouseClick(button, Qt::LeftButton);
     const auto popover = [] {
         for (QWidget* each : QApplication::topLevelWidgets())

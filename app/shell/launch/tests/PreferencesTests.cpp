@@ -11,13 +11,13 @@
 #include "protocols/AccountNotificationNames.h"
 #include "testing/Pictures.h"
 #include "testing/Testing.h"
+#include "ui/Button.h"
 #include "ui/PopUpButton.h"
 
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QCheckBox>
 #include <QLabel>
-#include <QPushButton>
 #include <QTest>
 #include <QToolButton>
 
@@ -144,8 +144,8 @@ TEST_F(Preferences, ExtensionsFollowTheirState) {
     VirtualDeviceAddOns::shared() = {camera, nullptr, driver};
     SS_PrefsController::shared().close();
     QWidget* window = openPane("HYPrefsExtensions");
-    const auto button = [&](const QString& title) -> QPushButton* {
-        for (QPushButton* each : window->findChildren<QPushButton*>())
+    const auto button = [&](const QString& title) -> Button* {
+        for (Button* each : window->findChildren<Button*>())
             if (each->isVisible() && each->text() == title) return each;
         return nullptr;
     };

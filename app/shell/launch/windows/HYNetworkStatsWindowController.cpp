@@ -1,8 +1,8 @@
 #include "launch/windows/HYNetworkStatsWindowController.h"
 
 #include "controls/HYTheme.h"
+#include "controls/kit/Fonts.h"
 #include "controls/views/HYGraphView.h"
-#include "launch/windows/Labels.h"
 #include "shell/MenuEntries.h"
 #include "shell/windows/SharedWindows.h"
 
@@ -128,10 +128,10 @@ NetworkEndpointRowView::NetworkEndpointRowView(const Ref<HYNetworkEndpoint>& end
         auto* graph = new HYGraphView;
         graph->setFixedHeight(50);
         graph->setMinimumWidth(60);
-        auto* now = smallLabel({});
+        auto* now = new Label({}, Font::Note);
         auto* texts = new QVBoxLayout;
         texts->setSpacing(2);
-        for (QLabel* text : {smallLabel(title, true), now}) {
+        for (QLabel* text : {new Label(title, Font::Note, Tone::Secondary), now}) {
             text->setFixedWidth(std::max(60, text->fontMetrics().horizontalAdvance("10000.0 Mbps")));
             text->setAlignment(Qt::AlignRight);
             texts->addWidget(text);
@@ -162,25 +162,22 @@ QWidget* NetworkEndpointRowView::makeNames() {
     auto* column = new QVBoxLayout(names);
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(8);
-    name_ = new QLabel;
-    name_->setTextFormat(Qt::PlainText);
-    QFont headline = name_->font();
-    headline.setBold(true);
-    name_->setFont(headline);
+    name_ = new Label({}, Font::Name);
     column->addWidget(name_);
     auto* grid = new QGridLayout;
     grid->setHorizontalSpacing(8);
     grid->setVerticalSpacing(4);
     grid->setColumnStretch(1, 1);
-    addresses_ = smallLabel({});
+    addresses_ = wrappingLabel({}, Font::Note, Tone::Primary);
     // The same in all rows, and enough for the longest address.
     const int address = addresses_->fontMetrics().horizontalAdvance("0000:0000:0000:0000:0000:0000:0000:0000");
     names->setFixedWidth(std::max(250, titleWidth + grid->horizontalSpacing() + address));
     int line = 0;
-    for (const auto& [title, value] : {std::pair("Interface:", smallLabel(endpoint_->interfaceName)),
-                                       {"Hardware:", smallLabel(kinds[int(endpoint_->hardwareType)])},
-                                       {"IP:", addresses_}}) {
-        auto* label = smallLabel(title, true);
+    for (const auto& [title, value] :
+         {std::pair<QString, QLabel*>("Interface:", new Label(endpoint_->interfaceName, Font::Note)),
+          {"Hardware:", new Label(kinds[int(endpoint_->hardwareType)], Font::Note)},
+          {"IP:", addresses_}}) {
+        auto* label = new Label(title, Font::Note, Tone::Secondary);
         label->setMinimumWidth(titleWidth);
         label->setAlignment(Qt::AlignRight | Qt::AlignTop);
         grid->addWidget(label, line, 0, Qt::AlignTop);

@@ -166,6 +166,14 @@ FormRow& FormRow::addButton(const QString& title, const QString& action) {
     return add(button);
 }
 
+FormRow& FormRow::addLabel(const QString& text) {
+    auto* label = new Label(text);
+    label->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
+    if (label_) label->setFixedWidth(label_->maximumWidth());
+    controls_->insertWidget(controls_->count() - 1, label);
+    return *this;
+}
+
 FormRow& FormRow::addUnit(const QString& text) {
     if (!text.isEmpty()) controls_->insertWidget(controls_->count() - 1, new Label(text, Font::Text, Tone::Secondary));
     return *this;

@@ -49,6 +49,8 @@ public:
     FormRow& addChoiceFollowing(const QString& key, const QString& listKey, const QString& titleKey = {},
                                 const QString& valueKey = {});
     FormRow& addButton(const QString& title, const QString& action);
+    // For a second control in the row; as wide as the first label.
+    FormRow& addLabel(const QString& text);
     // A unit, or a sign between two controls.
     FormRow& addUnit(const QString& text);
 

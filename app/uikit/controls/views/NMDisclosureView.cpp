@@ -14,7 +14,7 @@ constexpr int triangleSide = 10, gap = 4, turnMilliseconds = 150;
 constexpr double closed = 0, open = 90; // degrees
 
 QFont titleFont(QFont font) {
-    font.setPointSizeF(font.pointSizeF() * 1.7);
+    font.setPixelSize(qRound(QFontInfo(font).pixelSize() * 1.7));
     return font;
 }
 
