@@ -1,6 +1,7 @@
 #include "controls/buttons/HYThemeShowStateButton.h"
 
 #include "controls/HYTheme.h"
+#include "controls/kit/Fonts.h"
 #include "object/NotificationCenter.h"
 #include "threads/MainThread.h"
 #include "ui/Images.h"
@@ -26,12 +27,15 @@ constexpr OutputKind outputKinds[] = {
     {HYShowStateProvider::PartnerCall, "WebRTCSourceIcon"},
 };
 
-constexpr int margin = 4, iconSide = 12, iconStep = 16;
+constexpr int margin = 12, iconSide = 12, iconStep = 16, buttonHeight = 32;
 
 } // namespace
 
 HYThemeShowStateButton::HYThemeShowStateButton(const QString& action, QWidget* parent)
     : HYThemeLiveStateButton(QString(), action, parent) {
+    QFont face = themeFont(Font::Name);
+    face.setWeight(QFont::DemiBold);
+    setFont(face);
     resizing_.setDuration(250);
     connect(&resizing_, &QVariantAnimation::valueChanged, this,
             [this](const QVariant& width) { setFixedWidth(width.toInt()); });
@@ -66,7 +70,7 @@ void HYThemeShowStateButton::setShowController(const Ref<HYShowStateProvider>& c
 
 void HYThemeShowStateButton::setToolbarItem(ToolbarItem* item) {
     toolbarItem_ = item;
-    if (item) item->layout()->setAlignment(this, Qt::AlignLeft | Qt::AlignVCenter); // icons don't move the title
+    if (item) item->layout()->setAlignment(this, Qt::AlignRight | Qt::AlignVCenter); // beside the status
     layoutIcons();
 }
 
@@ -90,7 +94,7 @@ double HYThemeShowStateButton::titleWidth() const {
 }
 
 QSize HYThemeShowStateButton::sizeHint() const {
-    return {width_, 24};
+    return {width_, buttonHeight};
 }
 
 void HYThemeShowStateButton::layoutIcons() {
@@ -99,19 +103,17 @@ void HYThemeShowStateButton::layoutIcons() {
     const auto controller = showController_.lock();
     const unsigned goesWithShow =
         liveState() ? HYShowStateProvider::StopsWithShow : HYShowStateProvider::StartsWithShow;
-    const double start = titleWidth() + 2 * margin;
-    double x = start;
+    double x = margin + titleWidth() + 8;
     icons_.clear();
     for (const OutputKind& kind : outputKinds) {
         if (!controller || !controller->getValueOfProperty(goesWithShow, kind.type).toBool()) continue;
-        if (icons_.isEmpty() && kind.type != HYShowStateProvider::PartnerCall) x += margin;
         const int state = controller->getValueOfProperty(HYShowStateProvider::HighestLiveState, kind.type).toInt();
-        const QColor color = state ? theme.colorForLiveState(state) : QColor::fromRgbF(0.2f, 0.2f, 0.2f);
-        icons_.append({kind.image, QRectF(x, 0, iconSide, iconSide), color});
+        const QColor color = theme.colorForLiveState(state);
+        icons_.append({kind.image, QRectF(std::round(x), 0, iconSide, iconSide), color});
         x += iconStep;
     }
     const int before = width_;
-    width_ = int(std::ceil(x));
+    width_ = int(std::ceil(icons_.isEmpty() ? margin + titleWidth() : icons_.last().place.right())) + margin;
     resizing_.stop();
     if (!before || before == width_ || !isVisible()) {
         setFixedWidth(width_);
@@ -121,8 +123,8 @@ void HYThemeShowStateButton::layoutIcons() {
         resizing_.start();
     }
     if (toolbarItem_) {
-        // The title alone decides, so that the toolbar stays while icons come and go. Only more than five need more.
-        const int width = std::max(int(std::ceil(titleWidth())) + 92, width_);
+        // The toolbar stays as it is while the title changes and icons come and go. Only more than four need more.
+        const int width = std::max(fontMetrics().horizontalAdvance(tr("Start Show")) + 96, width_);
         toolbarItem_->setMinSize({width, 0});
         toolbarItem_->setMaxSize({width, QWIDGETSIZE_MAX});
     }
@@ -139,10 +141,9 @@ void HYThemeShowStateButton::paintEvent(QPaintEvent*) {
     const HYTheme& theme = themeFor(this);
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
-    painter.setPen(Qt::NoPen);
-    painter.setBrush(theme.backgroundColorForState(isHighlighted(), false, !isEnabled()));
-    painter.drawRoundedRect(rect(), 3, 3);
     painter.setPen(theme.colorForLiveState(liveState() ? liveState() : 1));
+    painter.setBrush(isHighlighted() ? HYHighlightedColor(theme.wellColor) : theme.wellColor);
+    painter.drawRoundedRect(QRectF(rect()).adjusted(0.5, 0.5, -0.5, -0.5), 3, 3);
     painter.drawText(QRectF(margin, 0, titleWidth() + 1, height()), Qt::AlignVCenter | Qt::AlignLeft, title());
     for (const Icon& icon : icons_) {
         const QRectF place = icon.place.translated(0, std::floor((height() - iconSide) / 2.0));
