@@ -59,7 +59,7 @@ void ShowCommands::addActions() {
     addAction(
         "startOrStopShow:", [this](auto&) { startOrStopShow(KeyCodes::currentModifierFlags()); },
         [this](MenuItem& item) {
-            item.setText(isOnAir(showState()) ? "Stop Show" : "Start Show");
+            item.setTitle(isOnAir(showState()) ? "Stop Show" : "Start Show");
             return true;
         });
     addAction("startShow:", [this](auto&) { startShow(); });

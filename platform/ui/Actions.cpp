@@ -1,6 +1,7 @@
 #include "ui/Actions.h"
 
 #include "threads/Log.h"
+#include "ui/Menu.h"
 
 #include <QAbstractSpinBox>
 #include <QApplication>
@@ -62,7 +63,11 @@ private:
             [=](const ActionSender&) {
                 if (isPossible()) QMetaObject::invokeMethod(editor(), slot);
             },
-            [=](MenuItem&) { return isPossible(); });
+            [=](MenuItem& item) {
+                // Not about the step that a document has named before.
+                if (item.title().startsWith("Undo ") || item.title().startsWith("Redo ")) item.setTitle(item.title().left(4));
+                return isPossible();
+            });
     }
 };
 

@@ -17,6 +17,7 @@
 #include <QDialog>
 #include <QDir>
 #include <QFileInfo>
+#include <QKeyEvent>
 #include <QMenuBar>
 #include <QUrl>
 #include <algorithm>
@@ -35,6 +36,19 @@ const QStringList menuTitles{"velaCast", "File",    "Edit",   "Show",  "Layers",
 const bool added = addMenuEntry({"velaCast", 900, "Quit velaCast", "terminate:", "Ctrl+Q"}, [](const ActionSender&) {
     Queue::main().async([] { HYAppDelegate::shared()->terminate(); });
 });
+
+// Opens the first menu at F10, unless that is somebody's hot key.
+class MenuBarKey : public QObject {
+public:
+    explicit MenuBarKey(QMenuBar* bar) : QObject(bar) {}
+
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() != QEvent::KeyPress || static_cast<QKeyEvent*>(event)->key() != Qt::Key_F10) return false;
+        auto* bar = static_cast<QMenuBar*>(parent());
+        bar->setActiveAction(bar->actions().value(0));
+        return true;
+    }
+};
 
 // Questions to the user are none: they go when they are answered.
 bool hasVisibleWindow() {
@@ -197,7 +211,18 @@ void HYAppDelegate::buildMainMenu() {
 
 QMenuBar* HYAppDelegate::makeMenuBar(QWidget* window) {
     auto* bar = new QMenuBar(window);
-    for (MenuItem* item : mainMenu_->items()) bar->addAction(item);
+    bar->setFixedHeight(24);
+    QString taken; // each menu gets the first letter of its title that is free
+    for (MenuItem* item : mainMenu_->items()) {
+        QString title = item->title();
+        const auto letter = std::ranges::find_if(title, [&](QChar each) { return !taken.contains(each.toLower()); });
+        if (letter != title.end()) {
+            taken += letter->toLower();
+            item->setText(title.insert(letter - title.begin(), '&'));
+        }
+        bar->addAction(item);
+    }
+    window->installEventFilter(new MenuBarKey(bar));
     return bar;
 }
 
