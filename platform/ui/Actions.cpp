@@ -65,7 +65,8 @@ private:
             },
             [=](MenuItem& item) {
                 // Not about the step that a document has named before.
-                if (item.title().startsWith("Undo ") || item.title().startsWith("Redo ")) item.setTitle(item.title().left(4));
+                if (item.title().startsWith("Undo ") || item.title().startsWith("Redo "))
+                    item.setTitle(item.title().left(4));
                 return isPossible();
             });
     }

@@ -301,8 +301,11 @@ bool HYAudioMixConfiguration::dynamicsEffectIsEnabled() const {
 }
 
 void HYAudioMixConfiguration::setDynamicsEffectIsEnabled(bool enabled) {
-    if (const auto unit = dynamicsUnit())
-        logAudioError(unit->setBypass(!enabled), "ERROR setting dynamics unit bypass: %1");
+    const auto unit = dynamicsUnit();
+    if (!unit) return;
+    willChangeValueForKey("dynamicsEffectIsEnabled");
+    logAudioError(unit->setBypass(!enabled), "ERROR setting dynamics unit bypass: %1");
+    didChangeValueForKey("dynamicsEffectIsEnabled");
 }
 
 QWidget* HYAudioMixConfiguration::dynamicsEffectViewWithSize(const QSize& size) const {

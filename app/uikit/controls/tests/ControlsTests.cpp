@@ -49,9 +49,7 @@ TEST(ShowStateButton, IsAsWideAsTitleAndIcons) {
         QList<unsigned> types;
         QList<int> places; // behind the title
         int width;
-    } cases[] = {{{}, {}, 24},
-                 {{Type::Recording, Type::Stream}, {20, 36}, 60},
-                 {{Type::PartnerCall}, {20}, 44}};
+    } cases[] = {{{}, {}, 24}, {{Type::Recording, Type::Stream}, {20, 36}, 60}, {{Type::PartnerCall}, {20}, 44}};
     for (auto& [types, places, width] : cases) {
         auto outputs = make<Outputs>();
         for (unsigned type : types) outputs->starting[type] = 0;
