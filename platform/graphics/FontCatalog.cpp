@@ -49,6 +49,13 @@ const FontCatalog::Face* FontCatalog::faceNamed(const QString& name) const {
     return found == faces_.cend() || lettersByFamily_.contains(name) ? nullptr : &*found;
 }
 
+QString FontCatalog::nameOfFace(const QString& family, const QString& style) const {
+    if (style == u"Regular") return family;
+    for (auto face = faces_.cbegin(); face != faces_.cend(); ++face)
+        if (face->family == family && face->style == style) return face.key();
+    return family;
+}
+
 bool FontCatalog::hasLetter(const QString& family, char32_t letter) const {
     const auto* letters = lettersByFamily_.value(family);
     return letters && FcCharSetHasChar(letters, letter);

@@ -21,6 +21,8 @@ public:
 
     // By its PostScript name, such as "NotoSerif-BoldItalic". Null when there is none, and for the name of a family.
     const Face* faceNamed(const QString& name) const;
+    // The way back; the family's own name for its plain face, and for one that has no name.
+    QString nameOfFace(const QString& family, const QString& style) const;
     bool hasLetter(const QString& family, char32_t letter) const;
     // The family for the script of that letter; empty when no font has it.
     QString familyFor(char32_t letter) const;

@@ -23,7 +23,8 @@ public:
         Record = 1 << 10,
         Shuffle = 1 << 11,
         Repeat = 1 << 12,
-        SeekToTime = 1 << 13, // its name is followed by the seconds: "seektotime:12.5"
+        SeekToTime = 1 << 13,          // its name is followed by the seconds: "seektotime:12.5"
+        PauseAfterNextFrame = 1 << 14, // when the next picture has been shown; it has no name
     };
 
     // Whatever the case and the blanks around; None for an unknown name. `seekTime` is written only by a seek.

@@ -8,10 +8,9 @@
 #include "threads/HYDisplayLink.h"
 #include "threads/Locks.h"
 #include "ui/Cursors.h"
-#include "ui/Images.h"
+#include "views/HYSourceMenuFactory.h"
 #include "views/RendererEvents.h"
 
-#include <QLabel>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QScopeGuard>
@@ -114,30 +113,17 @@ QBrush patternOf(HYRenderingEngineView::BackgroundStyle style) {
 } // namespace
 
 HYRenderingEngineView::HYRenderingEngineView(QWidget* parent)
-    : QWidget(parent),
-      scaler_(make<Scaler>()),
-      sourceLabel_(new HYClickableTextField(this)),
-      sourceLabelIcon_(new QLabel(sourceLabel_)) {
+    : QWidget(parent), scaler_(make<Scaler>()), sourceLabel_(HYSourceMenuFactory::createSourceLabel(this)) {
     scaler_->view = this;
     setAttribute(Qt::WA_OpaquePaintEvent);
     setMouseTracking(true);
     setFocusPolicy(Qt::ClickFocus);
 
-    const HYTheme& theme = themeFor(this);
-    sourceLabel_->setLooksLikeLabel(true);
-    sourceLabel_->setAlignment(Qt::AlignCenter);
     sourceLabel_->setText(QStringLiteral("Program Output"));
-    QPalette colors = sourceLabel_->palette();
-    colors.setColor(QPalette::Window, theme.translucentBackgroundColor);
-    sourceLabel_->setPalette(colors);
-    sourceLabel_->setBackgroundRole(QPalette::Window);
-    sourceLabel_->setAutoFillBackground(true);
     sourceLabel_->shouldHandleMouseEvent = [this](QMouseEvent& event) {
         if (event.type() == QEvent::MouseButtonPress && receivedClickOnSourceLabel) receivedClickOnSourceLabel(event);
         return false;
     };
-    sourceLabelIcon_->setPixmap(imageNamed(QStringLiteral("Gear"), {}, theme.foregroundColor).pixmap(13, 13));
-    sourceLabel_->hide();
 }
 
 HYRenderingEngineView::~HYRenderingEngineView() {
@@ -244,12 +230,8 @@ void HYRenderingEngineView::updateAudioMeter() {
 }
 
 void HYRenderingEngineView::layOutOverlays() {
-    constexpr int bottomInset = 10, labelHeight = 17, widestLabel = 250, meterWidth = 35;
-    const int labelWidth = std::min(int(0.9 * width()), widestLabel);
-    sourceLabel_->setGeometry((width() - labelWidth) / 2, height() - bottomInset - labelHeight, labelWidth,
-                              labelHeight);
-    sourceLabelIcon_->setGeometry(labelWidth - labelHeight, 0, labelHeight, labelHeight);
-    if (audioLevelMeter_) audioLevelMeter_->setGeometry(width() - meterWidth, 0, meterWidth, height());
+    HYSourceMenuFactory::setFrameOfSourceLabel(*sourceLabel_);
+    if (audioLevelMeter_) HYSourceMenuFactory::setFrameOfAudioMeter(*audioLevelMeter_);
 }
 
 // ---- Mouse and keys

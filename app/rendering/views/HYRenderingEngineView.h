@@ -4,8 +4,6 @@
 
 #include <QWidget>
 
-class QLabel;
-
 namespace vela {
 
 class HYAudioGraph;
@@ -67,7 +65,6 @@ private:
     bool drawProgramOutIndicator_ = false, isRightButtonDown_ = false;
     QPointF mousePlace_;
     HYClickableTextField* const sourceLabel_;
-    QLabel* const sourceLabelIcon_;
     LevelMeter* audioLevelMeter_ = nullptr;
     Token displayLink_;
 };

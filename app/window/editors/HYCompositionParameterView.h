@@ -1,13 +1,11 @@
 #pragma once
 
 #include "object/Object.h"
-#include "ui/Actions.h"
 
 #include <QMap>
 #include <QVariantMap>
 #include <QWidget>
 #include <functional>
-#include <memory>
 #include <vector>
 
 namespace vela {
@@ -39,7 +37,7 @@ public:
     bool shouldRemoveShortCutRecorders = false;
     // Asked once for each input, with the attributes of its port. False leaves it out.
     std::function<bool(const QString& key, const QVariantMap& attributes)> shouldDisplayParameter;
-    // The font panel has changed the colour input with that key.
+    // The user has changed the colour of a font, which is the input with that key.
     std::function<void(const QString& key)> didChangeParameter;
 
     // Builds the rows. Null lets go of the renderer and leaves the rows, which then do nothing.
@@ -49,7 +47,7 @@ public:
     // By input; the view of each is its row.
     const QMap<QString, Ref<HYParameterViewController>>& parameterViewControllers() const { return editors_; }
     // From the top down.
-    QList<ParameterGroupView*> groups() const;
+    const QList<ParameterGroupView*>& groups() const { return groups_; }
 
     // Brings up to date what no binding follows.
     void noteRendererParametersChanged();
@@ -64,8 +62,13 @@ Q_SIGNALS:
     // The user has folded or unfolded a group.
     void uiStateDidChange();
 
+protected:
+    void mousePressEvent(QMouseEvent*) override;
+
 private:
+    void detach();
     void buildRows();
+    QList<std::pair<QString, QStringList>> inputsByGroup() const;
     void addGroup(const QString& name, const QStringList& keys);
     void groupWasToggled(const ParameterGroupView* group);
     void observeHideOutputs();

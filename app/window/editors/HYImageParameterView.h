@@ -11,10 +11,9 @@
 namespace vela {
 
 class Button;
+class HYAudioControl;
 class HYClickableTextField;
 class HYSource;
-class LevelMeter;
-class Show;
 class ViewController;
 
 // The small live monitor of one source, with its name, tally, level and camera controls, and a place to drop sources,
@@ -60,8 +59,9 @@ private:
     void updateActivation();
     void updateUIOverlays();
     void updateAudioMeter();
-    void updatePTZControls(int inset);
-    void layOutRecallButtons(int inset, int limit);
+    void updatePTZControls();
+    void layOutOverlays();
+    void orderPictures();
     void handleDrag(QDropEvent& event);
     void setShowsDragHighlight(bool shows);
     void drawBorder(QPainter& painter) const;
@@ -70,15 +70,18 @@ private:
     Ref<Feed> feed_; // while the source is activated
     PixelBufferRef picture_;
     std::vector<Token> sourceTokens_;
-    Token removalToken_, displayLink_;
+    Token removalToken_;
     bool isShown_ = false, isPaused_ = false, showsDragHighlight_ = false;
     bool showTallyLight_ = false, showPTZControls_ = false, showAudioMeter_ = false;
     bool drawBorder_ = true, outputMirrored_ = false;
     HYClickableTextField* const sourceLabel_;
-    LevelMeter* audioLevelMeter_ = nullptr;
+    HYAudioControl* audioLevelMeter_ = nullptr;
     Ref<ViewController> ptzControls_;
     QList<Button*> recallButtons_;
 };
+
+// Whether the user holds a key with the dragged files, which asks to refer to them instead of taking copies.
+bool leavesFilesInPlace(const DragInfo& drag);
 
 // A kind of source that can be steered adds the controls that lie over its picture with `addView` in this role.
 inline const QString PTZControlsViewRole = QStringLiteral("ptzControls");

@@ -386,7 +386,7 @@ bool HYMoviePlayerSource::activateMediaControls(quint64 controls, const QVariant
         setPaused(false);
     } else if (controls & Command::Pause) {
         setPaused(true);
-    } else if (controls & PauseAfterNextFrame) {
+    } else if (controls & HYMediaCommand::PauseAfterNextFrame) {
         shouldPauseAfterNextFrame_ = true;
     } else if (controls & Command::SkipToStart) {
         seekTime_ = {};

@@ -25,8 +25,6 @@ public:
     static Ref<HYMoviePlayerSource> withFileReference(const Ref<Show>& show, const Ref<HYFileReference>& file);
     static QStringList supportedUTITypes();
     static const Fields fields;
-    // A media control without a name: pauses when the next picture has been shown.
-    static constexpr quint64 PauseAfterNextFrame = 1 << 14;
 
     Property<HYMoviePlaybackMode> playbackMode{this, "playbackMode", HYMoviePlaybackModePlayOnce};
     Property<TimeRange> playbackRange{this, "playbackRange"}; // counts from the next start or round on

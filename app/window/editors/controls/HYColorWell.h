@@ -7,6 +7,7 @@
 
 namespace vela {
 
+class ColorPicker;
 class Popover;
 
 // Shows a colour, and at a click a popover in which the user picks another. Bound as "value" it hands on a QColor.
@@ -35,6 +36,7 @@ private:
 
     QColor color_ = Qt::black;
     Ref<Popover> popover_;
+    QPointer<ColorPicker> picker_;
 };
 
 } // namespace vela

@@ -91,7 +91,7 @@ TEST_F(Movie, ThePictureFollowsTheLayerTimeThroughLateFramesPauseAndSeek) {
 
     source->activateMediaControls(Command::Pause);
     source->activateMediaControls(Command::SeekToTime, {{"time", 3.5 * frame}});
-    source->activateMediaControls(HYMoviePlayerSource::PauseAfterNextFrame);
+    source->activateMediaControls(HYMediaCommand::PauseAfterNextFrame);
     source->activateMediaControls(Command::Play);
     ASSERT_TRUE(shows(8, 0));
     EXPECT_FALSE(source->isPlaying());
@@ -217,7 +217,7 @@ TEST_F(Movie, ItGoesOnAirWhereItWasCued) {
     const auto scrubTo = [&](int number) {
         source->activateMediaControls(Command::Pause);
         source->activateMediaControls(Command::SeekToTime, {{"time", number * frame + 0.001}});
-        source->activateMediaControls(HYMoviePlayerSource::PauseAfterNextFrame);
+        source->activateMediaControls(HYMediaCommand::PauseAfterNextFrame);
         source->activateMediaControls(Command::Play);
     };
     const auto playsFrom = [&](int number) {

@@ -1,0 +1,85 @@
+#include "editors/controls/FontPanel.h"
+
+#include "controls/kit/Form.h"
+#include "graphics/FontCatalog.h"
+#include "ui/TextField.h"
+
+#include <QFontDatabase>
+#include <QGridLayout>
+#include <QKeyEvent>
+#include <QListWidget>
+#include <QPointer>
+
+namespace vela {
+
+QFont FontPanel::fontNamed(const QString& name, QFont base) {
+    if (name.isEmpty()) return base;
+    const auto* face = FontCatalog::shared().faceNamed(name);
+    base.setFamily(face ? face->family : name);
+    base.setStyleName(face ? face->style : QString());
+    return base;
+}
+
+FontPanel::FontPanel(QWidget* parent, const QString& fontName)
+    : QWidget(parent, Qt::Tool), families_(new QListWidget), faces_(new QListWidget) {
+    static QPointer<FontPanel> open;
+    if (const auto before = std::exchange(open, this)) before->close();
+    setAttribute(Qt::WA_DeleteOnClose);
+    setWindowTitle(QStringLiteral("Fonts"));
+    resize(420, 360);
+
+    auto* search = new TextField;
+    search->setPlaceholderText(QStringLiteral("Search"));
+    auto* grid = new QGridLayout(this);
+    grid->setContentsMargins(Form::margin, Form::margin, Form::margin, Form::margin);
+    grid->setSpacing(FormRow::gap);
+    grid->addWidget(search, 0, 0, 1, 2);
+    grid->addWidget(families_, 1, 0);
+    grid->addWidget(faces_, 1, 1);
+    grid->setColumnStretch(0, 3);
+    grid->setColumnStretch(1, 2);
+    families_->setAccessibleName(QStringLiteral("Family"));
+    faces_->setAccessibleName(QStringLiteral("Typeface"));
+    families_->setUniformItemSizes(true);
+
+    const QFont current = fontNamed(fontName, font());
+    families_->addItems(QFontDatabase::families());
+    families_->setCurrentItem(families_->findItems(current.family(), Qt::MatchFixedString).value(0));
+    showFaces(current.family(), current.styleName());
+
+    connect(search, &TextField::textChanged, this, [this](const QString& wanted) {
+        const QSignalBlocker silent(families_);
+        for (int row = 0; row < families_->count(); ++row)
+            families_->setRowHidden(row, !families_->item(row)->text().contains(wanted, Qt::CaseInsensitive));
+    });
+    // The selection, since a list makes its first row the current one when it gets the keyboard.
+    connect(families_, &QListWidget::itemSelectionChanged, this, [this] {
+        if (families_->selectedItems().isEmpty()) return;
+        showFaces(families_->selectedItems().first()->text(),
+                  faces_->currentItem() ? faces_->currentItem()->text() : "");
+        tellChoice();
+    });
+    connect(faces_, &QListWidget::itemSelectionChanged, this, &FontPanel::tellChoice);
+}
+
+void FontPanel::showFaces(const QString& family, const QString& style) {
+    const QSignalBlocker silent(faces_);
+    const QStringList styles = QFontDatabase::styles(family);
+    faces_->clear();
+    faces_->addItems(styles);
+    faces_->setCurrentRow(int(std::max<qsizetype>(styles.indexOf(styles.contains(style) ? style : "Regular"), 0)));
+}
+
+void FontPanel::tellChoice() {
+    const QListWidgetItem *family = families_->selectedItems().value(0), *face = faces_->selectedItems().value(0);
+    if (!family) return;
+    // The toolkit adds the foundry where two have a family of one name.
+    const QString name = family->text().section(QLatin1String(" ["), 0, 0);
+    Q_EMIT fontPicked(FontCatalog::shared().nameOfFace(name, face ? face->text() : QString()));
+}
+
+void FontPanel::keyPressEvent(QKeyEvent* event) {
+    if (event->key() == Qt::Key_Escape) close();
+}
+
+} // namespace vela

@@ -1,0 +1,61 @@
+#include "editors/controls/HYDatePicker.h"
+
+#include "controls/HYTheme.h"
+#include "ui/Binding.h"
+
+namespace vela {
+
+namespace {
+
+const bool isBindable = [] {
+    addBindableAspect(HYDatePicker::staticMetaObject, "value",
+                      {[](QWidget* picker, const QVariant& value) {
+                           static_cast<HYDatePicker*>(picker)->setSeconds(value.toDouble());
+                       },
+                       [](QWidget* picker) { return QVariant(static_cast<HYDatePicker*>(picker)->seconds()); },
+                       [](QWidget* picker, bool, std::function<void()> changed) {
+                           return QObject::connect(static_cast<HYDatePicker*>(picker), &QTimeEdit::timeChanged, picker,
+                                                   std::move(changed));
+                       }});
+    return true;
+}();
+
+} // namespace
+
+HYDatePicker::HYDatePicker(QWidget* parent) : QTimeEdit(QTime(0, 0), parent) {
+    setDisplayFormat(QStringLiteral("HH:mm:ss"));
+    setFocusPolicy(Qt::StrongFocus);
+    setHighlighted(false);
+}
+
+void HYDatePicker::setSeconds(double seconds) {
+    constexpr double lastOfDay = 24 * 3600 - 1;
+    const QSignalBlocker silent(this);
+    const QTime wanted = QTime(0, 0).addSecs(seconds > 0 ? int(std::min(seconds, lastOfDay)) : 0);
+    if (wanted != time()) setTime(wanted); // keeps the cursor while typing
+    if (seconds > 0) setHighlighted(true);
+}
+
+double HYDatePicker::seconds() const {
+    return QTime(0, 0).secsTo(time());
+}
+
+void HYDatePicker::setHighlighted(bool isHighlighted) {
+    isHighlighted_ = isHighlighted;
+    QPalette colors = palette();
+    for (const auto group : {QPalette::Active, QPalette::Inactive})
+        colors.setColor(group, QPalette::Text, themeFor(this).foregroundColorForState(false, isHighlighted, false));
+    setPalette(colors);
+}
+
+void HYDatePicker::focusInEvent(QFocusEvent* event) {
+    setHighlighted(true);
+    QTimeEdit::focusInEvent(event);
+}
+
+void HYDatePicker::focusOutEvent(QFocusEvent* event) {
+    QTimeEdit::focusOutEvent(event);
+    if (seconds() <= 0) setHighlighted(false);
+}
+
+} // namespace vela

@@ -1,0 +1,48 @@
+#include "editors/controls/HYParameterSettingsLayoutSwitchView.h"
+
+#include "controls/kit/HeaderStrip.h"
+#include "shell/diagnostics/HYDiagnostics.h"
+#include "ui/Button.h"
+#include "ui/Desktop.h"
+
+#include <QVBoxLayout>
+
+namespace vela {
+
+static const QString sideToolTip = QStringLiteral("Show side preview");
+
+HYParameterSettingsLayoutSwitchView::HYParameterSettingsLayoutSwitchView(QWidget* parent)
+    : QWidget(parent), strip_(new HeaderStrip) {
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->addWidget(strip_);
+    helpButton_ = strip_->addButton("Help", {}, QStringLiteral("Help"));
+    switchButton_ = strip_->addButton("SwitchLayout", {}, sideToolTip);
+    connect(helpButton_, &Button::clicked, this, &HYParameterSettingsLayoutSwitchView::showHelp);
+    connect(switchButton_, &Button::clicked, this, &HYParameterSettingsLayoutSwitchView::switchLayout);
+    setTitle({});
+    setHelpURL({});
+}
+
+void HYParameterSettingsLayoutSwitchView::setTitle(const QString& title) {
+    title_ = title.isEmpty() ? QStringLiteral("No title") : title;
+    strip_->titleLabel()->setText(title_);
+}
+
+void HYParameterSettingsLayoutSwitchView::setHelpURL(const QUrl& url) {
+    helpURL_ = url;
+    helpButton_->setEnabled(!url.isEmpty());
+}
+
+void HYParameterSettingsLayoutSwitchView::switchLayout() {
+    if (didSwitchLayout) didSwitchLayout();
+    switchButton_->setToolTip(switchButton_->toolTip() == sideToolTip ? QStringLiteral("Show top preview")
+                                                                      : sideToolTip);
+}
+
+void HYParameterSettingsLayoutSwitchView::showHelp() {
+    if (!helpURL_.isEmpty() && openURL(helpURL_))
+        HYDiagnostics::shared().reportEventWithName("Help", {{"URL", helpURL_.toString()}});
+}
+
+} // namespace vela

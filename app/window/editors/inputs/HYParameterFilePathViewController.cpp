@@ -1,0 +1,90 @@
+#include "editors/inputs/HYParameterFilePathViewController.h"
+
+#include "controls/kit/FormRow.h"
+#include "data/UserDefaults.h"
+#include "files/HYFileRepository.h"
+#include "object/NotificationCenter.h"
+#include "rendering/compositions/HYProtocolRenderer.h"
+#include "rendering/compositions/PortProtocol.h"
+#include "show/Show.h"
+#include "threads/Queue.h"
+#include "ui/Desktop.h"
+#include "ui/FilePanels.h"
+#include "ui/PopUpButton.h"
+
+#include <QDir>
+
+namespace vela {
+
+static const QString lastFolderKey = QStringLiteral("ParameterViewFileChooserDirectoryLocation");
+
+QWidget* HYParameterFilePathViewController::loadView() {
+    parameterButton_ = new PopUpButton;
+    parameterButton_->setObjectName(key());
+    parameterButton_->setIconSize({14, 14});
+    parameterButton_->addItem({}, {}, CurrentFile);
+    parameterButton_->addItem(takesFile() ? "Choose File..." : "Choose Folder...", {}, Choose);
+    parameterButton_->addItem("Reveal in Files", {}, Reveal);
+    parameterButton_->setAction("changeParameter:", this);
+    addAction("changeParameter:", [this](const ActionSender& sender) {
+        const auto self = refOf(this); // the row may go while the panel is open
+        parameterButton_->setCurrentIndex(CurrentFile);
+        if (!renderer()) return;
+        if (sender.tag == Reveal) return reveal();
+        if (sender.tag == Choose || path().isEmpty()) choose();
+    });
+    const auto refresh = [this](auto&) {
+        if (renderer()) rendererDidChange();
+    };
+    tokens_.push_back(NotificationCenter::shared().observe(this, HYProtocolRendererFileReferenceDidChangeNotification,
+                                                           renderer().get(), refresh, Queue::main()));
+    tokens_.push_back(renderer()->observe(this, keyPathFor(key()), Initial, refresh));
+    return &makeRow()->add(parameterButton_);
+}
+
+bool HYParameterFilePathViewController::takesFile() const {
+    return key().endsWith(HYProtocolSuffixTypeFilePath);
+}
+
+QString HYParameterFilePathViewController::path() const {
+    return renderer()->valueForInputKey(key()).toString();
+}
+
+void HYParameterFilePathViewController::rendererDidChange() {
+    const auto file = takesFile() ? renderer()->fileReferenceForInputKey(key()) : nullptr;
+    const QString folder = takesFile() ? QString() : path();
+    const QString name = file ? file->filename() : folder.isEmpty() ? QString() : QDir(folder).dirName();
+    parameterButton_->setItemText(CurrentFile, name.isEmpty() ? QStringLiteral("Choose...") : name);
+    parameterButton_->setItemIcon(CurrentFile, file ? iconForFile(path()) : QIcon());
+    parameterButton_->setItemEnabled(Reveal, !path().isEmpty());
+    parameterButton_->setToolTip(folder);
+}
+
+void HYParameterFilePathViewController::choose() {
+    OpenPanel panel;
+    panel.prompt = QStringLiteral("Choose");
+    panel.canChooseFiles = takesFile();
+    panel.canChooseDirectories = !takesFile();
+    panel.folder = UserDefaults::standard().stringValue(lastFolderKey);
+    if (const auto file = renderer()->fileReferenceForInputKey(key()))
+        if (const QFileInfo origin(file->originalURL().toLocalFile()); origin.isAbsolute() && origin.dir().exists())
+            panel.folder = origin.path();
+
+    const QString chosen = panel.runModal(view()->window()).value(0);
+    const auto edited = renderer();
+    const auto show = input().document.lock();
+    if (chosen.isEmpty() || !edited || !show) return;
+    const auto mode = takesFile() ? HYFileReferenceModeCopiedIntoDocument : HYFileReferenceModeAbsolutePath;
+    const auto file = show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(chosen), mode);
+    UserDefaults::standard().setValue(lastFolderKey, QFileInfo(chosen).path());
+    edited->setFileReference(file, key());
+    rendererDidChange();
+}
+
+// The path comes from a show, so a file is pointed at and never opened.
+void HYParameterFilePathViewController::reveal() const {
+    const bool isFolder = !takesFile() && QFileInfo(path()).isDir();
+    if (!(isFolder ? openFile(path()) : revealFiles({path()}))) beep();
+}
+
+} // namespace vela

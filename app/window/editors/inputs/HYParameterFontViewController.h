@@ -1,0 +1,32 @@
+#pragma once
+
+#include "editors/inputs/HYParameterViewController.h"
+
+namespace vela {
+
+class FontPanel;
+
+// The name of a font, with its size and colour where the composition has inputs for them.
+class HYParameterFontViewController : public HYParameterViewController {
+public:
+    using HYParameterViewController::HYParameterViewController;
+
+    void changeFontViaPanel();
+    void detach() override;
+
+protected:
+    QWidget* loadView() override;
+    void viewDidDisappear() override { closePanel(); }
+
+private:
+    // The input of this font with that suffix; empty when there is none.
+    QString companion(const QString& suffix) const;
+    QWidget* makeNameField();
+    void addSizeField(FormRow& row);
+    void addColorWell(FormRow& row);
+    void closePanel();
+
+    QPointer<FontPanel> panel_;
+};
+
+} // namespace vela

@@ -1,0 +1,117 @@
+#include "editors/inputs/HYParameterNumberViewController.h"
+
+#include "composition/Port.h"
+#include "controls/fields/HYClickableTextField.h"
+#include "controls/kit/Fonts.h"
+#include "controls/kit/FormRow.h"
+#include "controls/values/Transformers.h"
+#include "data/Values.h"
+#include "editors/controls/LXJogWheel.h"
+#include "rendering/compositions/HYProtocolRenderer.h"
+#include "rendering/compositions/PortProtocol.h"
+#include "rendering/templates/HYCompositionTemplate.h"
+#include "show/Show.h"
+#include "threads/Log.h"
+
+#include <QHBoxLayout>
+#include <cmath>
+
+namespace vela {
+
+HYTextFieldWithContextMenu* makeNumberField(FormRow& row, const QString& pattern, const QString& unit) {
+    const auto formatter = std::make_shared<NumberFormatter>(pattern, unit);
+    auto* field = new HYTextFieldWithContextMenu;
+    field->setFormatter(formatter);
+    field->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
+    field->setFixedWidth(FormRow::numberWidth);
+    QObject::connect(field, &TextField::inputRejected, &row,
+                     [&row] { row.setError(QStringLiteral("Must be a number.")); });
+    for (const auto signal : {&TextField::valueEdited, &TextField::valueCommitted})
+        QObject::connect(field, signal, &row, [&row] { row.setError({}); });
+    QObject::connect(field, &TextField::editingFinished, &row, [&row, field, formatter] {
+        row.setError({});
+        if (formatter->valueForString(field->text())) return;
+        velaLog(LogRendering, 2,
+                QStringLiteral("HYCompositionParameterView: control of class %1 representing input key %2 failed to "
+                               "format string @\"%3\"")
+                    .arg("HYTextFieldWithContextMenu", field->objectName(), field->text()));
+    });
+    return field;
+}
+
+std::optional<double> HYParameterNumberViewController::ownStep() const {
+    const double step = attributeWithPrefix(HYCompositionParameterPrefixStepSizeProperty).toDouble();
+    return step > 0 && std::isfinite(step) ? std::optional(step) : std::nullopt;
+}
+
+HYParameterNumberViewController::Scale HYParameterNumberViewController::scale() const {
+    Scale scale;
+    const auto unit = stringValue(attributeWithPrefix(HYCompositionParameterPrefixUnitLabelProperty));
+    const bool isDuration = !unit && (key().endsWith(HYProtocolSuffixTypeTransitionDuration) ||
+                                      key().endsWith(HYProtocolSuffixTypeDuration));
+    scale.unit = isDuration ? QStringLiteral("s") : unit.value_or(QString());
+    if (const auto& origin = renderer()->compositionTemplate())
+        scale.doubleClickValue = doubleValue(origin->defaultValueForInputKey(key())).value_or(0);
+
+    const auto minimum = doubleValue(portAttribute(PortAttributeMinimumValueKey));
+    const auto maximum = doubleValue(portAttribute(PortAttributeMaximumValueKey));
+    const double range = minimum && maximum ? *maximum - *minimum : 0;
+    if (const auto step = ownStep())
+        scale.step = *step;
+    else if (renderer()->portType(key()) == PortTypeIndex)
+        scale.step = 1;
+    else if (isDuration)
+        scale.step = 0.1;
+    else if (!unit && range > 0 && std::isfinite(range)) // a tenth of the largest power of ten within an eighth of it
+        scale.step = std::pow(10, std::floor(std::log10(range / 8)) - 1);
+    return scale;
+}
+
+HYParameterNumberViewController::Scale HYParameterNembaCoordsViewController::scale() const {
+    const auto show = input().document.lock();
+    const auto pixels = HYOffsetAndScalingValueTransformer::transformerForSize(
+        show ? show->videoSize() : QSize(2, 2), key().endsWith(HYProtocolSuffixTypeNembaY));
+    return {.pattern = "0",
+            .unit = "px",
+            .transformer = pixels,
+            .step = ownStep().value_or(pixels.reverse(1).toDouble()),
+            .doubleClickValue = renderer()->valueForInputKey(key()).toDouble(),
+            .noMinimum = "∞",
+            .noMaximum = "∞"};
+}
+
+QWidget* HYParameterNumberViewController::loadView() {
+    const Scale scale = this->scale();
+    FormRow* row = makeRow();
+    auto* field = makeNumberField(*row, scale.pattern, scale.unit);
+    addRemoteControlMenu(field);
+
+    auto* turning = new QWidget;
+    auto* line = new QHBoxLayout(turning);
+    line->setContentsMargins(0, 0, 0, 0);
+    line->setSpacing(5);
+    const auto addLimit = [&](const QString& attribute, const QString& none, Qt::Alignment alignment, double& limit) {
+        const auto value = doubleValue(portAttribute(attribute));
+        limit = value.value_or(limit);
+        const QVariant shown = scale.transformer && value ? scale.transformer->transform(limit) : limit;
+        auto* text =
+            new Label(value ? NumberFormatter("0.##").stringForValue(shown) : none, Font::Note, Tone::Secondary);
+        text->setAlignment(alignment | Qt::AlignVCenter);
+        text->setFixedWidth(std::max(31, text->sizeHint().width()));
+        line->addWidget(text);
+    };
+    auto* wheel = new LXJogWheel;
+    wheel->setAccessibleName(label());
+    wheel->setFullRotationScale(scale.step * 360);
+    wheel->doubleClickValue = scale.doubleClickValue;
+    addLimit(PortAttributeMinimumValueKey, scale.noMinimum, Qt::AlignRight, wheel->minValue);
+    line->addWidget(wheel);
+    addLimit(PortAttributeMaximumValueKey, scale.noMaximum, Qt::AlignLeft, wheel->maxValue);
+
+    row->add(field).add(turning);
+    bindField(field, {.transformer = scale.transformer});
+    bind(wheel, "value");
+    return row;
+}
+
+} // namespace vela

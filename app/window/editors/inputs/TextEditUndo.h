@@ -1,0 +1,31 @@
+#pragma once
+
+#include "object/Object.h"
+
+#include <QObject>
+
+namespace vela {
+
+class HYVideoLayerSetting;
+
+// Makes one step of undo of all that is typed into a control, from `begin` until `end`, the control loses the keyboard,
+// or either goes. It belongs to the control, and does nothing without a variant.
+class TextEditUndo : public QObject {
+public:
+    TextEditUndo(QWidget* control, const Ref<HYVideoLayerSetting>& setting, const QString& inputKey);
+    ~TextEditUndo() override { end(); }
+
+    // Before each change; only the first counts.
+    void begin();
+    void end();
+
+protected:
+    bool eventFilter(QObject* control, QEvent* event) override;
+
+private:
+    const Weak<HYVideoLayerSetting> setting_;
+    const int index_;
+    bool isOpen_ = false;
+};
+
+} // namespace vela
