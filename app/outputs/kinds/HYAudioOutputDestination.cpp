@@ -14,6 +14,7 @@ namespace vela {
 namespace {
 
 constexpr Seconds retryInterval(1);
+constexpr int stoppedByNewConfiguration = 2;
 
 const bool added =
     addOutputKind<HYAudioOutputDestination>({.representedType = "HYAudioOutputDestination",
@@ -162,10 +163,14 @@ void HYAudioOutputDestination::stopWithError(const Error& reason) {
     didStop(reason);
 }
 
-// The timer finds a device that has dropped its mixes, and channels that have become free.
+// The timer finds a device that has failed and is well again, and channels that have become free.
 void HYAudioOutputDestination::followChanges() {
     for (const char* key : {"outputDevice", "leftChannel", "rightChannel", "audioProvider.mixConfiguration"})
         runTokens_.push_back(ownSettings()->observe(this, key, [this](const Change&) { keepPlaying(); }));
+    runTokens_.push_back(NotificationCenter::shared().observe(
+        this, HYAudioDisconnectedOutputDeviceNotification, audioEngine().get(), [this](Notification& notice) {
+            if (notice.userInfo.value("stopError").toInt() == stoppedByNewConfiguration) keepPlaying();
+        }));
     retryTimer_ = Timer(Queue::main(), retryInterval, [weak = weakOf(this)] {
         if (const auto self = weak.lock()) self->keepPlaying();
     });
@@ -187,7 +192,13 @@ Result<void> HYAudioOutputDestination::connect() {
         if (route_ != wanted) disconnect(); // when only the sound server is away, the device keeps its mixes
         return outputError(HYOutputDestinationError::DeviceUnavailable);
     }
-    if (route_ == wanted && wanted.device->isConnectedToMix(wanted.mix)) return {};
+    // Another output may play the same mix on other channels, so the mix alone tells nothing.
+    const QList<int> playing = wanted.device->connectedOutputChannels();
+    const bool hasChannels = std::ranges::all_of(wanted.channelMap, [&](int one) { return playing.contains(one); });
+    if (route_ == wanted) {
+        if (wanted.device->isConnectedToMix(wanted.mix) && hasChannels) return {};
+        route_.reset(); // the device has dropped it
+    }
     disconnect();
     if (wanted.mix == HYAudioNoMix) return {}; // silent until the user chooses again
     if (engine->outputs()->connectMix(wanted.mix, wanted.device, wanted.channelMap) != AudioOk)

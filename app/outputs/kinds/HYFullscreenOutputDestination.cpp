@@ -4,9 +4,11 @@
 #include "object/WeakList.h"
 #include "outputs/HYOutputDestinationError.h"
 #include "shell/diagnostics/HYDiagnostics.h"
+#include "shell/diagnostics/NMDiagnostics.h"
 #include "shell/windows/SharedWindows.h"
 #include "ui/Alert.h"
 #include "ui/PictureWindow.h"
+#include "ui/WindowController.h"
 
 #include <QApplication>
 #include <QScreen>
@@ -24,6 +26,13 @@ bool isCovered(const QScreen* screen) {
     return std::ranges::any_of(QApplication::topLevelWidgets(), [screen](QWidget* window) {
         return dynamic_cast<PictureWindow*>(window) && window->isVisible() && window->screen() == screen;
     });
+}
+
+// Also when the start comes from remote control while another application is in front.
+QScreen* operatorsScreen() {
+    for (QWidget* window : existingWindowsInCurrentProcess())
+        if (window->isVisible() && !dynamic_cast<PictureWindow*>(window)) return window->screen();
+    return QGuiApplication::primaryScreen();
 }
 
 // To a screen that shows no output, if there is one.
@@ -57,7 +66,25 @@ bool HYFullscreenSettings::ready() const {
 }
 
 QString HYFullscreenSettings::summary() const {
-    return screenName().isEmpty() ? QStringLiteral("Automatic") : screenName();
+    const QString screen = screenName().isEmpty() ? QStringLiteral("Automatic") : screenName();
+    const auto video = videoProvider();
+    return video ? screen + ", " + video->displayName() : screen;
+}
+
+QStringList HYFullscreenSettings::keyPathsAffecting(const QString& key) const {
+    QStringList paths = HYWriterOutputDestinationSettings::keyPathsAffecting(key);
+    if (key == "summary")
+        paths << "videoProvider.providerType"
+              << "videoProvider.videoSource.name";
+    return paths;
+}
+
+void HYFullscreenSettings::setup() {
+    HYWriterOutputDestinationSettings::setup();
+    for (const char* key : {"screenName", "startOnShowStart", "stopOnShowEnd", "videoProvider.providerType"})
+        tokens_.push_back(observe(this, key, [this](const Change&) {
+            NMDiagnostics::setCustomValue(dictionaryRepresentation(), HYDiagnosticsKeyFullscreenSettings);
+        }));
 }
 
 const Fields& HYFullscreenSettings::fields() const {
@@ -76,8 +103,7 @@ Ref<HYOutputDestinationSettings> HYFullscreenOutputDestination::makeSettings() {
 // A screen that was named and is not there is not replaced: the picture would cover the operator's.
 QScreen* HYFullscreenOutputDestination::chosenScreen() const {
     const QString name = std::static_pointer_cast<HYFullscreenSettings>(settings())->screenName;
-    const QWidget* inFront = QApplication::activeWindow();
-    QScreen* own = inFront ? inFront->screen() : QGuiApplication::primaryScreen();
+    QScreen* own = operatorsScreen();
     for (QScreen* screen : QGuiApplication::screens())
         if (name.isEmpty() ? screen != own && !isCovered(screen) : screen->name() == name) return screen;
     return name.isEmpty() ? own : nullptr;

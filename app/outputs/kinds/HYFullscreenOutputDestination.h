@@ -17,9 +17,14 @@ public:
     bool ready() const override;
     QString summary() const override;
     bool hasAudio() const override { return false; }
+    QStringList keyPathsAffecting(const QString& key) const override;
 
 protected:
+    void setup() override;
     const Fields& fields() const override;
+
+private:
+    std::vector<Token> tokens_;
 };
 
 // Shows the program, or one source, on a whole screen. Escape stops it, and so does unplugging the screen.

@@ -2,6 +2,7 @@
 
 #include "audio/graph/HYAudioGraph.h"
 #include "data/Values.h"
+#include "outputs/providers/ProviderUndo.h"
 #include "show/Show.h"
 #include "sources/AudibleSource.h"
 #include "sources/repository/HYSourceRepository.h"
@@ -61,6 +62,10 @@ void HYAudioProvider::choose(uint32_t bus) {
 void HYAudioProvider::selectAudioMix(uint32_t mix) {
     uninstallSoloAudioMixConfiguration();
     choose(mix);
+}
+
+void HYAudioProvider::changeWithUndo(const std::function<void()>& change) {
+    changeProviderWithUndo(*this, QStringLiteral("Change Audio Mix"), change);
 }
 
 void HYAudioProvider::selectSoloSource(const QString& identifier) {

@@ -38,6 +38,9 @@ public:
     void selectSoloSource(const QString& identifier);
     // A consumer that goes calls this.
     void uninstallSoloAudioMixConfiguration();
+    // For the user's choices: what `change` chooses can be undone.
+    void changeWithUndo(const std::function<void()>& change);
+    Ref<Show> document() const { return document_.lock(); }
     // For the chooser.
     static bool isOfferedAlone(const HYSource& source);
     bool allowsDeletion(uint32_t mix) const;

@@ -2,6 +2,7 @@
 
 #include "data/Values.h"
 #include "object/NotificationCenter.h"
+#include "outputs/providers/ProviderUndo.h"
 #include "rendering/NMVideoFrame.h"
 #include "show/HYShowController.h"
 #include "show/HYShowMetadata.h"
@@ -63,6 +64,10 @@ void HYVideoProvider::selectVideoSourceWithIdentifier(const QString& identifier)
     QVariantMap settings = providerSettings;
     settings[HYVideoProviderSettingSourceIdentifierKey] = identifier;
     updateProviderType(Kind::VideoSource, settings);
+}
+
+void HYVideoProvider::changeWithUndo(const std::function<void()>& change) {
+    changeProviderWithUndo(*this, QStringLiteral("Change Video Source"), change);
 }
 
 bool HYVideoProvider::usesVideoSource(const Ref<HYSource>& source) const {

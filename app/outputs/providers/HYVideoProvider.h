@@ -41,6 +41,9 @@ public:
     Ref<HYSource> videoSource() const { return videoSource_().lock(); } // observed by its name
     void updateProviderType(Kind type, const QVariantMap& settings = {});
     void selectVideoSourceWithIdentifier(const QString& identifier);
+    // For the user's choices: what `change` chooses can be undone.
+    void changeWithUndo(const std::function<void()>& change);
+    Ref<Show> document() const { return document_.lock(); }
     bool usesVideoSource(const Ref<HYSource>& source) const;
     // Back to the program, if it uses that source.
     void unuseVideoSource(const Ref<HYSource>& source);

@@ -1,13 +1,33 @@
 #include "controls/panes/HYHeightCollapsibleViewController.h"
 
-#include "controls/buttons/HYThemeDisclosureButton.h"
+#include "controls/kit/Fonts.h"
 #include "controls/views/Fading.h"
 #include "controls/views/NMDisclosureView.h"
 #include "threads/MainThread.h"
 
 #include <QHBoxLayout>
+#include <QPainter>
 
 namespace vela {
+
+namespace {
+
+// A line of text that can be pressed, and shortens where there is no room.
+class SummaryButton : public Button {
+public:
+    using Button::Button;
+
+protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        painter.setFont(themeFont(Font::Note));
+        painter.setPen(textColor(isHighlighted() ? Tone::Secondary : Tone::Primary));
+        painter.drawText(rect(), Qt::AlignVCenter, painter.fontMetrics().elidedText(title(), Qt::ElideRight, width()));
+        drawFocusRing(painter, 3);
+    }
+};
+
+} // namespace
 
 void HYExpandableViewController::tellSize(const QSize& size, bool animated) {
     if (auto delegate = sizeChangedDelegate.lock()) delegate->viewControllerDidChangeSize(*this, size, animated);
@@ -32,11 +52,12 @@ HYSettingsWithAdvancedSectionViewController::HYSettingsWithAdvancedSectionViewCo
     addAction("discloseAdvancedSettings:", [this](const ActionSender&) { discloseAdvancedSettings(); });
 }
 
-QWidget* HYSettingsWithAdvancedSectionViewController::makeAdvancedSection(QWidget* advancedSettings) {
+QWidget* HYSettingsWithAdvancedSectionViewController::makeAdvancedSection(QWidget* advancedSettings,
+                                                                          QWidget* helpButton) {
     auto* triangle = new NMDisclosureButton;
     triangle->setIsToggle(false);
     triangle->setAction("discloseAdvancedSettings:");
-    auto* summary = new HYThemeDisclosureButton(QString(), "discloseAdvancedSettings:");
+    auto* summary = new SummaryButton(QString(), "discloseAdvancedSettings:");
     advancedSettingsDisclosureButton = triangle;
     advancedSettingsSummaryButton = summary;
     advancedSettingsView = advancedSettings;
@@ -47,8 +68,9 @@ QWidget* HYSettingsWithAdvancedSectionViewController::makeAdvancedSection(QWidge
     auto* line = new QHBoxLayout;
     line->setSpacing(2);
     line->addWidget(triangle);
-    line->addWidget(summary);
-    line->addStretch();
+    summary->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed); // a long one widens no column
+    line->addWidget(summary, 1);
+    if (helpButton) line->addWidget(helpButton);
     column->addLayout(line);
     column->addWidget(advancedSettings);
     return section;

@@ -55,7 +55,7 @@ public:
 
 protected:
     void viewDidLoad() override;
-    QWidget* makeAdvancedSection(QWidget* advancedSettings);
+    QWidget* makeAdvancedSection(QWidget* advancedSettings, QWidget* helpButton = nullptr);
     virtual QString advancedSettingsSummary() const;
 
     QPointer<Button> advancedSettingsDisclosureButton, advancedSettingsSummaryButton;

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "controls/panes/HYHeightCollapsibleViewController.h"
+#include "views/HYAVEncoderSettingsViewController.h"
+
+namespace vela {
+
+class HYStreamWriterOutputDestinationSettings;
+class PopUpButton;
+struct HYStreamFMLEParseResult;
+
+// The settings pane of a stream output. A service brings its own part with `addView`, as a form without margins.
+class HYStreamSettingsViewController : public HYSettingsWithAdvancedSectionViewController,
+                                       public HYAVEncoderSettingsViewControllerDelegate {
+public:
+    explicit HYStreamSettingsViewController(const Ref<HYStreamWriterOutputDestinationSettings>& settings);
+    bool allowsVideoCodec(uint32_t codec) const override;
+    bool allowsAudioCodec(uint32_t codec) const override;
+
+    // After a change of the accounts.
+    void updateStreamingServices();
+
+protected:
+    QWidget* loadView() override;
+    void viewDidLoad() override;
+    QString advancedSettingsSummary() const override;
+
+private:
+    void updateServiceMenu();
+    void showSelectedService();
+    void changeService(const ActionSender& sender);
+    void importFMLEProfile();
+    void applyProfile(const HYStreamFMLEParseResult& profile);
+
+    const Ref<HYStreamWriterOutputDestinationSettings> settings_;
+    const Ref<HYAVEncoderSettingsViewController> encoder_ = make<HYAVEncoderSettingsViewController>();
+    Ref<ViewController> currentServiceController_;
+    PopUpButton* streamingServicesPopUpButton_ = nullptr;
+    QWidget* serviceView_ = nullptr;
+};
+
+} // namespace vela

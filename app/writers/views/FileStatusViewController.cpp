@@ -1,0 +1,31 @@
+#include "views/FileStatusViewController.h"
+
+#include "controls/kit/FormRow.h"
+#include "controls/kit/HeaderStrip.h"
+#include "data/Files.h"
+#include "files/HYMovieUtilities.h"
+#include "ui/Button.h"
+#include "writers/files/FileOutputSettings.h"
+
+namespace vela {
+
+void FileStatusViewController::addPath(FormRow& row) {
+    URLView_ = new Label({}, Font::Note, Tone::Secondary);
+    URLView_->setObjectName("URL");
+    URLView_->setElideMode(Qt::ElideMiddle);
+    URLView_->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
+    Button* reveal = symbolButton("Search", "openURL:", "Show in Files", FormRow::controlHeight);
+    reveal->setBordered(true);
+    row.add(URLView_).add(reveal);
+}
+
+void FileStatusViewController::showPath(const QUrl& url, const QString& without) {
+    URLView_->setText(url.isEmpty() ? without : pathWithTilde(url.toLocalFile()));
+}
+
+QString FileStatusViewController::availableSpace(const FileOutputSettings& settings) {
+    const int64_t bytes = settings.bytesAvailableOnVolume;
+    return bytes < 0 ? QStringLiteral("unknown") : HYMovieUtilities::sharedUtilities().displayValueForFileSize(bytes);
+}
+
+} // namespace vela

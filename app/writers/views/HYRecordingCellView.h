@@ -1,0 +1,21 @@
+#pragma once
+
+#include <QUrl>
+#include <QWidget>
+
+namespace vela {
+
+// One recent recording: its name, size and length. Its buttons, which send the URL, show under the pointer.
+class HYRecordingCellView : public QWidget {
+public:
+    explicit HYRecordingCellView(const QUrl& url);
+
+protected:
+    void enterEvent(QEnterEvent*) override { buttons_->show(); }
+    void leaveEvent(QEvent*) override { buttons_->hide(); }
+
+private:
+    QWidget* const buttons_;
+};
+
+} // namespace vela
