@@ -2,6 +2,8 @@
 // little more work than ffmpeg has with the same. VELA_BROADCAST_SECONDS is the length of the long runs.
 #include "../tests/broadcast/Broadcast.h"
 #include "capture/HYTestVideoAudioSource.h"
+#include "engines/HYProgramRenderingEngine.h"
+#include "rendering/compositions/PortProtocol.h"
 
 #include <QRegularExpression>
 #include <sys/resource.h>
@@ -139,6 +141,79 @@ TEST_F(Broadcast, ALoopIsRecordedWholeWhileTheServerGoesAndComesBack) {
     const auto holes = numbersIn(told, "silence_start: ([\\d.]+)");
     const double length = double(greyRows(folder.filePath("loop.mov"), 16).size()) * rates[0].seconds();
     for (double hole : holes) EXPECT_TRUE(hole < 0.05 || hole > length - 0.05) << hole;
+}
+
+TEST_F(Broadcast, AnOutputThatIsTooSlowDropsOnlyItsOwnFrames) {
+    newShow({640, 360}, {1, 60});
+    const QString noise = "-f lavfi -i color=gray:s=640x360:r=60:d=2,noise=alls=100:allf=t -pix_fmt yuv420p";
+    putOnAir(*show, "singlevideo", addFilm(show, clips.make("noise.mp4", noise)));
+    const RtmpServer server;
+    const Ref<HYWriterOutputDestination> others[] = {addRecording(*show, folder.path(), "plain.mov"),
+                                                     addStream(server, "key")};
+    const auto slow = addRecording(*show, folder.path(), "slow.mov");
+    videoSettingsOf(*slow).videoCodecType = fourCharCode("hvc1");
+    videoSettingsOf(*slow).videoSizeType = HYStreamSettingsVideoSizeTypeCustom;
+    videoSettingsOf(*slow).videoSizeWidth = 3840;
+    videoSettingsOf(*slow).videoSizeHeight = 2160;
+    wait(2);
+    startShow();
+    ASSERT_TRUE(runs(*slow, 1) && runs(*others[0], 600) && runs(*others[1], 1));
+    EXPECT_GT(slow->outputDispatcher()->droppedFramesCount(), 0u) << "This machine is too fast for the trial.";
+    printf("the slow one dropped %llu frames\n", (unsigned long long)slow->outputDispatcher()->droppedFramesCount());
+    for (const auto& output : others) EXPECT_EQ(output->outputDispatcher()->droppedFramesCount(), 0u);
+    stopShow();
+    EXPECT_GT(greyRows(folder.filePath("slow.mov"), 1).size(), 0);
+}
+
+// For the eye: VELA_BROADCAST_KEEP names the file. Something changes every 45 frames.
+TEST_F(Broadcast, ATourOfAllLayers) {
+    newShow({1280, 720}, {1, 30});
+    const auto bars = addFilm(show, referenceFilm(clips, "bars", {1280, 720}, 30, 440));
+    const auto fractal =
+        addFilm(show, clips.make("fractal.mp4", "-f lavfi -i mandelbrot=s=640x360:r=30 -t 4 -pix_fmt yuv420p"));
+    const auto slate = addPicture(show, "Slate", {160, 90}, QColor(40, 60, 110));
+    const QVariantMap comment{{"UserName", "Ada"}, {"Comment", "Hello from the harbour ❤️ 1️⃣"}};
+    const QString video = "hyIn_VideoSourceAImage";
+    const struct {
+        QString kind, input;
+        QVariant first, second;
+    } tour[] = {{"singlevideo", video, toVariant(slate), toVariant(bars)},
+                {"videoswitcher", video, toVariant(fractal), toVariant(slate)},
+                {"pipwindow", video, toVariant(fractal), toVariant(bars)},
+                {"lowerthirds", "hyGroup_Text__Title", "Ines Varga", "Grace Hopper, Rear Admiral"},
+                {"logo", "hyGroup_Logo__Image", toVariant(bars), toVariant(fractal)},
+                {"comment", "hyGroup_Style__Background", QColor(Qt::black), QColor(Qt::darkBlue)},
+                {"comments", "hyGroup_List__Side", 1, 0},
+                {"audioonly", "hyGroup_Meter__Show", true, true}};
+    std::vector<std::function<void()>> steps;
+    putOnAir(*show, "singlevideo", addPicture(show, "Wall", {160, 90}, Qt::darkGray));
+    putOnAir(*show, "automation");
+    for (const auto& [kind, input, first, second] : tour) {
+        const auto layer = addLayer(*show, kind);
+        const auto one = layer->editSetting();
+        for (const auto& [variant, value] : {std::pair(one, first), {layer->addSetting(), second}}) {
+            const auto source = fromVariant<Ref<HYSource>>(value).value_or(nullptr);
+            source ? variant->setSource(source, input) : variant->setValue(value, input);
+            steps.push_back([this, layer, variant = variant, comment] {
+                if (layer->name() == "Comment") variant->setValue(comment, HYProtocolInputLiveComment);
+                layer->changeLiveSetting(variant);
+                show->programRenderingEngine->storeEvent(HYProtocolEventCommentsReceivedEventID,
+                                                         {{HYProtocolEventCommentDictionary, QVariantList{comment}}});
+            });
+        }
+        steps.push_back([layer] { layer->changeLiveSetting(nullptr); });
+    }
+    const auto recording = addRecording(*show, folder.path(), "tour.mov");
+    wait(2);
+    startShow();
+    ASSERT_TRUE(runs(*recording, 1));
+    for (size_t i = 0; i <= steps.size(); ++i) {
+        ASSERT_TRUE(eventually([&] { return recording->outputDispatcher()->frameCounter() >= 45 * (i + 1); }));
+        if (i < steps.size()) steps[i]();
+    }
+    EXPECT_EQ(recording->outputDispatcher()->droppedFramesCount(), 0u);
+    stopShow();
+    QFile::copy(folder.filePath("tour.mov"), qEnvironmentVariable("VELA_BROADCAST_KEEP"));
 }
 
 struct Reference : Broadcast, ::testing::WithParamInterface<int> {};

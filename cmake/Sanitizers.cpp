@@ -39,6 +39,7 @@ extern "C" const char* __tsan_default_suppressions() {
         // Threads hand each other pieces of memory under locks that are futexes of its own.
         "called_from_lib:libglib-2.0.so\n"
         "called_from_lib:libgio-2.0.so\n"
+        "called_from_lib:libgobject-2.0.so\n"
         "mutex:libgobject-2.0.so\n" // whose locks it sees taken, but not given back
         "called_from_lib:libsecret-1.so\n"
         // Publish what they have worked out once through atomic pointers.

@@ -10,10 +10,6 @@ namespace {
 
 constexpr double firstFrameTimeout = 3; // s
 
-Error outputError(HYOutputDestinationError::Code code) {
-    return HYOutputDestinationError::errorWithCode(code);
-}
-
 } // namespace
 
 void HYWriterOutputDestination::setup() {
@@ -88,14 +84,15 @@ void HYWriterOutputDestination::outputDispatcherDidFinishWithError(HYOutputDispa
     if (error) logError(error);
     if (start_ && start_->dispatcher.get() == &dispatcher) {
         dispatcher.stopWithCompletionHandler({});
-        finishStart(error ? error : outputError(HYOutputDestinationError::Unknown));
+        finishStart(error ? error : HYOutputDestinationError::errorWithCode(HYOutputDestinationError::Unknown));
     } else if (outputDispatcher().get() == &dispatcher) { // one that was stopped before does not end the next run
         stopWithError(error);
     }
 }
 
 void HYWriterOutputDestination::startRun(MakeDispatcher makeDispatcher, Completion started) {
-    if (start_ || outputDispatcher()) return started(outputError(HYOutputDestinationError::AlreadyActive));
+    if (start_ || outputDispatcher())
+        return started(HYOutputDestinationError::errorWithCode(HYOutputDestinationError::AlreadyActive));
     start_ = std::make_shared<Start>(Start{std::move(started)});
     audioProvider_->startAudioProvider();
     videoProvider_->startVideoPoviderAndWaitForFrameWithCompletionHandler(
@@ -129,7 +126,7 @@ void HYWriterOutputDestination::finishStart(const Result<void>& result) {
 }
 
 void HYWriterOutputDestination::stopRun(Completion finished) {
-    const Error notActive = outputError(HYOutputDestinationError::NotActive);
+    const Error notActive = HYOutputDestinationError::errorWithCode(HYOutputDestinationError::NotActive);
     if (start_) {
         if (start_->dispatcher) start_->dispatcher->stopWithCompletionHandler({});
         finishStart(notActive);

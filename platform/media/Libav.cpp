@@ -5,6 +5,7 @@
 
 #include <QFile>
 #include <algorithm>
+#include <malloc.h>
 #include <thread>
 
 extern "C" {
@@ -28,6 +29,10 @@ static const bool logsToOurs = [] {
     });
     return true;
 }();
+
+// Codecs take their pictures from malloc, on threads of their own, and each round of a film has a new decoder. Left to
+// itself the C library soon serves such sizes from the threads' heaps, which then grow for as long as a film loops.
+static const bool returnsPictures = mallopt(M_MMAP_THRESHOLD, 1 << 20) && mallopt(M_TRIM_THRESHOLD, 4 << 20);
 
 void LibavDeleter::operator()(AVCodecContext* context) const {
     avcodec_free_context(&context);
@@ -116,8 +121,10 @@ Result<LibavPtr<AVCodecContext>> openDecoder(const AVStream* stream, DecoderThre
     int status = decoder ? avcodec_parameters_to_context(decoder.get(), stream->codecpar) : AVERROR(ENOMEM);
     if (status >= 0) {
         decoder->pkt_timebase = stream->time_base;
+        // Each thread keeps pictures of its own, and a show plays several films: no more than the size calls for.
         const int processors = int(std::max(1u, std::thread::hardware_concurrency()));
-        decoder->thread_count = threads == DecoderThreads::Many ? std::min(processors + 1, 16) : 1;
+        const int enough = qint64(decoder->width) * decoder->height <= 2048 * 1088 ? 4 : 16;
+        decoder->thread_count = threads == DecoderThreads::Many ? std::min(processors + 1, enough) : 1;
         status = avcodec_open2(decoder.get(), codec, nullptr);
     }
     if (status < 0) return mediaError(QStringLiteral("Cannot decode %1").arg(codec->name), status);

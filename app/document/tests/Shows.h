@@ -28,7 +28,9 @@ inline Ref<HYSource> addPicture(const Ref<Show>& show, const QString& name, QSiz
 // On top, and off. `kind` is the end of a built-in layer's identifier.
 inline Ref<HYVideoLayer> addLayer(Show& show, const QString& kind) {
     auto& templates = HYLayerTemplateRepository::sharedLayerTemplateRepository();
-    return show.layers->insertLayerTemplate(templates.layerTemplate("com.nemba.marbeck.layer." + kind), 0);
+    const auto older = templates.layerTemplate("com.nemba.marbeck.layer." + kind);
+    return show.layers->insertLayerTemplate(older ? older : templates.layerTemplate("com.nemba.velacast.layer." + kind),
+                                            0);
 }
 
 // A blue picture, a lower third and a green logo, all live.

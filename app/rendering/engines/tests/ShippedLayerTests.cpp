@@ -28,7 +28,8 @@ struct Camera : HYSource {
         : HYSource(show), frame(std::make_shared<NMCoreImageFrame>(Image(filled(color)))) {}
     HYSourceCategory category() const override { return {}; }
     HYVideoSourceType type() const override { return HYVideoSourceType::Live; }
-    VideoFrameRef getVideoFrameForTime(double) override { return frame; }
+    VideoFrameRef getVideoFrameForTime(double) override { return isStarting ? nullptr : frame; }
+    bool isStarting = false;
     const VideoFrameRef frame;
 };
 
@@ -145,6 +146,28 @@ TEST_F(ShippedLayers, GoOnChangeAndGoOff) {
         EXPECT_NE(play(2), nothing) << "a way out";
         EXPECT_EQ(play(25), nothing);
         EXPECT_EQ(layer->liveState(), HYLiveState::Off);
+    }
+}
+
+TEST_F(ShippedLayers, ADissolveWaitsForTheFirstPictureOfWhatComes) {
+    for (const char* file : {"SingleVideo", "PipWindow"}) {
+        const auto layer = add(file);
+        const auto first = layer->editSetting(), second = layer->addSetting();
+        const auto late = std::static_pointer_cast<Camera>(camera(Qt::blue));
+        late->isStarting = true;
+        first->setSource(camera(Qt::red), videoA);
+        second->setSource(late, videoA);
+        layer->changeLiveSetting(first);
+        const QColor red(Qt::red), blue(Qt::blue);
+        const auto colorAfter = [&](int frames) { return play(frames).pixelColor(253, 43); };
+        ASSERT_EQ(colorAfter(30), red) << file;
+        layer->changeLiveSetting(second);
+        EXPECT_EQ(colorAfter(15), red) << file;
+        late->isStarting = false;
+        const QColor between = colorAfter(6);
+        EXPECT_TRUE(between.red() > 20 && between.blue() > 20) << file;
+        EXPECT_EQ(colorAfter(15), blue) << file;
+        layer->shutdownForced(true);
     }
 }
 
