@@ -1,0 +1,11 @@
+#include "accounts/kinds/NMPeriscopeAccount.h"
+
+namespace vela {
+
+static const bool registered = addAccountClass<NMPeriscopeAccount>("NMPeriscopeAccount");
+
+QString NMPeriscopeAccount::profileUrlString() const {
+    return pageOfUser();
+}
+
+} // namespace vela

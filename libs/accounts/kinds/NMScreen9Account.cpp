@@ -1,0 +1,31 @@
+#include "accounts/kinds/NMScreen9Account.h"
+
+#include "accounts/NMAccountManager.h"
+#include "accounts/services/NMNetworkService.h"
+
+namespace vela {
+
+static const bool registered = addAccountClass<NMScreen9Account>("NMScreen9Account");
+
+QString NMScreen9Account::profileUrlString() const {
+    const QString id = accountId;
+    if (id.isNull()) return {};
+    const QString address = serviceAddress("console", "/3/#/" + id + "/settings/general");
+    return QUrl(address, QUrl::StrictMode).isValid() ? address : QString();
+}
+
+bool NMScreen9Account::isSameUser(const NMAccount& other) const {
+    return areEqualTexts(userName, other.userName) && areEqualTexts(email, other.email);
+}
+
+Ref<NMAccount> NMScreen9Account::findDuplicate() const {
+    for (const auto& other : NMAccountManager::shared().accountsFor(provider))
+        if (isSameUser(*other)) return other;
+    return nullptr;
+}
+
+void NMScreen9Account::checkOAuthExpirationMessage() {
+    if (networkService()) networkService()->requestAccountUserData(false);
+}
+
+} // namespace vela

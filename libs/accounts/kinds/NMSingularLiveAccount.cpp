@@ -1,0 +1,11 @@
+#include "accounts/kinds/NMSingularLiveAccount.h"
+
+namespace vela {
+
+static const bool registered = addAccountClass<NMSingularLiveAccount>("NMSingularLiveAccount");
+
+QString NMSingularLiveAccount::profileUrlString() const {
+    return QStringLiteral("");
+}
+
+} // namespace vela

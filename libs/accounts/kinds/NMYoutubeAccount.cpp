@@ -1,0 +1,17 @@
+#include "accounts/kinds/NMYoutubeAccount.h"
+
+#include "accounts/web/Answers.h"
+
+namespace vela {
+
+static const bool registered = addAccountClass<NMYoutubeAccount>("NMYoutubeAccount");
+
+QString NMYoutubeAccount::profileUrlString() const {
+    return serviceAddress("web", "/account");
+}
+
+bool NMYoutubeAccount::isSameUser(const NMAccount& other) const {
+    return areEqualTexts(identifier, other.identifier);
+}
+
+} // namespace vela

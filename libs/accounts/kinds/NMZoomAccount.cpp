@@ -1,0 +1,21 @@
+#include "accounts/kinds/NMZoomAccount.h"
+
+namespace vela {
+
+static const bool registered = addAccountClass<NMZoomAccount>("NMZoomAccount");
+
+QString NMZoomAccount::profileUrlString() const {
+    return serviceAddress("web", "/profile");
+}
+
+void NMZoomAccount::setup() {
+    removeLegacyTokenEntries();
+    NMAccount::setup();
+}
+
+QStringList NMZoomAccount::permissions() {
+    return {"pages_manage_posts", "publish_video",   "user_videos",
+            "publish_to_groups",  "pages_show_list", "pages_read_engagement"};
+}
+
+} // namespace vela

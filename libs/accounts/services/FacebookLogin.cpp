@@ -1,0 +1,58 @@
+#include "accounts/services/FacebookLogin.h"
+
+#include "accounts/web/Answers.h"
+#include "accounts/web/OAuth2.h"
+#include "accounts/web/WebServices.h"
+
+namespace vela {
+
+namespace {
+
+const QString tokenKind = QStringLiteral("FacebookToken");
+
+Result<QVariantMap> graphAnswer(const JsonAnswer& answer) {
+    if (answer) return answer.object;
+    if (answer.failure == JsonAnswer::NotAnObject) return QVariantMap{{"batch", answer.json}};
+    if (answer.failure == JsonAnswer::Transport) return answer.error;
+    return Error::describing(
+        UrlErrorDomain, UrlErrorBadServerResponse,
+        QStringLiteral("The answer of Facebook could not be read (status %1).").arg(answer.status));
+}
+
+} // namespace
+
+QVariant FacebookToken::stored() const {
+    QVariantMap map{{"kind", tokenKind}, {"secondsToExpiry", secondsToExpiry}};
+    for (const auto& [key, value] :
+         {std::pair("text", text), {"code", code}, {"redirectURL", redirectURL}, {"permissions", permissions}})
+        if (!value.isNull()) map.insert(key, value);
+    return map;
+}
+
+std::optional<FacebookToken> FacebookToken::fromStored(const QVariant& value) {
+    const QVariantMap map = value.toMap();
+    if (map.value("kind") != tokenKind) return std::nullopt;
+    return FacebookToken{textOf(map.value("text")), map.value("secondsToExpiry").toLongLong(),
+                         textOf(map.value("code")), textOf(map.value("redirectURL")), textOf(map.value("permissions"))};
+}
+
+void FacebookLogin::request(const QString& path, const Parameters& parameters, Completion completion,
+                            const QByteArray& method, const QString& otherToken) const {
+    QueryItems items;
+    for (const auto& [name, value] : parameters.asKeyValueRange()) items.append({name, value});
+    const QString sentToken = otherToken.isEmpty() ? accessToken() : otherToken;
+    if (!sentToken.isEmpty()) items.append({"access_token", sentToken});
+
+    QString rest = "/v8.0/" + (path.startsWith('/') ? path.mid(1) : path);
+    HttpRequest request{.method = method};
+    if (method == "POST")
+        request.body = joinQuery(items).toLatin1();
+    else if (!items.isEmpty())
+        rest += (rest.contains('?') ? '&' : '?') + joinQuery(items);
+    request.url = QUrl(WebServices::shared().address(NMWebServiceProvider::facebook, "graph", rest));
+    sendToService(request, [completion = std::move(completion)](Result<HttpAnswer> answer) {
+        completion(graphAnswer(JsonAnswer::of(answer)));
+    });
+}
+
+} // namespace vela

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "accounts/services/NMNetworkService.h"
+
+namespace vela {
+
+// The client of YouTube accounts. It knows no lifetimes: a token has expired when it is refused.
+class NMYoutubeNetworkService : public NMNetworkService {
+public:
+    using NMNetworkService::NMNetworkService;
+
+    QUrl loginUrl() override;
+    void requestAccountAccessTokenWith(const QString& code, bool inLoginFlow) override;
+    void requestAccountUserData(bool inLoginFlow) override;
+    void checkHasTokenExpired(TokenCheckCompletion completion) override;
+    void refreshAccountData() override;
+
+    // An authorised GET for the Data API. With a quota user the address must have a query already. None when the
+    // service is not set up, which is reported.
+    std::optional<HttpRequest> userDataUrlRequestWith(const QUrl& url, const QString& authToken,
+                                                      const QString& quotaUser = {});
+    // The texts for the user about an answer that is a refusal; none for any other.
+    std::optional<QVariantMap> errorUserInfo(const QVariantMap& response) const;
+
+protected:
+    void renewAccessToken(RenewalCompletion done) override;
+
+private:
+    std::optional<NMWebServiceClientCredentials> tokenCredentials();
+    std::optional<HttpRequest> ownChannelRequest();
+    void reportUnprepared(const QString& text);
+    bool takeAccessToken(const JsonAnswer& answer);
+    void retrieveUserName(bool inLoginFlow, int remainingRetries);
+    bool takeChannel(const QVariantMap& response);
+};
+
+} // namespace vela

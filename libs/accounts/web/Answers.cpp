@@ -1,0 +1,59 @@
+#include "accounts/web/Answers.h"
+
+#include "data/Json.h"
+
+#include <QScopeGuard>
+
+namespace vela {
+
+static std::atomic<int> awaited;
+
+const Queue& answerQueue() {
+    static const auto& queue = *new Queue("com.nemba.NMAccounts.answers");
+    return queue;
+}
+
+HttpTask sendToService(HttpRequest request, HttpCompletion completion) {
+    if (!request.sizeLimit) request.sizeLimit = largestAnswer;
+    ++awaited;
+    return sendRequest(request, answerQueue(), [completion = std::move(completion)](Result<HttpAnswer> answer) {
+        const auto counts = qScopeGuard([] { --awaited; });
+        completion(std::move(answer));
+    });
+}
+
+int awaitedAnswers() {
+    return awaited;
+}
+
+QString textOf(const QVariant& value) {
+    if (value.typeId() != QMetaType::QString) return {};
+    const QString text = value.toString();
+    return text.isNull() ? QStringLiteral("") : text;
+}
+
+bool areEqualTexts(const QString& one, const QString& other) {
+    return !one.isNull() && !other.isNull() && one == other;
+}
+
+std::optional<qint64> wholeNumberOf(const QVariant& value) {
+    const int type = value.typeId();
+    return type == QMetaType::LongLong || type == QMetaType::Int ? std::optional(value.toLongLong()) : std::nullopt;
+}
+
+JsonAnswer JsonAnswer::of(const Result<HttpAnswer>& answer) {
+    if (!answer) {
+        QVariantMap userInfo = answer.error().userInfo();
+        userInfo.remove(HttpReceivedDataKey); // may be half a token
+        return {.failure = Transport, .error = Error(answer.error().domain(), answer.error().code(), userInfo)};
+    }
+    const int status = answer->status;
+    if (answer->body.isEmpty()) return {.failure = NoData, .status = status};
+    const auto json = readJson(answer->body);
+    if (!json) return {.failure = NotJson, .status = status, .error = json.error()};
+    if (json->typeId() == QMetaType::QVariantMap) return {.status = status, .json = *json, .object = json->toMap()};
+    if (json->typeId() == QMetaType::QVariantList) return {.failure = NotAnObject, .status = status, .json = *json};
+    return {.failure = NotJson, .status = status};
+}
+
+} // namespace vela

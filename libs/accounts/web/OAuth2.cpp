@@ -1,0 +1,57 @@
+#include "accounts/web/OAuth2.h"
+
+#include "accounts/signin/PendingSignIn.h"
+
+#include <QUrl>
+
+namespace vela {
+
+QString joinQuery(const QueryItems& items) {
+    QByteArrayList pairs;
+    for (const auto& [name, value] : items)
+        pairs.append(QUrl::toPercentEncoding(name) + '=' + QUrl::toPercentEncoding(value, ":/,"));
+    return QString::fromLatin1(pairs.join('&'));
+}
+
+QString escapedValue(const QString& value) {
+    return QString::fromLatin1(QUrl::toPercentEncoding(value, R"(!"$'()*,/:;<=>?@[\]^`{|})"));
+}
+
+QueryItems authorizationQueryItems(const QString& clientID, const QString& redirectURI,
+                                   const std::optional<QString>& scope) {
+    QueryItems items{{"response_type", "code"},
+                     {"client_id", clientID},
+                     {"redirect_uri", redirectURI},
+                     {"state", PendingSignIn::state()}};
+    if (scope) items.append({"scope", *scope});
+    return items;
+}
+
+QueryItems tokenQueryItems(const QString& clientID, const QString& clientSecret, const QString& redirectURI,
+                           const QString& code) {
+    return {{"grant_type", "authorization_code"},
+            {"code", code},
+            {"redirect_uri", redirectURI},
+            {"client_id", clientID},
+            {"client_secret", clientSecret}};
+}
+
+QByteArray authorizationCodeRequestBody(const QString& code) {
+    return "grant_type=authorization_code&code=" + escapedValue(code).toUtf8();
+}
+
+QByteArray codeExchangeBody(const NMWebServiceClientCredentials& credentials, const QString& code) {
+    const QString client =
+        QStringLiteral("client_id=%1&client_secret=%2&redirect_uri=%3&")
+            .arg(credentials.clientID, escapedValue(credentials.clientSecret), credentials.redirectURI);
+    return client.toUtf8() + authorizationCodeRequestBody(code);
+}
+
+QString authorizationCode(const QString& address, const QString& marker) {
+    const auto at = address.indexOf(marker);
+    if (at < 0) return {};
+    const QString code = address.mid(at + marker.size()).section('&', 0, 0);
+    return code.isEmpty() ? QStringLiteral("") : QUrl::fromPercentEncoding(code.toUtf8());
+}
+
+} // namespace vela
