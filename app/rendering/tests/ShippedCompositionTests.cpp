@@ -103,7 +103,7 @@ TEST_F(ShippedCompositions, LayersTellEditorsAndListsWhatTheyAre) {
         EXPECT_TRUE(layer->compositionIdentifier().startsWith("com.nemba."));
         EXPECT_TRUE(categories.contains(layer->categoryArray().first())) << "lists know these";
         EXPECT_FALSE(layer->tagline().isEmpty());
-        EXPECT_EQ(layer->previewImage().isNull(), layer->name() == "Automation") << "which draws nothing";
+        EXPECT_FALSE(layer->previewImage().isNull());
 
         const auto renderer = make<HYProtocolRenderer>(layer);
         const PortClasses& ports = renderer->ports();

@@ -8,9 +8,11 @@
 #include "data/Files.h"
 #include "data/PropertyList.h"
 
+#include <QBuffer>
 #include <QCommandLineParser>
 #include <QDir>
 #include <QGuiApplication>
+#include <QImage>
 #include <cstdio>
 
 using namespace vela;
@@ -42,12 +44,19 @@ static Result<void> writeDependencies(const QString& path, const QString& produc
     return writeText(path, product + QStringLiteral(": ") + files.join(u' ') + u'\n');
 }
 
+// Who reads the composition needs no more than PNG for it.
+static QByteArray withoutSVG(const QByteArray& picture) {
+    QBuffer png;
+    return picture.contains("<svg") && QImage::fromData(picture, "SVG").save(&png, "PNG") ? png.data() : picture;
+}
+
 // Layers and sources show themselves in lists, unless the author brings a picture.
 static void addPreview(QVariantMap& root) {
     const QString key = QStringLiteral("hy_LayerPreview");
     const QStringList protocols = root.value("protocols").toStringList();
     const bool isListed = protocols.contains("com.nemba.marbeck.protocol.layer") ||
                           protocols.contains("com.nemba.marbeck.protocol.source");
+    if (root.contains(key)) root[key] = withoutSVG(root[key].toByteArray());
     if (!isListed || root.contains(key)) return;
     const auto composition = Composition::fromDictionary(root);
     if (const QByteArray preview = composition ? layerPreview(composition) : QByteArray(); !preview.isEmpty())
