@@ -1,6 +1,7 @@
 #include "rendering/templates/HYCompositionTemplateArrayController.h"
 
 #include "data/UserDefaults.h"
+#include "rendering/templates/TemplateSearch.h"
 
 #include <QSet>
 
@@ -18,6 +19,13 @@ static bool holds(const Object& entry, const QString& key, const QString& folded
     return folded(entry.valueForKey(key).toString()).contains(foldedText);
 }
 
+bool templateMatchesSearch(const Object& entry, const QString& search) {
+    const QString text = folded(search);
+    for (const char* key : {"categories", "name", "tagline", "descriptionText"})
+        if (holds(entry, QString::fromLatin1(key), text)) return true;
+    return false;
+}
+
 void HYCompositionTemplateArrayController::updateFilterPredicate() {
     const bool showsDebug = UserDefaults::standard().boolValue(QStringLiteral("Debug"));
     const QString search = folded(filterString());
@@ -32,11 +40,7 @@ void HYCompositionTemplateArrayController::updateFilterPredicate() {
                 if (holds(*entry, QStringLiteral("name"), name)) return true;
             const QString categories = QStringLiteral("categories");
             if (!showsDebug && entry->valueForKey(categories).toString().contains(QLatin1String("Debug"))) return false;
-            if (search.isEmpty()) return true;
-            for (const QString& key :
-                 {categories, QStringLiteral("name"), QStringLiteral("tagline"), QStringLiteral("descriptionText")})
-                if (holds(*entry, key, search)) return true;
-            return false;
+            return search.isEmpty() || templateMatchesSearch(*entry, search);
         });
     }
     if (selectionIndexes().isEmpty() && !arrangedObjects.isEmpty()) setSelectionIndex(0);

@@ -6,10 +6,14 @@ namespace vela {
 
 class Button;
 class HYLayerContainerView;
+class HYVideoLayer;
+class LayerStack;
+class Menu;
 class Popover;
 class Show;
 
 // The pane "Layer Stack": its header with the buttons that remove and add, and one row for each layer of the show.
+// It answers the actions of the menus that concern the selected layer and its variants.
 class HYLayerStackViewController : public ViewController {
 public:
     explicit HYLayerStackViewController(const Ref<Show>& show) : show_(show) {}
@@ -22,6 +26,8 @@ public:
     // Begin to rename the selected layer, or its edit variant, in its row.
     void editLayerName();
     void editSettingName();
+    // Fills the menu with the colours that the selected layer's row can have.
+    void updateBackgroundColorMenu(Menu& menu) const;
 
     // Which rows are expanded.
     QVariantMap volatileStateDictionaryRepresentation() const;
@@ -30,9 +36,18 @@ public:
     void cleanUp();
 
 protected:
+    void setup() override;
     QWidget* loadView() override;
 
 private:
+    using Command = std::function<void(LayerStack&, HYVideoLayer&)>;
+    using Validation = std::function<bool(HYVideoLayer&, MenuItem&)>;
+    // Without a selected layer it is disabled and does nothing.
+    void addSelectionAction(const QString& name, Command command, Validation validation = {});
+    void addLayerActions();
+    void addVariantActions();
+    Ref<HYVideoLayer> selectedLayer() const;
+
     const Weak<Show> show_;
     HYLayerContainerView* layerContainerView_ = nullptr;
     Button* plusButton_ = nullptr;

@@ -20,8 +20,7 @@ void HYRecallButton::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
     painter.setPen(Qt::NoPen);
-    painter.setBrush(isHighlighted() ? QColor::fromRgbF(0.45f, 0.45f, 0.45f)
-                                     : theme.backgroundColorForState(false, false, false));
+    painter.setBrush(isHighlighted() ? theme.windowFrameBackgroundColor : theme.wellColor);
     painter.drawRoundedRect(rect(), theme.cornerRadius, theme.cornerRadius);
     painter.setBrush(indicatorOn_ ? theme.liveStateLiveColor : QColor::fromRgbF(0.4f, 0.4f, 0.4f));
     painter.drawEllipse(QRectF(width() - 13, 5, 8, 8));
