@@ -45,26 +45,32 @@ Token HYRendererSyncGroup::watch(HYProtocolRenderer& renderer, const QString& ke
         return renderer.observe(this, "sources", New, [this, &renderer, key, bound](const Change&) {
             const auto source = renderer.sourceForInputKey(key);
             if (std::exchange(*bound, source).lock() == source) return;
-            propagate(renderer, [&](HYProtocolRenderer& to) { to.setSource(source, key); });
+            if (propagate(renderer, [&](HYProtocolRenderer& to) { to.setSource(source, key); }) && didSync) didSync();
         });
     }
-    return renderer.observe(this, "patchProxyUI." + key, New, [this, &renderer, key](const Change& change) {
-        if (!renderer.ports().signalInputKeys.contains(key))
-            propagate(renderer, [&](HYProtocolRenderer& to) { copyInput(renderer, to, key); });
-        else if (change.newValue.toBool()) // the end of a pulse is no second one
+    if (renderer.ports().signalInputKeys.contains(key))
+        return renderer.observe(this, "patchProxyUI." + key, New, [this, &renderer, key](const Change& change) {
+            if (!change.newValue.toBool()) return; // the end of a pulse is no second one
             propagate(renderer, [&](HYProtocolRenderer& to) {
                 to.scheduleSignalForInputKey(key);
                 to.needsRendering = true;
             });
+        });
+    const auto last = std::make_shared<QVariant>(renderer.valueForInputKey(key)); // a new instance announces them all
+    return renderer.observe(this, "patchProxyUI." + key, New, [this, &renderer, key, last](const Change&) {
+        const QVariant value = renderer.valueForInputKey(key);
+        if (std::exchange(*last, value) == value) return;
+        if (propagate(renderer, [&](HYProtocolRenderer& to) { copyInput(renderer, to, key); }) && didSync) didSync();
     });
 }
 
-void HYRendererSyncGroup::propagate(const HYProtocolRenderer& from,
+bool HYRendererSyncGroup::propagate(const HYProtocolRenderer& from,
                                     const std::function<void(HYProtocolRenderer&)>& change) {
-    if (isPropagating_) return;
+    if (isPropagating_) return false;
     QScopedValueRollback propagating(isPropagating_, true);
     for (const Member& member : members_)
         if (member.renderer.get() != &from) change(*member.renderer);
+    return true;
 }
 
 } // namespace vela

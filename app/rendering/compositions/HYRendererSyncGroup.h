@@ -12,6 +12,8 @@ class HYRendererSyncGroup : public Object {
 public:
     // Asked for each input of a member that joins: whether its changes travel. Without it all do.
     std::function<bool(const QString& inputKey, const HYProtocolRenderer& from)> shouldSyncForInputKey;
+    // Called when anything but a signal has travelled.
+    std::function<void()> didSync;
 
     void addRenderer(const Ref<HYProtocolRenderer>& renderer);
     void removeRenderer(const Ref<HYProtocolRenderer>& renderer);
@@ -22,7 +24,8 @@ private:
         std::vector<Token> observers;
     };
     Token watch(HYProtocolRenderer& renderer, const QString& key);
-    void propagate(const HYProtocolRenderer& from, const std::function<void(HYProtocolRenderer& to)>& change);
+    // False for the echo of a change that is on its way.
+    bool propagate(const HYProtocolRenderer& from, const std::function<void(HYProtocolRenderer& to)>& change);
 
     std::vector<Member> members_;
     bool isPropagating_ = false;

@@ -4,7 +4,8 @@
 
 namespace vela {
 
-class OutlineView;
+class HYSourceRepositoryOutlineView;
+class Menu;
 class Show;
 class SourceCommands;
 class SourceOutline;
@@ -18,7 +19,7 @@ class SourceOutline;
 // window hands on to it those of its menus, with `answers`, `validate` and `perform`.
 class HYSourceRepositoryViewController : public ViewController {
 public:
-    explicit HYSourceRepositoryViewController(const Ref<Show>& document);
+    explicit HYSourceRepositoryViewController(const Ref<Show>& document); // on the main thread
     ~HYSourceRepositoryViewController() override;
     // When the window goes away.
     void cleanup();
@@ -28,14 +29,17 @@ public:
     QVariantMap dictionaryRepresentationOfVolatileState() const;
     void restoreVolatileStateFromDictionaryRepresentation(const QVariantMap& state);
 
-    OutlineView* sourcesView();
+    HYSourceRepositoryOutlineView* sourcesView() const;
 
 protected:
     void setup() override;
     QWidget* loadView() override;
 
 private:
+    Menu* makeContextMenu(QWidget* parent);
+
     const Weak<Show> document_;
+    QWidget* column_ = nullptr; // until it is the view
     Ref<SourceOutline> outline_;
     Ref<SourceCommands> commands_;
 };

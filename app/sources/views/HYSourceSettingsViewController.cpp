@@ -1,7 +1,7 @@
 #include "views/HYSourceSettingsViewController.h"
 
 #include "sources/HYSource.h"
-#include "ui/Popover.h"
+#include "threads/MainThread.h"
 
 #include <QEvent>
 
@@ -37,8 +37,17 @@ void HYSourceSettingsViewController::viewDidLoad() {
         if (const auto listener = self ? self->delegate.lock() : nullptr)
             listener->initialInspectorHeightDidChange(*self);
     });
-    sourceObservation_ = representedObject.observe(this, [this](const auto&) { updateView(); });
+    observers_.push_back(representedObject.observe(this, [this](const auto&) { updateView(); }));
     updateView();
+}
+
+void HYSourceSettingsViewController::updateViewOnChange(const QStringList& keyPaths) {
+    const auto update = [weak = weakOf(this)] {
+        if (const auto self = weak.lock(); self && self->isViewLoaded()) self->updateView();
+    };
+    for (const QString& path : keyPaths)
+        observers_.push_back(observe("representedObject." + path, New,
+                                     [update](const Change&) { dispatch_async_to_main_if_needed(update); }));
 }
 
 void HYSourceSettingsViewController::cleanUp() {
@@ -46,22 +55,7 @@ void HYSourceSettingsViewController::cleanUp() {
 }
 
 void HYSourceSettingsViewController::presentPopup(const Ref<ViewController>& content, QWidget* control) {
-    closeCurrentPopover();
-    popover_ = make<Popover>(content, Popover::Behavior::SemiTransient);
-    popover_->onClose = [weak = weakOf(this)] {
-        const auto self = weak.lock();
-        if (!self) return;
-        self->popoverWillClose();
-        self->popover_ = nullptr;
-    };
-    popover_->show(control ? control : view(), Popover::Edge::Right);
-}
-
-bool HYSourceSettingsViewController::closeCurrentPopover() {
-    const auto popover = popover_;
-    if (!popover || !popover->isShown()) return false;
-    popover->close();
-    return true;
+    popover_.present(content, control ? control : view(), [this] { popoverWillClose(); });
 }
 
 } // namespace vela

@@ -1,12 +1,12 @@
 #pragma once
 
 #include "ui/ViewController.h"
+#include "views/PopoverSlot.h"
 
 namespace vela {
 
 class HYSource;
 class HYSourceSettingsViewController;
-class Popover;
 class Show;
 
 class HYSourceSettingsViewControllerDelegate {
@@ -22,7 +22,8 @@ class HYSourceSettingsViewController : public ViewController {
 public:
     Weak<HYSourceSettingsViewControllerDelegate> delegate;
 
-    template <typename T = HYSource> Ref<T> source() const { return std::dynamic_pointer_cast<T>(representedObject()); }
+    // As the class for which the view was added, or one of its bases.
+    template <typename T = HYSource> Ref<T> source() const { return std::static_pointer_cast<T>(representedObject()); }
     Ref<Show> document() const; // the source's
 
     // Refreshes what is not bound. Called when the view has loaded, and for another source.
@@ -32,15 +33,17 @@ public:
 
 protected:
     void viewDidLoad() override;
+    // From now on each change of these key paths of the source calls `updateView`, on the main thread.
+    void updateViewOnChange(const QStringList& keyPaths);
     // Shows the content in a popover at the right of the control, in place of one that is open.
     void presentPopup(const Ref<ViewController>& content, QWidget* control);
     // False when none was open.
-    bool closeCurrentPopover();
+    bool closeCurrentPopover() { return popover_.close(); }
     virtual void popoverWillClose() {}
 
 private:
-    Ref<Popover> popover_;
-    Token sourceObservation_;
+    PopoverSlot popover_;
+    std::vector<Token> observers_;
 };
 
 } // namespace vela

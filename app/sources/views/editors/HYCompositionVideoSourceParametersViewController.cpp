@@ -1,0 +1,29 @@
+#include "views/editors/HYCompositionVideoSourceParametersViewController.h"
+
+#include "data/Values.h"
+#include "rendering/compositions/HYProtocolRenderer.h"
+#include "rendering/compositions/PortProtocol.h"
+#include "show/Show.h"
+#include "sources/kinds/HYCompositionVideoSource.h"
+
+namespace vela {
+
+HYCompositionVideoSourceParametersViewController::HYCompositionVideoSourceParametersViewController(
+    const Ref<HYCompositionVideoSource>& source)
+    : SourceParametersViewController(source->show(), source, source->composition(), source->bestRenderSize()),
+      source_(source) {}
+
+Ref<HYProtocolRenderer> HYCompositionVideoSourceParametersViewController::makeCopy(const HYProtocolRenderer& live) const {
+    const auto copy = make<HYProtocolRenderer>(live.composition());
+    copy->syncValuesFromRenderer(live);
+    if (const auto document = source_->show()) copy->setCreator(document->creator());
+    return copy;
+}
+
+QString HYCompositionVideoSourceParametersViewController::headline() const {
+    const QString name = SourceParametersViewController::headline();
+    const QVariant version = privateCopy()->attributes().value(HYProtocolPropertyLayerVersion);
+    return isNumber(version) ? name + QString::asprintf(" (v%g)", version.toDouble()) : name;
+}
+
+} // namespace vela

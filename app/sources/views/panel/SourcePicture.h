@@ -1,0 +1,26 @@
+#pragma once
+
+#include <QIcon>
+#include <QWidget>
+
+namespace vela {
+
+class HYSource;
+
+// The small picture of a source, in the frame of its tally and with a sign while it has a warning.
+class SourcePicture : public QWidget {
+public:
+    explicit SourcePicture(QWidget* parent = nullptr);
+    // As the source is now.
+    void showSource(const HYSource& source);
+
+protected:
+    void paintEvent(QPaintEvent*) override;
+
+private:
+    QIcon image_;
+    QColor tallyColor_; // invalid while nobody uses the source
+    bool hasWarning_ = false;
+};
+
+} // namespace vela
