@@ -1,12 +1,14 @@
 #include "movies/HYMoviePlayerSource.h"
 
 #include "audio/inputs/HYAudioInputSubgraph.h"
+#include "controls/images/ImageOperations.h"
 #include "controls/images/NumberedImages.h"
 #include "data/Values.h"
 #include "files/HYFileReference.h"
 #include "files/HYMovieUtilities.h"
 #include "keys/HYMediaCommand.h"
 #include "movies/MoviePlayback.h"
+#include "movies/MovieThumbnail.h"
 #include "rendering/NMVideoFrame.h"
 #include "sources/SourceKind.h"
 #include "threads/Log.h"
@@ -145,6 +147,21 @@ QString HYMoviePlayerSource::fileSizeDescriptionString() const {
 QStringList HYMoviePlayerSource::keyPathsAffecting(const QString& key) const {
     const QStringList paths = HYFileReferenceSource::keyPathsAffecting(key);
     return key == u"summaryLine" ? paths + QStringList{"playbackRange"} : paths;
+}
+
+// One at a time and behind all else: a show may open with many films.
+void HYMoviePlayerSource::updateQuicklookInformation() {
+    static const auto* queue = new Queue(QStringLiteral("movieThumbnails"), Queue::Serial, Queue::Quality::Utility);
+    const auto file = fileReference();
+    if (!file || file->fileStatus() == HYFileStatusMissing) return;
+    queue->async([weak = weakOf(this), file] {
+        const QImage picture = weak.expired() ? QImage() : movieThumbnail(file->fileURL().toLocalFile());
+        if (picture.isNull()) return;
+        Queue::main().async([weak, file, picture] {
+            if (const auto self = weak.lock(); self && self->fileReference() == file)
+                self->sourceRepositoryIcon = imageOfPicture(picture, picture.size());
+        });
+    });
 }
 
 QIcon HYMoviePlayerSource::defaultLayerSettingIcon() const {

@@ -46,6 +46,7 @@ public:
     QString summaryLine() const override;
     QString fileSizeDescriptionString() const; // empty without a file
     QIcon defaultLayerSettingIcon() const override;
+    void updateQuicklookInformation() override;
     QStringList fileTypes() const override { return supportedUTITypes(); }
     AudioInputKind audioInputKind() const override { return AudioInputKind::Movie; }
     bool shouldUseFrameScheduler() const override { return false; } // it picks each picture by the renderer's clock

@@ -21,7 +21,8 @@ QWidget* HYMovieSourceSettingsViewController::loadView() {
     Form form(this, Form::Style::SourceCard);
     addFileRow(form).shownIf("fileReference");
     missingFileRow_ = &form.button("Find File…", "showMissingFileAlert:");
-    advancedButton_ = symbolButton("Gear", "showMovieSourceAdvancedSettings:", "Advanced settings", FormRow::controlHeight);
+    advancedButton_ =
+        symbolButton("Gear", "showMovieSourceAdvancedSettings:", "Advanced settings", FormRow::controlHeight);
     advancedButton_->setBordered(true);
     form.choice("Play:", "playbackMode", {"Once", "Loop", "Hold Last Frame", "Resume"}).add(advancedButton_);
     advancedButton_->setVisible(hasViewFor(source(), MovieAdvancedSettingsRole));

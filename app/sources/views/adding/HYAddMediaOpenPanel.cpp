@@ -70,9 +70,8 @@ QWidget* HYAddMediaOpenPanel::makeAccessoryView() {
     return view;
 }
 
-std::optional<QList<Ref<HYSource>>> addMediaSourcesInGroupWithIdentifier(const Ref<Show>& document,
-                                                                         const QString& groupIdentifier,
-                                                                         QWidget* window) {
+std::optional<QList<Ref<HYSource>>>
+addMediaSourcesInGroupWithIdentifier(const Ref<Show>& document, const QString& groupIdentifier, QWidget* window) {
     HYAddMediaOpenPanel panel(*document);
     if (!panel.runModal(window) || document->documentIsClosing()) return std::nullopt;
     const bool staysInPlace = panel.selectedReferenceMode() == HYFileReferenceModeAbsolutePath;

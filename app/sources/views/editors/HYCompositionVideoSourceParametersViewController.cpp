@@ -13,7 +13,8 @@ HYCompositionVideoSourceParametersViewController::HYCompositionVideoSourceParame
     : SourceParametersViewController(source->show(), source, source->composition(), source->bestRenderSize()),
       source_(source) {}
 
-Ref<HYProtocolRenderer> HYCompositionVideoSourceParametersViewController::makeCopy(const HYProtocolRenderer& live) const {
+Ref<HYProtocolRenderer>
+HYCompositionVideoSourceParametersViewController::makeCopy(const HYProtocolRenderer& live) const {
     const auto copy = make<HYProtocolRenderer>(live.composition());
     copy->syncValuesFromRenderer(live);
     if (const auto document = source_->show()) copy->setCreator(document->creator());

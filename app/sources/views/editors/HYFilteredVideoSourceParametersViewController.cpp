@@ -24,7 +24,8 @@ void HYFilteredVideoSourceParametersViewController::setup() {
     renderingEngine()->delegate = refOf(this);
 }
 
-void HYFilteredVideoSourceParametersViewController::renderingEngineAsksForResizing(HYFilterRenderingEngine&, QSize size) {
+void HYFilteredVideoSourceParametersViewController::renderingEngineAsksForResizing(HYFilterRenderingEngine&,
+                                                                                   QSize size) {
     Queue::main().async([weak = weakOf(this), size] {
         if (const auto self = weak.lock()) self->setVideoSize(size);
     });

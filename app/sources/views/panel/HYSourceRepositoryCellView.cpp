@@ -38,7 +38,8 @@ HYSourceRepositoryCellView::HYSourceRepositoryCellView(QWidget* parent)
       secondLine_(new Label({}, Font::Note, Tone::Secondary)),
       disclosureButton_(addButton(card_, "disclosureButton", "DisclosureTriangleRight", "Show or hide the settings")),
       addFilterButton_(addButton(card_, "addFilterButton", "FxButton", "Add a filter")),
-      expandFiltersButton_(addButton(card_, "expandFiltersButton", "DisclosureTriangleRight", "Show or hide the filters")),
+      expandFiltersButton_(
+          addButton(card_, "expandFiltersButton", "DisclosureTriangleRight", "Show or hide the filters")),
       filterTableView_(new HYSourceRepositoryFilterTableView(*this, card_)),
       settingsContainer_(new CardWell(card_)) {
     name_->setParent(card_);

@@ -34,7 +34,8 @@ void HYSourceRepositoryFilterTableView::setFilters(const QList<Ref<HYFilter>>& f
 }
 
 void HYSourceRepositoryFilterTableView::layOut() {
-    for (int index = 0; index < rows_.size(); ++index) rows_[index]->setGeometry(0, index * rowHeight, width(), rowHeight);
+    for (int index = 0; index < rows_.size(); ++index)
+        rows_[index]->setGeometry(0, index * rowHeight, width(), rowHeight);
 }
 
 void HYSourceRepositoryFilterTableView::configureFilter(int index) {

@@ -39,7 +39,8 @@ void HYSourceRepositoryHeaderCellView::setSourceGroupItem(const Ref<HYSourceGrou
         update();
     });
     follow(item, "isExpanded", [this] {
-        disclosureButton_->setIcon(imageNamed(item_->isExpanded() ? "DisclosureTriangleDown" : "DisclosureTriangleRight"));
+        disclosureButton_->setIcon(
+            imageNamed(item_->isExpanded() ? "DisclosureTriangleDown" : "DisclosureTriangleRight"));
     });
 }
 

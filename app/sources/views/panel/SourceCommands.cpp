@@ -36,9 +36,10 @@ const QString suppressSystemFilterAlertKey = QStringLiteral("HYFilterChooserWind
 bool confirmSystemFilter() {
     UserDefaults& defaults = UserDefaults::standard();
     if (defaults.boolValue(suppressSystemFilterAlertKey)) return true;
-    Alert alert("System filters can make velaCast unstable",
-                "Using the filters provided by the operating system can cause excessive memory consumption and crashes.",
-                {"Add System Filter", "Cancel"});
+    Alert alert(
+        "System filters can make velaCast unstable",
+        "Using the filters provided by the operating system can cause excessive memory consumption and crashes.",
+        {"Add System Filter", "Cancel"});
     alert.showsSuppressionButton = true;
     const int response = alert.runModal();
     if (alert.isSuppressed) {
@@ -64,7 +65,8 @@ void SourceCommands::setup() {
         if (source && (source->isCleanedUp() || notification.sender == source)) popover_.close();
     };
     for (const QString& name : {HYSourceRepositoryDidRemoveSourceNotification, HYSourceRemovedFilterNotification})
-        observers_.push_back(NotificationCenter::shared().observe(this, name, nullptr, closeStaleEditor, Queue::main()));
+        observers_.push_back(
+            NotificationCenter::shared().observe(this, name, nullptr, closeStaleEditor, Queue::main()));
 }
 
 template <typename T> QList<Ref<T>> SourceCommands::targets() const {
@@ -128,10 +130,10 @@ QList<SourceCommands::Command> SourceCommands::groupCommands() {
     };
     const auto titleNewGroup = [this](MenuItem& item) {
         const qsizetype count = targets<HYSource>().size();
-        item.setTitle(count == 0 ? QStringLiteral("New Group")
-                                 : QStringLiteral("New Group with Selection (%1 Source%2)")
-                                       .arg(count)
-                                       .arg(count == 1 ? "" : "s"));
+        item.setTitle(
+            count == 0
+                ? QStringLiteral("New Group")
+                : QStringLiteral("New Group with Selection (%1 Source%2)").arg(count).arg(count == 1 ? "" : "s"));
         return true;
     };
     return {
@@ -148,7 +150,8 @@ QList<SourceCommands::Command> SourceCommands::addingCommands() {
             if (DocumentSources(*show()).addSourceWithTypeIdentifier(type)) nameUndoAction(*show(), "Create Source");
         };
         const auto isKnown = [type](MenuItem&) {
-            return bool(HYSourceTemplatesRepository::sharedSourceTemplatesRepository().templateWithTypeIdentifier(type));
+            return bool(
+                HYSourceTemplatesRepository::sharedSourceTemplatesRepository().templateWithTypeIdentifier(type));
         };
         return Command{action, add, isKnown};
     };
@@ -238,7 +241,8 @@ void SourceCommands::cellViewAddFilter(HYSourceRepositoryCellView& cell) {
     const auto menu = HYFilterTemplateMenuFactory::menu(templates, [source](const Ref<HYFilterTemplate>& chosen) {
         if (chosen->fromSystem() && !confirmSystemFilter()) return;
         if (source->isCleanedUp() || !source->canAddFilter()) return;
-        if (source->filterChain().addNewFilterFromTemplate(chosen)) nameFilterAction(*source, "UndoActionAddSourceFilter");
+        if (source->filterChain().addNewFilterFromTemplate(chosen))
+            nameFilterAction(*source, "UndoActionAddSourceFilter");
     });
     source->filtersExpanded = true;
     QWidget* button = cell.filterButtonView();
@@ -268,7 +272,8 @@ void SourceCommands::cellViewMoveFilter(HYSourceRepositoryCellView& cell, int fr
 void SourceCommands::cellViewCopyFiltersAPIEndpoint(HYSourceRepositoryCellView& cell, int index) {
     const auto filter = cell.source()->filterChain().filterAtIndex(index);
     if (const auto document = show(); document && filter)
-        copyToClipboard(apiEndpointForFilter(document->identifier(), cell.source()->identifier(), filter->identifier()));
+        copyToClipboard(
+            apiEndpointForFilter(document->identifier(), cell.source()->identifier(), filter->identifier()));
 }
 
 } // namespace vela

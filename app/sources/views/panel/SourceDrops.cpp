@@ -120,7 +120,8 @@ bool SourceDrops::validateSourceDrop(DropPlace& place) const {
     if (place.item) {
         const auto group = groupAt(place);
         if (group && place.index < 0) // below the source that it is on, or at the top of the group
-            place = {group->groupItem, int(group->sources.indexOf(std::dynamic_pointer_cast<HYSource>(place.item)) + 1)};
+            place = {group->groupItem,
+                     int(group->sources.indexOf(std::dynamic_pointer_cast<HYSource>(place.item)) + 1)};
         return group.has_value();
     }
     if (all.isEmpty()) {

@@ -1,8 +1,8 @@
 #include "views/panel/SourceOutline.h"
 
 #include "controls/kit/HeaderStrip.h"
-#include "shell/help/HYHelpButton.h"
 #include "object/NotificationCenter.h"
+#include "shell/help/HYHelpButton.h"
 #include "show/Show.h"
 #include "sources/repository/HYSourceRepository.h"
 #include "threads/MainThread.h"

@@ -46,7 +46,8 @@ QWidget* HYFileReferenceSourceSettingsViewController::loadView() {
 FormRow& HYFileReferenceSourceSettingsViewController::addFileRow(Form& form) {
     fileReferenceModeView_ = fileReferenceModePopUp();
     fileReferenceModeView_->setAction("changeFileReferenceMode:", this);
-    Button* actions = symbolButton("More", "showFileActionMenu:", "Reload, show or relocate the file", FormRow::controlHeight);
+    Button* actions =
+        symbolButton("More", "showFileActionMenu:", "Reload, show or relocate the file", FormRow::controlHeight);
     actions->setBordered(true);
     fileRow_ = &form.row("File:", fileReferenceModeView_).add(actions);
     updateViewOnChange({"fileReference.referenceMode", "fileReference.fileStatus"});

@@ -1,12 +1,12 @@
 #include "PanelFixture.h"
 #include "controls/kit/Picker.h"
 #include "rendering/compositions/HYFilter.h"
+#include "sources/kinds/HYFileReferenceSource.h"
 #include "sources/templates/HYSourceTemplate.h"
 #include "ui/Button.h"
 #include "ui/FilePanels.h"
 #include "ui/PopUpButton.h"
 #include "ui/TextField.h"
-#include "sources/kinds/HYFileReferenceSource.h"
 #include "views/adding/HYAddMediaLargeFiles.h"
 
 #include <QListWidget>
@@ -46,7 +46,11 @@ TEST_F(Panel, CommandsAreOneNamedStepEach) {
         {{"d"}, "contextMenuRemoveSource:", "Delete", "Video(a b c)", "Delete Source"},
         {{"Video"}, "contextMenuRemoveGroup:", "Delete Group", "Audio(d)", "Delete Source Group"},
         {{"a"}, "contextMenuDuplicateSource:", "", "Video(a a 2 b c) Audio(d)", "Duplicate Source"},
-        {{"b", "d"}, "newGroup:", "New Group with Selection (2 Sources)", "New Group(b d) Video(a c)", "Create Source Group"},
+        {{"b", "d"},
+         "newGroup:",
+         "New Group with Selection (2 Sources)",
+         "New Group(b d) Video(a c)",
+         "Create Source Group"},
         {{}, "newGroup:", "New Group", "New Group() Video(a b c) Audio(d)", "Create Source Group"},
     };
     fill();
@@ -179,11 +183,18 @@ TEST_F(Drops, LandWhereTheyWereShown) {
         {{source("a"), source("gone")}, "c", On, nullptr},
         {{audio}, "Video", Above, "Audio(d) Video(a b c)", "Move Source Group"},
         {{video}, "d", On, "Audio(d) Video(a b c)", "Move Source Group"},
-        {{{{HYSourceGroupTemplatePasteboardType, ""}}}, "b", On, "Video(a b c) New Group() Audio(d)", "Create Source Group"},
+        {{{{HYSourceGroupTemplatePasteboardType, ""}}},
+         "b",
+         On,
+         "Video(a b c) New Group() Audio(d)",
+         "Create Source Group"},
         {{ofTemplate("ListedTemplate")}, "d", Above, "Video(a b c) Audio(Unknown d)", "Create Source"},
         {{ofTemplate("HYAddMediaSourceTemplate")}, "d", Above, nullptr},
-        {{{{"file", picture("x.png")}}, {{"file", "/etc/passwd"}}, {{"file", picture("y.png")}}}, "a", On,
-         "Video(a x y b c) Audio(d)", "Create Sources"},
+        {{{{"file", picture("x.png")}}, {{"file", "/etc/passwd"}}, {{"file", picture("y.png")}}},
+         "a",
+         On,
+         "Video(a x y b c) Audio(d)",
+         "Create Sources"},
         {{{{"file", "/etc/passwd"}}}, "a", On, nullptr},
         {{{{"text", "words"}}}, "a", On, nullptr},
     };

@@ -3,6 +3,7 @@
 #include "movies/HYMoviePlayerSource.h"
 #include "sources/tests/RepositoryFixture.h"
 #include "ui/Button.h"
+#include "ui/Images.h"
 #include "ui/PopUpButton.h"
 #include "ui/Views.h"
 #include "views/HYMovieSourceSettingsViewController.h"
@@ -61,6 +62,14 @@ TEST_F(MovieSettings, FollowsModeAndFile) {
     source->fileReference()->checkFileStatus();
     EXPECT_TRUE(find->isVisible());
     EXPECT_FALSE(settings->view()->findChild<Button*>("showMovieSourceAdvancedSettings:")->isEnabled());
+}
+
+TEST_F(MovieSettings, FilmShowsAPictureOfItsOwn) {
+    const QString path = clips.make("film.mov", "-f lavfi -i color=red:size=64x36:duration=1");
+    source->fileReference =
+        show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(path), HYFileReferenceModeAbsolutePath);
+    ASSERT_TRUE(spinUntil([&] { return imageSize(source->sourceRepositoryIcon()) == QSizeF(256, 144); }, 20000));
+    EXPECT_GT(bitmapOf(source->sourceRepositoryIcon()).pixelColor(100, 100).red(), 220);
 }
 
 } // namespace
