@@ -62,7 +62,7 @@ protected:
         QList<CameraFormat> formats;
         CameraFormat format;
     };
-    void takeOffer(const Offer& offer);
+    void takeOffer(const Offer& offer, Notices& notices);
     Property<int>& modeProperty(CameraControl control);
 
     // Called while nothing runs.
@@ -73,8 +73,9 @@ protected:
 
 private:
     Result<void> attempt(CaptureRun& run);
-    void changeFormat(const CameraFormat& format, const FrameRateRange& durations);
-    void interrupt();
+    // Hold `mutex_`.
+    FrameRateRange durations() const { return {activeVideoMinFrameDuration(), activeVideoMaxFrameDuration()}; }
+    void changeFormat(const CameraFormat& format, const FrameRateRange& durations, Notices& notices);
 
     std::mutex turn_;   // taken before `device_`, so that a stream that begins anew lets a waiting change go first
     std::mutex device_; // held while pictures are captured

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "capture/Alarm.h"
+#include "capture/CaptureReceiver.h"
+#include "object/Object.h"
+#include "threads/HostClock.h"
+
+namespace vela {
+
+inline constexpr int ScreenRate = 60; // pictures a second, at most
+
+// What all streams have in common, as their back ends see it: the thread, the tries, and the way to the receiver.
+class CaptureRun : public std::enable_shared_from_this<CaptureRun> {
+public:
+    // Opens, delivers and closes. It returns without an error when it was interrupted.
+    using Attempt = std::function<Result<void>(CaptureRun&)>;
+    // Makes one attempt after the other on a thread of that name, until the token goes.
+    static Token start(const QString& name, CaptureReceiver receiver, Attempt attempt);
+
+    explicit CaptureRun(CaptureReceiver receiver) : receiver_(std::move(receiver)) {}
+
+    // From any thread: ends the attempt, and the next begins at once.
+    void interrupt() { alarm_.ring(); }
+    // It rings when the attempt is to end.
+    const Alarm& alarm() const { return alarm_; }
+    // Waits until the next picture of a steady rate is due; false when interrupted. The first is due at once.
+    bool waitForTick(Seconds interval = Seconds(1.0 / ScreenRate));
+
+    // Nothing happens for a null picture.
+    void deliver(PixelBufferRef picture, uint64_t time = hostTime(), MediaTime duration = {1, ScreenRate});
+    void reportBrokenPicture();
+    // Runs the block on the receiver's queue, unless the stream has ended by then.
+    void post(Block block);
+
+private:
+    void repeat(const Attempt& attempt);
+    void report(const Error& error);
+    void handOver();
+
+    const CaptureReceiver receiver_;
+    Alarm alarm_;
+    std::atomic<bool> hasEnded_ = false;
+    std::mutex mutex_;
+    SampleBufferRef waiting_, dropped_;
+
+    // The stream's thread alone.
+    bool isInOutage_ = false, hadBrokenPicture_ = false;
+    Clock::time_point tick_;
+};
+
+} // namespace vela

@@ -1,0 +1,47 @@
+#include "capture/ScreenCapturing.h"
+
+#include "frames/Vectorized.h"
+
+namespace vela {
+
+namespace {
+
+VELA_VECTORIZED void fillAlpha(uint32_t* pixels, int count) {
+    for (int i = 0; i < count; ++i) pixels[i] |= 0xff000000u;
+}
+
+} // namespace
+
+Error displayMissing() {
+    return captureError(CaptureFault::Missing, QStringLiteral("Target display not found."));
+}
+
+Error windowMissing() {
+    return captureError(CaptureFault::Missing, QStringLiteral("Target window not found."));
+}
+
+Error captureRefused() {
+    return captureError(CaptureFault::Refused, QStringLiteral("Sharing the screen was refused."));
+}
+
+Result<QRect> requestedArea(const QRect& area, QSize display) {
+    const QRect whole({}, display), inside = area.isEmpty() ? whole : area & whole;
+    if (inside.isEmpty()) return captureError(CaptureFault::Failed, QStringLiteral("The area is not on the display."));
+    return inside;
+}
+
+bool followWindow(const Screens& screens, WindowRequest& request, CaptureRun& run) {
+    const auto found = screens.findWindow(request.window);
+    if (!found) return false;
+    if (found->number != request.window.number && request.foundAnew)
+        run.post([tell = request.foundAnew, window = *found] { tell(window); });
+    request.window = *found;
+    return true;
+}
+
+void makeOpaque(PixelBuffer& picture) {
+    for (int y = 0; y < picture.height(); ++y) fillAlpha(reinterpret_cast<uint32_t*>(picture.row(y)), picture.width());
+    picture.attachments.opaque = true;
+}
+
+} // namespace vela

@@ -1,0 +1,23 @@
+// What the back ends of Screens share.
+#pragma once
+
+#include "capture/CaptureRun.h"
+#include "capture/Screens.h"
+
+namespace vela {
+
+Error displayMissing();
+Error windowMissing();
+Error captureRefused();
+
+// What the request asks for of a display of that size; an error when none of it is on the display.
+Result<QRect> requestedArea(const QRect& area, QSize display);
+
+// Finds the window anew, keeps it in the request, and tells the caller when its number is another. False when it is
+// not there.
+bool followWindow(const Screens& screens, WindowRequest& request, CaptureRun& run);
+
+// Makes pixels whose fourth byte means nothing into BGRA, in place.
+void makeOpaque(PixelBuffer& picture);
+
+} // namespace vela

@@ -1,0 +1,36 @@
+#include "capture/Screens.h"
+
+#include "capture/SharedBackEnd.h"
+#include "capture/portal/PortalScreens.h"
+#include "capture/x11/X11Screens.h"
+
+namespace vela {
+
+std::shared_ptr<Screens> Screens::shared() {
+    return SharedBackEnd<Screens>::get([]() -> std::shared_ptr<Screens> {
+        if (qgetenv("XDG_SESSION_TYPE") == "wayland") return std::make_shared<PortalScreens>();
+        return std::make_shared<X11Screens>();
+    });
+}
+
+void Screens::setShared(std::shared_ptr<Screens> screens) {
+    SharedBackEnd<Screens>::set(std::move(screens));
+}
+
+std::optional<DisplayInfo> Screens::display(uint32_t id) const {
+    for (auto& display : displays())
+        if (display.id == id) return display;
+    return std::nullopt;
+}
+
+std::optional<WindowInfo> Screens::findWindow(const WindowInfo& wanted) const {
+    std::optional<WindowInfo> namesake;
+    for (auto& window : windows()) {
+        if (window.ownerName != wanted.ownerName) continue;
+        if (window.number == wanted.number) return window;
+        if (window.title == wanted.title && !window.ownerName.isEmpty() && !window.title.isEmpty()) namesake = window;
+    }
+    return namesake;
+}
+
+} // namespace vela

@@ -1,0 +1,29 @@
+#include "capture/WindowInfo.h"
+
+#include "data/Values.h"
+
+namespace vela {
+
+namespace {
+const QString NumberKey = QStringLiteral("kCGWindowNumber"), OwnerNameKey = QStringLiteral("kCGWindowOwnerName"),
+              TitleKey = QStringLiteral("kCGWindowName"), OwnerProcessKey = QStringLiteral("kCGWindowOwnerPID"),
+              BoundsKey = QStringLiteral("kCGWindowBounds");
+}
+
+QVariantMap WindowInfo::toDictionary() const {
+    return {{NumberKey, qint64(number)},
+            {OwnerNameKey, ownerName},
+            {TitleKey, title},
+            {OwnerProcessKey, ownerProcess},
+            {BoundsKey, dictionaryFromRect(bounds)}};
+}
+
+WindowInfo WindowInfo::fromDictionary(const QVariantMap& dictionary) {
+    return {uint32_t(integerValue(dictionary[NumberKey]).value_or(0)),
+            stringValue(dictionary[OwnerNameKey]).value_or(QString()),
+            stringValue(dictionary[TitleKey]).value_or(QString()),
+            int(integerValue(dictionary[OwnerProcessKey]).value_or(0)),
+            rectFromDictionary(dictionary[BoundsKey].toMap()).value_or(QRectF()).toRect()};
+}
+
+} // namespace vela

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "capture/CaptureRun.h"
+
+#include <pipewire/pipewire.h>
+#include <spa/param/video/raw.h>
+
+namespace vela {
+
+// Reads the pictures of one PipeWire node, on the thread of the run.
+class PipeWireReader {
+public:
+    // Delivers that area of the pictures, or with an empty one all.
+    PipeWireReader(CaptureRun& run, int descriptor, uint32_t node, const QRect& area);
+    ~PipeWireReader();
+    PipeWireReader(const PipeWireReader&) = delete;
+
+    // Until the run is interrupted, the node goes, or `hasClosed` says so.
+    Result<void> read(const std::function<bool()>& hasClosed);
+
+private:
+    void connect(uint32_t node);
+    void takeFormat(const spa_pod* format);
+    void takeBuffers();
+    void deliver(const spa_buffer& buffer);
+
+    CaptureRun& run_;
+    const QRect area_;
+    pw_loop* loop_ = nullptr;
+    pw_context* context_ = nullptr;
+    pw_core* core_ = nullptr;
+    pw_stream* stream_ = nullptr;
+    spa_hook listener_{};
+    spa_video_info_raw format_{};
+    Error error_;
+};
+
+} // namespace vela

@@ -1,0 +1,143 @@
+#include "Received.h"
+#include "capture/SimulatedScreens.h"
+#include "capture/portal/PortalScreens.h"
+#include "capture/x11/X11Screens.h"
+#include "testing/VirtualDesktop.h"
+
+#include <QApplication>
+#include <QScreen>
+#include <QWidget>
+#include <gtest/gtest.h>
+
+namespace vela {
+
+std::unique_ptr<QApplication> testing::makeApplication(int& argc, char** argv) {
+    static const VirtualDesktop desktop;
+    return std::make_unique<QApplication>(argc, argv);
+}
+
+namespace {
+
+using testing::Received;
+using User = testing::VirtualDesktop;
+
+struct PlainWindow : QWidget {
+    PlainWindow(const QString& title, const QColor& color, const QRect& place) {
+        setWindowTitle(title);
+        QPixmap icon(16, 16);
+        icon.fill(color);
+        setWindowIcon(icon);
+        paint(color);
+        EXPECT_TRUE(User::open(this, place));
+    }
+    void paint(const QColor& color) { setPalette(QPalette(color)); }
+};
+
+struct X11ScreensTest : ::testing::Test {
+    WindowInfo infoOf(const QWidget& window) const {
+        for (auto& info : screens->windows())
+            if (info.number == window.winId()) return info;
+        return {};
+    }
+    std::shared_ptr<Screens> screens = std::make_shared<X11Screens>();
+    Received received;
+};
+
+TEST_F(X11ScreensTest, ShowsADisplayAnAreaOfItAndTheCursor) {
+    const auto displays = screens->displays();
+    ASSERT_EQ(displays.size(), 1);
+    EXPECT_EQ(displays[0].frame, QRect(0, 0, 1280, 800));
+    EXPECT_EQ(displays[0].name, QApplication::primaryScreen()->name());
+    PlainWindow window("Plain", Qt::red, {200, 150, 301, 200});
+    const QRect place = infoOf(window).bounds;
+    User::act({"mousemove", "5", "5"});
+
+    Received whole;
+    const Token all = screens->captureDisplay({displays[0].id, {}, false}, whole.receiver());
+    const Token part = screens->captureDisplay({displays[0].id, place, true}, received.receiver());
+    ASSERT_TRUE(received.awaitPicture({301, 200}, Qt::red));
+    const QImage kept = received.image();
+    for (QColor color : {Qt::green, Qt::yellow, Qt::blue}) {
+        window.paint(color);
+        ASSERT_TRUE(received.awaitPicture({301, 200}, color));
+    }
+    EXPECT_EQ(kept.pixelColor(9, 9), Qt::red) << "a picture that is held never changes";
+
+    auto isPlain = [](const QImage& image) {
+        QImage plain(image.size(), image.format());
+        plain.fill(Qt::blue);
+        return image == plain;
+    };
+    User::act({"mousemove", QString::number(place.x() + 50), QString::number(place.y() + 50)});
+    EXPECT_TRUE(received.await([&] { return !isPlain(received.image().copy(40, 40, 30, 30)); }));
+    const PlainWindow mark("Mark", Qt::cyan, {900, 600, 100, 100});
+    ASSERT_TRUE(whole.await([&] { return whole.shows({950, 670}, Qt::cyan); }));
+    EXPECT_EQ(whole.image().size(), QSize(1280, 800));
+    EXPECT_TRUE(isPlain(whole.image().copy(place)));
+
+    Received none;
+    const Token missing = screens->captureDisplay({displays[0].id + 1}, none.receiver());
+    EXPECT_TRUE(none.awaitFault(CaptureFault::Missing));
+}
+
+TEST_F(X11ScreensTest, FollowsAWindowThatIsCoveredResizedMinimisedClosedAndOpenedAgain) {
+    auto window = std::make_unique<PlainWindow>("Slides – ü", Qt::red, QRect(200, 150, 300, 200));
+    const WindowInfo info = WindowInfo::fromDictionary(infoOf(*window).toDictionary());
+    EXPECT_EQ(info.title, "Slides – ü");
+    EXPECT_EQ(info.ownerProcess, QCoreApplication::applicationPid());
+    EXPECT_EQ(screens->windowIcon(info.number, 16).pixelColor(8, 8), Qt::red);
+
+    const PlainWindow cover("Cover", Qt::white, {100, 100, 800, 600});
+    EXPECT_EQ(screens->windows().value(0).title, "Cover");
+    WindowInfo anew;
+    const Token stream =
+        screens->captureWindow({info, {}, [&](const WindowInfo& found) { anew = found; }}, received.receiver());
+    ASSERT_TRUE(received.awaitPicture({300, 200}, Qt::red));
+    window->paint(Qt::green);
+    ASSERT_TRUE(received.awaitPicture({300, 200}, Qt::green));
+    window->resize(411, 257);
+    ASSERT_TRUE(received.awaitPicture({411, 257}, Qt::green));
+
+    User::act({"windowminimize", "--sync", QString::number(info.number)});
+    EXPECT_TRUE(received.await([&] { return !screens->findWindow(info); }));
+    User::act({"windowactivate", "--sync", QString::number(info.number)});
+    window->paint(Qt::yellow);
+    ASSERT_TRUE(received.awaitPicture({411, 257}, Qt::yellow));
+    EXPECT_TRUE(received.errors.isEmpty());
+
+    window.reset();
+    ASSERT_TRUE(received.awaitFault(CaptureFault::Missing));
+    const PlainWindow again("Slides – ü", Qt::blue, {200, 150, 320, 240});
+    ASSERT_TRUE(received.awaitPicture({320, 240}, Qt::blue));
+    EXPECT_TRUE(received.await([&] { return anew.number == again.winId(); }));
+    EXPECT_EQ(received.errors.size(), 1);
+}
+
+QImage plain(const QColor& color) {
+    QImage image(1, 1, QImage::Format_RGB32);
+    image.fill(color);
+    return image;
+}
+
+TEST(Screens, ANumberCountsOnlyWithItsOwner) {
+    const auto screens = std::make_shared<SimulatedScreens>();
+    screens->setWindow({7, "Mail", "Secrets", 1, {0, 0, 80, 80}}, plain(Qt::red));
+    EXPECT_FALSE(screens->findWindow({7, "Slides", "Talk"}));
+    EXPECT_TRUE(screens->findWindow({7, "Mail", "Another title"}));
+
+    Received received;
+    const Token stream = screens->captureWindow({{7, "Slides", "Talk"}}, received.receiver());
+    ASSERT_TRUE(received.awaitFault(CaptureFault::Missing));
+    EXPECT_EQ(received.count, 0);
+    screens->setWindow({8, "Slides", "Talk", 2, {0, 0, 90, 70}}, plain(Qt::green));
+    EXPECT_TRUE(received.awaitPicture({90, 70}, Qt::green));
+}
+
+TEST(PortalScreens, FailsWithoutAPortal) {
+    Received received;
+    const Token stream = std::make_shared<PortalScreens>()->captureDisplay({}, received.receiver());
+    EXPECT_TRUE(received.awaitFault(CaptureFault::Failed));
+}
+
+} // namespace
+} // namespace vela

@@ -1,0 +1,93 @@
+#include "capture/v4l2/V4L2Unpacker.h"
+
+#include "capture/v4l2/V4L2Formats.h"
+#include "frames/Vectorized.h"
+#include "media/VideoDecoder.h"
+
+#include <cstring>
+
+namespace vela {
+
+namespace {
+
+VELA_VECTORIZED void swapPairs(const uint8_t* from, uint8_t* __restrict to, size_t bytes) {
+    for (size_t i = 0; i < bytes / 2; ++i) to[2 * i] = from[2 * i + 1], to[2 * i + 1] = from[2 * i];
+}
+
+VELA_VECTORIZED void interleave(const uint8_t* u, const uint8_t* v, uint8_t* __restrict to, size_t pairs) {
+    for (size_t i = 0; i < pairs; ++i) to[2 * i] = u[i], to[2 * i + 1] = v[i];
+}
+
+// Empty when the driver does not know.
+QString matrixOf(const v4l2_pix_format& format) {
+    if (!format.ycbcr_enc && !format.colorspace) return {};
+    const uint32_t encoding = format.ycbcr_enc ? format.ycbcr_enc : uint32_t(V4L2_MAP_YCBCR_ENC_DEFAULT(format.colorspace));
+    const bool is601 = encoding == V4L2_YCBCR_ENC_601 || encoding == V4L2_YCBCR_ENC_XV601;
+    return is601 ? QStringLiteral("601") : QStringLiteral("709");
+}
+
+// Each picture tells its own size.
+const auto jpegFormat = std::make_shared<const FormatDescription>(MediaType::Video, fourCharCode("jpeg"), QSize(0, 0));
+
+} // namespace
+
+V4L2Unpacker::V4L2Unpacker(const v4l2_pix_format& format)
+    : format_(format), subtype_(subtypeOfDriverFormat(format.pixelformat)) {
+    if (subtype_ != CameraFormat::MotionJPEG) return;
+    if (auto decoder = VideoDecoder::create(*jpegFormat)) decoder_ = std::move(*decoder);
+}
+
+V4L2Unpacker::~V4L2Unpacker() = default;
+
+PixelBufferRef V4L2Unpacker::unpack(std::span<const uint8_t> bytes) {
+    if (!subtype_ || bytes.empty()) return nullptr;
+    if (subtype_ == CameraFormat::MotionJPEG) return decode(bytes);
+    const bool isPacked = subtype_ == CameraFormat::YUYV || subtype_ == CameraFormat::UYVY;
+    const auto planar =
+        format_.quantization == V4L2_QUANTIZATION_FULL_RANGE ? PixelFormat::NV12FullRange : PixelFormat::NV12;
+    auto picture = PixelBuffer::create({int(format_.width), int(format_.height)}, isPacked ? PixelFormat::UYVY : planar);
+    if (!picture || !(isPacked ? copyPacked(bytes, *picture) : copyPlanar(bytes, *picture))) return nullptr;
+    picture->attachments.opaque = true;
+    picture->attachments.yCbCrMatrix = matrixOf(format_);
+    picture->attachments.fieldCount = V4L2_FIELD_HAS_BOTH(format_.field) ? 2 : 1;
+    return picture;
+}
+
+PixelBufferRef V4L2Unpacker::decode(std::span<const uint8_t> bytes) {
+    if (!decoder_) return nullptr;
+    const auto data = QByteArray::fromRawData(reinterpret_cast<const char*>(bytes.data()), qsizetype(bytes.size()));
+    // Without its end mark it was cut short on the way, and the decoder would fill it up with what it has.
+    if (std::string_view(data.data(), bytes.size()).rfind("\xff\xd9") == std::string_view::npos) return nullptr;
+    const auto pictures = decoder_->decode(SampleBuffer::coded(jpegFormat, data, {{}, MediaTime::zero()}, true));
+    return pictures && !pictures->empty() ? pictures->back()->image : nullptr;
+}
+
+bool V4L2Unpacker::copyPacked(std::span<const uint8_t> bytes, PixelBuffer& picture) const {
+    const size_t length = size_t(picture.width() + 1) / 2 * 4, stride = std::max<size_t>(format_.bytesperline, length);
+    if (bytes.size() < stride * (picture.height() - 1) + length) return false;
+    for (int y = 0; y < picture.height(); ++y) {
+        if (subtype_ == CameraFormat::YUYV)
+            swapPairs(&bytes[y * stride], picture.row(y), length);
+        else
+            std::memcpy(picture.row(y), &bytes[y * stride], length);
+    }
+    return true;
+}
+
+bool V4L2Unpacker::copyPlanar(std::span<const uint8_t> bytes, PixelBuffer& picture) const {
+    const auto& colors = picture.plane(1);
+    const size_t pairs = size_t(colors.width), stride = std::max<size_t>(format_.bytesperline, pairs * 2);
+    if (bytes.size() < stride * size_t(picture.height() + colors.height)) return false;
+    for (int y = 0; y < picture.height(); ++y) std::memcpy(picture.row(y), &bytes[y * stride], size_t(picture.width()));
+    const uint8_t* from = &bytes[stride * picture.height()];
+    for (int y = 0; y < colors.height; ++y) {
+        uint8_t* row = colors.data + size_t(y) * colors.bytesPerRow;
+        if (subtype_ == CameraFormat::NV12)
+            std::memcpy(row, from + y * stride, pairs * 2);
+        else
+            interleave(from + y * (stride / 2), from + (colors.height + y) * (stride / 2), row, pairs);
+    }
+    return true;
+}
+
+} // namespace vela

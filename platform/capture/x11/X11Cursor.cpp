@@ -1,0 +1,29 @@
+#include "capture/x11/X11Cursor.h"
+
+#include <QPainter>
+#include <xcb/xfixes.h>
+
+namespace vela {
+
+X11Cursor::X11Cursor(const X11Connection& x)
+    : x_(x), isAvailable_(x.has(xcb_xfixes_id) && x.ask(xcb_xfixes_query_version_reply, xcb_xfixes_query_version, 4, 0)) {}
+
+bool X11Cursor::update(const QRect& area) {
+    const auto cursor = isAvailable_ ? x_.ask(xcb_xfixes_get_cursor_image_reply, xcb_xfixes_get_cursor_image) : nullptr;
+    if (!cursor) return false;
+    const QRect place(cursor->x - cursor->xhot, cursor->y - cursor->yhot, cursor->width, cursor->height);
+    if (place == place_ && cursor->cursor_serial == serial_) return false;
+    const auto* pixels = reinterpret_cast<const uchar*>(xcb_xfixes_get_cursor_image_cursor_image(cursor.get()));
+    image_ = QImage(pixels, place.width(), place.height(), QImage::Format_ARGB32_Premultiplied).copy();
+    serial_ = cursor->cursor_serial;
+    return std::exchange(place_, place).intersects(area) || place.intersects(area);
+}
+
+void X11Cursor::drawInto(PixelBuffer& picture, const QRect& area) const {
+    if (!place_.intersects(area)) return;
+    QImage target(picture.bytes(), picture.width(), picture.height(), picture.bytesPerRow(),
+                  QImage::Format_ARGB32_Premultiplied);
+    QPainter(&target).drawImage(place_.topLeft() - area.topLeft(), image_);
+}
+
+} // namespace vela

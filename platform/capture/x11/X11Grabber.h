@@ -1,0 +1,40 @@
+#pragma once
+
+#include "capture/x11/X11Connection.h"
+#include "frames/PixelBuffer.h"
+
+namespace vela {
+
+// Takes pictures of one window, which may be the root, and knows when there is something new in it. The display writes
+// straight into the memory of the pixel buffers. It must not outlive its connection; its pictures may.
+class X11Grabber {
+public:
+    X11Grabber(const X11Connection& x, xcb_window_t window);
+    // False when the display lacks shared memory or reports of damage.
+    bool isUsable() const { return damage_ != XCB_NONE; }
+
+    struct News {
+        bool isDamaged = false; // drawn into since the last grab
+        bool isRearranged = false; // the window's size, or the displays, may be others
+    };
+    // Reads the connection's events.
+    News news();
+    // Of the window, or of its pixmap. Opaque; null when that area can't be read now.
+    std::shared_ptr<PixelBuffer> grab(xcb_drawable_t drawable, const QRect& area);
+
+private:
+    struct Memory;
+    struct Segment {
+        uint32_t id;
+        std::shared_ptr<Memory> memory;
+    };
+    const Segment* freeSegment(size_t bytes);
+
+    const X11Connection& x_;
+    uint32_t damage_ = XCB_NONE;
+    uint8_t damageEvent_ = 0;
+    bool isDamaged_ = true;
+    std::vector<Segment> segments_;
+};
+
+} // namespace vela
