@@ -4,8 +4,8 @@
 #include "frames/PixelConversion.h"
 
 #include <QScopeGuard>
-#include <spa/param/video/format-utils.h>
 #include <fcntl.h>
+#include <spa/param/video/format-utils.h>
 
 namespace vela {
 
@@ -18,7 +18,8 @@ Error sharingEnded(const char* reason = nullptr) {
 
 bool hasPicture(const spa_buffer& buffer) {
     const spa_data* data = buffer.datas;
-    return buffer.n_datas > 0 && data->data && data->chunk->size > 0 && !(data->chunk->flags & SPA_CHUNK_FLAG_CORRUPTED);
+    return buffer.n_datas > 0 && data->data && data->chunk->size > 0 &&
+           !(data->chunk->flags & SPA_CHUNK_FLAG_CORRUPTED);
 }
 
 // A window's picture lies in a buffer as large as the display.
@@ -38,7 +39,8 @@ PipeWireReader::PipeWireReader(CaptureRun& run, int descriptor, uint32_t node, c
     std::call_once(once, [] { pw_init(nullptr, nullptr); });
     loop_ = pw_loop_new(nullptr);
     if (loop_) context_ = pw_context_new(loop_, nullptr, 0);
-    if (context_ && descriptor >= 0) core_ = pw_context_connect_fd(context_, fcntl(descriptor, F_DUPFD_CLOEXEC, 0), nullptr, 0);
+    if (context_ && descriptor >= 0)
+        core_ = pw_context_connect_fd(context_, fcntl(descriptor, F_DUPFD_CLOEXEC, 0), nullptr, 0);
     if (core_)
         stream_ = pw_stream_new(core_, "velaCast",
                                 pw_properties_new(PW_KEY_MEDIA_TYPE, "Video", PW_KEY_MEDIA_CATEGORY, "Capture",
@@ -76,14 +78,14 @@ void PipeWireReader::connect(uint32_t node) {
     const spa_rectangle usual{1920, 1080}, least{1, 1}, most{16384, 16384};
     const spa_fraction variable{0, 1}, fastest{ScreenRate, 1};
     const auto* wish = static_cast<const spa_pod*>(spa_pod_builder_add_object(
-        &builder, SPA_TYPE_OBJECT_Format, SPA_PARAM_EnumFormat,       //
-        SPA_FORMAT_mediaType, SPA_POD_Id(SPA_MEDIA_TYPE_video),       //
-        SPA_FORMAT_mediaSubtype, SPA_POD_Id(SPA_MEDIA_SUBTYPE_raw),   //
+        &builder, SPA_TYPE_OBJECT_Format, SPA_PARAM_EnumFormat,     //
+        SPA_FORMAT_mediaType, SPA_POD_Id(SPA_MEDIA_TYPE_video),     //
+        SPA_FORMAT_mediaSubtype, SPA_POD_Id(SPA_MEDIA_SUBTYPE_raw), //
         SPA_FORMAT_VIDEO_format,
         SPA_POD_CHOICE_ENUM_Id(5, SPA_VIDEO_FORMAT_BGRx, SPA_VIDEO_FORMAT_BGRx, SPA_VIDEO_FORMAT_BGRA,
                                SPA_VIDEO_FORMAT_RGBx, SPA_VIDEO_FORMAT_RGBA),
-        SPA_FORMAT_VIDEO_size, SPA_POD_CHOICE_RANGE_Rectangle(&usual, &least, &most),                 //
-        SPA_FORMAT_VIDEO_framerate, SPA_POD_CHOICE_RANGE_Fraction(&variable, &variable, &fastest),    //
+        SPA_FORMAT_VIDEO_size, SPA_POD_CHOICE_RANGE_Rectangle(&usual, &least, &most),              //
+        SPA_FORMAT_VIDEO_framerate, SPA_POD_CHOICE_RANGE_Fraction(&variable, &variable, &fastest), //
         SPA_FORMAT_VIDEO_maxFramerate, SPA_POD_CHOICE_RANGE_Fraction(&fastest, &variable, &fastest)));
     const auto flags = PW_STREAM_FLAG_AUTOCONNECT | PW_STREAM_FLAG_MAP_BUFFERS | PW_STREAM_FLAG_DONT_RECONNECT;
     if (pw_stream_connect(stream_, PW_DIRECTION_INPUT, node, pw_stream_flags(flags), &wish, 1) < 0)
@@ -98,7 +100,7 @@ void PipeWireReader::takeFormat(const spa_pod* format) {
         static_cast<spa_pod*>(spa_pod_builder_add_object(
             &builder, SPA_TYPE_OBJECT_ParamBuffers, SPA_PARAM_Buffers, //
             SPA_PARAM_BUFFERS_dataType, SPA_POD_CHOICE_FLAGS_Int(1 << SPA_DATA_MemFd | 1 << SPA_DATA_MemPtr))),
-        static_cast<spa_pod*>(spa_pod_builder_add_object(&builder, SPA_TYPE_OBJECT_ParamMeta, SPA_PARAM_Meta,  //
+        static_cast<spa_pod*>(spa_pod_builder_add_object(&builder, SPA_TYPE_OBJECT_ParamMeta, SPA_PARAM_Meta, //
                                                          SPA_PARAM_META_type, SPA_POD_Id(SPA_META_VideoCrop), //
                                                          SPA_PARAM_META_size, SPA_POD_Int(sizeof(spa_meta_region))))};
     pw_stream_update_params(stream_, wishes, 2);
@@ -125,7 +127,8 @@ void PipeWireReader::deliver(const spa_buffer& buffer) {
     if (!area) return void(error_ = area.error());
 
     const QPoint corner = content.topLeft() + area->topLeft();
-    auto* first = static_cast<uint8_t*>(data.data) + data.chunk->offset + ptrdiff_t(corner.y()) * stride + corner.x() * 4;
+    auto* first =
+        static_cast<uint8_t*>(data.data) + data.chunk->offset + ptrdiff_t(corner.y()) * stride + corner.x() * 4;
     const bool isRedFirst = format_.format == SPA_VIDEO_FORMAT_RGBx || format_.format == SPA_VIDEO_FORMAT_RGBA;
     const auto view = PixelBuffer::wrap(area->size(), isRedFirst ? PixelFormat::RGBA : PixelFormat::BGRA,
                                         {{first, area->width(), area->height(), stride}}, {});

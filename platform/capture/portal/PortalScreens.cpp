@@ -53,10 +53,9 @@ Token PortalScreens::captureWindow(WindowRequest request, CaptureReceiver receiv
 }
 
 Token PortalScreens::start(PortalSession::Kind kind, DisplayRequest request, CaptureReceiver receiver) {
-    return CaptureRun::start(QStringLiteral("Screen cast"), std::move(receiver),
-                             [this, self = shared_from_this(), kind, request](CaptureRun& run) {
-                                 return attempt(run, kind, request);
-                             });
+    return CaptureRun::start(
+        QStringLiteral("Screen cast"), std::move(receiver),
+        [this, self = shared_from_this(), kind, request](CaptureRun& run) { return attempt(run, kind, request); });
 }
 
 Result<void> PortalScreens::attempt(CaptureRun& run, PortalSession::Kind kind, const DisplayRequest& request) {

@@ -68,7 +68,8 @@ Result<void> PortalSession::connect() {
     auto subscribe = [&](const char* sender, const char* interface, const char* signal, const char* firstArgument) {
         subscriptions_.push_back(g_dbus_connection_signal_subscribe(
             bus_, sender, interface, signal, nullptr, firstArgument, G_DBUS_SIGNAL_FLAGS_NONE,
-            [](GDBusConnection*, const char*, const char* path, const char* interface, const char*, GVariant* parameters,
+            [](GDBusConnection*, const char*, const char* path, const char* interface, const char*,
+               GVariant* parameters,
                void* self) { static_cast<PortalSession*>(self)->hear(interface, path, parameters); },
             this, nullptr));
     };
@@ -80,7 +81,8 @@ Result<void> PortalSession::connect() {
 
 void PortalSession::hear(const char* interface, const char* path, GVariant* parameters) {
     if (g_str_equal(interface, Request)) {
-        if (g_variant_is_of_type(parameters, G_VARIANT_TYPE("(ua{sv})"))) responses_[path] = owned(g_variant_ref(parameters));
+        if (g_variant_is_of_type(parameters, G_VARIANT_TYPE("(ua{sv})")))
+            responses_[path] = owned(g_variant_ref(parameters));
     } else if (g_str_equal(interface, Session)) {
         hasClosed_ |= session_ == path;
     } else {
@@ -141,25 +143,31 @@ Result<PortalSession::Grant> PortalSession::start(Kind kind, bool showsCursor, c
     if (const auto connected = connect(); !connected) return connected.error();
     auto named = [](const char* name) { return std::pair("handle_token", g_variant_new_string(name)); };
 
-    const auto created = request("CreateSession", g_variant_new("(@a{sv})", options({named("create"), {"session_handle_token", g_variant_new_string("session")}})));
+    const auto created =
+        request("CreateSession",
+                g_variant_new("(@a{sv})",
+                              options({named("create"), {"session_handle_token", g_variant_new_string("session")}})));
     if (!created) return created.error();
     session_ = textIn(created->get(), "session_handle");
     if (!g_variant_is_object_path(session_)) return portalError(QStringLiteral("it names no session."));
 
     const uint32_t cursor = cursorModes() & (showsCursor ? CursorEmbedded : CursorHidden);
-    GVariant* wishes = options({named("select"),
-                 {"types", g_variant_new_uint32(kind)},
-                 {"cursor_mode", cursor ? g_variant_new_uint32(cursor) : nullptr},
-                 {"persist_mode", g_variant_new_uint32(PersistUntilRevoked)},
-                 {"restore_token", restoreToken.isEmpty() ? nullptr : g_variant_new_string(qUtf8Printable(restoreToken))}});
+    GVariant* wishes = options(
+        {named("select"),
+         {"types", g_variant_new_uint32(kind)},
+         {"cursor_mode", cursor ? g_variant_new_uint32(cursor) : nullptr},
+         {"persist_mode", g_variant_new_uint32(PersistUntilRevoked)},
+         {"restore_token", restoreToken.isEmpty() ? nullptr : g_variant_new_string(qUtf8Printable(restoreToken))}});
     const auto selected = request("SelectSources", g_variant_new("(o@a{sv})", session_.constData(), wishes));
     if (!selected) return selected.error();
 
-    const auto started = request("Start", g_variant_new("(os@a{sv})", session_.constData(), "", options({named("start")})));
+    const auto started =
+        request("Start", g_variant_new("(os@a{sv})", session_.constData(), "", options({named("start")})));
     if (!started) return started.error();
     const Value streams = owned(g_variant_lookup_value(started->get(), "streams", G_VARIANT_TYPE("a(ua{sv})")));
     if (!streams || g_variant_n_children(streams.get()) == 0) return captureRefused();
-    Grant grant{.pipeWire = std::make_shared<FileDescriptor>(openPipeWire()), .restoreToken = QString::fromUtf8(textIn(started->get(), "restore_token"))};
+    Grant grant{.pipeWire = std::make_shared<FileDescriptor>(openPipeWire()),
+                .restoreToken = QString::fromUtf8(textIn(started->get(), "restore_token"))};
     g_variant_get_child(streams.get(), 0, "(u@a{sv})", &grant.node, nullptr);
     return grant;
 }

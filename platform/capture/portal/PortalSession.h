@@ -19,7 +19,7 @@ class PortalSession {
 public:
     enum Kind : uint32_t { Monitor = 1, Window = 2 };
     struct Grant {
-        uint32_t node = 0;    // in PipeWire
+        uint32_t node = 0;                        // in PipeWire
         std::shared_ptr<FileDescriptor> pipeWire; // a connection on which the node is seen; -1 when there is none
         QString restoreToken; // good for one further session; empty when the user or the portal keeps nothing
     };
@@ -37,7 +37,8 @@ private:
     using Value = std::shared_ptr<_GVariant>;
     Result<void> connect();
     void hear(const char* interface, const char* path, _GVariant* parameters);
-    Result<Value> call(const char* interface, const char* method, _GVariant* parameters, _GUnixFDList** files = nullptr);
+    Result<Value> call(const char* interface, const char* method, _GVariant* parameters,
+                       _GUnixFDList** files = nullptr);
     // Calls a method that answers later, through a request of its own name, and gives its results.
     Result<Value> request(const char* method, _GVariant* parameters);
     uint32_t cursorModes();

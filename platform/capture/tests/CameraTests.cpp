@@ -65,7 +65,10 @@ TEST(CaptureRun, TellsOfEachOutageOnceAndGivesUpWhenRefused) {
             run.deliver(PixelBuffer::create({2, 2}));
             run.reportBrokenPicture();
         }
-        return captureError(number < 4 ? CaptureFault::Busy : number < 7 ? CaptureFault::Missing : CaptureFault::Refused, {});
+        return captureError(number < 4   ? CaptureFault::Busy
+                            : number < 7 ? CaptureFault::Missing
+                                         : CaptureFault::Refused,
+                            {});
     });
     ASSERT_TRUE(received.awaitFault(CaptureFault::Refused));
     QList<CaptureFault> faults;

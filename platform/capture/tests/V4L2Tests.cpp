@@ -95,10 +95,9 @@ TEST(V4L2Unpacker, DecodesJpegAlsoAfterRubbish) {
 
 TEST(V4L2Camera, KnowsAUsbCameraByModelAndSocketNotByNumber) {
     const QTemporaryDir system;
-    const QMap<QString, QByteArray> files{{"1-2/idVendor", "1234"},       {"1-2/idProduct", "abcd"},
-                                          {"1-2/product", "Fine Webcam"}, {"1-2/serial", "77"},
-                                          {"1-2/removable", "fixed"},     {"1-2/1-2:1.0/uevent", ""},
-                                          {"video4/name", "Fine: Fin"},   {"video4/index", "0"}};
+    const QMap<QString, QByteArray> files{
+        {"1-2/idVendor", "1234"},   {"1-2/idProduct", "abcd"},  {"1-2/product", "Fine Webcam"}, {"1-2/serial", "77"},
+        {"1-2/removable", "fixed"}, {"1-2/1-2:1.0/uevent", ""}, {"video4/name", "Fine: Fin"},   {"video4/index", "0"}};
     for (auto [name, text] : files.asKeyValueRange()) {
         QDir().mkpath(QFileInfo(system.filePath(name)).path());
         QFile file(system.filePath(name));

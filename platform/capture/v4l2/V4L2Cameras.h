@@ -17,7 +17,7 @@ private:
     struct Node {
         uint64_t inode = 0; // another one is another device, however quickly it took the name
         Ref<Camera> camera;
-        bool isSettled = false; // else it is looked at again and again
+        bool isSettled = false;   // else it is looked at again and again
         double forbiddenFrom = 0; // host seconds; a new node is closed to us until the system has set its rights
     };
 

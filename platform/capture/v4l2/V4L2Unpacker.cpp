@@ -21,7 +21,8 @@ VELA_VECTORIZED void interleave(const uint8_t* u, const uint8_t* v, uint8_t* __r
 // Empty when the driver does not know.
 QString matrixOf(const v4l2_pix_format& format) {
     if (!format.ycbcr_enc && !format.colorspace) return {};
-    const uint32_t encoding = format.ycbcr_enc ? format.ycbcr_enc : uint32_t(V4L2_MAP_YCBCR_ENC_DEFAULT(format.colorspace));
+    const uint32_t encoding =
+        format.ycbcr_enc ? format.ycbcr_enc : uint32_t(V4L2_MAP_YCBCR_ENC_DEFAULT(format.colorspace));
     const bool is601 = encoding == V4L2_YCBCR_ENC_601 || encoding == V4L2_YCBCR_ENC_XV601;
     return is601 ? QStringLiteral("601") : QStringLiteral("709");
 }
@@ -45,7 +46,8 @@ PixelBufferRef V4L2Unpacker::unpack(std::span<const uint8_t> bytes) {
     const bool isPacked = subtype_ == CameraFormat::YUYV || subtype_ == CameraFormat::UYVY;
     const auto planar =
         format_.quantization == V4L2_QUANTIZATION_FULL_RANGE ? PixelFormat::NV12FullRange : PixelFormat::NV12;
-    auto picture = PixelBuffer::create({int(format_.width), int(format_.height)}, isPacked ? PixelFormat::UYVY : planar);
+    auto picture =
+        PixelBuffer::create({int(format_.width), int(format_.height)}, isPacked ? PixelFormat::UYVY : planar);
     if (!picture || !(isPacked ? copyPacked(bytes, *picture) : copyPlanar(bytes, *picture))) return nullptr;
     picture->attachments.opaque = true;
     picture->attachments.yCbCrMatrix = matrixOf(format_);

@@ -24,7 +24,8 @@ xcb_atom_t X11Connection::atom(const char* name) const {
 
 QByteArray X11Connection::bytes(xcb_window_t window, xcb_atom_t property) const {
     constexpr uint32_t mostWords = 1 << 20;
-    const auto reply = ask(xcb_get_property_reply, xcb_get_property, false, window, property, XCB_ATOM_ANY, 0, mostWords);
+    const auto reply =
+        ask(xcb_get_property_reply, xcb_get_property, false, window, property, XCB_ATOM_ANY, 0, mostWords);
     if (!reply) return {};
     return {static_cast<const char*>(xcb_get_property_value(reply.get())), xcb_get_property_value_length(reply.get())};
 }

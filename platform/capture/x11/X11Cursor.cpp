@@ -6,7 +6,8 @@
 namespace vela {
 
 X11Cursor::X11Cursor(const X11Connection& x)
-    : x_(x), isAvailable_(x.has(xcb_xfixes_id) && x.ask(xcb_xfixes_query_version_reply, xcb_xfixes_query_version, 4, 0)) {}
+    : x_(x),
+      isAvailable_(x.has(xcb_xfixes_id) && x.ask(xcb_xfixes_query_version_reply, xcb_xfixes_query_version, 4, 0)) {}
 
 bool X11Cursor::update(const QRect& area) {
     const auto cursor = isAvailable_ ? x_.ask(xcb_xfixes_get_cursor_image_reply, xcb_xfixes_get_cursor_image) : nullptr;

@@ -61,9 +61,9 @@ std::shared_ptr<PixelBuffer> X11Grabber::grab(xcb_drawable_t drawable, const QRe
     const Segment* segment = freeSegment(bytes);
     if (!segment) return nullptr;
     xcb_damage_subtract(x_, damage_, XCB_NONE, XCB_NONE);
-    const auto reply = x_.ask(xcb_shm_get_image_reply, xcb_shm_get_image, drawable, int16_t(area.x()), int16_t(area.y()),
-                              uint16_t(area.width()), uint16_t(area.height()), ~0u, XCB_IMAGE_FORMAT_Z_PIXMAP,
-                              segment->id, 0);
+    const auto reply =
+        x_.ask(xcb_shm_get_image_reply, xcb_shm_get_image, drawable, int16_t(area.x()), int16_t(area.y()),
+               uint16_t(area.width()), uint16_t(area.height()), ~0u, XCB_IMAGE_FORMAT_Z_PIXMAP, segment->id, 0);
     if (!reply || reply->size != bytes || (reply->depth != 24 && reply->depth != 32)) return nullptr;
     isDamaged_ = false;
     const auto memory = segment->memory;

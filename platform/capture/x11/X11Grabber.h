@@ -14,7 +14,7 @@ public:
     bool isUsable() const { return damage_ != XCB_NONE; }
 
     struct News {
-        bool isDamaged = false; // drawn into since the last grab
+        bool isDamaged = false;    // drawn into since the last grab
         bool isRearranged = false; // the window's size, or the displays, may be others
     };
     // Reads the connection's events.

@@ -44,11 +44,13 @@ QList<DisplayInfo> readDisplays(const X11Connection& x) {
     if (x.has(xcb_randr_id)) {
         x.ask(xcb_randr_query_version_reply, xcb_randr_query_version, 1, 5);
         const auto reply = x.ask(xcb_randr_get_monitors_reply, xcb_randr_get_monitors, x.root(), true);
-        auto monitors = reply ? xcb_randr_get_monitors_monitors_iterator(reply.get()) : xcb_randr_monitor_info_iterator_t{};
+        auto monitors =
+            reply ? xcb_randr_get_monitors_monitors_iterator(reply.get()) : xcb_randr_monitor_info_iterator_t{};
         for (; monitors.rem; xcb_randr_monitor_info_next(&monitors)) {
             const auto& monitor = *monitors.data;
-            displays.insert(monitor.primary ? 0 : displays.size(),
-                            displayNamed(nameOf(x, monitor.name), {monitor.x, monitor.y, monitor.width, monitor.height}));
+            displays.insert(
+                monitor.primary ? 0 : displays.size(),
+                displayNamed(nameOf(x, monitor.name), {monitor.x, monitor.y, monitor.width, monitor.height}));
         }
     }
     if (const auto whole = boundsOf(x, x.root()); whole && displays.isEmpty())
@@ -66,9 +68,10 @@ QList<WindowInfo> readWindows(const X11Connection& x) {
         if (const auto types = x.numbers(window, type); !bounds || types.contains(desktop) || types.contains(panel))
             continue;
         const QByteArray owner = x.bytes(window, XCB_ATOM_WM_CLASS).split('\0').value(1), title = x.bytes(window, name);
-        windows.prepend({window, QString::fromUtf8(owner),
-                         title.isEmpty() ? QString::fromLatin1(x.bytes(window, XCB_ATOM_WM_NAME)) : QString::fromUtf8(title),
-                         int(x.numbers(window, process).value(0)), *bounds});
+        windows.prepend(
+            {window, QString::fromUtf8(owner),
+             title.isEmpty() ? QString::fromLatin1(x.bytes(window, XCB_ATOM_WM_NAME)) : QString::fromUtf8(title),
+             int(x.numbers(window, process).value(0)), *bounds});
     }
     return windows;
 }

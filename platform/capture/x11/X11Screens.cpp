@@ -68,7 +68,8 @@ Result<void> streamWindow(CaptureRun& run, xcb_window_t window) {
         if (!shape) return windowMissing();
         const uint64_t time = hostTime();
         xcb_composite_name_window_pixmap(x, window, pixmap);
-        run.deliver(grabber.grab(pixmap, {shape->border_width, shape->border_width, shape->width, shape->height}), time);
+        run.deliver(grabber.grab(pixmap, {shape->border_width, shape->border_width, shape->width, shape->height}),
+                    time);
         xcb_free_pixmap(x, pixmap);
         xcb_flush(x);
     }
