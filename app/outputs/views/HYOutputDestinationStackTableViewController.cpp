@@ -55,9 +55,9 @@ QWidget* Controller::loadView() {
     list_->setAllowsMultipleSelection(false);
     list_->setDrawsSelection(false);
     QPalette colors = list_->viewport()->palette();
-    colors.setColor(QPalette::Dark, HYTheme::sharedTheme().programViewBackgroundColor);
+    colors.setColor(QPalette::Window, HYTheme::sharedTheme().programViewBackgroundColor);
     list_->viewport()->setPalette(colors);
-    list_->viewport()->setBackgroundRole(QPalette::Dark);
+    list_->viewport()->setBackgroundRole(QPalette::Window);
     QObject::connect(list_, &OutlineView::selectionChanged, list_, [this] { selectionDidChange(); });
 
     emptyNote_ =

@@ -25,7 +25,7 @@ QList<Choice> profileLevels() {
                                                             {"High", "3_0 3_1 3_2 4_0 4_1 4_2 5_0 5_1 5_2"}};
     QList<Choice> choices{{"Auto", toVariant(QString())}, {}};
     for (const auto& [profile, levels] : profiles)
-        for (const QString& level : QString(levels).split(' ') << "AutoLevel") {
+        for (const QString& level : (QString(levels) + " AutoLevel").split(' ')) {
             const QString name = QStringLiteral("H264_%1_%2").arg(profile, level);
             choices.append({QString(name).replace('_', ' '), name});
         }
