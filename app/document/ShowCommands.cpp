@@ -57,7 +57,7 @@ void ShowCommands::setup() {
 
 void ShowCommands::addActions() {
     addAction(
-        "startOrStopShow:", [this](auto&) { startOrStopShow(KeyCodes::currentModifierFlags()); },
+        "startOrStopShow:", [this](const ActionSender& sender) { startOrStopShow(modifierFlagsOf(sender)); },
         [this](MenuItem& item) {
             item.setTitle(isOnAir(showState()) ? "Stop Show" : "Start Show");
             return true;

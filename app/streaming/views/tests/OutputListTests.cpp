@@ -181,7 +181,9 @@ TEST_F(OutputList, MixesAreMadeRenamedAndDeleted) {
     find<QAbstractButton>("solo", window)->click();
     EXPECT_FALSE(find<HYAudioControl>("volume", window)->isMuted());
 
-    const auto send = [&](const QString& action) { Actions::target(action, find("audioMix", window))->perform(action, {}); };
+    const auto send = [&](const QString& action) {
+        Actions::target(action, find("audioMix", window))->perform(action, {});
+    };
     for (const QString name : {"Guests", "Program Mix", ""}) {
         Alert::setAnswerer([&](Alert& alert) {
             static_cast<QLineEdit*>(alert.accessoryView.data())->setText(name);
@@ -263,7 +265,8 @@ TEST_F(OutputList, RecordingShowsItsStatusAndJoinsTheRecentOnes) {
 
 TEST_F(OutputList, StreamIsSetUpFromAProfileAndShowsItsStatus) {
     RtmpServer server;
-    const auto output = std::static_pointer_cast<HYStreamWriterOutputDestination>(addKind("HYStreamWriterOutputDestination"));
+    const auto output =
+        std::static_pointer_cast<HYStreamWriterOutputDestination>(addKind("HYStreamWriterOutputDestination"));
     EXPECT_FALSE(find("startOrStopOutputDestination:")->isEnabled());
     chosenPath = folder.filePath("profile.xml");
     QFile profile(chosenPath);
