@@ -32,6 +32,12 @@ void tellWhenNDIIsUnavailable(const HYOutputDestination& output, const Error& er
         .beginSheet(nullptr, [](int, bool) {});
 }
 
+// Window managers take Alt with the mouse, so on a button Ctrl stands in for it.
+uint32_t modifierFlagsOf(const ActionSender& sender) {
+    const uint32_t flags = KeyCodes::currentModifierFlags();
+    return sender.as<QWidget>() && (flags & KeyCodes::Command) ? flags | KeyCodes::Option : flags;
+}
+
 } // namespace
 
 void ShowCommands::setup() {
@@ -103,6 +109,7 @@ std::function<void()> ShowCommands::later(void (ShowCommands::*step)()) {
 void ShowCommands::startShow() {
     const auto show = openShow();
     if (!show) return;
+    finalizeUserInput(); // else the warning would be about what has just been typed
     validateShowStart();
     show->showController->start(later(&ShowCommands::showWillGoLive), later(&ShowCommands::stopShow));
 }

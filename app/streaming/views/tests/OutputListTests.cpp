@@ -21,7 +21,6 @@
 
 using namespace vela;
 using namespace vela::testing;
-using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 
 namespace {
