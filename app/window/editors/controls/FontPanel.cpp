@@ -64,7 +64,10 @@ FontPanel::FontPanel(QWidget* parent, const QString& fontName)
 
 void FontPanel::showFaces(const QString& family, const QString& style) {
     const QSignalBlocker silent(faces_);
-    const QStringList styles = QFontDatabase::styles(family);
+    QStringList styles = QFontDatabase::styles(family);
+    std::ranges::sort(styles, {}, [&](const QString& one) {
+        return std::pair(QFontDatabase::weight(family, one), QFontDatabase::italic(family, one));
+    });
     faces_->clear();
     faces_->addItems(styles);
     faces_->setCurrentRow(int(std::max<qsizetype>(styles.indexOf(styles.contains(style) ? style : "Regular"), 0)));

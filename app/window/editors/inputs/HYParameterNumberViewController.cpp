@@ -84,7 +84,7 @@ QWidget* HYParameterNumberViewController::loadView() {
     const Scale scale = this->scale();
     FormRow* row = makeRow();
     auto* field = makeNumberField(*row, scale.pattern, scale.unit);
-    addRemoteControlMenu(field);
+    if (!scale.transformer) addRemoteControlMenu(field); // remote control counts no pixels
 
     auto* turning = new QWidget;
     auto* line = new QHBoxLayout(turning);
@@ -97,7 +97,7 @@ QWidget* HYParameterNumberViewController::loadView() {
         auto* text =
             new Label(value ? NumberFormatter("0.##").stringForValue(shown) : none, Font::Note, Tone::Secondary);
         text->setAlignment(alignment | Qt::AlignVCenter);
-        text->setFixedWidth(std::max(31, text->sizeHint().width()));
+        text->setFixedWidth(std::max(26, text->sizeHint().width()));
         line->addWidget(text);
     };
     auto* wheel = new LXJogWheel;

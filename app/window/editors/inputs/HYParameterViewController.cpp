@@ -122,6 +122,11 @@ void HYParameterViewController::showInputAgain(TextField& field, const BindingOp
     const auto edited = renderer();
     if (!edited) return;
     const QVariant value = edited->valueForInputKey(port);
+    if (options.transformer)
+        velaLog(
+            LogRendering, 3,
+            QStringLiteral("-[HYCompositionParameterView control:textShouldEndEditing:] had transformer for value: %1")
+                .arg(value.toString()));
     field.setObjectValue(options.transformer ? options.transformer->transform(value) : value);
 }
 

@@ -1,0 +1,115 @@
+#include "EditorsTest.h"
+#include "controls/menus/HYMenu.h"
+#include "editors/controls/HYDatePicker.h"
+#include "editors/controls/HYPlayheadControl.h"
+#include "editors/controls/HYThemeSRRecorderControl.h"
+#include "editors/controls/HYXYControlView.h"
+#include "editors/controls/LXJogWheel.h"
+
+#include <QMenuBar>
+#include <QSignalSpy>
+
+using namespace vela;
+using namespace vela::testing;
+
+TEST(JogWheel, StepsByDragsAndClicks) {
+    const struct {
+        QList<QPointF> places;
+        Qt::KeyboardModifiers modifiers;
+        double value;
+    } cases[] = {{{{50, 10}, {65, 10}}, {}, 1.5},
+                 {{{50, 10}, {65, 10}}, Qt::ShiftModifier | Qt::ControlModifier, 0.15},
+                 {{{5, 10}, {7, 10}}, Qt::ControlModifier, 2},
+                 {{{50, 10}, {500, 10}, {490, 10}}, {}, 4}, // back from the limit at once
+                 {{{5, 10}}, {}, -0.1},
+                 {{{95, 10}}, {}, 0.1},
+                 {{{50, 10}}, {}, 0}};
+    for (const auto& [places, modifiers, value] : cases) {
+        LXJogWheel wheel;
+        wheel.resize(100, 24);
+        wheel.setFullRotationScale(36);
+        wheel.maxValue = 5;
+        drag(&wheel, places, modifiers);
+        EXPECT_NEAR(wheel.doubleValue(), value, 1e-9);
+    }
+}
+
+TEST(JogWheel, ResetsByDoubleClickAndCollectsScrolling) {
+    LXJogWheel wheel;
+    wheel.resize(100, 24);
+    wheel.doubleClickValue = 7;
+    sendMouse(&wheel, QEvent::MouseButtonDblClick, {50, 12});
+    sendMouse(&wheel, QEvent::MouseButtonRelease, {50, 12});
+    QSignalSpy turns(&wheel, &LXJogWheel::turned);
+    for (const QPoint delta : {QPoint(2, 0), QPoint(3, 1), QPoint(4, 0), QPoint(1, 9)}) {
+        QWheelEvent event({50, 12}, {}, delta, {}, {}, {}, Qt::NoScrollPhase, false);
+        QApplication::sendEvent(&wheel, &event);
+    }
+    ASSERT_TRUE(spinUntil([&] { return !turns.isEmpty(); }));
+    EXPECT_EQ(wheel.doubleValue(), 16);
+    EXPECT_EQ(turns.size(), 1);
+}
+
+TEST(Playhead, ADragWinsOverPlayback) {
+    HYPlayheadControl playhead;
+    playhead.resize(101, 16);
+    double released = -1;
+    playhead.mouseUpHandler = [&](double position) { released = position; };
+    sendMouse(&playhead, QEvent::MouseButtonPress, {50.5, 5});
+    playhead.setPlayheadPosition(3);
+    sendMouse(&playhead, QEvent::MouseButtonRelease, {-30, 5});
+    EXPECT_EQ(playhead.playheadRect().x(), 50);
+    EXPECT_EQ(released, 0);
+    playhead.setDuration(NAN);
+    EXPECT_EQ(playhead.playheadRect().x(), 0);
+}
+
+TEST(XYControl, TellsOffsetsBeyondADeadZoneAndClicksFromTheCentre) {
+    HYXYControlView pad;
+    pad.resize(200, 100);
+    QList<QPointF> dragged, clicked;
+    pad.mouseDraggedBlock = [&](QPointF offset) { dragged.append(offset); };
+    pad.mouseClickedBlock = [&](QPointF place) { clicked.append(place); };
+    drag(&pad, {{50, 50}, {52, 47}, {63, 58}});
+    drag(&pad, {{0, 0}});
+    EXPECT_EQ(dragged, (QList<QPointF>{{0, 0}, {0.1, -0.1}}));
+    EXPECT_EQ(clicked, (QList<QPointF>{{-1, 1}}));
+}
+
+TEST(Recorder, KeepsKeysFromMenusAndLayersUntilItEnds) {
+    QWidget window;
+    auto* menu = new Menu("File", &window);
+    menu->addItem("Save", "saveDocument:", QKeySequence("Ctrl+S"));
+    (new QMenuBar(&window))->addMenu(menu);
+    auto* recorder = new HYThemeSRRecorderControl(&window);
+    window.show();
+
+    drag(recorder, {{5, 5}});
+    EXPECT_FALSE(HYMenu::eventTriggersEnabled());
+    QTest::keyClick(recorder, Qt::Key_S, Qt::ControlModifier);
+    EXPECT_TRUE(recorder->refusal().contains("Save"));
+    QTest::keyClick(recorder, Qt::Key_F5, Qt::ControlModifier);
+    EXPECT_EQ(std::pair(recorder->keyCode(), recorder->modifiers()), std::pair(96ll, 0x100000ull));
+
+    const std::function<void()> waysOut[] = {[&] { QTest::keyClick(recorder, Qt::Key_Escape); },
+                                             [&] {
+                                                 drag(&window, {{1, 1}});
+                                             },
+                                             [&] { recorder->hide(); }, [&] { delete recorder; }};
+    for (const auto& giveUp : waysOut) {
+        EXPECT_EQ(recorder->keyCode(), 96);
+        recorder->beginRecording();
+        giveUp();
+        EXPECT_TRUE(HYMenu::eventTriggersEnabled());
+    }
+}
+
+TEST(DatePicker, HoldsSecondsBelowADay) {
+    HYDatePicker picker;
+    EXPECT_FALSE(picker.isHighlighted());
+    for (const auto& [given, held] : {std::pair(90.0, 90.0), {1e12, 86399}, {-5, 0}}) {
+        picker.setSeconds(given);
+        EXPECT_EQ(picker.seconds(), held);
+    }
+    EXPECT_TRUE(picker.isHighlighted());
+}
