@@ -88,7 +88,7 @@ QWidget* OutputRowViewController::makeHead() {
     QObject::connect(title_, &TextField::valueCommitted, title_, [this] { commitTitle(); });
     summary_ = new Label({}, Font::Note, Tone::Secondary);
     summary_->setObjectName("summary");
-    summary_->setIndent(7); // as the text of the field above
+    summary_->setContentsMargins(5, 0, 0, 0); // as the text of the field above
     auto* texts = new QVBoxLayout;
     texts->setSpacing(0);
     texts->addStretch();
