@@ -34,7 +34,7 @@ const Phase& phase(LaunchSteps::Phase which) {
         // Outputs go first, so that every recording is a closed file before anything that it needs is gone.
         {"should terminate", {"StopOutputs", "ZoomMeeting"}},
         {"will terminate",
-         {"CloseDocuments", "VirtualAudioDriverReset", "DeckLinkBrowserStop", "ZoomMeeting", "CallRoomTLSCleanup",
+         {"CloseDocuments", "SaveAccounts", "VirtualAudioDriverReset", "DeckLinkBrowserStop", "ZoomMeeting", "CallRoomTLSCleanup",
           "WipePreferences"}},
     };
     return phases[which];

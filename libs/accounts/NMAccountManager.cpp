@@ -243,7 +243,7 @@ void NMAccountManager::checkFacebookPermissions(std::function<void(const QString
         if (error) completion({}, error);
         if (--check->unanswered == 0) completion(check->reports, {});
     };
-    answerQueue().async([facebookAccounts, take] { // where the answers count, too
+    answerQueue().sync([&] { // those that can't be asked are counted in turn with the answers
         for (const auto& account : facebookAccounts)
             if (const auto service = std::dynamic_pointer_cast<NMFacebookNetworkService>(account->networkService()))
                 service->checkPermissions(take);

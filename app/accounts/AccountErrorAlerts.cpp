@@ -1,0 +1,56 @@
+#include "accounts/AccountErrors.h"
+#include "accounts/NMAccountConstants.h"
+#include "accounts/NMAccountManager.h"
+#include "data/Values.h"
+#include "object/NotificationCenter.h"
+#include "shell/LaunchSteps.h"
+#include "shell/notifications/AccountNotifications.h"
+#include "threads/Queue.h"
+#include "ui/Alert.h"
+
+// How the errors of accounts reach the user: those of one account as notifications of the desktop, others as alerts.
+
+namespace vela {
+
+namespace {
+
+namespace Converter = NMAccountErrorEnumConverter;
+
+// Not modal: it may come at any time, also on air.
+void showAlert(const QVariantMap& userInfo) {
+    const auto reason = stringValue(userInfo.value(ErrorFailureReasonKey));
+    const QString message = stringValue(userInfo.value(ErrorDescriptionKey)).value_or(QString());
+    const QString recovery = stringValue(userInfo.value(ErrorRecoverySuggestionKey)).value_or(QString());
+    if (!reason && message.isEmpty()) return;
+    Alert alert(message, reason ? *reason + "\n\n" + recovery : QString());
+    alert.style = Alert::Critical;
+    alert.beginSheet(nullptr, [](int, bool) {});
+}
+
+void handleAccountErrors(const Notification& notification) {
+    const QVariantMap& userInfo = notification.userInfo;
+    if (userInfo.isEmpty()) return;
+    NMAccountManager& manager = NMAccountManager::shared();
+    const auto account = manager.accountFor(QUuid(userInfo.firstKey()));
+    const int code = int(integerValue(userInfo.first()).value_or(0));
+    const auto known = Converter::errorCodeToErrorDictionary(code);
+    if (!account && !known) {
+        if (manager.isErrorAllowed(userInfo)) Queue::main().async([userInfo] { showAlert(userInfo); });
+        return;
+    }
+    const QString body = known ? known->value(Converter::localizedDescriptionKey).toString() : QString();
+    const QUrl image = account ? account->serviceImageURL() : QUrl();
+    const bool isBoxCast = account && account->serviceType() == NMWebServiceProvider::boxCast;
+    if (isBoxCast && Converter::checkBoxCastUserHasRTMPFeatureEnabledForErrorCode(code))
+        postAccountNotificationWithId(code, "Additional setup needed.", body, image);
+    if (Converter::checkTokenHasExpiredFor(code)) postAccountNotificationWithId(code, "Account token expired.", body, image);
+}
+
+const bool provided = LaunchSteps::provide("AccountErrors", [] {
+    static Token observation;
+    observation = NotificationCenter::shared().observe(NMAccountErrorNotification, handleAccountErrors);
+});
+
+} // namespace
+
+} // namespace vela

@@ -1,0 +1,61 @@
+#include "accounts/AccountsHost.h"
+#include "data/UserDefaults.h"
+#include "shell/LaunchSteps.h"
+#include "testproviders/AccountsTest.h"
+#include "ui/Alert.h"
+
+namespace vela::testing {
+
+using AccountSetup = AccountsTest;
+
+TEST_F(AccountSetup, OffersTenServicesWithTheUsersRegistrations) {
+    server(youtube);
+    server(facebook);
+    UserDefaults& defaults = UserDefaults::standard();
+    defaults.setValue("HYYouTubeAppIdentifier", "custom");
+    const AccountsHost host;
+    const auto records = host.webServiceClientCredentials();
+    ASSERT_EQ(records.size(), 10);
+    for (const auto& record : records) {
+        EXPECT_EQ(record.isComplete(), record.serviceProvider == youtube || record.serviceProvider == facebook);
+        const auto placeholder = record.serviceProviderClassType.make({});
+        EXPECT_EQ(placeholder->serviceType(), record.serviceProvider);
+        EXPECT_EQ(record.serviceProviderClassTypeIdentifier(), "com.nemba.accounts." + placeholder->className());
+    }
+    EXPECT_EQ(records[1].clientID, "4711") << "an ID without a secret does not count";
+    EXPECT_EQ(host.facebookAppAccessToken(), "4711|" + server(facebook).clientSecret);
+
+    defaults.setValue("HYYouTubeClientSecret", "own");
+    EXPECT_EQ(AccountsHost().webServiceClientCredentials()[1].clientID, "custom");
+    defaults.remove("HYYouTubeAppIdentifier");
+}
+
+// Without a desktop that shows notifications, those are alerts, too.
+TEST_F(AccountSetup, ErrorsReachTheUser) {
+    LaunchSteps::run(LaunchSteps::Init);
+    const auto box = newAccount(boxCast), other = newAccount(twitch);
+    manager.accounts = {box, other};
+    QStringList shown;
+    const auto before = Alert::setAnswerer([&](Alert& alert) {
+        shown.append(alert.messageText + '|' + alert.informativeText);
+        return Alert::SecondButton;
+    });
+    const QVariantMap described{{ErrorDescriptionKey, "A"}, {ErrorFailureReasonKey, "B"}, {ErrorRecoverySuggestionKey, "C"}};
+    const std::pair<QVariantMap, QString> cases[] = {
+        {{{other->uuidString(), 802}}, {}},
+        {{{other->uuidString(), 201}}, {}},
+        {{{box->uuidString(), 802}}, "Additional setup needed.|Enable the static RTMP add-on in your BoxCast account."},
+        {described, "A|B\n\nC"},
+        {described, {}},
+        {{{other->uuidString(), 401}}, "Account token expired.|Access token has expired, been revoked, or is otherwise invalid."}};
+    QStringList expected;
+    for (const auto& [userInfo, text] : cases) {
+        NotificationCenter::shared().post(NMAccountErrorNotification, nullptr, userInfo);
+        if (!text.isEmpty()) expected.append(text);
+        EXPECT_TRUE(spinUntil([&] { return shown.size() >= expected.size(); }, 20000));
+    }
+    EXPECT_EQ(shown, expected);
+    Alert::setAnswerer(before);
+}
+
+} // namespace vela::testing

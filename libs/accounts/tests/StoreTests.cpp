@@ -1,0 +1,196 @@
+#include "accounts/NMAccountFactory.h"
+#include "accounts/store/NMDataStore.h"
+#include "accounts/web/OAuth1.h"
+#include "data/Files.h"
+#include "data/Folders.h"
+#include "data/Secrets.h"
+#include "data/UserDefaults.h"
+#include "testproviders/AccountsTest.h"
+
+#include <QTemporaryDir>
+
+namespace vela::testing {
+
+namespace {
+
+using Map = QVariantMap;
+
+// Real ones that can be out of reach.
+struct UnreliableSecrets : Secrets {
+    Result<void> set(const QString& service, const QString& account, const QByteArray& secret) override {
+        return canWrite ? real->set(service, account, secret) : failure;
+    }
+    Result<QByteArray> get(const QString& service, const QString& account) const override {
+        return canRead ? real->get(service, account) : failure;
+    }
+    Result<void> remove(const QString& service, const QString& account) override { return real->remove(service, account); }
+
+    std::atomic<bool> canRead = true, canWrite = true;
+    const Error failure{SecretErrorDomain, SecretsNotAvailable};
+    QTemporaryDir folder;
+    const std::unique_ptr<Secrets> real = inFolder(folder.filePath("secrets"));
+};
+
+const QString itemService = "com.nemba.nmkeychainstore";
+
+} // namespace
+
+TEST(KeychainStore, NeverOverwritesWhatItCouldNotRead) {
+    UnreliableSecrets secrets;
+    NMKeychainStore("store", &secrets).setObject(Map{{"old", 1}}, "accounts");
+    secrets.canRead = false;
+    NMKeychainStore store("store", &secrets);
+    store.setObject(Map{{"new", 2}}, "accounts");
+    EXPECT_FALSE(store.synchronizeAndWait());
+    secrets.canRead = true;
+    EXPECT_TRUE(store.synchronizeAndWait());
+    EXPECT_EQ(NMKeychainStore("store", &secrets).objectForKey("accounts"), QVariant(Map{{"old", 1}, {"new", 2}}));
+}
+
+TEST(KeychainStore, TriesAFailedWriteAgainAndKeepsNoEmptyItem) {
+    UnreliableSecrets secrets;
+    NMKeychainStore store("store", &secrets);
+    secrets.canWrite = false;
+    store.setObject("token", "key");
+    EXPECT_FALSE(store.synchronizeAndWait());
+    secrets.canWrite = true;
+    EXPECT_TRUE(spinUntil([&] { return bool(secrets.get(itemService, "store")); }, 30000));
+    store.removeObjectForKey("key");
+    EXPECT_TRUE(store.synchronizeAndWait());
+    EXPECT_EQ(secrets.get(itemService, "store").error().code(), SecretNotFound);
+}
+
+TEST(KeychainStore, SetsADamagedItemAside) {
+    UnreliableSecrets secrets;
+    ASSERT_TRUE(secrets.set(itemService, "store", "bplist00 torn"));
+    NMKeychainStore("store", &secrets).setObject(1, "key");
+    EXPECT_EQ(secrets.get(itemService, "store.damaged").valueOr({}), "bplist00 torn");
+    EXPECT_EQ(NMKeychainStore("store", &secrets).objectForKey("key"), 1);
+}
+
+struct Manager : AccountsTest {
+    Ref<NMAccount> add(NMWebServiceProvider provider, const Map& dictionary) {
+        const auto account = NMAccountFactory::shared().createAccountFor({}, dictionary, provider);
+        manager.insertObject(account, 0);
+        manager.saveAccounts();
+        return account;
+    }
+    static Map stored() { return NMDataStore::shared().keychain().objectForKey("accountsData").toMap(); }
+};
+
+TEST_F(Manager, EachServiceKeepsItsOwnKeys) {
+    const Map common{{"USERNAME", "ann"}, {"PASSWORD", ""}, {"ACCESS_TOKEN", "a"}, {"REFRESH_TOKEN", "r"}, {"IDENTIFIER", "1"}, {"EMAIL", "e"}, {"USER_IMAGE_URL", "u"}};
+    const std::map<NMWebServiceProvider, Map> own{
+        {periscope, {{"TWITTER_ID", "2"}, {"TWITTER_USERNAME", "t"}, {"DISPLAY_USERNAME", "d"}}},
+        {boxCast, {{"BOXCAST_RTMP", true}}},
+        {screen9, {{"SCREEN9_ACCOUNT_ID", "3"}, {"SCREEN9_ACCOUNT_NAME", "n"}, {"SCREEN9_USER_ID", "4"}}},
+        {twitter, {{"OA_TOKEN", OAuth1Token{"k", "s"}.stored()}}},
+        {zoom, {}}};
+    Map all = common;
+    for (const auto& [provider, keys] : own) all.insert(keys);
+    for (const auto& [provider, keys] : own) add(provider, all);
+    restart();
+    for (auto [provider, keys] : own) {
+        keys.insert(provider == twitter ? Map{{"USERNAME", "ann"}} : common);
+        EXPECT_EQ(manager.accountsFor(provider).at(0)->dictionary(), keys) << int(provider);
+    }
+    EXPECT_EQ(manager.accountsFor(twitter)[0]->readableConfigurationDictionary(), (Map{{"USERNAME", "ann"}, {"ACCESS_TOKEN", "k"}}));
+
+    const auto account = manager.accountsFor(boxCast)[0];
+    account->configure({{"USERNAME", 5}, {"REFRESH_TOKEN", 5}, {"BOXCAST_RTMP", "no"}, {"EMAIL", "later"}});
+    EXPECT_TRUE(account->userName().isNull());
+    EXPECT_EQ(account->refreshToken(), "r");
+    EXPECT_TRUE(account->isValid());
+    EXPECT_EQ(account->email(), "later");
+}
+
+TEST_F(Manager, CarriesOverWhatItCannotLoadButNotWhatWasRemoved) {
+    const QString unknown = "11111111-2222-3333-4444-555555555555";
+    NMDataStore& store = NMDataStore::shared();
+    store.saveObject(Map{{unknown, Map{{"ACCESS_TOKEN", "kept"}}}}, "accountsData", NMDataStore::Sensitive);
+    store.saveObject(Map{{unknown, "A Later Service"}}, "accounts.plist", NMDataStore::Public);
+    const auto removed = add(twitch, {{"USERNAME", "bob"}});
+    add(twitch, {{"USERNAME", "ann"}});
+    add(twitch, {{"USERNAME", "ann"}});
+    restart();
+    manager.fetchAccounts();
+    EXPECT_EQ(manager.accounts.size(), 2);
+    clearNotifications();
+    manager.removeAccount(manager.accountFor(removed->uuid()));
+    manager.removeAccount(removed);
+    EXPECT_EQ(count(traitsOf(twitch).accountDidChangeNotificationString), 1);
+    restart();
+    ASSERT_EQ(manager.accounts.size(), 1);
+    EXPECT_EQ(stored().keys(), (Map{{unknown, 0}, {manager.accounts.at(0)->uuidString(), 0}}.keys()));
+    EXPECT_EQ(store.loadObjectFromPublicDataStoreFor("accounts.plist").toMap().keys(), stored().keys());
+}
+
+TEST_F(Manager, ADamagedIndexCostsNoToken) {
+    const auto first = add(twitch, {{"USERNAME", "ann"}});
+    NMDataStore::shared().waitUntilSaved();
+    const QString index = applicationSupportFolder() + "/accounts.plist";
+    ASSERT_TRUE(writeFileAtomically(index, "torn"));
+    restart();
+    add(zoom, {{"USERNAME", "bob"}});
+    NMDataStore::shared().waitUntilSaved();
+    EXPECT_TRUE(stored().contains(first->uuidString()));
+    EXPECT_EQ(readFile(index + ".damaged").valueOr({}), "torn");
+}
+
+TEST_F(Manager, ConvertsOldAccountsOnce) {
+    const auto keys = std::make_shared<NMAccountConstantsCompatibility>();
+    keys->twitchKeychainTokenKey = keys->youTubeKeychainTokenKey = "token";
+    keys->twitchKeychainScreenNameKey = "name";
+    manager.setDelegateOfCompatibility(keys);
+    NMDataStore::shared().keychain().setObject("t", "token");
+    NMDataStore::shared().keychain().setObject("ann", "name");
+    UserDefaults::standard().remove("oldAccountsLoaded");
+    restart();
+    ASSERT_EQ(manager.accounts.size(), 1);
+    EXPECT_EQ(stored().values(), (QVariantList{Map{{"ACCESS_TOKEN", "t"}, {"USERNAME", "ann"}}}));
+    manager.removeObjectFromAccountsAtIndex(0);
+    restart();
+    EXPECT_TRUE(manager.accounts.isEmpty());
+}
+
+TEST_F(Manager, FindsAccountsAndDuplicates) {
+    const auto ann = add(boxCast, {{"USERNAME", "Ann McCoy"}});
+    EXPECT_EQ(manager.accountExistsFor("BoxCast", "Ann McCoy"), ann);
+    EXPECT_FALSE(manager.accountExistsFor("boxcast", "Ann McCoy"));
+    EXPECT_TRUE(manager.accountExistsForProviderName("bOXCAST"));
+    EXPECT_EQ(manager.accountsForName("ann mccoy", "BoxCast").size(), 1);
+    EXPECT_FALSE(manager.areAllAccountsValid()) << "without the add-on";
+
+    add(screen9, {{"USERNAME", "ann"}, {"EMAIL", "a"}});
+    add(youtube, {{"USERNAME", "ann"}});
+    const std::tuple<NMWebServiceProvider, Map, bool> cases[] = {
+        {boxCast, {{"USERNAME", "Ann McCoy"}}, true}, {boxCast, {{"USERNAME", "ann mccoy"}}, false}, {boxCast, {}, false},
+        {zoom, {{"USERNAME", "Ann McCoy"}}, false}, {screen9, {{"USERNAME", "ann"}, {"EMAIL", "a"}}, true},
+        {screen9, {{"USERNAME", "ann"}, {"EMAIL", "b"}}, false}, {youtube, {{"USERNAME", "ann"}}, false}};
+    for (const auto& [provider, dictionary, isDuplicate] : cases)
+        EXPECT_EQ(NMAccountFactory::shared().createAccountFor({}, dictionary, provider)->isDuplicate(false), isDuplicate) << int(provider);
+}
+
+TEST_F(Manager, ShowsAnErrorOnlyWhenAllItsTextsAreNew) {
+    const auto texts = [](const QString& a, const QString& b, const QString& c) {
+        return Map{{ErrorDescriptionKey, a}, {ErrorFailureReasonKey, b}, {ErrorRecoverySuggestionKey, c}};
+    };
+    EXPECT_TRUE(manager.isErrorAllowed(texts("a", "b", "c")));
+    EXPECT_FALSE(manager.isErrorAllowed(texts("x", "y", "c")));
+    EXPECT_TRUE(manager.isErrorAllowed(texts("x", "y", "z")));
+    manager.forgetLastError();
+    EXPECT_TRUE(manager.isErrorAllowed(texts("x", "y", "z")));
+}
+
+TEST_F(Manager, EveryServiceHasItsIconAndAUsersPictureComesLater) {
+    for (const auto& account : manager.availableAccounts()) {
+        EXPECT_FALSE(account->image().isNull()) << account->serviceImageName().toStdString();
+        EXPECT_TRUE(account->serviceImageURL().isLocalFile());
+    }
+    server(youtube).on("GET", "/picture.png", [](const auto&) { return Reply{200, "P1 2 1 0 1\n"}; });
+    const auto account = signIn(youtube);
+    account->image();
+    EXPECT_TRUE(spinUntil([&] { return account->userImage().width() == 2; }, 30000));
+}
+
+} // namespace vela::testing
