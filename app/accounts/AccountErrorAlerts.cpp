@@ -43,7 +43,8 @@ void handleAccountErrors(const Notification& notification) {
     const bool isBoxCast = account && account->serviceType() == NMWebServiceProvider::boxCast;
     if (isBoxCast && Converter::checkBoxCastUserHasRTMPFeatureEnabledForErrorCode(code))
         postAccountNotificationWithId(code, "Additional setup needed.", body, image);
-    if (Converter::checkTokenHasExpiredFor(code)) postAccountNotificationWithId(code, "Account token expired.", body, image);
+    if (Converter::checkTokenHasExpiredFor(code))
+        postAccountNotificationWithId(code, "Account token expired.", body, image);
 }
 
 const bool provided = LaunchSteps::provide("AccountErrors", [] {

@@ -46,7 +46,8 @@ void preferCustomRegistration(NMWebServiceClientCredentials& record) {
 
 QList<NMWebServiceClientCredentials> readCredentials() {
     QList<NMWebServiceClientCredentials> records;
-    for (const auto provider : {nembaConnect, youtube, facebook, twitter, twitch, boxCast, periscope, screen9, zoom, vimeo}) {
+    for (const auto provider :
+         {nembaConnect, youtube, facebook, twitter, twitch, boxCast, periscope, screen9, zoom, vimeo}) {
         records.append(WebServices::shared().credentials(provider));
         if (provider == youtube) preferCustomRegistration(records.last());
     }

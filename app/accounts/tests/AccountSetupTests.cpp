@@ -40,14 +40,16 @@ TEST_F(AccountSetup, ErrorsReachTheUser) {
         shown.append(alert.messageText + '|' + alert.informativeText);
         return Alert::SecondButton;
     });
-    const QVariantMap described{{ErrorDescriptionKey, "A"}, {ErrorFailureReasonKey, "B"}, {ErrorRecoverySuggestionKey, "C"}};
+    const QVariantMap described{
+        {ErrorDescriptionKey, "A"}, {ErrorFailureReasonKey, "B"}, {ErrorRecoverySuggestionKey, "C"}};
     const std::pair<QVariantMap, QString> cases[] = {
         {{{other->uuidString(), 802}}, {}},
         {{{other->uuidString(), 201}}, {}},
         {{{box->uuidString(), 802}}, "Additional setup needed.|Enable the static RTMP add-on in your BoxCast account."},
         {described, "A|B\n\nC"},
         {described, {}},
-        {{{other->uuidString(), 401}}, "Account token expired.|Access token has expired, been revoked, or is otherwise invalid."}};
+        {{{other->uuidString(), 401}},
+         "Account token expired.|Access token has expired, been revoked, or is otherwise invalid."}};
     QStringList expected;
     for (const auto& [userInfo, text] : cases) {
         NotificationCenter::shared().post(NMAccountErrorNotification, nullptr, userInfo);

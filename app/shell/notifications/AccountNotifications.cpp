@@ -29,6 +29,7 @@ public:
     }
 
     void post(int code, const QString& title, const QString& description, const QUrl& image) {
+        if (!QDBusConnection::sessionBus().isConnected()) return showAlert(title, description); // no call would end
         auto message = QDBusMessage::createMethodCall(service, path, service, "Notify");
         QVariantMap hints{{"desktop-entry", "velacast"}, {"sound-name", "message"}};
         if (image.isLocalFile() && QFileInfo(image.toLocalFile()).isReadable())

@@ -66,7 +66,8 @@ TEST_F(YouTube, CallersShareOneRenewal) {
     const auto service = signIn(youtube)->networkService();
     std::atomic<int> renewed = 0;
     answerQueue().sync([&] {
-        for (int i = 0; i < 3; ++i) service->requestAccountAccessTokenRenewal([&](bool isRenewed) { renewed += isRenewed; });
+        for (int i = 0; i < 3; ++i)
+            service->requestAccountAccessTokenRenewal([&](bool isRenewed) { renewed += isRenewed; });
     });
     settle();
     EXPECT_EQ(renewed, 3);
@@ -95,13 +96,15 @@ TEST_F(YouTube, EveryRenewalAndCheckCompletesOnce) {
     renewFails(empty);
     EXPECT_EQ(errors()[0][ErrorDescriptionKey], "Refresh token is missing");
     int checks = 0;
-    empty->networkService()->checkHasTokenExpired([&](std::optional<bool> hasExpired, const Error&) { checks += !hasExpired; });
+    empty->networkService()->checkHasTokenExpired(
+        [&](std::optional<bool> hasExpired, const Error&) { checks += !hasExpired; });
     EXPECT_EQ(checks, 1);
 }
 
 TEST_F(YouTube, ALookupGivesUp) {
     const auto account = signIn(youtube);
-    const Map quota{{"code", 403}, {"message", "Over"}, {"errors", QVariantList{Map(), Map{{"reason", "quotaExceeded"}}}}};
+    const Map quota{
+        {"code", 403}, {"message", "Over"}, {"errors", QVariantList{Map(), Map{{"reason", "quotaExceeded"}}}}};
     const struct {
         Reply reply;
         int renewals;
@@ -140,8 +143,12 @@ TEST_F(Facebook, TheProbeFollowsGraphsErrors) {
         std::optional<Reply> reply;
         int posted;
         bool isValid;
-    } steps[] = {{graphError(4), 599, true}, {graphError(190), 501, false}, {graphError(102), 500, false},
-                 {std::nullopt, 0, true}, {Reply{502, "<html>"}, UrlErrorBadServerResponse, false}, {std::nullopt, 0, true}};
+    } steps[] = {{graphError(4), 599, true},
+                 {graphError(190), 501, false},
+                 {graphError(102), 500, false},
+                 {std::nullopt, 0, true},
+                 {Reply{502, "<html>"}, UrlErrorBadServerResponse, false},
+                 {std::nullopt, 0, true}};
     for (const auto& [reply, posted, isValid] : steps) {
         if (reply) server(facebook).answerNext("/v8.0/me", *reply);
         checkHourly();
@@ -168,7 +175,8 @@ TEST_F(Facebook, SigningInAgainNeedsTheSamePerson) {
               (Map{{"USERNAME", "Ann Married"}, {"IDENTIFIER", "1001"}, {"ACCESS_TOKEN", account->accessToken()}}));
 
     manager.removeAccount(restored);
-    EXPECT_EQ(NMDataStore::shared().keychain().dictionaryRepresentation(), (Map{{"accountsData", Map()}})) << "no token is left";
+    EXPECT_EQ(NMDataStore::shared().keychain().dictionaryRepresentation(), (Map{{"accountsData", Map()}}))
+        << "no token is left";
 }
 
 TEST_F(Facebook, ReportsThePermissionsOfAllAccounts) {
@@ -177,16 +185,20 @@ TEST_F(Facebook, ReportsThePermissionsOfAllAccounts) {
     signIn(facebook);
     server(facebook).answerNext("/v8.0/2/permissions", {.ending = Reply::Dropped});
     QStringList calls;
-    manager.checkFacebookPermissions([&](const QString& report, const Error& error) { calls.append(error ? "error" : report); });
+    manager.checkFacebookPermissions(
+        [&](const QString& report, const Error& error) { calls.append(error ? "error" : report); });
     settle();
     EXPECT_EQ(calls, (QStringList{"error", "Username: Ann\nID: 1001\n\nPermissions:\n\tpublish_video:\tgranted\n\n"}));
 }
 
 TEST_F(Facebook, PostsABatchWithAnotherToken) {
     const auto account = std::static_pointer_cast<NMFacebookAccount>(signIn(facebook));
-    server(facebook).on("POST", "/v8.0/", [](const auto& request) { return Reply::json(QVariantList{request.token, request.fields["batch"]}); });
+    server(facebook).on("POST", "/v8.0/", [](const auto& request) {
+        return Reply::json(QVariantList{request.token, request.fields["batch"]});
+    });
     Map answer;
-    account->facebookLoginAccount()->request("", {{"batch", "[a&b]"}}, [&](const auto& got) { answer = got.valueOr({}); }, "POST", "page");
+    account->facebookLoginAccount()->request(
+        "", {{"batch", "[a&b]"}}, [&](const auto& got) { answer = got.valueOr({}); }, "POST", "page");
     settle();
     EXPECT_EQ(answer, (Map{{"batch", QVariantList{"page", "[a&b]"}}}));
 }

@@ -18,7 +18,10 @@ struct SignIn : AccountsTest {
         return *PendingSignIn::begin(newAccount(provider), [this](const QString& code) { codes.append(code); });
     }
     static bool post(const QString& address) {
-        return NotificationCenter::shared().post(NMAccountURLEventNotification, nullptr, {{"URL", QUrl(address)}}).userInfo["handled"].toBool();
+        return NotificationCenter::shared()
+            .post(NMAccountURLEventNotification, nullptr, {{"URL", QUrl(address)}})
+            .userInfo["handled"]
+            .toBool();
     }
     QStringList codes;
 };
@@ -26,9 +29,10 @@ struct SignIn : AccountsTest {
 TEST_F(SignIn, AddsTheAccountAndKeepsItOverARestart) {
     signIn(facebook);
     bool wasAddedBefore = false;
-    const Token token = NotificationCenter::shared().observe(traitsOf(youtube).accountDidChangeNotificationString, [&](Notification&) {
-        if (isMainThread()) wasAddedBefore = manager.accounts.at(0)->serviceType() == youtube;
-    });
+    const Token token =
+        NotificationCenter::shared().observe(traitsOf(youtube).accountDidChangeNotificationString, [&](Notification&) {
+            if (isMainThread()) wasAddedBefore = manager.accounts.at(0)->serviceType() == youtube;
+        });
     const auto account = signIn(youtube);
     ASSERT_TRUE(account);
     EXPECT_TRUE(wasAddedBefore);
@@ -46,7 +50,9 @@ TEST_F(SignIn, AddsTheAccountAndKeepsItOverARestart) {
     EXPECT_TRUE(manager.areAllAccountsValid());
     EXPECT_TRUE(errors().isEmpty());
 
-    for (QDirIterator files(applicationSupportFolder() + "/../..", QDir::Files | QDir::Hidden, QDirIterator::Subdirectories); files.hasNext();) {
+    for (QDirIterator files(applicationSupportFolder() + "/../..", QDir::Files | QDir::Hidden,
+                            QDirIterator::Subdirectories);
+         files.hasNext();) {
         const QString path = files.next();
         const bool holdsSecret = readFile(path).valueOr({}).contains(LocalProvider::secretMark.toUtf8());
         EXPECT_EQ(holdsSecret, path.endsWith("WebServices.json")) << path.toStdString();
@@ -95,10 +101,12 @@ TEST_F(SignIn, EndsWithTheNextOneAndWithItsOwner) {
 
 TEST_F(SignIn, DoesNotBeginWhenAnotherProgramHasThePort) {
     const LocalServer other([](const auto&, auto&) {});
-    ASSERT_TRUE(writeFileAtomically(WebServices::shared().path(), R"({"zoom": {"redirectURI": ")" + other.url("/back").toUtf8() + "\"}}"));
+    ASSERT_TRUE(writeFileAtomically(WebServices::shared().path(),
+                                    R"({"zoom": {"redirectURI": ")" + other.url("/back").toUtf8() + "\"}}"));
     WebServices::shared().load();
     const auto pending = PendingSignIn::begin(newAccount(zoom), [](const QString&) {});
-    EXPECT_EQ(pending.error().localizedDescription(), QString("Port %1 is in use, so velaCast cannot receive the sign-in.").arg(other.port()));
+    EXPECT_EQ(pending.error().localizedDescription(),
+              QString("Port %1 is in use, so velaCast cannot receive the sign-in.").arg(other.port()));
     EXPECT_TRUE(PendingSignIn::state().isEmpty());
 }
 
@@ -106,19 +114,23 @@ TEST_F(SignIn, TheSameUserIsNotAddedTwice) {
     for (const auto provider : {youtube, facebook}) {
         const auto first = signIn(provider);
         clearNotifications();
-        server(provider).setUser(provider == youtube ? LocalProvider::User{.name = "Renamed"} : LocalProvider::User{.id = "2"});
+        server(provider).setUser(provider == youtube ? LocalProvider::User{.name = "Renamed"}
+                                                     : LocalProvider::User{.id = "2"});
         const QString token = first->accessToken();
         authorize(newAccount(provider));
         settle();
         EXPECT_EQ(manager.accountsFor(provider).size(), 1);
         EXPECT_EQ(first->accessToken(), token);
-        EXPECT_EQ(errors(), (QList<QVariantMap>{{{provider == youtube ? "YouTube(Renamed) error." : "Facebook(Ann) error.", 98}}}));
+        EXPECT_EQ(errors(), (QList<QVariantMap>{
+                                {{provider == youtube ? "YouTube(Renamed) error." : "Facebook(Ann) error.", 98}}}));
     }
 }
 
 TEST_F(SignIn, ABrokenAnswerEndsInOneMessageAndNoAccount) {
-    const std::pair<NMWebServiceProvider, QString> steps[] = {{youtube, "/o/oauth2/token"}, {youtube, "/youtube/v3/channels"},
-        {facebook, "/v8.0/oauth/access_token"}, {facebook, "/v8.0/me"}};
+    const std::pair<NMWebServiceProvider, QString> steps[] = {{youtube, "/o/oauth2/token"},
+                                                              {youtube, "/youtube/v3/channels"},
+                                                              {facebook, "/v8.0/oauth/access_token"},
+                                                              {facebook, "/v8.0/me"}};
     for (const auto& [provider, path] : steps)
         for (const auto& [name, reply] : LocalProvider::brokenReplies()) {
             SCOPED_TRACE((path + ": " + name).toStdString());
@@ -149,7 +161,8 @@ TEST_F(SignIn, TheUsersFileSetsServicesUp) {
     EXPECT_EQ(NMAccountConstants::Zoom::baseUrl(), "https://zoom.us/");
     EXPECT_TRUE(services.host(twitch, "api").isNull()) << "tokens don't travel in the clear";
     for (const ProviderTraits& traits : allProviders())
-        EXPECT_EQ(newAccount(traits.provider)->isServiceSetUp(), traits.provider == youtube) << traits.word.toStdString();
+        EXPECT_EQ(newAccount(traits.provider)->isServiceSetUp(), traits.provider == youtube)
+            << traits.word.toStdString();
     EXPECT_THAT(setUpInstructions(twitch).toStdString(), HasSubstr("The host \"api\" of \"twitch\""));
     EXPECT_THAT(setUpInstructions(twitter).toStdString(), HasSubstr("of your own there. Enter"));
 

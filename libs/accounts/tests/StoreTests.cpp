@@ -23,7 +23,9 @@ struct UnreliableSecrets : Secrets {
     Result<QByteArray> get(const QString& service, const QString& account) const override {
         return canRead ? real->get(service, account) : failure;
     }
-    Result<void> remove(const QString& service, const QString& account) override { return real->remove(service, account); }
+    Result<void> remove(const QString& service, const QString& account) override {
+        return real->remove(service, account);
+    }
 
     std::atomic<bool> canRead = true, canWrite = true;
     const Error failure{SecretErrorDomain, SecretsNotAvailable};
@@ -79,7 +81,8 @@ struct Manager : AccountsTest {
 };
 
 TEST_F(Manager, EachServiceKeepsItsOwnKeys) {
-    const Map common{{"USERNAME", "ann"}, {"PASSWORD", ""}, {"ACCESS_TOKEN", "a"}, {"REFRESH_TOKEN", "r"}, {"IDENTIFIER", "1"}, {"EMAIL", "e"}, {"USER_IMAGE_URL", "u"}};
+    const Map common{{"USERNAME", "ann"}, {"PASSWORD", ""}, {"ACCESS_TOKEN", "a"},  {"REFRESH_TOKEN", "r"},
+                     {"IDENTIFIER", "1"}, {"EMAIL", "e"},   {"USER_IMAGE_URL", "u"}};
     const std::map<NMWebServiceProvider, Map> own{
         {periscope, {{"TWITTER_ID", "2"}, {"TWITTER_USERNAME", "t"}, {"DISPLAY_USERNAME", "d"}}},
         {boxCast, {{"BOXCAST_RTMP", true}}},
@@ -94,7 +97,8 @@ TEST_F(Manager, EachServiceKeepsItsOwnKeys) {
         keys.insert(provider == twitter ? Map{{"USERNAME", "ann"}} : common);
         EXPECT_EQ(manager.accountsFor(provider).at(0)->dictionary(), keys) << int(provider);
     }
-    EXPECT_EQ(manager.accountsFor(twitter)[0]->readableConfigurationDictionary(), (Map{{"USERNAME", "ann"}, {"ACCESS_TOKEN", "k"}}));
+    EXPECT_EQ(manager.accountsFor(twitter)[0]->readableConfigurationDictionary(),
+              (Map{{"USERNAME", "ann"}, {"ACCESS_TOKEN", "k"}}));
 
     const auto account = manager.accountsFor(boxCast)[0];
     account->configure({{"USERNAME", 5}, {"REFRESH_TOKEN", 5}, {"BOXCAST_RTMP", "no"}, {"EMAIL", "later"}});
@@ -164,11 +168,17 @@ TEST_F(Manager, FindsAccountsAndDuplicates) {
     add(screen9, {{"USERNAME", "ann"}, {"EMAIL", "a"}});
     add(youtube, {{"USERNAME", "ann"}});
     const std::tuple<NMWebServiceProvider, Map, bool> cases[] = {
-        {boxCast, {{"USERNAME", "Ann McCoy"}}, true}, {boxCast, {{"USERNAME", "ann mccoy"}}, false}, {boxCast, {}, false},
-        {zoom, {{"USERNAME", "Ann McCoy"}}, false}, {screen9, {{"USERNAME", "ann"}, {"EMAIL", "a"}}, true},
-        {screen9, {{"USERNAME", "ann"}, {"EMAIL", "b"}}, false}, {youtube, {{"USERNAME", "ann"}}, false}};
+        {boxCast, {{"USERNAME", "Ann McCoy"}}, true},
+        {boxCast, {{"USERNAME", "ann mccoy"}}, false},
+        {boxCast, {}, false},
+        {zoom, {{"USERNAME", "Ann McCoy"}}, false},
+        {screen9, {{"USERNAME", "ann"}, {"EMAIL", "a"}}, true},
+        {screen9, {{"USERNAME", "ann"}, {"EMAIL", "b"}}, false},
+        {youtube, {{"USERNAME", "ann"}}, false}};
     for (const auto& [provider, dictionary, isDuplicate] : cases)
-        EXPECT_EQ(NMAccountFactory::shared().createAccountFor({}, dictionary, provider)->isDuplicate(false), isDuplicate) << int(provider);
+        EXPECT_EQ(NMAccountFactory::shared().createAccountFor({}, dictionary, provider)->isDuplicate(false),
+                  isDuplicate)
+            << int(provider);
 }
 
 TEST_F(Manager, ShowsAnErrorOnlyWhenAllItsTextsAreNew) {

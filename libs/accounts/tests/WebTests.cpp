@@ -10,12 +10,15 @@ namespace vela {
 TEST(OAuth1, SignsThePublishedExample) {
     const QUrl inQuery("http://Photos.example.net:80/photos?size=original&file=vacation.jpg");
     const auto header = [](const HttpRequest& request) {
-        return signedRequest(request, {"dpf43f3p2l4k3l03", "kd94hf93k423kf44"}, OAuth1Token{"nnch734d00sl2jdk", "pfkkdhi9sl3r4s00"},
-                             {"kllo9940pd9333jh", 1191242096}).headers.value("Authorization");
+        return signedRequest(request, {"dpf43f3p2l4k3l03", "kd94hf93k423kf44"},
+                             OAuth1Token{"nnch734d00sl2jdk", "pfkkdhi9sl3r4s00"}, {"kllo9940pd9333jh", 1191242096})
+            .headers.value("Authorization");
     };
     EXPECT_TRUE(header({.url = inQuery}).endsWith(R"(oauth_signature="tR3%2BTy81lMeYAr%2FFid0kMTYa%2FWM%3D")"));
-    EXPECT_EQ(header({.url = QUrl("http://photos.example.net/photos?size=original"), .body = "file=vacation%2Ejpg"}), header({.url = inQuery}));
-    EXPECT_EQ(header({.url = inQuery, .headers = {{"Content-Type", "application/json"}}, .body = "{}"}), header({.url = inQuery}));
+    EXPECT_EQ(header({.url = QUrl("http://photos.example.net/photos?size=original"), .body = "file=vacation%2Ejpg"}),
+              header({.url = inQuery}));
+    EXPECT_EQ(header({.url = inQuery, .headers = {{"Content-Type", "application/json"}}, .body = "{}"}),
+              header({.url = inQuery}));
 }
 
 TEST(OAuth1, ReadsATokenFromAnAnswer) {
