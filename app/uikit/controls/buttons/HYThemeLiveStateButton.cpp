@@ -1,6 +1,7 @@
 #include "controls/buttons/HYThemeLiveStateButton.h"
 
 #include "controls/HYTheme.h"
+#include "controls/kit/Fonts.h"
 #include "ui/Images.h"
 
 #include <QPainter>
@@ -41,9 +42,7 @@ QColor HYThemeLiveStateButton::bezelColor(const HYTheme&) const {
 
 HYThemeLiveButton::HYThemeLiveButton(const QString& action, QWidget* parent)
     : HYThemeButton(tr("Live"), action, parent) {
-    QFont font = this->font();
-    font.setPixelSize(11);
-    setFont(font);
+    setFont(themeFont(Font::Live));
 }
 
 void HYThemeLiveButton::setLiveState(int liveState) {
