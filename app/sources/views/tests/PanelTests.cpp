@@ -152,8 +152,10 @@ protected:
         return event.isAccepted();
     }
     static DragItem source(const QString& name) { return {{HYSourcePasteboardType, stored(name)}}; }
-    static DragItem ofTemplate(const QString& name) {
-        return {{HYSourceTemplatePasteboardType, QVariantMap{{"sourceTemplateClass", name}}}};
+    static DragItem ofTemplate(const QString& name, const QString& composition = {}) {
+        QVariantMap dragged{{"sourceTemplateClass", name}};
+        if (!composition.isEmpty()) dragged.insert("compositionTemplateIdentifier", composition);
+        return {{HYSourceTemplatePasteboardType, dragged}};
     }
     QString picture(const QString& name) const {
         QImage image(8, 8, QImage::Format_RGB32);
@@ -188,7 +190,11 @@ TEST_F(Drops, LandWhereTheyWereShown) {
          On,
          "Video(a b c) New Group() Audio(d)",
          "Create Source Group"},
-        {{ofTemplate("ListedTemplate")}, "d", Above, "Video(a b c) Audio(Unknown d)", "Create Source"},
+        {{ofTemplate("HYVideoCompositionSourceTemplate", "com.nemba.velacast.source.color")},
+         "d",
+         Above,
+         "Video(a b c) Audio(Color d)",
+         "Create Source"},
         {{ofTemplate("HYAddMediaSourceTemplate")}, "d", Above, nullptr},
         {{{{"file", picture("x.png")}}, {{"file", "/etc/passwd"}}, {{"file", picture("y.png")}}},
          "a",
@@ -242,13 +248,14 @@ Picker* search(HYSourceRepositoryViewController& panel, const QString& text) {
 
 TEST_F(Panel, PickerMakesSourcesWithNamesOfTheirOwn) {
     for (int i = 0; i < 2; ++i) {
-        Picker* picker = search(*panel, "liste");
+        Picker* picker = search(*panel, "color");
         ASSERT_TRUE(picker);
         QTest::keyClick(picker->searchField(), Qt::Key_Return);
         EXPECT_FALSE(picker->isVisible());
         EXPECT_EQ(lastStep(), "Create Source");
     }
-    EXPECT_EQ(outline(), "Video(Unknown Unknown 2)");
+    EXPECT_EQ(group(0).sources[0]->name(), "Color");
+    EXPECT_EQ(group(0).sources[1]->name(), "Color 2");
     EXPECT_EQ(group(0).sources[1]->creator(), HYSourceOfCreation::User);
 }
 
