@@ -1,12 +1,12 @@
 // What a show that is recorded and streamed must hold on a quiet machine: sound and picture together, every frame, and
 // little more work than ffmpeg has with the same. VELA_BROADCAST_SECONDS is the length of the long runs.
 #include "../tests/broadcast/Broadcast.h"
+#include "Waiting.h"
 #include "capture/HYTestVideoAudioSource.h"
 #include "engines/HYProgramRenderingEngine.h"
 #include "rendering/compositions/PortProtocol.h"
 
 #include <QRegularExpression>
-#include <sys/resource.h>
 
 namespace vela::testing {
 namespace {
@@ -52,23 +52,10 @@ QString asGStreamerReadsIt(const QString& path) {
     return copy;
 }
 
-double processorSeconds(int who) {
-    rusage usage;
-    getrusage(who, &usage);
-    return double(usage.ru_utime.tv_sec + usage.ru_stime.tv_sec) +
-           double(usage.ru_utime.tv_usec + usage.ru_stime.tv_usec) / 1e6;
-}
-
 double megabytesOf(qint64 process) {
     QFile status(QStringLiteral("/proc/%1/status").arg(process));
     status.open(QIODevice::ReadOnly);
     return numbersIn(status.readAll(), "VmRSS:\\s+(\\d+)").value(0) / 1024;
-}
-
-void wait(double seconds) {
-    QEventLoop loop;
-    Queue::main().after(Seconds(seconds), [&] { loop.quit(); });
-    loop.exec();
 }
 
 TEST_F(Broadcast, SoundAndPictureStayWithinOneFrame) {

@@ -1,6 +1,7 @@
 // A show of 100 layers with 10 variants and 200 sources, opened and saved against one a tenth its size; and whether the
 // program misses a frame while the large one is saved.
 #include "../app/document/tests/Shows.h"
+#include "LateFrames.h"
 #include "Ratios.h"
 #include "engines/HYProgramRenderingEngine.h"
 
@@ -11,16 +12,6 @@ using namespace vela;
 using namespace vela::testing;
 
 namespace {
-
-// A late picture is delivered again for the slots that it took.
-struct LateFrames : HYProgramRenderingEngineDelegate {
-    void didRenderFrame(HYProgramRenderingEngine&, const RenderedFrameRef& frame) override {
-        ++all;
-        if (std::exchange(last, frame->pixelBuffer) == frame->pixelBuffer) ++late;
-    }
-    PixelBufferRef last;
-    std::atomic<int> all = 0, late = 0;
-};
 
 Ref<HYDocument> storedShow(int layers, const QString& path) {
     const auto show = make<HYDocument>();

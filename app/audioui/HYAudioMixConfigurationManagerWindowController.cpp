@@ -25,9 +25,20 @@ void HYAudioMixConfigurationManagerWindowController::windowDidLoad() {
 }
 
 void HYAudioMixConfigurationManagerWindowController::showMix(const Ref<HYAudioGraph>& engine, uint32_t mix) {
+    if (!engine->masterMixConfiguration()) return;
+    setAudioEngine(engine, mix);
+    showWindowOf(*this);
+}
+
+void HYAudioMixConfigurationManagerWindowController::followAudioEngine(const Ref<HYAudioGraph>& engine) {
+    if (isVisible() && engine != engine_.lock()) setAudioEngine(engine, HYAudioNoMix);
+}
+
+void HYAudioMixConfigurationManagerWindowController::setAudioEngine(const Ref<HYAudioGraph>& engine, uint32_t mix) {
     const auto program = engine->masterMixConfiguration();
     if (!program) return;
     window();
+    engine_ = engine;
     manager_->showMix(engine, mix);
     endToken_ = program->mixID.observe(this, [this](uint32_t bus) {
         if (bus != HYAudioNoMix) return;
@@ -37,7 +48,6 @@ void HYAudioMixConfigurationManagerWindowController::showMix(const Ref<HYAudioGr
             close();
         });
     });
-    showWindowOf(*this);
 }
 
 } // namespace vela

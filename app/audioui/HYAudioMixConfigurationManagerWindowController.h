@@ -14,11 +14,16 @@ public:
     static HYAudioMixConfigurationManagerWindowController& shared();
     // Without a mix it is the one that the user has last chosen here for that show.
     void showMix(const Ref<HYAudioGraph>& engine, uint32_t mix = 0xFFFFFFFF);
+    // While the window is open it follows the show in which the user works.
+    void followAudioEngine(const Ref<HYAudioGraph>& engine);
 
 protected:
     void windowDidLoad() override;
 
 private:
+    void setAudioEngine(const Ref<HYAudioGraph>& engine, uint32_t mix);
+
+    Weak<HYAudioGraph> engine_;
     Ref<HYAudioMixConfigurationManagerViewController> manager_;
     Token endToken_;
 };

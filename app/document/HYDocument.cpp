@@ -252,6 +252,7 @@ Result<void> HYDocument::saveAsTemplateToDestinationURL(const QUrl& url, const Q
 
 bool HYDocument::saveDocument(SaveOperation operation) {
     const auto self = refOf(this); // it may be closed while the user chooses
+    commands_->finalizeUserInput();
     QUrl url = fileURL();
     if (url.isEmpty() || operation != Save) {
         SavePanel panel;
@@ -315,6 +316,7 @@ bool HYDocument::mayGoOffAir() {
 
 bool HYDocument::canCloseDocument() {
     const auto self = refOf(this);
+    commands_->finalizeUserInput();
     if (!clearDocumentChangesIfAllowed() && !documentCanClose() && !mayGoOffAir()) return false;
     if (!isDocumentEdited()) return true;
     Alert alert(QStringLiteral("Do you want to save the changes made to the document \"%1\"?").arg(displayName()),

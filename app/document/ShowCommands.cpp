@@ -188,8 +188,10 @@ bool ShowCommands::performTriggerEvent(const HYTriggerEvent& event) {
 }
 
 void ShowCommands::finalizeUserInput() {
-    QWidget* view = Actions::focusedView();
-    if (view && Actions::target("startShow:", view) == this) view->clearFocus();
+    const QPointer<QWidget> view = Actions::focusedView();
+    if (!view || Actions::target("startShow:", view) != this) return;
+    view->clearFocus();
+    if (view && view->isVisible()) view->setFocus(); // the next letters must not become hot keys
 }
 
 } // namespace vela

@@ -70,7 +70,7 @@ void MenuItem::setSubmenu(Menu* menu) {
 }
 
 void MenuItem::validate() {
-    if (menu()) return setEnabled(true);
+    if (menu() && action_.isEmpty()) return setEnabled(true);
     if (action_.isEmpty()) return; // whoever set the handler decides
     Responder* target = target_;
     if (!target) target = Actions::target(action_);

@@ -1,12 +1,13 @@
 #include "views/HYPreviewPanel.h"
 
 #include "show/Show.h"
+#include "threads/Queue.h"
 #include "ui/AspectLock.h"
 #include "ui/Button.h"
 #include "ui/Images.h"
 
+#include <QGuiApplication>
 #include <QKeyEvent>
-#include <QMenuBar>
 #include <QScreen>
 #include <QVBoxLayout>
 #include <QWindow>
@@ -47,10 +48,6 @@ void HYPreviewPanel::setup() {
         "hideTitleBar:", [this](const ActionSender&) { hideTitleBar(); }, checkedWhen(&HYPreviewPanel::isBorderless));
     addAction("actionButtonPressed:", [this](const ActionSender&) { popUpResizeMenu(); });
     window(); // which owns the content
-}
-
-Responder* HYPreviewPanel::nextResponder() const {
-    return dynamic_cast<Responder*>(show_.lock().get());
 }
 
 QWidget* HYPreviewPanel::loadWindow() {
@@ -102,8 +99,11 @@ void HYPreviewPanel::handle(QObject* receiver, QEvent* event) {
         popUpResizeMenu();
     } else if (type == QEvent::KeyPress && static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape) {
         if (window()->isFullScreen()) toggleFullScreen();
-    } else if (type == QEvent::WindowStateChange) {
-        if (QWidget* menuBar = window()->layout()->menuBar()) menuBar->setVisible(!window()->isFullScreen());
+    } else if (type == QEvent::WindowStateChange && window()->isMaximized() && !window()->isFullScreen()) {
+        const bool fitsScreen = QGuiApplication::queryKeyboardModifiers() & Qt::ControlModifier;
+        Queue::main().async([weak = weakOf(this), fitsScreen] {
+            if (const auto self = weak.lock(); self && self->window()->isMaximized()) self->zoom(fitsScreen);
+        });
     }
 }
 
@@ -157,17 +157,12 @@ void HYPreviewPanel::toggleFullScreen() {
 
 // ---- Its size
 
-QSize HYPreviewPanel::extraSize() {
-    const QWidget* menuBar = window()->layout()->menuBar();
-    return {0, menuBar ? menuBar->sizeHint().height() : 0};
-}
-
 void HYPreviewPanel::setScaleFactor(double scale) {
-    if (const auto show = show_.lock()) window()->resize(show->videoSize() * scale + extraSize());
+    if (const auto show = show_.lock()) window()->resize(show->videoSize() * scale);
 }
 
 void HYPreviewPanel::setContentAspectRatio(QSize aspect) {
-    aspectLock_->setAspect(aspect, extraSize());
+    aspectLock_->setAspect(aspect);
 }
 
 void HYPreviewPanel::performScale(int tag) {
@@ -176,13 +171,22 @@ void HYPreviewPanel::performScale(int tag) {
     window()->setWindowState(window()->windowState() & ~(Qt::WindowFullScreen | Qt::WindowMaximized));
     if (tag == FitScreen) {
         const QMargins frame = window()->windowHandle() ? window()->windowHandle()->frameMargins() : QMargins();
-        const QMargins bar(0, extraSize().height(), 0, 0);
-        const QRect room = window()->screen()->availableGeometry() - frame - bar;
-        return window()->setGeometry(fitWithinFrame(room, show->videoSize()).toRect() + bar);
+        const QRect room = window()->screen()->availableGeometry() - frame;
+        return window()->setGeometry(fitWithinFrame(room, show->videoSize()).toRect());
     }
     // Large pictures count in pixels of the screen.
     const double deviceFactor = show->videoSize().width() >= 720 ? window()->devicePixelRatioF() : 1;
     setScaleFactor((tag == HalfSize ? 0.5 : tag == DoubleSize ? 2 : 1) / deviceFactor);
+}
+
+void HYPreviewPanel::zoom(bool fitsScreen) {
+    const auto show = show_.lock();
+    if (!show) return;
+    if (fitsScreen) return performScale(FitScreen);
+    const QRect before = window()->normalGeometry(), actual(before.topLeft(), show->videoSize());
+    window()->setWindowState(window()->windowState() & ~Qt::WindowMaximized);
+    window()->setGeometry(before == actual && unzoomedFrame_.isValid() ? unzoomedFrame_ : actual);
+    unzoomedFrame_ = before;
 }
 
 QRectF HYPreviewPanel::fitWithinFrame(const QRectF& frame, QSizeF aspect) {

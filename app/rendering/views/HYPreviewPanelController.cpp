@@ -2,7 +2,9 @@
 
 #include "data/Values.h"
 #include "object/NotificationCenter.h"
+#include "ui/Stacking.h"
 #include "views/HYPreviewPanel.h"
+#include "views/StoredFrames.h"
 
 #include <QGuiApplication>
 #include <QScreen>
@@ -13,12 +15,6 @@ namespace {
 
 const QString openKey = QStringLiteral("open"), frameKey = QStringLiteral("frame"),
               borderlessKey = QStringLiteral("borderless"), floatingKey = QStringLiteral("floating");
-
-// Stored frames count from the bottom left of the main screen. This leads there, and back.
-QRectF flipped(const QRectF& frame) {
-    const QScreen* screen = QGuiApplication::primaryScreen();
-    return {frame.x(), (screen ? screen->geometry().height() : 0) - frame.bottom(), frame.width(), frame.height()};
-}
 
 bool isOnAScreen(const QRectF& frame) {
     return std::ranges::any_of(QGuiApplication::screens(),
@@ -37,14 +33,18 @@ void HYPreviewPanelController::cleanup() {
 
 void HYPreviewPanelController::makePanel() {
     previewPanel_ = make<HYPreviewPanel>(hyDocument(), createContentView());
+    if (owner) {
+        previewPanel_->window()->setParent(owner, Qt::Window);
+        keepAboveParent(previewPanel_->window());
+    }
     configurePanel(*previewPanel_);
     if (previewPanelHideTitleBar()) previewPanel_->hideTitleBar();
     if (previewPanelFloatOnTop()) previewPanel_->floatWindow();
     constexpr double least = 100, most = 16384;
-    const QRectF frame = rectFromString(storedVolatileState_.value(frameKey).toString()).value_or(QRectF());
+    const QRectF frame = frameFromStoredString(storedVolatileState_.value(frameKey).toString()).value_or(QRectF());
     if (std::min(frame.width(), frame.height()) > least && std::max(frame.width(), frame.height()) <= most &&
-        isOnAScreen(flipped(frame)))
-        previewPanel_->window()->setGeometry(flipped(frame).toRect());
+        isOnAScreen(frame))
+        previewPanel_->window()->setGeometry(frame.toRect());
 
     const auto calling = [weak = weakOf(this)](auto member) {
         return [weak, member] {
@@ -118,9 +118,7 @@ QVariantMap HYPreviewPanelController::dictionaryRepresentationOfVolatileState() 
     state.insert(borderlessKey, previewPanelHideTitleBar());
     state.insert(floatingKey, previewPanelFloatOnTop());
     if (previewPanel_) {
-        const QWidget* window = previewPanel_->window();
-        state.insert(frameKey,
-                     stringFromRect(flipped(window->isFullScreen() ? window->normalGeometry() : window->geometry())));
+        state.insert(frameKey, storedStringFromFrameOf(previewPanel_->window()));
     } else if (!state.contains(frameKey)) {
         state.insert(frameKey, stringFromRect({}));
     }

@@ -17,6 +17,9 @@ public:
     static void dispose(Object* object) { ViewController::dispose(object); }
     void cleanup();
 
+    // The window that the panel stays above, and whose actions it shares. Set before the panel is first shown.
+    QPointer<QWidget> owner;
+
     // Only the controller writes these.
     Property<bool> previewPanelOpen{this, "previewPanelOpen", false};
     Property<bool> previewPanelFloatOnTop{this, "previewPanelFloatOnTop", false};

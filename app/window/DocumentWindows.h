@@ -1,0 +1,36 @@
+#pragma once
+
+#include "show/ShowAttachment.h"
+
+namespace vela {
+
+class DocumentMenus;
+class HYDocumentWindowController;
+class HYPreviewPanelController;
+
+// The windows of a show, and their layout, which is stored with it. They are made when the user is first to see the
+// show; until then the stored layout stays as it was read.
+class DocumentWindows : public ShowAttachment {
+public:
+    explicit DocumentWindows(const Ref<Show>& show);
+    ~DocumentWindows() override;
+
+    void read(const QVariantMap& document) override;
+    void write(QVariantMap& document, bool isTemplate) const override;
+    void showWindows() override;
+    void cleanup() override;
+
+    // Null before the show was seen, and after it has closed.
+    Ref<HYDocumentWindowController> windowController;
+    Ref<HYPreviewPanelController> programPanelController, layerPreviewPanelController;
+
+private:
+    void makeWindowControllers();
+    void restoreVolatileState();
+    void updateVelaCastNewsBadge();
+
+    QVariantMap volatileStateFromRead_;
+    std::unique_ptr<DocumentMenus> menus_;
+};
+
+} // namespace vela

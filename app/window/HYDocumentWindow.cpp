@@ -1,0 +1,51 @@
+#include "window/HYDocumentWindow.h"
+
+#include <QApplication>
+#include <QScreen>
+#include <QScrollArea>
+#include <QWindow>
+
+namespace vela {
+
+namespace {
+constexpr QSize FirstSize(1600, 900), LeastSize(1280, 720);
+constexpr int TitleBarHeight = 32; // the window manager tells it only later
+} // namespace
+
+HYDocumentWindow::HYDocumentWindow() {
+    const QRect room = screen()->availableGeometry().adjusted(0, TitleBarHeight, 0, 0);
+    setMinimumSize(LeastSize.boundedTo(room.size()));
+    QRect frame(QPoint(), FirstSize.boundedTo(room.size()));
+    frame.moveCenter(room.center());
+    setGeometry(frame);
+    connect(qApp, &QApplication::focusChanged, this, [this](QWidget* before, QWidget* now) {
+        // Not when the window itself gets the keyboard back, and never from under the pointer.
+        if (before && now && before->window() == this && now->window() == this && !QApplication::mouseButtons())
+            scrollIntoSight(now);
+    });
+}
+
+void HYDocumentWindow::scrollIntoSight(QWidget* view) {
+    constexpr int margin = 5;
+    for (QWidget* outer = view->parentWidget(); outer; outer = outer->parentWidget()) {
+        auto* area = qobject_cast<QScrollArea*>(outer);
+        if (area && area->widget() != view && view->height() < area->height())
+            area->ensureWidgetVisible(view, margin, margin);
+    }
+}
+
+void HYDocumentWindow::showEvent(QShowEvent*) {
+    windowHandle()->installEventFilter(this);
+}
+
+void HYDocumentWindow::changeEvent(QEvent* event) {
+    if (event->type() == QEvent::ActivationChange && isActiveWindow() && didBecomeKey) didBecomeKey();
+}
+
+bool HYDocumentWindow::eventFilter(QObject*, QEvent* event) {
+    if (event->type() == QEvent::Expose && didChangeOcclusion)
+        didChangeOcclusion(windowHandle() && windowHandle()->isExposed());
+    return false;
+}
+
+} // namespace vela

@@ -1,0 +1,259 @@
+#include "window/HYDocumentWindowController.h"
+
+#include "audioui/HYAudioMixConfigurationManagerWindowController.h"
+#include "controls/kit/HeaderStrip.h"
+#include "data/Values.h"
+#include "document/HYDocument.h"
+#include "editors/HYPreviewParameterEditorViewController.h"
+#include "launch/HYAppDelegate.h"
+#include "object/NotificationCenter.h"
+#include "sources/HYSource.h"
+#include "sources/repository/HYSourceRepository.h"
+#include "threads/MainThread.h"
+#include "ui/Button.h"
+#include "ui/Views.h"
+#include "undo/DocumentUndo.h"
+#include "views/HYLayerColumnSplitViewController.h"
+#include "views/HYOutputDestinationStackTableViewController.h"
+#include "views/HYSourceRepositoryViewController.h"
+#include "views/stack/HYLayerStackViewController.h"
+#include "window/DocumentPopovers.h"
+#include "window/HYDocumentWindow.h"
+#include "window/columns/DocumentColumns.h"
+#include "window/columns/HYPreviewPreviewViewController.h"
+#include "window/columns/HYPreviewViewController.h"
+#include "window/columns/HYProgramSplitViewController.h"
+#include "window/columns/HYProgramViewController.h"
+#include "window/toolbar/DocumentToolbar.h"
+
+#include <QApplication>
+#include <QMenuBar>
+#include <QVBoxLayout>
+
+namespace vela {
+
+namespace {
+
+// A window below this height begins with less in its columns.
+constexpr int LowWindow = 800, TwoLayerSetsHeight = 87;
+
+HYAudioMixConfigurationManagerWindowController& mixWindow() {
+    return HYAudioMixConfigurationManagerWindowController::shared();
+}
+
+Responder::Validate titled(const QString& what, std::function<bool()> isShown) {
+    return [what, isShown](MenuItem& item) {
+        item.setTitle((isShown() ? "Hide " : "Show ") + what);
+        return true;
+    };
+}
+
+} // namespace
+
+HYDocumentWindowController* documentWindow() {
+    return dynamic_cast<HYDocumentWindowController*>(Actions::target("toggleSourceRepository:"));
+}
+
+HYDocumentWindowController::HYDocumentWindowController(const Ref<Show>& document)
+    : sourceRepositoryViewController(make<HYSourceRepositoryViewController>(document)),
+      layerColumn(make<HYLayerColumnSplitViewController>(document)),
+      previewViewController(make<HYPreviewViewController>(document)),
+      multiViewViewController(viewFor(document, MultiviewViewRole)),
+      programColumn(make<HYProgramSplitViewController>(document)),
+      columns(make<DocumentColumns>(document, DocumentColumns::Controllers{sourceRepositoryViewController, layerColumn,
+                                                                           previewViewController,
+                                                                           multiViewViewController, programColumn})),
+      toolbar(make<DocumentToolbar>(document)),
+      popovers(make<DocumentPopovers>(document)),
+      document_(document) {}
+
+// ---- Actions
+
+void HYDocumentWindowController::setup() {
+    addColumnActions();
+    addToolbarActions();
+    addAction("showAudioMixPanel:", [this](auto&) { mixWindow().showMix(document()->audioMixer); });
+}
+
+void HYDocumentWindowController::addColumnActions() {
+    addAction(
+        "toggleSourceRepository:", [this](auto&) { columns->showsSources = !columns->showsSources(); },
+        titled("Sources", [this] { return columns->showsSources(); }));
+    addAction(
+        "toggleLayerSets:", [this](auto&) { layerColumn->toggleLayerSets(); },
+        titled("Layer Sets", [this] { return layerColumn->layerSetsHeight() > HeaderStrip::stripHeight; }));
+    if (multiViewViewController)
+        addAction(
+            "toggleMultiView:", [this](auto&) { toggleMultiView(); },
+            titled("Multiview", [this] { return columns->showsMultiview(); }));
+
+    addAction("showSourceTemplatesRepository:", [this](const ActionSender& sender) {
+        columns->showsSources = true;
+        sourceRepositoryViewController->perform("showSourceTemplates:", sender);
+    });
+    addAction("showLayerTemplatesRepository:",
+              [this](auto&) { layerColumn->layerStackViewController->toggleLayerRepositoryPopover(); });
+    addAction("showOutputDestinationTemplatesRepository:",
+              [this](auto&) { programColumn->outputDestinationViewController->showOutputDestinationRepository(); });
+    addAction("focusLayerStack:", [this](auto&) { layerColumn->layerStackViewController->makeFirstResponder(); });
+}
+
+void HYDocumentWindowController::addToolbarActions() {
+    const auto toggle = [this](DocumentPopovers::Content content, const QString& action) {
+        popovers->handleActionForPopoverWithContent(content, toolbar->button(action));
+    };
+    addAction("showShowSettings:", [toggle](auto&) { toggle(DocumentPopovers::ShowSettings, "showShowSettings:"); });
+    addAction("showRemoteDeviceSetup:",
+              [toggle](auto&) { toggle(DocumentPopovers::RemoteDeviceSetups, "showRemoteDeviceSetup:"); });
+    addAction("showRemoteButtonClicked:", [toggle](const ActionSender& sender) {
+        if (QApplication::keyboardModifiers() & Qt::ControlModifier)
+            Actions::send("showRemoteControl:", sender);
+        else
+            toggle(DocumentPopovers::RemoteControlAccess, "showRemoteButtonClicked:");
+    });
+    addAction("toggleMultiViewWindow:",
+              [](const ActionSender& sender) { Actions::send("showMultiviewPanel:", sender); });
+    addAction("startShowButtonClicked:", [this](const ActionSender& sender) {
+        layerColumn->layerStackViewController->makeFirstResponder(); // so that a value that is half typed counts
+        Actions::send("startOrStopShow:", sender);
+    });
+    addAction("newsButtonClicked:", [this](const ActionSender& sender) {
+        Actions::send("showNewsFeed:", sender);
+        toolbar->showNewsButton(0);
+    });
+}
+
+// The multiview has the program among its monitors.
+void HYDocumentWindowController::toggleMultiView() {
+    columns->showsMultiview = !columns->showsMultiview();
+    programColumn->programViewController->setCollapsed(columns->showsMultiview());
+}
+
+// ---- The window
+
+QWidget* HYDocumentWindowController::loadWindow() {
+    auto* window = new HYDocumentWindow;
+    window->didChangeOcclusion =
+        [weak = Weak<HYPreviewPreviewViewController>(previewViewController->previewViewController)](bool isVisible) {
+            if (const auto preview = weak.lock()) preview->setWindowIsVisible(isVisible);
+        };
+    window->didBecomeKey = [document = document_] {
+        if (const auto show = document.lock()) mixWindow().followAudioEngine(show->audioMixer);
+    };
+    auto* layout = new QVBoxLayout(window);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    if (HYAppDelegate* application = HYAppDelegate::shared()) layout->setMenuBar(application->makeMenuBar(window));
+    layout->addWidget(toolbar->view());
+    layout->addWidget(columns->view(), 1);
+    return window;
+}
+
+void HYDocumentWindowController::windowDidLoad() {
+    toolbar->button("toggleMultiView:")->setEnabled(multiViewViewController != nullptr);
+    toolbar->button("showRemoteButtonClicked:")->setEnabled(popovers->canShow(DocumentPopovers::RemoteControlAccess));
+    toolbar->button("showRemoteDeviceSetup:")->setVisible(popovers->canShow(DocumentPopovers::RemoteDeviceSetups));
+    observeDocument();
+}
+
+void HYDocumentWindowController::observeDocument() {
+    const auto show = document();
+    for (const auto& [key, action] :
+         {std::pair("showsSources", "toggleSourceRepository:"), std::pair("showsMultiview", "toggleMultiView:")})
+        observations_.push_back(columns->observe(this, key, New | Initial, [this, key = key, action = action](auto&) {
+            toolbar->button(action)->setState(columns->valueForKey(key).toBool());
+        }));
+    const auto retitle = [this](const Change&) {
+        dispatch_async_to_main_if_needed([self = refOf(this)] { self->updateTitle(); });
+    };
+    observations_.push_back(show->observe(this, "displayName", Initial, retitle));
+    observations_.push_back(show->undo->observe(this, "isEdited", retitle));
+    observations_.push_back(NotificationCenter::shared().observe(
+        this, HYSourceRepositoryDidAddSourceNotification, show->sourceRepository.get(),
+        [this](Notification& notice) {
+            const auto source =
+                fromVariant<Ref<HYSource>>(notice.userInfo.value(HYSourceRepositoryNotificationSourceKey));
+            if (source && *source && !(*source)->hideFromSourceRepository() && !columns->showsSources())
+                columns->showsSources = true;
+        },
+        Queue::main()));
+}
+
+void HYDocumentWindowController::updateTitle() {
+    if (const auto show = document())
+        window()->setWindowTitle(show->displayName() + (show->undo->isEdited() ? " — Edited" : ""));
+}
+
+void HYDocumentWindowController::showWindow() {
+    const bool isFirstTime = !std::exchange(wasShown_, true);
+    if (isFirstTime) {
+        toolbar->button("toggleMultiViewWindow:")->setEnabled(Actions::target("showMultiviewPanel:", window()));
+        if (window()->height() < LowWindow) {
+            previewViewController->parameterEditorViewController->setTriggersCollapsed(true, false);
+            if (!restoredState_.contains("layerSetsHeight")) layerColumn->setLayerSetsHeight(TwoLayerSetsHeight);
+        }
+        layerColumn->layerStackViewController->makeFirstResponder();
+    }
+    window()->setWindowState(window()->windowState() & ~Qt::WindowMinimized);
+    WindowController::showWindow();
+    if (isFirstTime && boolValue(restoredState_.value("audioMixWindowVisible")) == true)
+        perform("showAudioMixPanel:", {});
+}
+
+bool HYDocumentWindowController::windowShouldClose() {
+    const auto show = std::dynamic_pointer_cast<HYDocument>(document());
+    return !show || show->documentIsClosing() || show->requestClose();
+}
+
+void HYDocumentWindowController::cleanup() {
+    observations_.clear();
+    popovers->closeAllPopoversAndDetachedWindows();
+    for (QWidget* panel : window()->findChildren<QWidget*>())
+        if (panel->isWindow()) panel->hide();
+    window()->hide();
+    layerColumn->layerStackViewController->cleanUp();
+    programColumn->cleanup();
+    previewViewController->cleanup();
+    sourceRepositoryViewController->cleanup();
+    toolbar->cleanup();
+    NotificationCenter::shared().post(WindowWillCloseNotification,
+                                      this); // also when the show was closed from elsewhere
+}
+
+// ---- What is stored with the show
+
+QVariantMap HYDocumentWindowController::volatileStateDictionaryRepresentation() const {
+    QVariantMap state = restoredState_;
+    state.insert("layerStack", layerColumn->layerStackViewController->volatileStateDictionaryRepresentation());
+    state.insert("layerSetsHeight", layerColumn->layerSetsHeight());
+    state.insert("sourceRepositoryVisible", int(columns->showsSources()));
+    if (multiViewViewController) state.insert("multiViewVisible", int(columns->showsMultiview()));
+    state.insert("sourceRepository", sourceRepositoryViewController->dictionaryRepresentationOfVolatileState());
+    state.insert("programView", programColumn->programViewController->volatileStateDictionaryRepresentation());
+    state.insert("previewView", previewViewController->previewViewController->volatileStateDictionaryRepresentation());
+    state.insert("outputDestinations",
+                 programColumn->outputDestinationViewController->volatileStateDictionaryRepresentation());
+    state.insert("audioMixWindowVisible", mixWindow().isVisible());
+    return state;
+}
+
+void HYDocumentWindowController::restoreVolatileStateFromDictionaryRepresentation(const QVariantMap& state) {
+    window();
+    restoredState_ = state;
+    const auto restore = [&](const char* key, const auto& controller) {
+        if (const auto own = mapValue(state.value(key)))
+            controller->restoreVolatileStateFromDictionaryRepresentation(*own);
+    };
+    if (const auto visible = boolValue(state.value("sourceRepositoryVisible"))) columns->showsSources = *visible;
+    restore("sourceRepository", sourceRepositoryViewController);
+    if (const auto visible = boolValue(state.value("multiViewVisible")); visible && multiViewViewController)
+        columns->showsMultiview = *visible;
+    restore("layerStack", layerColumn->layerStackViewController);
+    if (const auto height = integerValue(state.value("layerSetsHeight")))
+        layerColumn->setLayerSetsHeight(int(std::clamp<qint64>(*height, 0, QWIDGETSIZE_MAX)));
+    restore("previewView", previewViewController->previewViewController);
+    restore("programView", programColumn->programViewController);
+    restore("outputDestinations", programColumn->outputDestinationViewController);
+}
+
+} // namespace vela

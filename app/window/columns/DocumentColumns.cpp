@@ -1,0 +1,87 @@
+#include "window/columns/DocumentColumns.h"
+
+#include "ui/SplitView.h"
+
+namespace vela {
+
+namespace {
+
+struct Measures {
+    int least, narrow, wide; // the latter two in windows of the widths below
+};
+constexpr Measures measures[DocumentColumns::Count] = {
+    {220, 220, 248}, {300, 300, 337}, {350, 350, 394}, {240, 240, 320}, {385, 407, 618}};
+constexpr double NarrowWindow = 1280, WideWindow = 1600;
+
+QList<int> defaultWidths(int windowWidth) {
+    const double part = std::clamp((windowWidth - NarrowWindow) / (WideWindow - NarrowWindow), 0.0, 1.0);
+    QList<int> widths;
+    for (const Measures& column : measures) widths.append(qRound(std::lerp(column.narrow, column.wide, part)));
+    return widths;
+}
+
+} // namespace
+
+DocumentColumns::DocumentColumns(const Ref<Show>& document, Controllers controllers)
+    : HYDocumentSplitViewController(document), controllers_(std::move(controllers)) {}
+
+QWidget* DocumentColumns::loadView() {
+    splitView_ = new SplitView;
+    for (int column = 0; const auto& controller : controllers_) {
+        if (controller) addChild(controller);
+        QWidget* view = controller ? controller->view() : new QWidget;
+        view->setMinimumWidth(measures[column].least);
+        view->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
+        splitView_->addWidget(view);
+        splitView_->setCollapsible(column, column == Sources);
+        splitView_->setStretchFactor(column, column == Program);
+        ++column;
+    }
+    QObject::connect(splitView_, &QSplitter::splitterMoved, splitView_, [this] { dividerDidMove(); });
+    updateColumns();
+    return splitView_;
+}
+
+void DocumentColumns::viewWillAppear() {
+    if (widths_.isEmpty()) widths_ = defaultWidths(splitView_->width());
+    updateColumns();
+}
+
+void DocumentColumns::updateColumns() {
+    if (!splitView_) return;
+    splitView_->widget(Sources)->setVisible(showsSources());
+    splitView_->widget(Multiview)->setVisible(showsMultiview());
+    if (widths_.isEmpty() || !splitView_->isVisible()) return;
+
+    QList<int> sizes = widths_;
+    int room = splitView_->width(), least = measures[Program].least;
+    for (int column = 0; column < Program; ++column) {
+        if (splitView_->widget(column)->isHidden()) continue;
+        room -= sizes[column] + splitView_->handleWidth();
+        least += measures[column].least + splitView_->handleWidth();
+    }
+    if (showsSources() && showsMultiview() && least > splitView_->width()) return showsSources.set(false);
+    sizes[Program] = std::max(room, measures[Program].least);
+    splitView_->setSizes(sizes);
+}
+
+void DocumentColumns::dividerDidMove() {
+    const QList<int> sizes = splitView_->sizes();
+    for (int column = 0; column < widths_.size(); ++column)
+        if (sizes[column] > 0) widths_[column] = sizes[column];
+    userDidMoveDivider();
+    if (sizes[Sources] == 0 && showsSources()) showsSources = false;
+}
+
+QList<int> DocumentColumns::paneSizes() const {
+    return widths_;
+}
+
+void DocumentColumns::setPaneSizes(const QList<int>& sizes) {
+    if (sizes.size() != Count) return;
+    widths_ = sizes;
+    for (int column = 0; column < Count; ++column) widths_[column] = std::max(sizes[column], measures[column].least);
+    updateColumns();
+}
+
+} // namespace vela

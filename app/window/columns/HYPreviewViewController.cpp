@@ -1,0 +1,23 @@
+#include "window/columns/HYPreviewViewController.h"
+
+#include "editors/HYPreviewParameterEditorViewController.h"
+#include "window/columns/HYPreviewPreviewViewController.h"
+
+namespace vela {
+
+HYPreviewViewController::HYPreviewViewController(const Ref<Show>& document)
+    : MonitorSplitViewController(document),
+      previewViewController(make<HYPreviewPreviewViewController>(document)),
+      parameterEditorViewController(make<HYPreviewParameterEditorViewController>(document)) {}
+
+QWidget* HYPreviewViewController::loadView() {
+    return split(previewViewController, previewViewController->monitor(), parameterEditorViewController,
+                 parameterEditorViewController->layerVariantHeader());
+}
+
+void HYPreviewViewController::cleanup() {
+    previewViewController->cleanup();
+    parameterEditorViewController->cleanup();
+}
+
+} // namespace vela

@@ -1,0 +1,152 @@
+#include "WindowTest.h"
+#include "controls/kit/HeaderStrip.h"
+#include "object/NotificationCenter.h"
+#include "shell/MenuEntries.h"
+#include "ui/Button.h"
+#include "ui/Views.h"
+#include "views/HYPreviewPanel.h"
+#include "views/HYPreviewPanelController.h"
+#include "window/DocumentPopovers.h"
+#include "window/columns/DocumentColumns.h"
+#include "window/columns/HYPreviewPreviewViewController.h"
+#include "window/columns/HYPreviewViewController.h"
+#include "window/columns/HYProgramSplitViewController.h"
+#include "window/columns/HYProgramViewController.h"
+#include "window/toolbar/DocumentToolbar.h"
+
+namespace vela::testing {
+namespace {
+
+using ShowWindow = WindowTest;
+
+struct Pane : ViewController {};
+const bool added = addView<Show, Pane>(MultiviewViewRole) && addView<Show, Pane>(RemoteDeviceSetupViewRole);
+
+TEST_F(ShowWindow, MenusFollowTheSelectionAndTheirStepsAreUndone) {
+    show = blank();
+    while (show->layers->selectedLayer()) show->layers->deleteLayers();
+    for (const char* action : {"deleteLayers:", "editLayerName:", "addSetting:", "toggleLiveStateOfSelectedLayer:",
+                               "duplicateLayer:", "bringLayerToFront:", "renameOutputDestination:", "redo:"})
+        EXPECT_FALSE(isEnabled(action)) << action;
+    EXPECT_EQ(offered("startOrStopShow:"), "Start Show");
+
+    const auto layer = addLayer(*show, "lowerthirds");
+    endTurn();
+    for (const char* action : {"selectLayerAbove:", "selectLayerBelow:", "removeSetting:", "selectNextSetting:"})
+        EXPECT_FALSE(isEnabled(action)) << action;
+    choose("addSetting:");
+    choose("selectPreviousSetting:");
+    EXPECT_EQ(layer->editSetting(), layer->settings().first());
+    choose("toggleLiveStateOfSelectedLayer:");
+    EXPECT_TRUE(spinUntil([&] { return offered("toggleLiveStateOfSelectedLayer:") == "Switch Off Layer"; }));
+    choose("duplicateLayer:");
+    EXPECT_EQ(offered("undo:"), show->undoManager()->undoMenuItemTitle());
+    choose("undo:");
+    EXPECT_EQ(show->layers->layers().size(), 1);
+    choose("redo:");
+    EXPECT_EQ(show->layers->layers().size(), 2);
+}
+
+TEST_F(ShowWindow, SomebodyAnswersEachCommandOfItsMenus) {
+    show = blank();
+    for (const MenuEntry& entry : menuEntries())
+        if (entry.menu == "Layers" || entry.menu == "Sources" || entry.menu == "Outputs") {
+            EXPECT_TRUE(Actions::target(entry.action, window().window())) << qPrintable(entry.action);
+        }
+}
+
+TEST_F(ShowWindow, ComesBackAsItWasSavedAndKeepsWhatItDoesNotKnow) {
+    show = newsShow();
+    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    show->close();
+    editStored([](QVariantMap& document) {
+        document["volatileState"] =
+            QVariantMap{{"later", 7},
+                        {"windowFrames", QVariantMap{{"Other", "x"}, {"Main", "{{90000, 0}, {1300, 800}}"}}},
+                        {"windowControllerVolatileState", QVariantMap{{"multiView", QVariantMap{{"layout", 3}}},
+                                                                      {"sourceRepositoryVisible", "no"},
+                                                                      {"programView", 1}}}};
+    });
+    reopen();
+    EXPECT_LT(window().window()->x(), 90000);
+    EXPECT_EQ(offered("toggleSourceRepository:"), "Hide Sources");
+    choose("toggleSourceRepository:");
+    choose("toggleMultiView:");
+    choose("showOutputPreviewPanel:");
+    choose("floatLayerPanel:");
+    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    show->close();
+
+    reopen();
+    EXPECT_EQ(offered("toggleSourceRepository:"), "Show Sources");
+    EXPECT_EQ(offered("toggleMultiView:"), "Hide Multiview");
+    EXPECT_EQ(find<Button>("toggleMultiView:")->state(), ControlState::On);
+    EXPECT_TRUE(window().programColumn->programViewController->isCollapsed());
+    EXPECT_FALSE(window().previewViewController->previewViewController->isCollapsed());
+    EXPECT_EQ(offered("showOutputPreviewPanel:"), "Hide Live Output Window");
+    EXPECT_TRUE(windows()->layerPreviewPanelController->previewPanelFloatOnTop());
+    EXPECT_EQ(Actions::target("saveDocument:", windows()->programPanelController->previewPanel()->window()),
+              show.get());
+    const QVariantMap state = stored(path).value("volatileState").toMap();
+    EXPECT_EQ(state.value("later"), 7);
+    EXPECT_EQ(state.value("windowFrames").toMap().value("Other"), "x");
+    EXPECT_TRUE(state.value("windowControllerVolatileState").toMap().contains("multiView"));
+    EXPECT_FALSE(show->isDocumentEdited());
+}
+
+TEST_F(ShowWindow, ReadsTheLayoutOfOlderShowsAndOpensItsSourcesForANewOne) {
+    show = newsShow();
+    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    show->close();
+    editStored([](QVariantMap& document) { document["volatileState"] = QVariantMap{{"sourceRepositoryVisible", 0}}; });
+    reopen();
+    endTurn();
+    EXPECT_FALSE(window().columns->showsSources());
+    addPicture(show, "New", {8, 8}, Qt::red);
+    EXPECT_TRUE(spinUntil([&] { return window().columns->showsSources(); }));
+}
+
+TEST_F(ShowWindow, ClosesWithItsShowAndOnlyThen) {
+    show = newsShow();
+    const QPointer<QWidget> frame = window().window();
+    const Weak<HYDocument> weak = show;
+    choose("showShowSettings:");
+    choose("showLayerPreviewPanel:");
+    answers = {"Cancel", "Don't Save"};
+    EXPECT_FALSE(frame->close());
+    EXPECT_TRUE(frame->isVisible());
+    frame->close();
+    EXPECT_TRUE(controller.documents.isEmpty());
+    show.reset();
+    EXPECT_TRUE(spinUntil([&] {
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        return !frame && weak.expired();
+    }));
+}
+
+TEST_F(ShowWindow, HasOnePopoverAtItsToolbar) {
+    show = blank();
+    const auto popovers = window().popovers;
+    auto* settings = find<Button>("showShowSettings:");
+    settings->click();
+    EXPECT_EQ(settings->state(), ControlState::On);
+    settings->click();
+    EXPECT_FALSE(popovers->currentlyAttachedPopover());
+    EXPECT_EQ(settings->state(), ControlState::Off);
+
+    settings->click();
+    choose("showRemoteDeviceSetup:");
+    EXPECT_EQ(settings->state(), ControlState::Off);
+    const auto devices = popovers->currentlyAttachedPopover();
+    devices->content()->view()->findChild<Button*>()->click();
+    EXPECT_TRUE(devices->isDetached());
+    settings->click();
+    EXPECT_TRUE(devices->isShown());
+    choose("showRemoteDeviceSetup:"); // its window gives way to a popover
+    EXPECT_FALSE(devices->isShown());
+    EXPECT_TRUE(std::dynamic_pointer_cast<Pane>(popovers->currentlyAttachedPopover()->content()));
+    EXPECT_FALSE(find("showRemoteButtonClicked:")->isEnabled());
+}
+
+} // namespace
+} // namespace vela::testing

@@ -1,0 +1,107 @@
+#include "window/toolbar/HYShowStatusViewController.h"
+
+#include "controls/HYTheme.h"
+#include "controls/kit/FigureLabel.h"
+#include "engines/HYProgramRenderingEngine.h"
+#include "show/HYShowController.h"
+#include "show/HYShowMetadata.h"
+#include "show/Show.h"
+#include "threads/MainThread.h"
+#include "views/HYPerformanceMeter.h"
+
+#include <QHBoxLayout>
+#include <QPainter>
+#include <cmath>
+
+namespace vela {
+
+namespace {
+
+class HYShowStatusView : public QWidget {
+protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.setPen(Qt::NoPen);
+        painter.setBrush(themeFor(this).wellColor);
+        painter.drawRoundedRect(rect(), 2, 2);
+    }
+};
+
+} // namespace
+
+QWidget* HYShowStatusViewController::loadView() {
+    constexpr int margin = 12;
+    showNameView_ = new Label({}, Font::Name);
+    showNameView_->setObjectName("showNameView");
+    showTimerView_ = new FigureLabel({}, Font::Clock);
+    showTimerView_->setObjectName("showTimerView");
+    renderPerformanceMeter_ = new HYPerformanceMeter;
+    renderPerformanceMeter_->setFixedSize(renderPerformanceMeter_->sizeHint());
+    renderPerformanceMeter_->setToolTip("How much of its time the program needs to draw");
+
+    auto* view = new HYShowStatusView;
+    view->setFixedSize(220, 32);
+    auto* row = new QHBoxLayout(view);
+    row->setContentsMargins(margin + renderPerformanceMeter_->width(), 0, margin, 0); // keeps the text in the middle
+    row->setSpacing(0);
+    for (QLabel* label : {showNameView_, showTimerView_}) {
+        label->setAlignment(Qt::AlignCenter);
+        row->addWidget(label, 1);
+    }
+    row->addWidget(renderPerformanceMeter_);
+    return view;
+}
+
+void HYShowStatusViewController::viewDidLoad() {
+    const auto show = document_.lock();
+    renderPerformanceMeter_->setDelegate(show->programRenderingEngine);
+    const auto follow = [this](Object& object, const char* key, void (HYShowStatusViewController::*update)()) {
+        observations_.push_back(object.observe(this, key, Initial, [this, update](const Change&) {
+            dispatch_async_to_main_if_needed([self = refOf(this), update] { (*self.*update)(); });
+        }));
+    };
+    follow(*show, "displayName", &HYShowStatusViewController::updateTitle);
+    follow(*show->showController->showMetadata, "title", &HYShowStatusViewController::updateTitle);
+    follow(*show->showController, "showState", &HYShowStatusViewController::showStateDidChange);
+}
+
+void HYShowStatusViewController::cleanup() {
+    observations_.clear();
+    showTimer_.cancel();
+    if (isViewLoaded()) renderPerformanceMeter_->setDelegate(nullptr);
+}
+
+void HYShowStatusViewController::updateTitle() {
+    if (const auto show = document_.lock())
+        showNameView_->setText(show->showController->showMetadata->displayShowTitle());
+}
+
+void HYShowStatusViewController::showStateDidChange() {
+    const auto show = document_.lock();
+    if (!show) return;
+    const HYLiveState state = show->showController->showState();
+    const bool isRunning = state != HYLiveState::Off;
+    (isRunning ? showNameView_ : showTimerView_)->hide();
+    (isRunning ? showTimerView_ : showNameView_)->show();
+    QPalette colors = showTimerView_->palette();
+    colors.setColor(QPalette::WindowText, HYTheme::sharedTheme().colorForLiveState(int(state)));
+    showTimerView_->setPalette(colors);
+    showTimer_ = isRunning ? Timer(Queue::main(), Seconds(0.1), [this] { updateShowTimer(); }) : Timer();
+    updateShowTimer();
+}
+
+void HYShowStatusViewController::updateShowTimer() {
+    const auto show = document_.lock();
+    const bool isRunning = show && show->showController->showState() != HYLiveState::Off;
+    showTimerView_->setText(isRunning ? clockText(show->showController->showTimer()) : "00:00:00");
+}
+
+QString HYShowStatusViewController::clockText(double seconds) {
+    seconds = seconds > 0 ? std::min(seconds, 1e9) : 0;
+    const int whole = int(seconds);
+    const char separator = seconds - whole >= 0.5 ? ':' : ' ';
+    return QString::asprintf("%02d%c%02d%c%02d", whole / 3600, separator, whole / 60 % 60, separator, whole % 60);
+}
+
+} // namespace vela

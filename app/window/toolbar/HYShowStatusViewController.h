@@ -1,0 +1,38 @@
+#pragma once
+
+#include "threads/Queue.h"
+#include "ui/ViewController.h"
+
+class QLabel;
+
+namespace vela {
+
+class HYPerformanceMeter;
+class Show;
+
+// The middle of the toolbar: the show's title or, while it runs, its clock; and how busy the program's engine is.
+class HYShowStatusViewController : public ViewController {
+public:
+    explicit HYShowStatusViewController(const Ref<Show>& document) : document_(document) {}
+    void cleanup();
+
+    // Its colons blink once a second.
+    static QString clockText(double seconds);
+
+protected:
+    QWidget* loadView() override;
+    void viewDidLoad() override;
+
+private:
+    void updateTitle();
+    void showStateDidChange();
+    void updateShowTimer();
+
+    const Weak<Show> document_;
+    QLabel *showNameView_ = nullptr, *showTimerView_ = nullptr;
+    HYPerformanceMeter* renderPerformanceMeter_ = nullptr;
+    Timer showTimer_;
+    std::vector<Token> observations_;
+};
+
+} // namespace vela

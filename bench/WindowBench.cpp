@@ -1,0 +1,114 @@
+// What a show's window may cost: little beside the show itself, never a frame, and no more for a large show than for a
+// small one. VELA_WINDOW_SECONDS is the length of each run.
+#include "../tests/broadcast/Broadcast.h"
+#include "LateFrames.h"
+#include "Ratios.h"
+#include "Waiting.h"
+#include "controls/HYTheme.h"
+#include "testing/VirtualDesktop.h"
+#include "ui/Menu.h"
+#include "window/DocumentWindows.h"
+#include "window/HYDocumentWindowController.h"
+
+#include <QAbstractScrollArea>
+#include <QApplication>
+#include <QScrollBar>
+
+namespace vela::testing {
+
+std::unique_ptr<QApplication> makeApplication(int& argc, char** argv) {
+    static const VirtualDesktop desktop;
+    auto application = std::make_unique<QApplication>(argc, argv);
+    HYTheme::sharedTheme().applyToApplication();
+    return application;
+}
+
+namespace {
+
+QWidget* openWindow(HYDocument& show) {
+    setHasDisplay(true);
+    show.showWindows();
+    setHasDisplay(false);
+    QWidget* window = show.attachment<DocumentWindows>()->windowController->window();
+    window->resize(1600, 1000);
+    return window;
+}
+
+TEST_F(Broadcast, TheWindowCostsLittleAndNoFrame) {
+    const int given = qEnvironmentVariableIntValue("VELA_WINDOW_SECONDS"), seconds = given > 0 ? given : 10;
+    newShow({1920, 1080}, {1, 30});
+    fillReferenceShow(show, referenceFilm(clips, "main", {1920, 1080}, 30, 440),
+                      referenceFilm(clips, "small", {1920, 1080}, 30, 3000));
+    const auto recording = addRecording(*show, folder.path(), "reference.mov");
+    startShow();
+    ASSERT_TRUE(runs(*recording, 30));
+    const auto cost = [&] {
+        wait(1);
+        const double before = processorSeconds(RUSAGE_SELF);
+        wait(seconds);
+        return processorSeconds(RUSAGE_SELF) - before;
+    };
+    const double without = cost();
+    QWidget* window = openWindow(*show);
+    const double with = cost();
+    printf("%.1f s of processor with the window, %.1f s without: %.2f times\n", with, without, with / without);
+    EXPECT_LE(with / without, 1.2);
+
+    const auto frames = std::make_shared<LateFrames>();
+    show->programRenderingEngine->addProgramRenderingDelegate(frames);
+    Menu menu;
+    menu.addItem("Undo", "undo:");
+    for (int step = 0; frames->all < 30 * seconds; ++step) {
+        window->resize(1280 + step % 32 * 10, 720 + step % 28 * 10);
+        for (auto* area : window->findChildren<QAbstractScrollArea*>())
+            area->verticalScrollBar()->setValue(step % 20 * 10);
+        step % 40 < 20 ? menu.popup(window->pos()) : menu.hide();
+        wait(0.02);
+    }
+    printf("late frames while resizing, scrolling and with a menu: %d of %d\n", frames->late.load(),
+           frames->all.load());
+    EXPECT_EQ(frames->late, 0);
+    stopShow();
+}
+
+TEST_F(Broadcast, ALargeShowIsEditedAsQuicklyAsASmallOne) {
+    Ratios ratios;
+    QList<int> selecting, adding;
+    for (const int layers : {100, 10}) {
+        newShow({320, 180}, {1, 30});
+        for (int i = 0; i < 2 * layers; ++i)
+            addPicture(show, QString::number(i), {64, 36}, QColor::fromHsv(i, 255, 255));
+        for (int i = 0; i < layers; ++i) addLayer(*show, "singlevideo");
+        QWidget* window = openWindow(*show);
+        wait(2);
+        const auto draw = [window] {
+            QCoreApplication::sendPostedEvents();
+            QCoreApplication::sendPostedEvents(window, QEvent::UpdateRequest);
+        };
+        const auto list = show->layers->layersController;
+        const std::string among = " among " + std::to_string(layers);
+        selecting.append(ratios.add(
+            "selecting a layer" + among,
+            [=] {
+                list->setSelectionIndex(list->selectionIndex() == 1 ? 2 : 1);
+                draw();
+            },
+            [] { wait(0.05); }));
+        adding.append(ratios.add(
+            "adding a layer" + among,
+            [=, show = show] {
+                addLayer(*show, "singlevideo");
+                draw();
+            },
+            [show = show] {
+                show->layers->removeLayers({0});
+                wait(0.05);
+            }));
+    }
+    ratios.run(21);
+    EXPECT_TRUE(ratios.atMost(selecting[0], selecting[1], 2));
+    EXPECT_TRUE(ratios.atMost(adding[0], adding[1], 2));
+}
+
+} // namespace
+} // namespace vela::testing
