@@ -12,7 +12,13 @@ public:
     explicit NMTwitterAccount(const QUuid& uuid = {}) : NMAccount(provider, uuid) {}
 
     QString profileUrlString() const override;
+    // The two steps of signing in; see NMTwitterNetworkService.
+    void requestAccessPin();
+    void requestAccessTokenWith(const QString& pin);
+    // The application's registration, which signs together with `oaToken`. None without its ID or its secret.
+    std::optional<OAuth1Consumer> twitterConsumer() const;
 
+    // The request token while the user signs in, the access token afterwards.
     Property<std::optional<OAuth1Token>> oaToken{this, "oaToken"};
 
 protected:

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "accounts/services/NMNetworkService.h"
+
+namespace vela {
+
+// The client of Vimeo accounts. The user comes with the token, which is never checked or renewed.
+class NMVimeoNetworkService : public NMNetworkService {
+public:
+    using NMNetworkService::NMNetworkService;
+
+    QUrl loginUrl() override;
+    void requestAccountAccessTokenWith(const QString& code, bool inLoginFlow) override;
+    // Sends nothing: the token counts as valid.
+    void refreshAccountData() override;
+
+    // The texts for the user about an answer that is a refusal; none for any other.
+    std::optional<QVariantMap> errorUserInfo(const QVariantMap& response) const;
+
+private:
+    void updateAccount(const QVariantMap& user);
+};
+
+} // namespace vela
