@@ -135,6 +135,7 @@ void DocumentSources::addStockMediaSources(const std::function<void()>& didAddEn
         source->setIdentifier(identifier);
         source->setCreator(show_.creator());
         source->isApplicationProvided = true;
+        source->isExpanded = false; // it has nothing to set
         repository.appendSource(source);
     }
 }

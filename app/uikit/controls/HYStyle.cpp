@@ -323,6 +323,15 @@ void HYStyle::drawControl(ControlElement element, const QStyleOption* option, QP
         painter->fillRect(item->rect, menuColor(*option));
         return painter->fillRect(item->rect.left() + 8, item->rect.center().y(), item->rect.width() - 16, 1,
                                  option->palette.color(QPalette::Button));
+    case CE_ComboBoxLabel: {
+        const auto* popUp = qstyleoption_cast<const QStyleOptionComboBox*>(option);
+        if (!popUp || popUp->editable) break;
+        QStyleOptionComboBox shortened = *popUp;
+        const int room = proxy()->subControlRect(CC_ComboBox, popUp, SC_ComboBoxEditField, widget).width() - 2 -
+                         (popUp->currentIcon.isNull() ? 0 : popUp->iconSize.width() + 4);
+        shortened.currentText = popUp->fontMetrics.elidedText(popUp->currentText, Qt::ElideRight, room);
+        return QProxyStyle::drawControl(element, &shortened, painter, widget);
+    }
     case CE_MenuBarItem: {
         if (!item) break;
         const bool isActive = is(*item, State_Selected); // also while no menu is open yet

@@ -32,7 +32,7 @@ HYSourceRepositoryHeaderCellView::HYSourceRepositoryHeaderCellView(QWidget* pare
 void HYSourceRepositoryHeaderCellView::setSourceGroupItem(const Ref<HYSourceGroupItem>& item) {
     stopFollowing();
     item_ = item;
-    isDropTarget_ = false;
+    setIsDropTarget(false);
     if (!item) return;
     follow(item, "name", [this] {
         label_->setText(item_->name());
@@ -45,7 +45,9 @@ void HYSourceRepositoryHeaderCellView::setSourceGroupItem(const Ref<HYSourceGrou
 }
 
 void HYSourceRepositoryHeaderCellView::setIsDropTarget(bool isDropTarget) {
-    if (std::exchange(isDropTarget_, isDropTarget) != isDropTarget) update();
+    if (std::exchange(isDropTarget_, isDropTarget) == isDropTarget) return;
+    setTone(label_, isDropTarget ? Tone::Primary : Tone::Secondary);
+    update();
 }
 
 void HYSourceRepositoryHeaderCellView::rename(const QString& name) {

@@ -47,7 +47,7 @@ FormRow& HYFileReferenceSourceSettingsViewController::addFileRow(Form& form) {
     fileReferenceModeView_ = fileReferenceModePopUp();
     fileReferenceModeView_->setAction("changeFileReferenceMode:", this);
     Button* actions =
-        symbolButton("More", "showFileActionMenu:", "Reload, show or relocate the file", FormRow::controlHeight);
+        symbolButton("Gear", "showFileActionMenu:", "Reload, show or relocate the file", FormRow::controlHeight);
     actions->setBordered(true);
     fileRow_ = &form.row("File:", fileReferenceModeView_).add(actions);
     updateViewOnChange({"fileReference.referenceMode", "fileReference.fileStatus"});

@@ -264,7 +264,7 @@ void Picker::addFooter(QWidget* widget) {
 }
 
 QSize Picker::sizeHint() const {
-    int height = searchHeight + 24 + (footer_->count() > 0 ? footer_->sizeHint().height() : 0);
+    int height = searchHeight + 24 + footer_->sizeHint().height();
     for (const PickerItem& item : items_) height += heightOf(item, rows_);
     return {rows_ == Rows::Icons ? 280 : 360, std::min(height, mostHeight)};
 }
