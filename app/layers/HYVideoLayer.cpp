@@ -131,6 +131,7 @@ Ref<HYVideoLayer> HYVideoLayer::withDictionaryRepresentation(const Ref<Show>& sh
     // Nobody else knows the layer yet, so this need not be the main thread.
     layer->waitingSetting_ = layer->settingWithIdentifier(text("liveSetting"));
     layer->tryTurnOn();
+    layer->restoredAppearance_ = layer->appearance_;
     velaLog(LogUndo, 3, layer->description());
     return layer;
 }
@@ -451,6 +452,10 @@ bool HYVideoLayer::handleKeyEquivalent(const HYTriggerEvent& event) {
 }
 
 // ---- Rendering
+
+bool HYVideoLayer::mayCallAddresses() const {
+    return appearance_ != restoredAppearance_ && !compositionTemplate()->isFromDocument;
+}
 
 bool HYVideoLayer::renderAtTime(Canvas& canvas, double time, double frameDuration, const RenderArguments& arguments) {
     std::lock_guard instance(rendererInstanceLock());

@@ -97,6 +97,9 @@ public:
     bool renderAtTime(Canvas& canvas, double time, double frameDuration,
                       const RenderArguments& arguments = {}) override;
     std::atomic<bool> reset = false, switched = false; // first frame on air, and of another variant
+    // Whether its composition may call addresses on air: not one that came with the show, and not while the layer is on
+    // air only because it was stored so.
+    bool mayCallAddresses() const;
     std::atomic<bool> isOpaque = false, isCompositionInitialized = false;
     Property<bool> isObscured{this, "isObscured"};
     void setIsObscured(bool obscured) { // tells observers only of a change
@@ -166,6 +169,7 @@ private:
     Property<Setting> waitingSetting_{this, "waitingSetting"}; // goes on air when the frame is drawn
     // Counts the variants that went on air, and names the one that was drawn last.
     std::atomic<unsigned> appearance_ = 0, renderedAppearance_ = 0;
+    unsigned restoredAppearance_ = 0; // settled before anybody sees the layer
 };
 
 // Posted by a layer, on the main thread, while it is still in its stack.

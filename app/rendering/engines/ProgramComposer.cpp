@@ -1,5 +1,6 @@
 #include "engines/ProgramComposer.h"
 
+#include "composition/OutsideCalls.h"
 #include "engines/FrameInputs.h"
 #include "engines/HYPreviewRenderingEngine.h"
 #include "engines/HYProgramRenderingEngine.h"
@@ -175,6 +176,7 @@ void ProgramComposer::renderLayer(const Layer& layer, Frame& frame) {
     feedPictureBelow(layer, *setting, frame);
     feedFrameInputs(*layer, frame);
     setting->setValueForSignalInputKeysForType(true, *layer);
+    const OutsideCalls calls(layer->mayCallAddresses());
     layer->renderAtTime(frame.canvas, frame.time, frame.frameDuration, frame.arguments);
     feedInput(*layer, HYProtocolInputCompositedLayersImage, {});
     readOutputs(*layer, *setting, frame);

@@ -220,6 +220,7 @@ void HYCompositionRepository::addCompositionTemplates(const QVariantList& entrie
         const QString path = fileInside(directory, text("filename"));
         const auto added = path.isEmpty() ? nullptr : templateAtURL(QUrl::fromLocalFile(path));
         if (!added) continue;
+        added->isFromDocument = true;
         if (!identifier.isEmpty()) added->compositionIdentifier = identifier;
         addTemplate(added);
     }

@@ -37,6 +37,8 @@ public:
     Property<QUrl> helpURL{this, "helpURL"}; // http or https, or empty
     Property<QString> sortKeyTableViewSorting{this, "sortKeyTableViewSorting", QStringLiteral("tableViewSorting_A")};
     Property<bool> isFavorited{this, "isFavorited"};
+    std::atomic<bool> isFromDocument = false; // a show has brought it along: neither shipped nor installed
+
     // Of the maker's packages, which may or may not be installed.
     Property<bool> isRemoteResource{this, "isRemoteResource"};
     Property<bool> isInstalled{this, "isInstalled"};

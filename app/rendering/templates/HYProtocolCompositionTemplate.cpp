@@ -2,11 +2,10 @@
 
 #include "composition/Port.h"
 #include "data/Bundle.h"
-#include "data/Json.h"
 #include "data/UserDefaults.h"
 #include "data/Values.h"
-#include "rendering/compositions/InputLabels.h"
 #include "rendering/compositions/PortProtocol.h"
+#include "rendering/templates/InputDescription.h"
 
 namespace vela {
 
@@ -63,33 +62,9 @@ QVariantList HYProtocolCompositionTemplate::apiParameterDescriptions() {
     if (!known) return {};
     const QVariantMap& attributes = known->attributes();
     QVariantList result;
-    for (const QString& key : known->inputKeys()) {
-        const auto port = mapValue(attributes.value(key));
-        if (key.startsWith(HYProtocolInputPrefix) || !port) continue;
-        const QVariantList menu = port->value(PortAttributeMenuItemsKey).toList();
-        const QString label = labelStringForInputKey(key, attributes);
-        QVariantMap entry{{QStringLiteral("key"), key},
-                          {QStringLiteral("name"), label.isEmpty() ? key : label},
-                          {QStringLiteral("type"),
-                           nm_apiTypeForQCPortType(port->value(PortAttributeTypeKey).toString(), !menu.isEmpty())}};
-        const auto add = [&](const char* name, const QVariant& value) {
-            if (value.isValid()) entry.insert(QLatin1String(name), value);
-        };
-        const auto text = [&](const QString& prefix) {
-            const auto value = stringValue(attributes.value(prefix + key));
-            return value && !value->isEmpty() ? QVariant(*value) : QVariant();
-        };
-        add("value-min", port->value(PortAttributeMinimumValueKey));
-        add("value-max", port->value(PortAttributeMaximumValueKey));
-        if (!menu.isEmpty()) add("value-list", menu);
-        if (const QVariant step = attributes.value(HYCompositionParameterPrefixStepSizeProperty + key); isNumber(step))
-            add("value-step", step);
-        add("value-unit", text(HYCompositionParameterPrefixUnitLabelProperty));
-        add("description", text(HYCompositionParameterPrefixInputLabelProperty));
-        if (const QVariant value = defaultValueForInputKey(key); value.isValid() && writeJson(value))
-            add("default-value", value);
-        result.append(entry);
-    }
+    for (const QString& key : known->inputKeys())
+        if (!key.startsWith(HYProtocolInputPrefix) && mapValue(attributes.value(key)))
+            result.append(apiInputDescription(key, attributes, defaultValueForInputKey(key)));
     return result;
 }
 

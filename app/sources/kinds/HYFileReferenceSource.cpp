@@ -8,6 +8,7 @@
 #include "rendering/compositions/HYFilter.h"
 #include "rendering/templates/SavingDependencies.h"
 #include "show/Show.h"
+#include "sources/kinds/RemoteFilePath.h"
 #include "threads/HostClock.h"
 #include "threads/Queue.h"
 #include "ui/Desktop.h"
@@ -159,12 +160,6 @@ void HYFileReferenceSource::addSourceParameterDescriptions(QVariantList& descrip
 void HYFileReferenceSource::addSourceSpecificAPIData(QVariantMap& attributes) const {
     AudibleSource::addSourceSpecificAPIData(attributes);
     if (const auto file = fileReference()) attributes[filePathKey] = file->fileURL().toLocalFile();
-}
-
-// Some callers escape their paths as in a URL, so that is tried when nothing has the very name.
-static QString pathFromRemoteControl(const QString& text) {
-    const QString path = pathWithoutTilde(text), decoded = QUrl::fromPercentEncoding(path.toUtf8());
-    return !QFileInfo::exists(path) && QFileInfo::exists(decoded) ? decoded : path;
 }
 
 void HYFileReferenceSource::updateWithAPIData(const QVariantMap& attributes) {

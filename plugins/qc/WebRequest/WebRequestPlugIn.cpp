@@ -1,27 +1,29 @@
+#include "composition/OutsideCalls.h"
 #include "composition/PlugIn.h"
 #include "composition/WorkerResult.h"
 #include "net/HttpClient.h"
 
 namespace vela {
 
-// Calls web addresses, one after the other: how compositions steer the show and other systems.
+// Calls web addresses, one after the other: how compositions steer the show and other systems. Nothing happens
+// unless whoever renders allows it.
 class WebRequestPlugIn : public Patch {
 public:
     WebRequestPlugIn() : Patch(TimeMode::Idle) {}
 
 private:
-    Input<QString> addresses{this, "addresses", "", {.help = "One a line; lines that begin with # are passed over"}};
-    Input<QString> base{this, "base", "http://127.0.0.1:8989", {.help = "Stands before lines that begin with /"}};
+    Input<QString> addresses{
+        this, "addresses", "", {.help = "One a line; lines that begin with / are for velaCast, with # passed over"}};
     Input<bool> send{this, "send", false, {.help = "Signal"}};
     Output<int> status{this, "status", {.help = "Of the last answer; 0 when there was none"}};
     Output<bool> done{this, "done", {.help = "Signal: all were answered"}};
 
     bool execute(const Execution&) override {
-        if (send.changed() && send) {
+        if (send.changed() && send && OutsideCalls::areAllowed()) {
             QStringList wanted;
             for (const QString& line : addresses().split('\n', Qt::SkipEmptyParts))
                 if (const QString address = line.trimmed(); !address.isEmpty() && !address.startsWith('#'))
-                    wanted.append(address.startsWith('/') ? base() + address : address);
+                    wanted.append(address);
             call(wanted, 0, result_->begin(), result_);
         }
         if (const auto answer = result_->collect(done)) status = answer->valueOr(0);
@@ -30,11 +32,21 @@ private:
 
     using Shared = std::shared_ptr<WorkerResult<int>>;
 
+    // Only our own server gets the password. While that is stopped, its lines have no address.
+    static HttpRequest requestFor(const QString& address) {
+        const auto own = OutsideCalls::ownServer();
+        const QString base = own.port ? QStringLiteral("http://127.0.0.1:%1").arg(own.port) : QString();
+        HttpRequest request{.url = QUrl(address.startsWith('/') ? base + address : address), .timeout = Seconds(10)};
+        const bool isOwn = request.url.scheme() == "http" && request.url.port() == own.port &&
+                           QStringList{"127.0.0.1", "localhost", "::1"}.contains(request.url.host());
+        if (isOwn && !own.passwordHash.isEmpty()) request.headers.set("X-VelaCast-Password-SHA256", own.passwordHash);
+        return request;
+    }
+
     // The next of the addresses, whatever became of the one before.
     static void call(const QStringList& addresses, int last, int request, const Shared& result) {
         if (addresses.isEmpty()) return result->finish(request, last);
-        const QUrl url(addresses.first());
-        sendRequest({.url = url, .timeout = Seconds(10)}, Queue::global(),
+        sendRequest(requestFor(addresses.first()), Queue::global(),
                     [rest = addresses.mid(1), request, result](const Result<HttpAnswer>& answer) {
                         call(rest, answer ? answer->status : 0, request, result);
                     });

@@ -1,4 +1,5 @@
 #include "composition/CompositionRenderer.h"
+#include "composition/OutsideCalls.h"
 #include "composition/PlugInHost.h"
 #include "data/PropertyList.h"
 #include "maps/MapProjection.h"
@@ -203,8 +204,9 @@ TEST(PlugIns, PicturesThatChangeFasterThanTheyLoadAreSeen) {
 
 TEST(PlugIns, AddressesAreCalledInTheirOrder) {
     testing::LocalServer server([](const testing::LocalServer::Request&, auto& client) { client.answer(204); });
-    Stage stage("WebRequest", {"addresses", "base", "send"}, {"status", "done"});
-    stage.set("base", server.url());
+    Stage stage("WebRequest", {"addresses", "send"}, {"status", "done"});
+    OutsideCalls::setOwnServer({QUrl(server.url()).port()});
+    const OutsideCalls allowed(true);
     stage.set("addresses", "/api/v1/first\n# not this\n\n" + server.url("/second?x=1"));
     stage.render();
     EXPECT_TRUE(server.requests().isEmpty());

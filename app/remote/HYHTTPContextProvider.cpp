@@ -1,0 +1,93 @@
+#include "remote/HYHTTPContextProvider.h"
+
+#include "document/HYDocument.h"
+#include "document/HYDocumentController.h"
+#include "layers/HYLayerProvidedSourceRepository.h"
+#include "layers/HYVideoLayer.h"
+#include "layers/HYVideoLayerSetting.h"
+#include "layers/LayerStack.h"
+#include "layers/sets/HYLayerSet.h"
+#include "layers/sets/HYLayerSetManager.h"
+#include "outputs/HYOutputDestinationManager.h"
+#include "rendering/compositions/HYFilter.h"
+#include "sources/HYSource.h"
+#include "sources/repository/HYSourceRepository.h"
+
+namespace vela {
+
+using Provider = HYHTTPContextProvider;
+
+template <typename T> static Ref<T> withIdentifier(const QList<Ref<T>>& list, const QString& identifier) {
+    for (const Ref<T>& each : list)
+        if (each->identifier() == identifier) return each;
+    return nullptr;
+}
+
+QList<Provider::Document> Provider::documents() {
+    return HYDocumentController::sharedDocumentController().documents();
+}
+
+Provider::Document Provider::documentWithIdentifier(const QString& identifier) {
+    return withIdentifier(documents(), identifier);
+}
+
+QList<Ref<HYVideoLayer>> Provider::layersFromDocument(const Document& document) {
+    return document ? document->layers->layers() : QList<Ref<HYVideoLayer>>();
+}
+
+Ref<HYVideoLayer> Provider::layerFromDocument(const Document& document, const QString& identifier) {
+    return withIdentifier(layersFromDocument(document), identifier);
+}
+
+QList<Ref<HYVideoLayerSetting>> Provider::variantsFromLayer(const Ref<HYVideoLayer>& layer) {
+    return layer ? layer->settings() : QList<Ref<HYVideoLayerSetting>>();
+}
+
+Ref<HYVideoLayerSetting> Provider::variantFromLayer(const Ref<HYVideoLayer>& layer, const QString& identifier) {
+    return withIdentifier(variantsFromLayer(layer), identifier);
+}
+
+QList<Ref<HYSource>> Provider::sourcesFromDocument(const Document& document) {
+    return document && document->sourceRepository ? document->sourceRepository->sources() : QList<Ref<HYSource>>();
+}
+
+Ref<HYSource> Provider::sourceFromDocument(const Document& document, const QString& identifier) {
+    if (!document) return nullptr;
+    // A source's own identifier may happen to hold the show's.
+    const QString prefix = document->identifier() + '-';
+    const QString unqualified = identifier.startsWith(prefix) ? identifier.mid(prefix.size()) : identifier;
+    for (const QString& text : {identifier, unqualified, QString(identifier).remove(prefix)}) {
+        if (document->sourceRepository)
+            if (auto source = document->sourceRepository->sourceForIdentifier(text)) return source;
+        const auto provided = HYLayerProvidedSourceRepository::sharedRepository().sourceWithIdentifier(text);
+        if (auto source = std::dynamic_pointer_cast<HYSource>(provided)) return source;
+    }
+    return nullptr;
+}
+
+QList<Ref<HYFilter>> Provider::filtersFromSource(const Ref<HYSource>& source) {
+    return source ? source->filters() : QList<Ref<HYFilter>>();
+}
+
+Ref<HYFilter> Provider::filterFromSource(const Ref<HYSource>& source, const QString& identifier) {
+    return withIdentifier(filtersFromSource(source), identifier);
+}
+
+QList<Ref<HYOutputDestination>> Provider::outputDestinationsFromDocument(const Document& document) {
+    return document ? document->outputDestinationManager->toArray() : QList<Ref<HYOutputDestination>>();
+}
+
+Ref<HYOutputDestination> Provider::outputDestinationFromDocument(const Document& document, const QString& identifier) {
+    if (!document || identifier.size() != 36) return nullptr;
+    return document->outputDestinationManager->outputDestinationForUUID(identifier);
+}
+
+QList<Ref<HYLayerSet>> Provider::layerSetsFromDocument(const Document& document) {
+    return document ? document->layerSetManager->layerSets() : QList<Ref<HYLayerSet>>();
+}
+
+Ref<HYLayerSet> Provider::layerSetFromDocument(const Document& document, const QString& identifier) {
+    return withIdentifier(layerSetsFromDocument(document), identifier);
+}
+
+} // namespace vela

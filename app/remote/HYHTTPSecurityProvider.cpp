@@ -1,0 +1,137 @@
+#include "remote/HYHTTPSecurityProvider.h"
+
+#include "data/Secrets.h"
+#include "data/UserDefaults.h"
+
+#include <QCryptographicHash>
+
+namespace vela {
+
+namespace {
+
+const QString Service = QStringLiteral("velaCast Remote Control Password");
+const QString Account = QStringLiteral("com.nemba.velaCast.remotecontrol.password");
+const QString LegacyKey = QStringLiteral("HYHTTPServerPassword");
+
+std::atomic<bool> isSharedMade = false;
+
+QByteArray digest(const QByteArray& bytes) {
+    return QCryptographicHash::hash(bytes, QCryptographicHash::Sha256);
+}
+
+// Digests are compared, so that not even the length tells anything.
+bool isSameSecret(const QByteArray& one, const QByteArray& other) {
+    const QByteArray a = digest(one), b = digest(other);
+    int difference = 0;
+    for (qsizetype i = 0; i < a.size(); ++i) difference |= a[i] ^ b[i];
+    return difference == 0;
+}
+
+void print(const QString& text) {
+    printf("HYHTTPSecurityProvider: %s\n", qUtf8Printable(text));
+    fflush(stdout);
+}
+
+} // namespace
+
+HYHTTPSecurityProvider& HYHTTPSecurityProvider::shared() {
+    static const auto& provider = *new Ref<HYHTTPSecurityProvider>(make<HYHTTPSecurityProvider>(Secrets::shared()));
+    isSharedMade = true;
+    return *provider;
+}
+
+void HYHTTPSecurityProvider::finishWriting() {
+    if (isSharedMade) shared().synchronize();
+}
+
+void HYHTTPSecurityProvider::setup() {
+    passwordToken_ = password.observe(this, [this](const QString&) { isUnknown_ = false; });
+    if (const QString legacy = UserDefaults::standard().stringValue(LegacyKey); !legacy.isEmpty()) password = legacy;
+    queue_.async([self = refOf(this)] {
+        if (self->isUnknown_) self->readStoredPassword();
+        self->firstReading_.set_value();
+    });
+}
+
+QString HYHTTPSecurityProvider::admitPassword(QString value) {
+    if (queue_.isCurrent()) return wasAssigned_ ? password() : value; // what was read
+    wasAssigned_ = true;
+    queue_.async([self = refOf(this), value] {
+        self->unstored_ = value;
+        self->storePassword();
+    });
+    return value.isEmpty() ? QString() : value;
+}
+
+QString HYHTTPSecurityProvider::hash() const {
+    const QString text = password;
+    return text.isEmpty() ? QString() : QString::fromLatin1(digest(text.toUtf8()).toHex());
+}
+
+bool HYHTTPSecurityProvider::passwordIsValid(const QString& sentHash) const {
+    const QString own = hash();
+    return !own.isNull() && isSameSecret(own.toUtf8(), sentHash.toUtf8());
+}
+
+bool HYHTTPSecurityProvider::plainPasswordIsValid(const QByteArray& utf8) const {
+    const QString own = password;
+    return !own.isNull() && isSameSecret(own.toUtf8(), utf8);
+}
+
+void HYHTTPSecurityProvider::waitUntilRead() const {
+    if (isUnknown_) isRead_.wait_for(std::chrono::seconds(2));
+}
+
+void HYHTTPSecurityProvider::retry() {
+    if (isRead_.wait_for(Seconds(0)) == std::future_status::ready)
+        queue_.async([self = refOf(this)] { self->catchUp(); });
+}
+
+void HYHTTPSecurityProvider::synchronize() {
+    if (wasAssigned_) queue_.sync([this] { catchUp(); });
+}
+
+void HYHTTPSecurityProvider::catchUp() {
+    if (unstored_)
+        storePassword();
+    else if (isUnknown_)
+        readStoredPassword();
+}
+
+void HYHTTPSecurityProvider::readStoredPassword() {
+    const Result<QByteArray> stored = secrets_.get(Service, Account);
+    if (!stored && !stored.error().is(SecretErrorDomain, SecretNotFound))
+        return didFail("error searching for stored password: ", stored.error());
+    password = !stored ? QString() : stored->isEmpty() ? QString("") : QString::fromUtf8(*stored);
+    storageFailure = QString();
+}
+
+void HYHTTPSecurityProvider::storePassword() {
+    const QString text = *unstored_;
+    UserDefaults& defaults = UserDefaults::standard();
+    const QString legacy = defaults.stringValue(LegacyKey);
+    const Result<void> done =
+        text.isEmpty() ? secrets_.remove(Service, Account) : secrets_.set(Service, Account, text.toUtf8());
+    const bool isMigrating = !legacy.isEmpty() && legacy == text;
+    if (!done)
+        didFail(text.isEmpty() ? "error deleting stored password: " : "error storing new password: ", done.error());
+    if (isMigrating && secrets_.get(Service, Account).valueOr({}) != text.toUtf8())
+        return print("failed migrating password from user defaults to keychain");
+    if (!done && !done.error().is(SecretErrorDomain, SecretNotFound)) return;
+    if (!legacy.isEmpty()) defaults.remove(LegacyKey); // else it would come back with the next launch
+    unstored_.reset();
+    storageFailure = QString();
+}
+
+void HYHTTPSecurityProvider::didFail(const char* what, const Error& error) {
+    const QString reason = error.localizedDescription();
+    if (reason != storageFailure()) print(what + reason);
+    if (error.is(SecretErrorDomain, SecretNotFound)) return;
+    storageFailure = reason;
+    if (error.is(SecretErrorDomain, SecretsLocked)) return;
+    retryTimer_ = Timer::once(queue_, Seconds(10), [weak = weakOf(this)] {
+        if (const auto self = weak.lock()) self->catchUp();
+    });
+}
+
+} // namespace vela

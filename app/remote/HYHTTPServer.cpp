@@ -1,0 +1,153 @@
+#include "remote/HYHTTPServer.h"
+
+#include "composition/OutsideCalls.h"
+#include "data/UserDefaults.h"
+#include "document/HYDocument.h"
+#include "net/NetworkStatus.h"
+#include "net/ServiceAnnouncement.h"
+#include "object/NotificationCenter.h"
+#include "remote/HYHTTPContextProvider.h"
+#include "remote/HYHTTPSecurityProvider.h"
+#include "remote/server/AccessRules.h"
+#include "remote/server/RemoteRoute.h"
+#include "show/RemoteAddresses.h"
+#include "threads/Log.h"
+#include "threads/MainThread.h"
+
+#include <QSysInfo>
+
+namespace vela {
+
+namespace {
+
+QString addressOfDefaultRoute() {
+    const QList<NetworkInterface> interfaces = networkInterfaces();
+    for (const QString& name : defaultRouteInterfaces()) {
+        const auto found = std::ranges::find(interfaces, name, &NetworkInterface::name);
+        if (found == interfaces.end()) continue;
+        for (const auto& address : found->addresses)
+            if (!address.isIPv6) return address.text;
+    }
+    return QStringLiteral("127.0.0.1");
+}
+
+HttpServerAnswer refusal(int status) {
+    const char* description = status == 400   ? "The request is malformed."
+                              : status == 500 ? "The request could not be carried out."
+                              : status == 503 ? "There are too many connections."
+                                              : "The request is too large.";
+    HttpServerAnswer answer = errorAnswer(apiError(status, description));
+    addCommonHeaders(answer.headers);
+    return answer;
+}
+
+void handle(const HttpServerRequest& request, const HttpResponder& responder) {
+    routeRemoteRequest({request, responder});
+}
+
+} // namespace
+
+HYHTTPServer& HYHTTPServer::shared() {
+    static const auto& server = *new Ref<HYHTTPServer>(make<HYHTTPServer>(make<HYHTTPContextProvider>()));
+    return *server;
+}
+
+HYHTTPServer::HYHTTPServer(Ref<HYHTTPContextProvider> contextProvider, int wantedPort)
+    : contextProvider(std::move(contextProvider)),
+      wantedPort_(wantedPort),
+      server_(std::make_unique<HttpServer>(HttpServerOptions{.refusal = refusal}, handle)) {}
+
+HYHTTPServer::~HYHTTPServer() = default;
+
+void HYHTTPServer::setup() {
+    defaultsToken_ = NotificationCenter::shared().observe(
+        this, UserDefaultsDidChangeNotification, nullptr, [this](Notification&) { followDefaults(); },
+        dispatch_async_to_main_if_needed);
+    updateBaseIP();
+    followDefaults();
+}
+
+void HYHTTPServer::cleanup() {
+    defaultsToken_.reset();
+    if (isRunning) stop();
+}
+
+bool HYHTTPServer::isEnabled() const {
+    return UserDefaults::standard().boolValue(HYHTTPServerEnabledKey);
+}
+
+void HYHTTPServer::setEnabled(bool enabled) {
+    UserDefaults::standard().setValue(HYHTTPServerEnabledKey, enabled);
+    UserDefaults::standard().synchronize();
+}
+
+void HYHTTPServer::followDefaults() {
+    if (isEnabled() != (server_->port() != 0)) isEnabled() ? start() : stop();
+}
+
+void HYHTTPServer::start() {
+    auto& security = HYHTTPSecurityProvider::shared();
+    security.retry();
+    Result<int> port = server_->start(wantedPort_);
+    if (!port) port = server_->start(0);
+    if (!port) {
+        velaLog(LogGeneral, 1, "Remote control cannot listen: " + port.error().localizedDescription());
+        return;
+    }
+    velaLog(LogGeneral, 1, QStringLiteral("Remote control listens on port %1").arg(*port));
+    setRemoteControlPort(*port);
+    announcement_ = std::make_unique<ServiceAnnouncement>("velaCast", "_http._tcp.", *port);
+    const auto later = [weak = weakOf(this)](auto step) {
+        return [weak, step] {
+            if (const auto self = weak.lock()) std::invoke(step, *self);
+        };
+    };
+    networkToken_ = observeNetworkChanges(Queue::main(), later(&HYHTTPServer::updateBaseIP));
+    passwordToken_ = security.observe("password", Initial, [tell = later(&HYHTTPServer::tellAutomation)](auto&) {
+        dispatch_async_to_main_if_needed(tell);
+    });
+    updateBaseIP();
+    isRunning = true;
+    NotificationCenter::shared().post(HYHTTPServerDidStartNotification, this);
+}
+
+void HYHTTPServer::stop() {
+    OutsideCalls::setOwnServer({}); // before another program can have the port
+    server_->stop();
+    setRemoteControlPort(0);
+    announcement_.reset();
+    networkToken_.reset();
+    passwordToken_.reset();
+    isRunning = false;
+    NotificationCenter::shared().post(HYHTTPServerDidStopNotification, this);
+}
+
+void HYHTTPServer::tellAutomation() const {
+    if (server_->port() == 0) return;
+    OutsideCalls::setOwnServer({server_->port(), HYHTTPSecurityProvider::shared().hashedPassword().toLatin1()});
+}
+
+void HYHTTPServer::updateBaseIP() {
+    if (const QString address = addressOfDefaultRoute(); address != baseIP()) baseIP = address;
+}
+
+QUrl HYHTTPServer::baseURLUsingIPAddress(bool usingIPAddress) const {
+    if (server_->port() == 0) return {};
+    return QStringLiteral("http://%1:%2/")
+        .arg(usingIPAddress ? baseIP() : QSysInfo::machineHostName())
+        .arg(server_->port());
+}
+
+QUrl HYHTTPServer::baseURLForDocument(const HYDocument& document, bool usingIPAddress) const {
+    QUrl url = baseURLUsingIPAddress(usingIPAddress);
+    if (!url.isEmpty()) url.setFragment("/documents/" + document.identifier());
+    return url;
+}
+
+void HYHTTPServer::handleURL(const QUrl& url) const {
+    if (!isRunning) return;
+    routeRemoteRequest({{.path = "/api" + url.path(QUrl::FullyEncoded).toLatin1(),
+                         .query = url.query(QUrl::FullyEncoded).toLatin1()}});
+}
+
+} // namespace vela

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "object/Property.h"
+
+#include <QUrl>
+
+namespace vela {
+
+class HYDocument;
+class HYHTTPContextProvider;
+class HttpServer;
+class ServiceAnnouncement;
+
+// The server of remote control. It runs while the user's defaults say so. Main thread.
+//
+// Routes are added with `addRemoteRoute` (server/RemoteRoute.h), resources with `addApiType` (api/ApiType.h). The
+// addresses of a show's things come from show/RemoteAddresses.h, the catalogues from TypeCatalogues.h.
+class HYHTTPServer : public Object {
+public:
+    static constexpr int UsualPort = 8989;
+
+    // The application's, which the launch makes.
+    static HYHTTPServer& shared();
+    // It takes any free port when that one is in use, or 0.
+    explicit HYHTTPServer(Ref<HYHTTPContextProvider> contextProvider, int wantedPort = UsualPort);
+    ~HYHTTPServer() override;
+
+    const Ref<HYHTTPContextProvider> contextProvider;
+
+    bool isEnabled() const;
+    // It listens, or has stopped, when this returns.
+    void setEnabled(bool enabled);
+    // For quitting: stops for good and leaves the defaults as they are.
+    void cleanup();
+
+    // Only read.
+    Property<bool> isRunning{this, "isRunning"};
+    Property<QString> baseIP{this, "baseIP"};
+    // Empty while it is stopped.
+    QUrl baseURL() const { return baseURLUsingIPAddress(false); }
+    QUrl baseURLUsingIPAddress(bool usingIPAddress) const;
+    QUrl baseURLForDocument(const HYDocument& document, bool usingIPAddress) const;
+
+    // Does what a GET of "/api" with the URL's path and query does, if the server runs.
+    void handleURL(const QUrl& url) const;
+
+protected:
+    void setup() override;
+
+private:
+    void followDefaults();
+    void start();
+    void stop();
+    void updateBaseIP();
+    void tellAutomation() const;
+
+    const int wantedPort_;
+    const std::unique_ptr<HttpServer> server_;
+    std::unique_ptr<ServiceAnnouncement> announcement_;
+    Token defaultsToken_, networkToken_, passwordToken_;
+};
+
+inline const QString HYHTTPServerEnabledKey = QStringLiteral("HYHTTPServerEnabled");
+// Posted with the server as sender.
+inline const QString HYHTTPServerDidStartNotification = QStringLiteral("HYHTTPServerDidStartNotification");
+inline const QString HYHTTPServerDidStopNotification = QStringLiteral("HYHTTPServerDidStopNotification");
+
+} // namespace vela

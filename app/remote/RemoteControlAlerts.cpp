@@ -1,0 +1,37 @@
+#include "remote/RemoteControlAlerts.h"
+
+#include "remote/HYHTTPServer.h"
+#include "threads/Queue.h"
+#include "ui/Alert.h"
+#include "ui/Desktop.h"
+
+namespace vela {
+
+void openRemoteControlForSender(const Ref<HYDocument>& document) {
+    HYHTTPServer& server = HYHTTPServer::shared();
+    if (!server.isEnabled()) {
+        Alert alert("Remote Control Not Enabled",
+                    "To remotely control velaCast, HTTP access needs to be allowed, which can be configured in the "
+                    "velaCast Preferences. Allow access and open remote control now?",
+                    {"Allow Access & Open", "Cancel"});
+        if (alert.runModal() != Alert::FirstButton || alert.isUnanswered) return;
+        server.setEnabled(true);
+    }
+    const QUrl page = document ? server.baseURLForDocument(*document, false) : server.baseURL();
+    if (!page.isEmpty()) openURL(page);
+}
+
+void showAutomationMissingHTTPAccessWarning() {
+    Queue::main().async([] {
+        Alert alert("HTTP Access Not Enabled",
+                    "For Automation layers to work, HTTP access needs to be allowed, which can be configured in the "
+                    "velaCast Preferences. Would you like to allow access to velaCast via HTTP now?",
+                    {"Allow Access", "Later"});
+        alert.setDefaultButtonIndex(0, 1);
+        alert.beginSheet(nullptr, [](int response, bool) {
+            if (response == Alert::FirstButton) HYHTTPServer::shared().setEnabled(true);
+        });
+    });
+}
+
+} // namespace vela

@@ -1,0 +1,86 @@
+#include "remote/ShowActions.h"
+
+#include "document/HYDocument.h"
+#include "layers/HYVideoLayer.h"
+#include "layers/HYVideoLayerSetting.h"
+#include "layers/LayerStack.h"
+#include "layers/templates/HYLayerTemplate.h"
+#include "layers/templates/HYLayerTemplateRepository.h"
+#include "outputs/HYOutputDestination.h"
+#include "remote/server/RemoteExchange.h"
+#include "rendering/compositions/HYFilter.h"
+#include "sources/HYSource.h"
+#include "sources/SourceControls.h"
+
+namespace vela {
+
+Ref<HYVideoLayerSetting> currentVariant(const HYVideoLayer& layer) {
+    const auto live = layer.liveSetting();
+    return live ? live : layer.editSetting();
+}
+
+Result<Ref<HYVideoLayer>> createLayer(HYDocument& document, const QString& layerType, std::optional<qint64> index) {
+    const auto kind = HYLayerTemplateRepository::sharedLayerTemplateRepository().layerTemplate(layerType);
+    if (!kind) return apiError(422, "Unknown layer type: " + layerType);
+    const qint64 count = document.layers->layers().size();
+    if (auto layer =
+            document.layers->insertLayerTemplate(kind, int(std::clamp<qint64>(index.value_or(count), 0, count))))
+        return layer;
+    return apiError(422, "Failed to create layer of type '" + layerType + "'.");
+}
+
+static Result<void> triggerSignal(HYProtocolRenderer& renderer, const QString& key, const char* owner) {
+    if (!renderer.ports().signalInputKeys.contains(key))
+        return apiError(404, "Signal '" + key + "' is not a signal input of this " + owner + '.');
+    renderer.scheduleSignalForInputKey(key);
+    renderer.needsRendering = true;
+    return {};
+}
+
+Result<void> triggerVariantSignal(HYVideoLayerSetting& variant, const QString& signalKey) {
+    return triggerSignal(variant, signalKey, "variant");
+}
+
+Result<void> triggerSourceSignal(HYSource& source, const QString& signalKey) {
+    const auto composition = source.composition();
+    if (!composition) return apiError(404, "This source type does not expose signals.");
+    return triggerSignal(*composition, signalKey, "source");
+}
+
+Result<void> triggerFilterSignal(HYFilter& filter, const QString& signalKey) {
+    return triggerSignal(filter, signalKey, "filter");
+}
+
+Result<void> performSourceAction(HYSource& source, const QString& actionName) {
+    const QStringList available = source.availableActions();
+    if (!available.contains(actionName))
+        return apiError(404, "Action '" + actionName + "' is not available. Available: " + available.join(", "));
+    const Result<void> done = source.performAction(actionName);
+    if (done) return {};
+    const bool hasText = done.error().userInfo().contains(ErrorDescriptionKey);
+    return apiError(409, hasText ? done.error().localizedDescription() : "Action '" + actionName + "' failed.");
+}
+
+Result<void> performSourceMediaControl(HYSource& source, const QString& command) {
+    if (!dynamic_cast<HYMediaControllable*>(&source))
+        return apiError(409, "This source type does not support media control commands.");
+    if (source.processMediaControlCommand(command)) return {};
+    return apiError(409, "The source could not perform command '" + command + "'.");
+}
+
+Result<void> checkIsAPIStartStoppable(const HYOutputDestination& output) {
+    if (output.isAPIStartStoppable()) return {};
+    return apiError(403, "This output destination is not permitted to be started or stopped via API.");
+}
+
+Result<void> setOutputDestinationLive(HYOutputDestination& output, bool isLive) {
+    if (auto allowed = checkIsAPIStartStoppable(output); !allowed) return allowed;
+    if (output.isActive() == isLive) return {};
+    const QString subject = "Output destination '" + output.title() + "' is not ";
+    if (isLive && !output.verifyStartConditions()) return apiError(409, subject + "ready or not permitted to go live.");
+    if (!isLive && !output.verifyStopConditions()) return apiError(409, subject + "permitted to end its live state.");
+    isLive ? output.start() : output.stop();
+    return {};
+}
+
+} // namespace vela

@@ -1,0 +1,84 @@
+// Shows, for remote control.
+#include "data/Json.h"
+#include "data/Values.h"
+#include "document/HYDocument.h"
+#include "document/HYDocumentController.h"
+#include "document/ShowCommands.h"
+#include "outputs/HYOutputDestinationManager.h"
+#include "remote/HYHTTPContextProvider.h"
+#include "remote/api/ApiType.h"
+#include "remote/resources/LiveStateText.h"
+#include "show/HYShowController.h"
+#include "show/HYShowMetadata.h"
+
+namespace vela {
+
+namespace {
+
+QVariantMap attributes(const ApiObject& show) {
+    const auto document = show.document();
+    const HYShowMetadata& metadata = *document->showController->showMetadata;
+    const HYOutputDestinationManager& outputs = *document->outputDestinationManager;
+    const auto text = [](const QString& value) { return value.isNull() ? jsonNull() : value; };
+    const auto state = [](HYLiveState value) { return QVariantMap{{"live-state", liveStateText(value)}}; };
+    return {{"name", document->displayName()},
+            {"live-state", liveStateText(document->showController->showState)},
+            {"metadata", QVariantMap{{"title", text(metadata.title)},
+                                     {"show", text(metadata.album)},
+                                     {"artist", text(metadata.artist)},
+                                     {"comments", text(metadata.comments)}}},
+            {"record", state(outputs.recordState)},
+            {"stream", state(outputs.streamState)},
+            {"playout", state(outputs.playoutState)},
+            {"fullscreen", state(outputs.fullscreenState)}};
+}
+
+Result<void> update(const ApiObject& show, const QVariantMap& attributes) {
+    HYShowMetadata& metadata = *show.document()->showController->showMetadata;
+    const QVariantMap sent = mapValue(attributes.value("metadata")).value_or(QVariantMap());
+    if (const auto title = stringValue(sent.value("title"))) metadata.title = *title;
+    if (const auto album = stringValue(sent.value("show"))) metadata.album = *album;
+    return {};
+}
+
+ApiType::Action command(std::function<void(ShowCommands&)> perform) {
+    return [perform](const ApiObject& show, const QString&) {
+        perform(*show.document()->commands());
+        return Result<void>();
+    };
+}
+
+std::vector<Token> observe(const ApiObject& show, const Block& changed) {
+    const auto document = show.document();
+    std::vector<Token> tokens;
+    const auto add = [&](Object& object, const QStringList& keys) {
+        std::ranges::move(observeKeyPaths(object, keys, changed), std::back_inserter(tokens));
+    };
+    add(*document, {"displayName"});
+    add(*document->showController, {"showState"});
+    add(*document->showController->showMetadata, {"title", "album", "artist", "comments"});
+    add(*document->outputDestinationManager, {"recordState", "streamState", "playoutState", "fullscreenState"});
+    return tokens;
+}
+
+const bool added = addApiType({
+    .name = "documents",
+    .singular = "document",
+    .notFound = "Document not found: ",
+    .members = [](const ApiObject&) { return apiMembers(HYHTTPContextProvider::documents()); },
+    .attributes = attributes,
+    .update = update,
+    .actions = {{"setLive", command(&ShowCommands::startShow)},
+                {"setOff", command(&ShowCommands::stopShow)},
+                {"toggleLive", command([](ShowCommands& commands) { commands.startOrStopShow(0); })}},
+    .observeMembers =
+        [](const ApiObject&, const Block& changed) {
+            return observeKeyPaths(HYDocumentController::sharedDocumentController(),
+                                   {"documents", "documents.uniqueIdentifier"}, changed);
+        },
+    .observe = observe,
+});
+
+} // namespace
+
+} // namespace vela

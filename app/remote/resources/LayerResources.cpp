@@ -1,0 +1,200 @@
+// Layers and their variants, for remote control.
+#include "data/Json.h"
+#include "data/Values.h"
+#include "document/HYDocument.h"
+#include "layers/HYVideoLayer.h"
+#include "layers/HYVideoLayerSetting.h"
+#include "layers/LayerStack.h"
+#include "layers/ValueUndoRecorder.h"
+#include "layers/templates/HYLayerTemplate.h"
+#include "remote/HYHTTPContextProvider.h"
+#include "remote/ShowActions.h"
+#include "remote/api/ApiType.h"
+#include "remote/resources/LiveStateText.h"
+#include "remote/resources/RendererValues.h"
+#include "remote/server/RemoteExchange.h"
+
+namespace vela {
+
+namespace {
+
+using Variant = Ref<HYVideoLayerSetting>;
+
+// ---- Variants
+
+QVariantMap variantAttributes(const ApiObject& object) {
+    const Variant variant = object.as<HYVideoLayerSetting>();
+    const auto layer = object.parent->as<HYVideoLayer>();
+    const bool isLive = layer->liveSetting() == variant;
+    QVariantMap attributes = apiAttributesOfRenderer(*variant, *object.document());
+    attributes["name"] = variant->name();
+    attributes["live-state"] = liveStateText(isLive ? layer->liveState() : HYLiveState::Off);
+    // The program draws the layer in its place; the variant itself may not have been drawn for long.
+    if (isLive && layer->renderedOnce()) attributes["output-values"] = apiRepresentationOfOutputValues(*layer);
+    return attributes;
+}
+
+// A variant records the edits of its values by itself only once it has been drawn.
+void setInputValues(const Variant& variant, const QVariant& sent, const Ref<HYDocument>& document) {
+    const QVariantMap values = usableInputValues(*variant, sent);
+    ValueUndoRecorder& undo = *variant->valueUndo();
+    QList<int> recorded;
+    for (const QString& key : values.keys()) {
+        const int index = int(variant->inputKeys().indexOf(key));
+        if (variant->isPlainInput(key) && !undo.undoSuspendedForInputKey(key) &&
+            undo.beginUndoGroupForInputKeyAtIndex(index))
+            recorded.append(index);
+    }
+    applyInputValues(*variant, values, document);
+    for (const int index : recorded) undo.endUndoGroupForInputKeyAtIndex(index);
+    document->layers->renderSettingsOnce({variant});
+}
+
+Result<void> updateVariant(const ApiObject& object, const QVariantMap& attributes) {
+    const Variant variant = object.as<HYVideoLayerSetting>();
+    if (const auto name = stringValue(attributes.value("name")); name && *name != variant->name())
+        variant->setName(*name);
+    setInputValues(variant, attributes.value("input-values"), object.document());
+    return {};
+}
+
+enum class Switch { On, Off, Toggle };
+
+// Without a variant it is about the layer, whichever is live.
+Result<void> switchLayer(HYVideoLayer& layer, const Variant& variant, Switch wanted) {
+    const Variant requested = layer.requestedSetting();
+    const bool isOn = variant ? requested == variant : requested != nullptr;
+    const bool goesOn = wanted == Switch::On || (wanted == Switch::Toggle && !isOn);
+    if (!goesOn && !isOn) return {};
+    const Variant target = variant ? variant : layer.editSetting();
+    if (goesOn && !target) return apiError(409, "Variant not found on layer '" + layer.identifier() + "'.");
+    layer.changeLiveSetting(goesOn ? target : nullptr);
+    if (const auto stack = layer.stack()) stack->setActionName("UndoActionVideoLayerToggleActiveState");
+    return {};
+}
+
+ApiType::Action switchingVariant(Switch wanted) {
+    return [wanted](const ApiObject& variant, const QString&) {
+        return switchLayer(*variant.parent->as<HYVideoLayer>(), variant.as<HYVideoLayerSetting>(), wanted);
+    };
+}
+
+const bool addedVariants = addApiType({
+    .name = "variants",
+    .parent = "layers",
+    .notFound = "Variant not found: ",
+    .isListedByParent = true,
+    .members =
+        [](const ApiObject& layer) {
+            return apiMembers(HYHTTPContextProvider::variantsFromLayer(layer.as<HYVideoLayer>()));
+        },
+    .attributes = variantAttributes,
+    .update = updateVariant,
+    .actions = {{"setLive", switchingVariant(Switch::On)},
+                {"setOff", switchingVariant(Switch::Off)},
+                {"toggleLive", switchingVariant(Switch::Toggle)},
+                {"signals/*",
+                 [](const ApiObject& variant, const QString& key) {
+                     return triggerVariantSignal(*variant.as<HYVideoLayerSetting>(), key);
+                 }}},
+    .observeMembers =
+        [](const ApiObject& layer, const Block& changed) {
+            return observeKeyPaths(*layer.object, {"settingsController.arrangedObjects"}, changed);
+        },
+    .observe =
+        [](const ApiObject& object, const Block& changed) {
+            const Variant variant = object.as<HYVideoLayerSetting>();
+            const QStringList own{"name", "layer.liveSetting", "layer.liveState"};
+            return observeKeyPaths(*variant, own + inputValueKeyPaths(*variant), changed);
+        },
+});
+
+// ---- Layers
+
+QVariantMap layerAttributes(const ApiObject& object) {
+    const auto layer = object.as<HYVideoLayer>();
+    return {{"name", layer->name()},
+            {"layerType", layer->layerTemplate()->compositionIdentifier()},
+            {"live-state", liveStateText(layer->liveState)}};
+}
+
+QVariantMap layerRelationships(const ApiObject& object) {
+    const auto layer = object.as<HYVideoLayer>();
+    const auto identify = [](const Variant& variant) {
+        return variant ? QVariantMap{{"type", "variants"}, {"id", variant->identifier()}} : jsonNull();
+    };
+    return {{"live-variant", identify(layer->liveSetting)}, {"edit-variant", identify(layer->editSetting)}};
+}
+
+void rename(HYVideoLayer& layer, const QVariantMap& attributes) {
+    if (const auto name = stringValue(attributes.value("name")); name && !name->isEmpty()) layer.name = *name;
+}
+
+Result<ApiType::Created> addLayer(const ApiObject& show, const QVariantMap& attributes) {
+    const Result<QString> type = requiredText(attributes, "layerType");
+    if (!type) return type.error();
+    const auto document = show.document();
+    const auto created = createLayer(*document, *type, integerValue(attributes.value("index")));
+    if (!created) return created.error();
+    HYVideoLayer& layer = **created;
+    rename(layer, attributes);
+    setInputValues(layer.settings().first(),
+                   withDirectParameters(attributes, "input-values", layer.layerTemplate()->apiParameterDescriptions()),
+                   document);
+    document->layers->setActionName("UndoActionInsertLayers");
+    return ApiType::Created{{layer.identifier, *created}};
+}
+
+Result<void> updateLayer(const ApiObject& layer, const QVariantMap& attributes) {
+    rename(*layer.as<HYVideoLayer>(), attributes);
+    return {};
+}
+
+Result<void> removeLayer(const ApiObject& layer) {
+    LayerStack& stack = *layer.document()->layers;
+    stack.removeLayers({int(stack.layers().indexOf(layer.as<HYVideoLayer>()))});
+    return {};
+}
+
+ApiType::Action switchingLayer(Switch wanted) {
+    return [wanted](const ApiObject& layer, const QString&) {
+        return switchLayer(*layer.as<HYVideoLayer>(), nullptr, wanted);
+    };
+}
+
+Result<void> signalLayer(const ApiObject& layer, const QString& key) {
+    const Variant variant = currentVariant(*layer.as<HYVideoLayer>());
+    if (!variant) return apiError(404, "Variant not found on layer '" + layer.id + "'.");
+    return triggerVariantSignal(*variant, key);
+}
+
+const bool addedLayers = addApiType({
+    .name = "layers",
+    .parent = "documents",
+    .singular = "layer",
+    .notFound = "Layer not found: ",
+    .isListedByParent = true,
+    .members =
+        [](const ApiObject& show) { return apiMembers(HYHTTPContextProvider::layersFromDocument(show.document())); },
+    .attributes = layerAttributes,
+    .relationships = layerRelationships,
+    .create = addLayer,
+    .update = updateLayer,
+    .remove = removeLayer,
+    .actions = {{"setLive", switchingLayer(Switch::On)},
+                {"setOff", switchingLayer(Switch::Off)},
+                {"toggleLive", switchingLayer(Switch::Toggle)},
+                {"signals/*", signalLayer}},
+    .observeMembers =
+        [](const ApiObject& show, const Block& changed) {
+            return observeKeyPaths(*show.document()->layers->layersController, {"arrangedObjects"}, changed);
+        },
+    .observe =
+        [](const ApiObject& layer, const Block& changed) {
+            return observeKeyPaths(*layer.object, {"name", "liveState", "liveSetting", "editSetting"}, changed);
+        },
+});
+
+} // namespace
+
+} // namespace vela

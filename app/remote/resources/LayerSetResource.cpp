@@ -1,0 +1,106 @@
+// Layer sets, for remote control.
+#include "data/Values.h"
+#include "document/HYDocument.h"
+#include "layers/sets/HYLayerSet.h"
+#include "layers/sets/HYLayerSetManager.h"
+#include "remote/HYHTTPContextProvider.h"
+#include "remote/api/ApiType.h"
+#include "remote/api/RemoteUndoStep.h"
+
+namespace vela {
+
+namespace {
+
+using Member = HYLayerSetMemberLayerSetting;
+
+QVariantMap attributes(const ApiObject& object) {
+    const auto set = object.as<HYLayerSet>();
+    return {{"name", set->name()}, {"is-active", set->isActive()}, {"members", set->apiRepresentationOfMembers()}};
+}
+
+// Of several for one layer the last counts.
+QList<Ref<Member>> usableMembers(const QVariantList& sent, const Ref<HYDocument>& document) {
+    QList<Ref<Member>> members;
+    for (const QVariant& each : sent) {
+        const QVariantMap entry = mapValue(each).value_or(QVariantMap());
+        const auto text = [&](const QString& key) { return stringValue(entry.value(key)); };
+        const auto layer = HYHTTPContextProvider::layerFromDocument(document, text(Member::apiLayerIDKey).value_or(""));
+        const auto variant = text(Member::apiVariantKey);
+        const auto member =
+            layer ? Member::settingWithLayer(layer, text(Member::apiActionKey).value_or(""), variant) : nullptr;
+        if (!member) continue;
+        const auto named = member->action().variant;
+        if (named && !HYHTTPContextProvider::variantFromLayer(layer, *named)) continue;
+        members.removeIf([&](const Ref<Member>& other) { return other->layer() == layer; });
+        members.append(member);
+    }
+    return members;
+}
+
+void write(HYLayerSet& set, const QVariantMap& attributes, const Ref<HYDocument>& document) {
+    if (const auto name = stringValue(attributes.value("name")); name && !name->isEmpty()) set.name = *name;
+    if (const auto members = listValue(attributes.value("members"))) set.members = usableMembers(*members, document);
+}
+
+Result<ApiType::Created> create(const ApiObject& show, const QVariantMap& attributes) {
+    const auto document = show.document();
+    const auto set = document->layerSetManager->createLayerSetFromCurrentLayerStack();
+    write(*set, attributes, document);
+    document->layerSetManager->appendLayerSet(set);
+    setUndoActionName(*document, "Create Layer Set");
+    return ApiType::Created{{set->identifier, set}};
+}
+
+Result<void> update(const ApiObject& object, const QVariantMap& attributes) {
+    write(*object.as<HYLayerSet>(), attributes, object.document());
+    setUndoActionName(*object.document(),
+                      listValue(attributes.value("members")) ? "Change Layer Set" : "Rename Layer Set");
+    return {};
+}
+
+Result<void> removeSet(const ApiObject& object) {
+    object.document()->layerSetManager->removeLayerSet(object.as<HYLayerSet>());
+    setUndoActionName(*object.document(), "Delete Layer Set");
+    return {};
+}
+
+// It may have to wait for the end of a frame, and is a step of its own then.
+Result<void> recall(const ApiObject& object, const QString&) {
+    const auto document = object.document();
+    document->layerSetManager->synchronizeWithRenderingEngine(
+        [set = object.as<HYLayerSet>(), weak = Weak<Show>(document)] {
+            const auto show = weak.lock();
+            if (!show) return;
+            const RemoteUndoStep step(show);
+            for (const auto& member : set->members()) member->apply();
+            setUndoActionName(*show, "Recall Layer Set");
+        });
+    setUndoActionName(*document, "Recall Layer Set");
+    return {};
+}
+
+const bool added = addApiType({
+    .name = "layer-sets",
+    .parent = "documents",
+    .notFound = "Layer set not found: ",
+    .isListedByParent = true,
+    .members =
+        [](const ApiObject& show) { return apiMembers(HYHTTPContextProvider::layerSetsFromDocument(show.document())); },
+    .attributes = attributes,
+    .create = create,
+    .update = update,
+    .remove = removeSet,
+    .actions = {{"recall", recall}},
+    .observeMembers =
+        [](const ApiObject& show, const Block& changed) {
+            return observeKeyPaths(*show.document()->layerSetManager, {"layerSets"}, changed);
+        },
+    .observe =
+        [](const ApiObject& set, const Block& changed) {
+            return observeKeyPaths(*set.object, {"name", "isActive"}, changed);
+        },
+});
+
+} // namespace
+
+} // namespace vela

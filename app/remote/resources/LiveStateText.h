@@ -1,0 +1,14 @@
+#pragma once
+
+#include "protocols/HYLiveState.h"
+
+#include <QStringList>
+
+namespace vela {
+
+// As remote control calls it.
+inline QString liveStateText(HYLiveState state) {
+    return QStringList{"off", "preview", "startup", "live", "shutdown"}.value(int(state));
+}
+
+} // namespace vela

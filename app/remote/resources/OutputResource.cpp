@@ -1,0 +1,135 @@
+// Outputs, for remote control.
+#include "data/Json.h"
+#include "data/Values.h"
+#include "document/HYDocument.h"
+#include "object/NotificationCenter.h"
+#include "outputs/HYOutputDestinationManager.h"
+#include "outputs/HYWriterOutputDestination.h"
+#include "remote/HYHTTPContextProvider.h"
+#include "remote/ShowActions.h"
+#include "remote/api/ApiType.h"
+#include "remote/api/RemoteUndoStep.h"
+#include "remote/resources/LiveStateText.h"
+#include "remote/server/RemoteExchange.h"
+#include "show/RecordingNotification.h"
+#include "undo/HYUndoManager.h"
+
+namespace vela {
+
+namespace {
+
+const QString LastRecordingKey = QStringLiteral("lastFileRecordingURL"); // which only recordings have
+
+QVariantMap attributes(const ApiObject& object) {
+    const auto output = object.as<HYOutputDestination>();
+    const auto settings = output->settings();
+    QVariantMap attributes{{"title", output->title()},
+                           {"output-destination-type", output->typeIdentifier()},
+                           {"live-state", liveStateText(output->liveState)},
+                           {"is-ready", output->isReadyToGoLive()},
+                           {"is-api-start-stoppable", output->isAPIStartStoppable()},
+                           {"starts-with-show", settings->startOnShowStart()},
+                           {"stops-with-show", settings->stopOnShowEnd()},
+                           {"settings", settings->apiRepresentation()}};
+    if (output->hasKey(LastRecordingKey)) {
+        const QUrl file = output->valueForKey(LastRecordingKey).toUrl();
+        attributes["last-recording-file-path"] = file.isEmpty() ? jsonNull() : file.toLocalFile();
+    }
+    return attributes;
+}
+
+void applyAttributes(const QVariantMap& attributes, HYOutputDestination& output) {
+    const QVariant title = attributes.value("title");
+    if (stringValue(title) || isJsonNull(title)) output.title_backingStore = stringValue(title).value_or(QString());
+    const auto settings = output.settings();
+    if (const auto starts = boolValue(attributes.value("starts-with-show"))) settings->startOnShowStart = *starts;
+    if (const auto stops = boolValue(attributes.value("stops-with-show"))) settings->stopOnShowEnd = *stops;
+    if (const auto values = mapValue(attributes.value("settings"))) settings->updateWithApiRepresentation(*values);
+}
+
+Result<ApiType::Created> create(const ApiObject& show, QVariantMap attributes) {
+    const Result<QString> type = requiredText(attributes, "output-destination-type");
+    if (!type) return type.error();
+    const auto* kind = HYOutputDestinationTemplate::forTypeIdentifier(*type);
+    if (!kind || kind->name.isEmpty()) return apiError(422, "Unknown output destination type: " + *type);
+    if (const QString reason = kind->unavailableReason ? kind->unavailableReason() : QString(); !reason.isEmpty())
+        return apiError(409, reason);
+
+    const auto document = show.document();
+    const auto output = document->outputDestinationManager->addOutputDestination(*kind);
+    const QString step = undoActionName(*document);
+    attributes["settings"] = withDirectParameters(attributes, "settings", kind->parameterDescriptions());
+    applyAttributes(attributes, *output);
+    setUndoActionName(*document, step);
+    return ApiType::Created{{output->uuid(), output}};
+}
+
+ApiType::Action switching(std::optional<bool> isLive) {
+    return [isLive](const ApiObject& object, const QString&) {
+        HYOutputDestination& output = *object.as<HYOutputDestination>();
+        return setOutputDestinationLive(output, isLive.value_or(!output.isActive()));
+    };
+}
+
+Token holdUntilFileIsClosed(const ApiObject& object, const QString& action, const Block& release) {
+    const auto output = std::dynamic_pointer_cast<HYWriterOutputDestination>(object.object);
+    if (action == "setLive" || !output || !output->hasKey(LastRecordingKey) || !output->outputDispatcher()) return {};
+    return NotificationCenter::shared().observe(output.get(), HYFileWriterOutputDestinationDidStopNotification,
+                                                output.get(), [release](Notification&) { release(); });
+}
+
+// Settings tell through their summary of every field. Those of their encoders are told by the undo step that they make.
+std::vector<Token> observe(const ApiObject& object, const Block& changed) {
+    QStringList keyPaths{
+        "title", "liveState", "isReadyToGoLive", "summaryText", "settings.startOnShowStart", "settings.stopOnShowEnd"};
+    if (object.object->hasKey(LastRecordingKey)) keyPaths.append(LastRecordingKey);
+    std::vector<Token> tokens = observeKeyPaths(*object.object, keyPaths, changed);
+    const auto document = object.document();
+    const auto tell = [changed, weak = Weak<Show>(document)](Notification& step) {
+        if (const auto show = weak.lock(); show && step.sender == show->undoManager()) changed();
+    };
+    for (const QString& name : {UndoManagerDidCloseUndoGroupNotification, UndoManagerDidUndoChangeNotification,
+                                UndoManagerDidRedoChangeNotification})
+        tokens.push_back(NotificationCenter::shared().observe(name, tell));
+    return tokens;
+}
+
+const bool added = addApiType({
+    .name = "output-destinations",
+    .parent = "documents",
+    .notFound = "Output destination not found: ",
+    .isListedByParent = true,
+    .members =
+        [](const ApiObject& show) {
+            return apiMembers(HYHTTPContextProvider::outputDestinationsFromDocument(show.document()),
+                              [](const HYOutputDestination& output) { return output.uuid(); });
+        },
+    .find =
+        [](const ApiObject& show, const QString& id) {
+            const auto output = HYHTTPContextProvider::outputDestinationFromDocument(show.document(), id);
+            return output ? std::optional(ApiMember{output->uuid(), output}) : std::nullopt;
+        },
+    .attributes = attributes,
+    .create = create,
+    .update =
+        [](const ApiObject& output, const QVariantMap& attributes) {
+            applyAttributes(attributes, *output.as<HYOutputDestination>());
+            return Result<void>();
+        },
+    .remove =
+        [](const ApiObject& output) {
+            output.document()->outputDestinationManager->removeOutputDestination(output.as<HYOutputDestination>());
+            return Result<void>();
+        },
+    .actions = {{"setLive", switching(true)}, {"setOff", switching(false)}, {"toggleLive", switching({})}},
+    .holdAnswer = holdUntilFileIsClosed,
+    .observeMembers =
+        [](const ApiObject& show, const Block& changed) {
+            return observeKeyPaths(*show.document()->outputDestinationManager, {"outputDestinations"}, changed);
+        },
+    .observe = observe,
+});
+
+} // namespace
+
+} // namespace vela

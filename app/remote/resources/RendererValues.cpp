@@ -1,0 +1,116 @@
+#include "remote/resources/RendererValues.h"
+
+#include "composition/Composition.h"
+#include "composition/Port.h"
+#include "data/Json.h"
+#include "data/Values.h"
+#include "document/HYDocument.h"
+#include "remote/HYHTTPContextProvider.h"
+#include "rendering/compositions/HYFilter.h"
+#include "rendering/compositions/InputLabels.h"
+#include "rendering/compositions/PortProtocol.h"
+#include "rendering/templates/HYCompositionTemplate.h"
+#include "rendering/templates/InputDescription.h"
+#include "sources/HYSource.h"
+
+namespace vela {
+
+namespace {
+
+QVariantMap withoutSecrets(QVariantMap values) {
+    values.removeIf([](const QVariantMap::iterator& entry) { return isSecretInputKey(entry.key()); });
+    return values;
+}
+
+// The picture that a filter works on is none of its settings.
+QStringList withoutFilteredPicture(QStringList keys, const HYProtocolRenderer& renderer) {
+    if (dynamic_cast<const HYFilter*>(&renderer)) keys.removeAll(CompositionInputImageKey);
+    return keys;
+}
+
+QVariantMap inputValues(const HYProtocolRenderer& renderer, const HYDocument& document) {
+    QVariantMap values = withoutSecrets(renderer.propertyListFromInputValues());
+    for (const QString& key : withoutFilteredPicture(renderer.ports().sourceInputKeys, renderer)) {
+        const auto source = std::dynamic_pointer_cast<HYSource>(renderer.sourceForInputKey(key));
+        values.insert(key, source ? QVariant(source->identifierWithDocument(document)) : jsonNull());
+    }
+    return values;
+}
+
+QVariantList describeInputs(const HYProtocolRenderer& renderer) {
+    QStringList groups{"Control", "Content", "Transition", "In Transition", "Out Transition"};
+    QHash<QString, QVariantList> inputs;
+    const auto& kind = renderer.compositionTemplate();
+    for (const QString& key : withoutFilteredPicture(renderer.ports().visibleInputKeys, renderer)) {
+        const QVariant initial = kind && !isSecretInputKey(key) ? kind->defaultValueForInputKey(key) : QVariant();
+        QVariantMap description = apiInputDescription(key, renderer.attributes(), initial);
+        if (const QString type = apiTypeForInputKey(key); !type.isEmpty()) description["type"] = type;
+        const QString group = groupNameFromInputKey(key);
+        if (!groups.contains(group)) groups.append(group);
+        inputs[group].append(description);
+    }
+    QVariantList described;
+    for (const QString& group : groups)
+        if (inputs.contains(group)) described.append(QVariantMap{{"group", group}, {"inputs", inputs[group]}});
+    return described;
+}
+
+// They are the larger part of a resource, and the same for all renderers of a composition.
+QVariantList inputDescriptions(const HYProtocolRenderer& renderer) {
+    static auto& known = *new std::map<std::weak_ptr<const Composition>, QVariantList, std::owner_less<>>;
+    if (const auto found = known.find(renderer.composition()); found != known.end()) return found->second;
+    std::erase_if(known, [](const auto& entry) { return entry.first.expired(); });
+    return known[renderer.composition()] = describeInputs(renderer);
+}
+
+bool fits(const QVariant& value, const QString& portType) {
+    const bool isText = value.typeId() == QMetaType::QString, isMap = value.typeId() == QMetaType::QVariantMap;
+    if (portType == PortTypeBoolean || portType == PortTypeIndex || portType == PortTypeNumber) return isNumber(value);
+    if (portType == PortTypeString || portType == PortTypeImage) return isText;
+    if (portType == PortTypeColor) return isMap;
+    if (portType == PortTypeStructure) return isMap || value.typeId() == QMetaType::QVariantList;
+    return !isJsonNull(value);
+}
+
+} // namespace
+
+QVariantMap apiAttributesOfRenderer(const HYProtocolRenderer& renderer, const HYDocument& document) {
+    return {{"input-values", inputValues(renderer, document)},
+            {"output-values", apiRepresentationOfOutputValues(renderer)},
+            {"input-descriptions", inputDescriptions(renderer)}};
+}
+
+QVariantMap apiRepresentationOfOutputValues(const HYProtocolRenderer& renderer) {
+    return withoutSecrets(renderer.propertyListFromOutputValues());
+}
+
+QVariantMap usableInputValues(const HYProtocolRenderer& renderer, const QVariant& sent) {
+    const QVariantMap values = mapValue(sent).value_or(QVariantMap());
+    const PortClasses& ports = renderer.ports();
+    QVariantMap usable;
+    for (const QString& key : withoutFilteredPicture(renderer.inputKeys(), renderer)) {
+        if (!values.contains(key)) continue;
+        const bool isSettable = ports.sourceInputKeys.contains(key) || !ports.unsyncedInputKeys.contains(key);
+        if (ports.signalInputKeys.contains(key) || (isSettable && fits(values[key], renderer.portType(key))))
+            usable.insert(key, values[key]);
+    }
+    return usable;
+}
+
+void applyInputValues(HYProtocolRenderer& renderer, const QVariantMap& values, const Ref<HYDocument>& document) {
+    renderer.applyInputValues(values, document->uniqueIdentifier(), [&](const QString& identifier) {
+        return HYHTTPContextProvider::sourceFromDocument(document, identifier);
+    });
+}
+
+QStringList inputValueKeyPaths(const HYProtocolRenderer& renderer) {
+    const PortClasses& ports = renderer.ports();
+    QStringList keyPaths{"sources"};
+    for (const QString& key : renderer.inputKeys())
+        if (!ports.sourceInputKeys.contains(key) && !ports.unsyncedInputKeys.contains(key) &&
+            !ports.signalInputKeys.contains(key))
+            keyPaths.append("patchProxyUI." + key);
+    return keyPaths;
+}
+
+} // namespace vela

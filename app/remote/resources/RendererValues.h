@@ -1,0 +1,25 @@
+#pragma once
+
+#include "object/Object.h"
+#include "threads/Queue.h"
+
+namespace vela {
+
+class HYDocument;
+class HYProtocolRenderer;
+
+// The ports of a variant, a filter or a composition source, as remote control reads and writes them. Passwords and
+// account data are never shown. Main thread.
+
+// "input-values", "output-values" and "input-descriptions".
+QVariantMap apiAttributesOfRenderer(const HYProtocolRenderer& renderer, const HYDocument& document);
+QVariantMap apiRepresentationOfOutputValues(const HYProtocolRenderer& renderer);
+
+// Of what a client has sent as "input-values", those that fit their inputs.
+QVariantMap usableInputValues(const HYProtocolRenderer& renderer, const QVariant& sent);
+void applyInputValues(HYProtocolRenderer& renderer, const QVariantMap& values, const Ref<HYDocument>& document);
+
+// Those below the renderer that lead to its "input-values".
+QStringList inputValueKeyPaths(const HYProtocolRenderer& renderer);
+
+} // namespace vela

@@ -1,0 +1,253 @@
+// Sources and their filters, for remote control.
+#include "data/Json.h"
+#include "data/Values.h"
+#include "document/HYDocument.h"
+#include "files/HYFileRepository.h"
+#include "keys/HYMediaCommand.h"
+#include "remote/HYHTTPContextProvider.h"
+#include "remote/HYHTTPSecurityProvider.h"
+#include "remote/ShowActions.h"
+#include "remote/TypeCatalogues.h"
+#include "remote/api/ApiType.h"
+#include "remote/api/RemoteUndoStep.h"
+#include "remote/resources/RendererValues.h"
+#include "remote/server/RemoteExchange.h"
+#include "rendering/compositions/HYFilter.h"
+#include "rendering/templates/HYCompositionTemplate.h"
+#include "sources/AudibleSource.h"
+#include "sources/SourceControls.h"
+#include "sources/SourceKind.h"
+#include "sources/kinds/RemoteFilePath.h"
+#include "sources/repository/HYSourceRepository.h"
+#include "sources/templates/HYSourceTemplate.h"
+#include "undo/DocumentUndo.h"
+
+namespace vela {
+
+namespace {
+
+// The inputs of filters and composition sources have no undo.
+void noteInputValues(const HYProtocolRenderer& renderer, const QVariantMap& values, const HYDocument& document) {
+    if (std::ranges::any_of(values.keys(), [&](auto& key) { return !renderer.ports().signalInputKeys.contains(key); }))
+        document.undo->updateChangeCountWithNonUndoableChange();
+}
+
+// ---- Filters
+
+QVariantMap filterAttributes(const ApiObject& object) {
+    const auto filter = object.as<HYFilter>();
+    const auto& kind = filter->compositionTemplate();
+    QVariantMap attributes = apiAttributesOfRenderer(*filter, *object.document());
+    attributes["name"] = kind ? kind->name() : QString();
+    attributes["composition-id"] = kind ? kind->compositionIdentifier() : filter->compositionIdentifier();
+    return attributes;
+}
+
+Result<void> updateFilter(const ApiObject& object, const QVariantMap& attributes) {
+    HYFilter& filter = *object.as<HYFilter>();
+    const QVariantMap values = usableInputValues(filter, attributes.value("input-values"));
+    applyInputValues(filter, values, object.document());
+    noteInputValues(filter, values, *object.document());
+    return {};
+}
+
+const bool addedFilters = addApiType({
+    .name = "filters",
+    .parent = "sources",
+    .notFound = "Filter not found: ",
+    .isListedByParent = true,
+    .members =
+        [](const ApiObject& source) {
+            return apiMembers(HYHTTPContextProvider::filtersFromSource(source.as<HYSource>()));
+        },
+    .attributes = filterAttributes,
+    .update = updateFilter,
+    .actions = {{"signals/*", [](const ApiObject& filter,
+                                 const QString& key) { return triggerFilterSignal(*filter.as<HYFilter>(), key); }}},
+    .observeMembers = [](const ApiObject& source,
+                         const Block& changed) { return observeKeyPaths(*source.object, {"filters"}, changed); },
+    .observe =
+        [](const ApiObject& filter, const Block& changed) {
+            return observeKeyPaths(*filter.object, inputValueKeyPaths(*filter.as<HYFilter>()), changed);
+        },
+});
+
+// ---- Sources
+
+QString apiRepresentationOfTallyState(HYTallyState state) {
+    return state % 10 ? QString() : QStringList{"off", "in-use", "preview", "effect", "program"}.value(state / 10);
+}
+
+QVariantMap sourceAttributes(const ApiObject& object) {
+    const auto source = object.as<HYSource>();
+    QVariantMap attributes{{"name", source->name()},
+                           {"source-type", source->typeIdentifier()},
+                           {"video", source->hasVideo()},
+                           {"audio", source->hasAudio()},
+                           {"summary", source->summaryLine()},
+                           {"is-static", source->type() == HYVideoSourceType::Still},
+                           {"is-hidden", source->hideFromSourceRepository()}};
+    if (const auto* player = dynamic_cast<const HYMediaControllable*>(source.get())) {
+        attributes["supported-media-control-commands"] =
+            HYMediaCommand::stringsFromBitmask(player->supportedMediaControls());
+        attributes["available-media-control-commands"] =
+            HYMediaCommand::stringsFromBitmask(player->availableMediaControls());
+    }
+    source->addSourceSpecificAPIData(attributes);
+    if (const auto composition = source->composition())
+        attributes.insert(apiAttributesOfRenderer(*composition, *object.document()));
+    if (const QStringList actions = source->availableActions(); !actions.isEmpty())
+        attributes["available-actions"] = actions;
+    attributes["tally-state"] = apiRepresentationOfTallyState(source->tallyState());
+    const auto audible = AudibleSource::audioSourceOf(source);
+    attributes["gain"] = audible ? QVariant(audible->gain()) : jsonNull();
+    return attributes;
+}
+
+Error unreadable(const QString& path) {
+    return apiError(422, "The file cannot be read: " + path);
+}
+
+// `current` has what the source tells now, so that a client may send back what it has read.
+Result<void> checkWritable(const QVariantMap& attributes, const QVariantList& parameters, const QVariantMap& current) {
+    const auto changedText = [&](const QString& key) {
+        const bool isTaken = std::ranges::any_of(parameters, [&](auto& each) { return each.toMap()["key"] == key; });
+        return isTaken && attributes.value(key) != current.value(key) ? stringValue(attributes.value(key))
+                                                                      : std::nullopt;
+    };
+    if (changedText("arguments") && !HYHTTPSecurityProvider::shared().isProtected())
+        return apiError(403, "The arguments can be set only when remote control has a password.");
+    if (const auto path = changedText("filepath")) {
+        const QFileInfo file(pathFromRemoteControl(*path));
+        if (!file.isAbsolute() || !file.isFile() || !file.isReadable()) return unreadable(*path);
+    }
+    return {};
+}
+
+void write(HYSource& source, QVariantMap attributes, const HYDocument& document) {
+    if (const auto composition = source.composition()) {
+        const QVariantMap values = usableInputValues(*composition, attributes.value("input-values"));
+        attributes["input-values"] = values;
+        noteInputValues(*composition, values, document);
+    }
+    source.updateWithAPIData(attributes);
+}
+
+Result<Ref<HYSource>> makeSource(const SourceType& type, const QString& path, const Ref<HYDocument>& document) {
+    if (!type.fileKind) {
+        const auto source = type.sourceTemplate->instantiateNewSource(document);
+        if (!source) return apiError(409, "Failed to create source of type '" + type.identifier + "'.");
+        source->setName(document->sourceRepository->createUniqueSourceName(type.sourceTemplate->name));
+        return source;
+    }
+    const auto file = document->fileRepository->addFileReferenceWithFileURL(
+        QUrl::fromLocalFile(pathFromRemoteControl(path)), HYFileReferenceModeAbsolutePath);
+    const auto source = file ? type.fileKind->makeWithFile(document, file) : nullptr;
+    if (source && (source->hasAudio() || !source->expectedVideoFrameSize().isEmpty())) return source;
+    if (source) source->cleanup();
+    return unreadable(path);
+}
+
+Result<ApiType::Created> createSource(const ApiObject& show, QVariantMap attributes) {
+    const Result<QString> identifier = requiredText(attributes, "source-type");
+    if (!identifier) return identifier.error();
+    const auto type = SourceType::withIdentifier(*identifier);
+    if (!type) return apiError(422, "Unknown source type: " + *identifier);
+    if (!type->sourceTemplate->enabled) return apiError(409, "This source type cannot be used now: " + *identifier);
+    const Result<QString> path = requiredText(attributes, "filepath");
+    if (type->fileKind && !path) return path.error();
+    const QVariantList parameters = type->parameters();
+    if (const auto allowed = checkWritable(attributes, parameters, {}); !allowed) return allowed.error();
+
+    const auto document = show.document();
+    const auto made = makeSource(*type, path.valueOr({}), document);
+    if (!made) return made.error();
+    const Ref<HYSource> source = *made;
+    if (type->fileKind) attributes.remove("filepath");
+    if (source->composition())
+        attributes["input-values"] = withDirectParameters(attributes, "input-values", parameters);
+    document->sourceRepository->insertSource(source);
+    const SourceUndoDisabled partOfTheInsertion(*source);
+    write(*source, attributes, *document);
+    setUndoActionName(*document, "Create Source");
+    return ApiType::Created{{source->identifierWithDocument(*document), source}};
+}
+
+Result<void> updateSource(const ApiObject& object, const QVariantMap& attributes) {
+    HYSource& source = *object.as<HYSource>();
+    QVariantMap current;
+    source.addSourceSpecificAPIData(current);
+    const auto allowed = checkWritable(attributes, SourceKind::of(source).apiParameterDescriptions(), current);
+    if (allowed) write(source, attributes, *object.document());
+    return allowed;
+}
+
+Result<void> removeSource(const ApiObject& object) {
+    const auto source = object.as<HYSource>();
+    HYSourceRepository& repository = *object.document()->sourceRepository;
+    if (source->hideFromSourceRepository || source->isApplicationProvided || source->isLayerProvided ||
+        !repository.sources.contains(source))
+        return apiError(403, "This source is hidden or provided, and cannot be deleted.");
+    repository.uses.tryRemove({source}, [](const auto&) { return true; });
+    setUndoActionName(*object.document(), "Delete Source");
+    return {};
+}
+
+ApiType::Action onSource(Result<void> (*perform)(HYSource&, const QString&)) {
+    return [perform](const ApiObject& source, const QString& argument) {
+        return perform(*source.as<HYSource>(), argument);
+    };
+}
+
+Result<void> openWebBrowser(HYSource& source, const QString&) {
+    return performSourceAction(source, "openwebbrowser");
+}
+
+std::vector<Token> observeSource(const ApiObject& object, const Block& changed) {
+    const auto source = object.as<HYSource>();
+    QStringList keyPaths{"name", "tallyState", "hasVideo", "hasAudio", "isAvailableForUse", "hideFromSourceRepository"};
+    keyPaths += source->undoablePropertiesAndActionNames().keys();
+    for (const char* key : {"isPaused", "fileReference"})
+        if (source->hasKey(key)) keyPaths.append(key);
+    if (const auto composition = source->composition())
+        for (const QString& keyPath : inputValueKeyPaths(*composition)) keyPaths.append("composition." + keyPath);
+    keyPaths.removeDuplicates();
+    return observeKeyPaths(*source, keyPaths, changed);
+}
+
+const bool addedSources = addApiType({
+    .name = "sources",
+    .parent = "documents",
+    .singular = "source",
+    .notFound = "Source not found: ",
+    .isListedByParent = true,
+    .members =
+        [](const ApiObject& show) {
+            const auto document = show.document();
+            return apiMembers(HYHTTPContextProvider::sourcesFromDocument(document),
+                              [&](const HYSource& source) { return source.identifierWithDocument(*document); });
+        },
+    .find =
+        [](const ApiObject& show, const QString& id) {
+            const auto document = show.document();
+            const auto source = HYHTTPContextProvider::sourceFromDocument(document, id);
+            return source ? std::optional(ApiMember{source->identifierWithDocument(*document), source}) : std::nullopt;
+        },
+    .attributes = sourceAttributes,
+    .create = createSource,
+    .update = updateSource,
+    .remove = removeSource,
+    .actions = {{"signals/*", onSource(triggerSourceSignal)},
+                {"media-control/*", onSource(performSourceMediaControl)},
+                {"actions/*", onSource(performSourceAction)},
+                {"openwebbrowser", onSource(openWebBrowser)}},
+    .observeMembers =
+        [](const ApiObject& show, const Block& changed) {
+            return observeKeyPaths(*show.document()->sourceRepository, {"sources"}, changed);
+        },
+    .observe = observeSource,
+});
+
+} // namespace
+
+} // namespace vela

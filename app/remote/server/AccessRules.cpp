@@ -1,0 +1,108 @@
+#include "remote/server/AccessRules.h"
+
+#include "remote/HYHTTPSecurityProvider.h"
+#include "remote/server/RemoteExchange.h"
+
+#include <QFile>
+#include <QSysInfo>
+#include <arpa/inet.h>
+
+namespace vela {
+
+namespace {
+
+bool isProtected() {
+    return HYHTTPSecurityProvider::shared().isProtected();
+}
+
+std::optional<QByteArray> credential(const HttpServerRequest& request, const char* header, const char* parameter) {
+    if (request.headers.contains(header)) return request.headers.value(header);
+    const auto value = request.parameter(parameter);
+    return value ? std::optional(value->toUtf8()) : std::nullopt;
+}
+
+bool requestIsAuthenticated(const HttpServerRequest& request) {
+    const auto& security = HYHTTPSecurityProvider::shared();
+    if (const auto plain = credential(request, "X-VelaCast-Password", "pw"))
+        return security.plainPasswordIsValid(*plain);
+    const auto hash = credential(request, "X-VelaCast-Password-SHA256", "pwSHA256");
+    return hash && security.passwordIsValid(QString::fromUtf8(*hash));
+}
+
+bool isFromOtherPage(const HttpServerRequest& request) {
+    if (!request.headers.contains("Origin")) return false;
+    const QUrl origin(QString::fromLatin1(request.headers.value("Origin")));
+    const QUrl own("http://" + QString::fromLatin1(request.headers.value("Host")));
+    return origin.host().isEmpty() || origin.host() != own.host() ||
+           origin.port(origin.scheme() == "https" ? 443 : 80) != own.port(80);
+}
+
+QList<QByteArrayList> wordsOfLines(const QString& path) {
+    QFile file(path);
+    QList<QByteArrayList> lines;
+    if (!file.open(QIODevice::ReadOnly)) return lines;
+    for (const QByteArray& line : file.readAll().toLower().split('\n'))
+        lines.append(line.split('#').first().simplified().split(' '));
+    return lines;
+}
+
+// From the system's files: asking a name server could take seconds.
+bool isOwnFullName(const QByteArray& name) {
+    const QByteArray own = QSysInfo::machineHostName().toLower().toUtf8(), first = own.split('.').first();
+    if (name == own) return true;
+    if (!name.startsWith(first + '.')) return false;
+    const QByteArray domain = name.mid(first.size() + 1);
+    for (const QByteArrayList& words : wordsOfLines("/etc/resolv.conf"))
+        if ((words[0] == "search" || words[0] == "domain") && (words.contains(domain) || words.contains(domain + '.')))
+            return true;
+    return std::ranges::any_of(wordsOfLines("/etc/hosts"), [&](const QByteArrayList& words) {
+        return words.contains(name) && words.contains(first);
+    });
+}
+
+} // namespace
+
+bool isOwnHost(const QByteArray& hostHeader) {
+    in6_addr address;
+    if (hostHeader.startsWith('['))
+        return inet_pton(AF_INET6, hostHeader.mid(1).split(']').first().split('%').first().constData(), &address) == 1;
+    QByteArray name = hostHeader.toLower().split(':').first();
+    if (!name.contains('.') || inet_pton(AF_INET, name.constData(), &address) == 1) return true;
+    if (name.endsWith('.')) name.chop(1);
+    return name.endsWith(".local") || isOwnFullName(name);
+}
+
+Result<void> checkAccess(const HttpServerRequest& request, bool isForWebRemoteFile) {
+    if (isProtected()) {
+        if (isForWebRemoteFile || requestIsAuthenticated(request)) return {};
+        return apiError(401, "Please check your login data");
+    }
+    const QStringList path = request.pathParts();
+    const bool tellsOfShows = path == QStringList{"api", "v1", "socket"} || path.value(0) == "mcp";
+    if (isFromOtherPage(request) && (request.method != "GET" || tellsOfShows))
+        return apiError(403, "Other web pages may do this only when a password is set.");
+    const bool namesShow = path.size() > 3 && path.first(3) == QStringList{"api", "v1", "documents"};
+    if (!isForWebRemoteFile && !namesShow && !isOwnHost(request.headers.value("Host")))
+        return apiError(403, "Use this computer's address or set a password.");
+    return {};
+}
+
+std::optional<HttpServerAnswer> preflightAnswer(const HttpServerRequest& request) {
+    if (request.method != "OPTIONS" || !isProtected()) return {};
+    HttpServerAnswer answer{204};
+    if (const QByteArray method = request.headers.value("Access-Control-Request-Method"); !method.isEmpty())
+        answer.headers.set("Access-Control-Allow-Methods", method);
+    if (const QByteArray names = request.headers.value("Access-Control-Request-Headers"); !names.isEmpty())
+        answer.headers.set("Access-Control-Allow-Headers", names);
+    return answer;
+}
+
+void addCommonHeaders(HttpHeaders& headers) {
+    if (!headers.contains("Cache-Control")) headers.set("Cache-Control", "no-store");
+    headers.set("X-Content-Type-Options", "nosniff");
+    if (!isProtected()) return;
+    headers.set("Access-Control-Allow-Origin", "*");
+    headers.set("Access-Control-Expose-Headers", "Location, Mcp-Session-Id");
+}
+
+} // namespace vela

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "net/HttpServer.h"
+
+namespace vela {
+
+// Who may ask remote control. With a password, whoever knows it, from any web page. Without one the identifier of a
+// show is the secret: a foreign page may call an address that it was given, but must not learn any. For any thread.
+
+// An `apiError` when the request may not pass. The files of the web remote need no password.
+Result<void> checkAccess(const HttpServerRequest& request, bool isForWebRemoteFile);
+// The answer to a browser that asks what a page may send; none when the request is no such question, or pages may not.
+std::optional<HttpServerAnswer> preflightAnswer(const HttpServerRequest& request);
+// Those that every answer has. One that names its caching keeps that.
+void addCommonHeaders(HttpHeaders& headers);
+
+// Whether a "Host" names this machine in a way that no stranger's name server can.
+bool isOwnHost(const QByteArray& hostHeader);
+
+} // namespace vela

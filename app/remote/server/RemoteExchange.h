@@ -1,0 +1,37 @@
+#pragma once
+
+#include "net/HttpServer.h"
+#include "threads/MainThread.h"
+
+namespace vela {
+
+// A refusal of remote control; its code is the status.
+Error apiError(int status, const QString& description);
+// In the form of all errors. One that is no `apiError` is 500.
+HttpServerAnswer errorAnswer(const Error& error);
+// What JSON cannot hold becomes null, however deep it lies.
+QVariant jsonValue(const QVariant& value);
+
+// The one hop of a handler. It runs at once on the main thread itself; an exception reaches the caller.
+template <typename F> auto resultFromMain(F&& block) {
+    std::optional<std::invoke_result_t<F>> result;
+    dangerously_dispatch_sync_to_main_if_needed([&] { result.emplace(block()); });
+    return std::move(*result);
+}
+
+// A request to remote control and the way back. A copy may answer later, from any thread. Answers get the headers that
+// other web pages need, and texts are packed when the client takes that.
+struct RemoteExchange {
+    HttpServerRequest request;
+    // None for a URL that the application was asked to open: its handler runs on the main thread, and nobody listens.
+    std::optional<HttpResponder> connection = {};
+
+    void send(HttpServerAnswer answer) const;
+    // As JSON:API.
+    void sendDocument(int status, const QVariantMap& document, HttpHeaders headers = {}) const;
+    void sendError(const Error& error) const;
+    // 405.
+    void sendAllowedMethods(const QByteArrayList& methods) const;
+};
+
+} // namespace vela

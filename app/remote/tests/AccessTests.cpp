@@ -1,0 +1,167 @@
+#include "RemoteTest.h"
+#include "composition/PlugInHost.h"
+#include "data/Bundle.h"
+#include "data/Secrets.h"
+#include "data/UserDefaults.h"
+#include "layers/HYVideoLayerSetting.h"
+#include "testing/LocalServer.h"
+
+namespace vela::testing {
+namespace {
+
+using Access = RemoteTest;
+
+const QByteArray HashOfAbc = "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad";
+
+TEST_F(Access, APasswordGuardsEveryRoad) {
+    const QString L = postLayer("lowerthirds");
+    HYHTTPSecurityProvider::shared().password = "abc";
+    for (const QString& path : {D, L + "/setLive", D + "/picture", D + "/data-store/a", D + "/none", QString("/mcp"),
+                                QString("/api/v1/layertypes"), QString("/api/v1/socket")})
+        EXPECT_EQ(jsonText(get(path)["errors"]),
+                  R"([{"description":"Please check your login data","status":"401","title":"Not Authorized"}])");
+    const struct {
+        QString query;
+        HttpHeaders headers;
+        int status;
+    } cases[] = {{"?pw=abc", {{"Origin", "http://other.example"}, {"Host", "other.example"}}, 200},
+                 {"?pwSHA256=" + HashOfAbc, {}, 200},
+                 {"", {{"X-VelaCast-Password-SHA256", HashOfAbc}}, 200},
+                 {"?pw=wrong", {{"X-VelaCast-Password", "abc"}}, 200},
+                 {"?pw=abc", {{"X-VelaCast-Password", "ab"}}, 401},
+                 {"?pw=&pwSHA256=" + HashOfAbc, {}, 401},
+                 {"?pwSHA256=" + HashOfAbc.toUpper(), {}, 401}};
+    for (const auto& [query, headers, status] : cases) {
+        const Reply reply = ask("GET", D + query, {}, headers);
+        EXPECT_EQ(reply.status, status) << qPrintable(query);
+        EXPECT_EQ(reply.headers.value("Access-Control-Allow-Origin"), "*");
+    }
+    EXPECT_EQ(ask("OPTIONS", L, {}, {{"Access-Control-Request-Method", "PATCH"}})
+                  .headers.value("Access-Control-Allow-Methods"),
+              "PATCH");
+    EXPECT_FALSE(Listener().isOpen);
+    EXPECT_TRUE(Listener({{"X-VelaCast-Password", "abc"}}).isOpen);
+
+    const auto layer = show->layers->layers().first();
+    const QString url = "velacast2://" + L.mid(1) + "/setLive";
+    server->handleURL(url);
+    EXPECT_FALSE(layer->requestedSetting());
+    server->setEnabled(false);
+    server->handleURL(url + "?pw=abc");
+    EXPECT_FALSE(layer->requestedSetting());
+    server->setEnabled(true);
+    server->handleURL(url + "?pw=abc");
+    EXPECT_TRUE(layer->requestedSetting());
+}
+
+TEST_F(Access, WithoutAPasswordOtherPagesLearnNothing) {
+    const QString list = "/api/v1/documents";
+    const QByteArray own = httpUrlForEndpoint("/").chopped(1).toLatin1();
+    const struct {
+        QByteArray method;
+        QString path;
+        HttpHeaders headers;
+        int status;
+    } cases[] = {{"PATCH", D, {{"Origin", own}}, 200},
+                 {"PATCH", D, {{"Origin", "http://127.0.0.1:1"}}, 403},
+                 {"PATCH", D, {{"Origin", "null"}}, 403},
+                 {"OPTIONS", D, {{"Origin", "http://other.example"}}, 403},
+                 {"GET", D, {{"Origin", "http://other.example"}}, 200},
+                 {"GET", "/%6Dcp/", {{"Origin", "http://other.example"}}, 403},
+                 {"GET", list + '/', {{"Host", "other.example:8989"}}, 403},
+                 {"GET", list, {{"Host", "127.0.0.1.other.example"}}, 403},
+                 {"POST", "/mcp", {{"Host", "other.example"}}, 403},
+                 {"GET", D + "/layers", {{"Host", "other.example"}}, 200},
+                 {"GET", list, {{"Host", "Studio.local:8989"}}, 200},
+                 {"GET", list, {{"Host", "studio"}}, 200},
+                 {"GET", list, {{"Host", "[::ffff:192.0.2.1]:8989"}}, 200}};
+    for (const auto& [method, path, headers, status] : cases) {
+        const Reply reply = ask(method, path, method == "PATCH" ? "{}" : "", headers);
+        EXPECT_EQ(reply.status, status) << qPrintable(path) << ' ' << headers.begin()->value.data();
+        EXPECT_FALSE(reply.headers.contains("Access-Control-Allow-Origin"));
+    }
+    EXPECT_FALSE(Listener({{"Origin", "http://other.example"}}).isOpen);
+}
+
+TEST_F(Access, AutomationHasThePasswordForOurServerAloneAndNotByOpeningAShow) {
+    ASSERT_TRUE(PlugInHost::shared().load(Bundle::main().plugInsPath() + "/WebRequest.plugin"));
+    const LocalServer other([](const auto&, auto& client) { client.answer(204); });
+    const auto target = addLayer(*show, "lowerthirds");
+    auto& templates = HYLayerTemplateRepository::sharedLayerTemplateRepository();
+    const auto kind = templates.layerTemplate("com.nemba.velacast.layer.automation");
+    const auto automation = [&](const QString& addresses) {
+        const auto layer = show->layers->insertLayerTemplate(kind, 0);
+        layer->editSetting()->setValue(addresses, "hyGroup_When_it_goes_on_air__On_TypeMultiline");
+        return layer;
+    };
+    const auto passFrames = [&] {
+        const uint64_t last = show->programRenderingEngine->totalFrameCount() + 10;
+        return eventually([&] { return show->programRenderingEngine->totalFrameCount() > last; });
+    };
+
+    const auto offAir = automation(other.url("/unasked"));
+    offAir->editSetting()->scheduleSignalForInputKey("hyGroup_Test__Now_TypeSignal");
+    QVariantMap stored = offAir->dictionaryRepresentation();
+    stored["liveSetting"] = offAir->editSetting()->identifier();
+    stored.remove("identifier");
+    show->layers->loadLayersFromArray({stored});
+    EXPECT_EQ(show->layers->layers().last()->liveState(), HYLiveState::Live);
+    ASSERT_TRUE(passFrames());
+    kind->isFromDocument = true;
+    offAir->toggleActiveState();
+    ASSERT_TRUE(eventually([&] { return offAir->liveSetting() != nullptr; }) && passFrames());
+    kind->isFromDocument = false;
+
+    HYHTTPSecurityProvider::shared().password = "abc";
+    automation(apiEndpointForLayer(show->identifier(), target->identifier) + "/setLive\n" + other.url("/asked"))
+        ->toggleActiveState();
+    ASSERT_TRUE(eventually([&] { return !other.requests().isEmpty(); }));
+    EXPECT_TRUE(target->requestedSetting());
+    EXPECT_EQ(other.requests().first().target, "/asked");
+    EXPECT_FALSE(other.requests().first().headers.values().contains(HashOfAbc));
+}
+
+// A place for secrets that can be locked.
+struct Vault : Secrets {
+    std::atomic<bool> isLocked = true;
+    std::optional<QByteArray> kept;
+    const Error locked{SecretErrorDomain, SecretsLocked}, missing{SecretErrorDomain, SecretNotFound};
+
+    Result<void> set(const QString&, const QString&, const QByteArray& secret) override {
+        return isLocked ? locked : (kept = secret, Error());
+    }
+    Result<QByteArray> get(const QString&, const QString&) const override {
+        return isLocked ? locked : kept ? Result<QByteArray>(*kept) : missing;
+    }
+    Result<void> remove(const QString&, const QString&) override { return isLocked ? locked : (kept.reset(), Error()); }
+};
+
+TEST(Password, KeepsTheDoorShutWhileItCannotBeRead) {
+    static Vault vault;
+    vault.kept = "abc";
+    const auto security = make<HYHTTPSecurityProvider>(vault);
+    ASSERT_TRUE(RemoteTest::eventually([&] { return !security->storageFailure().isEmpty(); }));
+    EXPECT_TRUE(security->isProtected());
+    EXPECT_FALSE(security->plainPasswordIsValid("") || security->passwordIsValid(""));
+    vault.isLocked = false;
+    EXPECT_TRUE(RemoteTest::eventually([&] { return security->retry(), security->passwordIsValid(HashOfAbc); }));
+    security->password = "";
+    security->synchronize();
+    EXPECT_FALSE(security->isProtected() || vault.kept);
+}
+
+TEST(Password, LeavesTheDefaultsOnlyWhenItIsStored) {
+    static Vault vault;
+    UserDefaults::standard().setValue("HYHTTPServerPassword", "abc");
+    const auto security = make<HYHTTPSecurityProvider>(vault);
+    security->synchronize();
+    EXPECT_TRUE(security->plainPasswordIsValid("abc"));
+    EXPECT_TRUE(UserDefaults::standard().isStored("HYHTTPServerPassword"));
+    vault.isLocked = false;
+    security->synchronize();
+    EXPECT_EQ(vault.kept, "abc");
+    EXPECT_FALSE(UserDefaults::standard().isStored("HYHTTPServerPassword"));
+}
+
+} // namespace
+} // namespace vela::testing

@@ -1,0 +1,267 @@
+#include "RemoteTest.h"
+#include "layers/HYVideoLayerSetting.h"
+#include "rendering/templates/HYFilterTemplateRepository.h"
+#include "sources/base/SourceFilters.h"
+
+#include <QElapsedTimer>
+
+namespace vela::testing {
+namespace {
+
+using Api = RemoteTest;
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+const QString Title = "hyGroup_Text__Title";
+
+QString variantOf(const QString& layer) {
+    return RemoteTest::get(layer + "/variants")["data/0/links/self"].toString();
+}
+
+TEST_F(Api, RefusesWithoutChangingAnything) {
+    const QString L = postLayer("lowerthirds"), source = D + "/sources";
+    const QString image = R"({"source-type": "com.nemba.velaCast.sources.imageSource")";
+    const QString stock = get(source)["data/0/links/self"].toString();
+    const auto state = [&] { return get(D)["data/relationships"].toMap().values() << get(L).body; };
+    const QVariantList before = state();
+    const struct {
+        QByteArray method;
+        QString path, body;
+        int status;
+        const char* description = "";
+    } cases[] = {
+        {"GET", D + "/layers/L9", "", 404, "Layer not found: L9"},
+        {"GET", "/api/v1/documents/0" + show->identifier(), "", 404, "Document not found: 0"},
+        {"GET", L + "/variants/V9/setLive", "", 404, "Variant not found: V9"},
+        {"GET", L + "/explode", "", 404},
+        {"GET", L + "/signals/none", "", 404, "Signal 'none' is not a signal input of this variant."},
+        {"GET", "/..%2FInfo.plist", "", 404},
+        {"GET", "/api/v1/layertypes/none", "", 404, "Unknown layer type: none"},
+        {"GET", "/api/v1/socket", "", 400},
+        {"GET", L + "/setLive?include=links", "", 400},
+        {"GET", L + "?update=7", "", 400},
+        {"GET", D + "/picture?format=gif", "", 400, "Format parameter not understood."},
+        {"GET", stock + "/actions/run", "", 404, "Action 'run' is not available. Available: "},
+        {"GET", stock + "/media-control/play", "", 409},
+        {"HEAD", L + "/setLive", "", 405},
+        {"DELETE", D, "", 405},
+        {"DELETE", stock, "", 403},
+        {"PATCH", L, "[]", 400},
+        {"PATCH", L, QString(100000, '['), 400},
+        {"PATCH", L, R"({"data": {"type": "sources", "attributes": {"name": "x"}}})", 409},
+        {"PATCH", L, R"({"data": {"id": "other", "attributes": {"name": "x"}}})", 409},
+        {"PATCH", L, R"({"name": 5, "unknown": "x"})", 200},
+        {"POST", D + "/layers", "{}", 400},
+        {"POST", D + "/layers", R"({"layerType": "none"})", 422},
+        {"POST", source, image + "}", 400},
+        {"POST", source, image + R"(, "filepath": "/none.png"})", 422},
+        {"POST", source, image + R"(, "filepath": "/etc/passwd"})", 422},
+        {"POST", D + "/output-destinations", R"({"output-destination-type": "none"})", 422},
+    };
+    for (const auto& [method, path, body, status, description] : cases) {
+        const Reply reply = ask(method, path, body);
+        EXPECT_EQ(reply.status, status) << method.data() << ' ' << qPrintable(path) << reply.body.data();
+        EXPECT_THAT(reply["errors/0/description"].toString().toStdString(), ::testing::StartsWith(description));
+    }
+    EXPECT_EQ(ask("PUT", L).headers.value("Allow"), "GET, PATCH, DELETE");
+    EXPECT_EQ(state(), before);
+    EXPECT_EQ(undoName(), "Add Layer (Remote)");
+}
+
+TEST_F(Api, MakesOneStepOfUndoOfEachRequest) {
+    const Reply made = ask("POST", D + "/layers", R"({"data": {"type": "layers", "attributes": {"name": "Guest",
+        "layerType": "com.nemba.marbeck.layer.lowerthirds", "hyGroup_Text__Title": "Ada"}}})");
+    const QString L = made.self(), V = variantOf(L);
+    EXPECT_EQ(made.status, 201);
+    EXPECT_EQ(made.headers.value("Location"), L);
+    EXPECT_EQ(undoName(), "Add Layer (Remote)");
+
+    const QString read = V + "?include=data.attributes.input-values&fields%5Binput-values%5D=" + Title;
+    const auto write = [&](const QString& value) {
+        return get(read + "&update=%7B%22input-values%22:%7B%22" + Title + "%22:" + value + "%7D%7D");
+    };
+    EXPECT_EQ(jsonText(write("%22A+%26+B%22")["data"]),
+              R"({"attributes":{"input-values":{"hyGroup_Text__Title":"A & B"}},"id":")" +
+                  V.section('/', -1).toStdString() + R"(","type":"variants"})");
+    for (const char* ignored : {"null", "5"}) EXPECT_EQ(write(ignored).attribute("input-values/" + Title), "\"A & B\"");
+    EXPECT_EQ(undoName(), "Change Value (Remote)");
+    get(L + "/setLive");
+    EXPECT_EQ(undoName(), "Toggle Live State (Remote)");
+    EXPECT_TRUE(comesToBe(V, "live"));
+    EXPECT_EQ(jsonText(get(L + "/?include=data.attributes&fields%5Battributes%5D=live-state")["data/attributes"]),
+              R"({"live-state":"live"})");
+
+    show->undoManager()->undo();
+    EXPECT_TRUE(comesToBe(L, "off"));
+    show->undoManager()->undo();
+    EXPECT_EQ(get(read).attribute("input-values/" + Title), "\"Ada\"");
+    show->undoManager()->undo();
+    EXPECT_EQ(get(L).status, 404);
+    show->undoManager()->redo();
+    EXPECT_EQ(get(L).attribute("name"), "\"Guest\"");
+    EXPECT_EQ(ask("DELETE", L).status, 204);
+    EXPECT_EQ(undoName(), "Delete Layer (Remote)");
+}
+
+TEST_F(Api, MakesEverythingInItsCataloguesAndShowsNoSecrets) {
+    ASSERT_TRUE(eventually([&] { return get("/api/v1/sourcetypes")["data"].toList().size() > 4; }));
+    const QStringList cases[] = {{"layertypes", "layers", "layerType"},
+                                 {"sourcetypes", "sources", "source-type"},
+                                 {"outputdestinationtypes", "output-destinations", "output-destination-type"}};
+    for (const QStringList& names : cases) {
+        const QVariantList types = get("/api/v1/" + names[0])["data"].toList();
+        EXPECT_GT(types.size(), 1);
+        for (const QVariant& type : types) {
+            const QString id = at(type, "id").toString();
+            const Reply detail = get("/api/v1/" + names[0] + '/' + id);
+            EXPECT_EQ(detail["data/attributes/parameters"].typeId(), QMetaType::QVariantList) << qPrintable(id);
+            if (detail.body.contains("\"filepath\"")) continue;
+            const Reply made = ask("POST", D + '/' + names[1], QString(R"({"%1": "%2"})").arg(names[2], id));
+            ASSERT_EQ(made.status, 201) << made.body.data();
+            EXPECT_EQ(made["data/attributes/" + names[2]], id);
+            EXPECT_THAT(undoName(), ::testing::EndsWith(" (Remote)"));
+            const Reply ports = names[1] == "layers" ? get(variantOf(made.self())) : made;
+            EXPECT_THAT(ports.attribute("input-values"), Not(HasSubstr("_TypePassword")));
+            EXPECT_EQ(ask("DELETE", made.self()).status, 204);
+        }
+    }
+}
+
+TEST_F(Api, BindsSourcesAndGivesTheirPictures) {
+    QImage picture(64, 36, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    picture.save(folder.filePath("Red.png"));
+    const Reply source = ask("POST", D + "/sources", R"({"source-type": "com.nemba.velaCast.sources.imageSource",
+        "filepath": ")" + folder.filePath("Red.png") + "\"}");
+    EXPECT_EQ(source.attribute("name"), "\"Red\"");
+    EXPECT_EQ(source.attribute("gain"), "null");
+    const QString L = postLayer("singlevideo"), id = source["data/id"].toString();
+    EXPECT_EQ(get(D + "/sources/" + id.section('-', 1)).self(), source.self());
+    const auto bind = [&](const QString& value) {
+        return ask("PATCH", variantOf(L), R"({"input-values": {"hyIn_VideoSourceAImage": ")" + value + "\"}}")
+            .attribute("input-values/hyIn_VideoSourceAImage");
+    };
+    EXPECT_EQ(bind(""), "null");
+    EXPECT_EQ(bind(id), jsonText(id));
+    ask("POST", L + "/toggleLive");
+    ASSERT_TRUE(shows(*show, Qt::red));
+
+    const auto fetched = [&](const QString& path) { return QImage::fromData(get(path).body); };
+    EXPECT_EQ(fetched(D + "/picture").pixelColor(160, 90), Qt::red);
+    EXPECT_EQ(fetched(D + "/picture?format=jpg&height=90").size(), QSize(160, 90));
+    EXPECT_EQ(fetched(source.self() + "/picture?width=1000").size(), QSize(64, 36));
+
+    auto& filters = HYFilterTemplateRepository::sharedFilterTemplateRepository();
+    HYHTTPContextProvider::sourceFromDocument(show, id)->filterChain().addNewFilterFromTemplate(
+        filters.templateForCompositionIdentifier("com.nemba.velacast.filter.blur"));
+    const QString F = get(source.self() + "/filters")["data/0/links/self"].toString();
+    const Reply filter = ask("PATCH", F, R"({"input-values": {"radius": 7}})");
+    EXPECT_EQ(filter.attribute("input-values"), R"({"radius":7})");
+    EXPECT_EQ(filter.attribute("input-descriptions/0/inputs/0/key"), "\"radius\"");
+    EXPECT_EQ(filter["data/relationships/source/data/id"], id);
+}
+
+TEST_F(Api, StreamsPicturesUntilTheShowCloses) {
+    ASSERT_TRUE(eventually([&] { return get(D + "/picture").status == 200; }));
+    QList<QByteArray> bodies(17);
+    QList<int> statuses;
+    int ended = 0;
+    for (QByteArray& body : bodies)
+        streamRequest({QUrl(httpUrlForEndpoint(D + "/picture?format=mjpeg&width=32&fps=20"))}, Queue::main(),
+                      {[&](const HttpAnswer& head) { statuses.append(head.status); },
+                       [&](const QByteArray& bytes) { body += bytes; }, [&](const Error& error) { ended += !error; }});
+    const QByteArray head = "\r\n--velaCastMJPEGStreamBoundary\r\nContent-Type: image/jpeg\r\nContent-Length:";
+    const auto isLong = [&](const QByteArray& body) { return body.count(head) > 2; };
+    EXPECT_TRUE(eventually([&] { return statuses.size() == 17 && std::ranges::count_if(bodies, isLong) == 16; }));
+    show->close();
+    ASSERT_TRUE(eventually([&] { return ended == 17; }));
+    EXPECT_EQ(statuses.count(503), 1);
+
+    const QByteArray part = std::ranges::find_if(bodies, isLong)->mid(head.size());
+    const QByteArray rest = part.mid(part.indexOf("\r\n\r\n") + 4);
+    const int length = part.left(part.indexOf('\r')).toInt();
+    EXPECT_EQ(QImage::fromData(rest.left(length)).size(), QSize(32, 18));
+    EXPECT_TRUE(rest.mid(length).startsWith(head));
+}
+
+TEST_F(Api, RecallsLayerSets) {
+    const QString L = postLayer("lowerthirds"), id = L.section('/', -1);
+    const Reply set = ask("POST", D + "/layer-sets",
+                          QString(R"({"name": "Intro", "members": [{"layer-id": "none",
+        "action": "off"}, {"layer-id": "%1", "action": "live", "variant": "edit-variant"}, 7]})")
+                              .arg(id));
+    EXPECT_EQ(set["data/attributes/members"].toList().size(), 1);
+    EXPECT_EQ(set.attribute("is-active"), "false");
+    const Listener listener;
+    get(set.self() + "/recall");
+    EXPECT_TRUE(listener.hears(set.self(), "data/attributes/is-active", true));
+    EXPECT_EQ(undoName(), "Recall Layer Set (Remote)");
+    ask("PATCH", set.self(), R"({"name": "Opening"})");
+    EXPECT_TRUE(listener.hears(set.self(), "data/attributes/name", "Opening"));
+    show->undoManager()->undo();
+    EXPECT_TRUE(listener.hears(set.self(), "data/attributes/name", "Intro"));
+}
+
+TEST_F(Api, KeepsDataWithinItsLimit) {
+    const Listener listener;
+    const QString entry = D + "/data-store/a%2Fb";
+    EXPECT_EQ(ask("PUT", entry, "hello", {{"Content-Type", "text/html"}}).status, 201);
+    EXPECT_TRUE(listener.hears(entry, "event", "added"));
+    EXPECT_EQ(ask("PUT", entry, "world", {{"Content-Type", "text/html"}}).status, 200);
+    EXPECT_TRUE(listener.hears(entry, "event", "changed"));
+    const Reply read = get(entry);
+    EXPECT_EQ(read.body, "world");
+    EXPECT_EQ(read.headers.value("Content-Security-Policy"), "sandbox");
+    EXPECT_EQ(jsonText(get(D + "/data-store")["data/0/attributes"]), R"({"mime":"text/html","size":5})");
+    EXPECT_EQ(ask("DELETE", entry).status, 204);
+    EXPECT_TRUE(listener.hears(entry, "event", "removed"));
+
+    show->remoteDataStore = QVariantMap{{"large", QVariantMap{{"data", QByteArray((64 << 20) - 100, 0)}}}};
+    EXPECT_EQ(ask("PUT", entry, QString(200, 'x')).status, 413);
+    EXPECT_EQ(get(entry).status, 404);
+}
+
+TEST_F(Api, TellsOfChangesWhoeverMakesThem) {
+    const Listener listener;
+    const auto layer = addLayer(*show, "lowerthirds");
+    const QString L = apiEndpointForLayer(show->identifier(), layer->identifier), V = variantOf(L);
+    ASSERT_TRUE(listener.hears(L, "event", "added"));
+    EXPECT_TRUE(listener.hears(D, "data/relationships/layers/data/0/id", layer->identifier()));
+
+    QElapsedTimer clock;
+    clock.start();
+    for (int i = 0; i <= 50; ++i, endTurn()) layer->name = QString::number(i);
+    EXPECT_TRUE(listener.hears(L, "data/attributes/name", "50"));
+    EXPECT_LE(listener.about(L).size(), 2 + clock.elapsed() / 300);
+
+    ASSERT_TRUE(eventually([&] { return layer->editSetting()->patchProxyUI() != nullptr; }));
+    layer->editSetting()->setValue("Grace", Title);
+    EXPECT_TRUE(listener.hears(V, "data/attributes/input-values/" + Title, "Grace"));
+    ask("PATCH", D, R"({"metadata": {"title": "At Six"}})");
+    EXPECT_TRUE(listener.hears(D, "data/attributes/metadata/title", "At Six"));
+    get(D + "/setLive");
+    EXPECT_TRUE(listener.hears(D, "data/attributes/live-state", "live"));
+    get(D + "/setOff");
+
+    layer->name = "Late";
+    show->layers->removeLayers({0});
+    EXPECT_TRUE(listener.hears(L, "event", "removed"));
+    for (const QVariant& event : listener.about(V)) EXPECT_EQ(at(event, "event"), "changed");
+    show->uniqueIdentifier = 42;
+    EXPECT_TRUE(listener.hears(D, "event", "removed"));
+    EXPECT_TRUE(listener.hears("/api/v1/documents/42", "event", "added"));
+    EXPECT_EQ(at(listener.about(L).last(), "event"), "removed");
+}
+
+TEST_F(Api, StopsWhileHandlersWaitForTheMainThread) {
+    std::atomic<int> ended = 0;
+    for (int i = 0; i < 20; ++i)
+        sendRequest({QUrl(httpUrlForEndpoint(D))}, Queue::global(), [&](const Result<HttpAnswer>&) { ++ended; });
+    sendRequestAndWait({.url = QUrl(httpUrlForEndpoint("/none")), .timeout = Seconds(1)}).error();
+    server->setEnabled(false);
+    EXPECT_TRUE(server->baseURL().isEmpty());
+    EXPECT_TRUE(eventually([&] { return ended == 20; }));
+}
+
+} // namespace
+} // namespace vela::testing

@@ -1,0 +1,36 @@
+#include "composition/OutsideCalls.h"
+
+#include <mutex>
+#include <utility>
+
+namespace vela {
+
+namespace {
+
+thread_local bool isAllowedHere = false;
+std::mutex serverMutex;
+auto& server = *new OutsideCalls::OwnServer;
+
+} // namespace
+
+OutsideCalls::OutsideCalls(bool areAllowed) : wereAllowed_(std::exchange(isAllowedHere, areAllowed)) {}
+
+OutsideCalls::~OutsideCalls() {
+    isAllowedHere = wereAllowed_;
+}
+
+bool OutsideCalls::areAllowed() {
+    return isAllowedHere;
+}
+
+OutsideCalls::OwnServer OutsideCalls::ownServer() {
+    std::lock_guard lock(serverMutex);
+    return server;
+}
+
+void OutsideCalls::setOwnServer(const OwnServer& own) {
+    std::lock_guard lock(serverMutex);
+    server = own;
+}
+
+} // namespace vela

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <QByteArray>
+
+namespace vela {
+
+// Whether patches may call addresses in order to steer something. They may not, unless whoever renders says so: a
+// composition may come from a stranger, and is also rendered when nobody has asked for it.
+class OutsideCalls {
+public:
+    // Counts for what this thread renders while it lives.
+    explicit OutsideCalls(bool areAllowed);
+    OutsideCalls(const OutsideCalls&) = delete;
+    ~OutsideCalls();
+    static bool areAllowed();
+
+    // The application's own server, on this machine. From any thread.
+    struct OwnServer {
+        int port = 0; // while it is stopped
+        QByteArray passwordHash = {};
+    };
+    static OwnServer ownServer();
+    static void setOwnServer(const OwnServer& server);
+
+private:
+    const bool wereAllowed_;
+};
+
+} // namespace vela
