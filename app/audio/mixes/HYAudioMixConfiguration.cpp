@@ -293,7 +293,7 @@ std::shared_ptr<AudioUnit> HYAudioMixConfiguration::dynamicsUnit() const {
     return engine ? engine->dynamicsUnitForMix(mixID()) : nullptr;
 }
 
-bool HYAudioMixConfiguration::dynamicsEffectIsEnabled() const {
+bool HYAudioMixConfiguration::hasDynamics() const {
     const auto unit = dynamicsUnit();
     bool isBypassed = true;
     if (unit) logAudioError(unit->bypass(isBypassed), "ERROR getting dynamics unit bypass: %1");

@@ -81,7 +81,7 @@ public:
     void addDelegate(const Ref<HYAudioMixConfigurationDelegate>& delegate) { delegates_.add(delegate); }
     void removeDelegate(const HYAudioMixConfigurationDelegate* delegate) { delegates_.remove(delegate); }
 
-    bool dynamicsEffectIsEnabled() const;
+    Computed<bool> dynamicsEffectIsEnabled{this, "dynamicsEffectIsEnabled", {}, [this] { return hasDynamics(); }};
     void setDynamicsEffectIsEnabled(bool enabled);
     // A view of the compressor's parameters; null without one. Main thread.
     QWidget* dynamicsEffectViewWithSize(const QSize& size) const;
@@ -109,6 +109,7 @@ private:
     void tellEngine(const Ref<HYAudioSource>& source);
     void notifyDelegates(const Ref<AudioLayer>& layer, HYAudioMixConfigurationDelegate::Change change);
     std::shared_ptr<AudioUnit> dynamicsUnit() const;
+    bool hasDynamics() const;
     Ref<Row> rowFor(const QString& layerIdentifier) const;
 
     const Weak<HYAudioGraph> audioEngine_;
