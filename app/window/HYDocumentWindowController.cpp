@@ -28,6 +28,7 @@
 
 #include <QApplication>
 #include <QMenuBar>
+#include <QScopedValueRollback>
 #include <QVBoxLayout>
 
 namespace vela {
@@ -202,6 +203,7 @@ void HYDocumentWindowController::showWindow() {
 
 bool HYDocumentWindowController::windowShouldClose() {
     const auto show = std::dynamic_pointer_cast<HYDocument>(document());
+    const QScopedValueRollback closing(isClosedByUser_, true);
     return !show || show->documentIsClosing() || show->requestClose();
 }
 
@@ -216,8 +218,7 @@ void HYDocumentWindowController::cleanup() {
     previewViewController->cleanup();
     sourceRepositoryViewController->cleanup();
     toolbar->cleanup();
-    NotificationCenter::shared().post(WindowWillCloseNotification,
-                                      this); // also when the show was closed from elsewhere
+    if (!isClosedByUser_) NotificationCenter::shared().post(WindowWillCloseNotification, this); // else the base does
 }
 
 // ---- What is stored with the show

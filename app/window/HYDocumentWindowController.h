@@ -55,7 +55,7 @@ private:
     ResponderLink nextResponder_;
     QVariantMap restoredState_;
     std::vector<Token> observations_;
-    bool wasShown_ = false;
+    bool wasShown_ = false, isClosedByUser_ = false;
 };
 
 // The view that is added for `Show` in this role is the window's multiview column.

@@ -104,7 +104,7 @@ QWidget* HYPreviewParameterEditorViewController::makeTriggers() {
         connectTriggers(controls, isOfVariant);
     }
     triggersBody_ = form.view();
-    triggersBody_->layout()->setContentsMargins(Form::margin, 0, Form::margin, Form::margin);
+    triggersBody_->layout()->setContentsMargins(Form::margin, 4, Form::margin, Form::margin);
 
     auto* section = new QWidget;
     section->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Maximum);
