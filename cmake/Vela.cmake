@@ -50,6 +50,8 @@ if(NOT GTest_FOUND) # the program is built without it
     add_library(GTest::gmock INTERFACE IMPORTED GLOBAL)
 endif()
 include(cmake/Precompiled.cmake)
+get_target_property(VELA_MOC Qt6::moc LOCATION)
+configure_file(cmake/moc.in moc @ONLY)
 
 # vela_system_library(NAME <modules of pkg-config>) makes the target PkgConfig::NAME. The options for threads that some
 # bring are left out: the C library no longer needs them, and with them the precompiled headers would not fit.
@@ -95,7 +97,7 @@ function(vela_library name)
     target_link_libraries(${name} PUBLIC ${ARG_LINKS} PRIVATE ${ARG_USES})
     vela_precompiled(${name})
     if(ARG_MOC)
-        set_target_properties(${name} PROPERTIES AUTOMOC ON)
+        set_target_properties(${name} PROPERTIES AUTOMOC ON AUTOMOC_EXECUTABLE ${CMAKE_BINARY_DIR}/moc)
         # By itself the generator looks for new headers only when an old one changes.
         file(GLOB_RECURSE headers CONFIGURE_DEPENDS *.h)
         if(NOT headers STREQUAL "${VELA_HEADERS_${name}}")
