@@ -1,7 +1,6 @@
 // What a show that is recorded and streamed must hold on a quiet machine: sound and picture together, every frame, and
 // little more work than ffmpeg has with the same. VELA_BROADCAST_SECONDS is the length of the long runs.
-#include "../tests/broadcast/Broadcast.h"
-#include "Waiting.h"
+#include "BroadcastMeasures.h"
 #include "capture/HYTestVideoAudioSource.h"
 #include "engines/HYProgramRenderingEngine.h"
 #include "rendering/compositions/PortProtocol.h"
@@ -12,33 +11,6 @@ namespace vela::testing {
 namespace {
 
 const MediaTime rates[] = {{1001, 30000}, {1, 60}};
-
-QString rateText(const MediaTime& duration) {
-    return QStringLiteral("%1/%2").arg(duration.timescale).arg(duration.value);
-}
-
-QList<double> numbersIn(const QString& text, const QString& pattern) {
-    QList<double> numbers;
-    for (const auto& match : QRegularExpression(pattern).globalMatch(text))
-        numbers.append(match.captured(1).toDouble());
-    return numbers;
-}
-
-// The most by which a flash is off its tone, in frames; positive when the picture is late.
-double worstOffset(const QString& path, const MediaTime& frame) {
-    const QString told = outputOf("ffmpeg -nostats -copyts -i " + path +
-                                  " -vf blackdetect=d=0.1 -af silencedetect=n=-40dB:d=0.1 -f null -");
-    const auto flashes = numbersIn(told, "black_end:([\\d.]+)"), tones = numbersIn(told, "silence_end: ([\\d.]+)");
-    EXPECT_GE(std::min(flashes.size(), tones.size()), 4) << qPrintable(path);
-    double worst = 0;
-    for (qsizetype i = 0; i + 1 < tones.size(); ++i) { // the last one may be the end of the file
-        double nearest = INFINITY;
-        for (double flash : flashes)
-            nearest = std::min(nearest, flash - tones[i], [](double a, double b) { return std::abs(a) < std::abs(b); });
-        if (tones[i] > 0.3 && std::abs(nearest) > std::abs(worst)) worst = nearest;
-    }
-    return worst / frame.seconds();
-}
 
 // A copy with the times that GStreamer takes from the file.
 QString asGStreamerReadsIt(const QString& path) {
@@ -67,16 +39,7 @@ TEST_F(Broadcast, SoundAndPictureStayWithinOneFrame) {
             newShow({640, 360}, frame);
             Ref<HYSource> source;
             if (isFilm) {
-                source = addFilm(
-                    show,
-                    clips.make(
-                        name + ".mp4",
-                        QStringLiteral(
-                            "-f lavfi -i color=s=640x360:r=%1,trim=end_frame=120,negate=enable='lt(mod(n,60),30)' "
-                            "-f lavfi -i aevalsrc='lt(mod(t,%2),%2/2)*sin(6283*t)/4':s=48000:d=%3 -pix_fmt yuv420p")
-                            .arg(rateText(frame))
-                            .arg(60 * frame.seconds())
-                            .arg(120 * frame.seconds())));
+                source = addFilm(show, flashingFilm(clips, name, frame));
             } else {
                 source = make<HYTestVideoAudioSource>(show);
                 show->sourceRepository->insertSource(source);

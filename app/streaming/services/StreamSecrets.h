@@ -1,29 +1,14 @@
 #pragma once
 
-#include <QMap>
-#include <QString>
-#include <future>
+#include "data/KeptSecrets.h"
 
 namespace vela {
 
-// What one streaming service keeps among the user's secrets, by item and by the service's UUID. Only changes are
-// written, so a secret that could not be read is not lost. For one thread at a time.
-class StreamSecrets {
-public:
+// Those of one streaming service, whose UUID is their owner.
+struct StreamSecrets : KeptSecrets {
     static inline const QString password = QStringLiteral("streamServicesPassword");
     static inline const QString streamKey = QStringLiteral("streamServicesStreamKey");
     static inline const QString server = QStringLiteral("streamServicesServer"); // an address with a secret in it
-
-    // Empty when there is none. Waits, perhaps for the user to unlock them.
-    QString read(const QString& item, const QString& uuid);
-    // Returns at once. An empty value removes the item.
-    void keep(const QString& item, const QString& uuid, const QString& value);
-    // Gives what is on its way a moment to be written, as the program may be about to end.
-    void settle() const;
-
-private:
-    QMap<std::pair<QString, QString>, QString> known_;
-    std::future<void> lastWrite_;
 };
 
 } // namespace vela

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "data/KeptSecrets.h"
+
+#include <mutex>
+
+namespace vela {
+
+// Keeps the user names and passwords of stream addresses among the user's secrets, one for each address without them,
+// so that shows and remote control never see them. It works on any text with addresses in it. Safe from any thread.
+class HYURLContainerManager {
+public:
+    static HYURLContainerManager& shared();
+
+    // Stores them, without waiting, and answers the text without them.
+    QString takeCredentials(const QString& text);
+    // Puts back those that are stored. Waits, perhaps for the user to unlock them.
+    static QString withCredentials(const QString& text);
+    // For logs: also passphrases, tokens and keys in queries.
+    static QString masked(const QString& text);
+
+private:
+    std::mutex mutex_;
+    KeptSecrets secrets_;
+};
+
+} // namespace vela

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "object/Result.h"
+#include "threads/Queue.h"
+
+#include <QStringList>
+#include <span>
+
+namespace vela {
+
+// Another program that we run, with a list of arguments and never through a shell. It needs no event loop, reads
+// nothing, has no terminal to ask on, and does not outlive the application.
+class ChildProcess {
+public:
+    struct Options {
+        QString program; // a path, or a name on the search path
+        QStringList arguments;
+        bool mergesErrors = false; // both outputs go to `onOutput`
+        // The handlers run on this queue, in order. `onEnd` comes last and once, with the exit status, or 128 plus the
+        // number of the signal. Without `onOutput` the owner calls `read`, and the program waits for that.
+        Queue queue = Queue::main();
+        std::function<void(const QByteArray&)> onOutput, onErrors;
+        std::function<void(int status)> onEnd;
+    };
+    static Result<std::unique_ptr<ChildProcess>> start(Options options);
+    // Terminates it without waiting. Handlers are called until it has ended.
+    ~ChildProcess();
+
+    // Asks it and its own children to end; two seconds later they are killed.
+    void terminate();
+    // How many bytes of its output came within that time; none at the end.
+    std::optional<size_t> read(std::span<uint8_t> into, Seconds patience);
+
+private:
+    struct State;
+    explicit ChildProcess(std::shared_ptr<State> state) : state_(std::move(state)) {}
+    const std::shared_ptr<State> state_;
+};
+
+// Splits a text as a shell would, by blanks, quotes and backslashes, but expands nothing. None while a quote is open.
+std::optional<QStringList> splitArguments(const QString& text);
+
+} // namespace vela

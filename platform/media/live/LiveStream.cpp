@@ -1,0 +1,102 @@
+#include "media/live/LiveStream.h"
+
+#include "media/live/LiveTracks.h"
+#include "threads/HostClock.h"
+
+extern "C" {
+#include <libavformat/avformat.h>
+}
+
+namespace vela {
+
+namespace {
+
+constexpr double longestSilence = 5; // s
+constexpr int bufferSize = 64 * 1024;
+
+class Reader {
+public:
+    explicit Reader(const LiveStream& stream) : stream_(stream), deadline_(hostSeconds() + stream.patience) {}
+    ~Reader() {
+        input_.reset();
+        if (bytes_) av_freep(&bytes_->buffer);
+        avio_context_free(&bytes_);
+    }
+
+    Result<void> play() {
+        if (const int status = open(); status < 0) return failure("Cannot open the stream", status);
+        LiveTracks tracks(stream_);
+        const LibavPtr<AVPacket> packet(av_packet_alloc());
+        int status = packet ? 0 : AVERROR(ENOMEM);
+        while (!isOver() && (status >= 0 || status == AVERROR(EAGAIN) || status == AVERROR_INVALIDDATA) && !hasEnded_) {
+            status = av_read_frame(input_.get(), packet.get());
+            if (status < 0) continue;
+            if (tracks.take(*input_->streams[packet->stream_index], *packet)) {
+                deadline_ = hostSeconds() + longestSilence;
+                bytesInVain_ = 0;
+            }
+            av_packet_unref(packet.get());
+        }
+        if (isOver() || (status != AVERROR_EOF && !hasEnded_)) return failure("Cannot read the stream", status);
+        tracks.finish();
+        return {};
+    }
+
+private:
+    int open() {
+        AVFormatContext* input = avformat_alloc_context();
+        if (!input) return AVERROR(ENOMEM);
+        input->interrupt_callback = {[](void* self) { return int(static_cast<Reader*>(self)->isOver()); }, this};
+        AVDictionary* options = nullptr;
+        if (stream_.read) {
+            const auto read = [](void* self, uint8_t* into, int size) {
+                return static_cast<Reader*>(self)->read({into, size_t(size)});
+            };
+            auto* buffer = static_cast<uint8_t*>(av_malloc(bufferSize));
+            input->pb = bytes_ = avio_alloc_context(buffer, bufferSize, 0, this, read, nullptr, nullptr);
+            av_dict_set(&options, "protocol_whitelist", "none", 0);
+        } else {
+            av_dict_set(&options, "rtsp_transport", "tcp", 0);
+            av_dict_set(&options, "protocol_whitelist", "tcp,tls,rtp", 0);
+        }
+        const int status = avformat_open_input(&input, stream_.rtspAddress.toUtf8().constData(),
+                                               av_find_input_format(stream_.read ? stream_.format : "rtsp"), &options);
+        av_dict_free(&options);
+        input_.reset(input);
+        return status;
+    }
+
+    int read(std::span<uint8_t> into) {
+        while (!isOver()) {
+            const std::optional<size_t> count = stream_.read(into);
+            hasEnded_ = !count;
+            if (!count) return AVERROR_EOF;
+            bytesInVain_ += *count;
+            if (*count > 0) return int(*count);
+        }
+        return AVERROR_EXIT;
+    }
+
+    bool isOver() const { return stream_.isCancelled() || hostSeconds() > deadline_; }
+
+    Result<void> failure(const QString& what, int status) const {
+        if (stream_.isCancelled() || hasEnded_) return {};
+        if (bytesInVain_ > size_t(bufferSize) / 4) return mediaError("What is sent holds no picture or sound.");
+        return isOver() ? mediaError("Nothing is being sent.") : mediaError(what, status);
+    }
+
+    const LiveStream& stream_;
+    double deadline_;
+    size_t bytesInVain_ = 0; // since the last sample
+    bool hasEnded_ = false;
+    AVIOContext* bytes_ = nullptr;
+    LibavPtr<AVFormatContext> input_;
+};
+
+} // namespace
+
+Result<void> LiveStream::play() const {
+    return Reader(*this).play();
+}
+
+} // namespace vela

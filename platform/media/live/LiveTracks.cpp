@@ -1,0 +1,165 @@
+#include "media/live/LiveTracks.h"
+
+#include "media/Resampling.h"
+#include "threads/HostClock.h"
+
+#include <thread>
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
+#include <libswresample/swresample.h>
+}
+
+namespace vela {
+
+namespace {
+
+constexpr double leapBack = 2, leapAhead = 10; // s
+constexpr double readAhead = 0.25;             // s, of a sender that can wait
+constexpr size_t mostPictures = 128;           // that wait, whatever their times say
+constexpr int largestPiece = 4096;             // frames of sound
+constexpr int32_t timescale = 90000;
+// A live source shows a picture about so many frames after it came.
+constexpr double framesToScreen = 1.5;
+
+void nap() {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+}
+
+} // namespace
+
+LiveTracks::LiveTracks(const LiveStream& stream)
+    : stream_(stream), pictures_("LivePictures", clock_), sounds_("LiveSound", clock_) {}
+
+LiveTracks::~LiveTracks() = default;
+
+bool LiveTracks::take(const AVStream& stream, const AVPacket& packet) {
+    const AVMediaType type = stream.codecpar->codec_type;
+    if ((type != AVMEDIA_TYPE_VIDEO && type != AVMEDIA_TYPE_AUDIO) || packet.size == 0) return false;
+    Track& track = type == AVMEDIA_TYPE_VIDEO ? video_ : audio_;
+    if (!track.stream) track.stream = &stream;
+    return track.stream == &stream && open(track, packet) && decode(track, &packet);
+}
+
+bool LiveTracks::open(Track& track, const AVPacket& packet) {
+    if (track.decoder || track.hasFailed) return !track.hasFailed;
+    // Threads hold back a picture each, so they are only for what one would be too slow for.
+    const AVCodecParserContext* parser = av_stream_get_parser(track.stream);
+    const bool isVideo = &track == &video_;
+    if (isVideo && parser && parser->width == 0 && !(packet.flags & AV_PKT_FLAG_KEY)) return false;
+    const bool isHeavy =
+        isVideo && parser &&
+        (track.stream->codecpar->codec_id == AV_CODEC_ID_HEVC || parser->width * parser->height > 2048 * 1088);
+    auto opened = openDecoder(track.stream, isHeavy ? DecoderThreads::Many : DecoderThreads::Few);
+    track.hasFailed = !opened;
+    if (opened)
+        track.decoder = std::move(*opened);
+    else
+        stream_.onRemark(opened.error().localizedDescription());
+    return !track.hasFailed;
+}
+
+// What is damaged is passed over: the next key frame mends it.
+bool LiveTracks::decode(Track& track, const AVPacket* packet) {
+    avcodec_send_packet(track.decoder.get(), packet);
+    for (bool hasAny = false;; hasAny = true) {
+        LibavPtr<AVFrame> frame(av_frame_alloc());
+        if (!frame || avcodec_receive_frame(track.decoder.get(), frame.get()) < 0) return hasAny;
+        if (&track == &video_)
+            addPicture(std::move(frame));
+        else
+            addSound(*frame);
+    }
+}
+
+// After a leap both tracks go on where they were, with the same shift.
+double LiveTracks::timeOf(Track& track, const AVFrame& frame) {
+    double time = track.last ? *track.last + track.duration : latestTime_.value_or(0);
+    if (frame.best_effort_timestamp != AV_NOPTS_VALUE) {
+        const double stamp = double(frame.best_effort_timestamp) * av_q2d(track.stream->time_base);
+        const auto fits = [&](double shift) {
+            return !latestTime_ ||
+                   (stamp + shift > *latestTime_ - leapBack && stamp + shift < *latestTime_ + leapAhead);
+        };
+        if (!fits(track.shift)) track.shift = latestShift_ = fits(latestShift_) ? latestShift_ : time - stamp;
+        time = stamp + track.shift;
+    }
+    latestTime_ = track.last = time;
+    return time;
+}
+
+void LiveTracks::describe(Track& track, const QString& description) {
+    if (std::exchange(track.description, description) != description) stream_.onRemark(description);
+}
+
+void LiveTracks::arrive(double time) {
+    const auto isEarly = [&] { return clock_.due(time).value_or(0) > hostSeconds() + readAhead; };
+    while (stream_.mayRunAhead && isEarly() && !stream_.isCancelled()) {
+        clock_.senderWaited();
+        nap();
+    }
+    clock_.arrived(time, hostSeconds());
+}
+
+void LiveTracks::addPicture(LibavPtr<AVFrame> decoded) {
+    const std::optional<double> before = video_.last;
+    const double time = timeOf(video_, *decoded);
+    if (before && time - *before > 0.002 && time - *before < 1) frameDuration_ = time - *before;
+    video_.duration = frameDuration_;
+    describe(video_, QStringLiteral("Picture: %1, %2 × %3")
+                         .arg(avcodec_get_name(video_.decoder->codec_id))
+                         .arg(decoded->width)
+                         .arg(decoded->height));
+    arrive(time);
+    if (pictures_.size() >= mostPictures) return;
+    const MediaTime duration = MediaTime::fromSeconds(video_.duration, timescale);
+    pictures_.add(time, [this, duration, frame = std::shared_ptr<AVFrame>(std::move(decoded))](double due) {
+        if (hostSeconds() - due > 0.1 && pictures_.size() > 0) return; // the machine is behind
+        if (const PixelBufferRef image = converter_.convert(*frame))
+            stream_.onPicture(SampleBuffer::video(image, {duration, MediaTime::fromSeconds(due, timescale)}));
+    });
+}
+
+void LiveTracks::addSound(const AVFrame& frame) {
+    constexpr int rate = LiveStream::sampleRate;
+    if (frame.sample_rate <= 0) return;
+    const QString before = audio_.description;
+    describe(audio_, QStringLiteral("Sound: %1, %2 Hz, channels: %3")
+                         .arg(avcodec_get_name(audio_.decoder->codec_id))
+                         .arg(frame.sample_rate)
+                         .arg(frame.ch_layout.nb_channels));
+    if (audio_.description != before) {
+        auto made = makeResampler(frame.sample_rate, frame.format, frame.ch_layout, rate, 2);
+        resampler_ = made ? std::move(*made) : nullptr;
+    }
+    double time = timeOf(audio_, frame);
+    audio_.duration = double(frame.nb_samples) / frame.sample_rate;
+    if (!resampler_) return;
+    arrive(time);
+    for (int count = frame.nb_samples;; count = 0) {
+        float planes[2][largestPiece];
+        uint8_t* into[] = {reinterpret_cast<uint8_t*>(planes[0]), reinterpret_cast<uint8_t*>(planes[1])};
+        const int frames =
+            swr_convert(resampler_.get(), into, largestPiece, const_cast<const uint8_t**>(frame.extended_data), count);
+        if (frames <= 0) return;
+        QByteArray bytes;
+        for (uint8_t* plane : into) bytes.append(reinterpret_cast<char*>(plane), frames * qsizetype(sizeof(float)));
+        sounds_.add(time, [this, frames, bytes](double due) {
+            const auto delay = stream_.onSound(SampleBuffer::audio(AudioStreamDescription::planarFloat(rate, 2), frames,
+                                                                   bytes, MediaTime::fromSeconds(due, rate)));
+            if (!delay) return;
+            soundDelay_ = std::lerp(soundDelay_.value_or(*delay), *delay, 0.05);
+            pictures_.setDelay(std::clamp(*soundDelay_ - framesToScreen * frameDuration_, 0.0, 1.0));
+        });
+        time += double(frames) / rate;
+    }
+}
+
+void LiveTracks::finish() {
+    for (Track* track : {&video_, &audio_})
+        if (track->decoder) decode(*track, nullptr);
+    while (pictures_.size() + sounds_.size() > 0 && !stream_.isCancelled()) nap();
+}
+
+} // namespace vela
