@@ -1,0 +1,76 @@
+#pragma once
+
+#include <QUrl>
+#include <QVariant>
+#include <functional>
+#include <memory>
+
+class QImage;
+class QMouseEvent;
+class QRect;
+class QSize;
+class QWidget;
+
+namespace vela {
+
+// One web page, made by the `WebEngine`: without a view, off screen, or in a window. Main thread only.
+//
+// A page opens no dialog, menu or other program, downloads nothing and gets no camera or microphone. No handler is
+// called once it is gone; a handler that wants it gone does so later, from the main queue.
+class WebPage {
+public:
+    struct Options {
+        bool isPrivate = false;     // cookies and all else that sites store last only as long as the page
+        bool isTransparent = false; // no white behind what the page paints
+        bool isMuted = false;
+        // With a name, scripts of the page can call `window.<name>.postMessage(body)`; see `onMessage`.
+        QString messageHandler;
+        QString startScript; // runs in each document of the main frame, of whatever site, before its own scripts
+        double timeOut = 60; // seconds in which a server has to answer a `load`
+    };
+    // The error is empty when the script ran.
+    using ScriptHandler = std::function<void(const QVariant& value, const QString& error)>;
+
+    virtual ~WebPage() = default;
+
+    virtual void load(const QUrl& url) = 0;
+    virtual void reload() = 0;
+    virtual void goBack() = 0;
+    virtual void goForward() = 0;
+    virtual QUrl url() const = 0;
+    virtual bool canGoBack() const = 0;
+    virtual bool canGoForward() const = 0;
+    // The value is that of the last statement, with numbers as doubles. Also answers when the renderer ends first.
+    virtual void evaluate(const QString& script, ScriptHandler handler = {}) = 0;
+    // The process that renders it; 0 while there is none.
+    virtual qint64 rendererProcess() const = 0;
+
+    // Stays the page's own. Give it a parent, with `setParent` or a layout, to show it.
+    virtual QWidget* view() = 0;
+    // Takes the view out of its window. The page goes on as if it were seen.
+    virtual void showOffScreen() = 0;
+    // Grows whenever the view has a new picture.
+    virtual quint64 pictureNumber() const = 0;
+    // Draws the part of the view that begins there over the picture, a point to a pixel.
+    virtual void draw(QImage& picture, const QPoint& from) = 0;
+    // A single press or release at that place of the view, as if the user had made it.
+    virtual void sendMouseButton(bool isDown, const QPointF& place, Qt::MouseButton button,
+                                 Qt::KeyboardModifiers modifiers) = 0;
+
+    // The page is about to go to the address, by itself or sent by a server. False keeps it from that.
+    std::function<bool(const QUrl&, bool isRedirect)> onNavigation;
+    std::function<void()> onHistoryChange; // `url`, `canGoBack` or `canGoForward`
+    std::function<void()> onFinish;
+    // It could not be loaded, or its renderer ended; `load` begins anew. The reason names no address.
+    std::function<void(const QString& reason)> onFailure;
+    std::function<void(const QVariant& body)> onMessage;
+    // A link or script asks for a new window. The first gets the address alone; the second a page that shares this
+    // one's site data and knows its opener. Without either nothing opens.
+    std::function<void(const QUrl&)> onNewWindowAddress;
+    std::function<void(std::unique_ptr<WebPage>)> onNewWindow;
+    std::function<void()> onCloseRequest;
+    // The user's mouse in the view. False keeps the event from the page.
+    std::function<bool(const QMouseEvent&)> onMouse;
+};
+
+} // namespace vela

@@ -1,0 +1,59 @@
+#include "web/engine/Engine.h"
+
+#include "web/engine/EnginePage.h"
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QQuickWindow>
+#include <QWebEngineProfile>
+
+namespace vela {
+
+Engine::Engine(const QString& folder) : folder_(folder) {
+    // Pictures are needed in memory, also where there is no graphics card or no display.
+    QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
+    QDir().mkpath(folder_);
+    QFile::setPermissions(folder_, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    for (const QString& name : QDir(folder_).entryList(QDir::Dirs)) generation_ = std::max(generation_, name.toInt());
+    removeEarlierFolders(); // a profile may still write a little after its end
+    openProfile();
+}
+
+void Engine::openProfile() {
+    const QString name = QString::number(generation_), path = folder_ + u'/' + name;
+    QDir().mkpath(path);
+    profile_ = std::make_shared<QWebEngineProfile>(name);
+    profile_->setPersistentStoragePath(path);
+    profile_->setCachePath(path + QStringLiteral("/Cache"));
+}
+
+void Engine::removeEarlierFolders() const {
+    for (const QFileInfo& entry : QDir(folder_).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot | QDir::NoSymLinks))
+        if (entry.fileName().toInt() < generation_) QDir(entry.filePath()).removeRecursively();
+}
+
+std::unique_ptr<WebPage> Engine::makePage(const WebPage::Options& options) {
+    return std::make_unique<EnginePage>(*this, options.isPrivate ? std::make_shared<QWebEngineProfile>() : profile_,
+                                        options);
+}
+
+void Engine::removeAllSiteData() {
+    ++generation_;
+    openProfile();
+    for (EnginePage* page : std::as_const(pages))
+        if (!page->isPrivate()) page->moveTo(profile_);
+    removeEarlierFolders();
+}
+
+void Engine::shutDown() {
+    for (EnginePage* page : std::as_const(pages)) page->close();
+    profile_.reset();
+}
+
+WebEngine* velaStartWebEngine(const QString& folder) {
+    static Engine* const engine = new Engine(folder);
+    qAddPostRoutine([] { engine->shutDown(); }); // runs before Qt's own, which the first profile has added
+    return engine;
+}
+
+} // namespace vela

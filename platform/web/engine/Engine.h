@@ -1,0 +1,36 @@
+#pragma once
+
+#include "web/WebEngine.h"
+
+#include <QSet>
+
+class QWebEngineProfile;
+
+namespace vela {
+
+class EnginePage;
+using ProfileRef = std::shared_ptr<QWebEngineProfile>;
+
+// Qt WebEngine as the application's web engine. Qt can't empty a profile, so the site data lie in a numbered folder,
+// and removing them means going on in the next one.
+class Engine final : public WebEngine {
+public:
+    explicit Engine(const QString& folder);
+
+    std::unique_ptr<WebPage> makePage(const WebPage::Options& options) override;
+    void removeAllSiteData() override;
+    // Pages have to go before their profiles, and those before the application, whoever still holds them.
+    void shutDown();
+
+    QSet<EnginePage*> pages; // they come and go by themselves
+
+private:
+    void openProfile();
+    void removeEarlierFolders() const;
+
+    const QString folder_;
+    int generation_ = 0;
+    ProfileRef profile_;
+};
+
+} // namespace vela

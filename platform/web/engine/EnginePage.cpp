@@ -1,0 +1,227 @@
+#include "web/engine/EnginePage.h"
+
+#include "web/engine/GuardedPage.h"
+
+#include <QCoreApplication>
+#include <QMouseEvent>
+#include <QQuickWidget>
+#include <QScopedValueRollback>
+#include <QWebEngineHistory>
+#include <QWebEngineLoadingInfo>
+#include <QWebEngineNewWindowRequest>
+#include <QWebEngineView>
+
+namespace vela {
+
+EnginePage::EnginePage(Engine& engine, const ProfileRef& profile, const Options& options)
+    : engine_(engine), options_(options) {
+    engine_.pages.insert(this);
+    timeOut_.setSingleShot(true);
+    timeOut_.setInterval(int(options.timeOut * 1000));
+    connect(&timeOut_, &QTimer::timeout, this, &EnginePage::timeIsUp);
+    moveTo(profile);
+}
+
+EnginePage::~EnginePage() {
+    close();
+    engine_.pages.remove(this);
+}
+
+void EnginePage::close() {
+    timeOut_.stop();
+    scripts_.clear();
+    if (page_) page_->disconnect(this);
+    delete view_;
+    offScreenWindow_.reset();
+    page_.reset();
+    profile_.reset();
+}
+
+void EnginePage::moveTo(const ProfileRef& profile) {
+    const ProfileRef earlierProfile = std::exchange(profile_, profile);
+    const auto earlier = std::exchange(page_, std::make_unique<GuardedPage>(profile.get(), options_, *this));
+    connectPage();
+    if (!earlier) return;
+    earlier->disconnect(this);
+    if (view_) view_->setPage(page_.get());
+    if (!earlier->url().isEmpty()) load(earlier->url());
+    abandonScripts();
+}
+
+void EnginePage::connectPage() {
+    const auto tellHistory = [this] {
+        if (onHistoryChange) onHistoryChange();
+    };
+    connect(page_.get(), &QWebEnginePage::urlChanged, this, tellHistory);
+    connect(page_.get(), &QWebEnginePage::loadFinished, this, tellHistory);
+    // Queued, like the next: Qt does not bear a `load` from within these.
+    connect(page_.get(), &QWebEnginePage::loadingChanged, this, [this](const QWebEngineLoadingInfo& info) {
+        QTimer::singleShot(0, this, [this, info] { loadingChanged(info); });
+    });
+    connect(page_.get(), &QWebEnginePage::renderProcessTerminated, this, [this](auto, int code) {
+        QTimer::singleShot(0, this, [this, code] {
+            abandonScripts();
+            fail(QStringLiteral("Its renderer ended with code %1.").arg(code));
+        });
+    });
+    connect(page_.get(), &QWebEnginePage::newWindowRequested, this, &EnginePage::openWindow);
+    connect(page_.get(), &QWebEnginePage::windowCloseRequested, this, [this] {
+        if (onCloseRequest) onCloseRequest();
+    });
+}
+
+void EnginePage::load(const QUrl& url) {
+    page_->hasDocument = false;
+    timeOut_.start();
+    page_->load(url);
+}
+
+void EnginePage::reload() {
+    page_->triggerAction(QWebEnginePage::Reload);
+}
+
+void EnginePage::goBack() {
+    page_->triggerAction(QWebEnginePage::Back);
+}
+
+void EnginePage::goForward() {
+    page_->triggerAction(QWebEnginePage::Forward);
+}
+
+QUrl EnginePage::url() const {
+    return page_->url();
+}
+
+bool EnginePage::canGoBack() const {
+    return page_->history()->canGoBack();
+}
+
+bool EnginePage::canGoForward() const {
+    return page_->history()->canGoForward();
+}
+
+qint64 EnginePage::rendererProcess() const {
+    return page_->renderProcessPid();
+}
+
+void EnginePage::loadingChanged(const QWebEngineLoadingInfo& info) {
+    using Info = QWebEngineLoadingInfo;
+    if (info.status() == Info::LoadStartedStatus || info.status() == Info::LoadStoppedStatus) return;
+    // What a server answers to a request that it refuses is a page too, such as one to sign in.
+    const bool isRefusal = info.errorCode() >= 400 && info.errorCode() < 500;
+    if (info.status() == Info::LoadFailedStatus && !isRefusal)
+        return fail(QStringLiteral("It could not be loaded: %1 (%2).").arg(info.errorString()).arg(info.errorCode()));
+    timeOut_.stop();
+    if (onFinish) onFinish();
+}
+
+// A page that is there and only waits for a picture or a stream counts as loaded.
+void EnginePage::timeIsUp() {
+    if (!page_->hasDocument) {
+        page_->triggerAction(QWebEnginePage::Stop);
+        fail(QStringLiteral("The server did not answer."));
+    } else if (onFinish) {
+        onFinish();
+    }
+}
+
+void EnginePage::fail(const QString& reason) {
+    timeOut_.stop();
+    if (onFailure) onFailure(reason);
+}
+
+void EnginePage::openWindow(QWebEngineNewWindowRequest& request) {
+    if (onNewWindowAddress) {
+        QTimer::singleShot(0, this, [this, url = request.requestedUrl()] { onNewWindowAddress(url); });
+    } else if (onNewWindow) {
+        auto opened = std::make_unique<EnginePage>(engine_, profile_, options_);
+        request.openIn(opened->page_.get());
+        onNewWindow(std::move(opened));
+    }
+}
+
+void EnginePage::evaluate(const QString& script, ScriptHandler handler) {
+    if (!handler) return page_->runJavaScript(script);
+    static const QString errorKey = QStringLiteral("velaCastScriptError");
+    scripts_.emplace(++lastScript_, std::move(handler));
+    // Qt tells nothing of exceptions. A `try` has the value of its last statement.
+    page_->runJavaScript(QStringLiteral("try { %1\n} catch (error) { ({%2: String(error)}); }").arg(script, errorKey),
+                         [this, number = lastScript_](const QVariant& value) {
+                             const QString error = value.toMap().value(errorKey).toString();
+                             answerScript(number, error.isEmpty() ? value : QVariant(), error);
+                         });
+}
+
+void EnginePage::answerScript(quint64 number, const QVariant& value, const QString& error) {
+    if (const auto waiting = scripts_.extract(number)) waiting.mapped()(value, error);
+}
+
+void EnginePage::abandonScripts() {
+    for (const auto& [number, handler] : std::exchange(scripts_, {})) handler({}, QStringLiteral("The page has gone."));
+}
+
+QWidget* EnginePage::view() {
+    if (view_) return view_;
+    view_ = new QWebEngineView;
+    view_->setContextMenuPolicy(Qt::PreventContextMenu);
+    view_->setAcceptDrops(false);
+    view_->installEventFilter(this);
+    view_->setPage(page_.get());
+    watchSurface(surface());
+    return view_;
+}
+
+void EnginePage::showOffScreen() {
+    if (!offScreenWindow_) {
+        // Of a type that nobody lists among the application's windows.
+        offScreenWindow_ = std::make_unique<QWidget>(nullptr, Qt::ToolTip);
+        offScreenWindow_->setAttribute(Qt::WA_DontShowOnScreen);
+        offScreenWindow_->resize(1, 1); // so that Qt has nothing to paint
+        offScreenWindow_->show();
+    }
+    view()->setParent(offScreenWindow_.get());
+    view_->show();
+}
+
+QQuickWidget* EnginePage::surface() const {
+    return view_ ? qobject_cast<QQuickWidget*>(view_->focusProxy()) : nullptr;
+}
+
+void EnginePage::watchSurface(QQuickWidget* surface) {
+    if (!surface) return;
+    surface->installEventFilter(this);
+    surface->quickWindow()->disconnect(this);
+    connect(surface->quickWindow(), &QQuickWindow::afterRendering, this, [this] { ++pictureNumber_; });
+}
+
+bool EnginePage::eventFilter(QObject* watched, QEvent* event) {
+    switch (event->type()) {
+    case QEvent::ChildPolished:
+        watchSurface(qobject_cast<QQuickWidget*>(static_cast<QChildEvent*>(event)->child()));
+        return false;
+    case QEvent::MouseButtonPress:
+    case QEvent::MouseButtonRelease:
+    case QEvent::MouseMove:
+        return watched != view_ && !isSendingMouse_ && onMouse && !onMouse(*static_cast<QMouseEvent*>(event));
+    default:
+        return false;
+    }
+}
+
+void EnginePage::draw(QImage& picture, const QPoint& from) {
+    if (QWidget* shown = surface()) shown->render(&picture, {}, QRect(from, picture.size()), {});
+}
+
+void EnginePage::sendMouseButton(bool isDown, const QPointF& place, Qt::MouseButton button,
+                                 Qt::KeyboardModifiers modifiers) {
+    QWidget* shown = surface();
+    if (!shown) return;
+    QMouseEvent event(isDown ? QEvent::MouseButtonPress : QEvent::MouseButtonRelease, place, shown->mapToGlobal(place),
+                      button, isDown ? button : Qt::NoButton, modifiers);
+    if (isDown) clickTime_ += 10'000; // so far apart that no two make a double click
+    event.setTimestamp(clickTime_);
+    const QScopedValueRollback sending(isSendingMouse_, true);
+    QCoreApplication::sendEvent(shown, &event);
+}
+
+} // namespace vela

@@ -1,0 +1,52 @@
+#include "web/engine/GuardedPage.h"
+
+#include <QColor>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QUuid>
+#include <QWebEngineScript>
+#include <QWebEngineScriptCollection>
+#include <QWebEngineSettings>
+
+namespace vela {
+
+GuardedPage::GuardedPage(QWebEngineProfile* profile, const WebPage::Options& options, WebPage& owner)
+    : QWebEnginePage(profile), owner_(owner), mark_(QUuid::createUuid().toString(QUuid::Id128)) {
+    settings()->setAttribute(QWebEngineSettings::ErrorPageEnabled, false);
+    settings()->setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, !options.isMuted);
+    settings()->setUnknownUrlSchemePolicy(QWebEngineSettings::DisallowUnknownUrlSchemes);
+    if (options.isTransparent) setBackgroundColor(Qt::transparent);
+    setAudioMuted(options.isMuted);
+    connect(this, &QWebEnginePage::featurePermissionRequested, this, [this](const QUrl& origin, Feature feature) {
+        setFeaturePermission(origin, feature, PermissionDeniedByUser);
+    });
+
+    addScript(QStringLiteral("console.debug('%1')").arg(mark_), QWebEngineScript::ApplicationWorld);
+    if (!options.startScript.isEmpty()) addScript(options.startScript, QWebEngineScript::MainWorld);
+    if (options.messageHandler.isEmpty()) return;
+    addScript(QStringLiteral("{ const write = console.debug;"
+                             "window['%1'] = {postMessage(body) { write('%2' + JSON.stringify([body])); }}; }")
+                  .arg(options.messageHandler, mark_),
+              QWebEngineScript::MainWorld);
+}
+
+void GuardedPage::addScript(const QString& source, quint32 world) {
+    QWebEngineScript script;
+    script.setSourceCode(source);
+    script.setWorldId(world);
+    script.setInjectionPoint(QWebEngineScript::DocumentCreation);
+    scripts().insert(script);
+}
+
+bool GuardedPage::acceptNavigationRequest(const QUrl& url, NavigationType type, bool isMainFrame) {
+    return !isMainFrame || !owner_.onNavigation || owner_.onNavigation(url, type == NavigationTypeRedirect);
+}
+
+void GuardedPage::javaScriptConsoleMessage(JavaScriptConsoleMessageLevel, const QString& text, int, const QString&) {
+    if (text == mark_)
+        hasDocument = true;
+    else if (text.startsWith(mark_) && owner_.onMessage)
+        owner_.onMessage(QJsonDocument::fromJson(text.mid(mark_.size()).toUtf8()).array().at(0).toVariant());
+}
+
+} // namespace vela

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "web/WebPage.h"
+
+#include <QWebEnginePage>
+
+namespace vela {
+
+// Qt's page, kept from everything that would disturb a running show, and with a way for its scripts to call back.
+class GuardedPage final : public QWebEnginePage {
+public:
+    GuardedPage(QWebEngineProfile* profile, const WebPage::Options& options, WebPage& owner);
+
+    // Whether a document has arrived since this was last set to false.
+    bool hasDocument = false;
+
+private:
+    void addScript(const QString& source, quint32 world);
+
+    bool acceptNavigationRequest(const QUrl& url, NavigationType type, bool isMainFrame) override;
+    void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel, const QString& text, int, const QString&) override;
+    void javaScriptAlert(const QUrl&, const QString&) override {}
+    // Yes, or a page that asks before it is left could never be.
+    bool javaScriptConfirm(const QUrl&, const QString&) override { return true; }
+    bool javaScriptPrompt(const QUrl&, const QString&, const QString&, QString*) override { return false; }
+    QStringList chooseFiles(FileSelectionMode, const QStringList&, const QStringList&) override { return {}; }
+
+    WebPage& owner_;
+    // Our scripts write to the console, behind this. Frames of other sites can't know it.
+    const QString mark_;
+};
+
+} // namespace vela

@@ -1,0 +1,143 @@
+#include "testing/LocalServer.h"
+#include "testing/Testing.h"
+#include "web/WebEngine.h"
+
+#include <QImage>
+#include <QWidget>
+#include <csignal>
+#include <gtest/gtest.h>
+
+namespace vela {
+namespace {
+
+using testing::LocalServer;
+
+bool eventually(const std::function<bool()>& condition) {
+    return testing::spinUntil(condition, 60'000);
+}
+
+void serve(const LocalServer::Request& request, LocalServer::Client& client) {
+    const QByteArray page = "<body style='margin:0'><div style='width:50px;height:50px;background:#ff000080'></div>";
+    if (request.target == "/silent") return client.waitForEnd();
+    if (request.target == "/away") return client.answer(302, {}, {"Location: /back?code=7"});
+    client.answer(request.target == "/broken"    ? 503
+                  : request.target == "/refused" ? 403
+                                                 : 200,
+                  page, {"Content-Type: text/html"});
+}
+
+class WebPages : public ::testing::Test {
+protected:
+    void open(const WebPage::Options& options = {}) {
+        page = WebEngine::shared()->makePage(options);
+        page->onFinish = [this] { outcome = "finished"; };
+        page->onFailure = [this](const QString&) { outcome = "failed"; };
+    }
+    std::string load(const QString& path) {
+        page->load(path.startsWith('/') ? server.url(path) : path);
+        return nextOutcome();
+    }
+    std::string nextOutcome() {
+        outcome.clear();
+        eventually([&] { return !outcome.empty(); });
+        return outcome;
+    }
+    QVariant run(const QString& script) {
+        std::optional<QVariant> answer;
+        page->evaluate(script, [&](const QVariant& value, const QString& error) {
+            answer = error.isEmpty() ? value : "error " + error;
+        });
+        EXPECT_TRUE(eventually([&] { return answer.has_value(); }));
+        return answer.value_or(QVariant());
+    }
+
+    LocalServer server{serve};
+    std::unique_ptr<WebPage> page;
+    std::string outcome;
+};
+
+TEST_F(WebPages, DrawsAPartWithItsTransparency) {
+    open({.isTransparent = true});
+    page->view()->resize(200, 100);
+    page->showOffScreen();
+    ASSERT_EQ(load("/"), "finished");
+    QImage picture(40, 40, QImage::Format_ARGB32_Premultiplied);
+    const auto shows = [&](QRgb color) {
+        picture.fill(0);
+        page->draw(picture, {30, 30});
+        return picture.pixel(19, 19) == color;
+    };
+    EXPECT_TRUE(eventually([&] { return shows(0x80800000); })) << std::hex << picture.pixel(19, 19);
+    EXPECT_EQ(picture.pixel(20, 20), 0u);
+
+    const quint64 before = page->pictureNumber();
+    run("document.querySelector('div').style.background = '#0000ff80'");
+    EXPECT_TRUE(eventually([&] { return page->pictureNumber() > before && shows(0x80000080); }));
+}
+
+TEST_F(WebPages, ScriptsAnswerPostMessagesAndOpenNoDialog) {
+    open({.messageHandler = "panel", .startScript = "window.three = 3"});
+    QVariant message;
+    page->onMessage = [&](const QVariant& body) { message = body; };
+    ASSERT_EQ(load("/"), "finished");
+    EXPECT_EQ(run("alert('x'); prompt('y'); [{x: three}];"), QVariant(QVariantList{QVariantMap{{"x", 3}}}));
+    EXPECT_TRUE(run("window.missing()").toString().startsWith("error TypeError"));
+    run("panel.postMessage({type: 'changed'})");
+    EXPECT_TRUE(eventually([&] { return message.toMap().value("type") == "changed"; }));
+}
+
+TEST_F(WebPages, TellsWhatBecameOfALoad) {
+    open();
+    EXPECT_EQ(load("/refused"), "finished");
+    EXPECT_EQ(load("/broken"), "failed");
+    EXPECT_EQ(load("http://127.0.0.1:2/"), "failed");
+    open({.timeOut = 0.2});
+    EXPECT_EQ(load("/silent"), "failed");
+}
+
+TEST_F(WebPages, ARedirectCanBeKeptFromItsServer) {
+    open();
+    QUrl redirect;
+    page->onNavigation = [&](const QUrl& url, bool isRedirect) {
+        if (isRedirect) redirect = url;
+        return !isRedirect;
+    };
+    page->load(server.url("/away"));
+    ASSERT_TRUE(eventually([&] { return redirect.query() == "code=7"; }));
+    load("/");
+    for (const auto& request : server.requests()) EXPECT_FALSE(request.target.startsWith("/back"));
+}
+
+TEST_F(WebPages, AScriptIsAnsweredWhenItsRendererIsKilled) {
+    open();
+    ASSERT_EQ(load("/"), "finished");
+    QString error;
+    page->evaluate("for (;;);", [&](const QVariant&, const QString& text) { error = text; });
+    ASSERT_GT(page->rendererProcess(), 0);
+    kill(pid_t(page->rendererProcess()), SIGKILL);
+    EXPECT_EQ(nextOutcome(), "failed");
+    EXPECT_FALSE(error.isEmpty());
+    EXPECT_EQ(load("/"), "finished");
+}
+
+TEST_F(WebPages, SiteDataAreSharedUntilRemovedButNotWithPrivatePages) {
+    const QString stored = "document.cookie + '|' + (localStorage.b ?? '')";
+    open();
+    load("/");
+    run("document.cookie = 'a=1; max-age=999'; localStorage.b = 2");
+    const auto first = std::move(page);
+    open({.isPrivate = true});
+    load("/");
+    EXPECT_EQ(run(stored), "|");
+    open();
+    load("/");
+    EXPECT_TRUE(eventually([&] { return run(stored) == "a=1|2"; }));
+
+    first->onFinish = {};
+    WebEngine::shared()->removeAllSiteData();
+    ASSERT_EQ(nextOutcome(), "finished");
+    EXPECT_EQ(run(stored), "|");
+}
+
+} // namespace
+} // namespace vela
