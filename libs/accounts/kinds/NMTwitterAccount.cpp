@@ -1,5 +1,6 @@
 #include "accounts/kinds/NMTwitterAccount.h"
 
+#include "accounts/services/NMTwitterNetworkService.h"
 #include "accounts/store/NMAccountDataStorageProvisioningService.h"
 
 namespace vela {
@@ -8,6 +9,22 @@ static const bool registered = addAccountClass<NMTwitterAccount>("NMTwitterAccou
 
 QString NMTwitterAccount::profileUrlString() const {
     return pageOfUser();
+}
+
+void NMTwitterAccount::requestAccessPin() {
+    if (const auto service = std::dynamic_pointer_cast<NMTwitterNetworkService>(networkService()))
+        service->requestAccessPin();
+}
+
+void NMTwitterAccount::requestAccessTokenWith(const QString& pin) {
+    if (const auto service = std::dynamic_pointer_cast<NMTwitterNetworkService>(networkService()))
+        service->requestAccessTokenWith(pin);
+}
+
+std::optional<OAuth1Consumer> NMTwitterAccount::twitterConsumer() const {
+    const auto record = registeredCredentials();
+    if (!record || !record->isComplete()) return std::nullopt;
+    return OAuth1Consumer{record->clientID, record->clientSecret};
 }
 
 Ref<NMAccountDataStorageProvisioningService> NMTwitterAccount::makeStorageService() {

@@ -1,7 +1,6 @@
 #include "accounts/services/NMFacebookNetworkService.h"
 
 #include "accounts/kinds/NMFacebookAccount.h"
-#include "accounts/web/OAuth2.h"
 #include "data/Values.h"
 #include "foundation/BundleInformation.h"
 
@@ -42,11 +41,8 @@ void NMFacebookNetworkService::reportRequestError(const Error& error) {
 }
 
 QUrl NMFacebookNetworkService::loginUrl() {
-    const auto record = credentials();
-    if (!record) return {};
-    const auto items = authorizationQueryItems(record->clientID, record->redirectURI,
-                                               scope(NMFacebookAccount::permissions().join(',')));
-    const QUrl url = record->clientID.isEmpty() ? QUrl() : endpoint("web", "/v3.2/dialog/oauth?" + joinQuery(items));
+    if (!credentials()) return {};
+    const QUrl url = authorizationUrl("web", "/v3.2/dialog/oauth", scope(NMFacebookAccount::permissions().join(',')));
     if (!url.isValid()) report("The facebook login url could not be created.");
     return url;
 }

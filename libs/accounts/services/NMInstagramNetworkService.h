@@ -22,7 +22,9 @@ protected:
     void renewAccessToken(RenewalCompletion done) override;
 
 private:
-    void replaceToken(const QString& path, const QString& grantType, AnswerHandler failed, std::function<void()> done);
+    void exchangeForLongLivedToken();
+    std::optional<HttpRequest> longLivedTokenRequest(const QString& path, const QString& grantType);
+    bool takeAccessToken(const JsonAnswer& answer);
     std::optional<HttpRequest> userRequest(const QString& rest);
 };
 

@@ -2,6 +2,8 @@
 
 #include "accounts/NMAccountConstants.h"
 #include "accounts/NMAccountLog.h"
+#include "accounts/web/OAuth2.h"
+#include "accounts/web/Printable.h"
 #include "accounts/web/WebServices.h"
 #include "data/Json.h"
 #include "data/UserDefaults.h"
@@ -25,7 +27,7 @@ constexpr auto briefly = " for %1", withService = "for %1 method and service %2.
 const AnswerRules answerRules[] = {
     {youtube, briefly, true}, {vimeo, briefly, true}, {nembaConnect, briefly},
     {instagram, briefly},     {twitter, briefly},     {zoom, " for %1 method and service %2."},
-    {twitch, withService},    {boxCast, withService}, {screen9, withService},
+    {twitch, briefly},        {boxCast, withService}, {screen9, withService},
     {periscope, withService},
 };
 
@@ -128,7 +130,7 @@ void NMNetworkService::checkTokenByStatus(const HttpRequest& request, int expire
         Error error;
         if (answer.status == 200 || answer.status == 401) hasExpired = answer.status == 401;
         if (answer.status == 0)
-            report(ReportText::missingValues + QString(withService).arg("checkHasTokenExpired", providerText()));
+            report(ReportText::missingValues + methodText("checkHasTokenExpired"));
         else if (answer.status != 200)
             error = networkRequestError(provider_, answer.status == 401 ? expiredError : unknownError);
         if (completion) completion(hasExpired, error);
@@ -159,8 +161,66 @@ QString NMNetworkService::scope(const QString& usual) const {
     return WebServices::shared().scope(provider_, usual);
 }
 
+QUrl NMNetworkService::authorizationUrl(const QString& role, const QString& path,
+                                        const std::optional<QString>& scope) const {
+    const auto record = credentials();
+    if (!record || record->clientID.isEmpty()) return {};
+    return endpoint(role,
+                    path + '?' + joinQuery(authorizationQueryItems(record->clientID, record->redirectURI, scope)));
+}
+
+std::optional<HttpRequest> NMNetworkService::requestWithToken(const QString& role, const QString& rest,
+                                                              std::source_location where) {
+    const auto owner = account();
+    const QUrl url = endpoint(role, rest);
+    if (owner && !owner->accessToken().isNull() && url.isValid())
+        return bearerAuthorizedRequest(url, owner->accessToken());
+    reportPreparationFailure(where);
+    return std::nullopt;
+}
+
 QString NMNetworkService::providerText() const {
     return account() ? getStringKeyFor(provider_) : QStringLiteral("nil");
+}
+
+QString NMNetworkService::methodText(const QString& operation) const {
+    return QString(withService).arg(operation, providerText());
+}
+
+bool NMNetworkService::takeTokens(const JsonAnswer& answer) {
+    const QString accessToken = answer.text("access_token"), refreshToken = answer.text("refresh_token");
+    if (accessToken.isEmpty() || refreshToken.isNull()) return false;
+    account()->setAccessToken(accessToken);
+    account()->setRefreshToken(refreshToken);
+    return true;
+}
+
+bool NMNetworkService::mergeIntoDuplicate() {
+    const auto owner = account(), stored = owner->findDuplicate();
+    if (!stored) return false;
+    stored->setAccessToken(owner->accessToken());
+    if (!owner->refreshToken().isNull()) stored->setRefreshToken(owner->refreshToken());
+    stored->email = owner->email();
+    stored->isTokenValid = true;
+    stored->dataUpdated();
+    return true;
+}
+
+void NMNetworkService::logEvent(const QString& event) const {
+    NMAccountLog::log(providerText() + " account " + event);
+}
+
+void NMNetworkService::logEventOfAccount(const QString& event) const {
+    logEvent(':' + account()->description() + ' ' + event);
+}
+
+void NMNetworkService::logKnownFailure(const QString& what, const JsonAnswer& answer) const {
+    logEvent("failed to request " + what +
+             " encountering an know error. Details are shown in dictionary :" + printable(answer.json) + '.');
+}
+
+void NMNetworkService::logUnknownFailure(const QString& what) const {
+    logEvent("failed to request " + what + " encountering an unknown error.");
 }
 
 void NMNetworkService::announceAccountChange() const {
@@ -217,6 +277,11 @@ void NMNetworkService::reportPreparationFailure(std::source_location where) {
     report(ReportText::preparationFailed + " for " + providerText(), where);
 }
 
+void NMNetworkService::reportUnprepared(const QString& text, std::source_location where) {
+    report(text, where);
+    handleErrorViaSupport(NMAccountsInternalError::unknown);
+}
+
 void NMNetworkService::reportDataNotProvided(std::source_location where) {
     report(ReportText::notProvided + " for " + providerText(), where);
 }
@@ -228,6 +293,10 @@ void NMNetworkService::reportMissingValues(const QString& operation, std::source
 
 void NMNetworkService::reportSignInWithoutToken(const JsonAnswer& answer) {
     if (!answer.hasToldUser) handleErrorViaSupport(NMAccountsInternalError::noTokenProvided);
+}
+
+void NMNetworkService::reportUnusableUserData(const JsonAnswer& answer, bool inLoginFlow) {
+    if (inLoginFlow && !answer.hasToldUser) handleErrorViaSupport(NMAccountsInternalError::unknownProviderError);
 }
 
 NMNetworkService::RefusalTexts NMNetworkService::refusalTexts(const QString& message) const {

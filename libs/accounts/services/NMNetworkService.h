@@ -89,12 +89,16 @@ protected:
     // Sends the request, reports a failure in this service's way, then calls the handler: once, also after a failure,
     // on the `answerQueue`. Service and account live until it has returned.
     void send(HttpRequest request, const Expected& expected, AnswerHandler handler);
+    // What `send` does about a failure, for a handler that asked for `Status` and finds that it is one.
+    void reportFailure(JsonAnswer& answer, const Expected& expected);
     // Renews the token and calls `done` once. The base answers false.
     virtual void renewAccessToken(RenewalCompletion done) { done(false); }
     // Sends the request and judges by the status alone: 200 is good, 401 expired; the numbers are those of the errors.
     void checkTokenByStatus(const HttpRequest& request, int expiredError, int unknownError,
                             TokenCheckCompletion completion);
 
+    // As the class of accounts that this service is registered for.
+    template <typename Account> Ref<Account> accountAs() const { return std::static_pointer_cast<Account>(account()); }
     // The application's registration; none without an account. The second: only with ID and secret.
     std::optional<NMWebServiceClientCredentials> credentials() const;
     std::optional<NMWebServiceClientCredentials> completeCredentials() const;
@@ -103,15 +107,34 @@ protected:
     // On this service's host of that role; see WebServices::url.
     QUrl endpoint(const QString& role, const QString& rest) const;
     QString scope(const QString& usual) const;
+    // The usual sign-in page; see `authorizationQueryItems`. Not valid without a client ID.
+    QUrl authorizationUrl(const QString& role, const QString& path, const std::optional<QString>& scope) const;
+    // A GET with the account's access token. None without token or host, which is logged.
+    std::optional<HttpRequest> requestWithToken(const QString& role, const QString& rest,
+                                                std::source_location where = std::source_location::current());
     // The service's name in the log; "nil" without an account.
     QString providerText() const;
+    // "for requestAccessTokenWith method and service Twitch."
+    QString methodText(const QString& operation) const;
 
+    // Stores "access_token" and "refresh_token" in the account, both or neither.
+    bool takeTokens(const JsonAnswer& answer);
+    // Gives tokens and e-mail address to the managed account of this user name, which is mostly this one, marks it as
+    // valid and saves. False when there is none.
+    bool mergeIntoDuplicate();
     // Posts the service's own notification.
     void announceAccountChange() const;
     // The user's data has arrived: adds a new account, or saves the stored one; then the service's notification.
     void finishUserData(bool inLoginFlow);
     // Posts the code for the account and marks its token as not valid.
     void reportTokenExpired(int code);
+
+    // To the log after the service's name: "Twitch account " and the event, or with the account's description between.
+    void logEvent(const QString& event) const;
+    void logEventOfAccount(const QString& event) const;
+    // That the request for `what` has failed: with what the service said of it, or for no known reason.
+    void logKnownFailure(const QString& what, const JsonAnswer& answer) const;
+    void logUnknownFailure(const QString& what) const;
 
     // For the user: posts NMAccountErrorNotification with the user info of the error and no sender.
     void reportToUser(const Error& error);
@@ -120,12 +143,16 @@ protected:
     void report(const QString& text, std::source_location where = std::source_location::current());
     // "The account request data preparation failed. for YouTube"
     void reportPreparationFailure(std::source_location where = std::source_location::current());
+    // Logs the text, and asks the user to contact support.
+    void reportUnprepared(const QString& text, std::source_location where = std::source_location::current());
     // "… has not been provided by the service provider (no error). for YouTube"
     void reportDataNotProvided(std::source_location where = std::source_location::current());
     // "… has some values missing …" and the operation, in this service's wording.
     void reportMissingValues(const QString& operation, std::source_location where = std::source_location::current());
     // After a code exchange that brought no token: tells the user so, unless `send` has told of the answer already.
     void reportSignInWithoutToken(const JsonAnswer& answer);
+    // The same for user data that could not be used; only in the login flow, where no account comes without them.
+    void reportUnusableUserData(const JsonAnswer& answer, bool inLoginFlow);
 
     // The three texts for the user about a refusal in the words of YouTube or Vimeo. `code` may be null.
     struct RefusalTexts {
@@ -137,8 +164,6 @@ protected:
     void reportRefusal(const QVariantMap& userInfo, std::source_location where = std::source_location::current());
 
 private:
-    void reportFailure(JsonAnswer& answer, const Expected& expected);
-
     const Weak<NMAccount> account_;
     const NMWebServiceProvider provider_;
     std::mutex renewalMutex_;

@@ -33,11 +33,6 @@ QString firstReason(const QVariantMap& error) {
 
 } // namespace
 
-void NMYoutubeNetworkService::reportUnprepared(const QString& text) {
-    report(text);
-    handleErrorViaSupport(NMAccountsInternalError::unknown);
-}
-
 QUrl NMYoutubeNetworkService::loginUrl() {
     const auto record = credentials();
     if (!record || record->clientID.isEmpty()) {

@@ -28,7 +28,6 @@ protected:
 private:
     std::optional<NMWebServiceClientCredentials> tokenCredentials();
     std::optional<HttpRequest> ownChannelRequest();
-    void reportUnprepared(const QString& text);
     bool takeAccessToken(const JsonAnswer& answer);
     void retrieveUserName(bool inLoginFlow, int remainingRetries);
     bool takeChannel(const QVariantMap& response);

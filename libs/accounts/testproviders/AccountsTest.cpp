@@ -2,12 +2,15 @@
 
 #include "accounts/NMAccountFactory.h"
 #include "accounts/NMAccountLog.h"
+#include "accounts/kinds/NMTwitterAccount.h"
 #include "accounts/signin/PendingSignIn.h"
 #include "accounts/store/NMDataStore.h"
 #include "accounts/web/WebServices.h"
 #include "data/Files.h"
 #include "data/Folders.h"
 #include "data/Json.h"
+#include "testproviders/ProviderPaths.h"
+#include "ui/Desktop.h"
 
 #include <QFile>
 
@@ -90,12 +93,26 @@ int AccountsTest::visit(const QUrl& url) {
 
 void AccountsTest::authorize(const Ref<NMAccount>& account, bool inLoginFlow) {
     server(account->serviceType());
+    if (account->serviceType() == twitter) return authorizeWithPin(account);
     const auto signIn = PendingSignIn::begin(account, [=](const QString& code) {
         account->networkService()->requestAccountAccessTokenWith(code, inLoginFlow);
     });
     ASSERT_TRUE(signIn) << signIn.error().localizedDescription().toStdString();
     ASSERT_EQ(visit(account->networkService()->loginUrl()), 200);
     ASSERT_TRUE(spinUntil([&] { return !(*signIn)->isPending(); }, patience));
+}
+
+void AccountsTest::authorizeWithPin(const Ref<NMAccount>& account) {
+    QString page;
+    const DesktopAnswerer before = setDesktopAnswerer([&](const QString&, const QStringList& what) {
+        page = what.value(0);
+        return true;
+    });
+    const auto twitterAccount = std::static_pointer_cast<NMTwitterAccount>(account);
+    twitterAccount->requestAccessPin();
+    settle();
+    setDesktopAnswerer(before);
+    if (!page.isEmpty() && visit(page) == 200) twitterAccount->requestAccessTokenWith(twitterPin);
 }
 
 Ref<NMAccount> AccountsTest::signIn(NMWebServiceProvider provider) {
@@ -123,6 +140,12 @@ void AccountsTest::settle() {
         Queue::main().async([hasRun] { Queue::main().async([hasRun] { *hasRun = true; }); });
         spinUntil([&] { return *hasRun; }, patience);
     } while (!isQuiet());
+}
+
+void AccountsTest::checkHourly() {
+    clearNotifications();
+    NotificationCenter::shared().post(NMAccountTokenExpirationCheckNotification);
+    settle();
 }
 
 QList<QVariantMap> AccountsTest::errors() const {

@@ -27,7 +27,8 @@ protected:
     Ref<NMAccount> newAccount(NMWebServiceProvider provider);
     // What a browser does with the address: follows redirects, while the main thread goes on. Answers the last status.
     static int visit(const QUrl& url);
-    // Through the pending sign-in and the browser, up to the code's being handed to the service.
+    // Through the pending sign-in and the browser, up to the code's being handed to the service. For Twitter, the
+    // PIN's.
     void authorize(const Ref<NMAccount>& account, bool inLoginFlow = true);
     // A whole sign-in of `server(provider).user()`. Null, and a failure, when no account comes of it.
     Ref<NMAccount> signIn(NMWebServiceProvider provider);
@@ -35,6 +36,9 @@ protected:
     void restart();
     // Until the library has no answer to wait for, and has done what follows from those it got.
     void settle();
+
+    // Forgets errors and counts, posts what the application posts every hour, and settles.
+    void checkHourly();
 
     // The user infos of NMAccountErrorNotification, and the log, so far.
     QList<QVariantMap> errors() const;
@@ -49,6 +53,7 @@ protected:
 private:
     struct Host;
     void writeSettings();
+    void authorizeWithPin(const Ref<NMAccount>& account);
 
     const std::shared_ptr<Host> host_;
     std::map<NMWebServiceProvider, std::unique_ptr<LocalProvider>> servers_;

@@ -35,6 +35,7 @@ public:
     };
     struct Tokens {
         QString access, refresh;
+        QVariantMap fields() const { return {{"access_token", access}, {"refresh_token", refresh}}; }
     };
 
     explicit LocalProvider(NMWebServiceProvider provider);
@@ -53,6 +54,9 @@ public:
     void answerNext(const QString& path, const Reply& reply);
     // Those that came for the path, or all.
     QList<Request> requests(const QString& path = {}) const;
+    // The usual refusals of a code or refresh token, and of an access token.
+    static Reply invalidGrant() { return Reply::json(QVariantMap{{"error", "invalid_grant"}}, 400); }
+    static Reply invalidToken() { return Reply::json(QVariantMap{{"error", "invalid_token"}}, 401); }
     // Answers that no client can use, by name.
     static QList<std::pair<QString, Reply>> brokenReplies();
 

@@ -10,5 +10,19 @@ void addPathsOf(NMWebServiceProvider provider, LocalProvider& server);
 
 void addYouTubePaths(LocalProvider& server);
 void addFacebookPaths(LocalProvider& server);
+void addTwitchPaths(LocalProvider& server);
+void addNembaConnectPaths(LocalProvider& server);
+void addZoomPaths(LocalProvider& server);
+void addVimeoPaths(LocalProvider& server);
+void addBoxCastPaths(LocalProvider& server);
+void addScreen9Paths(LocalProvider& server);
+void addPeriscopePaths(LocalProvider& server);
+void addInstagramPaths(LocalProvider& server);
+void addTwitterPaths(LocalProvider& server);
+
+// What Twitter's page shows.
+inline const QString twitterPin = QStringLiteral("12+34/56");
+// Whether the signature is right, and made with an access token that has not expired.
+bool isSignedByTwitterUser(const LocalProvider& server, const LocalProvider::Request& request);
 
 } // namespace vela::testing

@@ -8,7 +8,7 @@ void addYouTubePaths(LocalProvider& server) {
     server.on("GET", "/o/oauth2/auth", [&](const auto& request) { return server.authorize(request); });
     server.on("POST", "/o/oauth2/token", [&](const auto& request) {
         const auto tokens = server.grant(request);
-        if (!tokens) return Reply::json(Map{{"error", "invalid_grant"}}, 400);
+        if (!tokens) return LocalProvider::invalidGrant();
         Map answer{{"access_token", tokens->access}, {"expires_in", 3599}, {"token_type", "Bearer"}};
         if (request.fields.contains("code")) answer.insert("refresh_token", tokens->refresh);
         return Reply::json(answer);

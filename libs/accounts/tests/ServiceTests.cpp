@@ -9,11 +9,6 @@ using Map = QVariantMap;
 using Errors = QList<QVariantMap>;
 
 struct Upkeep : AccountsTest {
-    void checkHourly() {
-        clearNotifications();
-        NotificationCenter::shared().post(NMAccountTokenExpirationCheckNotification);
-        settle();
-    }
     const QString tokenPath = "/o/oauth2/token", channelsPath = "/youtube/v3/channels";
 };
 using YouTube = Upkeep;

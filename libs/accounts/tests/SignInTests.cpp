@@ -130,7 +130,23 @@ TEST_F(SignIn, ABrokenAnswerEndsInOneMessageAndNoAccount) {
     const std::pair<NMWebServiceProvider, QString> steps[] = {{youtube, "/o/oauth2/token"},
                                                               {youtube, "/youtube/v3/channels"},
                                                               {facebook, "/v8.0/oauth/access_token"},
-                                                              {facebook, "/v8.0/me"}};
+                                                              {facebook, "/v8.0/me"},
+                                                              {twitch, "/oauth2/token"},
+                                                              {twitch, "/helix/users"},
+                                                              {nembaConnect, "/oauth/token"},
+                                                              {nembaConnect, "/oauth/validateToken/"},
+                                                              {zoom, "/oauth/token"},
+                                                              {vimeo, "/oauth/access_token"},
+                                                              {boxCast, "/oauth2/token"},
+                                                              {boxCast, "/account"},
+                                                              {screen9, "/oauth2/token"},
+                                                              {screen9, "/access"},
+                                                              {periscope, "/v1/oauth/token"},
+                                                              {instagram, "/oauth/access_token"},
+                                                              {instagram, "/access_token"},
+                                                              {instagram, "/1001"},
+                                                              {twitter, "/oauth/access_token"},
+                                                              {twitter, "/1.1/account/verify_credentials.json"}};
     for (const auto& [provider, path] : steps)
         for (const auto& [name, reply] : LocalProvider::brokenReplies()) {
             SCOPED_TRACE((path + ": " + name).toStdString());
@@ -138,7 +154,8 @@ TEST_F(SignIn, ABrokenAnswerEndsInOneMessageAndNoAccount) {
             server(provider).answerNext(path, reply);
             authorize(newAccount(provider));
             settle();
-            EXPECT_EQ(errors().size(), 1);
+            const bool isLikeAWrongPin = provider == twitter && path == u"/oauth/access_token" && reply.status >= 400;
+            EXPECT_EQ(errors().size(), isLikeAWrongPin ? 0 : 1);
             EXPECT_TRUE(manager.accounts.isEmpty());
         }
 }

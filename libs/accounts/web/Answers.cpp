@@ -1,6 +1,7 @@
 #include "accounts/web/Answers.h"
 
 #include "data/Json.h"
+#include "data/Values.h"
 
 #include <QScopeGuard>
 
@@ -39,6 +40,18 @@ bool areEqualTexts(const QString& one, const QString& other) {
 std::optional<qint64> wholeNumberOf(const QVariant& value) {
     const int type = value.typeId();
     return type == QMetaType::LongLong || type == QMetaType::Int ? std::optional(value.toLongLong()) : std::nullopt;
+}
+
+std::optional<QList<QVariantMap>> objectsOf(const QVariant& value) {
+    const auto list = listValue(value);
+    if (!list) return std::nullopt;
+    QList<QVariantMap> objects;
+    for (const QVariant& entry : *list) {
+        const auto object = mapValue(entry);
+        if (!object) return std::nullopt;
+        objects.append(*object);
+    }
+    return objects;
 }
 
 JsonAnswer JsonAnswer::of(const Result<HttpAnswer>& answer) {

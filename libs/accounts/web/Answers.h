@@ -23,6 +23,8 @@ QString textOf(const QVariant& value);
 bool areEqualTexts(const QString& one, const QString& other);
 // None for fractions and booleans, too.
 std::optional<qint64> wholeNumberOf(const QVariant& value);
+// None unless it is a list of nothing but objects.
+std::optional<QList<QVariantMap>> objectsOf(const QVariant& value);
 
 // An answer, taken as JSON.
 struct JsonAnswer {

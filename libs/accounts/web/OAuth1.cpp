@@ -77,7 +77,10 @@ HttpRequest signedRequest(HttpRequest request, const OAuth1Consumer& consumer, c
                           {"oauth_signature_method", "HMAC-SHA1"},
                           {"oauth_timestamp", QByteArray::number(moment.timestamp)},
                           {"oauth_version", "1.0"}};
-    if (token) parameters.append({"oauth_token", token->key.toUtf8()});
+    if (token)
+        parameters.append({"oauth_token", token->key.toUtf8()});
+    else
+        parameters.emplaceBack("oauth_callback", "oob");
     if (token && !token->verifier.isEmpty()) parameters.append({"oauth_verifier", token->verifier.toUtf8()});
 
     const QByteArray key =

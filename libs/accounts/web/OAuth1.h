@@ -32,7 +32,7 @@ struct OAuth1Moment {
 };
 
 // The request with its "Authorization". The signature covers method, address, query, and the body if that is a form,
-// so none of them may change afterwards.
+// so none of them may change afterwards. Without a token it asks for a PIN in the place of a redirect.
 HttpRequest signedRequest(HttpRequest request, const OAuth1Consumer& consumer, const std::optional<OAuth1Token>& token,
                           const OAuth1Moment& moment = OAuth1Moment::now());
 
