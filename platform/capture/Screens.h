@@ -31,8 +31,8 @@ struct WindowRequest {
 // PortalScreens and SimulatedScreens, each made by std::make_shared.
 //
 // Pictures are BGRA and last 1/60 s. At most 60 come in a second, and after the first they come only when something has
-// changed: keep the last. They have the size that the display or window has at that moment. No back end brings sound,
-// or leaves a program's windows out of a display.
+// changed: keep the last. They have the size that the display or window has at that moment. Sound is in PlayedSound.h.
+// No back end leaves a program's windows out of a display.
 class Screens : public std::enable_shared_from_this<Screens> {
 public:
     // The portal in a Wayland session, else X11.
@@ -52,6 +52,8 @@ public:
     // The main one first.
     virtual QList<DisplayInfo> displays() const { return {}; }
     std::optional<DisplayInfo> display(uint32_t id) const;
+    // Dims it twice, for the eye and not for those who capture it. Returns when that is over.
+    virtual void flashDisplay(uint32_t /*id*/) const {}
     // Those on screen, covered or not, from front to back; no panels and no desktop.
     virtual QList<WindowInfo> windows() const { return {}; }
     // The window of that number if it has that owner, else the last with that owner and title.

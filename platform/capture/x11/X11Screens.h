@@ -8,6 +8,7 @@ namespace vela {
 class X11Screens : public Screens {
 public:
     QList<DisplayInfo> displays() const override;
+    void flashDisplay(uint32_t id) const override;
     QList<WindowInfo> windows() const override;
     QImage windowIcon(uint32_t number, int side) const override;
     Token captureDisplay(DisplayRequest request, CaptureReceiver receiver) override;

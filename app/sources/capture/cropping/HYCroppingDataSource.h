@@ -13,7 +13,8 @@ struct CropEdges {
     QRect visibleArea(QSize size) const {
         const auto cut = [](qint64 edge, int side) { return int(std::clamp<qint64>(edge, 0, std::max(side, 0))); };
         const int x = cut(left, size.width()), y = cut(top, size.height());
-        return {x, y, size.width() - x - cut(right, size.width() - x), size.height() - y - cut(bottom, size.height() - y)};
+        return {x, y, size.width() - x - cut(right, size.width() - x),
+                size.height() - y - cut(bottom, size.height() - y)};
     }
     bool operator==(const CropEdges&) const = default;
 };

@@ -1,4 +1,4 @@
-#include "cropping/HYCroppingViewController.h"
+#include "views/cropping/HYCroppingViewController.h"
 
 #include "capture/cropping/HYCroppingDataSource.h"
 #include "controls/kit/Form.h"

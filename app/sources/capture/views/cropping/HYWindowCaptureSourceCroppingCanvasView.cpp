@@ -1,4 +1,4 @@
-#include "cropping/HYWindowCaptureSourceCroppingCanvasView.h"
+#include "views/cropping/HYWindowCaptureSourceCroppingCanvasView.h"
 
 #include "threads/MainThread.h"
 
@@ -43,8 +43,8 @@ void Canvas::setDataSource(const Ref<Object>& dataSource) {
         if (markers) markers->update();
     };
     for (const char* key : {"cropLeft", "cropRight", "cropTop", "cropBottom"})
-        observers_.push_back(dataSource->observe(dataSource.get(), key, New,
-                                                 [redraw](const Change&) { dispatch_async_to_main_if_needed(redraw); }));
+        observers_.push_back(dataSource->observe(
+            dataSource.get(), key, New, [redraw](const Change&) { dispatch_async_to_main_if_needed(redraw); }));
 }
 
 void Canvas::setIsCroppingEnabled(bool isEnabled) {

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "capture/CaptureReceiver.h"
+#include "object/Object.h"
+
+namespace vela {
+
+struct PlayedSoundRequest {
+    // Empty: all that the default output plays, whichever that is. Else it answers the process that is listened to, or
+    // 0 for none: of its streams and those of its children the newest that plays is heard.
+    std::function<int()> process;
+    // Stereo at 48 kHz. Both are called on the stream's thread.
+    std::function<void(const SampleBufferRef&)> sound;
+};
+
+// Listens at the sound server until the token goes. Of the receiver only `queue` and `failed` are used.
+[[nodiscard]] Token capturePlayedSound(PlayedSoundRequest request, CaptureReceiver receiver);
+
+} // namespace vela
