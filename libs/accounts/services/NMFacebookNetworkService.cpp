@@ -1,7 +1,6 @@
 #include "accounts/services/NMFacebookNetworkService.h"
 
 #include "accounts/kinds/NMFacebookAccount.h"
-#include "data/Values.h"
 #include "foundation/BundleInformation.h"
 
 namespace vela {
@@ -12,11 +11,11 @@ const bool registered = addNetworkService<NMFacebookNetworkService>(NMWebService
 
 constexpr int unknownError = 599;
 
-QString permissionReport(const QString& userName, const QString& identifier, const QVariantList& permissions) {
+QString permissionReport(const QString& userName, const QString& identifier, const QList<QVariantMap>& permissions) {
     QString report = userName.isNull() ? QString() : "Username: " + userName + '\n';
     report += "ID: " + identifier + "\n\nPermissions:\n";
-    for (const QVariant& entry : permissions) {
-        const QString name = textOf(entry.toMap().value("permission")), status = textOf(entry.toMap().value("status"));
+    for (const QVariantMap& entry : permissions) {
+        const QString name = textOf(entry.value("permission")), status = textOf(entry.value("status"));
         if (!name.isNull() && !status.isNull()) report += '\t' + name + ":\t" + status + '\n';
     }
     return report + '\n';
@@ -78,7 +77,8 @@ void NMFacebookNetworkService::requestFacebookAccessToken(
     const auto login = owner ? owner->facebookLoginAccountFrom(codeToken) : std::nullopt;
     if (!login) return completion(std::nullopt);
     const QString noToken = ReportText::noData + "Facebook access token request received no data.";
-    const auto parameters = accessTokenParams(codeToken.code, codeToken.redirectURL);
+    const bool isCode = codeToken.text.isNull() && !codeToken.code.isNull() && !codeToken.redirectURL.isNull();
+    const auto parameters = isCode ? accessTokenParams(codeToken.code, codeToken.redirectURL) : std::nullopt;
     if (!parameters) {
         report(noToken);
         return completion(std::nullopt);
@@ -196,7 +196,7 @@ void NMFacebookNetworkService::checkPermissions(std::function<void(const QString
     }
     ask(*login, QString::fromLatin1(QUrl::toPercentEncoding(id)) + "/permissions", {},
         [=, this](const Result<QVariantMap>& answer) {
-            if (const auto permissions = listValue(answer.valueOr({}).value("data")))
+            if (const auto permissions = objectsOf(answer.valueOr({}).value("data")))
                 return completion(permissionReport(owner->userName, id, *permissions), {});
             report(ReportText::noData + (answer ? "Facebook Check Permissions received no response data."
                                                 : "Facebook Check Permissions failed with error: " +

@@ -66,7 +66,9 @@ JsonAnswer JsonAnswer::of(const Result<HttpAnswer>& answer) {
     if (!json) return {.failure = NotJson, .status = status, .error = json.error()};
     if (json->typeId() == QMetaType::QVariantMap) return {.status = status, .json = *json, .object = json->toMap()};
     if (json->typeId() == QMetaType::QVariantList) return {.failure = NotAnObject, .status = status, .json = *json};
-    return {.failure = NotJson, .status = status};
+    return {.failure = NotJson,
+            .status = status,
+            .error = Error::describing(CocoaErrorDomain, 3840, "The JSON text is neither an object nor a list.")};
 }
 
 } // namespace vela
