@@ -120,7 +120,7 @@ void AudioDevices::change(const std::function<void(State&)>& edit) {
             const bool isThere = before && now;
             const bool isConcerned[] = {
                 !std::equal(devices.begin(), devices.end(), state_->devices.begin(), state_->devices.end(),
-                            [](const auto& a, const auto& b) { return a.id == b.id; }),
+                            [](const auto& a, const auto& b) { return a.id == b.id && a.name == b.name; }),
                 defaults[Output] != state_->defaults[Output],
                 defaults[Input] != state_->defaults[Input],
                 !before != !now,
