@@ -126,7 +126,7 @@ protected:
     // A key that the content has no use for must not go on to switch a layer.
     void keyPressEvent(QKeyEvent* event) override { event->setAccepted(!isDetached); }
     void closeEvent(QCloseEvent*) override {
-        if (isDetached && owner_) owner_->close();
+        if (owner_) owner_->close();
     }
 
 private:
