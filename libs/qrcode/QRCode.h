@@ -1,0 +1,13 @@
+#pragma once
+
+#include "frames/PixelBuffer.h"
+
+namespace vela {
+
+// How much of a code may be covered.
+enum class QRCorrection { Low, Medium, Standard, High };
+
+// One pixel for each module, with the light border that readers need. Null for what is empty, too long or not ASCII.
+PixelBufferRef qrCode(const QString& message, QRCorrection correction);
+
+} // namespace vela
