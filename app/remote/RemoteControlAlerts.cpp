@@ -1,11 +1,17 @@
 #include "remote/RemoteControlAlerts.h"
 
+#include "document/HYDocumentController.h"
 #include "remote/HYHTTPServer.h"
+#include "shell/MenuEntries.h"
 #include "threads/Queue.h"
 #include "ui/Alert.h"
 #include "ui/Desktop.h"
 
 namespace vela {
+
+static const bool added = addApplicationAction("showRemoteControl:", [](const ActionSender&) {
+    openRemoteControlForSender(HYDocumentController::sharedDocumentController().currentDocument());
+});
 
 void openRemoteControlForSender(const Ref<HYDocument>& document) {
     HYHTTPServer& server = HYHTTPServer::shared();

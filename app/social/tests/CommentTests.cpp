@@ -46,7 +46,8 @@ TEST(Comment, IsEqualByTextAuthorAndMoment) {
     for (const auto& other : {written("hello"), written("Hello", "Bob"), written("Hello", "Ada", 61)})
         EXPECT_FALSE(first->isEqual(*other));
     EXPECT_FALSE(written({})->isEqual(*written({})));
-    EXPECT_EQ(first->dictionaryRepresentation(), (QVariantMap{{"Comment", "Hello"}, {"UserName", "Ada"}, {"Date", 60.0}}));
+    EXPECT_EQ(first->dictionaryRepresentation(),
+              (QVariantMap{{"Comment", "Hello"}, {"UserName", "Ada"}, {"Date", 60.0}}));
 }
 
 TEST(Comment, LoadsItsAuthorsPicture) {

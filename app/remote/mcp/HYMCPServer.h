@@ -1,0 +1,31 @@
+#pragma once
+
+#include "remote/mcp/HYMCPResponse.h"
+
+#include <QSet>
+#include <mutex>
+
+namespace vela {
+
+// Lets AI agents steer the shows by the Model Context Protocol: one message of JSON-RPC a request, at "/mcp". A session
+// lasts until it is deleted. Called on any thread, many at once; what concerns a show waits for the main one.
+class HYMCPServer {
+public:
+    using SessionId = std::optional<QString>;
+
+    static HYMCPServer& shared();
+
+    HYMCPResponse handlePostRequest(const QByteArray& body, const SessionId& sessionId);
+    // The server sends nothing unasked, so it offers no stream.
+    static HYMCPResponse handleGetRequest(const SessionId& sessionId) { return {405, {}, sessionId}; }
+    HYMCPResponse handleDeleteRequest(const SessionId& sessionId);
+
+private:
+    HYMCPResponse initialize(const QVariant& id, const QVariantMap& params);
+    bool hasSession(const SessionId& sessionId) const;
+
+    mutable std::mutex mutex_;
+    QSet<QString> sessions_;
+};
+
+} // namespace vela

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "remote/mcp/HYMCPResponse.h"
+
+// What an agent can read by an address that begins with "velacast://". From any thread: they wait for the main one.
+namespace vela::mcp {
+
+QVariantMap listResourcesPayload();
+QVariantMap listResourceTemplatesPayload();
+HYMCPResponse handleResourcesRead(const QVariantMap& params, const MCPEnvelope& envelope);
+
+} // namespace vela::mcp

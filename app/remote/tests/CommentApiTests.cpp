@@ -1,0 +1,26 @@
+#include "RemoteTest.h"
+#include "social/comments/CommentStore.h"
+
+using namespace vela;
+using namespace vela::testing;
+
+using CommentApi = RemoteTest;
+
+TEST_F(CommentApi, ACommentReachesEveryShowOnce) {
+    const auto other = blank();
+    const QString body = R"({"comment": "Hello", "user-name": "Ada", "date": "2026-01-31T19:00:00+01:00",
+                             "service": "Mail", "user-image-url": "file:///etc/passwd"})";
+    const Reply first = ask("POST", D + "/comments", body), again = ask("POST", D + "/comments", body);
+    EXPECT_EQ(first.status, 201);
+    EXPECT_EQ(jsonText(first["data/attributes"]),
+              R"({"comment":"Hello","date":"2026-01-31T18:00:00.000Z","is-favorite":false,"is-live":false,)"
+              R"("service":"Mail","user-image-url":null,"user-name":"Ada"})");
+    EXPECT_EQ(again.status, 200);
+    EXPECT_EQ(again.self(), first.self());
+    EXPECT_EQ(ask("POST", D + "/comments", R"({"comment": "Nameless"})").status, 400);
+
+    EXPECT_EQ(ask("PATCH", first.self(), R"({"is-favorite": true})").attribute("is-favorite"), "true");
+    const auto comments = other->attachment<CommentStore>()->comments();
+    ASSERT_EQ(comments.size(), 1);
+    EXPECT_TRUE(comments[0]->isFavorite());
+}

@@ -1,0 +1,93 @@
+#include "remote/views/HYPrefsRemoteControl.h"
+
+#include "controls/kit/Fonts.h"
+#include "controls/kit/Form.h"
+#include "outputs/views/OutputForm.h"
+#include "remote/HYHTTPSecurityProvider.h"
+#include "remote/HYHTTPServer.h"
+#include "remote/views/HYPrefsRemoteControlPasswordPopover.h"
+#include "ui/Desktop.h"
+#include "ui/Popover.h"
+#include "ui/TextField.h"
+
+#include <QCheckBox>
+
+namespace vela {
+
+static const bool added = addPreferencePane<HYPrefsRemoteControl>();
+
+HYPrefsRemoteControl::HYPrefsRemoteControl() : HYPrefsRemoteControl(refOf(&HYHTTPServer::shared())) {}
+
+HYPrefsRemoteControl::HYPrefsRemoteControl(const Ref<HYHTTPServer>& server)
+    : SS_PreferencePaneProtocol("Remote Control", "Configure Remote Control Access", "PreferencesRemoteIcon"),
+      httpServer_(server) {
+    addAction("openInBrowser:", [this](const ActionSender&) {
+        if (httpServer_->isRunning) openURL(httpServer_->baseURL());
+    });
+    addAction("showPasswordPopover:",
+              [this](const ActionSender& sender) { showPasswordPopover(sender.as<QWidget>()); });
+}
+
+QWidget* HYPrefsRemoteControl::loadView() {
+    auto& security = HYHTTPSecurityProvider::shared();
+    checkbox = new QCheckBox("Allow remote control over HTTP");
+    QObject::connect(checkbox, &QCheckBox::clicked, checkbox, [this] { serverEnabledChanged(); });
+    passwordField = new TextField;
+    passwordField->setEchoMode(QLineEdit::Password);
+    QObject::connect(passwordField, &QLineEdit::textEdited, passwordField,
+                     [&security](const QString& text) { security.password = text; });
+    serverDetails = wrappingLabel({}, Font::Text, Tone::Primary);
+    serverDetails->setTextInteractionFlags(Qt::TextSelectableByMouse);
+
+    Form form(this, Form::Style::Preferences);
+    form.bindTo(refOf(&security));
+    form.row({}, checkbox)
+        .note("For browsers, scripts and AI agents. Without a password, everybody in your network "
+              "can control your shows.");
+    FormRow& password = form.row("Password:", passwordField).addButton("Digest…", "showPasswordPopover:");
+    password.note("It can be changed only while remote control is off.").errorFrom("storageFailure");
+    password.follow("password", [field = passwordField](const QVariant& value) {
+        if (field->text() != value.toString()) field->setText(value.toString());
+    });
+    passwordLabel = password.label();
+    form.gap();
+    FormRow& status = form.bindTo(httpServer_).row({}, serverDetails);
+    for (const char* key : {"isRunning", "baseIP"})
+        status.follow(key, [weak = weakOf(this)](const QVariant&) {
+            if (const auto self = weak.lock()) self->updateUI();
+        });
+    form.button("Open in Browser", "openInBrowser:").enabledIf("isRunning");
+    form.help(helpButton("HYHTRemoteControls"));
+    return form.view();
+}
+
+// It stays mixed when the server is to run but cannot.
+void HYPrefsRemoteControl::serverEnabledChanged() {
+    checkbox->setCheckState(Qt::PartiallyChecked);
+    httpServer_->setEnabled(!httpServer_->isEnabled());
+    if (httpServer_->isRunning == httpServer_->isEnabled()) updateUI();
+}
+
+void HYPrefsRemoteControl::showPasswordPopover(QWidget* button) {
+    passwordPopover = make<Popover>(make<HYPrefsRemoteControlPasswordPopover>());
+    passwordPopover->show(button, Popover::Edge::Bottom);
+}
+
+void HYPrefsRemoteControl::updateUI() {
+    const bool isRunning = httpServer_->isRunning;
+    checkbox->setCheckState(isRunning ? Qt::Checked : Qt::Unchecked);
+    checkbox->setTristate(false);
+    if (isRunning) passwordField->clearFocus();
+    passwordLabel->setEnabled(!isRunning);
+    passwordField->setEnabled(!isRunning);
+    passwordField->setPlaceholderText(isRunning ? "no password set" : "optional");
+    setServerDetails();
+}
+
+void HYPrefsRemoteControl::setServerDetails() {
+    serverDetails->setText(httpServer_->isRunning ? "Server running on:\n" + httpServer_->baseURL().toString() + '\n' +
+                                                        httpServer_->baseIP()
+                                                  : QStringLiteral("Server stopped"));
+}
+
+} // namespace vela

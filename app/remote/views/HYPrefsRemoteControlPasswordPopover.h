@@ -1,0 +1,18 @@
+#pragma once
+
+#include "ui/ViewController.h"
+
+namespace vela {
+
+// Offers the digest of the password, which clients may send in its place.
+class HYPrefsRemoteControlPasswordPopover : public ViewController {
+public:
+    HYPrefsRemoteControlPasswordPopover();
+    // And closes. Nothing happens without a password.
+    void copyToClipboard();
+
+protected:
+    QWidget* loadView() override;
+};
+
+} // namespace vela

@@ -1,0 +1,98 @@
+#include "remote/views/HYRemoteControlAccessViewController.h"
+
+#include "controls/kit/Fonts.h"
+#include "controls/kit/Form.h"
+#include "document/HYDocument.h"
+#include "networking/NMOnlineDefaults.h"
+#include "outputs/views/OutputForm.h"
+#include "qrcode/QRCode.h"
+#include "remote/HYHTTPServer.h"
+#include "remote/RemoteControlAlerts.h"
+#include "ui/Views.h"
+
+#include <QGridLayout>
+
+namespace vela {
+
+namespace {
+
+const bool added = addView<HYDocument, HYRemoteControlAccessViewController>("remoteControlAccess");
+
+constexpr int codeSide = 180;
+
+QLabel* addCodeView(QGridLayout& grid, int column, const QString& caption) {
+    QLabel *code = wrappingLabel(), *title = new Label(caption, Font::Header);
+    code->setFixedSize(codeSide, codeSide);
+    code->setAlignment(Qt::AlignCenter);
+    code->setAccessibleName(caption);
+    grid.addWidget(title, 0, column, Qt::AlignHCenter);
+    grid.addWidget(code, 1, column);
+    return code;
+}
+
+// All modules get the same whole number of pixels.
+void showCode(QLabel& view, const QUrl& url) {
+    const auto code = qrCode(url.toString(QUrl::FullyEncoded), QRCorrection::Medium);
+    if (!code) return;
+    const QImage modules = PixelBuffer::image(code);
+    const int scale = std::max(1, int(codeSide * view.devicePixelRatioF()) / modules.width());
+    QPixmap picture = QPixmap::fromImage(modules.scaled(modules.size() * scale).copy());
+    picture.setDevicePixelRatio(view.devicePixelRatioF());
+    view.setPixmap(picture);
+    view.setToolTip(url.toString());
+}
+
+} // namespace
+
+HYRemoteControlAccessViewController::HYRemoteControlAccessViewController(const Ref<HYDocument>& document)
+    : HYRemoteControlAccessViewController(document, refOf(&HYHTTPServer::shared())) {}
+
+HYRemoteControlAccessViewController::HYRemoteControlAccessViewController(const Ref<HYDocument>& document,
+                                                                         const Ref<HYHTTPServer>& server)
+    : document_(document), server_(server) {
+    addAction("openRemoteControlSurfaceInBrowser:",
+              [this](const ActionSender&) { openRemoteControlSurfaceInBrowser(); });
+}
+
+QWidget* HYRemoteControlAccessViewController::loadView() {
+    auto* codes = new QWidget;
+    auto* grid = new QGridLayout(codes);
+    grid->setContentsMargins({});
+    grid->setHorizontalSpacing(2 * Form::margin);
+    qrCodeMobileAppImageView = addCodeView(*grid, 0, "Get the Remote App");
+    qrCodeRemoteControlImageView = addCodeView(*grid, 1, "Control This Show");
+
+    Form form(this);
+    FormRow& row = form.bindTo(server_).wide(codes);
+    for (const char* key : {"isRunning", "baseIP"})
+        row.follow(key, [weak = weakOf(this)](const QVariant&) {
+            if (const auto self = weak.lock()) self->showRemoteControlCode();
+        });
+    form.gap();
+    form.button("Open in Browser", "openRemoteControlSurfaceInBrowser:");
+    form.help(helpButton("HYHTRemoteControls"));
+    return form.view();
+}
+
+void HYRemoteControlAccessViewController::viewWillAppear() {
+    showCode(*qrCodeMobileAppImageView, NMOnlineDefaults::sharedOnlineDefaults().URLForKey("HYVelaCastRemoteAppURL"));
+    showRemoteControlCode();
+}
+
+void HYRemoteControlAccessViewController::showRemoteControlCode() {
+    const auto document = document_.lock();
+    if (!document) return;
+    qrCodeRemoteControlImageView->setText("Remote control is off.");
+    qrCodeRemoteControlImageView->setToolTip({});
+    showCode(*qrCodeRemoteControlImageView, server_->baseURLForDocument(*document, true));
+}
+
+// It closes first, since a question may come.
+void HYRemoteControlAccessViewController::openRemoteControlSurfaceInBrowser() {
+    const auto document = document_.lock();
+    if (!document) return;
+    view()->window()->close();
+    openRemoteControlForSender(document);
+}
+
+} // namespace vela

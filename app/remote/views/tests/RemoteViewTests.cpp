@@ -1,0 +1,69 @@
+#include "qrcode/QRCode.h"
+#include "remote/tests/RemoteTest.h"
+#include "remote/views/HYPrefsRemoteControl.h"
+#include "remote/views/HYPrefsRemoteControlPasswordPopover.h"
+#include "remote/views/HYRemoteControlAccessViewController.h"
+#include "ui/Popover.h"
+
+#include <QCheckBox>
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QLabel>
+#include <QLineEdit>
+#include <QTest>
+
+using namespace vela;
+using namespace vela::testing;
+
+using RemoteViews = RemoteTest;
+
+TEST_F(RemoteViews, ThePasswordIsTypedWhileTheServerIsOff) {
+    const auto pane = make<HYPrefsRemoteControl>(server);
+    pane->view()->show();
+    EXPECT_EQ(pane->checkbox->checkState(), Qt::Checked);
+    EXPECT_FALSE(pane->passwordField->isEnabled());
+    EXPECT_EQ(pane->serverDetails->text(),
+              "Server running on:\n" + server->baseURL().toString() + '\n' + server->baseIP());
+
+    pane->checkbox->click();
+    EXPECT_EQ(pane->checkbox->checkState(), Qt::Unchecked);
+    EXPECT_EQ(pane->serverDetails->text(), "Server stopped");
+    QTest::keyClicks(pane->passwordField, "secret");
+    pane->checkbox->click();
+    EXPECT_EQ(pane->checkbox->checkState(), Qt::Checked);
+    EXPECT_EQ(get(D).status, 401);
+    EXPECT_EQ(get(D + "?pw=secret").status, 200);
+
+    pane->checkbox->click();
+    pane->passwordField->selectAll();
+    QTest::keyClick(pane->passwordField, Qt::Key_Backspace);
+    EXPECT_FALSE(HYHTTPSecurityProvider::shared().hasPassword());
+}
+
+TEST_F(RemoteViews, OnlyADigestIsCopied) {
+    const auto pane = make<HYPrefsRemoteControl>(server);
+    pane->view()->show();
+    pane->perform("showPasswordPopover:", {pane->passwordField});
+    const auto content = pane->passwordPopover->content();
+    QGuiApplication::clipboard()->setText("before");
+    content->perform("copyToClipboard:", {});
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "before");
+    EXPECT_TRUE(pane->passwordPopover->isShown());
+
+    HYHTTPSecurityProvider::shared().password = "abc";
+    content->perform("copyToClipboard:", {});
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
+    EXPECT_FALSE(pane->passwordPopover->isShown());
+}
+
+TEST_F(RemoteViews, TheCodeLeadsToTheShowByAddressWhileTheServerRuns) {
+    const auto access = make<HYRemoteControlAccessViewController>(show, server);
+    access->view()->show();
+    const QString address = QStringLiteral("http://%1:%2/#/documents/%3")
+                                .arg(server->baseIP(), QString::number(server->baseURL().port()), show->identifier());
+    const QImage wanted = PixelBuffer::image(qrCode(address, QRCorrection::Medium));
+    const QImage shown = access->qrCodeRemoteControlImageView->pixmap().toImage();
+    EXPECT_EQ(shown.scaled(wanted.size()).convertToFormat(wanted.format()), wanted);
+    server->setEnabled(false);
+    EXPECT_TRUE(access->qrCodeRemoteControlImageView->pixmap().isNull());
+}
