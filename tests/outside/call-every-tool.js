@@ -77,6 +77,10 @@ async function sources(documentID, D) {
     const source = {documentID, sourceID: listed.id};
     await call('perform_source_media_control', {...source, command: 'seektotime:12.5'});
     await call('perform_layer_input_media_control', {documentID, layerID: layer.id, sourceInputKey, command: 'skiptostart'});
+    const receiver = (await call('list_source_types')).sourceTypes.find(type => /srt/i.test(type.id));
+    await rest(D + '/sources', {'source-type': receiver.id});
+    const {id, availableActions} = (await call('list_sources', {documentID})).sources.find(each => each.type === 'HYSRTSource');
+    await call('perform_source_action', {documentID, sourceID: id, actionName: availableActions[1]});
     await refused('perform_source_action', {...source, actionName: 'x'}, "Action 'x' is not available. Available: ");
     await refused('trigger_source_signal', {...source, signalKey: 'x'}, 'This source type does not expose signals.');
     await refused('trigger_filter_signal', {...source, filterID: 'x', signalKey: 'x'}, 'Filter not found: x');

@@ -8,6 +8,7 @@
 #include "qrcode/QRCode.h"
 #include "remote/HYHTTPServer.h"
 #include "remote/RemoteControlAlerts.h"
+#include "ui/Button.h"
 #include "ui/Views.h"
 
 #include <QGridLayout>
@@ -61,6 +62,7 @@ QWidget* HYRemoteControlAccessViewController::loadView() {
     grid->setHorizontalSpacing(2 * Form::margin);
     qrCodeMobileAppImageView = addCodeView(*grid, 0, "Get the Remote App");
     qrCodeRemoteControlImageView = addCodeView(*grid, 1, "Control This Show");
+    grid->addWidget(new Button("Open in Browser", "openRemoteControlSurfaceInBrowser:"), 2, 1, Qt::AlignHCenter);
 
     Form form(this);
     FormRow& row = form.bindTo(server_).wide(codes);
@@ -68,8 +70,6 @@ QWidget* HYRemoteControlAccessViewController::loadView() {
         row.follow(key, [weak = weakOf(this)](const QVariant&) {
             if (const auto self = weak.lock()) self->showRemoteControlCode();
         });
-    form.gap();
-    form.button("Open in Browser", "openRemoteControlSurfaceInBrowser:");
     form.help(helpButton("HYHTRemoteControls"));
     return form.view();
 }
