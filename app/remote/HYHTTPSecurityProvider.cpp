@@ -99,7 +99,7 @@ void HYHTTPSecurityProvider::catchUp() {
 }
 
 void HYHTTPSecurityProvider::readStoredPassword() {
-    const Result<QByteArray> stored = secrets_.get(Service, Account);
+    const Result<QByteArray> stored = getStoredPassword();
     if (!stored && !stored.error().is(SecretErrorDomain, SecretNotFound))
         return didFail("error searching for stored password: ", stored.error());
     password = !stored ? QString() : stored->isEmpty() ? QString("") : QString::fromUtf8(*stored);
@@ -110,17 +110,29 @@ void HYHTTPSecurityProvider::storePassword() {
     const QString text = *unstored_;
     UserDefaults& defaults = UserDefaults::standard();
     const QString legacy = defaults.stringValue(LegacyKey);
-    const Result<void> done =
-        text.isEmpty() ? secrets_.remove(Service, Account) : secrets_.set(Service, Account, text.toUtf8());
-    const bool isMigrating = !legacy.isEmpty() && legacy == text;
-    if (!done)
-        didFail(text.isEmpty() ? "error deleting stored password: " : "error storing new password: ", done.error());
-    if (isMigrating && secrets_.get(Service, Account).valueOr({}) != text.toUtf8())
+    const bool isDone = text.isEmpty() ? deleteStoredPassword() : storeNewPassword(text);
+    if (!legacy.isEmpty() && legacy == text && getStoredPassword().valueOr({}) != text.toUtf8())
         return print("failed migrating password from user defaults to keychain");
-    if (!done && !done.error().is(SecretErrorDomain, SecretNotFound)) return;
+    if (!isDone) return;
     if (!legacy.isEmpty()) defaults.remove(LegacyKey); // else it would come back with the next launch
     unstored_.reset();
     storageFailure = QString();
+}
+
+Result<QByteArray> HYHTTPSecurityProvider::getStoredPassword() const {
+    return secrets_.get(Service, Account);
+}
+
+bool HYHTTPSecurityProvider::storeNewPassword(const QString& text) {
+    const Result<void> done = secrets_.set(Service, Account, text.toUtf8());
+    if (!done) didFail("error storing new password: ", done.error());
+    return bool(done);
+}
+
+bool HYHTTPSecurityProvider::deleteStoredPassword() {
+    const Result<void> done = secrets_.remove(Service, Account);
+    if (!done) didFail("error deleting stored password: ", done.error());
+    return done || done.error().is(SecretErrorDomain, SecretNotFound);
 }
 
 void HYHTTPSecurityProvider::didFail(const char* what, const Error& error) {

@@ -48,6 +48,9 @@ private:
     // On the queue.
     void readStoredPassword();
     void storePassword();
+    Result<QByteArray> getStoredPassword() const;
+    bool storeNewPassword(const QString& text);
+    bool deleteStoredPassword();
     void catchUp();
     void didFail(const char* what, const Error& error);
 
