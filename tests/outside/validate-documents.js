@@ -8,8 +8,7 @@ async function ask(path, method = 'GET', body) {
     const answer = await fetch('http://127.0.0.1:8989' + path, {method, body: body && JSON.stringify(body)});
     const document = await answer.json();
     if (!answer.ok) throw new Error(`${path}: ${JSON.stringify(document)}`);
-    // Its schema wants whole addresses as links, where JSON:API and we also have paths.
-    validator.validate(JSON.parse(JSON.stringify(document), (key, value) => key === 'self' ? 'http://host' + value : value));
+    validator.validate(document);
     [document.data].flat().forEach(resource => seen.add(resource.type));
     return document.data;
 }
