@@ -83,6 +83,16 @@ TEST_F(Access, WithoutAPasswordOtherPagesLearnNothing) {
     EXPECT_FALSE(Listener({{"Origin", "http://other.example"}}).isOpen);
 }
 
+TEST_F(Access, ArgumentsThatCanWriteFilesNeedAPassword) {
+    const QString type = R"({"source-type": "com.nemba.velaCast.sources.ffmpegSource")",
+                  arguments = R"("arguments": "-i a b"})";
+    EXPECT_EQ(ask("POST", D + "/sources", type + ',' + arguments).status, 403);
+    const QString source = ask("POST", D + "/sources", type + '}').self();
+    EXPECT_EQ(ask("PATCH", source, '{' + arguments).status, 403);
+    HYHTTPSecurityProvider::shared().password = "abc";
+    EXPECT_EQ(ask("PATCH", source + "?pw=abc", '{' + arguments).attribute("arguments"), "\"-i a b\"");
+}
+
 TEST_F(Access, AutomationHasThePasswordForOurServerAloneAndNotByOpeningAShow) {
     ASSERT_TRUE(PlugInHost::shared().load(Bundle::main().plugInsPath() + "/WebRequest.plugin"));
     const LocalServer other([](const auto&, auto& client) { client.answer(204); });
@@ -123,21 +133,29 @@ TEST_F(Access, AutomationHasThePasswordForOurServerAloneAndNotByOpeningAShow) {
 
 // A place for secrets that can be locked.
 struct Vault : Secrets {
+    // It stays, as the queue of a provider may outlive a test.
+    static Vault& locked() {
+        static auto& all = *new std::deque<Vault>;
+        return all.emplace_back();
+    }
+
     std::atomic<bool> isLocked = true;
     std::optional<QByteArray> kept;
-    const Error locked{SecretErrorDomain, SecretsLocked}, missing{SecretErrorDomain, SecretNotFound};
+    const Error refusal{SecretErrorDomain, SecretsLocked}, missing{SecretErrorDomain, SecretNotFound};
 
     Result<void> set(const QString&, const QString&, const QByteArray& secret) override {
-        return isLocked ? locked : (kept = secret, Error());
+        return isLocked ? refusal : (kept = secret, Error());
     }
     Result<QByteArray> get(const QString&, const QString&) const override {
-        return isLocked ? locked : kept ? Result<QByteArray>(*kept) : missing;
+        return isLocked ? refusal : kept ? Result<QByteArray>(*kept) : missing;
     }
-    Result<void> remove(const QString&, const QString&) override { return isLocked ? locked : (kept.reset(), Error()); }
+    Result<void> remove(const QString&, const QString&) override {
+        return isLocked ? refusal : (kept.reset(), Error());
+    }
 };
 
 TEST(Password, KeepsTheDoorShutWhileItCannotBeRead) {
-    static Vault vault;
+    Vault& vault = Vault::locked();
     vault.kept = "abc";
     const auto security = make<HYHTTPSecurityProvider>(vault);
     ASSERT_TRUE(RemoteTest::eventually([&] { return !security->storageFailure().isEmpty(); }));
@@ -151,7 +169,7 @@ TEST(Password, KeepsTheDoorShutWhileItCannotBeRead) {
 }
 
 TEST(Password, LeavesTheDefaultsOnlyWhenItIsStored) {
-    static Vault vault;
+    Vault& vault = Vault::locked();
     UserDefaults::standard().setValue("HYHTTPServerPassword", "abc");
     const auto security = make<HYHTTPSecurityProvider>(vault);
     security->synchronize();
