@@ -1,0 +1,79 @@
+// What a moving full HD screen on air at 60 pictures a second adds to the processor time of a blank show, against
+// ffmpeg grabbing it into nothing. The X server's share is the same for both, and is counted for neither.
+#include "../tests/broadcast/Broadcast.h"
+#include "capture/desktop/HYScreenCaptureVideoSource.h"
+#include "rendering/NMVideoFrame.h"
+
+#include <QRegularExpression>
+#include <ctime>
+
+namespace vela::testing {
+namespace {
+
+constexpr int seconds = 3, rounds = 3;
+
+struct Counter : HYSourceDelegate {
+    void videoSourceDidReceiveFrame(HYSource&, const VideoFrameRef&) override { ++pictures; }
+    std::atomic<int> pictures = 0;
+};
+
+double processorSecondsOf(double span) {
+    const auto before = std::clock();
+    QEventLoop loop;
+    Queue::main().after(Seconds(span), [&] { loop.quit(); });
+    loop.exec();
+    return double(std::clock() - before) / CLOCKS_PER_SEC;
+}
+
+// Without its start.
+double processorSecondsOfFFmpeg() {
+    const QString told = outputOf(QStringLiteral("ffmpeg -benchmark -f x11grab -framerate 60 -i %1 -t %2 -f null -")
+                                      .arg(qEnvironmentVariable("DISPLAY"))
+                                      .arg(seconds));
+    const auto times = QRegularExpression("utime=([\\d.]+)s stime=([\\d.]+)s").match(told);
+    return times.captured(1).toDouble() + times.captured(2).toDouble();
+}
+
+TEST_F(Broadcast, AScreenCostsAtMostTwiceWhatFFmpegTakes) {
+    QProcess display, motion;
+    display.startCommand("Xvfb -displayfd 1 -screen 0 1920x1080x24 -noreset");
+    ASSERT_TRUE(display.waitForReadyRead());
+    qputenv("DISPLAY", ':' + display.readLine().trimmed());
+    qputenv("XDG_SESSION_TYPE", "x11");
+    // Any change makes a whole picture, so a small film will do.
+    qputenv("SDL_FRAMEBUFFER_ACCELERATION", "0");
+    qputenv("SDL_RENDER_DRIVER", "software");
+    motion.startCommand("ffplay -v fatal -an -f lavfi testsrc2=s=320x180:r=200");
+    newShow({1920, 1080}, {1, 60});
+    const auto counter = std::make_shared<Counter>();
+    const auto source = make<HYScreenCaptureVideoSource>(show);
+    source->setupAsNewSource();
+    source->addDelegate(counter);
+    show->sourceRepository->insertSource(source);
+
+    QList<double> ratios;
+    for (int round = 0; round < rounds; ++round) {
+        processorSecondsOf(1);
+        EXPECT_FALSE(source->active());
+        const double theirs = processorSecondsOfFFmpeg(), blank = processorSecondsOf(seconds);
+        putOnAir(*show, "singlevideo", source);
+        processorSecondsOf(2);
+        counter->pictures = 0;
+        const double ours = processorSecondsOf(seconds);
+        printf("ffmpeg %.3f s, blank show %.3f s, screen on air %.3f s with %d pictures a second\n", theirs, blank,
+               ours, counter->pictures / seconds);
+        EXPECT_GE(counter->pictures / seconds, 55);
+        ratios.append((ours - blank) / theirs);
+        show->layers->removeLayers({0});
+    }
+    std::ranges::sort(ratios);
+    printf("%.2f times ffmpeg\n", ratios[rounds / 2]);
+    EXPECT_LE(ratios[rounds / 2], 2);
+    for (QProcess* each : {&motion, &display}) {
+        each->terminate();
+        each->waitForFinished();
+    }
+}
+
+} // namespace
+} // namespace vela::testing

@@ -1,0 +1,60 @@
+#include "capture/PlayedSound.h"
+#include "testing/SoundServer.h"
+#include "testing/Testing.h"
+
+#include <QProcess>
+#include <gtest/gtest.h>
+
+namespace vela {
+namespace {
+
+using testing::SoundServer;
+using testing::spinUntil;
+
+// Plays one value without end, from a child of its process.
+struct Player : QProcess {
+    explicit Player(const QString& byte) {
+        start("timeout", {"300", "sh", "-c",
+                          "tr '\\0' '" + byte + "' </dev/zero | pacat --format=u8 --rate=48000 --latency-msec=50"});
+        waitForStarted();
+    }
+    ~Player() override {
+        terminate();
+        waitForFinished();
+    }
+};
+
+struct Ear {
+    explicit Ear(std::function<int()> process = {}) {
+        const auto sound = [this](const SampleBufferRef& buffer) { level = buffer->toPlanarFloat()->channel(1)[0]; };
+        stream = capturePlayedSound({std::move(process), sound},
+                                    {.queue = Queue::main(), .failed = [this](const Error&) { ++failures; }});
+    }
+    bool hears(float wanted) {
+        return spinUntil([&] { return std::abs(level - wanted) < 0.01; }, 60000);
+    }
+    std::atomic<float> level = 0;
+    int failures = 0;
+    Token stream;
+};
+
+TEST(PlayedSound, HearsAllOrOneProgramAndOutlastsTheServer) {
+    for (const auto kind : {SoundServer::PulseAudio, SoundServer::PipeWire}) {
+        SoundServer server(kind);
+        Ear all;
+        {
+            const Player quarter("\\240"), half("\\300");
+            Ear one([process = int(quarter.processId())] { return process; });
+            EXPECT_TRUE(all.hears(0.75)) << kind;
+            EXPECT_TRUE(one.hears(0.25)) << kind;
+        }
+        server.stop();
+        EXPECT_TRUE(spinUntil([&] { return all.failures == 1; }));
+        server.start();
+        const Player eighth("\\220");
+        EXPECT_TRUE(all.hears(0.125)) << kind;
+    }
+}
+
+} // namespace
+} // namespace vela
