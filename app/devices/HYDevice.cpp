@@ -112,7 +112,7 @@ void HYDevice::removeVideoDelegate(const HYDeviceVideoDelegate* delegate) {
     video_.queue.sync([this] {
         if (!videoDelegates_.isEmpty()) return;
         video_.run(nullptr);
-        if (hasFailed()) hasFailed = false;
+        if (hasFailed() && connected()) hasFailed = false;
     });
 }
 
@@ -216,7 +216,7 @@ void HYDevice::configure(NMMCaptureDevice& device, const std::optional<QVariantM
 
 void HYDevice::configureWithUserDefaults() {
     const auto device = captureDevice();
-    if (mayLoadDefaults()) configure(*device, storedSettingsFor(*device), {});
+    if (device->connected() && mayLoadDefaults()) configure(*device, storedSettingsFor(*device), {});
 }
 
 void HYDevice::configureWithProperties(const QVariantMap& properties) {

@@ -47,7 +47,7 @@ public:
         this, "delayActive", {"captureDevice.delayActive"}, [this] { return captureDevice_->delayActive(); }};
     Computed<double> delayTime{
         this, "delayTime", {"captureDevice.delayTime"}, [this] { return captureDevice_->delayTime(); }};
-    // Only read: it is wanted, but gives no pictures.
+    // Only read: it is wanted but gives no pictures, or it vanished while it was in use.
     Property<bool> hasFailed{this, "hasFailed"};
     bool isVideoDevice() const { return captureDevice_->isVideoDevice(); }
     bool isAudioDevice() const { return captureDevice_->isAudioDevice(); }
@@ -72,7 +72,7 @@ public:
     // The record by which shows find it again. Its values win over the user's defaults.
     QVariantMap dictionaryRepresentation() const;
     void configureWithProperties(const QVariantMap& properties);
-    void configureWithUserDefaults();
+    void configureWithUserDefaults(); // one that is offline keeps what its show has brought
 
     void captureDeviceDidOutputSampleBuffer(NMMCaptureDevice& device, const SampleBufferRef& buffer) override;
     void captureDeviceDidDropSampleBuffer(NMMCaptureDevice& device, const SampleBufferRef& buffer) override;

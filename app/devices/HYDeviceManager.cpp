@@ -139,7 +139,7 @@ Ref<HYDevice> HYDeviceManager::deviceWithProperties(const QVariantMap& propertie
 Ref<HYDevice> HYDeviceManager::linkedDeviceWithMediaType(MediaType type, const Ref<HYDevice>& device) const {
     if (!device) return nullptr;
     const auto wrapped = device->captureDevice();
-    if (wrapped->hasMediaType(type)) return device;
+    if (wrapped->hasMediaType(type) || wrapped->hasMediaType(MediaType::Muxed)) return device;
     for (const QString& identifier : wrapped->linkedDeviceIdentifiersWithMediaType(type))
         if (auto linked = deviceWithIdentifier(identifier)) return linked;
     return nullptr;

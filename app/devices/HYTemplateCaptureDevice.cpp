@@ -27,9 +27,4 @@ bool HYTemplateCaptureDevice::hasMediaType(MediaType type) const {
     return (type == MediaType::Video && hasVideo_) || (type == MediaType::Audio && hasAudio_);
 }
 
-// A user without settings for the device must not wipe those that a show has brought.
-void HYTemplateCaptureDevice::loadSettings(const QVariantMap& settings) {
-    if (!settings.isEmpty()) settings_ = settings;
-}
-
 } // namespace vela

@@ -14,7 +14,7 @@ public:
     bool hasMediaType(MediaType type) const override;
     void startMediaType(MediaType, const Queue&) override {}
     void stopMediaType(MediaType) override {}
-    void loadSettings(const QVariantMap& settings) override;
+    void loadSettings(const QVariantMap& settings) override { settings_ = settings; }
     QVariantMap saveSettings() const override { return settings_; }
 
 private:

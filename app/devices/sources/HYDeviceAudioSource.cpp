@@ -98,6 +98,10 @@ void HYDeviceAudioSource::followAudioDevice() {
     const auto wanted = device && device->connected() && device->isAudioDevice() ? device : nullptr;
     if (wanted != connectedDevice_ || channelMap() != connectedChannels_) {
         if (connectedDevice_) {
+            if (wanted == connectedDevice_)
+                velaLog(LogSources, 3,
+                        QStringLiteral(
+                            "Channel map changed. Requesting new subgraph from mixer. Reconnecting to mixer..."));
             velaLog(LogSources, 3, QStringLiteral("Disconnecting %1 from mixer").arg(description()));
             takeDynamicsFromMixer();
             disconnectFromMixer();

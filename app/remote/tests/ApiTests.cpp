@@ -1,4 +1,5 @@
 #include "RemoteTest.h"
+#include "devices/HYDeviceManager.h"
 #include "layers/HYVideoLayerSetting.h"
 #include "rendering/templates/HYFilterTemplateRepository.h"
 #include "sources/base/SourceFilters.h"
@@ -261,6 +262,16 @@ TEST_F(Api, StopsWhileHandlersWaitForTheMainThread) {
     server->setEnabled(false);
     EXPECT_TRUE(server->baseURL().isEmpty());
     EXPECT_TRUE(eventually([&] { return ended == 20; }));
+}
+
+TEST_F(Api, ListsDevices) {
+    HYDeviceManager::sharedDeviceManager().deviceWithProperties({{"uniqueID", "usb-1"}, {"name", "Webcam"}});
+    const Reply device = get("/api/v1/devices/usb-1");
+    EXPECT_EQ(jsonText(device["data/attributes"]),
+              R"({"audio":true,"connected":false,"device-type":"com.nemba.devicetype.avfoundation","name":"Webcam",)"
+              R"("video":true})");
+    EXPECT_THAT(get("/api/v1/devices").body.toStdString(), HasSubstr("usb-1"));
+    EXPECT_EQ(get("/api/v1/devices/usb-2").status, 404);
 }
 
 } // namespace

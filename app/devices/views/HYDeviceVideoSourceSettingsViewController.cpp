@@ -1,0 +1,67 @@
+#include "views/HYDeviceVideoSourceSettingsViewController.h"
+
+#include "controls/kit/Form.h"
+#include "devices/HYDeviceManager.h"
+#include "devices/sources/HYDeviceVideoSource.h"
+#include "devices/sources/HYFakeDeviceSource.h"
+#include "ui/Button.h"
+#include "ui/KeyCodes.h"
+#include "ui/Views.h"
+#include "views/HYPTZSettingsViewController.h"
+
+namespace vela {
+
+static const bool added = addView<HYDeviceVideoSource, HYDeviceVideoSourceSettingsViewController>() &&
+                          addView<HYFakeDeviceSource, HYDeviceVideoSourceSettingsViewController>();
+
+HYDeviceVideoSourceSettingsViewController::HYDeviceVideoSourceSettingsViewController() {
+    addAction("changeVideoDevice:", [this](const ActionSender& choice) {
+        if (openNDISettings(choice)) return updateView();
+        changeVideoDevice(fromVariant<Ref<HYDevice>>(choice.representedObject).value_or(nullptr));
+    });
+    addAction("showVideoDeviceSettings:", [this](const ActionSender&) {
+        showSettingsOfDevice(deviceForKey("videoDevice"), MediaType::Video, video_.settings);
+    });
+    addAction("showPTZSettings:", [this](const ActionSender&) {
+        const auto positions = make<HYPTZSettingsViewController>();
+        positions->representedObject = representedObject;
+        togglePopup(positions, ptzButton_);
+    });
+}
+
+void HYDeviceVideoSourceSettingsViewController::addVideoRows(Form& form) {
+    video_ = addDeviceRow(form, "Video:", "changeVideoDevice:", "showVideoDeviceSettings:");
+    ptzButton_ = form.button("PTZ Positions…", "showPTZSettings:").shownIf("hasPTZSupport").control();
+}
+
+void HYDeviceVideoSourceSettingsViewController::viewDidLoad() {
+    HYDeviceAudioSourceSettingsViewController::viewDidLoad();
+    updateViewOnChange({"videoDevice"});
+}
+
+void HYDeviceVideoSourceSettingsViewController::updateView() {
+    if (!source()) return;
+    if (video_.menu)
+        fillMenu(video_, HYDeviceManager::sharedDeviceManager().videoDevices(), deviceForKey("videoDevice"),
+                 "No Video Device");
+    HYDeviceAudioSourceSettingsViewController::updateView();
+}
+
+// Setting a camera takes its time.
+void HYDeviceVideoSourceSettingsViewController::changeVideoDevice(const Ref<HYDevice>& device) {
+    const bool takesSound = KeyCodes::currentModifierFlags() & KeyCodes::Option;
+    configurationQueue_.async([weak = weakOf(this), device, takesSound] {
+        if (device) device->configureWithUserDefaults();
+        const auto& registry = HYDeviceManager::sharedDeviceManager();
+        const auto sound = takesSound ? registry.linkedDeviceWithMediaType(MediaType::Audio, device) : nullptr;
+        Queue::main().async([weak, device, sound] {
+            const auto self = weak.lock();
+            if (!self || !self->source() || self->source()->isCleanedUp()) return;
+            self->source()->setValueForKey("videoDevice", toVariant(device));
+            if (sound) self->source()->setValueForKey("audioDevice", toVariant(sound));
+            self->closeCurrentPopover();
+        });
+    });
+}
+
+} // namespace vela

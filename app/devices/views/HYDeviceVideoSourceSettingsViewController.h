@@ -1,0 +1,26 @@
+#pragma once
+
+#include "threads/Queue.h"
+#include "views/HYDeviceAudioSourceSettingsViewController.h"
+
+namespace vela {
+
+// Adds the video device, its own settings and the positions of a camera that can be steered.
+class HYDeviceVideoSourceSettingsViewController : public HYDeviceAudioSourceSettingsViewController {
+public:
+    HYDeviceVideoSourceSettingsViewController();
+    void updateView() override;
+
+protected:
+    void addVideoRows(Form& form) override;
+    void viewDidLoad() override;
+
+private:
+    void changeVideoDevice(const Ref<HYDevice>& device);
+
+    DeviceRow video_;
+    QWidget* ptzButton_ = nullptr;
+    const Queue configurationQueue_{QStringLiteral("HYDeviceVideoSourceSettings")}; // choices stay in their order
+};
+
+} // namespace vela
