@@ -1,9 +1,9 @@
 #include "streaming/services/HYStreamingService.h"
 
+#include "accounts/NMAccountManager.h"
 #include "data/Values.h"
 #include "foundation/BundleInformation.h"
 #include "shell/preferences/SS_PreferencePaneProtocol.h"
-#include "streaming/services/HYStreamingServicesManager.h"
 #include "ui/Alert.h"
 #include "undo/HYUndoManager.h"
 
@@ -31,7 +31,7 @@ QString HYStreamingService::newUUIDString() {
     return QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
 }
 
-HYStreamingService::HYStreamingService(std::optional<StreamingAccount> account) : account(std::move(account)) {
+HYStreamingService::HYStreamingService(Ref<NMAccount> account) : account(std::move(account)) {
     uuidString.storeSilently(newUUIDString());
 }
 
@@ -54,18 +54,21 @@ void HYStreamingService::setDelegate(const HYStreamContextProvider::Delegate& de
     streamAdvancedSettings->setDelegate(delegate);
 }
 
+bool HYStreamingService::enabled() const {
+    return account && NMAccountManager::shared().activeAccountsFor(account->serviceType());
+}
+
 QString HYStreamingService::streamingServiceAccountName() const {
-    if (!account || account->username.isEmpty()) return name();
-    const auto namesakes = std::ranges::count_if(HYStreamingServicesManager::shared().accounts(), [&](auto& other) {
-        return other.username == account->username && other.serviceName == account->serviceName;
-    });
-    const QString label = name() + " - " + account->username;
-    return namesakes > 1 && !account->identifier.isEmpty() ? label + " ( " + account->identifier.left(8) + " )" : label;
+    const QString userName = account ? account->userName() : QString();
+    if (userName.isEmpty()) return name();
+    const QString label = name() + " - " + userName, id = account->identifier;
+    const bool hasNamesake = NMAccountManager::shared().accountsForName(userName, account->serviceName()).size() > 1;
+    return hasNamesake && !id.isEmpty() ? label + " ( " + id.left(8) + " )" : label;
 }
 
 QString HYStreamingService::uniqueStreamingIdentifierWithAccount() const {
-    if (!account || account->username.isEmpty()) return {};
-    return "com.nemba.velaCast.streaming." + account->serviceName.toLower() + '.' + account->username;
+    if (!account || account->userName().isEmpty()) return {};
+    return "com.nemba.velaCast.streaming." + account->serviceName().toLower() + '.' + account->userName();
 }
 
 QString HYStreamingService::defaultStreamTitle() const {

@@ -2,10 +2,11 @@
 
 #include "streaming/HYStreamRTMPSettings.h"
 #include "streaming/services/StreamSecrets.h"
-#include "streaming/services/StreamingAccount.h"
 #include "writers/encoders/HYAVEncoderSettings.h"
 
 namespace vela {
+
+class NMAccount;
 
 // The base of what a stream output can publish to: a server of the user's, or an account at a platform. Made and
 // restored by the thread that reads the show, from then on changed on the main thread, also after a web request.
@@ -14,16 +15,16 @@ namespace vela {
 class HYStreamingService : public Object, public HYPersistableProtocol {
 public:
     // Without an account it stands for a platform that the user has yet to sign in to.
-    explicit HYStreamingService(std::optional<StreamingAccount> account = std::nullopt);
+    explicit HYStreamingService(Ref<NMAccount> account = nullptr);
     virtual void cleanup();
 
     // ---- Who it is
 
-    const std::optional<StreamingAccount> account;
+    const Ref<NMAccount> account; // of the class that belongs to the provider of its kind
     virtual QString name() const = 0;
     virtual QString identifier() const = 0; // under which it is saved
     virtual QString sortKey() const = 0;
-    virtual bool enabled() const { return account && account->isActive; }
+    virtual bool enabled() const; // while somebody is signed in to its platform
     bool removeable() const { return false; }
     QString streamingServiceAccountName() const;
     Property<QString> uuidString{this, "uuidString"}; // also names its secrets

@@ -1,5 +1,6 @@
 #include "streaming/services/HYStreamingServicesManager.h"
 
+#include "accounts/NMAccountManager.h"
 #include "streaming/services/HYCustomStreamingService.h"
 
 namespace vela {
@@ -9,20 +10,10 @@ HYStreamingServicesManager& HYStreamingServicesManager::shared() {
     return *manager;
 }
 
-bool HYStreamingServicesManager::addKind(int provider, MakeService make) {
+bool HYStreamingServicesManager::addKind(NMWebServiceProvider provider, MakeService make) {
     if (kinds_.contains(provider)) return false;
     kinds_.insert(provider, std::move(make));
     return true;
-}
-
-void HYStreamingServicesManager::setAccounts(const QList<StreamingAccount>& accounts) {
-    std::lock_guard lock(mutex_);
-    accounts_ = accounts;
-}
-
-QList<StreamingAccount> HYStreamingServicesManager::accounts() const {
-    std::lock_guard lock(mutex_);
-    return accounts_;
 }
 
 auto HYStreamingServicesManager::fetchNewAvailableStreamingServices() const -> Services {
@@ -33,13 +24,13 @@ auto HYStreamingServicesManager::updateStreamingServicesFromGiven(const Services
     const auto custom = std::dynamic_pointer_cast<HYCustomStreamingService>(given.value(0));
     if (!custom) return given;
     Services services{custom};
-    for (const StreamingAccount& account : accounts()) {
+    for (const auto& account : NMAccountManager::shared().accounts()) {
         const auto known = std::ranges::find_if(given, [&](const auto& service) {
-            return service->account && service->account->uuidString == account.uuidString;
+            return service->account && service->account->uuid() == account->uuid();
         });
         if (known != given.end()) {
             services.append(*known);
-        } else if (const auto makeService = kinds_.value(account.provider)) {
+        } else if (const auto makeService = kinds_.value(account->serviceType())) {
             services.append(makeService(account));
             services.last()->setDelegate(custom->delegate());
         }
@@ -48,11 +39,9 @@ auto HYStreamingServicesManager::updateStreamingServicesFromGiven(const Services
 }
 
 auto HYStreamingServicesManager::unAvailableStreamingServiceTypes() const -> Services {
-    const auto all = accounts();
     Services placeholders;
-    for (auto kind = kinds_.begin(); kind != kinds_.end(); ++kind)
-        if (std::ranges::none_of(all, [&](const auto& each) { return each.provider == kind.key() && each.isActive; }))
-            placeholders.append(kind.value()(std::nullopt));
+    for (const auto& [provider, makeService] : kinds_.asKeyValueRange())
+        if (!NMAccountManager::shared().activeAccountsFor(provider)) placeholders.append(makeService(nullptr));
     return placeholders;
 }
 

@@ -1,9 +1,10 @@
 #include "streaming/services/PublicURLSubmission.h"
 
+#include "accounts/NMAccountManager.h"
 #include "net/HttpClient.h"
 #include "networking/NMHTTPFormPost.h"
 #include "networking/NMOnlineDefaults.h"
-#include "streaming/services/HYStreamingServicesManager.h"
+#include "streaming/services/HYStreamingService.h"
 #include "threads/Log.h"
 
 namespace vela {
@@ -11,14 +12,13 @@ namespace vela {
 void submitPublicStreamingURLNow(HYStreamingService& service) {
     const QString publicURL = service.streamRTMPSettings->broadcastServerUrlString;
     if (!service.submitPublicURL() || service.publicURLHasBeenSubmitted() || publicURL.isEmpty()) return;
-    const auto accounts = HYStreamingServicesManager::shared().accounts();
-    const auto account = std::ranges::find(accounts, StreamingAccount::makersProvider, &StreamingAccount::provider);
-    if (account == accounts.end()) return;
+    const auto account = NMAccountManager::shared().accountsFor(NMWebServiceProvider::nembaConnect).value(0);
+    if (!account) return;
 
     const QByteArray form = "feedbacktype=com.nemba.feedback.publicURLsubmission&" +
-                            NMHTTPFormPost::formDataForDictionary({{"answer2", account->identifier},
-                                                                   {"answer3", account->username},
-                                                                   {"answer4", account->email},
+                            NMHTTPFormPost::formDataForDictionary({{"answer2", account->identifier()},
+                                                                   {"answer3", account->userName()},
+                                                                   {"answer4", account->email()},
                                                                    {"answer5", publicURL},
                                                                    {"answer6", "N/A"}});
     service.publicURLHasBeenSubmitted = true;

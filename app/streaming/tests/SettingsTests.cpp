@@ -134,7 +134,8 @@ TEST_F(StreamSettings, ServicesFollowTheAccounts) {
     EXPECT_TRUE(services.unAvailableStreamingServiceTypes().isEmpty());
 
     rtmp()->username = "of the selected one";
-    services.setAccounts({{"other", 5}, *ann->account, SlowPlatform::accountOf("B", "ann")});
+    accounts = {accountOf(NMWebServiceProvider::twitter, "other", "1"), ann->account,
+                accountOf(SlowPlatform::provider, "ann", "B")};
     settings()->updateStreamingServices();
     ASSERT_EQ(settings()->streamingServices.size(), 3);
     EXPECT_EQ(settings()->streamingServices.at(1), ann);
@@ -143,7 +144,7 @@ TEST_F(StreamSettings, ServicesFollowTheAccounts) {
     EXPECT_FALSE(reopen().contains("forgotten"));
     EXPECT_EQ(rtmp()->username(), "of the selected one");
 
-    services.setAccounts({});
+    accounts.clear();
     settings()->updateStreamingServices();
     EXPECT_EQ(settings()->selectedStreamingService->name(), "Custom RTMP Server");
 }
@@ -154,7 +155,8 @@ TEST_F(StreamSettings, ThePublicAddressIsSubmittedOnceAndOnlyWithConsent) {
         {NMLocaleNameKey, NMOnlineDefaults::currentUserLocale()}, {NMFeedbackAssistantFormURL, maker.url("/form")}}});
     const auto service = settings()->selectedStreamingService();
     const auto submits = [&] { return submitPublicStreamingURLNow(*service), service->publicURLHasBeenSubmitted(); };
-    services.setAccounts({{"M", StreamingAccount::makersProvider, "Maker", "ann", "7", "a&b"}});
+    accounts = {accountOf(NMWebServiceProvider::nembaConnect, "ann", "7")};
+    accounts.at(0)->email = "a&b";
     rtmp()->broadcastServerUrlString = "watch";
     EXPECT_FALSE(submits());
     service->submitPublicURL = true;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "accounts/NMAccountManager.h"
 #include "document/HYDocument.h"
 #include "object/NotificationCenter.h"
 #include "outputs/HYOutputDestinationManager.h"
@@ -14,10 +15,17 @@
 
 namespace vela::testing {
 
+inline Ref<NMAccount> accountOf(NMWebServiceProvider provider, const QString& userName, const QString& identifier) {
+    const auto account = make<NMAccount>(provider, QUuid::createUuid());
+    account->userName = userName;
+    account->identifier = identifier;
+    return account;
+}
+
 // A platform that answers when the test says so.
 class SlowPlatform : public HYStreamingService {
 public:
-    static constexpr int provider = 99;
+    static constexpr auto provider = NMWebServiceProvider::singularLive;
     using HYStreamingService::HYStreamingService;
     QString name() const override { return "Slow"; }
     QString identifier() const override { return uniqueStreamingIdentifierWithAccount(); }
@@ -30,9 +38,6 @@ public:
     void endStreamWithPendingReconnect(bool isPending, std::function<void(const Error&)> done) override {
         calls.append(isPending ? "pause" : "end");
         Queue::global().async([done] { done({}); });
-    }
-    static StreamingAccount accountOf(const QString& uuid, const QString& username) {
-        return {uuid, provider, "Slow", username, uuid + "-1234567890"};
     }
 
     QStringList calls;
@@ -53,19 +58,20 @@ struct StreamTest : ::testing::Test {
     }
     ~StreamTest() override {
         show->cleanup();
-        services.setAccounts({});
+        accounts.clear();
         EXPECT_TRUE(HYOutputDispatcher::waitUntilAllWritersAreClosed(Seconds(30)));
     }
     Ref<HYStreamWriterOutputDestinationSettings> settings() const { return output->streamSettings(); }
     Ref<HYStreamRTMPSettings> rtmp() const { return settings()->selectedStreamingService->streamRTMPSettings; }
     Ref<SlowPlatform> selectPlatform() {
-        services.setAccounts({SlowPlatform::accountOf("A", "ann")});
+        accounts = {accountOf(SlowPlatform::provider, "ann", "A-1234567890")};
         settings()->updateStreamingServices();
         settings()->selectedStreamingService = settings()->streamingServices.at(1);
         return std::static_pointer_cast<SlowPlatform>(settings()->selectedStreamingService());
     }
 
     HYStreamingServicesManager& services = HYStreamingServicesManager::shared();
+    ListProperty<Ref<NMAccount>>& accounts = NMAccountManager::shared().accounts;
     const Ref<HYDocument> show = make<HYDocument>();
     const Ref<HYOutputDestinationManager> outputs = show->outputDestinationManager;
     Ref<Output> output;

@@ -1,5 +1,6 @@
 #include "views/HYStreamSettingsViewController.h"
 
+#include "accounts/AccountChanges.h"
 #include "shell/preferences/SS_PreferencePaneProtocol.h"
 #include "show/Show.h"
 #include "streaming/HYStreamWriterOutputDestinationSettings.h"
@@ -61,6 +62,7 @@ QWidget* HYStreamSettingsViewController::loadView() {
 
 void HYStreamSettingsViewController::viewDidLoad() {
     HYSettingsWithAdvancedSectionViewController::viewDidLoad();
+    accountChanges_ = observeAccountChanges(this, [this] { updateStreamingServices(); });
     updateStreamingServices();
 }
 

@@ -17,15 +17,13 @@ public:
     bool allowsVideoCodec(uint32_t codec) const override;
     bool allowsAudioCodec(uint32_t codec) const override;
 
-    // After a change of the accounts.
-    void updateStreamingServices();
-
 protected:
     QWidget* loadView() override;
     void viewDidLoad() override;
     QString advancedSettingsSummary() const override;
 
 private:
+    void updateStreamingServices();
     void updateServiceMenu();
     void showSelectedService();
     void changeService(const ActionSender& sender);
@@ -37,6 +35,7 @@ private:
     Ref<ViewController> currentServiceController_;
     PopUpButton* streamingServicesPopUpButton_ = nullptr;
     QWidget* serviceView_ = nullptr;
+    std::vector<Token> accountChanges_;
 };
 
 } // namespace vela
