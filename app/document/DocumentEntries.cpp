@@ -69,12 +69,11 @@ const bool entries = [] {
     addQuitReview([] { return controller().reviewUnsavedDocuments(); });
     addFileOpener(ShowPackage::Extension, openPath);
 
-    const auto newBlankDocument = [](const ActionSender&) { controller().newBlankDocument(); };
-    addApplicationAction("newBlankDocument:", newBlankDocument);
-    addMenuEntry({"File", 0, "New", "newDocument:", "Ctrl+N"}, newBlankDocument);
-    addMenuEntry({"File", 1, "Open…", "openDocument:", "Ctrl+O"}, openDocument);
+    addMenuEntry({"File", 1, "New Blank Show", "newBlankDocument:", "Ctrl+Shift+N"},
+                 [](const ActionSender&) { controller().newBlankDocument(); });
+    addMenuEntry({"File", 2, "Open…", "openDocument:", "Ctrl+O"}, openDocument);
     addMenuEntry(
-        {"File/Open Recent", 2, "Clear Menu", "clearRecentDocuments:"},
+        {"File/Open Recent", 3, "Clear Menu", "clearRecentDocuments:"},
         [](const ActionSender&) { controller().clearRecentDocuments(); }, listRecentDocuments);
     addApplicationAction("hyOpenRecentDocument:",
                          [](const ActionSender& sender) { openPath(sender.representedObject.toUrl().toLocalFile()); });

@@ -17,6 +17,7 @@
 #include "threads/Log.h"
 #include "threads/MainThread.h"
 #include "ui/Alert.h"
+#include "undo/DocumentUndo.h"
 
 #include <QCoreApplication>
 
@@ -80,9 +81,11 @@ void HYDocumentController::removeDocument(const Ref<HYDocument>& document) {
 // ---- Opening
 
 void HYDocumentController::load(const QString& title, Read read, std::function<void(const Ref<HYDocument>&)> adopt,
-                                Completion completion) {
-    ++loads_;
-    NMProgressController::sharedController().beginProgress(title, "Opening document…", 0);
+                                Completion completion, const QString& text) {
+    if (++loads_ == 1 && progressWindow && progressWindow->isVisible())
+        NMProgressController::sharedController().beginProgressSheet(title, text, 0, progressWindow);
+    else
+        NMProgressController::sharedController().beginProgress(title, text, 0);
     const auto finish = [this, adopt, completion](const Result<Ref<HYDocument>>& result) {
         if (result) runGuarded([&] { adopt(*result); }, "Showing a document");
         NMProgressController::sharedController().incrementProgressWithText("");
@@ -107,15 +110,24 @@ void HYDocumentController::run(const Ref<HYDocument>& document, bool display) {
 void HYDocumentController::newBlankDocument(Completion completion) {
     const QUrl url = QUrl::fromLocalFile(Bundle::main().resourcePath() + "/Templates/Blank." + ShowPackage::Extension);
     // The blank show names no format, so it has the default one of the user's country.
-    newDocumentWithTemplateURL(url, std::move(completion));
-}
-
-void HYDocumentController::newDocumentWithTemplateURL(const QUrl& url, Completion completion) {
     load(
         "Opening new document", [url] { return HYDocument::withContentsOfTemplateURL(url); },
         [this](const Ref<HYDocument>& document) { run(document, true); }, std::move(completion));
-    HYDiagnostics::shared().reportEventWithName("DocumentCreated",
-                                                {{"Template", ShowPackage(url.toLocalFile()).name()}});
+    HYDiagnostics::shared().reportEventWithName("DocumentCreated", {{"Template", "Blank"}});
+}
+
+void HYDocumentController::newDocumentWithTemplateURL(const QUrl& url, std::function<void(HYDocument&)> prepare,
+                                                      Completion completion) {
+    const auto read = [url, prepare] {
+        const auto document = HYDocument::withContentsOfTemplateURL(url);
+        if (!document || !prepare) return document;
+        const UndoDisabled noUndo((*document)->undo);
+        prepare(**document);
+        return document;
+    };
+    load(
+        "Creating document…", read, [this](const Ref<HYDocument>& document) { run(document, true); },
+        std::move(completion), "Creating new document from template " + ShowPackage(url.toLocalFile()).name());
 }
 
 void HYDocumentController::openDocumentWithContentsOfURL(const QUrl& url, bool display, Completion completion) {

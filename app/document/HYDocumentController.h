@@ -27,9 +27,13 @@ public:
     void addDocument(const Ref<HYDocument>& document);
     void removeDocument(const Ref<HYDocument>& document);
 
+    // While this window is visible, the progress of what is being read is a sheet on it.
+    QPointer<QWidget> progressWindow;
+
     // In the default format.
     void newBlankDocument(Completion completion = presentFailure);
-    void newDocumentWithTemplateURL(const QUrl& url, Completion completion = presentFailure);
+    // `prepare` may change the show before it runs: in the background, and without undo.
+    void newDocumentWithTemplateURL(const QUrl& url, std::function<void(HYDocument&)> prepare, Completion completion);
     // From any thread.
     void openDocumentWithContentsOfURL(const QUrl& url, bool display = true, Completion completion = presentFailure);
     // Reads the show's file into a new document, which takes its place. When that fails, the show runs on untouched.
@@ -52,7 +56,7 @@ private:
     using Read = std::function<Result<Ref<HYDocument>>()>;
     // Shows the progress while `read` runs in the background; `adopt` gets a document before anybody else does.
     void load(const QString& title, Read read, std::function<void(const Ref<HYDocument>&)> adopt,
-              Completion completion);
+              Completion completion, const QString& text = QStringLiteral("Opening document…"));
     void run(const Ref<HYDocument>& document, bool display);
     void open(const QUrl& url, bool display, Completion completion);
     void warnOfSameIdentifier(const HYDocument& document) const;

@@ -94,10 +94,8 @@ Result<void> ShowWriter::writeShow(int uniqueIdentifier) {
 Result<void> ShowWriter::writeTemplate(const QString& description) {
     const UndoDisabled noUndo(show_.undo);
     if (auto written = writeContent(true); !written) return written;
-    if (auto metadata = mapValue(document_.value("templateMetadata"))) {
-        metadata->insert("description", description);
-        document_.insert("templateMetadata", *metadata);
-    }
+    document_.insert("templateMetadata",
+                     updated(document_.value("templateMetadata"), QVariantMap{{"description", description}}));
     document_.insert("sources", withoutDevices(document_.value("sources").toList()));
     return writeDocument(true);
 }

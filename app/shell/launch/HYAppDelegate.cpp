@@ -97,7 +97,11 @@ HYAppDelegate::HYAppDelegate(HYApplication& application) : application_(applicat
     LaunchSteps::provide("DeliverURLs", [this] { application_.resumeOpening(); });
     LaunchSteps::provide("WindowObservation", [this] {
         windowsToken_ = NotificationCenter::shared().observe(WindowWillCloseNotification,
-                                                             [this](Notification&) { windowWillClose(); });
+                                                             [this](Notification& closing) {
+            // Whoever closes the window that offers a new document does not want one.
+            const auto* window = dynamic_cast<const Responder*>(closing.sender.get());
+            windowWillClose(!window || !window->answers("newDocument:"));
+        });
     });
     LaunchSteps::run(LaunchSteps::Initialize);
     LaunchSteps::run(LaunchSteps::Init);
@@ -130,11 +134,11 @@ void HYAppDelegate::openUntitledFile() {
 }
 
 // The menus stand in the windows, so nobody could do anything without one.
-void HYAppDelegate::windowWillClose() {
-    Queue::main().after(Seconds(0.25), [this] {
+void HYAppDelegate::windowWillClose(bool mayOfferDocument) {
+    Queue::main().after(Seconds(0.25), [this, mayOfferDocument] {
         if (isQuitting_ || !hasDisplay() || hasVisibleWindow()) return;
-        if (QApplication::activeModalWidget()) return windowWillClose(); // the user is still reading
-        const bool offersDocument =
+        if (QApplication::activeModalWidget()) return windowWillClose(mayOfferDocument); // the user is still reading
+        const bool offersDocument = mayOfferDocument &&
             UserDefaults::standard().boolValue("HYUserDefaultsNewDocumentWindowShowWhenNoDocumentsAreOpen") &&
             Actions::target("newDocument:");
         if (offersDocument)

@@ -38,7 +38,7 @@ private:
     void buildMainMenu();
     void openOrTell(const QString& fileOrUrl);
     void openUntitledFile();
-    void windowWillClose();
+    void windowWillClose(bool mayOfferDocument);
     void takeDown();
 
     HYApplication& application_;

@@ -4,7 +4,7 @@ namespace vela {
 
 Menu* HYContextMenuFactory::newFileAction(QStringList selectors, bool usesSingleSelector, QWidget* parent) {
     const std::pair<HYFileAction, QString> entries[] = {
-        {HYFileAction::revealInFinder, QStringLiteral("Reveal in Finder")},
+        {HYFileAction::revealInFinder, QStringLiteral("Reveal in Files")},
         {HYFileAction::moveToTrash, QStringLiteral("Move to Trash")},
         {HYFileAction::rename, QStringLiteral("Rename")},
     };

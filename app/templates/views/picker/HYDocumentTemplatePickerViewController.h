@@ -1,0 +1,60 @@
+#pragma once
+
+#include "shell/windows/HYiOSSchemePresentationAnimator.h"
+#include "templates/HYDocumentTemplateViewModel.h"
+#include "ui/OutlineView.h"
+
+namespace vela {
+
+class HYCreateNewDocumentFromTemplateViewController;
+enum class HYFileAction;
+
+// All templates in one list. While one is selected, the panel that makes a show of it stands below.
+class HYDocumentTemplatePickerViewController : public ViewController, private OutlineSource {
+public:
+    HYDocumentTemplatePickerViewController();
+    ~HYDocumentTemplatePickerViewController() override;
+
+    // While this is false, the blank show is selected when the list appears.
+    bool wasBlankPreselected = false;
+
+protected:
+    QWidget* loadView() override;
+    void viewWillAppear() override;
+    void viewDidAppear() override;
+    void viewDidDisappear() override { list_->selectRows({}); }
+
+private:
+    struct Row;
+    QList<Ref<Object>> childrenOf(const Ref<Object>& item) override;
+    QWidget* viewFor(const Ref<Object>& item, OutlineView& outline) override;
+    int heightOf(const Ref<Object>& item) override;
+    bool isSelectable(const Ref<Object>& item) override;
+    Menu* contextMenu(OutlineView& outline) override;
+
+    // Drops the selection, and the panel with it.
+    void reloadTemplates();
+    // The user does not notice: the selected row and the panel stay.
+    void addDownloadableTemplates();
+    void readRows();
+    Ref<Row> rowAt(int index) const;
+    void selectionDidChange();
+    void dismissPanel();
+
+    void downloadButtonPressed(const QString& identifier);
+    void cancelDownloadButtonPressed(const QString& identifier);
+    void handleFileAction(HYFileAction action, const Ref<Row>& row);
+    void userDraggedNewTemplate(const QUrl& url);
+    // Reloads, or tells the user what went wrong.
+    void fileActionDidEnd(const Error& error);
+
+    HYDocumentTemplateViewModel templateViewModel_;
+    HYiOSSchemePresentationAnimator newDocumentAnimator_;
+    Ref<HYCreateNewDocumentFromTemplateViewController> panel_; // while it is shown
+    OutlineView* list_ = nullptr;
+    QList<Ref<Object>> rows_;
+    std::unique_ptr<Menu> menu_;
+    Token templatesDidChangeObserver_;
+};
+
+} // namespace vela
