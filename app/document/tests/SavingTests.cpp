@@ -135,7 +135,7 @@ TEST_F(Saving, ATemplateLeavesOutWhatIsBuiltInAndMakesShowsOfTheirOwn) {
     EXPECT_EQ(stored(target.toLocalFile())["layerTemplates"], QVariantList());
     EXPECT_EQ(stored(target.toLocalFile())["templateMetadata"].toMap()["description"], "For news");
 
-    const auto made = await([&](auto done) { controller.newDocumentWithTemplateURL(target, done); });
+    const auto made = await([&](auto done) { controller.newDocumentWithTemplateURL(target, {}, done); });
     EXPECT_TRUE(made->fileURL().isEmpty());
     EXPECT_NE(made->uniqueIdentifier(), show->uniqueIdentifier());
     EXPECT_EQ(made->layers->layers().size(), 3);

@@ -92,7 +92,7 @@ void HYDocumentTemplateCollectionViewItem::beginRenaming(std::function<void(cons
         end();
         return true;
     };
-    field->show();
+    field->setVisible(true);
     field->setFocus();
     field->selectAll();
 }

@@ -34,7 +34,7 @@ private:
 
     // Drops the selection, and the panel with it.
     void reloadTemplates();
-    // The user does not notice: the selected row and the panel stay.
+    // When their index has come. The selected row and the panel stay.
     void addDownloadableTemplates();
     void readRows();
     Ref<Row> rowAt(int index) const;

@@ -17,7 +17,7 @@ public:
 
 namespace HYContextMenuFactory {
 
-// "Reveal in Finder", "Move to Trash" and "Rename", as many as there are actions; with `usesSingleSelector` one action
+// "Reveal in Files", "Move to Trash" and "Rename", as many as there are actions; with `usesSingleSelector` one action
 // serves them all. The tag of each item is its HYFileAction.
 Menu* newFileAction(QStringList selectors, bool usesSingleSelector, QWidget* parent = nullptr);
 
