@@ -57,6 +57,11 @@ bool hasVisibleWindow() {
                        [](QWidget* window) { return window->isVisible() && !qobject_cast<QDialog*>(window); });
 }
 
+bool hasVisibleMenuBar() {
+    return std::ranges::any_of(existingWindowsInCurrentProcess(),
+                               [](QWidget* window) { return window->isVisible() && window->findChild<QMenuBar*>(); });
+}
+
 // None for a web address. A package is a folder, which shells complete with a slash.
 std::optional<QString> pathOf(const QString& fileOrUrl) {
     const QUrl url(fileOrUrl);
@@ -133,10 +138,10 @@ void HYAppDelegate::openUntitledFile() {
         SS_PrefsController::shared().openPreferenceWindow();
 }
 
-// The menus stand in the windows, so nobody could do anything without one.
+// The menus stand in some of the windows, so nobody could do anything without one of those.
 void HYAppDelegate::windowWillClose(bool mayOfferDocument) {
     Queue::main().after(Seconds(0.25), [this, mayOfferDocument] {
-        if (isQuitting_ || !hasDisplay() || hasVisibleWindow()) return;
+        if (isQuitting_ || !hasDisplay() || hasVisibleMenuBar()) return;
         if (QApplication::activeModalWidget()) return windowWillClose(mayOfferDocument); // the user is still reading
         const bool offersDocument = mayOfferDocument &&
             UserDefaults::standard().boolValue("HYUserDefaultsNewDocumentWindowShowWhenNoDocumentsAreOpen") &&

@@ -89,6 +89,7 @@ QWidget* HYSaveAsTemplateController::loadWindow() {
             return command == TextField::Command::Escape && perform("cancel:", {});
         };
     nameRow_->control()->setFocus();
+    window->resize(window->width(), window->heightForWidth(window->width()));
     return window;
 }
 
@@ -97,7 +98,7 @@ void HYSaveAsTemplateController::ok() {
     for (auto* field : window()->findChildren<TextField*>()) setValueForKey(field->objectName(), field->text());
     if (const Error refusal = checkTemplateName(templateName())) {
         nameRow_->setError(refusal.localizedDescription()).control()->setFocus();
-        return window()->adjustSize();
+        return window()->resize(window()->width(), window()->heightForWidth(window()->width()));
     }
     nameRow_->setError({});
     if (!QFileInfo::exists(fileURL().toLocalFile()) || mayReplace()) endSheet(SheetAccepted);

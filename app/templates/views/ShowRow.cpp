@@ -16,6 +16,7 @@ namespace vela {
 ShowRow::ShowRow(const QSize& pictureSize)
     : pictureSize_(pictureSize), row_(new QHBoxLayout(this)), lines_(new QVBoxLayout) {
     constexpr int gap = 16;
+    setBackgroundRole(QPalette::Window); // else the lines change their role, and so their tone, in the list
     row_->setContentsMargins(margin + pictureSize.width() + gap, 4, margin, 4);
     row_->addLayout(lines_, 1);
     lines_->setSpacing(3);

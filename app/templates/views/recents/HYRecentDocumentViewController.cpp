@@ -36,8 +36,9 @@ QUrl urlOf(const Ref<Object>& item) {
 // Of the file that opening reads: that of the folder changes only when somebody lists it.
 QString lastOpenedDate(const ShowPackage& package) {
     const QDateTime date = QFileInfo(package.documentPath()).lastRead();
-    if (date.isValid())
-        return QLocale().toString(date.date()) + " at " + QLocale().toString(date.time(), QLocale::ShortFormat);
+    const QLocale locale;
+    const QString time = locale.timeFormat(QLocale::ShortFormat).remove(":ss"); // that of "C" has seconds
+    if (date.isValid()) return locale.toString(date.date()) + " at " + locale.toString(date.time(), time);
     logMessage("lastOpenedDate() Error: " + posixError(ENOENT, package.documentPath()).localizedDescription());
     return {};
 }

@@ -16,6 +16,7 @@ namespace {
 QString versionLine() {
     const auto version = stringValue(Bundle::main().information("CFBundleShortVersionString"));
     const auto build = stringValue(Bundle::main().information("CFBundleVersion"));
+    if (version && build == "REVISION_NUMBER_PLACEHOLDER") return "Version " + *version; // a build without a number
     if (version && build) return QStringLiteral("Version %1 (%2)").arg(*version, *build);
     HYDiagnostics::shared().reportErrorWithMessage(
         "The velaCast version can't be shown because the Bundle data is missing.");
