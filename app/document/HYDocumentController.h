@@ -55,8 +55,8 @@ public:
 private:
     using Read = std::function<Result<Ref<HYDocument>>()>;
     // Shows the progress while `read` runs in the background; `adopt` gets a document before anybody else does.
-    void load(const QString& title, Read read, std::function<void(const Ref<HYDocument>&)> adopt,
-              Completion completion, const QString& text = QStringLiteral("Opening document…"));
+    void load(const QString& title, Read read, std::function<void(const Ref<HYDocument>&)> adopt, Completion completion,
+              const QString& text = QStringLiteral("Opening document…"));
     void run(const Ref<HYDocument>& document, bool display);
     void open(const QUrl& url, bool display, Completion completion);
     void warnOfSameIdentifier(const HYDocument& document) const;

@@ -11,7 +11,15 @@ class HYShowSettings;
 class NMRemoteResourcesPackage;
 
 // The sections of the list of templates. Templates store the number.
-enum class HYDocumentTemplateCategorie { userDefined, quickstart, layerdesigns, tutorials, genres, inspriation, content };
+enum class HYDocumentTemplateCategorie {
+    userDefined,
+    quickstart,
+    layerdesigns,
+    tutorials,
+    genres,
+    inspriation,
+    content
+};
 // None for a number that is no category.
 std::optional<HYDocumentTemplateCategorie> templateCategory(qint64 number);
 

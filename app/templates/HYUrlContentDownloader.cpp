@@ -23,7 +23,8 @@ Error createContentMisseError(const QString& message, const QString& end = {}) {
 bool readToEnd(const QString& path) {
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly)) return false;
-    while (!file.read(1 << 20).isEmpty()) {}
+    while (!file.read(1 << 20).isEmpty()) {
+    }
     return file.error() == QFile::NoError;
 }
 

@@ -101,12 +101,12 @@ HYAppDelegate::HYAppDelegate(HYApplication& application) : application_(applicat
     });
     LaunchSteps::provide("DeliverURLs", [this] { application_.resumeOpening(); });
     LaunchSteps::provide("WindowObservation", [this] {
-        windowsToken_ = NotificationCenter::shared().observe(WindowWillCloseNotification,
-                                                             [this](Notification& closing) {
-            // Whoever closes the window that offers a new document does not want one.
-            const auto* window = dynamic_cast<const Responder*>(closing.sender.get());
-            windowWillClose(!window || !window->answers("newDocument:"));
-        });
+        windowsToken_ =
+            NotificationCenter::shared().observe(WindowWillCloseNotification, [this](Notification& closing) {
+                // Whoever closes the window that offers a new document does not want one.
+                const auto* window = dynamic_cast<const Responder*>(closing.sender.get());
+                windowWillClose(!window || !window->answers("newDocument:"));
+            });
     });
     LaunchSteps::run(LaunchSteps::Initialize);
     LaunchSteps::run(LaunchSteps::Init);
@@ -143,7 +143,8 @@ void HYAppDelegate::windowWillClose(bool mayOfferDocument) {
     Queue::main().after(Seconds(0.25), [this, mayOfferDocument] {
         if (isQuitting_ || !hasDisplay() || hasVisibleMenuBar()) return;
         if (QApplication::activeModalWidget()) return windowWillClose(mayOfferDocument); // the user is still reading
-        const bool offersDocument = mayOfferDocument &&
+        const bool offersDocument =
+            mayOfferDocument &&
             UserDefaults::standard().boolValue("HYUserDefaultsNewDocumentWindowShowWhenNoDocumentsAreOpen") &&
             Actions::target("newDocument:");
         if (offersDocument)

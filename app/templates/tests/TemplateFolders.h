@@ -21,8 +21,8 @@ inline void removeOwnTemplates() {
 inline QUrl writeTemplate(const QString& path, const QVariantMap& metadata = {}, const QVariantMap& settings = {}) {
     QDir().mkpath(path);
     const QVariantMap state{{"showSettings", settings}};
-    EXPECT_TRUE(
-        writePropertyListFile(path + "/Document.plist", QVariantMap{{"templateMetadata", metadata}, {"documentState", state}}));
+    EXPECT_TRUE(writePropertyListFile(path + "/Document.plist",
+                                      QVariantMap{{"templateMetadata", metadata}, {"documentState", state}}));
     return QUrl::fromLocalFile(path);
 }
 

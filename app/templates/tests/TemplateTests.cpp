@@ -48,10 +48,10 @@ TEST_F(Templates, ListsThoseThatCanBeRead) {
 }
 
 TEST_F(Templates, MetadataThatIsWrongIsSkippedKeyByKey) {
-    const auto segment = HYShowSettingsDocumentSegment::withURL(writeTemplate(
-        elsewhere.filePath("Odd.hytemplate"),
-        {{"description", 3}, {"browserCategory", 7}, {"browserSortorder", 4}, {"requirement", "Twitch"}},
-        {{"width", 640}}));
+    const auto segment = HYShowSettingsDocumentSegment::withURL(
+        writeTemplate(elsewhere.filePath("Odd.hytemplate"),
+                      {{"description", 3}, {"browserCategory", 7}, {"browserSortorder", 4}, {"requirement", "Twitch"}},
+                      {{"width", 640}}));
     ASSERT_TRUE(segment);
     EXPECT_EQ((*segment)->documentDescription, "");
     EXPECT_FALSE((*segment)->browserCategory);

@@ -57,8 +57,8 @@ void HYDocumentTemplateCollectionViewItem::showPackage(const Ref<NMRemoteResourc
     for (const auto& job : resources.jobs())
         if (job->package->identifier == package->identifier) return showJob(job);
     const bool isInstalled = resources.isInstalled(*package);
-    addButton(packageButton(isInstalled ? "trash" : "icloud.and.arrow.down", "downloadButtonPressed:",
-                            isInstalled ? "Delete" : "Download", package->identifier));
+    addButton(packageButton(isInstalled ? "trash" : "icloud.and.arrow.down",
+                            "downloadButtonPressed:", isInstalled ? "Delete" : "Download", package->identifier));
 }
 
 void HYDocumentTemplateCollectionViewItem::showJob(const Ref<RemoteResourcesJob>& job) {

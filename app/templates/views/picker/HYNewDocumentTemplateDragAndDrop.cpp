@@ -19,7 +19,8 @@ QUrl draggedTemplate(const QDropEvent& event) {
 } // namespace
 
 HYNewDocumentTemplateDragAndDrop::HYNewDocumentTemplateDragAndDrop(std::function<void(const QUrl&)> dragged)
-    : HYThemeView(HYTheme::sharedTheme().windowContentBackgroundColor), userDraggedNewTemplate_(std::move(dragged)),
+    : HYThemeView(HYTheme::sharedTheme().windowContentBackgroundColor),
+      userDraggedNewTemplate_(std::move(dragged)),
       frame_(new HYThemeView(HYTheme::sharedTheme().selectionColor, this)) {
     setAcceptDrops(true);
     frame_->hide();

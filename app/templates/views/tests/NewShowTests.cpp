@@ -120,7 +120,8 @@ TEST_F(NewShow, TheShippedTemplatesFillThePictureWithoutACamera) {
         EXPECT_EQ(show->videoSize(), QSize(640, 480));
         EXPECT_EQ(show->frameRate(), MediaTime(1, 25));
         EXPECT_TRUE(show->fileURL().isEmpty() && show->isDocumentEdited() && !show->undoManager()->canUndo());
-        EXPECT_EQ(show->layers->layers().size(), stored(Bundle::main().resourcePath() + "/Templates/" + name + ".hyshow")["layers"].toList().size());
+        EXPECT_EQ(show->layers->layers().size(),
+                  stored(Bundle::main().resourcePath() + "/Templates/" + name + ".hyshow")["layers"].toList().size());
         const auto isFilled = [&] {
             const auto frame = show->programRenderingEngine->latestFrame();
             const QImage picture = frame ? PixelBuffer::image(frame) : QImage();
@@ -165,7 +166,8 @@ TEST_F(NewShow, DownloadsATemplateAndRefusesAForgedOne) {
     };
     const QByteArray index =
         *writeJson(QVariantMap{{"packages", QVariantList{package("Talk", plist), package("Forged", "other")}}});
-    LocalServer server([&](auto& request, auto& client) { client.answer(200, request.target == "/show" ? plist : index); });
+    LocalServer server(
+        [&](auto& request, auto& client) { client.answer(200, request.target == "/show" ? plist : index); });
     NMRemoteResourcesController::shared().loadIndex(QUrl(server.url("/index.json")), [] {});
     showWindow();
     ASSERT_TRUE(spinUntil([&] { return rowTitled("Genres") >= 0; }, Patience));

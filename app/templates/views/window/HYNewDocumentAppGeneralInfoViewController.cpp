@@ -32,8 +32,8 @@ QWidget* HYNewDocumentAppGeneralInfoViewController::loadView() {
         Actions::send("showNewsFeed:", sender);
         velaCastNewsView_->hide();
     });
-    feedDidChangeObserver_ = NotificationCenter::shared().observe(
-        this, NMWebsnippetFeedDidChangeNotification, nullptr, [this](Notification&) { updateNewsView(); });
+    feedDidChangeObserver_ = NotificationCenter::shared().observe(this, NMWebsnippetFeedDidChangeNotification, nullptr,
+                                                                  [this](Notification&) { updateNewsView(); });
     return view;
 }
 
