@@ -340,6 +340,7 @@ void HYDocument::close() {
     const auto count = [&](const QString& kind) { counts.insert(kind, counts.value(kind).toInt() + 1); };
     for (const auto& source : sourceRepository->sources()) count(source->className());
     for (const auto& output : outputDestinationManager->toArray()) count(output->className());
+    for (const auto& attachment : attachments()) std::ranges::for_each(attachment->usedKinds(), count);
     HYDiagnostics::shared().reportEventWithName("DocumentClosed", counts);
     cleanup();
     HYDocumentController::sharedDocumentController().removeDocument(self);

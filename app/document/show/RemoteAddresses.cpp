@@ -8,7 +8,7 @@ namespace vela {
 namespace {
 
 constexpr int UsualPort = 8989;
-std::atomic<int> currentPort = UsualPort;
+std::atomic<int> currentPort = 0;
 
 QString below(const QString& parent, const char* collection, const QString& identifier) {
     if (parent.isEmpty() || identifier.isEmpty()) return {};
@@ -46,11 +46,16 @@ QString apiEndpointForFilter(const QString& document, const QString& source, con
 }
 
 QString httpUrlForEndpoint(const QString& endpoint) {
-    return endpoint.isEmpty() ? QString() : "http://127.0.0.1:" + QString::number(currentPort) + endpoint;
+    const int port = currentPort;
+    return endpoint.isEmpty() ? QString() : "http://127.0.0.1:" + QString::number(port ? port : UsualPort) + endpoint;
 }
 
 void setRemoteControlPort(int port) {
-    currentPort = port > 0 ? port : UsualPort;
+    currentPort = std::max(port, 0);
+}
+
+bool isRemoteControlListening() {
+    return currentPort != 0;
 }
 
 } // namespace vela

@@ -20,5 +20,6 @@ QString apiEndpointForFilter(const QString& document, const QString& source, con
 QString httpUrlForEndpoint(const QString& endpoint);
 // Told by the server; 0 when it has stopped, and the usual port counts again.
 void setRemoteControlPort(int port);
+bool isRemoteControlListening();
 
 } // namespace vela

@@ -27,6 +27,8 @@ public:
     virtual void activate() {}
     // The user is to see the show: when it was opened, and when it is opened again. Never without a display.
     virtual void showWindows() {}
+    // For the report on a closed show: a name for each thing that it had.
+    virtual QStringList usedKinds() const { return {}; }
     // The show closes. Its engines have stopped; sources and layers are still there.
     virtual void cleanup() {}
 

@@ -30,10 +30,10 @@ qint64 sizeOf(const QVariantMap& store) {
     return size;
 }
 
-void setStore(HYDocument& document, const QVariantMap& store) {
+void setStore(HYDocument& document, const QVariantMap& store, const QString& key, DataStoreModification what) {
     document.remoteDataStore = store;
     document.undo->updateChangeCountWithNonUndoableChange();
-    NotificationCenter::shared().post(HYDocumentDidModifyDataStore, &document);
+    NotificationCenter::shared().post(HYDocumentDidModifyDataStore, &document, {{HYDocumentDataStoreEntryIdentifierKey, key}, {HYDocumentDataStoreModificationTypeKey, int(what)}});
 }
 
 void getOrDelete(const RemoteExchange& exchange, const QStringList& path) {
@@ -44,7 +44,7 @@ void getOrDelete(const RemoteExchange& exchange, const QStringList& path) {
         if (deletes) {
             QVariantMap store = found->document()->remoteDataStore;
             store.remove(found->id);
-            setStore(*found->document(), store);
+            setStore(*found->document(), store, found->id, DataStoreEntryRemoved);
         }
         return found->value;
     });
@@ -68,7 +68,7 @@ void put(const RemoteExchange& exchange, const QStringList& path) {
         isNew = !store.contains(path.last());
         store[path.last()] = entry;
         if (sizeOf(store) > SizeLimit) return apiError(413, "The data store of this document is full.");
-        setStore(*show->document(), store);
+        setStore(*show->document(), store, path.last(), isNew ? DataStoreEntryAdded : DataStoreEntryModified);
         return ApiObject::find(path)->resource();
     });
     if (!resource) return exchange.sendError(resource.error());

@@ -8,5 +8,9 @@ namespace vela {
 
 // Posted on the main thread after each change, with the show as sender.
 inline const QString HYDocumentDidModifyDataStore = QStringLiteral("HYDocumentDidModifyDataStore");
+// In its user info: the entry's key, and what happened to it.
+inline const QString HYDocumentDataStoreEntryIdentifierKey = QStringLiteral("HYDocumentDataStoreEntryIdentifierKey");
+inline const QString HYDocumentDataStoreModificationTypeKey = QStringLiteral("HYDocumentDataStoreModificationTypeKey");
+enum DataStoreModification : int { DataStoreEntryAdded = 0, DataStoreEntryRemoved = 1, DataStoreEntryModified = 2 };
 
 } // namespace vela
