@@ -3,11 +3,10 @@
 #include "control/panels/HYRemoteDeviceSetupManager.h"
 #include "control/surfaces/HYRemoteSurfaceManager.h"
 #include "controls/kit/Form.h"
-#include "controls/kit/HeaderStrip.h"
+#include "controls/kit/Fonts.h"
 #include "object/NotificationCenter.h"
-#include "shell/help/HYHelpManager.h"
+#include "shell/help/HYHelpButton.h"
 #include "show/Show.h"
-#include "ui/Button.h"
 #include "ui/Views.h"
 
 #include <QVBoxLayout>
@@ -47,7 +46,6 @@ QWidget* Self::loadView() {
 void Self::viewDidLoad() {
     const auto document = document_.lock();
     if (!document) return;
-    addAction("showHelp:", [](auto&) { HYHelpManager::sharedManager().openOnlineHelpForTopic("HYHTRemoteDeviceSetup"); });
     const auto update = [this](auto&) { updateList(); };
     tokens_.push_back(document->attachment<HYRemoteDeviceSetupManager>()->observe(this, "remoteDeviceSetups", update));
     for (const QString& name :
@@ -81,7 +79,7 @@ QWidget* Self::makeList(const Show& document) {
     if (setups.isEmpty()) form.wide(wrappingLabel("Plug in an X-keys panel and it appears here.", Font::Text));
     form.wide(wrappingLabel("A panel presses the buttons of a surface, which you lay out in the web remote. It works "
                             "while remote control is on."));
-    form.help(symbolButton("Help", "showHelp:", "Help"));
+    form.help(HYHelpButton::createWithHelpTopic("HYHTRemoteDeviceSetup"));
     return form.view();
 }
 

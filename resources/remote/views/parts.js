@@ -1,0 +1,40 @@
+// What the pages have in common.
+import {stateInWords, stateOf} from '../data/states.js';
+import {fit, h} from './dom.js';
+
+export const linkTo = (...identifiers) =>
+    identifiers.length ? `#/documents/${identifiers.map(encodeURIComponent).join('/')}` : '#/';
+
+export const icon = name => h('img.icon', {src: `images/${name}.svg`, alt: '', draggable: 'false'});
+export const empty = text => h('p.empty', {}, text);
+export const status = resource => h('span.status', {'data-state': stateOf(resource)}, stateInWords(resource));
+
+export const names = (name, detail) =>
+    h('span.names', {}, h('span.name', {title: name}, name), detail && h('span.detail', {}, detail));
+
+// Without a way back it shows the application's icon.
+export function bar({back, backTitle, title, detail}, ...controls) {
+    const lead = back ? h('a.back', {href: back, 'aria-label': backTitle, title: backTitle}, icon('Back'))
+        : h('img.logo', {src: 'images/velaCast.svg', alt: ''});
+    return h('header.bar', {}, lead, h('h1', {}, names(title, detail)), controls);
+}
+
+export const pane = (title, ...content) => h('section.pane', {'aria-label': title}, h('h2', {}, title), content);
+export const list = (cards, whenEmpty) => (cards.length ? h('ul.cards', {}, cards) : empty(whenEmpty));
+
+export const linkCard = (href, ...content) =>
+    h('li.card', {key: href}, h('a.row', {href}, content, icon('Forward')));
+
+// Calls `confirmed` if the user chooses that. The keyboard begins on "Cancel".
+export function ask(question, consequence, verb, confirmed) {
+    const dialog = document.body.appendChild(document.createElement('dialog'));
+    dialog.setAttribute('aria-label', question);
+    fit(dialog, [
+        h('h2', {}, question),
+        h('p', {}, consequence),
+        h('form.choices', {method: 'dialog'},
+            h('button', {autofocus: true}, 'Cancel'), h('button.danger', {onclick: confirmed}, verb)),
+    ]);
+    dialog.onclose = () => dialog.remove();
+    dialog.showModal();
+}
