@@ -3,7 +3,7 @@
 export const API = '/api/v1';
 
 const PASSWORD_KEY = 'velaCastPassword';
-const TIME_LIMIT = {GET: 10000, other: 40000}; // stopping a recording waits for its file
+const TIME_LIMIT = {GET: 20000, other: 40000}; // stopping a recording waits for its file
 
 // The server's answer was an error. The status is 0 when there was no answer.
 export class Refusal extends Error {

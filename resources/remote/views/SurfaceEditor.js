@@ -84,6 +84,7 @@ export class SurfaceEditor {
 
     #beginDrag(surface, button, event) {
         if (event.button !== 0) return;
+        document.activeElement.blur(); // a number that was typed is for the button chosen so far
         const grid = event.currentTarget.parentNode.getBoundingClientRect();
         event.currentTarget.setPointerCapture(event.pointerId);
         this.#drag = {

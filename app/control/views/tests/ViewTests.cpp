@@ -1,4 +1,5 @@
 #include "control/tests/ControlTest.h"
+#include "controls/HYTheme.h"
 #include "ui/Views.h"
 
 #include <QComboBox>
@@ -7,6 +8,7 @@ using namespace vela;
 using namespace vela::testing;
 
 TEST_F(ControlTest, ThePopoverGivesAPanelItsSurface) {
+    HYTheme::sharedTheme().applyToApplication();
     const auto controller = viewFor(show, "remoteDeviceSetup");
     QWidget* view = controller->view();
     EXPECT_FALSE(view->findChild<QComboBox*>());
