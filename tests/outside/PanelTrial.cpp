@@ -55,7 +55,8 @@ public:
             EXPECT_EQ(output.size, 36);
             EXPECT_EQ(output.data[0], 0);
             if (output.data[1] == 177) tellKeys(2);
-            if (output.data[1] == 181) output.data[3] ? void(lit.insert(output.data[2])) : void(lit.erase(output.data[2]));
+            if (output.data[1] == 181)
+                output.data[3] ? void(lit.insert(output.data[2])) : void(lit.erase(output.data[2]));
         }
     }
 
@@ -67,7 +68,9 @@ private:
         std::ranges::copy(report, event.u.input2.data);
         send(event);
     }
-    void send(const uhid_event& event) { EXPECT_TRUE(file_.write(reinterpret_cast<const char*>(&event), sizeof event)); }
+    void send(const uhid_event& event) {
+        EXPECT_TRUE(file_.write(reinterpret_cast<const char*>(&event), sizeof event));
+    }
 
     FileDescriptor file_{open("/dev/uhid", O_RDWR | O_CLOEXEC | O_NONBLOCK)};
     QByteArray keys_;

@@ -14,8 +14,8 @@ public:
     Property<Ref<HYRemoteSurface>> remoteSurface{this, "remoteSurface", {}, &HYRemoteDeviceSetup::bindSurface};
     Property<Ref<HYRemoteDevice>> remoteDevice{this, "remoteDevice", {}, &HYRemoteDeviceSetup::bindDevice};
     Computed<QString> remoteSurfaceName{this, "remoteSurfaceName", {"remoteSurface.name"}, [this] {
-        return remoteSurface() ? remoteSurface->name() : QString();
-    }};
+                                            return remoteSurface() ? remoteSurface->name() : QString();
+                                        }};
     Property<QString> remoteDeviceName{this, "remoteDeviceName"};
     QString remoteSurfaceIdentifier, remoteDeviceIdentifier, remoteDeviceClassName;
 

@@ -47,7 +47,8 @@ void Manager::checkRemoteDevice(const Ref<HYRemoteDevice>& device) {
 
 void Manager::add(const Ref<HYRemoteDeviceSetup>& setup) {
     tokens_.push_back(setup->observe(this, "remoteSurface", [this](const Change&) {
-        if (const auto document = show(); document && isActive_) document->undo->updateChangeCountWithNonUndoableChange();
+        if (const auto document = show(); document && isActive_)
+            document->undo->updateChangeCountWithNonUndoableChange();
     }));
     remoteDeviceSetups.append(setup);
 }

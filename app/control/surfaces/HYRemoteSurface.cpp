@@ -115,7 +115,8 @@ void HYRemoteSurface::handleButtonChange(QList<Button> before, const QList<Butto
         if (*old != button) changed.append(button);
         before.removeAll(Button(*old));
     }
-    const auto report = [this](const QList<Button>& buttons, void (Subscriber::*call)(const Button&), const char* line) {
+    const auto report = [this](const QList<Button>& buttons, void (Subscriber::*call)(const Button&),
+                               const char* line) {
         for (const Button& button : buttons) {
             tell([&](Subscriber& subscriber) { (subscriber.*call)(button); });
             printLine(line + describe(button));

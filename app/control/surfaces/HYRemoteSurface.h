@@ -1,7 +1,7 @@
 #pragma once
 
-#include "protocols/HYLiveState.h"
 #include "object/Property.h"
+#include "protocols/HYLiveState.h"
 
 #include <QDateTime>
 #include <QUrl>

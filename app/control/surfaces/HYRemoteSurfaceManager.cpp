@@ -30,7 +30,8 @@ void HYRemoteSurfaceManager::dataStoreDidChange(const Notification& change) {
     if (!key.startsWith(KeyPrefix) || identifier == Index) return;
     const auto post = [&](const QString& name, const Ref<HYRemoteSurface>& surface) {
         if (surface)
-            NotificationCenter::shared().post(name, change.sender.get(), {{HYDocumentRemoteSurfaceKey, toVariant(surface)}});
+            NotificationCenter::shared().post(name, change.sender.get(),
+                                              {{HYDocumentRemoteSurfaceKey, toVariant(surface)}});
     };
     if (type == DataStoreEntryAdded) post(HYDocumentDidAddRemoteSurface, remoteSurface(identifier));
     if (type == DataStoreEntryModified) post(HYDocumentDidModifyRemoteSurface, remoteSurface(identifier));

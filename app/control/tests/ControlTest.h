@@ -48,11 +48,13 @@ struct ControlTest : RemoteTest {
     }
 
     static QVariantMap button(int x, int y, int width, const QString& target, const QString& action = "toggleLive") {
-        return {{"x", x}, {"y", y}, {"width", width}, {"height", 1}, {"text", "B"}, {"target", target}, {"action", action}};
+        return {{"x", x},      {"y", y},           {"width", width},  {"height", 1},
+                {"text", "B"}, {"target", target}, {"action", action}};
     }
     // Null when it can't be read.
     Ref<HYRemoteSurface> storeSurface(const QString& identifier, QVariantMap changes = {}) {
-        QVariantMap canvas{{"id", identifier}, {"gridWidth", 4}, {"gridHeight", 4}, {"createdAt", "2026-01-31T18:00:00.000Z"}};
+        QVariantMap canvas{
+            {"id", identifier}, {"gridWidth", 4}, {"gridHeight", 4}, {"createdAt", "2026-01-31T18:00:00.000Z"}};
         canvas.insert(changes);
         if (!index.contains(identifier)) index.append(identifier);
         ask("PUT", D + Prefix + "index", *writeJson(QVariantMap{{"canvases", index}}));

@@ -30,14 +30,16 @@ struct Surfaces : ControlTest {};
 TEST_F(Surfaces, FollowTheDataStore) {
     QStringList heard;
     std::vector<Token> tokens;
-    for (auto& name : {HYDocumentDidAddRemoteSurface, HYDocumentDidModifyRemoteSurface, HYDocumentDidRemoveRemoteSurface})
+    for (auto& name :
+         {HYDocumentDidAddRemoteSurface, HYDocumentDidModifyRemoteSurface, HYDocumentDidRemoveRemoteSurface})
         tokens.push_back(NotificationCenter::shared().observe(name, [&](Notification& each) { heard += each.name; }));
 
     const auto late = storeSurface("late");
     ASSERT_TRUE(late);
     EXPECT_EQ(late->name(), "Untitled Control Surface");
     const auto early = storeSurface("early", {{"createdAt", "2026-01-31T18:30:00.000+01:00"}});
-    for (const QVariantMap& fault : {QVariantMap{{"createdAt", "2026-01-31"}}, {{"gridWidth", "4"}}, {{"gridHeight", 1.5}}})
+    for (const QVariantMap& fault :
+         {QVariantMap{{"createdAt", "2026-01-31"}}, {{"gridWidth", "4"}}, {{"gridHeight", 1.5}}})
         EXPECT_FALSE(storeSurface("bad", fault));
     EXPECT_THAT(show->attachment<HYRemoteSurfaceManager>()->remoteSurfaces(), ElementsAre(early, late));
 
@@ -140,7 +142,8 @@ TEST_F(Panels, AreStoredWithTheShow) {
     ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
     show->close();
     const auto entry = [](const QString& device, const QString& kind, const QString& surface) {
-        return QVariantMap{{"deviceIdentifier", device}, {"deviceClass", kind}, {"remoteControlSurfaceIdentifier", surface}};
+        return QVariantMap{
+            {"deviceIdentifier", device}, {"deviceClass", kind}, {"remoteControlSurfaceIdentifier", surface}};
     };
     editStored([&](QVariantMap& document) {
         const QVariantList setups{5, entry("later", "Xkeys", "desk"), entry("lost", "Xkeys", "gone"),
@@ -181,13 +184,12 @@ TEST_F(Surfaces, APanelSwitchesALayerThroughTheRealPage) {
     EXPECT_TRUE(panel.comesToShow({}));
 
     // Each of these needs the page anew.
-    const std::function<void()> upsets[] = {
-        [&] {
-            server->setEnabled(false);
-            server->setEnabled(true);
-        },
-        [&] { show->uniqueIdentifier = Show::newUniqueIdentifier(); },
-        [&] { HYHTTPSecurityProvider::shared().password = QString("secret"); }};
+    const std::function<void()> upsets[] = {[&] {
+                                                server->setEnabled(false);
+                                                server->setEnabled(true);
+                                            },
+                                            [&] { show->uniqueIdentifier = Show::newUniqueIdentifier(); },
+                                            [&] { HYHTTPSecurityProvider::shared().password = QString("secret"); }};
     bool isLive = false;
     for (const auto& upset : upsets) {
         upset();

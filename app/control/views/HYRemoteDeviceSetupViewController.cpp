@@ -2,8 +2,8 @@
 
 #include "control/panels/HYRemoteDeviceSetupManager.h"
 #include "control/surfaces/HYRemoteSurfaceManager.h"
-#include "controls/kit/Form.h"
 #include "controls/kit/Fonts.h"
+#include "controls/kit/Form.h"
 #include "object/NotificationCenter.h"
 #include "shell/help/HYHelpButton.h"
 #include "show/Show.h"
@@ -64,6 +64,7 @@ void Self::updateList() {
     }
     list_ = makeList(*document);
     view()->layout()->addWidget(list_);
+    list_->lower(); // the popover has a button of its own over it
     setPreferredContentSize({Width, list_->heightForWidth(Width)});
 }
 

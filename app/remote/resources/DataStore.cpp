@@ -33,7 +33,9 @@ qint64 sizeOf(const QVariantMap& store) {
 void setStore(HYDocument& document, const QVariantMap& store, const QString& key, DataStoreModification what) {
     document.remoteDataStore = store;
     document.undo->updateChangeCountWithNonUndoableChange();
-    NotificationCenter::shared().post(HYDocumentDidModifyDataStore, &document, {{HYDocumentDataStoreEntryIdentifierKey, key}, {HYDocumentDataStoreModificationTypeKey, int(what)}});
+    NotificationCenter::shared().post(
+        HYDocumentDidModifyDataStore, &document,
+        {{HYDocumentDataStoreEntryIdentifierKey, key}, {HYDocumentDataStoreModificationTypeKey, int(what)}});
 }
 
 void getOrDelete(const RemoteExchange& exchange, const QStringList& path) {

@@ -17,7 +17,9 @@ public:
     // empty, and none follows `lost`.
     void start(std::function<void(const QByteArray&)> received, Block lost);
     void write(const QByteArray& report);
-    void finishWriting() { writing_.sync([] {}); }
+    void finishWriting() {
+        writing_.sync([] {});
+    }
 
 private:
     // False when the panel is gone, true when we are.
