@@ -17,7 +17,7 @@ public:
     Property<Ref<HYDevice>> audioDevice{this, "audioDevice"};
     // For left and right, from 0 on, as they were chosen; `channelMap()` is what the device has of them.
     Property<QList<int>> chosenChannels{this, "channelMap", {0, 1}};
-    Property<bool> dynamicsUnitActive{this, "dynamicsUnitActive"};
+    Property<bool> dynamicsUnitActive{this, "dynamicsUnitActive", true};
     Property<QVariantMap> dynamicsParameters{this, "dynamicsParameters"};
 
     // The caller's; null while the device is away. It sets the processor directly: `takeOverDynamicsParameters` makes

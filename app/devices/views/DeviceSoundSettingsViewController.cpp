@@ -16,8 +16,9 @@ QWidget* DeviceSoundSettingsViewController::loadView() {
     Form form(this);
     const auto format = std::static_pointer_cast<NMMCaptureDevice>(representedObject())->audioDescription();
     if (format.sampleRate > 0)
-        form.row("Sample Rate:",
-                 new QLabel(HYMovieUtilities::sharedUtilities().displayValueForAudioSampleRate(format.sampleRate)));
+        form.row(
+            "Sample Rate:",
+            new QLabel(HYMovieUtilities::sharedUtilities().displayValueForAudioSampleRate(format.sampleRate) + " Hz"));
     addInputDelayRows(form);
     return form.view();
 }
