@@ -3,7 +3,6 @@
 #include "data/Bundle.h"
 #include "data/Folders.h"
 #include "threads/Log.h"
-#include "ui/SharedOpenGL.h"
 
 #include <QFileInfo>
 #include <QLibrary>
@@ -20,7 +19,6 @@ QString modulePath() {
 WebEngine* openModule() {
     // The engine refuses to run as root with its sandbox. Everybody else keeps it.
     if (geteuid() == 0) qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
-    shareOpenGLContexts();
     QLibrary module(modulePath());
     if (const auto start = reinterpret_cast<decltype(&velaStartWebEngine)>(module.resolve("velaStartWebEngine")))
         return start(applicationSupportFolder() + QStringLiteral("/WebData"));

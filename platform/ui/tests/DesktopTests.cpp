@@ -9,13 +9,11 @@
 #include "ui/PopUpButton.h"
 #include "ui/Popover.h"
 #include "ui/SegmentedControl.h"
-#include "ui/SharedOpenGL.h"
 #include "ui/TextField.h"
 #include "ui/WindowController.h"
 
 #include <QApplication>
 #include <QFileDialog>
-#include <QOpenGLContext>
 #include <QPushButton>
 #include <QTemporaryDir>
 #include <QTest>
@@ -51,14 +49,6 @@ TEST(Desktop, OpensOnlyWebPagesAndDocuments) {
     EXPECT_TRUE(revealFiles({folder.filePath("gone"), text}));
     EXPECT_EQ(requests, QStringList({"open https://nemba.example/a%20b", "open " + text, "reveal " + text}));
     setDesktopAnswerer(before);
-}
-
-TEST(SharedOpenGL, IsThereOnceAskedFor) {
-    shareOpenGLContexts();
-    QOpenGLContext* shared = QOpenGLContext::globalShareContext();
-    EXPECT_TRUE(shared);
-    shareOpenGLContexts();
-    EXPECT_EQ(QOpenGLContext::globalShareContext(), shared);
 }
 
 TEST(FilePanels, AreAnsweredWithoutAUser) {

@@ -4,6 +4,7 @@
 
 #include <QCoreApplication>
 #include <QDir>
+#include <QLoggingCategory>
 #include <QQuickWindow>
 #include <QWebEngineProfile>
 
@@ -12,6 +13,7 @@ namespace vela {
 Engine::Engine(const QString& folder) : folder_(folder) {
     // Pictures are needed in memory, also where there is no graphics card or no display.
     QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
+    QLoggingCategory::setFilterRules(QStringLiteral("qt.webenginecontext.info=false")); // a page about OpenGL
     QDir().mkpath(folder_);
     QFile::setPermissions(folder_, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     for (const QString& name : QDir(folder_).entryList(QDir::Dirs)) generation_ = std::max(generation_, name.toInt());

@@ -192,6 +192,17 @@ void EnginePage::watchSurface(QQuickWidget* surface) {
     surface->installEventFilter(this);
     surface->quickWindow()->disconnect(this);
     connect(surface->quickWindow(), &QQuickWindow::afterRendering, this, [this] { ++pictureNumber_; });
+    if (options_.isTransparent)
+        connect(surface->quickWindow(), &QQuickWindow::colorChanged, this, &EnginePage::keepTransparent,
+                Qt::QueuedConnection);
+}
+
+// Qt puts the background with which a page was first painted behind it, where it would stay when the page drops it.
+// Only another colour from us takes it away.
+void EnginePage::keepTransparent(const QColor& behind) {
+    if (!page_ || behind.alpha() == 0) return;
+    page_->setBackgroundColor(QColor(255, 255, 255, 0));
+    page_->setBackgroundColor(Qt::transparent);
 }
 
 bool EnginePage::eventFilter(QObject* watched, QEvent* event) {

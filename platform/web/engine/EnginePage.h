@@ -49,6 +49,7 @@ private:
     void watchSurface(QQuickWidget* surface);
     // The widget in the view that shows the page and takes its input. Each renderer brings its own.
     QQuickWidget* surface() const;
+    void keepTransparent(const QColor& behind);
     void connectPage();
     void loadingChanged(const QWebEngineLoadingInfo& info);
     void timeIsUp();

@@ -16,6 +16,7 @@ GuardedPage::GuardedPage(QWebEngineProfile* profile, const WebPage::Options& opt
     settings()->setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, !options.isMuted);
     settings()->setUnknownUrlSchemePolicy(QWebEngineSettings::DisallowUnknownUrlSchemes);
     if (options.isTransparent) setBackgroundColor(Qt::transparent);
+    connect(this, &QWebEnginePage::renderProcessTerminated, this, [this] { hasLostRenderer_ = true; });
     setAudioMuted(options.isMuted);
     connect(this, &QWebEnginePage::featurePermissionRequested, this, [this](const QUrl& origin, Feature feature) {
         setFeaturePermission(origin, feature, PermissionDeniedByUser);
@@ -38,13 +39,22 @@ void GuardedPage::addScript(const QString& source, quint32 world) {
     scripts().insert(script);
 }
 
+void GuardedPage::documentDidArrive() {
+    hasDocument = true;
+    if (!std::exchange(hasLostRenderer_, false)) return;
+    // Qt tells the next renderer of a transparent background only when that changes.
+    const QColor background = backgroundColor();
+    setBackgroundColor(Qt::white);
+    setBackgroundColor(background);
+}
+
 bool GuardedPage::acceptNavigationRequest(const QUrl& url, NavigationType type, bool isMainFrame) {
     return !isMainFrame || !owner_.onNavigation || owner_.onNavigation(url, type == NavigationTypeRedirect);
 }
 
 void GuardedPage::javaScriptConsoleMessage(JavaScriptConsoleMessageLevel, const QString& text, int, const QString&) {
     if (text == mark_)
-        hasDocument = true;
+        documentDidArrive();
     else if (text.startsWith(mark_) && owner_.onMessage)
         owner_.onMessage(QJsonDocument::fromJson(text.mid(mark_.size()).toUtf8()).array().at(0).toVariant());
 }

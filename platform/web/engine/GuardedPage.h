@@ -16,6 +16,7 @@ public:
 
 private:
     void addScript(const QString& source, quint32 world);
+    void documentDidArrive();
 
     bool acceptNavigationRequest(const QUrl& url, NavigationType type, bool isMainFrame) override;
     void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel, const QString& text, int, const QString&) override;
@@ -28,6 +29,7 @@ private:
     WebPage& owner_;
     // Our scripts write to the console, behind this. Frames of other sites can't know it.
     const QString mark_;
+    bool hasLostRenderer_ = false;
 };
 
 } // namespace vela

@@ -18,6 +18,9 @@ bool eventually(const std::function<bool()>& condition) {
 
 void serve(const LocalServer::Request& request, LocalServer::Client& client) {
     const QByteArray page = "<body style='margin:0'><div style='width:50px;height:50px;background:#ff000080'></div>";
+    if (request.target == "/white")
+        return client.answer(200, "<body style='margin:0;background:white'>" + page + "Text",
+                             {"Content-Type: text/html"});
     if (request.target == "/silent") return client.waitForEnd();
     if (request.target == "/away") return client.answer(302, {}, {"Location: /back?code=7"});
     client.answer(request.target == "/broken"    ? 503
@@ -41,6 +44,11 @@ protected:
         outcome.clear();
         eventually([&] { return !outcome.empty(); });
         return outcome;
+    }
+    void killRenderer() {
+        ASSERT_GT(page->rendererProcess(), 0);
+        kill(pid_t(page->rendererProcess()), SIGKILL);
+        EXPECT_EQ(nextOutcome(), "failed");
     }
     QVariant run(const QString& script) {
         std::optional<QVariant> answer;
@@ -70,9 +78,19 @@ TEST_F(WebPages, DrawsAPartWithItsTransparency) {
     EXPECT_TRUE(eventually([&] { return shows(0x80800000); })) << std::hex << picture.pixel(19, 19);
     EXPECT_EQ(picture.pixel(20, 20), 0u);
 
+    ASSERT_EQ(load("/white"), "finished");
+    EXPECT_TRUE(eventually([&] { return !shows(0) && picture.pixel(20, 20) == 0xffffffff; }));
     const quint64 before = page->pictureNumber();
-    run("document.querySelector('div').style.background = '#0000ff80'");
+    run("document.body.style.background = ''; document.querySelector('div').style.background = '#0000ff80'");
     EXPECT_TRUE(eventually([&] { return page->pictureNumber() > before && shows(0x80000080); }));
+
+    // Another site, and the same after a crash, get another renderer.
+    ASSERT_EQ(load(server.url("/", "localhost")), "finished");
+    EXPECT_TRUE(eventually([&] { return shows(0x80800000); })) << std::hex << picture.pixel(19, 19);
+    killRenderer();
+    ASSERT_EQ(load(server.url("/", "localhost")), "finished");
+    run("document.querySelector('div').style.background = '#00ff0080'");
+    EXPECT_TRUE(eventually([&] { return shows(0x80008000); })) << std::hex << picture.pixel(19, 19);
 }
 
 TEST_F(WebPages, ScriptsAnswerPostMessagesAndOpenNoDialog) {
@@ -113,9 +131,7 @@ TEST_F(WebPages, AScriptIsAnsweredWhenItsRendererIsKilled) {
     ASSERT_EQ(load("/"), "finished");
     QString error;
     page->evaluate("for (;;);", [&](const QVariant&, const QString& text) { error = text; });
-    ASSERT_GT(page->rendererProcess(), 0);
-    kill(pid_t(page->rendererProcess()), SIGKILL);
-    EXPECT_EQ(nextOutcome(), "failed");
+    killRenderer();
     EXPECT_FALSE(error.isEmpty());
     EXPECT_EQ(load("/"), "finished");
 }
