@@ -39,8 +39,9 @@ inline double worstOffset(const QString& path, const MediaTime& frame) {
 inline QString flashingFilm(const Clips& clips, const QString& name, const MediaTime& frame, int frames = 120) {
     return clips.make(
         name + ".mp4",
-        QStringLiteral("-f lavfi -i color=s=640x360:r=%1,trim=end_frame=%4,negate=enable='lt(mod(n,60),30)' "
-                       "-f lavfi -i aevalsrc='lt(mod(t,%2),%2/2)*sin(6283*t)/4':s=48000:d=%3 -g 30 -pix_fmt yuv420p")
+        QStringLiteral(
+            "-f lavfi -i color=s=640x360:r=%1,trim=end_frame=%4,negate=enable='lt(mod(n,60),30)' "
+            "-f lavfi -i aevalsrc='lt(mod(t,%2),%2/2)*sin(6283*t)/4':s=48000:d=%3 -g 30 -bf 0 -pix_fmt yuv420p")
             .arg(rateText(frame))
             .arg(60 * frame.seconds())
             .arg(frames * frame.seconds())

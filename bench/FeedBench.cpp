@@ -47,7 +47,7 @@ TEST_F(Feeds, SoundAndPictureStayWithinTwoFrames) {
     const std::unique_ptr<ChildProcess> senders[] = {
         keepSending(srtSender(film, address(called, "mode=listener&passphrase=0123456789"))),
         keepSending("ffmpeg -v quiet -re -i " + film +
-                    " -c copy -f mpegts -flush_packets 1 - | srt-live-transmit -q file://con '" +
+                    " -c copy -f mpegts -muxrate 1M -flush_packets 1 - | srt-live-transmit -q file://con '" +
                     address(listened, "passphrase=0123456789") + "'"),
         keepSending(rtspCamera(film, rtsp))};
     for (const auto& [name, each] : shows.asKeyValueRange()) addRecording(*each, folder.path(), name + ".mov");

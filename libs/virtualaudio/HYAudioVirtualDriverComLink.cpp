@@ -1,6 +1,7 @@
 #include "virtualaudio/HYAudioVirtualDriverComLink.h"
 
 #include "data/FileDescriptor.h"
+#include "data/SocketAddress.h"
 #include "threads/Log.h"
 #include "threads/OwnedThread.h"
 #include "virtualaudio/SharedMemoryBuffer.h"
@@ -21,22 +22,6 @@ namespace vela {
 namespace {
 
 constexpr size_t LongestName = 256;
-
-// The address of a socket in a folder. An address holds some 100 letters, which a folder's path may exceed, so it leads
-// through the folder's descriptor, and is good for as long as this lives.
-class SocketAddress {
-public:
-    SocketAddress(const QString& folder, const QString& name)
-        : folder_(open(QFile::encodeName(folder).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC)) {
-        std::snprintf(address_.sun_path, sizeof address_.sun_path, "/proc/self/fd/%d/%s", int(folder_),
-                      QFile::encodeName(name).constData());
-    }
-    const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&address_); }
-
-private:
-    const FileDescriptor folder_;
-    sockaddr_un address_{.sun_family = AF_UNIX};
-};
 
 // Each process that observes something has a socket in the common folder, and a thread that reads it.
 class Listener {

@@ -15,13 +15,14 @@ Ref<HYDocument> currentShow() {
     return HYDocumentController::sharedDocumentController().currentDocument();
 }
 
-const bool added = addShowAttachment<DataModelWindow>() &&
-                   addMenuEntry(
-                       {"Window", 25, "Data Model", "showDataModelView:"},
-                       [](const ActionSender&) {
-                           if (const auto show = currentShow()) show->attachment<DataModelWindow>()->showDataModelView();
-                       },
-                       [](MenuItem&) { return currentShow() != nullptr; });
+const bool added =
+    addShowAttachment<DataModelWindow>() && addMenuEntry(
+                                                {"Window", 25, "Data Model", "showDataModelView:"},
+                                                [](const ActionSender&) {
+                                                    if (const auto show = currentShow())
+                                                        show->attachment<DataModelWindow>()->showDataModelView();
+                                                },
+                                                [](MenuItem&) { return currentShow() != nullptr; });
 
 } // namespace
 

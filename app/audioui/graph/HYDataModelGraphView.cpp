@@ -47,11 +47,14 @@ void addSource(GraphRows& rows, const Show& show, const Ref<HYSource>& source) {
     rows.addRow("Identifier:", source->identifier());
     rows.addRow("TypeIdentifier:", source->typeIdentifier());
     if (source->hasKey("connectedToPeer")) { // a partner call
-        rows.addRow("Partner hears Mix ID:", mixText(show, source->valueForKeyPath("audioProviderSettings.audioMix").toUInt()));
+        rows.addRow("Partner hears Mix ID:",
+                    mixText(show, source->valueForKeyPath("audioProviderSettings.audioMix").toUInt()));
         rows.addRow("Connected To Peer:", source->valueForKey("connectedToPeer").toBool() ? "Yes" : "No");
     }
     const auto audible = AudibleSource::audioSourceOf(source);
-    if (const auto device = audible ? std::dynamic_pointer_cast<HYDeviceAudioSourceCoreAudioDeviceSubgraph>(audible->subgraph()) : nullptr) {
+    if (const auto device =
+            audible ? std::dynamic_pointer_cast<HYDeviceAudioSourceCoreAudioDeviceSubgraph>(audible->subgraph())
+                    : nullptr) {
         rows.addRow("Device-ID:", device->deviceIdentifier());
         rows.addRow("Bus-number:", QString::number(device->busNumber));
     }
@@ -104,9 +107,10 @@ void addMix(GraphRows& rows, const HYAudioMixConfiguration& mix) {
 void addMixes(GraphRows& rows, const Show& show) {
     for (const uint32_t id : show.audioMixer->activeMixes())
         if (const auto mix = show.audioMixer->configurationForMix(id))
-            rows.addGroup(QString::number(id) + " - " + mix->titleIncludingMuted(), false, [weak = std::weak_ptr(mix)](GraphRows& body) {
-                if (const auto mix = weak.lock()) addMix(body, *mix);
-            });
+            rows.addGroup(QString::number(id) + " - " + mix->titleIncludingMuted(), false,
+                          [weak = std::weak_ptr(mix)](GraphRows& body) {
+                              if (const auto mix = weak.lock()) addMix(body, *mix);
+                          });
 }
 
 QScrollArea* newColumn() {
@@ -140,7 +144,8 @@ HYDataModelGraphView::HYDataModelGraphView(const Ref<Show>& show, std::function<
     filter->addSegment("All");
     filter->addSegment("Audio only");
     filter->selectExactlyThisSegment(int(SelectionType::AudioOnly));
-    connect(filter, &SegmentedControl::pressed, this, [this, filter] { showEntries(SelectionType(filter->selectedSegment())); });
+    connect(filter, &SegmentedControl::pressed, this,
+            [this, filter] { showEntries(SelectionType(filter->selectedSegment())); });
     Button* again = symbolButton("IconReload", {}, "Refresh");
     again->setObjectName("refresh");
     connect(again, &Button::clicked, this, std::move(refresh), Qt::QueuedConnection); // it replaces this view
@@ -151,7 +156,8 @@ HYDataModelGraphView::HYDataModelGraphView(const Ref<Show>& show, std::function<
     bar->addWidget(again);
 
     QScrollArea* engine = newColumn();
-    showGroups(*engine, {"Audio Graph", withShow(show_, addAudioGraph)}, {"Mix Configurations", withShow(show_, addMixes)});
+    showGroups(*engine, {"Audio Graph", withShow(show_, addAudioGraph)},
+               {"Mix Configurations", withShow(show_, addMixes)});
     showEntries(SelectionType::AudioOnly);
     auto* columns = new QHBoxLayout;
     columns->addWidget(entries_, 1);
@@ -177,7 +183,8 @@ void HYDataModelGraphView::showEntries(SelectionType filter) {
             if (showsAll || (output->settings() && output->settings->hasAudio())) addDestination(rows, show, *output);
     };
     const QString prefix = showsAll ? "" : "Audio ";
-    showGroups(*entries_, {prefix + "Sources", withShow(show_, addSources)}, {prefix + "Destinations", withShow(show_, addDestinations)});
+    showGroups(*entries_, {prefix + "Sources", withShow(show_, addSources)},
+               {prefix + "Destinations", withShow(show_, addDestinations)});
 }
 
 } // namespace vela

@@ -10,7 +10,7 @@ namespace vela {
 // way at once to a late sample, and takes back what has not been needed for a while. Safe from any thread.
 class PlayoutClock {
 public:
-    static constexpr double margin = 0.03; // s that the latest samples wait
+    static constexpr double leastMargin = 0.03; // s that the latest samples wait
 
     // A sample of that stream time has come, `now` by the host's clock.
     void arrived(double time, double now);
@@ -23,6 +23,8 @@ private:
     mutable std::mutex mutex_;
     std::optional<double> offset_;
     double skipsBefore_ = -INFINITY;
+    double margin_ = leastMargin; // more for a while after a stream that seemed steady was late
+    bool wasSteady_ = false;
     double watch_ = 3; // s over which the least wait is taken
     double watchedSince_ = 0, leastWait_ = INFINITY;
     bool hasSenderWaited_ = false, hasSkipped_ = false;

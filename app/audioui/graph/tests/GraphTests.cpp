@@ -39,7 +39,8 @@ TEST_F(DocumentTest, TheDataModelFollowsTheShowWhenItIsAsked) {
         return all.join('|').toStdString();
     };
     EXPECT_THAT(text(), ::testing::AllOf(HasSubstr("Name:|Audio|Mix:|0 - "), HasSubstr("Available Mixes:|127"),
-                                         Not(HasSubstr("Studio")), Not(HasSubstr("Fullscreen")), Not(HasSubstr("Output Vol:"))));
+                                         Not(HasSubstr("Studio")), Not(HasSubstr("Fullscreen")),
+                                         Not(HasSubstr("Output Vol:"))));
 
     const auto mix = show->audioMixer->createMix();
     mix->title = QStringLiteral("Stage");
@@ -52,7 +53,8 @@ TEST_F(DocumentTest, TheDataModelFollowsTheShowWhenItIsAsked) {
     auto* filter = window->findChild<SegmentedControl*>();
     window->show();
     QTest::mouseClick(filter, Qt::LeftButton, {}, filter->rectOf(0).center());
-    EXPECT_THAT(text(), ::testing::AllOf(HasSubstr("|Output Vol:|0.50"), HasSubstr("Name:|Studio"), HasSubstr("Fullscreen")));
+    EXPECT_THAT(text(),
+                ::testing::AllOf(HasSubstr("|Output Vol:|0.50"), HasSubstr("Name:|Studio"), HasSubstr("Fullscreen")));
     checkPictures(*window, "DataModel");
 }
 

@@ -161,7 +161,7 @@ TEST(PlayoutClock, WaitsNoLongerThanTheStreamNeeds) {
     } cases[] = {{"even", [](double time) { return time; }, 0.03},
                  {"in bunches", [](double time) { return std::ceil(time / 0.2 - 1e-6) * 0.2; }, 0.21},
                  {"a burst at first", [](double time) { return std::max(time, 1.0); }, 0.03, true},
-                 {"held up once", [](double time) { return time > 10 && time < 11 ? 11 : time; }, 0.03, true},
+                 {"held up once", [](double time) { return time > 10 && time < 11 ? 11 : time; }, 0.106, true},
                  {"held up again and again", [](double time) { return std::max(time, std::floor(time / 7) * 7 + 0.3); },
                   0.33, true},
                  {"a faster clock", [](double time) { return time * 0.9997; }, 0.03 - 0.018},

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "camera/CameraPort.h"
+#include "data/FileDescriptor.h"
+#include "virtualcamera/HYVirtualCameraBase.h"
+
+namespace vela {
+
+// Writes into a free v4l2loopback device; first into those whose label begins with our name. The user has loaded the
+// driver, and so has chosen how many there are and what they are called.
+class LoopbackPort : public CameraPort {
+public:
+    explicit LoopbackPort(const HYVirtualCameraBase& camera);
+
+    bool isUsable() const override { return device_.has_value(); }
+    int countReaders() override;
+    bool hasReaders() const override { return readers_ > 0; }
+    void send(const QByteArray& yuyv) override;
+
+private:
+    bool take(const QString& name, const HYVirtualCameraBase& camera);
+
+    std::optional<FileDescriptor> device_;
+    const FileDescriptor events_;
+    int watch_ = -1, opened_ = 0, readers_ = 0;
+};
+
+} // namespace vela

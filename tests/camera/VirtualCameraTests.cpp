@@ -1,0 +1,40 @@
+#include "CameraShow.h"
+#include "camera/HYVCamerasManager.h"
+#include "testing/SoundServer.h"
+#include "testing/UnpackedServers.h"
+
+namespace vela::testing {
+namespace {
+
+TEST_F(CameraShow, PipeWireReadsTheProgramAndElseThePlaceholder) {
+    const SoundServer server(SoundServer::PipeWire);
+    qputenv("PIPEWIRE_RUNTIME_DIR", QFileInfo(server.address().mid(5)).path().toUtf8());
+    qputenv("PIPEWIRE_MODULE_DIR", unpackedFile("usr/lib/*/pipewire-0.3").toUtf8());
+    qputenv("SPA_PLUGIN_DIR", unpackedFile("usr/lib/*/spa-0.2").toUtf8());
+    qputenv("PIPEWIRE_CONFIG_DIR", unpackedFile("usr/share/pipewire").toUtf8());
+    addCamera();
+    ASSERT_TRUE(eventually([&] { return output->isReadyToGoLive(); }));
+    const QString command =
+        QStringLiteral(
+            "while :; do timeout 20 gst-launch-1.0 -q --gst-plugin-load=%1 pipewiresrc target-object=velaCast-%2 ! "
+            "video/x-raw,format=YUY2,width=320,height=180 ! fdsink sync=false; sleep 0.3; done | ")
+            .arg(unpackedFile("usr/lib/*/gstreamer-1.0/libgstpipewire.so"), output->uuid().left(8)) +
+        readBy("-f rawvideo -pix_fmt yuyv422 -s 320x180 -probesize 32 -i -");
+    {
+        const CameraReader first(command), second(command);
+        ASSERT_TRUE(first.sees(placeholder) && second.sees(placeholder));
+        output->start();
+        ASSERT_TRUE(first.sees(program) && second.sees(program));
+        EXPECT_TRUE(eventually([&] { return isWatched(); }));
+        output->stop();
+        EXPECT_TRUE(first.sees(placeholder));
+        output->start();
+    }
+    ASSERT_TRUE(eventually([&] { return !isWatched(); }));
+    HYVCamerasManager::shared().crashCameraExtension();
+    EXPECT_TRUE(CameraReader(command).sees(program)) << "the next list brings the camera back";
+    output.reset();
+}
+
+} // namespace
+} // namespace vela::testing

@@ -1,0 +1,26 @@
+// The virtual camera through the real v4l2loopback driver. Runs in the virtual machine.
+#include "../camera/CameraShow.h"
+
+namespace vela::testing {
+namespace {
+
+TEST_F(CameraShow, AnotherProgramReadsTheLoopback) {
+    addCamera();
+    EXPECT_FALSE(output->isReadyToGoLive());
+    outputOf("modprobe v4l2loopback devices=2 exclusive_caps=1,1 card_label=Other,velaCast");
+    ASSERT_TRUE(eventually([&] { return outputOf("v4l2-ctl -d 1 -D").contains("Video Capture"); }));
+    EXPECT_FALSE(outputOf("v4l2-ctl -d 0 -D").contains("Video Capture"));
+    ASSERT_TRUE(eventually([&] { return output->isReadyToGoLive() && !isWatched(); }));
+    {
+        const CameraReader reader("exec " + readBy("-f v4l2 -i /dev/video1"));
+        ASSERT_TRUE(reader.sees(placeholder));
+        output->start();
+        EXPECT_TRUE(reader.sees(program));
+        EXPECT_TRUE(isWatched());
+    }
+    EXPECT_TRUE(eventually([&] { return !isWatched(); }));
+    output.reset();
+}
+
+} // namespace
+} // namespace vela::testing
