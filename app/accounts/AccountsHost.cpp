@@ -8,6 +8,7 @@
 #include "foundation/BundleInformation.h"
 #include "shell/LaunchSteps.h"
 #include "shell/help/HYHelpManager.h"
+#include "social/SocialNetworking.h"
 #include "threads/Log.h"
 
 namespace vela {
@@ -17,6 +18,7 @@ namespace {
 using enum NMWebServiceProvider;
 
 const bool provided = LaunchSteps::provide("AccountsFramework", AccountsHost::setupAccountsFramework) &&
+                      LaunchSteps::provide("SocialNetworkingFramework", setupSocialNetworkingFramework) &&
                       LaunchSteps::provide("SaveAccounts", [] { NMDataStore::shared().waitUntilSaved(); });
 
 const NMAccountConstantsCompatibility HYAccountsConstants{

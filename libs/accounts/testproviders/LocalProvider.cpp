@@ -100,6 +100,7 @@ LocalProvider::Reply LocalProvider::replyTo(const Request& request) {
 
 void LocalProvider::serve(const LocalServer::Request& request, LocalServer::Client& client) {
     const Reply reply = replyTo(parsed(request));
+    if (reply.speak) return reply.speak(client);
     if (reply.ending == Reply::Whole) client.answer(reply.status, reply.body, reply.headers);
     if (reply.ending == Reply::Cut)
         client.write("HTTP/1.1 200 OK\r\nContent-Length: " + QByteArray::number(reply.body.size()) + "\r\n\r\n" +

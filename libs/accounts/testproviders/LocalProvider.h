@@ -26,6 +26,7 @@ public:
         QByteArray body;
         QList<QByteArray> headers; // "Name: value"
         Ending ending = Whole;
+        std::function<void(LocalServer::Client&)> speak; // in place of all that: an answer that takes its time
 
         static Reply json(const QVariant& value, int status = 200);
     };

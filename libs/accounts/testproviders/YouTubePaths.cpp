@@ -18,7 +18,10 @@ void addYouTubePaths(LocalProvider& server) {
             return Reply::json(Map{{"error", Map{{"code", 401}, {"message", "Invalid Credentials"}}}}, 401);
         const Map thumbnails{{"medium", Map{{"url", server.url("/picture.png")}}}};
         const Map snippet{{"title", server.user().name}, {"thumbnails", thumbnails}};
-        return Reply::json(Map{{"items", QVariantList{Map{{"id", server.user().id}, {"snippet", snippet}}}}});
+        const Map statistics{{"subscriberCount", "1200"}, {"videoCount", "34"}};
+        const Map channel{
+            {"kind", "youtube#channel"}, {"id", server.user().id}, {"snippet", snippet}, {"statistics", statistics}};
+        return Reply::json(Map{{"items", QVariantList{channel}}});
     });
 }
 

@@ -1,0 +1,132 @@
+#include "testplatforms/LocalYouTube.h"
+
+#include <QDateTime>
+
+namespace vela::testing {
+
+static QVariantMap resourceOf(const LocalYouTube::Broadcast& broadcast) {
+    using Map = QVariantMap;
+    return {{"kind", "youtube#liveBroadcast"},
+            {"id", broadcast.id},
+            {"snippet", Map{{"title", broadcast.title},
+                            {"description", broadcast.description},
+                            {"scheduledStartTime", broadcast.scheduledStartTime},
+                            {"liveChatId", LocalYouTube::chatOf(broadcast.id)},
+                            {"isDefaultBroadcast", false}}},
+            {"status", Map{{"lifeCycleStatus", broadcast.status}, {"madeForKids", broadcast.isMadeForKids}}},
+            {"contentDetails",
+             broadcast.boundStreamID.isEmpty() ? Map() : Map{{"boundStreamId", broadcast.boundStreamID}}}};
+}
+
+void LocalYouTube::setBroadcast(const Broadcast& broadcast) {
+    std::lock_guard lock(mutex_);
+    broadcasts_.insert(broadcast.id, broadcast);
+}
+
+LocalYouTube::Broadcast LocalYouTube::broadcast(const QString& id) const {
+    std::lock_guard lock(mutex_);
+    return broadcasts_.value(id);
+}
+
+int LocalYouTube::createdStreams() const {
+    std::lock_guard lock(mutex_);
+    return createdStreams_;
+}
+
+void LocalYouTube::postChatMessage(const QString& broadcastID, const QString& author, const QString& text) {
+    const Map snippet{
+        {"type", "textMessageEvent"},
+        {"publishedAt", QDateTime::currentDateTimeUtc().toString(u"yyyy-MM-dd'T'HH:mm:ss.zzz'000+00:00'")},
+        {"textMessageDetails", Map{{"messageText", text}}}};
+    const Map details{{"displayName", author}, {"profileImageUrl", server.url("/picture.png")}};
+    std::lock_guard lock(mutex_);
+    chats_[chatOf(broadcastID)].append(
+        Map{{"kind", "youtube#liveChatMessage"}, {"snippet", snippet}, {"authorDetails", details}});
+}
+
+void LocalYouTube::setPollingInterval(int milliseconds) {
+    std::lock_guard lock(mutex_);
+    pollingInterval_ = milliseconds;
+}
+
+LocalProvider::Reply LocalYouTube::refusal(int status, const QString& message) {
+    return Reply::json(Map{{"error", Map{{"code", status}, {"message", message}}}}, status);
+}
+
+LocalProvider::Reply LocalYouTube::change(const QString& id, const std::function<void(Broadcast&)>& how) {
+    if (!broadcasts_.contains(id)) return refusal(404, "Broadcast not found");
+    how(broadcasts_[id]);
+    return Reply::json(resourceOf(broadcasts_[id]));
+}
+
+LocalProvider::Reply LocalYouTube::listBroadcasts(const Request& request) const {
+    constexpr int perPage = 2;
+    const QStringList ids = request.fields.value("id").split(',');
+    List found;
+    for (const Broadcast& each : broadcasts_) {
+        const QString phase = each.status == u"live" ? "active" : each.status == u"complete" ? "completed" : "upcoming";
+        if (ids.contains(each.id) || request.fields.value("broadcastStatus") == phase) found.append(resourceOf(each));
+    }
+    const int first = request.fields.value("pageToken").toInt();
+    Map page{{"items", found.mid(first, perPage)},
+             {"pageInfo", Map{{"resultsPerPage", perPage}, {"totalResults", found.size()}}}};
+    if (first + perPage < found.size()) page.insert("nextPageToken", QString::number(first + perPage));
+    return Reply::json(page);
+}
+
+LocalProvider::Reply LocalYouTube::listChat(const Request& request) const {
+    const int first = request.fields.value("pageToken").toInt();
+    const List items =
+        chats_.value(request.fields.value("liveChatId")).mid(first, request.fields.value("maxResults").toInt());
+    return Reply::json(Map{{"items", items},
+                           {"nextPageToken", QString::number(first + items.size())},
+                           {"pollingIntervalMillis", pollingInterval_}});
+}
+
+QVariantMap LocalYouTube::streamResource(const QString& id) const {
+    return {{"id", id},
+            {"cdn", Map{{"ingestionInfo", Map{{"ingestionAddress", ingestUrl()}, {"streamName", keyOf(id)}}}}}};
+}
+
+void LocalYouTube::addPaths() {
+    on("GET", "/youtube/v3/liveBroadcasts", [this](const Request& request) { return listBroadcasts(request); });
+    on("GET", "/youtube/v3/liveChat/messages", [this](const Request& request) { return listChat(request); });
+    on("GET", "/youtube/v3/videos", [this](const Request& request) {
+        const QString id = request.fields.value("id");
+        if (!broadcasts_.contains(id)) return Reply::json(Map{{"items", List()}});
+        const QString viewers = QString::number(broadcasts_[id].viewers);
+        const Map video{
+            {"kind", "youtube#video"},
+            {"statistics", Map{{"viewCount", viewers}}},
+            {"liveStreamingDetails", Map{{"concurrentViewers", viewers}, {"activeLiveChatId", chatOf(id)}}}};
+        return Reply::json(Map{{"items", List{video}}});
+    });
+    on("PUT", "/youtube/v3/liveBroadcasts", [this](const Request& request) {
+        const Map snippet = bodyOf(request).value("snippet").toMap();
+        return change(request.fields.value("id"), [&](Broadcast& broadcast) {
+            broadcast.title = snippet.value("title").toString();
+            broadcast.description = snippet.value("description").toString();
+        });
+    });
+    on("POST", "/youtube/v3/liveBroadcasts/transition/", [this](const Request& request) {
+        return change(request.fields.value("id"), [&](Broadcast& broadcast) {
+            broadcast.status = request.fields.value("broadcastStatus");
+            broadcast.completions += broadcast.status == u"complete";
+        });
+    });
+    addStreamPaths();
+}
+
+void LocalYouTube::addStreamPaths() {
+    on("GET", "/youtube/v3/liveStreams", [this](const Request& request) {
+        return Reply::json(Map{{"items", List{streamResource(request.fields.value("id"))}}});
+    });
+    on("POST", "/youtube/v3/liveStreams",
+       [this](const Request&) { return Reply::json(streamResource("stream" + QString::number(++createdStreams_))); });
+    on("POST", "/youtube/v3/liveBroadcasts/bind", [this](const Request& request) {
+        return change(request.fields.value("id"),
+                      [&](Broadcast& broadcast) { broadcast.boundStreamID = request.fields.value("streamId"); });
+    });
+}
+
+} // namespace vela::testing

@@ -1,0 +1,48 @@
+#include "social/youtube/NMYoutubeLiveBroadcast.h"
+
+#include "data/Values.h"
+#include "social/SocialReading.h"
+
+namespace vela {
+
+NMYoutubeLiveBroadcast::NMYoutubeLiveBroadcast(Fields fields, const QString& status)
+    : Fields(std::move(fields)), status(this, "status", status) {}
+
+auto NMYoutubeLiveBroadcast::fieldsAndStatusOf(const QVariant& item) -> std::optional<std::pair<Fields, QString>> {
+    const QString id = textAt(item, {"id"}), status = textAt(item, {"status", "lifeCycleStatus"});
+    const auto isDefault = boolValue(memberAt(item, {"snippet", "isDefaultBroadcast"}));
+    if (id.isNull() || status.isNull() || !isDefault || !mapValue(memberAt(item, {"contentDetails"})))
+        return std::nullopt;
+    const auto snippet = [&](const char* key) { return textAt(item, {"snippet", key}); };
+    return std::pair(Fields{id, snippet("title"), snippet("description"), snippet("scheduledStartTime"),
+                            textAt(item, {"contentDetails", "boundStreamId"}), snippet("liveChatId"), *isDefault,
+                            boolValue(memberAt(item, {"status", "madeForKids"}))},
+                     status);
+}
+
+void NMYoutubeLiveBroadcast::updateStatus(const QString& newStatus) {
+    static const QStringList known{"complete", "created", "live",         "liveStarting",
+                                   "ready",    "revoked", "testStarting", "testing"};
+    if (known.contains(newStatus)) status = newStatus;
+}
+
+QString NMYoutubeLiveBroadcast::description() const {
+    const auto word = [](bool flag) { return QString(flag ? "true" : "false"); };
+    const std::pair<const char*, QString> values[] = {
+        {"id", id},
+        {"title", title},
+        {"broadcastDescription", broadcastDescription},
+        {"boundStreamID", boundStreamID},
+        {"status", status()},
+        {"liveChatID", liveChatID},
+        {"isReusable", word(isReusable)},
+        {"isDefaultBroadcast", word(isDefaultBroadcast)},
+        {"scheduledStartTime", scheduledStartTime},
+        {"isValid", word(isValid)},
+        {"isMadeForKids", isMadeForKids ? QString::number(int(*isMadeForKids)) : QString()}};
+    QStringList lines;
+    for (const auto& [name, value] : values) lines.append(QString(name) + " = " + (value.isNull() ? "nil" : value));
+    return "<NMYoutubeLiveBroadcast:\n\t" + lines.join(",\n\t") + "\n>";
+}
+
+} // namespace vela

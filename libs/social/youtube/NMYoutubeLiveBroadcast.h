@@ -1,0 +1,45 @@
+#pragma once
+
+#include "object/Property.h"
+
+namespace vela {
+
+// What does not change of a broadcast. Absent texts are null.
+struct NMYoutubeLiveBroadcastFields {
+    QString id, title, broadcastDescription;
+    QString scheduledStartTime; // as the API wrote it
+    QString boundStreamID, liveChatID;
+    bool isDefaultBroadcast = false;
+    std::optional<bool> isMadeForKids;
+};
+
+// One live broadcast of a YouTube channel. It sends nothing: its status changes only here.
+class NMYoutubeLiveBroadcast : public Object, public NMYoutubeLiveBroadcastFields {
+public:
+    using Fields = NMYoutubeLiveBroadcastFields;
+    static constexpr bool isReusableByDefault = true;
+    static QStringList validStates() { return {"ready", "live", "testing"}; }
+
+    NMYoutubeLiveBroadcast(Fields fields, const QString& status);
+    // From an item of a "liveBroadcasts" answer; null when it lacks something. `T` inherits the constructor.
+    template <typename T = NMYoutubeLiveBroadcast> static Ref<T> parse(const QVariant& item) {
+        const auto read = fieldsAndStatusOf(item);
+        return read ? make<T>(read->first, read->second) : nullptr;
+    }
+
+    Property<QString> status;
+    Property<bool> isReusable{this, "isReusable", isReusableByDefault};
+    Computed<bool> isValid{this, "isValid", {"status"}, [this] { return validStates().contains(status()); }};
+
+    void start() { status = QStringLiteral("live"); }
+    void stop() { status = QStringLiteral("complete"); }
+    // Ignores what is none of the eight states of a broadcast's life.
+    void updateStatus(const QString& newStatus);
+
+    QString description() const override;
+
+private:
+    static std::optional<std::pair<Fields, QString>> fieldsAndStatusOf(const QVariant& item);
+};
+
+} // namespace vela
