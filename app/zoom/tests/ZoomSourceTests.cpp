@@ -1,0 +1,28 @@
+#include "rendering/NMVideoFrame.h"
+#include "show/Show.h"
+#include "testing/Testing.h"
+#include "zoom/HYZoomSource.h"
+
+#include <gtest/gtest.h>
+
+namespace vela {
+namespace {
+
+TEST(ZoomSource, ShowsAPlaceholderAndKeepsWhatWasStored) {
+    QVariantMap stored{{"identifier", "guest.1"}, {"name", "Ada"}, {"gain", 0.5}, {"participant", QVariantMap{{"id", 7}}}};
+    const auto show = make<Show>();
+    const auto source = make<HYZoomSource>(show);
+    source->setIdentifier("guest.1");
+    ASSERT_TRUE(source->setupWithProperties(stored));
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_TRUE(testing::spinUntil([&] { return source->getVideoFrameForTime(0) != nullptr; }));
+    EXPECT_EQ(source->dictionaryRepresentation(), stored);
+
+    source->setName("Grace");
+    stored["name"] = stored["nameFallback"] = "Grace";
+    EXPECT_EQ(source->dictionaryRepresentation(), stored);
+    source->cleanup();
+}
+
+} // namespace
+} // namespace vela
