@@ -9,6 +9,7 @@
 #include "ui/Menu.h"
 #include "window/DocumentWindows.h"
 #include "window/HYDocumentWindowController.h"
+#include "window/multiview/HYMultiViewViewController.h"
 
 #include <QAbstractScrollArea>
 #include <QApplication>
@@ -69,6 +70,40 @@ TEST_F(Broadcast, TheWindowCostsLittleAndNoFrame) {
            frames->all.load());
     EXPECT_EQ(frames->late, 0);
     stopShow();
+}
+
+// The nine films are on air either way, so that they cost the same.
+TEST_F(Broadcast, AMultiviewAddsLittleToItsSources) {
+    const int given = qEnvironmentVariableIntValue("VELA_WINDOW_SECONDS"), seconds = given > 0 ? given : 10;
+    newShow({1920, 1080}, {1, 30});
+    const QString film = referenceFilm(clips, "main", {1920, 1080}, 30, 440);
+    QVariantList keys;
+    for (int i = 0; i < 9; ++i) {
+        const auto source = addFilm(show, film);
+        putOnAir(*show, "pipwindow", source);
+        keys.append(source->identifier());
+    }
+    openWindow(*show);
+    const auto& window = *show->attachment<DocumentWindows>()->windowController;
+    window.multiViewViewController->updateWithVolatileState(
+        {{"multiviewSources", keys}, {"multiviewAutoSourceCount", 9}});
+    const auto frames = std::make_shared<LateFrames>();
+    const auto cost = [&] {
+        wait(3);
+        show->programRenderingEngine->addProgramRenderingDelegate(frames);
+        frames->late = frames->all = 0;
+        const double before = processorSeconds(RUSAGE_SELF);
+        wait(seconds);
+        return processorSeconds(RUSAGE_SELF) - before;
+    };
+    const double without = cost();
+    Actions::send("toggleMultiView:", {show->attachment<DocumentWindows>()->windowController->window()});
+    const double with = cost();
+    printf("%.1f s of processor with the multiview, %.1f s without: %.2f times; %d of %d frames late\n", with, without,
+           with / without, frames->late.load(), frames->all.load());
+    EXPECT_EQ(window.multiViewViewController->monitors().size(), 9);
+    EXPECT_LE(with / without, 1.25);
+    EXPECT_EQ(frames->late, 0);
 }
 
 TEST_F(Broadcast, ALargeShowIsEditedAsQuicklyAsASmallOne) {

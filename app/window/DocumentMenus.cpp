@@ -73,6 +73,10 @@ const MenuEntry entries[] = {
     {"Window", 51, "Float Selected Layer Window on Top", "floatLayerPanel:"},
     {"Window", 52, "Hide Title Bar of Selected Layer Window", "hideLayerPanelTitleBar:"},
     {"Window", 60, "Show Multiview", "toggleMultiView:"},
+    {"Window", 61, "Show Multiview Panel", "showMultiviewPanel:"},
+    {"Window", 62, "Float Multiview Panel on Top", "floatMultiviewPanel:"},
+    {"Window", 70, "Show Render Performance Monitor", "showRenderPerformanceMonitor:"},
+    {"Window", 71, "Show Sources Performance Monitor", "showSourcesPerformanceMonitor:"},
 };
 
 const bool added = std::ranges::all_of(entries, [](const MenuEntry& entry) { return addMenuEntry(entry); });
@@ -86,7 +90,7 @@ Responder::Validate checkedWhen(std::function<bool()> isOn) {
 
 } // namespace
 
-DocumentMenus::DocumentMenus(const DocumentWindows& windows) : show_(windows.show()) {
+DocumentMenus::DocumentMenus(DocumentWindows& windows) : show_(windows.show()) {
     const auto& window = *windows.windowController;
     addUndoActions();
     addBackgroundColorAction(window.layerColumn->layerStackViewController);
@@ -108,6 +112,22 @@ DocumentMenus::DocumentMenus(const DocumentWindows& windows) : show_(windows.sho
     addPanelActions("Output", windows.programPanelController, "Show Live Output in Window", "Hide Live Output Window");
     addPanelActions("Layer", windows.layerPreviewPanelController, "Show Selected Layer in Window",
                     "Hide Selected Layer Window");
+    addPanelActions("Multiview", windows.multiviewPanelController, "Show Multiview Panel", "Hide Multiview Panel");
+    addMonitorActions(windows);
+}
+
+void DocumentMenus::addMonitorActions(DocumentWindows& windows) {
+    for (const auto& [monitor, name] :
+         {std::pair<DocumentWindows::Monitor, QString>(DocumentWindows::RenderMonitor, "Render"),
+          {DocumentWindows::SourcesMonitor, "Sources"}})
+        addAction(
+            "show" + name + "PerformanceMonitor:",
+            [&windows, monitor = monitor](auto&) { windows.toggleMonitor(monitor); },
+            [&controller = windows.monitors[monitor], name = name](MenuItem& item) {
+                item.setTitle((controller && controller->isVisible() ? "Hide " : "Show ") + name +
+                              " Performance Monitor");
+                return true;
+            });
 }
 
 Responder* DocumentMenus::nextResponder() const {
@@ -156,7 +176,8 @@ void DocumentMenus::addBackgroundColorAction(const Ref<HYLayerStackViewControlle
 void DocumentMenus::addPanelActions(const QString& name, const Ref<HYPreviewPanelController>& panel,
                                     const QString& showTitle, const QString& hideTitle) {
     addAction(
-        "show" + name + "PreviewPanel:", [panel](auto&) { panel->togglePreviewPanelOpenState(); },
+        "show" + name + (name == "Multiview" ? "Panel:" : "PreviewPanel:"),
+        [panel](auto&) { panel->togglePreviewPanelOpenState(); },
         [=](MenuItem& item) {
             item.setTitle(panel->previewPanelOpen() ? hideTitle : showTitle);
             return true;

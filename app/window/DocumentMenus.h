@@ -14,7 +14,7 @@ class Show;
 // window and the document, and hands on to the columns what concerns their selection.
 class DocumentMenus : public Responder {
 public:
-    explicit DocumentMenus(const DocumentWindows& windows);
+    explicit DocumentMenus(DocumentWindows& windows);
     Responder* nextResponder() const override;
 
 private:
@@ -22,6 +22,7 @@ private:
     void addBackgroundColorAction(const Ref<HYLayerStackViewController>& stack);
     void addPanelActions(const QString& name, const Ref<HYPreviewPanelController>& panel, const QString& showTitle,
                          const QString& hideTitle);
+    void addMonitorActions(DocumentWindows& windows);
     void forward(const QString& action, Responder* target);
 
     const Weak<Show> show_;

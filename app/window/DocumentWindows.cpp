@@ -3,14 +3,19 @@
 #include "data/UserDefaults.h"
 #include "data/Values.h"
 #include "networking/NMWebsnippetFeed.h"
+#include "shell/windows/SharedWindows.h"
 #include "show/HYShowController.h"
 #include "show/HYShowSettings.h"
 #include "show/Show.h"
+#include "ui/Button.h"
 #include "views/HYLayerPreviewPanelController.h"
 #include "views/HYProgramPreviewPanelController.h"
 #include "views/StoredFrames.h"
 #include "window/DocumentMenus.h"
 #include "window/HYDocumentWindowController.h"
+#include "window/monitors/HYRenderPerformanceMonitorWindowController.h"
+#include "window/monitors/HYSourcesPerformanceMonitorWindowController.h"
+#include "window/multiview/HYMultiviewPanelController.h"
 #include "window/toolbar/DocumentToolbar.h"
 
 #include <QGuiApplication>
@@ -22,6 +27,11 @@ namespace {
 
 const QString VolatileStateKey = QStringLiteral("volatileState"), FramesKey = QStringLiteral("windowFrames"),
               MainFrameKey = QStringLiteral("Main"), WindowStateKey = QStringLiteral("windowControllerVolatileState");
+
+const struct {
+    QString frameKey, shownKey;
+} monitorKeys[] = {{"RenderPerformanceMonitor", "renderPerformanceMonitorShown"},
+                   {"SourcePerformanceMonitor", "sourcePerformanceMonitorShown"}};
 
 // Only where it still fits a screen.
 void restoreFrameOfWindow(QWidget* window, const QVariant& stored) {
@@ -62,9 +72,14 @@ void DocumentWindows::write(QVariantMap& document, bool isTemplate) const {
     if (!windowController || isTemplate) return;
     QVariantMap state = document.value(VolatileStateKey).toMap(), frames = state.value(FramesKey).toMap();
     frames.insert(MainFrameKey, storedStringFromFrameOf(windowController->window()));
+    for (int i = 0; i < MonitorCount; ++i) {
+        if (monitors[i]) frames.insert(monitorKeys[i].frameKey, storedStringFromFrameOf(monitors[i]->window()));
+        state.insert(monitorKeys[i].shownKey, monitors[i] && monitors[i]->isVisible());
+    }
     state.insert(FramesKey, frames);
     state.insert(layerPreviewPanelController->dictionaryRepresentationOfVolatileState());
     state.insert(programPanelController->dictionaryRepresentationOfVolatileState());
+    state.insert(multiviewPanelController->dictionaryRepresentationOfVolatileState());
     state.insert(WindowStateKey, windowController->volatileStateDictionaryRepresentation());
     document.insert(VolatileStateKey, state);
 }
@@ -83,8 +98,11 @@ void DocumentWindows::makeWindowControllers() {
     windowController = make<HYDocumentWindowController>(show());
     programPanelController = make<HYProgramPreviewPanelController>(show());
     layerPreviewPanelController = make<HYLayerPreviewPanelController>(show());
-    for (const auto& panel : {programPanelController, layerPreviewPanelController})
+    multiviewPanelController = make<HYMultiviewPanelController>(show());
+    for (const auto& panel : {programPanelController, layerPreviewPanelController, multiviewPanelController})
         panel->owner = windowController->window();
+    multiviewPanelObservation_ = multiviewPanelController->previewPanelOpen.observe(
+        this, [this](bool isOpen) { windowController->toolbar->button("toggleMultiViewWindow:")->setState(isOpen); });
     menus_ = std::make_unique<DocumentMenus>(*this);
     windowController->setNextResponder(menus_.get());
 }
@@ -97,6 +115,24 @@ void DocumentWindows::restoreVolatileState() {
     windowController->showWindow();
     programPanelController->adjustUIToVolatileState(volatileStateFromRead_);
     layerPreviewPanelController->adjustUIToVolatileState(volatileStateFromRead_);
+    multiviewPanelController->adjustUIToVolatileState(volatileStateFromRead_);
+    for (const Monitor monitor : {RenderMonitor, SourcesMonitor})
+        if (boolValue(volatileStateFromRead_.value(monitorKeys[monitor].shownKey)) == true) toggleMonitor(monitor);
+}
+
+void DocumentWindows::toggleMonitor(Monitor monitor) {
+    Ref<WindowController>& controller = monitors[monitor];
+    if (!controller) {
+        if (monitor == RenderMonitor)
+            controller = make<HYRenderPerformanceMonitorWindowController>(show());
+        else
+            controller = make<HYSourcesPerformanceMonitorWindowController>(show());
+        QWidget* window = controller->window();
+        window->move(windowController->window()->geometry().center() - window->rect().center());
+        restoreFrameOfWindow(window,
+                             volatileStateFromRead_.value(FramesKey).toMap().value(monitorKeys[monitor].frameKey));
+    }
+    toggleWindowOf(*controller);
 }
 
 void DocumentWindows::updateVelaCastNewsBadge() {
@@ -110,6 +146,9 @@ void DocumentWindows::updateVelaCastNewsBadge() {
 void DocumentWindows::cleanup() {
     if (!windowController) return;
     menus_.reset();
+    multiviewPanelObservation_.reset();
+    for (Ref<WindowController>& monitor : monitors) monitor.reset();
+    std::exchange(multiviewPanelController, nullptr)->cleanup();
     std::exchange(programPanelController, nullptr)->cleanup();
     std::exchange(layerPreviewPanelController, nullptr)->cleanup();
     windowController->cleanup();

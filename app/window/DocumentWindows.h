@@ -7,6 +7,7 @@ namespace vela {
 class DocumentMenus;
 class HYDocumentWindowController;
 class HYPreviewPanelController;
+class WindowController;
 
 // The windows of a show, and their layout, which is stored with it. They are made when the user is first to see the
 // show; until then the stored layout stays as it was read.
@@ -22,7 +23,12 @@ public:
 
     // Null before the show was seen, and after it has closed.
     Ref<HYDocumentWindowController> windowController;
-    Ref<HYPreviewPanelController> programPanelController, layerPreviewPanelController;
+    Ref<HYPreviewPanelController> programPanelController, layerPreviewPanelController, multiviewPanelController;
+
+    enum Monitor { RenderMonitor, SourcesMonitor, MonitorCount };
+    // Null until it was first shown.
+    Ref<WindowController> monitors[MonitorCount];
+    void toggleMonitor(Monitor monitor);
 
 private:
     void makeWindowControllers();
@@ -31,6 +37,7 @@ private:
 
     QVariantMap volatileStateFromRead_;
     std::unique_ptr<DocumentMenus> menus_;
+    Token multiviewPanelObservation_;
 };
 
 } // namespace vela

@@ -24,6 +24,7 @@
 #include "window/columns/HYPreviewViewController.h"
 #include "window/columns/HYProgramSplitViewController.h"
 #include "window/columns/HYProgramViewController.h"
+#include "window/multiview/HYMultiViewViewController.h"
 #include "window/toolbar/DocumentToolbar.h"
 
 #include <QApplication>
@@ -59,7 +60,7 @@ HYDocumentWindowController::HYDocumentWindowController(const Ref<Show>& document
     : sourceRepositoryViewController(make<HYSourceRepositoryViewController>(document)),
       layerColumn(make<HYLayerColumnSplitViewController>(document)),
       previewViewController(make<HYPreviewViewController>(document)),
-      multiViewViewController(viewFor(document, MultiviewViewRole)),
+      multiViewViewController(make<HYMultiViewViewController>(document, "Multiview 1")),
       programColumn(make<HYProgramSplitViewController>(document)),
       columns(make<DocumentColumns>(document, DocumentColumns::Controllers{sourceRepositoryViewController, layerColumn,
                                                                            previewViewController,
@@ -83,10 +84,9 @@ void HYDocumentWindowController::addColumnActions() {
     addAction(
         "toggleLayerSets:", [this](auto&) { layerColumn->toggleLayerSets(); },
         titled("Layer Sets", [this] { return layerColumn->layerSetsHeight() > HeaderStrip::stripHeight; }));
-    if (multiViewViewController)
-        addAction(
-            "toggleMultiView:", [this](auto&) { toggleMultiView(); },
-            titled("Multiview", [this] { return columns->showsMultiview(); }));
+    addAction(
+        "toggleMultiView:", [this](auto&) { toggleMultiView(); },
+        titled("Multiview", [this] { return columns->showsMultiview(); }));
 
     addAction("showSourceTemplatesRepository:", [this](const ActionSender& sender) {
         columns->showsSources = true;
@@ -151,7 +151,6 @@ QWidget* HYDocumentWindowController::loadWindow() {
 }
 
 void HYDocumentWindowController::windowDidLoad() {
-    toolbar->button("toggleMultiView:")->setEnabled(multiViewViewController != nullptr);
     toolbar->button("showRemoteButtonClicked:")->setEnabled(popovers->canShow(DocumentPopovers::RemoteControlAccess));
     toolbar->button("showRemoteDeviceSetup:")->setVisible(popovers->canShow(DocumentPopovers::RemoteDeviceSetups));
     observeDocument();
@@ -188,7 +187,6 @@ void HYDocumentWindowController::updateTitle() {
 void HYDocumentWindowController::showWindow() {
     const bool isFirstTime = !std::exchange(wasShown_, true);
     if (isFirstTime) {
-        toolbar->button("toggleMultiViewWindow:")->setEnabled(Actions::target("showMultiviewPanel:", window()));
         if (window()->height() < LowWindow) {
             previewViewController->parameterEditorViewController->setTriggersCollapsed(true, false);
             if (!restoredState_.contains("layerSetsHeight")) layerColumn->setLayerSetsHeight(TwoLayerSetsHeight);
@@ -214,6 +212,7 @@ void HYDocumentWindowController::cleanup() {
         if (panel->isWindow()) panel->hide();
     window()->hide();
     layerColumn->layerStackViewController->cleanUp();
+    multiViewViewController->cleanup();
     programColumn->cleanup();
     previewViewController->cleanup();
     sourceRepositoryViewController->cleanup();
@@ -228,7 +227,8 @@ QVariantMap HYDocumentWindowController::volatileStateDictionaryRepresentation() 
     state.insert("layerStack", layerColumn->layerStackViewController->volatileStateDictionaryRepresentation());
     state.insert("layerSetsHeight", layerColumn->layerSetsHeight());
     state.insert("sourceRepositoryVisible", int(columns->showsSources()));
-    if (multiViewViewController) state.insert("multiViewVisible", int(columns->showsMultiview()));
+    state.insert("multiView", multiViewViewController->dictionaryRepresentationOfVolatileState());
+    state.insert("multiViewVisible", int(columns->showsMultiview()));
     state.insert("sourceRepository", sourceRepositoryViewController->dictionaryRepresentationOfVolatileState());
     state.insert("programView", programColumn->programViewController->volatileStateDictionaryRepresentation());
     state.insert("previewView", previewViewController->previewViewController->volatileStateDictionaryRepresentation());
@@ -247,8 +247,8 @@ void HYDocumentWindowController::restoreVolatileStateFromDictionaryRepresentatio
     };
     if (const auto visible = boolValue(state.value("sourceRepositoryVisible"))) columns->showsSources = *visible;
     restore("sourceRepository", sourceRepositoryViewController);
-    if (const auto visible = boolValue(state.value("multiViewVisible")); visible && multiViewViewController)
-        columns->showsMultiview = *visible;
+    multiViewViewController->updateWithVolatileState(state.value("multiView").toMap());
+    if (const auto visible = boolValue(state.value("multiViewVisible"))) columns->showsMultiview = *visible;
     restore("layerStack", layerColumn->layerStackViewController);
     if (const auto height = integerValue(state.value("layerSetsHeight")))
         layerColumn->setLayerSetsHeight(int(std::clamp<qint64>(*height, 0, QWIDGETSIZE_MAX)));

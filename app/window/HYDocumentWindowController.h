@@ -8,6 +8,7 @@ class DocumentColumns;
 class DocumentPopovers;
 class DocumentToolbar;
 class HYLayerColumnSplitViewController;
+class HYMultiViewViewController;
 class HYPreviewViewController;
 class HYProgramSplitViewController;
 class HYSourceRepositoryViewController;
@@ -28,7 +29,7 @@ public:
     const Ref<HYSourceRepositoryViewController> sourceRepositoryViewController;
     const Ref<HYLayerColumnSplitViewController> layerColumn;
     const Ref<HYPreviewViewController> previewViewController;
-    const Ref<ViewController> multiViewViewController; // may be null
+    const Ref<HYMultiViewViewController> multiViewViewController;
     const Ref<HYProgramSplitViewController> programColumn;
     const Ref<DocumentColumns> columns;
     const Ref<DocumentToolbar> toolbar;
@@ -57,9 +58,6 @@ private:
     std::vector<Token> observations_;
     bool wasShown_ = false, isClosedByUser_ = false;
 };
-
-// The view that is added for `Show` in this role is the window's multiview column.
-inline const QString MultiviewViewRole = QStringLiteral("multiview");
 
 // The show window in which the user works, or null.
 HYDocumentWindowController* documentWindow();

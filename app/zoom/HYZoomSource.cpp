@@ -10,13 +10,14 @@ namespace vela {
 
 namespace {
 
-const bool added = addSourceKind<HYZoomSource>("HYZoomSource", "com.nemba.velaCast.sources.zoomparticipant",
-                                               SourceTemplateRecord{.className = "HYZoomSourceTemplate",
-                                                                    .name = "Zoom Meeting",
-                                                                    .categoryKey = "Remote Source",
-                                                                    .order = 10,
-                                                                    .iconType = "HYImageZoomType",
-                                                                    .helpText = "A participant of a meeting. Zoom meetings are not available on this computer."});
+const bool added = addSourceKind<HYZoomSource>(
+    "HYZoomSource", "com.nemba.velaCast.sources.zoomparticipant",
+    SourceTemplateRecord{.className = "HYZoomSourceTemplate",
+                         .name = "Zoom Meeting",
+                         .categoryKey = "Remote Source",
+                         .order = 10,
+                         .iconType = "HYImageZoomType",
+                         .helpText = "A participant of a meeting. Zoom meetings are not available on this computer."});
 
 // Head and shoulders.
 QImage placeholder() {

@@ -15,7 +15,7 @@ public:
     // `panelID` is the key of its state in the show's volatile state.
     HYPreviewPanelController(const QString& panelID, const Ref<Show>& document);
     static void dispose(Object* object) { ViewController::dispose(object); }
-    void cleanup();
+    virtual void cleanup();
 
     // The window that the panel stays above, and whose actions it shares. Set before the panel is first shown.
     QPointer<QWidget> owner;
@@ -38,7 +38,7 @@ public:
 
     // Of the show's whole volatile state. Opens the panel when it was open.
     void adjustUIToVolatileState(const QVariantMap& volatileState);
-    QVariantMap dictionaryRepresentationOfVolatileState() const;
+    virtual QVariantMap dictionaryRepresentationOfVolatileState() const;
 
 protected:
     Ref<Show> hyDocument() const { return hyDocument_.lock(); }

@@ -226,9 +226,10 @@ void HYImageParameterView::updateAudioMeter() {
         audioLevelMeter_->setDrawDBTicks(true);
         audioLevelMeter_->show();
     }
-    audioLevelMeter_->setLevelSource([weak = Weak<AudibleSource>(std::dynamic_pointer_cast<AudibleSource>(source_))] {
+    audioLevelMeter_->setLevelSource([weak = Weak<HYSource>(source_)] {
         const auto source = weak.lock();
-        return source ? source->levelMeterAverage() : HYAudioMeterValues();
+        if (const auto audible = std::dynamic_pointer_cast<AudibleSource>(source)) return audible->levelMeterAverage();
+        return (source ? source->meterValues() : std::nullopt).value_or(HYAudioMeterValues());
     });
 }
 

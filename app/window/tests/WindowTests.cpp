@@ -20,7 +20,7 @@ namespace {
 using ShowWindow = WindowTest;
 
 struct Pane : ViewController {};
-const bool added = addView<Show, Pane>(MultiviewViewRole) && addView<Show, Pane>(RemoteDeviceSetupViewRole);
+const bool added = addView<Show, Pane>(RemoteDeviceSetupViewRole);
 
 TEST_F(ShowWindow, MenusFollowTheSelectionAndTheirStepsAreUndone) {
     show = blank();

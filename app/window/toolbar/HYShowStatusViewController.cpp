@@ -8,6 +8,7 @@
 #include "show/Show.h"
 #include "threads/MainThread.h"
 #include "views/HYPerformanceMeter.h"
+#include "window/monitors/HYThermalThrottlingImageView.h"
 
 #include <QHBoxLayout>
 #include <QPainter>
@@ -38,18 +39,25 @@ QWidget* HYShowStatusViewController::loadView() {
     showTimerView_->setObjectName("showTimerView");
     renderPerformanceMeter_ = new HYPerformanceMeter;
     renderPerformanceMeter_->setFixedSize(renderPerformanceMeter_->sizeHint());
-    renderPerformanceMeter_->setToolTip("How much of its time the program needs to draw");
 
     auto* view = new HYShowStatusView;
     view->setFixedSize(220, 32);
     auto* row = new QHBoxLayout(view);
-    row->setContentsMargins(margin + renderPerformanceMeter_->width(), 0, margin, 0); // keeps the text in the middle
+    row->setContentsMargins(margin, 0, margin, 0);
     row->setSpacing(0);
+    auto* thermometer = new HYThermalThrottlingImageView;
+    thermometer->setFixedWidth(renderPerformanceMeter_->width()); // keeps the text in the middle
+    row->addWidget(thermometer);
     for (QLabel* label : {showNameView_, showTimerView_}) {
         label->setAlignment(Qt::AlignCenter);
         row->addWidget(label, 1);
     }
-    row->addWidget(renderPerformanceMeter_);
+    auto* monitorButton = new Button(QString(), "showRenderPerformanceMonitor:");
+    monitorButton->setBordered(false);
+    monitorButton->setFixedSize(renderPerformanceMeter_->size());
+    monitorButton->setToolTip("How much of its time the program needs to draw");
+    renderPerformanceMeter_->setParent(monitorButton);
+    row->addWidget(monitorButton);
     return view;
 }
 

@@ -9,7 +9,8 @@ namespace vela {
 namespace {
 
 TEST(ZoomSource, ShowsAPlaceholderAndKeepsWhatWasStored) {
-    QVariantMap stored{{"identifier", "guest.1"}, {"name", "Ada"}, {"gain", 0.5}, {"participant", QVariantMap{{"id", 7}}}};
+    QVariantMap stored{
+        {"identifier", "guest.1"}, {"name", "Ada"}, {"gain", 0.5}, {"participant", QVariantMap{{"id", 7}}}};
     const auto show = make<Show>();
     const auto source = make<HYZoomSource>(show);
     source->setIdentifier("guest.1");

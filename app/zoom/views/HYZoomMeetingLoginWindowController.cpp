@@ -61,12 +61,15 @@ bool offersDemo(MenuItem& item) {
     return isOffered;
 }
 
-const bool added =
-    addApplicationAction("showZoomMeetingLogin:", [](const ActionSender&) {
-        showLogin(UserDefaults::standard().boolValue("ZoomMeetingIsWebinar") ? Controller::Webinar : Controller::Meeting);
-    }) &&
-    addMenuEntry({"Window", 32, "Join Demo Meeting…", "showZoomMeetingLoginWithDemo:"},
-                 [](const ActionSender&) { showLogin(Controller::DemoRoom); }, offersDemo);
+const bool added = addApplicationAction("showZoomMeetingLogin:",
+                                        [](const ActionSender&) {
+                                            showLogin(UserDefaults::standard().boolValue("ZoomMeetingIsWebinar")
+                                                          ? Controller::Webinar
+                                                          : Controller::Meeting);
+                                        }) &&
+                   addMenuEntry(
+                       {"Window", 32, "Join Demo Meeting…", "showZoomMeetingLoginWithDemo:"},
+                       [](const ActionSender&) { showLogin(Controller::DemoRoom); }, offersDemo);
 
 } // namespace
 

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "ui/Button.h"
+#include "ui/Popover.h"
+
+namespace vela {
+
+// A thermometer that changes once the heat slows the machine. A click explains its levels.
+class HYThermalThrottlingImageView : public Button {
+public:
+    HYThermalThrottlingImageView();
+
+private:
+    Token observation_;
+    Ref<Popover> description_;
+};
+
+} // namespace vela

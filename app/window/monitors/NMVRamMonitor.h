@@ -1,0 +1,21 @@
+#pragma once
+
+#include "object/Property.h"
+#include "threads/Queue.h"
+
+namespace vela {
+
+// The memory of the first graphics card whose driver tells of it, in bytes; else zeros. Read every five seconds.
+class NMVRamMonitor : public Object {
+public:
+    static NMVRamMonitor& sharedVRamMonitor();
+    void start();
+
+    // They change together, on the main thread.
+    Property<qint64> totalVram{this, "totalVram"}, freeVram{this, "freeVram"}, usedVram{this, "usedVram"};
+
+private:
+    Timer timer_;
+};
+
+} // namespace vela

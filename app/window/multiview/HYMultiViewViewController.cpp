@@ -1,0 +1,328 @@
+#include "window/multiview/HYMultiViewViewController.h"
+
+#include "controls/HYTheme.h"
+#include "controls/fields/HYClickableTextField.h"
+#include "controls/kit/HeaderStrip.h"
+#include "controls/views/HYThemeView.h"
+#include "data/Values.h"
+#include "editors/HYImageParameterView.h"
+#include "object/NotificationCenter.h"
+#include "outputs/HYOutputDestinationManager.h"
+#include "rendering/compositions/PortProtocol.h"
+#include "show/Show.h"
+#include "sources/kinds/HYNoneVideoSource.h"
+#include "sources/repository/DocumentSources.h"
+#include "sources/repository/HYSourceRepository.h"
+#include "sources/repository/SourceMenus.h"
+#include "ui/Button.h"
+#include "ui/Popover.h"
+#include "views/HYRenderingEngineView.h"
+#include "window/multiview/HYMultiViewSettingsViewController.h"
+#include "window/multiview/MonitoredOutput.h"
+#include "window/multiview/MultiviewLayout.h"
+
+namespace vela {
+
+namespace {
+
+const QString programKey = QStringLiteral("ProgramOut"), sourcesKey = QStringLiteral("multiviewSources"),
+              layoutKey = QStringLiteral("multiviewLayoutIndentifier"),
+              countKey = QStringLiteral("multiviewAutoSourceCount"),
+              exposedKey = QStringLiteral("multiviewAutoFirstSourceExposed");
+const char* const optionKeys[] = {"showPTZForSource", "showAudioMeterForSource", "showTallyStateForSource"};
+
+class Container : public HYThemeView {
+public:
+    explicit Container(Block didResize)
+        : HYThemeView(HYTheme::sharedTheme().wellColor), didResize_(std::move(didResize)) {}
+
+private:
+    void resizeEvent(QResizeEvent*) override { didResize_(); }
+    const Block didResize_;
+};
+
+QString keyOf(const Ref<HYSource>& entry) {
+    return entry ? entry->identifier() : programKey;
+}
+
+bool accepts(const HYOutputDestination& output) {
+    return output.outputType() != HYShowStateProvider::FileUploader;
+}
+
+Ref<HYSource> placeholderAt(Show& show, qsizetype position) {
+    const auto placeholder = DocumentSources(show).placeholderSourceForLetter(QChar(char16_t(u'@' + position)));
+    return placeholder ? placeholder : HYNoneVideoSource::sharedNoneSource();
+}
+
+MenuItem* addItem(Menu& menu, const QString& title, bool isOn, Block handler, int index = -1) {
+    MenuItem* item = menu.addItem(new MenuItem(title), index);
+    item->setState(isOn);
+    if (handler) item->setHandler([handler](MenuItem&) { handler(); });
+    item->setEnabled(bool(handler));
+    return item;
+}
+
+void addSection(Menu& menu, const QString& title) {
+    menu.addSeparator();
+    addItem(menu, title, false, {});
+}
+
+} // namespace
+
+HYMultiViewViewController::HYMultiViewViewController(const Ref<Show>& document, const QString& title)
+    : selectedMultiviewLayout(this, "selectedMultiviewLayout", MultiviewLayout::automatic),
+      document_(document),
+      header_(title) {}
+
+void HYMultiViewViewController::setup() {
+    addAction("showMultiviewSettings:", [this](const ActionSender&) { showSettings(actionButton_); });
+    for (const char* key : {"selectedMultiviewLayout", "autoLayoutSourceCount", "exposeFirstSource"})
+        observations_.push_back(observe(this, key, [this](const Change&) { performFullLayoutUpdate(); }));
+    const auto show = document_.lock();
+    const auto follow = [this](const QString& name, const Object* sender, std::function<void(Notification&)> handler) {
+        observations_.push_back(
+            NotificationCenter::shared().observe(this, name, sender, std::move(handler), Queue::main()));
+    };
+    follow(HYDocumentVideoSizeDidChangeNotification, show.get(), [this](Notification&) { updateMultiviewLayout(); });
+    // Or it would be switched on again with the next layout.
+    follow(HYSourceRepositoryDidRemoveSourceNotification, show->sourceRepository.get(), [this](Notification& notice) {
+        for (Entry& entry : multiviewSources_)
+            if (keyOf(entry) == notice.userInfo[HYSourceRepositoryNotificationSourceIdentifierKey])
+                entry = HYNoneVideoSource::sharedNoneSource();
+    });
+}
+
+QWidget* HYMultiViewViewController::loadView() {
+    multiviewContainerView_ = new Container([weak = weakOf(this)] {
+        if (const auto self = weak.lock()) self->updateMultiviewLayout();
+    });
+    actionButton_ = symbolButton("Gear", "showMultiviewSettings:", "Multiview Settings");
+    if (header_.isEmpty()) {
+        actionButton_->setParent(multiviewContainerView_);
+        actionButton_->move(6, 6);
+        return multiviewContainerView_;
+    }
+    auto* header = new HeaderStrip(header_);
+    header->addWidget(actionButton_);
+    auto* view = new QWidget;
+    auto* column = new QVBoxLayout(view);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(0);
+    column->addWidget(header);
+    column->addWidget(multiviewContainerView_, 1);
+    return view;
+}
+
+void HYMultiViewViewController::cleanup() {
+    observations_.clear();
+    if (const auto popover = std::exchange(multiviewSettingsPopover_, nullptr)) popover->close();
+    setViewVisible(false);
+    multiviewSources_.clear();
+}
+
+void HYMultiViewViewController::showSettings(QWidget* button) {
+    const auto settings = make<HYMultiViewSettingsViewController>(refOf(this));
+    multiviewSettingsPopover_ = make<Popover>(settings);
+    multiviewSettingsPopover_->show(button, Popover::Edge::Bottom);
+}
+
+// ---- Monitors
+
+void HYMultiViewViewController::setViewVisible(bool isVisible) {
+    isViewVisible_ = isVisible;
+    performFullLayoutUpdate();
+}
+
+const MultiviewLayout* HYMultiViewViewController::fixedLayout() const {
+    for (const MultiviewLayout& layout : MultiviewLayout::all())
+        if (!layout.areas.isEmpty() && layout.identifier == selectedMultiviewLayout()) return &layout;
+    return nullptr;
+}
+
+bool HYMultiViewViewController::option(Option option, const Entry& entry) const {
+    return boolValue(options_[option].value(keyOf(entry))).value_or(true);
+}
+
+void HYMultiViewViewController::show(int position, const Entry& entry) {
+    if (position >= multiviewSources_.size()) return;
+    multiviewSources_[position] = entry;
+    performFullLayoutUpdate();
+}
+
+void HYMultiViewViewController::performFullLayoutUpdate() {
+    createMultiViewViews();
+    updateMultiviewLayout();
+}
+
+void HYMultiViewViewController::createMultiViewViews() {
+    const auto show = document_.lock();
+    const MultiviewLayout* fixed = fixedLayout();
+    const bool isSeen = show && !show->documentIsClosing() && isViewVisible_ && multiviewContainerView_;
+    const int count = !isSeen ? 0
+                      : fixed ? int(fixed->areas.size())
+                              : std::clamp(autoLayoutSourceCount(), 0, mostMonitors);
+    while (multiviewSources_.size() < count) multiviewSources_.append(placeholderAt(*show, multiviewSources_.size()));
+    while (monitors_.size() > count) deleteWidget(monitors_.takeLast());
+    monitors_.resize(count);
+    for (int i = 0; i < count; ++i) {
+        const Entry& entry = multiviewSources_[i];
+        if (!monitors_[i] || bool(entry) != bool(qobject_cast<HYImageParameterView*>(monitors_[i]))) {
+            deleteWidget(monitors_[i]);
+            monitors_[i] = makeMonitor(i);
+        }
+        if (auto* well = qobject_cast<HYImageParameterView*>(monitors_[i])) {
+            well->updateSource(entry);
+            well->setShowPTZControls(option(PTZ, entry));
+            well->setShowAudioMeter(option(AudioMeter, entry));
+            well->setShowTallyLight(option(Tally, entry));
+        } else {
+            static_cast<HYRenderingEngineView&>(*monitors_[i]).setShowAudioMeter(option(AudioMeter, entry));
+        }
+        monitors_[i]->show();
+    }
+    if (actionButton_) actionButton_->raise();
+}
+
+QWidget* HYMultiViewViewController::makeMonitor(int position) {
+    const auto show = document_.lock();
+    const auto openMenu = [weak = weakOf(this), position](QWidget* label) {
+        if (const auto self = weak.lock()) self->contextMenu(position)->popUp(label);
+    };
+    if (!multiviewSources_[position]) {
+        auto* program = new HYRenderingEngineView(multiviewContainerView_);
+        program->audioGraph = show->audioMixer;
+        program->setShowSourceLabel(true);
+        program->setDrawProgramOutIndicator(true);
+        program->receivedClickOnSourceLabel = [=](QMouseEvent&) { openMenu(program->sourceLabel()); };
+        program->updateRenderingEngine(show->programRenderingEngine);
+        return program;
+    }
+    auto* well = new HYImageParameterView(multiviewContainerView_);
+    well->setShowSourceLabel(true);
+    well->setDrawBorder(false);
+    well->receivedClick = [well, engine = Weak<HYProgramRenderingEngine>(show->programRenderingEngine)](QMouseEvent&) {
+        if (const auto program = engine.lock(); program && well->source())
+            program->storeEvent(HYProtocolEventMultiviewDidSelectSourceEventID,
+                                {{"sourceIdentifier", well->source()->identifier()}});
+    };
+    well->receivedClickOnSourceLabel = [=](QMouseEvent&) {
+        openMenu(well->sourceLabelTextField());
+        return true;
+    };
+    well->processDragOperation = [weak = weakOf(this), position](const DragInfo& drag, bool performActions) {
+        const auto self = weak.lock();
+        return self && self->processDragOperation(drag, position, performActions);
+    };
+    return well;
+}
+
+void HYMultiViewViewController::updateMultiviewLayout() {
+    const auto show = document_.lock();
+    if (!show || monitors_.isEmpty()) return;
+    const QSizeF room = multiviewContainerView_->size(), video = show->videoSize();
+    const MultiviewLayout* fixed = fixedLayout();
+    const QList<QRectF> frames =
+        fixed ? fixed->frames(room, video)
+              : MultiviewLayout::automaticFrames(room, video, int(monitors_.size()), exposeFirstSource);
+    // Edges are rounded, so that neighbours neither overlap nor leave a gap.
+    for (qsizetype i = 0; i < std::min(frames.size(), monitors_.size()); ++i)
+        monitors_[i]->setGeometry({frames[i].topLeft().toPoint(), frames[i].bottomRight().toPoint() - QPoint(1, 1)});
+}
+
+// ---- Choosing what they show
+
+bool HYMultiViewViewController::processDragOperation(const DragInfo& drag, int position, bool performActions) {
+    const auto show = document_.lock();
+    if (!show) return false;
+    const QVariantMap dragged = dragValues(*drag.data, HYSourcePasteboardType).value(0).toMap();
+    const QVariantMap outputs = dragValues(*drag.data, HYOutputDestinationPasteboardType).value(0).toMap();
+    const auto source = show->sourceRepository->sourceForIdentifier(dragged["identifier"].toString());
+    const auto output = show->outputDestinationManager->outputDestinationForUUID(
+        outputs["outputDestinations"].toList().value(0).toMap()["uuid"].toString());
+    if (source ? !source->hasVideo() : !output || !accepts(*output)) return false;
+    if (performActions) this->show(position, source ? source : make<MonitoredOutput>(show, output));
+    return true;
+}
+
+std::unique_ptr<Menu> HYMultiViewViewController::contextMenu(int position) {
+    const auto show = document_.lock();
+    const Entry current = multiviewSources_.value(position);
+    const auto showing = [weak = weakOf(this), position](std::function<Entry()> entry) {
+        return [=] {
+            if (const auto self = weak.lock()) self->show(position, entry());
+        };
+    };
+    auto menu =
+        sourcesMenu(*show->sourceRepository, {.filter = [](const HYSource& source) { return source.hasVideo(); },
+                                              .includePlaceholders = true,
+                                              .includeZoomSources = true,
+                                              .selectedSource = current});
+    for (MenuItem* item : menu->items())
+        if (const Entry source = fromVariant<Entry>(item->representedObject).value_or(nullptr))
+            item->setHandler([choose = showing([source] { return source; })](MenuItem&) { choose(); });
+    menu->insertSeparator(menu->actions().value(0));
+    addItem(*menu, "Program Out", !current, showing([] { return Entry(); }), 0);
+
+    const auto outputs = show->outputDestinationManager->toArray();
+    if (!outputs.isEmpty()) addSection(*menu, "Output Destinations");
+    for (const auto& output : outputs)
+        if (accepts(*output))
+            addItem(*menu, output->title(), keyOf(current) == output->uuid(), showing([show, output] {
+                return make<MonitoredOutput>(show, output);
+            }))->setIcon(output->listIcon());
+    addOptions(*menu, current);
+    return menu;
+}
+
+void HYMultiViewViewController::addOptions(Menu& menu, const Entry& entry) {
+    addSection(menu, "Options");
+    const std::tuple<const char*, Option, bool> items[] = {{"Audio Meter", AudioMeter, !entry || entry->hasAudio()},
+                                                           {"Tally State", Tally, bool(entry)},
+                                                           {"PTZ Controls", PTZ, entry && entry->hasPTZSupport()}};
+    for (const auto& [title, which, isOffered] : items) {
+        const Block toggle = [self = refOf(this), which = which, entry] {
+            self->options_[which][keyOf(entry)] = !self->option(which, entry);
+            self->performFullLayoutUpdate();
+        };
+        addItem(menu, title, isOffered && option(which, entry), isOffered ? toggle : Block());
+    }
+}
+
+// ---- What is stored with the show
+
+QVariantMap HYMultiViewViewController::dictionaryRepresentationOfVolatileState() const {
+    QVariantList keys;
+    for (const Entry& entry : multiviewSources_) keys.append(keyOf(entry));
+    QVariantMap state{{sourcesKey, keys},
+                      {layoutKey, selectedMultiviewLayout()},
+                      {countKey, autoLayoutSourceCount()},
+                      {exposedKey, exposeFirstSource()}};
+    for (int i = 0; i < OptionCount; ++i) state.insert(optionKeys[i], options_[i]);
+    return state;
+}
+
+void HYMultiViewViewController::updateWithVolatileState(const QVariantMap& state) {
+    const auto show = document_.lock();
+    if (!show) return;
+    for (int i = 0; i < OptionCount; ++i) options_[i] = mapValue(state[optionKeys[i]]).value_or(options_[i]);
+    if (const auto keys = listValue(state[sourcesKey])) {
+        multiviewSources_.clear();
+        for (const QVariant& stored : keys->mid(0, mostMonitors)) {
+            const QString key = stored.toString();
+            Entry entry = show->sourceRepository->sourceForIdentifier(key);
+            if (const auto output = show->outputDestinationManager->outputDestinationForUUID(key); output && !entry)
+                entry = make<MonitoredOutput>(show, output);
+            multiviewSources_.append(entry || key == programKey ? entry
+                                                                : placeholderAt(*show, multiviewSources_.size()));
+        }
+    }
+    const QString layout = state[layoutKey].toString();
+    if (!layout.isEmpty() && std::ranges::count(MultiviewLayout::all(), layout, &MultiviewLayout::identifier) > 0)
+        selectedMultiviewLayout = layout;
+    if (const auto count = integerValue(state[countKey]))
+        autoLayoutSourceCount = int(std::clamp<qint64>(*count, 0, mostMonitors));
+    if (const auto isExposed = boolValue(state[exposedKey])) exposeFirstSource = *isExposed;
+    performFullLayoutUpdate();
+}
+
+} // namespace vela
