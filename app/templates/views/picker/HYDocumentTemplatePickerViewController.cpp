@@ -9,6 +9,7 @@
 #include "templates/HYDocumentTemplateManager.h"
 #include "templates/HYUrlContentDownloader.h"
 #include "templates/TemplateFiles.h"
+#include "threads/MainThread.h"
 #include "ui/Alert.h"
 #include "ui/Desktop.h"
 #include "views/picker/HYCreateNewDocumentFromTemplateViewController.h"
@@ -16,6 +17,7 @@
 #include "views/picker/HYNewDocumentTemplateDragAndDrop.h"
 #include "views/picker/SectionViews.h"
 
+#include <QApplication>
 #include <QVBoxLayout>
 
 namespace vela {
@@ -137,18 +139,33 @@ bool HYDocumentTemplatePickerViewController::isSelectable(const Ref<Object>& ite
 void HYDocumentTemplatePickerViewController::selectionDidChange() {
     const int index = list_->selectedRows().value(0, -1);
     const auto row = rowAt(index);
-    view()->layout()->setContentsMargins(0, 0, 0, row ? Panel::panelHeight : 0);
     if (!row) return dismissPanel();
     const bool isNew = !panel_;
     if (isNew) panel_ = make<Panel>();
     panel_->reloadData(row->segment, row->category);
-    if (isNew) newDocumentAnimator_.animatePresentation(*panel_, *this);
-    view()->layout()->activate();
-    list_->scrollToRow(index, true);
+    if (isNew)
+        presentPanel();
+    else
+        list_->scrollToRow(index, true);
+}
+
+// The click that brings it may be the first of two: for so long the row stays under the pointer, and takes clicks.
+void HYDocumentTemplatePickerViewController::presentPanel() {
+    panel_->view()->setAttribute(Qt::WA_TransparentForMouseEvents);
+    newDocumentAnimator_.animatePresentation(*panel_, *this);
+    const auto makeRoom = [this] {
+        panel_->view()->setAttribute(Qt::WA_TransparentForMouseEvents, false);
+        view()->layout()->setContentsMargins(0, 0, 0, Panel::panelHeight);
+        view()->layout()->activate();
+        list_->scrollToRow(list_->selectedRows().value(0, -1), true);
+    };
+    performCoalesced(refOf(this), "makeRoom", makeRoom, {}, Seconds(QApplication::doubleClickInterval() / 1000.0));
 }
 
 void HYDocumentTemplatePickerViewController::dismissPanel() {
     if (!panel_) return;
+    cancelDelayed(this, "makeRoom");
+    view()->layout()->setContentsMargins(0, 0, 0, 0);
     panel_->view()->setEnabled(false);
     newDocumentAnimator_.animateDismissal(*panel_, *this);
     Queue::main().after(Seconds(newDocumentAnimator_.animationSettings.animationHideDuration),

@@ -39,6 +39,7 @@ private:
     void readRows();
     Ref<Row> rowAt(int index) const;
     void selectionDidChange();
+    void presentPanel();
     void dismissPanel();
 
     void downloadButtonPressed(const QString& identifier);

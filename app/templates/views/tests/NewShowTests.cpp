@@ -1,8 +1,11 @@
 #include "../../tests/TemplateFolders.h"
 #include "DocumentTest.h"
+#include "capture/SimulatedCameras.h"
 #include "data/Bundle.h"
 #include "data/Json.h"
 #include "data/UserDefaults.h"
+#include "devices/HYDeviceManager.h"
+#include "devices/sources/HYDeviceVideoSource.h"
 #include "shell/packages/NMRemoteResourcesController.h"
 #include "testing/LocalServer.h"
 #include "ui/Button.h"
@@ -133,6 +136,26 @@ TEST_F(NewShow, TheShippedTemplatesFillThePictureWithoutACamera) {
     }
 }
 
+TEST_F(NewShow, TheInterviewTakesTheCamerasOfTheMachine) {
+    const auto cameras = std::make_shared<SimulatedCameras>();
+    for (const QString name : {"A", "B"}) cameras->plugIn({.identity = {.uniqueID = name, .localizedName = name}});
+    Cameras::setShared(cameras);
+    HYDeviceManager::setSharedDeviceManager(make<HYDeviceManager>(QStringList{"NMMAVCaptureDeviceManager"}));
+    showWindow();
+    select("Interview");
+    const auto show = showAfterPressing("Create Show");
+    QList<Ref<HYDeviceVideoSource>> sources;
+    for (const auto& source : show->sourceRepository->sources())
+        if (auto camera = std::dynamic_pointer_cast<HYDeviceVideoSource>(source)) sources += camera;
+    ASSERT_EQ(sources.size(), 2);
+    EXPECT_TRUE(sources[0]->videoDevice() && sources[1]->videoDevice());
+    EXPECT_NE(sources[0]->videoDevice(), sources[1]->videoDevice());
+    EXPECT_TRUE(spinUntil([&] { return sources[0]->unfilteredVideoFrame() != nullptr; }, 30000));
+    controller.closeAllDocuments();
+    Cameras::setShared(std::make_shared<SimulatedCameras>());
+    HYDeviceManager::setSharedDeviceManager(nullptr);
+}
+
 TEST_F(NewShow, RemembersAnOwnSizeAndSkipsWhatCannotBe) {
     showWindow();
     ASSERT_TRUE(says("Blank Settings:"));
@@ -170,6 +193,7 @@ TEST_F(NewShow, DownloadsATemplateAndRefusesAForgedOne) {
         [&](auto& request, auto& client) { client.answer(200, request.target == "/show" ? plist : index); });
     NMRemoteResourcesController::shared().loadIndex(QUrl(server.url("/index.json")), [] {});
     showWindow();
+    ASSERT_TRUE(spinUntil([] { return !NMRemoteResourcesController::shared().isLoading(); }, Patience));
     ASSERT_TRUE(spinUntil([&] { return rowTitled("Genres") >= 0; }, Patience));
     EXPECT_TRUE(says("Blank Settings:")) << "the index takes nothing from under the user's hand";
 
@@ -186,6 +210,11 @@ TEST_F(NewShow, DownloadsATemplateAndRefusesAForgedOne) {
     download("Talk");
     select("Talk");
     EXPECT_TRUE(showAfterPressing("Create Show"));
+
+    showWindow();
+    select("Talk");
+    press("Delete");
+    EXPECT_FALSE(NMRemoteResourcesController::isPackageInstalled("Talk"));
 }
 
 // These change the user's folder, whose watcher may drop a selection a moment later.
