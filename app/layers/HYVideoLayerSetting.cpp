@@ -9,6 +9,7 @@
 #include "layers/LayerStack.h"
 #include "layers/ValueUndoRecorder.h"
 #include "object/NotificationCenter.h"
+#include "rendering/compositions/AccountInputs.h"
 #include "rendering/compositions/PortProtocol.h"
 #include "show/Show.h"
 #include "sources/repository/DocumentSources.h"
@@ -52,6 +53,7 @@ Ref<HYVideoLayerSetting> HYVideoLayerSetting::withDefaults(const Ref<HYVideoLaye
         if (!source) source = DocumentSources(*layer->document()).defaultSourceForInputKey(key);
         if (source) setting->setSource(source, key);
     }
+    AccountInputs::autoSelectAccountFromDictionary(*setting, {}, setting->creator() != HYSourceOfCreation::Restored);
     setting->autoSelectSourceIfNeeded();
     return setting;
 }
@@ -133,6 +135,8 @@ Ref<HYVideoLayerSetting> HYVideoLayerSetting::withDictionaryRepresentation(const
     setting->triggerHotKey = storedHotkey(dictionary["triggerHotKey"]);
     setting->triggerEvent = integerValue(dictionary["triggerEvent"]).value_or(0);
     setting->restoreSourcesAndFiles(dictionary);
+    if (dictionary.contains(AccountInputs::storedKey))
+        AccountInputs::autoSelectAccountFromDictionary(*setting, dictionary, setting->creator() != HYSourceOfCreation::Restored);
     velaLog(LogUndo, 3, QStringLiteral("HYVideoLayerSetting initalized: %1").arg(setting->description()));
     return setting;
 }
@@ -191,6 +195,7 @@ QVariantMap HYVideoLayerSetting::dictionaryRepresentation() const {
     stored["inputValues"] = values;
     stored["inputValuesOfSources"] = storedSources();
     stored["inputValuesOfFileReferences"] = files;
+    AccountInputs::saveAccountDataTo(stored, *this);
     return stored;
 }
 

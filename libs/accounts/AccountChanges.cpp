@@ -6,13 +6,16 @@
 
 namespace vela {
 
-std::vector<Token> observeAccountChanges(const Object* owner, std::function<void()> handler) {
+QStringList accountChangeNotifications() {
     QStringList names{NMAccountsAccountsDidChangeNotification};
     for (const ProviderTraits& service : allProviders()) names.append(service.accountDidChangeNotificationString);
     names.removeDuplicates();
+    return names;
+}
 
+std::vector<Token> observeAccountChanges(const Object* owner, std::function<void()> handler) {
     std::vector<Token> tokens;
-    for (const QString& name : std::as_const(names))
+    for (const QString& name : accountChangeNotifications())
         tokens.push_back(NotificationCenter::shared().observe(
             owner, name, nullptr, [handler](Notification&) { handler(); }, Queue::main()));
     return tokens;

@@ -10,6 +10,7 @@
 #include <fcntl.h>
 #include <future>
 #include <poll.h>
+#include <sys/mman.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <thread>
@@ -32,7 +33,7 @@ struct Pipe {
 };
 
 // Between `vfork` and `exec` the child shares our memory: nothing but system calls here.
-[[noreturn]] void become(char* const* arguments, int output, int errors) {
+[[noreturn]] void become(char* const* arguments, int input, int output, int errors) {
     struct sigaction usual = {};
     for (int signal = 1; signal < NSIG; ++signal) sigaction(signal, &usual, nullptr);
     sigset_t none;
@@ -40,7 +41,7 @@ struct Pipe {
     sigprocmask(SIG_SETMASK, &none, nullptr);
     setsid();
     prctl(PR_SET_PDEATHSIG, SIGKILL); // with the thread that started it
-    dup2(open("/dev/null", O_RDONLY), STDIN_FILENO);
+    dup2(input, STDIN_FILENO);
     dup2(output, STDOUT_FILENO);
     dup2(errors, STDERR_FILENO);
     close_range(3, ~0u, 0);
@@ -49,7 +50,7 @@ struct Pipe {
 }
 
 // Below 0 with errno set. A copy of the whole process would hold up its live threads.
-pid_t spawn(QByteArrayList words, int output, int errors) {
+pid_t spawn(QByteArrayList words, int input, int output, int errors) {
     std::vector<char*> arguments;
     for (QByteArray& word : words) arguments.push_back(word.data());
     arguments.push_back(nullptr);
@@ -57,7 +58,7 @@ pid_t spawn(QByteArrayList words, int output, int errors) {
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, &before);
     const pid_t child = vfork();
-    if (child == 0) become(arguments.data(), output, errors);
+    if (child == 0) become(arguments.data(), input, output, errors);
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
     return child;
 }
@@ -66,6 +67,7 @@ pid_t spawn(QByteArrayList words, int output, int errors) {
 
 struct ChildProcess::State {
     Options options;
+    FileDescriptor input{memfd_create("input", MFD_CLOEXEC)};
     Pipe output, errors;
     std::atomic<bool> isToEnd = false;
 
@@ -110,13 +112,15 @@ Result<std::unique_ptr<ChildProcess>> ChildProcess::start(Options options) {
 
     const auto state = std::make_shared<State>();
     if (state->output.ours < 0 || state->errors.ours < 0) return posixError(errno, path);
+    if (!state->input.write(options.input.constData(), options.input.size()) || lseek(state->input, 0, SEEK_SET) < 0)
+        return posixError(errno, path);
     if (!options.onOutput) fcntl(state->output.ours, F_SETPIPE_SZ, 1 << 20); // pictures come this way
     state->options = std::move(options);
     const auto failure = std::make_shared<std::promise<int>>();
     auto started = failure->get_future();
     std::thread([state, words, failure] {
         nameThread("ChildProcess");
-        const pid_t child = spawn(words, state->output.theirs,
+        const pid_t child = spawn(words, state->input, state->output.theirs,
                                   state->options.mergesErrors ? state->output.theirs : state->errors.theirs);
         const int error = child < 0 ? errno : 0;
         state->output.theirs.close();

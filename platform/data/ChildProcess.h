@@ -8,13 +8,14 @@
 
 namespace vela {
 
-// Another program that we run, with a list of arguments and never through a shell. It needs no event loop, reads
-// nothing, has no terminal to ask on, and does not outlive the application.
+// Another program that we run, with a list of arguments and never through a shell. It needs no event loop,
+// has no terminal to ask on, and does not outlive the application.
 class ChildProcess {
 public:
     struct Options {
         QString program; // a path, or a name on the search path
         QStringList arguments;
+        QByteArray input;          // all that it gets to read
         bool mergesErrors = false; // both outputs go to `onOutput`
         // The handlers run on this queue, in order. `onEnd` comes last and once, with the exit status, or 128 plus the
         // number of the signal. Without `onOutput` the owner calls `read`, and the program waits for that.

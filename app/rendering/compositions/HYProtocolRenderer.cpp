@@ -7,6 +7,7 @@
 #include "object/NotificationCenter.h"
 #include "protocols/LayerProvidedSources.h"
 #include "protocols/ServiceAccount.h"
+#include "rendering/compositions/AccountInputs.h"
 #include "rendering/compositions/PortProtocol.h"
 #include "rendering/templates/HYCompositionTemplate.h"
 #include "threads/Log.h"
@@ -35,6 +36,7 @@ void HYProtocolRenderer::setup() {
     const QVariantMap system = systemValues();
     for (auto value = system.begin(); value != system.end(); ++value) setIfThere(*value, value.key());
     if (compositionTemplate()) provideDefaultSources();
+    if (!ports_.accountInputKeys.isEmpty()) AccountInputs::follow(refOf(this));
 }
 
 QVariantMap HYProtocolRenderer::systemValues() const {
@@ -219,6 +221,7 @@ bool HYProtocolRenderer::renderAtTime(Canvas& canvas, double time, double frameD
                                       const RenderArguments& arguments) {
     std::lock_guard instance(rendererInstanceLock());
     RendererStateGuard state(*this);
+    for (const QString& key : ports_.accountInputKeys) accounts_.bind(AccountInputs::updateAccountData(*this, key), key);
     if (!renderedOnce()) prepareNewInstance();
     refreshVideoInputsWithTime(time, frameDuration);
     if (!HYRenderer::renderAtTime(canvas, time, arguments)) return false; // signals wait for the next render
@@ -232,15 +235,13 @@ bool HYProtocolRenderer::renderAtTime(Canvas& canvas, double time, double frameD
     return true;
 }
 
-// What was restored knows nothing of where files are now. The UUID of an account that is not here stays, to be saved.
+// What was restored knows nothing of where files are now.
 void HYProtocolRenderer::prepareNewInstance() {
     feeder_.forget();
     for (const QString& key : ports_.sourceInputKeys + ports_.unsyncedInputKeys + ports_.fileReferenceInputKeys)
         forgetRestoredValue(key);
     for (const QString& key : ports_.fileReferenceInputKeys)
         if (const auto file = fileReferenceForInputKey(key)) setValue(file->fileURL().toLocalFile(), key);
-    for (const QString& key : ports_.accountInputKeys)
-        if (const auto account = accountForInputKey(key)) setValue(account->uuidString(), key);
 }
 
 void HYProtocolRenderer::controlSources() {

@@ -2,6 +2,7 @@
 #include "files/HYFileReference.h"
 #include "graphics/Canvas.h"
 #include "protocols/ServiceAccount.h"
+#include "rendering/compositions/AccountInputs.h"
 #include "rendering/compositions/HYProtocolRenderer.h"
 #include "rendering/compositions/InputLabels.h"
 #include "rendering/compositions/PortProtocol.h"
@@ -184,7 +185,9 @@ TEST(HYProtocolRenderer, FilesAndAccountsGoWithTheirValues) {
     auto variant = make<HYProtocolRenderer>(composition), layer = make<HYProtocolRenderer>(composition);
     variant->setFileReference(
         make<HYFileReference>(nullptr, QUrl("file:///shows/my%20clip.mov"), HYFileReferenceModeAbsolutePath), file);
-    variant->setAccount(std::make_shared<TestAccount>(), account);
+    const OfferedAccount ann{std::make_shared<TestAccount>(), "Twitch", "ann", {{"accountAccessToken", "hers"}}};
+    AccountInputs::offer({ann});
+    variant->setAccount(ann.account, account);
     variant->setValue(QVariantMap{{"accountPassword", "secret"}}, "user_TypeAccountData");
     const QVariantMap values{{file, "/shows/my clip.mov"}, {account, TestAccount().uuidString()}};
     EXPECT_EQ(variant->propertyListFromInputValues(), values); // without the account's data
@@ -193,9 +196,14 @@ TEST(HYProtocolRenderer, FilesAndAccountsGoWithTheirValues) {
     layer->syncValuesFromRenderer(*variant);
     render(*layer);
     EXPECT_EQ(layer->fileReferenceForInputKey(file), variant->fileReferenceForInputKey(file));
-    EXPECT_EQ(layer->accountForInputKey(account), variant->accountForInputKey(account));
+    EXPECT_EQ(layer->accountForInputKey(account), ann.account);
     EXPECT_EQ(layer->valueForOutputKey("clip"), values[file]);
     EXPECT_EQ(layer->valueForOutputKey("user"), values[account]);
+    EXPECT_EQ(layer->valueForOutputKey("data"), ann.data);
+    layer->needsRendering = false;
+    AccountInputs::offer({});
+    EXPECT_TRUE(layer->needsRendering);
+    render(*layer);
     EXPECT_TRUE(layer->valueForOutputKey("data").toMap().isEmpty());
     layer->disposeRenderer();
     render(*layer);
@@ -218,6 +226,34 @@ TEST(HYProtocolRenderer, FilesAndAccountsGoWithTheirValues) {
     restored->setInputValuesWithPropertyList(values);
     render(*restored);
     EXPECT_EQ(restored->valueForOutputKey("user"), values[account]);
+}
+
+TEST(HYProtocolRenderer, FindsAStoredAccountByUUIDOrNameAndElseTakesTheFirstThatFits) {
+    const QString key = "user_TypeAccount";
+    struct Named : ServiceAccount {
+        explicit Named(QString uuid) : uuid(uuid) {}
+        QString uuidString() const override { return uuid; }
+        QString uuid;
+    };
+    AccountInputs::offer({{std::make_shared<Named>("A"), "Facebook", "ann"},
+                          {std::make_shared<Named>("B"), "Twitch", "bob"},
+                          {std::make_shared<Named>("C"), "Twitch", "cat"}});
+    const struct {
+        const char *uuid, *name;
+        bool mayChoose;
+        const char* saved;
+    } cases[] = {{"C", "bob", false, "C"}, {"gone", "cat", true, "C"}, {"gone", "dan", true, "B"}, {"gone", "dan", false, "gone"}};
+    for (const auto& [uuid, name, mayChoose, saved] : cases) {
+        const auto renderer = make<HYProtocolRenderer>(compositionOf(
+            {{key, "string"}}, {{"hy_InputAutoSelection", key}, {"hy_Accounts_" + key, "YouTube,Twitch"}}));
+        const QVariantMap entry{{"accountUUID", uuid}, {"accountType", "Twitch"}, {"accountUsername", name}};
+        QVariantMap stored{{AccountInputs::storedKey, QVariantMap{{key, entry}}}};
+        renderer->setInputValuesWithPropertyList({{key, uuid}});
+        AccountInputs::autoSelectAccountFromDictionary(*renderer, stored, mayChoose);
+        AccountInputs::saveAccountDataTo(stored, *renderer);
+        EXPECT_EQ(stored[AccountInputs::storedKey].toMap()[key].toMap()["accountUUID"], saved) << uuid << name;
+    }
+    AccountInputs::offer({});
 }
 
 TEST(HYProtocolRenderer, SwitchesItsSourcesInPairs) {

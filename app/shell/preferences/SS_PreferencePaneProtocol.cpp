@@ -1,6 +1,7 @@
 #include "shell/preferences/SS_PreferencePaneProtocol.h"
 
 #include "data/Bundle.h"
+#include "object/NotificationCenter.h"
 #include "ui/Images.h"
 
 #include <algorithm>
@@ -38,6 +39,11 @@ QString SS_PreferencePaneProtocol::paneToolTip() const {
 
 QIcon SS_PreferencePaneProtocol::paneIcon() const {
     return imageNamed(icon_);
+}
+
+void SS_PreferencePaneProtocol::setPaneIcon(const QString& icon) {
+    icon_ = icon;
+    NotificationCenter::shared().post(SS_PreferencePaneIconDidChangeNotification, this);
 }
 
 bool addPreferencePane(PreferencePaneMaker make) {

@@ -25,9 +25,17 @@ public:
     QIcon paneIcon() const;
     QWidget* paneView() { return view(); }
 
+protected:
+    void setPaneIcon(const QString& icon);
+
 private:
-    const QString name_, toolTip_, icon_;
+    const QString name_, toolTip_;
+    QString icon_;
 };
+
+// With the pane as sender.
+inline const QString SS_PreferencePaneIconDidChangeNotification =
+    QStringLiteral("SS_PreferencePaneIconDidChangeNotification");
 
 using PreferencePaneMaker = std::function<Ref<SS_PreferencePaneProtocol>()>;
 bool addPreferencePane(PreferencePaneMaker make);

@@ -6,6 +6,7 @@
 #include "protocols/LayerProvidedSources.h"
 #include "rendering/HYSharedTextureHelper.h"
 #include "rendering/NMVideoFrame.h"
+#include "rendering/compositions/AccountInputs.h"
 #include "rendering/compositions/HYProtocolRenderer.h"
 #include "rendering/compositions/PortProtocol.h"
 #include "show/HYShowSettings.h"
@@ -26,7 +27,6 @@ namespace vela {
 static const QString inputValuesKey = QStringLiteral("inputValues");
 static const QString sourceIdentifiersKey = QStringLiteral("compositionVideoSourceIndentifiers");
 static const QString compositionIdentifierKey = QStringLiteral("compositionIdentifier");
-static const QString accountsKey = QStringLiteral("accountDataPersistance");
 constexpr int mostOutstandingRenders = 2;
 constexpr QSize largestIcon(640, 640);
 
@@ -114,6 +114,12 @@ bool HYCompositionVideoSource::configureWithCompositionTemplate(const Ref<HYComp
     compositionDidChange();
     requestQuicklookUpdate();
     return true;
+}
+
+void HYCompositionVideoSource::setCreator(HYSourceOfCreation creator) {
+    HYFileReferenceSource::setCreator(creator);
+    if (const auto renderer = composition(); renderer && creator != HYSourceOfCreation::Restored)
+        AccountInputs::preselectForFirstInput(*renderer);
 }
 
 void HYCompositionVideoSource::fileReferenceDidChange() {
@@ -215,7 +221,8 @@ Result<void> HYCompositionVideoSource::setupWithProperties(const QVariantMap& pr
     if (!configureWithCompositionTemplate(templateInFile(fileReference()), properties) &&
         !configureWithCompositionTemplate(installed.templateForCompositionIdentifier(wanted), properties))
         return restoreError(QStringLiteral("The composition of the source is missing. %1").arg(wanted).trimmed());
-    storedAccounts_ = properties.value(accountsKey);
+    storedAccounts_ = properties.value(AccountInputs::storedKey);
+    AccountInputs::autoSelectAccountFromDictionary(*composition(), properties, creator() != HYSourceOfCreation::Restored);
     inputs_->autoSelectSourceIfNeeded();
     return {};
 }
@@ -231,11 +238,12 @@ QVariantMap HYCompositionVideoSource::dictionaryRepresentation() const {
     put("renderWidth", renderWidth(), renderWidth() > 0);
     put("renderHeight", renderHeight(), renderHeight() > 0);
     put(compositionIdentifierKey, compositionIdentifier(), !compositionIdentifier().isEmpty());
-    put(accountsKey, storedAccounts_, storedAccounts_.isValid());
+    put(AccountInputs::storedKey, storedAccounts_, storedAccounts_.isValid());
     if (const auto renderer = composition()) {
         dictionary[inputValuesKey] = renderer->propertyListFromInputValues();
         dictionary[sourceIdentifiersKey] = inputs_->identifiers();
         storeFileInputs(*renderer, dictionary);
+        AccountInputs::saveAccountDataTo(dictionary, *renderer);
     }
     return dictionary;
 }

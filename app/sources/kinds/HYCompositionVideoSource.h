@@ -57,6 +57,9 @@ public:
     // The file's composition takes over values and sources. The one before stays when the file has none.
     void fileReferenceDidChange() override;
 
+    // One that the user or a template has made gets an account, if its composition asks for one.
+    void setCreator(HYSourceOfCreation creator) override;
+
     // Fails when the composition is neither installed nor a file of the show.
     Result<void> setupWithProperties(const QVariantMap& properties) override;
     QVariantMap dictionaryRepresentation() const override;
@@ -95,7 +98,7 @@ private:
     Property<QSize> documentVideoSize_{this, "documentVideoSize", QSize(0, 0)};
     Property<QVariantMap> data_{this, "data"};
     Property<MediaTime> lastOutputTime_{this, "lastOutputTime", MediaTime::zero()};
-    QVariant storedAccounts_; // written back as they were read
+    QVariant storedAccounts_; // as they were read, for those that are not here
     std::atomic<int> outstandingRenders_ = 0;
     std::atomic<double> remainingTime_ = -1;
     std::atomic<bool> isStaticContent_ = false, renderingWasOpaque_ = false;

@@ -22,6 +22,7 @@ void addTwitterPaths(LocalProvider& server);
 
 // What Twitter's page shows.
 inline const QString twitterPin = QStringLiteral("12+34/56");
+inline const QString twitterDigits = QStringLiteral("0123456"); // will do as well, and can be typed
 // Whether the signature is right, and made with an access token that has not expired.
 bool isSignedByTwitterUser(const LocalProvider& server, const LocalProvider::Request& request);
 

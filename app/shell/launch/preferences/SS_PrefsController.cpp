@@ -2,6 +2,7 @@
 
 #include "data/UserDefaults.h"
 #include "launch/HYAppDelegate.h"
+#include "object/NotificationCenter.h"
 #include "shell/MenuEntries.h"
 #include "shell/windows/SharedWindows.h"
 #include "threads/Queue.h"
@@ -44,6 +45,10 @@ QToolButton* makeButton(const SS_PreferencePaneProtocol& pane) {
     button->setText(pane.paneName());
     button->setToolTip(pane.paneToolTip());
     button->setIcon(pane.paneIcon());
+    auto iconChanges = std::make_shared<Token>(
+        NotificationCenter::shared().observe(&pane, SS_PreferencePaneIconDidChangeNotification, &pane,
+                                             [button, &pane](Notification&) { button->setIcon(pane.paneIcon()); }));
+    QObject::connect(button, &QObject::destroyed, [iconChanges] { iconChanges->reset(); });
     button->setIconSize({28, 28});
     button->setToolButtonStyle(Qt::ToolButtonTextUnderIcon);
     button->setCheckable(true);

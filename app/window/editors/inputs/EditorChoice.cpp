@@ -1,6 +1,7 @@
 #include "editors/inputs/EditorChoice.h"
 
 #include "composition/Port.h"
+#include "editors/inputs/HYParameterAccountViewController.h"
 #include "editors/inputs/HYParameterFilePathViewController.h"
 #include "editors/inputs/HYParameterFontViewController.h"
 #include "editors/inputs/HYParameterImageViewController.h"
@@ -31,7 +32,7 @@ Ref<HYParameterViewController> parameterControllerFor(const EditedInput& input) 
     if (key.endsWith(HYProtocolSuffixTypeMultiline)) return make<HYParameterMultiLineViewController>(input);
     if (key.endsWith(HYProtocolSuffixTypeNembaX) || key.endsWith(HYProtocolSuffixTypeNembaY))
         return make<HYParameterNembaCoordsViewController>(input);
-    if (key.endsWith(HYProtocolSuffixTypeAccount)) return nullptr; // its value is nothing to type
+    if (key.endsWith(HYProtocolSuffixTypeAccount)) return make<HYParameterAccountViewController>(input);
 
     const QString type = renderer->portType(key);
     if (type == PortTypeIndex &&

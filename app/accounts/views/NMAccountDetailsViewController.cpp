@@ -1,0 +1,158 @@
+#include "views/NMAccountDetailsViewController.h"
+
+#include "accounts/AccountChanges.h"
+#include "accounts/NMAccountConstants.h"
+#include "accounts/NMAccountManager.h"
+#include "accounts/kinds/NMBoxCastAccount.h"
+#include "accounts/kinds/NMPeriscopeAccount.h"
+#include "accounts/services/NMBoxCastNetworkService.h"
+#include "accounts/signin/PendingSignIn.h"
+#include "accounts/web/WebServices.h"
+#include "controls/kit/Form.h"
+#include "controls/kit/HeaderStrip.h"
+#include "ui/Alert.h"
+#include "ui/Button.h"
+#include "ui/Desktop.h"
+#include "ui/Views.h"
+#include "views/AccountControls.h"
+#include "views/NMIssueView.h"
+
+#include <QVBoxLayout>
+
+namespace vela {
+
+namespace {
+
+using enum NMWebServiceProvider;
+
+const NMIssueView::Texts missingAddOn{
+    "To stream to this service, enable the static RTMP add-on in your BoxCast account. Click “Enable” to go to BoxCast "
+    "and begin the activation.",
+    "Waiting for activation of the static RTMP add-on in your BoxCast account to complete.", "Enable"};
+
+// Also when the details have gone meanwhile.
+void markRepaired(NMAccount& account) {
+    account.isTokenValid = true;
+    account.dataUpdated();
+}
+
+} // namespace
+
+NMAccountDetailsViewController::NMAccountDetailsViewController(const Ref<NMAccount>& account) : account_(account) {
+    representedObject.storeSilently(account);
+    addAction("profileButtonClicked:", [this](auto&) { openURL(QUrl(account_->profileUrlString())); });
+    addAction("helpButtonClicked:",
+              [this](auto&) { NMAccountManager::shared().openOnlineHelpFor(account_->serviceType()); });
+}
+
+QWidget* NMAccountDetailsViewController::loadView() {
+    Form form(this);
+    form.row("User name:", userNameLabel_ = new Label);
+    emailRow_ = &form.row("Email:", emailLabel_ = new Label);
+    if (!account_->profileUrlString().isEmpty()) form.button("Show Profile", "profileButtonClicked:");
+    if (const auto own = viewFor(account_)) form.child(own);
+    form.gap();
+    issueRow_ = &form.wide(issueView_ = new NMIssueView([weak = weakOf(this)] {
+                               if (const auto self = weak.lock()) self->fixIssue();
+                           }));
+
+    auto* header = new HeaderStrip(account_->serviceName());
+    if (account_->isHelpButtonAvailable()) header->addButton("Help", "helpButtonClicked:", "Help");
+    auto* pane = new QWidget;
+    auto* column = new QVBoxLayout(pane);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(0);
+    column->addWidget(header);
+    column->addWidget(form.view(), 1);
+    return pane;
+}
+
+void NMAccountDetailsViewController::viewDidLoad() {
+    const auto update = [this] {
+        updateIssueView();
+        updateUserNameAndEmail();
+    };
+    update();
+    tokens_ = observeAccountChanges(this, update);
+    // The code of a sign-in may be refused.
+    tokens_.push_back(NotificationCenter::shared().observe(
+        this, NMAccountErrorNotification, nullptr,
+        [this](Notification&) {
+            if (signIn_ && !signIn_->isPending()) issueView_->stopFixing();
+        },
+        Queue::main()));
+}
+
+void NMAccountDetailsViewController::viewDidDisappear() {
+    if (!isViewLoaded() || isVisible()) return; // or only on another desktop, where the browser may be
+    signIn_.reset();
+    issueView_->stopFixing();
+}
+
+void NMAccountDetailsViewController::updateUserNameAndEmail() {
+    const QString email = account_->email, identifier = account_->identifier;
+    userNameLabel_->setText(account_->userName);
+    emailRow_->label()->setText(email.isEmpty() ? "Id:" : "Email:");
+    emailLabel_->setText(email.isEmpty() ? "( " + identifier.left(8) + " )" : email);
+    emailRow_->setVisible(!email.isEmpty() || !identifier.isEmpty());
+}
+
+void NMAccountDetailsViewController::updateIssueView() {
+    const auto withAddOn = std::dynamic_pointer_cast<NMBoxCastAccount>(account_);
+    issueView_->setTexts(withAddOn && !withAddOn->hasStaticRTMPFeatureAccess() ? missingAddOn : NMIssueView::Texts());
+    const bool hasIssue = account_->serviceType() != youtube && !account_->isValid();
+    if (!hasIssue) issueView_->stopFixing();
+    issueRow_->setVisible(hasIssue);
+}
+
+// ---- Repairs
+
+void NMAccountDetailsViewController::fixIssue() {
+    if (!account_->isServiceSetUp()) {
+        issueView_->stopFixing();
+        return Alert("Not set up", setUpInstructions(account_->serviceType()))
+            .beginSheet(view()->window(), [](int, bool) {});
+    }
+    switch (account_->serviceType()) {
+    case facebook: return signInAgain();
+    case boxCast: return account_->isTokenValid() ? fixBoxCastIssue() : signInAgain();
+    case periscope:
+        return static_cast<NMPeriscopeAccount&>(*account_).isUserLoggedInBrowser() ? renew() : signInAgain();
+    case twitch:
+    case zoom: return account_->refreshToken().isEmpty() ? signInAgain() : renew();
+    default: return issueView_->stopFixing();
+    }
+}
+
+void NMAccountDetailsViewController::signInAgain() {
+    const auto begun = PendingSignIn::begin(account_, [this](const QString& code) {
+        if (code.isEmpty()) return issueView_->stopFixing();
+        account_->networkService()->requestAccountAccessTokenWith(code, false);
+    });
+    signIn_ = begun.valueOr(nullptr);
+    if (signIn_ && openURL(account_->networkService()->loginUrl())) return;
+    issueView_->stopFixing();
+    if (!begun) Alert::forError(begun.error()).beginSheet(view()->window(), [](int, bool) {});
+}
+
+void NMAccountDetailsViewController::renew() {
+    account_->networkService()->requestAccountAccessTokenRenewal([weak = weakOf(this), account = account_](bool isRenewed) {
+        if (isRenewed) return markRepaired(*account);
+        Queue::main().async([weak] {
+            if (const auto self = weak.lock(); self && self->isViewLoaded()) self->issueView_->stopFixing();
+        });
+    });
+}
+
+void NMAccountDetailsViewController::fixBoxCastIssue() {
+    auto& service = static_cast<NMBoxCastNetworkService&>(*account_->networkService());
+    service.checkHasAccountStaticRTMPFeature([weak = weakOf(this), account = account_](std::optional<bool> hasAccess) {
+        if (hasAccess == true) return markRepaired(*account);
+        Queue::main().async([weak, hasAccess] {
+            if (hasAccess == false) return void(openURL(WebServices::shared().url(boxCast, "web", "/pricing")));
+            if (const auto self = weak.lock(); self && self->isViewLoaded()) self->issueView_->stopFixing();
+        });
+    });
+}
+
+} // namespace vela

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "ui/ViewController.h"
+
+class QLabel;
+
+namespace vela {
+
+class FormRow;
+class NMAccount;
+class NMIssueView;
+class PendingSignIn;
+
+// Who an account is, what is wrong with it, and the service's way of repairing that. A service adds rows of its own with
+// `addView` for its class of accounts.
+class NMAccountDetailsViewController : public ViewController {
+public:
+    explicit NMAccountDetailsViewController(const Ref<NMAccount>& account);
+
+protected:
+    QWidget* loadView() override;
+    void viewDidLoad() override;
+    void viewDidDisappear() override;
+
+private:
+    void updateUserNameAndEmail();
+    void updateIssueView();
+    void fixIssue();
+    void fixBoxCastIssue();
+    void signInAgain();
+    void renew();
+
+    const Ref<NMAccount> account_;
+    QLabel *userNameLabel_ = nullptr, *emailLabel_ = nullptr;
+    FormRow *emailRow_ = nullptr, *issueRow_ = nullptr;
+    NMIssueView* issueView_ = nullptr;
+    Ref<PendingSignIn> signIn_;
+    std::vector<Token> tokens_;
+};
+
+} // namespace vela

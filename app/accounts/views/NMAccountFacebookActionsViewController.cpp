@@ -1,0 +1,54 @@
+#include "accounts/kinds/NMFacebookAccount.h"
+#include "accounts/services/NMFacebookNetworkService.h"
+#include "controls/kit/Form.h"
+#include "foundation/BundleInformation.h"
+#include "ui/Alert.h"
+#include "ui/Desktop.h"
+#include "ui/Views.h"
+#include "views/AccountControls.h"
+
+namespace vela {
+
+namespace {
+
+void showPermissionsStatus(const QString& report, const Error& error) {
+    Alert alert("Facebook Permissions Status", {});
+    alert.style = Alert::Informational;
+    if (!report.isNull()) {
+        alert.buttons.append("Copy to Clipboard");
+        alert.accessoryView = selectableText(report);
+    } else {
+        alert.informativeText = error ? error.localizedDescription()
+                                      : "An unknown error has occurred. If the problem persists, please contact " +
+                                            infoDict().value("NMSupportAddress").toString() + '.';
+    }
+    alert.beginSheet(nullptr, [report](int response, bool) {
+        if (response == Alert::SecondButton) copyToClipboard(report);
+    });
+}
+
+// Shows what the user has allowed the application to do.
+class NMAccountFacebookActionsViewController : public ViewController {
+public:
+    explicit NMAccountFacebookActionsViewController(const Ref<NMFacebookAccount>& account) {
+        addAction("checkPermissionsButtonClicked:", [account](auto&) {
+            static_cast<NMFacebookNetworkService&>(*account->networkService())
+                .checkPermissions([](const QString& report, const Error& error) {
+                    Queue::main().async([report, error] { showPermissionsStatus(report, error); });
+                });
+        });
+    }
+
+private:
+    QWidget* loadView() override {
+        Form form(this, Form::Style::Embedded);
+        form.button("Check Permissions", "checkPermissionsButtonClicked:");
+        return form.view();
+    }
+};
+
+const bool added = addView<NMFacebookAccount, NMAccountFacebookActionsViewController>();
+
+} // namespace
+
+} // namespace vela

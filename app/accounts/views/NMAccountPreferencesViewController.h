@@ -1,0 +1,46 @@
+#pragma once
+
+#include "ui/OutlineView.h"
+#include "ui/ViewController.h"
+
+namespace vela {
+
+class Button;
+class NMAccount;
+class SignInSheet;
+struct Notification;
+
+// The user's accounts on the left; on the right the details of the selected one or, without one, the services that can
+// be added. A new account joins the list only when its sign-in is complete.
+class NMAccountPreferencesViewController : public ViewController, private OutlineSource {
+public:
+    NMAccountPreferencesViewController();
+
+    // Shows the sheet for an account that is not managed yet.
+    void presentLoginFor(const Ref<NMAccount>& account);
+
+protected:
+    QWidget* loadView() override;
+    void viewDidLoad() override;
+    void viewWillAppear() override;
+
+private:
+    QList<Ref<Object>> childrenOf(const Ref<Object>& item) override;
+    QWidget* viewFor(const Ref<Object>& item, OutlineView& outline) override;
+    int heightOf(const Ref<Object>& item) override;
+
+    QWidget* makeAccountList();
+    Ref<NMAccount> selectedAccount() const;
+    void showSelection();
+    void deleteAccountButtonClicked();
+    void invalidateAccessTokenButtonClicked();
+    void errorOccurred(const Notification& notification);
+
+    OutlineView* accountsTableView_ = nullptr;
+    QWidget* accountContentView_ = nullptr;
+    Button *addAccountButton_ = nullptr, *deleteAccountsButton_ = nullptr;
+    Ref<SignInSheet> signInSheet_; // the last one, which has the account whose sign-in may be under way
+    std::vector<Token> tokens_;
+};
+
+} // namespace vela

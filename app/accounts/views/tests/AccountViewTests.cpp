@@ -1,0 +1,192 @@
+#include "accounts/signin/PendingSignIn.h"
+#include "accounts/kinds/NMScreen9Account.h"
+#include "testproviders/AccountsTest.h"
+#include "testproviders/ProviderPaths.h"
+#include "ui/Alert.h"
+#include "ui/Button.h"
+#include "ui/Desktop.h"
+#include "ui/PopUpButton.h"
+#include "views/HYPINTextFieldHandler.h"
+#include "views/NMAccountPreferencesViewController.h"
+#include "views/NMIssueView.h"
+#include "views/NMSafariViewController.h"
+
+#include <QLabel>
+#include <QLineEdit>
+#include <QTcpServer>
+#include <QTest>
+
+namespace vela::testing {
+namespace {
+
+struct AccountsPane : AccountsTest {
+    AccountsPane() {
+        setHasDisplay(true);
+        setDesktopAnswerer([this](const QString&, const QStringList& what) { return opened += what, true; });
+        Alert::setAnswerer([this](Alert& alert) { return alerts += alert.messageText, Alert::FirstButton; });
+    }
+    ~AccountsPane() override {
+        settle();
+        pane.reset();
+        Alert::setAnswerer({});
+        setDesktopAnswerer({});
+        setHasDisplay(false);
+    }
+
+    void open() {
+        pane = make<NMAccountPreferencesViewController>();
+        pane->view()->show();
+        settle();
+    }
+    // Among what is shown, also in a sheet.
+    template <typename T> T* find(const QString& name = {}) const {
+        for (QWidget* each : pane->view()->findChildren<QWidget*>()) {
+            const auto* button = qobject_cast<Button*>(each);
+            const bool isNamed = name.isEmpty() || each->objectName() == name || (button && button->action() == name);
+            if (auto* found = dynamic_cast<T*>(each); found && isNamed && each->isVisible()) return found;
+        }
+        return nullptr;
+    }
+    void click(const QString& name) {
+        ASSERT_TRUE(spinUntil([&] { return find<QAbstractButton>(name); }, 30000)) << qPrintable(name);
+        find<QAbstractButton>(name)->click();
+    }
+    void select() { find<OutlineView>()->selectRows({0}); }
+    bool hasSheet() const { return find<QLabel>("description"); }
+
+    Ref<NMAccountPreferencesViewController> pane;
+    QStringList opened, alerts;
+};
+
+TEST_F(AccountsPane, AddsAnAccountThroughTheBrowserAndRemovesIt) {
+    const QString redirect = server(twitch).redirectURI();
+    open();
+    click("Twitch");
+    click("signInButtonClicked:");
+    ASSERT_EQ(opened.size(), 1);
+    EXPECT_EQ(visit(QUrl(redirect + "?code=forged&state=0")), 400);
+    EXPECT_TRUE(hasSheet());
+    EXPECT_EQ(visit(QUrl(opened[0])), 200);
+    ASSERT_TRUE(spinUntil([&] { return find<OutlineView>()->rowCount() == 1; }, 30000));
+    EXPECT_FALSE(hasSheet());
+
+    select();
+    click("deleteAccountButtonClicked:");
+    EXPECT_TRUE(spinUntil([&] { return find<QAbstractButton>("Twitch"); }, 30000));
+    EXPECT_TRUE(manager.accounts.isEmpty());
+    EXPECT_EQ(alerts, QStringList("Account removal"));
+}
+
+TEST_F(AccountsPane, TellsWhyNoSignInCanBegin) {
+    QTcpServer other;
+    ASSERT_TRUE(other.listen(QHostAddress::LocalHost, quint16(QUrl(server(zoom).redirectURI()).port())));
+    signIn(periscope);
+    open();
+    for (const auto& [service, text] : {std::pair("Vimeo", "To sign in to Vimeo"), {"Zoom", "Port "}}) {
+        click(service);
+        ASSERT_TRUE(hasSheet());
+        EXPECT_TRUE(find<QLabel>("description")->text().startsWith(text));
+        click("signInButtonClicked:");
+        click("cancelButtonClicked:");
+    }
+    click("Periscope");
+    EXPECT_TRUE(spinUntil([&] { return alerts == QStringList("Periscope Error."); }, 30000));
+    EXPECT_FALSE(hasSheet());
+    EXPECT_TRUE(opened.isEmpty());
+}
+
+TEST_F(AccountsPane, EscapeEndsThePendingSignIn) {
+    server(youtube);
+    open();
+    click("YouTube");
+    EXPECT_FALSE(PendingSignIn::state().isEmpty());
+    QTest::keyClick(find<QLabel>("description")->window(), Qt::Key_Escape);
+    EXPECT_TRUE(PendingSignIn::state().isEmpty());
+}
+
+TEST_F(AccountsPane, AuthorizeMakesTheAccountValidAgain) {
+    const struct {
+        NMWebServiceProvider provider;
+        bool byBrowser;
+    } cases[] = {{twitch, false}, {zoom, false}, {periscope, false}, {twitch, true}, {zoom, true}, {facebook, true}, {boxCast, true}};
+    for (const auto& [provider, byBrowser] : cases) {
+        SCOPED_TRACE(qPrintable(getStringKeyFor(provider) + (byBrowser ? " by browser" : "")));
+        const auto account = signIn(provider);
+        open();
+        select();
+        EXPECT_FALSE(find<NMIssueView>());
+        account->isTokenValid = false;
+        if (byBrowser) account->setRefreshToken("");
+        click("fixIssueButtonClicked:");
+        ASSERT_EQ(opened.size(), byBrowser);
+        if (byBrowser) visit(QUrl(opened.takeFirst()));
+        EXPECT_TRUE(spinUntil([&] { return account->isValid() && !find<NMIssueView>(); }, 30000));
+        settle();
+        manager.removeAccount(account);
+    }
+}
+
+TEST_F(AccountsPane, ARefusedRenewalBringsTheProblemBack) {
+    const auto account = signIn(zoom);
+    open();
+    select();
+    account->isTokenValid = false;
+    server(zoom).revokeRefreshTokens();
+    click("fixIssueButtonClicked:");
+    EXPECT_TRUE(find<NMIssueView>()->isFixing());
+    EXPECT_TRUE(spinUntil([&] { return !find<NMIssueView>()->isFixing(); }, 30000));
+}
+
+TEST_F(AccountsPane, TakesTwittersPinDigitByDigitOrPasted) {
+    server(twitter);
+    open();
+    click("Twitter");
+    click("signInButtonClicked:");
+    ASSERT_TRUE(spinUntil([&] { return !opened.isEmpty(); }, 30000));
+    visit(QUrl(opened[0]));
+    auto* pin = find<HYPINTextFieldHandler>();
+    const auto fields = pin->findChildren<QLineEdit*>();
+    QTest::keyClicks(fields[0], "x4");
+    EXPECT_EQ(pin->window()->focusWidget(), fields[1]);
+    fields[1]->insert("000");
+    EXPECT_EQ(pin->stringValue(), "4");
+    fields[1]->insert("012345699");
+    EXPECT_EQ(pin->stringValue(), twitterDigits);
+    click("signInButtonClicked:");
+    EXPECT_TRUE(spinUntil([&] { return manager.accounts.size() == 1 && !hasSheet(); }, 30000));
+}
+
+TEST_F(AccountsPane, KeepsTheChosenWebAccountOverARestart) {
+    signIn(screen9);
+    open();
+    select();
+    click("refreshWebAccountsButtonClicked:");
+    ASSERT_TRUE(spinUntil([&] { return find<PopUpButton>()->isEnabled(); }, 30000));
+    auto* popUp = find<PopUpButton>();
+    ASSERT_EQ(popUp->count(), 2);
+    popUp->setCurrentIndex(1);
+    Q_EMIT popUp->activated(1);
+    settle();
+    restart();
+    settle();
+    EXPECT_EQ(static_cast<NMScreen9Account&>(*manager.accounts.at(0)).accountId(), "12");
+}
+
+TEST_F(AccountsPane, CopiesFacebooksPermissions) {
+    signIn(facebook);
+    open();
+    select();
+    Alert::setAnswerer([](Alert&) { return Alert::SecondButton; });
+    click("checkPermissionsButtonClicked:");
+    EXPECT_TRUE(spinUntil([&] { return clipboardItems().size() == 1; }, 30000));
+}
+
+TEST_F(AccountsPane, AWebViewTakesACodeOnlyFromTheRegisteredAddress) {
+    const QString redirect = server(nembaConnect).redirectURI();
+    EXPECT_EQ(codeOfRedirect(QUrl(redirect + "?code=a%2Bb&x=1"), nembaConnect), "a+b");
+    EXPECT_FALSE(codeOfRedirect(QUrl("https://other.example/?" + redirect + "&code=a"), nembaConnect));
+    EXPECT_FALSE(codeOfRedirect(QUrl(redirect + "/more?code=a"), nembaConnect));
+}
+
+} // namespace
+} // namespace vela::testing
