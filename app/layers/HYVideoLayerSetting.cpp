@@ -136,7 +136,8 @@ Ref<HYVideoLayerSetting> HYVideoLayerSetting::withDictionaryRepresentation(const
     setting->triggerEvent = integerValue(dictionary["triggerEvent"]).value_or(0);
     setting->restoreSourcesAndFiles(dictionary);
     if (dictionary.contains(AccountInputs::storedKey))
-        AccountInputs::autoSelectAccountFromDictionary(*setting, dictionary, setting->creator() != HYSourceOfCreation::Restored);
+        AccountInputs::autoSelectAccountFromDictionary(*setting, dictionary,
+                                                       setting->creator() != HYSourceOfCreation::Restored);
     velaLog(LogUndo, 3, QStringLiteral("HYVideoLayerSetting initalized: %1").arg(setting->description()));
     return setting;
 }

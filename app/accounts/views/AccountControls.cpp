@@ -46,7 +46,8 @@ NMAccountsTableCellView::NMAccountsTableCellView(const Ref<NMAccount>& account) 
         row->addWidget(warning);
     }
     picture_ = account->userImage.observe(
-        account.get(), [picture, shown = account.get()](const QImage&) { showPicture(*picture, shown->image(), pictureSide); },
+        account.get(),
+        [picture, shown = account.get()](const QImage&) { showPicture(*picture, shown->image(), pictureSide); },
         New | Initial);
 }
 

@@ -114,13 +114,17 @@ void NMAccountDetailsViewController::fixIssue() {
             .beginSheet(view()->window(), [](int, bool) {});
     }
     switch (account_->serviceType()) {
-    case facebook: return signInAgain();
-    case boxCast: return account_->isTokenValid() ? fixBoxCastIssue() : signInAgain();
+    case facebook:
+        return signInAgain();
+    case boxCast:
+        return account_->isTokenValid() ? fixBoxCastIssue() : signInAgain();
     case periscope:
         return static_cast<NMPeriscopeAccount&>(*account_).isUserLoggedInBrowser() ? renew() : signInAgain();
     case twitch:
-    case zoom: return account_->refreshToken().isEmpty() ? signInAgain() : renew();
-    default: return issueView_->stopFixing();
+    case zoom:
+        return account_->refreshToken().isEmpty() ? signInAgain() : renew();
+    default:
+        return issueView_->stopFixing();
     }
 }
 
@@ -136,12 +140,13 @@ void NMAccountDetailsViewController::signInAgain() {
 }
 
 void NMAccountDetailsViewController::renew() {
-    account_->networkService()->requestAccountAccessTokenRenewal([weak = weakOf(this), account = account_](bool isRenewed) {
-        if (isRenewed) return markRepaired(*account);
-        Queue::main().async([weak] {
-            if (const auto self = weak.lock(); self && self->isViewLoaded()) self->issueView_->stopFixing();
+    account_->networkService()->requestAccountAccessTokenRenewal(
+        [weak = weakOf(this), account = account_](bool isRenewed) {
+            if (isRenewed) return markRepaired(*account);
+            Queue::main().async([weak] {
+                if (const auto self = weak.lock(); self && self->isViewLoaded()) self->issueView_->stopFixing();
+            });
         });
-    });
 }
 
 void NMAccountDetailsViewController::fixBoxCastIssue() {

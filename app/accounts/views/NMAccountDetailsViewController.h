@@ -11,8 +11,8 @@ class NMAccount;
 class NMIssueView;
 class PendingSignIn;
 
-// Who an account is, what is wrong with it, and the service's way of repairing that. A service adds rows of its own with
-// `addView` for its class of accounts.
+// Who an account is, what is wrong with it, and the service's way of repairing that. A service adds rows of its own
+// with `addView` for its class of accounts.
 class NMAccountDetailsViewController : public ViewController {
 public:
     explicit NMAccountDetailsViewController(const Ref<NMAccount>& account);

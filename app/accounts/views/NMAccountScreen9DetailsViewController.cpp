@@ -58,8 +58,9 @@ private:
         int chosen = -1;
         for (const NMScreen9WebAccount& each : account_->webAccounts()) {
             if (areEqualTexts(each.accountId, account_->accountId)) chosen = webAccountSelection_->count();
-            webAccountSelection_->addItem(
-                orElse(each.accountName, "(Account name)") + " - " + orElse(each.username, "(Username)"), each.accountId);
+            webAccountSelection_->addItem(orElse(each.accountName, "(Account name)") + " - " +
+                                              orElse(each.username, "(Username)"),
+                                          each.accountId);
         }
         webAccountSelection_->setCurrentIndex(chosen);
     }

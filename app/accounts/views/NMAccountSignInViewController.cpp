@@ -42,8 +42,9 @@ void NMAccountSignInViewController::prepare() {
 
 void NMAccountSignInViewController::showSignInTexts() {
     const QString explanation =
-        QStringLiteral("Clicking “Sign In” will open the %1 login page in your web browser. After you authorize velaCast "
-                       "by logging in to your %1 account, velaCast will receive access and create the account.")
+        QStringLiteral(
+            "Clicking “Sign In” will open the %1 login page in your web browser. After you authorize velaCast "
+            "by logging in to your %1 account, velaCast will receive access and create the account.")
             .arg(account_->serviceName());
     if (account_->serviceType() != NMWebServiceProvider::facebook) return text_->setText(explanation);
     text_->setTextFormat(Qt::RichText);

@@ -70,7 +70,7 @@ QWidget* NMSafariViewController::loadView() {
 }
 
 void NMSafariViewController::viewWillAppear() {
-    page_ && url_.isValid() ? page_->load(url_) : report("The url could not be loaded.");
+    page_&& url_.isValid() ? page_->load(url_) : report("The url could not be loaded.");
 }
 
 bool NMSafariViewController::mayFollowRedirect(const QUrl& address) {

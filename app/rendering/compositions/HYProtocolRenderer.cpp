@@ -221,7 +221,8 @@ bool HYProtocolRenderer::renderAtTime(Canvas& canvas, double time, double frameD
                                       const RenderArguments& arguments) {
     std::lock_guard instance(rendererInstanceLock());
     RendererStateGuard state(*this);
-    for (const QString& key : ports_.accountInputKeys) accounts_.bind(AccountInputs::updateAccountData(*this, key), key);
+    for (const QString& key : ports_.accountInputKeys)
+        accounts_.bind(AccountInputs::updateAccountData(*this, key), key);
     if (!renderedOnce()) prepareNewInstance();
     refreshVideoInputsWithTime(time, frameDuration);
     if (!HYRenderer::renderAtTime(canvas, time, arguments)) return false; // signals wait for the next render

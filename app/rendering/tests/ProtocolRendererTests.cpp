@@ -242,7 +242,10 @@ TEST(HYProtocolRenderer, FindsAStoredAccountByUUIDOrNameAndElseTakesTheFirstThat
         const char *uuid, *name;
         bool mayChoose;
         const char* saved;
-    } cases[] = {{"C", "bob", false, "C"}, {"gone", "cat", true, "C"}, {"gone", "dan", true, "B"}, {"gone", "dan", false, "gone"}};
+    } cases[] = {{"C", "bob", false, "C"},
+                 {"gone", "cat", true, "C"},
+                 {"gone", "dan", true, "B"},
+                 {"gone", "dan", false, "gone"}};
     for (const auto& [uuid, name, mayChoose, saved] : cases) {
         const auto renderer = make<HYProtocolRenderer>(compositionOf(
             {{key, "string"}}, {{"hy_InputAutoSelection", key}, {"hy_Accounts_" + key, "YouTube,Twitch"}}));

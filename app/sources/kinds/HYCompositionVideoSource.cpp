@@ -222,7 +222,8 @@ Result<void> HYCompositionVideoSource::setupWithProperties(const QVariantMap& pr
         !configureWithCompositionTemplate(installed.templateForCompositionIdentifier(wanted), properties))
         return restoreError(QStringLiteral("The composition of the source is missing. %1").arg(wanted).trimmed());
     storedAccounts_ = properties.value(AccountInputs::storedKey);
-    AccountInputs::autoSelectAccountFromDictionary(*composition(), properties, creator() != HYSourceOfCreation::Restored);
+    AccountInputs::autoSelectAccountFromDictionary(*composition(), properties,
+                                                   creator() != HYSourceOfCreation::Restored);
     inputs_->autoSelectSourceIfNeeded();
     return {};
 }

@@ -49,7 +49,8 @@ Result<QString> HYFileUploaderServiceServer::remoteTarget() const {
     if (matches(host, R"([\da-fA-F]*:[\da-fA-F]*:[\da-fA-F:.]*)")) host = '[' + host + ']';
     if (!matches(host, R"(\w[\w.-]*|\[[\da-fA-F:.]+\])")) return refusedName("host");
     if (!matches(user, R"((\w[\w.@+-]*)?)")) return refusedName("user name");
-    // rsync hands the folder to a shell of the server, and older ones leave backticks and a leading colon their meaning.
+    // rsync hands the folder to a shell of the server, and older ones leave backticks and a leading colon their
+    // meaning.
     if (!matches(folder, R"((?!:)[^\x00-\x1f`]*)")) return refusedName("folder");
 
     if (folder == u"~" || folder.startsWith(u"~/")) folder = folder.mid(2); // all tools begin in the home folder
@@ -97,7 +98,8 @@ void HYFileUploaderServiceServer::uploadTaskDidTerminate(int status) {
     if (status == 0) return finishedUpload();
     const Error known = errorInOutput(QString::fromUtf8(lastOutput_));
     cancelUploadWithError(
-        known ? known : uploadError(ToolFailed, QStringLiteral("An unknown error occurred (%1).").arg(int(ToolFailed))));
+        known ? known
+              : uploadError(ToolFailed, QStringLiteral("An unknown error occurred (%1).").arg(int(ToolFailed))));
 }
 
 ChildProcess::Options HYFileUploaderServiceSftp::command(const QString& path, const QString& target) const {

@@ -29,7 +29,8 @@ Ref<NMAccount> vimeoAccountFor(const QString& uuid) {
 QString messageForInvalidParameter(const QVariantMap& response) {
     const auto code = integerValue(response["invalid_parameters"].toList().value(0).toMap()["error_code"]);
     if (code == 2410 || code == 2204)
-        return QStringLiteral("Can't set the %1 option for the video. You may need to upgrade your Vimeo account to do so.")
+        return QStringLiteral(
+                   "Can't set the %1 option for the video. You may need to upgrade your Vimeo account to do so.")
             .arg(code == 2410 ? "privacy" : "download");
     return "There seems to be an unknown problem in comunication with the Vimeo server. Please contact Nemba Software "
            "Support.";
@@ -43,11 +44,10 @@ void HYFileUploaderServiceVimeo::setup() {
 }
 
 const Fields& HYFileUploaderServiceVimeo::fields() const {
-    static const Fields own{
-        {.key = "listingOption", .name = "Listing", .min = 0, .max = 4, .storedKey = "listing"},
-        {.key = "downloadOption", .name = "Download Option", .min = 0, .max = 2},
-        {.key = "videoTitle", .name = "Video Title", .storedKey = "title"},
-        {.key = "videoDescription", .name = "Video Description", .storedKey = "description"}};
+    static const Fields own{{.key = "listingOption", .name = "Listing", .min = 0, .max = 4, .storedKey = "listing"},
+                            {.key = "downloadOption", .name = "Download Option", .min = 0, .max = 2},
+                            {.key = "videoTitle", .name = "Video Title", .storedKey = "title"},
+                            {.key = "videoDescription", .name = "Video Description", .storedKey = "description"}};
     return own;
 }
 
@@ -155,8 +155,9 @@ void HYFileUploaderServiceVimeo::didCreate(const Result<HttpAnswer>& answer, con
         return fail("Reponds with Error: " + printable(response), error);
     const auto link = stringValue(response["upload"].toMap()["upload_link"]);
     if (!link)
-        return fail("Can't get upload URL from dictionary: " + printable(*json),
-                    Error::describing(CocoaErrorDomain, -1, "File upload failed. Vimeo named no address to upload to."));
+        return fail(
+            "Can't get upload URL from dictionary: " + printable(*json),
+            Error::describing(CocoaErrorDomain, -1, "File upload failed. Vimeo named no address to upload to."));
 
     viewLink = textOf(response["link"]);
     // Not the whole answer: whoever knows the upload link can write the video.

@@ -59,8 +59,8 @@ void addTwitterPaths(LocalProvider& server) {
     });
     server.on("POST", "/oauth/access_token", [=, &server](const auto& request) {
         const Fields fields = signedFields(server, request);
-        const bool isRight =
-            fields.value("oauth_token") == requestToken && QStringList({twitterPin, twitterDigits}).contains(fields.value("oauth_verifier"));
+        const bool isRight = fields.value("oauth_token") == requestToken &&
+                             QStringList({twitterPin, twitterDigits}).contains(fields.value("oauth_verifier"));
         return isRight ? tokenReply(server.issueTokens().access) : refusal;
     });
     server.on("GET", "/1.1/account/verify_credentials.json", [=, &server](const auto& request) {

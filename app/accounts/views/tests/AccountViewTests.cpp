@@ -1,5 +1,5 @@
-#include "accounts/signin/PendingSignIn.h"
 #include "accounts/kinds/NMScreen9Account.h"
+#include "accounts/signin/PendingSignIn.h"
 #include "testproviders/AccountsTest.h"
 #include "testproviders/ProviderPaths.h"
 #include "ui/Alert.h"
@@ -108,7 +108,8 @@ TEST_F(AccountsPane, AuthorizeMakesTheAccountValidAgain) {
     const struct {
         NMWebServiceProvider provider;
         bool byBrowser;
-    } cases[] = {{twitch, false}, {zoom, false}, {periscope, false}, {twitch, true}, {zoom, true}, {facebook, true}, {boxCast, true}};
+    } cases[] = {{twitch, false}, {zoom, false},    {periscope, false}, {twitch, true},
+                 {zoom, true},    {facebook, true}, {boxCast, true}};
     for (const auto& [provider, byBrowser] : cases) {
         SCOPED_TRACE(qPrintable(getStringKeyFor(provider) + (byBrowser ? " by browser" : "")));
         const auto account = signIn(provider);

@@ -21,9 +21,7 @@ using Folder = HYFileUploaderServiceLocalFolder;
 using Vimeo = HYFileUploaderServiceVimeo;
 
 struct Uploader : AccountsTest {
-    Uploader() {
-        EXPECT_TRUE(writeFileAtomically(recording, film));
-    }
+    Uploader() { EXPECT_TRUE(writeFileAtomically(recording, film)); }
     ~Uploader() override { show->cleanup(); }
 
     template <typename Service> Ref<Service> choose(const QString& account = {}) {
@@ -51,8 +49,8 @@ struct Uploader : AccountsTest {
     const QString recording = home.filePath("My \"show\".mov"), copy = target.filePath("My \"show\".mov");
     const QByteArray film = QByteArray(300'000, 'x');
     const Ref<HYDocument> show = make<HYDocument>();
-    const Ref<HYFileUploaderOutputDestination> output = std::static_pointer_cast<HYFileUploaderOutputDestination>(
-        show->outputDestinationManager->addOutputDestination(
+    const Ref<HYFileUploaderOutputDestination> output =
+        std::static_pointer_cast<HYFileUploaderOutputDestination>(show->outputDestinationManager->addOutputDestination(
             *HYOutputDestinationTemplate::forClassName("HYFileUploaderOutputDestination")));
     const Ref<HYFileUploaderSettings> settings = output->fileUploaderSettings();
 };
