@@ -1,5 +1,6 @@
 #include "writers/imagesequence/HYImageWriterSettings.h"
 
+#include "show/UnlimitedFields.h"
 #include "data/Files.h"
 
 #include <QStandardPaths>
@@ -43,14 +44,7 @@ Fields HYImageWriterSettings::describedFields() {
 
 // The limits are advice: stored shows and remote control may go beyond them.
 const Fields& HYImageWriterSettings::fields() const {
-    static const Fields own = [] {
-        Fields unlimited;
-        for (Field field : describedFields()) {
-            field.min = field.max = std::nullopt;
-            unlimited = unlimited + Fields{field};
-        }
-        return unlimited;
-    }();
+    static const Fields own = withoutLimits(describedFields());
     return own;
 }
 

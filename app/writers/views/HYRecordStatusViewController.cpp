@@ -5,18 +5,12 @@
 #include "ui/Desktop.h"
 #include "ui/Views.h"
 #include "views/FileStatusViewController.h"
+#include "views/PerformanceState.h"
 #include "writers/recording/HYFileWriterOutputDestination.h"
 
 namespace vela {
 
 namespace {
-
-StatusLine::State stateFor(unsigned performance) {
-    using enum StatusLine::State;
-    if (performance == HYOutputDispatcher::Collecting) return None;
-    if (performance == HYOutputDispatcher::Normal) return Available;
-    return performance == HYOutputDispatcher::FarTooSlow ? Unavailable : PartiallyAvailable;
-}
 
 class HYRecordStatusViewController : public FileStatusViewController {
 public:
@@ -58,7 +52,7 @@ private:
         frameRate_->setText(QString::asprintf("%.1f FPS", dispatcher->writer()->encoderRateFPS()));
         // The dispatcher tells the writer of those that it drops.
         droppedFrames_->setText(QStringLiteral("%1 Frames").arg(dispatcher->writer()->droppedFramesCount()));
-        encoderStatus_->setStatus(stateFor(performance), HYOutputDispatcher::performanceText(performance));
+        encoderStatus_->setStatus(stateForPerformance(performance), HYOutputDispatcher::performanceText(performance));
     }
 
     const Ref<HYFileWriterOutputDestination> output_;

@@ -7,6 +7,7 @@
 #include "sources/repository/HYSourceRepository.h"
 #include "sources/templates/HYAnimationTemplateRepository.h"
 #include "sources/templates/HYSourceTemplatesRepository.h"
+#include "sources/templates/UnavailableTemplates.h"
 #include "ui/DragAndDrop.h"
 #include "ui/Popover.h"
 #include "ui/TextField.h"
@@ -65,6 +66,7 @@ PickerItem HYSourceTemplatesViewController::itemFor(const Ref<HYSourceTemplate>&
                     .image = sourceTemplate->icon(),
                     .value = QVariant::fromValue(Ref<Object>(sourceTemplate)),
                     .isEnabled = sourceTemplate->enabled(),
+                    .toolTip = unavailableReasonForTemplate(sourceTemplate->templateClass),
                     .hasInfo = true};
     const auto& animation = sourceTemplate->animationTemplate();
     if (!animation || !animation->isRemoteResource()) return item;

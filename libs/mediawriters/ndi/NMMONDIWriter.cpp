@@ -1,0 +1,158 @@
+#include "ndi/NMMONDIWriter.h"
+
+#include "ndi/NDIInformation.h"
+#include "threads/Log.h"
+
+namespace vela {
+
+namespace {
+
+Queue queueFor(const QString& name, const char* medium) {
+    return Queue(QStringLiteral("com.nemba.nmmo.ndiwriter.%1.%2").arg(name, medium), Queue::Serial,
+                 Queue::Quality::UserInteractive);
+}
+
+} // namespace
+
+void NMMONDIWriterDelegate::writerIsOnPreview(NMMONDIWriter& writer, bool isOnPreview, bool isOnProgram) {
+    logMessage(QStringLiteral("%1 is %2 and %3")
+                   .arg(writer.description(), isOnPreview ? "on preview" : "not on preview",
+                        isOnProgram ? "on program" : "not on program"));
+}
+
+void NMMONDIWriterDelegate::writerUpdatedConnections(NMMONDIWriter& writer, unsigned connections) {
+    logMessage(QStringLiteral("%1 has %2 connections").arg(writer.description()).arg(connections));
+}
+
+void NMMONDIWriterDelegate::writerReceivedMetadata(NMMONDIWriter& writer, const QVariantMap&) {
+    logMessage(QStringLiteral("%1 received metadata").arg(writer.description()));
+}
+
+NMMONDIWriter::NMMONDIWriter(const QString& name, const QStringList& groups)
+    : name_(name), videoQueue_(queueFor(name, "video")), audioQueue_(queueFor(name, "audio")), pendingGroups_(groups) {}
+
+void NMMONDIWriter::setup() {
+    std::lock_guard lock(mutex_);
+    applyGroups();
+}
+
+// ---- Settings
+
+void NMMONDIWriter::setNdiDelegate(const Weak<NMMONDIWriterDelegate>& delegate) {
+    std::lock_guard lock(mutex_);
+    ndiDelegate_ = delegate;
+}
+
+void NMMONDIWriter::setConnectionMetadata(const NDIMetadata& metadata) {
+    std::lock_guard lock(mutex_);
+    connectionMetadata_ = metadata;
+}
+
+void NMMONDIWriter::setGroups(const QStringList& groups) {
+    std::lock_guard lock(mutex_);
+    pendingGroups_ = groups;
+    applyGroups();
+}
+
+// Under the lock.
+void NMMONDIWriter::applyGroups() {
+    if (runs_ > 0 || !pendingGroups_) return;
+    const auto before = std::exchange(sender_, nullptr);
+    if (before) before->destroy();
+    sender_ = NDISendSource::create(name_, *std::exchange(pendingGroups_, std::nullopt), weakOf(this));
+    if (sender_ && before) sender_->setFailsafe(before->failsafe());
+}
+
+Ref<NDISendSource> NMMONDIWriter::sender() const {
+    std::lock_guard lock(mutex_);
+    return sender_;
+}
+
+Ref<NDIReceiveSource> NMMONDIWriter::failsafeSource() const {
+    const auto sender = this->sender();
+    return sender ? sender->failsafe() : nullptr;
+}
+
+void NMMONDIWriter::setFailsafeSource(const Ref<NDIReceiveSource>& source) {
+    std::lock_guard lock(mutex_);
+    if (sender_) sender_->setFailsafe(source);
+}
+
+// ---- A run
+
+void NMMONDIWriter::startWithCompletionHandler(CompletionHandler handler) {
+    std::unique_lock lock(mutex_);
+    const bool hasSender = sender_ != nullptr;
+    if (hasSender) {
+        sender_->setMetadata(connectionMetadata_);
+        ++runs_;
+    }
+    lock.unlock();
+    handler(hasSender ? Error()
+                      : Error::describing(NDIErrorDomain, NDIRuntimeRefused, "The NDI® sender could not be created."));
+}
+
+void NMMONDIWriter::appendSampleBuffer(const SampleBufferRef& sample) {
+    std::unique_lock lock(mutex_);
+    if (runs_ == 0) return;
+    const auto sender = sender_;
+    lock.unlock();
+    if (sample->mediaType() != MediaType::Video)
+        return audioQueue_.async([sender, sample] { sender->sendSampleBuffer(sample); });
+    beginBuffering();
+    videoQueue_.async([self = refOf(this), sender, sample] {
+        sender->sendSampleBuffer(sample);
+        self->endBuffering();
+    });
+}
+
+void NMMONDIWriter::finishWithCompletionHandler(CompletionHandler handler) {
+    {
+        std::lock_guard lock(mutex_);
+        runs_ = std::max(0, runs_ - 1);
+    }
+    videoQueue_.async([self = refOf(this), handler] {
+        self->audioQueue_.sync([&] {
+            std::lock_guard lock(self->mutex_);
+            self->applyGroups();
+        });
+        handler({});
+    });
+}
+
+// ---- What receivers say
+
+unsigned NMMONDIWriter::connections() const {
+    const auto sender = this->sender();
+    return sender ? sender->connections() : 0;
+}
+
+bool NMMONDIWriter::onPreview() const {
+    const auto sender = this->sender();
+    return sender && sender->previewTally();
+}
+
+bool NMMONDIWriter::onProgram() const {
+    const auto sender = this->sender();
+    return sender && sender->programTally();
+}
+
+Ref<NMMONDIWriterDelegate> NMMONDIWriter::ndiDelegate() const {
+    std::lock_guard lock(mutex_);
+    const auto delegate = ndiDelegate_.lock();
+    return delegate ? delegate : std::make_shared<NMMONDIWriterDelegate>();
+}
+
+void NMMONDIWriter::sourceIsOnPreview(NDISendSource&, bool isOnPreview, bool isOnProgram) {
+    ndiDelegate()->writerIsOnPreview(*this, isOnPreview, isOnProgram);
+}
+
+void NMMONDIWriter::sourceUpdatedConnections(NDISendSource&, unsigned connections) {
+    ndiDelegate()->writerUpdatedConnections(*this, connections);
+}
+
+void NMMONDIWriter::sourceReceivedReceiverMetadata(NDISendSource&, const QVariantMap& metadata) {
+    ndiDelegate()->writerReceivedMetadata(*this, metadata);
+}
+
+} // namespace vela

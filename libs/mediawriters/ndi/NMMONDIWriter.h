@@ -1,0 +1,70 @@
+#pragma once
+
+#include "mediawriters/NMMOWriter.h"
+#include "ndi/NDISendSource.h"
+
+namespace vela {
+
+class NMMONDIWriter;
+
+// Called on the queue that is sending. What is not overridden goes to the log.
+class NMMONDIWriterDelegate {
+public:
+    virtual ~NMMONDIWriterDelegate() = default;
+    virtual void writerIsOnPreview(NMMONDIWriter& writer, bool isOnPreview, bool isOnProgram);
+    virtual void writerUpdatedConnections(NMMONDIWriter& writer, unsigned connections);
+    virtual void writerReceivedMetadata(NMMONDIWriter& writer, const QVariantMap& metadata);
+};
+
+// Feeds one NDI source, which is on the network for as long as the writer lives. Unlike other writers it serves many
+// runs, and sends pictures without a format description. Without a runtime it can be made, but not started. Safe from
+// any thread.
+class NMMONDIWriter : public NMMOWriter, public NDISendSourceDelegate {
+public:
+    NMMONDIWriter(const QString& name, const QStringList& groups);
+
+    void setNdiDelegate(const Weak<NMMONDIWriterDelegate>& delegate);
+    // For the receivers, from the next start on.
+    void setConnectionMetadata(const NDIMetadata& metadata);
+    void setSendYUVFormat(bool sendsYUV) { sendsYUV_ = sendsYUV; }
+    // The source leaves the network and comes anew: at once, or at the end of the run.
+    void setGroups(const QStringList& groups);
+
+    Ref<NDIReceiveSource> failsafeSource() const;
+    void setFailsafeSource(const Ref<NDIReceiveSource>& source);
+
+    // As of the last buffer.
+    unsigned connections() const;
+    bool onPreview() const;
+    bool onProgram() const;
+
+    void startWithCompletionHandler(CompletionHandler handler) override;
+    void appendSampleBuffer(const SampleBufferRef& sample) override;
+    void finishWithCompletionHandler(CompletionHandler handler) override;
+    PixelFormat requiredPixelFormatType() const override { return sendsYUV_ ? PixelFormat::UYVY : PixelFormat::BGRA; }
+
+    void sourceIsOnPreview(NDISendSource&, bool isOnPreview, bool isOnProgram) override;
+    void sourceUpdatedConnections(NDISendSource&, unsigned connections) override;
+    void sourceReceivedReceiverMetadata(NDISendSource&, const QVariantMap& metadata) override;
+
+protected:
+    void setup() override;
+
+private:
+    Ref<NDISendSource> sender() const;
+    Ref<NMMONDIWriterDelegate> ndiDelegate() const;
+    void applyGroups();
+
+    const QString name_;
+    const Queue videoQueue_, audioQueue_;
+    std::atomic<bool> sendsYUV_ = false;
+
+    mutable std::mutex mutex_; // guards the rest
+    Ref<NDISendSource> sender_;
+    Weak<NMMONDIWriterDelegate> ndiDelegate_;
+    NDIMetadata connectionMetadata_;
+    std::optional<QStringList> pendingGroups_;
+    int runs_ = 0; // one may begin before the end of the last has got here
+};
+
+} // namespace vela

@@ -1,0 +1,116 @@
+#include "ndi/NDIFrames.h"
+
+#include "threads/Log.h"
+
+#include <cstring>
+
+namespace vela {
+
+namespace {
+
+constexpr int largestSide = 16384, mostChannels = 256, highestSampleRate = 768'000;
+constexpr int floatSize = sizeof(float);
+
+bool isWithin(int value, int most) {
+    return value >= 1 && value <= most;
+}
+
+// Whether there are so many runs of that length, a stride apart.
+bool holds(const QByteArray& data, int64_t runs, int64_t length, int64_t stride) {
+    return stride >= length && (runs - 1) * stride + length <= data.size();
+}
+
+// The fourth byte of these formats is whatever the sender left there.
+void fillAlpha(uint8_t* row, int width) {
+    for (int x = 0; x < width; ++x) row[4 * x + 3] = 255;
+}
+
+} // namespace
+
+std::optional<PixelFormat> CVPixelFormatGetFromNDIPixelFormat(uint32_t fourCC) {
+    switch (fourCC) {
+    case ndiFourCC("UYVY"):
+    case ndiFourCC("UYVA"): // whose plane of alpha is left out
+        return PixelFormat::UYVY;
+    case ndiFourCC("BGRA"):
+    case ndiFourCC("BGRX"):
+        return PixelFormat::BGRA;
+    case ndiFourCC("RGBA"):
+    case ndiFourCC("RGBX"):
+        return PixelFormat::RGBA;
+    default:
+        return std::nullopt;
+    }
+}
+
+std::optional<uint32_t> CVPixelFormatGetNDIPixelFormat(PixelFormat format) {
+    for (const uint32_t fourCC : {ndiFourCC("UYVY"), ndiFourCC("BGRA"), ndiFourCC("RGBA")})
+        if (CVPixelFormatGetFromNDIPixelFormat(fourCC) == format) return fourCC;
+    return std::nullopt;
+}
+
+SampleBufferRef sampleBufferFromNDIFrame(const NDIVideoFrame& frame, std::optional<PixelBufferPool>& pool) {
+    const auto format = CVPixelFormatGetFromNDIPixelFormat(frame.fourCC);
+    if (!format || !isWithin(frame.width, largestSide) || !isWithin(frame.height, largestSide)) return nullptr;
+    const int rowLength = 4 * (format == PixelFormat::UYVY ? (frame.width + 1) / 2 : frame.width);
+    if (!holds(frame.data, frame.height, rowLength, frame.lineStride)) return nullptr;
+
+    const QSize size(frame.width, frame.height);
+    if (!pool || pool->size() != size || pool->format() != format) pool.emplace(size, *format, 4);
+    const auto picture = pool->take();
+    if (!picture) {
+        logMessage(QStringLiteral("Error while creating pixel buffer: %1").arg(ENOMEM));
+        return nullptr;
+    }
+    const bool lacksAlpha = frame.fourCC == ndiFourCC("BGRX") || frame.fourCC == ndiFourCC("RGBX");
+    for (int y = 0; y < frame.height; ++y) {
+        std::memcpy(picture->row(y), frame.data.constData() + qsizetype(y) * frame.lineStride, rowLength);
+        if (lacksAlpha) fillAlpha(picture->row(y), frame.width);
+    }
+    picture->attachments.opaque = lacksAlpha || format == PixelFormat::UYVY;
+    return SampleBuffer::video(picture, {.duration = MediaTime(frame.frameRateDenominator, frame.frameRateNumerator),
+                                         .presentationTime = MediaTime(frame.timecode, NDITimescale)});
+}
+
+SampleBufferRef sampleBufferFromNDIFrame(const NDIAudioFrame& frame) {
+    const int64_t planeLength = int64_t(frame.sampleCount) * floatSize;
+    if (!isWithin(frame.sampleRate, highestSampleRate) || !isWithin(frame.channelCount, mostChannels) ||
+        planeLength <= 0 || !holds(frame.data, frame.channelCount, planeLength, frame.channelStride))
+        return nullptr;
+    QByteArray planes;
+    planes.reserve(planeLength * frame.channelCount);
+    for (qsizetype channel = 0; channel < frame.channelCount; ++channel)
+        planes.append(frame.data.constData() + channel * frame.channelStride, planeLength);
+    return SampleBuffer::audio(AudioStreamDescription::planarFloat(frame.sampleRate, frame.channelCount),
+                               frame.sampleCount, std::move(planes), MediaTime(frame.timecode, NDITimescale));
+}
+
+std::optional<NDIVideoFrame> ndiVideoFrameOf(const SampleBuffer& buffer) {
+    const auto fourCC = buffer.image ? CVPixelFormatGetNDIPixelFormat(buffer.image->format()) : std::nullopt;
+    if (!fourCC) return std::nullopt;
+    const PixelBuffer& picture = *buffer.image;
+    return NDIVideoFrame{.width = picture.width(),
+                         .height = picture.height(),
+                         .fourCC = *fourCC,
+                         .frameRateNumerator = buffer.duration().timescale,
+                         .frameRateDenominator = int(buffer.duration().value),
+                         .aspectRatio = float(picture.width()) / float(picture.height()),
+                         .data = QByteArray::fromRawData(reinterpret_cast<const char*>(picture.bytes()),
+                                                         qsizetype(picture.height()) * picture.bytesPerRow()),
+                         .lineStride = picture.bytesPerRow()};
+}
+
+std::optional<NDIAudioFrame> ndiAudioFrameOf(const SampleBuffer& buffer) {
+    const AudioStreamDescription& format = buffer.format->audio;
+    const int64_t planeLength = int64_t(buffer.sampleCount) * floatSize;
+    if (!format.isPcm() || !format.isFloat() || !format.isPlanar() || format.bytesPerFrame != floatSize ||
+        !holds(buffer.data, format.channelsPerFrame, planeLength, planeLength))
+        return std::nullopt;
+    return NDIAudioFrame{.sampleRate = int(format.sampleRate),
+                         .channelCount = int(format.channelsPerFrame),
+                         .sampleCount = buffer.sampleCount,
+                         .data = buffer.data,
+                         .channelStride = int(planeLength)};
+}
+
+} // namespace vela

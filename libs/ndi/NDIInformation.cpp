@@ -1,0 +1,25 @@
+#include "ndi/NDIInformation.h"
+
+#include "ndi/NDIRuntime.h"
+
+namespace vela {
+
+bool NDIInformation::NDIIsAvailable() {
+    return NDIRuntime::shared() != nullptr;
+}
+
+QString NDIInformation::unavailableReason() {
+    return NDIIsAvailable() ? QString() : QStringLiteral("NDI® is not available: this version has no NDI® runtime.");
+}
+
+QString NDIInformation::APIVersion() {
+    const auto runtime = NDIRuntime::shared();
+    return runtime ? runtime->version() : QString();
+}
+
+QString NDIInformation::APIShortVersion() {
+    const QString version = APIVersion();
+    return version.mid(std::max(version.lastIndexOf(' '), version.lastIndexOf('\t')) + 1);
+}
+
+} // namespace vela

@@ -1,0 +1,83 @@
+#include "ndi/NDISourceBrowser.h"
+
+#include "object/NotificationCenter.h"
+#include "threads/Log.h"
+
+namespace vela {
+
+Ref<NDISourceBrowser> NDISourceBrowser::create(const Options& options, const Weak<NDISourceBrowserDelegate>& delegate) {
+    const auto runtime = NDIRuntime::shared();
+    if (!runtime) {
+        logMessage(QStringLiteral("ERROR: Cannot run NDI."));
+        return nullptr;
+    }
+    auto finder = runtime->makeFinder(options.includeLocalSources, options.groups.join(','), options.extraIPs.join(','));
+    if (!finder) {
+        logMessage(QStringLiteral("ERROR: Cannot initialize NDI source finder."));
+        return nullptr;
+    }
+    return make<NDISourceBrowser>(std::move(finder), options.pollingInterval, delegate);
+}
+
+Ref<NDISourceBrowser> NDISourceBrowser::sharedBrowser() {
+    if (!NDIRuntime::shared()) return nullptr;
+    static const auto& browser = *new Ref<NDISourceBrowser>(create({}));
+    return browser;
+}
+
+NDISourceBrowser::NDISourceBrowser(std::unique_ptr<NDIRuntime::Finder> finder, Seconds pollingInterval,
+                                   const Weak<NDISourceBrowserDelegate>& delegate)
+    : pollingInterval_(pollingInterval), delegate_(delegate), sourceFinder_(std::move(finder)) {}
+
+void NDISourceBrowser::setup() {
+    const auto tick = [weak = weakOf(this)] {
+        if (const auto self = weak.lock()) self->poll();
+    };
+    pollingTimer_ = Timer(finderQueue_, pollingInterval_, tick, Seconds(0), pollingInterval_ / 2);
+}
+
+void NDISourceBrowser::stopAndCleanUp() {
+    isStopped_ = true;
+    finderQueue_.async([self = refOf(this)] {
+        self->pollingTimer_.cancel();
+        self->sourceFinder_.reset();
+    });
+}
+
+QList<Ref<NDIReceiveSource>> NDISourceBrowser::sourcesWithName(const QString& name) const {
+    auto found = availableSources();
+    found.removeIf([&](const auto& source) { return source->name() != name; });
+    return found;
+}
+
+void NDISourceBrowser::poll() {
+    if (isStopped_) return;
+    auto gone = availableSources();
+    for (const NDISourceRecord& record : sourceFinder_->currentSources()) {
+        const auto isThatOne = [&](const Ref<NDIReceiveSource>& source) { return source->source() == record; };
+        gone.removeIf(isThatOne);
+        if (std::ranges::any_of(availableSources(), isThatOne)) continue;
+        const auto source = make<NDIReceiveSource>(record);
+        sources_.append(source);
+        announce(source, true);
+    }
+    for (const auto& source : std::as_const(gone)) {
+        sources_.removeOne(source);
+        announce(source, false);
+    }
+}
+
+void NDISourceBrowser::announce(const Ref<NDIReceiveSource>& source, bool isAdded) {
+    logMessage(QString(isAdded ? "Added source: %1 " : "Removed source: %1 ").arg(source->description()));
+    Queue::main().async([weak = weakOf(this), source, isAdded] {
+        const auto self = weak.lock();
+        if (!self || self->isStopped_) return;
+        if (const auto delegate = self->delegate_.lock())
+            isAdded ? delegate->browserDidAddSource(*self, source) : delegate->browserDidRemoveSource(*self, source);
+        NotificationCenter::shared().post(isAdded ? NDISourceBrowserDidAddSourceNotification
+                                                  : NDISourceBrowserDidRemoveSourceNotification,
+                                          self.get(), {{NDISourceBrowserSourceKey, toVariant(source)}});
+    });
+}
+
+} // namespace vela

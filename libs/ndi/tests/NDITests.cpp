@@ -1,0 +1,232 @@
+#include "ndi/NDIFrames.h"
+#include "ndi/NDIInformation.h"
+#include "ndi/NDISendSource.h"
+#include "ndi/NDISourceBrowser.h"
+#include "ndi/NDIStandIn.h"
+#include "ndi/SimpleXMLParser.h"
+#include "testing/Testing.h"
+
+#include <gmock/gmock.h>
+#include <thread>
+
+namespace vela::testing {
+namespace {
+
+using ::testing::ElementsAre;
+
+bool eventually(const std::function<bool()>& condition) {
+    return spinUntil(condition, 30000);
+}
+
+// Hears all on the main queue.
+struct Listener : NDIReceiveSourceVideoDelegate, NDIReceiveSourceAudioDelegate, NDISourceMetadataDelegate {
+    void sourceDidOutputVideoSampleBuffer(NDIReceiveSource&, const SampleBufferRef& each) override { video += each; }
+    void sourceDidOutputAudioSampleBuffer(NDIReceiveSource&, const SampleBufferRef& each) override { audio += each; }
+    void sourceDidOutputMetadata(NDISource&, const QVariantMap& element, const MediaTime&) override { said += element; }
+
+    QList<SampleBufferRef> video, audio;
+    QList<QVariantMap> said;
+};
+
+SampleBufferRef picture(int number, QSize size = {6, 4}) {
+    const auto pixels = PixelBuffer::create(size);
+    for (int y = 0; y < size.height(); ++y)
+        for (int x = 0; x < 4 * size.width(); ++x) pixels->row(y)[x] = uint8_t(number + x + 31 * y);
+    return SampleBuffer::video(pixels, {MediaTime(1, 30), MediaTime(number, 30)});
+}
+
+SampleBufferRef sound(int frames, int channels) {
+    std::vector<float> samples(frames * channels);
+    std::iota(samples.begin(), samples.end(), 0.5f);
+    return SampleBuffer::audio(AudioStreamDescription::planarFloat(48000, channels), frames,
+                               QByteArray(reinterpret_cast<char*>(samples.data()), 4 * frames * channels), {7, 1});
+}
+
+struct NDI : ::testing::Test {
+    NDI() { NDIRuntime::setShared(runtime); }
+    ~NDI() override { NDIRuntime::setShared(nullptr); }
+
+    Ref<NDIReceiveSource> find(const QString& name) const {
+        const QString whole = NDIStandIn::sourceNameFor(name);
+        const auto records = runtime->makeFinder(true, {}, {})->currentSources();
+        return make<NDIReceiveSource>(*std::ranges::find(records, whole, &NDISourceRecord::name));
+    }
+    Ref<NDIReceiveSource> receive(const QString& name) const {
+        const auto receiver = find(name);
+        receiver->setVideoDelegate(heard, Queue::main());
+        receiver->setAudioDelegate(heard, Queue::main());
+        receiver->setMetadataDelegate(heard, Queue::main());
+        EXPECT_TRUE(receiver->startReceivingWithFPS(60));
+        return receiver;
+    }
+
+    const Ref<NDIStandIn> runtime = std::make_shared<NDIStandIn>();
+    const Ref<Listener> heard = std::make_shared<Listener>();
+};
+
+TEST(NoRuntime, NothingIsMade) {
+    EXPECT_FALSE(NDIInformation::NDIIsAvailable());
+    EXPECT_FALSE(NDISendSource::create("A", {}, {}));
+    EXPECT_FALSE(NDISourceBrowser::create({}));
+    EXPECT_EQ(make<NDIReceiveSource>(NDISourceRecord())->startReceivingWithFPS(30).error().code(), -2);
+}
+
+TEST_F(NDI, PicturesAndSoundArriveEqualAndCountFromTheFirstReceiver) {
+    const auto sender = NDISendSource::create("A", {}, {});
+    sender->sendSampleBuffer(picture(0));
+    const auto receiver = receive("A");
+    for (const auto& buffer : {picture(10), picture(11, {3, 2}), sound(100, 3)}) sender->sendSampleBuffer(buffer);
+    ASSERT_TRUE(eventually([&] { return heard->video.size() == 2 && heard->audio.size() == 1; }));
+
+    EXPECT_EQ(PixelBuffer::image(heard->video[0]->image), PixelBuffer::image(picture(10)->image));
+    EXPECT_EQ(PixelBuffer::image(heard->video[1]->image), PixelBuffer::image(picture(11, {3, 2})->image));
+    EXPECT_EQ(heard->video[0]->presentationTime().value, 0);
+    EXPECT_EQ(heard->video[1]->presentationTime().value, 333333);
+    EXPECT_EQ(heard->video[1]->duration(), MediaTime(1, 30));
+    EXPECT_EQ(heard->audio[0]->data, sound(100, 3)->data);
+    EXPECT_EQ(heard->audio[0]->presentationTime().value, 0);
+    EXPECT_EQ(receiver->channelCount(), 3u);
+
+    receiver->stopReceiving();
+    sender->sendSampleBuffer(picture(12)); // is stale by the next start
+    ASSERT_TRUE(receiver->startReceivingWithFPS(60));
+    sender->sendSampleBuffer(picture(13));
+    ASSERT_TRUE(eventually([&] { return heard->video.size() > 2; }));
+    EXPECT_EQ(heard->video[2]->presentationTime(), MediaTime(1, 10));
+}
+
+TEST_F(NDI, ASlowDelegateLosesWhatIsBeyondTen) {
+    const auto sender = NDISendSource::create("A", {}, {});
+    const auto receiver = receive("A");
+    for (int count = 0; count < 30; ++count) sender->sendSampleBuffer(sound(8, 2));
+    sender->sendSampleBuffer(sound(8, 1));
+    while (receiver->channelCount() != 1) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    receiver->stopReceiving();
+    bool isDrained = false;
+    Queue::main().async([&] { isDrained = true; });
+    ASSERT_TRUE(eventually([&] { return isDrained; }));
+    EXPECT_EQ(heard->audio.size(), 10);
+}
+
+TEST_F(NDI, TallyReturnsAndAFailoverTakesOver) {
+    const auto main = NDISendSource::create("Main", {}, {}), spare = NDISendSource::create("Spare", {}, {});
+    main->setFailsafe(find("Spare"));
+    const auto receiver = receive("Main");
+    receiver->setPreviewTally(true);
+    EXPECT_TRUE(eventually([&] { return main->sendSampleBuffer(sound(8, 2)), main->previewTally(); }));
+    EXPECT_FALSE(main->programTally());
+    EXPECT_EQ(main->connections(), 1u);
+
+    std::jthread sending([&](std::stop_token stop) {
+        while (!stop.stop_requested()) main->sendSampleBuffer(sound(8, 2));
+    });
+    main->destroy();
+    sending = {};
+    spare->sendSampleBuffer(picture(0));
+    EXPECT_TRUE(eventually([&] { return heard->video.size() == 1; }));
+    EXPECT_TRUE(spare->previewTally());
+}
+
+TEST_F(NDI, BrowsersFollowTheSendersOfTheirGroups) {
+    const auto open = NDISendSource::create("Open", {}, {}), own = NDISendSource::create("Own", {"a", "b"}, {});
+    const auto browser = NDISourceBrowser::create({.pollingInterval = Seconds(0.01), .groups = {"b", "c"}});
+    ASSERT_TRUE(eventually([&] { return !browser->availableSources().isEmpty(); }));
+    const auto found = browser->sourcesWithName(NDIStandIn::sourceNameFor("Own"));
+    const auto namesake = NDISendSource::create("Own", {"c"}, {});
+    ASSERT_TRUE(eventually([&] { return browser->availableSources().size() == 2; }));
+    EXPECT_EQ(browser->availableSources().first(1), found);
+    own->destroy();
+    ASSERT_TRUE(eventually([&] { return browser->availableSources().size() == 1; }));
+    EXPECT_NE(browser->availableSources(), found);
+}
+
+TEST_F(NDI, MetadataReachesTheOtherEnd) {
+    const auto sender = NDISendSource::create("A", {}, {});
+    NDIMetadata own;
+    own.productLongName = "\"Q\" & <A's>";
+    own.width = 1920, own.height = 1080, own.frameRate = 30, own.progressive = true;
+    own.channels = 2, own.sampleRate = 48000;
+    own.webControlUrl = QUrl("http://host/?a=1&b=2");
+    EXPECT_EQ(own.formatMetadataXML().toStdString(),
+              R"(<ndi_format><video_format xres="1920" yres="1080" frame_rate_n="18000" frame_rate_d="600" )"
+              R"(aspect_ratio="1.777778" progressive="true"/><audio_format no_channels="2" sample_rate="48000"/>)"
+              R"(</ndi_format>)");
+    sender->setMetadata(own);
+    const auto receiver = receive("A");
+    ASSERT_TRUE(eventually([&] { return receiver->remoteControlURL() == own.webControlUrl && !heard->said.isEmpty(); }));
+    const QVariantMap shown = receiver->senderMetadata()->displayRepresentation();
+    EXPECT_EQ(shown["Product"], own.productLongName);
+    EXPECT_EQ(shown["Manufacturer"], "<not available>");
+    EXPECT_EQ(shown["Video Format"], "1920 x 1080 progressive 30 FPS");
+    EXPECT_EQ(shown["Audio Format"], "32 Bit 2 Channels 48 kHz");
+    EXPECT_EQ(heard->said[0].keys(), QStringList{"ndi_capabilities"});
+}
+
+TEST_F(NDI, CommandsForACameraAreClipped) {
+    using Command = NDIPTZCommand;
+    std::vector<Command> commands;
+    const auto sender = NDISendSource::create("A", {}, {});
+    runtime->makeSteerable(NDIStandIn::sourceNameFor("A"), [&](const Command& each) { commands.push_back(each); });
+    const auto receiver = receive("A");
+    ASSERT_TRUE(eventually([&] { return receiver->ptzSupported(); }));
+    receiver->updatePTZValues({{NDIReceiveSourcePTZPan, 1}, {NDIReceiveSourcePTZTiltSpeed, 0.5}});
+    receiver->updatePTZValues({{NDIReceiveSourcePTZPan, 2.5}, {NDIReceiveSourcePTZTilt, 0}, {NDIReceiveSourcePTZZoom, -3}});
+    receiver->updatePTZValues({{NDIReceiveSourcePTZRecallPreset, 2}});
+    receiver->updatePTZValues({{NDIReceiveSourcePTZRecallPreset, 3}, {NDIReceiveSourcePTZRecallSpeed, -0.2}});
+    receiver->stopReceiving();
+    EXPECT_THAT(commands, ElementsAre(Command{Command::PanTiltSpeed, 0, 0.5}, Command{Command::PanTilt, 1, 0},
+                                      Command{Command::Zoom, -1}, Command{Command::RecallPreset, 0.5, 0, 2},
+                                      Command{Command::RecallPreset, 0, 0, 3}));
+}
+
+TEST_F(NDI, LongSoundIsSentInPieces) {
+    const auto sender = NDISendSource::create("A", {}, {});
+    const auto receiver = receive("A");
+    const auto whole = sound(1001, 2);
+    sender->splitAndSendAudioBuffer(whole, Queue("split"), Queue("send"), 300);
+    ASSERT_TRUE(eventually([&] { return heard->audio.size() == 5; }));
+    EXPECT_EQ(heard->audio[1]->sampleCount, 250);
+    EXPECT_EQ(heard->audio[1]->presentationTime().value, 52083);
+    EXPECT_EQ(heard->audio[4]->sampleCount, 1);
+    EXPECT_EQ(heard->audio[4]->channel(1)[0], whole->channel(1)[1000]);
+}
+
+TEST(NDIFrames, NumbersThatDoNotFitTheDataDropTheFrame) {
+    const QByteArray data(64, 1);
+    std::optional<PixelBufferPool> pool;
+    const struct {
+        int width, height, stride;
+        uint32_t fourCC;
+        bool isTaken;
+    } pictures[] = {{4, 4, 16, 0x58524742, true},  {3, 4, 16, 0x41565955, true},        {4, 5, 16, 0x41524742, false},
+                    {5, 4, 16, 0x41524742, false}, {4, 4, -16, 0x41524742, false},      {0, 4, 16, 0x41524742, false},
+                    {4, 5, 1 << 30, 0x41524742, false}, {4, 4, 16, ndiFourCC("NV12"), false}};
+    for (const auto& [width, height, stride, fourCC, isTaken] : pictures) {
+        const auto buffer = sampleBufferFromNDIFrame(
+            {.width = width, .height = height, .fourCC = fourCC, .data = data, .lineStride = stride}, pool);
+        ASSERT_EQ(bool(buffer), isTaken) << width << ' ' << height << ' ' << stride;
+        if (buffer) { EXPECT_EQ(buffer->image->row(3)[3], buffer->image->format() == PixelFormat::BGRA ? 255 : 1); }
+    }
+    const int sounds[][5] = {{48000, 2, 6, 32, true},       {48000, 2, 9, 32, false}, {48000, 3, 8, 32, false},
+                             {48000, 5, 1, 1 << 30, false}, {0, 2, 8, 32, false},     {48000, 2, -1, 32, false}};
+    for (const auto& [rate, channels, samples, stride, isTaken] : sounds)
+        EXPECT_EQ(bool(sampleBufferFromNDIFrame(NDIAudioFrame{rate, channels, samples, 0, data, stride})), bool(isTaken))
+            << channels << ' ' << samples << ' ' << stride;
+}
+
+TEST(SimpleXMLParser, StopsAtWhatAPeerMustNotSend) {
+    const std::pair<QByteArray, int> cases[] = {{"<a><b x='1'/><c/></a>", 3},
+                                                {"<a><b/><c</a>", 2},
+                                                {"<a x='\xff'/>", 0},
+                                                {"<!DOCTYPE a [<!ENTITY e 'x'>]><a x='&e;'/>", 0},
+                                                {"<a>" + QByteArray("<b/>").repeated(5000) + "</a>", 1000},
+                                                {"<a x='" + QByteArray(300'000, 'x') + "'/>", 0}};
+    for (const auto& [text, expected] : cases) {
+        int count = 0;
+        SimpleXMLParser::parseXMLData(text, [&](const QVariantMap&) { ++count; });
+        EXPECT_EQ(count, expected) << text.left(40).toStdString();
+    }
+}
+
+} // namespace
+} // namespace vela::testing

@@ -1,0 +1,20 @@
+#include "ndi/NDIRuntime.h"
+
+#include "capture/SharedBackEnd.h"
+#include "data/UserDefaults.h"
+#include "ndi/NDIStandIn.h"
+
+namespace vela {
+
+std::shared_ptr<NDIRuntime> NDIRuntime::shared() {
+    return SharedBackEnd<NDIRuntime>::get([] {
+        static const bool isWanted = UserDefaults::standard().boolValue(NDIStandInKey);
+        return isWanted ? std::make_shared<NDIStandIn>() : nullptr;
+    });
+}
+
+void NDIRuntime::setShared(std::shared_ptr<NDIRuntime> runtime) {
+    SharedBackEnd<NDIRuntime>::set(std::move(runtime));
+}
+
+} // namespace vela
