@@ -81,8 +81,9 @@ void NMMMetadataListener::update(const QVariantMap& userInfo) {
 }
 
 NDIMetadata NMMMetadataConverter::updateNDIMetadata(NDIMetadata record, const NMMMetadata& metadata) {
-    for (const auto text : {&NDIMetadata::sessionName, &NDIMetadata::serialNumber, &NDIMetadata::manufacturer,
-                            &NDIMetadata::productLongName, &NDIMetadata::productShortName, &NDIMetadata::productVersion})
+    for (const auto text :
+         {&NDIMetadata::sessionName, &NDIMetadata::serialNumber, &NDIMetadata::manufacturer,
+          &NDIMetadata::productLongName, &NDIMetadata::productShortName, &NDIMetadata::productVersion})
         if (!(metadata.*text).isNull()) record.*text = metadata.*text;
     for (const auto count : {&NDIMetadata::width, &NDIMetadata::height, &NDIMetadata::channels})
         if (metadata.*count != 0) record.*count = metadata.*count;

@@ -49,10 +49,11 @@ void NMMNDISettings::writeUserDefaults() const {
 }
 
 void NMMNDISettings::observeKeys(const Property<QVariantMap>& dictionary) {
-    tokens_.push_back(observe(this, dictionary.name(), New | Old, [this, key = dictionary.name()](const Change& change) {
-        if (change.oldValue.toMap().keys() != change.newValue.toMap().keys()) didChange(key);
-        writeUserDefaults();
-    }));
+    tokens_.push_back(
+        observe(this, dictionary.name(), New | Old, [this, key = dictionary.name()](const Change& change) {
+            if (change.oldValue.toMap().keys() != change.newValue.toMap().keys()) didChange(key);
+            writeUserDefaults();
+        }));
 }
 
 void NMMNDISettings::observeGroups(const Groups& groups) {

@@ -58,8 +58,8 @@ QString NDIMetadata::formatMetadataXML() const {
 QString NDIMetadata::productMetadataXML() const {
     AttributeList attributes;
     for (const auto& [key, member] : productAttributes)
-        attributes.emplace_back(key, member == &NDIMetadata::ndiVersion ? NDIInformation::APIShortVersion()
-                                                                        : this->*member);
+        attributes.emplace_back(key,
+                                member == &NDIMetadata::ndiVersion ? NDIInformation::APIShortVersion() : this->*member);
     return element("ndi_product", attributes);
 }
 
@@ -68,8 +68,9 @@ QString NDIMetadata::tallyEchoMetadataXML() const {
 }
 
 QString NDIMetadata::webControlXML() const {
-    return element("ndi_capabilities",
-                   {{"web_control", webControlUrl.isEmpty() ? QString("") : webControlUrl.toString(QUrl::FullyEncoded)}});
+    return element(
+        "ndi_capabilities",
+        {{"web_control", webControlUrl.isEmpty() ? QString("") : webControlUrl.toString(QUrl::FullyEncoded)}});
 }
 
 bool NDIMetadata::containsMetadata(const QByteArray& text) {

@@ -120,7 +120,8 @@ void NDIReceiveSource::pull() {
         updatePTZSupported();
     }
     if (!receiversToDestroy_.empty())
-        receiverDestructionQueue_.async([retired = std::exchange(receiversToDestroy_, {})]() mutable { retired.clear(); });
+        receiverDestructionQueue_.async(
+            [retired = std::exchange(receiversToDestroy_, {})]() mutable { retired.clear(); });
 }
 
 // False when the connection was lost. Pictures and sound are passed on only while it is started.

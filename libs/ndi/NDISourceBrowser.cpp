@@ -11,7 +11,8 @@ Ref<NDISourceBrowser> NDISourceBrowser::create(const Options& options, const Wea
         logMessage(QStringLiteral("ERROR: Cannot run NDI."));
         return nullptr;
     }
-    auto finder = runtime->makeFinder(options.includeLocalSources, options.groups.join(','), options.extraIPs.join(','));
+    auto finder =
+        runtime->makeFinder(options.includeLocalSources, options.groups.join(','), options.extraIPs.join(','));
     if (!finder) {
         logMessage(QStringLiteral("ERROR: Cannot initialize NDI source finder."));
         return nullptr;

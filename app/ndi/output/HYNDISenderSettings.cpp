@@ -146,7 +146,8 @@ void HYNDISenderSettings::chooseFailsafeSource(const Failsafe& source) {
     const Failsafe before = failsafeSource;
     if (before == source) return;
     if (const auto undoManager = context()->undoManager()) {
-        undoManager->registerUndo(refOf(this), [before](HYNDISenderSettings& own) { own.chooseFailsafeSource(before); });
+        undoManager->registerUndo(refOf(this),
+                                  [before](HYNDISenderSettings& own) { own.chooseFailsafeSource(before); });
         undoManager->setActionName(QStringLiteral("Change Failsafe Source"));
     }
     failsafeSource = source;

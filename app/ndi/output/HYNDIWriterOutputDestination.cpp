@@ -133,7 +133,8 @@ std::shared_ptr<const FormatDescription> HYNDIWriterOutputDestination::scaledFor
     const QSizeF bounded = wanted.boundedTo(QSizeF(limits.maxWidth, limits.maxHeight));
     const QSize size(int(bounded.width()), int(bounded.height()));
     if (bounded != wanted)
-        logWarning(QStringLiteral("The video size is too large. Sending %1 × %2.").arg(size.width()).arg(size.height()));
+        logWarning(
+            QStringLiteral("The video size is too large. Sending %1 × %2.").arg(size.width()).arg(size.height()));
     return std::make_shared<FormatDescription>(
         FormatDescription{.subtype = uint32_t(PixelFormat::UYVY), .dimensions = size});
 }

@@ -43,8 +43,9 @@ private:
     static void addSizeRows(Form& form) {
         using enum HYNDISenderSettings::VideoSizeType;
         const auto& limits = HYMovieUtilities::sharedUtilities();
-        form.choiceOf("Video size:", "videoSizeType",
-                      {{sameAsSource, int(SameAsSource)}, {sameAsProgram, int(SameAsProgram)}, {}, {"Custom", int(Custom)}});
+        form.choiceOf(
+            "Video size:", "videoSizeType",
+            {{sameAsSource, int(SameAsSource)}, {sameAsProgram, int(SameAsProgram)}, {}, {"Custom", int(Custom)}});
         FormRow& size = form.number("", "videoSizeWidth", 0, limits.maxWidth)
                             .addUnit("×")
                             .addNumber("videoSizeHeight", 0, limits.maxHeight)

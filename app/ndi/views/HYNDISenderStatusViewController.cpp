@@ -21,9 +21,11 @@ private:
         Form form(this);
         auto* figures = new FigureGrid;
         FormRow& row = form.bindTo(settings).wide(figures);
-        row.follow("connections", [label = figures->add("Connections")](auto& count) { label->setText(count.toString()); });
+        row.follow("connections",
+                   [label = figures->add("Connections")](auto& count) { label->setText(count.toString()); });
         for (const auto& [caption, key] : {std::pair{"On program", "onProgram"}, {"On preview", "onPreview"}})
-            row.follow(key, [label = figures->add(caption)](auto& isOn) { label->setText(isOn.toBool() ? "Yes" : "No"); });
+            row.follow(key,
+                       [label = figures->add(caption)](auto& isOn) { label->setText(isOn.toBool() ? "Yes" : "No"); });
         frameRate_ = figures->add("Frame rate");
         droppedFrames_ = figures->add("Dropped");
         form.wide(encoderStatus_ = new StatusLine("encoderStatusMessage"));
@@ -36,7 +38,8 @@ private:
     void updateStatus() override {
         const auto dispatcher = output_->outputDispatcher();
         const unsigned performance = dispatcher ? dispatcher->outputPerformanceState() : 0;
-        const double elapsed = secondsSince2001(QDateTime::currentDateTimeUtc()) - (dispatcher ? dispatcher->startTime() : 0);
+        const double elapsed =
+            secondsSince2001(QDateTime::currentDateTimeUtc()) - (dispatcher ? dispatcher->startTime() : 0);
         const double frames = dispatcher ? double(dispatcher->frameCounter()) : 0;
         frameRate_->setText(elapsed > 0 ? QString::asprintf("%.1f FPS", frames / elapsed) : QStringLiteral("0 FPS"));
         droppedFrames_->setText(QStringLiteral("%1 Frames").arg(dispatcher ? dispatcher->droppedFramesCount() : 0));

@@ -38,7 +38,9 @@ QWidget* NMMNDISettingsViewController::loadView() {
     header->addButton("Plus", "addButtonClicked:", "Add an entry");
 
     Form form(this);
-    FormRow& option = isOfGroups() ? form.check("Include the public group", publicGroupKey_) : form.check("Include sources on this computer", NMMNDISettingsIncludeLocalSourcesKey);
+    FormRow& option = isOfGroups()
+                          ? form.check("Include the public group", publicGroupKey_)
+                          : form.check("Include sources on this computer", NMMNDISettingsIncludeLocalSourcesKey);
     option.follow(listKey_, [this, check = option.control()](const QVariant&) {
         updateTable();
         check->setEnabled(!isOfGroups() || !shownKeys_.isEmpty());
@@ -86,7 +88,8 @@ void NMMNDISettingsViewController::addEntry() {
 
 void NMMNDISettingsViewController::removeSelectedEntries() {
     QVariantMap entries = content();
-    for (const QModelIndex& index : tableView_->selectionModel()->selectedRows()) entries.remove(shownKeys_[index.row()]);
+    for (const QModelIndex& index : tableView_->selectionModel()->selectedRows())
+        entries.remove(shownKeys_[index.row()]);
     tableView_->clearSelection();
     setContent(entries);
 }

@@ -31,7 +31,8 @@ private:
             addInputDelayRows(form);
         else
             form.check("Low bandwidth", "lowBandwidth");
-        form.button("Open Web Control", "openRemoteControlURL:").setEnabled(!device_->source->remoteControlURL().isEmpty());
+        form.button("Open Web Control", "openRemoteControlURL:")
+            .setEnabled(!device_->source->remoteControlURL().isEmpty());
         return form.view();
     }
 

@@ -1,7 +1,7 @@
 #include "writers/imagesequence/HYImageWriterSettings.h"
 
-#include "show/UnlimitedFields.h"
 #include "data/Files.h"
+#include "show/UnlimitedFields.h"
 
 #include <QStandardPaths>
 

@@ -153,7 +153,8 @@ TEST_F(NDI, MetadataReachesTheOtherEnd) {
               R"(</ndi_format>)");
     sender->setMetadata(own);
     const auto receiver = receive("A");
-    ASSERT_TRUE(eventually([&] { return receiver->remoteControlURL() == own.webControlUrl && !heard->said.isEmpty(); }));
+    ASSERT_TRUE(
+        eventually([&] { return receiver->remoteControlURL() == own.webControlUrl && !heard->said.isEmpty(); }));
     const QVariantMap shown = receiver->senderMetadata()->displayRepresentation();
     EXPECT_EQ(shown["Product"], own.productLongName);
     EXPECT_EQ(shown["Manufacturer"], "<not available>");
@@ -170,7 +171,8 @@ TEST_F(NDI, CommandsForACameraAreClipped) {
     const auto receiver = receive("A");
     ASSERT_TRUE(eventually([&] { return receiver->ptzSupported(); }));
     receiver->updatePTZValues({{NDIReceiveSourcePTZPan, 1}, {NDIReceiveSourcePTZTiltSpeed, 0.5}});
-    receiver->updatePTZValues({{NDIReceiveSourcePTZPan, 2.5}, {NDIReceiveSourcePTZTilt, 0}, {NDIReceiveSourcePTZZoom, -3}});
+    receiver->updatePTZValues(
+        {{NDIReceiveSourcePTZPan, 2.5}, {NDIReceiveSourcePTZTilt, 0}, {NDIReceiveSourcePTZZoom, -3}});
     receiver->updatePTZValues({{NDIReceiveSourcePTZRecallPreset, 2}});
     receiver->updatePTZValues({{NDIReceiveSourcePTZRecallPreset, 3}, {NDIReceiveSourcePTZRecallSpeed, -0.2}});
     receiver->stopReceiving();
@@ -198,19 +200,23 @@ TEST(NDIFrames, NumbersThatDoNotFitTheDataDropTheFrame) {
         int width, height, stride;
         uint32_t fourCC;
         bool isTaken;
-    } pictures[] = {{4, 4, 16, 0x58524742, true},  {3, 4, 16, 0x41565955, true},        {4, 5, 16, 0x41524742, false},
-                    {5, 4, 16, 0x41524742, false}, {4, 4, -16, 0x41524742, false},      {0, 4, 16, 0x41524742, false},
+    } pictures[] = {{4, 4, 16, 0x58524742, true},       {3, 4, 16, 0x41565955, true},
+                    {4, 5, 16, 0x41524742, false},      {5, 4, 16, 0x41524742, false},
+                    {4, 4, -16, 0x41524742, false},     {0, 4, 16, 0x41524742, false},
                     {4, 5, 1 << 30, 0x41524742, false}, {4, 4, 16, ndiFourCC("NV12"), false}};
     for (const auto& [width, height, stride, fourCC, isTaken] : pictures) {
         const auto buffer = sampleBufferFromNDIFrame(
             {.width = width, .height = height, .fourCC = fourCC, .data = data, .lineStride = stride}, pool);
         ASSERT_EQ(bool(buffer), isTaken) << width << ' ' << height << ' ' << stride;
-        if (buffer) { EXPECT_EQ(buffer->image->row(3)[3], buffer->image->format() == PixelFormat::BGRA ? 255 : 1); }
+        if (buffer) {
+            EXPECT_EQ(buffer->image->row(3)[3], buffer->image->format() == PixelFormat::BGRA ? 255 : 1);
+        }
     }
     const int sounds[][5] = {{48000, 2, 6, 32, true},       {48000, 2, 9, 32, false}, {48000, 3, 8, 32, false},
                              {48000, 5, 1, 1 << 30, false}, {0, 2, 8, 32, false},     {48000, 2, -1, 32, false}};
     for (const auto& [rate, channels, samples, stride, isTaken] : sounds)
-        EXPECT_EQ(bool(sampleBufferFromNDIFrame(NDIAudioFrame{rate, channels, samples, 0, data, stride})), bool(isTaken))
+        EXPECT_EQ(bool(sampleBufferFromNDIFrame(NDIAudioFrame{rate, channels, samples, 0, data, stride})),
+                  bool(isTaken))
             << channels << ' ' << samples << ' ' << stride;
 }
 

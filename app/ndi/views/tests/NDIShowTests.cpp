@@ -6,9 +6,9 @@
 #include "ndi/NMMNDISettings.h"
 #include "ndi/NMMNDISourceManager.h"
 #include "object/NotificationCenter.h"
-#include "rendering/NMVideoFrame.h"
 #include "output/HYNDIWriterOutputDestination.h"
 #include "outputs/HYOutputDestinationManager.h"
+#include "rendering/NMVideoFrame.h"
 #include "sources/SourceKind.h"
 #include "sources/templates/UnavailableTemplates.h"
 #include "ui/PopUpButton.h"
@@ -71,8 +71,9 @@ struct NDIShows : DocumentTest {
         other->showController->showSettings->width = 320;
         other->showController->showSettings->height = 180;
         const auto templates = SourceKind::allTemplates();
-        const auto source = std::ranges::find(templates, "HYNDIVideoDeviceSourceTemplate", &SourceTemplateRecord::className)
-                                ->instantiate(other, 1);
+        const auto source =
+            std::ranges::find(templates, "HYNDIVideoDeviceSourceTemplate", &SourceTemplateRecord::className)
+                ->instantiate(other, 1);
         other->sourceRepository->insertSource(source);
         const auto layer = addLayer(*other, "singlevideo");
         layer->editSetting()->setSource(source, "hyIn_VideoSourceAImage");
@@ -123,7 +124,10 @@ TEST_F(NDIShows, OneShowsOutputIsAnothersSource) {
     own->updateWithApiRepresentation({{"video-size-type", 1}, {"send-yuv-format", true}, {"frame-rate-option", 25}});
     output->stop();
     startOutput();
-    EXPECT_TRUE(eventually([&, &source = source] { const auto frame = source->videoFrame(); return frame && frame->videoSize() == QSize(160, 90); }));
+    EXPECT_TRUE(eventually([&, &source = source] {
+        const auto frame = source->videoFrame();
+        return frame && frame->videoSize() == QSize(160, 90);
+    }));
     EXPECT_TRUE(eventually([&] { return device->metadata()["Video Format"] == "160 x 90 progressive 25 FPS"; }));
 
     const auto layer = other->layers->layers().first();
@@ -148,7 +152,8 @@ TEST_F(NDIShows, AFailsafeTakesOverWhenTheSenderGoes) {
 
 TEST_F(NDIShows, AStoredFailsafeIsFoundAndMissed) {
     const auto own = output->ndiSenderSettings();
-    const QVariantMap stored{{"FailsafeSourceName", NDIStandIn::sourceNameFor("Late")}, {"FailsafeSourceIP", "127.0.0.1"}};
+    const QVariantMap stored{{"FailsafeSourceName", NDIStandIn::sourceNameFor("Late")},
+                             {"FailsafeSourceIP", "127.0.0.1"}};
     own->restoreWithDictionary({{"FailsafeSource", stored}});
     EXPECT_FALSE(own->failsafeSource()->receiver);
     auto spare = runtime->makeSender("Late", {});
