@@ -246,6 +246,7 @@ void HYMoviePlayerSource::stopPlaybackWithRestart(bool restart) {
     movieQueue_.async([self = refOf(this), over = std::move(playback_), restart, generation, target, seek]() mutable {
         if (target != HYRenderingTargetEmbedded && self->subgraph()) self->disconnectFromMixer();
         over.reset();
+        self->soundDidStop();
         if (restart) self->startPlayback(generation, target, seek);
     });
 }
@@ -256,6 +257,7 @@ void HYMoviePlayerSource::startPlayback(uint64_t generation, HYRenderingTarget t
     if (!isHeardOn(target) && !hasVideo()) return;
 
     MoviePlayback::Film film{file->fileURL().toLocalFile(), rangeToRead(), seek};
+    film.isJoined = target == HYRenderingTargetEmbedded;
     if (isHeardOn(target) && hasAudio()) {
         if (target == HYRenderingTargetProgram) connectToMixer();
         const auto input = [weak = weakOf(this)] {
@@ -278,6 +280,10 @@ void HYMoviePlayerSource::startPlayback(uint64_t generation, HYRenderingTarget t
                                   const auto to = input();
                                   return to ? to->currentPlaybackTimeWithSampleReferenceCount(samples).seconds()
                                             : INFINITY;
+                              },
+                          .end =
+                              [weak = weakOf(this)] {
+                                  if (const auto self = weak.lock()) self->soundDidEnd();
                               }};
     }
     const auto opened = MoviePlayback::open(film, movieQueue_);
@@ -333,6 +339,11 @@ void HYMoviePlayerSource::playbackDidFail(const Error& error) {
 }
 
 // ---- Playing
+
+bool HYMoviePlayerSource::isReadyToPlay() const {
+    std::lock_guard lock(mutex_);
+    return playback_ != nullptr;
+}
 
 void HYMoviePlayerSource::cycleWithLayerTime(double time, double frameDuration) {
     std::lock_guard lock(mutex_); // first: who comes second with the same time must find its picture

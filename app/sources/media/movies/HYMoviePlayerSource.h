@@ -62,6 +62,8 @@ public:
     void deactivateForRenderingTarget(HYRenderingTarget target) override;
     // For a film inside a playlist, whose input takes its sound.
     void activateForEmbeddedRenderingTarget(HYRenderingTarget target, const Ref<HYAudioSubgraph>& audioSubgraph);
+    // The file is open and its first picture is there; its time begins with the next cycle.
+    bool isReadyToPlay() const;
     void cycleWithLayerTime(double time, double frameDuration) override;
 
     void setMediaControllableDelegate(const Weak<HYMediaControllableDelegate>& delegate) override;
@@ -75,6 +77,10 @@ public:
 
 protected:
     void setup() override;
+    // For a film that brings its own input. The first two come from the queue that delivers the sound.
+    virtual void soundDidEnd() {}  // all of it has been delivered
+    virtual void soundDidStop() {} // what has been delivered is void
+    virtual void pauseSound(bool paused) const;
 
 private:
     void followTarget();
@@ -88,7 +94,6 @@ private:
 
     void startPlayback(uint64_t generation, HYRenderingTarget target, const MediaTime& seek); // on the queue
     TimeRange rangeToRead() const;
-    void pauseSound(bool paused) const;
     Ref<HYMediaControllableDelegate> controlDelegate() const;
 
     Property<bool> hasVideo_{this, "hasVideo"}, hasAudio_{this, "hasAudio"};

@@ -118,8 +118,9 @@ double MoviePlayback::nextWantedTime() const {
 // The sound begins with the first frame, and stays when the renderer does.
 bool MoviePlayback::readSound() {
     if (!film_.sound || !film_.sound->wantsMore()) return false;
-    if (std::lock_guard lock(mutex_); hostSeconds() - advancedAt_ > longestGap) return false;
-    const SampleBufferRef piece = round_->readSound(loops_);
+    if (std::lock_guard lock(mutex_); hostSeconds() - advancedAt_ > longestGap && (hasBegun_ || !film_.isJoined))
+        return false;
+    const SampleBufferRef piece = round_->readSound(loops_ || film_.isJoined);
     if (!piece) return false;
     film_.sound->take(piece);
     samples_ += piece->sampleCount;
@@ -132,6 +133,7 @@ bool MoviePlayback::beginNextRound() {
     // Only a seek can leave nothing of a range that is worth another round.
     const bool isEmpty = round_->length() <= 0 && !(isFirstRound_ && film_.seek > MediaTime::zero());
     const auto finish = [&](const Error& error) {
+        if (film_.sound) film_.sound->end();
         std::lock_guard lock(mutex_);
         end_ = end;
         error_ = error;

@@ -14,18 +14,22 @@ namespace vela {
 // input, ahead of time on a queue; the renderer's clock says which picture is due. Safe from any thread.
 class MoviePlayback : public std::enable_shared_from_this<MoviePlayback> {
 public:
-    // Where the sound goes. All three are called on the queue.
+    // Where the sound goes. All of these are called on the queue.
     struct Sound {
         std::function<bool()> wantsMore;
         std::function<void(const SampleBufferRef&)> take;
         // Seconds that have been heard of so many samples; infinite while nothing plays.
         std::function<double(int64_t samples)> heard;
+        std::function<void()> end; // the last of it has been taken
     };
     struct Film {
         QString path;
         TimeRange range;
         MediaTime seek = MediaTime::zero(); // into the first round
         std::optional<Sound> sound;
+        // Its sound is to join that of other films: it is handed over before the first frame, and ends with the
+        // pictures.
+        bool isJoined = false;
     };
     // On that queue. The first picture is ready when it returns.
     static Result<std::shared_ptr<MoviePlayback>> open(const Film& film, const Queue& queue);
