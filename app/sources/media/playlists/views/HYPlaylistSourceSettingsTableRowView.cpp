@@ -18,6 +18,9 @@ HYPlaylistSourceSettingsTableRowView::HYPlaylistSourceSettingsTableRowView()
       duration_(new Label({}, Font::Note)),
       activateButton_(symbolButton("TransportPlay", "activatePlaylistItem:", "Play this item", rowHeight)),
       minusButton_(symbolButton("Minus", "removePlaylistItem:", "Remove this item", rowHeight)) {
+    for (Label* label : {trackIndex_, title_, duration_})
+        label->setForegroundRole(
+            QPalette::WindowText); // or it changes, and loses its tone, when the table takes the row
     trackIndex_->setFixedWidth(rowHeight);
     trackIndex_->setAlignment(Qt::AlignCenter);
     title_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);

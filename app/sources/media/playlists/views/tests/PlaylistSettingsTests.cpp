@@ -1,3 +1,4 @@
+#include "controls/kit/Fonts.h"
 #include "media/tests/Clips.h"
 #include "playlists/HYPlaylistSource.h"
 #include "sources/tests/RepositoryFixture.h"
@@ -67,6 +68,13 @@ TEST_F(PlaylistSettings, ButtonsActOnTheirRowOrTheSelection) {
     pane->view()->findChild<Button*>("removeFilesHandler:")->click();
     EXPECT_EQ(titles(), "xyde");
     EXPECT_TRUE(source->playlist.at(0)->activeInCurrentPlaylist());
+}
+
+TEST_F(PlaylistSettings, AMissingFileIsMarkedAtOnce) {
+    source->addFilesToPlaylist({QUrl::fromLocalFile(clips.path("gone.mov"))}, 0);
+    ASSERT_TRUE(spinUntil([&] { return table()->rowCount() == 6 && table()->viewAt(0); }));
+    for (const Label* label : table()->viewAt(0)->findChildren<Label*>())
+        EXPECT_EQ(label->palette().color(label->foregroundRole()), textColor(Tone::Error));
 }
 
 } // namespace
