@@ -19,8 +19,11 @@ static QVariantMap entriesFor(const std::optional<QStringList>& inputKeys, const
 void copyAttributesToPasteboard(const HYVideoLayerSetting& setting, const std::optional<QStringList>& inputKeys,
                                 const QString& groupName) {
     const QVariantMap stored = setting.dictionaryRepresentation();
+    QVariantMap values = entriesFor(inputKeys, stored["inputValues"]);
+    // Every program can read the clipboard.
+    values.removeIf([](QVariantMap::iterator entry) { return entry.key().endsWith(HYProtocolSuffixTypePassword); });
     QVariantMap record{{"compositionIdentifier", setting.compositionIdentifier()},
-                       {"inputValues", entriesFor(inputKeys, stored["inputValues"])},
+                       {"inputValues", values},
                        {"sources", entriesFor(inputKeys, stored["inputValuesOfSources"])}};
     if (!groupName.isEmpty()) record["attributesGroup"] = groupName;
     const auto text = writePropertyList(record, PropertyListFormat::Xml);

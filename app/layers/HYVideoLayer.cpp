@@ -334,7 +334,11 @@ void HYVideoLayer::changeLiveSetting(const Setting& setting, bool doneSignal) {
 void HYVideoLayer::registerUndoThatRestoresCurrentLiveSetting() {
     const Setting current = requestedSetting();
     registerUndo([identifier = current ? current->identifier() : QString()](HYVideoLayer& found) {
-        found.changeLiveSetting(found.settingWithIdentifier(identifier));
+        const Setting wanted = found.settingWithIdentifier(identifier);
+        // One that is still on its way out begins anew.
+        if (wanted && wanted == found.requestedSetting() && found.liveState() == HYLiveState::LiveShutdown)
+            found.turnOff(true);
+        found.changeLiveSetting(wanted);
     });
 }
 
@@ -429,7 +433,7 @@ bool HYVideoLayer::handleKeyEquivalent(const HYTriggerEvent& event) {
                 QStringLiteral("%1 is %2 %3 with setting %4")
                     .arg(event.debugDescription(), live ? "switching off" : "turning on", description(),
                          target->description()));
-        changeLiveSetting(live ? nullptr : target);
+        toggleActiveState();
         return true;
     }
     bool isHandled = false;

@@ -289,7 +289,7 @@ bool HYVideoLayerSetting::performTriggerEvent(const HYTriggerEvent& event) {
     velaLog(LogTriggers, 3,
             QStringLiteral("%1 is %2 %3")
                 .arg(event.debugDescription(), *goesOn ? "turning on" : "switching off", description()));
-    setIsLiveSetting(*goesOn);
+    event.isPressOf(triggerHotKey()) ? toggleActiveState() : setIsLiveSetting(*goesOn);
     return true;
 }
 

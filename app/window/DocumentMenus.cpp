@@ -35,7 +35,7 @@ const MenuEntry entries[] = {
     {"Layers", 31, "Bring Forward", "bringLayerForward:"},
     {"Layers", 32, "Send Backward", "sendLayerBackward:"},
     {"Layers", 33, "Send to Back", "sendLayerToBack:"},
-    {"Layers", 40, "Add Variant", "addSetting:", "Ctrl+Shift+N"},
+    {"Layers", 40, "Add Variant", "addSetting:", "Ctrl+Shift+D"},
     {"Layers", 41, "Rename Variant", "editSettingName:"},
     {"Layers", 42, "Remove Variant", "removeSetting:"},
     {"Layers", 43, "Select Previous Variant", "selectPreviousSetting:", "Ctrl+PgUp"},

@@ -75,6 +75,7 @@ DragInfo dragInfo(const QDropEvent& event) {
     if (event.possibleActions() & Qt::CopyAction) operations |= DragCopy;
     if (event.possibleActions() & Qt::LinkAction) operations |= DragLink;
     if (event.possibleActions() & Qt::MoveAction) operations |= DragMove;
+    if (event.proposedAction() == Qt::LinkAction) operations = DragLink; // Ctrl and Shift are held
     return {event.mimeData(), event.position().toPoint(), operations, event.source()};
 }
 
@@ -83,6 +84,14 @@ void answerDrag(QDropEvent& event, DragOperation operation) {
                         : operation == DragLink ? Qt::LinkAction
                                                 : Qt::CopyAction);
     event.setAccepted(operation != DragNone);
+}
+
+bool leavesFilesInPlace(DragOperations allowed) {
+    return allowed == DragCopy || allowed == DragLink;
+}
+
+DragOperation operationForFiles(DragOperations allowed) {
+    return allowed == DragLink ? DragLink : DragCopy;
 }
 
 DragOperation runDrag(QWidget* from, const QList<DragItem>& items, DragOperations operations, const QPixmap& picture,

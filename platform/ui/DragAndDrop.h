@@ -30,13 +30,18 @@ bool hasDragType(const QMimeData& data, const QString& type);
 struct DragInfo {
     const QMimeData* data = nullptr;
     QPoint place;                  // in the view
-    DragOperations operations = 0; // what the source allows
+    DragOperations operations = 0; // what the source allows; only a link while the user asks for one
     QPointer<QObject> source;      // the view in which it began; null when it comes from elsewhere
 };
 
 DragInfo dragInfo(const QDropEvent& event);
 // What a drop here would do, which the pointer shows, or what it has done, which the source learns.
 void answerDrag(QDropEvent& event, DragOperation operation);
+
+// Whether dragged files are to be referred to where they lie, instead of being copied: the drag leaves no choice.
+bool leavesFilesInPlace(DragOperations allowed);
+// What to answer for files that are of use. Only what the drag offers can be answered.
+DragOperation operationForFiles(DragOperations allowed);
 
 // Lets the user drag the items from the view and answers what was done. Returns when the drag ends.
 DragOperation runDrag(QWidget* from, const QList<DragItem>& items, DragOperations operations = DragCopy | DragMove,

@@ -112,7 +112,7 @@ protected:
         QPainter painter(this);
         if (isDetached) return painter.fillRect(rect(), palette().window());
         painter.setRenderHint(QPainter::Antialiasing);
-        painter.setPen(QPen(palette().color(QPalette::Button), 1));
+        painter.setPen(QPen(palette().color(QPalette::Button).lighter(134), 1));
         painter.setBrush(palette().window());
         painter.drawPath(outline());
     }

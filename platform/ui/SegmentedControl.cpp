@@ -241,6 +241,7 @@ void SegmentedControl::drawSegment(QPainter& painter, const QPainterPath& shape,
                          segment.selectedColor.isValid() ? segment.selectedColor : colors.color(QPalette::Highlight));
     if (isPressed) painter.fillPath(own, QColor(255, 255, 255, 45));
     QColor ink = colors.color(isSegmentEnabled(index) ? QPalette::Active : QPalette::Disabled, QPalette::ButtonText);
+    if (segment.isSelected && segment.isEnabled && qGray(segment.selectedColor.rgb()) > 150) ink = Qt::black;
     if (segment.isDimmed) ink.setAlphaF(0.45f);
 
     const int title = segment.title.isEmpty() ? 0 : QFontMetrics(font()).horizontalAdvance(segment.title);

@@ -116,6 +116,18 @@ TEST_F(LiveState, UndoPutsBackWhatWasOnAir) {
     EXPECT_TRUE(layer->settings()[1]->isLiveSetting());
 }
 
+TEST_F(LiveState, UndoBringsBackALayerThatIsStillGoingOff) {
+    const Layer layer = addLayer();
+    layer->toggleActiveState();
+    endTurn();
+    layer->toggleActiveState();
+    ASSERT_EQ(layer->liveState(), LiveShutdown);
+    undo->undo();
+    EXPECT_EQ(layer->liveState(), Live);
+    undo->redo();
+    EXPECT_EQ(layer->liveState(), LiveShutdown);
+}
+
 TEST_F(LiveState, TheProgramFollowsEditsOfTheLiveVariantAlone) {
     const Layer layer = addLayer(2, {}, {{"hy_UseAudioFromSource", videoA}});
     const Setting live = layer->settings()[0];

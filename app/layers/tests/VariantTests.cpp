@@ -122,6 +122,17 @@ TEST_F(Variants, AttributesArePastedIntoTheirOwnKindOnly) {
     EXPECT_EQ(to->valueForInputKey("y"), 0);
 }
 
+TEST_F(Variants, CopiedAttributesHoldNoPassword) {
+    const Layer layer = addLayer(2, {{"key_TypePassword", "string"}});
+    const Setting from = layer->settings()[1], to = layer->settings()[0];
+    from->setValueFromPropertyList("s3cret", "key_TypePassword");
+    to->setValueFromPropertyList("its own", "key_TypePassword");
+    copyAttributesToPasteboard(*from);
+    pasteAttributesFromPastboard(*to);
+    EXPECT_EQ(to->valueForInputKey("x"), 1);
+    EXPECT_EQ(to->valueForInputKey("key_TypePassword"), "its own");
+}
+
 TEST_F(Variants, PastedAttributesLeaveTheVariantItsIdentity) {
     const Layer layer = addLayer(2, {{"hyIn_RuntimeIdentifier", "string"}});
     const Setting to = layer->settings()[0];

@@ -83,7 +83,9 @@ private:
         const auto engine = order.engine.lock();
         const PixelBufferRef frame = engine ? engine->latestFrame() : nullptr;
         if (!frame || order.backingSize.isEmpty()) return nullptr;
-        const QSize size = viewport(frame->size(), order.backingSize).size();
+        // A view that was cut to the picture's shape gets no bars from rounding.
+        const QSize fitted = viewport(frame->size(), order.backingSize).size(), bars = order.backingSize - fitted;
+        const QSize size = bars.width() + bars.height() <= 4 && fitted != frame->size() ? order.backingSize : fitted;
         const Image scaled = size == frame->size() ? frame : Image(frame).pixels(size);
         return (order.isMirrored ? scaled.transformed(QTransform(-1, 0, 0, 1, size.width(), 0)) : scaled).pixels();
     }

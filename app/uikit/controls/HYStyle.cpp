@@ -531,7 +531,7 @@ QIcon HYStyle::standardIcon(StandardPixmap which, const QStyleOption* option, co
 
 int HYStyle::styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                        QStyleHintReturn* answer) const {
-    if (hint == SH_EtchDisabledText) return 0;
+    if (hint == SH_EtchDisabledText || hint == SH_DialogButtonBox_ButtonsHaveIcons) return 0;
     if (hint == SH_LineEdit_PasswordCharacter) return 0x2022; // as small as in fields that hide their text
     if (hint == SH_ComboBox_Popup) return 1; // opens over the button, with the chosen item in its place
     return QProxyStyle::styleHint(hint, option, widget, answer);

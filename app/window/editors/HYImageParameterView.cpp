@@ -349,15 +349,11 @@ void HYImageParameterView::handleDrag(QDropEvent& event) {
     setShowsDragHighlight(isOfUse && !isDrop);
     if (!isOfUse) return answerDrag(event, DragNone);
     const bool isOurs = hasDragType(*drag.data, HYSourcePasteboardType) || !hasDragType(*drag.data, "file");
-    answerDrag(event, isOurs ? DragGeneric : leavesFilesInPlace(drag) ? DragLink : DragCopy);
+    answerDrag(event, isOurs ? DragGeneric : operationForFiles(drag.operations));
 }
 
 void HYImageParameterView::setShowsDragHighlight(bool shows) {
     if (std::exchange(showsDragHighlight_, shows) != shows) update();
-}
-
-bool leavesFilesInPlace(const DragInfo& drag) {
-    return drag.operations == DragCopy || drag.operations == DragLink;
 }
 
 } // namespace vela

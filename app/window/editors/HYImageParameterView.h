@@ -80,9 +80,6 @@ private:
     QList<Button*> recallButtons_;
 };
 
-// Whether the user holds a key with the dragged files, which asks to refer to them instead of taking copies.
-bool leavesFilesInPlace(const DragInfo& drag);
-
 // A kind of source that can be steered adds the controls that lie over its picture with `addView` in this role.
 inline const QString PTZControlsViewRole = QStringLiteral("ptzControls");
 

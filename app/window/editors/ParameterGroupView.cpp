@@ -4,7 +4,6 @@
 #include "controls/kit/HeaderStrip.h"
 #include "layers/AttributeClipboard.h"
 #include "layers/HYVideoLayer.h"
-#include "rendering/compositions/PortProtocol.h"
 #include "ui/Menu.h"
 
 #include <QContextMenuEvent>
@@ -55,12 +54,7 @@ Menu* ParameterGroupView::makeContextMenu() {
     const auto layer = setting ? setting->layer() : nullptr;
     const bool canPaste = layer && canPasteAttributesFromPastboard(*setting);
 
-    add("Copy %1 Attributes", bool(layer), [this](HYVideoLayerSetting& from) {
-        QStringList keys = inputKeys_;
-        // Every program can read the clipboard.
-        keys.removeIf([](const QString& key) { return key.endsWith(HYProtocolSuffixTypePassword); });
-        copyAttributesToPasteboard(from, keys, name_);
-    });
+    add("Copy %1 Attributes", bool(layer), [this](HYVideoLayerSetting& from) { copyAttributesToPasteboard(from, inputKeys_, name_); });
     menu->addSeparator();
     add("Paste %1 Attributes", canPaste,
         [this](HYVideoLayerSetting& to) { pasteAttributesFromPastboard(to, inputKeys_); });

@@ -55,6 +55,15 @@ TEST_F(ShowWindow, SomebodyAnswersEachCommandOfItsMenus) {
         }
 }
 
+TEST_F(ShowWindow, NoKeyStandsForTwoCommands) {
+    QMap<QString, QString> titles;
+    for (const MenuEntry& entry : menuEntries()) {
+        if (entry.key.isEmpty()) continue;
+        EXPECT_EQ(titles.value(entry.key, entry.title), entry.title) << qPrintable(entry.key);
+        titles[entry.key] = entry.title;
+    }
+}
+
 TEST_F(ShowWindow, ComesBackAsItWasSavedAndKeepsWhatItDoesNotKnow) {
     show = newsShow();
     ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));

@@ -63,7 +63,7 @@ void HYLayerSetEditorViewController::setPopover(const Ref<Popover>& popover) {
 
 QWidget* HYLayerSetEditorViewController::loadView() {
     auto* header = new HeaderStrip("Layer Set");
-    header->addButton("Up", "detachPopoverButtonClicked:", "Open in a Window");
+    header->addButton("VideoPopUpIcon", "detachPopoverButtonClicked:", "Open in a Window");
     header_ = header;
 
     tableView = new HYTableView;

@@ -55,11 +55,6 @@ QStringList dropTargetKeys(const HYVideoLayer& layer, const HYVideoLayerSetting&
     return keys;
 }
 
-// The user has asked for that with a key.
-bool leavesFilesInPlace(DragOperations allowed) {
-    return allowed == DragCopy || allowed == DragLink;
-}
-
 void eliminateCommonPrefix(QList<QStringList>& labels) {
     const auto sharesFirstWord = [&](const QStringList& words) {
         return words.size() > 1 && words.first() == labels.first().first();
@@ -144,8 +139,7 @@ QStringList LayerDrop::inputKeysOf(const HYVideoLayer& layer) const {
 }
 
 DragOperation LayerDrop::operationOnInput(DragOperations allowed) const {
-    if (!sources_.isEmpty()) return DragGeneric;
-    return allowed == DragLink ? DragLink : DragCopy;
+    return sources_.isEmpty() ? operationForFiles(allowed) : DragGeneric;
 }
 
 bool LayerDrop::putIntoInput(HYVideoLayer& layer, const QString& inputKey, DragOperations allowed) const {

@@ -1,7 +1,6 @@
 #include "views/panel/SourceCommands.h"
 
 #include "data/Bundle.h"
-#include "data/UserDefaults.h"
 #include "foundation/Strings.h"
 #include "object/NotificationCenter.h"
 #include "rendering/compositions/HYFilter.h"
@@ -14,7 +13,6 @@
 #include "sources/repository/DocumentSources.h"
 #include "sources/repository/HYSourceRepository.h"
 #include "sources/templates/HYSourceTemplatesRepository.h"
-#include "ui/Alert.h"
 #include "ui/Desktop.h"
 #include "ui/Menu.h"
 #include "views/UndoNames.h"
@@ -30,24 +28,6 @@
 namespace vela {
 
 namespace {
-
-const QString suppressSystemFilterAlertKey = QStringLiteral("HYFilterChooserWindowControllerSuppressSystemFilterAlert");
-
-bool confirmSystemFilter() {
-    UserDefaults& defaults = UserDefaults::standard();
-    if (defaults.boolValue(suppressSystemFilterAlertKey)) return true;
-    Alert alert(
-        "System filters can make velaCast unstable",
-        "Using the filters provided by the operating system can cause excessive memory consumption and crashes.",
-        {"Add System Filter", "Cancel"});
-    alert.showsSuppressionButton = true;
-    const int response = alert.runModal();
-    if (alert.isSuppressed) {
-        defaults.setValue(suppressSystemFilterAlertKey, true);
-        defaults.synchronize();
-    }
-    return response == Alert::FirstButton;
-}
 
 void nameFilterAction(const HYSource& source, const QString& key) {
     if (const auto show = source.show()) nameUndoAction(*show, Bundle::main().localizedString(key));
@@ -239,7 +219,6 @@ void SourceCommands::cellViewAddFilter(HYSourceRepositoryCellView& cell) {
 
     const auto source = cell.source();
     const auto menu = HYFilterTemplateMenuFactory::menu(templates, [source](const Ref<HYFilterTemplate>& chosen) {
-        if (chosen->fromSystem() && !confirmSystemFilter()) return;
         if (source->isCleanedUp() || !source->canAddFilter()) return;
         if (source->filterChain().addNewFilterFromTemplate(chosen))
             nameFilterAction(*source, "UndoActionAddSourceFilter");

@@ -39,11 +39,6 @@ QList<QUrl> urlsFromPasteboard(const QMimeData& data) {
     return urls;
 }
 
-// The user holds a key that leaves the drag one operation.
-bool asksForReference(const DragInfo& info) {
-    return info.operations == DragCopy || info.operations == DragLink;
-}
-
 // Nothing when the user cancels.
 std::optional<unsigned> chooseCreationMask(const QList<QUrl>& urls, const Show& show) {
     if (UserDefaults::standard().boolValue(suppressLargeFilesKey) ||
@@ -112,7 +107,7 @@ DragOperation SourceDrops::validateDrop(const DragInfo& info, DropPlace& place) 
     if (has(HYSourcePasteboardType)) return moving;
     if (has(urlType)) return websiteTemplate() ? DragCopy : DragNone;
     if (urlsFromPasteboard(*info.data).isEmpty()) return DragNone;
-    return info.operations == DragLink ? DragLink : DragCopy; // only what the drag offers can be answered
+    return operationForFiles(info.operations);
 }
 
 bool SourceDrops::validateSourceDrop(DropPlace& place) const {
@@ -192,7 +187,7 @@ bool SourceDrops::acceptURLDrop(const QMimeData& data, const DropPlace& place) c
 bool SourceDrops::acceptFileDrop(const DragInfo& info, const DropPlace& place) const {
     const auto urls = urlsFromPasteboard(*info.data);
     if (urls.isEmpty()) return false;
-    const auto mask = asksForReference(info) ? referToFiles : chooseCreationMask(urls, *show_);
+    const auto mask = leavesFilesInPlace(info.operations) ? referToFiles : chooseCreationMask(urls, *show_);
     if (!mask || show_->documentIsClosing()) return false;
     return acceptNewSources(show_->sourceRepository->loader.createSourcesWithURLs(urls, *mask), place);
 }

@@ -55,7 +55,8 @@ QColor textColor(Tone tone) {
 void setTone(QWidget* label, Tone tone) {
     QPalette palette = label->palette();
     for (auto group : {QPalette::Active, QPalette::Inactive})
-        palette.setColor(group, label->foregroundRole(), textColor(tone));
+        for (auto role : {label->foregroundRole(), QPalette::Text}) // the role that it has once it stands in a list
+            palette.setColor(group, role, textColor(tone));
     label->setPalette(palette);
 }
 

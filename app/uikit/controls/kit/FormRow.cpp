@@ -67,8 +67,9 @@ void FormRow::place(QWidget* control) {
         control->setFixedHeight(controlHeight);
     if (isPopUp) control->setMinimumWidth(numberWidth); // a long title widens no column
     const bool isFixed = control->minimumWidth() == control->maximumWidth();
-    const bool grows = !isFixed && !qobject_cast<QAbstractButton*>(control) &&
-                       (control->sizePolicy().horizontalPolicy() & QSizePolicy::GrowFlag);
+    // A button is as wide as its title, unless it waives that.
+    const auto needed = qobject_cast<QAbstractButton*>(control) ? QSizePolicy::IgnoreFlag : QSizePolicy::GrowFlag;
+    const bool grows = !isFixed && (control->sizePolicy().horizontalPolicy() & needed);
     controls_->insertWidget(controls_->count() - 1, control, grows ? 1 : 0);
     if (label_ && control->accessibleName().isEmpty() && !qobject_cast<QAbstractButton*>(control))
         control->setAccessibleName(label_->text());

@@ -10,8 +10,8 @@ namespace vela {
 
 HYPlayheadControl::HYPlayheadControl(QWidget* parent)
     : QWidget(parent),
-      playheadColor(themeFor(this).errorRed),
-      frameColor(QColor::fromRgbF(0.65f, 0.65f, 0.65f)),
+      playheadColor(palette().color(QPalette::WindowText)),
+      frameColor(themeFor(this).wellColor),
       disabledColor(themeFor(this).liveStateOffColor) {
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
 }
@@ -38,10 +38,17 @@ double HYPlayheadControl::positionAt(const QMouseEvent& event) const {
 void HYPlayheadControl::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
-    painter.setPen(frameColor);
-    painter.drawRect(QRectF(rect()).adjusted(0.5, 0.5, -0.5, -0.5));
     painter.setOpacity(isEnabled() ? 1 : 0.5);
-    painter.fillRect(playheadRect(), isEnabled() ? playheadColor : disabledColor);
+    painter.setPen(Qt::NoPen);
+    const auto draw = [&](const QRectF& place, const QColor& color) {
+        painter.setBrush(color);
+        painter.drawRoundedRect(place, 2, 2);
+    };
+    const QRectF track(0, height() / 2 - 2, width(), 4), playhead = playheadRect();
+    draw(track, frameColor);
+    draw({track.topLeft(), QSizeF(playhead.right(), track.height())},
+         isEnabled() ? palette().color(QPalette::Link) : disabledColor);
+    draw(playhead, isEnabled() ? playheadColor : disabledColor);
 }
 
 void HYPlayheadControl::follow(const QMouseEvent& event, const std::function<void(double)>& handler) {

@@ -12,9 +12,9 @@
 #include "rendering/compositions/PortProtocol.h"
 #include "show/Show.h"
 
-#include <QVBoxLayout>
-
 namespace vela {
+
+constexpr int companionWidth = 48; // leaves the name its room
 
 QString HYParameterFontViewController::companion(const QString& suffix) const {
     const QString other = key().chopped(HYProtocolSuffixTypeFontName.size()) + suffix;
@@ -22,47 +22,31 @@ QString HYParameterFontViewController::companion(const QString& suffix) const {
 }
 
 QWidget* HYParameterFontViewController::loadView() {
-    auto* button = new Button(QStringLiteral("Font…"));
-    button->setAction("changeFontViaPanel:", this);
     addAction("changeFontViaPanel:", [this](const ActionSender&) { changeFontViaPanel(); });
-    FormRow* first = makeRow();
-    first->add(makeNameField()).add(button);
+    FormRow* row = makeRow();
+    row->add(makeNameButton());
     if (!companion(HYProtocolSuffixTypeOldFontSize).isEmpty()) { // a size that does not grow with the video
-        QPalette colors = first->label()->palette();
-        colors.setColor(QPalette::WindowText, themeFor(first).liveStateLiveShutdownColor);
-        first->label()->setPalette(colors);
+        QPalette colors = row->label()->palette();
+        colors.setColor(QPalette::WindowText, themeFor(row).liveStateLiveShutdownColor);
+        row->label()->setPalette(colors);
     }
-
-    FormRow* second = makeRow({});
-    addSizeField(*second);
-    addColorWell(*second);
-
-    auto* both = new QWidget;
-    auto* column = new QVBoxLayout(both);
-    column->setContentsMargins(0, 0, 0, 0);
-    column->setSpacing(Form::rowSpacing);
-    column->addWidget(first);
-    column->addWidget(second);
-    second->setHidden(!second->control());
-    return both;
+    addSizeField(*row);
+    addColorWell(*row);
+    return row;
 }
 
-// Shows the name in its own font and colour, unless that is too dark to be read here.
-QWidget* HYParameterFontViewController::makeNameField() {
-    auto* name = new Label;
-    name->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
-    bind(name, "value");
-    tokens_.push_back(renderer()->observe(this, keyPathFor(key()), Initial | New, [name](const Change& change) {
-        name->setFont(FontPanel::fontNamed(change.newValue.toString(), themeFont(Font::Text)));
+// Shows the name in its own font.
+QWidget* HYParameterFontViewController::makeNameButton() {
+    auto* button = new Button;
+    button->setAction("changeFontViaPanel:", this);
+    button->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
+    tokens_.push_back(renderer()->observe(this, keyPathFor(key()), Initial | New, [button](const Change& change) {
+        const QString name = change.newValue.toString();
+        button->setTitle(name.isEmpty() ? QStringLiteral("Font…") : name);
+        button->setToolTip(name);
+        button->setFont(FontPanel::fontNamed(name, themeFont(Font::Text)));
     }));
-    if (const QString port = companion(HYProtocolSuffixTypeFontColor); !port.isEmpty()) {
-        const auto readable = [](const QVariant& value) {
-            const QColor color = value.value<QColor>().rgb();
-            return QVariant(qGray(color.rgb()) > 140 ? color : textColor(Tone::Primary));
-        };
-        bind(name, "textColor", {.transformer = ValueTransformer{readable, {}}}, port);
-    }
-    return name;
+    return button;
 }
 
 void HYParameterFontViewController::addSizeField(FormRow& row) {
@@ -73,6 +57,7 @@ void HYParameterFontViewController::addSizeField(FormRow& row) {
     auto* field = makeNumberField(row, "0.##", {});
     field->setToolTip(QStringLiteral("Size"));
     row.add(field);
+    field->setFixedWidth(companionWidth);
     if (!plain.isEmpty()) return bindField(field, {}, plain);
     bindField(field, {.transformer = HYOffsetAndScalingValueTransformer::transformerForSize(show->videoSize(), true)},
               relative);
@@ -82,7 +67,7 @@ void HYParameterFontViewController::addColorWell(FormRow& row) {
     const QString port = companion(HYProtocolSuffixTypeFontColor);
     if (port.isEmpty()) return;
     auto* well = new HYColorWell;
-    well->setFixedWidth(FormRow::numberWidth);
+    well->setFixedWidth(companionWidth);
     row.add(well);
     bind(well, "value", {}, port);
     if (const auto tell = input().didChangeParameter)

@@ -21,7 +21,7 @@ protected:
 private:
     // The input of this font with that suffix; empty when there is none.
     QString companion(const QString& suffix) const;
-    QWidget* makeNameField();
+    QWidget* makeNameButton();
     void addSizeField(FormRow& row);
     void addColorWell(FormRow& row);
     void closePanel();

@@ -79,7 +79,7 @@ void HYParameterMediaControlsViewController::makePlayhead() {
         };
     };
     playheadControl_ = new HYPlayheadControl;
-    playheadControl_->playheadWidth = 2;
+    playheadControl_->playheadWidth = 3;
     playheadControl_->mouseDownHandler = handler([](Self& self, HYMediaControllable& source, double seconds) {
         self.movieWasPlaying_ = source.isPlaying();
         source.activateMediaControls(Command::Pause);

@@ -9,7 +9,7 @@ namespace vela {
 class HYVideoLayerSetting;
 
 // Makes one step of undo of all that is typed into a control, from `begin` until `end`, the control loses the keyboard,
-// or either goes. It belongs to the control, and does nothing without a variant.
+// the user clicks or gives a command, or either goes. It belongs to the control, and does nothing without a variant.
 class TextEditUndo : public QObject {
 public:
     TextEditUndo(QWidget* control, const Ref<HYVideoLayerSetting>& setting, const QString& inputKey);
@@ -20,7 +20,7 @@ public:
     void end();
 
 protected:
-    bool eventFilter(QObject* control, QEvent* event) override;
+    bool eventFilter(QObject* receiver, QEvent* event) override;
 
 private:
     const Weak<HYVideoLayerSetting> setting_;

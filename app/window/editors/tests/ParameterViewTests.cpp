@@ -179,6 +179,21 @@ TEST_F(ParameterView, AllThatIsTypedIsOneStepOfUndo) {
     }
 }
 
+TEST_F(ParameterView, TypingIsNoPartOfTheStepOfAButtonThatFollows) {
+    edit({{"name", "string", {}, "Ann"}});
+    type(control<TextField>("name"), "Ben");
+    Button button;
+    button.setFocusPolicy(Qt::NoFocus);
+    QObject::connect(&button, &Button::clicked, [&] { undo->registerUndo(show, [](Show&) {}); });
+    QTest::mouseClick(&button, Qt::LeftButton);
+    view->hide();
+    endStep();
+    undo->undo();
+    EXPECT_EQ(value("name"), "Ben");
+    undo->undo();
+    EXPECT_EQ(value("name"), "Ann");
+}
+
 TEST_F(ParameterView, ChoicesSkipSeparators) {
     edit({{"side", "index", {}, 1}}, {},
          {{"side", QVariantMap{{"menu", QVariantList{"Left", "-", "Center", "Right"}}}}});
