@@ -21,6 +21,7 @@ std::unique_ptr<QApplication> makeApplication(int& argc, char** argv) {
     static const VirtualDesktop desktop;
     auto application = std::make_unique<QApplication>(argc, argv);
     HYTheme::sharedTheme().applyToApplication();
+    setHasDisplay(false); // else each show would have its window from the start
     return application;
 }
 
@@ -43,16 +44,22 @@ TEST_F(Broadcast, TheWindowCostsLittleAndNoFrame) {
     const auto recording = addRecording(*show, folder.path(), "reference.mov");
     startShow();
     ASSERT_TRUE(runs(*recording, 30));
-    const auto cost = [&] {
+    const auto cost = [&] { // of the median second, which leaves out what the start still costs
         wait(1);
-        const double before = processorSeconds(RUSAGE_SELF);
-        wait(seconds);
-        return processorSeconds(RUSAGE_SELF) - before;
+        std::vector<double> costs;
+        for (int i = 0; i < seconds; ++i) {
+            const double before = processorSeconds(RUSAGE_SELF);
+            wait(1);
+            costs.push_back(processorSeconds(RUSAGE_SELF) - before);
+        }
+        std::ranges::sort(costs);
+        return costs[costs.size() / 2];
     };
+    ASSERT_FALSE(show->attachment<DocumentWindows>()->windowController);
     const double without = cost();
     QWidget* window = openWindow(*show);
     const double with = cost();
-    printf("%.1f s of processor with the window, %.1f s without: %.2f times\n", with, without, with / without);
+    printf("%.2f processors with the window, %.2f without: %.2f times\n", with, without, with / without);
     EXPECT_LE(with / without, 1.2);
 
     const auto frames = std::make_shared<LateFrames>();

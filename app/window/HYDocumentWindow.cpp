@@ -1,5 +1,7 @@
 #include "window/HYDocumentWindow.h"
 
+#include "window/TabOrder.h"
+
 #include <QApplication>
 #include <QScreen>
 #include <QScrollArea>
@@ -32,6 +34,14 @@ void HYDocumentWindow::scrollIntoSight(QWidget* view) {
         if (area && area->widget() != view && view->height() < area->height())
             area->ensureWidgetVisible(view, margin, margin);
     }
+}
+
+bool HYDocumentWindow::focusNextPrevChild(bool next) {
+    const QList<QWidget*> stops = tabStopsIn(*this);
+    const qsizetype at = stops.indexOf(focusWidget());
+    if (at < 0) return QWidget::focusNextPrevChild(next);
+    stops[(at + (next ? 1 : stops.size() - 1)) % stops.size()]->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+    return true;
 }
 
 void HYDocumentWindow::showEvent(QShowEvent*) {

@@ -15,6 +15,7 @@ public:
     std::function<void()> didBecomeKey;
 
 protected:
+    bool focusNextPrevChild(bool next) override;
     void showEvent(QShowEvent*) override;
     void changeEvent(QEvent* event) override;
     bool eventFilter(QObject* receiver, QEvent* event) override;

@@ -21,9 +21,10 @@ QString textOf(float value) {
 
 AudioUnitParameterView::AudioUnitParameterView(const std::shared_ptr<AudioUnit>& unit, const QSize& size) {
     auto* layout = new QGridLayout(this);
-    layout->setContentsMargins(12, 8, 12, 8);
-    layout->setHorizontalSpacing(12);
-    layout->setVerticalSpacing(2);
+    layout->setContentsMargins(10, 10, 10, 10);
+    layout->setHorizontalSpacing(8);
+    layout->setVerticalSpacing(6);
+    layout->setColumnMinimumWidth(1, 160);
     layout->setColumnStretch(1, 1);
     for (const auto& info : unit->parameters()) addParameter(unit, info);
     resize(size.expandedTo(sizeHint()));
@@ -36,10 +37,12 @@ void AudioUnitParameterView::addParameter(const std::shared_ptr<AudioUnit>& unit
     const int row = layout->rowCount();
     QString title = QString::fromUtf8(info.name);
     title.replace(0, 1, title.left(1).toUpper());
-    layout->addWidget(new QLabel(title), row, 0);
+    layout->addWidget(new QLabel(title + ':'), row, 0, Qt::AlignRight);
     layout->addWidget(slider, row, 1);
     layout->addWidget(value, row, 2);
     slider->setRange(0, Steps);
+    slider->setAccessibleName(title);
+    value->setFixedSize(72, 24); // else the view would change its width under the pointer
 
     const float range = info.maximum - info.minimum;
     const auto show = [slider = QPointer(slider), value = QPointer(value), info, range](float now) {

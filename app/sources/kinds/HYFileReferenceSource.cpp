@@ -1,6 +1,7 @@
 #include "sources/kinds/HYFileReferenceSource.h"
 
 #include "controls/images/ImageOperations.h"
+#include "data/FileTypes.h"
 #include "data/Files.h"
 #include "data/Values.h"
 #include "files/HYFileRepository.h"
@@ -12,6 +13,7 @@
 #include "threads/HostClock.h"
 #include "threads/Queue.h"
 #include "ui/Desktop.h"
+#include "ui/Images.h"
 
 #include <QFileInfo>
 
@@ -48,6 +50,8 @@ void HYFileReferenceSource::fileReferenceDidChange() {
         fileTypeIcon = icon;
         bigPreviewIcon = icon;
         sourceRepositoryIcon = icon.isNull() ? icon : imageByFittingInSize(icon, {39, 39});
+        if (file && typeConformsTo(typeIdentifierOfFile(file->fileURL().toLocalFile()), "public.audio"))
+            sourceRepositoryIcon = imageNamed("SpeakerActive"); // a sound has no picture to wait for
         layerSettingIcon = defaultLayerSettingIcon();
         updateQuicklookInformation();
     });

@@ -7,6 +7,7 @@
 #include "views/HYPreviewPanel.h"
 #include "views/HYPreviewPanelController.h"
 #include "window/DocumentPopovers.h"
+#include "window/TabOrder.h"
 #include "window/columns/DocumentColumns.h"
 #include "window/columns/HYPreviewPreviewViewController.h"
 #include "window/columns/HYPreviewViewController.h"
@@ -62,6 +63,24 @@ TEST_F(ShowWindow, NoKeyStandsForTwoCommands) {
         EXPECT_EQ(titles.value(entry.key, entry.title), entry.title) << qPrintable(entry.key);
         titles[entry.key] = entry.title;
     }
+}
+
+TEST_F(ShowWindow, TabGoesDownTheLayersInWhateverOrderTheyWereMade) {
+    show = blank();
+    QWidget* frame = window().window();
+    const auto heights = [&] {
+        QList<int> found;
+        for (QWidget* stop : tabStopsIn(*frame))
+            if (const auto* button = qobject_cast<Button*>(stop); button && button->title() == "Live")
+                found.append(stop->mapTo(frame, QPoint()).y());
+        return found;
+    };
+    for (int count = 1; count <= 3; ++count) {
+        addLayer(*show, "lowerthirds");
+        ASSERT_TRUE(spinUntil([&] { return heights().size() == count; }));
+    }
+    choose("sendLayerToBack:");
+    EXPECT_TRUE(spinUntil([&] { return std::ranges::is_sorted(heights()); }));
 }
 
 TEST_F(ShowWindow, ComesBackAsItWasSavedAndKeepsWhatItDoesNotKnow) {

@@ -3,6 +3,7 @@
 #include "controls/HYStyle.h"
 #include "controls/HYTheme.h"
 #include "controls/kit/Fonts.h"
+#include "controls/kit/NumberRefusal.h"
 #include "threads/MainThread.h"
 #include "ui/Binding.h"
 #include "ui/Button.h"
@@ -105,6 +106,7 @@ FormRow& FormRow::addNumber(const QString& key, double minimum, double maximum, 
     field->setFormatter(formatter);
     field->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
     field->setFixedWidth(numberWidth);
+    explainRefusedLetters(*this, *field);
     place(field);
     bind(field, "value", key, {.continuous = false, .refusal = [=](const QVariant& value) {
                                    if (value.toDouble() >= minimum && value.toDouble() <= maximum) return QString();

@@ -1,6 +1,7 @@
 #include "editors/inputs/HYParameterNumberViewController.h"
 
 #include "composition/Port.h"
+#include "controls/kit/NumberRefusal.h"
 #include "controls/fields/HYClickableTextField.h"
 #include "controls/kit/Fonts.h"
 #include "controls/kit/FormRow.h"
@@ -24,12 +25,8 @@ HYTextFieldWithContextMenu* makeNumberField(FormRow& row, const QString& pattern
     field->setFormatter(formatter);
     field->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
     field->setFixedWidth(FormRow::numberWidth);
-    QObject::connect(field, &TextField::inputRejected, &row,
-                     [&row] { row.setError(QStringLiteral("Must be a number.")); });
-    for (const auto signal : {&TextField::valueEdited, &TextField::valueCommitted})
-        QObject::connect(field, signal, &row, [&row] { row.setError({}); });
-    QObject::connect(field, &TextField::editingFinished, &row, [&row, field, formatter] {
-        row.setError({});
+    explainRefusedLetters(row, *field);
+    QObject::connect(field, &TextField::editingFinished, &row, [field, formatter] {
         if (formatter->valueForString(field->text())) return;
         velaLog(LogRendering, 2,
                 QStringLiteral("HYCompositionParameterView: control of class %1 representing input key %2 failed to "
