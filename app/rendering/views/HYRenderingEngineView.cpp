@@ -5,6 +5,7 @@
 #include "controls/fields/HYClickableTextField.h"
 #include "controls/views/LevelMeter.h"
 #include "graphics/Image.h"
+#include "graphics/QuickScaling.h"
 #include "threads/HYDisplayLink.h"
 #include "threads/Locks.h"
 #include "ui/Cursors.h"
@@ -86,7 +87,7 @@ private:
         // A view that was cut to the picture's shape gets no bars from rounding.
         const QSize fitted = viewport(frame->size(), order.backingSize).size(), bars = order.backingSize - fitted;
         const QSize size = bars.width() + bars.height() <= 4 && fitted != frame->size() ? order.backingSize : fitted;
-        const Image scaled = size == frame->size() ? frame : Image(frame).pixels(size);
+        const Image scaled = quicklyScaled(frame, size);
         return (order.isMirrored ? scaled.transformed(QTransform(-1, 0, 0, 1, size.width(), 0)) : scaled).pixels();
     }
 

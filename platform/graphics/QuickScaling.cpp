@@ -1,0 +1,44 @@
+#include "graphics/QuickScaling.h"
+
+#include "frames/Vectorized.h"
+#include "graphics/Image.h"
+
+namespace vela {
+
+namespace {
+
+// Of each of the four channels, rounded up and down.
+inline uint32_t meanUp(uint32_t a, uint32_t b) {
+    return (a | b) - ((a ^ b) >> 1 & 0x7f7f7f7f);
+}
+inline uint32_t meanDown(uint32_t a, uint32_t b) {
+    return (a & b) + ((a ^ b) >> 1 & 0x7f7f7f7f);
+}
+
+VELA_VECTORIZED void halveRows(const uint32_t* __restrict upper, const uint32_t* __restrict lower,
+                               uint32_t* __restrict to, int count) {
+    for (int i = 0; i < count; ++i)
+        to[i] = meanDown(meanUp(upper[2 * i], lower[2 * i]), meanUp(upper[2 * i + 1], lower[2 * i + 1]));
+}
+
+// An odd last row or column is left out.
+PixelBufferRef halved(const PixelBuffer& picture) {
+    const auto half = PixelBuffer::create({picture.width() / 2, picture.height() / 2});
+    if (!half) return nullptr;
+    half->attachments.opaque = picture.attachments.opaque;
+    const auto row = [&](int y) { return reinterpret_cast<const uint32_t*>(picture.row(y)); };
+    for (int y = 0; y < half->height(); ++y)
+        halveRows(row(2 * y), row(2 * y + 1), reinterpret_cast<uint32_t*>(half->row(y)), half->width());
+    return half;
+}
+
+} // namespace
+
+PixelBufferRef quicklyScaled(const PixelBufferRef& picture, QSize size) {
+    if (size.isEmpty()) return nullptr;
+    PixelBufferRef near = PixelBuffer::bgra(picture);
+    while (near && near->width() >= 2 * size.width() && near->height() >= 2 * size.height()) near = halved(*near);
+    return !near || near->size() == size ? near : Image(near).pixels(size);
+}
+
+} // namespace vela
