@@ -1,5 +1,6 @@
 // What a show's window may cost: little beside the show itself, never a frame, and no more for a large show than for a
-// small one. VELA_WINDOW_SECONDS is the length of each run; only multiples of 10, the length of the films, compare alike.
+// small one. VELA_WINDOW_SECONDS is the length of each run; only multiples of 10, the length of the films, compare
+// alike.
 #include "../tests/broadcast/Broadcast.h"
 #include "LateFrames.h"
 #include "Ratios.h"

@@ -40,7 +40,8 @@ bool HYDocumentWindow::focusNextPrevChild(bool next) {
     const QList<QWidget*> stops = tabStopsIn(*this);
     const qsizetype at = stops.indexOf(focusWidget());
     if (at < 0) return QWidget::focusNextPrevChild(next);
-    stops[(at + (next ? 1 : stops.size() - 1)) % stops.size()]->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+    stops[(at + (next ? 1 : stops.size() - 1)) % stops.size()]->setFocus(next ? Qt::TabFocusReason
+                                                                              : Qt::BacktabFocusReason);
     return true;
 }
 

@@ -37,7 +37,7 @@ namespace vela {
 namespace {
 
 // A window below this height begins with less in its columns.
-constexpr int LowWindow = 800, TwoLayerSetsHeight = 87;
+constexpr int LowWindow = 800, LowLayerSetsHeight = 108; // two sets, or all of the empty list's note
 
 HYAudioMixConfigurationManagerWindowController& mixWindow() {
     return HYAudioMixConfigurationManagerWindowController::shared();
@@ -138,8 +138,10 @@ QWidget* HYDocumentWindowController::loadWindow() {
         [weak = Weak<HYPreviewPreviewViewController>(previewViewController->previewViewController)](bool isVisible) {
             if (const auto preview = weak.lock()) preview->setWindowIsVisible(isVisible);
         };
-    window->didBecomeKey = [document = document_] {
+    window->didBecomeKey = [document = document_, window] {
         if (const auto show = document.lock()) mixWindow().followAudioEngine(show->audioMixer);
+        // Else the toolkit would give the keyboard to the toolbar's first button.
+        if (!window->focusWidget()) Actions::send("focusLayerStack:", {window});
     };
     auto* layout = new QVBoxLayout(window);
     layout->setContentsMargins(0, 0, 0, 0);
@@ -189,7 +191,7 @@ void HYDocumentWindowController::showWindow() {
     if (isFirstTime) {
         if (window()->height() < LowWindow) {
             previewViewController->parameterEditorViewController->setTriggersCollapsed(true, false);
-            if (!restoredState_.contains("layerSetsHeight")) layerColumn->setLayerSetsHeight(TwoLayerSetsHeight);
+            if (!restoredState_.contains("layerSetsHeight")) layerColumn->setLayerSetsHeight(LowLayerSetsHeight);
         }
         layerColumn->layerStackViewController->makeFirstResponder();
     }

@@ -54,7 +54,8 @@ Menu* ParameterGroupView::makeContextMenu() {
     const auto layer = setting ? setting->layer() : nullptr;
     const bool canPaste = layer && canPasteAttributesFromPastboard(*setting);
 
-    add("Copy %1 Attributes", bool(layer), [this](HYVideoLayerSetting& from) { copyAttributesToPasteboard(from, inputKeys_, name_); });
+    add("Copy %1 Attributes", bool(layer),
+        [this](HYVideoLayerSetting& from) { copyAttributesToPasteboard(from, inputKeys_, name_); });
     menu->addSeparator();
     add("Paste %1 Attributes", canPaste,
         [this](HYVideoLayerSetting& to) { pasteAttributesFromPastboard(to, inputKeys_); });

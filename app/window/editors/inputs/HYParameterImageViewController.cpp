@@ -136,7 +136,8 @@ bool HYParameterImageViewController::dropFiles(const DragInfo& drag, bool perfor
         return false;
     }
     if (!performActions) return true;
-    const auto sources = DocumentSources(*input().document.lock()).addMediaSources(urls, leavesFilesInPlace(drag.operations));
+    const auto sources =
+        DocumentSources(*input().document.lock()).addMediaSources(urls, leavesFilesInPlace(drag.operations));
     if (sources.isEmpty())
         logMessage(QStringLiteral("Error: No source was created to be assigned to input key %1").arg(key()));
     else

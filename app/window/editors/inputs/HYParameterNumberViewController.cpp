@@ -1,10 +1,10 @@
 #include "editors/inputs/HYParameterNumberViewController.h"
 
 #include "composition/Port.h"
-#include "controls/kit/NumberRefusal.h"
 #include "controls/fields/HYClickableTextField.h"
 #include "controls/kit/Fonts.h"
 #include "controls/kit/FormRow.h"
+#include "controls/kit/NumberRefusal.h"
 #include "controls/values/Transformers.h"
 #include "data/Values.h"
 #include "editors/controls/LXJogWheel.h"
