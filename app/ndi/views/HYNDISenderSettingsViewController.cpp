@@ -27,7 +27,6 @@ public:
 private:
     QWidget* loadView() override {
         Form form(this);
-        addUnavailableNote(form);
         addVideoChooser(form, *settings_);
         addAudioChooser(form, *settings_);
         addFailsafeChooser(form, *settings_);

@@ -1,8 +1,6 @@
 #include "views/NDIViews.h"
 
-#include "controls/kit/Fonts.h"
 #include "controls/kit/Form.h"
-#include "ndi/NDIInformation.h"
 #include "output/HYNDISenderSettings.h"
 #include "ui/PopUpButton.h"
 
@@ -65,10 +63,6 @@ void addFailsafeChooser(Form& form, HYNDISenderSettings& settings) {
     FormRow& row = form.row("Failsafe:", menu).toolTip("What receivers show when this sender is gone");
     for (const char* key : {"availableSources", "failsafeSource"})
         row.follow(key, [menu, &settings](const QVariant&) { updateFailsafeSourcesMenu(*menu, settings); });
-}
-
-void addUnavailableNote(Form& form) {
-    if (const QString reason = NDIInformation::unavailableReason(); !reason.isEmpty()) form.wide(wrappingLabel(reason));
 }
 
 } // namespace vela

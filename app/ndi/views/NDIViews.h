@@ -18,7 +18,4 @@ void fillTextTable(QTableWidget* table, const QList<QStringList>& rows);
 // For a form that is bound to these settings, which outlive it.
 void addFailsafeChooser(Form& form, HYNDISenderSettings& settings);
 
-// A note that says why, where NDI is not available.
-void addUnavailableNote(Form& form);
-
 } // namespace vela
