@@ -111,6 +111,9 @@ void EnginePage::loadingChanged(const QWebEngineLoadingInfo& info) {
     const bool isRefusal = info.errorCode() >= 400 && info.errorCode() < 500;
     if (info.status() == Info::LoadFailedStatus && !isRefusal)
         return fail(QStringLiteral("It could not be loaded: %1 (%2).").arg(info.errorString()).arg(info.errorCode()));
+    // On a busy machine Qt may load a page without the scripts that it is to begin with.
+    const bool needsScripts = !options_.startScript.isEmpty() || !options_.messageHandler.isEmpty();
+    if (needsScripts && !page_->hasDocument && timeOut_.isActive()) return reload();
     timeOut_.stop();
     if (onFinish) onFinish();
 }
