@@ -11,11 +11,11 @@ namespace {
 using testing::SoundServer;
 using testing::spinUntil;
 
-// Plays one value without end, from a child of its process.
+// Plays one value without end, from a child of its process, as soon as the server has its device.
 struct Player : QProcess {
     explicit Player(const QString& byte) {
         start("timeout", {"300", "sh", "-c",
-                          "tr '\\0' '" + byte + "' </dev/zero | pacat --format=u8 --rate=48000 --latency-msec=50"});
+                          "until tr '\\0' '" + byte + "' </dev/zero | pacat --format=u8 --rate=48000 --latency-msec=50; do sleep 0.2; done"});
         waitForStarted();
     }
     ~Player() override {

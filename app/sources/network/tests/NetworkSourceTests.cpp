@@ -163,7 +163,7 @@ TEST(PlayoutClock, WaitsNoLongerThanTheStreamNeeds) {
                  {"a burst at first", [](double time) { return std::max(time, 1.0); }, 0.03, true},
                  {"held up once", [](double time) { return time > 10 && time < 11 ? 11 : time; }, 0.106, true},
                  {"held up again and again", [](double time) { return std::max(time, std::floor(time / 7) * 7 + 0.3); },
-                  0.33, true},
+                  0.3 + 0.106, true}, // and the wider margin that being held up once leaves
                  {"a faster clock", [](double time) { return time * 0.9997; }, 0.03 - 0.018},
                  {"a slower clock", [](double time) { return time * 1.0003; }, 0.03 + 0.018}};
     for (const auto& [name, arrival, delay, maySkip] : cases) {
