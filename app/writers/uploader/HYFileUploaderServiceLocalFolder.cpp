@@ -8,8 +8,16 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <fcntl.h>
+#include <unistd.h>
 
 namespace vela {
+
+// A volume on the network may tell only now that it is full, and the recording is about to be removed.
+static Error errorOfWritingThrough(const QString& path) {
+    const FileDescriptor file(::open(QFile::encodeName(path), O_RDONLY | O_CLOEXEC));
+    return file >= 0 && (::fsync(file) == 0 || errno == EINVAL) ? Error() : posixError(errno, path);
+}
 
 const Fields& HYFileUploaderServiceLocalFolder::fields() const {
     static const Fields own{{.key = "folderPath", .apiKey = "folderPath", .name = "Upload Folder"},
@@ -42,10 +50,10 @@ bool HYFileUploaderServiceLocalFolder::beginUpload(const QString& path) {
     });
     Queue::global().async([=, upload = presentUpload()] {
         const auto copied = copyItem(path, target, [&](qint64) { return !upload.expired(); });
-        if (copied)
-            for (const QString& item : {target, folder}) synchronizeItem(QFile::encodeName(item));
-        if (copied && upload.expired()) (void)removeItem(target);
-        Queue::main().async([ended, error = copied.error()] { ended(error); });
+        const Error error = copied ? errorOfWritingThrough(target) : copied.error();
+        if (!error) synchronizeItem(QFile::encodeName(folder));
+        if (copied && (error || upload.expired())) (void)removeItem(target);
+        Queue::main().async([ended, error] { ended(error); });
     });
     return true;
 }

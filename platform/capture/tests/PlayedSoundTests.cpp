@@ -15,7 +15,8 @@ using testing::spinUntil;
 struct Player : QProcess {
     explicit Player(const QString& byte) {
         start("timeout", {"300", "sh", "-c",
-                          "until tr '\\0' '" + byte + "' </dev/zero | pacat --format=u8 --rate=48000 --latency-msec=50; do sleep 0.2; done"});
+                          "until tr '\\0' '" + byte +
+                              "' </dev/zero | pacat --format=u8 --rate=48000 --latency-msec=50; do sleep 0.2; done"});
         waitForStarted();
     }
     ~Player() override {
