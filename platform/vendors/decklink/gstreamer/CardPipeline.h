@@ -1,0 +1,48 @@
+#pragma once
+
+#include "decklink/DeckLinkFormats.h"
+#include "object/Result.h"
+
+#include <gst/gst.h>
+
+namespace vela {
+
+struct GstUnref {
+    void operator()(GstCaps* caps) const { gst_caps_unref(caps); }
+    void operator()(GstSample* sample) const { gst_sample_unref(sample); }
+    void operator()(GstMessage* message) const { gst_message_unref(message); }
+    void operator()(GstStructure* structure) const { gst_structure_free(structure); }
+    void operator()(void* object) const { gst_object_unref(object); }
+};
+template <typename T> using GstPtr = std::unique_ptr<T, GstUnref>;
+
+// As GStreamer writes them: size, rate and scan of a mode; the layout of sound.
+QString capsText(const DeckLinkMode& mode);
+QString capsText(const AudioStreamDescription& sound);
+GstPtr<GstCaps> capsFromText(const QString& text);
+
+// A pipeline around a card's elements. It runs by the host's clock, against which they measure the card's.
+class CardPipeline {
+public:
+    // Elements, properties and values that GStreamer does not know are an error.
+    static Result<std::unique_ptr<CardPipeline>> parse(const QString& description);
+    ~CardPipeline();
+
+    // Null when there is none of that name. It lives as long as the pipeline.
+    GstElement* element(const char* name) const;
+    Result<void> play();
+    // The host time of its time 0, once it plays.
+    uint64_t baseTime() const { return gst_element_get_base_time(pipeline_.get()); }
+    // To be asked now and then: it also works off the pipeline's messages.
+    Error failure();
+    void waitForEndOfStream(GstClockTime timeout);
+
+private:
+    explicit CardPipeline(GstPtr<GstElement> pipeline);
+
+    const GstPtr<GstElement> pipeline_;
+    const GstPtr<GstBus> bus_;
+    Error failure_;
+};
+
+} // namespace vela
