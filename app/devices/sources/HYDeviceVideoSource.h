@@ -13,7 +13,7 @@ public:
     ~HYDeviceVideoSource() override;
 
     Property<Ref<HYDevice>> videoDevice{this, "videoDevice"};
-    Computed<bool> isMissing{this, "isMissing", {"videoDevice.connected"}, [this] { return !isPresent(videoDevice); }};
+    Computed<bool> isMissing{this, "isMissing", {"videoDevice.connected"}, [this] { return lacksDevice(); }};
     // For a new source: the first device of that type, else the one of the source's number, else the first; and the
     // sound that goes with it.
     void chooseDevicesOfType(HYDeviceType type);
@@ -53,6 +53,7 @@ protected:
     void generateIcons() override;
     Ref<HYDevice> restoredAudioDevice(const QVariantMap& properties) const override;
     static bool isPresent(const Ref<HYDevice>& device) { return device && device->connected(); }
+    virtual bool lacksDevice() const { return !isPresent(videoDevice); }
     // Takes the device's pictures, or no longer. Called on any thread when the source's activity, its video device or
     // that one's presence may have changed.
     virtual void followVideoDevice();

@@ -15,10 +15,7 @@ static const bool added = addView<HYDeviceVideoSource, HYDeviceVideoSourceSettin
                           addView<HYFakeDeviceSource, HYDeviceVideoSourceSettingsViewController>();
 
 HYDeviceVideoSourceSettingsViewController::HYDeviceVideoSourceSettingsViewController() {
-    addAction("changeVideoDevice:", [this](const ActionSender& choice) {
-        if (openNDISettings(choice)) return updateView();
-        changeVideoDevice(fromVariant<Ref<HYDevice>>(choice.representedObject).value_or(nullptr));
-    });
+    addAction("changeVideoDevice:", [this](const ActionSender& choice) { changeVideoDevice(choice, "videoDevice"); });
     addAction("showVideoDeviceSettings:", [this](const ActionSender&) {
         showSettingsOfDevice(deviceForKey("videoDevice"), MediaType::Video, video_.settings);
     });
@@ -30,7 +27,7 @@ HYDeviceVideoSourceSettingsViewController::HYDeviceVideoSourceSettingsViewContro
 }
 
 void HYDeviceVideoSourceSettingsViewController::addVideoRows(Form& form) {
-    video_ = addDeviceRow(form, "Video:", "changeVideoDevice:", "showVideoDeviceSettings:");
+    video_ = addDeviceRow(form, videoLabel(), "changeVideoDevice:", "showVideoDeviceSettings:");
     ptzButton_ = form.button("PTZ Positions…", "showPTZSettings:").shownIf("hasPTZSupport").control();
 }
 
@@ -48,16 +45,18 @@ void HYDeviceVideoSourceSettingsViewController::updateView() {
 }
 
 // Setting a camera takes its time.
-void HYDeviceVideoSourceSettingsViewController::changeVideoDevice(const Ref<HYDevice>& device) {
+void HYDeviceVideoSourceSettingsViewController::changeVideoDevice(const ActionSender& choice, const QString& key) {
+    if (openNDISettings(choice)) return updateView();
+    const auto device = fromVariant<Ref<HYDevice>>(choice.representedObject).value_or(nullptr);
     const bool takesSound = KeyCodes::currentModifierFlags() & KeyCodes::Option;
-    configurationQueue_.async([weak = weakOf(this), device, takesSound] {
+    configurationQueue_.async([weak = weakOf(this), key, device, takesSound] {
         if (device) device->configureWithUserDefaults();
         const auto& registry = HYDeviceManager::sharedDeviceManager();
         const auto sound = takesSound ? registry.linkedDeviceWithMediaType(MediaType::Audio, device) : nullptr;
-        Queue::main().async([weak, device, sound] {
+        Queue::main().async([weak, key, device, sound] {
             const auto self = weak.lock();
             if (!self || !self->source() || self->source()->isCleanedUp()) return;
-            self->source()->setValueForKey("videoDevice", toVariant(device));
+            self->source()->setValueForKey(key, toVariant(device));
             if (sound) self->source()->setValueForKey("audioDevice", toVariant(sound));
             self->closeCurrentPopover();
         });

@@ -14,10 +14,11 @@ public:
 protected:
     void addVideoRows(Form& form) override;
     void viewDidLoad() override;
+    virtual QString videoLabel() const { return QStringLiteral("Video:"); }
+    // Gives the source's key what was chosen in a menu of devices.
+    void changeVideoDevice(const ActionSender& choice, const QString& key);
 
 private:
-    void changeVideoDevice(const Ref<HYDevice>& device);
-
     DeviceRow video_;
     QWidget* ptzButton_ = nullptr;
     const Queue configurationQueue_{QStringLiteral("HYDeviceVideoSourceSettings")}; // choices stay in their order

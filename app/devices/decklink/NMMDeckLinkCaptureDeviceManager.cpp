@@ -1,0 +1,83 @@
+#include "decklink/NMMDeckLinkCaptureDeviceManager.h"
+
+#include "data/Bundle.h"
+#include "data/UserDefaults.h"
+#include "decklink/DeckLinkDeviceBrowser.h"
+#include "decklink/NMMDeckLinkCaptureDevice.h"
+#include "object/NotificationCenter.h"
+#include "shell/diagnostics/NMDiagnostics.h"
+#include "sources/templates/UnavailableReasons.h"
+#include "threads/Log.h"
+#include "ui/Alert.h"
+#include "ui/Desktop.h"
+
+#include <QVersionNumber>
+
+namespace vela {
+
+namespace {
+
+const QVersionNumber requiredVersion(10, 11, 2);
+const QString suppressionKey = QStringLiteral("HYSupressOutdatedDeckLinkDriversAlert");
+
+bool isOutdated(const DeckLinkDriver& driver) {
+    const auto version = QVersionNumber::fromString(driver.APIVersion());
+    return !version.isNull() && version < requiredVersion;
+}
+
+QString whyThereIsNoInput() {
+    const auto driver = DeckLinkDriver::shared();
+    if (!driver) return DeckLinkDriver::unavailableReason();
+    return isOutdated(*driver) ? "DeckLink drivers are outdated" : "No DeckLink card is connected.";
+}
+
+void alertOfOutdatedDriver(const QString& installed) {
+    if (UserDefaults::standard().boolValue(suppressionKey)) return;
+    QUrl vendor(UserDefaults::standard().stringValue("DeckLinkVendorURL"));
+    if (vendor.isEmpty()) vendor = QUrl("https://www.blackmagicdesign.com");
+    Alert alert(Bundle::main().localizedString("DeckLink drivers are outdated"),
+                QStringLiteral("The DeckLink drivers on this system are version %1 but velaCast requires version %2. "
+                               "Please visit %3 and install the latest Desktop Video package to update them.")
+                    .arg(installed, requiredVersion.toString(), vendor.host()),
+                {"OK", "Go To " + vendor.host()});
+    alert.showsSuppressionButton = true;
+    alert.beginSheet(nullptr, [vendor](int response, bool isSuppressed) {
+        if (isSuppressed) UserDefaults::standard().setValue(suppressionKey, true);
+        if (response == Alert::SecondButton) openURL(vendor.resolved(QUrl("/support/family/capture-and-playback")));
+    });
+}
+
+const bool added = DeviceDiscoveries::shared().add<NMMDeckLinkCaptureDeviceManager>("NMMDeckLinkCaptureDeviceManager") &&
+                   addUnavailableReason("HYBMDVideoDeviceSourceTemplate", whyThereIsNoInput);
+
+} // namespace
+
+void NMMDeckLinkCaptureDeviceManager::setup() {
+    const auto driver = DeckLinkDriver::shared();
+    if (!driver) return velaLog(LogDevices, 2, QStringLiteral("No DeckLink drivers found"));
+    const QString version = driver->APIVersion();
+    if (isOutdated(*driver)) {
+        logMessage(QStringLiteral("Outdated DeckLink drivers found. current: %1, required: %2")
+                       .arg(version, requiredVersion.toString()));
+        return Queue::main().async([version] { alertOfOutdatedDriver(version); });
+    }
+    NMDiagnostics::setCustomValue(version, HYDiagnosticsKeyDeckLinkDriverVersion);
+
+    deviceBrowser_ = make<DeckLinkDeviceBrowser>(DeckLinkDeviceBrowser::Capture);
+    auto& center = NotificationCenter::shared();
+    added_ = center.observe(this, DeckLinkDeviceBrowserDidAddDeviceNotification, deviceBrowser_.get(),
+                            [this](Notification& note) { didAddDevice(deckLinkDeviceOf(note)); });
+    removed_ = center.observe(this, DeckLinkDeviceBrowserDidRemoveDeviceNotification, deviceBrowser_.get(),
+                              [this](Notification& note) { didRemoveDevice(deckLinkDeviceOf(note)); });
+    deviceBrowser_->start();
+}
+
+void NMMDeckLinkCaptureDeviceManager::didAddDevice(const Ref<DeckLinkDevice>& device) {
+    didAddCaptureDevice(devices_[device] = make<NMMDeckLinkCaptureDevice>(device));
+}
+
+void NMMDeckLinkCaptureDeviceManager::didRemoveDevice(const Ref<DeckLinkDevice>& device) {
+    if (const auto entry = devices_.extract(device)) didRemoveCaptureDevice(entry.mapped());
+}
+
+} // namespace vela

@@ -1,0 +1,52 @@
+#include "controls/kit/Form.h"
+#include "decklink/HYDeviceDualVideoInputSource.h"
+#include "devices/HYDeviceManager.h"
+#include "ui/Button.h"
+#include "ui/Views.h"
+#include "views/HYDeviceVideoSourceSettingsViewController.h"
+
+namespace vela {
+
+namespace {
+
+// Adds the fill to the settings of a device's source, whose video device is the key.
+class HYDeviceDualVideoInputSourceSettingsViewController : public HYDeviceVideoSourceSettingsViewController {
+public:
+    HYDeviceDualVideoInputSourceSettingsViewController() {
+        addAction("changeSecondVideoDevice:", [this](const ActionSender& choice) { changeVideoDevice(choice, fillKey); });
+        addAction("showSecondVideoDeviceSettings:", [this](const ActionSender&) {
+            showSettingsOfDevice(deviceForKey(fillKey), MediaType::Video, fill_.settings);
+        });
+    }
+
+    void updateView() override {
+        HYDeviceVideoSourceSettingsViewController::updateView();
+        if (source() && fill_.menu)
+            fillMenu(fill_, HYDeviceManager::sharedDeviceManager().videoDevices(), deviceForKey(fillKey), "No Video Device");
+    }
+
+private:
+    static constexpr const char* fillKey = "secondVideoDevice";
+
+    QString videoLabel() const override { return QStringLiteral("Key:"); }
+
+    void addVideoRows(Form& form) override {
+        HYDeviceVideoSourceSettingsViewController::addVideoRows(form);
+        fill_ = addDeviceRow(form, "Fill:", "changeSecondVideoDevice:", "showSecondVideoDeviceSettings:");
+        form.check("Invert the key", "invertKeyMatte");
+        form.value("Status:", "statusText");
+    }
+
+    void viewDidLoad() override {
+        HYDeviceVideoSourceSettingsViewController::viewDidLoad();
+        updateViewOnChange({fillKey});
+    }
+
+    DeviceRow fill_;
+};
+
+const bool added = addView<HYDeviceDualVideoInputSource, HYDeviceDualVideoInputSourceSettingsViewController>();
+
+} // namespace
+
+} // namespace vela
