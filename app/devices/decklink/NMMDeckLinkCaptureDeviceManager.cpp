@@ -6,7 +6,7 @@
 #include "decklink/NMMDeckLinkCaptureDevice.h"
 #include "object/NotificationCenter.h"
 #include "shell/diagnostics/NMDiagnostics.h"
-#include "sources/templates/UnavailableReasons.h"
+#include "sources/templates/UnavailableTemplates.h"
 #include "threads/Log.h"
 #include "ui/Alert.h"
 #include "ui/Desktop.h"
@@ -25,10 +25,10 @@ bool isOutdated(const DeckLinkDriver& driver) {
     return !version.isNull() && version < requiredVersion;
 }
 
-QString whyThereIsNoInput() {
+QString whyThereIsNoDriver() {
     const auto driver = DeckLinkDriver::shared();
     if (!driver) return DeckLinkDriver::unavailableReason();
-    return isOutdated(*driver) ? "DeckLink drivers are outdated" : "No DeckLink card is connected.";
+    return isOutdated(*driver) ? "DeckLink drivers are outdated" : "";
 }
 
 void alertOfOutdatedDriver(const QString& installed) {
@@ -48,7 +48,7 @@ void alertOfOutdatedDriver(const QString& installed) {
 }
 
 const bool added = DeviceDiscoveries::shared().add<NMMDeckLinkCaptureDeviceManager>("NMMDeckLinkCaptureDeviceManager") &&
-                   addUnavailableReason("HYBMDVideoDeviceSourceTemplate", whyThereIsNoInput);
+                   addUnavailableReason("HYBMDVideoDeviceSourceTemplate", whyThereIsNoDriver);
 
 } // namespace
 
