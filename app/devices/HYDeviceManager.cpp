@@ -126,7 +126,11 @@ Ref<HYDevice> HYDeviceManager::deviceWithProperties(const QVariantMap& propertie
 
     std::lock_guard lock(mutex_);
     auto found = deviceWithIdentifier(identifier);
-    if (!found) found = firstOf(devices, [&](const HYDevice& device) { return isSameModel(device, model); });
+    // One that is offline itself is no help, and two inputs of one model would become one.
+    const auto standsIn = [&](const HYDevice& device) {
+        return isSameModel(device, model) && (device.connected() || identifier.isEmpty());
+    };
+    if (!found) found = firstOf(devices, standsIn);
     if (!found) {
         const auto offline = make<HYTemplateCaptureDevice>(properties);
         offline->deviceIdentifier = identifier;

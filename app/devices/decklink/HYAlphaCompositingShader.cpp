@@ -23,7 +23,9 @@ VELA_VECTORIZED void applyKey(const uint8_t* key, uint32_t* __restrict pixels, i
 }
 
 void stretchRow(const PixelBuffer& from, PixelBuffer& to, int y) {
-    const auto nearest = [](int at, int64_t fromLength, int toLength) { return (2 * at + 1) * fromLength / (2 * toLength); };
+    const auto nearest = [](int at, int64_t fromLength, int toLength) {
+        return (2 * at + 1) * fromLength / (2 * toLength);
+    };
     const auto* source = reinterpret_cast<const uint32_t*>(from.row(int(nearest(y, from.height(), to.height()))));
     auto* target = reinterpret_cast<uint32_t*>(to.row(y));
     for (int x = 0; x < to.width(); ++x) target[x] = source[nearest(x, from.width(), to.width())];

@@ -22,7 +22,8 @@ const bool added = addSourceKind<HYDeviceDualVideoInputSource>(
                          .categoryKey = "Local Source",
                          .order = 40,
                          .iconType = "HYImageCameraType",
-                         .helpText = "Combine a key and a fill video feed to produce a single transparent video source.",
+                         .helpText =
+                             "Combine a key and a fill video feed to produce a single transparent video source.",
                          .helpTopic = "HYHTSourcesDualVideo"});
 
 Ref<NMMDeckLinkCaptureDevice> cardOf(const Ref<HYDevice>& input) {
@@ -152,7 +153,8 @@ QString HYDeviceDualVideoInputSource::summaryLine() const {
     const auto nameOf = [](const Ref<HYDevice>& device) {
         return device ? device->name() : Bundle::main().localizedString("None");
     };
-    return QStringLiteral("%1\u00a0–\u00a0%2–\u00a0%3").arg(nameOf(videoDevice), nameOf(secondVideoDevice), nameOf(audioDevice));
+    return QStringLiteral("%1\u00a0–\u00a0%2–\u00a0%3")
+        .arg(nameOf(videoDevice), nameOf(secondVideoDevice), nameOf(audioDevice));
 }
 
 QStringList HYDeviceDualVideoInputSource::keyPathsAffecting(const QString& key) const {

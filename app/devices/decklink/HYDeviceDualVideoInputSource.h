@@ -17,7 +17,8 @@ public:
     enum class ServiceStatus { Waiting = 0, Synchronized = 1 };
     Property<ServiceStatus> targetStatus{this, "targetStatus"}; // only read; changes on the main thread
     Computed<QString> statusText{this, "statusText", {"targetStatus"}, [this] {
-                                     return QString(targetStatus() == ServiceStatus::Waiting ? "Waiting" : "Synchronized");
+                                     return QString(targetStatus() == ServiceStatus::Waiting ? "Waiting"
+                                                                                             : "Synchronized");
                                  }};
 
     QString summaryLine() const override;

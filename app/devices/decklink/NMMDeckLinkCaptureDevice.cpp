@@ -58,8 +58,8 @@ void NMMDeckLinkCaptureDevice::loadSettings(const QVariantMap& settings) {
     const auto& pictures = device->card.captureVideoFormatDescriptions;
     const QString video = text("videoFormatIdentifier");
     (void)device->setCaptureActiveVideoConnection(text("videoConnection"));
-    (void)device->setCaptureActiveVideoFormatDescription(video.isEmpty() ? bestForTheShow(pictures)
-                                                                         : deckLinkFormatWithIdentifier(video, pictures));
+    (void)device->setCaptureActiveVideoFormatDescription(
+        video.isEmpty() ? bestForTheShow(pictures) : deckLinkFormatWithIdentifier(video, pictures));
     (void)device->setCaptureActiveAudioConnection(text("audioConnection"));
     (void)device->setCaptureActiveAudioFormatDescription(
         deckLinkFormatWithIdentifier(text("audioFormatIdentifier"), device->card.captureAudioFormatDescriptions));

@@ -47,8 +47,9 @@ void alertOfOutdatedDriver(const QString& installed) {
     });
 }
 
-const bool added = DeviceDiscoveries::shared().add<NMMDeckLinkCaptureDeviceManager>("NMMDeckLinkCaptureDeviceManager") &&
-                   addUnavailableReason("HYBMDVideoDeviceSourceTemplate", whyThereIsNoDriver);
+const bool added =
+    DeviceDiscoveries::shared().add<NMMDeckLinkCaptureDeviceManager>("NMMDeckLinkCaptureDeviceManager") &&
+    addUnavailableReason("HYBMDVideoDeviceSourceTemplate", whyThereIsNoDriver);
 
 } // namespace
 
@@ -70,6 +71,11 @@ void NMMDeckLinkCaptureDeviceManager::setup() {
     removed_ = center.observe(this, DeckLinkDeviceBrowserDidRemoveDeviceNotification, deviceBrowser_.get(),
                               [this](Notification& note) { didRemoveDevice(deckLinkDeviceOf(note)); });
     deviceBrowser_->start();
+    isInFirstScan_ = true;
+    Queue::global().async([self = refOf(this)] {
+        self->deviceBrowser_->refresh();
+        self->isInFirstScan_ = false;
+    });
 }
 
 void NMMDeckLinkCaptureDeviceManager::didAddDevice(const Ref<DeckLinkDevice>& device) {

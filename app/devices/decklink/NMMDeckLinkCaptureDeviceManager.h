@@ -11,6 +11,8 @@ class DeckLinkDeviceBrowser;
 class NMMDeckLinkCaptureDeviceManager : public DeviceDiscovery {
 public:
     using DeviceDiscovery::DeviceDiscovery;
+    // A show that opened during the first scan would take the first input for all of that model.
+    bool isInitilized() const override { return !isInFirstScan_; }
 
 protected:
     void setup() override;
@@ -21,6 +23,7 @@ private:
 
     Ref<DeckLinkDeviceBrowser> deviceBrowser_;
     std::map<Ref<DeckLinkDevice>, Ref<NMMCaptureDevice>> devices_; // belongs to the browser's queue
+    std::atomic<bool> isInFirstScan_ = false;
     Token added_, removed_;
 };
 

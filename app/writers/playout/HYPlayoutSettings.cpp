@@ -12,8 +12,8 @@ namespace vela {
 
 const Fields& HYPlayoutSettings::fields() const {
     const auto undoable = [](const char* key, const char* undoKey, const char* what) {
-        const QString name =
-            Bundle::main().localizedString(QStringLiteral("UndoActionPlaybackSettings") + undoKey, QStringLiteral("Change ") + what);
+        const QString name = Bundle::main().localizedString(QStringLiteral("UndoActionPlaybackSettings") + undoKey,
+                                                            QStringLiteral("Change ") + what);
         return Field{.key = key, .undoName = name, .isStored = false};
     };
     static const Fields fields{undoable("device", "Device", "Playout Device"),
@@ -27,7 +27,8 @@ const Fields& HYPlayoutSettings::fields() const {
 
 void HYPlayoutSettings::setup() {
     HYWriterOutputDestinationSettings::setup();
-    for (const QString& name : {DeckLinkDeviceBrowserDidAddDeviceNotification, DeckLinkDeviceBrowserDidRemoveDeviceNotification})
+    for (const QString& name :
+         {DeckLinkDeviceBrowserDidAddDeviceNotification, DeckLinkDeviceBrowserDidRemoveDeviceNotification})
         tokens_.push_back(NotificationCenter::shared().observe(
             this, name, &DeckLinkDeviceBrowser::sharedRecordBrowser(),
             [this](Notification& note) { cardDidComeOrGo(*deckLinkDeviceOf(note)); }, Queue::main()));
@@ -70,8 +71,10 @@ void HYPlayoutSettings::resolveStoredFormats() {
         if (!stored().isEmpty()) format = deckLinkFormatWithIdentifier(stored, offered);
         stored = QString();
     };
-    resolve(videoFormatIdentifierTemplateFallback_, videoFormatDescription, connected->card.playbackVideoFormatDescriptions);
-    resolve(audioFormatIdentifierTemplateFallback_, audioFormatDescription, connected->card.playbackAudioFormatDescriptions);
+    resolve(videoFormatIdentifierTemplateFallback_, videoFormatDescription,
+            connected->card.playbackVideoFormatDescriptions);
+    resolve(audioFormatIdentifierTemplateFallback_, audioFormatDescription,
+            connected->card.playbackAudioFormatDescriptions);
 }
 
 void HYPlayoutSettings::syncVideoConnectionInput() {

@@ -38,7 +38,8 @@ SampleBufferRef CardSound::convert(const SampleBuffer& piece, double zero) {
     QByteArray bytes(qsizetype(frames) * format_.bytesPerFrame, 0);
     for (int side = 0; side < sides; ++side)
         writePcm(format_, resampled.data() + side * room,
-                 reinterpret_cast<uint8_t*>(bytes.data()) + side * pcmSampleBytes(format_), format_.bytesPerFrame, frames);
+                 reinterpret_cast<uint8_t*>(bytes.data()) + side * pcmSampleBytes(format_), format_.bytesPerFrame,
+                 frames);
     const MediaTime time(std::exchange(position_, position_ + frames), int32_t(format_.sampleRate));
     return SampleBuffer::audio(format_, frames, std::move(bytes), time);
 }

@@ -33,7 +33,8 @@ PixelBufferRef withStraightAlpha(const PixelBufferRef& picture) {
     straight->attachments.straightAlpha = true;
     for (int y = 0; y < picture->height(); ++y) {
         const auto* from = reinterpret_cast<const QRgb*>(picture->row(y));
-        std::transform(from, from + picture->width(), reinterpret_cast<QRgb*>(straight->row(y)), [](QRgb pixel) { return qUnpremultiply(pixel); });
+        std::transform(from, from + picture->width(), reinterpret_cast<QRgb*>(straight->row(y)),
+                       [](QRgb pixel) { return qUnpremultiply(pixel); });
     }
     return straight;
 }

@@ -46,7 +46,8 @@ public:
             sample->image = nullptr;
             return tell(MediaType::Video, [sample](auto& to) { to.deckLinkDeviceDidDropVideoSampleBuffer(sample); });
         }
-        tell(MediaType::Video, [sample, counted = waiting_](auto& to) { to.deckLinkDeviceDidCaptureSampleBuffer(sample); });
+        tell(MediaType::Video,
+             [sample, counted = waiting_](auto& to) { to.deckLinkDeviceDidCaptureSampleBuffer(sample); });
     }
 
     void fail(const Error& error) {
@@ -161,13 +162,15 @@ void DeckLinkDevice::updateInput() {
     if (failure) return delivery_->fail(failure);
     if (input_) {
         if (!isVideoInputSignalLocked() && hostSeconds() - openedAt_ > signalPatience)
-            delivery_->fail(deckLinkError(QStringLiteral("There is no %1 signal.").arg(formatName(wanted.videoFormat))));
+            delivery_->fail(
+                deckLinkError(QStringLiteral("There is no %1 signal.").arg(formatName(wanted.videoFormat))));
         return;
     }
 
-    auto opened = driver_->openInput(card, wanted,
-                                     [delivery = delivery_, mode = DeckLinkMode::of(*wanted.videoFormat)](
-                                         const auto& sample) { delivery->receive(sample, *mode); });
+    auto opened = driver_->openInput(
+        card, wanted, [delivery = delivery_, mode = DeckLinkMode::of(*wanted.videoFormat)](const auto& sample) {
+            delivery->receive(sample, *mode);
+        });
     if (!opened) return delivery_->fail(opened.error());
     input_ = std::move(*opened);
     inputSettings_ = wanted;

@@ -70,9 +70,8 @@ public:
     // Those that are there now. A card is the same object for as long as it stays and somebody holds it.
     QList<Ref<DeckLinkDevice>> devices();
 
-    virtual Result<std::unique_ptr<DeckLinkInput>> openInput(const DeckLinkCard& card,
-                                                             const DeckLinkCaptureSettings& settings,
-                                                             DeckLinkInput::Receiver receiver) = 0;
+    virtual Result<std::unique_ptr<DeckLinkInput>>
+    openInput(const DeckLinkCard& card, const DeckLinkCaptureSettings& settings, DeckLinkInput::Receiver receiver) = 0;
     virtual Result<std::unique_ptr<DeckLinkOutput>> openOutput(const DeckLinkCard& card,
                                                                const DeckLinkPlaybackSettings& settings) = 0;
 

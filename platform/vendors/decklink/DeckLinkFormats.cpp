@@ -54,10 +54,11 @@ QList<FormatRef> deckLinkAudioFormats(int maximumChannels) {
         for (const int bits : {16, 32}) {
             const auto sound = AudioStreamDescription::interleaved(DeckLinkSampleRate, channels, bits);
             const QString name = QStringLiteral("48 kHz, %1 bit, %2 channels").arg(bits).arg(channels);
-            formats.append(std::make_shared<FormatDescription>(FormatDescription{.mediaType = MediaType::Audio,
-                                                                                 .subtype = sound.formatId,
-                                                                                 .audio = sound,
-                                                                                 .extensions = {{"FormatName", name}}}));
+            formats.append(
+                std::make_shared<FormatDescription>(FormatDescription{.mediaType = MediaType::Audio,
+                                                                      .subtype = sound.formatId,
+                                                                      .audio = sound,
+                                                                      .extensions = {{"FormatName", name}}}));
         }
     }
     return formats;

@@ -13,7 +13,8 @@ namespace {
 class HYDeviceDualVideoInputSourceSettingsViewController : public HYDeviceVideoSourceSettingsViewController {
 public:
     HYDeviceDualVideoInputSourceSettingsViewController() {
-        addAction("changeSecondVideoDevice:", [this](const ActionSender& choice) { changeVideoDevice(choice, fillKey); });
+        addAction("changeSecondVideoDevice:",
+                  [this](const ActionSender& choice) { changeVideoDevice(choice, fillKey); });
         addAction("showSecondVideoDeviceSettings:", [this](const ActionSender&) {
             showSettingsOfDevice(deviceForKey(fillKey), MediaType::Video, fill_.settings);
         });
@@ -22,7 +23,8 @@ public:
     void updateView() override {
         HYDeviceVideoSourceSettingsViewController::updateView();
         if (source() && fill_.menu)
-            fillMenu(fill_, HYDeviceManager::sharedDeviceManager().videoDevices(), deviceForKey(fillKey), "No Video Device");
+            fillMenu(fill_, HYDeviceManager::sharedDeviceManager().videoDevices(), deviceForKey(fillKey),
+                     "No Video Device");
     }
 
 private:

@@ -42,7 +42,8 @@ private:
         const DeckLinkCard& offers = card_.card;
         for (const QString& name : isVideo ? offers.captureVideoConnections : offers.captureAudioConnections)
             connectionView_->addItem(name, name);
-        for (const auto& format : isVideo ? offers.captureVideoFormatDescriptions : offers.captureAudioFormatDescriptions)
+        for (const auto& format :
+             isVideo ? offers.captureVideoFormatDescriptions : offers.captureAudioFormatDescriptions)
             formatView_->addItem(formatName(format), toVariant(format));
         selectWhatIsActive();
         return form.view();
@@ -73,7 +74,8 @@ private:
 };
 
 template <MediaType type> bool addViewOf() {
-    return addView<NMMDeckLinkCaptureDevice, NMMDeckLinkCaptureDeviceSettingsViewController<type>>(deviceSettingsRole(type));
+    return addView<NMMDeckLinkCaptureDevice, NMMDeckLinkCaptureDeviceSettingsViewController<type>>(
+        deviceSettingsRole(type));
 }
 
 const bool added = addViewOf<MediaType::Video>() && addViewOf<MediaType::Audio>();

@@ -27,7 +27,9 @@ public:
             selectDevice(fromVariant<HYPlayoutSettings::Device>(choice.representedObject).value_or(nullptr));
         });
         const auto writes = [this](const char* action, const char* key) {
-            addAction(action, [this, key](const ActionSender& choice) { settings_->setValueForKey(key, choice.representedObject); });
+            addAction(action, [this, key](const ActionSender& choice) {
+                settings_->setValueForKey(key, choice.representedObject);
+            });
         };
         writes("selectVideoFormatDescription:", "videoFormatDescription");
         writes("selectAudioFormatDescription:", "audioFormatDescription");
@@ -54,7 +56,8 @@ private:
         form.row("Audio format:", audioFormat_ = popUp("selectAudioFormatDescription:"));
         addShowOptions(form);
         form.help(helpButton("HYHTPlaybackSettings"));
-        for (const char* key : {"device", "videoFormatDescription", "videoInputConnection", "audioFormatDescription", "keyingMode"})
+        for (const char* key :
+             {"device", "videoFormatDescription", "videoInputConnection", "audioFormatDescription", "keyingMode"})
             deviceRow.follow(key, [this](const QVariant&) { updateMenus(); });
         return form.view();
     }
@@ -63,8 +66,10 @@ private:
         const auto update = [this](Notification&) {
             if (isViewLoaded()) updateMenus();
         };
-        for (const QString& name : {DeckLinkDeviceBrowserDidAddDeviceNotification, DeckLinkDeviceBrowserDidRemoveDeviceNotification})
-            tokens_.push_back(NotificationCenter::shared().observe(this, name, &DeckLinkDeviceBrowser::sharedRecordBrowser(), update, Queue::main()));
+        for (const QString& name :
+             {DeckLinkDeviceBrowserDidAddDeviceNotification, DeckLinkDeviceBrowserDidRemoveDeviceNotification})
+            tokens_.push_back(NotificationCenter::shared().observe(
+                this, name, &DeckLinkDeviceBrowser::sharedRecordBrowser(), update, Queue::main()));
     }
 
     PopUpButton* popUp(const QString& action) {
@@ -81,13 +86,16 @@ private:
         if (!connected) return;
         const DeckLinkCard& card = connected->card;
         const auto own = [](const QList<FormatRef>& offered, const FormatRef& chosen, const FormatRef& otherwise) {
-            const auto found = std::ranges::find_if(offered, [&](const auto& each) { return chosen && *each == *chosen; });
+            const auto found =
+                std::ranges::find_if(offered, [&](const auto& each) { return chosen && *each == *chosen; });
             return found != offered.end() ? *found : otherwise;
         };
         const auto pictures = inMenuOrder(card.playbackVideoFormatDescriptions);
         settings_->videoFormatDescription = own(pictures, settings_->videoFormatDescription, pictures.value(0));
-        settings_->audioFormatDescription = own(card.playbackAudioFormatDescriptions, settings_->audioFormatDescription, nullptr);
-        if (!card.playbackKeyingModes.contains(settings_->keyingMode())) settings_->keyingMode = card.playbackKeyingModes.value(0);
+        settings_->audioFormatDescription =
+            own(card.playbackAudioFormatDescriptions, settings_->audioFormatDescription, nullptr);
+        if (!card.playbackKeyingModes.contains(settings_->keyingMode()))
+            settings_->keyingMode = card.playbackKeyingModes.value(0);
         settings_->syncVideoConnectionInput();
     }
 
@@ -125,7 +133,8 @@ private:
         for (const auto& format : inMenuOrder(card.playbackVideoFormatDescriptions))
             videoFormat_->addItem(formatName(format), toVariant(format));
         if (!card.playbackAudioFormatDescriptions.isEmpty()) audioFormat_->addItem("None");
-        for (const auto& format : card.playbackAudioFormatDescriptions) audioFormat_->addItem(formatName(format), toVariant(format));
+        for (const auto& format : card.playbackAudioFormatDescriptions)
+            audioFormat_->addItem(formatName(format), toVariant(format));
         for (const QString& connection : card.captureVideoConnections) videoInput_->addItem(connection, connection);
         for (const QString& mode : card.playbackKeyingModes) keyingMode_->addItem(mode, mode);
 

@@ -37,7 +37,8 @@ private:
 
     // The writer's count takes in the dispatcher's.
     void updateStatus() override {
-        if (const auto writer = output_->writer()) droppedFrames_->setText(QString::number(writer->droppedFramesCount()));
+        if (const auto writer = output_->writer())
+            droppedFrames_->setText(QString::number(writer->droppedFramesCount()));
     }
 
     const Ref<HYPlayoutWriterOutputDestination> output_;

@@ -13,9 +13,10 @@ constexpr const char* providerName = "decklinkdeviceprovider";
 
 // Our name, and the plug-in's.
 using Names = std::span<const std::pair<const char*, const char*>>;
-constexpr Names::value_type videoConnections[] = {
-    {"Automatic", "auto"},      {"SDI", "sdi"},           {"HDMI", "hdmi"},     {"Optical SDI", "optical-sdi"},
-    {"Component", "component"}, {"Composite", "composite"}, {"S-Video", "svideo"}};
+constexpr Names::value_type videoConnections[] = {{"Automatic", "auto"},      {"SDI", "sdi"},
+                                                  {"HDMI", "hdmi"},           {"Optical SDI", "optical-sdi"},
+                                                  {"Component", "component"}, {"Composite", "composite"},
+                                                  {"S-Video", "svideo"}};
 constexpr Names::value_type audioConnections[] = {{"Automatic", "auto"},        {"Embedded", "embedded"},
                                                   {"AES/EBU", "aes"},           {"Analog", "analog"},
                                                   {"Analog XLR", "analog-xlr"}, {"Analog RCA", "analog-rca"}};
@@ -57,7 +58,8 @@ Result<std::shared_ptr<DeckLinkDriver>> GStreamerDeckLink::load() {
         return deckLinkError(QStringLiteral("The DeckLink driver (Desktop Video) is not installed."));
     if (!gst_init_check(nullptr, nullptr, nullptr) ||
         !GstPtr<GstDeviceProviderFactory>(gst_device_provider_factory_find(providerName)))
-        return deckLinkError(QStringLiteral("GStreamer's DeckLink plug-in (gstreamer1.0-plugins-bad) is not installed."));
+        return deckLinkError(
+            QStringLiteral("GStreamer's DeckLink plug-in (gstreamer1.0-plugins-bad) is not installed."));
     return std::shared_ptr<DeckLinkDriver>(std::make_shared<GStreamerDeckLink>());
 }
 

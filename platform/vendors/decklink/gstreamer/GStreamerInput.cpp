@@ -8,7 +8,8 @@
 namespace vela {
 
 Result<std::unique_ptr<DeckLinkInput>> GStreamerInput::open(const QString& videoSource, const QString& audioSource,
-                                                            const DeckLinkCaptureSettings& settings, Receiver receiver) {
+                                                            const DeckLinkCaptureSettings& settings,
+                                                            Receiver receiver) {
     const QString branch = QStringLiteral("%1 ! %2 ! appsink name=%3 sync=false async=false enable-last-sample=false ");
     QString description =
         branch.arg(videoSource, capsText(*DeckLinkMode::of(*settings.videoFormat)) + ",format=UYVY", "video");

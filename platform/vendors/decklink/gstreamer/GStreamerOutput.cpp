@@ -42,7 +42,8 @@ Result<std::unique_ptr<DeckLinkOutput>> GStreamerOutput::open(const QString& vid
     CardPipeline& pipeline = **parsed;
 
     const auto pictures = videoCapsFor(pipeline.element("videoSink"), settings);
-    if (!pictures) return deckLinkError(QStringLiteral("The card does not play %1.").arg(formatName(settings.videoFormat)));
+    if (!pictures)
+        return deckLinkError(QStringLiteral("The card does not play %1.").arg(formatName(settings.videoFormat)));
     gst_app_src_set_caps(GST_APP_SRC(pipeline.element("video")), pictures.get());
     if (settings.audioFormat)
         gst_app_src_set_caps(GST_APP_SRC(pipeline.element("audio")),

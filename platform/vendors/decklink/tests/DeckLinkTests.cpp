@@ -72,7 +72,8 @@ TEST_F(DeckLinkPlugin, KnowsEveryPropertyAndValueThatWeSet) {
         const auto pictures = GStreamerOutput::videoCapsFor(made[2].get(), playback);
         ASSERT_TRUE(pictures);
         EXPECT_TRUE(gst_pad_query_accept_caps(GST_PAD(made[2]->pads->data), pictures.get()));
-        EXPECT_TRUE(gst_pad_query_accept_caps(GST_PAD(made[3]->pads->data), capsFromText(capsText(audio->audio)).get()));
+        EXPECT_TRUE(
+            gst_pad_query_accept_caps(GST_PAD(made[3]->pads->data), capsFromText(capsText(audio->audio)).get()));
     }
 }
 
@@ -80,8 +81,9 @@ TEST_F(DeckLinkPlugin, ACardThatIsNotThereIsAnError) {
     const auto driver = std::make_shared<GStreamerDeckLink>();
     for (const auto& device : driver->devices()) GTEST_SKIP() << "This machine has a card: " << device.get();
     const FormatRef audio = card.captureAudioFormatDescriptions[0];
-    EXPECT_THAT(driver->openInput(card, {"SDI", "Embedded", pal(), audio}, {}).error().localizedDescription().toStdString(),
-                ::testing::HasSubstr("can't be opened"));
+    EXPECT_THAT(
+        driver->openInput(card, {"SDI", "Embedded", pal(), audio}, {}).error().localizedDescription().toStdString(),
+        ::testing::HasSubstr("can't be opened"));
     EXPECT_THAT(driver->openOutput(card, {pal(), audio}).error().localizedDescription().toStdString(),
                 ::testing::HasSubstr("can't be opened"));
 }
@@ -140,7 +142,8 @@ TEST_F(DeckLinkPlugin, PlaysEachByteAndNotBeforeItsTime) {
     EXPECT_FALSE((*output)->failure());
     output->reset();
     EXPECT_GE(hostSeconds() - before, (first + 2) / 25.0);
-    for (const auto& [name, wanted] : {std::pair("decklinkvideosink", pictures), std::pair("decklinkaudiosink", sound)}) {
+    for (const auto& [name, wanted] :
+         {std::pair("decklinkvideosink", pictures), std::pair("decklinkaudiosink", sound)}) {
         QFile file(folder.filePath(name));
         ASSERT_TRUE(file.open(QIODevice::ReadOnly));
         EXPECT_TRUE(file.readAll() == wanted) << name << ' ' << file.size();

@@ -45,7 +45,8 @@ struct Playout : DocumentTest {
         const FormatRef audio = device->card.playbackAudioFormatDescriptions[2];
         writer = nullptr;
         pictures.clear();
-        ASSERT_TRUE(device->setPlaybackActiveVideoFormatDescription(video) && device->setPlaybackActiveAudioFormatDescription(audio) &&
+        ASSERT_TRUE(device->setPlaybackActiveVideoFormatDescription(video) &&
+                    device->setPlaybackActiveAudioFormatDescription(audio) &&
                     device->setPlaybackActiveKeyingMode(keying, 1));
         card->outputTime = 1.0;
         writer = make<NMMOBDDLWriter>(device);
@@ -81,7 +82,8 @@ struct Playout : DocumentTest {
     }
 
     static Ref<HYPlayoutWriterOutputDestination> outputOf(const Ref<HYDocument>& show) {
-        return std::static_pointer_cast<HYPlayoutWriterOutputDestination>(show->outputDestinationManager->toArray().last());
+        return std::static_pointer_cast<HYPlayoutWriterOutputDestination>(
+            show->outputDestinationManager->toArray().last());
     }
     static void choose(const Ref<ViewController>& pane, const QString& name, const QString& title) {
         auto* menu = pane->view()->findChild<PopUpButton*>(name);
@@ -98,7 +100,8 @@ struct Playout : DocumentTest {
     // Set up in its pane.
     Ref<HYDocument> showWithPlayout() {
         const auto show = newsShow();
-        show->outputDestinationManager->addOutputDestination(*HYOutputDestinationTemplate::forClassName("HYPlayoutWriterOutputDestination"));
+        show->outputDestinationManager->addOutputDestination(
+            *HYOutputDestinationTemplate::forClassName("HYPlayoutWriterOutputDestination"));
         endTurn();
         const auto settings = outputOf(show)->playoutSettings();
         const auto pane = viewFor(settings);
@@ -144,11 +147,13 @@ TEST_F(Playout, APictureThatIsLateIsDroppedAndMovesNoOther) {
 }
 
 TEST_F(Playout, APictureIsCentredAndKeyedAsTheCardNeedsIt) {
-    for (const auto& [keying, wanted] : {std::pair(DeckLinkKeyingModeExternal, 0x80008000), {DeckLinkKeyingModeInternal, 0x8000ff00}}) {
+    for (const auto& [keying, wanted] :
+         {std::pair(DeckLinkKeyingModeExternal, 0x80008000), {DeckLinkKeyingModeInternal, 0x8000ff00}}) {
         startWriter(keying);
         append(0x80008000, {0, 25}, {1, 25}, {800, 100});
         finishWriter();
-        for (const auto& [x, y, isCovered] : {std::tuple(0, 237, false), {0, 238, true}, {719, 337, true}, {719, 338, false}})
+        for (const auto& [x, y, isCovered] :
+             {std::tuple(0, 237, false), {0, 238, true}, {719, 337, true}, {719, 338, false}})
             EXPECT_EQ(pixel(pictures[0], x, y), isCovered ? wanted : 0) << y;
     }
 }
@@ -161,7 +166,8 @@ TEST_F(Playout, SoundIsUnbrokenAndInTimeWithThePictures) {
         std::vector<float> planes(2000);
         for (int index = 0; index < 1000; ++index) planes[1000 + index] = float(tone((first + index) / 44100.0));
         writer->appendSampleBuffer(SampleBuffer::audio(AudioStreamDescription::planarFloat(44100, 2), 1000,
-                                                       QByteArray(reinterpret_cast<char*>(planes.data()), 8000), {first, 44100}));
+                                                       QByteArray(reinterpret_cast<char*>(planes.data()), 8000),
+                                                       {first, 44100}));
     }
     finishWriter();
     int position = 0;
@@ -171,7 +177,8 @@ TEST_F(Playout, SoundIsUnbrokenAndInTimeWithThePictures) {
         const auto* samples = reinterpret_cast<const int16_t*>(piece->data.constData());
         for (int index = 0; index < piece->sampleCount * 8; ++index) {
             const int at = position + index / 8;
-            if (at > 50) worst = std::max(worst, std::abs(samples[index] / 32768.0 - (index % 8 == 1 ? tone(at / 48000.0) : 0)));
+            if (at > 50)
+                worst = std::max(worst, std::abs(samples[index] / 32768.0 - (index % 8 == 1 ? tone(at / 48000.0) : 0)));
         }
         position += piece->sampleCount;
     }
@@ -230,7 +237,7 @@ TEST_F(Playout, AStoredShowKeepsItsSettingsWithoutTheDriverAndPlaysAgainWithIt) 
     EXPECT_EQ(output->kind().unavailableReason(), "The DeckLink driver (Desktop Video) is not installed.");
     EXPECT_EQ(output->liveState(), HYLiveState::Off);
     EXPECT_EQ(output->settings->dictionaryRepresentation(), settings);
-    leavePicture(viewFor(output->settings), "absent");
+    leavePicture(viewFor(output->playoutSettings()), "absent");
 
     DeckLinkDriver::setShared(driver);
     browser.refresh();
