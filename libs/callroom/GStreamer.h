@@ -1,0 +1,35 @@
+#pragma once
+
+#include "frames/SampleBuffer.h"
+#include "object/Result.h"
+
+#include <gst/gst.h>
+
+// What the call room needs of GStreamer beside its elements.
+
+namespace vela {
+
+struct GstRelease {
+    void operator()(void* object) const { g_object_unref(object); }
+    void operator()(GstCaps* caps) const { gst_caps_unref(caps); }
+    void operator()(GstSample* sample) const { gst_sample_unref(sample); }
+    void operator()(GstPromise* promise) const { gst_promise_unref(promise); }
+};
+template <class T> using GstPtr = std::unique_ptr<T, GstRelease>;
+
+// Starts GStreamer when it is first needed, which may take seconds. The error names what is not installed.
+Result<void> startGStreamer();
+
+// The handler runs on any thread, with null when there is no reply.
+GstPtr<GstPromise> promiseFor(std::function<void(const GstStructure* reply)> handler);
+
+// The picture is BGRA, the sound interleaved floats.
+GstPtr<GstSample> sampleOfPicture(const PixelBufferRef& picture, GstClockTime time);
+GstPtr<GstSample> sampleOfSound(const SampleBuffer& sound, GstClockTime time);
+// Copies of NV12, and of interleaved stereo floats at `callSampleRate`. Null for anything else.
+PixelBufferRef pictureOfSample(GstSample* sample);
+std::shared_ptr<SampleBuffer> soundOfSample(GstSample* sample, MediaTime time);
+
+constexpr int callSampleRate = 48000;
+
+} // namespace vela

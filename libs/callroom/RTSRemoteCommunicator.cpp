@@ -1,0 +1,225 @@
+#include "callroom/RTSRemoteCommunicator.h"
+
+#include "callroom/PeerConnection.h"
+#include "threads/HostClock.h"
+#include "threads/Log.h"
+
+#include <QUuid>
+#include <openssl/ssl.h>
+#include <thread>
+
+namespace vela {
+
+namespace {
+
+using Protocol = CallProtocol;
+
+constexpr Seconds heartbeatInterval(30), socketPatience(10);
+const QString joinRef = QStringLiteral("join");
+
+std::atomic<int> peersAlive = 0;
+
+} // namespace
+
+RTSRemoteCommunicator::RTSRemoteCommunicator(Handlers handlers)
+    : handlers_(std::move(handlers)), client_(QUuid::createUuid().toString(QUuid::Id128)) {}
+
+RTSRemoteCommunicator::~RTSRemoteCommunicator() = default;
+
+void RTSRemoteCommunicator::initializeSSL() {
+    OPENSSL_init_ssl(0, nullptr);
+}
+
+void RTSRemoteCommunicator::cleanupSSL() {
+    for (const double end = hostSeconds() + 2; peersAlive > 0 && hostSeconds() < end;)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+}
+
+void RTSRemoteCommunicator::post(std::function<void(Self&)> work) {
+    queue_.async([self = shared_from_this(), work = std::move(work)] { work(*self); });
+}
+
+void RTSRemoteCommunicator::join(const QString& service, const QString& callID) {
+    post([=](Self& self) {
+        self.closeSocket();
+        self.service_ = service;
+        self.callID_ = callID;
+        self.failures_ = 0;
+        self.report(CallState::Joining);
+        if (const auto started = startGStreamer(); !started) return self.fail(started.error().localizedDescription());
+        self.openSocket();
+    });
+}
+
+void RTSRemoteCommunicator::leave() {
+    post([](Self& self) {
+        self.closeSocket();
+        self.callID_.clear();
+        self.report(CallState::Idle);
+    });
+}
+
+void RTSRemoteCommunicator::reconnect() {
+    post([](Self& self) {
+        if (self.callID_.isEmpty()) return;
+        self.closeSocket();
+        self.failures_ = 0;
+        self.report(CallState::Reconnecting);
+        self.openSocket();
+    });
+}
+
+void RTSRemoteCommunicator::setSkin(const QVariantMap& skin) {
+    post([skin](Self& self) {
+        self.skin_ = skin;
+        self.send(Protocol::skin, skin);
+    });
+}
+
+void RTSRemoteCommunicator::pushVideoFrame(const PixelBufferRef& picture, uint64_t hostTime) {
+    if (!isConnected_ || waitingPictures_ >= 2) return;
+    ++waitingPictures_;
+    post([=](Self& self) {
+        --self.waitingPictures_;
+        if (self.isConnected_) self.peer_->pushPicture(picture, hostTime);
+    });
+}
+
+void RTSRemoteCommunicator::pushAudio(const SampleBufferRef& sound, uint64_t hostTime) {
+    if (!isConnected_) return;
+    post([=](Self& self) {
+        if (self.isConnected_) self.peer_->pushSound(*sound, hostTime);
+    });
+}
+
+// ---- The seat
+
+void RTSRemoteCommunicator::openSocket() {
+    const auto current = [weak = weak_from_this(), number = ++socketNumber_] {
+        const auto self = weak.lock();
+        return self && self->socketNumber_ == number ? self : nullptr;
+    };
+    const auto heard = [current](const QByteArray& bytes, bool) {
+        const auto self = current();
+        if (const auto message = self ? CallMessage::fromJson(bytes) : std::nullopt) self->hear(*message);
+    };
+    const auto closed = [current](const Error&) {
+        const auto self = current();
+        if (!self) return;
+        self->isSeated_ = false;
+        self->retry(&Self::openSocket, "The call service can't be reached.");
+    };
+    socket_ = connectWebSocket({.url = Protocol::socketURL(service_),
+                                .limits = {.messageSize = 2 * Protocol::largestMessage, .timeout = socketPatience}},
+                               queue_, {.message = heard, .closed = closed});
+    const QVariantMap who{{"role", Protocol::host}, {"client", client_}};
+    socket_.sendText(CallMessage{Protocol::roomPrefix + callID_, Protocol::join, who, joinRef}.json());
+    heartbeat_ = Timer(queue_, heartbeatInterval, [socket = socket_] {
+        socket.sendText(CallMessage{Protocol::heartbeatTopic, Protocol::heartbeat}.json());
+    });
+}
+
+void RTSRemoteCommunicator::closeSocket() {
+    send(Protocol::hangup);
+    socket_.close();
+    ++socketNumber_;
+    isSeated_ = false;
+    heartbeat_.cancel();
+    retry_.cancel();
+    endCall();
+}
+
+void RTSRemoteCommunicator::send(const QString& event, QVariantMap payload) {
+    if (isSeated_) socket_.sendText(CallMessage{Protocol::roomPrefix + callID_, event, std::move(payload)}.json());
+}
+
+void RTSRemoteCommunicator::hear(const CallMessage& message) {
+    const QVariantMap& payload = message.payload;
+    if (message.event == Protocol::reply && message.ref == joinRef) return hearReply(payload);
+    if (message.event == Protocol::arrived) return call();
+    if (message.event == Protocol::hangup) {
+        retry_.cancel();
+        endCall();
+        return report(CallState::WaitingForPartner);
+    }
+    if (!peer_ || payload["attempt"].toInt() != attempt_) return;
+    if (message.event == Protocol::answer) peer_->setAnswer(payload["sdp"].toString());
+    if (message.event == Protocol::candidate)
+        peer_->addCandidate(payload["sdpMLineIndex"].toInt(), payload["candidate"].toString());
+}
+
+void RTSRemoteCommunicator::hearReply(const QVariantMap& payload) {
+    const QVariantMap response = payload["response"].toMap();
+    if (payload["status"] != "ok") {
+        if (response["reason"] != Protocol::taken) return fail("The call service does not know this call.");
+        closeSocket();
+        return retry(&Self::openSocket, "This call is in use elsewhere.");
+    }
+    isSeated_ = true;
+    failures_ = 0;
+    iceServers_ = response["iceServers"].toStringList();
+    send(Protocol::skin, skin_);
+    if (!isConnected_) report(CallState::WaitingForPartner);
+}
+
+// ---- The connection
+
+void RTSRemoteCommunicator::call() {
+    retry_.cancel();
+    if (isConnected_) report(CallState::Reconnecting);
+    endCall();
+    const int attempt = ++attempt_;
+    // The connection is ours, and calls nobody once it is freed.
+    PeerConnection::Handlers handlers{
+        .offer = [=, this](const QString& sdp) { send(Protocol::offer, {{"attempt", attempt}, {"sdp", sdp}}); },
+        .candidate =
+            [=, this](int line, const QString& text) {
+                send(Protocol::candidate, {{"attempt", attempt}, {"sdpMLineIndex", line}, {"candidate", text}});
+            },
+        .connected =
+            [this] {
+                isConnected_ = true;
+                failures_ = 0;
+                report(CallState::Connected);
+            },
+        .lost =
+            [this](const QString& why) {
+                velaLog(LogSources, 1, "A call was lost. " + why);
+                endCall();
+                isSeated_ ? retry(&Self::call, why) : report(CallState::Reconnecting, why);
+            },
+        .statistics = [tell = handlers_.statistics](const auto& now) { Queue::main().async([=] { tell(now); }); },
+        .picture = handlers_.picture,
+        .sound = handlers_.sound};
+    ++peersAlive;
+    peer_.reset(new PeerConnection(queue_, std::move(handlers)), [told = handlers_.picture](PeerConnection* peer) {
+        delete peer;
+        told(nullptr);
+        --peersAlive;
+    });
+    if (const auto started = peer_->start(iceServers_); !started) fail(started.error().localizedDescription());
+}
+
+void RTSRemoteCommunicator::endCall() {
+    isConnected_ = false;
+    peer_.reset();
+}
+
+// A call that runs needs no service, and goes on while that is away.
+void RTSRemoteCommunicator::retry(void (Self::*again)(), const QString& problem) {
+    if (!isConnected_) report(CallState::Reconnecting, problem);
+    retry_ = Timer::once(queue_, Seconds(1 << std::min(failures_++, 3)), [weak = weak_from_this(), again] {
+        if (const auto self = weak.lock()) (*self.*again)();
+    });
+}
+
+void RTSRemoteCommunicator::fail(const QString& problem) {
+    closeSocket();
+    report(CallState::Failed, problem);
+}
+
+void RTSRemoteCommunicator::report(CallState state, const QString& problem) {
+    Queue::main().async([tell = handlers_.state, state, problem] { tell(state, problem); });
+}
+
+} // namespace vela

@@ -1,0 +1,78 @@
+#pragma once
+
+#include "callprotocol/CallProtocol.h"
+#include "callroom/CallStatistics.h"
+#include "frames/SampleBuffer.h"
+#include "net/WebSocket.h"
+
+namespace vela {
+
+class PeerConnection;
+
+enum class CallState { Idle, Joining, WaitingForPartner, Connected, Reconnecting, Failed };
+
+// The host's seat in a room of the call service, and the connection with the guest who comes there. What is lost is
+// tried again after 1, 2, 4, then every 8 seconds, until `leave`; only an unknown id and a machine that can't make calls
+// are Failed. For any thread; nothing waits. Nothing of the id is ever logged.
+class RTSRemoteCommunicator : public std::enable_shared_from_this<RTSRemoteCommunicator> {
+public:
+    struct Handlers {
+        // On the main thread. `problem` is for the user, and empty while there is none.
+        std::function<void(CallState state, const QString& problem)> state;
+        std::function<void(const CallStatistics&)> statistics; // each second while connected
+        // On other threads, when they are due. After the last picture of a connection comes null.
+        std::function<void(const PixelBufferRef&)> picture;
+        std::function<void(const SampleBufferRef&)> sound; // stereo, 48 kHz
+    };
+    // Its owner calls `leave` in the end.
+    explicit RTSRemoteCommunicator(Handlers handlers);
+    ~RTSRemoteCommunicator();
+
+    static void initializeSSL();
+    // Gives connections that are ending a moment, as they use the TLS library until then.
+    static void cleanupSSL();
+
+    // In place of the room in which it was.
+    void join(const QString& service, const QString& callID);
+    void leave();
+    // Begins anew, unless it has left.
+    void reconnect();
+    // What the guest's page wears, from now on.
+    void setSkin(const QVariantMap& skin);
+
+    // For the partner, and dropped without one. The times say when picture and first sample were played here.
+    void pushVideoFrame(const PixelBufferRef& bgra, uint64_t hostTime);
+    void pushAudio(const SampleBufferRef& interleavedFloats, uint64_t hostTime);
+
+private:
+    using Self = RTSRemoteCommunicator;
+    void post(std::function<void(Self&)> work);
+    // All on the queue.
+    void openSocket();
+    void closeSocket();
+    void hear(const CallMessage& message);
+    void hearReply(const QVariantMap& payload);
+    void send(const QString& event, QVariantMap payload = {});
+    void call();
+    void endCall();
+    void retry(void (Self::*again)(), const QString& problem);
+    void fail(const QString& problem);
+    void report(CallState state, const QString& problem = {});
+
+    const Handlers handlers_;
+    const Queue queue_{QStringLiteral("CallRoom"), Queue::Serial, Queue::Quality::UserInteractive};
+    const QString client_;
+    std::atomic<bool> isConnected_ = false;
+    std::atomic<int> waitingPictures_ = 0;
+
+    QString service_, callID_; // empty when it has left
+    QVariantMap skin_;
+    QStringList iceServers_;
+    WebSocket socket_;
+    int socketNumber_ = 0, attempt_ = 0, failures_ = 0;
+    bool isSeated_ = false;
+    std::shared_ptr<PeerConnection> peer_;
+    Timer heartbeat_, retry_;
+};
+
+} // namespace vela

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <QUrl>
+#include <QVariantMap>
+#include <optional>
+
+namespace vela {
+
+// One message on the call service's socket, in the form of Phoenix channels.
+struct CallMessage {
+    QString topic, event;
+    QVariantMap payload;
+    QString ref; // a reply repeats it
+
+    QByteArray json() const;
+    // None for what is no such message.
+    static std::optional<CallMessage> fromJson(const QByteArray& json);
+};
+
+// Every address and word that host, service and the guest's page (resources/call) share. docs/calls.md tells the order.
+struct CallProtocol {
+    // POST answers {id}. GET of the path, a slash and an id answers {skin}, or 404.
+    static inline const QString channelsPath = QStringLiteral("/api/channels");
+    static inline const QString socketPath = QStringLiteral("/socket/websocket");
+
+    // The service's address may have a path, and slashes at its end.
+    static QUrl channelsURL(const QString& service);
+    static QUrl channelURL(const QString& service, const QString& callID);
+    static QUrl socketURL(const QString& service);
+    // The id stands behind the "#", which browsers send to nobody.
+    static QString guestLink(const QString& service, const QString& callID);
+
+    static inline const QString roomPrefix = QStringLiteral("room:"), heartbeatTopic = QStringLiteral("phoenix");
+
+    // To the service. Who joins again with the same `client` takes over the seat.
+    static inline const QString join = QStringLiteral("phx_join"); // {role, client}
+    static inline const QString heartbeat = QStringLiteral("heartbeat");
+    static inline const QString host = QStringLiteral("host"), guest = QStringLiteral("guest");
+    // From it: {status: "ok", response: {iceServers}} or {status: "error", response: {reason}}.
+    static inline const QString reply = QStringLiteral("phx_reply");
+    static inline const QString unknown = QStringLiteral("unknown"), taken = QStringLiteral("taken");
+    static inline const QString arrived = QStringLiteral("arrived"); // the other seat was taken
+    // From one seat to the other. The host numbers its offers, and what belongs to one repeats its `attempt`.
+    static inline const QString offer = QStringLiteral("offer"), answer = QStringLiteral("answer"); // {attempt, sdp}
+    static inline const QString candidate = QStringLiteral("candidate"); // {attempt, candidate, sdpMLineIndex}
+    static inline const QString hangup = QStringLiteral("hangup");       // also for one whose socket has ended
+    static inline const QString skin = QStringLiteral("skin"); // {title, welcomeText, backgroundColor, textColor, logo}
+
+    static constexpr qint64 largestSkin = 512 << 10, largestMessage = 64 << 10; // bytes
+};
+
+} // namespace vela

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "callservice/CallIDs.h"
+#include "net/HttpServer.h"
+
+namespace vela {
+
+// The web server of the call service: the guest's page, the ids of calls, and the sockets on which host and guest find
+// each other. Picture and sound never pass through it, and it logs nothing.
+class CallService {
+public:
+    struct Options {
+        QString pageFolder;
+        QStringList iceServers; // "stun://host:port", "turn://user:password@host:port"; told to all who have joined
+        bool loopbackOnly = true;
+        QByteArray certificate, key; // as PEM
+    };
+    CallService(const CallIDs& ids, const Options& options);
+
+    // Answers the port; 0 takes a free one.
+    Result<int> start(int port) { return server_.start(port); }
+    void stop() { server_.stop(); }
+
+private:
+    HttpServer server_;
+};
+
+} // namespace vela

@@ -1,0 +1,106 @@
+#include "callservice/Switchboard.h"
+
+namespace vela {
+
+namespace {
+
+using Protocol = CallProtocol;
+
+constexpr int normalClosure = 1000, policyViolation = 1008;
+constexpr Seconds joinPatience(10);
+constexpr Seconds silencePatience(5); // twice this, and the seat of somebody who has vanished is free
+
+void reply(const WebSocket& socket, const CallMessage& to, const char* status, const QVariantMap& response = {}) {
+    socket.sendText(
+        CallMessage{to.topic, Protocol::reply, {{"status", status}, {"response", response}}, to.ref}.json());
+}
+
+} // namespace
+
+void Switchboard::accept(const HttpResponder& responder) {
+    const auto caller = std::make_shared<Caller>();
+    const auto self = shared_from_this();
+    const auto heard = [self, caller](const QByteArray& bytes, bool isText) {
+        if (caller->isDismissed) return;
+        const bool fits = bytes.size() <= (caller->isHost ? Protocol::largestSkin : Protocol::largestMessage);
+        const auto message = isText && fits ? CallMessage::fromJson(bytes) : std::nullopt;
+        if (!message || !self->hear(caller, *message)) self->dismiss(caller, policyViolation);
+    };
+    caller->socket = responder.acceptWebSocket(
+        queue, {.message = heard, .closed = [self, caller](const Error&) { self->dismiss(caller, normalClosure); }},
+        {.messageSize = Protocol::largestSkin, .timeout = silencePatience});
+    queue.after(joinPatience, [self, caller] {
+        if (caller->callID.isEmpty()) self->dismiss(caller, policyViolation);
+    });
+}
+
+QVariantMap Switchboard::skinOf(const QString& callID) const {
+    const auto room = rooms_.find(callID);
+    return room == rooms_.end() ? QVariantMap() : room->second.skin;
+}
+
+bool Switchboard::hear(const CallerRef& caller, const CallMessage& message) {
+    if (message.topic == Protocol::heartbeatTopic && message.event == Protocol::heartbeat) {
+        reply(caller->socket, message, "ok");
+        return true;
+    }
+    if (caller->callID.isEmpty()) return message.event == Protocol::join && seat(caller, message);
+
+    static const QStringList ofHost{Protocol::offer, Protocol::candidate, Protocol::hangup, Protocol::skin};
+    static const QStringList ofGuest{Protocol::answer, Protocol::candidate, Protocol::hangup};
+    if (message.topic != Protocol::roomPrefix + caller->callID) return false;
+    if (!(caller->isHost ? ofHost : ofGuest).contains(message.event)) return false;
+    Room& room = rooms_.at(caller->callID);
+    if (message.event == Protocol::skin) room.skin = message.payload;
+    if (message.event == Protocol::hangup)
+        dismiss(caller, normalClosure);
+    else
+        tell(room.seat(!caller->isHost), message.event, message.payload);
+    return true;
+}
+
+bool Switchboard::seat(const CallerRef& caller, const CallMessage& join) {
+    const QString role = join.payload["role"].toString(), client = join.payload["client"].toString();
+    if (!join.topic.startsWith(Protocol::roomPrefix) || client.isEmpty()) return false;
+    if (role != Protocol::host && role != Protocol::guest) return false;
+    const QString callID = join.topic.mid(Protocol::roomPrefix.size());
+    const bool isHost = role == Protocol::host;
+    const auto refuse = [&](const QString& reason) {
+        reply(caller->socket, join, "error", {{"reason", reason}});
+        return false;
+    };
+    if (!ids.knows(callID)) return refuse(Protocol::unknown);
+    if (const CallerRef sitting = rooms_[callID].seat(isHost)) {
+        if (sitting->client != client) return refuse(Protocol::taken);
+        dismiss(sitting, normalClosure);
+    }
+
+    *caller = {caller->socket, callID, client, isHost};
+    Room& room = rooms_[callID];
+    room.seat(isHost) = caller;
+    reply(caller->socket, join, "ok", {{"iceServers", QVariant(iceServers_).toList()}});
+    if (!room.host || !room.guest) return true;
+    if (!isHost) tell(caller, Protocol::skin, room.skin);
+    tell(room.guest, Protocol::arrived);
+    tell(room.host, Protocol::arrived);
+    return true;
+}
+
+void Switchboard::dismiss(CallerRef caller, int code) {
+    if (std::exchange(caller->isDismissed, true)) return;
+    caller->socket.close(code);
+    if (caller->callID.isEmpty()) return;
+    Room& room = rooms_.at(caller->callID);
+    room.seat(caller->isHost).reset();
+    if (caller->isHost) room.skin.clear();
+    if (const CallerRef other = room.seat(!caller->isHost))
+        tell(other, Protocol::hangup);
+    else
+        rooms_.erase(caller->callID);
+}
+
+void Switchboard::tell(const CallerRef& caller, const QString& event, const QVariantMap& payload) {
+    if (caller) caller->socket.sendText(CallMessage{Protocol::roomPrefix + caller->callID, event, payload}.json());
+}
+
+} // namespace vela

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "callprotocol/CallProtocol.h"
+#include "callservice/CallIDs.h"
+#include "net/HttpServer.h"
+
+#include <map>
+
+namespace vela {
+
+// The rooms of the call service. Each has a seat for the host and one for the guest, and passes on what one says to the
+// other. Whoever says anything else loses the socket. Used on its queue.
+class Switchboard : public std::enable_shared_from_this<Switchboard> {
+public:
+    Switchboard(CallIDs ids, QStringList iceServers) : ids(std::move(ids)), iceServers_(std::move(iceServers)) {}
+
+    const Queue queue{QStringLiteral("Switchboard")};
+    const CallIDs ids;
+
+    void accept(const HttpResponder& responder);
+    // Empty while the host is not there.
+    QVariantMap skinOf(const QString& callID) const;
+
+private:
+    struct Caller {
+        WebSocket socket;
+        QString callID, client; // once seated
+        bool isHost = false, isDismissed = false;
+    };
+    using CallerRef = std::shared_ptr<Caller>;
+    struct Room {
+        CallerRef host, guest;
+        QVariantMap skin;
+        CallerRef& seat(bool isHost) { return isHost ? host : guest; }
+    };
+
+    // False for what the caller must not say.
+    bool hear(const CallerRef& caller, const CallMessage& message);
+    bool seat(const CallerRef& caller, const CallMessage& join);
+    void dismiss(CallerRef caller, int code);
+    static void tell(const CallerRef& caller, const QString& event, const QVariantMap& payload = {});
+
+    const QStringList iceServers_;
+    std::map<QString, Room> rooms_; // in which somebody sits
+};
+
+} // namespace vela

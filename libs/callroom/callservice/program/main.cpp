@@ -1,0 +1,65 @@
+#include "callservice/CallService.h"
+#include "data/Bundle.h"
+
+#include <QCommandLineParser>
+#include <QCoreApplication>
+#include <QFile>
+#include <QStandardPaths>
+#include <csignal>
+#include <unistd.h>
+
+namespace {
+
+[[noreturn]] void fail(const QString& text) {
+    fprintf(stderr, "velacast-calls: %s\n", qPrintable(text));
+    _exit(1);
+}
+
+QByteArray contentsOf(const QString& path) {
+    if (path.isEmpty()) return {};
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly)) fail(path + ": " + file.errorString());
+    return file.readAll();
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    using namespace vela;
+    signal(SIGPIPE, SIG_IGN);
+    const QCoreApplication application(argc, argv); // tells where the resources lie
+    QCommandLineParser parser;
+    parser.setApplicationDescription("Brings velaCast and the guests of its shows together.");
+    parser.addHelpOption();
+    parser.addOptions({
+        {"port", "Listens on this port; 0 takes a free one.", "port", "8990"},
+        {"public", "Listens on all addresses, not only on this computer's own."},
+        {"certificate", "Speaks https with this certificate chain (PEM).", "file"},
+        {"key", "The certificate's key (PEM).", "file"},
+        {"ice-servers", "STUN and TURN servers, one address a line.", "file"},
+        {"secret", "Signs the ids of calls; made when it is missing.", "file",
+         QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + "/velacast-calls/secret"},
+    });
+    parser.process(application);
+
+    bool isNumber = false;
+    const int wantedPort = parser.value("port").toUShort(&isNumber);
+    if (!isNumber) fail("The port is no number from 0 to 65535.");
+    if (parser.isSet("certificate") != parser.isSet("key")) fail("--certificate and --key go together.");
+    const auto ids = CallIDs::withSecretAt(parser.value("secret"));
+    if (!ids) fail(ids.error().localizedDescription());
+
+    CallService service(
+        *ids,
+        {.pageFolder = Bundle::main().resourcePath() + "/call",
+         .iceServers =
+             QString::fromUtf8(contentsOf(parser.value("ice-servers"))).simplified().split(u' ', Qt::SkipEmptyParts),
+         .loopbackOnly = !parser.isSet("public"),
+         .certificate = contentsOf(parser.value("certificate")),
+         .key = contentsOf(parser.value("key"))});
+    const auto port = service.start(wantedPort);
+    if (!port) fail(port.error().localizedDescription());
+    printf("Listening on port %d\n", *port);
+    fflush(stdout);
+    for (;;) pause();
+}

@@ -1,0 +1,95 @@
+// The guest's end of a call. It speaks what libs/callroom/callprotocol/CallProtocol.h lists.
+
+// From "turn://user:password@host:port?transport=tcp" to what browsers take.
+function iceServer(address) {
+    const [, scheme, user = '', password = '', rest] = address.match(/^(\w+):\/\/(?:([^:@]*):([^@]*)@)?(.*)$/) ?? [];
+    return rest ? [{urls: `${scheme}:${rest}`, username: decodeURIComponent(user), credential: decodeURIComponent(password)}] : [];
+}
+
+export class Call {
+    #topic; #stream; #page; #socket; #peer; #attempt; #timer; #heartbeat;
+    #iceServers = []; #failures = 0; #turn = Promise.resolve();
+    #client = crypto.randomUUID();
+
+    // The page hears waiting(text), connected(stream), refused(reason) and skin(skin).
+    constructor(id, stream, page) {
+        this.#topic = `room:${id}`;
+        this.#stream = stream;
+        this.#page = page;
+        page.waiting('Joining…');
+        this.#open();
+    }
+
+    leave() {
+        this.#send('hangup', {});
+        this.#socket.onclose = this.#socket.onmessage = null;
+        this.#socket.close();
+        clearTimeout(this.#timer);
+        clearInterval(this.#heartbeat);
+        this.#endPeer();
+    }
+
+    #open() {
+        const socket = this.#socket = new WebSocket(new URL('socket/websocket', location).href.replace(/^http/, 'ws'));
+        socket.onopen = () => {
+            this.#send('phx_join', {role: 'guest', client: this.#client});
+            this.#heartbeat = setInterval(() => this.#send('heartbeat', {}, 'phoenix'), 30000);
+        };
+        // One after the other: a candidate is of use only after its offer.
+        socket.onmessage = ({data}) => {
+            this.#turn = this.#turn.then(() => this.#hear(JSON.parse(data))).catch(console.error);
+        };
+        socket.onclose = () => {
+            clearInterval(this.#heartbeat);
+            if (this.#peer?.connectionState !== 'connected') this.#page.waiting('The connection was lost. Trying again…');
+            this.#timer = setTimeout(() => this.#open(), 1000 << Math.min(this.#failures++, 3));
+        };
+    }
+
+    #send(event, payload, topic = this.#topic) {
+        if (this.#socket.readyState === WebSocket.OPEN) this.#socket.send(JSON.stringify({topic, event, payload, ref: event}));
+    }
+
+    async #hear({event, payload, ref}) {
+        if (event === 'phx_reply' && ref === 'phx_join') {
+            if (payload.status !== 'ok') return this.#page.refused(payload.response.reason);
+            this.#failures = 0;
+            this.#iceServers = payload.response.iceServers.flatMap(iceServer);
+            if (this.#peer?.connectionState !== 'connected') this.#page.waiting('Waiting for the show…');
+        } else if (event === 'hangup') {
+            this.#endPeer();
+            this.#page.waiting('Waiting for the show…');
+        } else if (event === 'skin') {
+            this.#page.skin(payload);
+        } else if (event === 'offer') {
+            await this.#answer(payload);
+        } else if (event === 'candidate' && payload.attempt === this.#attempt) {
+            await this.#peer?.addIceCandidate({candidate: payload.candidate, sdpMLineIndex: payload.sdpMLineIndex});
+        }
+    }
+
+    async #answer({attempt, sdp}) {
+        this.#endPeer();
+        this.#page.waiting('Connecting…');
+        this.#attempt = attempt;
+        const peer = this.#peer = new RTCPeerConnection({iceServers: this.#iceServers, bundlePolicy: 'max-bundle'});
+        peer.onicecandidate = ({candidate: found}) => {
+            if (found) this.#send('candidate', {attempt, candidate: found.candidate, sdpMLineIndex: found.sdpMLineIndex});
+        };
+        peer.onconnectionstatechange = () => {
+            if (peer.connectionState === 'connected') this.#page.connected(new MediaStream(peer.getReceivers().map(each => each.track)));
+            else if (peer.connectionState !== 'connecting') this.#page.waiting('The connection was lost. Trying again…');
+        };
+        await peer.setRemoteDescription({type: 'offer', sdp});
+        for (const track of this.#stream.getTracks()) peer.addTrack(track, this.#stream);
+        const answer = await peer.createAnswer();
+        // Unasked, a browser mixes what it hears down to one channel.
+        await peer.setLocalDescription({type: 'answer', sdp: answer.sdp.replace('useinbandfec=1', '$&;stereo=1')});
+        this.#send('answer', {attempt, sdp: peer.localDescription.sdp});
+    }
+
+    #endPeer() {
+        this.#peer?.close();
+        this.#peer = undefined;
+    }
+}
