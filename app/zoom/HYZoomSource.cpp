@@ -1,10 +1,8 @@
 #include "zoom/HYZoomSource.h"
 
 #include "controls/images/NumberedImages.h"
-#include "rendering/NMVideoFrame.h"
 #include "sources/SourceKind.h"
-
-#include <QPainter>
+#include "sources/base/PersonPlaceholder.h"
 
 namespace vela {
 
@@ -19,19 +17,6 @@ const bool added = addSourceKind<HYZoomSource>(
                          .iconType = "HYImageZoomType",
                          .helpText = "A participant of a meeting. Zoom meetings are not available on this computer."});
 
-// Head and shoulders.
-QImage placeholder() {
-    QImage picture(1280, 720, QImage::Format_RGB32);
-    picture.fill(QColor(31, 36, 48));
-    QPainter painter(&picture);
-    painter.setRenderHint(QPainter::Antialiasing);
-    painter.setPen(Qt::NoPen);
-    painter.setBrush(QColor(74, 84, 104));
-    painter.drawEllipse(QPointF(640, 300), 110, 120);
-    painter.drawEllipse(QPointF(640, 720), 260, 270);
-    return picture;
-}
-
 } // namespace
 
 void HYZoomSource::setup() {
@@ -42,7 +27,7 @@ void HYZoomSource::setup() {
 
 void HYZoomSource::didActivate() {
     AudibleSource::didActivate();
-    setVideoFrameAndApplyFilter(std::make_shared<NMNSImageFrame>(placeholder()));
+    setVideoFrameAndApplyFilter(personPlaceholder());
 }
 
 Result<void> HYZoomSource::setupWithProperties(const QVariantMap& properties) {

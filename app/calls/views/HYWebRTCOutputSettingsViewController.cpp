@@ -1,0 +1,24 @@
+#include "calls/HYWebRTCOutputDestination.h"
+#include "ui/Views.h"
+#include "views/CallRows.h"
+#include "views/OutputForm.h"
+
+namespace vela {
+
+class HYWebRTCOutputSettingsViewController : public ViewController {
+    QWidget* loadView() override {
+        const auto settings = std::static_pointer_cast<HYWebRTCOutputSettings>(representedObject());
+        Form form(this);
+        addLinkRows(form, *this, settings);
+        addCallStatus(form);
+        addVideoChooser(form, *settings, true);
+        addAudioChooser(form, *settings);
+        addShowOptions(form);
+        form.help(helpButton("HYHTOutputDestinationsWebRTC"));
+        return form.view();
+    }
+};
+
+static const bool added = addView<HYWebRTCOutputSettings, HYWebRTCOutputSettingsViewController>();
+
+} // namespace vela

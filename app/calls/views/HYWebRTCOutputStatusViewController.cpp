@@ -1,0 +1,36 @@
+#include "calls/HYWebRTCOutputDestination.h"
+#include "ui/Desktop.h"
+#include "ui/Views.h"
+#include "views/CallRows.h"
+#include "views/CallWindows.h"
+#include "views/OutputStatusViewController.h"
+
+namespace vela {
+
+class HYWebRTCOutputStatusViewController : public OutputStatusViewController {
+public:
+    explicit HYWebRTCOutputStatusViewController(const Ref<HYWebRTCOutputDestination>& output) : output_(output) {
+        addAction("copyLink:", [this](const ActionSender&) {
+            copyToClipboard(output_->settings->valueForKeyPath("call.link").toString());
+        });
+        addAction("showHostWindow:", [this](const ActionSender&) { CallWindows::showHostWindow(output_); });
+    }
+
+private:
+    QWidget* loadView() override {
+        Form form(this);
+        form.bindTo(output_->settings());
+        addCallFigures(form);
+        addCallStatus(form);
+        form.wide(levelMeter(*output_->audioProvider()));
+        form.wide(new QWidget).addButton("Copy Link", "copyLink:").addButton("Show Partner…", "showHostWindow:");
+        return form.view();
+    }
+    void updateStatus() override {} // all is bound
+
+    const Ref<HYWebRTCOutputDestination> output_;
+};
+
+static const bool added = addView<HYWebRTCOutputDestination, HYWebRTCOutputStatusViewController>(StatusRole);
+
+} // namespace vela

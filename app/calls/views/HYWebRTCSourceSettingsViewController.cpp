@@ -1,0 +1,40 @@
+#include "audioui/AudioProviderChooser.h"
+#include "calls/HYWebRTCSource.h"
+#include "shell/help/HYHelpButton.h"
+#include "ui/Views.h"
+#include "views/CallRows.h"
+#include "views/HYSourceSettingsViewController.h"
+#include "views/HYVideoProviderViewController.h"
+#include "views/settings/GainRow.h"
+
+namespace vela {
+
+class HYWebRTCSourceSettingsViewController : public HYSourceSettingsViewController {
+public:
+    HYWebRTCSourceSettingsViewController() {
+        addAction("reconnect:", [this](const ActionSender&) { (void)source()->performAction("reconnect"); });
+    }
+
+private:
+    QWidget* loadView() override {
+        const auto guest = source<HYWebRTCSource>();
+        Form form(this, Form::Style::SourceCard);
+        addLinkRows(form, *this, guest);
+        addCallStatus(form);
+        addGainRow(form, guest);
+        form.section("The partner sees and hears");
+        const auto picture = make<HYVideoProviderViewController>();
+        picture->representedObject = guest->videoProvider();
+        form.child(picture);
+        form.child(make<AudioProviderChooser>(guest->audioProviderSettings()));
+        addCallFigures(form);
+        form.wide(new QWidget)
+            .addButton("Reconnect", "reconnect:")
+            .add(HYHelpButton::createWithHelpTopic("HYHTSourcesVelaDial"));
+        return form.view();
+    }
+};
+
+static const bool added = addView<HYWebRTCSource, HYWebRTCSourceSettingsViewController>();
+
+} // namespace vela

@@ -1,0 +1,85 @@
+#include "LocalCallService.h"
+#include "data/Json.h"
+#include "net/HttpClient.h"
+
+#include <QTemporaryDir>
+#include <gtest/gtest.h>
+
+namespace vela::testing {
+namespace {
+
+struct CallServiceTest : ::testing::Test, LocalCallService {
+    const QString id = ids.create();
+    int statusOf(const QUrl& url) { return sendRequestAndWait({.url = url}).valueOr({}).status; }
+};
+
+TEST(CallIDs, OutlastARestartAndCannotBeMadeUp) {
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("new/secret"), id = CallIDs::withSecretAt(path)->create();
+    EXPECT_FALSE(QFile::permissions(path) & (QFile::ReadGroup | QFile::ReadOther));
+    const CallIDs again = *CallIDs::withSecretAt(path);
+    EXPECT_TRUE(again.knows(id));
+    EXPECT_NE(again.create(), id);
+    for (const QString& other : QStringList{"", id.chopped(1), id + "A", id + "=", id.toLower(),
+                                            CallIDs::withSecretAt(folder.filePath("other"))->create()})
+        EXPECT_FALSE(again.knows(other)) << qPrintable(other);
+}
+
+TEST_F(CallServiceTest, KnowsOnlyTheIDsThatItMade) {
+    const auto made = sendRequestAndWait({.url = CallProtocol::channelsURL(address + '/'), .method = "POST"});
+    ASSERT_TRUE(made);
+    EXPECT_EQ(statusOf(CallProtocol::channelURL(address, readJson(made->body)->toMap()["id"].toString())), 200);
+    for (const char* other : {"guessed", "..", "../../etc/passwd"})
+        EXPECT_EQ(statusOf(CallProtocol::channelURL(address, other)), 404) << other;
+    EXPECT_EQ(Caller(address, "guessed").join("guest", "a"), "unknown");
+}
+
+TEST_F(CallServiceTest, ASeatIsForOneWhoCanComeBack) {
+    Caller host(address, id), guest(address, id), second(address, id), sameAgain(address, id), next(address, id);
+    ASSERT_EQ(host.join("host", "h"), "ok");
+    ASSERT_EQ(guest.join("guest", "a"), "ok");
+    EXPECT_TRUE(host.hear("arrived"));
+    EXPECT_EQ(second.join("guest", "b"), "taken");
+    EXPECT_TRUE(second.isSentAway());
+    host.say("offer", {{"sdp", "first"}});
+    EXPECT_EQ(guest.hear("offer"), QVariantMap({{"sdp", "first"}}));
+
+    EXPECT_EQ(sameAgain.join("guest", "a"), "ok");
+    EXPECT_TRUE(guest.isSentAway());
+    EXPECT_TRUE(host.hear("arrived"));
+    sameAgain.socket.close();
+    EXPECT_TRUE(host.hear("hangup"));
+    EXPECT_EQ(next.join("guest", "c"), "ok");
+}
+
+TEST_F(CallServiceTest, WhoeverTalksNonsenseIsSentAwayUnheard) {
+    Caller host(address, id);
+    ASSERT_EQ(host.join("host", "h"), "ok");
+    const auto answer = [&](const QString& topic, qsizetype size) {
+        return CallMessage{topic, "answer", {{"sdp", QString(size, 'x')}}}.json();
+    };
+    const QByteArray cases[] = {"{",
+                                "[]",
+                                QByteArray(50'000, '['),
+                                R"({"topic": 1, "event": "answer", "payload": {}})",
+                                CallMessage{"room:" + id, "skin", {{"title", "Mine"}}}.json(),
+                                CallMessage{"room:" + id, "phx_join", {{"role", "host"}, {"client", "h"}}}.json(),
+                                answer("room:" + ids.create(), 1),
+                                answer("room:" + id, 100'000),
+                                answer("room:" + id, 1'000'000)};
+    for (const QByteArray& message : cases) {
+        Caller guest(address, id);
+        ASSERT_EQ(guest.join("guest", "a"), "ok");
+        guest.socket.sendText(message);
+        EXPECT_TRUE(guest.isSentAway()) << message.left(80).constData();
+    }
+    Caller unseated(address, id), guest(address, id);
+    unseated.say("answer");
+    EXPECT_TRUE(unseated.isSentAway());
+    ASSERT_EQ(guest.join("guest", "a"), "ok");
+    guest.say("answer", {{"sdp", "sound"}});
+    EXPECT_EQ(host.hear("answer"), QVariantMap({{"sdp", "sound"}}));
+}
+
+} // namespace
+} // namespace vela::testing
