@@ -11,7 +11,6 @@ namespace vela {
 
 struct GstRelease {
     void operator()(void* object) const { g_object_unref(object); }
-    void operator()(GstCaps* caps) const { gst_caps_unref(caps); }
     void operator()(GstSample* sample) const { gst_sample_unref(sample); }
     void operator()(GstPromise* promise) const { gst_promise_unref(promise); }
 };

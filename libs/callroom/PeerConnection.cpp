@@ -19,7 +19,7 @@ constexpr GstClockTime playoutDelay = 260 * GST_MSECOND;
 // Without the header extension for congestion control a browser raises its rate very slowly.
 const char* const sender = R"(
     webrtcbin name=webrtc bundle-policy=max-bundle latency=200
-    appsrc name=picture is-live=true format=time max-bytes=0 max-buffers=2 leaky-type=downstream
+    appsrc name=picture is-live=true format=time max-bytes=0 max-buffers=4 leaky-type=downstream
     ! videoconvertscale
     ! video/x-raw,format=I420,colorimetry=bt601,width=[2,1280],height=[2,720],pixel-aspect-ratio=1/1
     ! vp8enc name=encoder deadline=1 cpu-used=-8 threads=2 lag-in-frames=0 end-usage=cbr keyframe-max-dist=300
@@ -150,11 +150,18 @@ void PeerConnection::connectSignals() {
             gst_message_parse_error(message, &error, nullptr);
             const QString why = QString(GST_MESSAGE_SRC_NAME(message)) + ": " + error->message;
             connectionAt(data).poster()([why](PeerConnection& self) { self.handlers_.lost(why); });
+        } else if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_LATENCY) {
+            connectionAt(data).poster()(&PeerConnection::announceLatency);
         }
         gst_message_unref(message);
         return GST_BUS_DROP;
     };
     gst_bus_set_sync_handler(GstPtr<GstBus>(gst_element_get_bus(pipeline_.get())).get(), heard, this, nullptr);
+}
+
+// Until the sender knows it, it makes no reports, from which the partner would bring picture and sound together.
+void PeerConnection::announceLatency() {
+    gst_element_send_event(pipeline_.get(), gst_event_new_latency(playoutDelay));
 }
 
 void PeerConnection::createOffer() {
@@ -196,9 +203,12 @@ void PeerConnection::addCandidate(int line, const QString& candidate) {
 
 void PeerConnection::receive(GstPad* pad) {
     if (!GST_PAD_IS_SRC(pad)) return;
-    const GstPtr<GstCaps> caps(gst_pad_query_caps(pad, nullptr));
-    const bool isPicture = gst_caps_get_size(caps.get()) > 0 &&
-                           !g_strcmp0(gst_structure_get_string(gst_caps_get_structure(caps.get(), 0), "media"), "video");
+    GObject* transceiver = nullptr;
+    guint line = 0;
+    g_object_get(pad, "transceiver", &transceiver, nullptr);
+    if (!transceiver) return;
+    g_object_get(GstPtr<GObject>(transceiver).get(), "mlineindex", &line, nullptr);
+    const bool isPicture = line == 0; // as in our offer
     if ((isPicture ? receivesPicture_ : receivesSound_).exchange(true)) return; // one of each
     GstElement* bin = gst_parse_bin_from_description_full(isPicture ? pictureReceiver : soundReceiver, TRUE, nullptr,
                                                           GST_PARSE_FLAG_FATAL_ERRORS, nullptr);
@@ -224,7 +234,11 @@ void PeerConnection::receive(GstPad* pad) {
 
 // WebRTC itself never tells of a partner who has vanished.
 void PeerConnection::notePacket() {
-    if (lastPacketTime_.exchange(hostSeconds()) == 0) poster()([](PeerConnection& self) { self.handlers_.connected(); });
+    if (lastPacketTime_.exchange(hostSeconds()) != 0) return;
+    poster()([](PeerConnection& self) {
+        self.announceLatency();
+        self.handlers_.connected();
+    });
 }
 
 void PeerConnection::deliver(GstSample* sample) {

@@ -44,6 +44,7 @@ private:
     GstPtr<GstElement> element(const char* name) const;
     void configure(const QStringList& iceServers);
     void connectSignals();
+    void announceLatency();
     void createOffer();
     void receive(GstPad* pad);
     void notePacket();

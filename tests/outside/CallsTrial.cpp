@@ -2,7 +2,9 @@
 #include "../broadcast/Broadcast.h"
 #include "calls/tests/CallShow.h"
 #include "data/Json.h"
+#include "rendering/NMVideoFrame.h"
 
+#include <QElapsedTimer>
 #include <complex>
 
 namespace vela::testing {
