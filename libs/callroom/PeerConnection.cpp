@@ -22,7 +22,7 @@ const char* const sender = R"(
     appsrc name=picture is-live=true format=time max-bytes=0 max-buffers=4 leaky-type=downstream
     ! videoconvertscale
     ! video/x-raw,format=I420,colorimetry=bt601,width=[2,1280],height=[2,720],pixel-aspect-ratio=1/1
-    ! vp8enc name=encoder deadline=1 cpu-used=-8 threads=2 lag-in-frames=0 end-usage=cbr keyframe-max-dist=300
+    ! vp8enc name=encoder deadline=1 cpu-used=-8 threads=1 lag-in-frames=0 end-usage=cbr keyframe-max-dist=300
       error-resilient=default buffer-size=1000 buffer-initial-size=500 buffer-optimal-size=600 max-intra-bitrate=600
     ! rtpvp8pay picture-id-mode=15-bit mtu=1200 ssrc=%1
     ! capsfilter caps="application/x-rtp,media=video,encoding-name=VP8,payload=96,clock-rate=90000,ssrc=(uint)%1,
@@ -113,6 +113,8 @@ void PeerConnection::configure(const QStringList& iceServers) {
     gst_element_set_base_time(pipeline_.get(), hostTime());
     gst_pipeline_set_latency(GST_PIPELINE(pipeline_.get()), playoutDelay);
     g_object_set(encoder_.get(), "target-bitrate", bitRate_, nullptr);
+    // The partner brings picture and sound together by when they were played here, however long they took to encode.
+    g_object_set(element("rtpbin").get(), "rtcp-sync-send-time", FALSE, nullptr);
 
     GObject *video = nullptr, *ice = nullptr, *agent = nullptr;
     g_signal_emit_by_name(webrtc_.get(), "get-transceiver", 0, &video);
@@ -138,7 +140,7 @@ void PeerConnection::connectSignals() {
     };
     const auto addedPad = +[](GstElement*, GstPad* pad, void* data) { connectionAt(data).receive(pad); };
     const auto addedJitterBuffer = +[](GstElement*, GstElement* buffer, guint, guint, void*) {
-        g_object_set(buffer, "do-retransmission", TRUE, "do-lost", TRUE, nullptr);
+        g_object_set(buffer, "do-retransmission", TRUE, "rtx-next-seqnum", FALSE, "do-lost", TRUE, nullptr);
     };
     g_signal_connect(webrtc_.get(), "on-ice-candidate", G_CALLBACK(foundCandidate), this);
     g_signal_connect(webrtc_.get(), "pad-added", G_CALLBACK(addedPad), this);
@@ -150,18 +152,11 @@ void PeerConnection::connectSignals() {
             gst_message_parse_error(message, &error, nullptr);
             const QString why = QString(GST_MESSAGE_SRC_NAME(message)) + ": " + error->message;
             connectionAt(data).poster()([why](PeerConnection& self) { self.handlers_.lost(why); });
-        } else if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_LATENCY) {
-            connectionAt(data).poster()(&PeerConnection::announceLatency);
         }
         gst_message_unref(message);
         return GST_BUS_DROP;
     };
     gst_bus_set_sync_handler(GstPtr<GstBus>(gst_element_get_bus(pipeline_.get())).get(), heard, this, nullptr);
-}
-
-// Until the sender knows it, it makes no reports, from which the partner would bring picture and sound together.
-void PeerConnection::announceLatency() {
-    gst_element_send_event(pipeline_.get(), gst_event_new_latency(playoutDelay));
 }
 
 void PeerConnection::createOffer() {
@@ -236,7 +231,6 @@ void PeerConnection::receive(GstPad* pad) {
 void PeerConnection::notePacket() {
     if (lastPacketTime_.exchange(hostSeconds()) != 0) return;
     poster()([](PeerConnection& self) {
-        self.announceLatency();
         self.handlers_.connected();
     });
 }

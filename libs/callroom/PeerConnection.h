@@ -44,7 +44,6 @@ private:
     GstPtr<GstElement> element(const char* name) const;
     void configure(const QStringList& iceServers);
     void connectSignals();
-    void announceLatency();
     void createOffer();
     void receive(GstPad* pad);
     void notePacket();

@@ -106,7 +106,7 @@ struct Calls : CallShow {
         if (percent == 0) return;
         outputOf("nft add table inet line ; add chain inet line in { type filter hook input priority 0 ; } ; "
                  "add rule inet line in meta l4proto udp " +
-                 (percent < 100 ? QStringLiteral("numgen random mod 100 < %1 drop").arg(percent) : "drop"));
+                 (percent < 100 ? QStringLiteral("numgen random mod 100 < %1 counter drop").arg(percent) : "drop"));
     }
     static bool joins(Guest& guest, const PartnerCall& call) {
         guest.ask("press join");
@@ -154,11 +154,14 @@ TEST_F(Calls, TwoGuestsAreRecordedAndHearAllButThemselvesAlsoOnABadLine) {
         const Token watch = annSource->connectedToPeer.observe(show.get(), [&](bool) { ++interruptions; });
         expectBothIn(record(QStringLiteral("loss%1").arg(loss)));
         const int frames = ann.frames();
+        QElapsedTimer clock;
+        clock.start();
         const VideoFrameRef frame = annSource->unfilteredVideoFrame();
         EXPECT_EQ(ann.tones(), QList({programTone, benTone}));
         EXPECT_EQ(ben.tones(), QList({programTone, annTone}));
         EXPECT_TRUE(hasColor(ann.pixels(), 2) && hasColor(ben.pixels(), 0));
         EXPECT_GT(ann.frames(), frames + 10);
+        qInfo() << "Ann saw" << (ann.frames() - frames) * 1000 / clock.elapsed() << "fps";
         EXPECT_TRUE(annSource->unfilteredVideoFrame() != frame && showsPartner(*annSource));
         EXPECT_EQ(interruptions, 0);
         const CallStatistics now = annSource->call->statistics;
@@ -166,6 +169,10 @@ TEST_F(Calls, TwoGuestsAreRecordedAndHearAllButThemselvesAlsoOnABadLine) {
                 << "round trip" << now.roundTripTime << now.pictureSize << now.frameRate << "fps";
         EXPECT_TRUE(now.sentBitRate > 0 && now.receivedBitRate > 0);
     }
+    const QString rules = QString::fromUtf8(outputOf("nft list ruleset"));
+    const int dropped = rules.section("counter packets ", 1).section(' ', 0, 0).toInt();
+    qInfo() << "Dropped" << dropped << "packets";
+    EXPECT_GT(dropped, 50);
     ann.ask("shoot call-desktop 1100 720");
     ann.ask("shoot call-phone 390 760");
 }

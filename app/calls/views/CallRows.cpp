@@ -5,17 +5,18 @@
 #include "controls/kit/FigureLabel.h"
 #include "files/HYMovieUtilities.h"
 #include "ui/Desktop.h"
-#include "ui/ViewController.h"
 
 namespace vela {
 
-void addLinkRows(Form& form, ViewController& controller, const Weak<Object>& idHolder) {
-    controller.addAction("copyLink:", [idHolder](const ActionSender&) {
-        if (const auto holder = idHolder.lock()) copyToClipboard(holder->valueForKeyPath("call.link").toString());
-    });
-    controller.addAction("renewLink:", [idHolder](const ActionSender&) {
-        if (const auto holder = idHolder.lock()) holder->setValueForKey("callID", QString(""));
-    });
+void copyLink(const Object& idHolder) {
+    copyToClipboard(idHolder.valueForKeyPath("call.link").toString());
+}
+
+void renewLink(Object& idHolder) {
+    idHolder.setValueForKey("callID", QString(""));
+}
+
+void addLinkRows(Form& form) {
     form.row("Call ID:", new HYObfuscatingTextField, "callID");
     FormRow& buttons = form.wide(new QWidget).addButton("Copy Link", "copyLink:");
     QWidget* copy = buttons.control();

@@ -6,8 +6,10 @@ namespace vela {
 
 // The rows that the panes of calls share. The form is bound to whoever has the keys "call" and "callID".
 
-// The id, and the buttons that copy the guest's link and make a new one.
-void addLinkRows(Form& form, ViewController& controller, const Weak<Object>& idHolder);
+// The id, and buttons for "copyLink:" and "renewLink:", which the pane answers with the next two.
+void addLinkRows(Form& form);
+void copyLink(const Object& idHolder);
+void renewLink(Object& idHolder);
 void addCallStatus(Form& form);
 // Seen while a partner is connected.
 void addCallFigures(Form& form);

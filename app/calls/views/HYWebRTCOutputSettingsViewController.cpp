@@ -6,10 +6,17 @@
 namespace vela {
 
 class HYWebRTCOutputSettingsViewController : public ViewController {
+public:
+    HYWebRTCOutputSettingsViewController() {
+        addAction("copyLink:", [this](const ActionSender&) { copyLink(*representedObject()); });
+        addAction("renewLink:", [this](const ActionSender&) { renewLink(*representedObject()); });
+    }
+
+private:
     QWidget* loadView() override {
         const auto settings = std::static_pointer_cast<HYWebRTCOutputSettings>(representedObject());
         Form form(this);
-        addLinkRows(form, *this, settings);
+        addLinkRows(form);
         addCallStatus(form);
         addVideoChooser(form, *settings, true);
         addAudioChooser(form, *settings);

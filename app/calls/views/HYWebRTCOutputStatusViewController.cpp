@@ -1,5 +1,4 @@
 #include "calls/HYWebRTCOutputDestination.h"
-#include "ui/Desktop.h"
 #include "ui/Views.h"
 #include "views/CallRows.h"
 #include "views/CallWindows.h"
@@ -11,7 +10,7 @@ class HYWebRTCOutputStatusViewController : public OutputStatusViewController {
 public:
     explicit HYWebRTCOutputStatusViewController(const Ref<HYWebRTCOutputDestination>& output) : output_(output) {
         addAction("copyLink:", [this](const ActionSender&) {
-            copyToClipboard(output_->settings->valueForKeyPath("call.link").toString());
+            copyLink(*output_->settings());
         });
         addAction("showHostWindow:", [this](const ActionSender&) { CallWindows::showHostWindow(output_); });
     }

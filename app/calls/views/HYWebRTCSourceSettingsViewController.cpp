@@ -12,6 +12,8 @@ namespace vela {
 class HYWebRTCSourceSettingsViewController : public HYSourceSettingsViewController {
 public:
     HYWebRTCSourceSettingsViewController() {
+        addAction("copyLink:", [this](const ActionSender&) { copyLink(*representedObject()); });
+        addAction("renewLink:", [this](const ActionSender&) { renewLink(*representedObject()); });
         addAction("reconnect:", [this](const ActionSender&) { (void)source()->performAction("reconnect"); });
     }
 
@@ -19,7 +21,7 @@ private:
     QWidget* loadView() override {
         const auto guest = source<HYWebRTCSource>();
         Form form(this, Form::Style::SourceCard);
-        addLinkRows(form, *this, guest);
+        addLinkRows(form);
         addCallStatus(form);
         addGainRow(form, guest);
         form.section("The partner sees and hears");
