@@ -33,7 +33,9 @@ TEST_F(CallShow, TheEditorChangesTheSkin) {
     windows->showVelaDialSettings();
     QWidget* window = windows->velaDialDefaultsWindowController->window();
     QTest::keyClicks(window->findChild<QLineEdit*>("title"), "Harbour\r");
-    Q_EMIT window->findChild<HYColorWell*>("textColor")->colorPicked(Qt::yellow);
+    auto* well = window->findChild<HYColorWell*>("textColor");
+    well->setColor(Qt::yellow);
+    Q_EMIT well->colorPicked(Qt::yellow);
     QImage large(2000, 1000, QImage::Format_RGB32);
     large.fill(Qt::green);
     ASSERT_TRUE(large.save(chosenPath = folder.filePath("logo.png")));
