@@ -13,9 +13,9 @@ class HYWebRTCOutputSettings : public HYWriterOutputDestinationSettings {
 public:
     using HYWriterOutputDestinationSettings::HYWriterOutputDestinationSettings;
 
-    Property<QString> callID{this, "callID"};                   // admits to the show: never for the log
-    Property<Ref<PartnerCall>> call{this, "call"};              // only read; null while the output is in no show
-    Property<QString> audioDeviceUID{this, "audioDeviceUID"};   // on which the host hears the partner; empty: default
+    Property<QString> callID{this, "callID"};                 // admits to the show: never for the log
+    Property<Ref<PartnerCall>> call{this, "call"};            // only read; null while the output is in no show
+    Property<QString> audioDeviceUID{this, "audioDeviceUID"}; // on which the host hears the partner; empty: default
     Property<double> audioDeviceVolume{this, "audioDeviceVolume", 1.0};
 
     bool ready() const override;
@@ -27,7 +27,8 @@ protected:
 };
 
 // Lets a partner watch the program in a browser, and talk to the host. It runs from its start, also while nobody calls.
-// The partner's voice enters the audio engine, but no layer plays it: it is not on air, and never comes back as an echo.
+// The partner's voice enters the audio engine, but no layer plays it: it is not on air, and never comes back as an
+// echo.
 class HYWebRTCOutputDestination : public HYWriterOutputDestination, public HYAudioSource, public HYAudioDataProvider {
 public:
     explicit HYWebRTCOutputDestination(const Ref<HYOutputDestinationContext>& context);

@@ -10,23 +10,25 @@
 
 namespace vela {
 
-static const bool added = addSourceKind<HYWebRTCSource>(
-    "HYWebRTCSource", "com.nemba.velaCast.sources.webRTCSource",
-    SourceTemplateRecord{.className = "HYWebRTCSourceTemplate",
-                         .name = "velaDial",
-                         .categoryKey = "Remote Source",
-                         .order = 20,
-                         .iconType = "HYImageWebRTCType",
-                         .helpText = "A guest joins the show from a browser.",
-                         .helpTopic = "HYHTSourcesVelaDial"});
+static const bool added =
+    addSourceKind<HYWebRTCSource>("HYWebRTCSource", "com.nemba.velaCast.sources.webRTCSource",
+                                  SourceTemplateRecord{.className = "HYWebRTCSourceTemplate",
+                                                       .name = "velaDial",
+                                                       .categoryKey = "Remote Source",
+                                                       .order = 20,
+                                                       .iconType = "HYImageWebRTCType",
+                                                       .helpText = "A guest joins the show from a browser.",
+                                                       .helpTopic = "HYHTSourcesVelaDial"});
 
-const Fields HYWebRTCSource::fields{
-    {.key = "callID", .apiKey = "call-id", .name = "Call ID", .description = "Admits the guest. Empty makes a new one."},
-    {.key = "connectedToPeer",
-     .apiKey = "connected",
-     .name = "Connected",
-     .description = "Whether the guest is there.",
-     .isReadOnly = true}};
+const Fields HYWebRTCSource::fields{{.key = "callID",
+                                     .apiKey = "call-id",
+                                     .name = "Call ID",
+                                     .description = "Admits the guest. Empty makes a new one."},
+                                    {.key = "connectedToPeer",
+                                     .apiKey = "connected",
+                                     .name = "Connected",
+                                     .description = "Whether the guest is there.",
+                                     .isReadOnly = true}};
 
 void HYWebRTCSource::setup() {
     AudibleSource::setup();
@@ -43,7 +45,8 @@ Result<void> HYWebRTCSource::setupWithProperties(const QVariantMap& properties) 
     if (const auto result = AudibleSource::setupWithProperties(properties); !result) return result;
     begin();
     if (!call()) return {};
-    if (const auto stored = mapValue(properties["videoProviderSettings"])) videoProvider->restoreWithDictionary(*stored);
+    if (const auto stored = mapValue(properties["videoProviderSettings"]))
+        videoProvider->restoreWithDictionary(*stored);
     if (const auto stored = mapValue(properties["audioProviderSettings"]))
         audioProviderSettings->restoreWithDictionary(*stored);
 
@@ -61,7 +64,8 @@ void HYWebRTCSource::begin() {
     if (!owner || call() || isCleanedUp()) return;
     connectToMixer();
     const auto engine = audioEngine();
-    audioProviderSettings = make<HYAudioProvider>(owner, engine ? engine->createMixMinusSources({refOf(this)}) : nullptr);
+    audioProviderSettings =
+        make<HYAudioProvider>(owner, engine ? engine->createMixMinusSources({refOf(this)}) : nullptr);
     // With all mixes in use the partner hears nothing, which is better than an echo.
     if (!audioProviderSettings->mixMinus) audioProviderSettings->selectAudioMix(HYAudioNoMix);
     videoProvider = make<HYVideoProvider>(owner, refOf(this));

@@ -27,17 +27,18 @@ QString serviceURL() {
 
 void PartnerCall::setup() {
     const auto weak = weakOf(this);
-    room_ = std::make_shared<RTSRemoteCommunicator>(RTSRemoteCommunicator::Handlers{
-        .state =
-            [weak](CallState state, const QString& problem) {
-                if (const auto self = weak.lock()) self->roomDidChange(state, problem);
-            },
-        .statistics =
-            [weak](const CallStatistics& now) {
-                if (const auto self = weak.lock(); self && self->isConnected()) self->statistics = now;
-            },
-        .picture = owner_.picture,
-        .sound = owner_.sound});
+    room_ = std::make_shared<RTSRemoteCommunicator>(
+        RTSRemoteCommunicator::Handlers{.state =
+                                            [weak](CallState state, const QString& problem) {
+                                                if (const auto self = weak.lock()) self->roomDidChange(state, problem);
+                                            },
+                                        .statistics =
+                                            [weak](const CallStatistics& now) {
+                                                if (const auto self = weak.lock(); self && self->isConnected())
+                                                    self->statistics = now;
+                                            },
+                                        .picture = owner_.picture,
+                                        .sound = owner_.sound});
 }
 
 void PartnerCall::begin() {

@@ -203,7 +203,7 @@ void PeerConnection::receive(GstPad* pad) {
     g_object_get(pad, "transceiver", &transceiver, nullptr);
     if (!transceiver) return;
     g_object_get(GstPtr<GObject>(transceiver).get(), "mlineindex", &line, nullptr);
-    const bool isPicture = line == 0; // as in our offer
+    const bool isPicture = line == 0;                                           // as in our offer
     if ((isPicture ? receivesPicture_ : receivesSound_).exchange(true)) return; // one of each
     GstElement* bin = gst_parse_bin_from_description_full(isPicture ? pictureReceiver : soundReceiver, TRUE, nullptr,
                                                           GST_PARSE_FLAG_FATAL_ERRORS, nullptr);
@@ -230,9 +230,7 @@ void PeerConnection::receive(GstPad* pad) {
 // WebRTC itself never tells of a partner who has vanished.
 void PeerConnection::notePacket() {
     if (lastPacketTime_.exchange(hostSeconds()) != 0) return;
-    poster()([](PeerConnection& self) {
-        self.handlers_.connected();
-    });
+    poster()([](PeerConnection& self) { self.handlers_.connected(); });
 }
 
 void PeerConnection::deliver(GstSample* sample) {

@@ -14,7 +14,7 @@ public:
         // On the queue, where they may free the connection.
         std::function<void(const QString& sdp)> offer;
         std::function<void(int line, const QString& candidate)> candidate;
-        Block connected;                             // the partner's first packet has come
+        Block connected;                              // the partner's first packet has come
         std::function<void(const QString& why)> lost; // nothing comes any more, or never did
         std::function<void(const CallStatistics&)> statistics;
         // Each on a thread of its own, when it is due.

@@ -171,7 +171,10 @@ void RTSRemoteCommunicator::call() {
     const int attempt = ++attempt_;
     // The connection is ours, and calls nobody once it is freed.
     PeerConnection::Handlers handlers{
-        .offer = [=, this](const QString& sdp) { send(Protocol::offer, {{"attempt", attempt}, {"sdp", sdp}}); },
+        .offer =
+            [=, this](const QString& sdp) {
+                send(Protocol::offer, {{"attempt", attempt}, {"sdp", sdp}});
+            },
         .candidate =
             [=, this](int line, const QString& text) {
                 send(Protocol::candidate, {{"attempt", attempt}, {"sdpMLineIndex", line}, {"candidate", text}});

@@ -12,8 +12,8 @@ class PeerConnection;
 enum class CallState { Idle, Joining, WaitingForPartner, Connected, Reconnecting, Failed };
 
 // The host's seat in a room of the call service, and the connection with the guest who comes there. What is lost is
-// tried again after 1, 2, 4, then every 8 seconds, until `leave`; only an unknown id and a machine that can't make calls
-// are Failed. For any thread; nothing waits. Nothing of the id is ever logged.
+// tried again after 1, 2, 4, then every 8 seconds, until `leave`; only an unknown id and a machine that can't make
+// calls are Failed. For any thread; nothing waits. Nothing of the id is ever logged.
 class RTSRemoteCommunicator : public std::enable_shared_from_this<RTSRemoteCommunicator> {
 public:
     struct Handlers {

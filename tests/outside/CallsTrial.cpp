@@ -17,9 +17,10 @@ public:
     Guest(const Clips& clips, const QString& link, const QString& color, int tone) {
         const QString camera = "-f lavfi -i color=%1:s=640x360:r=30:d=1,noise=c0s=8:c0f=t -pix_fmt yuv420p";
         process_.setProcessChannelMode(QProcess::ForwardedErrorChannel);
-        process_.start("node", {qEnvironmentVariable("VELA_SOURCE_DIR") + "/tests/outside/call-guest.js", link,
-                                clips.make(color + ".y4m", camera.arg(color)),
-                                clips.make(color + ".wav", QStringLiteral("-f lavfi -i sine=%1:r=48000:d=20").arg(tone))});
+        process_.start("node",
+                       {qEnvironmentVariable("VELA_SOURCE_DIR") + "/tests/outside/call-guest.js", link,
+                        clips.make(color + ".y4m", camera.arg(color)),
+                        clips.make(color + ".wav", QStringLiteral("-f lavfi -i sine=%1:r=48000:d=20").arg(tone))});
     }
     ~Guest() {
         process_.closeWriteChannel();
@@ -215,7 +216,9 @@ TEST_F(Calls, TwentyCallsLeaveNothingBehind) {
         ann.ask("press leave");
         return did && waits(*source->call());
     };
-    const auto count = [](const char* what) { return QDir(QStringLiteral("/proc/self/") + what, {}, {}, QDir::AllEntries | QDir::System).count(); };
+    const auto count = [](const char* what) {
+        return QDir(QStringLiteral("/proc/self/") + what, {}, {}, QDir::AllEntries | QDir::System).count();
+    };
     ASSERT_TRUE(callOnce()); // what stays for good is there after this
     const auto threads = count("task"), descriptors = count("fd");
     for (int round = 0; round < 20; ++round) ASSERT_TRUE(callOnce()) << round;

@@ -94,7 +94,8 @@ TEST_F(CallShow, TheSkinReachesGuestsIsUndoneAndKeepsWhatItDoesNotKnow) {
     EXPECT_EQ(guest.hear("skin").value()["backgroundColor"], "#303030");
     skin->setValueForKey("title", "Quay");
     ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
-    EXPECT_EQ(stored(path)["velaDialPreferences"], QVariantMap({{"title", "Quay"}, {"textColor", "url(x)"}, {"later", 7}}));
+    EXPECT_EQ(stored(path)["velaDialPreferences"],
+              QVariantMap({{"title", "Quay"}, {"textColor", "url(x)"}, {"later", 7}}));
 }
 
 } // namespace

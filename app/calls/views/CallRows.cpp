@@ -22,7 +22,9 @@ void addLinkRows(Form& form) {
     QWidget* copy = buttons.control();
     copy->setToolTip("The address that the partner opens in a browser.");
     buttons.follow("call.link", [copy](const QVariant& link) { copy->setEnabled(!link.toString().isEmpty()); });
-    buttons.addButton("New Link", "renewLink:").control()->setToolTip("Ends the call. The old link then leads nowhere.");
+    buttons.addButton("New Link", "renewLink:")
+        .control()
+        ->setToolTip("Ends the call. The old link then leads nowhere.");
 }
 
 void addCallStatus(Form& form) {

@@ -31,7 +31,8 @@ private:
         painter.drawRoundedRect(QRectF(rect()).adjusted(0.5, 0.5, -0.5, -0.5), 5, 5);
 
         const QImage logo = QImage::fromData(skin_->valueForKey("logo").toByteArray(), "PNG");
-        const QSize logoSize = logo.size().scaled(logo.size().boundedTo({width() / 3, headHeight}), Qt::KeepAspectRatio);
+        const QSize logoSize =
+            logo.size().scaled(logo.size().boundedTo({width() / 3, headHeight}), Qt::KeepAspectRatio);
         const int logoRoom = logo.isNull() ? 0 : logoSize.width() + gap;
         painter.setFont(themeFont(Font::Clock));
         QString title = skin_->valueForKey("title").toString();

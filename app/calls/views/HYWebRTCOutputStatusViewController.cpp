@@ -9,9 +9,7 @@ namespace vela {
 class HYWebRTCOutputStatusViewController : public OutputStatusViewController {
 public:
     explicit HYWebRTCOutputStatusViewController(const Ref<HYWebRTCOutputDestination>& output) : output_(output) {
-        addAction("copyLink:", [this](const ActionSender&) {
-            copyLink(*output_->settings());
-        });
+        addAction("copyLink:", [this](const ActionSender&) { copyLink(*output_->settings()); });
         addAction("showHostWindow:", [this](const ActionSender&) { CallWindows::showHostWindow(output_); });
     }
 
@@ -20,7 +18,6 @@ private:
         Form form(this);
         form.bindTo(output_->settings());
         addCallFigures(form);
-        addCallStatus(form);
         form.wide(levelMeter(*output_->audioProvider()));
         form.wide(new QWidget).addButton("Copy Link", "copyLink:").addButton("Show Partner…", "showHostWindow:");
         return form.view();

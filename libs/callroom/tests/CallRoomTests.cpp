@@ -10,10 +10,9 @@ namespace {
 struct CallRoom : ::testing::Test, LocalCallService {
     const QString id = ids.create();
     const std::shared_ptr<QList<CallState>> states = std::make_shared<QList<CallState>>();
-    const std::shared_ptr<RTSRemoteCommunicator> room =
-        std::make_shared<RTSRemoteCommunicator>(RTSRemoteCommunicator::Handlers{
-            [states = states](CallState state, const QString&) { states->append(state); }, [](auto&) {}, [](auto&) {},
-            [](auto&) {}});
+    const std::shared_ptr<RTSRemoteCommunicator> room = std::make_shared<RTSRemoteCommunicator>(
+        RTSRemoteCommunicator::Handlers{[states = states](CallState state, const QString&) { states->append(state); },
+                                        [](auto&) {}, [](auto&) {}, [](auto&) {}});
 
     bool becomes(CallState state) {
         const bool did = spinUntil([&] { return states->contains(state); }, 60'000);
@@ -41,7 +40,8 @@ TEST_F(CallRoom, ComesBackWithItsSkinWhenTheServiceDoes) {
     ASSERT_TRUE(becomes(CallState::WaitingForPartner));
     Caller guest(address, id);
     ASSERT_EQ(guest.join("guest", "a"), "ok");
-    while (guest.hear("skin").value()["title"] != "Harbour") {}
+    while (guest.hear("skin").value()["title"] != "Harbour") {
+    }
 }
 
 TEST_F(CallRoom, OffersAgainAfterAnAnswerOfNoUse) {
@@ -51,7 +51,8 @@ TEST_F(CallRoom, OffersAgainAfterAnAnswerOfNoUse) {
     QVariantMap offer = guest.hear("offer").value();
     for (const char* part : {"VP8/90000", "OPUS/48000/2", "nack", "transport-wide-cc", "BUNDLE"})
         EXPECT_TRUE(offer["sdp"].toString().contains(part)) << part << qPrintable(offer["sdp"].toString());
-    for (const char* sdp : {"nonsense", "v=0\r\nm=video 9 UDP/TLS/RTP/SAVPF 96\r\nm=audio 9 UDP/TLS/RTP/SAVPF 111\r\n"}) {
+    for (const char* sdp :
+         {"nonsense", "v=0\r\nm=video 9 UDP/TLS/RTP/SAVPF 96\r\nm=audio 9 UDP/TLS/RTP/SAVPF 111\r\n"}) {
         guest.say("candidate", {{"attempt", offer["attempt"]}, {"candidate", "candidate:x"}, {"sdpMLineIndex", 0}});
         guest.say("answer", {{"attempt", offer["attempt"]}, {"sdp", sdp}});
         EXPECT_TRUE(becomes(CallState::Reconnecting)) << sdp;

@@ -40,7 +40,8 @@ public:
         spinUntil(
             [&] {
                 while (!found && !heard_->messages.isEmpty())
-                    if (const CallMessage next = heard_->messages.takeFirst(); next.event == event) found = next.payload;
+                    if (const CallMessage next = heard_->messages.takeFirst(); next.event == event)
+                        found = next.payload;
                 return found || heard_->isClosed;
             },
             60'000);
