@@ -34,8 +34,8 @@ const Phase& phase(LaunchSteps::Phase which) {
         // Outputs go first, so that every recording is a closed file before anything that it needs is gone.
         {"should terminate", {"StopOutputs", "ZoomMeeting"}},
         {"will terminate",
-         {"CloseDocuments", "SaveAccounts", "VirtualAudioDriverReset", "DeckLinkBrowserStop", "ZoomMeeting",
-          "CallRoomTLSCleanup", "WipePreferences"}},
+         {"CloseDocuments", "EndBroadcasts", "SaveAccounts", "VirtualAudioDriverReset", "DeckLinkBrowserStop",
+          "ZoomMeeting", "CallRoomTLSCleanup", "WipePreferences"}},
     };
     return phases[which];
 }

@@ -12,7 +12,10 @@
 #include "ui/PopUpButton.h"
 #include "ui/Views.h"
 #include "undo/DocumentUndo.h"
+#include "views/HYStreamSubmissionViewController.h"
 #include "views/OutputForm.h"
+
+#include <QCheckBox>
 
 namespace vela {
 
@@ -28,6 +31,7 @@ HYStreamSettingsViewController::HYStreamSettingsViewController(
     const Ref<HYStreamWriterOutputDestinationSettings>& settings)
     : settings_(settings) {
     addAction("changeService:", [this](const ActionSender& sender) { changeService(sender); });
+    addAction("submitPublicURLMoreInfoButtonClicked:", [this](auto&) { showSubmissionSheet(); });
 }
 
 bool HYStreamSettingsViewController::allowsVideoCodec(uint32_t codec) const {
@@ -52,12 +56,47 @@ QWidget* HYStreamSettingsViewController::loadView() {
     addVideoChooser(form, *settings_);
     addAudioChooser(form, *settings_);
     addShowOptions(form);
+    addSharingOption(form);
     form.line();
     form.wide(makeAdvancedSection(encoder_->view(), helpButton("HYHTStreamSettings")));
     service.follow("selectedStreamingService", [this](const QVariant&) { showSelectedService(); });
     service.follow("selectedStreamingService.streamAdvancedSettings.advancedStreamSettingsDescription",
                    [this](const QVariant&) { updateAdvancedSettingsSummaryTitle(); });
     return form.view();
+}
+
+// Only agreeing on the sheet switches it on.
+void HYStreamSettingsViewController::addSharingOption(Form& form) {
+    auto* box = new QCheckBox("Share public URL");
+    box->setObjectName("submitPublicURL");
+    QObject::connect(box, &QCheckBox::clicked, [this](bool isWanted) {
+        if (const auto service = settings_->selectedStreamingService()) service->submitPublicURL = false;
+        if (isWanted) showSubmissionSheet();
+    });
+    form.row("", box)
+        .addButton("More Info", "submitPublicURLMoreInfoButtonClicked:")
+        .follow("selectedStreamingService.submitPublicURL",
+                [box](const QVariant& isOn) { box->setChecked(isOn.toBool()); });
+}
+
+void HYStreamSettingsViewController::showSubmissionSheet() {
+    const auto service = settings_->selectedStreamingService();
+    if (!service) return;
+    submission_ = make<HYStreamSubmissionViewController>(service);
+    submission_->present(view());
+}
+
+void HYStreamSettingsViewController::viewWillAppear() {
+    HYSettingsWithAdvancedSectionViewController::viewWillAppear();
+    if (!settings_->naggUserAboutStreamSharing() || !wantsStreamSharingReminder()) return;
+    settings_->naggUserAboutStreamSharing = false;
+    Queue::main().after(Seconds(1), [weak = weakOf(this)] {
+        const auto self = weak.lock();
+        if (!self || !self->isVisible()) return;
+        showStreamSharingReminder(self->view(), [weak] {
+            if (const auto self = weak.lock()) self->showSubmissionSheet();
+        });
+    });
 }
 
 void HYStreamSettingsViewController::viewDidLoad() {

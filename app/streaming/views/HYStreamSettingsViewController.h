@@ -5,6 +5,8 @@
 
 namespace vela {
 
+class Form;
+class HYStreamSubmissionViewController;
 class HYStreamWriterOutputDestinationSettings;
 class PopUpButton;
 struct HYStreamFMLEParseResult;
@@ -20,9 +22,12 @@ public:
 protected:
     QWidget* loadView() override;
     void viewDidLoad() override;
+    void viewWillAppear() override;
     QString advancedSettingsSummary() const override;
 
 private:
+    void addSharingOption(Form& form);
+    void showSubmissionSheet();
     void updateStreamingServices();
     void updateServiceMenu();
     void showSelectedService();
@@ -33,6 +38,7 @@ private:
     const Ref<HYStreamWriterOutputDestinationSettings> settings_;
     const Ref<HYAVEncoderSettingsViewController> encoder_ = make<HYAVEncoderSettingsViewController>();
     Ref<ViewController> currentServiceController_;
+    Ref<HYStreamSubmissionViewController> submission_;
     PopUpButton* streamingServicesPopUpButton_ = nullptr;
     QWidget* serviceView_ = nullptr;
     std::vector<Token> accountChanges_;

@@ -75,6 +75,8 @@ private:
         form.row({}, description_ = wrappingLabel());
         openButton_ =
             form.row("Public URL:", watchURL_ = new Label).addButton("Open", "showBroadcastServer:").control();
+        if (const auto service = output_->streamSettings()->selectedStreamingService())
+            if (const auto details = viewFor(service, StatusRole)) form.child(details);
         if (UserDefaults::standard().boolValue("Debug"))
             form.row("Data rate:", debugBitRate_ = new QLineEdit)
                 .addUnit("kBit/s")

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "testplatforms/LocalPlatform.h"
+
+namespace vela::testing {
+
+// A channel with its stream key, `keyOf` the user's id, and three ingest servers: "Vienna", "Berlin", which is the
+// default, and "Oslo".
+class LocalTwitch : public LocalPlatform {
+public:
+    using LocalPlatform::LocalPlatform;
+
+private:
+    void addPaths() override;
+};
+
+} // namespace vela::testing
