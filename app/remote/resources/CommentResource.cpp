@@ -4,6 +4,7 @@
 #include "document/HYDocument.h"
 #include "remote/api/ApiType.h"
 #include "social/comments/CommentStore.h"
+#include "social/comments/StrangersInput.h"
 
 namespace vela {
 
@@ -40,9 +41,7 @@ Result<ApiType::Created> create(const ApiObject& show, const QVariantMap& attrib
         text("service").isEmpty() ? nullptr : make<HYSocialSourceServiceInfo>(text("service"), QImage());
     const auto comment = HYComment::commentWithMessage(
         *message, *author, date.isValid() ? date : QDateTime::currentDateTimeUtc(), service);
-    // Any other would let a stranger put this computer's files on air.
-    if (const QUrl picture(text("user-image-url")); picture.scheme() == "http" || picture.scheme() == "https")
-        comment->userImageURL = picture;
+    comment->userImageURL = webAddressOrNone(QUrl(text("user-image-url")));
     write(*comment, attributes);
 
     const auto first = storeOf(show)->commentEqualTo(*comment);

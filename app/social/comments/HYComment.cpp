@@ -4,6 +4,7 @@
 #include "foundation/Strings.h"
 #include "net/HttpClient.h"
 #include "object/NotificationCenter.h"
+#include "social/comments/StrangersInput.h"
 
 namespace vela {
 
@@ -29,9 +30,9 @@ QImage HYComment::serviceIcon() const {
 QVariantMap HYComment::dictionaryRepresentation() const {
     QVariantMap dictionary;
     if (const auto info = socialSourceServiceInfo()) dictionary["StreamingService"] = info->name();
-    if (!userName().isNull()) dictionary["UserName"] = userName();
+    if (!userName().isNull()) dictionary["UserName"] = shownText(userName, LongestShownName);
     if (date().isValid()) dictionary["Date"] = secondsSince2001(date);
-    if (!comment().isNull()) dictionary["Comment"] = comment();
+    if (!comment().isNull()) dictionary["Comment"] = shownText(comment, LongestShownComment);
     if (!userImageURL().isEmpty()) dictionary["UserImageURL"] = userImageURL().toString(QUrl::FullyEncoded);
     return dictionary;
 }
@@ -40,7 +41,7 @@ void HYComment::loadUserImage() {
     if (!userImage().isNull() || userImageURL().isEmpty()) return;
     const auto decode = [weak = weakOf(this)](const Result<HttpAnswer>& answer) {
         if (!answer || !answer->isSuccess() || weak.expired()) return;
-        Queue::main().async([weak, picture = QImage::fromData(answer->body)] {
+        Queue::main().async([weak, picture = authorPictureFrom(answer->body)] {
             if (const auto self = weak.lock()) self->userImage = picture;
         });
     };

@@ -28,7 +28,7 @@ public:
     Computed<QImage> socialSourceServiceIcon{
         this, "socialSourceServiceIcon", {"socialSourceServiceInfo.icon"}, [this] { return serviceIcon(); }};
 
-    // As compositions get it.
+    // As compositions get it, with no more text than can be drawn in time.
     QVariantMap dictionaryRepresentation() const;
     // Returns at once; `userImage` is set on the main thread. After a failure the next call tries again.
     void loadUserImage();
