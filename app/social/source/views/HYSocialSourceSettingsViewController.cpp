@@ -5,6 +5,7 @@
 #include "shell/preferences/SS_PreferencePaneProtocol.h"
 #include "show/Show.h"
 #include "source/HYSocialSource.h"
+#include "threads/Queue.h"
 #include "ui/PopUpButton.h"
 #include "ui/Views.h"
 #include "undo/DocumentUndo.h"
