@@ -20,7 +20,8 @@ struct List {
     }
     ~List() { show->cleanup(); }
     void add() {
-        const QString text = QString::number(++count) + QString(" lorem ipsum").repeated(1 + count % 8);
+        ++count;
+        const QString text = QString::number(count) + QString(" lorem ipsum").repeated(1 + count % 8);
         store->addComments({HYComment::commentWithMessage(text, "Ada", QDateTime::currentDateTimeUtc(), {})});
     }
     void scroll() {

@@ -9,16 +9,30 @@ QUrl webAddressOrNone(const QUrl& address) {
     return address.scheme() == u"http" || address.scheme() == u"https" ? address : QUrl();
 }
 
+static bool isEmoji(char32_t character) {
+    return (character >= 0x1f000 && character < 0x20000) || QChar::category(character) == QChar::Symbol_Other;
+}
+
 QString shownText(const QString& text, int length) {
     constexpr int mostMarksInARow = 6; // more than any script needs
+    constexpr char32_t joiner = 0x200d, asEmoji = 0xfe0f;
     const bool isCut = text.size() > length;
     if (isCut && text[length - 1].isHighSurrogate()) --length;
-    const QList<uint> characters = QStringView(text).left(length).toUcs4();
-    int marks = 0;
-    const auto keep = [&](uint character) { return (marks = QChar::isMark(character) ? marks + 1 : 0) <= mostMarksInARow; };
+    int marks = 0, emojiLeft = std::max(4, length / 40); // each is a picture, which takes far longer than a letter
+    char32_t before = 0;
+    bool isKept = true;
     QString shown("");
-    for (const uint character : characters)
-        if (keep(character)) shown += QStringView(QChar::fromUcs4(character));
+    for (const char32_t character : QStringView(text).left(length).toUcs4()) {
+        marks = QChar::isMark(character) ? marks + 1 : 0;
+        if (isEmoji(character) || (character == asEmoji && !isEmoji(before)))
+            isKept = emojiLeft-- > 0;
+        else if (marks > 0 || character == joiner) // these go with what they follow
+            isKept = isKept && marks <= mostMarksInARow;
+        else
+            isKept = true;
+        if (isKept) shown += QStringView(QChar::fromUcs4(character));
+        before = character;
+    }
     return isCut ? shown + QChar(u'…') : shown;
 }
 

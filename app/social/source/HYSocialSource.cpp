@@ -147,7 +147,8 @@ void HYSocialSource::updateNameFallback() {
 
 void HYSocialSource::updateImages() {
     const auto current = service();
-    const QIcon icon = current ? current->icon : numberedImage(0, HYSocialSourceType, HYImageRepositoryPurpose);
+    const QIcon icon =
+        current ? current->icon : numberedImage(std::nullopt, HYSocialSourceType, HYImageRepositoryPurpose);
     sourceRepositoryIcon = icon;
     layerSettingIcon = imageByResizingToSize(icon, menuItemSize);
     const QImage picture = current ? bitmapOf(current->account->serviceImage()) : QImage();
@@ -231,7 +232,8 @@ QVariantMap HYSocialSource::dictionaryRepresentation() const {
     const auto current = service();
     if (!current) return dictionary;
     if (const QString user = current->account->userName(); !user.isNull())
-        dictionary[AccountKey] = QVariantMap{{"accountType", current->account->serviceName()}, {"accountUsername", user}};
+        dictionary[AccountKey] =
+            QVariantMap{{"accountType", current->account->serviceName()}, {"accountUsername", user}};
     if (const QVariantMap configuration = current->dictionaryRepresentation(); !configuration.isEmpty())
         dictionary[ConfigurationKey] = configuration;
     return dictionary;

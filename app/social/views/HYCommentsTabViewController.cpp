@@ -51,11 +51,13 @@ QWidget* HYCommentsTabViewController::makeAddLayerPage() {
     form.bindTo(refOf(this));
     form.section("One comment at a time");
     form.wide(wrappingLabel("Read what your viewers write, and choose which comment goes on air."));
-    form.wide(new QWidget).addButton("Add Comment Layer", "insertSingleCommentLayerClicked:");
+    form.wide(new QWidget).addButton("Add Single Comment Layer", "insertSingleCommentLayerClicked:");
     form.gap();
     form.section("All comments");
     form.wide(wrappingLabel("Every comment goes on air as it arrives."));
-    form.wide(new QWidget).addButton("Add Comments Layer", "insertCommentsLayerClicked:").enabledIf("!hasCommentsLayer");
+    form.wide(new QWidget)
+        .addButton("Add Comments List Layer", "insertCommentsLayerClicked:")
+        .enabledIf("!hasCommentsLayer");
     auto* page = new QWidget;
     QVBoxLayout* column = tightColumn(page);
     column->addWidget(form.view());

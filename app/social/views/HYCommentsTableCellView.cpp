@@ -20,9 +20,10 @@ namespace vela {
 
 namespace {
 
-const bool added = ValueTransformer::add("HYCommentsDateValueTransformer", {[](const QVariant& date) {
-    return QVariant(relativeDateText(date.typeId() == QMetaType::QDateTime ? date.toDateTime() : QDateTime()));
-}});
+const bool added = ValueTransformer::add(
+    "HYCommentsDateValueTransformer", {[](const QVariant& date) {
+        return QVariant(relativeDateText(date.typeId() == QMetaType::QDateTime ? date.toDateTime() : QDateTime()));
+    }});
 
 constexpr int inset = Card::buttonInset, pictureSide = 32, iconSide = 14, headHeight = 18, dateWidth = 96;
 constexpr QSize liveSize(48, 28), starSize(22, 22);
@@ -58,7 +59,8 @@ QString relativeDateText(const QDateTime& date, const QDateTime& now) {
     const qint64 age = std::clamp<qint64>(date.secsTo(now), 0, std::numeric_limits<qint32>::max());
     const qint64 hours = age / 3600, minutes = age / 60 % 60;
     if (hours == 0) return minutes == 0 ? QStringLiteral("just now") : QStringLiteral("%1 min ago").arg(minutes);
-    return minutes == 0 ? QStringLiteral("%1 h ago").arg(hours) : QStringLiteral("%1 h %2 min ago").arg(hours).arg(minutes);
+    return minutes == 0 ? QStringLiteral("%1 h ago").arg(hours)
+                        : QStringLiteral("%1 h %2 min ago").arg(hours).arg(minutes);
 }
 
 HYCommentsTableCellView::HYCommentsTableCellView(Ref<HYComment> shown, SwitchLive switchLive, QWidget* parent)

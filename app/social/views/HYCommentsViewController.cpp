@@ -64,9 +64,8 @@ void HYCommentsViewController::arrangeComments() {
 
 bool HYCommentsViewController::admit(const Ref<HYComment>& comment) {
     if (filterType != Favorites) return true;
-    favoriteObservers_.push_back(comment->isFavorite.observe(this, [this](bool) {
-        Queue::main().async([self = refOf(this)] { self->arrangeComments(); });
-    }));
+    favoriteObservers_.push_back(comment->isFavorite.observe(
+        this, [this](bool) { Queue::main().async([self = refOf(this)] { self->arrangeComments(); }); }));
     return comment->isFavorite;
 }
 
@@ -87,7 +86,8 @@ void HYCommentsViewController::switchLive(const Ref<HYComment>& comment) {
 }
 
 void HYCommentsViewController::createSampleComments() {
-    static const QStringList names{"Ada", "Bruno", "Chiara", "Dmitri", "Eun-ji", "Farah", "Gustav", "Hana", "Iñigo", "Jo"};
+    static const QStringList names{"Ada",   "Bruno",  "Chiara", "Dmitri", "Eun-ji",
+                                   "Farah", "Gustav", "Hana",   "Iñigo",  "Jo"};
     static const QStringList texts{
         "Hello!",
         "Greetings from the other side of the world.",
@@ -95,10 +95,12 @@ void HYCommentsViewController::createSampleComments() {
         "Lorem ipsum dolor sit amet, consectetur adipiscing elit.",
         "Sed do eiusmod tempor incididunt ut labore et dolore magna aliqua. Ut enim ad minim veniam.",
         "Duis aute irure dolor in reprehenderit in voluptate velit esse cillum dolore eu fugiat nulla pariatur.",
-        "Excepteur sint occaecat cupidatat non proident, sunt in culpa qui officia deserunt mollit anim id est laborum."};
+        "Excepteur sint occaecat cupidatat non proident, sunt in culpa qui officia deserunt mollit anim id est "
+        "laborum."};
     const auto anyOf = [](const QStringList& list) { return list[QRandomGenerator::global()->bounded(list.size())]; };
     for (int i = 0; i < 50; ++i) {
-        const auto comment = HYComment::commentWithMessage(anyOf(texts), anyOf(names), QDateTime::currentDateTimeUtc(), {});
+        const auto comment =
+            HYComment::commentWithMessage(anyOf(texts), anyOf(names), QDateTime::currentDateTimeUtc(), {});
         postNewComments({comment}, this);
         postNewComments({comment}, this); // shows must drop this one
     }

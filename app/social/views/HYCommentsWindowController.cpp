@@ -51,7 +51,8 @@ void HYCommentsWindowController::windowDidLoad() {
     nameObserver_ = show->displayName.observe(
         this,
         [this](const QString& name) {
-            dispatch_async_to_main_if_needed([self = refOf(this), name] { self->window()->setWindowTitle("Comments: " + name); });
+            dispatch_async_to_main_if_needed(
+                [self = refOf(this), name] { self->window()->setWindowTitle("Comments: " + name); });
         },
         New | Initial);
     floatingObserver_ = UserDefaults::standard().observe(

@@ -10,7 +10,7 @@ namespace vela {
 
 HYSocialSourceService::HYSocialSourceService(Ref<NMAccount> owner, const QString& iconType, QString key)
     : account(std::move(owner)),
-      icon(numberedImage(0, iconType, HYImageRepositoryPurpose)),
+      icon(numberedImage(std::nullopt, iconType, HYImageRepositoryPurpose)),
       hyProtocolSocialServiceKey(std::move(key)),
       socialServiceInfo_(make<HYSocialSourceServiceInfo>(account->serviceName(), bitmapOf(account->serviceImage()))) {}
 

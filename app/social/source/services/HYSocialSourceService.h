@@ -30,7 +30,7 @@ class HYSocialSourceService : public Object {
 public:
     const Ref<NMAccount> account;
     const QIcon icon;
-    const QString hyProtocolSocialServiceKey; // under which the source publishes `data`
+    const QString hyProtocolSocialServiceKey;     // under which the source publishes `data`
     Weak<HYSocialSourceServiceDelegate> delegate; // set before it is shared
     Property<QVariantMap> data{this, "data"};     // replaced whole; empty until something has come
     Property<HYTallyState> tallyState{this, "tallyState", HYTallyStateOff};

@@ -172,7 +172,8 @@ void Service::propagateTallyState() {
 
 void Service::facebookLiveReactionFeedReceivedComment(NMFacebookLiveReactionFeed&,
                                                       const NMFacebookLiveReactionFeed::Comment& received) {
-    const auto comment = makeComment(received.message, received.authorName, received.publishedAt, received.userImageURL);
+    const auto comment =
+        makeComment(received.message, received.authorName, received.publishedAt, received.userImageURL);
     comment->attachmentURL = webAddressOrNone(received.attachmentURL);
     comment->attachmentImageURL = webAddressOrNone(received.attachmentImageURL);
     postNewComments({comment});
@@ -241,7 +242,8 @@ SocialConfiguration Service::decode(const QVariantMap& dictionary) {
     const bool isVideo = kind == Configuration::liveCommentsAndReactions, isPost = kind == Configuration::postReactions;
     const int form = isPost ? CustomID : caseIn(valueIn(dictionary));
     const QVariant value = isPost ? valueIn(dictionary) : valueIn(valueIn(dictionary));
-    if (kind < 0 || kind > Configuration::postReactions || form < 0 || form > (isVideo ? OutputDestination : CustomID)) {
+    if (kind < 0 || kind > Configuration::postReactions || form < 0 ||
+        form > (isVideo ? OutputDestination : CustomID)) {
         warn("init(from:): Failed to decode.");
         return nullptr;
     }

@@ -28,7 +28,8 @@ void report(const QString& message) {
 void reportFeedError(const Error& error) {
     const QVariantMap said = errorResponseOf(error).value_or(QVariantMap());
     QVariantMap details;
-    if (std::ranges::all_of(said, [](const QVariant& value) { return stringValue(value).has_value(); }) && !said.isEmpty())
+    if (std::ranges::all_of(said, [](const QVariant& value) { return stringValue(value).has_value(); }) &&
+        !said.isEmpty())
         details.insert("response", printable(said));
     HYDiagnostics::shared().reportError(error, details);
 }
@@ -68,10 +69,14 @@ QString Service::statusText() const {
 
 QIcon Service::statusImage() const {
     switch (targetStatus()) {
-    case Status::waiting: return grayDot();
-    case Status::undetermined: return yellowDot();
-    case Status::valid: return greenDot();
-    default: return redDot();
+    case Status::waiting:
+        return grayDot();
+    case Status::undetermined:
+        return yellowDot();
+    case Status::valid:
+        return greenDot();
+    default:
+        return redDot();
     }
 }
 
@@ -99,7 +104,8 @@ void Service::restart() {
 
 Ref<NMYouTubeFeed> Service::makeFeed(const Configuration& wanted) {
     if (int(wanted.type) != wanted.resource.kind) return nullptr;
-    const Weak<NMYouTubeFeedDelegate> owner = Ref<NMYouTubeFeedDelegate>(refOf(this), static_cast<NMYouTubeFeedDelegate*>(this));
+    const Weak<NMYouTubeFeedDelegate> owner =
+        Ref<NMYouTubeFeedDelegate>(refOf(this), static_cast<NMYouTubeFeedDelegate*>(this));
     const QString& id = wanted.resource.identifier;
     if (wanted.type == ContentType::liveChat) return make<NMYouTubeLiveChatMessagesFeed>(id, owner);
     if (wanted.type == ContentType::channelStatistics) return make<NMYouTubeChannelStatisticsFeed>(id, owner);

@@ -72,9 +72,8 @@ TEST_F(SocialSource, BringsAChatToEveryShowAndToLayersAlsoAcrossARenewal) {
 
     source->service->start(std::make_shared<YouTube::Configuration>(
         YouTube::ContentType::liveBroadcastStatistics, YouTube::Resource{YouTube::Resource::liveBroadcast, "a", "A"}));
-    EXPECT_TRUE(eventually([&] {
-        return source->service->data()["liveBroadcastStatistics"].toMap()["concurrentViewers"] == 7;
-    }));
+    EXPECT_TRUE(eventually(
+        [&] { return source->service->data()["liveBroadcastStatistics"].toMap()["concurrentViewers"] == 7; }));
 }
 
 TEST_F(SocialSource, BeginsAnewAfterARefusalUnlessAnotherTargetWasChosen) {
@@ -162,7 +161,8 @@ TEST_F(SocialSource, ACompanionReadsTheChatWhileTheBroadcastRuns) {
     const auto source = sources().first();
     EXPECT_EQ(source->name(), "Main Stream (YouTube - Ann)");
     const auto broadcast = make<NMYoutubeLiveBroadcast>(
-        NMYoutubeLiveBroadcast::Fields{.id = "a", .title = "Morning", .liveChatID = LocalYouTube::chatOf("a")}, "ready");
+        NMYoutubeLiveBroadcast::Fields{.id = "a", .title = "Morning", .liveChatID = LocalYouTube::chatOf("a")},
+        "ready");
     streaming->selectedBroadcast = broadcast;
     for (const bool receives : {true, false})
         for (const auto& [status, hasChat] :

@@ -33,7 +33,8 @@ FacebookTargetMenu pageLikesTargetMenuItems(const QList<Page>& pages) {
 }
 
 ValueStream<FacebookTargetMenu> targetMenuBuilder(Configuration::Kind kind, const NMFacebookUserAccount& account) {
-    if (kind == Configuration::liveCommentsAndReactions) return getLiveVideos(account).map(&liveCommentsTargetMenuItems);
+    if (kind == Configuration::liveCommentsAndReactions)
+        return getLiveVideos(account).map(&liveCommentsTargetMenuItems);
     if (kind == Configuration::pageLikes) return getPages(account).map(&pageLikesTargetMenuItems);
     return ValueStream<FacebookTargetMenu>::just({});
 }

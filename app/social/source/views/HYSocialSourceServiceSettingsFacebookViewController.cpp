@@ -25,7 +25,8 @@ public:
     explicit HYSocialSourceServiceSettingsFacebookViewController(const Ref<Service>& service)
         : account_(std::static_pointer_cast<NMFacebookAccount>(service->account)) {
         addAction("contentTypeChanged:", [this](const ActionSender&) { contentTypeChanged(); });
-        addAction("targetSelectionChanged:", [this](const ActionSender&) { selectTarget(targetPopUp_->currentIndex()); });
+        addAction("targetSelectionChanged:",
+                  [this](const ActionSender&) { selectTarget(targetPopUp_->currentIndex()); });
         addAction("reloadTargets:", [this](const ActionSender&) { loadTargets(); });
         addAction("openPostInBrowser:", [this](const ActionSender&) {
             if (!openURL(postURL())) beep();
@@ -86,7 +87,8 @@ private:
         openInBrowserEnabled = postURL().isValid();
         showStatus(status_ <= valid ? std::array{grayDot, yellowDot, greenDot}.at(status_)() : redDot(),
                    std::array{"Fetching resource status.", "Resource status undetermined.", "Resource is valid.",
-                              "Resource not found.", "No permission to access resource or temporary Facebook API issue.",
+                              "Resource not found.",
+                              "No permission to access resource or temporary Facebook API issue.",
                               "Resource is not a live video.", "Resource is not a post.", "Resource is not a page."}
                        .at(status_));
     }
@@ -97,7 +99,8 @@ private:
     }
 
     QUrl postURL() const {
-        return isGraphID(postID_) ? WebServices::shared().url(NMWebServiceProvider::facebook, "web", '/' + postID_) : QUrl();
+        return isGraphID(postID_) ? WebServices::shared().url(NMWebServiceProvider::facebook, "web", '/' + postID_)
+                                  : QUrl();
     }
 
     void contentTypeChanged() {
@@ -112,11 +115,12 @@ private:
 
     void loadTargets() {
         isLoadingTargets = true;
-        targetsRequest_ = fetchTargetsForContentType(contentType_, account_).subscribe([this](const FacebookTargetMenu& items) {
-            items_ = items;
-            isLoadingTargets = false;
-            reselectSelectedTarget();
-        });
+        targetsRequest_ =
+            fetchTargetsForContentType(contentType_, account_).subscribe([this](const FacebookTargetMenu& items) {
+                items_ = items;
+                isLoadingTargets = false;
+                reselectSelectedTarget();
+            });
     }
 
     void reselectSelectedTarget() {
@@ -172,8 +176,10 @@ private:
 
     void checkCustomID() {
         const auto check = [kind = contentType_, account = account_](const QString& id) {
-            const auto request = NMFacebookSocialSourceAPIClient::getTypeOfNode(id, account).map(
-                [kind](const QString& type) { return targetStatusFromReturnedType(kind, type); });
+            const auto request =
+                NMFacebookSocialSourceAPIClient::getTypeOfNode(id, account).map([kind](const QString& type) {
+                    return targetStatusFromReturnedType(kind, type);
+                });
             const auto afterError = [](const Error& error) {
                 return error.domain() == NMFacebookAPIErrorDomain ? noPermission : undetermined;
             };
@@ -185,8 +191,10 @@ private:
             updateView();
             if (status == valid || status == undetermined) propagateConfigurationToService();
         };
-        idRequest_ =
-            ValueStream<QString>::later(postID_, Seconds(0.5), Queue::main()).flatMap(check).on(Queue::main()).subscribe(take);
+        idRequest_ = ValueStream<QString>::later(postID_, Seconds(0.5), Queue::main())
+                         .flatMap(check)
+                         .on(Queue::main())
+                         .subscribe(take);
         updateView();
     }
 

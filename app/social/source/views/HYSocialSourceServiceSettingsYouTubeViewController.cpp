@@ -29,7 +29,8 @@ private:
             contentTypePopUp_->addItem(Service::titleOf(type));
         targetPopUp_ = addTargetRows(form, "targetWasSelected:");
         addStatusRow(form.bindTo(service_)).follow("targetStatus", [weak = weakOf(this)](const QVariant&) {
-            if (const auto self = weak.lock()) self->showStatus(self->service_->statusImage(), self->service_->statusText());
+            if (const auto self = weak.lock())
+                self->showStatus(self->service_->statusImage(), self->service_->statusText());
         });
         return form.view();
     }
@@ -79,7 +80,8 @@ private:
 
     void targetWasSelected() {
         if (targets_.isEmpty()) return propagate(nullptr);
-        propagate(std::make_shared<Service::Configuration>(contentType(), targets_.value(targetPopUp_->currentIndex())));
+        propagate(
+            std::make_shared<Service::Configuration>(contentType(), targets_.value(targetPopUp_->currentIndex())));
     }
 
     const Ref<Service> service_;

@@ -42,7 +42,8 @@ struct CommentsWindow : DocumentTest {
     }
     QWidget* cellOf(const Ref<HYComment>& comment) {
         for (auto* view : window->window()->findChildren<QWidget*>())
-            if (auto* cell = dynamic_cast<HYCommentsTableCellView*>(view); cell && cell->comment == comment && cell->isVisible())
+            if (auto* cell = dynamic_cast<HYCommentsTableCellView*>(view);
+                cell && cell->comment == comment && cell->isVisible())
                 return cell;
         return nullptr;
     }
@@ -140,6 +141,7 @@ TEST(StrangersInput, NamesNoFileAndHasAnEnd) {
         EXPECT_TRUE(webAddressOrNone(QUrl(address)).isEmpty()) << address;
     EXPECT_EQ(shownText("ab😀cd", 3), "ab…");
     EXPECT_EQ(shownText("e" + QString(90, QChar(0x301)) + "x", 100).size(), 8);
+    EXPECT_EQ(shownText(QString("😀").repeated(30) + "!", 80), "😀😀😀😀!");
     const auto endless = HYComment::commentWithMessage(QString(1'000'000, 'w'), QString(1'000'000, 'n'), {}, {});
     for (const QVariant& text : endless->dictionaryRepresentation()) EXPECT_LE(text.toString().size(), 501);
 
