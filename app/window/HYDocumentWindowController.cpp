@@ -79,7 +79,7 @@ void HYDocumentWindowController::setup() {
 
 void HYDocumentWindowController::addColumnActions() {
     addAction(
-        "toggleSourceRepository:", [this](auto&) { columns->showsSources = !columns->showsSources(); },
+        "toggleSourceRepository:", [this](auto&) { setShowsSources(!columns->showsSources()); },
         titled("Sources", [this] { return columns->showsSources(); }));
     addAction(
         "toggleLayerSets:", [this](auto&) { layerColumn->toggleLayerSets(); },
@@ -89,7 +89,7 @@ void HYDocumentWindowController::addColumnActions() {
         titled("Multiview", [this] { return columns->showsMultiview(); }));
 
     addAction("showSourceTemplatesRepository:", [this](const ActionSender& sender) {
-        columns->showsSources = true;
+        setShowsSources(true);
         sourceRepositoryViewController->perform("showSourceTemplates:", sender);
     });
     addAction("showLayerTemplatesRepository:",
@@ -122,6 +122,12 @@ void HYDocumentWindowController::addToolbarActions() {
         Actions::send("showNewsFeed:", sender);
         toolbar->showNewsButton(0);
     });
+}
+
+// Where there is no room for both, what the user has asked for last stays.
+void HYDocumentWindowController::setShowsSources(bool shows) {
+    if (shows && columns->showsMultiview() && !columns->hasRoomForAll()) toggleMultiView();
+    columns->showsSources = shows;
 }
 
 // The multiview has the program among its monitors.

@@ -49,6 +49,7 @@ private:
     void addColumnActions();
     void addToolbarActions();
     void observeDocument();
+    void setShowsSources(bool shows);
     void toggleMultiView();
     void updateTitle();
 

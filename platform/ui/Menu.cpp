@@ -5,6 +5,7 @@
 #include <QApplication>
 #include <QCursor>
 #include <QFontInfo>
+#include <QShortcutEvent>
 
 namespace vela {
 
@@ -156,8 +157,10 @@ bool Menu::performKeyEquivalent(const QKeySequence& key) {
     for (MenuItem* item : items()) {
         if (auto* below = item->submenu()) {
             if (below->performKeyEquivalent(key)) return true;
-        } else if (item->keyEquivalent() == key && !item->isHidden() && item->perform()) {
-            return true;
+        } else if (item->keyEquivalent() == key && !item->isHidden()) {
+            QShortcutEvent announcement(key, 0); // as for the toolkit's own: editors finish what they are doing
+            QApplication::sendEvent(this, &announcement);
+            if (item->perform()) return true;
         }
     }
     return false;

@@ -148,6 +148,28 @@ TEST_F(Windows, MenusAndLayersGetNoKeysBehindAQuestion) {
     EXPECT_EQ(done, QStringList({"startShow:", "on air"}));
 }
 
+TEST_F(Windows, TypingSwitchesNoLayer) {
+    HYMenu::setTriggerHandler([this](const QKeyEvent& key) {
+        if (key.key() != Qt::Key_Control) done += QKeySequence(key.keyCombination()).toString();
+        return key.key() != Qt::Key_Control;
+    });
+    for (QWidget* typedInto : std::initializer_list<QWidget*>{field, number}) {
+        typedInto->setFocus();
+        for (const char* keys : {"1", "Return", "Up", "ctrl+Left", "ctrl+BackSpace", "F5"}) press(keys);
+        EXPECT_EQ(std::exchange(done, {}).join(' ').toStdString(), "F5");
+    }
+    canvas->setFocus();
+    press("Return");
+    EXPECT_EQ(done, QStringList("Return"));
+}
+
+TEST_F(Windows, AKeyThatIsBeingRecordedRunsNoCommand) {
+    HYMenu::disableEventTriggers();
+    press("ctrl+g");
+    HYMenu::enableEventTriggers();
+    EXPECT_TRUE(done.isEmpty());
+}
+
 TEST_F(Windows, APopoverTakesTheKeyboardAndGivesItBack) {
     auto* search = new QLineEdit;
     for (QWidget* content : std::initializer_list<QWidget*>{search, new QLabel("Nothing to type in")}) {

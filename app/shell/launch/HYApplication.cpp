@@ -9,8 +9,11 @@
 #include "ui/WindowController.h"
 #include "uikit/system/Reports.h"
 
+#include <QAbstractSpinBox>
 #include <QFileOpenEvent>
 #include <QKeyEvent>
+#include <QLineEdit>
+#include <QPlainTextEdit>
 #include <QScopeGuard>
 #include <QWindow>
 
@@ -43,6 +46,18 @@ bool isWithinModalWindow(const QWindow* window) {
     for (; window; window = window->transientParent())
         if (window->isModal()) return true;
     return false;
+}
+
+// Keys that move, erase or end what the user is typing. Fields pass some of them on although they have used them.
+bool isPartOfTyping(const QKeyEvent& key) {
+    const QWidget* view = Actions::focusedView();
+    const bool isField = qobject_cast<const QLineEdit*>(view) || qobject_cast<const QAbstractSpinBox*>(view) ||
+                         qobject_cast<const QPlainTextEdit*>(view);
+    if (!isField || view->property("readOnly").toBool()) return false;
+    if (key.key() == Qt::Key_Up || key.key() == Qt::Key_Down) return !(key.modifiers() & Qt::ControlModifier);
+    static constexpr int editing[] = {Qt::Key_Return, Qt::Key_Enter, Qt::Key_Backspace, Qt::Key_Delete,
+                                      Qt::Key_Left,   Qt::Key_Right, Qt::Key_Home,      Qt::Key_End};
+    return std::ranges::count(editing, key.key());
 }
 
 // A click beside a sheet or question gives the keyboard to a window that waits for the answer, and takes no keys.
@@ -105,6 +120,7 @@ bool HYApplication::notify(QObject* receiver, QEvent* event) {
             isWithinModalWindow(static_cast<QWindow*>(receiver)))
             return QApplication::notify(receiver, event);
         auto* key = static_cast<QKeyEvent*>(event);
+        if (isPartOfTyping(*key)) return QApplication::notify(receiver, event);
         const bool isCommand = key->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier) ||
                                (key->key() >= Qt::Key_F1 && key->key() <= Qt::Key_F35);
         if (isCommand && keyHandler_(*key)) return true;

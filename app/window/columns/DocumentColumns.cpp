@@ -20,13 +20,29 @@ QList<int> defaultWidths(int windowWidth) {
     return widths;
 }
 
+class Splitter : public SplitView {
+public:
+    std::function<void()> didResize;
+
+protected:
+    void resizeEvent(QResizeEvent* event) override {
+        SplitView::resizeEvent(event);
+        didResize();
+    }
+};
+
 } // namespace
 
 DocumentColumns::DocumentColumns(const Ref<Show>& document, Controllers controllers)
     : HYDocumentSplitViewController(document), controllers_(std::move(controllers)) {}
 
 QWidget* DocumentColumns::loadView() {
-    splitView_ = new SplitView;
+    auto* splitter = new Splitter;
+    splitter->didResize = [weak = weakOf(this)] {
+        const auto self = weak.lock();
+        if (self && self->showsSources() && self->showsMultiview() && !self->hasRoomForAll()) self->updateColumns();
+    };
+    splitView_ = splitter;
     for (int column = 0; const auto& controller : controllers_) {
         if (controller) addChild(controller);
         QWidget* view = controller ? controller->view() : new QWidget;
@@ -47,20 +63,23 @@ void DocumentColumns::viewWillAppear() {
     updateColumns();
 }
 
+bool DocumentColumns::hasRoomForAll() const {
+    int least = (Count - 1) * splitView_->handleWidth();
+    for (const Measures& column : measures) least += column.least;
+    return least <= splitView_->width();
+}
+
 void DocumentColumns::updateColumns() {
     if (!splitView_) return;
     splitView_->widget(Sources)->setVisible(showsSources());
     splitView_->widget(Multiview)->setVisible(showsMultiview());
     if (widths_.isEmpty() || !splitView_->isVisible()) return;
 
+    if (showsSources() && showsMultiview() && !hasRoomForAll()) return showsSources.set(false);
     QList<int> sizes = widths_;
-    int room = splitView_->width(), least = measures[Program].least;
-    for (int column = 0; column < Program; ++column) {
-        if (splitView_->widget(column)->isHidden()) continue;
-        room -= sizes[column] + splitView_->handleWidth();
-        least += measures[column].least + splitView_->handleWidth();
-    }
-    if (showsSources() && showsMultiview() && least > splitView_->width()) return showsSources.set(false);
+    int room = splitView_->width();
+    for (int column = 0; column < Program; ++column)
+        if (!splitView_->widget(column)->isHidden()) room -= sizes[column] + splitView_->handleWidth();
     sizes[Program] = std::max(room, measures[Program].least);
     splitView_->setSizes(sizes);
 }

@@ -18,6 +18,7 @@ public:
     Property<bool> showsSources{this, "showsSources", true, &DocumentColumns::updateColumns};
     // Where it finds no room, the sources close.
     Property<bool> showsMultiview{this, "showsMultiview", false, &DocumentColumns::updateColumns};
+    bool hasRoomForAll() const;
 
 protected:
     QWidget* loadView() override;

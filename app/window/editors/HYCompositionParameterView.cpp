@@ -27,6 +27,7 @@ HYCompositionParameterView::HYCompositionParameterView(QWidget* parent) : QWidge
 
 HYCompositionParameterView::~HYCompositionParameterView() {
     detach();
+    dropEditors();
 }
 
 HYCompositionParameterView* HYCompositionParameterView::forLayerSetting(const Ref<HYVideoLayerSetting>& setting) {
@@ -59,8 +60,17 @@ void HYCompositionParameterView::detach() {
     for (const auto& editor : std::as_const(editors_)) editor->detach();
 }
 
+// An editor that waits for the answer of a panel lives on, and its row with it: one of its controls is still calling.
+void HYCompositionParameterView::dropEditors() {
+    for (const auto& editor : std::exchange(editors_, {})) {
+        if (editor.use_count() == 1) continue;
+        editor->view()->hide();
+        editor->view()->setParent(nullptr);
+    }
+}
+
 void HYCompositionParameterView::buildRows() {
-    editors_.clear();
+    dropEditors();
     for (ParameterGroupView* group : std::exchange(groups_, {})) {
         group->hide();
         deleteWidget(group);

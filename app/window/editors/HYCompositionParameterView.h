@@ -67,6 +67,7 @@ protected:
 
 private:
     void detach();
+    void dropEditors();
     void buildRows();
     QList<std::pair<QString, QStringList>> inputsByGroup() const;
     void addGroup(const QString& name, const QStringList& keys);

@@ -10,6 +10,7 @@
 #include "editors/controls/HYThemeSRRecorderControl.h"
 #include "layers/HYVideoLayer.h"
 #include "layers/LayerStack.h"
+#include "object/NotificationCenter.h"
 #include "show/Show.h"
 #include "threads/MainThread.h"
 #include "ui/Button.h"
@@ -45,7 +46,7 @@ PopUpButton* triggerEventPopUp() {
 } // namespace
 
 HYPreviewParameterEditorViewController::HYPreviewParameterEditorViewController(const Ref<Show>& document)
-    : layers_(document->layers) {}
+    : document_(document), layers_(document->layers) {}
 
 QWidget* HYPreviewParameterEditorViewController::layerVariantHeader() {
     view();
@@ -184,6 +185,12 @@ void HYPreviewParameterEditorViewController::viewDidLoad() {
     for (const char* keyPath : {"name", "triggerHotKey", "triggerEvent", "layer.trigger", "layer.triggerEvent",
                                 "layer.settingsController.arrangedObjects"})
         follow(QStringLiteral("selectedSetting.") + keyPath, &HYPreviewParameterEditorViewController::updateControls);
+    // Editors count pixels in the size that the show had when they were made.
+    observations_.push_back(NotificationCenter::shared().observe(this, HYDocumentVideoSizeDidChangeNotification,
+                                                                 document_.lock().get(), [this](Notification&) {
+                                                                     setting_.reset();
+                                                                     selectedSettingDidChange();
+                                                                 }));
     selectedSettingDidChange();
 }
 

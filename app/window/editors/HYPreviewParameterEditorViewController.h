@@ -47,6 +47,7 @@ private:
     void updateControls();
     void updateTriggersHeight(double openness);
 
+    const Weak<Show> document_;
     const Weak<LayerStack> layers_;
     Weak<HYVideoLayerSetting> setting_; // the one that is shown
     QWidget *header_ = nullptr, *triggers_ = nullptr, *triggersBody_ = nullptr;

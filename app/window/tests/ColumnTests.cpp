@@ -18,6 +18,8 @@
 #include "window/settings/HYShowSettingsViewController.h"
 #include "window/toolbar/HYShowStatusViewController.h"
 
+#include <QLineEdit>
+#include <QRegularExpression>
 #include <QTest>
 
 namespace vela::testing {
@@ -70,6 +72,23 @@ TEST_F(Columns, PicturesKeepTheProportionsOfTheShow) {
     EXPECT_LE(program->height(), program->width() * 3 / 4 + 5);
     QTest::mouseClick(window().programColumn->programViewController->header(), Qt::LeftButton);
     EXPECT_TRUE(spinUntil([&] { return program->height() == 0; }));
+}
+
+TEST_F(Columns, EditorsCountPixelsInTheSizeThatTheShowHasNow) {
+    show = blank();
+    const auto variant = addLayer(*show, "pipwindow")->editSetting();
+    const QString key = variant->inputKeys().filter(QRegularExpression("_TypeNembaX$")).value(0);
+    ASSERT_FALSE(key.isEmpty());
+    variant->setValue(0.5, key);
+    const auto shows = [&](const QString& text) {
+        return spinUntil([&] {
+            const auto* field = window().window()->findChild<QLineEdit*>(key);
+            return field && field->text() == text;
+        });
+    };
+    EXPECT_TRUE(shows("320 px"));
+    show->showController->showSettings->width = 1920;
+    EXPECT_TRUE(shows("480 px"));
 }
 
 TEST_F(Columns, ALayerAndItsVariantsDoNotShareTriggers) {

@@ -134,6 +134,21 @@ TEST_F(ShowWindow, ReadsTheLayoutOfOlderShowsAndOpensItsSourcesForANewOne) {
     EXPECT_TRUE(spinUntil([&] { return window().columns->showsSources(); }));
 }
 
+TEST_F(ShowWindow, HasSourcesOrMultiviewWhenItIsNarrow) {
+    show = blank();
+    const auto columns = window().columns;
+    window().window()->resize(1600, 900);
+    ASSERT_TRUE(spinUntil([&] { return columns->hasRoomForAll(); }));
+    choose("toggleMultiView:");
+    EXPECT_TRUE(columns->showsSources());
+    window().window()->resize(1280, 900);
+    EXPECT_TRUE(spinUntil([&] { return !columns->showsSources(); }));
+    choose("toggleSourceRepository:");
+    EXPECT_TRUE(columns->showsSources());
+    EXPECT_FALSE(columns->showsMultiview());
+    EXPECT_FALSE(window().programColumn->programViewController->isCollapsed());
+}
+
 TEST_F(ShowWindow, ClosesWithItsShowAndOnlyThen) {
     show = newsShow();
     const QPointer<QWidget> frame = window().window();

@@ -35,8 +35,9 @@ bool HYMenu::eventTriggersEnabled() {
 }
 
 bool HYMenu::performKeyEquivalent(const QKeyEvent& event) {
+    if (triggersDisabled) return false; // a key that is being recorded runs no command either
     if (Menu::performKeyEquivalent(QKeySequence(event.keyCombination()))) return true;
-    if (event.type() != QEvent::KeyPress || triggersDisabled || !triggerHandler()) return false;
+    if (event.type() != QEvent::KeyPress || !triggerHandler()) return false;
     return triggerHandler()(event);
 }
 

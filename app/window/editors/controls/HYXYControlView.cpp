@@ -53,4 +53,9 @@ void HYXYControlView::mouseReleaseEvent(QMouseEvent* event) {
     if (state == State::Dragging && mouseUpBlock) mouseUpBlock();
 }
 
+// No release will come, and a camera would turn on and on.
+void HYXYControlView::hideEvent(QHideEvent*) {
+    if (std::exchange(state_, State::Idle) == State::Dragging && mouseUpBlock) mouseUpBlock();
+}
+
 } // namespace vela

@@ -29,7 +29,7 @@ const bool isBindable = [] {
 } // namespace
 
 LXJogWheel::LXJogWheel(QWidget* parent) : QWidget(parent) {
-    setFocusPolicy(Qt::StrongFocus);
+    setFocusPolicy(Qt::TabFocus); // after a click the arrows are still hot keys
     setMouseTracking(true);
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     scrollTimer_.setSingleShot(true);
@@ -102,6 +102,7 @@ void LXJogWheel::mousePressEvent(QMouseEvent* event) {
     if (event->button() != Qt::LeftButton) return event->ignore();
     pressedArea_ = areaAt(event->position());
     if (pressedArea_ == Area::None) return;
+    if (QWidget* typing = window()->focusWidget(); typing && typing->inherits("QLineEdit")) typing->clearFocus();
     lastX_ = event->position().x();
     wasDragged_ = false;
     isDoubleClick_ = event->type() == QEvent::MouseButtonDblClick;

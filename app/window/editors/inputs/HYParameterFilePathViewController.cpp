@@ -2,6 +2,7 @@
 
 #include "controls/kit/FormRow.h"
 #include "data/UserDefaults.h"
+#include "editors/inputs/StayAlive.h"
 #include "files/HYFileRepository.h"
 #include "object/NotificationCenter.h"
 #include "rendering/compositions/HYProtocolRenderer.h"
@@ -27,7 +28,7 @@ QWidget* HYParameterFilePathViewController::loadView() {
     parameterButton_->addItem("Reveal in Files", {}, Reveal);
     parameterButton_->setAction("changeParameter:", this);
     addAction("changeParameter:", [this](const ActionSender& sender) {
-        const auto self = refOf(this); // the row may go while the panel is open
+        const Token alive = stayAlive(refOf(this));
         parameterButton_->setCurrentIndex(CurrentFile);
         if (!renderer()) return;
         if (sender.tag == Reveal) return reveal();

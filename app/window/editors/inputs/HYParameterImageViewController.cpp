@@ -6,6 +6,7 @@
 #include "data/FileTypes.h"
 #include "editors/HYImageParameterView.h"
 #include "editors/inputs/HYParameterMediaControlsViewController.h"
+#include "editors/inputs/StayAlive.h"
 #include "rendering/compositions/HYProtocolRenderer.h"
 #include "show/Show.h"
 #include "sources/kinds/HYNoneVideoSource.h"
@@ -136,6 +137,7 @@ bool HYParameterImageViewController::dropFiles(const DragInfo& drag, bool perfor
         return false;
     }
     if (!performActions) return true;
+    const Token alive = stayAlive(refOf(this));
     const auto sources =
         DocumentSources(*input().document.lock()).addMediaSources(urls, leavesFilesInPlace(drag.operations));
     if (sources.isEmpty())

@@ -59,44 +59,64 @@ void HYParameterMediaControlsViewController::press(quint64 command) {
     const auto source = mediaSource();
     if (!source) return;
     if (command == Command::Play && !offersPlay_) command = Command::Pause;
+    pressed_ = source;
     if (source->activateMediaControls(command)) lastSelectedMediaControl_ = command;
     rendererDidChange();
 }
 
 void HYParameterMediaControlsViewController::release() {
     const quint64 command = std::exchange(lastSelectedMediaControl_, 0);
-    if (const auto source = mediaSource(); source && command) source->deactivateMediaControls(command);
+    if (const auto source = pressed_.lock(); source && command) source->deactivateMediaControls(command);
 }
 
 // ---- Scrubbing
 
 void HYParameterMediaControlsViewController::makePlayhead() {
-    using Self = HYParameterMediaControlsViewController;
-    const auto handler = [this](void (*act)(Self&, HYMediaControllable&, double)) {
-        return [weak = weakOf(this), act](double seconds) {
-            const auto self = weak.lock();
-            if (const auto source = self ? self->mediaSource() : nullptr) act(*self, *source, seconds);
-        };
-    };
     playheadControl_ = new HYPlayheadControl;
     playheadControl_->playheadWidth = 3;
-    playheadControl_->mouseDownHandler = handler([](Self& self, HYMediaControllable& source, double seconds) {
-        self.movieWasPlaying_ = source.isPlaying();
-        source.activateMediaControls(Command::Pause);
-        self.showFrameAt(source, seconds);
-    });
-    playheadControl_->mouseDraggedHandler =
-        handler([](Self& self, HYMediaControllable& source, double seconds) { self.showFrameAt(source, seconds); });
-    playheadControl_->mouseUpHandler = handler([](Self& self, HYMediaControllable& source, double) {
-        if (!self.movieWasPlaying_) source.activateMediaControls(Command::PauseAfterNextFrame);
-        source.activateMediaControls(Command::Play);
-    });
+    playheadControl_->mouseDownHandler = [weak = weakOf(this)](double seconds) {
+        if (const auto self = weak.lock()) self->beginScrubbing(seconds);
+    };
+    playheadControl_->mouseDraggedHandler = [weak = weakOf(this)](double seconds) {
+        if (const auto self = weak.lock()) self->showFrameAt(seconds);
+    };
+    playheadControl_->mouseUpHandler = [weak = weakOf(this)](double) {
+        if (const auto self = weak.lock()) self->endScrubbing();
+    };
 }
 
-void HYParameterMediaControlsViewController::showFrameAt(HYMediaControllable& source, double seconds) {
-    source.activateMediaControls(Command::SeekToTime, {{"time", seconds}});
-    source.activateMediaControls(Command::PauseAfterNextFrame);
-    source.activateMediaControls(Command::Play);
+void HYParameterMediaControlsViewController::beginScrubbing(double seconds) {
+    const auto source = mediaSource();
+    scrubbed_ = source;
+    if (!source) return;
+    movieWasPlaying_ = source->isPlaying();
+    source->activateMediaControls(Command::Pause);
+    showFrameAt(seconds);
+}
+
+void HYParameterMediaControlsViewController::showFrameAt(double seconds) {
+    const auto source = scrubbed_.lock();
+    if (!source) return;
+    source->activateMediaControls(Command::SeekToTime, {{"time", seconds}});
+    source->activateMediaControls(Command::PauseAfterNextFrame);
+    source->activateMediaControls(Command::Play);
+}
+
+void HYParameterMediaControlsViewController::endScrubbing() {
+    const auto source = std::exchange(scrubbed_, {}).lock();
+    if (!source) return;
+    if (!movieWasPlaying_) source->activateMediaControls(Command::PauseAfterNextFrame);
+    source->activateMediaControls(Command::Play);
+}
+
+void HYParameterMediaControlsViewController::letGo() {
+    release();
+    endScrubbing();
+}
+
+void HYParameterMediaControlsViewController::detach() {
+    letGo();
+    HYParameterViewController::detach();
 }
 
 // ---- Following the source

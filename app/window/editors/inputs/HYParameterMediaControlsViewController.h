@@ -17,6 +17,7 @@ public:
     using HYParameterViewController::HYParameterViewController;
 
     void rendererDidChange() override;
+    void detach() override;
 
     // From any thread.
     void availableMediaControlsDidChange(HYMediaControllable&) override { scheduleUpdate(); }
@@ -26,6 +27,7 @@ protected:
     QWidget* loadView() override;
     // A source tells only one delegate: the one that is seen.
     void viewDidAppear() override { rendererDidChange(); }
+    void viewDidDisappear() override { letGo(); }
 
 private:
     Ref<HYMediaControllable> mediaSource() const;
@@ -33,12 +35,17 @@ private:
     void makePlayhead();
     void press(quint64 command);
     void release();
-    void showFrameAt(HYMediaControllable& source, double seconds);
+    void beginScrubbing(double seconds);
+    void showFrameAt(double seconds);
+    void endScrubbing();
+    // Ends what the user holds, when no release will come: the film may be on air.
+    void letGo();
     void scheduleUpdate();
     void updateControls();
 
     QMap<quint64, Button*> buttons_; // the one of Play pauses too
     HYPlayheadControl* playheadControl_ = nullptr;
+    Weak<HYMediaControllable> pressed_, scrubbed_; // the input may get another source meanwhile
     quint64 lastSelectedMediaControl_ = 0;
     bool offersPlay_ = true, movieWasPlaying_ = false;
     std::atomic<bool> isUpdateDue_ = false;

@@ -10,6 +10,7 @@
 #include "rendering/compositions/HYProtocolRenderer.h"
 #include "rendering/compositions/InputLabels.h"
 #include "ui/PopUpButton.h"
+#include "ui/Stacking.h"
 
 #include <QHBoxLayout>
 #include <QKeyEvent>
@@ -88,7 +89,8 @@ void HYParameterMultiLineViewController::showTextEditor() {
     if (const auto other = std::exchange(lastOpened, weakOf(this)).lock()) other->closeTextEditor();
     const QString title = QStringLiteral("%1 - %2").arg(groupNameFromInputKey(key()), label());
     textEditor_ = make<HYMultilineTextEditorWindowController>(renderer(), keyPathFor(key()), title);
-    textEditor_->window();
+    textEditor_->window()->setParent(view()->window(), Qt::Window);
+    keepAboveParent(textEditor_->window());
     bindText(textEditor_->textView);
     textEditor_->showWindow();
 }

@@ -1,6 +1,7 @@
 #include "editors/inputs/SourceParameterViewController.h"
 
 #include "controls/kit/FormRow.h"
+#include "editors/inputs/StayAlive.h"
 #include "object/NotificationCenter.h"
 #include "rendering/compositions/HYProtocolRenderer.h"
 #include "show/Show.h"
@@ -55,7 +56,10 @@ PopUpButton* SourceParameterViewController::makePopUp() {
         self->updateMenu();
     };
     popUp->setAction("changeParameter:", this);
-    addAction("changeParameter:", [this](const ActionSender& item) { refOf(this)->changeParameter(item); });
+    addAction("changeParameter:", [this](const ActionSender& item) {
+        const Token alive = stayAlive(refOf(this));
+        changeParameter(item);
+    });
 
     auto& center = NotificationCenter::shared();
     const auto isOutOfDate = [this](Notification&) {

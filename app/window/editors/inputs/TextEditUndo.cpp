@@ -8,9 +8,19 @@
 #include "undo/HYUndoManager.h"
 
 #include <QApplication>
+#include <QShortcutEvent>
 #include <QWidget>
 
 namespace vela {
+
+// The key of a menu item, but not of one that edits the text.
+static bool isOtherCommand(const QEvent& event) {
+    if (event.type() != QEvent::Shortcut) return false;
+    for (const auto editing : {QKeySequence::Cut, QKeySequence::Copy, QKeySequence::Paste, QKeySequence::SelectAll,
+                               QKeySequence::Undo, QKeySequence::Redo})
+        if (QKeySequence::keyBindings(editing).contains(static_cast<const QShortcutEvent&>(event).key())) return false;
+    return true;
+}
 
 TextEditUndo::TextEditUndo(QWidget* control, const Ref<HYVideoLayerSetting>& setting, const QString& inputKey)
     : QObject(control), setting_(setting), index_(setting ? int(setting->inputKeys().indexOf(inputKey)) : -1) {}
@@ -44,7 +54,7 @@ void TextEditUndo::end() {
 bool TextEditUndo::eventFilter(QObject* receiver, QEvent* event) {
     const QEvent::Type type = event->type();
     const bool isLeft = receiver == parent() && (type == QEvent::FocusOut || type == QEvent::Hide);
-    if (isLeft || type == QEvent::MouseButtonPress || type == QEvent::Shortcut) end();
+    if (isLeft || type == QEvent::MouseButtonPress || isOtherCommand(*event)) end();
     return false;
 }
 

@@ -74,6 +74,14 @@ TEST(XYControl, TellsOffsetsBeyondADeadZoneAndClicksFromTheCentre) {
     drag(&pad, {{0, 0}});
     EXPECT_EQ(dragged, (QList<QPointF>{{0, 0}, {0.1, -0.1}}));
     EXPECT_EQ(clicked, (QList<QPointF>{{-1, 1}}));
+
+    int stops = 0;
+    pad.mouseUpBlock = [&] { ++stops; };
+    pad.show();
+    sendMouse(&pad, QEvent::MouseButtonPress, {50, 50});
+    sendMouse(&pad, QEvent::MouseMove, {90, 50});
+    pad.hide();
+    EXPECT_EQ(stops, 1);
 }
 
 TEST(Recorder, KeepsKeysFromMenusAndLayersUntilItEnds) {

@@ -155,6 +155,12 @@ TEST_F(ParameterView, AllThatIsTypedIsOneStepOfUndo) {
     } cases[] = {
         {"name", [&] { return control<TextField>("name"); }, [](QWidget* w) { QTest::keyClick(w, Qt::Key_Return); }},
         {"name", [&] { return control<TextField>("name"); }, [](QWidget* w) { QTest::keyClick(w, Qt::Key_Escape); }},
+        {"name", [&] { return control<TextField>("name"); },
+         [](QWidget*) {
+             Menu menu;
+             menu.addItem("Duplicate", {}, QKeySequence("Ctrl+D"));
+             menu.performKeyEquivalent(QKeySequence("Ctrl+D"));
+         }},
         {"text_TypeMultiline", [&] { return control<QPlainTextEdit>("text_TypeMultiline"); },
          [](QWidget* w) { QTest::keyClick(w, Qt::Key_Escape); }},
         {"text_TypeMultiline",

@@ -128,6 +128,35 @@ TEST_F(SourceEditors, TheTransportDrivesWhatIsBound) {
     EXPECT_FALSE(playhead->isVisible());
 }
 
+TEST_F(SourceEditors, AFilmPlaysOnWhenItsTransportGoesUnderThePointer) {
+    const auto film = insert<Player>("Film");
+    film->plays = true;
+    edit({{"clip", "image"}});
+    variant->setSource(film, "clip");
+    drain();
+    auto* playhead = control<HYPlayheadControl>("clip");
+    sendMouse(playhead->parentWidget()->findChildren<Button*>()[3], QEvent::MouseButtonPress, {5, 5});
+    sendMouse(playhead, QEvent::MouseButtonPress, {1, 5});
+    film->heard.clear();
+    view.reset();
+    EXPECT_EQ(film->heard, (QList<qint64>{-32, 1}));
+}
+
+TEST_F(SourceEditors, ARowOutlivesItsViewWhileItAsksForFiles) {
+    edit({{"sound_TypeAudio", "image"}});
+    const QPointer<PopUpButton> popUp = control<PopUpButton>("sound_TypeAudio");
+    struct : Responder {
+        using Responder::addAction;
+    } window;
+    window.addAction("addMedia:", [&](const ActionSender&) {
+        view.reset(); // as when remote control selects another layer while the panel is open
+        EXPECT_TRUE(popUp);
+    });
+    window.setWidget(view.get());
+    QTest::keyClick(popUp, Qt::Key_End);
+    EXPECT_FALSE(view);
+}
+
 TEST_F(SourceEditors, AWellShowsTheLatestFrameWhileItIsSeen) {
     const auto camera = insert<Camera>("Camera");
     HYImageParameterView well;
