@@ -3,6 +3,7 @@
 #include "data/PropertyList.h"
 #include "data/Values.h"
 #include "layers/HYVideoLayer.h"
+#include "layers/LayerPasteboard.h"
 #include "rendering/compositions/PortProtocol.h"
 #include "show/Show.h"
 #include "sources/repository/HYSourceRepository.h"
@@ -19,11 +20,8 @@ static QVariantMap entriesFor(const std::optional<QStringList>& inputKeys, const
 void copyAttributesToPasteboard(const HYVideoLayerSetting& setting, const std::optional<QStringList>& inputKeys,
                                 const QString& groupName) {
     const QVariantMap stored = setting.dictionaryRepresentation();
-    QVariantMap values = entriesFor(inputKeys, stored["inputValues"]);
-    // Every program can read the clipboard.
-    values.removeIf([](QVariantMap::iterator entry) { return entry.key().endsWith(HYProtocolSuffixTypePassword); });
     QVariantMap record{{"compositionIdentifier", setting.compositionIdentifier()},
-                       {"inputValues", values},
+                       {"inputValues", withoutSecretInputs(entriesFor(inputKeys, stored["inputValues"]))},
                        {"sources", entriesFor(inputKeys, stored["inputValuesOfSources"])}};
     if (!groupName.isEmpty()) record["attributesGroup"] = groupName;
     const auto text = writePropertyList(record, PropertyListFormat::Xml);

@@ -2,6 +2,7 @@
 
 #include "layers/HYVideoLayer.h"
 #include "layers/LayerDictionaries.h"
+#include "rendering/compositions/PortProtocol.h"
 #include "show/Show.h"
 #include "sources/repository/HYSourceRepository.h"
 
@@ -12,6 +13,24 @@ namespace vela {
 static qint64 documentHash(const Show& show) {
     static const size_t ofThisRun = QRandomGenerator::global()->generate64();
     return qint64(qHashMulti(ofThisRun, quintptr(&show), show.uniqueIdentifier()) >> 1);
+}
+
+static void removeSecretInputs(QVariant& value) {
+    if (value.typeId() == QMetaType::QVariantMap) {
+        value = withoutSecretInputs(value.toMap());
+    } else if (value.typeId() == QMetaType::QVariantList) {
+        QVariantList list = value.toList();
+        std::ranges::for_each(list, removeSecretInputs);
+        value = list;
+    }
+}
+
+QVariantMap withoutSecretInputs(QVariantMap stored) {
+    stored.removeIf([](QVariantMap::iterator entry) { // which account is chosen is no secret
+        return isSecretInputKey(entry.key()) && !entry.key().endsWith(HYProtocolSuffixTypeAccount);
+    });
+    for (QVariant& value : stored) removeSecretInputs(value);
+    return stored;
 }
 
 QVariantMap layerPasteboardPropertyList(const HYVideoLayer& layer) {
@@ -26,7 +45,7 @@ QVariantMap layerPasteboardPropertyList(const HYVideoLayer& layer) {
 
     QVariantMap item{{"Document", documentHash(*show)}, {"DehydratedLayer", dried}, {"DehydratedSources", sources}};
     if (const QUrl url = show->fileURL(); !url.isEmpty()) item["DocumentPath"] = url.toString(QUrl::FullyEncoded);
-    return item;
+    return withoutSecretInputs(item);
 }
 
 bool isFromDocument(const QVariantMap& pasteboardPropertyList, const Show& show) {

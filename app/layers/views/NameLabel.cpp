@@ -33,6 +33,8 @@ QSize NameLabel::sizeHint() const {
 
 void NameLabel::beginEditing() {
     if (field_ || !onRename) return;
+    renameEdited_ = onRename;
+    textAtStart_ = text_;
     field_ = new TextField(parentWidget()); // beside the label, since it needs more room
     field_->setFont(font());
     field_->setText(text_);
@@ -56,7 +58,8 @@ void NameLabel::endEditing(bool takesText) {
     field->clearFocus(); // else the next control would get it
     field->hide();
     field->deleteLater();
-    if (takesText && field->text() != text_) onRename(field->text());
+    const auto rename = std::exchange(renameEdited_, {});
+    if (takesText && field->text() != textAtStart_) rename(field->text());
 }
 
 bool NameLabel::eventFilter(QObject*, QEvent* event) {

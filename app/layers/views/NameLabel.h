@@ -20,7 +20,7 @@ public:
     void beginEditing();
     QSize sizeHint() const override;
 
-    // Gets a text that differs from the name.
+    // Gets a text that differs from the name. It is the one set when editing began, whatever the label shows by then.
     std::function<void(const QString&)> onRename;
     // Editing has ended by a key: somebody else should take the keyboard.
     std::function<void()> onEndByKey;
@@ -37,6 +37,8 @@ private:
     QString text_;
     double opacity_ = 1;
     QPointer<TextField> field_; // while it is edited
+    QString textAtStart_;
+    std::function<void(const QString&)> renameEdited_;
 };
 
 } // namespace vela

@@ -170,6 +170,11 @@ QWidget* HYLayerSetsViewController::viewFor(const Ref<Object>& item, OutlineView
     auto* cell = static_cast<HYLayerSetTableCellView*>(outline.reusableView("set"));
     if (!cell) cell = newCell();
     cell->setLayerSet(setOf(item));
+    cell->textField->onRename = [show = show_, set = setOf(item)](const QString& name) {
+        if (name.trimmed().isEmpty()) return;
+        set->name = name;
+        nameUndoStep(show, "Rename Layer Set");
+    };
     cell->setSelected(outline.selectedItems().contains(item));
     return cell;
 }
@@ -177,11 +182,6 @@ QWidget* HYLayerSetsViewController::viewFor(const Ref<Object>& item, OutlineView
 HYLayerSetTableCellView* HYLayerSetsViewController::newCell() {
     auto* cell = new HYLayerSetTableCellView;
     OutlineView::setKind(cell, "set");
-    cell->textField->onRename = [show = show_, cell](const QString& name) {
-        if (name.trimmed().isEmpty()) return;
-        cell->layerSet()->name = name;
-        nameUndoStep(show, "Rename Layer Set");
-    };
     cell->textField->onEndByKey = [table = tableView] { table->setFocus(); };
     QObject::connect(cell->settingsButton, &Button::clicked, [this, cell] { showSetEditor(cell->layerSet()); });
     QObject::connect(cell->recallButton, &Button::clicked, [this, cell] {
@@ -269,7 +269,7 @@ Menu* HYLayerSetsViewController::contextMenu(OutlineView& outline) {
 
 QList<DragItem> HYLayerSetsViewController::dragItemsFor(const QList<Ref<Object>>& items) {
     if (items.isEmpty()) return {};
-    return {{{HYLayerSetPasteboardType, tableView->rowOf(items.first())}}};
+    return {{{HYLayerSetPasteboardType, setOf(items.first())->identifier()}}};
 }
 
 DragOperation HYLayerSetsViewController::validateDrop(const DragInfo& info, DropPlace& place) {
@@ -279,10 +279,11 @@ DragOperation HYLayerSetsViewController::validateDrop(const DragInfo& info, Drop
     return DragMove;
 }
 
+// By its identifier: remote control may have changed the list since the drag began.
 bool HYLayerSetsViewController::acceptDrop(const DragInfo& info, const DropPlace& place) {
-    bool isNumber = false;
-    const int from = dragValues(*info.data, HYLayerSetPasteboardType).value(0).toInt(&isNumber);
-    if (!isNumber || !manager()) return false;
+    const QString identifier = dragValues(*info.data, HYLayerSetPasteboardType).value(0).toString();
+    const int from = manager() ? int(layerSets_.indexOf(manager()->layerSetForIdentifier(identifier))) : -1;
+    if (from < 0) return false;
     manager()->moveLayerSet(from, place.index > from ? place.index - 1 : place.index);
     nameUndoStep(show_, "Move Layer Set");
     return true;

@@ -92,9 +92,6 @@ void HYLayerEntryViewController::addHead() {
     };
     settingNameTextField = new NameLabel(themeFont(Font::Note), backgroundView_);
     settingNameTextField->setOpacity(0.75);
-    settingNameTextField->onRename = [named = layer](const QString& name) {
-        if (const auto setting = named->editSetting()) setting->setName(name);
-    };
     for (NameLabel* label : {layerNameTextField, settingNameTextField})
         label->onEndByKey = whileAlive(this, &Self::tellDelegateWeWantSelection);
 
@@ -184,6 +181,9 @@ void HYLayerEntryViewController::validateButtons() {
     backgroundView_->setBackgroundColorName(layer->backgroundColorName());
     layerNameTextField->setText(layer->name());
     settingNameTextField->setText(setting ? setting->name() : QString());
+    settingNameTextField->onRename = [setting](const QString& name) {
+        if (setting) setting->setName(name);
+    };
     settingNameTextField->setVisible(!isOpen);
     layerLiveButton->setObjectName(
         QStringLiteral("Layer Live Button '%1' - %2").arg(layer->name(), layer->identifier()));

@@ -6,6 +6,7 @@
 #include "controls/kit/Picker.h"
 #include "layers/LayerPasteboard.h"
 #include "layers/tests/LayersTest.h"
+#include "ui/Desktop.h"
 #include "ui/PopUpButton.h"
 #include "ui/Popover.h"
 #include "ui/SegmentedControl.h"
@@ -220,6 +221,37 @@ TEST_F(LayerColumn, LayersAreMovedPastedAndTakenFromOtherShows) {
     EXPECT_FALSE(drop({{{HYLayerPasteboardType, "nonsense"}}}, above(1)));
 }
 
+TEST_F(LayerColumn, ACopiedLayerHoldsNoSecrets) {
+    const QStringList secrets{"key_TypePassword", "hyIn_AccountTwitchTokenKey"};
+    const Layer layer = addLayer(2, {{secrets[0], "string"}, {secrets[1], "string"}});
+    for (const Setting& setting : layer->settings())
+        for (const QString& key : secrets) setting->setValueFromPropertyList("s3cret", key);
+    container.copy();
+    const auto copied = writePropertyList(clipboardItems().value(0), PropertyListFormat::Xml);
+    ASSERT_TRUE(copied);
+    EXPECT_FALSE(copied->contains("s3cret"));
+
+    container.paste();
+    ASSERT_EQ(stack.layers().size(), 2);
+    EXPECT_EQ(stack.layers()[0]->settings()[1]->valueForInputKey("x"), 1);
+    EXPECT_EQ(layer->editSetting()->valueForInputKey(secrets[0]), "s3cret");
+}
+
+TEST_F(LayerColumn, ATypedNameGoesToTheVariantForWhichItWasBegun) {
+    const Layer layer = addLayer(2);
+    const auto variants = layer->settings();
+    layer->isExpanded = false;
+    layer->settingsController->setSelectionIndex(0);
+    row(layer)->editSettingName();
+    auto* field = row(layer)->view()->findChild<TextField*>();
+    ASSERT_TRUE(field);
+    QTest::keyClicks(field, "Guest");
+    layer->settingsController->setSelectionIndex(1); // as remote control does
+    QTest::keyClick(field, Qt::Key_Return);
+    EXPECT_EQ(variants[0]->name(), "Guest");
+    EXPECT_NE(variants[1]->name(), "Guest");
+}
+
 TEST_F(LayerColumn, ThePickerAddsAboveTheSelectedLayerAndATurnOfItsKnobIsOneStep) {
     addLayer(), addLayer();
     pane.toggleLayerRepositoryPopover();
@@ -299,6 +331,19 @@ TEST_F(LayerColumn, SetsAreMadeEditedRecalledAndUndoneByName) {
     sets.perform("removeSelectedLayerSet:", {});
     expectStep("Delete Layer Set");
     EXPECT_FALSE(window && window->isVisible());
+}
+
+TEST_F(LayerColumn, TheDraggedSetIsMovedThoughTheListHasChangedMeanwhile) {
+    for (int count = 0; count < 4; ++count) sets.addLayerSet();
+    const auto all = show->layerSetManager->layerSets();
+    const std::unique_ptr<QMimeData> data(makeDragData(sets.dragItemsFor({all[2]})));
+    DragInfo drag;
+    drag.data = data.get();
+    show->layerSetManager->removeLayerSet(all[0]);
+    EXPECT_TRUE(sets.acceptDrop(drag, {nullptr, 0}));
+    EXPECT_EQ(show->layerSetManager->layerSets(), (QList{all[2], all[1], all[3]}));
+    show->layerSetManager->removeLayerSet(all[2]);
+    EXPECT_FALSE(sets.acceptDrop(drag, {nullptr, 0}));
 }
 
 TEST_F(LayerColumn, TheHeaderOfTheSetsClosesThemAndOpensThemAsTheyWere) {
