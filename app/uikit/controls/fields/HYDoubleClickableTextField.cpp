@@ -37,9 +37,14 @@ QSize HYDoubleClickableTextField::sizeHint() const {
     return isReadOnly() ? QSize(fontMetrics().horizontalAdvance(text()) + 12, usual.height()) : usual;
 }
 
-void HYDoubleClickableTextField::mousePressEvent(QMouseEvent* event) {
-    if (isReadOnly()) return event->ignore(); // the row below is selected
-    TextField::mousePressEvent(event);
+// The row below a label is selected, dragged and asked for its menu.
+bool HYDoubleClickableTextField::event(QEvent* event) {
+    const QEvent::Type type = event->type();
+    const bool isForRow = type == QEvent::MouseButtonPress || type == QEvent::MouseMove ||
+                          type == QEvent::MouseButtonRelease || type == QEvent::ContextMenu;
+    if (!isForRow || !isReadOnly()) return TextField::event(event);
+    event->ignore();
+    return false;
 }
 
 void HYDoubleClickableTextField::mouseDoubleClickEvent(QMouseEvent* event) {

@@ -13,7 +13,7 @@ public:
     QSize sizeHint() const override;
 
 protected:
-    void mousePressEvent(QMouseEvent*) override;
+    bool event(QEvent*) override;
     void mouseDoubleClickEvent(QMouseEvent*) override;
 
 private:

@@ -338,6 +338,23 @@ TEST(DoubleClickableTextField, IsALabelUntilItIsRenamed) {
     EXPECT_TRUE(field->isReadOnly());
 }
 
+TEST(DoubleClickableTextField, AsALabelLeavesDragsAndMenusToItsRow) {
+    struct Row : QWidget {
+        int moves = 0, menus = 0;
+        void mouseMoveEvent(QMouseEvent*) override { ++moves; }
+        void contextMenuEvent(QContextMenuEvent*) override { ++menus; }
+    } row;
+    auto* field = new HYDoubleClickableTextField(&row);
+    row.show();
+    const QPoint place(5, 5), onScreen = field->mapToGlobal(place);
+    QMouseEvent move(QEvent::MouseMove, place, onScreen, Qt::NoButton, Qt::LeftButton, {});
+    QApplication::sendEvent(field, &move);
+    QContextMenuEvent menu(QContextMenuEvent::Mouse, place, onScreen);
+    QApplication::sendEvent(field, &menu);
+    EXPECT_EQ(row.moves, 1);
+    EXPECT_EQ(row.menus, 1);
+}
+
 TEST(ClickableTextField, LeavesAPressAloneThatItMayNotHandle) {
     struct Row : QWidget {
         int clicks = 0;
