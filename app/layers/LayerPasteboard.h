@@ -9,7 +9,8 @@ class Show;
 
 inline const QString HYLayerPasteboardType = QStringLiteral("com.nemba.marbeck.layerDragInternal");
 
-// Without the values of secret inputs, however deep they lie: every program can read the clipboard, and a drag above it.
+// Without the values of secret inputs, however deep they lie: every program can read the clipboard, and a drag above
+// it.
 QVariantMap withoutSecretInputs(QVariantMap stored);
 
 // What a drag or a copy of the layer carries under that type: the layer, its sources, and the show that it comes from.

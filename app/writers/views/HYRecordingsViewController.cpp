@@ -2,6 +2,7 @@
 
 #include "ui/Alert.h"
 #include "ui/Desktop.h"
+#include "ui/InstalledApplication.h"
 #include "ui/Menu.h"
 #include "views/HYRecordingCellView.h"
 #include "writers/recording/HYRecordingManager.h"
@@ -59,6 +60,18 @@ void deleteAll() {
     if (answer == Alert::SecondButton) moveToTrash(urls);
 }
 
+void listApplications(Menu& menu, const QString& path) {
+    menu.clear();
+    for (const InstalledApplication& application : InstalledApplication::thoseThatOpen(path)) {
+        MenuItem* item = menu.addItem(application.name);
+        item->setIcon(application.icon());
+        item->setHandler([application, path](MenuItem&) {
+            if (!application.open(path)) beep();
+        });
+    }
+    if (menu.isEmpty()) menu.addItem("No Applications")->setEnabled(false);
+}
+
 } // namespace
 
 HYRecordingsViewController::HYRecordingsViewController() {
@@ -96,6 +109,7 @@ QWidget* HYRecordingsViewController::loadView() {
 
     contextMenu_ = new Menu({}, recordingsView_);
     contextMenu_->addItem("Open", "open:")->setTarget(this);
+    openWithMenu_ = contextMenu_->addSubmenu("Open With");
     contextMenu_->addItem("Show in Files", "showInFinder:")->setTarget(this);
     contextMenu_->addSeparator();
     contextMenu_->addItem("Remove…", "delete:")->setTarget(this);
@@ -134,6 +148,7 @@ QList<DragItem> HYRecordingsViewController::dragItemsFor(const QList<Ref<Object>
 
 Menu* HYRecordingsViewController::contextMenu(OutlineView& outline) {
     outline.selectRows({outline.clickedRow()});
+    listApplications(*openWithMenu_, selectedURL().toLocalFile());
     return contextMenu_;
 }
 

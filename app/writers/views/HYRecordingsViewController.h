@@ -30,7 +30,7 @@ private:
     void listDidChange();
 
     QPointer<OutlineView> recordingsView_;
-    Menu* contextMenu_ = nullptr;
+    Menu *contextMenu_ = nullptr, *openWithMenu_ = nullptr;
     QList<Ref<Object>> entries_;
     Token token_;
 };

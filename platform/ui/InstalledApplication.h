@@ -1,0 +1,21 @@
+#pragma once
+
+#include <QIcon>
+#include <QStringList>
+
+namespace vela {
+
+// A program of the user's desktop, as its desktop entry describes it.
+struct InstalledApplication {
+    // Those that take the file's kind, by name; numbers in names count by their value.
+    static QList<InstalledApplication> thoseThatOpen(const QString& path);
+
+    QIcon icon() const;
+    // Starts it with the file, without a shell and without waiting for it.
+    bool open(const QString& path) const;
+
+    QString name, iconName;
+    QStringList command; // with field codes like "%f"
+};
+
+} // namespace vela
