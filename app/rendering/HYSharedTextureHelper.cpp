@@ -1,5 +1,7 @@
 #include "rendering/HYSharedTextureHelper.h"
 
+#include "graphics/SpareBuffer.h"
+
 namespace vela {
 
 namespace {
@@ -24,7 +26,9 @@ QSize HYSharedTextureHelper::currentSize() const {
 }
 
 Canvas& HYSharedTextureHelper::beginPicture() {
-    canvas_ = std::make_unique<Canvas>(pool_->take());
+    auto target = pool_->take();
+    if (target) target->attachments.others.insert(SpareBufferAttachment, true);
+    canvas_ = std::make_unique<Canvas>(std::move(target));
     return *canvas_;
 }
 

@@ -1,6 +1,7 @@
 #include "graphics/Recording.h"
 
 #include "graphics/DrawingCost.h"
+#include "graphics/SpareBuffer.h"
 #include "threads/HostClock.h"
 #include "threads/ParallelFor.h"
 
@@ -24,6 +25,13 @@ void prepareAndCharge(Drawing& drawing) {
     const uint64_t begin = hostTime(), chargedBefore = chargedByThisThread;
     drawing.prepare();
     charge(drawing, hostTime() - begin - (chargedByThisThread - chargedBefore));
+}
+
+// Those who get it can't tell it from a copy. A part of a larger picture fails this: its last row is cut short.
+bool canStandFor(const PixelBuffer& picture, const PixelBuffer& target) {
+    constexpr uintptr_t rowAlignment = 64;
+    return picture.bytesPerRow() == target.bytesPerRow() && uintptr_t(picture.bytes()) % rowAlignment == 0 &&
+           picture.attachments.others.isEmpty() && picture.attachments.yCbCrMatrix.isEmpty();
 }
 
 } // namespace
@@ -70,9 +78,11 @@ PixelBufferRef Recording::draw(const QRect& area, std::shared_ptr<PixelBuffer> t
     for (auto& drawing : drawings_) {
         if (drawing->area().intersects(area)) prepareAndCharge(*drawing);
     }
-    if (!target && drawings_.size() == 1) {
+    const bool needsTarget = target && !target->attachments.others.remove(SpareBufferAttachment);
+    if (!needsTarget && drawings_.size() == 1) {
         auto* picture = dynamic_cast<PictureDrawing*>(drawings_.front().get());
-        if (auto sole = picture ? picture->sole(area) : nullptr) return sole;
+        const auto sole = picture ? picture->sole(area) : nullptr;
+        if (sole && (!target || canStandFor(*sole, *target))) return sole;
     }
     if (!target) target = PixelBuffer::create(area.size());
     if (!target) return nullptr;

@@ -47,7 +47,7 @@ void HYVirtualCamera::push() {
     if (sink_) sink_->ask({.camera = record.id, .picture = picture_});
 }
 
-// The program's own pictures lie in shared memory, and go as they are.
+// What the program has drawn lies in shared memory, and goes as it is; a source's picture that it passed on does not.
 PixelBufferRef HYVirtualCamera::fitted(const PixelBufferRef& picture) {
     if (!picture) return nullptr;
     if (picture->size() == record.size() && picture->descriptor() >= 0 && picture->format() == PixelFormat::BGRA)

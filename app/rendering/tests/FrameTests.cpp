@@ -122,3 +122,28 @@ TEST(HYSharedTextureHelper, GivesEachPictureItsOwnBuffer) {
     helper.setup({0, 0});
     EXPECT_FALSE(helper.finishPicture());
 }
+
+TEST(HYSharedTextureHelper, PassesOnAPictureThatIsAllThereIsUnlessItsRowsLieOtherwise) {
+    const auto red = [](QSize size) {
+        Canvas canvas(size);
+        canvas.clear(Qt::red);
+        return canvas.finish();
+    };
+    HYSharedTextureHelper helper;
+    helper.setup({32, 20}, true);
+    const auto drawn = [&](const PixelBufferRef& picture, double opacity = 1) {
+        helper.beginPicture().drawImage(Image(picture), {.opacity = opacity});
+        return helper.finishPicture();
+    };
+    const auto whole = red({32, 20}), wide = red({64, 20});
+    EXPECT_EQ(drawn(whole), whole);
+    EXPECT_GE(drawn(whole, 0.5)->descriptor(), 0);
+
+    auto* const first = const_cast<uint8_t*>(wide->bytes());
+    for (const auto& [offset, bytesPerRow] : {std::pair(128, 256), std::pair(4, 128)}) {
+        const auto copy = drawn(PixelBuffer::wrap({32, 20}, PixelFormat::BGRA, {{first + offset, 32, 20, bytesPerRow}}, {}));
+        EXPECT_GE(copy->descriptor(), 0) << offset;
+        EXPECT_EQ(firstPixel(copy), qRgb(255, 0, 0));
+        EXPECT_TRUE(copy->attachments.others.isEmpty());
+    }
+}
