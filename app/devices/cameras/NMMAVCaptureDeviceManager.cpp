@@ -4,13 +4,24 @@
 #include "devices/cameras/NMMAVCaptureDevice.h"
 #include "devices/cameras/SoundCaptureDevice.h"
 
+#include <QRegularExpression>
+
 namespace vela {
 
 static const bool added = DeviceDiscoveries::shared().add<NMMAVCaptureDeviceManager>("NMMAVCaptureDeviceManager");
 
+// Our virtual outputs would feed the show back into itself. Of our virtual devices only those are inputs that others
+// play into, through an output "<UID>.in"; its monitor would be the same sound once more.
+static bool isOurOwnSound(const AudioDeviceInfo& info, const std::vector<AudioDeviceInfo>& all) {
+    static const QRegularExpression ours(QStringLiteral("^velaCast[:_][0-9]"));
+    return ours.match(info.uid).hasMatch() &&
+           std::ranges::find(all, QString(info.uid + ".in"), &AudioDeviceInfo::uid) == all.end();
+}
+
 static std::vector<AudioDeviceInfo> inputsOf(const AudioDevices& sound) {
-    auto inputs = sound.devices();
-    std::erase_if(inputs, [](const AudioDeviceInfo& info) { return info.inputChannels <= 0; });
+    const auto all = sound.devices();
+    auto inputs = all;
+    std::erase_if(inputs, [&](const auto& info) { return info.inputChannels <= 0 || isOurOwnSound(info, all); });
     std::ranges::stable_sort(inputs, {}, [usual = sound.defaultDevice(AudioDevices::Input)](const auto& info) {
         return std::pair(SoundCaptureDevice::isMonitor(info), info.id != usual);
     });

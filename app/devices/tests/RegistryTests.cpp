@@ -33,6 +33,14 @@ TEST_F(Registry, LeavesOutOurOwnCameraAndThoseOfCards) {
     EXPECT_EQ(registry->devices.size(), 1);
 }
 
+TEST_F(Registry, LeavesOutOurOwnSoundButNotWhatOthersPlayToUs) {
+    sound->plugIn({.uid = "velaCast:1", .name = "output", .inputChannels = 2, .sampleRate = 48000});
+    sound->plugIn({.uid = "velaCast:2.in", .name = "sink", .outputChannels = 2, .sampleRate = 48000});
+    sound->plugIn({.uid = "velaCast_2.in.monitor", .name = "monitor", .inputChannels = 2, .sampleRate = 48000});
+    plugMicrophone("velaCast:2");
+    EXPECT_EQ(registry->devices.size(), 1);
+}
+
 TEST_F(Registry, ListsTheDefaultMicrophoneFirstAndMonitorsLast) {
     plugMicrophone("speakers.monitor");
     plugMicrophone("line");
