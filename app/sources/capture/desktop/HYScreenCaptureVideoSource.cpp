@@ -100,6 +100,7 @@ void HYScreenCaptureVideoSource::restoreDisplay() {
     if (display == displays.end()) display = displays.begin();
     storedDisplayName_ = QString();
     displayID = display->id;
+    displaySize_ = display->frame.size(); // or a display that is away at the start would come back as a whole
     if (!inputRect().intersects(QRectF({}, display->frame.size()))) captureWholeDisplay(*display);
 }
 

@@ -35,6 +35,16 @@ TEST_F(DesktopTest, AScreenIsCapturedOnlyWhileItIsActive) {
     EXPECT_EQ(screens->streamCount(), 0);
 }
 
+TEST_F(DesktopTest, ADisplayThatWasAwayAtTheStartShowsNoMoreThanItsArea) {
+    const auto source = addNew<Screen>();
+    source->inputRect = QRectF(20, 120, 100, 80);
+    screens->removeDisplay(first.id);
+    source->activateForRenderingTarget(Program);
+    ASSERT_TRUE(hasStreams(1));
+    screens->setDisplay(first, ruler(first.frame.size()));
+    EXPECT_TRUE(shows(*source, {20, 0, 100, 80}));
+}
+
 TEST_F(DesktopTest, AStoredScreenFindsADisplayAndAnAreaOnIt) {
     const QRectF part(150, 10, 50, 50), wholeFirst(0, 0, 240, 200), wholeSecond(0, 0, 160, 120);
     const struct {
