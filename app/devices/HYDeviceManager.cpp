@@ -12,6 +12,7 @@
 #include "threads/HostClock.h"
 #include "threads/Log.h"
 
+#include <map>
 #include <thread>
 
 namespace vela {
@@ -38,6 +39,14 @@ bool shouldIgnoreDevice(const NMMCaptureDevice& device) {
     return true;
 }
 
+// A show also tells its size when it has just been opened, with the settings and delays of its devices. Main thread.
+bool tellsOfAnotherSize(const Notification& notification) {
+    static std::map<Weak<Object>, QSize, std::owner_less<>> sizes;
+    std::erase_if(sizes, [](const auto& entry) { return entry.first.expired(); });
+    const QSize size = notification.userInfo.value(HYDocumentVideoSizeKey).toSize();
+    return std::exchange(sizes.try_emplace(notification.sender, size).first->second, size) != size;
+}
+
 const bool provided = LaunchSteps::provide("DeviceManager", [] {
     HYDeviceManager::sharedDeviceManager();
     static const auto& counting =
@@ -61,7 +70,8 @@ void HYDeviceManager::setSharedDeviceManager(Ref<HYDeviceManager> manager) {
 
 void HYDeviceManager::setup() {
     sizeObservation_ = NotificationCenter::shared().observe(this, HYDocumentVideoSizeDidChangeNotification, nullptr,
-                                                            [this](Notification&) { loadUserDefaults(); });
+                                                            [this](Notification& notification) {
+if (tellsOfAnotherSize(notification)) loadUserDefaults(); });
     for (const QString& name : discoveryNames_)
         if (auto made = DeviceDiscoveries::shared().make(name, weakOf(this))) discoveries_.append(std::move(made));
 }

@@ -60,7 +60,7 @@ TEST_F(DeviceSources, AShowKeepsDevicesThatAreAbsentAndFindsThemLater) {
                                       {"channelMap", QVariantList{3, 2}}},
                                      "stored");
     source->activateForRenderingTarget(HYRenderingTargetProgram);
-    registry->loadUserDefaults(); // as for each show that opens
+    registry->loadUserDefaults(); // as when a show gets another size
     EXPECT_EQ(source->dictionaryRepresentation()["videoDevice"].toMap()["settings"], camera["settings"]);
 
     plugCamera("cam");

@@ -1,4 +1,5 @@
 #include "DevicesTest.h"
+#include "object/NotificationCenter.h"
 #include "shell/settings/HYUserDefaults.h"
 
 #include <thread>
@@ -74,6 +75,19 @@ TEST_F(Registry, RemembersWhatTheUserSetButNotWhatAShowBrought) {
     relaunch();
     EXPECT_EQ(registry->deviceWithIdentifier("mic")->delayTime(), 0.25);
     EXPECT_TRUE(registry->deviceWithIdentifier("mic")->delayActive());
+}
+
+TEST_F(Registry, WhatAShowBroughtOutlastsItsOpening) {
+    plugMicrophone("mic");
+    const auto device = registry->deviceWithProperties({{"uniqueID", "mic"}, {"HYInputDelayTime", 0.4}});
+    const auto delayAfterTelling = [&](QSize size) {
+        NotificationCenter::shared().post(HYDocumentVideoSizeDidChangeNotification, show.get(),
+                                          {{HYDocumentVideoSizeKey, size}});
+        return device->delayTime();
+    };
+    EXPECT_EQ(delayAfterTelling({1280, 720}), 0.4);
+    EXPECT_EQ(delayAfterTelling({1280, 720}), 0.4);
+    EXPECT_EQ(delayAfterTelling({1920, 1080}), 0);
 }
 
 TEST_F(Registry, ACameraWithoutSettingsTakesTheShowsSizeAtAFluentRate) {
