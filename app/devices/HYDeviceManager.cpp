@@ -71,7 +71,9 @@ void HYDeviceManager::setSharedDeviceManager(Ref<HYDeviceManager> manager) {
 void HYDeviceManager::setup() {
     sizeObservation_ = NotificationCenter::shared().observe(this, HYDocumentVideoSizeDidChangeNotification, nullptr,
                                                             [this](Notification& notification) {
-if (tellsOfAnotherSize(notification)) loadUserDefaults(); });
+                                                                if (tellsOfAnotherSize(notification))
+                                                                    loadUserDefaults();
+                                                            });
     for (const QString& name : discoveryNames_)
         if (auto made = DeviceDiscoveries::shared().make(name, weakOf(this))) discoveries_.append(std::move(made));
 }

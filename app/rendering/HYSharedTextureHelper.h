@@ -6,8 +6,8 @@
 
 namespace vela {
 
-// Where an engine draws its pictures. Each gets a buffer of its own from a pool, which anyone can keep while the next is
-// drawn; one that is nothing but another picture is that picture, in its own memory. Used by one thread at a time.
+// Where an engine draws its pictures. Each gets a buffer of its own from a pool, which anyone can keep while the next
+// is drawn; one that is nothing but another picture is that picture, in its own memory. Used by one thread at a time.
 //
 //     Canvas& canvas = helper.beginPicture();
 //     … compositions draw, and may be given pictureSoFar() …

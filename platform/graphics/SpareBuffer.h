@@ -4,8 +4,8 @@
 
 namespace vela {
 
-// Among the other attachments of a canvas's target: it may stay unused. When all that is drawn is one picture that fills
-// it and is laid out like it, `finish` answers that picture in place of a copy.
+// Among the other attachments of a canvas's target: it may stay unused. When all that is drawn is one picture that
+// fills it and is laid out like it, `finish` answers that picture in place of a copy.
 inline const QString SpareBufferAttachment = QStringLiteral("spareBuffer");
 
 } // namespace vela

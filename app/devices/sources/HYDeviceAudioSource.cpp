@@ -7,6 +7,7 @@
 #include "data/Bundle.h"
 #include "data/Values.h"
 #include "devices/HYDeviceManager.h"
+#include "devices/cameras/SoundCaptureDevice.h"
 #include "files/HYMovieUtilities.h"
 #include "object/NotificationCenter.h"
 #include "sources/SourceKind.h"
@@ -35,6 +36,12 @@ std::optional<QList<int>> channelMapFrom(const QVariant& value, const QStringLis
     }
     if (map.isEmpty()) return std::nullopt;
     return QList<int>{map[0], map.value(1, map[0])};
+}
+
+// Nobody gets an output's monitor without choosing it: the show would hear itself.
+Ref<HYDevice> microphoneAtIndex(const HYDeviceManager& registry, qint64 index) {
+    const auto device = registry.audioDeviceAtIndex(index);
+    return device && SoundCaptureDevice::isMonitor({.uid = device->deviceIdentifier()}) ? nullptr : device;
 }
 
 } // namespace
@@ -69,8 +76,8 @@ void HYDeviceAudioSource::cleanup() {
 
 void HYDeviceAudioSource::setupAsNewSource() {
     const auto& registry = HYDeviceManager::sharedDeviceManager().waitForDeviceLists();
-    const auto device = registry.audioDeviceAtIndex(qint64(sourceNumber()) - 1);
-    audioDevice = device ? device : registry.audioDeviceAtIndex(0);
+    const auto device = microphoneAtIndex(registry, qint64(sourceNumber()) - 1);
+    audioDevice = device ? device : microphoneAtIndex(registry, 0);
     nameFallback = Bundle::main().localizedString("Audio") + u' ' + QString::number(sourceNumber());
     generateIcons();
 }
@@ -224,7 +231,7 @@ std::optional<qint64> HYDeviceAudioSource::templateDeviceIndex(const QVariantMap
 
 Ref<HYDevice> HYDeviceAudioSource::restoredAudioDevice(const QVariantMap& properties) const {
     auto& registry = HYDeviceManager::sharedDeviceManager();
-    if (const auto index = templateDeviceIndex(properties)) return registry.audioDeviceAtIndex(*index);
+    if (const auto index = templateDeviceIndex(properties)) return microphoneAtIndex(registry, *index);
     return registry.deviceWithProperties(properties.value("audioDevice").toMap());
 }
 

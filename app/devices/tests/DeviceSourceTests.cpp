@@ -88,6 +88,13 @@ TEST_F(DeviceSources, TemplatesTakeTheNthCameraWithItsMicrophone) {
     EXPECT_EQ(inputOf(*mono)->channelMap(), (QList<int>{0, 0}));
 }
 
+TEST_F(DeviceSources, NoSourceBeginsWithWhatTheSpeakersPlay) {
+    plugMicrophone("mic");
+    plugMicrophone("speakers.monitor");
+    EXPECT_EQ(addAudio(2)->audioDevice(), registry->deviceWithIdentifier("mic"));
+    EXPECT_FALSE(restore<HYDeviceAudioSource>({{"templateSource", true}}, "sound.2")->audioDevice());
+}
+
 TEST_F(DeviceSources, SoundReturnsWithItsDelayAndDynamics) {
     const auto microphone = plugMicrophone("mic");
     const auto source = addAudio(1), other = addAudio(2);

@@ -141,7 +141,8 @@ TEST(HYSharedTextureHelper, PassesOnAPictureThatIsAllThereIsUnlessItsRowsLieOthe
 
     auto* const first = const_cast<uint8_t*>(wide->bytes());
     for (const auto& [offset, bytesPerRow] : {std::pair(128, 256), std::pair(4, 128)}) {
-        const auto copy = drawn(PixelBuffer::wrap({32, 20}, PixelFormat::BGRA, {{first + offset, 32, 20, bytesPerRow}}, {}));
+        const auto copy =
+            drawn(PixelBuffer::wrap({32, 20}, PixelFormat::BGRA, {{first + offset, 32, 20, bytesPerRow}}, {}));
         EXPECT_GE(copy->descriptor(), 0) << offset;
         EXPECT_EQ(firstPixel(copy), qRgb(255, 0, 0));
         EXPECT_TRUE(copy->attachments.others.isEmpty());
