@@ -1,6 +1,7 @@
 #include "ui/PicturePresenter.h"
 
 #include "graphics/Canvas.h"
+#include "ui/PictureOverlay.h"
 
 #include <fcntl.h>
 #include <xcb/shm.h>
@@ -24,20 +25,32 @@ bool canShareMemory(xcb_connection_t* connection) {
     return extension && extension->present && qEnvironmentVariable("DISPLAY").startsWith(':');
 }
 
+bool drawFitted(const PixelBufferRef& picture, const std::shared_ptr<PixelBuffer>& target) {
+    if (!target) return false;
+    Canvas canvas(target);
+    canvas.clear(Qt::black);
+    if (picture) {
+        QRect area({}, picture->size().scaled(target->size(), Qt::KeepAspectRatio));
+        area.moveCenter(QRect({}, target->size()).center());
+        canvas.drawImage(Image(picture), QRectF(area));
+    }
+    return bool(canvas.finish());
+}
+
 } // namespace
 
-std::shared_ptr<PicturePresenter> PicturePresenter::forWindow(uint32_t window) {
+std::shared_ptr<PicturePresenter> PicturePresenter::forWindow(uint32_t window, std::shared_ptr<PictureOverlay> overlay) {
     xcb_connection_t* connection = xcb_connect(nullptr, nullptr);
     const auto geometry = geometryOf(connection, window);
     if (geometry && (geometry->depth == 24 || geometry->depth == 32) &&
         xcb_get_setup(connection)->image_byte_order == XCB_IMAGE_ORDER_LSB_FIRST)
-        return std::make_shared<PicturePresenter>(connection, window);
+        return std::make_shared<PicturePresenter>(connection, window, std::move(overlay));
     xcb_disconnect(connection);
     return nullptr;
 }
 
-PicturePresenter::PicturePresenter(xcb_connection_t* connection, uint32_t window)
-    : connection_(connection), window_(window), context_(xcb_generate_id(connection)) {
+PicturePresenter::PicturePresenter(xcb_connection_t* connection, uint32_t window, std::shared_ptr<PictureOverlay> overlay)
+    : connection_(connection), window_(window), context_(xcb_generate_id(connection)), overlay_(std::move(overlay)) {
     xcb_create_gc(connection_, context_, window_, 0, nullptr);
 }
 
@@ -71,17 +84,13 @@ void PicturePresenter::draw(const PixelBufferRef& picture) {
     } // complaints about a window that has gone
     if (!geometry) return;
     const QSize size(geometry->width, geometry->height);
-    if (!target_ || target_->size() != size) resizeTarget(size);
-    if (!target_) return;
-
-    Canvas canvas(target_);
-    canvas.clear(Qt::black);
-    if (picture) {
-        QRect area({}, picture->size().scaled(size, Qt::KeepAspectRatio));
-        area.moveCenter(QRect({}, size).center());
-        canvas.drawImage(Image(picture), QRectF(area));
+    if (overlay_ && !overlay_->covered().isEmpty()) {
+        if (const auto fitted = PixelBuffer::create(size); drawFitted(picture, fitted))
+            overlay_->present({fitted, QRect({}, size)});
+        return;
     }
-    if (canvas.finish()) send(geometry->depth);
+    if (!target_ || target_->size() != size) resizeTarget(size);
+    if (drawFitted(picture, target_)) send(geometry->depth);
 }
 
 void PicturePresenter::resizeTarget(QSize size) {

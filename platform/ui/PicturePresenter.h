@@ -7,13 +7,16 @@ struct xcb_connection_t;
 
 namespace vela {
 
+class PictureOverlay;
+
 // Draws pictures into a window of the X display, fitted on black, on a queue and over a connection of its own: nothing
 // of it waits for the main thread. A display that is too slow gets only the latest picture. Any thread; never waits.
 class PicturePresenter : public std::enable_shared_from_this<PicturePresenter> {
 public:
-    // Null when the display can't be reached, or does not take our pixels as they are.
-    static std::shared_ptr<PicturePresenter> forWindow(uint32_t window);
-    PicturePresenter(xcb_connection_t* connection, uint32_t window);
+    // Null when the display can't be reached, or does not take our pixels as they are. While the overlay, if any,
+    // covers the window, the pictures go to that.
+    static std::shared_ptr<PicturePresenter> forWindow(uint32_t window, std::shared_ptr<PictureOverlay> overlay);
+    PicturePresenter(xcb_connection_t* connection, uint32_t window, std::shared_ptr<PictureOverlay> overlay);
     ~PicturePresenter();
     PicturePresenter(const PicturePresenter&) = delete;
 
@@ -28,6 +31,7 @@ private:
 
     xcb_connection_t* const connection_;
     const uint32_t window_, context_;
+    const std::shared_ptr<PictureOverlay> overlay_;
     const Queue queue_{QStringLiteral("presentQueue"), Queue::Serial, Queue::Quality::UserInteractive};
     // The queue's.
     std::shared_ptr<PixelBuffer> target_;

@@ -1,5 +1,6 @@
 #include "ui/PictureWindow.h"
 
+#include "ui/PictureOverlay.h"
 #include "ui/PicturePresenter.h"
 
 #include <QCloseEvent>
@@ -25,7 +26,7 @@ PictureWindow::PictureWindow(QScreen* screen) : waiting_(std::make_shared<Waitin
     if (QGuiApplication::platformName() == "xcb") {
         const auto window = uint32_t(winId());
         QGuiApplication::sync(); // another connection is to find it
-        presenter_ = PicturePresenter::forWindow(window);
+        presenter_ = PicturePresenter::forWindow(window, PictureOverlay::over(this));
         setAttribute(Qt::WA_PaintOnScreen, presenter_ != nullptr);
     }
     showFullScreen();

@@ -9,6 +9,7 @@
 #include "threads/HYDisplayLink.h"
 #include "threads/Locks.h"
 #include "ui/Cursors.h"
+#include "ui/PictureOverlay.h"
 #include "views/HYSourceMenuFactory.h"
 #include "views/RendererEvents.h"
 
@@ -18,6 +19,21 @@
 #include <QWindow>
 
 namespace vela {
+
+namespace {
+
+const QColor OnAirColor = QColor::fromRgbF(1, 0, 0, 0.4f);
+constexpr double OnAirBorder = 5;
+
+// Pixel on pixel, unless the picture is still one for the size before.
+QRect placeOfPicture(QSize picture, QSize backing) {
+    const QSize room = backing - picture;
+    const bool fits = std::min(room.width(), room.height()) == 0;
+    return fits ? QRect(QPoint(room.width() / 2, room.height() / 2), picture)
+                : HYRenderingEngineView::viewport(picture, backing);
+}
+
+} // namespace
 
 // The part of the view that other threads see.
 class HYRenderingEngineView::Scaler : public Object, public HYRenderingEngineDelegate {
@@ -56,7 +72,22 @@ public:
         });
     }
 
+    // Main thread. The view paints only what the overlay leaves to it.
+    void present() const {
+        if (!overlay) return view->update();
+        const double scale = view->backingScale_;
+        const PixelBufferRef& picture = view->picture_;
+        overlay->present({.picture = picture,
+                          .place = picture ? placeOfPicture(picture->size(), view->size() * scale) : QRect(),
+                          .pattern = PictureOverlay::Pattern(view->backgroundStyle_),
+                          .scale = scale,
+                          .frameColor = OnAirColor,
+                          .frameWidth = view->drawProgramOutIndicator_ ? qRound(OnAirBorder * scale) : 0});
+        view->update(QRegion(view->rect()) - overlay->covered());
+    }
+
     HYRenderingEngineView* view = nullptr; // main thread; null when it has gone
+    std::shared_ptr<PictureOverlay> overlay;
 
 private:
     // A slot is given back only when the main thread has the picture. What was left out until then is made up for,
@@ -118,6 +149,7 @@ QBrush patternOf(HYRenderingEngineView::BackgroundStyle style) {
 HYRenderingEngineView::HYRenderingEngineView(QWidget* parent)
     : QWidget(parent), scaler_(make<Scaler>()), sourceLabel_(HYSourceMenuFactory::createSourceLabel(this)) {
     scaler_->view = this;
+    scaler_->overlay = PictureOverlay::over(this);
     setAttribute(Qt::WA_OpaquePaintEvent);
     setMouseTracking(true);
     setFocusPolicy(Qt::ClickFocus);
@@ -167,7 +199,7 @@ QRect HYRenderingEngineView::viewport(QSize picture, QSize view) {
 
 void HYRenderingEngineView::setBackgroundStyle(BackgroundStyle style) {
     backgroundStyle_ = style;
-    update();
+    scaler_->present();
 }
 
 void HYRenderingEngineView::setOutputMirrored(bool isMirrored) {
@@ -176,17 +208,19 @@ void HYRenderingEngineView::setOutputMirrored(bool isMirrored) {
 
 void HYRenderingEngineView::setDrawProgramOutIndicator(bool draws) {
     drawProgramOutIndicator_ = draws;
-    update();
+    scaler_->present();
 }
 
 void HYRenderingEngineView::reshape(bool isShown) {
     backingScale_ = devicePixelRatioF();
     scaler_->change([&](Scaler::Order& order) { order.backingSize = isShown ? size() * backingScale_ : QSize(); });
+    scaler_->present();
     layOutOverlays();
 }
 
 void HYRenderingEngineView::showPicture(const PixelBufferRef& picture) {
-    if (std::exchange(picture_, picture) != picture) update();
+    if (devicePixelRatioF() != backingScale_) reshape(isVisible()); // beneath an overlay nothing is painted
+    if (std::exchange(picture_, picture) != picture) scaler_->present();
 }
 
 void HYRenderingEngineView::paintEvent(QPaintEvent*) {
@@ -195,18 +229,14 @@ void HYRenderingEngineView::paintEvent(QPaintEvent*) {
     painter.fillRect(rect(), Qt::black);
     if (!picture_) return;
 
-    // Pixel on pixel, unless the picture is still one for the size before.
-    const QSize backing = size() * backingScale_, room = backing - picture_->size();
-    const bool fits = std::min(room.width(), room.height()) == 0;
-    const QRect pixels = fits ? QRect(QPoint(room.width() / 2, room.height() / 2), picture_->size())
-                              : viewport(picture_->size(), backing);
+    const QRect pixels = placeOfPicture(picture_->size(), size() * backingScale_);
     const QRectF place(QPointF(pixels.topLeft()) / backingScale_, QSizeF(pixels.size()) / backingScale_);
     if (backgroundStyle_ != BackgroundStyle::Black) painter.fillRect(place, patternOf(backgroundStyle_));
     painter.drawImage(place, PixelBuffer::image(picture_));
     if (!drawProgramOutIndicator_) return;
-    constexpr double border = 5;
-    painter.setPen(QPen(QColor::fromRgbF(1, 0, 0, 0.4f), border, Qt::SolidLine, Qt::SquareCap, Qt::MiterJoin));
-    painter.drawRect(place.adjusted(border / 2, border / 2, -border / 2, -border / 2));
+    constexpr double inset = OnAirBorder / 2;
+    painter.setPen(QPen(OnAirColor, OnAirBorder, Qt::SolidLine, Qt::SquareCap, Qt::MiterJoin));
+    painter.drawRect(place.adjusted(inset, inset, -inset, -inset));
 }
 
 // ---- Label and meter
