@@ -28,8 +28,8 @@ const Phase& phase(LaunchSteps::Phase which) {
          {"UserDefaults", "SystemDebugMode", "DiagnosticsPermission", "DocumentController", "RecordingManager",
           "HelpMenu", "CallRoomTLS", "CompositionDemoMode"}},
         {"did finish launching",
-         {"VirtualCameras", "EnvironmentChecks", "DebugMenu", "RendererMenu", "DeviceManager", "RemoteResources", "DeliverURLs",
-          "DeckLinkBrowser", "LaunchEvent", "VirtualDevicePlugIns", "NewsFeed", "TemplateRepositories",
+         {"VirtualCameras", "EnvironmentChecks", "DebugMenu", "RendererMenu", "DeviceManager", "RemoteResources",
+          "DeliverURLs", "DeckLinkBrowser", "LaunchEvent", "VirtualDevicePlugIns", "NewsFeed", "TemplateRepositories",
           "XkeysDevices"}},
         // Outputs go first, so that every recording is a closed file before anything that it needs is gone.
         {"should terminate", {"StopOutputs", "ZoomMeeting"}},

@@ -9,8 +9,9 @@ class QWidget;
 
 namespace vela {
 
-// Lies over a widget that shows moving pictures, and shows them in its place and in step with the screen. It may stop at
-// any time, so the widget must always be able to paint the same by itself; it is told to then. Any thread; never waits.
+// Lies over a widget that shows moving pictures, and shows them in its place and in step with the screen. It may stop
+// at any time, so the widget must always be able to paint the same by itself; it is told to then. Any thread; never
+// waits.
 class PictureOverlay {
 public:
     enum class Pattern { Black = 0, Checkerboard = 1, Stripes = 2 };

@@ -39,7 +39,8 @@ bool drawFitted(const PixelBufferRef& picture, const std::shared_ptr<PixelBuffer
 
 } // namespace
 
-std::shared_ptr<PicturePresenter> PicturePresenter::forWindow(uint32_t window, std::shared_ptr<PictureOverlay> overlay) {
+std::shared_ptr<PicturePresenter> PicturePresenter::forWindow(uint32_t window,
+                                                              std::shared_ptr<PictureOverlay> overlay) {
     xcb_connection_t* connection = xcb_connect(nullptr, nullptr);
     const auto geometry = geometryOf(connection, window);
     if (geometry && (geometry->depth == 24 || geometry->depth == 32) &&
@@ -49,7 +50,8 @@ std::shared_ptr<PicturePresenter> PicturePresenter::forWindow(uint32_t window, s
     return nullptr;
 }
 
-PicturePresenter::PicturePresenter(xcb_connection_t* connection, uint32_t window, std::shared_ptr<PictureOverlay> overlay)
+PicturePresenter::PicturePresenter(xcb_connection_t* connection, uint32_t window,
+                                   std::shared_ptr<PictureOverlay> overlay)
     : connection_(connection), window_(window), context_(xcb_generate_id(connection)), overlay_(std::move(overlay)) {
     xcb_create_gc(connection_, context_, window_, 0, nullptr);
 }

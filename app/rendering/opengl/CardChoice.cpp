@@ -97,15 +97,16 @@ void validateGPU(Manager& manager) {
         if (manager.infoForRendererID(other).value(HYRenderingEngineManagerRendererDisplayName).toString() !=
             "NVIDIA GeForce 9600M GT")
             continue;
-        return warn("Do not show slow NVIDIA alert",
-                    {text("NVIDIA9400AlertTitle", "Running On Slow Graphics Processor."),
-                     text("NVIDIA9400AlertMessage",
-                          "velaCast needs a fast graphics processor for optimum performance. Your computer has two "
-                          "graphics processors, a slower and a faster one. Unfortunately the slow one is currently "
-                          "selected.\n\nYou may continue and accept bad performance, but is strongly recommended that "
-                          "your switch to the faster processor."),
-                     {text("NVIDIA9400AlertOKButton", "Continue"), text("NVIDIA9400AlertSwitchButton", "Switch Now...")}},
-                    [&manager, other] { manager.usedRendererID = other; });
+        return warn(
+            "Do not show slow NVIDIA alert",
+            {text("NVIDIA9400AlertTitle", "Running On Slow Graphics Processor."),
+             text("NVIDIA9400AlertMessage",
+                  "velaCast needs a fast graphics processor for optimum performance. Your computer has two "
+                  "graphics processors, a slower and a faster one. Unfortunately the slow one is currently "
+                  "selected.\n\nYou may continue and accept bad performance, but is strongly recommended that "
+                  "your switch to the faster processor."),
+             {text("NVIDIA9400AlertOKButton", "Continue"), text("NVIDIA9400AlertSwitchButton", "Switch Now...")}},
+            [&manager, other] { manager.usedRendererID = other; });
     }
 }
 

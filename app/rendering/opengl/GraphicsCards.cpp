@@ -15,6 +15,12 @@ namespace vela {
 
 namespace {
 
+// One of their own, so that no driver holds up the toolkit's. The toolkit has made Xlib's errors harmless.
+Display* driversConnection() {
+    static Display* const connection = XOpenDisplay(nullptr);
+    return connection;
+}
+
 template <class Function> Function extension(const char* name) {
     return reinterpret_cast<Function>(eglGetProcAddress(name));
 }
@@ -94,8 +100,7 @@ bool GraphicsCard::isAccelerated() const {
 }
 
 QList<GraphicsCard> findGraphicsCards() {
-    // A connection of their own, so that no driver holds up the toolkit's.
-    static Display* const connection = XOpenDisplay(nullptr);
+    Display* const connection = driversConnection();
     if (!connection) return {};
     QList<GraphicsCard> cards;
     const auto add = [&](EGLDeviceEXT device) {
@@ -106,6 +111,11 @@ QList<GraphicsCard> findGraphicsCards() {
     if (HYOpenGLPFAAllowOfflineRenderers)
         for (const EGLDeviceEXT device : selectableDevices()) add(device);
     return cards;
+}
+
+bool windowExists(uintptr_t window) {
+    XWindowAttributes attributes;
+    return XGetWindowAttributes(driversConnection(), window, &attributes);
 }
 
 void runOpenGL(const Queue& queue, Block block) {

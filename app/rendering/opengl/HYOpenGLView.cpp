@@ -53,7 +53,8 @@ QRegion freePartOf(const QWidget* widget) {
         region &= parent->rect().translated(-offset);
         const QObjectList& fromBelow = parent->children();
         for (auto i = fromBelow.indexOf(child) + 1; i < fromBelow.size(); ++i)
-            if (const auto* other = qobject_cast<QWidget*>(fromBelow[i]); other && other->isVisible() && !other->isWindow())
+            if (const auto* other = qobject_cast<QWidget*>(fromBelow[i]);
+                other && other->isVisible() && !other->isWindow())
                 region -= (other->mask().isEmpty() ? other->rect() : other->mask()).translated(other->pos() - offset);
         if (parent->isWindow()) return region;
     }

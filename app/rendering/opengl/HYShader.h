@@ -5,8 +5,8 @@
 namespace vela {
 
 // The programs that views draw with, loaded when first asked for. Each is 0 when it can't be loaded, and is tried again
-// the next time. All take one attribute, number 0: a corner's place in x and y, and what is to be seen there in z and w.
-// Only while their context is current.
+// the next time. All take one attribute, number 0: a corner's place in x and y, and what is to be seen there in z and
+// w. Only while their context is current.
 class HYShader {
 public:
     // These two take points of the view,

@@ -130,7 +130,7 @@ bool ScenePainter::drawLatest() {
     std::unique_lock lock(mutex_);
     const PictureOverlay::Scene scene = *std::exchange(waiting_, std::nullopt);
     lock.unlock();
-    return context_->use([&] {
+    return windowExists(window_) && context_->use([&] {
         // Some drivers give their buffers a window's new size only with the next swap.
         const QSize size = context_->windowSize();
         if (size.isEmpty()) return false;

@@ -50,9 +50,9 @@ PixelBufferRef noise(int seed, int middleAlpha = 255) {
 
 // As any other program would see it.
 QImage onScreen(const QWidget& widget) {
-    const QPoint at = widget.mapToGlobal(QPoint());
+    const QPoint at = widget.mapTo(widget.window(), QPoint());
     return widget.screen()
-        ->grabWindow(0, at.x(), at.y(), widget.width(), widget.height())
+        ->grabWindow(widget.window()->winId(), at.x(), at.y(), widget.width(), widget.height())
         .toImage()
         .convertToFormat(QImage::Format_RGB32);
 }
@@ -117,8 +117,10 @@ TEST_F(Preview, HasTheSamePixelsBothWays) {
         int alpha;
         bool isOnAir;
         int tolerance; // blending rounds
-    } cases[] = {{Style::Black, {401, 301}, 128, false, 0},        {Style::Checkerboard, {333, 301}, 255, false, 0},
-                 {Style::Stripes, {470, 187}, 255, false, 0},      {Style::Checkerboard, {450, 350}, 100, false, 1},
+    } cases[] = {{Style::Black, {401, 301}, 128, false, 0},
+                 {Style::Checkerboard, {333, 301}, 255, false, 0},
+                 {Style::Stripes, {470, 187}, 255, false, 0},
+                 {Style::Checkerboard, {450, 350}, 100, false, 1},
                  {Style::Black, {600, 500}, 255, true, 1}};
     int seed = 0;
     for (const auto& [style, size, alpha, isOnAir, tolerance] : cases) {
@@ -167,6 +169,13 @@ TEST_F(Preview, GoesOnWithoutACardThatFailsOrIsOnlySoftware) {
     overlayOf(view)->present({PixelBuffer::create({20000, 1}), {0, 0, 50, 50}}); // too wide for a texture
     ASSERT_TRUE(spinUntil([&] { return !isByCard(view); }, Patience));
     expectSamePixels(noise(0));
+
+    force(true);
+    ASSERT_TRUE(spinUntil([&] { return isByCard(view); }, Patience));
+    const auto* lost = window.windowHandle()->findChild<QWindow*>();
+    VirtualDesktop::act({"windowclose", QString::number(lost->winId())});
+    expectSamePixels(noise(20));
+    EXPECT_FALSE(isByCard(view));
 
     force(true);
     ASSERT_TRUE(spinUntil([&] { return isByCard(view); }, Patience));
