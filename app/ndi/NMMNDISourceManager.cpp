@@ -1,5 +1,6 @@
 #include "ndi/NMMNDISourceManager.h"
 
+#include "devices/OfflineReasons.h"
 #include "document/HYDocumentController.h"
 #include "ndi/NDIInformation.h"
 #include "ndi/NMMNDISettings.h"
@@ -13,8 +14,13 @@ namespace vela {
 
 namespace {
 
+QString whyAFeedIsOffline(const NMMCaptureDevice& device) {
+    return device.modelIdentifier() == NDIModelIdentifier ? NDIInformation::unavailableReason() : QString();
+}
+
 const bool added = DeviceDiscoveries::shared().add<NMMNDISourceManager>("NMMNDISourceManager") &&
-                   addUnavailableReason("HYNDIVideoDeviceSourceTemplate", NDIInformation::unavailableReason);
+                   addUnavailableReason("HYNDIVideoDeviceSourceTemplate", NDIInformation::unavailableReason) &&
+                   addOfflineReason(whyAFeedIsOffline);
 
 bool isExcluded(const NDIReceiveSource& source) {
     const QString name = source.name(), address = source.IPAddress();

@@ -4,6 +4,8 @@
 #include "data/UserDefaults.h"
 #include "decklink/DeckLinkDeviceBrowser.h"
 #include "decklink/NMMDeckLinkCaptureDevice.h"
+#include "devices/HYDeviceManager.h"
+#include "devices/OfflineReasons.h"
 #include "object/NotificationCenter.h"
 #include "shell/diagnostics/NMDiagnostics.h"
 #include "sources/templates/UnavailableTemplates.h"
@@ -31,6 +33,11 @@ QString whyThereIsNoDriver() {
     return isOutdated(*driver) ? "DeckLink drivers are outdated" : "";
 }
 
+// Only the inputs of cards store a connection.
+QString whyAnInputIsOffline(const NMMCaptureDevice& device) {
+    return device.saveSettings().contains("videoConnection") ? whyThereIsNoDriver() : QString();
+}
+
 void alertOfOutdatedDriver(const QString& installed) {
     if (UserDefaults::standard().boolValue(suppressionKey)) return;
     QUrl vendor(UserDefaults::standard().stringValue("DeckLinkVendorURL"));
@@ -49,7 +56,7 @@ void alertOfOutdatedDriver(const QString& installed) {
 
 const bool added =
     DeviceDiscoveries::shared().add<NMMDeckLinkCaptureDeviceManager>("NMMDeckLinkCaptureDeviceManager") &&
-    addUnavailableReason("HYBMDVideoDeviceSourceTemplate", whyThereIsNoDriver);
+    addUnavailableReason("HYBMDVideoDeviceSourceTemplate", whyThereIsNoDriver) && addOfflineReason(whyAnInputIsOffline);
 
 } // namespace
 
@@ -67,7 +74,7 @@ void NMMDeckLinkCaptureDeviceManager::setup() {
     deviceBrowser_ = make<DeckLinkDeviceBrowser>(DeckLinkDeviceBrowser::Capture);
     auto& center = NotificationCenter::shared();
     added_ = center.observe(this, DeckLinkDeviceBrowserDidAddDeviceNotification, deviceBrowser_.get(),
-                            [this](Notification& note) { didAddDevice(deckLinkDeviceOf(note)); });
+                            [this](Notification&) { addNewDevices(); });
     removed_ = center.observe(this, DeckLinkDeviceBrowserDidRemoveDeviceNotification, deviceBrowser_.get(),
                               [this](Notification& note) { didRemoveDevice(deckLinkDeviceOf(note)); });
     deviceBrowser_->start();
@@ -78,8 +85,18 @@ void NMMDeckLinkCaptureDeviceManager::setup() {
     });
 }
 
-void NMMDeckLinkCaptureDeviceManager::didAddDevice(const Ref<DeckLinkDevice>& device) {
-    didAddCaptureDevice(devices_[device] = make<NMMDeckLinkCaptureDevice>(device));
+// The inputs of a card are of one model and come together. Those that a show names go first, or the others would take
+// their places.
+void NMMDeckLinkCaptureDeviceManager::addNewDevices() {
+    const auto registry = registry_.lock();
+    if (!registry) return;
+    QList<Ref<NMMCaptureDevice>> inputs;
+    for (const auto& device : deviceBrowser_->connectedDevices())
+        if (!devices_.contains(device)) inputs.append(devices_[device] = make<NMMDeckLinkCaptureDevice>(device));
+    std::stable_partition(inputs.begin(), inputs.end(), [&](const auto& input) {
+        return registry->deviceWithIdentifier(input->deviceIdentifier) != nullptr;
+    });
+    for (const auto& input : std::as_const(inputs)) didAddCaptureDevice(input);
 }
 
 void NMMDeckLinkCaptureDeviceManager::didRemoveDevice(const Ref<DeckLinkDevice>& device) {

@@ -3,9 +3,11 @@
 #include "audioui/HYAudioControl.h"
 #include "controls/kit/Form.h"
 #include "controls/kit/HeaderStrip.h"
+#include "controls/kit/WarningRow.h"
 #include "controls/panes/HYUserInfoViewController.h"
 #include "data/Bundle.h"
 #include "devices/HYDeviceManager.h"
+#include "devices/OfflineReasons.h"
 #include "devices/sources/HYDeviceAudioSource.h"
 #include "object/NotificationCenter.h"
 #include "ui/Button.h"
@@ -68,6 +70,7 @@ HYDeviceAudioSourceSettingsViewController::HYDeviceAudioSourceSettingsViewContro
 
 QWidget* HYDeviceAudioSourceSettingsViewController::loadView() {
     Form form(this, Form::Style::SourceCard);
+    form.wide(offlineWarning_ = new WarningRow).hide();
     addVideoRows(form);
     audio_ = addDeviceRow(form, "Audio:", "changeAudioDevice:", "showAudioDeviceSettings:");
 
@@ -146,6 +149,17 @@ void HYDeviceAudioSourceSettingsViewController::fillMenu(const DeviceRow& row, Q
     }
     menu.addItem(Bundle::main().localizedString("NDI® Receive Settings..."), {}, ndiSettingsTag);
     row.settings->setEnabled(selected && selected->connected());
+    showOfflineReason(row, selected);
+}
+
+// Once for all rows: pictures and sound mostly come from the same device.
+void HYDeviceAudioSourceSettingsViewController::showOfflineReason(const DeviceRow& row, const Ref<HYDevice>& selected) {
+    offlineReasons_[row.menu] = selected ? offlineReasonForDevice(*selected->captureDevice()) : QString();
+    QStringList reasons = offlineReasons_.values();
+    reasons.removeAll(QString());
+    reasons.removeDuplicates();
+    offlineWarning_->setMessage(WarningRow::Kind::Warning, reasons.join(u'\n'));
+    offlineWarning_->parentWidget()->setHidden(reasons.isEmpty());
 }
 
 bool HYDeviceAudioSourceSettingsViewController::openNDISettings(const ActionSender& choice) {

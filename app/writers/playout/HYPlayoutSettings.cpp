@@ -66,7 +66,7 @@ void HYPlayoutSettings::cardDidComeOrGo(const DeckLinkDevice& card) {
 
 void HYPlayoutSettings::resolveStoredFormats() {
     const auto connected = deckLinkDevice();
-    if (!connected) return;
+    if (!connected || connected->identifier != storedCard_) return;
     const auto resolve = [](Property<QString>& stored, Property<FormatRef>& format, const QList<FormatRef>& offered) {
         if (!stored().isEmpty()) format = deckLinkFormatWithIdentifier(stored, offered);
         stored = QString();
@@ -100,8 +100,8 @@ QVariantMap HYPlayoutSettings::dictionaryRepresentation() const {
     const auto addText = [&](const char* key, const QString& text) {
         if (!text.isEmpty()) dictionary[key] = text;
     };
-    const auto identifier = [this](const FormatRef& format, const QString& stored) {
-        return format || ready() ? deckLinkFormatIdentifier(format) : stored;
+    const auto identifier = [&](const FormatRef& format, const QString& stored) {
+        return format || ready() || chosen->identifier != storedCard_ ? deckLinkFormatIdentifier(format) : stored;
     };
     dictionary["device"] = chosen->dictionaryRepresentation();
     addText("videoFormatDescription", identifier(videoFormatDescription, videoFormatIdentifierTemplateFallback_));
@@ -128,6 +128,7 @@ void HYPlayoutSettings::restoreWithDictionary(const QVariantMap& dictionary) {
 
     DeckLinkDeviceBrowser::sharedRecordBrowser().refresh(); // a show may open before the launch is over
     device = HYPlaybackTemplateDeckLinkDevice::withDictionaryRepresentation(*record);
+    if (const Device chosen = device) storedCard_ = chosen->identifier;
     resolveStoredFormats();
     if (!videoInputConnection().isEmpty()) syncVideoConnectionInput();
 }

@@ -50,7 +50,8 @@ private:
     void tellDiagnostics() const;
 
     Weak<HYPlayoutSettingsDelegate> delegate_;
-    // Of a stored show, until its card is there.
+    // Of a stored show, until its card is there. They are not for another card.
+    std::optional<int32_t> storedCard_;
     Property<QString> videoFormatIdentifierTemplateFallback_{this, "videoFormatIdentifierTemplateFallback"};
     Property<QString> audioFormatIdentifierTemplateFallback_{this, "audioFormatIdentifierTemplateFallback"};
     std::vector<Token> tokens_;

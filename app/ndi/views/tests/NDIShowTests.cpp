@@ -2,6 +2,7 @@
 #include "data/UserDefaults.h"
 #include "devices/HYDeviceManager.h"
 #include "devices/sources/HYDeviceVideoSource.h"
+#include "ndi/NDIFrames.h"
 #include "ndi/NDIStandIn.h"
 #include "ndi/NMMNDISettings.h"
 #include "ndi/NMMNDISourceManager.h"
@@ -11,14 +12,17 @@
 #include "rendering/NMVideoFrame.h"
 #include "sources/SourceKind.h"
 #include "sources/templates/UnavailableTemplates.h"
+#include "threads/HostClock.h"
 #include "ui/PopUpButton.h"
 #include "ui/Views.h"
 #include "views/NMMNDISettingsViewController.h"
 #include "views/NMMNDISettingsWindowController.h"
 #include "views/OutputStatusViewController.h"
 
+#include <QLabel>
 #include <QTabWidget>
 #include <QTableWidget>
+#include <numbers>
 
 namespace vela::testing {
 namespace {
@@ -27,6 +31,47 @@ using Output = HYNDIWriterOutputDestination;
 
 // The shared browser keeps the first runtime, so all tests have the same.
 const auto runtime = std::make_shared<NDIStandIn>();
+
+// Another pitch on each side.
+struct TwoTones {
+    static constexpr int rate = 48000, block = 1024;
+    static constexpr double level = 0.25;
+    static double step(int side) { return 2 * std::numbers::pi * (side ? 500 : 1000) / rate; }
+
+    // What is due by now.
+    void send(NDIRuntime::Sender& sender) {
+        for (; double(sent) < (hostSeconds() - beganAt) * rate; sent += block) {
+            std::vector<float> planes;
+            for (int side : {0, 1})
+                for (int at = 0; at < block; ++at) planes.push_back(float(level * std::sin(step(side) * (sent + at))));
+            sender.send(NDIAudioFrame{.sampleRate = rate,
+                                      .channelCount = 2,
+                                      .sampleCount = block,
+                                      .data = QByteArray(reinterpret_cast<char*>(planes.data()), 2 * block * 4),
+                                      .channelStride = block * 4});
+        }
+    }
+    // Counts the samples since the last that did not go on with the pitch and the level of its side.
+    void hear(const SampleBuffer& sound) {
+        for (int side : {0, 1})
+            for (int at = 0; at < sound.sampleCount; ++at) {
+                auto& [older, old, count] = heard[side];
+                const double now = sound.channel(side)[at], slope = (now - older) / (2 * std::sin(step(side)));
+                const bool goesOn = std::abs(now + older - 2 * std::cos(step(side)) * old) < 2e-4 &&
+                                    std::abs(std::hypot(old, slope) - level) < 0.005;
+                count = goesOn ? count + 1 : 0;
+                older = std::exchange(old, now);
+            }
+    }
+    double unbrokenSeconds() const { return double(std::min(heard[0].count, heard[1].count)) / rate; }
+
+    const double beganAt = hostSeconds();
+    int sent = 0;
+    struct {
+        double older = 0, old = 0;
+        int count = 0;
+    } heard[2];
+};
 
 struct NDIShows : DocumentTest {
     void SetUp() override {
@@ -65,20 +110,25 @@ struct NDIShows : DocumentTest {
         EXPECT_TRUE(eventually([&] { return feed(name) != nullptr; }));
         return feed(name);
     }
-    // Another show, which has the first feed on air.
+    // Another show, which has the output on air.
     std::pair<Ref<HYDocument>, Ref<HYDeviceVideoSource>> watchingShow() {
         const auto other = blank();
         other->showController->showSettings->width = 320;
         other->showController->showSettings->height = 180;
+        return {other, putOnAir(other, "velaCast NDI")};
+    }
+    static Ref<HYDeviceVideoSource> putOnAir(const Ref<HYDocument>& other, const QString& name) {
         const auto templates = SourceKind::allTemplates();
-        const auto source =
+        const auto source = std::static_pointer_cast<HYDeviceVideoSource>(
             std::ranges::find(templates, "HYNDIVideoDeviceSourceTemplate", &SourceTemplateRecord::className)
-                ->instantiate(other, 1);
+                ->instantiate(other, 1));
         other->sourceRepository->insertSource(source);
+        const QString identifier = NDIStandIn::sourceNameFor(name);
+        source->updateWithAPIData({{"video-device-id", identifier}, {"audio-device-id", identifier}});
         const auto layer = addLayer(*other, "singlevideo");
         layer->editSetting()->setSource(source, "hyIn_VideoSourceAImage");
         layer->changeLiveSetting(layer->editSetting());
-        return {other, std::static_pointer_cast<HYDeviceVideoSource>(source)};
+        return source;
     }
     void startOutput() {
         output->start();
@@ -133,6 +183,48 @@ TEST_F(NDIShows, OneShowsOutputIsAnothersSource) {
     const auto layer = other->layers->layers().first();
     layer->changeLiveSetting(nullptr);
     EXPECT_TRUE(eventually([&] { return !own->onProgram(); }));
+}
+
+TEST_F(NDIShows, AToneGoesThroughTwoShowsUnchanged) {
+    const auto sender = runtime->makeSender("Tone", {});
+    startOutput();
+    ASSERT_TRUE(discover("Tone") && discover("velaCast NDI"));
+    putOnAir(show, "Tone");
+    const auto other = watchingShow().first;
+    const auto last = other->outputDestinationManager->addOutputDestination(kind());
+    last->title_backingStore = QString("Last");
+    last->start();
+    ASSERT_TRUE(eventually([&] { return last->isLive(); }));
+    const auto receiver = runtime->makeReceiver(onTheNetwork().back(), NDIBandwidth::AudioOnly);
+
+    TwoTones tone;
+    ASSERT_EQ(onTheNetwork().back().name, NDIStandIn::sourceNameFor("Last"));
+    EXPECT_TRUE(eventually([&] {
+        tone.send(*sender);
+        while (receiver->waitingFrames() > 0)
+            if (const NDIFrame frame = receiver->capture(0); const auto* sound = std::get_if<NDIAudioFrame>(&frame))
+                tone.hear(*sampleBufferFromNDIFrame(*sound));
+        return tone.unbrokenSeconds() > 0.1;
+    })) << tone.heard[0].older
+        << ' ' << tone.heard[0].old;
+}
+
+TEST_F(NDIShows, AStoredSourceSaysWhyItIsOfflineWithoutARuntime) {
+    const auto source = make<HYDeviceVideoSource>(show);
+    source->setIdentifier("feed");
+    const QVariantMap device{{"uniqueID", "STUDIO (Cam 1)"}, {"modelUniqueID", NDIModelIdentifier}};
+    ASSERT_TRUE(
+        source->setupWithProperties({{"identifier", "feed"}, {"videoDevice", device}, {"audioDevice", device}}));
+    show->sourceRepository->insertSource(source);
+    const auto shownReason = [&] {
+        const auto pane = viewFor(source);
+        photograph(pane->view(), "offline");
+        const auto* reason = pane->view()->findChild<QLabel*>("message");
+        return reason->isVisible() ? reason->text() : QString();
+    };
+    EXPECT_EQ(shownReason(), "");
+    NDIRuntime::setShared(nullptr);
+    EXPECT_EQ(shownReason(), kind().unavailableReason());
 }
 
 TEST_F(NDIShows, AFailsafeTakesOverWhenTheSenderGoes) {

@@ -7,6 +7,8 @@
 #include "ui/PopUpButton.h"
 #include "ui/Views.h"
 
+#include <QLabel>
+
 namespace vela::testing {
 namespace {
 
@@ -213,6 +215,25 @@ TEST_F(DeckLinkSources, WithoutAUsableDriverAShowKeepsItsSettings) {
     EXPECT_TRUE(restored->isMissing());
     for (const char* key : {"videoDevice", "secondVideoDevice", "invertKeyMatte"})
         EXPECT_EQ(restored->dictionaryRepresentation()[key], record[key]) << key;
+
+    const auto pane = viewFor(restored);
+    const auto* reason = pane->view()->findChild<QLabel*>("message");
+    EXPECT_TRUE(eventually([&] { return reason->isVisibleTo(pane->view()); }));
+    EXPECT_EQ(reason->text(), "DeckLink drivers are outdated");
+}
+
+TEST_F(DeckLinkSources, ACardThatComesLateGivesAShowTheInputsThatItNames) {
+    const auto stored = [](const char* identifier) {
+        return QVariantMap{{"uniqueID", identifier}, {"modelUniqueID", "Simulated card"}};
+    };
+    const auto source = restore<HYDeviceDualVideoInputSource>(
+        {{"videoDevice", stored("3")}, {"secondVideoDevice", stored("4")}}, "restored");
+    const auto withCard = std::make_shared<SimulatedDeckLink>();
+    for (const int input : {1, 2, 3, 4}) withCard->plugIn(QString::number(input), input);
+    DeckLinkDriver::setShared(withCard);
+    for (const char* input : {"1", "2", "3", "4"}) ASSERT_TRUE(comesToBe(input, true));
+    EXPECT_EQ(source->videoDevice->deviceIdentifier(), "3");
+    EXPECT_EQ(source->secondVideoDevice->deviceIdentifier(), "4");
 }
 
 } // namespace

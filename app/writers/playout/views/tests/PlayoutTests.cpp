@@ -218,6 +218,26 @@ TEST_F(Playout, AShowPlaysUntilItsCardGoes) {
     EXPECT_TRUE(eventually([&] { return !output->isLive(); }));
 }
 
+TEST_F(Playout, TheStoredFormatsOfAnAbsentCardDoNotReachAnother) {
+    const auto show = showWithPlayout();
+    const auto settings = outputOf(show)->playoutSettings();
+    const auto chosen = settings->device();
+    const QVariantMap before = settings->dictionaryRepresentation();
+    QVariantMap stored = before;
+    stored["device"] = QVariantMap{{"modelName", "Other"}, {"displayName", "Other"}, {"identifier", 99}};
+    stored["videoFormatDescription"] = "video 1280x720 1/50 2vuy";
+    settings->restoreWithDictionary(stored);
+    settings->device = chosen;
+
+    driver->unplug(card);
+    browser.refresh();
+    ASSERT_TRUE(eventually([&] { return !settings->ready(); }));
+    card = driver->plugIn("Studio card", 0, 5);
+    browser.refresh();
+    ASSERT_TRUE(eventually([&] { return settings->ready(); }));
+    EXPECT_EQ(settings->dictionaryRepresentation(), before);
+}
+
 TEST_F(Playout, AStoredShowKeepsItsSettingsWithoutTheDriverAndPlaysAgainWithIt) {
     auto show = showWithPlayout();
     outputOf(show)->start();
