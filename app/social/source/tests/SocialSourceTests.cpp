@@ -3,7 +3,7 @@
 #include "data/Values.h"
 #include "outputs/HYOutputDestinationManager.h"
 #include "outputs/HYOutputDestinationTemplate.h"
-#include "social/youtube/NMYoutubeLiveBroadcast.h"
+#include "platforms/youtube/HYYouTubeStreamingService.h"
 #include "streaming/HYStreamWriterOutputDestination.h"
 
 #include <QJsonDocument>
@@ -13,19 +13,6 @@ using namespace vela::testing;
 
 namespace {
 
-// What a source looks at of a service that streams to YouTube.
-struct Streaming : HYStreamingService {
-    using HYStreamingService::HYStreamingService;
-    Property<Ref<NMYoutubeLiveBroadcast>> selectedBroadcast{this, "selectedBroadcast"};
-    Property<bool> receiveComments{this, "receiveComments", true};
-    QString name() const override { return "Test"; }
-    QString identifier() const override { return "test"; }
-    QString sortKey() const override { return "test"; }
-    bool readyForStreaming() const override { return false; }
-    void prepareForStreamingAutomaticReconnect(bool, std::function<void(bool)> done) override { done(false); }
-    void endStreamWithPendingReconnect(bool, std::function<void(const Error&)> done) override { done({}); }
-};
-
 struct SocialSource : SocialSourceTest {
     using Status = YouTube::ServiceTargetStatus;
     using Kind = Facebook::Configuration::Kind;
@@ -34,6 +21,20 @@ struct SocialSource : SocialSourceTest {
         return std::static_pointer_cast<HYStreamWriterOutputDestination>(
             show->outputDestinationManager->addOutputDestination(
                 *HYOutputDestinationTemplate::forClassName("HYStreamWriterOutputDestination"), "Main Stream"));
+    }
+    // To the broadcast "a".
+    Ref<HYYouTubeStreamingService> addStreamToYouTube() {
+        const auto settings = addStream()->streamSettings();
+        for (const auto& service : settings->streamingServices())
+            if (service->account == ann) settings->selectedStreamingService = service;
+        settings->selectedStreamingService->restoreWithDictionary({{"ytBroadcast", "a"}, {"receivingComments", true}});
+        return readyServiceOfCompanion();
+    }
+    Ref<HYYouTubeStreamingService> readyServiceOfCompanion() {
+        const auto settings = sources().first()->representedOutputDestination().lock()->streamSettings();
+        const auto service = std::dynamic_pointer_cast<HYYouTubeStreamingService>(settings->selectedStreamingService());
+        EXPECT_TRUE(eventually([&] { return service->readyForStreaming() && !service->loading(); }));
+        return service;
     }
     QList<Ref<HYSocialSource>> sources() { return show->sourceRepository->sourcesWithKindOfClass<HYSocialSource>(); }
     void saveAndOpen() {
@@ -156,14 +157,10 @@ TEST_F(SocialSource, EachStreamHasOneHiddenCompanion) {
 }
 
 TEST_F(SocialSource, ACompanionReadsTheChatWhileTheBroadcastRuns) {
-    const auto streaming = make<Streaming>(ann);
-    addStream()->streamSettings()->selectedStreamingService = streaming;
+    const auto streaming = addStreamToYouTube();
     const auto source = sources().first();
     EXPECT_EQ(source->name(), "Main Stream (YouTube - Ann)");
-    const auto broadcast = make<NMYoutubeLiveBroadcast>(
-        NMYoutubeLiveBroadcast::Fields{.id = "a", .title = "Morning", .liveChatID = LocalYouTube::chatOf("a")},
-        "ready");
-    streaming->selectedBroadcast = broadcast;
+    const auto broadcast = streaming->selectedBroadcast();
     for (const bool receives : {true, false})
         for (const auto& [status, hasChat] :
              {std::pair{"ready", false}, {"testing", true}, {"live", true}, {"complete", false}}) {
@@ -174,6 +171,32 @@ TEST_F(SocialSource, ACompanionReadsTheChatWhileTheBroadcastRuns) {
             youTube.postChatMessage("a", "Bob", status);
             EXPECT_TRUE(arrives(status));
         }
+}
+
+TEST_F(SocialSource, TheChatOfAReopenedShowRunsFromItsStreamsStartToItsEnd) {
+    addStreamToYouTube();
+    saveAndOpen();
+    const auto streaming = readyServiceOfCompanion();
+    const auto readsChat = [&] { return bool(sources().first()->service->configuration()); };
+    EXPECT_FALSE(readsChat());
+
+    streaming->prepareForStreamingAutomaticReconnect(false,
+                                                     [=](bool isPrepared) { streaming->streaming = isPrepared; });
+    youTube.postChatMessage("a", "Bob", "started");
+    ASSERT_TRUE(arrives("started"));
+
+    const auto before = streaming->selectedBroadcast();
+    streaming->endStreamWithPendingReconnect(true, [](const Error&) {});
+    youTube.server.expireAccessTokens(); // the renewal replaces the objects of the broadcasts
+    ASSERT_TRUE(eventually([&] { return streaming->selectedBroadcast() != before; }));
+    youTube.postChatMessage("a", "Bob", "renewed");
+    ASSERT_TRUE(arrives("renewed"));
+    EXPECT_EQ(textsIn(*show), (QStringList{"renewed", "started"}));
+
+    streaming->streaming = false;
+    streaming->endStreamWithPendingReconnect(false, [](const Error&) {});
+    ASSERT_TRUE(eventually([&] { return !streaming->loading(); }));
+    EXPECT_FALSE(readsChat());
 }
 
 TEST_F(SocialSource, FacebookFollowsTheLiveVideoOfItsOwnOutput) {
@@ -187,7 +210,7 @@ TEST_F(SocialSource, FacebookFollowsTheLiveVideoOfItsOwnOutput) {
     service->start(following(Kind::liveCommentsAndReactions, QUuid(output->uuid())));
     tell("HYFacebookStreamingServiceStreamingDidChangeNotification", own.get(), {{"postID", "77"}});
     ASSERT_TRUE(eventually([&] { return faceBook.followers("77") == 2; }));
-    tell("HYFacebookStreamingServiceDidEnd", make<Streaming>(ann).get(), {});
+    tell("HYFacebookStreamingServiceDidEnd", ann.get(), {});
     faceBook.postComment("77", "Bob", "hello");
     EXPECT_TRUE(arrives("hello"));
     faceBook.setReactions("77", {{"LIKE", 3}, {"LOVE", 2}});
