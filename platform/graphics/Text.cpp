@@ -79,6 +79,7 @@ public:
     }
 
     QSizeF size(const Text& text) { return find(text)->layout.size; }
+    bool has(const Text& text) { return bool(knownText(hashOf(text), text)); }
 
     std::vector<Image> pictures(const Text& text, double scale, const QPointF& phase, const QRectF& visible) {
         const SetTextRef known = find(text);
@@ -124,9 +125,13 @@ private:
         Clock::time_point used;
     };
 
+    static size_t hashOf(const Text& text) {
+        return qHashMulti(0, text.string, text.family, text.size, text.weight, text.color.rgba());
+    }
+
     // A long text takes a while to set, and nobody who draws another one waits for that.
     SetTextRef find(const Text& text) {
-        const size_t hash = qHashMulti(0, text.string, text.family, text.size, text.weight, text.color.rgba());
+        const size_t hash = hashOf(text);
         if (SetTextRef known = knownText(hash, text)) return known;
         auto made = std::make_shared<SetText>(text);
         if (SetTextRef known = knownText(hash, text)) return known; // another thread was faster
@@ -183,6 +188,10 @@ Image Text::image(double scale) const {
 
 std::vector<Image> textPictures(const Text& text, double scale, const QPointF& phase, const QRectF& visible) {
     return TextCache::shared().pictures(text, scale, phase, visible);
+}
+
+bool isTextSet(const Text& text) {
+    return TextCache::shared().has(text);
 }
 
 } // namespace vela

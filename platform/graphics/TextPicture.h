@@ -11,4 +11,7 @@ namespace vela {
 // beyond a whole pixel, 0 to 1.
 std::vector<Image> textPictures(const Text& text, double scale, const QPointF& phase, const QRectF& visible);
 
+// Whether its letters are at their places already, so that measuring and drawing it load no font. Asking keeps it so.
+bool isTextSet(const Text& text);
+
 } // namespace vela

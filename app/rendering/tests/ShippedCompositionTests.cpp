@@ -8,6 +8,7 @@
 #include "rendering/compositions/PortProtocol.h"
 #include "rendering/templates/HYFilterTemplate.h"
 #include "rendering/templates/HYProtocolCompositionTemplate.h"
+#include "testing/Testing.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -359,6 +360,24 @@ TEST_F(ShippedCompositions, CommentsMoveUpWithoutAJump) {
         renderer->setValue({}, HYProtocolInputEvents);
         before = pictureOf(*renderer, 2 * arrival + 1.99);
         EXPECT_GT(difference(before, then), 50) << arrival;
+    }
+}
+
+TEST_F(ShippedCompositions, NoFrameWaitsForTheFontsOfAComment) {
+    for (const QString file : {"Comment", "Comments"}) {
+        const auto renderer = layerNamed(file);
+        const auto pictureWith = [&](const QString& text) {
+            const QVariantMap comment{{"UserName", "Ada"}, {"Comment", text}};
+            const QVariantMap event{{HYProtocolEventID, HYProtocolEventCommentsReceivedEventID},
+                                    {HYProtocolEventCommentDictionary, QVariantList{comment}}};
+            file == "Comment" ? renderer->setValue(comment, HYProtocolInputLiveComment)
+                              : renderer->setValue(QVariantList{event}, HYProtocolInputEvents);
+            return pictureOf(*renderer, 0);
+        };
+        renderer->setValue(true, HYProtocolInputPreviewMode); // nothing moves
+        const QImage without = pictureWith("שלום ไทย हिन्दी 😀 " + file);
+        EXPECT_TRUE(vela::testing::spinUntil([&] { return difference(pictureOf(*renderer, 0), without) > 50; }, 30000))
+            << qPrintable(file);
     }
 }
 

@@ -1,12 +1,20 @@
 #include "composition/DrawingPatch.h"
 #include "composition/PatchRegistry.h"
 #include "composition/Placement.h"
+#include "graphics/TextPicture.h"
+#include "threads/Queue.h"
+
+#include <algorithm>
 
 namespace vela {
 namespace {
 
 constexpr Qt::Alignment horizontal[] = {Qt::AlignLeft, Qt::AlignHCenter, Qt::AlignRight};
 constexpr Qt::Alignment vertical[] = {Qt::AlignTop, Qt::AlignVCenter, Qt::AlignBottom};
+
+bool mayNeedOtherFonts(const QString& string) {
+    return std::ranges::any_of(string, [](QChar each) { return each.unicode() > 0x17f; }); // beyond common Latin
+}
 
 class DrawText : public DrawingPatch {
 public:
@@ -28,12 +36,24 @@ public:
     Input<QColor> shadowColor{this, "shadowColor", Qt::transparent};
     Input<double> shadowX{this, "shadowX", 0}, shadowY{this, "shadowY", -2};
     Input<double> shadowRadius{this, "shadowRadius", 4, {.minimum = 0, .maximum = 200}};
+    Input<bool> mayLag{this,
+                       "mayLag",
+                       false,
+                       {.help = "For strangers' words: other scripts and emoji come when ready; not with shrink"}};
     Look look{this};
     Output<double> textWidth{this, "textWidth", {.help = "Of the lines as they are drawn"}};
     Output<double> textHeight{this, "textHeight"};
 
-    bool execute(const Execution&) override {
+    bool execute(const Execution& frame) override {
         const Text described = describe();
+        const bool lags = mayLag && !shrink && mayNeedOtherFonts(described.string);
+        setTimeMode(lags ? TimeMode::Idle : TimeMode::None);
+        const bool wasWaiting = std::exchange(isWaiting_, lags && !isTextSet(described));
+        if (wasWaiting != isWaiting_ && frame.redraw) *frame.redraw = true;
+        if (isWaiting_) {
+            setInBackground(described);
+            return true;
+        }
         if (described != described_ || shrink) {
             text_ = described_ = described;
             const QSizeF natural = text_.layoutSize();
@@ -47,7 +67,7 @@ public:
     }
 
     void draw(Canvas& canvas) const override {
-        if (text_.string.isEmpty() || look.opacity <= 0) return;
+        if (isWaiting_ || text_.string.isEmpty() || look.opacity <= 0) return;
         const CanvasScope scope(canvas, place.transform(box_));
         canvas.drawText(text_, QRectF(QPointF(), box_), look.style());
     }
@@ -72,6 +92,16 @@ private:
                 .maximumLines = shrink ? 0 : maximumLines()};
     }
 
+    // Each script loads a font of its own, and a few of them take longer than a frame.
+    void setInBackground(const Text& text) {
+        static const Queue typesetting(QStringLiteral("typesetting"));
+        if (isSetting_->exchange(true)) return;
+        typesetting.async([text, isSetting = isSetting_] {
+            text.layoutSize();
+            *isSetting = false;
+        });
+    }
+
     bool fits(QSizeF layout) const {
         return (place.width <= 0 || layout.width() <= place.width + 0.5) &&
                (place.height <= 0 || layout.height() <= place.height + 0.5);
@@ -90,6 +120,8 @@ private:
 
     Text described_, text_; // as the ports say, and as it is drawn
     QSizeF layout_, box_;
+    bool isWaiting_ = false; // the outputs stay as they were meanwhile
+    const std::shared_ptr<std::atomic<bool>> isSetting_ = std::make_shared<std::atomic<bool>>(false);
 };
 
 const bool registered = PatchRegistry::add<DrawText>(
