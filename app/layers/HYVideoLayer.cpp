@@ -461,6 +461,10 @@ bool HYVideoLayer::mayCallAddresses() const {
     return appearance_ != restoredAppearance_ && !compositionTemplate()->isFromDocument;
 }
 
+bool HYVideoLayer::mayStartShow() const {
+    return appearance_ != restoredAppearance_ || !compositionTemplate()->isFromDocument;
+}
+
 bool HYVideoLayer::renderAtTime(Canvas& canvas, double time, double frameDuration, const RenderArguments& arguments) {
     std::lock_guard instance(rendererInstanceLock());
     if (isCleanedUp_) return false;

@@ -100,6 +100,8 @@ public:
     // Whether its composition may call addresses on air: not one that came with the show, and not while the layer is on
     // air only because it was stored so.
     bool mayCallAddresses() const;
+    // Or start the show, with its outputs and triggers: not where both hold, for then opening a show would be enough.
+    bool mayStartShow() const;
     std::atomic<bool> isOpaque = false, isCompositionInitialized = false;
     Property<bool> isObscured{this, "isObscured"};
     void setIsObscured(bool obscured) { // tells observers only of a change

@@ -141,7 +141,7 @@ TEST_F(Frame, TallyTellsHowEachSourceIsUsed) {
     EXPECT_TRUE(become({0, 10, 10, 10}));
 }
 
-TEST(ShowControl, AHeldWishStartsTheShowOnce) {
+TEST(ShowControl, AHeldWishStartsTheShowOnceButNotByItsBeingOpened) {
     struct CountingShow : Show {
         void startShow() override {
             ++starts;
@@ -151,14 +151,25 @@ TEST(ShowControl, AHeldWishStartsTheShowOnce) {
     };
     const auto show = make<CountingShow>();
     Stage stage(show);
-    stage.addLiveLayer({{{}, "boolean", HYProtocolOutputStartShow, true}});
-    for (int round = 0; round < 3; ++round) {
-        for (int i = 0; i < 3; ++i) stage.frame();
-        bool isServed = false;
-        Queue::main().async([&] { isServed = true; });
-        ASSERT_TRUE(spinUntil([&] { return isServed; }));
-    }
-    EXPECT_EQ(show->starts, 1);
+    const auto startsAfterSomeFrames = [&] {
+        for (int round = 0; round < 3; ++round) {
+            for (int i = 0; i < 3; ++i) stage.frame();
+            bool isServed = false;
+            Queue::main().async([&] { isServed = true; });
+            EXPECT_TRUE(spinUntil([&] { return isServed; }));
+        }
+        return show->starts;
+    };
+    const auto layer = stage.addLayer({{{}, "boolean", HYProtocolOutputStartShow, true}});
+    layer->layerTemplate()->isFromDocument = true;
+    QVariantMap stored = layer->dictionaryRepresentation();
+    stored["liveSetting"] = layer->editSetting()->identifier();
+    stored.remove("identifier");
+    show->layers->loadLayersFromArray({stored});
+    ASSERT_EQ(show->layers->layers().last()->liveState(), HYLiveState::Live);
+    EXPECT_EQ(startsAfterSomeFrames(), 0);
+    layer->changeLiveSetting(layer->editSetting());
+    EXPECT_EQ(startsAfterSomeFrames(), 1);
 }
 
 TEST_F(Preview, ShowsTheSelectedVariantOverWhatLiesBelow) {
