@@ -1,3 +1,4 @@
+#include "layers/templates/HYLayerTemplateRepository.h"
 #include "Stage.h"
 #include "show/HYShowController.h"
 #include "testing/Testing.h"
@@ -162,10 +163,13 @@ TEST(ShowControl, AHeldWishStartsTheShowOnceButNotByItsBeingOpened) {
     };
     const auto layer = stage.addLayer({{{}, "boolean", HYProtocolOutputStartShow, true}});
     layer->layerTemplate()->isFromDocument = true;
+    auto& templates = HYLayerTemplateRepository::sharedLayerTemplateRepository();
+    ASSERT_TRUE(templates.addTemplate(layer->layerTemplate()));
     QVariantMap stored = layer->dictionaryRepresentation();
     stored["liveSetting"] = layer->editSetting()->identifier();
     stored.remove("identifier");
     show->layers->loadLayersFromArray({stored});
+    templates.removeTemplate(layer->layerTemplate());
     ASSERT_EQ(show->layers->layers().last()->liveState(), HYLiveState::Live);
     EXPECT_EQ(startsAfterSomeFrames(), 0);
     layer->changeLiveSetting(layer->editSetting());
