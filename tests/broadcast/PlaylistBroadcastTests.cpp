@@ -19,6 +19,9 @@ struct PlaylistBroadcast : Broadcast {
     // From before it begins to after its end.
     QString record(const Ref<HYPlaylistSource>& source) {
         const auto recording = addRecording(*show, folder.path(), "list.mov");
+        // AAC takes power from a tone whose phase leaps, as it may at a join.
+        static_cast<HYRecordSettings&>(*recording->settings()).streamAdvancedSettings->audioDataSettings->audioCodec =
+            HYAudioEncoderSettings::linearPCM;
         const auto layer = addLayer(*show, "singlevideo");
         layer->editSetting()->setSource(source, "hyIn_VideoSourceAImage");
         startShow();

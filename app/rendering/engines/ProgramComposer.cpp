@@ -223,7 +223,8 @@ void ProgramComposer::readOutputs(HYVideoLayer& layer, HYVideoLayerSetting& sett
     for (const QString& key : setting.ports().sharedOutputKeys)
         frame.sharedValues.insert(key.mid(HYProtocolOutputSharedPrefix.size()), layer.valueForOutputKey(key));
     if (const CursorName cursor = layer.cursorName()) frame.cursor = cursor;
-    if (outputFlag(layer, HYProtocolOutputStartShow) == true && layer.mayStartShow()) startRequest_.send(frame.show, startShowUnlessStarted);
+    if (outputFlag(layer, HYProtocolOutputStartShow) == true && layer.mayStartShow())
+        startRequest_.send(frame.show, startShowUnlessStarted);
     if (outputFlag(layer, HYProtocolOutputStopShow) == true) stopRequest_.send(frame.show, stopShowUnlessStopped);
     setting.updateNameFallback();
 }

@@ -1,5 +1,5 @@
-#include "layers/templates/HYLayerTemplateRepository.h"
 #include "Stage.h"
+#include "layers/templates/HYLayerTemplateRepository.h"
 #include "show/HYShowController.h"
 #include "testing/Testing.h"
 
