@@ -1,20 +1,12 @@
 #pragma once
 
 #include "frames/SampleBuffer.h"
+#include "gstreamer/GstPtr.h"
 #include "object/Result.h"
-
-#include <gst/gst.h>
 
 // What the call room needs of GStreamer beside its elements.
 
 namespace vela {
-
-struct GstRelease {
-    void operator()(void* object) const { g_object_unref(object); }
-    void operator()(GstSample* sample) const { gst_sample_unref(sample); }
-    void operator()(GstPromise* promise) const { gst_promise_unref(promise); }
-};
-template <class T> using GstPtr = std::unique_ptr<T, GstRelease>;
 
 // Starts GStreamer when it is first needed, which may take seconds. The error names what is not installed.
 Result<void> startGStreamer();

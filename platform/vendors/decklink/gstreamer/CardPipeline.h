@@ -1,20 +1,10 @@
 #pragma once
 
 #include "decklink/DeckLinkFormats.h"
+#include "gstreamer/GstPtr.h"
 #include "object/Result.h"
 
-#include <gst/gst.h>
-
 namespace vela {
-
-struct GstUnref {
-    void operator()(GstCaps* caps) const { gst_caps_unref(caps); }
-    void operator()(GstSample* sample) const { gst_sample_unref(sample); }
-    void operator()(GstMessage* message) const { gst_message_unref(message); }
-    void operator()(GstStructure* structure) const { gst_structure_free(structure); }
-    void operator()(void* object) const { gst_object_unref(object); }
-};
-template <typename T> using GstPtr = std::unique_ptr<T, GstUnref>;
 
 // As GStreamer writes them: size, rate and scan of a mode; the layout of sound.
 QString capsText(const DeckLinkMode& mode);
