@@ -49,6 +49,20 @@ QVariantList withoutDevices(QVariantList sources) {
     return sources;
 }
 
+// The id of a call admits to the show. Whoever opens the template gets new ones.
+QVariantList withoutCallIDs(QVariantList sourcesOrOutputs) {
+    const QString key = QStringLiteral("callID"), settingsKey = QStringLiteral("webRTCOutputSettings");
+    for (QVariant& each : sourcesOrOutputs) {
+        QVariantMap record = each.toMap();
+        if (record.remove(key)) each = record;
+        if (QVariantMap settings = record.value(settingsKey).toMap(); settings.remove(key)) {
+            record.insert(settingsKey, settings);
+            each = record;
+        }
+    }
+    return sourcesOrOutputs;
+}
+
 // The stored record with what is so now. Keys that `isOurs` are gone unless they are still there; the others stay.
 QVariantMap updated(const QVariant& stored, const QVariant& now, bool (*isOurs)(const QString& key) = nullptr) {
     QVariantMap record = stored.toMap();
@@ -96,7 +110,10 @@ Result<void> ShowWriter::writeTemplate(const QString& description) {
     if (auto written = writeContent(true); !written) return written;
     document_.insert("templateMetadata",
                      updated(document_.value("templateMetadata"), QVariantMap{{"description", description}}));
-    document_.insert("sources", withoutDevices(document_.value("sources").toList()));
+    document_.insert("sources", withoutCallIDs(withoutDevices(document_.value("sources").toList())));
+    QVariantMap state = document_.value("documentState").toMap();
+    state.insert("outputDestinations", withoutCallIDs(state.value("outputDestinations").toList()));
+    document_.insert("documentState", state);
     return writeDocument(true);
 }
 

@@ -31,6 +31,21 @@ TEST_F(CallShow, ASourceKeepsItsLinkAndMixMinusThroughSavingAndACopyGetsItsOwn) 
     }
 }
 
+TEST_F(CallShow, ATemplateAdmitsNobodyToTheShowThatItWasMadeFrom) {
+    const auto source = addGuest();
+    const QStringList ids{source->callID(), addOutput()->callSettings()->callID()};
+    const QString saved = folder.filePath("Template.hyshow");
+    ASSERT_TRUE(show->saveAsTemplateToDestinationURL(QUrl::fromLocalFile(saved), "Two guests"));
+    QString text;
+    QDebug(&text) << stored(saved);
+    for (const QString& id : ids) EXPECT_FALSE(text.contains(id));
+
+    const auto made = std::dynamic_pointer_cast<HYWebRTCSource>(
+        open(saved)->sourceRepository->sourceForIdentifier(source->identifier()));
+    EXPECT_TRUE(made && waits(*made->call()));
+    EXPECT_EQ(source->callID(), ids[0]);
+}
+
 TEST_F(CallShow, ARemovedSourceHangsUpAndGivesBackItsMix) {
     const auto mixes = show->audioMixer->activeMixes();
     const auto source = addGuest();
