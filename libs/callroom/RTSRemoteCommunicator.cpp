@@ -136,11 +136,11 @@ void RTSRemoteCommunicator::send(const QString& event, QVariantMap payload) {
 void RTSRemoteCommunicator::hear(const CallMessage& message) {
     const QVariantMap& payload = message.payload;
     if (message.event == Protocol::reply && message.ref == joinRef) return hearReply(payload);
-    if (message.event == Protocol::arrived) return call();
-    if (message.event == Protocol::hangup) {
-        retry_.cancel();
-        endCall();
-        return report(CallState::WaitingForPartner);
+    if (message.event == Protocol::arrived) return partnerDidArrive(payload);
+    if (message.event == Protocol::hangup || message.event == Protocol::departed) {
+        isPartnerSeated_ = false;
+        if (message.event == Protocol::hangup || !isConnected_) waitForPartner();
+        return;
     }
     if (!peer_ || payload["attempt"].toInt() != attempt_) return;
     if (message.event == Protocol::answer) peer_->setAnswer(payload["sdp"].toString());
@@ -156,17 +156,29 @@ void RTSRemoteCommunicator::hearReply(const QVariantMap& payload) {
         return retry(&Self::openSocket, "This call is in use elsewhere.");
     }
     isSeated_ = true;
+    isPartnerSeated_ = false;
     failures_ = 0;
-    iceServers_ = response["iceServers"].toStringList();
     send(Protocol::skin, skin_);
     if (!isConnected_) report(CallState::WaitingForPartner);
+}
+
+// One of us may only have been away from the service. If it is another guest, the call that runs soon falls silent.
+void RTSRemoteCommunicator::partnerDidArrive(const QVariantMap& payload) {
+    isPartnerSeated_ = true;
+    iceServers_ = payload["iceServers"].toStringList();
+    if (!isConnected_) call();
+}
+
+void RTSRemoteCommunicator::waitForPartner() {
+    retry_.cancel();
+    endCall();
+    report(CallState::WaitingForPartner);
 }
 
 // ---- The connection
 
 void RTSRemoteCommunicator::call() {
     retry_.cancel();
-    if (isConnected_) report(CallState::Reconnecting);
     endCall();
     const int attempt = ++attempt_;
     // The connection is ours, and calls nobody once it is freed.
@@ -185,12 +197,7 @@ void RTSRemoteCommunicator::call() {
                 failures_ = 0;
                 report(CallState::Connected);
             },
-        .lost =
-            [this](const QString& why) {
-                velaLog(LogSources, 1, "A call was lost. " + why);
-                endCall();
-                isSeated_ ? retry(&Self::call, why) : report(CallState::Reconnecting, why);
-            },
+        .lost = [this](const QString& why) { callWasLost(why); },
         .statistics = [tell = handlers_.statistics](const auto& now) { Queue::main().async([=] { tell(now); }); },
         .picture = handlers_.picture,
         .sound = handlers_.sound};
@@ -201,6 +208,13 @@ void RTSRemoteCommunicator::call() {
         --peersAlive;
     });
     if (const auto started = peer_->start(iceServers_); !started) fail(started.error().localizedDescription());
+}
+
+void RTSRemoteCommunicator::callWasLost(const QString& why) {
+    velaLog(LogSources, 1, "A call was lost. " + why);
+    endCall();
+    if (!isSeated_) return report(CallState::Reconnecting, why);
+    isPartnerSeated_ ? retry(&Self::call, why) : waitForPartner();
 }
 
 void RTSRemoteCommunicator::endCall() {

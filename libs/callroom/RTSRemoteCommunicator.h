@@ -52,8 +52,11 @@ private:
     void closeSocket();
     void hear(const CallMessage& message);
     void hearReply(const QVariantMap& payload);
+    void partnerDidArrive(const QVariantMap& payload);
+    void waitForPartner();
     void send(const QString& event, QVariantMap payload = {});
     void call();
+    void callWasLost(const QString& why);
     void endCall();
     void retry(void (Self::*again)(), const QString& problem);
     void fail(const QString& problem);
@@ -70,7 +73,7 @@ private:
     QStringList iceServers_;
     WebSocket socket_;
     int socketNumber_ = 0, attempt_ = 0, failures_ = 0;
-    bool isSeated_ = false;
+    bool isSeated_ = false, isPartnerSeated_ = false;
     std::shared_ptr<PeerConnection> peer_;
     Timer heartbeat_, retry_;
 };

@@ -54,9 +54,10 @@ export class Call {
         if (event === 'phx_reply' && ref === 'phx_join') {
             if (payload.status !== 'ok') return this.#page.refused(payload.response.reason);
             this.#failures = 0;
-            this.#iceServers = payload.response.iceServers.flatMap(iceServer);
             if (this.#peer?.connectionState !== 'connected') this.#page.waiting('Waiting for the show…');
-        } else if (event === 'hangup') {
+        } else if (event === 'arrived') {
+            this.#iceServers = payload.iceServers.flatMap(iceServer);
+        } else if (event === 'hangup' || (event === 'departed' && this.#peer?.connectionState !== 'connected')) {
             this.#endPeer();
             this.#page.waiting('Waiting for the show…');
         } else if (event === 'skin') {

@@ -83,8 +83,7 @@ struct Calls : CallShow {
     void SetUp() override {
         ASSERT_TRUE(qEnvironmentVariableIsSet("VELA_OWN_NETWORK")) << "It would change this machine's firewall.";
         CallShow::SetUp();
-        service.start(qEnvironmentVariable("VELA_BIN") + "/velacast-calls", {"--secret", folder.filePath("secret")});
-        ASSERT_TRUE(service.waitForReadyRead(60'000));
+        ASSERT_TRUE(startService());
         UserDefaults::standard().setValue(CallServiceURLKey, "http://127.0.0.1:8990");
         putOnAir(*show, "singlevideo", addFilm(show, referenceFilm(clips, "program", {320, 180}, 30, programTone)));
         const auto skin = show->attachment<CallPageSkin>();
@@ -101,6 +100,10 @@ struct Calls : CallShow {
         CallShow::TearDown();
         service.kill();
         service.waitForFinished();
+    }
+    bool startService() {
+        service.start(qEnvironmentVariable("VELA_BIN") + "/velacast-calls", {"--secret", folder.filePath("secret")});
+        return service.waitForReadyRead(60'000);
     }
     static void losePackets(int percent) {
         outputOf("nft flush ruleset");
@@ -193,6 +196,25 @@ TEST_F(Calls, AGuestWhoVanishesGivesWayToThePlaceholderAndComesBack) {
     qInfo() << "The placeholder came after" << clock.elapsed() << "ms";
     losePackets(0);
     EXPECT_TRUE(eventually([&] { return showsPartner(*source) && source->connectedToPeer(); }));
+}
+
+TEST_F(Calls, ACallOutlastsARestartOfTheServiceAndTheLossOfItsSockets) {
+    const auto source = addGuest();
+    Guest ann(clips, source->call->link(), "red", annTone);
+    ASSERT_TRUE(joins(ann, *source->call()));
+    int interruptions = 0;
+    const Token watch = source->connectedToPeer.observe(show.get(), [&](bool) { ++interruptions; });
+    const auto bothAreSeated = [&](const QString& title) {
+        show->attachment<CallPageSkin>()->setValueForKey("title", title);
+        return eventually([&] { return ann.ask("text title") == title; });
+    };
+    service.kill();
+    service.waitForFinished();
+    ASSERT_TRUE(startService() && bothAreSeated("Restarted"));
+    ann.ask("dropSocket");
+    ASSERT_TRUE(bothAreSeated("Back"));
+    EXPECT_EQ(ann.tones(), QList({programTone}));
+    EXPECT_EQ(interruptions, 0);
 }
 
 TEST_F(Calls, ThePartnerOfAnOutputWatchesAndStaysOffAir) {

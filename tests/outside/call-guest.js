@@ -37,6 +37,15 @@ function withoutCleaning() {
         open({...wanted, audio: {echoCancellation: false, noiseSuppression: false, autoGainControl: false}});
 }
 
+function keepingTheSocket() {
+    window.WebSocket = class extends WebSocket {
+        constructor(address) {
+            super(address);
+            window.lastSocket = this;
+        }
+    };
+}
+
 (async () => {
     const browser = await chromium.launch({executablePath: '/usr/bin/chromium', args: [
         '--no-proxy-server', '--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream',
@@ -47,6 +56,7 @@ function withoutCleaning() {
     page.on('pageerror', error => console.error(error));
     page.on('console', message => message.type() === 'error' && console.error(message.text()));
     await page.addInitScript(withoutCleaning);
+    await page.addInitScript(keepingTheSocket);
     await page.goto(link);
     const commands = {
         press: name => page.click(`#${name}`),
@@ -54,6 +64,7 @@ function withoutCleaning() {
         state: () => page.getAttribute('body', 'data-state'),
         hear: (...tones) => page.evaluate(hear, tones.map(Number)),
         see: () => page.evaluate(see),
+        dropSocket: () => page.evaluate(() => lastSocket.close()),
         shoot: async (name, width, height) => {
             if (!process.env.VELA_GALLERY) return;
             await page.setViewportSize({width: Number(width), height: Number(height)});

@@ -36,15 +36,17 @@ struct CallProtocol {
     static inline const QString join = QStringLiteral("phx_join"); // {role, client}
     static inline const QString heartbeat = QStringLiteral("heartbeat");
     static inline const QString host = QStringLiteral("host"), guest = QStringLiteral("guest");
-    // From it: {status: "ok", response: {iceServers}} or {status: "error", response: {reason}}.
+    // From it: {status: "ok"} or {status: "error", response: {reason}}.
     static inline const QString reply = QStringLiteral("phx_reply");
     static inline const QString unknown = QStringLiteral("unknown"), taken = QStringLiteral("taken");
-    static inline const QString arrived = QStringLiteral("arrived"); // the other seat was taken
+    static inline const QString arrived = QStringLiteral("arrived"); // both seats are taken: {iceServers}
     // From one seat to the other. The host numbers its offers, and what belongs to one repeats its `attempt`.
     static inline const QString offer = QStringLiteral("offer"), answer = QStringLiteral("answer"); // {attempt, sdp}
     static inline const QString candidate = QStringLiteral("candidate"); // {attempt, candidate, sdpMLineIndex}
-    static inline const QString hangup = QStringLiteral("hangup");       // also for one whose socket has ended
     static inline const QString skin = QStringLiteral("skin"); // {title, welcomeText, backgroundColor, textColor, logo}
+    static inline const QString hangup = QStringLiteral("hangup");
+    // From the service, for one whose socket has ended without a hangup. A call that runs goes on.
+    static inline const QString departed = QStringLiteral("departed");
 
     static constexpr qint64 largestSkin = 512 << 10, largestMessage = 64 << 10; // bytes
 };

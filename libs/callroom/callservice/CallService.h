@@ -1,6 +1,7 @@
 #pragma once
 
 #include "callservice/CallIDs.h"
+#include "callservice/IceServers.h"
 #include "net/HttpServer.h"
 
 namespace vela {
@@ -11,7 +12,7 @@ class CallService {
 public:
     struct Options {
         QString pageFolder;
-        QStringList iceServers; // "stun://host:port", "turn://user:password@host:port"; told to all who have joined
+        IceServers iceServers;
         bool loopbackOnly = true;
         QByteArray certificate, key; // as PEM
     };

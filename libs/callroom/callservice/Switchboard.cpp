@@ -26,9 +26,9 @@ void Switchboard::accept(const HttpResponder& responder) {
         const auto message = isText && fits ? CallMessage::fromJson(bytes) : std::nullopt;
         if (!message || !self->hear(caller, *message)) self->dismiss(caller, policyViolation);
     };
-    caller->socket = responder.acceptWebSocket(
-        queue, {.message = heard, .closed = [self, caller](const Error&) { self->dismiss(caller, normalClosure); }},
-        {.messageSize = Protocol::largestSkin, .timeout = silencePatience});
+    const auto closed = [self, caller](const Error&) { self->dismiss(caller, normalClosure, Protocol::departed); };
+    caller->socket = responder.acceptWebSocket(queue, {.message = heard, .closed = closed},
+                                               {.messageSize = Protocol::largestSkin, .timeout = silencePatience});
     queue.after(joinPatience, [self, caller] {
         if (caller->callID.isEmpty()) self->dismiss(caller, policyViolation);
     });
@@ -72,21 +72,22 @@ bool Switchboard::seat(const CallerRef& caller, const CallMessage& join) {
     if (!ids.knows(callID)) return refuse(Protocol::unknown);
     if (const CallerRef sitting = rooms_[callID].seat(isHost)) {
         if (sitting->client != client) return refuse(Protocol::taken);
-        dismiss(sitting, normalClosure);
+        dismiss(sitting, normalClosure, Protocol::departed);
     }
 
     *caller = {caller->socket, callID, client, isHost};
     Room& room = rooms_[callID];
     room.seat(isHost) = caller;
-    reply(caller->socket, join, "ok", {{"iceServers", QVariant(iceServers_).toList()}});
+    reply(caller->socket, join, "ok");
     if (!room.host || !room.guest) return true;
     if (!isHost) tell(caller, Protocol::skin, room.skin);
-    tell(room.guest, Protocol::arrived);
-    tell(room.host, Protocol::arrived);
+    const QVariantMap ways{{"iceServers", QVariant(iceServers_.addressesAt(QDateTime::currentDateTimeUtc())).toList()}};
+    tell(room.guest, Protocol::arrived, ways);
+    tell(room.host, Protocol::arrived, ways);
     return true;
 }
 
-void Switchboard::dismiss(CallerRef caller, int code) {
+void Switchboard::dismiss(CallerRef caller, int code, const QString& news) {
     if (std::exchange(caller->isDismissed, true)) return;
     caller->socket.close(code);
     if (caller->callID.isEmpty()) return;
@@ -94,7 +95,7 @@ void Switchboard::dismiss(CallerRef caller, int code) {
     room.seat(caller->isHost).reset();
     if (caller->isHost) room.skin.clear();
     if (const CallerRef other = room.seat(!caller->isHost))
-        tell(other, Protocol::hangup);
+        tell(other, news);
     else
         rooms_.erase(caller->callID);
 }

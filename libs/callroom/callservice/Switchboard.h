@@ -2,6 +2,7 @@
 
 #include "callprotocol/CallProtocol.h"
 #include "callservice/CallIDs.h"
+#include "callservice/IceServers.h"
 #include "net/HttpServer.h"
 
 #include <map>
@@ -12,7 +13,7 @@ namespace vela {
 // other. Whoever says anything else loses the socket. Used on its queue.
 class Switchboard : public std::enable_shared_from_this<Switchboard> {
 public:
-    Switchboard(CallIDs ids, QStringList iceServers) : ids(std::move(ids)), iceServers_(std::move(iceServers)) {}
+    Switchboard(CallIDs ids, IceServers iceServers) : ids(std::move(ids)), iceServers_(std::move(iceServers)) {}
 
     const Queue queue{QStringLiteral("Switchboard")};
     const CallIDs ids;
@@ -37,10 +38,11 @@ private:
     // False for what the caller must not say.
     bool hear(const CallerRef& caller, const CallMessage& message);
     bool seat(const CallerRef& caller, const CallMessage& join);
-    void dismiss(CallerRef caller, int code);
+    // The other seat hears `news`.
+    void dismiss(CallerRef caller, int code, const QString& news = CallProtocol::hangup);
     static void tell(const CallerRef& caller, const QString& event, const QVariantMap& payload = {});
 
-    const QStringList iceServers_;
+    const IceServers iceServers_;
     std::map<QString, Room> rooms_; // in which somebody sits
 };
 

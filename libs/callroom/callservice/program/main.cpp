@@ -37,6 +37,7 @@ int main(int argc, char** argv) {
         {"certificate", "Speaks https with this certificate chain (PEM).", "file"},
         {"key", "The certificate's key (PEM).", "file"},
         {"ice-servers", "STUN and TURN servers, one address a line.", "file"},
+        {"turn-secret", "Shared with the TURN servers that are listed without a user.", "file"},
         {"secret", "Signs the ids of calls; made when it is missing.", "file",
          QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + "/velacast-calls/secret"},
     });
@@ -49,14 +50,13 @@ int main(int argc, char** argv) {
     const auto ids = CallIDs::withSecretAt(parser.value("secret"));
     if (!ids) fail(ids.error().localizedDescription());
 
-    CallService service(
-        *ids,
-        {.pageFolder = Bundle::main().resourcePath() + "/call",
-         .iceServers =
-             QString::fromUtf8(contentsOf(parser.value("ice-servers"))).simplified().split(u' ', Qt::SkipEmptyParts),
-         .loopbackOnly = !parser.isSet("public"),
-         .certificate = contentsOf(parser.value("certificate")),
-         .key = contentsOf(parser.value("key"))});
+    const QString servers = QString::fromUtf8(contentsOf(parser.value("ice-servers")));
+    CallService service(*ids, {.pageFolder = Bundle::main().resourcePath() + "/call",
+                               .iceServers = {servers.simplified().split(u' ', Qt::SkipEmptyParts),
+                                              contentsOf(parser.value("turn-secret")).trimmed()},
+                               .loopbackOnly = !parser.isSet("public"),
+                               .certificate = contentsOf(parser.value("certificate")),
+                               .key = contentsOf(parser.value("key"))});
     const auto port = service.start(wantedPort);
     if (!port) fail(port.error().localizedDescription());
     printf("Listening on port %d\n", *port);

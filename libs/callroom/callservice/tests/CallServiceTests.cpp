@@ -25,6 +25,13 @@ TEST(CallIDs, OutlastARestartAndCannotBeMadeUp) {
         EXPECT_FALSE(again.knows(other)) << qPrintable(other);
 }
 
+TEST(IceServers, ASharedSecretGivesLoginsThatExpire) {
+    const IceServers servers{{"stun://a:1", "turn://ann:word@b:2", "turns://c:3?transport=tcp"}, "shared"};
+    EXPECT_EQ(servers.addressesAt(QDateTime::fromSecsSinceEpoch(1'800'000'000, Qt::UTC)),
+              QStringList({"stun://a:1", "turn://ann:word@b:2",
+                           "turns://1800086400:wvE%2FipDmoLdRiBPXn%2F0PHIBL5gE%3D@c:3?transport=tcp"}));
+}
+
 TEST_F(CallServiceTest, KnowsOnlyTheIDsThatItMade) {
     const auto made = sendRequestAndWait({.url = CallProtocol::channelsURL(address + '/'), .method = "POST"});
     ASSERT_TRUE(made);
@@ -48,8 +55,10 @@ TEST_F(CallServiceTest, ASeatIsForOneWhoCanComeBack) {
     EXPECT_TRUE(guest.isSentAway());
     EXPECT_TRUE(host.hear("arrived"));
     sameAgain.socket.close();
-    EXPECT_TRUE(host.hear("hangup"));
+    EXPECT_TRUE(host.hear("departed"));
     EXPECT_EQ(next.join("guest", "c"), "ok");
+    next.say("hangup");
+    EXPECT_TRUE(host.hear("hangup"));
 }
 
 TEST_F(CallServiceTest, WhoeverTalksNonsenseIsSentAwayUnheard) {
