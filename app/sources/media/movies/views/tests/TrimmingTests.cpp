@@ -62,6 +62,20 @@ TEST_F(Trimming, TypedPointsAreWholeFramesAndNeverCross) {
     EXPECT_NEAR(source->playbackRange().end().seconds(), 4.004, 1e-3);
 }
 
+TEST_F(Trimming, WhatIsNoTimeCodeIsRefusedAndMovesNoPoint) {
+    openFilm();
+    const TimeRange whole = source->playbackRange;
+    const QString shown = find<TextField>("outPoint")->text();
+    type("outPoint", "3:45"); // a second has 30 frames
+    EXPECT_EQ(source->playbackRange(), whole);
+    EXPECT_EQ(find<TextField>("outPoint")->text(), shown);
+    const auto* reason = find<QWidget>("error");
+    ASSERT_TRUE(reason && reason->isVisible());
+    type("outPoint", "3:15");
+    EXPECT_NEAR(source->playbackRange().end().seconds(), 105 * 1.001 / 30, 1e-6);
+    EXPECT_FALSE(reason->isVisible());
+}
+
 TEST_F(Trimming, AHandleTrimsAndPlaysItsSecondOnceEvenInALoop) {
     openFilm();
     source->playbackMode = HYMoviePlaybackModeLoop;
