@@ -56,6 +56,7 @@ QWidget* HYStreamSettingsViewController::loadView() {
     addVideoChooser(form, *settings_);
     addAudioChooser(form, *settings_);
     addShowOptions(form);
+    form.check("Reconnect automatically", "shouldSelectedStreamingServiceAutomaticallyReconnect");
     addSharingOption(form);
     form.line();
     form.wide(makeAdvancedSection(encoder_->view(), helpButton("HYHTStreamSettings")));

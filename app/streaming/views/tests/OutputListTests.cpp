@@ -262,6 +262,15 @@ TEST_F(OutputList, RecordingShowsItsStatusAndJoinsTheRecentOnes) {
     EXPECT_EQ(files().size(), 1);
 }
 
+TEST_F(OutputList, ReconnectingCanBeSwitchedOff) {
+    const auto output =
+        std::static_pointer_cast<HYStreamWriterOutputDestination>(addKind("HYStreamWriterOutputDestination"));
+    auto* box = find<QAbstractButton>("shouldSelectedStreamingServiceAutomaticallyReconnect");
+    ASSERT_TRUE(box && box->isChecked());
+    box->click();
+    EXPECT_FALSE(output->streamSettings()->shouldSelectedStreamingServiceAutomaticallyReconnect());
+}
+
 TEST_F(OutputList, StreamIsSetUpFromAProfileAndShowsItsStatus) {
     RtmpServer server;
     const auto output =
