@@ -114,6 +114,7 @@ void NMScreen9NetworkService::retrieveWebAccounts(bool inLoginFlow, bool mayRene
         const auto entries = objectsOf(answer.json);
         if (!entries) {
             if (answer) reportMissingValues(lookup);
+            if (!inLoginFlow) announceAccountChange(); // the account's details wait for the end of a reload
             return reportUnusableUserData(answer, inLoginFlow);
         }
         if (!entries->isEmpty() && takeWebAccounts(*entries)) return finishUserData(inLoginFlow);

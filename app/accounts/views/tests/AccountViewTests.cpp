@@ -173,6 +173,17 @@ TEST_F(AccountsPane, KeepsTheChosenWebAccountOverARestart) {
     EXPECT_EQ(static_cast<NMScreen9Account&>(*manager.accounts.at(0)).accountId(), "12");
 }
 
+TEST_F(AccountsPane, AFailedReloadOfWebAccountsEndsWithTheOldOnes) {
+    signIn(screen9);
+    open();
+    select();
+    settle();
+    server(screen9).answerNext("/access", LocalProvider::Reply::json(QVariantMap{{"error", "Maintenance"}}));
+    click("refreshWebAccountsButtonClicked:");
+    ASSERT_TRUE(spinUntil([&] { return find<PopUpButton>()->isEnabled(); }, 30000));
+    EXPECT_EQ(find<PopUpButton>()->count(), 2);
+}
+
 TEST_F(AccountsPane, CopiesFacebooksPermissions) {
     signIn(facebook);
     open();
