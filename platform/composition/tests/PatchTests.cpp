@@ -272,6 +272,24 @@ TEST(Patches, OnlyWhatIsNeededRuns) {
     EXPECT_EQ(renderer.valueForOutputKey("value"), 6.0);
 }
 
+TEST(Patches, TextShrinksIntoItsLines) {
+    const auto heightOf = [](const QString& string, int lines) {
+        CompositionRenderer renderer(alone({{"class", "Text"}}));
+        renderer.setValue(string, "string");
+        renderer.setValue(400, "width");
+        renderer.setValue(true, "shrink");
+        renderer.setValue(lines, "maximumLines");
+        renderer.renderImage({64, 36}, 0);
+        return renderer.valueForOutputKey("textHeight").toDouble();
+    };
+    const QString title = "A title that is too long for one line";
+    const double line = heightOf("A", 1);
+    EXPECT_GT(heightOf(title, 0), 1.5 * line);
+    EXPECT_LT(heightOf(title, 1), line);
+    EXPECT_GT(heightOf(title, 1), line / 4);
+    EXPECT_GT(heightOf("A\nB", 1), 1.5 * line) << "its own breaks stay";
+}
+
 // A formula that divides by nothing, or remote control, may come up with any number.
 TEST(Patches, NoNumberStopsTheShow) {
     QImage picture(64, 36, QImage::Format_RGB32);

@@ -104,7 +104,14 @@ private:
 
     bool fits(QSizeF layout) const {
         return (place.width <= 0 || layout.width() <= place.width + 0.5) &&
-               (place.height <= 0 || layout.height() <= place.height + 0.5);
+               (place.height <= 0 || layout.height() <= place.height + 0.5) && !hasTooManyLines(layout);
+    }
+
+    bool hasTooManyLines(QSizeF layout) const {
+        if (maximumLines <= 0) return false;
+        Text cut = text_;
+        cut.maximumLines = std::max(maximumLines(), int(cut.string.count(u'\n')) + 1); // no size undoes a break
+        return layout.height() > cut.layoutSize().height() + text_.size * text_.lineSpacing / 2;
     }
 
     QSizeF shrinkToFit(QSizeF layout) {
