@@ -199,6 +199,31 @@ TEST_F(ShippedLayers, TheCommentWaitsOnAirAndShowsItsAuthor) {
         << qPrintable(play().pixelColor(35, 146).name(QColor::HexArgb));
 }
 
+TEST_F(ShippedLayers, AuthorsKeepTheirPicturesWhileTheListMovesUp) {
+    const auto layer = add("Comments");
+    layer->editSetting()->setValue(2, "hyGroup_List__Count");
+    layer->changeLiveSetting(layer->editSetting());
+    play(20);
+    const QTemporaryDir folder;
+    const QPoint lowest(206, 158), above(206, 135);
+    QColor before;
+    for (const QColor color : {Qt::red, Qt::green, Qt::blue, Qt::yellow, Qt::cyan, Qt::magenta}) {
+        const QString path = folder.filePath(color.name().mid(1) + ".png");
+        ASSERT_TRUE(filled(color).save(path));
+        const QVariantMap comment{{"Comment", "Hello"}, {"UserImageURL", QUrl::fromLocalFile(path).toString()}};
+        program->storeEvent(HYProtocolEventCommentsReceivedEventID,
+                            {{HYProtocolEventCommentDictionary, QVariantList{comment}}});
+        const QColor atOnce = play().pixelColor(lowest);
+        const QColor movedUp = play(12).pixelColor(above);
+        if (before.isValid()) {
+            EXPECT_EQ(atOnce.name(), before.name());
+            EXPECT_EQ(movedUp.name(), before.name());
+        }
+        ASSERT_TRUE(spinUntil([&] { return play().pixelColor(lowest) == color; }));
+        before = color;
+    }
+}
+
 TEST_F(ShippedLayers, AKeyedWindowShowsWhatLiesBelow) {
     const auto layer = add("PipWindow");
     layer->editSetting()->setSource(camera(Qt::transparent), videoA);
