@@ -138,10 +138,12 @@ void SourceOutline::showChanges() {
     updateInfoTextView();
 }
 
+// The repository is asked, not the source: that is cleaned up only after its removal has been announced.
 void SourceOutline::forgetRemovedSources() {
-    std::erase_if(listed_, [](const auto& pair) {
+    const auto repository = show_.lock()->sourceRepository;
+    std::erase_if(listed_, [&](const auto& pair) {
         const Listed& entry = pair.second;
-        if (!entry.source->isCleanedUp()) return false;
+        if (repository->sourceForIdentifier(entry.source->identifier()) == entry.source) return false;
         if (const auto settings = entry.settings.value_or(nullptr)) settings->cleanUp();
         return true;
     });

@@ -111,6 +111,20 @@ TEST_F(Editors, PopoverTogglesAndGoesWithItsFilter) {
     EXPECT_TRUE(spinUntil([&] { return !source->active(); }));
 }
 
+TEST_F(Editors, ParametersCloseWhenTheirSourceIsUndone) {
+    repository->insertSource(HYCompositionVideoSource::withCompositionTemplate(
+        show, HYAnimationTemplateRepository::sharedAnimationTemplateRepository().templateForCompositionIdentifier(
+                  HYPlaceholderCompositionIdentifier)));
+    lastStep();
+    for (Button* button : cellOf(list->itemAt(1))->findChildren<Button*>())
+        if (button->text() == "Parameters…") button->click();
+    const QPointer parameters(panel->view()->findChild<HYCompositionParameterView*>());
+    ASSERT_TRUE(parameters && parameters->isVisible());
+    const Weak<Object> source = list->itemAt(1);
+    undo->undo();
+    EXPECT_TRUE(spinUntil([&] { return !parameters && source.expired(); }));
+}
+
 TEST_F(Editors, CustomSizeBeginsWithTheShowsAndOpensItsRows) {
     const auto source = HYCompositionVideoSource::withCompositionTemplate(
         show, HYAnimationTemplateRepository::sharedAnimationTemplateRepository().templateForCompositionIdentifier(
