@@ -26,6 +26,9 @@ TEST_F(CameraShow, PipeWireReadsTheProgramAndElseThePlaceholder) {
         output->start();
         ASSERT_TRUE(first.sees(program) && second.sees(program));
         EXPECT_TRUE(eventually([&] { return isWatched(); }));
+        const QVariant name = output->settings->valueForKey("cameraName");
+        output->title_backingStore = QStringLiteral("Meeting");
+        EXPECT_EQ(output->settings->valueForKey("cameraName"), name) << "readers keep their camera";
         output->stop();
         EXPECT_TRUE(first.sees(placeholder));
         output->start();

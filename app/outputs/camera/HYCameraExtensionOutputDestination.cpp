@@ -90,16 +90,17 @@ Ref<HYVirtualCameraSettings> HYCameraExtensionOutputDestination::ownSettings() c
 
 void HYCameraExtensionOutputDestination::didJoinShow() {
     HYWriterOutputDestination::didJoinShow();
-    const auto publish = [this] {
-        publishCamera();
+    observations_.push_back(title.observe(this, [this](const QString&) {
+        // Another name is another camera, which its readers would lose.
+        if (!ownSettings()->isWatched()) publishCamera();
         publishMicrophone();
-    };
-    observations_.push_back(title.observe(this, [publish](const QString&) { publish(); }));
+    }));
     observations_.push_back(audioProvider()->mixConfiguration.observe(this, [this](const auto&) { updateRunning(); }));
     for (const QString& name : {HYDocumentVideoSizeDidChangeNotification, HYDocumentFrameRateDidChangeNotification})
         observations_.push_back(NotificationCenter::shared().observe(this, name, context()->document().get(),
                                                                      [this](Notification&) { publishCamera(); }));
-    publish();
+    publishCamera();
+    publishMicrophone();
 }
 
 void HYCameraExtensionOutputDestination::publishCamera() {

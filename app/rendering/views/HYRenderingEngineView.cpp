@@ -1,12 +1,12 @@
 #include "views/HYRenderingEngineView.h"
 
 #include "audio/graph/HYAudioGraph.h"
+#include "audioui/HYAudioControl.h"
+#include "audioui/MixLevels.h"
 #include "controls/HYTheme.h"
 #include "controls/fields/HYClickableTextField.h"
-#include "controls/views/LevelMeter.h"
 #include "graphics/Image.h"
 #include "graphics/QuickScaling.h"
-#include "threads/HYDisplayLink.h"
 #include "threads/Locks.h"
 #include "ui/Cursors.h"
 #include "ui/PictureOverlay.h"
@@ -63,15 +63,6 @@ public:
             view->setCursor(cursorWithName(cursor.value_or(QString())));
     }
 
-    // Has the view's meter read, unless that is still to happen.
-    void askForLevels() {
-        if (areLevelsAskedFor_.exchange(true)) return;
-        Queue::main().async([self = refOf(this)] {
-            self->areLevelsAskedFor_ = false;
-            if (self->view) self->view->updateAudioMeter();
-        });
-    }
-
     // Main thread. The view paints only what the overlay leaves to it.
     void present() const {
         if (!overlay) return view->update();
@@ -124,7 +115,7 @@ private:
 
     const Queue renderQueue_{QStringLiteral("HYRenderingEngineView.renderQueue")};
     Semaphore slots_{2};
-    std::atomic<bool> isOutOfDate_ = false, areLevelsAskedFor_ = false;
+    std::atomic<bool> isOutOfDate_ = false;
     mutable std::mutex mutex_;
     Order order_;
 };
@@ -247,23 +238,17 @@ void HYRenderingEngineView::setShowSourceLabel(bool shows) {
 
 void HYRenderingEngineView::setShowAudioMeter(bool shows) {
     if (shows == bool(audioLevelMeter_)) return;
-    displayLink_.reset();
     delete std::exchange(audioLevelMeter_, nullptr);
-    if (!shows) return;
-    audioLevelMeter_ = new LevelMeter(Qt::Vertical, 2, this);
-    audioLevelMeter_->show();
+    if (shows) {
+        audioLevelMeter_ = HYSourceMenuFactory::createAudioMeter(this);
+        if (const auto graph = audioGraph.lock())
+            audioLevelMeter_->setLevelSource(levelSourceForMix(graph, graph->masterMixID()));
+    }
     layOutOverlays();
-    displayLink_ = HYDisplayLink::sharedDisplayLink().addClient(true, [scaler = scaler_] { scaler->askForLevels(); });
-}
-
-void HYRenderingEngineView::updateAudioMeter() {
-    if (!audioLevelMeter_) return;
-    const auto graph = audioGraph.lock();
-    audioLevelMeter_->setValues(graph ? graph->outputLevelsAverageForMix(graph->masterMixID()) : HYAudioMeterValues());
 }
 
 void HYRenderingEngineView::layOutOverlays() {
-    HYSourceMenuFactory::setFrameOfSourceLabel(*sourceLabel_);
+    HYSourceMenuFactory::setFrameOfSourceLabel(*sourceLabel_, audioLevelMeter_);
     if (audioLevelMeter_) HYSourceMenuFactory::setFrameOfAudioMeter(*audioLevelMeter_);
 }
 

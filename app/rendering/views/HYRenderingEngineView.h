@@ -6,9 +6,9 @@
 
 namespace vela {
 
+class HYAudioControl;
 class HYAudioGraph;
 class HYClickableTextField;
-class LevelMeter;
 
 // Shows the pictures of an engine, whole and in their proportions, and hands mouse and keys to its compositions.
 // Pictures are scaled on a queue of the view's own, and left out while two are on their way: neither the engine nor the
@@ -35,7 +35,7 @@ public:
     void setShowSourceLabel(bool shows);
     HYClickableTextField* sourceLabel() const { return sourceLabel_; }
     std::function<void(QMouseEvent&)> receivedClickOnSourceLabel;
-    // The meter shows the program mix of the graph, which is held weakly.
+    // The meter shows the program mix of the graph, which is held weakly and set first.
     void setShowAudioMeter(bool shows);
     Weak<HYAudioGraph> audioGraph;
 
@@ -53,7 +53,6 @@ private:
     void reshape(bool isShown);
     void showPicture(const PixelBufferRef& picture);
     void layOutOverlays();
-    void updateAudioMeter();
     void push(const RendererEvent& event, QPointF place);
 
     const Ref<Scaler> scaler_;
@@ -65,8 +64,7 @@ private:
     bool drawProgramOutIndicator_ = false, isRightButtonDown_ = false;
     QPointF mousePlace_;
     HYClickableTextField* const sourceLabel_;
-    LevelMeter* audioLevelMeter_ = nullptr;
-    Token displayLink_;
+    HYAudioControl* audioLevelMeter_ = nullptr;
 };
 
 } // namespace vela

@@ -1,5 +1,6 @@
 #include "views/HYSourceMenuFactory.h"
 
+#include "audioui/HYAudioControl.h"
 #include "controls/HYTheme.h"
 #include "controls/fields/HYClickableTextField.h"
 #include "ui/Images.h"
@@ -8,6 +9,8 @@
 #include <QLabel>
 
 namespace vela {
+
+static constexpr int meterWidth = 35;
 
 HYClickableTextField* HYSourceMenuFactory::createSourceLabel(QWidget* monitor) {
     auto* label = new HYClickableTextField(monitor);
@@ -29,17 +32,25 @@ HYClickableTextField* HYSourceMenuFactory::createSourceLabel(QWidget* monitor) {
     return label;
 }
 
-void HYSourceMenuFactory::setFrameOfSourceLabel(QWidget& label) {
+HYAudioControl* HYSourceMenuFactory::createAudioMeter(QWidget* monitor) {
+    auto* meter = new HYAudioControl(HYAudioControl::Linear, monitor);
+    meter->setKnobEnabled(false);
+    meter->setDrawDBTicks(true);
+    meter->show();
+    return meter;
+}
+
+void HYSourceMenuFactory::setFrameOfSourceLabel(QWidget& label, bool hasMeter) {
     constexpr int bottomInset = 10, height = 17, widest = 250;
     const QSize room = label.parentWidget()->size();
-    const int width = std::min(int(0.9 * room.width()), widest);
-    label.setGeometry((room.width() - width) / 2, room.height() - bottomInset - height, width, height);
+    const int free = room.width() - (hasMeter ? meterWidth : 0), width = std::clamp(int(0.9 * free), 0, widest);
+    const int left = std::min((room.width() - width) / 2, free - width - int(0.05 * free));
+    label.setGeometry(left, room.height() - bottomInset - height, width, height);
 }
 
 void HYSourceMenuFactory::setFrameOfAudioMeter(QWidget& meter) {
-    constexpr int width = 35;
     const QSize room = meter.parentWidget()->size();
-    meter.setGeometry(room.width() - width, 0, width, room.height());
+    meter.setGeometry(room.width() - meterWidth, 0, meterWidth, room.height());
 }
 
 } // namespace vela

@@ -146,13 +146,16 @@ void NetworkSource::Run::log(const QString& line) const {
 }
 
 void NetworkSource::Run::tell(const QString& text, bool isTrouble) {
-    if (told_.contains(text)) return;
-    told_.append(text);
-    log(text);
-    Queue::main().async([weak = source_, status = HYURLContainerManager::masked(text), isTrouble] {
+    const bool isNew = !told_.contains(text);
+    if (!isNew && !isTrouble) return;
+    if (isNew) {
+        told_.append(text);
+        log(text);
+    }
+    Queue::main().async([weak = source_, status = HYURLContainerManager::masked(text), isTrouble, isNew] {
         const auto source = weak.lock();
         if (!source) return;
-        if (isTrouble) velaLog(LogSources, 1, source->name() + ": " + status);
+        if (isTrouble && isNew) velaLog(LogSources, 1, source->name() + ": " + status);
         source->status = status;
         source->hasWarning = isTrouble;
     });

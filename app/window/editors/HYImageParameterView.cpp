@@ -220,12 +220,7 @@ void HYImageParameterView::updateAudioMeter() {
         delete std::exchange(audioLevelMeter_, nullptr);
         return;
     }
-    if (!audioLevelMeter_) {
-        audioLevelMeter_ = new HYAudioControl(HYAudioControl::Linear, this);
-        audioLevelMeter_->setKnobEnabled(false);
-        audioLevelMeter_->setDrawDBTicks(true);
-        audioLevelMeter_->show();
-    }
+    if (!audioLevelMeter_) audioLevelMeter_ = HYSourceMenuFactory::createAudioMeter(this);
     audioLevelMeter_->setLevelSource([weak = Weak<HYSource>(source_)] {
         const auto source = weak.lock();
         if (const auto audible = std::dynamic_pointer_cast<AudibleSource>(source)) return audible->levelMeterAverage();
@@ -261,7 +256,7 @@ void HYImageParameterView::updatePTZControls() {
 
 void HYImageParameterView::layOutOverlays() {
     constexpr int margin = 7, gap = 5;
-    HYSourceMenuFactory::setFrameOfSourceLabel(*sourceLabel_);
+    HYSourceMenuFactory::setFrameOfSourceLabel(*sourceLabel_, audioLevelMeter_);
     if (audioLevelMeter_) HYSourceMenuFactory::setFrameOfAudioMeter(*audioLevelMeter_);
     const int inset = margin + (audioLevelMeter_ ? audioLevelMeter_->width() : 0);
     int limit = width() - inset;

@@ -90,6 +90,16 @@ void HYMultiViewViewController::setup() {
             if (keyOf(entry) == notice.userInfo[HYSourceRepositoryNotificationSourceIdentifierKey])
                 entry = HYNoneVideoSource::sharedNoneSource();
     });
+    // An output that has been deleted would seem to be on air still.
+    const auto outputs = show->outputDestinationManager;
+    follow(HYOutputDestinationManagerContentDidChangeNotification, outputs.get(), [this](Notification&) {
+        const auto show = document_.lock();
+        for (Entry& entry : multiviewSources_)
+            if (show && std::dynamic_pointer_cast<MonitoredOutput>(entry) &&
+                !show->outputDestinationManager->outputDestinationForUUID(keyOf(entry)))
+                entry = HYNoneVideoSource::sharedNoneSource();
+        performFullLayoutUpdate();
+    });
 }
 
 QWidget* HYMultiViewViewController::loadView() {

@@ -75,11 +75,12 @@ TEST_F(Monitors, TheMultiviewShowsSwitchesAndRests) {
     switcher->editSetting()->setSource(red, "hyIn_VideoSourceAImage");
     switcher->editSetting()->setSource(blue, "hyIn_VideoSourceBImage");
     switcher->changeLiveSetting(switcher->editSetting());
-    show->outputDestinationManager->addOutputDestination(
+    const auto output = show->outputDestinationManager->addOutputDestination(
         *HYOutputDestinationTemplate::forClassName("HYFullscreenOutputDestination"));
     choose("toggleMultiView:");
     ASSERT_TRUE(spinUntil([&] { return multiview().monitors().size() == 4; }));
     EXPECT_TRUE(well(3)->source()->isPlaceholderSource());
+    EXPECT_TRUE(spinUntil([&] { return well(3)->source()->name() == "Placeholder C"; }, 60000));
     multiview().autoLayoutSourceCount = 5;
     for (const auto& [position, title] : {std::pair(1, "Red"), {2, "Blue"}, {3, "Spare"}, {4, "Fullscreen"}})
         pick(position, title);
@@ -89,6 +90,8 @@ TEST_F(Monitors, TheMultiviewShowsSwitchesAndRests) {
     EXPECT_TRUE(shows(0, Qt::blue) && shows(4, Qt::blue));
     EXPECT_TRUE(spinUntil(
         [&] { return blue->tallyState() == HYTallyStateProgram && red->tallyState() != HYTallyStateProgram; }));
+    show->outputDestinationManager->removeOutputDestination(output);
+    EXPECT_TRUE(spinUntil([&] { return well(4)->source()->identifier() != output->uuid(); }));
     pick(2, "Tally State");
     EXPECT_TRUE(spare->active());
     choose("toggleMultiView:");

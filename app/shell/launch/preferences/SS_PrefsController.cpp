@@ -66,11 +66,11 @@ SS_PrefsController& SS_PrefsController::shared() {
 
 QWidget* SS_PrefsController::loadWindow() {
     auto* window = new QWidget;
-    column_ = new QVBoxLayout(window);
-    column_->setContentsMargins(0, 0, 0, 0);
-    column_->setSpacing(0);
-    column_->setSizeConstraint(QLayout::SetFixedSize);
-    column_->setMenuBar(HYAppDelegate::shared()->makeMenuBar(window));
+    auto* column = new QVBoxLayout(window);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(0);
+    column->setSizeConstraint(QLayout::SetFixedSize);
+    column->setMenuBar(HYAppDelegate::shared()->makeMenuBar(window));
     auto* toolbar = new Toolbar;
     auto* buttons = new QButtonGroup(toolbar);
     for (const auto& pane : panes_) {
@@ -80,7 +80,12 @@ QWidget* SS_PrefsController::loadWindow() {
         QObject::connect(button, &QToolButton::clicked, window, [this, pane] { show(pane); });
     }
     toolbar->addFlexibleSpace();
-    column_->addWidget(toolbar);
+    column->addWidget(toolbar);
+    // The toolbar may be wider than a pane, whose height must be that for its own width.
+    paneRow_ = new QHBoxLayout;
+    paneRow_->addStretch();
+    paneRow_->addStretch();
+    column->addLayout(paneRow_);
     return window;
 }
 
@@ -108,11 +113,11 @@ void SS_PrefsController::show(const Ref<SS_PreferencePaneProtocol>& pane) {
     QWidget* window = this->window();
     if (!pane || pane == shown_) return;
     if (shown_) {
-        column_->removeWidget(shown_->paneView());
+        paneRow_->removeWidget(shown_->paneView());
         shown_->paneView()->hide();
     }
     shown_ = pane;
-    column_->addWidget(pane->paneView());
+    paneRow_->insertWidget(1, pane->paneView());
     pane->paneView()->show();
     window->setWindowTitle(pane->paneName());
     auto* button = window->findChild<QToolButton*>(pane->paneID());

@@ -3,7 +3,7 @@
 #include "shell/preferences/SS_PreferencePaneProtocol.h"
 #include "ui/WindowController.h"
 
-class QVBoxLayout;
+class QBoxLayout;
 
 namespace vela {
 
@@ -26,7 +26,7 @@ private:
     void show(const Ref<SS_PreferencePaneProtocol>& pane);
     QList<Ref<SS_PreferencePaneProtocol>> panes_;
     Ref<SS_PreferencePaneProtocol> shown_;
-    QPointer<QVBoxLayout> column_;
+    QPointer<QBoxLayout> paneRow_;
 };
 
 } // namespace vela

@@ -1,7 +1,7 @@
-#include "controls/fields/HYObfuscatingTextField.h"
 #include "controls/kit/Form.h"
 #include "network/HYSRTSource.h"
 #include "ui/Desktop.h"
+#include "ui/TextField.h"
 #include "ui/Views.h"
 #include "views/NetworkSourceSettings.h"
 
@@ -22,7 +22,7 @@ private:
         form.number("Port:", "srtPort", 1, 65535);
         form.number("Latency:", "srtLatency", 20, 8000, "ms");
         form.text("Stream ID:", "srtStreamID");
-        form.row("Passphrase:", new HYObfuscatingTextField, "passphrase");
+        form.text("Passphrase:", "passphrase").control<QLineEdit>()->setEchoMode(QLineEdit::Password);
         form.button("Copy URL", "copyURL:").shownIf("!isCaller").toolTip("The address to give to the sender.");
         form.button("Connect", "reconnect:").shownIf("isCaller");
         form.button("Listen", "reconnect:").shownIf("!isCaller");

@@ -56,6 +56,7 @@ TEST_F(NetworkSettings, TheLogFollowsItsSource) {
     const auto source = open<HYSRTSource>();
     type("passphrase", "short");
     EXPECT_EQ(source->passphrase(), "");
+    EXPECT_EQ(pane->view()->findChild<TextField*>("passphrase")->echoMode(), QLineEdit::Password);
     const auto log = make<HYSourceLogViewController>();
     log->representedObject = source;
     log->view()->show();
