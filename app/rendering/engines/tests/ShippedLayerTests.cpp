@@ -72,11 +72,17 @@ struct ShippedLayers : ::testing::Test, Stage {
     }
     void drawPreview() {
         if (!preview->renderingIsRunning()) preview->startRendering();
-        const auto last = preview->latestFrame();
+        // Not by its latest frame: that of a still picture stays the same buffer.
+        struct Viewer : HYRenderingEngineDelegate {
+            void didRenderFrame(HYRenderingEngine&, const PixelBufferRef&) override { hasFrame = true; }
+            std::atomic<bool> hasFrame = false;
+        };
+        const auto viewer = std::make_shared<Viewer>();
+        preview->addDelegate(viewer);
         EXPECT_TRUE(spinUntil(
             [&] {
                 preview->performRenderTasks();
-                return preview->latestFrame() != last;
+                return viewer->hasFrame.load();
             },
             20000));
     }
