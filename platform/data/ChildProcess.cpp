@@ -78,7 +78,7 @@ struct ChildProcess::State {
             if (pipe.fd < 0 || !pipe.revents) continue;
             char bytes[16384];
             const ssize_t count = ::read(pipe.fd, bytes, sizeof bytes);
-            const auto& handler = pipe.fd == output.ours ? options.onOutput : options.onErrors;
+            const auto& handler = &pipe == &pipes[0] ? options.onOutput : options.onErrors;
             if (count > 0 && handler)
                 options.queue.async([handler, piece = QByteArray(bytes, count)] { handler(piece); });
             if (count == 0 || (count < 0 && errno != EINTR)) pipe.fd = -1;
