@@ -31,12 +31,18 @@ export class Call {
 
     #open() {
         const socket = this.#socket = new WebSocket(new URL('socket/websocket', location).href.replace(/^http/, 'ws'));
+        let isAnswered = true; // a phone that changes its network may not learn that the old way is dead
         socket.onopen = () => {
             this.#send('phx_join', {role: 'guest', client: this.#client});
-            this.#heartbeat = setInterval(() => this.#send('heartbeat', {}, 'phoenix'), 30000);
+            this.#heartbeat = setInterval(() => {
+                if (!isAnswered) return socket.close();
+                isAnswered = false;
+                this.#send('heartbeat', {}, 'phoenix');
+            }, 10000);
         };
         // One after the other: a candidate is of use only after its offer.
         socket.onmessage = ({data}) => {
+            isAnswered = true;
             this.#turn = this.#turn.then(() => this.#hear(JSON.parse(data))).catch(console.error);
         };
         socket.onclose = () => {

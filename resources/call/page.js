@@ -2,8 +2,13 @@
 import {Call} from './call.js';
 
 const $ = name => document.getElementById(name);
-const id = decodeURIComponent(location.hash.slice(1));
+const id = location.hash.slice(1); // of letters that need no decoding
 const UNKNOWN = 'This link leads to no call. Please ask for a new one.';
+const REFUSALS = {
+    NotAllowedError: 'Your browser does not let this page use your microphone. Allow it, beside the address or in the settings, and try again.',
+    NotFoundError: 'No microphone was found. Please connect one and try again.',
+    NotReadableError: 'Your microphone does not answer. Close other programs that use it and try again.',
+};
 let stream, call;
 
 function show(state, text) {
@@ -31,7 +36,7 @@ function join() {
     call = new Call(id, stream, {
         skin: wear,
         waiting: text => show('waiting', text),
-        refused: reason => reason === 'taken' ? leave('ready', 'Somebody else is in this call already.') : leave('unknown', UNKNOWN),
+        refused: reason => reason === 'taken' ? leave('ready', 'Somebody is in this call already. Is it open in another window?') : leave('unknown', UNKNOWN),
         connected: program => {
             show('connected', 'You are connected.');
             $('program').srcObject = program;
@@ -39,12 +44,14 @@ function join() {
     });
 }
 
-function switchTracks(button, tracks) {
+function switchTracks(button, tracks, titleWhileOff) {
+    const title = button.textContent;
     button.disabled = tracks.length === 0;
     button.onclick = () => {
         const isOff = tracks[0].enabled;
         for (const track of tracks) track.enabled = !isOff;
-        button.setAttribute('aria-pressed', isOff);
+        button.classList.toggle('off', isOff);
+        button.textContent = isOff ? titleWhileOff : title;
     };
 }
 
@@ -56,19 +63,25 @@ async function openDevices() {
 
 async function begin() {
     const answer = await fetch(`api/channels/${encodeURIComponent(id)}`).catch(() => undefined);
-    if (!answer?.ok) return show('unknown', answer?.status === 404 ? UNKNOWN : 'The call service can’t be reached.');
+    if (answer?.status === 404) return show('unknown', UNKNOWN);
+    if (!answer?.ok) return show('failed', 'The call can’t be reached. Please try again in a moment.');
     wear((await answer.json()).skin);
-    if (!navigator.mediaDevices) return show('unknown', 'Browsers give camera and microphone only to https pages.');
+    if (!navigator.mediaDevices) return show('unknown', 'Browsers give camera and microphone only to https pages. Please ask for such a link.');
     show('checking', 'Please allow this page to use your camera and microphone.');
-    stream = await openDevices().catch(() => undefined);
-    if (!stream) return show('unknown', 'This call needs a microphone. Please allow it, and load the page again.');
+    try {
+        stream = await openDevices();
+    } catch (error) {
+        return show('failed', REFUSALS[error.name] ?? REFUSALS.NotReadableError);
+    }
     $('self').srcObject = stream;
-    switchTracks($('microphone'), stream.getAudioTracks());
-    switchTracks($('camera'), stream.getVideoTracks());
-    show('ready', 'Nobody sees or hears you until you join.');
+    switchTracks($('microphone'), stream.getAudioTracks(), 'Unmute');
+    switchTracks($('camera'), stream.getVideoTracks(), 'Camera On');
+    const hasCamera = stream.getVideoTracks().length > 0;
+    show('ready', hasCamera ? 'Nobody sees or hears you until you join.' : 'Without a camera you will only be heard, and not until you join.');
 }
 
 $('join').onclick = join;
+$('again').onclick = () => location.reload();
 $('leave').onclick = () => leave('ready', 'You have left the call.');
 addEventListener('pagehide', () => call && leave('ready', ''));
 addEventListener('hashchange', () => location.reload());

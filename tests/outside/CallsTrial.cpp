@@ -186,7 +186,9 @@ TEST_F(Calls, AGuestWhoVanishesGivesWayToThePlaceholderAndComesBack) {
     Guest ann(clips, source->call->link(), "red", annTone), intruder(clips, source->call->link(), "blue", benTone);
     ASSERT_TRUE(joins(ann, *source->call()));
     intruder.ask("press join");
-    EXPECT_TRUE(eventually([&] { return intruder.ask("text status") == "Somebody else is in this call already."; }));
+    EXPECT_TRUE(eventually([&] {
+        return intruder.ask("text status") == "Somebody is in this call already. Is it open in another window?";
+    }));
     ASSERT_TRUE(showsPartner(*source));
 
     losePackets(100);
