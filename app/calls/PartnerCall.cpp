@@ -2,8 +2,8 @@
 
 #include "calls/CallFeed.h"
 #include "calls/CallPageSkin.h"
+#include "calls/CallServiceLogin.h"
 #include "data/Json.h"
-#include "data/UserDefaults.h"
 #include "net/HttpClient.h"
 #include "outputs/providers/HYAudioProvider.h"
 #include "shell/LaunchSteps.h"
@@ -20,7 +20,7 @@ const bool provided = LaunchSteps::provide("CallRoomTLS", RTSRemoteCommunicator:
 constexpr Seconds askAgainDelay(4);
 
 QString serviceURL() {
-    return UserDefaults::standard().stringValue(CallServiceURLKey);
+    return CallServiceLogin::shared()->address();
 }
 
 } // namespace
@@ -45,14 +45,17 @@ void PartnerCall::begin() {
     const auto holder = owner_.idHolder.lock();
     const auto show = show_.lock();
     if (isEnded_ || !holder || !show || !observations_.empty()) return;
-    const auto askAnew = [weak = weakOf(this)](const Change& change) {
-        if (change.newValue == change.oldValue) return;
+    const auto askAnew = [weak = weakOf(this)] {
         Queue::main().async([weak] {
             if (const auto self = weak.lock()) self->askService();
         });
     };
-    observations_.push_back(holder->observe(this, "callID", New | Old, askAnew));
-    observations_.push_back(UserDefaults::standard().observe(this, CallServiceURLKey, New | Old, askAnew));
+    observations_.push_back(holder->observe(this, "callID", New | Old, [askAnew](const Change& change) {
+        if (change.newValue != change.oldValue) askAnew();
+    }));
+    // Also when the service is another one.
+    observations_.push_back(
+        CallServiceLogin::shared()->password.observe(this, [askAnew](const QString&) { askAnew(); }));
     if (const auto skin = show->attachment<CallPageSkin>()) {
         const auto dress = [room = room_, skin = skin.get()](const QVariantMap&) {
             room->setSkin(skin->pageRepresentation());
@@ -93,7 +96,8 @@ QString PartnerCall::callID() const {
 
 // For a new id, or whether it knows ours.
 void PartnerCall::askService() {
-    if (isEnded_) return;
+    const auto& login = CallServiceLogin::shared();
+    if (isEnded_ || !login->isKnown()) return;
     retry_.cancel();
     if (std::exchange(isChecked_, false)) updateRoom();
     link = QString();
@@ -103,6 +107,7 @@ void PartnerCall::askService() {
     if (callID().isEmpty()) {
         request.url = CallProtocol::channelsURL(serviceURL());
         request.method = "POST";
+        if (!login->password().isEmpty()) request.headers.set("Authorization", "Bearer " + login->password().toUtf8());
     }
     sendRequest(request, Queue::main(),
                 [weak = weakOf(this), question = ++question_, asked = callID()](const Result<HttpAnswer>& answer) {
@@ -131,6 +136,8 @@ void PartnerCall::serviceDidAnswer(int httpStatus, const QByteArray& body) {
     }
     if (!callID().isEmpty() && answer["reason"] == CallProtocol::unknown)
         return tell("The call service does not know this call.", true);
+    if (answer["reason"] == CallProtocol::refused)
+        return tell("The call service wants another password. It is set in Show > velaDial Settings.", true);
     tell("The call service can't be reached. Its address is set in Show > velaDial Settings.", true);
     retry_ = Timer::once(Queue::main(), askAgainDelay, [weak = weakOf(this)] {
         if (const auto self = weak.lock()) self->askService();
@@ -140,7 +147,7 @@ void PartnerCall::serviceDidAnswer(int httpStatus, const QByteArray& body) {
 // ---- The room
 
 void PartnerCall::updateRoom() {
-    if (isOpen_ && isChecked_) return room_->join(serviceURL(), callID());
+    if (isOpen_ && isChecked_) return room_->join(serviceURL(), callID(), CallServiceLogin::shared()->password());
     room_->leave();
     setConnected(false);
     if (isChecked_ || !hasProblem()) tell("Not connected.", false);

@@ -8,9 +8,6 @@ namespace vela {
 class CallFeed;
 class HYAudioProvider;
 
-// The user default with the address of the call service.
-inline const QString CallServiceURLKey = QStringLiteral("velaDialDebugBackendURL");
-
 // The call of one source or output: gets it an id, keeps its room at the user's call service, and while a partner is
 // there runs the providers of what the partner sees and hears. Main thread.
 class PartnerCall : public Object {

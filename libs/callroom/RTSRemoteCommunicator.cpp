@@ -39,11 +39,12 @@ void RTSRemoteCommunicator::post(std::function<void(Self&)> work) {
     queue_.async([self = shared_from_this(), work = std::move(work)] { work(*self); });
 }
 
-void RTSRemoteCommunicator::join(const QString& service, const QString& callID) {
+void RTSRemoteCommunicator::join(const QString& service, const QString& callID, const QString& password) {
     post([=](Self& self) {
         self.closeSocket();
         self.service_ = service;
         self.callID_ = callID;
+        self.password_ = password;
         self.failures_ = 0;
         self.report(CallState::Joining);
         if (const auto started = startGStreamer(); !started) return self.fail(started.error().localizedDescription());
@@ -112,7 +113,7 @@ void RTSRemoteCommunicator::openSocket() {
     socket_ = connectWebSocket({.url = Protocol::socketURL(service_),
                                 .limits = {.messageSize = 2 * Protocol::largestMessage, .timeout = socketPatience}},
                                queue_, {.message = heard, .closed = closed});
-    const QVariantMap who{{"role", Protocol::host}, {"client", client_}};
+    const QVariantMap who{{"role", Protocol::host}, {"client", client_}, {"password", password_}};
     socket_.sendText(CallMessage{Protocol::roomPrefix + callID_, Protocol::join, who, joinRef}.json());
     heartbeat_ = Timer(queue_, heartbeatInterval, [socket = socket_] {
         socket.sendText(CallMessage{Protocol::heartbeatTopic, Protocol::heartbeat}.json());
@@ -151,6 +152,8 @@ void RTSRemoteCommunicator::hear(const CallMessage& message) {
 void RTSRemoteCommunicator::hearReply(const QVariantMap& payload) {
     const QVariantMap response = payload["response"].toMap();
     if (payload["status"] != "ok") {
+        if (response["reason"] == Protocol::refused)
+            return fail("The call service wants another password. It is set in Show > velaDial Settings.");
         if (response["reason"] != Protocol::taken) return fail("The call service does not know this call.");
         closeSocket();
         return retry(&Self::openSocket, "This call is in use elsewhere.");

@@ -12,8 +12,8 @@ class PeerConnection;
 enum class CallState { Idle, Joining, WaitingForPartner, Connected, Reconnecting, Failed };
 
 // The host's seat in a room of the call service, and the connection with the guest who comes there. What is lost is
-// tried again after 1, 2, 4, then every 8 seconds, until `leave`; only an unknown id and a machine that can't make
-// calls are Failed. For any thread; nothing waits. Nothing of the id is ever logged.
+// tried again after 1, 2, 4, then every 8 seconds, until `leave`; only an unknown id, a wrong password and a machine
+// that can't make calls are Failed. For any thread; nothing waits. Nothing of the id is ever logged.
 class RTSRemoteCommunicator : public std::enable_shared_from_this<RTSRemoteCommunicator> {
 public:
     struct Handlers {
@@ -32,8 +32,8 @@ public:
     // Gives connections that are ending a moment, as they use the TLS library until then.
     static void cleanupSSL();
 
-    // In place of the room in which it was.
-    void join(const QString& service, const QString& callID);
+    // In place of the room in which it was. The password is the service's, if it has one.
+    void join(const QString& service, const QString& callID, const QString& password = {});
     void leave();
     // Begins anew, unless it has left.
     void reconnect();
@@ -68,7 +68,7 @@ private:
     std::atomic<bool> isConnected_ = false;
     std::atomic<int> waitingPictures_ = 0;
 
-    QString service_, callID_; // empty when it has left
+    QString service_, callID_, password_; // the id is empty when it has left
     QVariantMap skin_;
     QStringList iceServers_;
     WebSocket socket_;

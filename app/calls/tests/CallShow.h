@@ -1,6 +1,7 @@
 #pragma once
 
 #include "calls/CallPageSkin.h"
+#include "calls/CallServiceLogin.h"
 #include "calls/HYWebRTCOutputDestination.h"
 #include "calls/HYWebRTCSource.h"
 #include "callservice/tests/LocalCallService.h"

@@ -70,6 +70,25 @@ TEST_F(CallShow, AnUnknownIDIsRejectedAndAnEmptyOneReplaced) {
     EXPECT_FALSE(source->hasWarning());
 }
 
+TEST_F(CallShow, AServiceWithAPasswordTakesItFromTheSettings) {
+    CallService closed(local.ids, {.password = "oar"});
+    const QString address = QStringLiteral("http://127.0.0.1:%1").arg(closed.start(0).value());
+    const auto& login = CallServiceLogin::shared();
+    const auto source = addGuest();
+    UserDefaults::standard().setValue(CallServiceURLKey, address);
+    const QString refusal = "The call service wants another password. It is set in Show > velaDial Settings.";
+    EXPECT_TRUE(eventually([&] { return source->call->status() == refusal; })); // as the host of its old call
+    source->callID = QString();
+    EXPECT_TRUE(eventually([&] { return source->call->link().isEmpty() && source->call->status() == refusal; }));
+    login->password = QStringLiteral("oar");
+    EXPECT_TRUE(waits(*source->call()));
+
+    UserDefaults::standard().setValue(CallServiceURLKey, local.address);
+    EXPECT_TRUE(eventually([&] { return login->isKnown() && login->password() == ""; }));
+    UserDefaults::standard().setValue(CallServiceURLKey, address);
+    EXPECT_TRUE(eventually([&] { return login->password() == "oar"; }));
+}
+
 TEST_F(CallShow, AnOutputTakesCallsOnlyWhileItRuns) {
     const auto output = addOutput();
     const QString id = output->callSettings()->callID();

@@ -1,7 +1,8 @@
 #include "views/HYVelaDialEditorHelper.h"
 
 #include "calls/CallPageSkin.h"
-#include "calls/PartnerCall.h"
+#include "calls/CallServiceLogin.h"
+#include "controls/fields/HYObfuscatingTextField.h"
 #include "controls/kit/Fonts.h"
 #include "controls/kit/Form.h"
 #include "data/UserDefaults.h"
@@ -76,6 +77,8 @@ private:
         form.bindTo(refOf(&UserDefaults::standard()));
         form.text("Call service:", CallServiceURLKey, "https://")
             .note("The address at which you and your guests reach velacast-calls. It holds for all shows.");
+        form.bindTo(CallServiceLogin::shared());
+        form.row("Password:", new HYObfuscatingTextField, "password").note("If the service wants one.");
         form.help(HYHelpButton::createWithHelpTopic("HYHTVelaDialUISettings"));
         return form.view();
     }

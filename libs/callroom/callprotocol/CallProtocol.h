@@ -19,7 +19,8 @@ struct CallMessage {
 
 // Every address and word that host, service and the guest's page (resources/call) share. docs/calls.md tells the order.
 struct CallProtocol {
-    // POST answers {id}. GET of the path, a slash and an id answers {skin}, or 404.
+    // POST answers {id}, or 403 without the service's password as a bearer token. GET of the path, a slash and an id
+    // answers {skin}, or 404.
     static inline const QString channelsPath = QStringLiteral("/api/channels");
     static inline const QString socketPath = QStringLiteral("/socket/websocket");
 
@@ -33,12 +34,13 @@ struct CallProtocol {
     static inline const QString roomPrefix = QStringLiteral("room:"), heartbeatTopic = QStringLiteral("phoenix");
 
     // To the service. Who joins again with the same `client` takes over the seat.
-    static inline const QString join = QStringLiteral("phx_join"); // {role, client}
+    static inline const QString join = QStringLiteral("phx_join"); // {role, client}; of a host also {password}
     static inline const QString heartbeat = QStringLiteral("heartbeat");
     static inline const QString host = QStringLiteral("host"), guest = QStringLiteral("guest");
     // From it: {status: "ok"} or {status: "error", response: {reason}}.
     static inline const QString reply = QStringLiteral("phx_reply");
     static inline const QString unknown = QStringLiteral("unknown"), taken = QStringLiteral("taken");
+    static inline const QString refused = QStringLiteral("refused"); // the password is wrong
     static inline const QString arrived = QStringLiteral("arrived"); // both seats are taken: {iceServers}
     // From one seat to the other. The host numbers its offers, and what belongs to one repeats its `attempt`.
     static inline const QString offer = QStringLiteral("offer"), answer = QStringLiteral("answer"); // {attempt, sdp}

@@ -9,6 +9,7 @@ namespace vela {
 namespace {
 
 constexpr int randomLength = 16, signatureLength = 8, secretLength = 32; // bytes
+const QString errorDomain = QStringLiteral("com.nemba.velacast.calls");
 constexpr auto encoding = QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals;
 
 QByteArray randomBytes(int count) {
@@ -19,22 +20,31 @@ QByteArray randomBytes(int count) {
 
 } // namespace
 
-Result<CallIDs> CallIDs::withSecretAt(const QString& path) {
-    const auto failure = [&](const QString& why) {
-        return Error::describing(QStringLiteral("com.nemba.velacast.calls"), 1, path + ": " + why);
-    };
+Result<QByteArray> secretAt(const QString& path) {
     QFile file(path);
+    const auto failure = [&] { return Error::describing(errorDomain, 1, path + ": " + file.errorString()); };
     if (!file.exists()) {
         QDir().mkpath(QFileInfo(path).absolutePath());
+        const QByteArray made = randomBytes(secretLength).toBase64(encoding);
         if (!file.open(QIODevice::WriteOnly | QIODevice::NewOnly, QFile::ReadOwner | QFile::WriteOwner) ||
-            file.write(randomBytes(secretLength)) != secretLength || !file.flush())
-            return failure(file.errorString());
+            file.write(made) != made.size() || !file.flush())
+            return failure();
         file.close();
     }
-    if (!file.open(QIODevice::ReadOnly)) return failure(file.errorString());
-    const QByteArray secret = file.readAll();
-    if (secret.size() < secretLength) return failure("The secret is too short.");
-    return CallIDs(secret);
+    if (!file.open(QIODevice::ReadOnly)) return failure();
+    return file.readAll();
+}
+
+bool isSameSecret(const QByteArray& given, const QByteArray& expected) {
+    return QCryptographicHash::hash(given, QCryptographicHash::Sha256) ==
+           QCryptographicHash::hash(expected, QCryptographicHash::Sha256);
+}
+
+Result<CallIDs> CallIDs::withSecretAt(const QString& path) {
+    const auto secret = secretAt(path);
+    if (!secret) return secret.error();
+    if (secret->size() < secretLength) return Error::describing(errorDomain, 1, path + ": The secret is too short.");
+    return CallIDs(*secret);
 }
 
 QByteArray CallIDs::signedID(const QByteArray& random) const {
@@ -48,10 +58,7 @@ QString CallIDs::create() const {
 
 bool CallIDs::knows(const QString& id) const {
     const QByteArray given = id.toUtf8();
-    const QByteArray expected = signedID(QByteArray::fromBase64(given, encoding).left(randomLength));
-    // Comparing digests tells nobody by its time how much was right.
-    return QCryptographicHash::hash(given, QCryptographicHash::Sha256) ==
-           QCryptographicHash::hash(expected, QCryptographicHash::Sha256);
+    return isSameSecret(given, signedID(QByteArray::fromBase64(given, encoding).left(randomLength)));
 }
 
 } // namespace vela

@@ -42,8 +42,11 @@ void serve(Switchboard& board, const QString& pageFolder, const HttpServerReques
            const HttpResponder& responder) {
     const QString path = QString::fromLatin1(request.path);
     if (path == CallProtocol::socketPath && request.asksForWebSocket()) return board.accept(responder);
-    if (path == CallProtocol::channelsPath && request.method == "POST")
-        return responder.send(json(201, {{"id", board.ids.create()}}));
+    if (path == CallProtocol::channelsPath && request.method == "POST") {
+        const bool isHost = board.takesHost(request.headers.value("Authorization").mid(qstrlen("Bearer ")));
+        return responder.send(isHost ? json(201, {{"id", board.ids.create()}})
+                                     : json(403, {{"reason", CallProtocol::refused}}));
+    }
     if (request.method != "GET") return responder.send(notFound());
     if (!path.startsWith(CallProtocol::channelsPath + u'/')) return responder.send(pageFile(pageFolder, path));
     const QString callID = path.mid(CallProtocol::channelsPath.size() + 1);
@@ -57,7 +60,7 @@ CallService::CallService(const CallIDs& ids, const Options& options)
                .bodyLimit = 1024,
                .certificate = options.certificate,
                .key = options.key},
-              [board = std::make_shared<Switchboard>(ids, options.iceServers),
+              [board = std::make_shared<Switchboard>(ids, options.iceServers, options.password),
                folder = options.pageFolder](const HttpServerRequest& request, const HttpResponder& responder) {
                   board->queue.async([=] { serve(*board, folder, request, responder); });
               }) {}

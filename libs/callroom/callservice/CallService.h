@@ -13,6 +13,7 @@ public:
     struct Options {
         QString pageFolder;
         IceServers iceServers;
+        QByteArray password; // of those who make calls; empty: anybody may
         bool loopbackOnly = true;
         QByteArray certificate, key; // as PEM
     };

@@ -17,6 +17,10 @@ void reply(const WebSocket& socket, const CallMessage& to, const char* status, c
 
 } // namespace
 
+bool Switchboard::takesHost(const QByteArray& password) const {
+    return password_.isEmpty() || isSameSecret(password, password_);
+}
+
 void Switchboard::accept(const HttpResponder& responder) {
     const auto caller = std::make_shared<Caller>();
     const auto self = shared_from_this();
@@ -70,6 +74,7 @@ bool Switchboard::seat(const CallerRef& caller, const CallMessage& join) {
         return false;
     };
     if (!ids.knows(callID)) return refuse(Protocol::unknown);
+    if (isHost && !takesHost(join.payload["password"].toString().toUtf8())) return refuse(Protocol::refused);
     if (const CallerRef sitting = rooms_[callID].seat(isHost)) {
         if (sitting->client != client) return refuse(Protocol::taken);
         dismiss(sitting, normalClosure, Protocol::departed);

@@ -13,11 +13,13 @@ namespace vela {
 // other. Whoever says anything else loses the socket. Used on its queue.
 class Switchboard : public std::enable_shared_from_this<Switchboard> {
 public:
-    Switchboard(CallIDs ids, IceServers iceServers) : ids(std::move(ids)), iceServers_(std::move(iceServers)) {}
+    Switchboard(CallIDs ids, IceServers iceServers, QByteArray password)
+        : ids(std::move(ids)), iceServers_(std::move(iceServers)), password_(std::move(password)) {}
 
     const Queue queue{QStringLiteral("Switchboard")};
     const CallIDs ids;
 
+    bool takesHost(const QByteArray& password) const;
     void accept(const HttpResponder& responder);
     // Empty while the host is not there.
     QVariantMap skinOf(const QString& callID) const;
@@ -43,6 +45,7 @@ private:
     static void tell(const CallerRef& caller, const QString& event, const QVariantMap& payload = {});
 
     const IceServers iceServers_;
+    const QByteArray password_;     // see CallService
     std::map<QString, Room> rooms_; // in which somebody sits
 };
 

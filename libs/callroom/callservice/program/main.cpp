@@ -33,7 +33,8 @@ int main(int argc, char** argv) {
     parser.addHelpOption();
     parser.addOptions({
         {"port", "Listens on this port; 0 takes a free one.", "port", "8990"},
-        {"public", "Listens on all addresses, not only on this computer's own."},
+        {"public", "Listens on all addresses, not only on this computer's own. Wants a password."},
+        {"password", "Only who knows what this file holds can make calls; made when it is missing.", "file"},
         {"certificate", "Speaks https with this certificate chain (PEM).", "file"},
         {"key", "The certificate's key (PEM).", "file"},
         {"ice-servers", "STUN and TURN servers, one address a line.", "file"},
@@ -47,6 +48,11 @@ int main(int argc, char** argv) {
     const int wantedPort = parser.value("port").toUShort(&isNumber);
     if (!isNumber) fail("The port is no number from 0 to 65535.");
     if (parser.isSet("certificate") != parser.isSet("key")) fail("--certificate and --key go together.");
+    if (parser.isSet("public") && !parser.isSet("password"))
+        fail("--public goes with --password, or everybody could make calls here.");
+    const auto password = parser.isSet("password") ? secretAt(parser.value("password")) : QByteArray();
+    if (!password) fail(password.error().localizedDescription());
+    if (parser.isSet("password") && password->trimmed().isEmpty()) fail("The file of --password is empty.");
     const auto ids = CallIDs::withSecretAt(parser.value("secret"));
     if (!ids) fail(ids.error().localizedDescription());
 
@@ -54,6 +60,7 @@ int main(int argc, char** argv) {
     CallService service(*ids, {.pageFolder = Bundle::main().resourcePath() + "/call",
                                .iceServers = {servers.simplified().split(u' ', Qt::SkipEmptyParts),
                                               contentsOf(parser.value("turn-secret")).trimmed()},
+                               .password = password->trimmed(),
                                .loopbackOnly = !parser.isSet("public"),
                                .certificate = contentsOf(parser.value("certificate")),
                                .key = contentsOf(parser.value("key"))});

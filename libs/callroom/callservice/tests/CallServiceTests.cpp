@@ -41,6 +41,19 @@ TEST_F(CallServiceTest, KnowsOnlyTheIDsThatItMade) {
     EXPECT_EQ(Caller(address, "guessed").join("guest", "a"), "unknown");
 }
 
+TEST_F(CallServiceTest, OnlyWhoKnowsThePasswordMakesCallsAndHostsThem) {
+    CallService closed(ids, {.password = "boat & oar"});
+    const QString at = QStringLiteral("http://127.0.0.1:%1").arg(closed.start(0).value());
+    for (const char* word : {"", "boat", "boat & oar"}) {
+        const bool isRight = word == QByteArray("boat & oar");
+        HttpRequest request{.url = CallProtocol::channelsURL(at), .method = "POST"};
+        if (*word) request.headers.set("Authorization", QByteArray("Bearer ") + word);
+        EXPECT_EQ(sendRequestAndWait(request).valueOr({}).status, isRight ? 201 : 403) << word;
+        EXPECT_EQ(Caller(at, id).join("host", "h", word), isRight ? "ok" : "refused") << word;
+    }
+    EXPECT_EQ(Caller(at, id).join("guest", "g"), "ok");
+}
+
 TEST_F(CallServiceTest, ASeatIsForOneWhoCanComeBack) {
     Caller host(address, id), guest(address, id), second(address, id), sameAgain(address, id), next(address, id);
     ASSERT_EQ(host.join("host", "h"), "ok");

@@ -26,8 +26,8 @@ public:
     ~Caller() { socket.close(); }
 
     // "ok", or why not.
-    QString join(const QString& role, const QString& client) {
-        say(CallProtocol::join, {{"role", role}, {"client", client}});
+    QString join(const QString& role, const QString& client, const QString& password = {}) {
+        say(CallProtocol::join, {{"role", role}, {"client", client}, {"password", password}});
         const QVariantMap reply = hear(CallProtocol::reply).value_or(QVariantMap());
         return reply["response"].toMap().value("reason", reply["status"]).toString();
     }
