@@ -1,8 +1,10 @@
 #include "DevicesTest.h"
 #include "audio/inputs/HYAudioInputSubgraph.h"
 #include "audio/inputs/HYDeviceAudioSourceEffectsSubgraph.h"
+#include "data/Bundle.h"
 #include "devices/sources/HYFakeDeviceSource.h"
 #include "media/tests/Clips.h"
+#include "sources/SourceKind.h"
 
 namespace vela::testing {
 namespace {
@@ -189,6 +191,16 @@ TEST_F(DeviceSources, TheFakeCameraIsTheNextCameraAndComesBackAsOne) {
     EXPECT_EQ(fake->sourceNumber(), 3u);
     EXPECT_EQ(fake->name().toStdString(), "Camera");
     EXPECT_EQ(fake->playbackMode(), HYMoviePlaybackModeLoop);
+}
+
+// Each class of sources brings the keys of its undo steps, and the menu shows the texts that belong to them.
+TEST_F(DeviceSources, NoUndoStepIsShownAsItsKey) {
+    for (const QString& name : SourceClasses::shared().names()) {
+        const auto source = SourceClasses::shared().make(name, show);
+        for (const QString& key : source->undoablePropertiesAndActionNames())
+            EXPECT_FALSE(Bundle::main().localizedString(key).startsWith("UndoAction")) << qPrintable(name + ' ' + key);
+        source->cleanup();
+    }
 }
 
 } // namespace
