@@ -19,11 +19,11 @@ struct Phase {
 
 const Phase& phase(LaunchSteps::Phase which) {
     static const Phase phases[] = {
-        {"initialize", {"HoldURLs", "RendererContext", "ValueTransformers"}},
+        {"initialize", {"RendererContext"}},
         {"init",
-         {"Diagnostics", "SoftwareUpdater", "WindowObservation", "QCPlugIns", "StoredURLs", "URLHandler",
-          "VideoMemoryMonitor", "HTTPServer", "VirtualAudioDriverReset", "AccountTokenTimer", "AccountErrors",
-          "LocalNotifications", "AccountsFramework", "SocialNetworkingFramework"}},
+         {"Diagnostics", "SoftwareUpdater", "WindowObservation", "QCPlugIns", "URLHandler", "VideoMemoryMonitor",
+          "HTTPServer", "VirtualAudioDriverReset", "AccountTokenTimer", "AccountErrors", "AccountsFramework",
+          "SocialNetworkingFramework"}},
         {"will finish launching",
          {"UserDefaults", "SystemDebugMode", "DiagnosticsPermission", "DocumentController", "RecordingManager",
           "HelpMenu", "CallRoomTLS", "CompositionDemoMode"}},
@@ -32,10 +32,10 @@ const Phase& phase(LaunchSteps::Phase which) {
           "DeliverURLs", "DeckLinkBrowser", "LaunchEvent", "VirtualDevicePlugIns", "NewsFeed", "TemplateRepositories",
           "XkeysDevices"}},
         // Outputs go first, so that every recording is a closed file before anything that it needs is gone.
-        {"should terminate", {"StopOutputs", "ZoomMeeting"}},
+        {"should terminate", {"StopOutputs"}},
         {"will terminate",
          {"CloseDocuments", "EndBroadcasts", "SaveAccounts", "VirtualAudioDriverReset", "DeckLinkBrowserStop",
-          "ZoomMeeting", "CallRoomTLSCleanup", "WipePreferences"}},
+          "CallRoomTLSCleanup", "WipePreferences"}},
     };
     return phases[which];
 }

@@ -170,15 +170,15 @@ TEST_F(FirstInstanceTest, RunsAloneWhereASocketsPathWouldBeTooLong) {
 
 TEST(LaunchSteps, QuittingLeavesOutTheRestOfTheLaunch) {
     QStringList done;
-    for (const char* step : {"RendererContext", "ValueTransformers"})
-        LaunchSteps::provide(step, [&done, step] {
-            done += step;
+    for (int each = 0; each < 2; ++each)
+        LaunchSteps::provide("RendererContext", [&done] {
+            done += "RendererContext";
             if (done.size() == 1) LaunchSteps::run(LaunchSteps::ShouldTerminate);
         });
     LaunchSteps::provide("StopOutputs", [&done] { done += "StopOutputs"; });
     LaunchSteps::run(LaunchSteps::Initialize);
     EXPECT_EQ(done, QStringList({"RendererContext", "StopOutputs"}));
-    for (const char* step : {"RendererContext", "ValueTransformers", "StopOutputs"}) LaunchSteps::withdraw(step);
+    for (const char* step : {"RendererContext", "StopOutputs"}) LaunchSteps::withdraw(step);
 }
 
 TEST(LaunchSteps, AllThatServeAStepRunAlthoughOneFails) {
