@@ -5,6 +5,7 @@
 #include "controls/tables/HYTableView.h"
 #include "object/NotificationCenter.h"
 #include "outputs/HYOutputDestinationManager.h"
+#include "shell/help/HYHelpButton.h"
 #include "show/Show.h"
 #include "threads/MainThread.h"
 #include "ui/Alert.h"
@@ -61,7 +62,8 @@ QWidget* Controller::loadView() {
     QObject::connect(list_, &OutlineView::selectionChanged, list_, [this] { selectionDidChange(); });
 
     emptyNote_ =
-        emptyListNote("Click the '+' button in the title bar of this list to record, stream or show your program.");
+        emptyListNote("Click the '+' button in the title bar of this list to record, stream or show your program.",
+                      HYHelpButton::createWithHelpTopic("HYHTOutputDestinations"));
     auto* inList = new QVBoxLayout(list_->viewport());
     inList->setContentsMargins(0, 0, 0, 0);
     inList->addWidget(emptyNote_);

@@ -24,7 +24,7 @@ const bool added = addOutputKind<HYPlayoutWriterOutputDestination>(
      .categoryKey = "bbbb Playout",
      .iconType = HYImageBMDOutputType,
      .helpText = "Plays the program or one source out through a DeckLink card.",
-     .helpTopic = "HYHTPlaybackSettings",
+     .helpTopic = "HYHTOutputDestinationsBMD",
      .unavailableReason = DeckLinkDriver::unavailableReason});
 
 const bool provided =
