@@ -31,6 +31,11 @@ QWidget* HYPrefsGeneral::loadView() {
     form.row("Audio buffer size:", audioBufferSizePopUpButton_)
         .note("In frames. Smaller buffers delay the sound less, larger ones spare the processor.");
     form.gap();
+    form.row("Windows:")
+        .addCheck("Offer a new show when the last one closes",
+                  "HYUserDefaultsNewDocumentWindowShowWhenNoDocumentsAreOpen");
+    form.check("Show the recent recordings when one ends", "RecentRecordingsWindowShowAutomatically");
+    form.gap();
     form.row("Diagnostics:").addCheck("Keep anonymous diagnostics", NMDiagnosticsPermission);
     return form.view();
 }
