@@ -5,6 +5,7 @@
 #include "testing/VirtualDesktop.h"
 #include "ui/Alert.h"
 #include "ui/AspectLock.h"
+#include "ui/PopUpButton.h"
 
 #include <QClipboard>
 #include <QKeyEvent>
@@ -161,6 +162,22 @@ TEST_F(Windows, TypingSwitchesNoLayer) {
     canvas->setFocus();
     press("Return");
     EXPECT_EQ(done, QStringList("Return"));
+}
+
+TEST_F(Windows, ALetterGoesToItsLayerBeforeItChoosesInAPopUp) {
+    HYMenu::setTriggerHandler([this](const QKeyEvent& key) {
+        if (key.key() == Qt::Key_P) done += "on air";
+        return key.key() == Qt::Key_P;
+    });
+    auto* popUp = new PopUpButton;
+    for (const char* title : {"All", "Program", "Quiet"}) popUp->addItem(title);
+    window.layout()->addWidget(popUp);
+    popUp->setFocus();
+    press("p");
+    EXPECT_EQ(done, QStringList("on air"));
+    EXPECT_EQ(popUp->currentText(), "All");
+    press("q");
+    EXPECT_EQ(popUp->currentText(), "Quiet");
 }
 
 TEST_F(Windows, AKeyThatIsBeingRecordedRunsNoCommand) {

@@ -10,6 +10,7 @@
 #include "uikit/system/Reports.h"
 
 #include <QAbstractSpinBox>
+#include <QComboBox>
 #include <QFileOpenEvent>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -58,6 +59,11 @@ bool isPartOfTyping(const QKeyEvent& key) {
     static constexpr int editing[] = {Qt::Key_Return, Qt::Key_Enter, Qt::Key_Backspace, Qt::Key_Delete,
                                       Qt::Key_Left,   Qt::Key_Right, Qt::Key_Home,      Qt::Key_End};
     return std::ranges::count(editing, key.key());
+}
+
+// A pop-up that is closed takes each letter and digit, to choose the item that begins with it.
+bool isLetterForPopUp(const QKeyEvent& key) {
+    return qobject_cast<const QComboBox*>(Actions::focusedView()) && !key.text().trimmed().isEmpty();
 }
 
 // A click beside a sheet or question gives the keyboard to a window that waits for the answer, and takes no keys.
@@ -122,7 +128,7 @@ bool HYApplication::notify(QObject* receiver, QEvent* event) {
         auto* key = static_cast<QKeyEvent*>(event);
         if (isPartOfTyping(*key)) return QApplication::notify(receiver, event);
         const bool isCommand = key->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier) ||
-                               (key->key() >= Qt::Key_F1 && key->key() <= Qt::Key_F35);
+                               (key->key() >= Qt::Key_F1 && key->key() <= Qt::Key_F35) || isLetterForPopUp(*key);
         if (isCommand && keyHandler_(*key)) return true;
         const bool delivered = QApplication::notify(receiver, event);
         if (!isCommand && !event->isAccepted() && keyHandler_(*key)) event->accept();
