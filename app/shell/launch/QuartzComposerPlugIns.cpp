@@ -65,7 +65,7 @@ void checkQuartzComposerBundles() {
         text += QStringLiteral("• %1\n").arg(QDir(bundle.path()).dirName());
     }
     velaLog(LogRendering, 2, QStringLiteral("Outdated QC Plug-In bundles: %1").arg(paths.join(QStringLiteral(", "))));
-    Alert alert(QStringLiteral("Incompatible Quartz Composer Plug-Ins found."), text, {"OK", "Reveal in Finder"});
+    Alert alert(QStringLiteral("Incompatible Quartz Composer Plug-Ins found."), text, {"OK", "Show in Files"});
     if (alert.runModal() == Alert::SecondButton) revealFiles(paths);
 }
 

@@ -24,7 +24,7 @@ QString reportText() {
     QStringList encoders;
     for (uint32_t codec : installedVideoEncoders()) encoders.append(textOfCode(codec));
     return QStringLiteral("Hardware: %1\nCPU Cores: %2\nVideo Encoder List:\n%3")
-        .arg(model.isEmpty() ? "Unknown Mac Hardware" : model)
+        .arg(model.isEmpty() ? "Unknown Hardware" : model)
         .arg(std::thread::hardware_concurrency())
         .arg(encoders.join('\n'));
 }
@@ -34,7 +34,8 @@ void showAvailableVideoEncoder() {
     auto* text = new QPlainTextEdit(report);
     text->setReadOnly(true);
     text->setFixedSize(500, 200);
-    Alert alert("This is the list of available video encoders reported by macOS:", {}, {"OK", "Copy To Pasteboard"});
+    Alert alert("This is the list of available video encoders reported by the system:", {},
+                {"OK", "Copy To Pasteboard"});
     alert.style = Alert::Informational;
     alert.cancelButton = 0;
     alert.accessoryView = text;

@@ -24,8 +24,8 @@ void offerToEndSystemDebugMode() {
     static constexpr char debugMode[] = "_NS_4445425547";
     if (!UserDefaults::standard().boolValue(debugMode)) return;
     Alert alert(
-        "Disable macOS Debug Mode?",
-        "The application was launched with the global macOS debug menu enabled.\n\nIf this was not intentional, "
+        "Disable the System's Debug Mode?",
+        "The application was launched with the system's global debug menu enabled.\n\nIf this was not intentional, "
         "you can disable debug mode now.",
         {"Disable", "Cancel"});
     if (alert.runModal() == Alert::FirstButton) UserDefaults::standard().remove(debugMode);
