@@ -1,0 +1,227 @@
+#include "Operator.h"
+
+#include "data/Json.h"
+#include "data/Values.h"
+#include "social/SocialReading.h"
+
+namespace vela::testing {
+
+namespace {
+
+const QStringList collections{"/output-destinations", "/layer-sets", "/layers", "/sources"};
+
+} // namespace
+
+Operator::Operator(SteeredProgram& program, Surroundings& surroundings, QStringList films, QString folder,
+                   unsigned seed)
+    : program_(program),
+      surroundings_(surroundings),
+      films_(std::move(films)),
+      folder_(std::move(folder)),
+      random_(seed) {
+    clock_.start();
+    deeds_.setFileName(folder_ + "/deeds");
+    EXPECT_TRUE(deeds_.open(QFile::WriteOnly));
+    for (const QString& collection : collections) atFirst_[collection] = program.pathsIn(collection);
+}
+
+void Operator::note(const QString& deed) {
+    deeds_.write(QStringLiteral("%1 s: %2\n").arg(clock_.elapsed() / 1000.0, 0, 'f', 1).arg(deed).toUtf8());
+    deeds_.flush();
+}
+
+SteeredProgram::Answer Operator::act(const QString& path, const QByteArray& method, const QVariantMap& body) {
+    const auto answer = program_.ask(path, method, body);
+    QString deed = QStringLiteral("%1 %2 %3").arg(QString(method), path).arg(answer.status);
+    if (!body.isEmpty()) deed += ' ' + writeJson(body).valueOr({}).left(300);
+    note(deed);
+    constexpr int fine[] = {200, 201, 204, 403, 404, 409};
+    EXPECT_TRUE(std::ranges::count(fine, answer.status)) << qPrintable(deed) << '\n'
+                                                         << writeJson(answer.data).valueOr({}).constData();
+    return answer;
+}
+
+Operator::Paths Operator::addedTo(const QString& collection) {
+    Paths paths = program_.pathsIn(collection);
+    for (const QString& id : atFirst_[collection].keys()) paths.remove(id);
+    return paths;
+}
+
+QString Operator::anyAdded(const QString& collection) {
+    const QStringList paths = addedTo(collection).values();
+    return paths.isEmpty() ? QString() : any(paths);
+}
+
+void Operator::doSomething() {
+    static constexpr struct {
+        int weight;
+        void (Operator::*deed)();
+    } deeds[] = {{5, &Operator::addSource},        {5, &Operator::addLayer},     {3, &Operator::addOutput},
+                 {12, &Operator::changeValues},    {25, &Operator::switchLayer}, {8, &Operator::useLayerSets},
+                 {8, &Operator::switchOutput},     {6, &Operator::steerSource},  {9, &Operator::remove},
+                 {4, &Operator::undoAndRedo},      {1, &Operator::save},         {3, &Operator::lookAtPicture},
+                 {3, &Operator::upsetSurroundings}};
+    int chosen = upTo(std::accumulate(std::begin(deeds), std::end(deeds), -1,
+                                      [](int sum, const auto& each) { return sum + each.weight; }));
+    for (const auto& [weight, deed] : deeds) {
+        if (chosen < weight) return (this->*deed)();
+        chosen -= weight;
+    }
+}
+
+// ---- What can be added
+
+void Operator::addSource() {
+    const QString prefix = "com.nemba.velaCast.sources.";
+    QStringList types = program_.pathsIn("/api/v1/sourcetypes").keys();
+    const QString type = any(types);
+    QVariantMap body{{"source-type", type}};
+    QVariantList playlist;
+    for (const QString& film : films_) playlist.append(QVariantMap{{"filepath", film}});
+    const QMap<QString, QVariantMap> settings{
+        {"moviePlayerSource", {{"filepath", any(films_)}}},
+        {"imageSource", {{"filepath", folder_ + "/picture.png"}}},
+        {"srtSource", {{"connection-mode", "listener"}, {"port", surroundings_.srtPort}}},
+        {"webBrowserSource", {{"website-url", surroundings_.page()}}},
+        {"HYPlaylistSource", {{"playlistItems", playlist}}},
+        {"windowCaptureSource", {{"application-name", "ffplay"}, {"window-name", "Monitor"}}}};
+    body.insert(settings.value(type.section('.', -1)));
+    act("/sources", "POST", body);
+}
+
+// The first place belongs to the layer that is judged.
+void Operator::addLayer() {
+    const QString type = any(program_.pathsIn("/api/v1/layertypes").keys());
+    const auto made = act("/layers", "POST", {{"layerType", type}, {"index", 1 + upTo(3)}});
+    const QString path = textAt(made.data, {"links", "self"});
+    if (path.isEmpty()) return;
+    for (const QString& variant : program_.pathsIn(path + "/variants"))
+        act(variant, "PATCH", {{"input-values", randomValues(program_.ask(variant).data)}});
+    act(path + "/setLive");
+}
+
+void Operator::addOutput() {
+    const QString type = any(program_.pathsIn("/api/v1/outputdestinationtypes").keys());
+    const QVariantMap settings{
+        {"location", folder_},
+        {"filename", QStringLiteral("take %1").arg(upTo(99))},
+        {"mode", 1},
+        {"interval", 0.5},
+        {"rtmpurl", QStringLiteral("rtmp://127.0.0.1:%1/live").arg(surroundings_.nginx().port())},
+        {"streamingkey", QStringLiteral("key%1").arg(upTo(3))}};
+    const auto made = act("/output-destinations", "POST", {{"output-destination-type", type}, {"settings", settings}});
+    if (const QString path = textAt(made.data, {"links", "self"}); !path.isEmpty()) act(path + "/setLive");
+}
+
+// ---- What can be done with it
+
+QVariantMap Operator::randomValues(const QVariant& resource) {
+    QVariantMap values;
+    const QStringList sources = program_.pathsIn("/sources").keys();
+    for (const QVariant& group : memberAt(resource, {"attributes", "input-descriptions"}).toList()) {
+        for (const QVariant& input : memberAt(group, {"inputs"}).toList()) {
+            const QVariantMap description = input.toMap();
+            const QString key = description["key"].toString();
+            const QVariant usual = description["default-value"];
+            const double least = doubleValue(description["value-min"]).value_or(0);
+            const double most = doubleValue(description["value-max"]).value_or(1);
+            if (description["type"] == "image")
+                values[key] = any(sources);
+            else if (upTo(2) == 0)
+                continue;
+            else if (const auto menu = description["value-list"].toList(); !menu.isEmpty())
+                values[key] = upTo(int(menu.size()) - 1);
+            else if (usual.typeId() == QMetaType::Bool)
+                values[key] = upTo(1) == 1;
+            else if (key.endsWith("FontName"))
+                values[key] = any(QStringList{"Inter", "DejaVu Sans"});
+            else if (usual.typeId() == QMetaType::QString)
+                values[key] = QStringLiteral("Evening %1").arg(upTo(999));
+            else if (isNumber(usual))
+                values[key] = least + (most - least) * upTo(100) / 100;
+        }
+    }
+    return values;
+}
+
+void Operator::changeValues() {
+    const QString layer = anyAdded("/layers");
+    if (layer.isEmpty()) return addLayer();
+    const QStringList variants = program_.pathsIn(layer + "/variants").values();
+    if (variants.isEmpty()) return;
+    const QString variant = any(variants);
+    act(variant, "PATCH", {{"input-values", randomValues(program_.ask(variant).data)}});
+}
+
+void Operator::switchLayer() {
+    const QString layer = anyAdded("/layers");
+    if (layer.isEmpty()) return addLayer();
+    act(layer + any(QStringList{"/setLive", "/setOff", "/toggleLive"}));
+}
+
+void Operator::useLayerSets() {
+    const QString set = anyAdded("/layer-sets");
+    if (set.isEmpty() || upTo(4) == 0)
+        act("/layer-sets", "POST", {{"name", QStringLiteral("Scene %1").arg(upTo(9))}});
+    else
+        act(set + "/recall");
+}
+
+void Operator::switchOutput() {
+    const QString output = anyAdded("/output-destinations");
+    if (output.isEmpty()) return addOutput();
+    act(output + any(QStringList{"/setLive", "/setOff", "/toggleLive"}));
+}
+
+void Operator::steerSource() {
+    const QString source = anyAdded("/sources");
+    if (source.isEmpty()) return addSource();
+    const QVariantMap attributes = memberAt(program_.ask(source).data, {"attributes"}).toMap();
+    const QStringList commands = attributes["available-media-control-commands"].toStringList();
+    if (!commands.isEmpty() && upTo(2) != 0)
+        act(source + "/media-control/" + any(commands));
+    else if (attributes.contains("input-descriptions"))
+        act(source, "PATCH", {{"input-values", randomValues(QVariantMap{{"attributes", attributes}})}});
+    else
+        act(source, "PATCH", {{"gain", upTo(100) / 100.0}, {"name", QStringLiteral("Source %1").arg(upTo(99))}});
+}
+
+void Operator::remove() {
+    const QString path = anyAdded(any(collections));
+    if (!path.isEmpty()) act(path, "DELETE");
+}
+
+void Operator::undoAndRedo() {
+    const int steps = 1 + upTo(5), back = upTo(3) == 0 ? upTo(steps) : steps;
+    note(QStringLiteral("undo %1, redo %2").arg(steps).arg(back));
+    for (int i = 0; i < steps; ++i) program_.press("ctrl+z");
+    for (int i = 0; i < back; ++i) program_.press("ctrl+shift+z");
+}
+
+void Operator::save() {
+    note("save");
+    program_.press("ctrl+s");
+}
+
+void Operator::lookAtPicture() {
+    act(any(QStringList{"/picture?format=png", "/picture?format=jpg&width=200"}), "GET");
+}
+
+void Operator::upsetSurroundings() {
+    note(surroundings_.upset(size_t(upTo(int(surroundings_.count()) - 1))));
+}
+
+void Operator::setTheStage() {
+    for (int i = 0; i < 4; ++i) addSource();
+    for (int i = 0; i < 4; ++i) addLayer();
+    for (int i = 0; i < 2; ++i) addOutput();
+}
+
+void Operator::clearTheStage() {
+    note("the stage is cleared");
+    surroundings_.mend();
+    for (const QString& collection : collections)
+        for (const QString& path : addedTo(collection)) act(path, "DELETE");
+}
+
+} // namespace vela::testing

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "SteeredProgram.h"
+#include "Surroundings.h"
+
+#include <QElapsedTimer>
+#include <random>
+
+namespace vela::testing {
+
+// Somebody who does one thing after the other at random, but leaves alone what was there at the beginning.
+class Operator {
+public:
+    // Films that may be shown, and a folder for what is written: also "deeds", what was done when.
+    Operator(SteeredProgram& program, Surroundings& surroundings, QStringList films, QString folder, unsigned seed);
+
+    // A few of everything, to begin with.
+    void setTheStage();
+    void doSomething();
+    // Takes away all that has been added, and mends what has failed.
+    void clearTheStage();
+
+private:
+    using Paths = QMap<QString, QString>;
+
+    int upTo(int most) { return std::uniform_int_distribution(0, most)(random_); }
+    template <typename List> auto any(const List& list) { return list[upTo(int(list.size()) - 1)]; }
+    // Of a collection, what was added; empty without any.
+    QString anyAdded(const QString& collection);
+    Paths addedTo(const QString& collection);
+    // Notes the deed. Whatever fails by itself, because something else has gone meanwhile, is no fault.
+    SteeredProgram::Answer act(const QString& path, const QByteArray& method = "POST", const QVariantMap& body = {});
+    void note(const QString& deed);
+    QVariantMap randomValues(const QVariant& resource);
+
+    void addSource();
+    void addLayer();
+    void addOutput();
+    void changeValues();
+    void switchLayer();
+    void useLayerSets();
+    void switchOutput();
+    void steerSource();
+    void remove();
+    void undoAndRedo();
+    void save();
+    void lookAtPicture();
+    void upsetSurroundings();
+
+    SteeredProgram& program_;
+    Surroundings& surroundings_;
+    const QStringList films_;
+    const QString folder_;
+    std::mt19937 random_;
+    QElapsedTimer clock_;
+    QMap<QString, Paths> atFirst_; // by collection
+    QFile deeds_;
+};
+
+} // namespace vela::testing

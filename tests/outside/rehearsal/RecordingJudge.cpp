@@ -1,0 +1,108 @@
+#include "RecordingJudge.h"
+
+#include "media/tests/Clips.h"
+
+#include <complex>
+#include <numbers>
+
+namespace vela::testing {
+
+namespace {
+
+constexpr int soundRate = 48000;
+constexpr double pi = std::numbers::pi;
+
+QByteArray madeBy(const QString& command) {
+    QProcess process;
+    process.start("sh", {"-c", command});
+    EXPECT_TRUE(process.waitForFinished(1'800'000) && process.exitCode() == 0)
+        << process.readAllStandardError().right(2000).constData();
+    return process.readAllStandardOutput();
+}
+
+QString at(double seconds) {
+    return QStringLiteral("%1 s: ").arg(seconds, 0, 'f', 3);
+}
+
+} // namespace
+
+QString RecordingJudge::film() {
+    return Clips::numbered(QString::number(rate), rate * seconds) +
+           QStringLiteral(" -f lavfi -i aevalsrc=sin(2*PI*%1*t)/8:s=%2:d=%3 -c:v libx264 -preset veryfast -g 30 "
+                          "-c:a pcm_s16le -ac 2")
+               .arg(pitch)
+               .arg(soundRate)
+               .arg(seconds);
+}
+
+RecordingJudge::RecordingJudge(const QString& recording) {
+    constexpr int columns = 16;
+    const QByteArray greys = madeBy("ffmpeg -v error -i '" + recording +
+                                    "' -an -vf crop=iw/4:ih/4:0:0,crop=iw:ih/2,scale=16:1:flags=area "
+                                    "-fps_mode passthrough -pix_fmt gray -f rawvideo -");
+    for (qsizetype row = 0; row + columns <= greys.size(); row += columns) {
+        int number = 0;
+        for (int bit = 0; bit < columns; ++bit) number |= (uint8_t(greys[row + bit]) > 127) << bit;
+        frames_.append(number);
+    }
+    const QByteArray samples =
+        madeBy("ffmpeg -v error -i '" + recording + "' -vn -af 'pan=1c|c0=c0' -ar 48000 -f s16le -");
+    sound_.resize(samples.size() / 2);
+    memcpy(sound_.data(), samples.constData(), size_t(sound_.size()) * 2);
+}
+
+QStringList RecordingJudge::faultsOfPictures(bool isExact) const {
+    constexpr int count = rate * seconds;
+    QStringList faults;
+    for (qsizetype i = 1; i < frames_.size(); ++i) {
+        const int step = (frames_[i] - frames_[i - 1] + count) % count;
+        const bool isRight = frames_[i] < count && (isExact ? step == 1 : step < count / 2);
+        if (!isRight)
+            faults.append(at(double(i) / rate) + QStringLiteral("%1 follows %2").arg(frames_[i]).arg(frames_[i - 1]));
+    }
+    return faults;
+}
+
+QStringList RecordingJudge::faultsOfSound() const {
+    constexpr int slice = 960, hop = 240; // samples: 20 and 5 ms
+    constexpr double angle = 2 * pi * pitch / soundRate;
+    std::vector<std::complex<double>> wave(slice);
+    for (int i = 0; i < slice; ++i)
+        wave[size_t(i)] = std::polar((1 - std::cos(2 * pi * (i + 0.5) / slice)) / slice, -angle * i);
+    std::vector<std::complex<double>> tones;
+    for (qsizetype begin = 0; begin + slice <= sound_.size(); begin += hop) {
+        std::complex<double> sum;
+        for (int i = 0; i < slice; ++i) sum += wave[size_t(i)] * double(sound_[begin + i]);
+        tones.push_back(sum * 2.0 / 32768.0);
+    }
+    std::vector<double> levels;
+    for (const auto& tone : tones) levels.push_back(std::abs(tone));
+    if (levels.empty()) return {"There is no sound."};
+    std::ranges::nth_element(levels, levels.begin() + ptrdiff_t(levels.size() / 2));
+    const double usual = levels[levels.size() / 2];
+
+    QStringList faults;
+    if (usual < 0.05) faults.append(QStringLiteral("The tone has a level of %1 only.").arg(usual));
+    size_t begin = 0; // of a fault that goes on
+    for (size_t i = 1; i < tones.size(); ++i) {
+        const double level = std::abs(tones[i]) / usual;
+        const double leap = std::arg(tones[i] * std::conj(tones[i - 1]) * std::polar(1.0, -angle * hop));
+        const bool isWrong = std::abs(level - 1) > 0.2 || std::abs(leap) > 0.2;
+        if (isWrong && begin == 0) begin = i;
+        if (isWrong || begin == 0) continue;
+        const auto [least, most] =
+            std::minmax_element(&tones[begin], &tones[i], [](auto a, auto b) { return std::abs(a) < std::abs(b); });
+        const double turned =
+            std::arg(tones[i] * std::conj(tones[begin - 1]) * std::polar(1.0, -angle * hop * double(i - begin + 1)));
+        faults.append(at(double(begin) * hop / soundRate) +
+                      QStringLiteral("for %1 ms a level from %2 to %3, after which the phase has moved by %4")
+                          .arg(double(i - begin) * hop * 1000 / soundRate)
+                          .arg(std::abs(*least) / usual, 0, 'f', 2)
+                          .arg(std::abs(*most) / usual, 0, 'f', 2)
+                          .arg(turned, 0, 'f', 2));
+        begin = 0;
+    }
+    return faults;
+}
+
+} // namespace vela::testing

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <QStringList>
+
+namespace vela::testing {
+
+// A film that shows its number in the program's upper left quarter, and sounds, is recorded all evening. Other programs
+// read the recording, and this compares it with what it should be.
+struct RecordingJudge {
+    static constexpr int pitch = 1010; // Hz: buffers of the usual sizes hold no whole number of waves
+    static constexpr int rate = 30, seconds = 20;
+
+    // The arguments for ffmpeg that make the film. It has no seam when it is repeated.
+    static QString film();
+
+    explicit RecordingJudge(const QString& recording);
+    double duration() const { return frames_.size() / double(rate); }
+    // Each with the time at which it was found. `isExact`: every frame has to be there, once.
+    QStringList faultsOfPictures(bool isExact) const;
+    // Where the tone is weak, or does not go on in its phase.
+    QStringList faultsOfSound() const;
+
+private:
+    QList<int> frames_;
+    QList<int16_t> sound_;
+};
+
+} // namespace vela::testing

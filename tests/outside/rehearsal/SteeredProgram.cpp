@@ -1,0 +1,99 @@
+#include "SteeredProgram.h"
+
+#include "data/Json.h"
+#include "data/PropertyList.h"
+#include "net/HttpClient.h"
+#include "social/SocialReading.h"
+#include "testing/VirtualDesktop.h"
+
+#include <QCoreApplication>
+#include <QDeadlineTimer>
+#include <QDir>
+#include <QThread>
+#include <csignal>
+#include <gtest/gtest.h>
+#include <sys/prctl.h>
+
+namespace vela::testing {
+
+SteeredProgram::SteeredProgram(const QString& home, const QString& show, QVariantMap settings) : home_(home) {
+    settings.insert("HYHTTPServerEnabled", true);
+    settings.insert("NMDiagnosticsPermission", false);
+    QDir(home).mkpath("config");
+    QDir(home).mkpath("Videos");
+    QFile::setPermissions(home, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    EXPECT_TRUE(writePropertyListFile(home + "/config/com.nemba.velaCast.plist", settings));
+    auto environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("HOME", home);
+    environment.insert("XDG_RUNTIME_DIR", home);
+    environment.insert("XDG_CONFIG_HOME", home + "/config");
+    process_.setProcessEnvironment(environment);
+    process_.setProcessChannelMode(QProcess::MergedChannels);
+    process_.setStandardOutputFile(home + "/log");
+    process_.setChildProcessModifier([] { prctl(PR_SET_PDEATHSIG, SIGKILL); });
+    process_.start(QCoreApplication::applicationDirPath() + "/velacast", {show});
+    for (const QDeadlineTimer deadline(180'000); show_.isEmpty() && isRunning() && !deadline.hasExpired();) {
+        process_.waitForFinished(100);
+        show_ = pathsIn("/api/v1/documents").values().value(0);
+    }
+    EXPECT_FALSE(show_.isEmpty()) << "The show did not open.";
+}
+
+SteeredProgram::~SteeredProgram() {
+    process_.kill();
+    process_.waitForFinished();
+}
+
+SteeredProgram::Answer SteeredProgram::ask(const QString& path, const QByteArray& method, const QVariantMap& body) {
+    HttpRequest request{.url = QUrl("http://127.0.0.1:8989" + (path.startsWith("/api") ? path : show_ + path)),
+                        .method = method};
+    if (method != "GET") request.body = writeJson(body).valueOr({});
+    const auto answer = sendRequestAndWait(request);
+    if (!answer) return {};
+    const QVariant content = readJson(answer->body).valueOr({});
+    return {answer->status, answer->isSuccess() ? memberAt(content, {"data"}) : content};
+}
+
+QMap<QString, QString> SteeredProgram::pathsIn(const QString& collection) {
+    QMap<QString, QString> paths;
+    for (const QVariant& each : ask(collection).data.toList())
+        paths.insert(textAt(each, {"id"}), textAt(each, {"links", "self"}));
+    return paths;
+}
+
+QVariant SteeredProgram::attribute(const QString& path, const char* name) {
+    return memberAt(ask(path).data, {"attributes", name});
+}
+
+void SteeredProgram::press(const QString& keys) {
+    VirtualDesktop::act({"search", "--limit", "1", "--onlyvisible", "--name", "^Evening", "windowactivate", "--sync",
+                         "sleep", "0.1", "key", keys});
+}
+
+SteeredProgram::Holdings SteeredProgram::holdings() const {
+    const QString process = QStringLiteral("/proc/%1/").arg(processId());
+    Holdings holdings{
+        .threads = int(QDir(process + "task").entryList(QDir::Dirs | QDir::NoDotAndDotDot).size()),
+        .descriptors =
+            int(QDir(process + "fd").entryList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot).size())};
+    QFile file(process + "status");
+    if (!file.open(QFile::ReadOnly)) return holdings;
+    for (const QByteArray& line : file.readAll().split('\n'))
+        if (line.startsWith("RssAnon:")) holdings.megabytes = line.mid(8).trimmed().split(' ')[0].toDouble() / 1024;
+    return holdings;
+}
+
+QString SteeredProgram::quit() {
+    if (!isRunning()) return "It was not running any more.";
+    process_.terminate();
+    if (!process_.waitForFinished(120'000)) return "It does not quit.";
+    if (process_.exitStatus() == QProcess::CrashExit) return "It crashed.";
+    return process_.exitCode() == 0 ? QString() : QStringLiteral("It ended with status %1.").arg(process_.exitCode());
+}
+
+QStringList SteeredProgram::logLines() const {
+    QFile file(home_ + "/log");
+    return file.open(QFile::ReadOnly) ? QString::fromUtf8(file.readAll()).split('\n') : QStringList();
+}
+
+} // namespace vela::testing

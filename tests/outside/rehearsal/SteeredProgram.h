@@ -1,0 +1,48 @@
+#pragma once
+
+#include <QMap>
+#include <QProcess>
+#include <QVariant>
+
+namespace vela::testing {
+
+// The program as its user has it, with a window on this machine's display, steered by remote control and keys.
+class SteeredProgram {
+public:
+    // Opens the show. `home` becomes the user's home folder and gets the log; `settings` are the user's.
+    SteeredProgram(const QString& home, const QString& show, QVariantMap settings);
+    ~SteeredProgram();
+
+    struct Answer {
+        int status = 0; // 0: none came
+        QVariant data;
+    };
+    // Below the show, such as "/layers", or anywhere with a path that begins with "/api".
+    Answer ask(const QString& path, const QByteArray& method = "GET", const QVariantMap& body = {});
+    // Both name what a collection has: its path by its id.
+    QMap<QString, QString> pathsIn(const QString& collection);
+    QVariant attribute(const QString& path, const char* name);
+
+    // With the show's window in front.
+    void press(const QString& keys);
+
+    // What the process holds.
+    struct Holdings {
+        double megabytes = 0;
+        int threads = 0, descriptors = 0;
+    };
+    Holdings holdings() const;
+    qint64 processId() const { return process_.processId(); }
+    bool isRunning() const { return process_.state() != QProcess::NotRunning; }
+
+    // As when the session ends. What went wrong, or nothing.
+    QString quit();
+    QStringList logLines() const;
+
+private:
+    const QString home_;
+    QString show_;
+    QProcess process_;
+};
+
+} // namespace vela::testing

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "../../../app/sources/network/tests/Senders.h"
+#include "media/tests/Clips.h"
+#include "testing/LocalServer.h"
+#include "testing/SoundServer.h"
+#include "testservers/Servers.h"
+
+namespace vela::testing {
+
+// The servers, senders and devices around the program. Each can fail at any time, and come back.
+class Surroundings {
+public:
+    explicit Surroundings(const Clips& clips);
+
+    // The other way round from what it is now; tells what happened.
+    QString upset(size_t which);
+    size_t count() const { return parts_.size(); }
+    void mend();
+
+    const int srtPort = unusedPort(), rtspPort = unusedPort(SOCK_STREAM);
+    const RtmpServer& nginx() const { return nginx_; }
+    QString page() const { return web_.url("/"); }
+
+private:
+    struct Part {
+        QString name;
+        std::function<void()> fail, recover;
+        bool hasFailed = false;
+    };
+    void add(const QString& name, const QString& command);
+
+    RtmpServer nginx_;
+    SoundServer sound_{SoundServer::PipeWire};
+    LocalServer web_;
+    std::vector<Part> parts_;
+    std::map<QString, std::unique_ptr<ChildProcess>> senders_;
+};
+
+} // namespace vela::testing
