@@ -23,7 +23,11 @@ MemoryBlock MemoryBlock::allocate(size_t size, bool shared) {
         return {};
     }
     block.data = static_cast<uint8_t*>(data);
-    if (!shared) madvise(data, size, MADV_HUGEPAGE);
+    if (!shared) {
+        madvise(data, size, MADV_HUGEPAGE);
+        // Or each program that is started meanwhile would make the next pictures wait for copies of their pages.
+        madvise(data, size, MADV_DONTFORK);
+    }
     return block;
 }
 
