@@ -14,6 +14,7 @@
 #include "ui/Button.h"
 #include "ui/PopUpButton.h"
 
+#include <QKeyEvent>
 #include <QLineEdit>
 
 namespace vela {
@@ -24,6 +25,24 @@ using Delegate = HYAudioMixChooserViewControllerDelegate;
 using ExtendedDelegate = HYAudioMixChooserViewControllerExtendedDelegate;
 
 constexpr int createTag = 1;
+
+// Keys open its menu: stepping through the entries of a closed one would make a mix on the way.
+class MixPopUp : public PopUpButton {
+protected:
+    void keyPressEvent(QKeyEvent* event) override {
+        switch (event->key()) {
+        case Qt::Key_Up:
+        case Qt::Key_Down:
+        case Qt::Key_PageUp:
+        case Qt::Key_PageDown:
+        case Qt::Key_Home:
+        case Qt::Key_End:
+            return showPopup();
+        default:
+            PopUpButton::keyPressEvent(event);
+        }
+    }
+};
 
 std::optional<uint32_t> mixOf(const QVariant& value) {
     return value.typeId() == QMetaType::UInt ? std::optional(value.toUInt()) : std::nullopt;
@@ -65,7 +84,7 @@ HYAudioMixChooserViewController::HYAudioMixChooserViewController() {
 }
 
 QWidget* HYAudioMixChooserViewController::loadView() {
-    audioMixPopUpButton_ = new PopUpButton;
+    audioMixPopUpButton_ = new MixPopUp;
     audioMixPopUpButton_->setObjectName("audioMix");
     audioMixPopUpButton_->setAction("popupSelectionDidChange:", this);
     Form form(this);

@@ -17,6 +17,7 @@
 #include "views/HYRecordingsViewController.h"
 #include "writers/recording/HYRecordingManager.h"
 
+#include <QAbstractItemView>
 #include <QTest>
 
 using namespace vela;
@@ -166,6 +167,11 @@ TEST_F(OutputList, ChoicesOfPictureAndSoundAreUndone) {
 
 TEST_F(OutputList, MixesAreMadeRenamedAndDeleted) {
     const auto output = addRecording();
+    auto* mixes = find<PopUpButton>("audioMix");
+    QTest::keyClick(mixes, Qt::Key_End);
+    EXPECT_TRUE(mixes->view()->isVisible());
+    EXPECT_EQ(output->audioProvider()->playedMix(), 0u);
+    mixes->hidePopup();
     choose("audioMix", "Create New Audio Mix");
     const auto mix = output->audioProvider()->mixConfiguration();
     ASSERT_TRUE(mix && !mix->isMasterMixConfiguration() && mix->isPersisted());
