@@ -51,6 +51,7 @@ void HYLayerTemplateRepository::setup() {
                    "Portrait",  "Spherical", "Tools",       "Diagnostic", "Control",     "Miscellaneous", "Debug"});
     templatesController()->setSortKeys({{"isFavorited", false},
                                         {"sortIndex"},
+                                        {"category"},
                                         {"isCategoryHeadline", false},
                                         {"name", true, ListController::isLessIgnoringCase}});
     QVariantList favorites;
@@ -142,25 +143,24 @@ void HYLayerTemplateRepository::exportLayer(const Ref<HYLayerTemplate>& layerTem
 void HYLayerTemplateRepository::updateCategoryHeadlines() {
     constexpr qint64 favorites = -1;
     templatesController()->rearrangeObjects();
-    QMap<qint64, QString> titles; // of each group, after its first template
+    QSet<Group> groups;
     for (const auto& entry : templatesController()->arrangedObjects()) {
         const auto& shown = static_cast<const HYLayerTemplate&>(*entry);
-        const qint64 group = shown.isFavorited() ? favorites : shown.sortIndex();
-        if (!shown.isCategoryHeadline() && !titles.contains(group))
-            titles.insert(group, group == favorites ? QStringLiteral("Favorites") : shown.category());
+        if (!shown.isCategoryHeadline())
+            groups.insert(shown.isFavorited() ? Group(favorites, "Favorites")
+                                              : Group(shown.sortIndex(), shown.category()));
     }
-    for (const qint64 group : headlines_.keys())
-        if (!titles.contains(group) || headlines_[group]->name() != titles[group])
-            removeTemplate(headlines_.take(group));
-    for (auto title = titles.cbegin(); title != titles.cend(); ++title) {
-        if (headlines_.contains(title.key())) continue;
+    for (const Group& group : headlines_.keys())
+        if (!groups.contains(group)) removeTemplate(headlines_.take(group));
+    for (const Group& group : std::as_const(groups)) {
+        if (headlines_.contains(group)) continue;
         const auto headline = make<HYLayerTemplate>();
         headline->isCategoryHeadline = true;
-        headline->isFavorited = title.key() == favorites;
-        headline->sortIndex = std::max<qint64>(title.key(), 0);
-        headline->name = *title;
-        headline->category = *title;
-        headlines_.insert(title.key(), headline);
+        headline->isFavorited = group.first == favorites;
+        headline->sortIndex = std::max<qint64>(group.first, 0);
+        headline->name = group.second;
+        headline->category = group.second;
+        headlines_.insert(group, headline);
         addTemplate(headline);
     }
 }

@@ -47,13 +47,15 @@ protected:
     void setup() override;
 
 private:
+    using Group = std::pair<qint64, QString>; // place and title: categories that are not known share a place
+
     void loadLayerTemplates();
     void addRemotePackage(const QString& package);
     Ref<HYLayerTemplate> read(const QString& path) const;
 
     const Places places_;
     const Queue files_{QStringLiteral("HYLayerTemplateRepository")}; // loads, imports and exports, one by one
-    QMap<qint64, Ref<HYLayerTemplate>> headlines_;                   // by group; main thread
+    QMap<Group, Ref<HYLayerTemplate>> headlines_;                    // main thread
 };
 
 // Posted on the main thread. The user info has the template that was read from the written file.

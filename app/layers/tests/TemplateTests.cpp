@@ -43,17 +43,18 @@ protected:
 };
 
 TEST_F(LayerTemplates, AreListedUnderHeadings) {
-    for (const QString name : {"Text Crawl", "Text", "Audio Meter", "Graphics Logo"})
+    for (const QString name : {"Text Crawl", "Text", "Audio Meter", "Graphics Logo", "Yoga B", "Xmas C", "Yoga A"})
         write("own/" + name + ".qtz",
               {{"category", name.section(' ', 0, 0)},
                {"hy_LayerIdentifier", "com.nemba.marbeck.layer." + name.section(' ', -1).toLower()}});
     load();
+    const QString others = "|#Xmas|C|#Yoga|A|B"; // of nobody's list
     const QString actions = "|#|Create Custom Layer…|Import Layers from Disk…";
-    EXPECT_EQ(listed(), "#Favorites|Graphics Logo|#Audio|Audio Meter|#Text|Crawl|Text" + actions);
+    EXPECT_EQ(listed(), "#Favorites|Graphics Logo|#Audio|Audio Meter|#Text|Crawl|Text" + others + actions);
     const auto logo = repository->layerTemplate("com.nemba.marbeck.layer.logo");
     logo->isFavorited = false;
     logo->updateName();
-    EXPECT_EQ(listed(), "#Audio|Audio Meter|#Text|Crawl|Text|#Graphics|Logo" + actions);
+    EXPECT_EQ(listed(), "#Audio|Audio Meter|#Text|Crawl|Text|#Graphics|Logo" + others + actions);
 }
 
 TEST_F(LayerTemplates, ImportCompletesAFileAndDestroysNoOther) {

@@ -16,7 +16,7 @@ namespace {
 using Role = HYSourceTemplate::Role;
 
 const QString topCategory = QStringLiteral("Top"), otherCategory = QStringLiteral("Other Source");
-constexpr qint64 orderOfUnknownCategories = 100;
+constexpr qint64 orderOfUnknownCategories = 100; // and up, each its own
 
 Ref<HYSourceTemplate> groupTemplate() {
     return HYSourceTemplate::withRecord({.className = "HYSourceGroupTemplate",
@@ -124,7 +124,8 @@ qint64 HYSourceTemplatesRepository::sortOrderOfCategory(const QString& categoryK
     const QString key = categoryKey.isEmpty() ? otherCategory : categoryKey;
     if (const auto* used = categoryWithKey(categories_, key)) return used->sortOrder;
     const auto* standard = categoryWithKey(standardSourceCategories(), key);
-    categories_.append(standard ? *standard : SourceTemplateCategory{key, key, orderOfUnknownCategories});
+    categories_.append(standard ? *standard
+                                : SourceTemplateCategory{key, key, orderOfUnknownCategories + categories_.size()});
     return categories_.last().sortOrder;
 }
 

@@ -53,6 +53,7 @@ inline const bool isListedSourceAdded =
                                   .name = "Listed",
                                   .categoryKey = "Of Its Own",
                                   .isEnabled = [] { return isListedSourceEnabled.load(); }},
+                                 {.className = "TwinTemplate", .name = "Amid", .categoryKey = "Of Its Twin"},
                                  {.className = "UnfiledTemplate", .name = "Unfiled"}});
 
 class RepositoryTest : public ::testing::Test {

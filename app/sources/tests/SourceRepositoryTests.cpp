@@ -240,8 +240,8 @@ TEST_F(SourceTemplatesTest, AreFiledUnderHeadersAndFollowWhatEnablesThem) {
     QStringList names;
     for (const auto& entry : templates->sourceTemplatesArrayController->arrangedObjects())
         names.append(entry->valueForKey("name").toString());
-    QStringList expected{"Source Group", "Media Sources", "Video File…",   "Still Image File…",
-                         "Of Its Own",   "Listed",        "Other Sources", "Unfiled"};
+    QStringList expected{"Source Group", "Media Sources", "Video File…", "Still Image File…", "Of Its Own",
+                         "Listed",       "Of Its Twin",   "Amid",        "Other Sources",     "Unfiled"};
     names.removeIf([&](const QString& name) { return !expected.contains(name); }); // the kinds of other tests
     EXPECT_EQ(names, expected);
 
