@@ -12,6 +12,7 @@
 #include "shell/diagnostics/NMDiagnostics.h"
 #include "show/Show.h"
 #include "sources/kinds/HYNoneVideoSource.h"
+#include "sources/repository/HYSourceRepository.h"
 #include "threads/Log.h"
 #include "threads/MainThread.h"
 #include "ui/Desktop.h"
@@ -308,9 +309,21 @@ void LayerStack::removeSetting() {
     if (const Layer layer = selectedLayer()) layer->removeEditSetting();
 }
 
+// On air or, by a layer that is off, in its edit variant.
+bool LayerStack::isShown(const HYSource& source) const {
+    return std::ranges::any_of(layers(), [&](const Layer& layer) {
+        const auto live = layer->liveSetting(), shown = live ? live : layer->editSetting();
+        return shown && shown->usesSource(source);
+    });
+}
+
 bool LayerStack::performTriggerEvent(const HYTriggerEvent& event) {
     bool isHandled = false;
     for (const Layer& layer : layers()) isHandled |= layer->performTriggerEvent(event);
+    const auto show = show_.lock();
+    if (!event.representedEvent() || !show || !show->sourceRepository) return isHandled;
+    for (const auto& source : show->sourceRepository->sources())
+        if (isShown(*source)) isHandled |= source->handleKeyEquivalent(*event.representedEvent());
     return isHandled;
 }
 

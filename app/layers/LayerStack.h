@@ -73,7 +73,7 @@ public:
     void addSetting();
     void removeSetting();
 
-    // Offers the event to every layer; whether one acted on it.
+    // Offers the event to every layer, and a pressed key to the sources that they show; whether one acted on it.
     bool performTriggerEvent(const HYTriggerEvent& event);
 
     QList<HYSourceUse> uses(const Ref<HYSource>& source) const override;
@@ -110,6 +110,7 @@ private:
     void post(const QString& name, const QList<Layer>& layers) const;
     void reportToDiagnostics() const;
     void sourceWasRenamed(const Object* source);
+    bool isShown(const HYSource& source) const;
 
     const Weak<Show> show_;
     QMap<int, QVariant> unmadeLayers_; // by their place in the stored list; under layersManipulationLock

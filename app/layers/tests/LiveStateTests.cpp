@@ -1,4 +1,7 @@
 #include "layers/tests/LayersTest.h"
+#include "rendering/compositions/HYFilter.h"
+#include "rendering/templates/HYFilterTemplateRepository.h"
+#include "sources/base/SourceFilters.h"
 
 #include <random>
 
@@ -182,6 +185,24 @@ TEST_F(LiveState, ObeysHotKeys) {
     EXPECT_EQ(layer->valueForInputKey("flag"), true);
     EXPECT_EQ(layer->settings()[0]->valueForInputKey("flag"), true);
     EXPECT_EQ(layer->settings()[1]->valueForInputKey("flag"), false);
+}
+
+TEST_F(LiveState, HotKeysReachTheFiltersOfShownSources) {
+    const QString path = folder_.filePath("filter.qtz");
+    ASSERT_TRUE(writePropertyListFile(
+        path, compositionDictionary({{"inputImage", "image"}, {"by", "boolean"}},
+                                    {{"protocols", QVariantList{CompositionProtocolImageFilter}}})));
+    auto& repository = HYFilterTemplateRepository::sharedFilterTemplateRepository();
+    const auto filterTemplate = repository.addTemplateAtURL(QUrl::fromLocalFile(path));
+    const auto shown = addCamera(), other = addCamera();
+    for (const auto& camera : {shown, other})
+        camera->filterChain().setHotKeys({{"by", hotkey(Qt::Key_F)}},
+                                         *camera->filterChain().addNewFilterFromTemplate(filterTemplate));
+    for (int i = 0; i < 2; ++i) addLayer()->editSetting()->setSource(shown, videoA);
+    EXPECT_FALSE(stack.performTriggerEvent(press(Qt::Key_G)));
+    EXPECT_TRUE(stack.performTriggerEvent(press(Qt::Key_F)));
+    EXPECT_TRUE(shown->filters.at(0)->valueForInputKey("by").toBool());
+    EXPECT_FALSE(other->filters.at(0)->valueForInputKey("by").toBool());
 }
 
 TEST_F(LiveState, ObeysMomentsOfTheShow) {
