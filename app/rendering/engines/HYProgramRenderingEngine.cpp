@@ -157,8 +157,11 @@ void HYProgramRenderingEngine::storeEvent(const QString& type, const QVariantMap
 }
 
 QVariantList HYProgramRenderingEngine::takeEvents() {
+    constexpr qsizetype most = 64; // a chat that brings thousands at once must not delay the frame
     std::lock_guard lock(stateMutex_);
-    return std::exchange(collectedEvents_, {});
+    const QVariantList taken = collectedEvents_.first(std::min(most, collectedEvents_.size()));
+    collectedEvents_.remove(0, taken.size());
+    return taken;
 }
 
 } // namespace vela

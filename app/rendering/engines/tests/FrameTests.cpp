@@ -118,6 +118,20 @@ TEST_F(Frame, EventsWaitForALiveLayerAndMovementsCollapse) {
     EXPECT_EQ(seen(layer, shift), false);
 }
 
+TEST_F(Frame, ManyEventsAreSpreadOverFrames) {
+    const auto layer = addLiveLayer({watched(HYProtocolInputEvents, "structure")});
+    for (int n = 0; n < 100; ++n) program->storeEvent("comment", {{"n", n}});
+    QList<int> heard, counts;
+    do {
+        frame();
+        const QVariantList events = seen(layer, HYProtocolInputEvents).toList();
+        for (const QVariant& event : events) heard.append(event.toMap()["n"].toInt());
+        counts.append(int(events.size()));
+    } while (counts.last() > 0);
+    EXPECT_EQ(counts, QList({64, 36, 0}));
+    EXPECT_TRUE(heard.size() == 100 && std::ranges::is_sorted(heard));
+}
+
 TEST_F(Frame, TallyTellsHowEachSourceIsUsed) {
     const QString sound = "music_TypeAudio", videoB = "hyIn_VideoSourceBImage";
     const auto layer = addLayer(
