@@ -110,6 +110,23 @@ TEST(PreviewPanel, ComesBackAsItWasSaved) {
     EXPECT_FALSE(second->previewPanelOpen());
 }
 
+TEST(PreviewPanel, FloatingInFullScreenKeepsTheSizeToReturnTo) {
+    Stage stage;
+    const auto controller = make<HYProgramPreviewPanelController>(stage.show);
+    controller->showPreviewPanel();
+    const auto panel = controller->previewPanel();
+    QWidget* window = panel->window();
+    window->setGeometry(40, 50, 320, 180);
+    window->show();
+    panel->toggleFullScreen();
+    ASSERT_TRUE(spinUntil([&] { return window->width() > 320; }));
+    panel->floatWindow();
+    EXPECT_TRUE(window->isFullScreen());
+    EXPECT_TRUE(spinUntil([&] { return window->width() > 320; }));
+    panel->toggleFullScreen();
+    EXPECT_TRUE(spinUntil([&] { return window->geometry() == QRect(40, 50, 320, 180); }));
+}
+
 TEST(PreviewPanel, KeepsItsStoredFrameWhileItIsClosed) {
     Stage stage;
     const QVariantMap state{{"ProgramPanel", QVariantMap{{"open", false},
