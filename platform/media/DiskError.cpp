@@ -29,6 +29,7 @@ QString textFor(int reason) {
     case ENODEV:
     case ENOTCONN:
     case ESTALE:
+    case ETIMEDOUT:
         return QStringLiteral("The disk of the folder \"%1\" does not answer any more. Is it still connected?");
     default:
         return {};

@@ -17,6 +17,18 @@ namespace vela {
 namespace {
 
 constexpr Seconds volumeCheckInterval(5);
+constexpr Seconds startPatience(5); // a disk may have to wake up
+
+int64_t bytesAvailableIn(const QString& folder) {
+    if (!QFileInfo(folder).isDir()) return -1;
+    const auto volume = volumeOf(folder);
+    return volume ? std::min(volume->availableBytes, volume->largestFile.value_or(volume->availableBytes)) : -1;
+}
+
+// 0 when files can be begun in it.
+int writeErrorOf(const QString& folder) {
+    return access(QFile::encodeName(folder + '/').constData(), W_OK | X_OK) == 0 ? 0 : errno;
+}
 
 } // namespace
 
@@ -82,31 +94,31 @@ void FileOutputSettings::showRecordFolderInFinder() const {
 }
 
 int64_t FileOutputSettings::queryBytesAvailable() const {
-    if (!QFileInfo(folder()).isDir()) return -1;
-    const auto volume = volumeOf(folder());
-    return volume ? std::min(volume->availableBytes, volume->largestFile.value_or(volume->availableBytes)) : -1;
+    return disk_.ask([folder = folder()] { return bytesAvailableIn(folder); }, briefPatience).value_or(-1);
 }
 
 void FileOutputSettings::triggerVolumeCheck() {
     bytesAvailableOnVolume = queryBytesAvailable();
 }
 
-bool FileOutputSettings::isMissingDefaultFolder() const {
-    return !QFileInfo::exists(folder()) && recordLocation() == defaultRecordLocation();
-}
-
 Error FileOutputSettings::prepareFolder() {
-    if (isMissingDefaultFolder() && !QDir().mkpath(folder())) return diskError(ENOENT, resolvedPath());
+    if (const Error problem = accessProblem(startPatience)) return problem;
+    if (recordLocation() == defaultRecordLocation() && !QDir().mkpath(folder()))
+        return diskError(ENOENT, resolvedPath());
     triggerVolumeCheck();
-    return folderProblem();
+    return folderProblem(startPatience);
 }
 
-Error FileOutputSettings::folderProblem() const {
+Error FileOutputSettings::folderProblem(Seconds patience) const {
+    if (const Error problem = accessProblem(patience)) return problem;
+    return bytesAvailableOnVolume() == 0 ? diskError(ENOSPC, fileInFolder()) : Error();
+}
+
+Error FileOutputSettings::accessProblem(Seconds patience) const {
     if (folder().isEmpty()) return Error::describing(PosixErrorDomain, ENOENT, "No folder is chosen.");
-    if (isMissingDefaultFolder()) return {};
-    const QString inside = folder() + '/', file = inside + "file";
-    if (access(QFile::encodeName(inside).constData(), W_OK | X_OK) != 0) return diskError(errno, file);
-    return bytesAvailableOnVolume() == 0 ? diskError(ENOSPC, file) : Error();
+    const int error = disk_.ask([folder = folder()] { return writeErrorOf(folder); }, patience).value_or(ETIMEDOUT);
+    const bool willBeMade = error == ENOENT && recordLocation() == defaultRecordLocation();
+    return error && !willBeMade ? diskError(error, fileInFolder()) : Error();
 }
 
 bool FileOutputSettings::ready() const {

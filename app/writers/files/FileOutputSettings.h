@@ -1,7 +1,7 @@
 #pragma once
 
 #include "outputs/HYWriterOutputDestinationSettings.h"
-#include "threads/Queue.h"
+#include "threads/TimedQuestions.h"
 #include "writers/files/HYRecordFilenameTokenizer.h"
 
 namespace vela {
@@ -23,8 +23,8 @@ public:
     // -1: unknown. Stored every five seconds, and when the folder changes.
     Property<int64_t> bytesAvailableOnVolume{this, "bytesAvailableOnVolume", -1};
     virtual void triggerVolumeCheck();
-    // Why no file can be begun in the folder; empty when one can.
-    Error folderProblem() const;
+    // Why no file can be begun in the folder; empty when one can. A folder that does not answer holds nobody up.
+    Error folderProblem() const { return folderProblem(briefPatience); }
     // The same after a fresh look. The default folder, which not every desktop has made, is made.
     Error prepareFolder();
 
@@ -50,11 +50,16 @@ protected:
     virtual int64_t queryBytesAvailable() const;
 
 private:
-    bool isMissingDefaultFolder() const;
+    static constexpr Seconds briefPatience{0.5};
+
+    Error folderProblem(Seconds patience) const;
+    Error accessProblem(Seconds patience) const;
+    QString fileInFolder() const { return folder() + "/file"; }
     bool providerHasVideo() const;
     QString videoName(const QString& programName) const;
     void tellDiagnostics() const;
 
+    const TimedQuestions disk_{QStringLiteral("targetVolume")};
     Timer targetVolumeCheckTimer_;
     Token locationToken_, filenameToken_;
 };
