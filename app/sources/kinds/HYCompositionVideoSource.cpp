@@ -122,6 +122,11 @@ void HYCompositionVideoSource::setCreator(HYSourceOfCreation creator) {
         AccountInputs::preselectForFirstInput(*renderer);
 }
 
+bool HYCompositionVideoSource::canShowFile(const Ref<HYFileReference>& file) const {
+    const auto inFile = templateInFile(file);
+    return inFile && inFile->composition();
+}
+
 void HYCompositionVideoSource::fileReferenceDidChange() {
     HYFileReferenceSource::fileReferenceDidChange();
     const auto before = composition();

@@ -54,6 +54,7 @@ public:
     QIcon defaultLayerSettingIcon() const override;
     void updateQuicklookInformation() override;
     QStringList fileTypes() const override { return supportedUTITypes(); }
+    bool canShowFile(const Ref<HYFileReference>& file) const override;
     // The file's composition takes over values and sources. The one before stays when the file has none.
     void fileReferenceDidChange() override;
 

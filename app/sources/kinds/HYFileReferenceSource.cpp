@@ -175,8 +175,9 @@ void HYFileReferenceSource::updateWithAPIData(const QVariantMap& attributes) {
     const auto file = fileReference();
     if (file && file->referenceMode() == HYFileReferenceModeCopiedIntoDocument && file->fileURL().toLocalFile() == path)
         return;
-    fileReference =
+    const auto named =
         owner->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(path), HYFileReferenceModeAbsolutePath);
+    if (canShowFile(named)) fileReference = named;
 }
 
 } // namespace vela

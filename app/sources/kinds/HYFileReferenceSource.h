@@ -16,6 +16,9 @@ public:
     void setupWithFileReference(const Ref<HYFileReference>& file);
     // The types of files that the kind plays, for choosing another one.
     virtual QStringList fileTypes() const { return {}; }
+    // Whether the source can go on with another file. One that can't must not be assigned: the show could not open with
+    // it.
+    virtual bool canShowFile(const Ref<HYFileReference>&) const { return true; }
     // After each assignment; called by hand it reads the file again. Overrides call this first.
     virtual void fileReferenceDidChange();
 

@@ -320,6 +320,7 @@ TEST_F(Kinds, ANewFileReplacesTheCompositionOnAir) {
     const auto renderer = source->composition();
     source->updateWithAPIData({{"filepath", write("c.qtz", "nothing").toLocalFile()}});
     EXPECT_EQ(source->composition(), renderer);
+    EXPECT_TRUE(restored(source->dictionaryRepresentation())); // the show can still open with it
     source->deactivateForRenderingTarget(Program);
     EXPECT_FALSE(red->active());
 }

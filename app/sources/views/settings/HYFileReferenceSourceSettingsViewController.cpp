@@ -27,7 +27,10 @@ PopUpButton* fileReferenceModePopUp() {
 HYFileReferenceSourceSettingsViewController::HYFileReferenceSourceSettingsViewController() {
     const auto hasFile = [this](MenuItem&) { return bool(source<HYFileReferenceSource>()->fileReference()); };
     const auto isUsers = [this](MenuItem&) { return !source()->isApplicationProvided(); };
-    const auto reload = [this](const ActionSender&) { source<HYFileReferenceSource>()->fileReferenceDidChange(); };
+    const auto reload = [this](const ActionSender&) {
+        source<HYFileReferenceSource>()->fileReference()->checkFileStatus(); // it may be back
+        source<HYFileReferenceSource>()->fileReferenceDidChange();
+    };
     const auto reveal = [this](const ActionSender&) { revealInFinder(); };
     const auto relocate = [this](const ActionSender&) { chooseNewOriginalFile(); };
     addAction("changeFileReferenceMode:", [this](const ActionSender&) { changeFileReferenceMode(); });
@@ -105,8 +108,13 @@ void HYFileReferenceSourceSettingsViewController::chooseNewOriginalFile() {
     const auto show = edited->show();
     if (path.isEmpty() || !show || edited->isCleanedUp()) return;
     const auto before = edited->fileReference();
-    edited->fileReference = show->fileRepository->addFileReferenceWithFileURL(
+    const auto chosen = show->fileRepository->addFileReferenceWithFileURL(
         QUrl::fromLocalFile(path), before ? before->referenceMode() : HYFileReferenceModeCopiedIntoDocument);
+    if (!edited->canShowFile(chosen)) {
+        fileRow_->setError("The chosen file can't be shown.");
+        return;
+    }
+    edited->fileReference = chosen;
     show->undo->updateChangeCountWithNonUndoableChange();
 }
 

@@ -166,5 +166,17 @@ TEST_F(Editors, FileIsCopiedOrRelocated) {
     EXPECT_EQ(settings->view()->findChild<FormRow*>()->error(), "");
 }
 
+TEST_F(Editors, FileThatIsBackIsReloaded) {
+    const auto source = addPicture();
+    const auto settings = viewFor(source);
+    QFile::rename(folder.filePath("a.png"), folder.filePath("away.png"));
+    settings->perform("reloadFile:", {});
+    EXPECT_TRUE(spinUntil([&] { return settings->view()->findChild<FormRow*>()->error() != ""; }));
+    write("a.png", 20);
+    settings->perform("reloadFile:", {});
+    EXPECT_TRUE(spinUntil([&] { return settings->view()->findChild<FormRow*>()->error() == ""; }));
+    EXPECT_EQ(source->image().width(), 20);
+}
+
 } // namespace
 } // namespace vela::testing
