@@ -80,14 +80,33 @@ bool isOfOldMasterMix(const QString& key) {
     return key == u"HYAudioGraphOutputVolume" || key.startsWith(u"com.marbeck.audiograph.enhanceunit.");
 }
 
-QVariantMap updatedAudioGraph(const QVariant& stored, QVariantMap now) {
+// The records of now, each with what else was stored for it.
+QVariantList updatedList(const QVariant& stored, const QVariant& now, const QString& identifierKey,
+                         QVariantMap (*update)(const QVariant& stored, const QVariant& now)) {
+    QVariantList records = now.toList();
+    for (const QVariant& before : stored.toList())
+        for (QVariant& record : records)
+            if (record.toMap().value(identifierKey) == before.toMap().value(identifierKey))
+                record = update(before, record);
+    return records;
+}
+
+QVariantMap updatedRow(const QVariant& stored, const QVariant& now) {
+    return updated(stored, now);
+}
+
+QVariantMap updatedMix(const QVariant& stored, const QVariant& now) {
+    const QString key = QStringLiteral("layerRepresentations");
+    QVariantMap mix = updated(stored, now);
+    mix.insert(key, updatedList(stored.toMap().value(key), mix.value(key), "layerIdentifier", updatedRow));
+    return mix;
+}
+
+QVariantMap updatedAudioGraph(const QVariant& stored, const QVariant& now) {
     const QString key = QStringLiteral("HYAudioGraphMixConfigurations");
-    QVariantList mixes = now.value(key).toList();
-    for (const QVariant& before : stored.toMap().value(key).toList())
-        for (QVariant& mix : mixes)
-            if (mix.toMap().value("identifier") == before.toMap().value("identifier")) mix = updated(before, mix);
-    now.insert(key, mixes);
-    return updated(stored, now, isOfOldMasterMix);
+    QVariantMap graph = updated(stored, now, isOfOldMasterMix);
+    graph.insert(key, updatedList(stored.toMap().value(key), graph.value(key), "identifier", updatedMix));
+    return graph;
 }
 
 } // namespace

@@ -59,7 +59,9 @@ TEST_F(Saving, OpeningAndSavingChangesNothingNotEvenWhatIsNotUnderstood) {
         document["documentState"] = with(document["documentState"], "showController", ofShow);
         QVariant& audio = document["com.marbeck.document.audiograph"];
         QVariantList mixes = audio.toMap()["HYAudioGraphMixConfigurations"].toList();
-        mixes.first() = with(mixes.first(), "future", 3);
+        QVariantList rows = mixes.first().toMap()["layerRepresentations"].toList();
+        rows.last() = with(rows.last(), "future", 4);
+        mixes.first() = with(with(mixes.first(), "future", 3), "layerRepresentations", rows);
         audio = with(with(audio, "future", "sound"), "HYAudioGraphMixConfigurations", mixes);
         QVariantList layers = document["layers"].toList(), sources = document["sources"].toList();
         document["volatileState"] = with(document["volatileState"], "selectedLayer", layers[1].toMap()["identifier"]);
