@@ -91,6 +91,7 @@ const bool entries = [] {
              {"Debug", 63, "Stop Drift Logging", "debugStopDriftLogging:"},
              {"Debug", 70, "Log Mixer Information", "debugLogMixerInformation:"},
              {"Debug", 71, "Show Hidden Sources", "debugShowHiddenSources:"},
+             {"Debug", 72, "Disconnect Streams", "debugStreamingDisconnectRemotePeer:"},
          })
         addMenuEntry(entry);
     return true;

@@ -111,6 +111,10 @@ void HYDocument::addActions() {
     addAction("debugStopDriftLogging:", [this](auto&) { driftLog_->stopDriftLogging(); });
     addAction("debugLogMixerInformation:", [this](auto&) { audioMixer->logInformation(); });
     addAction("debugShowHiddenSources:", [this](auto&) { sourceRepository->showHiddenSources(); });
+    addAction("debugStreamingDisconnectRemotePeer:", [this](auto&) {
+        for (const auto& output : outputDestinationManager->outputDestinations())
+            for (const bool isOn : {true, false}) output->debugMode = isOn;
+    });
 }
 
 Result<Ref<HYDocument>> HYDocument::withContentsOfURL(const QUrl& url) {

@@ -71,13 +71,23 @@ void ShowCommands::addActions() {
     addAction("startShow:", [this](auto&) { startShow(); });
     addAction("stopShow:", [this](auto&) { stopShow(); });
 
-    const std::pair<OutputType, QString> families[] = {{Recording, "Recording:"},
-                                                       {Stream, "Streaming:"},
-                                                       {Playout, "Playback:"},
-                                                       {Fullscreen, "Fullscreen:"},
-                                                       {NDISender, "NDISender:"}};
-    for (const auto& [type, name] : families) {
-        addAction("startOrStop" + name, [this, type = type](auto&) { startOrStopOutputs(type); });
+    const struct {
+        OutputType type;
+        QString name, title;
+    } families[] = {{Recording, "Recording:", "Recording"},
+                    {Stream, "Streaming:", "Streaming"},
+                    {Playout, "Playback:", "Playout"},
+                    {Fullscreen, "Fullscreen:", "Fullscreen"},
+                    {NDISender, "NDISender:", "NDI Sender"}};
+    for (const auto& [type, name, title] : families) {
+        addAction(
+            "startOrStop" + name, [this, type = type](auto&) { startOrStopOutputs(type); },
+            [this, type = type, title = title](MenuItem& item) {
+                item.setTitle((isRunning(type) ? "Stop " : "Start ") + title);
+                const auto show = openShow();
+                return show && (isRunning(type) ||
+                                show->outputDestinationManager->outputDestinationsAreReadyToGoLiveWithType(type));
+            });
         addAction("start" + name, [this, type = type](auto&) { startOutputs(type); });
         addAction("stop" + name, [this, type = type](auto&) { stopOutputs(type); });
     }

@@ -64,6 +64,11 @@ const MenuEntry entries[] = {
     {"Outputs", 10, "Duplicate Output Destination", "duplicateOutputDestination:"},
     {"Outputs", 11, "Rename Output Destination", "renameOutputDestination:"},
     {"Outputs", 12, "Delete Output Destination", "deleteOutputDestination:"},
+    {"Outputs", 20, "Start Recording", "startOrStopRecording:"},
+    {"Outputs", 21, "Start Streaming", "startOrStopStreaming:"},
+    {"Outputs", 22, "Start Playout", "startOrStopPlayback:"},
+    {"Outputs", 23, "Start Fullscreen", "startOrStopFullscreen:"},
+    {"Outputs", 24, "Start NDI Sender", "startOrStopNDISender:"},
 
     {"Window", 22, "Audio Mixes", "showAudioMixPanel:"},
     {"Window", 40, "Show Live Output in Window", "showOutputPreviewPanel:"},

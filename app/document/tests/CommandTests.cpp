@@ -8,6 +8,7 @@
 #include "outputs/HYWriterOutputDestination.h"
 #include "shell/LaunchSteps.h"
 #include "ui/KeyCodes.h"
+#include "ui/Menu.h"
 
 namespace vela {
 
@@ -101,8 +102,17 @@ TEST_F(Commands, TheShowTakesItsOutputsAndLayersAlong) {
     ASSERT_TRUE(spinUntil([&] { return with->reel->isClosed.load(); }, 30000));
     ASSERT_TRUE(records(*byHand));
     EXPECT_FALSE(show->documentCanClose());
+    MenuItem item("", "startOrStopRecording:");
+    item.setTarget(show->commands().get());
+    item.validate();
+    EXPECT_EQ(item.title(), "Stop Recording");
     show->commands()->perform("startOrStopRecording:", {});
     EXPECT_TRUE(show->documentCanClose());
+    with->settings->setValueForKey("isLoaded", false);
+    byHand->settings->setValueForKey("isLoaded", false);
+    item.validate();
+    EXPECT_EQ(item.title(), "Start Recording");
+    EXPECT_FALSE(item.isEnabled());
 }
 
 TEST_F(Commands, DuringTheCountdownOptionCallsItOff) {
