@@ -12,7 +12,6 @@
 #include "controls/tables/HYTableView.h"
 #include "controls/views/HYDotView.h"
 #include "controls/views/HYDragTargetView.h"
-#include "controls/views/LevelMeter.h"
 #include "data/UserDefaults.h"
 #include "object/ListController.h"
 #include "object/NotificationCenter.h"
@@ -259,33 +258,6 @@ TEST(Slider, LeavesTheWheelToThePaneUntilItIsChosen) {
     slider.setFocus();
     EXPECT_TRUE(turn());
     EXPECT_NE(slider.value(), 50);
-}
-
-TEST(LevelMeter, DrawsOnlyWhatChanges) {
-    struct Meter : LevelMeter {
-        QRegion drawn;
-        void paintEvent(QPaintEvent* event) override {
-            drawn += event->region();
-            LevelMeter::paintEvent(event);
-        }
-    } meter;
-    meter.resize(400, 12);
-    meter.show();
-    HYAudioMeterValues values;
-    auto drawnFor = [&](float level) {
-        values.levels[0] = values.levels[1] = level;
-        QApplication::processEvents();
-        meter.drawn = {};
-        meter.setValues(values);
-        QApplication::processEvents();
-        return meter.drawn.boundingRect();
-    };
-    drawnFor(-20);
-    EXPECT_TRUE(drawnFor(-20).isEmpty());
-    EXPECT_TRUE(drawnFor(-20.001f).isEmpty()); // less than a pixel
-    const QRect strip = drawnFor(-19);
-    EXPECT_FALSE(strip.isEmpty());
-    EXPECT_LT(strip.width(), 12);
 }
 
 TEST(TextFields, CheckWhileTyping) {

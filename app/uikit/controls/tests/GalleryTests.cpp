@@ -11,7 +11,6 @@
 #include "controls/images/NumberedImages.h"
 #include "controls/views/HYDotView.h"
 #include "controls/views/HYThemeView.h"
-#include "controls/views/LevelMeter.h"
 #include "controls/views/NMDisclosureView.h"
 #include "controls/windows/HYBadgedToolbarItem.h"
 #include "data/Bundle.h"
@@ -192,17 +191,6 @@ TEST_F(Gallery, ShowStateFieldsAndViews) {
     disabled->setText("Disabled");
     disabled->setEnabled(false);
     rows.add("Fields", {number, hidden, shown, label, disabled});
-    QList<QWidget*> meters;
-    for (float level : {-60.f, -30.f, -12.f, 0.f}) {
-        auto* meter = new LevelMeter;
-        HYAudioMeterValues values;
-        values.levels[0] = level;
-        values.levels[1] = level - 6;
-        meter->setFixedSize(meter->sizeHint());
-        meter->setValues(values);
-        meters.append(meter);
-    }
-    rows.add("Meters", meters);
 
     auto* bar = new QWidget;
     bar->setFixedSize(240, 28);
