@@ -1,5 +1,6 @@
 #include "net/HttpClient.h"
 #include "net/HttpServer.h"
+#include "net/TlsTunnel.h"
 #include "testing/Testing.h"
 
 #include <QProcess>
@@ -177,12 +178,33 @@ TEST(WebSocket, ClosesWhenAPingGetsNoAnswer) {
     EXPECT_THAT(client.hear(), HasSubstr("s3pPLMBiTxaQ9kYGzzhZRbK+xOo="));
 }
 
-TEST(WebSocket, TrustsOnlyACertificateForItsHost) {
+static QByteArray certificateForLocalhost() {
     QProcess openssl;
     openssl.start("openssl", {"req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes", "-subj",
                               "/CN=localhost", "-keyout", "-"});
-    ASSERT_TRUE(openssl.waitForFinished());
-    const QByteArray pem = openssl.readAllStandardOutput();
+    EXPECT_TRUE(openssl.waitForFinished());
+    return openssl.readAllStandardOutput();
+}
+
+TEST(TlsTunnel, LeadsOnlyToAHostThatProvesWhoItIs) {
+    const QByteArray pem = certificateForLocalhost();
+    HttpServer server({.loopbackOnly = true, .certificate = pem, .key = pem}, echo);
+    const int port = *server.start(0);
+    const auto never = [] { return false; };
+    EXPECT_THAT(TlsTunnel::open("localhost", port, never).error().localizedDescription().toStdString(),
+                HasSubstr("trust"));
+    EXPECT_FALSE(TlsTunnel::open("127.0.0.1", port, never, pem));
+    const auto tunnel = TlsTunnel::open("localhost", port, never, pem);
+    ASSERT_TRUE(tunnel);
+    const QByteArray body(100'000, 'x'); // more than fits at once
+    RawClient client((*tunnel)->port(),
+                     "POST / HTTP/1.1\r\nHost: localhost\r\nConnection: close\r\nContent-Length: 100000\r\n\r\n" +
+                         body);
+    EXPECT_THAT(client.hear(), HasSubstr(body.toStdString()));
+}
+
+TEST(WebSocket, TrustsOnlyACertificateForItsHost) {
+    const QByteArray pem = certificateForLocalhost();
     HttpServer server({.loopbackOnly = true, .certificate = pem, .key = pem}, echoSocket);
     const QString address = QString("wss://%2:%1").arg(*server.start(0));
     EXPECT_EQ(converse({.url = QUrl(address.arg("localhost")), .trustedCertificates = pem}, "hello"), "hello");
