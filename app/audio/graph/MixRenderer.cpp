@@ -103,8 +103,8 @@ void MixRenderer::tick(uint64_t due) {
         untoldFor_ = std::max(untoldFor_, elapsed);
     }
     lastTick_ = now;
-    time_.hostTime = due;
     for (frameDebt_ += elapsed * settings_.sampleRate; frameDebt_ >= 0; frameDebt_ -= settings_.bufferFrames) {
+        time_.hostTime = startedAt_ + uint64_t(time_.sampleTime / settings_.sampleRate * 1e9);
         renderBuffer();
         time_.sampleTime += settings_.bufferFrames;
     }

@@ -22,6 +22,7 @@ public:
         const char* writerDescription = "GEN-VarispeedRenderProc";
         size_t bufferBytes = 0;       // 0: about 17 expected buffers
         bool followsProducer = false; // see InputPlayout
+        bool isStamped = false;       // each buffer says when it is to be heard
     };
 
     // Puts effects behind the input. AudioBadArgument when there are some already.

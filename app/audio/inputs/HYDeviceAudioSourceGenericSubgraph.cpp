@@ -48,6 +48,15 @@ HYDeviceAudioSourceGenericSubgraph::HYDeviceAudioSourceGenericSubgraph(HYAudioGr
       deviceIdentifier_(deviceIdentifier),
       converted_(makeAudioBufferList(MostChannels, MostFrames)) {}
 
+Ref<HYDeviceAudioSourceGenericSubgraph>
+HYDeviceAudioSourceGenericSubgraph::forStampedSound(HYAudioGraph& graph, const Ref<HYAudioDataProvider>& provider) {
+    struct Stamped : HYDeviceAudioSourceGenericSubgraph {
+        Stamped(HYAudioGraph& graph, const Ref<HYAudioDataProvider>& provider)
+            : HYDeviceAudioSourceGenericSubgraph(graph, provider, {}, {.safetyOffset = 0, .isStamped = true}) {}
+    };
+    return make<Stamped>(graph, provider);
+}
+
 void HYDeviceAudioSourceGenericSubgraph::setup() {
     HYAudioInputSubgraph::setup();
     if (const auto provider = provider_.lock()) provider->addAudioDelegate(refOf(this));
@@ -103,9 +112,9 @@ void HYDeviceAudioSourceGenericSubgraph::providerDidOutputAudioSampleBuffer(HYAu
             const float* samples = channel >= 0 ? buffer->channel(channel) : nullptr;
             played[i] = {1, frames * uint32_t(sizeof(float)), const_cast<float*>(samples ? samples : nothing.data())};
         }
-        store({channels, played.data()}, frames);
+        store({channels, played.data()}, frames, buffer->presentationTime());
     } else if (convert(*buffer)) {
-        store({channels, converted_->buffers}, frames);
+        store({channels, converted_->buffers}, frames, buffer->presentationTime());
     }
 }
 
@@ -119,6 +128,7 @@ bool HYDeviceAudioSourceGenericSubgraph::adoptSampleRate(double rate) {
     velaLog(LogAudio, 3, QStringLiteral("Reconfiguring samplerate for input: %1").arg(description()));
     if (logAudioError(setInputSampleRate(rate), "ERROR while setting sampling rate to varispeed unit: %1"))
         return false;
+    if (kind().isStamped) playout().stampRate = rate;
     if (rate > UsualRate) playout().restart(uint32_t(kind().safetyOffset * rate / UsualRate));
     inputSampleRate_ = rate;
     return true;
@@ -168,9 +178,9 @@ bool HYDeviceAudioSourceGenericSubgraph::convert(const SampleBuffer& buffer) {
     return false;
 }
 
-void HYDeviceAudioSourceGenericSubgraph::store(const AudioBufferList& list, uint32_t frames) {
+void HYDeviceAudioSourceGenericSubgraph::store(const AudioBufferList& list, uint32_t frames, const MediaTime& due) {
     AudioTimeStamp time;
-    time.sampleTime = double(framesStored_.load());
+    time.sampleTime = kind().isStamped ? due.seconds() * inputSampleRate_ : double(framesStored_.load());
     time.hostTime = hostTime();
     time.flags = AudioTimeStamp::SampleTimeValid | AudioTimeStamp::HostTimeValid;
     if (playout().store(list, frames, time))

@@ -7,11 +7,13 @@
 namespace vela {
 
 // Plays the buffers that a source or a device pushes. Two of their channels are heard. The provider must keep its
-// format's rate; when that changes, the engine puts a new subgraph in place.
+// format's rate; when that changes, the engine puts a new subgraph in place. Stamped sound comes ahead of time.
 class HYDeviceAudioSourceGenericSubgraph : public HYAudioInputSubgraph, public HYAudioDataProviderDelegate {
 public:
     HYDeviceAudioSourceGenericSubgraph(HYAudioGraph& graph, const Ref<HYAudioDataProvider>& provider,
                                        const QString& deviceIdentifier = {});
+    static Ref<HYDeviceAudioSourceGenericSubgraph> forStampedSound(HYAudioGraph& graph,
+                                                                   const Ref<HYAudioDataProvider>& provider);
 
     // On the provider's thread, one buffer at a time.
     void providerDidOutputAudioSampleBuffer(HYAudioDataProvider& provider, const SampleBufferRef& buffer) override;
@@ -22,6 +24,7 @@ public:
     QString deviceIdentifier() const override { return deviceIdentifier_; }
     AudioStatus removeFromMasterGraph() override;
 
+    bool isPrefetched() const override { return kind().isStamped; }
     uint32_t availablePrefetchAudioSampleSize() const override;
     uint32_t prefetchedAudioSamples() const override;
     // Positive infinity while nothing is played, zero before the first sound.
@@ -38,7 +41,7 @@ private:
     bool adoptSampleRate(double rate);
     bool prepareConverter(const AudioStreamDescription& format);
     bool convert(const SampleBuffer& buffer);
-    void store(const AudioBufferList& list, uint32_t frames);
+    void store(const AudioBufferList& list, uint32_t frames, const MediaTime& due);
 
     const Weak<HYAudioDataProvider> provider_;
     const QString deviceIdentifier_;

@@ -3,6 +3,7 @@
 #include "threads/HostClock.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace vela {
@@ -12,6 +13,8 @@ namespace {
 constexpr uint32_t PaceSlice = 48000;   // frames over which the least reserve is taken, and …
 constexpr int PaceSlices = 8;           // … how many of them are compared
 constexpr double PaceCorrection = 1e-3; // too little to be heard
+constexpr double StampTolerance = 0.03; // s that sound in time may be off before it leaps
+constexpr double StampSlack = 0.001;    // s that are no reason to change the speed
 
 } // namespace
 
@@ -45,12 +48,12 @@ AudioStatus InputPlayout::render(AudioUnit& varispeed, uint32_t& flags, const Au
     frameCounterAtRenderStart_ = frameCounter_.load();
     const double gap = nextExpectedSampleTime_ ? time.sampleTime - *nextExpectedSampleTime_ : 0;
     nextExpectedSampleTime_ = time.sampleTime + frames;
-    const AudioStatus status = follow(varispeed, frames);
+    const AudioStatus status = follow(varispeed, time, frames);
 
     uint32_t done = 0;
     if (!isPaused && frameCounter_ >= 0) {
-        if (gap > 0) catchUp(gap, frames);
-        done = buffer.read(&buffers, frames);
+        if (gap > 0 && !stampRate) catchUp(gap, frames);
+        if (!stampRate || isDue(time, frames)) done = buffer.read(&buffers, frames);
         frameCounter_ += done;
     }
     const bool isSilent = !seam_.fill(buffers, done, frames);
@@ -60,8 +63,11 @@ AudioStatus InputPlayout::render(AudioUnit& varispeed, uint32_t& flags, const Au
     return status;
 }
 
-AudioStatus InputPlayout::follow(AudioUnit& varispeed, uint32_t frames) {
-    const double rate = clock ? clock->rateScalar() : followsProducer ? paceOfProducer(frames) : 1;
+AudioStatus InputPlayout::follow(AudioUnit& varispeed, const AudioTimeStamp& time, uint32_t frames) {
+    const double rate = clock             ? clock->rateScalar()
+                        : stampRate       ? paceOfStamps(time)
+                        : followsProducer ? paceOfProducer(frames)
+                                          : 1;
     if (rate == rate_) return AudioOk;
     const AudioStatus status = varispeed.setParameter({AudioVarispeedRate}, float(rate));
     if (status) reporter_->report(writer_, AudioOperation::SetUnitParameter, status);
@@ -86,6 +92,37 @@ double InputPlayout::paceOfProducer(uint32_t frames) {
     return isDone ? 1 : rate_;
 }
 
+// Seconds until the oldest sound is due; none when there is none.
+double InputPlayout::earliness(const AudioTimeStamp& time) {
+    AudioBlockBuffer::Block block;
+    return buffer.peek(block) ? block.time.sampleTime / stampRate - double(time.hostTime) / 1e9 : NAN;
+}
+
+// The stamps move when the producer's clock drifts, or when it changes its delay.
+double InputPlayout::paceOfStamps(const AudioTimeStamp& time) {
+    constexpr double greatest = 0.004, correction = 0.5; // of the speed, for each second that it is off
+    const double early = isInTime_ ? earliness(time) : 0;
+    if (!(std::abs(early) > (rate_ == 1 ? StampSlack : StampSlack / 10))) return 1;
+    return 1 - std::clamp(early * correction, -greatest, greatest);
+}
+
+// Sound that is in time goes on, a little early or late. Else it begins with the buffer nearest to its time.
+bool InputPlayout::isDue(const AudioTimeStamp& time, uint32_t frames) {
+    const double nearest = frames / stampRate / 2;
+    for (double early; !std::isnan(early = earliness(time));) {
+        if (std::abs(early) <= (isInTime_ ? StampTolerance : nearest)) return isInTime_ = true;
+        if (early > 0) return false;
+        isInTime_ = false;
+        AudioBlockBuffer::Block block;
+        buffer.peek(block);
+        const auto dropped = std::min(block.frames, uint32_t(std::ceil(-early * stampRate)));
+        buffer.consume(dropped);
+        frameCounter_ += dropped;
+        seam_.jump();
+    }
+    return true;
+}
+
 // The mixer skipped some time. What the producer has stored beyond the safety offset meanwhile is too late.
 void InputPlayout::catchUp(double gap, uint32_t frames) {
     const int64_t excess = int64_t(buffer.storedFrames()) - safetyOffset_ - frames;
@@ -101,6 +138,8 @@ void InputPlayout::waitOrComplain(uint32_t done, uint32_t frames) {
     if (frameCounter_ < 0) {
         if (buffer.storedFrames()) frameCounter_ = std::min<int64_t>(frameCounter_ + frames, 0);
         reporter_->report(writer_, AudioOperation::WaitForSafetyOffset, 0, frameCounter_, 3);
+    } else if (stampRate) {
+        if (std::exchange(isInTime_, false)) reporter_->report(writer_, AudioOperation::NoInput, 0, {}, 1);
     } else if (frameCounter_ > 0) {
         reporter_->report(writer_, AudioOperation::NoInput, 0, {}, isPaused ? 3 : 1);
         if (!isPaused) lastBreak_ = hostSeconds();

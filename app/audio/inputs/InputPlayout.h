@@ -8,8 +8,8 @@
 namespace vela {
 
 // Plays what a producer has stored, exactly as much as the mixer asks for: first silence until the safety offset has
-// passed since the first sound came, later silence whenever nothing is there. The producer's thread writes to `buffer`
-// and may read everything.
+// passed since the first sound came, later silence whenever nothing is there. Or, once it knows the rate of the stamps,
+// all of it at its own time. The producer's thread writes to `buffer` and may read everything.
 class InputPlayout {
 public:
     InputPlayout(size_t bufferBytes, uint32_t safetyOffset, Ref<HYAudioErrorReporter> reporter,
@@ -23,6 +23,9 @@ public:
     // Without one it is led, by a little, whenever a live producer runs slower or faster than the mixer for long.
     std::shared_ptr<AudioDeviceClock> clock;
     bool followsProducer = false;
+    // Frames a second, by which the stamps of what is stored count the host's time at which it is to be heard. 0: it is
+    // played as it comes.
+    std::atomic<double> stampRate{0};
 
     // The producer's thread: writes to the buffer. False when that is full, which breaks the sound.
     bool store(const AudioBufferList& list, uint32_t frames, const AudioTimeStamp& time);
@@ -42,8 +45,11 @@ public:
     int64_t frameCounterAtRenderStart() const { return frameCounterAtRenderStart_; }
 
 private:
-    AudioStatus follow(AudioUnit& varispeed, uint32_t frames);
+    AudioStatus follow(AudioUnit& varispeed, const AudioTimeStamp& time, uint32_t frames);
+    double earliness(const AudioTimeStamp& time);
     double paceOfProducer(uint32_t frames);
+    double paceOfStamps(const AudioTimeStamp& time);
+    bool isDue(const AudioTimeStamp& time, uint32_t frames);
     void catchUp(double gap, uint32_t frames);
     void waitOrComplain(uint32_t done, uint32_t frames);
 
@@ -59,6 +65,7 @@ private:
     double rate_ = 1;
     uint32_t leastStored_ = UINT32_MAX, watchedFrames_ = 0;
     int slowSlices_ = 0, fastSlices_ = 0; // in a row
+    bool isInTime_ = false;               // by its stamps
     SoundSeam seam_;
 };
 

@@ -40,4 +40,8 @@ Ref<HYAudioSubgraph> makeInputSubgraph(const Ref<HYAudioGraph>& engine, const Re
                        source->channelMap());
 }
 
+Ref<HYAudioSubgraph> makeStampedInputSubgraph(HYAudioGraph& engine, const Ref<HYAudioDataProvider>& provider) {
+    return withEffects(engine, HYDeviceAudioSourceGenericSubgraph::forStampedSound(engine, provider), {0, 1});
+}
+
 } // namespace vela

@@ -136,6 +136,53 @@ TEST(InputPlayout, FollowsAProducerForLong) {
     }
 }
 
+// Sound comes ahead, stamped. It is heard at its time however it came, follows stamps that drift, and leaps with them.
+TEST(InputPlayout, PlaysStampedSoundAtItsTime) {
+    Playout input(0);
+    input.playout.stampRate = 48000;
+    double stamped = 4800; // frames of the host's time
+    const auto store = [&](uint32_t frames, double spacing) {
+        const auto list = makeAudioBufferList(1, frames);
+        for (uint32_t f = 0; f < frames; ++f) list->buffers[0].samples()[f] = float(stamped + f);
+        ASSERT_TRUE(input.playout.buffer.write(*list, frames, at(stamped)));
+        stamped += frames * spacing;
+    };
+    double now = 0, rate = 1, owed = 0;
+    // How many frames the sound is late; none in silence.
+    const auto lateness = [&]() -> std::optional<double> {
+        AudioTimeStamp time = at(now);
+        time.hostTime = uint64_t(now / 48000 * 1e9);
+        owed += 512 * rate;
+        const auto frames = uint32_t(owed);
+        owed -= frames;
+        const auto list = makeAudioBufferList(2, frames);
+        uint32_t flags = 0;
+        input.playout.render(*input.unit, flags, time, frames, *list);
+        float asked = 1;
+        input.unit->parameter({AudioVarispeedRate}, asked);
+        rate = asked;
+        const double begin = std::exchange(now, now + 512), heard = list->buffers[0].samples()[frames - 1];
+        return flags & AudioOutputIsSilence ? std::nullopt : std::optional(begin + frames - 1 - heard);
+    };
+    store(9600, 1);
+    int silent = 0;
+    while (!lateness()) ++silent;
+    EXPECT_NEAR(silent, 4800 / 512, 1);
+    for (int i = 0; i < 20000; ++i) { // 200 ppm off, and never a gap
+        while (stamped < now + 4800) store(480, 1.0002);
+        const auto late = lateness();
+        ASSERT_TRUE(late && std::abs(*late) < (i < 500 ? 300 : 96)) << i << ' ' << late.value_or(0);
+    }
+    stamped += 9600; // as when packets are lost
+    silent = 0;
+    for (int i = 0; i < 100; ++i) {
+        while (stamped < now + 4800) store(480, 1);
+        silent += !lateness();
+    }
+    EXPECT_NEAR(silent, 9600 / 512, 2);
+    EXPECT_NEAR(lateness().value_or(INFINITY), 0, 300);
+}
+
 TEST(PushedSource, TakesAnyFormat) {
     const auto show = make<Show>();
     const auto engine = make<HYAudioGraph>(show->context());

@@ -41,6 +41,8 @@ VideoFrameRef FrameSchedule::frameForTime(double time) {
     if (count < 2) return count ? entries_.front().frame : latest_;
 
     const double newest = entries_.back().timestamp, lastInterval = newest - entries_[count - 2].timestamp;
+    // Whoever asks by the clock of the stamps gets back to it, also after a stall.
+    if (time >= entries_.front().timestamp && time < newest + lastInterval) offset_ = 0;
     for (qsizetype i = 0; i < count; ++i) {
         const double end = i + 1 < count ? entries_[i + 1].timestamp : newest + lastInterval;
         if (time < entries_[i].timestamp + offset_ || time >= end + offset_) continue;

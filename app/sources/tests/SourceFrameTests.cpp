@@ -89,6 +89,16 @@ TEST(FrameSchedule, ShowsEachFrameOnceToARendererOnAnotherClock) {
     for (int i = 3; i < shown.size(); ++i) EXPECT_NEAR(shown[i] - shown[i - 1], 0.04, 1e-6) << i;
 }
 
+TEST(FrameSchedule, ReturnsToTheClockOfTheStampsAfterAStall) {
+    const auto source = activeSource();
+    for (int i = 0; i < 20; ++i) {
+        source->setVideoFrameAndApplyFilter(frameAt(7000 + i * 0.04)); // one frame ahead
+        const double asked = 7000 + (i - 1) * 0.04 + (i == 8 ? 0.5 : 0.01);
+        const double shown = secondsOf(source->getVideoFrameForTime(asked));
+        if (i > 10) EXPECT_NEAR(shown, 7000 + (i - 1) * 0.04, 1e-6) << i;
+    }
+}
+
 TEST(SourceFrames, AnInactiveSourceOnlyTellsOfThem) {
     const auto source = make<ProbeSource>();
     const auto listener = std::make_shared<Listener>();

@@ -6,6 +6,7 @@ namespace vela {
 
 ResampledInput::ResampledInput(const AudioKernelSetup::Bus& input, double outputRate, uint32_t maximumFrames)
     : resampler_(input.channels, input.sampleRate, outputRate, maximumFrames),
+      inputRate_(input.sampleRate),
       nominal_(input.sampleRate / outputRate),
       maximumFrames_(maximumFrames),
       buffers_(input.channels) {}
@@ -24,6 +25,7 @@ AudioStatus ResampledInput::pull(const AudioRenderStep& unit, uint32_t bus, doub
     for (uint32_t done = 0; done < wanted && !status; done += input.frames) {
         input.frames = std::min(wanted - done, maximumFrames_);
         input.time.sampleTime = inputTime_ + done;
+        input.time.hostTime = render.time.hostTime + uint64_t(done / inputRate_ * 1e9);
         for (uint32_t i = 0; i < channels; ++i) {
             float* to = resampler_.input(i);
             buffers_[i] = {1, input.frames * uint32_t(sizeof(float)), (to ? to : render.buffers[i].samples()) + done};

@@ -13,7 +13,7 @@ public:
 
 private:
     Resampler resampler_;
-    const double nominal_;
+    const double inputRate_, nominal_;
     const uint32_t maximumFrames_;
     std::vector<AudioBuffer> buffers_;
     double inputTime_ = 0, expectedTime_ = 0;

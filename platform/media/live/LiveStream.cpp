@@ -57,7 +57,7 @@ private:
             av_dict_set(&options, "protocol_whitelist", "none", 0);
         } else {
             av_dict_set(&options, "rtsp_transport", "tcp", 0);
-            av_dict_set(&options, "protocol_whitelist", "tcp,tls,rtp", 0);
+            av_dict_set(&options, "protocol_whitelist", "tcp,rtp", 0);
         }
         const int status = avformat_open_input(&input, stream_.rtspAddress.toUtf8().constData(),
                                                av_find_input_format(stream_.read ? stream_.format : "rtsp"), &options);

@@ -8,12 +8,12 @@
 namespace vela {
 
 // Plays a stream that comes as it is made: the first picture and the first sound track are decoded, and handed on in
-// step with each other, at their own pace and with as little delay as their arrival allows.
+// step with each other, with as little delay as their arrival allows.
 struct LiveStream {
     static constexpr int sampleRate = 48000;
 
-    // Where it comes from: an RTSP address, or bytes in a format of that name in FFmpeg's libraries. `read` waits for a
-    // moment at most, and answers how many bytes came; none at the end.
+    // Where it comes from: an RTSP address, which is called without TLS, or bytes in a format of that name in FFmpeg's
+    // libraries. `read` waits for a moment at most, and answers how many bytes came; none at the end.
     QString rtspAddress;
     const char* format = nullptr;
     std::function<std::optional<size_t>(std::span<uint8_t>)> read;
@@ -23,10 +23,9 @@ struct LiveStream {
     double patience = 10;
     std::function<bool()> isCancelled;
 
-    // Each on a thread of its own, and never after `play`. Samples are stamped with the host's time. Sound is planar
-    // stereo; its handler answers in how many seconds it will be heard, if it knows, and pictures wait for that.
-    std::function<void(const SampleBufferRef&)> onPicture;
-    std::function<std::optional<double>(const SampleBufferRef&)> onSound;
+    // Each on a thread of its own, and never after `play`. Samples come a little early, stamped with the host's time at
+    // which they are to be seen and heard. Sound is planar stereo.
+    std::function<void(const SampleBufferRef&)> onPicture, onSound;
     // What the tracks are, or why one can't be played; for people.
     std::function<void(const QString&)> onRemark;
 

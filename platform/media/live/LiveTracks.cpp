@@ -18,10 +18,13 @@ namespace {
 constexpr double leapBack = 2, leapAhead = 10; // s
 constexpr double readAhead = 0.25;             // s, of a sender that can wait
 constexpr size_t mostPictures = 128;           // that wait, whatever their times say
+constexpr int mostUndecoded = 200;             // packets; a decoder so far behind goes on with the next key frame
 constexpr int largestPiece = 4096;             // frames of sound
 constexpr int32_t timescale = 90000;
-// A live source shows a picture about so many frames after it came.
-constexpr double framesToScreen = 1.5;
+// Sound waits with who plays it, so that no thread of ours has to wake up in time. That one takes it by the buffer.
+constexpr double soundLead = 0.3, soundBuffer = 0.015; // s
+// Pictures have yet to be converted when they are handed on, and renderers ask for them before their time.
+constexpr double leastPictureLead = 0.02, greatestPictureLead = 0.05; // s
 
 void nap() {
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
@@ -30,16 +33,38 @@ void nap() {
 } // namespace
 
 LiveTracks::LiveTracks(const LiveStream& stream)
-    : stream_(stream), pictures_("LivePictures", clock_), sounds_("LiveSound", clock_) {}
+    : stream_(stream),
+      pictures_("LivePictures", clock_, greatestPictureLead),
+      sounds_("LiveSound", clock_, soundLead) {}
 
-LiveTracks::~LiveTracks() = default;
+LiveTracks::~LiveTracks() {
+    decoding_.sync([] {});
+}
 
 bool LiveTracks::take(const AVStream& stream, const AVPacket& packet) {
     const AVMediaType type = stream.codecpar->codec_type;
     if ((type != AVMEDIA_TYPE_VIDEO && type != AVMEDIA_TYPE_AUDIO) || packet.size == 0) return false;
     Track& track = type == AVMEDIA_TYPE_VIDEO ? video_ : audio_;
     if (!track.stream) track.stream = &stream;
-    return track.stream == &stream && open(track, packet) && decode(track, &packet);
+    if (track.stream == &stream && open(track, packet)) {
+        if (&track == &video_ && !stream_.mayRunAhead)
+            decodePicture(packet);
+        else // a sender that is to be made to wait must be read no faster than this
+            decode(track, &packet);
+    }
+    return hasSample_.exchange(false);
+}
+
+void LiveTracks::decodePicture(const AVPacket& packet) {
+    awaitsKey_ = (awaitsKey_ && !(packet.flags & AV_PKT_FLAG_KEY)) || undecoded_ > mostUndecoded;
+    const std::shared_ptr<AVPacket> copy(awaitsKey_ ? nullptr : av_packet_clone(&packet),
+                                         [](AVPacket* one) { av_packet_free(&one); });
+    if (!copy) return;
+    ++undecoded_;
+    decoding_.async([this, copy] {
+        if (!stream_.isCancelled()) decode(video_, copy.get());
+        --undecoded_;
+    });
 }
 
 bool LiveTracks::open(Track& track, const AVPacket& packet) {
@@ -53,19 +78,18 @@ bool LiveTracks::open(Track& track, const AVPacket& packet) {
         (track.stream->codecpar->codec_id == AV_CODEC_ID_HEVC || parser->width * parser->height > 2048 * 1088);
     auto opened = openDecoder(track.stream, isHeavy ? DecoderThreads::Many : DecoderThreads::Few);
     track.hasFailed = !opened;
-    if (opened)
-        track.decoder = std::move(*opened);
-    else
-        stream_.onRemark(opened.error().localizedDescription());
+    if (opened) track.decoder = std::move(*opened);
+    std::lock_guard lock(mutex_);
+    if (track.hasFailed) stream_.onRemark(opened.error().localizedDescription());
     return !track.hasFailed;
 }
 
 // What is damaged is passed over: the next key frame mends it.
-bool LiveTracks::decode(Track& track, const AVPacket* packet) {
+void LiveTracks::decode(Track& track, const AVPacket* packet) {
     avcodec_send_packet(track.decoder.get(), packet);
-    for (bool hasAny = false;; hasAny = true) {
+    for (;; hasSample_ = true) {
         LibavPtr<AVFrame> frame(av_frame_alloc());
-        if (!frame || avcodec_receive_frame(track.decoder.get(), frame.get()) < 0) return hasAny;
+        if (!frame || avcodec_receive_frame(track.decoder.get(), frame.get()) < 0) return;
         if (&track == &video_)
             addPicture(std::move(frame));
         else
@@ -75,6 +99,7 @@ bool LiveTracks::decode(Track& track, const AVPacket* packet) {
 
 // After a leap both tracks go on where they were, with the same shift.
 double LiveTracks::timeOf(Track& track, const AVFrame& frame) {
+    std::lock_guard lock(mutex_);
     double time = track.last ? *track.last + track.duration : latestTime_.value_or(0);
     if (frame.best_effort_timestamp != AV_NOPTS_VALUE) {
         const double stamp = double(frame.best_effort_timestamp) * av_q2d(track.stream->time_base);
@@ -90,16 +115,19 @@ double LiveTracks::timeOf(Track& track, const AVFrame& frame) {
 }
 
 void LiveTracks::describe(Track& track, const QString& description) {
-    if (std::exchange(track.description, description) != description) stream_.onRemark(description);
+    if (std::exchange(track.description, description) == description) return;
+    std::lock_guard lock(mutex_);
+    stream_.onRemark(description);
 }
 
-void LiveTracks::arrive(double time) {
+// It must be there so many seconds before it is due.
+void LiveTracks::arrive(PlayoutClock::Track track, double time, double need) {
     const auto isEarly = [&] { return clock_.due(time).value_or(0) > hostSeconds() + readAhead; };
     while (stream_.mayRunAhead && isEarly() && !stream_.isCancelled()) {
         clock_.senderWaited();
         nap();
     }
-    clock_.arrived(time, hostSeconds());
+    clock_.arrived(track, time, hostSeconds() + need);
 }
 
 void LiveTracks::addPicture(LibavPtr<AVFrame> decoded) {
@@ -111,7 +139,9 @@ void LiveTracks::addPicture(LibavPtr<AVFrame> decoded) {
                          .arg(avcodec_get_name(video_.decoder->codec_id))
                          .arg(decoded->width)
                          .arg(decoded->height));
-    arrive(time);
+    const double lead = std::clamp(frameDuration_, leastPictureLead, greatestPictureLead);
+    pictures_.setLead(lead);
+    arrive(PlayoutClock::Track::Picture, time, lead);
     if (pictures_.size() >= mostPictures) return;
     const MediaTime duration = MediaTime::fromSeconds(video_.duration, timescale);
     pictures_.add(time, [this, duration, frame = std::shared_ptr<AVFrame>(std::move(decoded))](double due) {
@@ -136,7 +166,7 @@ void LiveTracks::addSound(const AVFrame& frame) {
     double time = timeOf(audio_, frame);
     audio_.duration = double(frame.nb_samples) / frame.sample_rate;
     if (!resampler_) return;
-    arrive(time);
+    arrive(PlayoutClock::Track::Sound, time, soundBuffer);
     for (int count = frame.nb_samples;; count = 0) {
         float planes[2][largestPiece];
         uint8_t* into[] = {reinterpret_cast<uint8_t*>(planes[0]), reinterpret_cast<uint8_t*>(planes[1])};
@@ -146,17 +176,15 @@ void LiveTracks::addSound(const AVFrame& frame) {
         QByteArray bytes;
         for (uint8_t* plane : into) bytes.append(reinterpret_cast<char*>(plane), frames * qsizetype(sizeof(float)));
         sounds_.add(time, [this, frames, bytes](double due) {
-            const auto delay = stream_.onSound(SampleBuffer::audio(AudioStreamDescription::planarFloat(rate, 2), frames,
-                                                                   bytes, MediaTime::fromSeconds(due, rate)));
-            if (!delay) return;
-            soundDelay_ = std::lerp(soundDelay_.value_or(*delay), *delay, 0.05);
-            pictures_.setDelay(std::clamp(*soundDelay_ - framesToScreen * frameDuration_, 0.0, 1.0));
+            stream_.onSound(SampleBuffer::audio(AudioStreamDescription::planarFloat(rate, 2), frames, bytes,
+                                                MediaTime::fromSeconds(due, rate)));
         });
         time += double(frames) / rate;
     }
 }
 
 void LiveTracks::finish() {
+    decoding_.sync([] {});
     for (Track* track : {&video_, &audio_})
         if (track->decoder) decode(*track, nullptr);
     while (pictures_.size() + sounds_.size() > 0 && !stream_.isCancelled()) nap();

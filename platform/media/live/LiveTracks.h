@@ -3,16 +3,18 @@
 #include "media/PictureConverter.h"
 #include "media/live/LiveStream.h"
 #include "media/live/PacedQueue.h"
+#include "threads/Queue.h"
 
 namespace vela {
 
-// The decoders of a live stream, and the way from them to its handlers. For the thread that reads it.
+// The decoders of a live stream, and the way from them to its handlers. For the thread that reads it. Pictures are
+// decoded on a thread of their own, so that slow ones never hold up the sound.
 class LiveTracks {
 public:
     explicit LiveTracks(const LiveStream& stream);
     ~LiveTracks();
 
-    // Whether a picture or sound came of it.
+    // Whether a picture or sound has come since the last packet.
     bool take(const AVStream& stream, const AVPacket& packet);
     // Decodes what is left, and waits until all has been handed on.
     void finish();
@@ -28,23 +30,28 @@ private:
         QString description;
     };
     bool open(Track& track, const AVPacket& packet);
-    bool decode(Track& track, const AVPacket* packet);
+    void decodePicture(const AVPacket& packet);
+    void decode(Track& track, const AVPacket* packet);
     double timeOf(Track& track, const AVFrame& frame);
     void describe(Track& track, const QString& description);
     void addPicture(LibavPtr<AVFrame> frame);
     void addSound(const AVFrame& frame);
-    void arrive(double time);
+    void arrive(PlayoutClock::Track track, double time, double need);
 
     const LiveStream& stream_;
     Track video_, audio_;
+    std::mutex mutex_; // for the next two, and for remarks
     double latestShift_ = 0;
     std::optional<double> latestTime_;
+    std::atomic<bool> hasSample_ = false;
+    std::atomic<int> undecoded_ = 0; // packets of pictures
+    bool awaitsKey_ = false;         // since there were too many
     LibavPtr<SwrContext> resampler_;
-    PictureConverter converter_{PixelFormat::BGRA}; // of the pictures' thread
-    std::optional<double> soundDelay_;              // of the sound's thread
-    std::atomic<double> frameDuration_ = 1 / 30.0;
+    PictureConverter converter_{PixelFormat::BGRA}; // of the thread that hands pictures on
+    double frameDuration_ = 1 / 30.0;
     PlayoutClock clock_;
-    PacedQueue pictures_, sounds_; // last: their threads use the rest
+    PacedQueue pictures_, sounds_; // their threads use what stands above, the decoder's thread all
+    const Queue decoding_{QStringLiteral("LiveDecoder"), Queue::Serial, Queue::Quality::UserInteractive};
 };
 
 } // namespace vela

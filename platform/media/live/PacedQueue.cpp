@@ -4,7 +4,7 @@
 
 namespace vela {
 
-PacedQueue::PacedQueue(const QString& name, const PlayoutClock& clock) : clock_(clock) {
+PacedQueue::PacedQueue(const QString& name, const PlayoutClock& clock, double lead) : clock_(clock), lead_(lead) {
     thread_.start(name, [this] { run(); });
 }
 
@@ -33,7 +33,7 @@ void PacedQueue::run() {
     std::unique_lock lock(mutex_);
     while (changed_.wait(lock, [this] { return isOver_ || !entries_.empty(); }), !isOver_) {
         const std::optional<double> due = clock_.due(entries_.front().time);
-        const double wait = due ? *due + delay_ - hostSeconds() : 0;
+        const double wait = due ? *due - lead_ - hostSeconds() : 0;
         if (wait > 0) {
             changed_.wait_for(lock, Seconds(std::min(wait, longestSleep)));
             continue;
@@ -41,7 +41,7 @@ void PacedQueue::run() {
         const Entry entry = std::move(entries_.front());
         entries_.pop_front();
         lock.unlock();
-        if (due) entry.release(*due + delay_);
+        if (due) entry.release(*due);
         lock.lock();
     }
 }

@@ -8,17 +8,18 @@
 
 namespace vela {
 
-// Hands on the samples of one track when the clock says so, on a thread of its own. What still waits when it goes is
-// dropped.
+// Hands on the samples of one track a little before they are due, on a thread of its own. What still waits when it goes
+// is dropped.
 class PacedQueue {
 public:
-    PacedQueue(const QString& name, const PlayoutClock& clock);
+    PacedQueue(const QString& name, const PlayoutClock& clock, double lead);
     ~PacedQueue();
 
-    // `release` is told the host time for which it was meant.
+    // `release` is told the host time at which it is due.
     void add(double time, std::function<void(double due)> release);
-    // Seconds that all samples are held back beyond their time.
-    void setDelay(double delay) { delay_ = delay; }
+    // How many seconds before that.
+    void setLead(double lead) { lead_ = lead; }
+    double lead() const { return lead_; }
     size_t size() const;
 
 private:
@@ -29,7 +30,7 @@ private:
     void run();
 
     const PlayoutClock& clock_;
-    std::atomic<double> delay_ = 0;
+    std::atomic<double> lead_;
     mutable std::mutex mutex_;
     std::condition_variable changed_;
     std::deque<Entry> entries_;
