@@ -10,12 +10,12 @@ namespace vela {
 
 namespace {
 
-// The smaller first, then the interlaced, then the slower.
+// The smaller first, then the interlaced, then the slower, then by name.
 QList<FormatRef> inMenuOrder(QList<FormatRef> formats) {
     std::ranges::stable_sort(formats, {}, [](const FormatRef& format) {
         return std::tuple(format->dimensions.width(), format->dimensions.height(),
                           -format->extensions.value("FieldCount").toInt(),
-                          -deckLinkFrameRate(*format).value_or(MediaTime::zero()).seconds());
+                          -deckLinkFrameRate(*format).value_or(MediaTime::zero()).seconds(), formatName(format));
     });
     return formats;
 }
