@@ -37,6 +37,17 @@ QString digestOf(const QString& arguments) {
     return QCryptographicHash::hash(arguments.toUtf8(), QCryptographicHash::Sha256).toBase64();
 }
 
+bool isAgreed(const QString& arguments) {
+    return arguments.isEmpty() || UserDefaults::standard().value(agreedKey).toList().contains(digestOf(arguments));
+}
+
+void agree(const QString& arguments) {
+    if (isAgreed(arguments)) return;
+    QVariantList agreed = UserDefaults::standard().value(agreedKey).toList().mid(0, mostAgreed - 1);
+    agreed.prepend(digestOf(arguments));
+    UserDefaults::standard().setValue(agreedKey, agreed);
+}
+
 // Lines of progress end with a carriage return, and are left out.
 void logLines(const NetworkSource::Run& run, QByteArray& text) {
     qsizetype begin = 0;
@@ -92,6 +103,10 @@ QString HYFFmpegSource::executablePath() {
     return file.isFile() && file.isExecutable() ? file.absoluteFilePath() : QString();
 }
 
+bool HYFFmpegSource::isAgreedTo() const {
+    return isAgreed(ffmpegArguments);
+}
+
 void HYFFmpegSource::setup() {
     NetworkSource::setup();
     nameFallback = QStringLiteral("FFmpeg");
@@ -99,20 +114,13 @@ void HYFFmpegSource::setup() {
 }
 
 QString HYFFmpegSource::admitArguments(QString arguments) {
-    return HYURLContainerManager::shared().takeCredentials(arguments);
-}
-
-bool HYFFmpegSource::isAgreed() const {
-    const QString arguments = ffmpegArguments;
-    return arguments.isEmpty() || UserDefaults::standard().value(agreedKey).toList().contains(digestOf(arguments));
+    const QString bare = HYURLContainerManager::shared().takeCredentials(arguments);
+    if (bare != arguments && isAgreed(arguments)) agree(bare); // before, some secrets were left in them
+    return bare;
 }
 
 void HYFFmpegSource::agreeToArguments() {
-    if (!isAgreed()) {
-        QVariantList agreed = UserDefaults::standard().value(agreedKey).toList().mid(0, mostAgreed - 1);
-        agreed.prepend(digestOf(ffmpegArguments));
-        UserDefaults::standard().setValue(agreedKey, agreed);
-    }
+    agree(ffmpegArguments);
     agreements_ = agreements_() + 1;
 }
 
@@ -130,7 +138,8 @@ Result<NetworkSource::Attempt> HYFFmpegSource::attempt() const {
     const auto arguments = splitArguments(ffmpegArguments);
     if (!arguments) return refusal("A quote is not closed.");
     if (arguments->isEmpty()) return refusal("No arguments are given.");
-    if (!isAgreed()) return refusal("The arguments were not made here. They run once you have allowed them.");
+    if (!isAgreed(ffmpegArguments))
+        return refusal("The arguments were not made here. They run once you have allowed them.");
     return Attempt([arguments](Run& run) -> Result<void> {
         const QString program = executablePath();
         if (program.isEmpty()) return refusal("ffmpeg is not installed.");

@@ -17,7 +17,7 @@ public:
     // Passwords in addresses are taken out, and kept among the user's secrets.
     Property<QString> ffmpegArguments{this, "ffmpegArguments", {}, &HYFFmpegSource::admitArguments};
     Computed<bool> needsAgreement{
-        this, "needsAgreement", {"ffmpegArguments", "agreements"}, [this] { return !isAgreed(); }};
+        this, "needsAgreement", {"ffmpegArguments", "agreements"}, [this] { return !isAgreedTo(); }};
     // For the user alone.
     void agreeToArguments();
     static const Fields fields;
@@ -32,7 +32,7 @@ protected:
 
 private:
     QString admitArguments(QString arguments);
-    bool isAgreed() const;
+    bool isAgreedTo() const;
 
     Property<int> agreements_{this, "agreements"}; // counts them
 };

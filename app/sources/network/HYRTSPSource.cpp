@@ -2,10 +2,15 @@
 
 #include "controls/images/NumberedImages.h"
 #include "media/live/LiveStream.h"
+#include "net/TlsTunnel.h"
 #include "network/HYURLContainerManager.h"
 #include "sources/SourceKind.h"
 
+#include <QUrl>
+
 namespace vela {
+
+static constexpr int securePort = 322; // unless the URL names one
 
 static const bool added = addSourceKind<HYRTSPSource>("HYRTSPSource", "com.nemba.velaCast.sources.rtspSource");
 
@@ -31,9 +36,19 @@ Result<NetworkSource::Attempt> HYRTSPSource::attempt() const {
     const QString url = rtspURL().trimmed();
     if (!url.startsWith("rtsp://") && !url.startsWith("rtsps://"))
         return Error::describing(QStringLiteral("com.nemba.velacast.rtsp"), 1, "The URL must begin with rtsp://.");
-    return Attempt([url](Run& run) {
+    return Attempt([url](Run& run) -> Result<void> {
         run.tell("Calling " + url);
-        return run.play({.rtspAddress = HYURLContainerManager::withCredentials(url)});
+        const QString whole = HYURLContainerManager::withCredentials(url);
+        if (url.startsWith("rtsp://")) return run.play({.rtspAddress = whole});
+        // The library that plays it would not check the camera's certificate.
+        QUrl address(whole);
+        const auto tunnel =
+            TlsTunnel::open(address.host(), address.port(securePort), [&run] { return run.isStopped(); });
+        if (!tunnel) return tunnel.error();
+        address.setScheme("rtsp");
+        address.setHost("127.0.0.1");
+        address.setPort((*tunnel)->port());
+        return run.play({.rtspAddress = address.toString(QUrl::FullyEncoded)});
     });
 }
 

@@ -24,8 +24,17 @@ QString replacingAddresses(const QString& text, const std::function<QString(cons
     return result + text.mid(done);
 }
 
+const QString hidden = QStringLiteral("•••");
+
+// A query's secrets: the name with its sign, and the value.
+const QRegularExpression& secretsInQuery() {
+    static const QRegularExpression pattern(R"((?<=[?&])((?:pass(?:phrase|word)?|pwd|token|key|secret)=)([^&\s'"]+))",
+                                            QRegularExpression::CaseInsensitiveOption);
+    return pattern;
+}
+
 QString bare(const QRegularExpressionMatch& address) {
-    return address.captured(1) + address.captured(3);
+    return address.captured(1) + address.captured(3).replace(secretsInQuery(), "\\1" + hidden);
 }
 
 } // namespace
@@ -38,16 +47,27 @@ HYURLContainerManager& HYURLContainerManager::shared() {
 QString HYURLContainerManager::takeCredentials(const QString& text) {
     std::lock_guard lock(mutex_);
     return replacingAddresses(text, [this](const QRegularExpressionMatch& address) {
-        if (address.capturedLength(2) > 0) secrets_.keep(item, bare(address), address.captured(2));
-        return bare(address);
+        const QString owner = bare(address);
+        if (address.capturedLength(2) > 0) secrets_.keep(item, owner, address.captured(2));
+        for (const auto& secret : secretsInQuery().globalMatch(address.captured(3)))
+            if (secret.captured(2) != hidden) secrets_.keep(item, secret.captured(1) + owner, secret.captured(2));
+        return owner;
     });
 }
 
 QString HYURLContainerManager::withCredentials(const QString& text) {
     return replacingAddresses(text, [](const QRegularExpressionMatch& address) {
-        const QString credentials = KeptSecrets().read(item, bare(address));
-        return credentials.isEmpty() ? address.captured()
-                                     : address.captured(1) + credentials + u'@' + address.captured(3);
+        const QString owner = bare(address);
+        QString rest = address.captured(3);
+        for (const auto& secret : secretsInQuery().globalMatch(address.captured(3))) {
+            const QString value = KeptSecrets().read(item, secret.captured(1) + owner);
+            if (!value.isEmpty()) rest.replace(secret.captured(), secret.captured(1) + value);
+        }
+        QString credentials = KeptSecrets().read(item, owner);
+        // Once the secrets of queries were kept in the address.
+        if (credentials.isEmpty() && rest != address.captured(3))
+            credentials = KeptSecrets().read(item, address.captured(1) + rest);
+        return address.captured(1) + (credentials.isEmpty() ? QString() : credentials + u'@') + rest;
     });
 }
 

@@ -6,17 +6,18 @@
 
 namespace vela {
 
-// Keeps the user names and passwords of stream addresses among the user's secrets, one for each address without them,
-// so that shows and remote control never see them. It works on any text with addresses in it. Safe from any thread.
+// Keeps the user names and passwords of stream addresses, and the passphrases, tokens and keys in their queries, among
+// the user's secrets, by the address without them, so that shows and remote control never see them. It works on any
+// text with addresses in it. Safe from any thread.
 class HYURLContainerManager {
 public:
     static HYURLContainerManager& shared();
 
-    // Stores them, without waiting, and answers the text without them.
+    // Stores them, without waiting, and answers the text without them. In a query "•••" stands in their place.
     QString takeCredentials(const QString& text);
     // Puts back those that are stored. Waits, perhaps for the user to unlock them.
     static QString withCredentials(const QString& text);
-    // For logs: also passphrases, tokens and keys in queries.
+    // For logs: also stream IDs, which may hold a login.
     static QString masked(const QString& text);
 
 private:

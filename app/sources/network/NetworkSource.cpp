@@ -1,10 +1,12 @@
 #include "network/NetworkSource.h"
 
+#include "audio/inputs/InputSubgraphs.h"
 #include "data/Files.h"
 #include "media/live/LiveStream.h"
 #include "network/HYURLContainerManager.h"
 #include "object/NotificationCenter.h"
 #include "rendering/NMVideoFrame.h"
+#include "show/Show.h"
 #include "threads/HostClock.h"
 #include "threads/Log.h"
 #include "ui/Alert.h"
@@ -57,6 +59,21 @@ MediaTime NetworkSource::expectedFrameRate() const {
     return frame && frame->duration().isNumeric() ? frame->duration() : MediaTime(1, 30);
 }
 
+// Pictures are stamped by the host's clock. The program asks for them a quarter of a frame before their slot, or later:
+// the earliest tells where its time lies on that clock. Then what it records of picture and sound belongs together.
+VideoFrameRef NetworkSource::getVideoFrameForTime(double) {
+    const auto show = this->show();
+    const double time = show ? show->masterRenderTime() : 0, now = hostSeconds();
+    if (time <= 0) return AudibleSource::getVideoFrameForTime(now);
+    const double slot = now + show->frameRate().seconds() / 4 - time;
+    if (slot < programBegan_) programBegan_ = slot;
+    return AudibleSource::getVideoFrameForTime(programBegan_ + time);
+}
+
+Ref<HYAudioSubgraph> NetworkSource::makeAudioSubgraph(const Ref<HYAudioGraph>& engine) {
+    return makeStampedInputSubgraph(*engine, audioDataProvider());
+}
+
 void NetworkSource::didActivate() {
     AudibleSource::didActivate();
     {
@@ -106,13 +123,6 @@ void NetworkSource::update(bool isAnew) {
         run->repeat(attempt);
         ended->set_value();
     });
-}
-
-std::optional<double> NetworkSource::play(const SampleBufferRef& sound) {
-    const auto input = audioDelegates().value(0);
-    const uint32_t waiting = input ? input->prefetchedAudioSamples() : 0;
-    deliverAudio(sound);
-    return input ? std::optional(double(waiting) / LiveStream::sampleRate) : std::nullopt;
 }
 
 void NetworkSource::addToLog(const QString& line) {
@@ -177,8 +187,7 @@ Result<void> NetworkSource::Run::play(LiveStream stream) {
         if (const auto source = source_.lock()) source->setVideoFrameAndApplyFilter(frame);
     };
     stream.onSound = [this](const SampleBufferRef& sound) {
-        const auto source = source_.lock();
-        return source ? source->play(sound) : std::nullopt;
+        if (const auto source = source_.lock()) source->deliverAudio(sound);
     };
     const Result<void> result = stream.play();
     if (const auto source = source_.lock()) { // a picture that stands still would pass for a live one

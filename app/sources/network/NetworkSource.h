@@ -29,6 +29,9 @@ public:
     HYVideoSourceType type() const override { return HYVideoSourceType::Live; }
     QString sortKeyLevel1() const override { return QStringLiteral("K"); }
     MediaTime expectedFrameRate() const override;
+    AudioInputKind audioInputKind() const override { return AudioInputKind::Own; }
+    Ref<HYAudioSubgraph> makeAudioSubgraph(const Ref<HYAudioGraph>& engine) override;
+    VideoFrameRef getVideoFrameForTime(double time) override;
 
     QStringList logMessages() const override { return log_(); }
     void clearLog() override;
@@ -58,10 +61,10 @@ private:
     void begin();
     void update(bool isAnew);
     void addToLog(const QString& line);
-    std::optional<double> play(const SampleBufferRef& sound);
 
     ListProperty<QString> log_{this, "logMessages"};
     const Queue queue_{QStringLiteral("NetworkSource"), Queue::Serial, Queue::Quality::UserInteractive};
+    std::atomic<double> programBegan_ = INFINITY; // by the host's clock
     std::vector<Token> observations_;
     std::mutex mutex_; // for the rest
     bool hasBegun_ = false, isShown_ = false;

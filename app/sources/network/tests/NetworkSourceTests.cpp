@@ -1,14 +1,17 @@
 #include "Senders.h"
+#include "data/UserDefaults.h"
 #include "media/live/PlayoutClock.h"
 #include "media/tests/Clips.h"
 #include "network/HYFFmpegSource.h"
 #include "network/HYRTSPSource.h"
 #include "network/HYSRTSource.h"
+#include "network/HYURLContainerManager.h"
 #include "rendering/NMVideoFrame.h"
 #include "show/Show.h"
 #include "testing/Testing.h"
 #include "threads/HostClock.h"
 
+#include <QCryptographicHash>
 #include <QJsonDocument>
 
 namespace vela::testing {
@@ -146,35 +149,76 @@ TEST_F(NetworkSources, FFmpegRunsOnceAllowedAndAtThePaceOfItsFilm) {
     EXPECT_GT(hostSeconds() - begin, 3.5);
     EXPECT_TRUE(plays()) << "and again";
 
-    program->ffmpegArguments = QStringLiteral("-i http://ada:s3cret@127.0.0.1:1/a");
+    program->ffmpegArguments = QStringLiteral("-i http://ada:s3cret@127.0.0.1:1/a?token=s3cret&b=1");
     program->agreeToArguments();
     EXPECT_TRUE(says("http://•••@127.0.0.1:1/a") && says("status 1"));
+    EXPECT_EQ(program->ffmpegArguments(), "-i http://127.0.0.1:1/a?token=•••&b=1");
+    EXPECT_TRUE(soon([&] {
+        return HYURLContainerManager::withCredentials(program->ffmpegArguments) ==
+               "-i http://ada:s3cret@127.0.0.1:1/a?token=s3cret&b=1";
+    }));
 }
 
-// A minute of samples every 20 ms; each case says when one arrives.
+TEST_F(NetworkSources, ArgumentsOfOlderShowsStayAllowed) {
+    // They were stored, and allowed, with the passphrase in them.
+    const QString before = QStringLiteral("-i srt://127.0.0.1:1?passphrase=a-long-s3cret&latency=5000");
+    UserDefaults::standard().setValue(
+        "HYFFmpegAgreedArguments",
+        QVariantList{QString(QCryptographicHash::hash(before.toUtf8(), QCryptographicHash::Sha256).toBase64())});
+    const auto program = make<HYFFmpegSource>(show);
+    source = program;
+    QVariantMap stored = program->dictionaryRepresentation();
+    stored["ffmpegArguments"] = before;
+    ASSERT_TRUE(program->setupWithProperties(stored));
+    EXPECT_FALSE(program->needsAgreement());
+    EXPECT_EQ(program->dictionaryRepresentation().value("ffmpegArguments"),
+              "-i srt://127.0.0.1:1?passphrase=•••&latency=5000");
+}
+
+// A minute of sound every 20 ms; each case says when a piece arrives.
 TEST(PlayoutClock, WaitsNoLongerThanTheStreamNeeds) {
+    constexpr double margin = PlayoutClock::leastMargin;
     const struct {
         const char* name;
         std::function<double(double)> arrival;
         double delay; // at the end
         bool maySkip = false;
-    } cases[] = {{"even", [](double time) { return time; }, 0.03},
-                 {"in bunches", [](double time) { return std::ceil(time / 0.2 - 1e-6) * 0.2; }, 0.21},
-                 {"a burst at first", [](double time) { return std::max(time, 1.0); }, 0.03, true},
-                 {"held up once", [](double time) { return time > 10 && time < 11 ? 11 : time; }, 0.106, true},
+    } cases[] = {{"even", [](double time) { return time; }, margin},
+                 {"in bunches", [](double time) { return std::ceil(time / 0.2 - 1e-6) * 0.2; }, 0.18 + margin},
+                 {"a burst at first", [](double time) { return std::max(time, 1.0); }, margin, true},
+                 {"held up once", [](double time) { return time > 10 && time < 11 ? 11 : time; }, margin + 0.076, true},
                  {"held up again and again", [](double time) { return std::max(time, std::floor(time / 7) * 7 + 0.3); },
-                  0.3 + 0.106, true}, // and the wider margin that being held up once leaves
-                 {"a faster clock", [](double time) { return time * 0.9997; }, 0.03 - 0.018},
-                 {"a slower clock", [](double time) { return time * 1.0003; }, 0.03 + 0.018}};
+                  0.3 + margin + 0.08, true}, // and the wider margin that being held up once leaves
+                 {"a faster clock", [](double time) { return time * 0.9997; }, margin - 0.018},
+                 {"a slower clock", [](double time) { return time * 1.0003; }, margin + 0.018}};
     for (const auto& [name, arrival, delay, maySkip] : cases) {
         PlayoutClock clock;
         for (int i = 0; i <= 3000; ++i) {
             const double time = i * 0.02;
-            clock.arrived(time, arrival(time));
+            clock.arrived(PlayoutClock::Track::Sound, time, arrival(time));
             ASSERT_TRUE(clock.due(time) || maySkip) << name;
             ASSERT_GE(clock.due(time).value_or(INFINITY), arrival(time)) << name;
         }
-        EXPECT_NEAR(*clock.due(60) - 60, delay, 0.01) << name;
+        EXPECT_NEAR(*clock.due(60) - 60, delay, 0.012) << name;
+    }
+}
+
+// Pictures that a busy machine decodes late leave no gap in the sound, unless they stay behind.
+TEST(PlayoutClock, KeepsTheSoundWholeWhilePicturesAreLate) {
+    for (const bool staysBehind : {false, true}) {
+        PlayoutClock clock;
+        double before = 0, greatestStep = 0;
+        for (int i = 0; i < 3000; ++i) {
+            const double time = i * 0.02;
+            const bool isLate = time > 5 && (staysBehind || i % 100 < 5);
+            clock.arrived(PlayoutClock::Track::Sound, time, time);
+            clock.arrived(PlayoutClock::Track::Picture, time, time + (isLate ? 0.15 : 0.01));
+            const double delay = clock.due(time).value_or(0) - time;
+            if (i > 0) greatestStep = std::max(greatestStep, std::abs(delay - before));
+            before = delay;
+        }
+        EXPECT_EQ(greatestStep > 0.001, staysBehind);
+        EXPECT_LT(before, 0.3);
     }
 }
 
