@@ -1,0 +1,47 @@
+// Stores the show of the feeds' trial in the current folder, and beside it, in `home`, what the user has typed: logins
+// and passphrases, which remote control never gets, and that ffmpeg's arguments may run.
+#include "data/UserDefaults.h"
+#include "document/tests/DocumentTest.h"
+#include "network/HYFFmpegSource.h"
+#include "network/HYRTSPSource.h"
+#include "network/HYSRTSource.h"
+#include "sources/repository/HYSourceRepository.h"
+
+using namespace vela;
+using namespace vela::testing;
+
+namespace {
+
+struct FeedsShow : DocumentTest {
+    FeedsShow() {
+        QCoreApplication::setApplicationName("velaCast"); // whose secrets they are
+        qputenv("XDG_DATA_HOME", QDir::current().filePath("home/.local/share").toUtf8());
+        qputenv("XDG_CONFIG_HOME", QDir::current().filePath("home/.config").toUtf8());
+    }
+    template <typename Kind> Ref<Kind> add(const char* name) {
+        const auto source = make<Kind>(show);
+        source->setupAsNewSource();
+        source->setName(name);
+        show->sourceRepository->insertSource(source);
+        return source;
+    }
+    Ref<HYDocument> show;
+};
+
+TEST_F(FeedsShow, IsStored) {
+    show = blank();
+    show->showController->showSettings->width = 640;
+    show->showController->showSettings->height = 360;
+    const auto caller = add<HYSRTSource>("Caller"), listener = add<HYSRTSource>("Listener");
+    caller->updateWithAPIData({{"host", "127.0.0.1"}, {"port", 9001}});
+    listener->updateWithAPIData({{"connection-mode", "listener"}, {"port", 9002}});
+    for (const auto& srt : {caller, listener}) srt->passphrase = QStringLiteral("a-long-s3cret");
+    add<HYRTSPSource>("Camera")->rtspURL = qEnvironmentVariable("FEEDS_CAMERA");
+    const auto program = add<HYFFmpegSource>("Program");
+    program->ffmpegArguments = qEnvironmentVariable("FEEDS_ARGUMENTS");
+    program->agreeToArguments();
+    UserDefaults::standard().setValue("HYHTTPServerEnabled", true);
+    ASSERT_TRUE(show->saveToURL(QUrl::fromLocalFile(QDir::current().filePath("Feeds.hyshow")), HYDocument::SaveAs));
+}
+
+} // namespace
