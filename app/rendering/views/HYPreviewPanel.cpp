@@ -142,14 +142,14 @@ void HYPreviewPanel::hideTitleBar() {
 // The toolkit hides a window whose flags change.
 void HYPreviewPanel::toggleFlag(Qt::WindowType flag) {
     const bool wasVisible = isVisible();
-    const Qt::WindowStates state = window()->windowState(), large = Qt::WindowFullScreen | Qt::WindowMaximized;
-    const QRect place = state & large ? window()->normalGeometry() : window()->geometry();
+    const Qt::WindowStates large = window()->windowState() & (Qt::WindowFullScreen | Qt::WindowMaximized);
+    const QRect place = large ? window()->normalGeometry() : window()->geometry();
     window()->setWindowFlag(flag, !window()->windowFlags().testFlag(flag));
     if (wasVisible) {
-        window()->setWindowState(state & ~large);
+        if (large) window()->setWindowState(Qt::WindowNoState);
         window()->setGeometry(place);
         window()->show();
-        window()->setWindowState(state); // only now, or it has no smaller size to return to
+        if (large) window()->setWindowState(large); // only now, or it has no smaller size to return to
     }
     if (didChangeState) didChangeState();
 }
