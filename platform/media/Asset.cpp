@@ -4,6 +4,7 @@
 #include "media/Libav.h"
 
 #include <cmath>
+#include <span>
 
 extern "C" {
 #include <libavcodec/avcodec.h>
@@ -53,11 +54,30 @@ std::shared_ptr<const FormatDescription> formatOf(const AVCodecParameters& param
     return format;
 }
 
+bool meansItsTimes(const AVFormatContext* file) {
+    return file->start_time == AV_NOPTS_VALUE || av_match_name("mov", file->iformat->name);
+}
+
 // Movie files mean what their times say. In others the first sample counts as the beginning: broadcasts run on from any
-// time, and encoders leave their delay in front.
+// time, and encoders leave their delay in front. Decoders leave out what lies before zero; not every file tells so of
+// its sound, but then the pictures begin that much later.
 MediaTime zeroStamp(const AVFormatContext* file) {
-    if (file->start_time == AV_NOPTS_VALUE || av_match_name("mov", file->iformat->name)) return MediaTime::zero();
-    return {file->start_time, AV_TIME_BASE};
+    if (meansItsTimes(file)) return MediaTime::zero();
+    const MediaTime first = std::max(MediaTime::zero(), MediaTime(file->start_time, AV_TIME_BASE)), longestDelay(1, 20);
+    for (const AVStream* stream : std::span(file->streams, file->nb_streams)) {
+        if (stream->codecpar->codec_type != AVMEDIA_TYPE_VIDEO || stream->start_time == AV_NOPTS_VALUE ||
+            stream->disposition & AV_DISPOSITION_ATTACHED_PIC)
+            continue;
+        const MediaTime pictures = mediaTime(stream->start_time, stream->time_base);
+        return pictures > first && pictures - first <= longestDelay ? pictures : first;
+    }
+    return first;
+}
+
+MediaTime durationOf(const AVFormatContext* file) {
+    if (file->duration <= 0) return MediaTime::indefinite();
+    const MediaTime whole(file->duration, AV_TIME_BASE);
+    return meansItsTimes(file) ? whole : whole - (zeroStamp(file) - MediaTime(file->start_time, AV_TIME_BASE));
 }
 
 AssetTrack describe(AVFormatContext* file, AVStream* stream, MediaType type) {
@@ -75,7 +95,7 @@ AssetTrack describe(AVFormatContext* file, AVStream* stream, MediaType type) {
     if (stream->duration > 0)
         track.timeRange.duration = mediaTime(stream->duration, stream->time_base);
     else if (file->duration > 0)
-        track.timeRange.duration = MediaTime(file->duration, AV_TIME_BASE) - track.timeRange.start;
+        track.timeRange.duration = durationOf(file) - track.timeRange.start;
     else
         track.timeRange.duration = MediaTime::indefinite();
     if (type == MediaType::Video) {
@@ -137,7 +157,7 @@ Result<std::shared_ptr<const Asset>> Asset::open(const QString& path) {
         }
     }
     if (asset->tracks_.empty()) return mediaError(QStringLiteral("%1 holds neither pictures nor sound").arg(path));
-    asset->duration_ = context->duration > 0 ? MediaTime(context->duration, AV_TIME_BASE) : MediaTime::indefinite();
+    asset->duration_ = durationOf(context);
     // The tracks know it exactly, the file only to the microsecond.
     for (const AssetTrack& track : asset->tracks_) {
         const MediaTime end = track.timeRange.end();

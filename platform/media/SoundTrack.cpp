@@ -109,17 +109,25 @@ Result<void> SoundTrack::produce() {
         return {};
     }
     // A negative silence is sound that came already.
-    const int known = int(std::min<int64_t>(-silence_, frame.nb_samples));
+    const int count = samplesOf(frame), known = int(std::min<int64_t>(-silence_, count));
     silence_ = 0;
     const int bytes = av_get_bytes_per_sample(AVSampleFormat(frame.format));
     const bool isPlanar = av_sample_fmt_is_planar(AVSampleFormat(frame.format));
     std::vector<const uint8_t*> data(isPlanar ? size_t(inputChannels_) : 1);
     for (size_t i = 0; i < data.size(); ++i)
         data[i] = frame.extended_data[i] + size_t(known) * bytes * (isPlanar ? 1 : inputChannels_);
-    if (known < frame.nb_samples) feed(data.data(), frame.nb_samples - known);
+    if (known < count) feed(data.data(), count - known);
     decoded_.pop_front();
     isAdopted_ = false;
     return {};
+}
+
+// Movies tell how much of the last packet counts; an encoder has filled it up with silence.
+int SoundTrack::samplesOf(const AVFrame& frame) const {
+    const bool isLast = isDecoded_ && decoded_.size() == 1;
+    const bool isExact = stream_->time_base.num == 1 && stream_->time_base.den == frame.sample_rate;
+    return isLast && isExact && frame.pkt_duration > 0 ? int(std::min<int64_t>(frame.pkt_duration, frame.nb_samples))
+                                                       : frame.nb_samples;
 }
 
 // One damaged packet spoils its own sound only.

@@ -26,6 +26,7 @@ private:
     SoundTrack() = default;
     Result<void> produce();
     void decodeAhead();
+    int samplesOf(const AVFrame& frame) const;
     Result<void> adopt(const AVFrame& frame);
     std::vector<int64_t> placesOfNext() const;
     int64_t gapBefore(const std::vector<int64_t>& places);

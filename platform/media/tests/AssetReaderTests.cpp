@@ -178,6 +178,26 @@ TEST(AssetReader, SoundThatBeginsLateIsPrecededBySilence) {
     EXPECT_NEAR(samples[24000 + 5000] * 32768, 5000, 1);
 }
 
+// Encoders put silence in front and fill up the last packet with it, which belongs to no film.
+TEST(AssetReader, CodedSoundHasNoSilenceAroundIt) {
+    const QString tone = "-f lavfi -i aevalsrc=cos(2000*PI*t)/2:s=48000:d=1 ", film = "-f lavfi -i color=s=16x16:d=1 ";
+    const std::pair<const char*, QString> cases[] = {{"begin.m4a", tone + "-c:a aac"},
+                                                     {"begin.mp3", tone + "-c:a libmp3lame"},
+                                                     {"begin.opus", tone + "-c:a libopus"},
+                                                     {"begin.webm", film + tone + "-c:v libvpx -c:a libopus"},
+                                                     {"begin.mkv", film + tone + "-c:v libx264 -c:a aac"}};
+    for (const auto& [name, options] : cases) {
+        const auto asset = open(clips().make(name, options));
+        EXPECT_NEAR(asset->duration().seconds(), 1, 0.05) << name;
+        const auto sound = soundOf(asset);
+        ASSERT_GT(sound.size(), 47000u) << name;
+        EXPECT_GT(*std::max_element(sound.begin(), sound.begin() + 100), 0.3) << name;
+        if (!asset->path().endsWith("mkv")) // which tells nothing of the end
+            EXPECT_GT(*std::max_element(sound.end() - 100, sound.end()), 0.3) << name;
+        if (asset->firstTrack(MediaType::Video)) EXPECT_EQ(readAll(asset, MediaType::Video).size(), 25u) << name;
+    }
+}
+
 // A track that nobody reads holds up no other, however long the film.
 TEST(AssetReader, TracksAreReadIndependently) {
     auto asset =

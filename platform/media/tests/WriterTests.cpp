@@ -97,14 +97,14 @@ bool record(const QString& path, const Recording& recording, int pictures = 60, 
     return bool(finished);
 }
 
-void expectPictures(const AssetRef& asset, int count, double delay) {
+void expectPictures(const AssetRef& asset, int count) {
     AssetReader reader(asset);
     auto output = reader.addVideoOutput(*asset->firstTrack(MediaType::Video));
     ASSERT_TRUE(output && reader.startReading());
     int number = 0;
     while (auto sample = output->copyNextSampleBuffer()) {
         ASSERT_EQ(Clips::number(sample->image), number);
-        ASSERT_NEAR(sample->presentationTime().seconds(), number * 1.001 / 30 + delay, 0.0011);
+        ASSERT_NEAR(sample->presentationTime().seconds(), number * 1.001 / 30, 0.0011);
         ++number;
     }
     EXPECT_EQ(number, count);
@@ -151,13 +151,12 @@ TEST(MovieWriter, WhatIsRecordedPlaysBack) {
         ASSERT_TRUE(asset) << qPrintable(asset.error().localizedDescription());
         EXPECT_NEAR((*asset)->duration().seconds(), 2.002, 0.05);
         ASSERT_EQ((*asset)->tracks().size(), size_t((recording.video != 0) + (recording.audio.sampleRate > 0)));
-        // This container cannot say that the encoder's first samples are not to be heard: all begins later by them.
-        const double delay = path.endsWith("flv") ? 0.021 : 0;
         if (recording.video) {
             EXPECT_EQ((*asset)->firstTrack(MediaType::Video)->format->subtype, recording.video);
-            expectPictures(*asset, 60, delay);
+            expectPictures(*asset, 60);
         }
-        if (recording.audio.sampleRate > 0 && delay == 0) expectSound(*asset);
+        // FLV has its times in milliseconds, which is not in step to the sample.
+        if (recording.audio.sampleRate > 0 && !path.endsWith("flv")) expectSound(*asset);
         // Other programs find nothing to complain of.
         EXPECT_EQ(run("ffmpeg -nostdin -v warning -i " + path + " -f null -").toStdString(), "");
         if (recording.video && path.endsWith("mov")) {
