@@ -57,25 +57,26 @@ TEST_F(PlaylistBroadcast, FilmsOfAllKindsJoinWithoutABlackFrameOrAHole) {
     } films[] = {{"a.mp4", "0x505050:s=1280x720:r=25", "48000", "-c:v libx264 -preset veryfast -c:a aac"},
                  {"b.mov", "0x787878:s=640x480:r=60", "44100", "-c:v mjpeg -c:a pcm_s16le"},
                  {"c.mkv", "0xa0a0a0:s=180x320:r=24", "96000", "-c:v libvpx -c:a flac"},
-                 {"d.mov", "0xc8c8c8:s=320x180:r=30", "48000", "-c:v prores -c:a pcm_s24le"}};
-    QStringList paths;
+                 {"d.mov", "0xc8c8c8:s=320x180:r=30", "48000", "-c:v prores -c:a pcm_s24le"},
+                 {"e.webm", "0xf0f0f0:s=480x270:r=50", "48000", "-c:v libvpx -c:a libopus"}};
+    QStringList paths; // their sound ends a moment before the pictures, as it does in most films
     for (const auto& [name, picture, soundRate, codecs] : films)
-        paths.append(
-            clips.make(name, QStringLiteral("-f lavfi -i color=%1:d=2 -f lavfi -i aevalsrc=sin(2000*PI*t)/2:s=%2:d=2 "
-                                            "-ac 2 %3")
-                                 .arg(picture, soundRate, codecs)));
+        paths.append(clips.make(
+            name, QStringLiteral("-f lavfi -i color=%1:d=2 -f lavfi -i aevalsrc=sin(2000*PI*t)/2:s=%2:d=1.97 "
+                                 "-ac 2 %3")
+                      .arg(picture, soundRate, codecs)));
     paths.insert(2, folder.filePath("missing.mov"));
     const QString recorded = record(playlistOf(paths));
 
     QString seen; // a digit for each film, in its middle; the layer fades in and out
     for (const QByteArray& row : greyRows(recorded, 9)) seen += QChar('0' + (uint8_t(row[4]) + 20) / 40);
-    EXPECT_TRUE(QRegularExpression("^[01]*2+3+4+5+[0-4]*$").match(seen).hasMatch()) << qPrintable(seen);
+    EXPECT_TRUE(QRegularExpression("^[01]*2+3+4+5+6+[0-5]*$").match(seen).hasMatch()) << qPrintable(seen);
 
     const QList<double> tone = levels(recorded);
     const auto isFull = [most = std::ranges::max(tone)](double level) { return level > 0.7 * most; };
     const auto first = std::ranges::find_if(tone, isFull),
                end = std::find_if(tone.rbegin(), tone.rend(), isFull).base();
-    EXPECT_GT(end - first, 7 * 200);
+    EXPECT_GT(end - first, 9 * 200);
     for (auto level = first; level < end; ++level)
         EXPECT_TRUE(isFull(*level)) << 5 * (level - first) << " ms: " << *level;
 }

@@ -30,6 +30,7 @@ Result<std::shared_ptr<MoviePlayback>> MoviePlayback::open(const Film& film, con
     if (!round) return round.error();
     auto playback = std::make_shared<MoviePlayback>(film, queue);
     playback->round_ = *round;
+    playback->round_->isJoined = film.isJoined;
     playback->seams_.push_back({0, playback->round_->start()});
     playback->readPicture();
     playback->timer_ = Timer(

@@ -28,7 +28,7 @@ public:
         MediaTime seek = MediaTime::zero(); // into the first round
         std::optional<Sound> sound;
         // Its sound is to join that of other films: it is handed over before the first frame, and ends with the
-        // pictures.
+        // pictures, or a moment before them.
         bool isJoined = false;
     };
     // On that queue. The first picture is ready when it returns.

@@ -9,7 +9,8 @@ namespace vela {
 
 namespace {
 
-constexpr double encoderPadding = 0.1; // s, at most
+constexpr double encoderPadding = 0.1;   // s, at most
+constexpr double shortestSilence = 0.06; // s: longer than a frame of pictures and one of sound together
 
 const AudioStreamDescription& soundFormat() {
     static const auto format = AudioStreamDescription::planarFloat(MovieRound::sampleRate, 2);
@@ -87,15 +88,18 @@ SampleBufferRef MovieRound::readSound(bool fitsLoop) {
     }
     if (!piece) {
         sound_.reset();
-        if (const int64_t missing = missingSamples())
+        if (const int64_t missing = missingSamples()) {
             piece = beginningOf(nullptr, int(std::min<int64_t>(missing, 4096)));
+            isSilent_ = true;
+        }
     }
     if (piece) samples_ += piece->sampleCount;
     return piece;
 }
 
 int64_t MovieRound::missingSamples() const {
-    return hasSoundTrack_ ? std::max<int64_t>(0, std::llround(picturesEnd_ * sampleRate) - samples_) : 0;
+    const int64_t missing = hasSoundTrack_ ? std::llround(picturesEnd_ * sampleRate) - samples_ : 0;
+    return missing > 0 && (!isJoined || isSilent_ || missing > shortestSilence * sampleRate) ? missing : 0;
 }
 
 bool MovieRound::isOver() const {
