@@ -106,7 +106,8 @@ QWidget* HYMultiViewViewController::loadView() {
     multiviewContainerView_ = new Container([weak = weakOf(this)] {
         if (const auto self = weak.lock()) self->updateMultiviewLayout();
     });
-    actionButton_ = symbolButton("Gear", "showMultiviewSettings:", "Multiview Settings");
+    // A panel has a gear of its own.
+    actionButton_ = symbolButton(header_.isEmpty() ? "Grid" : "Gear", "showMultiviewSettings:", "Multiview Settings");
     if (header_.isEmpty()) {
         actionButton_->setParent(multiviewContainerView_);
         actionButton_->move(6, 6);
@@ -191,6 +192,27 @@ void HYMultiViewViewController::createMultiViewViews() {
         monitors_[i]->show();
     }
     if (actionButton_) actionButton_->raise();
+    driveSources();
+}
+
+// Films and the like have pictures only while somebody tells them the time, and a source that is shown nowhere else has
+// no layer that does. To hear the same time twice costs a source nothing.
+void HYMultiViewViewController::driveSources() {
+    QList<Weak<HYSource>> sources;
+    for (const Entry& entry : multiviewSources_.first(monitors_.size()))
+        if (entry) sources.append(entry);
+    if (sources.isEmpty()) return sourceTimer_.cancel();
+    sourceTimer_ = Timer(sourceQueue_, Seconds(0.01), [document = document_, sources] {
+        const auto show = document.lock();
+        if (!show) return;
+        const double time = show->masterRenderTime, frame = show->frameRate().seconds();
+        for (const auto& weak : sources) {
+            const auto source = weak.lock();
+            if (!source || !source->active()) continue;
+            source->startRolling(time);
+            source->cycleWithLayerTime(time, frame);
+        }
+    });
 }
 
 QWidget* HYMultiViewViewController::makeMonitor(int position) {

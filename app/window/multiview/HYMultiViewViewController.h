@@ -1,5 +1,6 @@
 #pragma once
 
+#include "threads/Queue.h"
 #include "ui/ViewController.h"
 
 namespace vela {
@@ -49,6 +50,7 @@ private:
     void performFullLayoutUpdate();
     void createMultiViewViews();
     QWidget* makeMonitor(int position);
+    void driveSources();
     void updateMultiviewLayout();
     bool processDragOperation(const DragInfo& drag, int position, bool performActions);
     void addOptions(Menu& menu, const Entry& entry);
@@ -61,6 +63,8 @@ private:
     QPointer<QWidget> multiviewContainerView_, actionButton_;
     QList<QPointer<QWidget>> monitors_;
     bool isViewVisible_ = false;
+    const Queue sourceQueue_{QStringLiteral("HYMultiViewViewController"), Queue::Serial, Queue::Quality::UserInitiated};
+    Timer sourceTimer_;
     Ref<Popover> multiviewSettingsPopover_;
     std::vector<Token> observations_;
 };

@@ -3,6 +3,7 @@
 #include "controls/HYTheme.h"
 #include "editors/HYImageParameterView.h"
 #include "outputs/HYOutputDestinationManager.h"
+#include "rendering/NMVideoFrame.h"
 #include "testing/Pictures.h"
 #include "views/HYPreviewPanelController.h"
 #include "window/monitors/HYRenderPerformanceMonitorWindowController.h"
@@ -37,6 +38,19 @@ TEST(MultiviewLayout, FindsTheGridWithTheLargestMonitors) {
     const MultiviewLayout tall{.dimensions = {1, 2}, .areas = {{0, 0, 1, 1}}};
     EXPECT_EQ(tall.frames({1600, 900}, video).first(), QRectF(400, 450, 800, 450));
 }
+
+// Has a picture as soon as it is told the time, as a film has.
+struct TimedSource : HYSource {
+    using HYSource::HYSource;
+    HYSourceCategory category() const override { return HYSourceCategory::Media; }
+    HYVideoSourceType type() const override { return HYVideoSourceType::Live; }
+    void cycleWithLayerTime(double, double) override {
+        QImage picture(160, 90, QImage::Format_RGB32);
+        picture.fill(Qt::yellow);
+        if (!unfilteredVideoFrame())
+            setVideoFrameAndApplyFilter(std::make_shared<NMCoreVideoFrame>(PixelBuffer::fromImage(picture)));
+    }
+};
 
 struct Monitors : WindowTest {
     static void SetUpTestSuite() {
@@ -81,10 +95,15 @@ TEST_F(Monitors, TheMultiviewShowsSwitchesAndRests) {
     ASSERT_TRUE(spinUntil([&] { return multiview().monitors().size() == 4; }));
     EXPECT_TRUE(well(3)->source()->isPlaceholderSource());
     EXPECT_TRUE(spinUntil([&] { return well(3)->source()->name() == "Placeholder C"; }, 60000));
-    multiview().autoLayoutSourceCount = 5;
-    for (const auto& [position, title] : {std::pair(1, "Red"), {2, "Blue"}, {3, "Spare"}, {4, "Fullscreen"}})
+    const auto film = make<TimedSource>(show);
+    film->setName("Film");
+    show->sourceRepository->insertSource(film);
+    multiview().autoLayoutSourceCount = 6;
+    for (const auto& [position, title] :
+         {std::pair(1, "Red"), {2, "Blue"}, {3, "Spare"}, {4, "Fullscreen"}, {5, "Film"}})
         pick(position, title);
     ASSERT_TRUE(shows(0, Qt::red) && shows(2, Qt::blue) && shows(3, Qt::green) && shows(4, Qt::red));
+    EXPECT_TRUE(shows(5, Qt::yellow));
 
     QTest::mouseClick(well(2), Qt::LeftButton, {}, {well(2)->width() / 2, 10});
     EXPECT_TRUE(shows(0, Qt::blue) && shows(4, Qt::blue));
