@@ -106,8 +106,10 @@ QString NMDiagnostics::runIdentifier() const {
 }
 
 void NMDiagnostics::configurePermission(const std::function<std::optional<bool>()>& ask) {
-    if (UserDefaults::standard().isStored(NMDiagnosticsPermission)) return;
-    if (const auto answer = ask()) UserDefaults::standard().setValue(NMDiagnosticsPermission, *answer);
+    UserDefaults& defaults = UserDefaults::standard();
+    if (defaults.isStored(NMDiagnosticsPermission)) return;
+    if (!defaults.isStored(NMDiagnosticsHasLaunched)) return defaults.setValue(NMDiagnosticsHasLaunched, true);
+    if (const auto answer = ask()) defaults.setValue(NMDiagnosticsPermission, *answer);
 }
 
 void NMDiagnostics::decide() {

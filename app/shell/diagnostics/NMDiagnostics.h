@@ -22,7 +22,7 @@ public:
     // Names this run towards support, and its folder.
     QString runIdentifier() const;
     // Asks unless the user has answered before, and remembers the answer, if any. What came until then is kept if it is
-    // yes.
+    // yes. The first launch asks nothing, and keeps nothing: whoever has just installed this wants to see a picture.
     void configurePermission(const std::function<std::optional<bool>()>& ask);
 
     void reportEventWithName(const QString& name, const QVariantMap& properties = {}, int severity = 0);
@@ -50,6 +50,8 @@ private:
 
 // The user default that holds the answer, which the user may change at any time. Nothing is kept from a refusal on.
 inline const QString NMDiagnosticsPermission = QStringLiteral("NMDiagnosticsPermission");
+// Stored by the first launch.
+inline const QString NMDiagnosticsHasLaunched = QStringLiteral("NMDiagnosticsHasLaunched");
 
 // Keys of the configuration.
 inline const QString HYDiagnosticsKeyDevices = QStringLiteral("Devices");

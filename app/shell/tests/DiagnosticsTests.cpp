@@ -43,7 +43,10 @@ TEST(HYDiagnosticsHelper, TellsValuesAsText) {
 
 class Diagnostics : public ::testing::Test {
 protected:
-    void SetUp() override { UserDefaults::standard().remove(permission_); }
+    void SetUp() override {
+        UserDefaults::standard().remove(permission_);
+        UserDefaults::standard().setValue(NMDiagnosticsHasLaunched, true);
+    }
     void TearDown() override { UserDefaults::standard().remove(permission_); }
     QString content(const QString& name) {
         QStringList runs = QDir(folder_.path()).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
@@ -110,6 +113,17 @@ TEST_F(Diagnostics, LeaveAReportOfACrash) {
     const QByteArray report = file.readAll();
     EXPECT_TRUE(report.startsWith("Segmentation fault\n")) << report.constData();
     EXPECT_GT(report.count('\n'), 3) << report.constData();
+}
+
+TEST_F(Diagnostics, LeaveTheFirstLaunchAlone) {
+    UserDefaults::standard().remove(NMDiagnosticsHasLaunched);
+    int asked = 0;
+    const auto ask = [&] { return ++asked, std::nullopt; };
+    for (const int askedAfter : {0, 1}) {
+        NMDiagnostics(folder_.path()).configurePermission(ask);
+        EXPECT_EQ(asked, askedAfter);
+    }
+    EXPECT_TRUE(QDir(folder_.path()).isEmpty());
 }
 
 TEST_F(Diagnostics, AskOnceAndOnlyOkIsConsent) {

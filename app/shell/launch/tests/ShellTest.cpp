@@ -1,12 +1,10 @@
 #include "ShellTest.h"
 
 #include "controls/HYTheme.h"
-#include "data/UserDefaults.h"
 #include "launch/HYAppDelegate.h"
 #include "launch/HYApplication.h"
 #include "launch/preferences/SS_PrefsController.h"
 #include "shell/LaunchSteps.h"
-#include "shell/diagnostics/NMDiagnostics.h"
 #include "testing/Testing.h"
 #include "ui/Alert.h"
 
@@ -25,10 +23,8 @@ void ShellTest::SetUpTestSuite() {
         LaunchSteps::withdraw(step);
     auto* delegate = new HYAppDelegate(*static_cast<HYApplication*>(qApp)); // until the process ends
     delegate->finishLaunching();
-    // Without documents the preferences come up, and at the first start a question.
-    EXPECT_TRUE(testing::spinUntil([] {
-        return SS_PrefsController::shared().isVisible() && UserDefaults::standard().isStored(NMDiagnosticsPermission);
-    }));
+    // Without documents the preferences come up.
+    EXPECT_TRUE(testing::spinUntil([] { return SS_PrefsController::shared().isVisible(); }));
 }
 
 void ShellTest::TearDownTestSuite() {
