@@ -20,6 +20,8 @@
 #include "undo/DocumentUndo.h"
 
 #include <QCoreApplication>
+#include <QDateTime>
+#include <QFile>
 
 namespace vela {
 
@@ -211,9 +213,13 @@ QList<QUrl> HYDocumentController::recentDocumentURLs() const {
     return urls;
 }
 
+// The list of recent shows tells when each was open last. A volume notes by itself only some of the readings.
 void HYDocumentController::noteNewRecentDocumentURL(const QUrl& url) {
+    const ShowPackage package(url.toLocalFile());
+    if (QFile file(package.documentPath()); file.open(QIODevice::ReadOnly))
+        file.setFileTime(QDateTime::currentDateTime(), QFileDevice::FileAccessTime);
     QStringList paths = UserDefaults::standard().value(RecentDocumentsKey).toStringList();
-    paths.prepend(ShowPackage(url.toLocalFile()).path());
+    paths.prepend(package.path());
     paths.removeDuplicates();
     setRecentDocuments(paths.mid(0, MostRecentDocuments));
 }

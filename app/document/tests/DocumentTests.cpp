@@ -137,6 +137,18 @@ TEST_F(Documents, TwoShowsRunSideBySideAndOneFileOpensOnce) {
     EXPECT_TRUE(shows(*one, Qt::blue));
 }
 
+TEST_F(Documents, ARecentShowKnowsWhenItWasOpenLast) {
+    ASSERT_TRUE(blank()->saveToURL(url, HYDocument::SaveAs));
+    controller.closeAllDocuments();
+    QFile file(path + "/Document.plist");
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    const QDateTime now = QDateTime::currentDateTime();
+    file.setFileTime(now.addSecs(-9000), QFile::FileModificationTime);
+    file.setFileTime(now.addSecs(-6000), QFile::FileAccessTime); // later than that: most volumes leave it so for a day
+    open(path);
+    EXPECT_GE(QFileInfo(file).lastRead(), now);
+}
+
 TEST_F(Documents, RevertingBringsBackWhatWasSavedOrChangesNothing) {
     storeNewsShow();
     const auto show = open(path);
