@@ -66,7 +66,8 @@ std::optional<GraphicsCard> openCard(Display* connection, EGLDeviceEXT device) {
             card.name = QString::fromLatin1(reinterpret_cast<const char*>(glGetString(GL_RENDERER)));
             card.version = QString::fromLatin1(reinterpret_cast<const char*>(glGetString(GL_VERSION)));
             return !card.name.isEmpty();
-        }))
+        }) ||
+        !HYOpenGLContext::drawsIntoWindows(card))
         return {};
 
     QString identity = card.name.section(" (", 0, 0); // the brackets hold versions

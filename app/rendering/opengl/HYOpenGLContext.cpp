@@ -70,6 +70,10 @@ std::unique_ptr<HYOpenGLContext> HYOpenGLContext::createScreenDrawingContext(con
     return context ? std::move(context) : create(card, {.isForWindows = true, .isAccelerated = false}, nullptr);
 }
 
+bool HYOpenGLContext::drawsIntoWindows(const GraphicsCard& card) {
+    return pixelFormat(card, {.isForWindows = true, .isAccelerated = false}) != nullptr;
+}
+
 HYOpenGLContext::HYOpenGLContext(void* display, void* format, void* context)
     : display_(display), format_(format), context_(context) {}
 

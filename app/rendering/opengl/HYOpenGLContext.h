@@ -14,6 +14,8 @@ public:
     // The card's one context that screen drawing contexts share their objects with, if they can. Never destroyed.
     static HYOpenGLContext* shareContext(const GraphicsCard& card);
     static std::unique_ptr<HYOpenGLContext> createScreenDrawingContext(const GraphicsCard& card);
+    // A card without an output of its own may only draw into memory.
+    static bool drawsIntoWindows(const GraphicsCard& card);
 
     HYOpenGLContext(void* display, void* format, void* context);
     ~HYOpenGLContext();
