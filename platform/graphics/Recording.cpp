@@ -6,6 +6,7 @@
 #include "threads/ParallelFor.h"
 
 #include <algorithm>
+#include <mutex>
 #include <numeric>
 
 namespace vela {
@@ -32,6 +33,18 @@ bool canStandFor(const PixelBuffer& picture, const PixelBuffer& target) {
     constexpr uintptr_t rowAlignment = 64;
     return picture.bytesPerRow() == target.bytesPerRow() && uintptr_t(picture.bytes()) % rowAlignment == 0 &&
            picture.attachments.others.isEmpty() && picture.attachments.yCbCrMatrix.isEmpty();
+}
+
+// The latest that was needed, as long as somebody holds it: a show on which nothing is on air clears no frame.
+PixelBufferRef blankFor(const std::shared_ptr<PixelBuffer>& target) {
+    static std::mutex mutex;
+    static std::weak_ptr<const PixelBuffer> latest;
+    std::lock_guard lock(mutex);
+    const PixelBufferRef known = latest.lock();
+    if (known && known->size() == target->size() && canStandFor(*known, *target)) return known;
+    for (int y = 0; y < target->height(); ++y) clearRow(reinterpret_cast<uint32_t*>(target->row(y)), target->width());
+    latest = target;
+    return target;
 }
 
 } // namespace
@@ -79,6 +92,7 @@ PixelBufferRef Recording::draw(const QRect& area, std::shared_ptr<PixelBuffer> t
         if (drawing->area().intersects(area)) prepareAndCharge(*drawing);
     }
     const bool needsTarget = target && !target->attachments.others.remove(SpareBufferAttachment);
+    if (!needsTarget && target && drawings_.empty()) return blankFor(target);
     if (!needsTarget && drawings_.size() == 1) {
         auto* picture = dynamic_cast<PictureDrawing*>(drawings_.front().get());
         const auto sole = picture ? picture->sole(area) : nullptr;

@@ -118,6 +118,7 @@ TEST(HYSharedTextureHelper, GivesEachPictureItsOwnBuffer) {
         EXPECT_EQ(firstPixel(first), qRgb(0, 255, 0)); // the top row comes first
         EXPECT_EQ(firstPixel(second), qRgb(255, 0, 0));
         EXPECT_EQ(firstPixel(third), 0u);
+        EXPECT_EQ(helper.finishPicture(), third); // nothing was drawn again
     }
     helper.setup({0, 0});
     EXPECT_FALSE(helper.finishPicture());
