@@ -1,5 +1,6 @@
-// What a moving full HD screen on air at 60 pictures a second adds to the processor time of a blank show, against
-// ffmpeg grabbing it into nothing. The X server's share is the same for both, and is counted for neither.
+// What a moving full HD screen on air at 60 pictures a second adds to the processor time of a show, against ffmpeg
+// grabbing it into nothing: of a blank show, where the program is the screen's own picture, and of one with a title,
+// below which it must be copied. The X server's share is the same for both, and is counted for neither.
 #include "../tests/broadcast/Broadcast.h"
 #include "capture/desktop/HYScreenCaptureVideoSource.h"
 #include "rendering/NMVideoFrame.h"
@@ -51,24 +52,32 @@ TEST_F(Broadcast, AScreenCostsAtMostTwiceWhatFFmpegTakes) {
     source->addDelegate(counter);
     show->sourceRepository->insertSource(source);
 
-    QList<double> ratios;
+    QList<double> alone, below;
     for (int round = 0; round < rounds; ++round) {
-        processorSecondsOf(1);
-        EXPECT_FALSE(source->active());
-        const double theirs = processorSecondsOfFFmpeg(), blank = processorSecondsOf(seconds);
-        putOnAir(*show, "singlevideo", source);
-        processorSecondsOf(2);
-        counter->pictures = 0;
-        const double ours = processorSecondsOf(seconds);
-        printf("ffmpeg %.3f s, blank show %.3f s, screen on air %.3f s with %d pictures a second\n", theirs, blank,
-               ours, counter->pictures / seconds);
-        EXPECT_GE(counter->pictures / seconds, 55);
-        ratios.append((ours - blank) / theirs);
-        show->layers->removeLayers({0});
+        const double theirs = processorSecondsOfFFmpeg();
+        for (const bool hasTitle : {false, true}) {
+            const auto screen = putOnAir(*show, "singlevideo", source);
+            if (hasTitle) putOnAir(*show, "lowerthirds");
+            processorSecondsOf(2);
+            counter->pictures = 0;
+            const double with = processorSecondsOf(seconds);
+            const int pictures = counter->pictures / seconds;
+            show->layers->removeLayers({int(show->layers->layers().indexOf(screen))});
+            processorSecondsOf(1);
+            EXPECT_FALSE(source->active());
+            const double without = processorSecondsOf(seconds);
+            printf("ffmpeg %.3f s; %s %.3f s, with the screen %.3f s at %d pictures a second\n", theirs,
+                   hasTitle ? "a title" : "blank", without, with, pictures);
+            EXPECT_GE(pictures, 55);
+            (hasTitle ? below : alone).append((with - without) / theirs);
+            show->layers->removeLayers(hasTitle ? QList<int>{0} : QList<int>{});
+        }
     }
-    std::ranges::sort(ratios);
-    printf("%.2f times ffmpeg\n", ratios[rounds / 2]);
-    EXPECT_LE(ratios[rounds / 2], 2);
+    for (auto* ratios : {&alone, &below}) {
+        std::ranges::sort(*ratios);
+        printf("%s: %.2f times ffmpeg\n", ratios == &alone ? "Alone" : "Below a title", ratios->at(rounds / 2));
+        EXPECT_LE(ratios->at(rounds / 2), 2);
+    }
     for (QProcess* each : {&motion, &display}) {
         each->terminate();
         each->waitForFinished();
