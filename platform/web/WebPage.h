@@ -27,6 +27,7 @@ public:
         QString messageHandler;
         QString startScript; // runs in each document of the main frame, of whatever site, before its own scripts
         double timeOut = 60; // seconds in which a server has to answer a `load`
+        double longestHang = 20; // seconds after which a renderer that gives no sign of life is ended
     };
     // The error is empty when the script ran.
     using ScriptHandler = std::function<void(const QVariant& value, const QString& error)>;
@@ -61,7 +62,7 @@ public:
     std::function<bool(const QUrl&, bool isRedirect)> onNavigation;
     std::function<void()> onHistoryChange; // `url`, `canGoBack` or `canGoForward`
     std::function<void()> onFinish;
-    // It could not be loaded, or its renderer ended; `load` begins anew. The reason names no address.
+    // It could not be loaded, or its renderer ended or hung; `load` begins anew. The reason names no address.
     std::function<void(const QString& reason)> onFailure;
     std::function<void(const QVariant& body)> onMessage;
     // A link or script asks for a new window. The first gets the address alone; the second a page that shares this

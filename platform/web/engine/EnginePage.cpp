@@ -9,9 +9,14 @@
 #include <QWebEngineHistory>
 #include <QWebEngineLoadingInfo>
 #include <QWebEngineNewWindowRequest>
+#include <QWebEngineScript>
 #include <QWebEngineView>
+#include <csignal>
 
 namespace vela {
+
+// Counted, and not timed, so that a main thread that was busy itself blames nobody.
+static constexpr int MostUnansweredSigns = 4;
 
 EnginePage::EnginePage(Engine& engine, const ProfileRef& profile, const Options& options)
     : engine_(engine), options_(options) {
@@ -19,6 +24,8 @@ EnginePage::EnginePage(Engine& engine, const ProfileRef& profile, const Options&
     timeOut_.setSingleShot(true);
     timeOut_.setInterval(int(options.timeOut * 1000));
     connect(&timeOut_, &QTimer::timeout, this, &EnginePage::timeIsUp);
+    connect(&pulse_, &QTimer::timeout, this, &EnginePage::askForSignOfLife);
+    pulse_.start(int(options.longestHang * 1000 / MostUnansweredSigns));
     moveTo(profile);
 }
 
@@ -29,6 +36,7 @@ EnginePage::~EnginePage() {
 
 void EnginePage::close() {
     timeOut_.stop();
+    pulse_.stop();
     scripts_.clear();
     if (page_) page_->disconnect(this);
     delete view_;
@@ -58,12 +66,8 @@ void EnginePage::connectPage() {
     connect(page_.get(), &QWebEnginePage::loadingChanged, this, [this](const QWebEngineLoadingInfo& info) {
         QTimer::singleShot(0, this, [this, info] { loadingChanged(info); });
     });
-    connect(page_.get(), &QWebEnginePage::renderProcessTerminated, this, [this](auto, int code) {
-        QTimer::singleShot(0, this, [this, code] {
-            abandonScripts();
-            fail(QStringLiteral("Its renderer ended with code %1.").arg(code));
-        });
-    });
+    connect(page_.get(), &QWebEnginePage::renderProcessTerminated, this,
+            [this](auto, int code) { QTimer::singleShot(0, this, [this, code] { rendererDidEnd(code); }); });
     connect(page_.get(), &QWebEnginePage::newWindowRequested, this, &EnginePage::openWindow);
     connect(page_.get(), &QWebEnginePage::windowCloseRequested, this, [this] {
         if (onCloseRequest) onCloseRequest();
@@ -126,6 +130,22 @@ void EnginePage::timeIsUp() {
     } else if (onFinish) {
         onFinish();
     }
+}
+
+// Qt does not tell that a renderer hangs. Killing it makes of that what a crash would be.
+void EnginePage::askForSignOfLife() {
+    const qint64 renderer = rendererProcess();
+    if (renderer <= 0) return void(unansweredSigns_ = 0);
+    if (++unansweredSigns_ > MostUnansweredSigns) return void(kill(pid_t(renderer), SIGKILL));
+    page_->runJavaScript(QStringLiteral("0"), QWebEngineScript::ApplicationWorld,
+                         [this](const QVariant&) { unansweredSigns_ = 0; });
+}
+
+void EnginePage::rendererDidEnd(int code) {
+    const bool hasHung = std::exchange(unansweredSigns_, 0) > MostUnansweredSigns;
+    abandonScripts();
+    fail(hasHung ? QStringLiteral("It did not respond any more.")
+                 : QStringLiteral("Its renderer ended with code %1.").arg(code));
 }
 
 void EnginePage::fail(const QString& reason) {

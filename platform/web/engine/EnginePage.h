@@ -53,6 +53,8 @@ private:
     void connectPage();
     void loadingChanged(const QWebEngineLoadingInfo& info);
     void timeIsUp();
+    void askForSignOfLife();
+    void rendererDidEnd(int code);
     void fail(const QString& reason);
     void answerScript(quint64 number, const QVariant& value, const QString& error);
     void abandonScripts();
@@ -64,7 +66,8 @@ private:
     std::unique_ptr<GuardedPage> page_;
     QPointer<QWebEngineView> view_;
     std::unique_ptr<QWidget> offScreenWindow_;
-    QTimer timeOut_;
+    QTimer timeOut_, pulse_;
+    int unansweredSigns_ = 0;
     std::map<quint64, ScriptHandler> scripts_;
     quint64 lastScript_ = 0, pictureNumber_ = 0, clickTime_ = 0;
     bool isSendingMouse_ = false;

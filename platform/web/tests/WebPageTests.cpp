@@ -136,6 +136,14 @@ TEST_F(WebPages, AScriptIsAnsweredWhenItsRendererIsKilled) {
     EXPECT_EQ(load("/"), "finished");
 }
 
+TEST_F(WebPages, AHungPageFailsAndCanBeLoadedAgain) {
+    open({.longestHang = 4});
+    ASSERT_EQ(load("/"), "finished");
+    page->evaluate("for (;;);");
+    EXPECT_EQ(nextOutcome(), "failed");
+    EXPECT_EQ(load("/"), "finished");
+}
+
 TEST_F(WebPages, SiteDataAreSharedUntilRemovedButNotWithPrivatePages) {
     const QString stored = "document.cookie + '|' + (localStorage.b ?? '')";
     open();
