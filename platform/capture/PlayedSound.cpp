@@ -3,7 +3,9 @@
 #include "capture/CaptureRun.h"
 
 #include <QFile>
+#include <algorithm>
 #include <pulse/pulseaudio.h>
+#include <unistd.h>
 
 namespace vela {
 
@@ -20,6 +22,14 @@ bool descendsFrom(int process, int ancestor) {
     }
     return process > 1;
 }
+
+// What one stream brings: all that an output plays, or what one program plays.
+struct Voice {
+    QByteArray monitor; // of the output
+    uint32_t played = PA_INVALID_INDEX;
+    pa_stream* stream = nullptr;
+    QByteArray heard; // and not handed on yet
+};
 
 // One connection to the server. All of it runs on the stream's thread.
 class Listener {
@@ -44,18 +54,13 @@ public:
             if (!PA_CONTEXT_IS_GOOD(pa_context_get_state(context_)) || pa_mainloop_prepare(loop_, longestTurn) < 0 ||
                 pa_mainloop_poll(loop_) < 0 || pa_mainloop_dispatch(loop_) < 0)
                 return captureError(CaptureFault::Missing, QStringLiteral("There is no sound server."));
+            for (Voice& voice : voices_) read(voice);
+            handOn();
         }
         return {};
     }
 
 private:
-    // An output's monitor, or one stream that is played, or neither.
-    struct Target {
-        QByteArray monitor;
-        uint32_t played = PA_INVALID_INDEX;
-        bool operator==(const Target&) const = default;
-    };
-
     static Listener& of(void* self) { return *static_cast<Listener*>(self); }
     template <auto member> static void call(pa_context*, void* self) { (of(self).*member)(); }
     static void send(pa_operation* operation) {
@@ -64,66 +69,106 @@ private:
 
     void contextChanged() {
         if (pa_context_get_state(context_) != PA_CONTEXT_READY) return;
-        const int changes = request_.process ? PA_SUBSCRIPTION_MASK_SINK_INPUT
-                                             : PA_SUBSCRIPTION_MASK_SERVER | PA_SUBSCRIPTION_MASK_SINK;
+        constexpr int changes =
+            PA_SUBSCRIPTION_MASK_SERVER | PA_SUBSCRIPTION_MASK_SINK | PA_SUBSCRIPTION_MASK_SINK_INPUT;
         send(pa_context_subscribe(context_, pa_subscription_mask_t(changes), nullptr, nullptr));
         ask();
     }
 
+    // The answers come in this order.
     void ask() {
-        const auto toldOfServer = [](pa_context*, const pa_server_info* info, void* self) {
-            const bool hasOutput = info && info->default_sink_name;
-            of(self).listenTo({hasOutput ? QByteArray(info->default_sink_name) + ".monitor" : QByteArray()});
-        };
-        if (!request_.process) return send(pa_context_get_server_info(context_, toldOfServer, this));
-        process_ = request_.process();
+        send(pa_context_get_sink_info_by_name(
+            context_, "@DEFAULT_SINK@",
+            [](pa_context*, const pa_sink_info* info, int end, void* self) {
+                if (info || end < 0) of(self).output_ = info ? info->index : PA_INVALID_INDEX;
+                if (info || end < 0) of(self).monitor_ = info ? info->monitor_source_name : "";
+            },
+            this));
+        process_ = request_.process ? request_.process() : 0;
         send(pa_context_get_sink_input_info_list(
             context_, [](pa_context*, const pa_sink_input_info* info, int, void* self) { of(self).toldOf(info); },
             this));
     }
 
-    // Null ends the list.
+    // Null ends the list. The output's monitor loses nothing of a sound that begins, but has our own in it, and a show
+    // that hears itself howls.
     void toldOf(const pa_sink_input_info* played) {
-        if (!played) return listenTo(std::exchange(found_, {}));
+        if (!played) {
+            if (!request_.process && !std::exchange(doWePlay_, false)) found_ = {{.monitor = monitor_}};
+            return listenTo(std::exchange(found_, {}));
+        }
+        if (played->corked || (!request_.process && played->sink != output_)) return;
         const int owner = QByteArray(pa_proplist_gets(played->proplist, PA_PROP_APPLICATION_PROCESS_ID)).toInt();
-        if (!played->corked && descendsFrom(owner, process_)) found_.played = played->index;
+        const bool isOurs = owner == getpid();
+        doWePlay_ |= isOurs;
+        if (request_.process ? descendsFrom(owner, process_) : !isOurs) found_.push_back({.played = played->index});
     }
 
-    void listenTo(const Target& target) {
-        if (target == target_ && stream_ && PA_STREAM_IS_GOOD(pa_stream_get_state(stream_))) return;
-        if (stream_) {
-            pa_stream_set_read_callback(stream_, nullptr, nullptr);
-            pa_stream_disconnect(stream_);
-            pa_stream_unref(std::exchange(stream_, nullptr));
-        }
-        target_ = target;
-        if (target == Target() || !(stream_ = pa_stream_new(context_, "Desktop sound", &Format, nullptr))) return;
-        if (request_.process) pa_stream_set_monitor_stream(stream_, target.played);
-        pa_stream_set_read_callback(
-            stream_, [](pa_stream*, size_t, void* self) { of(self).read(); }, this);
+    void listenTo(std::vector<Voice> wanted) {
+        std::erase_if(voices_, [&](const Voice& voice) {
+            const auto again = std::ranges::find_if(wanted, [&](const Voice& each) {
+                return each.monitor == voice.monitor && each.played == voice.played;
+            });
+            const bool goesOn = again != wanted.end() && PA_STREAM_IS_GOOD(pa_stream_get_state(voice.stream));
+            if (goesOn) return wanted.erase(again), false;
+            pa_stream_disconnect(voice.stream);
+            pa_stream_unref(voice.stream);
+            return true;
+        });
+        for (Voice& voice : wanted)
+            if (open(voice)) voices_.push_back(std::move(voice));
+    }
+
+    bool open(Voice& voice) {
+        const bool isOutput = voice.played == PA_INVALID_INDEX;
+        if (isOutput && voice.monitor.isEmpty()) return false;
+        voice.stream = pa_stream_new(context_, "Desktop sound", &Format, nullptr);
+        if (!voice.stream) return false;
+        if (!isOutput) pa_stream_set_monitor_stream(voice.stream, voice.played);
         const pa_buffer_attr sizes{~0u, ~0u, ~0u, ~0u, BufferBytes};
         // Were it moved when its output goes, it might come to hear a microphone.
-        pa_stream_connect_record(stream_, request_.process ? nullptr : target.monitor.constData(), &sizes,
+        pa_stream_connect_record(voice.stream, isOutput ? voice.monitor.constData() : nullptr, &sizes,
                                  pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE));
+        return true;
     }
 
-    void read() {
+    static void read(Voice& voice) {
+        if (pa_stream_get_state(voice.stream) != PA_STREAM_READY) return;
         const void* data = nullptr;
-        for (size_t bytes = 0; pa_stream_peek(stream_, &data, &bytes) == 0 && bytes > 0; pa_stream_drop(stream_))
-            if (data) heard_.append(static_cast<const char*>(data), qsizetype(bytes));
+        for (size_t bytes = 0; pa_stream_peek(voice.stream, &data, &bytes) == 0 && bytes > 0;
+             pa_stream_drop(voice.stream))
+            if (data) voice.heard.append(static_cast<const char*>(data), qsizetype(bytes));
+    }
+
+    // Mixes buffer by buffer. A voice that lags is waited for a little, so that one that has paused silences nobody.
+    void handOn() {
+        constexpr qsizetype longestWait = 4 * BufferBytes;
         const auto format = AudioStreamDescription::interleaved(Format.rate, Format.channels, 32, true);
-        for (; heard_.size() >= BufferBytes; heard_.remove(0, BufferBytes))
-            request_.sound(SampleBuffer::audio(format, BufferFrames, heard_.first(BufferBytes),
-                                               MediaTime::fromNanoseconds(hostTime())));
+        while (!voices_.empty()) {
+            const auto [least, most] =
+                std::ranges::minmax_element(voices_, {}, [](auto& each) { return each.heard.size(); });
+            if (most->heard.size() < BufferBytes) return;
+            if (least->heard.size() < BufferBytes && most->heard.size() < longestWait) return;
+            QByteArray mixed(BufferBytes, 0);
+            auto* sum = reinterpret_cast<float*>(mixed.data());
+            for (Voice& voice : voices_) {
+                const auto* samples = reinterpret_cast<const float*>(voice.heard.constData());
+                const qsizetype bytes = std::min<qsizetype>(voice.heard.size(), BufferBytes);
+                for (qsizetype i = 0; i < bytes / qsizetype(sizeof(float)); ++i) sum[i] += samples[i];
+                voice.heard.remove(0, bytes);
+            }
+            request_.sound(SampleBuffer::audio(format, BufferFrames, mixed, MediaTime::fromNanoseconds(hostTime())));
+        }
     }
 
     const PlayedSoundRequest& request_;
     pa_mainloop* const loop_ = pa_mainloop_new();
     pa_context* const context_ = pa_context_new(pa_mainloop_get_api(loop_), "velaCast");
-    pa_stream* stream_ = nullptr;
-    Target target_, found_;
+    std::vector<Voice> voices_, found_;
+    uint32_t output_ = PA_INVALID_INDEX;
+    QByteArray monitor_; // of that output
+    bool doWePlay_ = false;
     int process_ = 0;
-    QByteArray heard_; // less than a buffer, between reads
 };
 
 } // namespace

@@ -6,8 +6,8 @@
 namespace vela {
 
 struct PlayedSoundRequest {
-    // Empty: all that the default output plays, whichever that is. Else it answers the process that is listened to, or
-    // 0 for none: of its streams and those of its children the newest that plays is heard.
+    // Empty: all that the default output plays, whichever that is, without our own. Else it answers the process that is
+    // listened to with its children, or 0 for none.
     std::function<int()> process;
     // Stereo at 48 kHz. Both are called on the stream's thread.
     std::function<void(const SampleBufferRef&)> sound;

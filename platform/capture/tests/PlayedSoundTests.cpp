@@ -4,6 +4,7 @@
 
 #include <QProcess>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 namespace vela {
 namespace {
@@ -13,10 +14,11 @@ using testing::spinUntil;
 
 // Plays one value without end, from a child of its process, as soon as the server has its device.
 struct Player : QProcess {
-    explicit Player(const QString& byte) {
-        start("timeout", {"300", "sh", "-c",
-                          "until tr '\\0' '" + byte +
-                              "' </dev/zero | pacat --format=u8 --rate=48000 --latency-msec=50; do sleep 0.2; done"});
+    explicit Player(const QString& byte, const QString& options = {}) {
+        start("timeout",
+              {"300", "sh", "-c",
+               "until tr '\\0' '" + byte + "' </dev/zero | pacat --format=u8 --rate=48000 --latency-msec=50 " +
+                   options + "; do sleep 0.2; done"});
         waitForStarted();
     }
     ~Player() override {
@@ -24,6 +26,13 @@ struct Player : QProcess {
         waitForFinished();
     }
 };
+
+int playedStreams() {
+    QProcess list;
+    list.start("pactl", {"list", "short", "sink-inputs"});
+    list.waitForFinished();
+    return int(list.readAllStandardOutput().count('\n'));
+}
 
 struct Ear {
     explicit Ear(std::function<int()> process = {}) {
@@ -48,6 +57,12 @@ TEST(PlayedSound, HearsAllOrOneProgramAndOutlastsTheServer) {
             Ear one([process = int(quarter.processId())] { return process; });
             EXPECT_TRUE(all.hears(0.75)) << kind;
             EXPECT_TRUE(one.hears(0.25)) << kind;
+
+            // What this program plays itself is left out, whatever else is heard.
+            const Player ours("\\300", QStringLiteral("--property=application.process.id=%1").arg(getpid()));
+            EXPECT_TRUE(spinUntil([] { return playedStreams() == 3; }, 60000));
+            all.level = 0;
+            EXPECT_TRUE(all.hears(0.75)) << kind;
         }
         server.stop();
         EXPECT_TRUE(spinUntil([&] { return all.failures == 1; }));

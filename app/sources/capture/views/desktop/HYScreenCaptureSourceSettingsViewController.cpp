@@ -34,8 +34,6 @@ class HYScreenCaptureSourceSettingsViewController : public HYSourceSettingsViewC
             addAreaRows(form);
         form.check("Mouse cursor", "includeMouseCursor");
         form.check("System audio", "captureSystemAudio");
-        form.note("Includes what velaCast plays on the default output, so listen on another.")
-            .shownIf("captureSystemAudio");
         addGainRow(form, screen()).shownIf("captureSystemAudio");
         form.help(HYHelpButton::createWithHelpTopic("HYHTSourcesScreenCapture"));
         return form.view();
