@@ -1,7 +1,6 @@
 #include "capture/x11/X11Cursor.h"
 
 #include <QPainter>
-#include <xcb/xfixes.h>
 
 namespace vela {
 
@@ -9,8 +8,14 @@ X11Cursor::X11Cursor(const X11Connection& x)
     : x_(x),
       isAvailable_(x.has(xcb_xfixes_id) && x.ask(xcb_xfixes_query_version_reply, xcb_xfixes_query_version, 4, 0)) {}
 
+void X11Cursor::ask() {
+    if (isAvailable_ && !question_) question_ = xcb_xfixes_get_cursor_image(x_);
+}
+
 bool X11Cursor::update(const QRect& area) {
-    const auto cursor = isAvailable_ ? x_.ask(xcb_xfixes_get_cursor_image_reply, xcb_xfixes_get_cursor_image) : nullptr;
+    if (!question_) return false;
+    const X11Reply<xcb_xfixes_get_cursor_image_reply_t> cursor(
+        xcb_xfixes_get_cursor_image_reply(x_, *std::exchange(question_, std::nullopt), nullptr));
     if (!cursor) return false;
     const QRect place(cursor->x - cursor->xhot, cursor->y - cursor->yhot, cursor->width, cursor->height);
     if (place == place_ && cursor->cursor_serial == serial_) return false;

@@ -3,6 +3,9 @@
 #include "capture/x11/X11Connection.h"
 #include "frames/PixelBuffer.h"
 
+#include <optional>
+#include <xcb/xfixes.h>
+
 namespace vela {
 
 // The mouse's cursor, which no picture of the display contains.
@@ -10,13 +13,16 @@ class X11Cursor {
 public:
     explicit X11Cursor(const X11Connection& x);
 
-    // Asks where it is and what it looks like; true when that changes anything within the area.
+    // Asks where it is and what it looks like, without waiting.
+    void ask();
+    // Takes the answer; true when it changes anything within the area, false also when nothing was asked.
     bool update(const QRect& area);
     void drawInto(PixelBuffer& picture, const QRect& area) const;
 
 private:
     const X11Connection& x_;
     const bool isAvailable_;
+    std::optional<xcb_xfixes_get_cursor_image_cookie_t> question_;
     QImage image_;
     QRect place_;
     uint32_t serial_ = 0;

@@ -36,8 +36,8 @@ Result<void> streamDisplay(CaptureRun& run, const DisplayRequest& request) {
         const auto news = grabber.news();
         if (news.isRearranged || !x.isOpen()) area = areaOf(x, request);
         if (!area) return area.error();
-        const bool hasCursorMoved = request.showsCursor && cursor.update(*area);
-        if (!news.isDamaged && !hasCursorMoved) continue;
+        if (request.showsCursor) cursor.ask(); // of a picture that is taken anyway the display answers both at once
+        if (!news.isDamaged && !cursor.update(*area)) continue;
         const uint64_t time = hostTime();
         const auto picture = grabber.grab(x.root(), *area);
         if (!picture) {
@@ -46,6 +46,7 @@ Result<void> streamDisplay(CaptureRun& run, const DisplayRequest& request) {
             area = now;
             continue;
         }
+        cursor.update(*area);
         cursor.drawInto(*picture, *area);
         run.deliver(picture, time);
     }
