@@ -43,8 +43,8 @@ public:
 
     // True under Wayland. There are no lists then, and a request's display or window is ignored: the desktop asks the
     // user. The answer is remembered on this machine under the request's `choice`, any name that the caller keeps, and
-    // the dialog is not shown for it again. A refusal is remembered until the application ends. A dialog stays when
-    // its stream goes.
+    // the dialog is not shown for it again. A refusal is remembered until the application ends, and so is that the user
+    // stopped sharing. A dialog stays when its stream goes.
     virtual bool picksInDialog() const { return false; }
     // The next stream for that choice shows the dialog.
     virtual void forgetChoice(const QString&) {}

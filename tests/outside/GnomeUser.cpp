@@ -1,5 +1,6 @@
-// vela_gnome_user share|cancel|X,Y…: clicks in the session of tests/outside/gnome. "share" picks the display in the
-// portal's dialog and confirms. Nothing tells when a dialog is up, so callers repeat it until it has worked.
+// vela_gnome_user share|cancel|stop|X,Y…: clicks in the session of tests/outside/gnome. "share" picks the display or
+// the first window in the portal's dialog and confirms, "stop" ends all sharing in the top bar. Nothing tells when a
+// dialog is up, so callers repeat it until it has worked.
 #include <QCoreApplication>
 #include <QDBusInterface>
 #include <QDBusObjectPath>
@@ -19,11 +20,13 @@ int main(int argc, char** argv) {
         QThread::msleep(100); // a user's pace
     };
     act("Start");
-    const QMap<QString, QStringList> named{{"share", {"960,569", "1165,413"}}, {"cancel", {"755,413"}}};
+    const QMap<QString, QStringList> named{
+        {"share", {"960,585", "1165,429"}}, {"cancel", {"755,429"}}, {"stop", {"1814,16"}}};
     for (const QString& word : application.arguments().mid(1)) {
         for (const QString& place : named.value(word, {word})) {
-            act("NotifyPointerMotionRelative", -4000.0, -4000.0);
-            act("NotifyPointerMotionRelative", place.section(',', 0, 0).toDouble(), place.section(',', 1).toDouble());
+            act("NotifyPointerMotionRelative", 4000.0, 4000.0); // from the corner that does nothing
+            act("NotifyPointerMotionRelative", place.section(',', 0, 0).toDouble() - 1919,
+                place.section(',', 1).toDouble() - 1079);
             act("NotifyPointerButton", BTN_LEFT, true);
             act("NotifyPointerButton", BTN_LEFT, false);
         }

@@ -78,11 +78,34 @@ TEST_F(PortalTrial, ARefusalHoldsUntilItIsForgotten) {
     EXPECT_TRUE(answer("share", [&] { return received.count > 0; }));
 }
 
+TEST_F(PortalTrial, SharesAWindowUntilTheUserStopsThat) {
+    QProcess program;
+    program.start("zenity", {"--info", "--text=", "--width=600", "--height=300"});
+    Received::await([] { return false; }, 5000); // the dialog lists only what is there when it opens
+    const auto screens = Screens::shared();
+    Token stream = screens->captureWindow({.choice = "f"}, received.receiver());
+    ASSERT_TRUE(answer("share", [&] { return received.count > 0; }));
+    const QImage window = received.image();
+    EXPECT_TRUE(QRect(600, 300, 200, 150).contains(window.width(), window.height())) << "with its shadow";
+    EXPECT_GT(qGray(window.pixel(window.rect().center())), 220);
+    stream.reset();
+
+    received.count = 0;
+    stream = screens->captureWindow({.choice = "f"}, received.receiver());
+    EXPECT_TRUE(received.awaitMore(1)) << "without a dialog";
+    ASSERT_TRUE(answer("stop", [&] { return !received.errors.isEmpty(); }));
+    EXPECT_TRUE(isFault(received.errors.takeLast(), CaptureFault::Refused));
+    stream = screens->captureWindow({.choice = "f"}, received.receiver());
+    EXPECT_TRUE(received.awaitFault(CaptureFault::Refused));
+    program.terminate();
+    program.waitForFinished();
+}
+
 TEST_F(PortalTrial, StreamsThatEndEarlyCostNeitherTheAnswerNorTheToken) {
     const auto screens = Screens::shared();
     const Token watching = screens->captureDisplay({.showsCursor = false, .choice = "d"}, received.receiver());
     ASSERT_TRUE(answer("share", [&] { return received.count > 0; }));
-    auto showsDialog = [&] { return qGray(received.image().pixel(850, 413)) > 200; };
+    auto showsDialog = [&] { return qGray(received.image().pixel(850, 429)) > 200; };
     ASSERT_TRUE(received.await([&] { return !showsDialog(); }));
 
     Received early, late;

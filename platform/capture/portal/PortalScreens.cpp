@@ -73,7 +73,11 @@ Result<void> PortalScreens::attempt(CaptureRun& run, PortalSession::Kind kind, c
     const auto grant = question->answer.get_future().get();
     if (!grant) return grant.error();
     PipeWireReader reader(run, *grant->pipeWire, grant->node, request.area);
-    return reader.read([&] { return question->session.hasClosed(); });
+    const auto result = reader.read([&] { return question->session.hasClosed(); });
+    if (result || !question->session.wasStopped()) return result;
+    forgetChoice(request.choice);
+    refuse(request.choice);
+    return captureError(CaptureFault::Refused, QStringLiteral("Sharing was stopped on the desktop."));
 }
 
 Result<PortalSession::Grant> PortalScreens::ask(PortalSession& session, PortalSession::Kind kind,
@@ -81,8 +85,13 @@ Result<PortalSession::Grant> PortalScreens::ask(PortalSession& session, PortalSe
     if (std::lock_guard lock(mutex_); refused_.contains(request.choice)) return captureRefused();
     const auto grant = session.start(kind, request.showsCursor, storedToken(request.choice));
     if (grant) storeToken(request.choice, grant->restoreToken);
-    if (std::lock_guard lock(mutex_); isFault(grant.error(), CaptureFault::Refused)) refused_.insert(request.choice);
+    if (isFault(grant.error(), CaptureFault::Refused)) refuse(request.choice);
     return grant;
+}
+
+void PortalScreens::refuse(const QString& choice) {
+    std::lock_guard lock(mutex_);
+    refused_.insert(choice);
 }
 
 Queue PortalScreens::queueFor(const QString& choice) {

@@ -27,6 +27,7 @@ private:
     Token start(PortalSession::Kind kind, DisplayRequest request, CaptureReceiver receiver);
     Result<void> attempt(CaptureRun& run, PortalSession::Kind kind, const DisplayRequest& request);
     Result<PortalSession::Grant> ask(PortalSession& session, PortalSession::Kind kind, const DisplayRequest& request);
+    void refuse(const QString& choice);
     Queue queueFor(const QString& choice);
 
     std::mutex mutex_;

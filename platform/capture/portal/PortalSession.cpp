@@ -84,7 +84,8 @@ void PortalSession::hear(const char* interface, const char* path, GVariant* para
         if (g_variant_is_of_type(parameters, G_VARIANT_TYPE("(ua{sv})")))
             responses_[path] = owned(g_variant_ref(parameters));
     } else if (g_str_equal(interface, Session)) {
-        hasClosed_ |= session_ == path;
+        wasStopped_ |= session_ == path;
+        hasClosed_ |= wasStopped_;
     } else {
         const char* formerOwner = "";
         g_variant_get_child(parameters, 1, "&s", &formerOwner);
@@ -96,6 +97,11 @@ bool PortalSession::hasClosed() {
     while (g_main_context_iteration(context_, false)) {
     }
     return hasClosed_;
+}
+
+bool PortalSession::wasStopped() {
+    for (int turn = 0; turn < 20 && !hasClosed(); ++turn) g_usleep(50'000);
+    return wasStopped_;
 }
 
 Result<PortalSession::Value> PortalSession::call(const char* interface, const char* method, GVariant* parameters,

@@ -32,6 +32,9 @@ public:
     Result<Grant> start(Kind kind, bool showsCursor, const QString& restoreToken);
     // Whether the desktop has ended it. Does not wait.
     bool hasClosed();
+    // For when its stream has ended: whether the user has stopped sharing, or what was shared is gone, which the
+    // desktop tells in the same way. Waits a second for that word.
+    bool wasStopped();
 
 private:
     using Value = std::shared_ptr<_GVariant>;
@@ -49,7 +52,7 @@ private:
     std::vector<unsigned> subscriptions_;
     QByteArray session_;
     QMap<QByteArray, Value> responses_; // by the path of their request
-    bool hasClosed_ = false;
+    bool hasClosed_ = false, wasStopped_ = false;
 };
 
 } // namespace vela

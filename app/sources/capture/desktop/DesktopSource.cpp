@@ -91,9 +91,12 @@ void DesktopSource::receive(const SampleBuffer& sample) {
     didCapture(frame);
 }
 
+// Who no longer shares the screen does not want its last picture on air either.
 void DesktopSource::didFail(const Error& error) {
-    const QString prefix = isFault(error, CaptureFault::Missing) ? "" : "Error starting stream: ";
+    const bool isRefused = isFault(error, CaptureFault::Refused);
+    const QString prefix = isRefused || isFault(error, CaptureFault::Missing) ? "" : "Error starting stream: ";
     report(prefix + error.localizedDescription());
+    if (isRefused) didCapture(nullptr);
 }
 
 // ---- Sound
