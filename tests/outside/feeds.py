@@ -223,7 +223,9 @@ def main():
         for each in senders.values():
             each.kill()
         if folder := os.environ.get("FEEDS_KEEP"):
-            shutil.copytree(".", folder, dirs_exist_ok=True)
+            os.makedirs(folder, exist_ok=True)
+            for each in glob.glob("take*") + glob.glob("*.log"):
+                shutil.copy(each, folder)
     sys.exit("Failed: " + ", ".join(faults) if faults else 0)
 
 
