@@ -19,7 +19,7 @@ struct PlaylistBroadcast : Broadcast {
     // From before it begins to after its end.
     QString record(const Ref<HYPlaylistSource>& source) {
         const auto recording = addRecording(*show, folder.path(), "list.mov");
-        // AAC takes power from a tone whose phase leaps, as it may at a join.
+        // Only the joins are judged, not an encoder of 64 kbit/s.
         static_cast<HYRecordSettings&>(*recording->settings()).streamAdvancedSettings->audioDataSettings->audioCodec =
             HYAudioEncoderSettings::linearPCM;
         const auto layer = addLayer(*show, "singlevideo");
