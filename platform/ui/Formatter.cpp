@@ -45,8 +45,9 @@ QString NumberFormatter::editingStringForValue(const QVariant& value) const {
 
 QString NumberFormatter::withoutUnit(QString text) const {
     text = text.trimmed();
-    if (!unit_.isEmpty() && text.endsWith(unit_, Qt::CaseInsensitive)) text.chop(unit_.size());
-    return text.trimmed();
+    for (auto letters = unit_.size(); letters > 0; --letters) // it may be typed in part
+        if (text.endsWith(unit_.left(letters), Qt::CaseInsensitive)) return text.chopped(letters).trimmed();
+    return text;
 }
 
 std::optional<QVariant> NumberFormatter::valueForString(const QString& text) const {

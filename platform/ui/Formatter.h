@@ -19,6 +19,8 @@ public:
     virtual std::optional<QVariant> valueForString(const QString& text) const = 0;
     // Asked at each change by the user. False refuses it; or `text` and `cursor` may be bettered.
     virtual bool isPartialStringValid(QString& /*text*/, int& /*cursor*/) const { return true; }
+    // For the user: why a text is refused.
+    virtual QString errorDescription() const { return {}; }
 };
 
 // Numbers as the user's language writes them, with or without a unit. Values outside of the limits are moved to them.
@@ -34,6 +36,7 @@ public:
     QString editingStringForValue(const QVariant& value) const override;
     std::optional<QVariant> valueForString(const QString& text) const override;
     bool isPartialStringValid(QString& text, int& cursor) const override;
+    QString errorDescription() const override { return QStringLiteral("Must be a number."); }
 
 private:
     QString withoutUnit(QString text) const;

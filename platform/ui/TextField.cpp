@@ -4,6 +4,7 @@
 #include "ui/Desktop.h"
 
 #include <QKeyEvent>
+#include <QPointer>
 #include <QValidator>
 
 namespace vela {
@@ -60,6 +61,9 @@ std::optional<TextField::Command> commandOf(const QKeyEvent& key) {
 TextField::TextField(QWidget* parent) : QLineEdit(parent) {
     connect(this, &QLineEdit::textEdited, this, &TextField::takeText);
     connect(this, &QLineEdit::returnPressed, this, &TextField::commit);
+    connect(this, &QLineEdit::inputRejected, this, [this] {
+        if (formatter_) setRefusal(formatter_->errorDescription());
+    });
 }
 
 void TextField::setFormatter(std::shared_ptr<const Formatter> formatter) {
@@ -75,7 +79,7 @@ QVariant TextField::objectValue() const {
 }
 
 void TextField::setObjectValue(const QVariant& value) {
-    value_ = value;
+    value_ = valueBeforeEditing_ = value;
     if (!formatter_) {
         show(value.toString());
     } else if (!isEdited_) {
@@ -94,23 +98,29 @@ void TextField::show(const QString& shown) {
     if (!hasFocus()) setCursorPosition(0); // the beginning tells more than the end
 }
 
+void TextField::setRefusal(const QString& reason) {
+    if (std::exchange(refusal_, reason) != reason) Q_EMIT refused(reason);
+}
+
 void TextField::takeText() {
     isEdited_ = true;
-    if (formatter_) {
-        auto value = formatter_->valueForString(text());
-        if (!value) return;
-        value_ = *value;
-    }
+    const QPointer<TextField> self = this;
+    setRefusal({});
+    if (!self) return;
+    if (formatter_) value_ = formatter_->valueForString(text()).value_or(valueBeforeEditing_);
     Q_EMIT valueEdited();
 }
 
 void TextField::commit() {
-    if (!std::exchange(isEdited_, false)) return;
-    if (formatter_) {
-        if (!formatter_->valueForString(text())) beep();
-        showValue();
-    }
-    Q_EMIT valueCommitted();
+    if (!std::exchange(isEdited_, false)) return setRefusal({});
+    const bool isRefused = formatter_ && !formatter_->valueForString(text());
+    if (isRefused) beep();
+    if (!isRefused) valueBeforeEditing_ = value_;
+    const QPointer<TextField> self = this;
+    setRefusal(isRefused ? formatter_->errorDescription() : QString());
+    if (!self) return;
+    if (formatter_) showValue();
+    if (!isRefused) Q_EMIT valueCommitted();
 }
 
 void TextField::setLooksLikeLabel(bool looks) {

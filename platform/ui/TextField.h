@@ -9,7 +9,7 @@
 namespace vela {
 
 // A text field with a value behind its text. It checks while the user types; a text that is no value when editing ends
-// gives way to the value before. Bound as "value" it hands on the value, not the text.
+// is refused, and gives way to the value before editing began. Bound as "value" it hands on the value, not the text.
 class TextField : public QLineEdit {
     Q_OBJECT
 public:
@@ -26,9 +26,11 @@ public:
     void setLooksLikeLabel(bool looks);
 
 Q_SIGNALS:
-    // The user has entered another value: at each keystroke that makes one, and at the end.
+    // The user has entered another value: at each keystroke, and at the end. Both spare a text that is refused.
     void valueEdited();
     void valueCommitted();
+    // Why a letter or, when editing ended, the whole text was refused. An empty reason takes that back.
+    void refused(const QString& reason);
 
 protected:
     bool event(QEvent* event) override;
@@ -38,11 +40,13 @@ protected:
 private:
     void takeText();
     void commit();
+    void setRefusal(const QString& reason);
     void showValue();
     void show(const QString& text);
 
     std::shared_ptr<const Formatter> formatter_;
-    QVariant value_;
+    QVariant value_, valueBeforeEditing_; // the latter counts while the text is no value
+    QString refusal_;
     bool isEdited_ = false;
 };
 

@@ -198,11 +198,22 @@ TEST(NumberField, KeepsTheValueBehindTheText) {
     QTest::keyClicks(&field, "99");
     QTest::keyClick(&field, Qt::Key_Return);
     EXPECT_EQ(mix->gain(), 12);
+    QStringList reasons;
+    QObject::connect(&field, &TextField::refused, [&](const QString& reason) { reasons += reason; });
+    for (const char* typed : {"-", "3.2.1", ""}) {
+        field.selectAll();
+        QTest::keyClick(&field, Qt::Key_Delete);
+        QTest::keyClicks(&field, typed);
+        QTest::keyClick(&field, Qt::Key_Return); // no number: the value before stands, not what "3.2" was
+        EXPECT_EQ(mix->gain(), 12) << typed;
+        EXPECT_EQ(field.text(), "12.0 dB") << typed;
+        EXPECT_EQ(reasons.value(reasons.size() - 1), "Must be a number.") << typed;
+    }
     field.selectAll();
-    QTest::keyClicks(&field, "-");
-    QTest::keyClick(&field, Qt::Key_Return); // no number: the value before stands
-    EXPECT_EQ(mix->gain(), 12);
-    EXPECT_EQ(field.text(), "12.0 dB");
+    QTest::keyClicks(&field, "6 d");
+    QTest::keyClick(&field, Qt::Key_Return);
+    EXPECT_EQ(mix->gain(), 6);
+    EXPECT_EQ(reasons.last(), "");
     for (const char* text : {"2.5", "2,5", "2,5 dB"}) EXPECT_EQ(formatter->valueForString(text), QVariant(2.5)) << text;
     EXPECT_EQ(NumberFormatter("#,##0.###").stringForValue(29.97002997), "29.97");
     EXPECT_EQ(NumberFormatter("#,##0.###").stringForValue(12000), QLocale().toString(12000));

@@ -19,8 +19,7 @@ public:
     QString stringForValue(const QVariant& value) const override;
     std::optional<QVariant> valueForString(const QString& text) const override;
     bool isPartialStringValid(QString& text, int& cursor) const override;
-    // For the user, when a text is no time code.
-    QString errorDescription() const;
+    QString errorDescription() const override;
 
 private:
     bool countsFrames() const { return subSecondsFormat == SubSecondsFormat::Frames; }

@@ -3,7 +3,6 @@
 #include "controls/HYStyle.h"
 #include "controls/HYTheme.h"
 #include "controls/kit/Fonts.h"
-#include "controls/kit/NumberRefusal.h"
 #include "threads/MainThread.h"
 #include "ui/Binding.h"
 #include "ui/Button.h"
@@ -74,6 +73,11 @@ void FormRow::place(QWidget* control) {
     controls_->insertWidget(controls_->count() - 1, control, grows ? 1 : 0);
     if (label_ && control->accessibleName().isEmpty() && !qobject_cast<QAbstractButton*>(control))
         control->setAccessibleName(label_->text());
+    if (auto* field = qobject_cast<TextField*>(control))
+        connect(field, &TextField::refused, this, [this, shown = QString()](const QString& reason) mutable {
+            if (!reason.isEmpty() || error() == breakable(shown)) setError(reason);
+            shown = reason;
+        });
     if (!first_) first_ = control;
     last_ = control;
 }
@@ -106,7 +110,6 @@ FormRow& FormRow::addNumber(const QString& key, double minimum, double maximum, 
     field->setFormatter(formatter);
     field->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
     field->setFixedWidth(numberWidth);
-    explainRefusedLetters(*this, *field);
     place(field);
     bind(field, "value", key, {.continuous = false, .refusal = [=](const QVariant& value) {
                                    if (value.toDouble() >= minimum && value.toDouble() <= maximum) return QString();

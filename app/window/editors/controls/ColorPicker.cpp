@@ -1,5 +1,6 @@
 #include "editors/controls/ColorPicker.h"
 
+#include "controls/kit/Fonts.h"
 #include "ui/TextField.h"
 
 #include <QKeyEvent>
@@ -55,7 +56,8 @@ static QLinearGradient gradient(QPointF from, QPointF to, const QList<QColor>& c
     return result;
 }
 
-ColorPicker::ColorPicker(QWidget* parent) : QWidget(parent), number_(new TextField) {
+ColorPicker::ColorPicker(QWidget* parent) : QWidget(parent), number_(new TextField),
+      refusal_(new Label("Must be #RRGGBB or #RRGGBBAA.", Font::Note, Tone::Error)) {
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(4, 4, 4, 10);
     column->setSpacing(0);
@@ -80,6 +82,15 @@ ColorPicker::ColorPicker(QWidget* parent) : QWidget(parent), number_(new TextFie
     row->setContentsMargins(6, 4, 6, 0);
     row->addWidget(number_);
     column->addLayout(row);
+    auto* below = new QHBoxLayout;
+    below->setContentsMargins(6, 3, 6, 0);
+    below->addWidget(refusal_);
+    column->addLayout(below);
+    QSizePolicy place = refusal_->sizePolicy();
+    place.setRetainSizeWhenHidden(true);
+    refusal_->setSizePolicy(place);
+    refusal_->hide();
+    connect(number_, &TextField::textEdited, refusal_, &QWidget::hide);
     showColor();
 }
 
@@ -115,6 +126,7 @@ void ColorPicker::setColor(const QColor& wanted) {
 void ColorPicker::takeNumber() {
     const QString digits = number_->text().remove(u'#');
     const QColor typed(u'#' + (digits.size() == 8 ? digits.right(2) + digits.left(6) : digits));
+    refusal_->setVisible(!typed.isValid());
     if (!typed.isValid()) return showColor();
     setColor(typed);
     Q_EMIT colorPicked(typed);

@@ -32,6 +32,7 @@ private:
     // Kept apart, since a grey does not know its hue.
     float hue_ = 0, saturation_ = 0, darkness_ = 1, alpha_ = 1;
     TextField* const number_;
+    QWidget* const refusal_;
 };
 
 } // namespace vela

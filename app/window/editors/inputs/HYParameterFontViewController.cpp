@@ -54,7 +54,7 @@ void HYParameterFontViewController::addSizeField(FormRow& row) {
                   relative = companion(HYProtocolSuffixTypeFontSize);
     const auto show = input().document.lock();
     if (plain.isEmpty() && (relative.isEmpty() || !show)) return;
-    auto* field = makeNumberField(row, "0.##", {});
+    auto* field = makeNumberField("0.##", {});
     field->setToolTip(QStringLiteral("Size"));
     row.add(field);
     field->setFixedWidth(companionWidth);

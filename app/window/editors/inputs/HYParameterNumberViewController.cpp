@@ -4,7 +4,6 @@
 #include "controls/fields/HYClickableTextField.h"
 #include "controls/kit/Fonts.h"
 #include "controls/kit/FormRow.h"
-#include "controls/kit/NumberRefusal.h"
 #include "controls/values/Transformers.h"
 #include "data/Values.h"
 #include "editors/controls/LXJogWheel.h"
@@ -19,15 +18,14 @@
 
 namespace vela {
 
-HYTextFieldWithContextMenu* makeNumberField(FormRow& row, const QString& pattern, const QString& unit) {
+HYTextFieldWithContextMenu* makeNumberField(const QString& pattern, const QString& unit) {
     const auto formatter = std::make_shared<NumberFormatter>(pattern, unit);
     auto* field = new HYTextFieldWithContextMenu;
     field->setFormatter(formatter);
     field->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
     field->setFixedWidth(FormRow::numberWidth);
-    explainRefusedLetters(row, *field);
-    QObject::connect(field, &TextField::editingFinished, &row, [field, formatter] {
-        if (formatter->valueForString(field->text())) return;
+    QObject::connect(field, &TextField::refused, field, [field, formatter](const QString& reason) {
+        if (reason.isEmpty() || formatter->valueForString(field->text())) return;
         velaLog(LogRendering, 2,
                 QStringLiteral("HYCompositionParameterView: control of class %1 representing input key %2 failed to "
                                "format string @\"%3\"")
@@ -80,7 +78,7 @@ HYParameterNumberViewController::Scale HYParameterNembaCoordsViewController::sca
 QWidget* HYParameterNumberViewController::loadView() {
     const Scale scale = this->scale();
     FormRow* row = makeRow();
-    auto* field = makeNumberField(*row, scale.pattern, scale.unit);
+    auto* field = makeNumberField(scale.pattern, scale.unit);
     if (!scale.transformer) addRemoteControlMenu(field); // remote control counts no pixels
 
     auto* turning = new QWidget;

@@ -35,7 +35,7 @@ protected:
     Scale scale() const override;
 };
 
-// A field for a number that says below the row why it refuses a keystroke.
-HYTextFieldWithContextMenu* makeNumberField(FormRow& row, const QString& pattern, const QString& unit);
+// A field for a number, to be added to a row.
+HYTextFieldWithContextMenu* makeNumberField(const QString& pattern, const QString& unit);
 
 } // namespace vela

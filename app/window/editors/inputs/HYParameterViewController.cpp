@@ -109,6 +109,7 @@ void HYParameterViewController::bindField(TextField* field, const BindingOptions
         typing->end();
         showInputAgain(*field, options, port.isEmpty() ? key() : port);
     });
+    QObject::connect(field, &TextField::editingFinished, typing, &TextEditUndo::end); // also of what was refused
     field->onCommand = [field](TextField::Command command) {
         if (command == TextField::Command::Escape) leaveTextControl(field);
         return command == TextField::Command::Escape;

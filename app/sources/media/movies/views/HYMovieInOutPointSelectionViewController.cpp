@@ -33,14 +33,8 @@ auto HYMovieInOutPointSelectionViewController::addEditor(Form& form, const QStri
     editor.field->onCommand = [](TextField::Command command) { return command == TextField::Command::Escape; };
     editor.wheel->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     FormRow* row = &form.row(label, editor.field).add(editor.wheel);
-    // Of a text that is no time code the field keeps the last beginning that was one, which nobody has meant.
-    const auto typed = std::make_shared<QString>();
-    QObject::connect(editor.field, &TextField::textEdited, [typed](const QString& text) { *typed = text; });
-    QObject::connect(editor.field, &TextField::valueCommitted, [weak = weakOf(this), type, editor, row, typed] {
-        const auto count = editor.formatter->valueForString(*typed);
-        row->setError(count ? QString() : editor.formatter->errorDescription());
-        if (!count) return editor.field->setObjectValue(editor.wheel->doubleValue());
-        if (const auto self = weak.lock()) self->updateTimePoint(type, count->toDouble());
+    QObject::connect(editor.field, &TextField::valueCommitted, [weak = weakOf(this), type, field = editor.field] {
+        if (const auto self = weak.lock()) self->updateTimePoint(type, field->objectValue().toDouble());
     });
     QObject::connect(editor.wheel, &LXJogWheel::turned, [weak = weakOf(this), type, row](double count) {
         row->setError({});
