@@ -127,11 +127,18 @@ void HYDocumentWindowController::addToolbarActions() {
 // Where there is no room for both, what the user has asked for last stays.
 void HYDocumentWindowController::setShowsSources(bool shows) {
     if (shows && columns->showsMultiview() && !columns->hasRoomForAll()) toggleMultiView();
+    giveUpFocusIn(*sourceRepositoryViewController->view(), !shows);
     columns->showsSources = shows;
+}
+
+// The toolkit would give it to the next control, which may be the button that deletes a layer.
+void HYDocumentWindowController::giveUpFocusIn(QWidget& column, bool isHidden) {
+    if (isHidden && column.isAncestorOf(window()->focusWidget())) perform("focusLayerStack:", {});
 }
 
 // The multiview has the program among its monitors.
 void HYDocumentWindowController::toggleMultiView() {
+    giveUpFocusIn(*multiViewViewController->view(), columns->showsMultiview());
     columns->showsMultiview = !columns->showsMultiview();
     programColumn->programViewController->setCollapsed(columns->showsMultiview());
 }

@@ -50,6 +50,7 @@ private:
     void addToolbarActions();
     void observeDocument();
     void setShowsSources(bool shows);
+    void giveUpFocusIn(QWidget& column, bool isHidden);
     void toggleMultiView();
     void updateTitle();
 

@@ -17,6 +17,7 @@
 #include "ui/PopUpButton.h"
 #include "undo/DocumentUndo.h"
 
+#include <QApplication>
 #include <QVBoxLayout>
 #include <QVariantAnimation>
 
@@ -209,8 +210,13 @@ void HYPreviewParameterEditorViewController::selectedSettingDidChange() {
         controls->row->setError({});
     }
     // What is half typed still belongs to the variant before.
-    if (QWidget* typing = view()->window()->focusWidget(); typing && parameterScrollView_->isAncestorOf(typing))
-        if (Responder* window = Actions::target("focusLayerStack:", view())) window->perform("focusLayerStack:", {});
+    if (QWidget* typing = view()->window()->focusWidget(); typing && parameterScrollView_->isAncestorOf(typing)) {
+        const bool isCommand = QApplication::keyboardModifiers() & Qt::ControlModifier; // else it was remote control
+        if (setting && !isCommand)
+            parameterScrollView_->holdTyping();
+        else if (Responder* window = Actions::target("focusLayerStack:", view()))
+            window->perform("focusLayerStack:", {});
+    }
     setting_ = setting;
     deleteWidget(parameterScrollView_->takeWidget());
     if (setting) parameterScrollView_->setWidget(HYCompositionParameterView::forLayerSetting(setting));

@@ -3,13 +3,13 @@
 #include "ui/ViewController.h"
 
 class QLabel;
-class QScrollArea;
 class QVariantAnimation;
 
 namespace vela {
 
 class Button;
 class FormRow;
+class HYParameterScrollView;
 class HYThemeSRRecorderControl;
 class HYVideoLayerSetting;
 class HeaderStrip;
@@ -55,7 +55,7 @@ private:
     QLabel* layerVariantTitleLabel_ = nullptr;
     Button *previousButton_ = nullptr, *nextButton_ = nullptr, *removeButton_ = nullptr, *addButton_ = nullptr;
     TriggerControls layerTrigger_, settingTrigger_;
-    QScrollArea* parameterScrollView_ = nullptr;
+    HYParameterScrollView* parameterScrollView_ = nullptr;
     QVariantAnimation* folding_ = nullptr;
     bool areTriggersCollapsed_ = false;
     std::vector<Token> observations_;

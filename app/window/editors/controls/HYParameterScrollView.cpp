@@ -1,6 +1,9 @@
 #include "editors/controls/HYParameterScrollView.h"
 
 #include "controls/HYTheme.h"
+#include "ui/Actions.h"
+
+#include <QKeyEvent>
 
 namespace vela {
 
@@ -13,6 +16,21 @@ HYParameterScrollView::HYParameterScrollView(QWidget* parent) : QScrollArea(pare
     colors.setColor(QPalette::Window, themeFor(this).previewViewBackgroundColor);
     setPalette(colors);
     setAutoFillBackground(true);
+}
+
+void HYParameterScrollView::holdTyping() {
+    setFocus();
+    awaitEndOfTyping();
+}
+
+void HYParameterScrollView::awaitEndOfTyping() {
+    endOfTyping_ = Timer::once(Queue::main(), Seconds(1.5), [this] { Actions::send("focusLayerStack:", {this}); });
+}
+
+void HYParameterScrollView::keyPressEvent(QKeyEvent* event) {
+    if (!hasFocus()) return QScrollArea::keyPressEvent(event); // left over by an editor
+    awaitEndOfTyping();
+    event->accept();
 }
 
 } // namespace vela

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "threads/Queue.h"
+
 #include <QScrollArea>
 
 namespace vela {
@@ -9,6 +11,18 @@ class HYParameterScrollView : public QScrollArea {
     Q_OBJECT
 public:
     explicit HYParameterScrollView(QWidget* parent = nullptr);
+    // Takes the keyboard from a field that goes while the user types, since the next letters would be hot keys. After a
+    // pause it goes to the layer stack.
+    void holdTyping();
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override;
+    void focusOutEvent(QFocusEvent*) override { endOfTyping_ = {}; }
+
+private:
+    void awaitEndOfTyping();
+
+    Timer endOfTyping_;
 };
 
 } // namespace vela
