@@ -18,7 +18,7 @@ private:
         Form form(this);
         form.bindTo(output_->settings());
         addCallFigures(form);
-        form.wide(levelMeter(*output_->audioProvider()));
+        form.wide(levelMeter(output_->audioProvider()));
         form.wide(new QWidget).addButton("Copy Link", "copyLink:").addButton("Show Partner…", "showHostWindow:");
         return form.view();
     }

@@ -29,7 +29,7 @@ private:
         frameRate_ = figures->add("Frame rate");
         droppedFrames_ = figures->add("Dropped");
         form.wide(encoderStatus_ = new StatusLine("encoderStatusMessage"));
-        form.wide(levelMeter(*output_->audioProvider()));
+        form.wide(levelMeter(output_->audioProvider()));
         addFailsafeChooser(form, *settings);
         form.button("NDI® Settings…", "showNDISettings:");
         return form.view();

@@ -1,5 +1,6 @@
 #include "views/OutputStatusViewController.h"
 
+#include "audio/graph/HYAudioGraph.h"
 #include "audioui/HYAudioControl.h"
 #include "audioui/MixLevels.h"
 #include "controls/HYTheme.h"
@@ -18,9 +19,14 @@ void OutputStatusViewController::viewWillAppear() {
     });
 }
 
-QWidget* OutputStatusViewController::levelMeter(const HYAudioProvider& provider) {
+QWidget* OutputStatusViewController::levelMeter(const Ref<HYAudioProvider>& provider) {
     HYAudioControl* meter = HYAudioControl::meter();
-    meter->setLevelSource(levelSourceForMix(provider.audioEngine(), provider.playedMix()));
+    meter->setLevelSource([weak = Weak<HYAudioProvider>(provider)] {
+        const auto provider = weak.lock();
+        const auto engine = provider ? provider->audioEngine() : nullptr;
+        const uint32_t mix = engine && engine->isRunning() ? provider->playedMix() : HYAudioNoMix;
+        return mix == HYAudioNoMix ? HYAudioMeterValues() : engine->outputLevelsAverageForMix(mix);
+    });
     return meterWell(meter);
 }
 

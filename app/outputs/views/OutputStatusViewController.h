@@ -17,8 +17,8 @@ protected:
     void viewDidLoad() override { updateStatus(); }
     void viewWillAppear() override;
     void viewDidDisappear() override { timer_.cancel(); }
-    // Of the mix that the provider has now.
-    static QWidget* levelMeter(const HYAudioProvider& provider);
+    // Follows the provider's choice of a mix.
+    static QWidget* levelMeter(const Ref<HYAudioProvider>& provider);
 
 private:
     Timer timer_;

@@ -81,7 +81,7 @@ private:
             form.row("Data rate:", debugBitRate_ = new QLineEdit)
                 .addUnit("kBit/s")
                 .addButton("Set", "setAvarageBitRate:");
-        form.wide(levelMeter(*output_->audioProvider()));
+        form.wide(levelMeter(output_->audioProvider()));
         return form.view();
     }
 

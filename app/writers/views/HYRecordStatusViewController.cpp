@@ -30,7 +30,7 @@ private:
         Form form(this);
         form.wide(figures);
         addPath(form.wide(encoderStatus_ = new StatusLine("encoderStatusMessage")));
-        if (output_->audioProvider()->hasAudio()) form.wide(levelMeter(*output_->audioProvider()));
+        if (output_->audioProvider()->hasAudio()) form.wide(levelMeter(output_->audioProvider()));
         return form.view();
     }
 
