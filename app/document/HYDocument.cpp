@@ -236,8 +236,10 @@ Result<void> HYDocument::saveToURL(const QUrl& url, SaveOperation operation) {
     if (isCleanedUp_) return posixError(ECANCELED, package.path()); // its layers are gone
     const bool isAnotherShow = operation == SaveTo || (operation == SaveAs && !fileURL().isEmpty());
     const int identifier = isAnotherShow ? newUniqueIdentifier() : uniqueIdentifier();
+    const Block keepIdentities = isAnotherShow ? outputDestinationManager->takeNewIdentities() : [] {};
     const auto saved = package.replaceWith(
         [&](const ShowPackage& fresh) { return ShowWriter(*this, stored_, fresh).writeShow(identifier); });
+    if (!saved || operation == SaveTo) keepIdentities();
     if (!saved || operation == SaveTo) return saved;
 
     if (isAnotherShow) uniqueIdentifier = identifier;
@@ -262,7 +264,7 @@ bool HYDocument::saveDocument(SaveOperation operation) {
         SavePanel panel;
         panel.title = operation == SaveTo ? "Save a Copy" : "Save";
         panel.allowedTypes = {ShowPackage::Type};
-        panel.nameFieldStringValue = displayName();
+        panel.nameFieldStringValue = displayName() + (operation == SaveTo ? " Copy" : "");
         if (!url.isEmpty()) panel.folder = QFileInfo(url.toLocalFile()).path();
         const QString path = panel.runModal();
         if (path.isEmpty()) return false;

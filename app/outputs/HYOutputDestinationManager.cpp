@@ -216,6 +216,14 @@ void HYOutputDestinationManager::registerUndo(const QString& actionName,
     undoManager->setActionName(actionName);
 }
 
+Block HYOutputDestinationManager::takeNewIdentities() {
+    std::vector<Block> ways;
+    for (const auto& output : toArray()) ways.push_back(output->takeNewIdentity());
+    return [ways] {
+        for (const Block& goBack : ways) goBack();
+    };
+}
+
 QVariantList HYOutputDestinationManager::dictionaryRepresentations() const {
     QVariantList dictionaries;
     for (const auto& output : toArray()) dictionaries.append(output->dictionaryRepresentation());

@@ -78,6 +78,14 @@ QVariantMap HYStreamWriterOutputDestination::dictionaryForDuplicate() const {
     return dictionary;
 }
 
+Block HYStreamWriterOutputDestination::takeNewIdentity() {
+    std::vector<Block> ways;
+    for (const auto& service : streamSettings()->streamingServices()) ways.push_back(service->takeNewUUID());
+    return [ways] {
+        for (const Block& goBack : ways) goBack();
+    };
+}
+
 std::optional<HYLiveState> HYStreamWriterOutputDestination::runningState() const {
     if (!service_) return std::nullopt;
     if (streamIsStoppingNormally_) return HYLiveState::LiveShutdown;

@@ -25,6 +25,7 @@ public:
 
     void restoreFromDictionaryRepresentation(const QVariantMap& dictionary) override;
     QVariantMap dictionaryForDuplicate() const override;
+    Block takeNewIdentity() override;
 
 protected:
     void setup() override;

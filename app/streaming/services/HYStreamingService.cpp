@@ -31,6 +31,13 @@ QString HYStreamingService::newUUIDString() {
     return QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
 }
 
+Block HYStreamingService::takeNewUUID() {
+    const QString before = uuidString;
+    uuidString = newUUIDString();
+    keepSecrets();
+    return [self = refOf(this), before] { self->uuidString = before; };
+}
+
 HYStreamingService::HYStreamingService(Ref<NMAccount> account) : account(std::move(account)) {
     uuidString.storeSilently(newUUIDString());
 }

@@ -29,6 +29,8 @@ public:
     QString streamingServiceAccountName() const;
     Property<QString> uuidString{this, "uuidString"}; // also names its secrets
     static QString newUUIDString();
+    // Copies its secrets, so that two shows can change theirs. The block goes back to the old ones.
+    Block takeNewUUID();
     static inline const QString uuidKey = QStringLiteral("streamServiceUUID"); // in its dictionary
 
     // ---- Settings. Both objects stay the same for good.

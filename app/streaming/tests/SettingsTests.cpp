@@ -72,6 +72,21 @@ TEST_F(StreamSettings, SecretsComeBackButAreNeverSaved) {
     }
 }
 
+TEST_F(StreamSettings, ACopyOfTheShowHasAKeyOfItsOwn) {
+    rtmp()->ingestServerUrlString = "rtmp://h/live";
+    rtmp()->streamKey = "first";
+    const Block goBack = outputs->takeNewIdentities();
+    const QVariantList copy = outputs->dictionaryRepresentations();
+    goBack();
+    rtmp()->streamKey = "second";
+    reopen();
+    EXPECT_EQ(rtmp()->streamKey(), "second");
+    UndoDisabled undoDisabled(show->undo);
+    outputs->restoreWithDictionaryRepresentations(copy);
+    output = std::static_pointer_cast<Output>(outputs->toArray()[0]);
+    EXPECT_EQ(rtmp()->streamKey(), "first");
+}
+
 TEST_F(StreamSettings, TheKeyOfAnOlderShowMovesToTheSecrets) {
     const QString custom = "com.nemba.velaCast.streaming.rtmp";
     const QVariantMap values{

@@ -61,6 +61,7 @@ QWidget* HYStreamSettingsViewController::loadView() {
     form.line();
     form.wide(makeAdvancedSection(encoder_->view(), helpButton("HYHTStreamSettings")));
     service.follow("selectedStreamingService", [this](const QVariant&) { showSelectedService(); });
+    service.follow("selectedStreamingService.uuidString", [this](const QVariant&) { updateServiceMenu(); });
     service.follow("selectedStreamingService.streamAdvancedSettings.advancedStreamSettingsDescription",
                    [this](const QVariant&) { updateAdvancedSettingsSummaryTitle(); });
     return form.view();
