@@ -6,6 +6,7 @@
 #include "files/HYFileRepository.h"
 #include "foundation/Paths.h"
 #include "foundation/Strings.h"
+#include "threads/MainThread.h"
 #include "threads/Queue.h"
 #include "ui/Alert.h"
 #include "ui/Desktop.h"
@@ -14,6 +15,8 @@
 #include <QFileInfo>
 
 namespace vela {
+
+constexpr qint64 quickCopySize = 32 << 20; // no more than a moment, also on a slow disk
 
 QString relativePathRepresentationToPath(const QString& path, const QString& basePath) {
     const QStringList parts = path.split('/', Qt::SkipEmptyParts), base = basePath.split('/', Qt::SkipEmptyParts);
@@ -25,6 +28,10 @@ QString relativePathRepresentationToPath(const QString& path, const QString& bas
 bool isReadableFile(const QString& path) {
     const QFileInfo file(path);
     return (file.isFile() || file.isDir()) && file.isReadable();
+}
+
+static void showFailure(const Error& error) {
+    Alert::forError(error).beginSheet(nullptr, [](int, bool) {});
 }
 
 static QString textIn(const QVariantMap& dictionary, const char* key) {
@@ -82,15 +89,47 @@ void HYFileReference::applyReferenceMode(const QUrl& fileToCopy) {
     const auto repository = fileRepository_.lock();
     const QString path = fileToCopy.toLocalFile();
     if (referenceMode() == HYFileReferenceModeCopiedIntoDocument && repository && isReadableFile(path)) {
+        if (isMainThread() && QFileInfo(path).isFile() && QFileInfo(path).size() > quickCopySize) {
+            pointAt(fileToCopy);
+            checkFileStatus();
+            return takeCopyInBackground(fileURL());
+        }
         const auto copy = repository->takeCopy(path, filenameInBundle());
         if (copy) {
             pointAt(QUrl::fromLocalFile(*copy));
         } else {
             fileURL.storeSilently({}); // the check falls back to the original
-            Queue::main().async(
-                [error = copy.error()] { Alert::forError(error).beginSheet(nullptr, [](int, bool) {}); });
+            Queue::main().async([error = copy.error()] { showFailure(error); });
         }
     }
+    checkFileStatus();
+}
+
+void HYFileReference::takeCopyInBackground(const QUrl& file) {
+    static const auto& queue =
+        *new Queue(QStringLiteral("HYFileReference copies"), Queue::Serial, Queue::Quality::Utility);
+    const auto repository = fileRepository_.lock();
+    const auto copy =
+        repository ? repository->placeForCopy(filenameInBundle()) : posixError(EACCES, file.toLocalFile());
+    if (!copy) return showFailure(copy.error());
+    queue.async([weak = weakOf(this), file, copy = *copy] {
+        const auto copied = copyItem(file.toLocalFile(), copy);
+        Queue::main().async([weak, file, copy, error = copied.error()] {
+            if (const auto self = weak.lock())
+                self->backgroundCopyDidEnd(file, copy, error);
+            else
+                (void)removeItem(copy); // its folder is gone as well
+        });
+    });
+}
+
+void HYFileReference::backgroundCopyDidEnd(const QUrl& file, const QString& copy, const Error& error) {
+    const bool isWanted = referenceMode() == HYFileReferenceModeCopiedIntoDocument && fileURL() == file;
+    if (isWanted && !QFileInfo(copy).dir().exists()) return takeCopyInBackground(file); // the show has moved meanwhile
+    if (error || !isWanted) (void)removeItem(copy);
+    if (!isWanted) return;
+    if (error) return showFailure(error);
+    fileURL.storeSilently(QUrl::fromLocalFile(copy)); // whoever plays the original now need not begin anew
     checkFileStatus();
 }
 

@@ -17,7 +17,8 @@ enum HYFileStatus { HYFileStatusMissing = 0, HYFileStatusFoundAtFallback = 1, HY
 // HYFileRepository. Changed on the main thread or while the show is read; read from any thread.
 class HYFileReference : public Object {
 public:
-    // A new reference, which takes its copy at once if the mode asks for one.
+    // A new reference, which takes its copy if the mode asks for one. On the main thread that of a large file is made
+    // in the background, and the original serves until it is there.
     HYFileReference(const Ref<HYFileRepository>& repository, const QUrl& fileURL, HYFileReferenceMode mode);
     // None when the dictionary names no file, or has no identifier that can be a file name. One that is copied into the
     // document has no `fileURL` until the repository has found its copy.
@@ -59,6 +60,8 @@ protected:
 private:
     void referenceModeWasStored();
     void applyReferenceMode(const QUrl& fileToCopy);
+    void takeCopyInBackground(const QUrl& file);
+    void backgroundCopyDidEnd(const QUrl& file, const QString& copy, const Error& error);
     void pointAt(const QUrl& url);
     QString pathBesideDocument() const;
 

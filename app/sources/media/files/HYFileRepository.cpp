@@ -158,11 +158,17 @@ QString HYFileRepository::workingFolder() {
 
 Result<QString> HYFileRepository::takeCopy(const QString& path, const QString& name) {
     std::lock_guard lock(folderMutex_);
-    const QString folder = workingFolder();
-    if (folder.isEmpty()) return posixError(EACCES, path);
-    const QString copy = uniquePath(folder + '/' + name, "_", 1);
-    if (const auto copied = copyItem(path, copy); !copied) return copied.error();
+    const auto copy = placeForCopy(name);
+    if (!copy) return copy;
+    if (const auto copied = copyItem(path, *copy); !copied) return copied.error();
     return copy;
+}
+
+Result<QString> HYFileRepository::placeForCopy(const QString& name) {
+    std::lock_guard lock(folderMutex_);
+    const QString folder = workingFolder();
+    if (folder.isEmpty()) return posixError(EACCES, name);
+    return uniquePath(folder + '/' + name, "_", 1);
 }
 
 void HYFileRepository::documentDidChangeFileURL(const QUrl& url) {

@@ -47,6 +47,8 @@ private:
 
     // Copies the file into the working folder, under that name or the next free one, and answers its path.
     Result<QString> takeCopy(const QString& path, const QString& name);
+    // Where one can be put.
+    Result<QString> placeForCopy(const QString& name);
     QString workingFolder();
     void moveTempFolderToTempFolderOnVolumeWithURL(const QUrl& url);
     void gatherCopies();

@@ -92,6 +92,18 @@ TEST(RelativePaths, LeadFromTheBaseToTheFile) {
     for (auto [path, base, expected] : cases) EXPECT_EQ(relativePathRepresentationToPath(path, base), expected);
 }
 
+TEST_F(MediaStore, ALargeFileIsCopiedWhileTheOriginalServes) {
+    const QUrl film = write("large.mov");
+    ASSERT_TRUE(QFile(film.toLocalFile()).resize(40 << 20));
+    const auto file = store->addFileReferenceWithFileURL(film, Copied);
+    EXPECT_EQ(file->fileURL(), film);
+    EXPECT_EQ(file->fileStatus(), HYFileStatusFoundAtFallback);
+    const auto token = file->fileURL.observe(file.get(), [](const QUrl&) { ADD_FAILURE() << "it would begin anew"; });
+    ASSERT_TRUE(spinUntil([&] { return file->fileStatus() == HYFileStatusFound; }));
+    EXPECT_NE(file->fileURL(), film);
+    EXPECT_EQ(QFileInfo(file->fileURL().toLocalFile()).size(), 40 << 20);
+}
+
 TEST_F(MediaStore, ACopyOutlivesItsOriginalAndIsLinkedNotCopiedAgain) {
     auto file = store->addFileReferenceWithFileURL(write("my #1 clip?.mov"), Copied);
     EXPECT_FALSE(isSameItem(file->fileURL().toLocalFile(), file->originalURL().toLocalFile()));
