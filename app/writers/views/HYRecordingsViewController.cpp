@@ -1,12 +1,16 @@
 #include "views/HYRecordingsViewController.h"
 
+#include "controls/kit/HeaderStrip.h"
 #include "ui/Alert.h"
 #include "ui/Desktop.h"
 #include "ui/InstalledApplication.h"
 #include "ui/Menu.h"
 #include "views/HYRecordingCellView.h"
+#include "views/RecordingPreview.h"
 #include "writers/recording/HYRecordingManager.h"
 
+#include <QBoxLayout>
+#include <QFileInfo>
 #include <QKeyEvent>
 
 namespace vela {
@@ -24,6 +28,11 @@ const QUrl& urlOf(const Ref<Object>& entry) {
 
 class RecordingsList : public OutlineView {
     void keyPressEvent(QKeyEvent* event) override {
+        if (event->key() == Qt::Key_Space) {
+            const QString preview = "showOrHideQuickLookPanel:";
+            Actions::send(preview, {}, Actions::target(preview, this));
+            return;
+        }
         const bool deletes = event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace;
         if (!deletes || !(event->modifiers() & Qt::ControlModifier)) return OutlineView::keyPressEvent(event);
         const QString action = event->modifiers() & Qt::ShiftModifier ? "deleteAll:" : "delete:";
@@ -83,6 +92,12 @@ HYRecordingsViewController::HYRecordingsViewController() {
     });
     addFileAction("delete:", deleteOne);
     addAction(
+        "showOrHideQuickLookPanel:", [this](auto&) { isPreviewing() ? hidePreview() : showPreview(); },
+        [this](MenuItem& item) {
+            item.setTitle(isPreviewing() ? "Close Preview" : "Preview");
+            return isPreviewing() || !selectedURL().isEmpty();
+        });
+    addAction(
         "deleteAll:", [](auto&) { deleteAll(); }, [this](MenuItem&) { return !entries_.isEmpty(); });
 }
 
@@ -106,10 +121,17 @@ QWidget* HYRecordingsViewController::loadView() {
     recordingsView_->setAllowsMultipleSelection(false);
     recordingsView_->setMinimumSize(320, 140);
     QObject::connect(recordingsView_, &OutlineView::activated, recordingsView_, [this] { perform("open:", {}); });
+    QObject::connect(recordingsView_, &OutlineView::selectionChanged, recordingsView_, [this] {
+        if (isPreviewing()) showPreview();
+    });
+    auto* above = new QVBoxLayout(recordingsView_->viewport());
+    above->addWidget(emptyNote_ = emptyListNote("What you record is listed here."));
+    above->addStretch();
 
     contextMenu_ = new Menu({}, recordingsView_);
     contextMenu_->addItem("Open", "open:")->setTarget(this);
     openWithMenu_ = contextMenu_->addSubmenu("Open With");
+    contextMenu_->addItem("Preview", "showOrHideQuickLookPanel:")->setTarget(this);
     contextMenu_->addItem("Show in Files", "showInFinder:")->setTarget(this);
     contextMenu_->addSeparator();
     contextMenu_->addItem("Remove…", "delete:")->setTarget(this);
@@ -130,6 +152,28 @@ void HYRecordingsViewController::listDidChange() {
         entries_.append(known == before.end() ? make<Entry>(url) : before.takeAt(known - before.begin()));
     }
     if (recordingsView_) recordingsView_->updateChildren();
+    if (emptyNote_) emptyNote_->setVisible(entries_.isEmpty());
+}
+
+void HYRecordingsViewController::showPreview() {
+    const QString path = selectedURL().toLocalFile();
+    if (path.isEmpty()) return hidePreview();
+    if (!previewWindow_) {
+        preview_ = make<RecordingPreview>();
+        previewWindow_ = make<WindowController>();
+        previewWindow_->setContentController(preview_);
+        previewWindow_->window()->setWindowFlags(Qt::Tool);
+        previewWindow_->window()->setAttribute(Qt::WA_QuitOnClose, false);
+        previewWindow_->window()->setAttribute(Qt::WA_ShowWithoutActivating);
+        previewWindow_->setFrameAutosaveName("RecordingPreviewPosition");
+    }
+    previewWindow_->window()->setWindowTitle(QFileInfo(path).fileName());
+    previewWindow_->window()->show();
+    preview_->show(path);
+}
+
+void HYRecordingsViewController::hidePreview() {
+    if (previewWindow_) previewWindow_->window()->hide();
 }
 
 QList<Ref<Object>> HYRecordingsViewController::childrenOf(const Ref<Object>& item) {

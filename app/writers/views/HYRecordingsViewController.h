@@ -1,14 +1,17 @@
 #pragma once
 
 #include "ui/OutlineView.h"
-#include "ui/ViewController.h"
+#include "ui/WindowController.h"
 
 #include <QUrl>
 
 namespace vela {
 
+class RecordingPreview;
+
 // The list of recent recordings. Answers "open:", "showInFinder:", "delete:" and "deleteAll:" for the URL that the
-// sender stands for, else for the selected row.
+// sender stands for, else for the selected row. "showOrHideQuickLookPanel:" plays the selected one in a window beside
+// the list, which keeps the keyboard, and whose selection the window follows.
 class HYRecordingsViewController : public ViewController, private OutlineSource {
 public:
     HYRecordingsViewController();
@@ -16,6 +19,7 @@ public:
 protected:
     QWidget* loadView() override;
     void viewDidLoad() override;
+    void viewDidDisappear() override { hidePreview(); }
 
 private:
     QList<Ref<Object>> childrenOf(const Ref<Object>& item) override;
@@ -28,9 +32,15 @@ private:
     void addFileAction(const QString& action, std::function<void(const QUrl&)> run);
     QUrl selectedURL() const;
     void listDidChange();
+    bool isPreviewing() const { return previewWindow_ && previewWindow_->isVisible(); }
+    void showPreview();
+    void hidePreview();
 
     QPointer<OutlineView> recordingsView_;
     Menu *contextMenu_ = nullptr, *openWithMenu_ = nullptr;
+    QWidget* emptyNote_ = nullptr;
+    Ref<RecordingPreview> preview_;
+    Ref<WindowController> previewWindow_; // made with the first preview
     QList<Ref<Object>> entries_;
     Token token_;
 };

@@ -2,7 +2,6 @@
 
 #include "controls/kit/Form.h"
 #include "controls/kit/HeaderStrip.h"
-#include "data/UserDefaults.h"
 #include "frames/PictureRotation.h"
 #include "media/PreviewPlayer.h"
 #include "movies/HYMoviePlayerSource.h"
@@ -23,13 +22,6 @@ namespace {
 using Controller = HYMovieSourceAdvancedSettingsViewController;
 
 const bool added = addView<HYMoviePlayerSource, Controller>(MovieAdvancedSettingsRole);
-const QString deviceKey = QStringLiteral("previewAudioDeviceUID"),
-              volumeKey = QStringLiteral("previewAudioDeviceVolume");
-
-float storedVolume() {
-    const auto& defaults = UserDefaults::standard();
-    return defaults.value(volumeKey).isValid() ? float(std::clamp(defaults.doubleValue(volumeKey), 0.0, 1.0)) : 1;
-}
 
 } // namespace
 
@@ -37,8 +29,7 @@ Controller::HYMovieSourceAdvancedSettingsViewController(const Ref<HYMoviePlayerS
     : source_(source),
       path_(source->fileReference() ? source->fileReference()->fileURL().toLocalFile() : QString()),
       asset_(Asset::open(path_).valueOr(nullptr)),
-      duration_(source->assetTimeRange().duration.isNumeric() ? source->assetTimeRange().duration : MediaTime::zero()),
-      audioDeviceVolume_(storedVolume()) {
+      duration_(source->assetTimeRange().duration.isNumeric() ? source->assetTimeRange().duration : MediaTime::zero()) {
     addAction("playButtonClicked:", [this](const ActionSender&) { playButtonClicked(); });
     if (!asset_ || !asset_->firstTrack(MediaType::Video)) return;
     imageGenerator_ = std::make_unique<ImageGenerator>(asset_);
@@ -58,7 +49,7 @@ QWidget* Controller::loadView() {
     inOutSelectionVC_->inOutPointSelectionDidChange = [this](TimePointType point, const MediaTime& time) {
         rangeSelectionDidDrag(point, time);
     };
-    audioVC_ = make<HYPreviewAudioViewController>(refOf(this));
+    audioVC_ = make<HYPreviewAudioViewController>(monitorSettings_);
     gainObserver_ = source_->gain.observe(
         audioVC_.get(), [monitor = audioVC_.get()](double gain) { monitor->setGain(float(gain)); }, New | Initial);
     playButton_ = symbolButton("TransportPlay", "playButtonClicked:", "Play or stop the preview",
@@ -211,24 +202,6 @@ void Controller::playButtonClicked() {
     if (!isPlaying_) return startPlayer(rangeSelectionVC_->playheadPosition());
     stopPlayer();
     updatePreview(range().start);
-}
-
-// ---- The monitor's settings
-
-bool Controller::isMuted() const {
-    return UserDefaults::standard().boolValue(QStringLiteral("previewAudioDeviceMute"));
-}
-
-QString Controller::audioDeviceUID() const {
-    return UserDefaults::standard().stringValue(deviceKey);
-}
-
-void Controller::setAudioDeviceUID(const QString& uid) {
-    UserDefaults::standard().setValue(deviceKey, uid.isEmpty() ? QVariant() : uid);
-}
-
-void Controller::storeVolume(float volume) {
-    UserDefaults::standard().setValue(volumeKey, double(volume));
 }
 
 } // namespace vela

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "preview/HYPreviewAudioViewController.h"
+#include "preview/StoredPreviewAudio.h"
 #include "views/HYMovieRangeSelectionViewController.h"
 
 namespace vela {
@@ -16,8 +16,7 @@ class PreviewPlayer;
 // Trims a film, and previews it with a player of its own, apart from what is on air. Of the source it changes only the
 // range that plays, and that can't be undone.
 class HYMovieSourceAdvancedSettingsViewController : public ViewController,
-                                                    public HYMovieRangeSelectionViewControllerDelegate,
-                                                    public HYPreviewAudioPersistenceDataSource {
+                                                    public HYMovieRangeSelectionViewControllerDelegate {
 public:
     explicit HYMovieSourceAdvancedSettingsViewController(const Ref<HYMoviePlayerSource>& source);
     ~HYMovieSourceAdvancedSettingsViewController() override;
@@ -29,13 +28,6 @@ public:
     void playheadDidBeginDrag(const MediaTime& time) override { startScrubbing(time); }
     void playheadDidDrag(const MediaTime& time) override { updatePreview(time); }
     void playheadDidEndDrag(const MediaTime& time) override;
-
-    bool isMuted() const override;
-    QString audioDeviceUID() const override;
-    void setAudioDeviceUID(const QString& uid) override;
-    float audioDeviceVolume() const override { return audioDeviceVolume_; }
-    void setAudioDeviceVolume(float volume) override { audioDeviceVolume_ = volume; }
-    void storeVolume(float volume) override;
 
 protected:
     QWidget* loadView() override;
@@ -64,7 +56,7 @@ private:
     Ref<PreviewPlayer> player_;
     uint64_t run_ = 0; // counts starts and stops
     bool isPlaying_ = false, playerWasPlayingBeforeScrubbing_ = false;
-    float audioDeviceVolume_;
+    const std::shared_ptr<StoredPreviewAudio> monitorSettings_ = std::make_shared<StoredPreviewAudio>();
     Token timeObserver_, failureObserver_, gainObserver_;
 
     Ref<HYMovieRangeSelectionViewController> rangeSelectionVC_;
