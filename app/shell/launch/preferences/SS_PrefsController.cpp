@@ -1,7 +1,6 @@
 #include "launch/preferences/SS_PrefsController.h"
 
 #include "data/UserDefaults.h"
-#include "launch/HYAppDelegate.h"
 #include "object/NotificationCenter.h"
 #include "shell/MenuEntries.h"
 #include "shell/windows/SharedWindows.h"
@@ -70,7 +69,6 @@ QWidget* SS_PrefsController::loadWindow() {
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(0);
     column->setSizeConstraint(QLayout::SetFixedSize);
-    column->setMenuBar(HYAppDelegate::shared()->makeMenuBar(window));
     auto* toolbar = new Toolbar;
     auto* buttons = new QButtonGroup(toolbar);
     for (const auto& pane : panes_) {
