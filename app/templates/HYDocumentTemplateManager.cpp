@@ -127,6 +127,7 @@ void HYDocumentTemplateManager::importTemplateWithAlertConformation(const QUrl& 
                  : Alert("Template Import failed.",
                          "The file " + name + " could not be imported.\n" + copy.error().localizedDescription());
         alert.icon = imageNamed("velaCastTemplate");
+        if (copy) alert.style = Alert::Informational;
         alert.runModal();
     });
 }

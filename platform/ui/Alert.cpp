@@ -127,7 +127,7 @@ private:
         const QStringList titles = alert.buttons.isEmpty() ? QStringList(tr("OK")) : alert.buttons;
         const bool hasDefault = alert.defaultIndex() >= 0 && alert.defaultIndex() < titles.size();
         for (int i = titles.size() - 1; i >= 0; --i) {
-            auto* button = new QPushButton(titles[i]);
+            auto* button = new QPushButton(QString(titles[i]).replace(u'&', "&&"));
             button->setAutoDefault(hasDefault); // Return presses the one that the user went to with Tab
             button->setDefault(i == alert.defaultIndex());
             if (button->isDefault()) defaultButton_ = button;

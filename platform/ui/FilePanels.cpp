@@ -5,6 +5,7 @@
 #include "ui/Alert.h"
 
 #include <QApplication>
+#include <QDialogButtonBox>
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QGridLayout>
@@ -12,6 +13,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPointer>
+#include <QPushButton>
 #include <QScopeGuard>
 #include <QTreeView>
 
@@ -57,6 +59,18 @@ public:
         });
     }
     QStringList chosen() const { return package_.isEmpty() ? selectedFiles() : QStringList{package_}; }
+    // The toolkit offers to open a package that is to be replaced.
+    void keepSaveButton(const QString& title) {
+        auto* name = findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
+        auto* buttons = findChild<QDialogButtonBox*>();
+        QPushButton* save = buttons ? buttons->button(QDialogButtonBox::Save) : nullptr;
+        if (!name || !save) return;
+        const auto retitle = [=, this] {
+            if (isPackage(selectedFiles().value(0))) save->setText(title);
+        };
+        connect(name, &QLineEdit::textChanged, this, retitle, Qt::QueuedConnection);
+        retitle();
+    }
 
 protected:
     void accept() override {
@@ -150,6 +164,7 @@ QStringList FilePanel::run(const Kind& kind, QWidget* parent) {
     if (QFileInfo(start).isDir()) dialog.setDirectory(start);
     if (!kind.name.isEmpty()) dialog.selectFile(kind.name);
     if (!prompt.isEmpty()) dialog.setLabelText(QFileDialog::Accept, prompt);
+    if (kind.saves) shown->keepSaveButton(prompt.isEmpty() ? QObject::tr("&Save") : prompt);
     fitColumns(dialog);
     if (accessoryView) addRow(dialog, accessoryView, false);
     if (auto* name = dialog.findChild<QLineEdit*>(QStringLiteral("fileNameEdit")); name && selectionDidChange)

@@ -39,6 +39,7 @@ void reportTemplateImport(const QString& kind, const QString& noun, const QUrl& 
                              : QStringLiteral("The file '%1' could not be imported\n%2")
                                    .arg(file, error ? error.localizedDescription() : QString()));
         alert.icon = imageNamed("velaCast" + kind);
+        if (imported) alert.style = Alert::Informational;
         alert.runModal();
     });
 }

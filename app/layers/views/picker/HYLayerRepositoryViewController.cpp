@@ -20,6 +20,7 @@
 #include "ui/Popover.h"
 #include "uikit/system/Reports.h"
 
+#include <QFileInfo>
 #include <QListWidget>
 
 namespace vela {
@@ -63,6 +64,7 @@ void reportExport(const QString& path, const Result<void>& result) {
                 {localized("ExportLayerSuccessOKButton", "OK"),
                  localized("ExportLayerSuccessShowWebsiteButton", "Visit website"),
                  localized("ExportLayerSuccessShowInFinderButton", "Show in Files")});
+    alert.style = Alert::Informational;
     const int response = alert.runModal();
     if (response == Alert::SecondButton)
         HYHelpManager::sharedManager().openOnlineHelpForTopic("HYHTCreatingCustomLayers");
@@ -224,6 +226,7 @@ void HYLayerRepositoryViewController::exportLayerTemplate(const Template& layerT
     panel.prompt = localized("ExportLayerSavePanelPrompt", "Export");
     panel.message = localized("ExportLayerSavePanelLabel", "Export to:");
     panel.nameFieldStringValue = layerTemplate->compositionURL().fileName();
+    panel.allowedTypes = {QFileInfo(panel.nameFieldStringValue).suffix()};
     const QString path = panel.runModal(picker_->window());
     if (!path.isEmpty())
         repository().exportLayer(layerTemplate, QUrl::fromLocalFile(path), std::bind_front(reportExport, path));
