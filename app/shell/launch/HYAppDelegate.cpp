@@ -130,7 +130,7 @@ void HYAppDelegate::finishLaunching() {
     if (hasDisplay() && !hasVisibleWindow()) openUntitledFile();
 }
 
-// Whoever has documents offers a new one. Until then the preferences bring the main menu along.
+// Whoever has documents offers a new one. Without them there are only the preferences.
 void HYAppDelegate::openUntitledFile() {
     if (Actions::target("newDocument:"))
         Actions::send("newDocument:");
