@@ -1,6 +1,7 @@
 #include "callroom/PeerConnection.h"
 
 #include "threads/HostClock.h"
+#include "threads/ThisThread.h"
 
 #include <QRandomGenerator>
 #include <gst/app/app.h>
@@ -36,7 +37,7 @@ const char* const sender = R"(
       encoding-params=(string)2"
     ! webrtc.sink_1)";
 const char* const pictureReceiver = R"(
-    queue ! rtpvp8depay request-keyframe=true wait-for-keyframe=true ! vp8dec
+    queue name=pictures ! rtpvp8depay request-keyframe=true wait-for-keyframe=true ! vp8dec
     ! videoconvert ! video/x-raw,format=NV12,width=[2,4096],height=[2,4096]
     ! appsink name=sink async=false enable-last-sample=false)";
 const char* const soundReceiver = R"(
@@ -55,6 +56,18 @@ GType sessionDescriptionType() {
 
 bool isFailure(const GstStructure* reply) {
     return reply && gst_structure_has_field(reply, "error");
+}
+
+// Runs on a thread of the pipeline that begins or ends. Sound that comes late is a gap, a late picture is none: so all
+// threads go before ordinary ones but those that encode and decode pictures.
+void favourSound(GstMessage* message) {
+    GstStreamStatusType type;
+    GstElement* owner = nullptr;
+    gst_message_parse_stream_status(message, &type, &owner);
+    const QByteArray name = owner ? GST_OBJECT_NAME(owner) : "";
+    if (name == "picture" || name == "pictures") return;
+    if (type == GST_STREAM_STATUS_TYPE_ENTER) makeThreadRealtime();
+    if (type == GST_STREAM_STATUS_TYPE_LEAVE) endThreadRealtime();
 }
 
 PeerConnection& connectionAt(void* data) {
@@ -147,6 +160,7 @@ void PeerConnection::connectSignals() {
     g_signal_connect_after(element("rtpbin").get(), "new-jitterbuffer", G_CALLBACK(addedJitterBuffer), nullptr);
 
     const auto heard = [](GstBus*, GstMessage* message, void* data) {
+        if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_STREAM_STATUS) favourSound(message);
         if (GST_MESSAGE_TYPE(message) == GST_MESSAGE_ERROR) {
             g_autoptr(GError) error = nullptr;
             gst_message_parse_error(message, &error, nullptr);

@@ -7,6 +7,7 @@
 #include <mutex>
 #include <sched.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 namespace vela {
@@ -43,6 +44,13 @@ bool makeThreadRealtime() {
                        .arg(QString::fromLocal8Bit(strerror(error))));
     });
     return false;
+}
+
+void endThreadRealtime() {
+    setThreadUrgent(false);
+    const sched_param none{};
+    sched_setscheduler(0, SCHED_OTHER | SCHED_RESET_ON_FORK, &none);
+    if (getpriority(PRIO_PROCESS, id_t(gettid())) < 0) setpriority(PRIO_PROCESS, id_t(gettid()), 0);
 }
 
 } // namespace vela

@@ -8,6 +8,8 @@ void nameThread(const char* name);
 // Asks for real-time scheduling of the calling thread; false, logged once, when the system refuses. Either
 // way the thread is urgent from then on.
 bool makeThreadRealtime();
+// For threads that others go on to use.
+void endThreadRealtime();
 
 // What an urgent thread spreads over the processors (`parallelFor`) goes before that of all others. For the threads
 // that draw the program.
