@@ -42,6 +42,7 @@ PopUpButton* narrowMenu(const QString& action) {
     menu->setObjectName(action);
     menu->setAction(action);
     menu->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
+    menu->setMinimumWidth(40); // two of them stand in the narrowest card
     return menu;
 }
 
