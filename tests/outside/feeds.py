@@ -109,8 +109,8 @@ def put_on_air(show):
 
 
 def grey_pictures(arguments):
-    """Each picture as 64 × 36 grey values."""
-    raw = subprocess.run(f"ffmpeg -v error {arguments} -vf scale=64:36:flags=area,format=gray -fps_mode passthrough "
+    """Each picture as 64 × 36 grey values; one that was dropped is the one before again."""
+    raw = subprocess.run(f"ffmpeg -v error {arguments} -vf scale=64:36:flags=area,format=gray -fps_mode cfr "
                          "-f rawvideo -", shell=True, check=True, stdout=subprocess.PIPE).stdout
     return [raw[at:at + 2304] for at in range(0, len(raw), 2304)]
 
