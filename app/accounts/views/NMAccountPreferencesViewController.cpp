@@ -73,7 +73,7 @@ NMAccountPreferencesViewController::NMAccountPreferencesViewController() {
     addAction("deleteAccountButtonClicked:", [this](auto&) { deleteAccountButtonClicked(); });
     addAction("helpButtonClicked:", [](auto&) {
         const QUrl documentation(HYHelpManager::processOnlineHelpURLString("<NMOnlineHelpBaseURLV6>"));
-        openURL(documentation.resolved(QUrl("/v2.0/docs/accounts")));
+        HYHelpManager::openPage(documentation.isEmpty() ? QUrl() : documentation.resolved(QUrl("/v2.0/docs/accounts")));
     });
     addAction("invalidateAccessTokenButtonClicked:", [this](auto&) { invalidateAccessTokenButtonClicked(); });
     addAction("copyAccessTokenToClipboardButtonClicked:", [this](auto&) {

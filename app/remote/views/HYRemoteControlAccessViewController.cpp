@@ -60,7 +60,8 @@ QWidget* HYRemoteControlAccessViewController::loadView() {
     auto* grid = new QGridLayout(codes);
     grid->setContentsMargins({});
     grid->setHorizontalSpacing(2 * Form::margin);
-    qrCodeMobileAppImageView = addCodeView(*grid, 0, "Get the Remote App");
+    const QUrl app = NMOnlineDefaults::sharedOnlineDefaults().URLForKey("HYVelaCastRemoteAppURL");
+    if (!app.isEmpty()) showCode(*addCodeView(*grid, 0, "Get the Remote App"), app);
     qrCodeRemoteControlImageView = addCodeView(*grid, 1, "Control This Show");
     grid->addWidget(new Button("Open in Browser", "openRemoteControlSurfaceInBrowser:"), 2, 1, Qt::AlignHCenter);
 
@@ -75,7 +76,6 @@ QWidget* HYRemoteControlAccessViewController::loadView() {
 }
 
 void HYRemoteControlAccessViewController::viewWillAppear() {
-    showCode(*qrCodeMobileAppImageView, NMOnlineDefaults::sharedOnlineDefaults().URLForKey("HYVelaCastRemoteAppURL"));
     showRemoteControlCode();
 }
 

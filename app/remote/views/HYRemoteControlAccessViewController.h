@@ -16,7 +16,7 @@ public:
     HYRemoteControlAccessViewController(const Ref<HYDocument>& document, const Ref<HYHTTPServer>& server);
 
     // There once the view is.
-    QLabel *qrCodeMobileAppImageView = nullptr, *qrCodeRemoteControlImageView = nullptr;
+    QLabel* qrCodeRemoteControlImageView = nullptr;
 
 protected:
     QWidget* loadView() override;

@@ -3,6 +3,7 @@
 #include "networking/NMOnlineDefaults.h"
 #include "networking/OnlineDefaultsKeys.h"
 #include "shell/diagnostics/HYDiagnostics.h"
+#include "shell/help/GuideWindow.h"
 #include "shell/help/HelpTopics.h"
 #include "threads/Log.h"
 #include "ui/Desktop.h"
@@ -44,10 +45,13 @@ QString HYHelpManager::processOnlineHelpURLString(const QString& text) {
     return result;
 }
 
+void HYHelpManager::openPage(const QUrl& page) {
+    if (page.isEmpty()) return GuideWindow::shared().showGuide();
+    if (openURL(page)) HYDiagnostics::shared().reportEventWithName("Help", {{"URL", page.toString()}});
+}
+
 void HYHelpManager::openOnlineHelpForTopic(const QString& topic) const {
-    const QUrl url = urlForHelpTopic(topic);
-    if (!openURL(url)) return;
-    HYDiagnostics::shared().reportEventWithName("Help", {{"URL", url.toString()}});
+    openPage(urlForHelpTopic(topic));
 }
 
 void HYHelpManager::provideOnlineHelpFor(int provider) const {

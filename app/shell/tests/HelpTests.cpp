@@ -1,19 +1,56 @@
 #include "networking/NMOnlineDefaults.h"
+#include "shell/help/GuideWindow.h"
+#include "shell/help/HYHelpButton.h"
 #include "shell/help/HYHelpManager.h"
+#include "ui/Desktop.h"
 
+#include <QTextBrowser>
 #include <gtest/gtest.h>
 
 namespace vela {
 namespace {
 
-TEST(HYHelpManager, ResolvesTopicsByTheOnlineDefaults) {
-    auto& defaults = NMOnlineDefaults::sharedOnlineDefaults();
+// The online defaults, as they are while somebody keeps an online help.
+struct OnlineHelp : ::testing::Test {
+    NMOnlineDefaults& defaults = NMOnlineDefaults::sharedOnlineDefaults();
+    void SetUp() override {
+        defaults.setLocaleDefaults({QVariantMap{{NMLocaleNameKey, NMOnlineDefaults::currentUserLocale()},
+                                                {"OnlineHelpBaseURLv6", "https://help.example/6/"}}});
+    }
+    void TearDown() override { defaults.setLocaleDefaults({}); }
+};
+
+TEST_F(OnlineHelp, ResolvesTopicsByTheOnlineDefaults) {
     auto& help = HYHelpManager::sharedManager();
-    const QString base = defaults.objectForKey("OnlineHelpBaseURLv6").toString();
-    ASSERT_FALSE(base.isEmpty());
-    EXPECT_EQ(help.urlStringForHelpTopic("HYHTShowSettings"), base + "using-velacast/show-settings/");
+    EXPECT_EQ(help.urlStringForHelpTopic("HYHTShowSettings"), "https://help.example/6/using-velacast/show-settings/");
     EXPECT_TRUE(help.urlForHelpTopic("HYHTNothing").isEmpty());
     EXPECT_EQ(HYHelpManager::processOnlineHelpURLString("https://templates.example/a"), "https://templates.example/a");
+}
+
+TEST_F(OnlineHelp, ButtonsOpenTheirAddressRatherThanTheirTopic) {
+    QStringList opened;
+    const auto before = setDesktopAnswerer([&](const QString&, const QStringList& what) {
+        opened += what;
+        return true;
+    });
+    std::unique_ptr<HYHelpButton> button(HYHelpButton::createWithHelpTopic("HYHTShowSettings"));
+    button->click();
+    button->helpURL = QUrl("https://nemba.example/own");
+    button->click();
+    button->helpURL = QUrl("file:///etc/passwd");
+    button->click();
+    ASSERT_EQ(opened.size(), 2);
+    EXPECT_TRUE(opened[0].endsWith("using-velacast/show-settings/"));
+    EXPECT_EQ(opened[1], "https://nemba.example/own");
+    setDesktopAnswerer(before);
+}
+
+TEST(HelpWithoutAddress, IsTheGuideWithItsPages) {
+    HYHelpManager::sharedManager().openOnlineHelpForTopic("HYHTShowSettings");
+    auto* guide = static_cast<QTextBrowser*>(GuideWindow::shared().window());
+    EXPECT_TRUE(guide->toPlainText().startsWith("velaCast")) << guide->toPlainText().left(80).toStdString();
+    Q_EMIT guide->anchorClicked(QUrl("docs/remote.md"));
+    EXPECT_TRUE(guide->toPlainText().startsWith("Remote control"));
 }
 
 } // namespace

@@ -1,11 +1,9 @@
-#include "shell/help/HYHelpButton.h"
 #include "shell/windows/HYLocaleMenuFactory.h"
 #include "shell/windows/HYiOSSchemePresentationAnimator.h"
 #include "shell/windows/SharedWindows.h"
 #include "shell/windows/WindowControllerFactory.h"
 #include "testing/Testing.h"
 #include "ui/Alert.h"
-#include "ui/Desktop.h"
 #include "ui/Menu.h"
 
 #include <QLocale>
@@ -13,24 +11,6 @@
 
 namespace vela {
 namespace {
-
-TEST(HYHelpButton, OpensItsAddressRatherThanItsTopic) {
-    QStringList opened;
-    const auto before = setDesktopAnswerer([&](const QString&, const QStringList& what) {
-        opened += what;
-        return true;
-    });
-    std::unique_ptr<HYHelpButton> button(HYHelpButton::createWithHelpTopic("HYHTShowSettings"));
-    button->click();
-    button->helpURL = QUrl("https://nemba.example/own");
-    button->click();
-    button->helpURL = QUrl("file:///etc/passwd");
-    button->click();
-    ASSERT_EQ(opened.size(), 2);
-    EXPECT_TRUE(opened[0].endsWith("using-velacast/show-settings/"));
-    EXPECT_EQ(opened[1], "https://nemba.example/own");
-    setDesktopAnswerer(before);
-}
 
 TEST(HYLocaleMenuFactory, NamesEachLanguageOnceAndTheOwnFirst) {
     const QLocale before;

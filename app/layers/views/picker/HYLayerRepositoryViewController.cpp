@@ -106,7 +106,7 @@ void HYLayerRepositoryViewController::addFooter() {
         picker_->addFooter(button);
     };
     add(*HYLayerTemplate::getMoreLayersLayerTemplate(), [] {
-        NMOnlineDefaults::sharedOnlineDefaults().openURLForKey("CustomLayerURL");
+        HYHelpManager::openPage(NMOnlineDefaults::sharedOnlineDefaults().URLForKey("CustomLayerURL"));
         reportUsageEvent("CustomLayer");
     });
     add(*HYLayerTemplate::importLayersFromDiskLayerTemplate(), whileAlive(this, &Self::importLayerTemplates));

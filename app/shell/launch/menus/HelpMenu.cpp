@@ -37,8 +37,9 @@ const bool pages = [] {
          })
         addMenuEntry({menu, place, title, action},
                      [topic](const ActionSender&) { HYHelpManager::sharedManager().openOnlineHelpForTopic(topic); });
-    addMenuEntry({connect, 40, "Nemba Connect", "showNembaConnectMain:"},
-                 [](const ActionSender&) { NMOnlineDefaults::sharedOnlineDefaults().openURLForKey(NMHelpPageURLKey); });
+    addMenuEntry({connect, 40, "Nemba Connect", "showNembaConnectMain:"}, [](const ActionSender&) {
+        HYHelpManager::openPage(NMOnlineDefaults::sharedOnlineDefaults().URLForKey(NMHelpPageURLKey));
+    });
     addMenuEntry({"velaCast", 10, "About velaCast", "orderFrontStandardAboutPanel:"}, [](const ActionSender&) {
         Alert about(fullProductName(), versionString());
         about.icon = imageNamed("velaCast");

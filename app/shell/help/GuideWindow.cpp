@@ -1,0 +1,75 @@
+#include "shell/help/GuideWindow.h"
+
+#include "data/Bundle.h"
+#include "shell/windows/SharedWindows.h"
+#include "ui/Desktop.h"
+
+#include <QImage>
+#include <QScreen>
+#include <QTextBlock>
+#include <QTextBrowser>
+#include <QTextList>
+
+namespace vela {
+
+namespace {
+
+constexpr int margin = 20;
+
+// Pages of Markdown, with pictures as wide as the window at most.
+class GuideView : public QTextBrowser {
+public:
+    GuideView() {
+        setOpenLinks(false);
+        setFrameShape(QFrame::NoFrame);
+        document()->setDocumentMargin(margin);
+        connect(this, &QTextBrowser::sourceChanged, this, &GuideView::spaceOut);
+        connect(this, &QTextBrowser::anchorClicked, this, [this](const QUrl& link) {
+            const QUrl page = source().resolved(link);
+            page.isLocalFile() ? setSource(page) : void(openURL(page));
+        });
+    }
+
+    // Pages of Markdown come without room between their paragraphs.
+    void spaceOut() {
+        for (QTextBlock block = document()->begin(); block.isValid(); block = block.next()) {
+            QTextBlockFormat format = block.blockFormat();
+            format.setTopMargin(format.headingLevel() > 1 ? margin : 0);
+            format.setBottomMargin(block.textList() ? 4 : 10);
+            QTextCursor(block).setBlockFormat(format);
+        }
+        moveCursor(QTextCursor::Start);
+    }
+
+protected:
+    QVariant loadResource(int type, const QUrl& name) override {
+        const QVariant resource = QTextBrowser::loadResource(type, name);
+        if (type != QTextDocument::ImageResource) return resource;
+        const auto picture = QImage::fromData(resource.toByteArray());
+        const int room = width() - 3 * margin;
+        return picture.width() > room ? picture.scaledToWidth(room, Qt::SmoothTransformation) : picture;
+    }
+};
+
+} // namespace
+
+GuideWindow& GuideWindow::shared() {
+    static auto& controller = *new Ref<GuideWindow>(make<GuideWindow>());
+    return *controller;
+}
+
+QWidget* GuideWindow::loadWindow() {
+    auto* guide = new GuideView;
+    guide->setWindowTitle(QStringLiteral("velaCast Help"));
+    guide->resize(820, 760);
+    guide->move(guide->screen()->availableGeometry().center() - guide->rect().center());
+    return guide;
+}
+
+void GuideWindow::showGuide() {
+    static_cast<QTextBrowser*>(window())->setSource(
+        QUrl::fromLocalFile(Bundle::main().path() + QStringLiteral("/Guide/README.md")));
+    showWindowOf(*this);
+}
+
+} // namespace vela
