@@ -203,7 +203,7 @@ def main():
             "settings": {"location": os.getcwd(), "filename": "take"}}))["data"]["links"]["self"]
         ask(recording + "/setLive")
         begin = time.time()
-        delays = {name: [delay(show, name)] for name in ("Caller", "Listener")}
+        delays = {"Caller": [delay(show, "Caller")]}  # what feeds the listener's sender comes in larger pieces
         time.sleep(max(0, begin + SECONDS - 6 - time.time()))
         for name in delays:
             delays[name].append(delay(show, name))
