@@ -1,5 +1,7 @@
 #include "frames/PictureMemory.h"
 
+#include "threads/InheritPriority.h"
+
 #include <algorithm>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -35,6 +37,10 @@ void MemoryBlock::free() {
     munmap(data, size);
     if (descriptor >= 0) close(descriptor);
     *this = {};
+}
+
+MemoryShelf::MemoryShelf(bool shared) : shared_(shared) {
+    inheritPriority(mutex_);
 }
 
 MemoryShelf::~MemoryShelf() {

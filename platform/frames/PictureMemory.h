@@ -24,7 +24,7 @@ struct MemoryBlock {
 // it: the system must first clear each page. Safe from any thread.
 class MemoryShelf {
 public:
-    explicit MemoryShelf(bool shared = false) : shared_(shared) {}
+    explicit MemoryShelf(bool shared = false);
     ~MemoryShelf();
 
     // For pictures of all kinds: gives blocks up to a quarter too large, and frees what lies idle for a second.

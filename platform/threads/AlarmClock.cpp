@@ -1,6 +1,7 @@
 #include "threads/AlarmClock.h"
 
 #include "threads/Guard.h"
+#include "threads/InheritPriority.h"
 #include "threads/ThisThread.h"
 #include "threads/ThreadStarter.h"
 
@@ -14,6 +15,7 @@ AlarmClock& AlarmClock::shared() {
 }
 
 AlarmClock::AlarmClock() {
+    inheritPriority(mutex_);
     startThread([this] { run(); }).detach();
 }
 

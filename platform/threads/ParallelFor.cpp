@@ -1,5 +1,6 @@
 #include "threads/ParallelFor.h"
 
+#include "threads/InheritPriority.h"
 #include "threads/RealtimeKit.h"
 #include "threads/ThisThread.h"
 #include "threads/ThreadStarter.h"
@@ -51,6 +52,7 @@ void favourHelper() {
 class Team {
 public:
     Team() {
+        inheritPriority(mutex_);
         int helpers = std::max(1, int(std::thread::hardware_concurrency())) - 1;
         for (int i = 0; i < helpers; ++i) startThread([this] { help(); }).detach();
     }

@@ -1,6 +1,7 @@
 #include "threads/ThreadPool.h"
 
 #include "threads/AlarmClock.h"
+#include "threads/InheritPriority.h"
 #include "threads/Log.h"
 #include "threads/ThisThread.h"
 #include "threads/ThreadStarter.h"
@@ -28,6 +29,10 @@ bool isBlocked(pid_t thread) {
 
 } // namespace
 
+ThreadPool::ThreadPool(int niceness) : niceness_(niceness) {
+    inheritPriority(mutex_);
+}
+
 ThreadPool& ThreadPool::forQuality(Queue::Quality quality) {
     // A thread may lower its priority but not raise it again, so each priority has threads of its own.
     static auto& normal = *new ThreadPool(0);
@@ -44,37 +49,48 @@ ThreadPool& ThreadPool::forQuality(Queue::Quality quality) {
 }
 
 void ThreadPool::runNow(std::shared_ptr<Job> job) {
-    std::lock_guard lock(mutex_);
-    start({std::move(job), false});
+    std::unique_lock lock(mutex_);
+    const size_t missing = hand({std::move(job), false});
+    lock.unlock();
+    startThreads(missing);
 }
 
 void ThreadPool::runInTurn(std::shared_ptr<Job> job) {
-    std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     inTurn_.push_back(std::move(job));
-    admit(0);
+    const size_t missing = admit(0);
+    lock.unlock();
+    startThreads(missing);
 }
 
-void ThreadPool::start(Entry entry) {
+size_t ThreadPool::hand(Entry entry) {
     jobs_.push_back(std::move(entry));
-    if (jobs_.size() <= idle_) return added_.notify_one();
+    if (jobs_.size() > idle_) return 1;
+    added_.notify_one();
+    return 0;
+}
+
+void ThreadPool::startThreads(size_t count) {
     try {
-        startThread([this] { work(); }).detach();
+        for (size_t i = 0; i < count; ++i) startThread([this] { work(); }).detach();
     } catch (const std::system_error& error) { // the next thread that is done takes the job
         logMessage(QStringLiteral("No thread for a queue: %1").arg(error.what()));
     }
 }
 
-void ThreadPool::admit(size_t blockedJobs) {
+size_t ThreadPool::admit(size_t blockedJobs) {
     static const size_t processors = std::max(2u, std::thread::hardware_concurrency());
     const size_t most = std::min(processors + blockedJobs, MostInTurn);
+    size_t missing = 0;
     while (!inTurn_.empty() && admitted_ < most) {
         ++admitted_;
-        start({std::move(inTurn_.front()), true});
+        missing += hand({std::move(inTurn_.front()), true});
         inTurn_.pop_front();
     }
-    if (inTurn_.empty() || isWatching_) return;
+    if (inTurn_.empty() || isWatching_) return missing;
     isWatching_ = true;
     AlarmClock::shared().at(Clock::now() + WatchInterval, [this] { admitForBlocked(); });
+    return missing;
 }
 
 void ThreadPool::admitForBlocked() {
@@ -84,7 +100,9 @@ void ThreadPool::admitForBlocked() {
     const auto blocked = size_t(std::ranges::count_if(threads, isBlocked));
     lock.lock();
     isWatching_ = false;
-    admit(blocked);
+    const size_t missing = admit(blocked);
+    lock.unlock();
+    startThreads(missing);
 }
 
 void ThreadPool::work() {
@@ -107,7 +125,10 @@ void ThreadPool::work() {
         if (entry.isInTurn) {
             std::erase(threadsInTurn_, thread);
             --admitted_;
-            admit(0);
+            const size_t missing = admit(0);
+            lock.unlock();
+            startThreads(missing);
+            lock.lock();
         }
     }
 }

@@ -33,9 +33,12 @@ private:
         bool isInTurn;
     };
 
-    explicit ThreadPool(int niceness) : niceness_(niceness) {}
-    void start(Entry entry);        // with the mutex held
-    void admit(size_t blockedJobs); // with the mutex held
+    explicit ThreadPool(int niceness);
+    // Both with the mutex held. They answer how many threads are missing; these are started without it, for the threads
+    // that draw the program come here, too.
+    [[nodiscard]] size_t hand(Entry entry);
+    [[nodiscard]] size_t admit(size_t blockedJobs);
+    void startThreads(size_t count);
     void admitForBlocked();
     void work();
 
