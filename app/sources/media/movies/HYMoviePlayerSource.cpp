@@ -22,7 +22,7 @@ namespace {
 
 using Command = HYMediaCommand;
 
-constexpr uint32_t samplesAhead = 8192;
+constexpr uint32_t samplesAhead = 24576; // half a second, for a machine that is busy or starts another program
 constexpr double windingStep = 10; // s
 constexpr Seconds retryDelay(1);
 
