@@ -2,6 +2,7 @@
 //
 //     VELA_REHEARSAL_SECONDS  how long; without it a short one in which no timing is judged
 //     VELA_REHEARSAL_SEED     what happens
+//     VELA_REHEARSAL_PROGRAM  another build of it, such as one with a sanitizer
 //     VELA_REHEARSAL_FOLDER   where the log, the deeds and the recordings stay
 #include "Operator.h"
 #include "RecordingJudge.h"
@@ -13,6 +14,7 @@
 
 #include <QDeadlineTimer>
 #include <QDir>
+#include <QRegularExpression>
 #include <QThread>
 #include <random>
 
@@ -76,6 +78,23 @@ void expectFlat(const QList<SteeredProgram::Holdings>& rests) {
     EXPECT_LE(late.descriptors, early.descriptors + 5);
 }
 
+// What the log complains of without a reason that lies in the evening itself.
+QStringList unexplained(const QStringList& log) {
+    static const QRegularExpression complaint("error|fail|warning|cannot|could not|can't|crash|exception",
+                                              QRegularExpression::CaseInsensitiveOption),
+        explained("Connection refused|was lost|Cannot reach the server"      // of servers that were ended
+                  "|Port \\d+ is in use"                                     // two sources listen at it
+                  "|does not play on these channels"                         // two outputs want them
+                  "|Not currently active"                                    // stopped before it had begun
+                  "|filling audio buffer with silence"                       // a sender that pauses, or a busy machine
+                  "|set_realtime|Internet|No Video Encoder for 'muxa'"       // what this machine lacks
+                  "|Application init|Failed to fetch private account data"); // there are no accounts
+    QStringList lines;
+    for (const QString& line : log)
+        if (line.contains(complaint) && !line.contains(explained)) lines.append(line);
+    return lines;
+}
+
 TEST_F(Rehearsal, KeepsPictureAndSoundWhateverHappens) {
     const unsigned seed = qEnvironmentVariableIsSet("VELA_REHEARSAL_SEED")
                               ? qEnvironmentVariable("VELA_REHEARSAL_SEED").toUInt()
@@ -108,6 +127,7 @@ TEST_F(Rehearsal, KeepsPictureAndSoundWhateverHappens) {
     EXPECT_EQ(program.quit().toStdString(), "");
 
     expectFlat(rests);
+    EXPECT_EQ(unexplained(program.logLines()).join('\n').toStdString(), "");
     const RecordingJudge judge(place.filePath("evening.mov"));
     EXPECT_GT(judge.duration(), isWhole ? seconds : 5);
     EXPECT_EQ(judge.faultsOfPictures(isWhole).mid(0, 50).join('\n').toStdString(), "");

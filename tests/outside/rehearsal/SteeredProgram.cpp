@@ -31,7 +31,8 @@ SteeredProgram::SteeredProgram(const QString& home, const QString& show, QVarian
     process_.setProcessChannelMode(QProcess::MergedChannels);
     process_.setStandardOutputFile(home + "/log");
     process_.setChildProcessModifier([] { prctl(PR_SET_PDEATHSIG, SIGKILL); });
-    process_.start(QCoreApplication::applicationDirPath() + "/velacast", {show});
+    process_.start(qEnvironmentVariable("VELA_REHEARSAL_PROGRAM", QCoreApplication::applicationDirPath() + "/velacast"),
+                   {show});
     for (const QDeadlineTimer deadline(180'000); show_.isEmpty() && isRunning() && !deadline.hasExpired();) {
         process_.waitForFinished(100);
         show_ = pathsIn("/api/v1/documents").values().value(0);
