@@ -1,6 +1,6 @@
-// A guest in Chromium, whose camera and microphone are files. Required as a module it gives `openGuest`.
-// As a program, call-guest.js LINK PICTURE.y4m SOUND.wav, it reads commands, one a line, and answers each with one line of
-// JSON. Started by CallsTrial.cpp.
+// A guest in Chromium. Required as a module it gives `openGuest`, whose guests may have a `drawnCamera`.
+// As a program, call-guest.js LINK PICTURE.y4m SOUND.wav, their camera and microphone are files; it reads commands, one a
+// line, and answers each with one line of JSON. Started by CallsTrial.cpp.
 const readline = require('node:readline');
 const {chromium} = require('playwright-core');
 
@@ -29,18 +29,17 @@ function see() {
         pixels: [...canvas.getImageData(0, 0, 32, 18).data]};
 }
 
-// Runs in the page. For some seconds, when a place of the picture `element` turns white and when the tone begins, in ms.
-async function watchClaps({element, x, y, tone, seconds}) {
-    const video = document.getElementById(element);
+// Runs in the page. For some seconds, when a place of the program turns white and when the tone begins, in ms.
+async function watchClaps({x, y, tone, seconds}) {
+    const video = document.getElementById('program');
     const canvas = new OffscreenCanvas(64, 36).getContext('2d', {willReadFrequently: true});
     const end = performance.now() + seconds * 1000, flashes = [], pieces = [];
     let isWhite = true;
-    const look = (_, {captureTime, expectedDisplayTime}) => {
+    const look = (_, {expectedDisplayTime}) => {
         canvas.drawImage(video, 0, 0, 64, 36);
         const wasWhite = isWhite;
         isWhite = Math.min(...canvas.getImageData(x * 64, y * 36, 1, 1).data) > 170;
-        // Of the own camera it counts when the picture was taken, of the program when it is seen.
-        if (isWhite && !wasWhite) flashes.push(element === 'self' ? captureTime : expectedDisplayTime);
+        if (isWhite && !wasWhite) flashes.push(expectedDisplayTime);
         video.requestVideoFrameCallback(look);
     };
     video.requestVideoFrameCallback(look);
@@ -72,6 +71,32 @@ function withoutCleaning() {
         open({...wanted, audio: {echoCancellation: false, noiseSuppression: false, autoGainControl: false}});
 }
 
+// Runs in the page. A camera and a microphone that go by one clock, which those of a browser's files don't: a steady tone,
+// and once in two seconds a beep that begins with a white flash.
+function drawnCamera({color, tone, beep}) {
+    navigator.mediaDevices.getUserMedia = async () => {
+        const sound = new AudioContext({sampleRate: 48000}), microphone = sound.createMediaStreamDestination();
+        const play = (frequency, gain) => {
+            const volume = new GainNode(sound, {gain}), oscillator = new OscillatorNode(sound, {frequency});
+            oscillator.connect(volume).connect(microphone);
+            oscillator.start();
+            return volume.gain;
+        };
+        play(tone, 0.1);
+        const beeping = play(beep, 0);
+        for (let time = 2; time < 600; time += 2) beeping.setValueAtTime(0.3, time).setValueAtTime(0, time + 0.1);
+
+        const canvas = Object.assign(document.createElement('canvas'), {width: 640, height: 360}), pen = canvas.getContext('2d');
+        const draw = () => {
+            pen.fillStyle = sound.currentTime % 2 < 0.1 ? 'white' : color;
+            pen.fillRect(0, 0, 640, 360);
+            requestAnimationFrame(draw);
+        };
+        draw();
+        return new MediaStream([...canvas.captureStream(30).getTracks(), ...microphone.stream.getTracks()]);
+    };
+}
+
 function keepingTheSocket() {
     window.WebSocket = class extends WebSocket {
         constructor(address) {
@@ -81,17 +106,17 @@ function keepingTheSocket() {
     };
 }
 
-async function openGuest(link, picture, sound) {
+async function openGuest(link, {picture, sound, ...drawn}) {
     const server = await chromium.launchServer({executablePath: '/usr/bin/chromium', args: [
-        '--no-proxy-server', '--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream',
-        `--use-file-for-fake-video-capture=${picture}`, `--use-file-for-fake-audio-capture=${sound}`,
-        '--disable-features=AudioServiceSandbox']});
+        '--no-proxy-server', '--autoplay-policy=no-user-gesture-required', '--disable-features=AudioServiceSandbox',
+        ...picture ? ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream',
+            `--use-file-for-fake-video-capture=${picture}`, `--use-file-for-fake-audio-capture=${sound}`] : []]});
     const browser = await chromium.connect(server.wsEndpoint());
     const page = await browser.newPage({viewport: {width: 1100, height: 720}});
     page.setDefaultTimeout(90000);
     page.on('pageerror', error => console.error(error));
     page.on('console', message => message.type() === 'error' && console.error(message.text()));
-    await page.addInitScript(withoutCleaning);
+    await (picture ? page.addInitScript(withoutCleaning) : page.addInitScript(drawnCamera, drawn));
     await page.addInitScript(keepingTheSocket);
     await page.goto(link);
     return {
@@ -113,7 +138,7 @@ async function openGuest(link, picture, sound) {
 }
 
 async function obey(link, picture, sound) {
-    const guest = await openGuest(link, picture, sound);
+    const guest = await openGuest(link, {picture, sound});
     for await (const line of readline.createInterface({input: process.stdin})) {
         const [name, ...values] = line.split(' ');
         console.log(JSON.stringify([await guest[name](...values).catch(error => console.error(error.message))]));

@@ -82,24 +82,15 @@ const isConnected = async ({source}) => (await attributes(source)).connected;
 
 // ---- Films
 
-function film({color, tone, beep}, seconds) {
-    const isClap = 'lt(mod(t,2),0.1)';
-    const sound = `0.1*sin(2*PI*${tone}*t)+0.3*${isClap}*sin(2*PI*${beep}*t)`;
-    return ['-f', 'lavfi', '-t', seconds, '-i',
-        `color=${color}:s=320x180:r=30,drawbox=color=white:t=fill:enable='${isClap}',noise=c0s=6:c0f=t`,
-        '-f', 'lavfi', '-t', seconds, '-i', `aevalsrc='${sound}|${sound}':s=48000`];
-}
 const ffmpeg = (...values) => execFileSync('ffmpeg', ['-v', 'fatal', '-y', ...values], {maxBuffer: 1 << 30});
 
-// Long enough for all: where the film of a camera begins again, the browser shows a picture too many.
-function makeFilms() {
-    ffmpeg(...film(program, 180), '-c:v', 'libx264', '-preset', 'ultrafast', '-c:a', 'aac', 'program.mp4');
-    for (const guest of [ann, ben])
-        ffmpeg(...film(guest, 180), '-map', '0', '-pix_fmt', 'yuvj420p', '-q:v', '4', `${guest.color}.mjpeg`, '-map', '1', `${guest.color}.wav`);
+function makeFilm({color, tone, beep}) {
+    const isClap = 'lt(mod(t,2),0.1)';
+    const sound = `0.1*sin(2*PI*${tone}*t)+0.3*${isClap}*sin(2*PI*${beep}*t)`;
+    ffmpeg('-f', 'lavfi', '-t', 300, '-i', `color=${color}:s=320x180:r=30,drawbox=color=white:t=fill:enable='${isClap}'`,
+        '-f', 'lavfi', '-t', 300, '-i', `aevalsrc='${sound}|${sound}':s=48000`,
+        '-c:v', 'libx264', '-preset', 'ultrafast', '-c:a', 'aac', 'program.mp4');
 }
-
-const call = async (guest, link) =>
-    ({...guest, ...await openGuest(link, path.resolve(`${guest.color}.mjpeg`), path.resolve(`${guest.color}.wav`))});
 
 // The level of a tone in so many samples, as an amplitude.
 function level(samples, from, count, tone) {
@@ -111,15 +102,18 @@ function level(samples, from, count, tone) {
     return 2 * Math.hypot(real, imaginary) / count;
 }
 
+// Of somebody's place in a picture of 64 by 36 pixels of three bytes.
+const offsetOf = ({place: {x, y}}) => 3 * (64 * Math.floor(y * 36) + Math.floor(x * 64));
+
 // What a recording holds: of each tone, in which part of the time it sounds, and when beeps and flashes begin, in ms.
 function examine(file) {
     const bytes = ffmpeg('-i', file, '-map', '0:a', '-ac', '1', '-ar', '48000', '-af', 'aresample=async=1:first_pts=0', '-f', 'f32le', '-');
     const samples = new Float32Array(bytes.buffer.slice(bytes.byteOffset, bytes.byteOffset + bytes.length));
     const small = ffmpeg('-i', file, '-map', '0:v', '-r', '60', '-s', '64x36', '-pix_fmt', 'rgb24', '-f', 'rawvideo', '-');
     const onsets = (count, is) => [...Array(count).keys()].filter(index => index && is(index) && !is(index - 1));
-    return everybody.map(({tone, beep, place: {x, y}}) => {
+    return everybody.map(({tone, beep, place}) => {
         const tenths = Math.floor(samples.length / 4800);
-        const frame = 64 * 36 * 3, at = 3 * (64 * Math.floor(y * 36) + Math.floor(x * 64));
+        const frame = 64 * 36 * 3, at = offsetOf({place});
         return {
             share: [...Array(tenths).keys()].filter(part => level(samples, part * 4800, 4800, tone) > 0.02).length / tenths,
             beeps: onsets(Math.floor(samples.length / 240) - 1, index => level(samples, index * 240, 480, beep) > 0.04).map(index => index * 5),
@@ -131,7 +125,7 @@ function examine(file) {
 
 // By how much the sound is late, in ms. Claps are two seconds apart.
 const within = time => time - 2000 * Math.round(time / 2000);
-// On a busy machine a browser's camera runs slow, and then tells nothing.
+// On a busy machine a guest's page draws its flashes late, which then tell nothing.
 const isSteady = ({flashes}) => flashes.length > 3 && flashes.every((time, index) => !index || Math.abs(time - flashes[index - 1] - 2000) < 70);
 const lag = ({flashes, beeps}) => Math.round(median(beeps.map(beep => median(flashes.map(flash => within(beep - flash))))));
 
@@ -158,23 +152,24 @@ function expectSound(levels, heard) {
     assert.deepEqual(found, heard);
 }
 
+function expectLipSync(claps) {
+    console.log(`    sound ${lag(claps)} ms after picture`);
+    if (isSteady(claps)) assert.ok(Math.abs(lag(claps)) < 100);
+    else console.log('    Its flashes come too unevenly to judge that:', claps.flashes.map(Math.round).join(' '));
+}
+
 async function talk(loss, guests, seats) {
     console.log(`With ${loss} % of the packets lost`);
     losePackets(loss);
-    const own = Promise.all(guests.map(guest => guest.watchClaps({element: 'self', x: 0.5, y: 0.5, tone: guest.beep, seconds: 12})));
-    const seen = guests[1].watchClaps({element: 'program', ...program.place, tone: program.beep, seconds: 12});
+    const seen = guests[1].watchClaps({...program.place, tone: program.beep, seconds: 12});
     const told = examine(await record(`loss${loss}`, 12));
     for (const [who, {share, ...claps}] of told.entries()) {
-        const before = who ? lag((await own)[who - 1]) : 0;
-        const late = within(lag(claps) - before);
-        console.log(`  recorded ${everybody[who].color}: sounds in ${Math.round(share * 100)} % of the time, ` +
-            `${late} ms after its picture (${lag(claps)} less the ${before} of the camera)`);
+        console.log(`  recorded ${everybody[who].color}: sounds in ${Math.round(share * 100)} % of the time`);
         assert.ok(share > 0.9);
-        if (isSteady(claps)) assert.ok(Math.abs(late) < 100);
-        else console.log('    The machine is too busy to judge that.');
+        expectLipSync(claps);
     }
-    console.log(`  a guest hears the program ${lag(await seen)} ms after its picture`);
-    if (isSteady(await seen)) assert.ok(Math.abs(lag(await seen)) < 100);
+    console.log('  what a guest gets of the program:');
+    expectLipSync(await seen);
     expectSound(await guests[0].hear(...everybody.map(({tone}) => tone)), [program, ben]);
     expectSound(await guests[1].hear(...everybody.map(({tone}) => tone)), [program, ann]);
     for (const seat of seats) assert.ok(await isConnected(seat));
@@ -182,12 +177,12 @@ async function talk(loss, guests, seats) {
 
 async function walk() {
     start('openbox');
-    makeFilms();
+    makeFilm(program);
     await launch();
     await addLayer('singlevideo', (await api('POST', `${D}/sources`,
         {'source-type': 'com.nemba.velaCast.sources.moviePlayerSource', 'filepath': path.resolve('program.mp4')})).id);
     const seats = [await invite({hyGroup_Window__X_TypeNembaX: -0.55}), await invite({hyGroup_Window__X_TypeNembaX: 0.55})];
-    const guests = [await call(ann, seats[0].link), await call(ben, seats[1].link)];
+    const guests = [await openGuest(seats[0].link, ann), await openGuest(seats[1].link, ben)];
     for (const guest of guests) await guest.press('join');
     for (const seat of seats) await until(() => isConnected(seat));
     await pause(5); // until the rates have settled
@@ -197,12 +192,16 @@ async function walk() {
     for (const loss of [0, 3]) await talk(loss, guests, seats);
     losePackets(0);
 
+    const picture = `${HOST}${D}/picture?format=png&width=64`;
+    const isSeen = async () => ffmpeg('-i', picture, '-pix_fmt', 'rgb24', '-f', 'rawvideo', '-')[offsetOf(ann)] > 200; // its placeholder is dark
+    assert.ok(await isSeen());
     guests[0].vanish();
-    console.log('The guest who vanished has left the picture after', await until(async () => !await isConnected(seats[0]), 5), 's');
+    const gone = Promise.all([until(async () => !await isConnected(seats[0]), 5), until(async () => !await isSeen(), 5)]);
+    console.log('A guest who vanishes has left the source and the picture after', await gone, 's');
     shoot('calls-placeholder');
-    guests[0] = await call(ann, seats[0].link);
+    guests[0] = await openGuest(seats[0].link, ann);
     await guests[0].press('join');
-    await until(() => isConnected(seats[0]));
+    console.log('Back after', await until(async () => await isConnected(seats[0]) && await isSeen()), 's');
     for (const guest of guests) await guest.close();
 }
 
