@@ -23,12 +23,6 @@ Error refusedName(const char* what) {
     return uploadError(RefusedName, QStringLiteral("The %1 has characters that can't be used.").arg(what));
 }
 
-Error refusedLoginIn(const QString& output) {
-    if (!output.contains("Permission denied")) return {};
-    return uploadError(PermissionDenied,
-                       "Server responds 'Permission denied'. Please check your user name and ssh keys.");
-}
-
 } // namespace
 
 const Fields& HYFileUploaderServiceServer::fields() const {
@@ -96,10 +90,26 @@ void HYFileUploaderServiceServer::takeOutput(const QString& text) {
 // The output is asked only now: it repeats the file's name, which may read like an error.
 void HYFileUploaderServiceServer::uploadTaskDidTerminate(int status) {
     if (status == 0) return finishedUpload();
-    const Error known = errorInOutput(QString::fromUtf8(lastOutput_));
-    cancelUploadWithError(
-        known ? known
-              : uploadError(ToolFailed, QStringLiteral("An unknown error occurred (%1).").arg(int(ToolFailed))));
+    cancelUploadWithError(errorInOutput(QString::fromUtf8(lastOutput_)));
+}
+
+Error HYFileUploaderServiceServer::errorInOutput(const QString& output) {
+    // scp also tells of its work.
+    QStringList lines = output.split('\n');
+    lines.removeIf([](const QString& line) { return line.contains("debug1: "); });
+    const QString text = lines.join('\n');
+    if (text.contains("WARNING: REMOTE HOST IDENTIFICATION HAS CHANGED!") ||
+        text.contains("Host key verification failed."))
+        return uploadError(UnknownHost, "You need to add this server to your SSH list of known hosts. Please contact "
+                                        "your system administrator.");
+    if (text.contains("Permission denied"))
+        return uploadError(PermissionDenied,
+                           "Server responds 'Permission denied'. Please check your user name and ssh keys.");
+    if ((text.contains("File") && text.contains("not found.")) || text.contains("No such file or directory"))
+        return uploadError(FolderNotFound, "Server responds 'Folder not found'. Please check the folder for upload.");
+    for (const QString& line : std::as_const(lines)) // there was no connection
+        if (line.startsWith("ssh: ")) return uploadError(ToolFailed, line.mid(5).trimmed() + '.');
+    return uploadError(ToolFailed, QStringLiteral("An unknown error occurred (%1).").arg(int(ToolFailed)));
 }
 
 ChildProcess::Options HYFileUploaderServiceSftp::command(const QString& path, const QString& target) const {
@@ -107,17 +117,6 @@ ChildProcess::Options HYFileUploaderServiceSftp::command(const QString& path, co
     return {.program = "/usr/bin/sftp",
             .arguments = {"-oBatchMode=no", onlyKnownHosts, "-b", "-", "--", target},
             .input = "put " + quoted.toUtf8() + '\n'};
-}
-
-Error HYFileUploaderServiceSftp::errorInOutput(const QString& output) const {
-    if (output.contains("WARNING: REMOTE HOST IDENTIFICATION HAS CHANGED!") ||
-        output.contains("Host key verification failed."))
-        return uploadError(UnknownHost, "You need to add this server to your SSH list of known hosts. Please contact "
-                                        "your system administrator.");
-    if (const Error refused = refusedLoginIn(output)) return refused;
-    if (output.contains("File") && output.contains("not found."))
-        return uploadError(FolderNotFound, "Server responds 'Folder not found'. Please check the folder for upload.");
-    return {};
 }
 
 ChildProcess::Options HYFileUploaderServiceScp::command(const QString& path, const QString& target) const {
@@ -138,10 +137,6 @@ double HYFileUploaderServiceRsync::extractUploadProgressFrom(const QString& text
 void HYFileUploaderServiceRsync::takeOutput(const QString& text) {
     HYFileUploaderServiceServer::takeOutput(text);
     if (const double fraction = extractUploadProgressFrom(text); fraction >= 0) fractionCompleted = fraction;
-}
-
-Error HYFileUploaderServiceRsync::errorInOutput(const QString& output) const {
-    return refusedLoginIn(output);
 }
 
 } // namespace vela

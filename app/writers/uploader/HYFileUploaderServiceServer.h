@@ -18,13 +18,13 @@ public:
 
     // The tool with its arguments and input, or why there must be none.
     Result<ChildProcess::Options> buildShellCommandFor(const QString& path) const;
+    // Why the tool has failed, as far as its output tells.
+    static Error errorInOutput(const QString& output);
 
 protected:
     virtual QString uploadShellCommandDisplayName() const = 0;
     virtual ChildProcess::Options command(const QString& path, const QString& target) const = 0;
     virtual void takeOutput(const QString& text);
-    // What the output of a tool that has failed tells of the reason; empty when nothing.
-    virtual Error errorInOutput(const QString&) const { return {}; }
 
     bool beginUpload(const QString& path) override;
     void cancelUploadTask() override { uploadTask_.reset(); }
@@ -47,7 +47,6 @@ protected:
     QString uploadShellCommandDisplayName() const override { return QStringLiteral("sftp"); }
     ChildProcess::Options command(const QString& path, const QString& target) const override;
     void takeOutput(const QString&) override {}
-    Error errorInOutput(const QString& output) const override;
 };
 
 class HYFileUploaderServiceScp : public HYFileUploaderServiceServer {
@@ -71,7 +70,6 @@ protected:
     QString uploadShellCommandDisplayName() const override { return QStringLiteral("rsync"); }
     ChildProcess::Options command(const QString& path, const QString& target) const override;
     void takeOutput(const QString& text) override;
-    Error errorInOutput(const QString& output) const override;
 };
 
 } // namespace vela
