@@ -115,6 +115,7 @@ void NMAccountDetailsViewController::fixIssue() {
     }
     switch (account_->serviceType()) {
     case facebook:
+    case screen9: // it has tried to renew the token before it gave up
         return signInAgain();
     case boxCast:
         return account_->isTokenValid() ? fixBoxCastIssue() : signInAgain();
@@ -123,7 +124,7 @@ void NMAccountDetailsViewController::fixIssue() {
     case twitch:
     case zoom:
         return account_->refreshToken().isEmpty() ? signInAgain() : renew();
-    default:
+    default: // their accounts never have an issue
         return issueView_->stopFixing();
     }
 }

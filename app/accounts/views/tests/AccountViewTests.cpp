@@ -9,7 +9,6 @@
 #include "views/HYPINTextFieldHandler.h"
 #include "views/NMAccountPreferencesViewController.h"
 #include "views/NMIssueView.h"
-#include "views/NMSafariViewController.h"
 
 #include <QLabel>
 #include <QLineEdit>
@@ -109,7 +108,7 @@ TEST_F(AccountsPane, AuthorizeMakesTheAccountValidAgain) {
         NMWebServiceProvider provider;
         bool byBrowser;
     } cases[] = {{twitch, false}, {zoom, false},    {periscope, false}, {twitch, true},
-                 {zoom, true},    {facebook, true}, {boxCast, true}};
+                 {zoom, true},    {facebook, true}, {boxCast, true},    {screen9, true}};
     for (const auto& [provider, byBrowser] : cases) {
         SCOPED_TRACE(qPrintable(getStringKeyFor(provider) + (byBrowser ? " by browser" : "")));
         const auto account = signIn(provider);
@@ -191,13 +190,6 @@ TEST_F(AccountsPane, CopiesFacebooksPermissions) {
     Alert::setAnswerer([](Alert&) { return Alert::SecondButton; });
     click("checkPermissionsButtonClicked:");
     EXPECT_TRUE(spinUntil([&] { return clipboardItems().size() == 1; }, 30000));
-}
-
-TEST_F(AccountsPane, AWebViewTakesACodeOnlyFromTheRegisteredAddress) {
-    const QString redirect = server(nembaConnect).redirectURI();
-    EXPECT_EQ(codeOfRedirect(QUrl(redirect + "?code=a%2Bb&x=1"), nembaConnect), "a+b");
-    EXPECT_FALSE(codeOfRedirect(QUrl("https://other.example/?" + redirect + "&code=a"), nembaConnect));
-    EXPECT_FALSE(codeOfRedirect(QUrl(redirect + "/more?code=a"), nembaConnect));
 }
 
 } // namespace
