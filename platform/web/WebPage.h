@@ -65,11 +65,6 @@ public:
     // It could not be loaded, or its renderer ended or hung; `load` begins anew. The reason names no address.
     std::function<void(const QString& reason)> onFailure;
     std::function<void(const QVariant& body)> onMessage;
-    // A link or script asks for a new window. The first gets the address alone; the second a page that shares this
-    // one's site data and knows its opener. Without either nothing opens.
-    std::function<void(const QUrl&)> onNewWindowAddress;
-    std::function<void(std::unique_ptr<WebPage>)> onNewWindow;
-    std::function<void()> onCloseRequest;
     // The user's mouse in the view. False keeps the event from the page.
     std::function<bool(const QMouseEvent&)> onMouse;
 };

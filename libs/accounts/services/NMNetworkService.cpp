@@ -6,7 +6,6 @@
 #include "accounts/web/Printable.h"
 #include "accounts/web/WebServices.h"
 #include "data/Json.h"
-#include "data/UserDefaults.h"
 #include "object/NotificationCenter.h"
 
 namespace vela {
@@ -63,10 +62,6 @@ void NMNetworkService::requestAccountAccessTokenRenewal(RenewalCompletion comple
         for (const auto& each : waiting)
             if (each) each(isRenewed);
     });
-}
-
-LoginWebViewConfiguration NMNetworkService::loginWebViewConfiguration() {
-    return {.hasInspector = UserDefaults::standard().boolValue("Debug")};
 }
 
 HttpRequest NMNetworkService::basicAuthorizedRequest(const QUrl& url, const QByteArray& body,

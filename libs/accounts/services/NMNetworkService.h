@@ -9,12 +9,6 @@
 
 namespace vela {
 
-// How the web view of a sign-in is set up.
-struct LoginWebViewConfiguration {
-    bool isPersistent = false; // whether cookies outlive it
-    bool hasInspector = false;
-};
-
 // An account's client of its web service: signs in, checks and renews the token, loads the user's data. May be called
 // on any thread; answers are handled on the `answerQueue`, where the account is changed and errors are posted. Every
 // completion is called exactly once. The account owns its service, and a request on its way holds both.
@@ -48,7 +42,6 @@ public:
     // One renewal at a time: who asks while one is on its way shares its result. The completion may be empty.
     void requestAccountAccessTokenRenewal(RenewalCompletion completion);
 
-    static LoginWebViewConfiguration loginWebViewConfiguration();
 
     // `credential` is encoded already.
     static HttpRequest basicAuthorizedRequest(const QUrl& url, const QByteArray& body, const QByteArray& credential,

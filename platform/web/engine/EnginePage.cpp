@@ -8,7 +8,6 @@
 #include <QScopedValueRollback>
 #include <QWebEngineHistory>
 #include <QWebEngineLoadingInfo>
-#include <QWebEngineNewWindowRequest>
 #include <QWebEngineScript>
 #include <QWebEngineView>
 #include <csignal>
@@ -68,10 +67,6 @@ void EnginePage::connectPage() {
     });
     connect(page_.get(), &QWebEnginePage::renderProcessTerminated, this,
             [this](auto, int code) { QTimer::singleShot(0, this, [this, code] { rendererDidEnd(code); }); });
-    connect(page_.get(), &QWebEnginePage::newWindowRequested, this, &EnginePage::openWindow);
-    connect(page_.get(), &QWebEnginePage::windowCloseRequested, this, [this] {
-        if (onCloseRequest) onCloseRequest();
-    });
 }
 
 void EnginePage::load(const QUrl& url) {
@@ -151,16 +146,6 @@ void EnginePage::rendererDidEnd(int code) {
 void EnginePage::fail(const QString& reason) {
     timeOut_.stop();
     if (onFailure) onFailure(reason);
-}
-
-void EnginePage::openWindow(QWebEngineNewWindowRequest& request) {
-    if (onNewWindowAddress) {
-        QTimer::singleShot(0, this, [this, url = request.requestedUrl()] { onNewWindowAddress(url); });
-    } else if (onNewWindow) {
-        auto opened = std::make_unique<EnginePage>(engine_, profile_, options_);
-        request.openIn(opened->page_.get());
-        onNewWindow(std::move(opened));
-    }
 }
 
 void EnginePage::evaluate(const QString& script, ScriptHandler handler) {

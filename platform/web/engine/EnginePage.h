@@ -8,7 +8,6 @@
 
 class QQuickWidget;
 class QWebEngineLoadingInfo;
-class QWebEngineNewWindowRequest;
 class QWebEngineView;
 
 namespace vela {
@@ -58,7 +57,6 @@ private:
     void fail(const QString& reason);
     void answerScript(quint64 number, const QVariant& value, const QString& error);
     void abandonScripts();
-    void openWindow(QWebEngineNewWindowRequest& request);
 
     Engine& engine_;
     const Options options_;
