@@ -14,6 +14,10 @@ public:
     ~OutsideCalls();
     static bool areAllowed();
 
+    // Whoever loads a picture while calls are not allowed sends this header, and keeps it in redirects: our own server
+    // then gives pictures, and changes nothing.
+    static constexpr const char* OnlyPictures = "X-VelaCast-Only-Pictures";
+
     // The application's own server, on this machine. From any thread.
     struct OwnServer {
         int port = 0; // while it is stopped

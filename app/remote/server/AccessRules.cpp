@@ -1,5 +1,6 @@
 #include "remote/server/AccessRules.h"
 
+#include "composition/OutsideCalls.h"
 #include "remote/HYHTTPSecurityProvider.h"
 #include "remote/server/RemoteExchange.h"
 
@@ -60,6 +61,13 @@ bool isOwnFullName(const QByteArray& name) {
     });
 }
 
+// The program, a source, or what somebody has put into the show.
+bool isForPicture(const HttpServerRequest& request) {
+    const QString path = request.pathParts().mid(4).join('/');
+    return path == "picture" || path.startsWith("data-store/") ||
+           (path.startsWith("sources/") && path.endsWith("/picture") && path.count('/') == 2);
+}
+
 } // namespace
 
 bool isOwnHost(const QByteArray& hostHeader) {
@@ -73,6 +81,8 @@ bool isOwnHost(const QByteArray& hostHeader) {
 }
 
 Result<void> checkAccess(const HttpServerRequest& request, bool isForWebRemoteFile) {
+    if (request.headers.contains(OutsideCalls::OnlyPictures) && !isForPicture(request))
+        return apiError(403, "A composition that came with a show only gets pictures.");
     if (isProtected()) {
         if (isForWebRemoteFile || requestIsAuthenticated(request)) return {};
         return apiError(401, "Please check your login data");

@@ -1,4 +1,5 @@
 #include "RemoteTest.h"
+#include "composition/OutsideCalls.h"
 #include "composition/PlugInHost.h"
 #include "data/Bundle.h"
 #include "data/Secrets.h"
@@ -129,6 +130,17 @@ TEST_F(Access, AutomationHasThePasswordForOurServerAloneAndNotByOpeningAShow) {
     EXPECT_TRUE(target->requestedSetting());
     EXPECT_EQ(other.requests().first().target, "/asked");
     EXPECT_FALSE(other.requests().first().headers.values().contains(HashOfAbc));
+}
+
+TEST_F(Access, PicturesOfACompositionFromElsewhereChangeNothing) {
+    const QString L = postLayer("lowerthirds");
+    const HttpHeaders mark{{OutsideCalls::OnlyPictures, "1"}};
+    for (const QString& path : {L + "/setLive", L + "/signals/picture", L + "?update={}", D + "/setLive", QString("/mcp")})
+        EXPECT_EQ(ask("GET", path, {}, mark).status, 403) << qPrintable(path);
+    EXPECT_FALSE(show->layers->layers().first()->requestedSetting());
+    EXPECT_EQ(ask("PUT", D + "/data-store/logo", "x", {}).status / 100, 2);
+    for (const char* path : {"/picture", "/data-store/logo"})
+        EXPECT_EQ(ask("GET", D + path, {}, mark).status, 200) << path;
 }
 
 // A place for secrets that can be locked.

@@ -1,4 +1,5 @@
 #include "QCMotionJPEGPatch/JpegFinder.h"
+#include "composition/OutsideCalls.h"
 #include "composition/PlugIn.h"
 #include "net/HttpClient.h"
 #include "threads/Locks.h"
@@ -27,7 +28,9 @@ public:
     }
 
     void connect(const QString& location) {
-        connection_.async([self = shared_from_this(), location] { self->start(location); });
+        HttpRequest request{.url = QUrl(location)};
+        if (!OutsideCalls::areAllowed()) request.headers.set(OutsideCalls::OnlyPictures, "1");
+        connection_.async([self = shared_from_this(), request] { self->start(request); });
     }
     void disconnect() {
         connection_.async([self = shared_from_this()] { self->stop(); });
@@ -38,9 +41,9 @@ private:
 
     // ---- On the connection's queue
 
-    void start(const QString& location) {
+    void start(const HttpRequest& request) {
         stop();
-        const QUrl url(location);
+        const QUrl& url = request.url;
         if ((url.scheme() != "http" && url.scheme() != "https") || url.host().isEmpty())
             return fail(QStringLiteral("The location is no web address."));
         finder_ = {};
@@ -50,7 +53,7 @@ private:
             if (self && self->number_ == number) handle(*self);
         };
         task_ = streamRequest(
-            {.url = url}, connection_,
+            request, connection_,
             {.response = [guarded](const HttpAnswer&) { guarded([](Stream& s) { s.raiseToReceiving(); }); },
              .data = [guarded](const QByteArray& bytes) { guarded([&](Stream& s) { s.receive(bytes); }); },
              .end =

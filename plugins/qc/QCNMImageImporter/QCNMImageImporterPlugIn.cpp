@@ -1,3 +1,4 @@
+#include "composition/OutsideCalls.h"
 #include "composition/PlugIn.h"
 #include "composition/WorkerResult.h"
 #include "data/Files.h"
@@ -76,15 +77,16 @@ private:
         };
         const QUrl url(location);
         if (url.scheme() == "http" || url.scheme() == "https") {
-            task_ =
-                sendRequest({.url = url, .sizeLimit = largestFile}, queue_, [finish](const Result<HttpAnswer>& answer) {
-                    if (!answer)
-                        finish(answer.error());
-                    else if (!answer->isSuccess())
-                        finish(Error(UrlErrorDomain, UrlErrorBadServerResponse));
-                    else
-                        finish(answer->body);
-                });
+            HttpRequest request{.url = url, .sizeLimit = largestFile};
+            if (!OutsideCalls::areAllowed()) request.headers.set(OutsideCalls::OnlyPictures, "1");
+            task_ = sendRequest(request, queue_, [finish](const Result<HttpAnswer>& answer) {
+                if (!answer)
+                    finish(answer.error());
+                else if (!answer->isSuccess())
+                    finish(Error(UrlErrorDomain, UrlErrorBadServerResponse));
+                else
+                    finish(answer->body);
+            });
             queue_.after(longestLoad, [task = task_] { task.cancel(); });
             return;
         }

@@ -145,6 +145,10 @@ TEST(PlugIns, AStreamShowsItsNewestPictureAndEndsWhenNobodyLooks) {
     EXPECT_FALSE(stage.get("outputConnectionError").toString().isEmpty());
 }
 
+bool wantsOnlyPictures(testing::LocalServer& server) {
+    return server.requests().last().headers.contains(QByteArray(OutsideCalls::OnlyPictures).toLower());
+}
+
 TEST(PlugIns, AStreamThatBreaksOffHasFailedWhateverItsLastPictureShows) {
     const QByteArray picture = jpeg(Qt::red, 2000); // is decoded when the connection has long gone
     testing::LocalServer server([&](const auto&, testing::LocalServer::Client& client) {
@@ -157,6 +161,7 @@ TEST(PlugIns, AStreamThatBreaksOffHasFailedWhateverItsLastPictureShows) {
     ASSERT_TRUE(stage.renderUntil([&] { return stage.get("outputImage").isValid(); }));
     EXPECT_EQ(stage.get("outputConnectionState").toInt(), 99);
     EXPECT_FALSE(stage.get("outputConnectionError").toString().isEmpty());
+    EXPECT_TRUE(wantsOnlyPictures(server));
 }
 
 TEST(PlugIns, APictureIsImportedBesideTheRendering) {
@@ -180,6 +185,7 @@ TEST(PlugIns, APictureIsImportedBesideTheRendering) {
     EXPECT_FALSE(isDone()); // on for one frame
     stage->set("inputImageLocation", server.url("/red.jpg"));
     ASSERT_TRUE(stage->renderUntil(isDone));
+    EXPECT_TRUE(wantsOnlyPictures(server));
     stage->set("inputImageLocation", server.url("/gone.jpg"));
     ASSERT_TRUE(stage->renderUntil([&] { return !stage->get("outputError").toString().isEmpty(); }));
     EXPECT_EQ(stage->get("outputDownloadProgress").toDouble(), 0);
