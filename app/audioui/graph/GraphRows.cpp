@@ -8,7 +8,7 @@
 namespace vela {
 
 namespace {
-constexpr int labelWidth = 96, indent = 18;
+constexpr int indent = 14;
 }
 
 GraphRows::GraphRows() {
@@ -22,7 +22,11 @@ void GraphRows::addRow(const QString& label, const QString& value, Style style) 
     const Font font = style == Style::Headline ? Font::Name : style == Style::Small ? Font::Note : Font::Text;
     auto* name = new Label(label, font, Tone::Secondary);
     name->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
-    name->setFixedWidth(std::max(labelWidth, name->sizeHint().width()));
+    name->setFixedWidth(std::max(labelWidth_, name->sizeHint().width()));
+    labels_.append(name);
+    if (name->width() > labelWidth_)
+        for (QWidget* each : labels_) each->setFixedWidth(name->width());
+    labelWidth_ = name->width();
     auto* text = new Label(value, font);
     text->setElideMode(Qt::ElideMiddle);
     auto* row = new QHBoxLayout;
@@ -52,9 +56,11 @@ void GraphRows::addGroup(const QString& title, bool isExpanded, std::function<vo
     auto* header = new NMDisclosureButton(title);
     header->setObjectName(title);
     header->setFont(themeFont(Font::Header));
+    header->setForegroundRole(QPalette::WindowText);
     auto* place = new GraphRows;
     place->setContentsMargins(indent, 4, 0, 0);
-    const auto show = [place, fill = std::move(fill)](bool isOpen) {
+    const auto show = [header, place, fill = std::move(fill)](bool isOpen) {
+        setTone(header, isOpen ? Tone::Primary : Tone::Secondary);
         delete place->findChild<QWidget*>({}, Qt::FindDirectChildrenOnly);
         place->setVisible(isOpen);
         if (!isOpen) return;
