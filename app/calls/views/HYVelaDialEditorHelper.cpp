@@ -2,7 +2,6 @@
 
 #include "calls/CallPageSkin.h"
 #include "calls/CallServiceLogin.h"
-#include "controls/fields/HYObfuscatingTextField.h"
 #include "controls/kit/Fonts.h"
 #include "controls/kit/Form.h"
 #include "data/UserDefaults.h"
@@ -78,7 +77,10 @@ private:
         form.text("Call service:", CallServiceURLKey, "https://")
             .note("The address at which you and your guests reach velacast-calls. It holds for all shows.");
         form.bindTo(CallServiceLogin::shared());
-        form.row("Password:", new HYObfuscatingTextField, "password").note("If the service wants one.");
+        form.text("Password:", "password")
+            .note("If the service wants one.")
+            .control<QLineEdit>()
+            ->setEchoMode(QLineEdit::Password);
         form.help(HYHelpButton::createWithHelpTopic("HYHTVelaDialUISettings"));
         return form.view();
     }

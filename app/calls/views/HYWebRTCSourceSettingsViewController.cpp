@@ -28,7 +28,9 @@ private:
         const auto picture = make<HYVideoProviderViewController>();
         picture->representedObject = guest->videoProvider();
         form.child(picture);
-        form.child(make<AudioProviderChooser>(guest->audioProviderSettings()));
+        const auto sound = make<AudioProviderChooser>(guest->audioProviderSettings());
+        sound->showAudioLevelMeter = false; // in a narrow card it would leave no room for the mix's name
+        form.child(sound);
         addCallFigures(form);
         form.wide(new QWidget)
             .addButton("Reconnect", "reconnect:")
