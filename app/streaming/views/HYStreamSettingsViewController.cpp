@@ -95,7 +95,7 @@ void HYStreamSettingsViewController::viewWillAppear() {
     Queue::main().after(Seconds(1), [weak = weakOf(this)] {
         const auto self = weak.lock();
         if (!self || !self->isVisible()) return;
-        showStreamSharingReminder(self->view(), [weak] {
+        showStreamSharingReminder([weak] {
             if (const auto self = weak.lock()) self->showSubmissionSheet();
         });
     });

@@ -90,11 +90,12 @@ bool wantsStreamSharingReminder() {
     return !UserDefaults::standard().boolValue(dontShowAgainKey);
 }
 
-void showStreamSharingReminder(QWidget* parent, std::function<void()> showLearnMore) {
+void showStreamSharingReminder(std::function<void()> showLearnMore) {
     Alert alert("Broaden your audience", explanation, {"Not Now", "Learn More…"});
     alert.style = Alert::Informational;
     alert.showsSuppressionButton = true;
-    alert.beginSheet(parent->window(), [showLearnMore](int response, bool isSuppressed) {
+    // Nobody has asked for it, and the show may be on air: it takes neither the window nor the keyboard.
+    alert.beginSheet(nullptr, [showLearnMore](int response, bool isSuppressed) {
         if (isSuppressed) UserDefaults::standard().setValue(dontShowAgainKey, true);
         if (response == Alert::SecondButton) showLearnMore();
     });

@@ -27,6 +27,6 @@ private:
 
 // Whether the user has not asked to be spared the reminder that there is such an option.
 bool wantsStreamSharingReminder();
-void showStreamSharingReminder(QWidget* parent, std::function<void()> showLearnMore);
+void showStreamSharingReminder(std::function<void()> showLearnMore);
 
 } // namespace vela
