@@ -84,11 +84,11 @@ function drawnCamera({color, tone, beep}) {
         };
         play(tone, 0.1);
         const beeping = play(beep, 0);
-        for (let time = 2; time < 600; time += 2) beeping.setValueAtTime(0.3, time).setValueAtTime(0, time + 0.1);
+        for (let time = 2; time < 600; time += 2) beeping.setValueAtTime(0.3, time).setValueAtTime(0, time + 0.2);
 
         const canvas = Object.assign(document.createElement('canvas'), {width: 640, height: 360}), pen = canvas.getContext('2d');
         const draw = () => {
-            pen.fillStyle = sound.currentTime % 2 < 0.1 ? 'white' : color;
+            pen.fillStyle = sound.currentTime % 2 < 0.2 ? 'white' : color;
             pen.fillRect(0, 0, 640, 360);
             requestAnimationFrame(draw);
         };

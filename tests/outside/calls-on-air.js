@@ -85,7 +85,7 @@ const isConnected = async ({source}) => (await attributes(source)).connected;
 const ffmpeg = (...values) => execFileSync('ffmpeg', ['-v', 'fatal', '-y', ...values], {maxBuffer: 1 << 30});
 
 function makeFilm({color, tone, beep}) {
-    const isClap = 'lt(mod(t,2),0.1)';
+    const isClap = 'lt(mod(t,2),0.2)';
     const sound = `0.1*sin(2*PI*${tone}*t)+0.3*${isClap}*sin(2*PI*${beep}*t)`;
     ffmpeg('-f', 'lavfi', '-t', 300, '-i', `color=${color}:s=320x180:r=30,drawbox=color=white:t=fill:enable='${isClap}'`,
         '-f', 'lavfi', '-t', 300, '-i', `aevalsrc='${sound}|${sound}':s=48000`,
@@ -126,7 +126,7 @@ function examine(file) {
 // By how much the sound is late, in ms. Claps are two seconds apart.
 const within = time => time - 2000 * Math.round(time / 2000);
 // On a busy machine a guest's page draws its flashes late, which then tell nothing.
-const isSteady = ({flashes}) => flashes.length > 3 && flashes.every((time, index) => !index || Math.abs(time - flashes[index - 1] - 2000) < 70);
+const isSteady = ({flashes}) => flashes.length > 3 && flashes.every(time => Math.abs(within(time - flashes[0])) < 70);
 const lag = ({flashes, beeps}) => Math.round(median(beeps.map(beep => median(flashes.map(flash => within(beep - flash))))));
 
 // ---- The walk
