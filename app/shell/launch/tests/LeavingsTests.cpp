@@ -45,8 +45,6 @@ protected:
 
 // Whoever works all day opens windows a thousand times.
 TEST_F(Leavings, WindowsLeaveNothingBehind) {
-    QWidget other; // without any window the program would end
-    other.show();
     QList<qsizetype> widgets;
     for (int round = 0; round < 5; ++round) {
         useEverything();

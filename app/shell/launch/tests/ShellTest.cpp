@@ -8,6 +8,8 @@
 #include "testing/Testing.h"
 #include "ui/Alert.h"
 
+#include <QMenuBar>
+
 namespace vela {
 
 std::unique_ptr<QApplication> testing::makeApplication(int& argc, char** argv) {
@@ -25,6 +27,10 @@ void ShellTest::SetUpTestSuite() {
     delegate->finishLaunching();
     // Without documents the preferences come up.
     EXPECT_TRUE(testing::spinUntil([] { return SS_PrefsController::shared().isVisible(); }));
+    // When the last window with the menus has closed, the program ends.
+    auto* window = new QWidget; // until the process ends
+    delegate->makeMenuBar(window);
+    window->show();
 }
 
 void ShellTest::TearDownTestSuite() {
