@@ -4,7 +4,9 @@
 #include "data/Values.h"
 #include "foundation/BundleInformation.h"
 #include "shell/preferences/SS_PreferencePaneProtocol.h"
+#include "show/Show.h"
 #include "ui/Alert.h"
+#include "undo/DocumentUndo.h"
 #include "undo/HYUndoManager.h"
 
 #include <QUuid>
@@ -118,6 +120,11 @@ void HYStreamingService::restoreWithDictionary(const QVariantMap& dictionary) {
     readSecrets();
     keepSecrets(); // those that an older show had in it
     followSecrets();
+}
+
+void HYStreamingService::countChoice() const {
+    const auto context = streamRTMPSettings->context();
+    if (const auto show = context ? context->document() : nullptr) show->undo->updateChangeCountWithNonUndoableChange();
 }
 
 void HYStreamingService::followSecrets() {

@@ -47,6 +47,8 @@ public:
     QVariantMap privacySensitiveDictionaryRepresentation() const override;
     // Waits for the secrets.
     void restoreWithDictionary(const QVariantMap& dictionary) override;
+    // Makes the show edited, after a choice of the user's that is saved but can't be undone.
+    void countChoice() const;
 
     // ---- For the output
 

@@ -43,6 +43,7 @@ HYStreamSubmissionViewController::HYStreamSubmissionViewController(const Ref<HYS
     addAction("cancel:", [this](auto&) { dismiss(); });
     addAction("agreeToTermsAndConditions:", [this](auto&) {
         service_->submitPublicURL = true;
+        service_->countChoice();
         dismiss();
     });
     addAction("openAccountsPreferences:", [this](auto&) {

@@ -80,6 +80,26 @@ TEST_F(Platforms, EachGoesLiveComesBackAndEndsItsBroadcastOnce) {
     EXPECT_EQ(alerts, QStringList());
 }
 
+TEST_F(Platforms, ABroadcastEndsThoughItsAccountIsRemovedOnAir) {
+    RtmpServer nginx;
+    ingestAt(nginx);
+    show->activate();
+    QList<Ref<Output>> outputs;
+    for (const Row& row : table())
+        if (row.createdAndEnded) outputs.append(addOutputWithChoice(row.provider));
+    for (const auto& output : outputs) output->start();
+    for (const auto& output : outputs) ASSERT_TRUE(sendsPictures(output)) << qPrintable(serviceOf(output)->name());
+    for (const auto& account : manager.accounts()) manager.removeAccount(account);
+    for (const auto& output : outputs) output->streamSettings()->updateStreamingServices(); // as its pane does
+    EXPECT_TRUE(stops(outputs[0]));
+    show->cleanup(); // which stops the others
+    settle();
+    for (const Row& row : table())
+        if (row.createdAndEnded) {
+            EXPECT_EQ(row.createdAndEnded(), Counts(1, 1)) << qPrintable(row.keyOwner);
+        }
+}
+
 TEST_F(Platforms, AStopDuringTheStartAndAClosedShowLeaveNothingOpen) {
     const auto hasty = serviceOf(addOutputWithChoice(periscope));
     hasty->setValueForKey("title", "Kept");

@@ -1,9 +1,8 @@
-#include "controls/kit/Form.h"
 #include "platforms/periscope/HYPeriscopeStreamingService.h"
 #include "shell/windows/HYLocaleMenuFactory.h"
 #include "ui/Menu.h"
-#include "ui/PopUpButton.h"
 #include "ui/Views.h"
+#include "views/PlatformViewController.h"
 
 namespace vela {
 
@@ -30,6 +29,8 @@ private:
         form.check("360° video", "is360");
         form.check("Low latency", "isLowLatency");
         form.check("Super hearts", "enableSuperHearts");
+        choices_ = countChoices(
+            service_, {"title", "locale", "shouldStarBeTweeted", "is360", "isLowLatency", "enableSuperHearts"});
         return form.view();
     }
 
@@ -47,6 +48,7 @@ private:
     }
 
     const Ref<HYPeriscopeStreamingService> service_;
+    std::vector<Token> choices_;
 };
 
 const bool added = addView<HYPeriscopeStreamingService, HYPeriscopeAccountStreamingServiceSetupViewController>();

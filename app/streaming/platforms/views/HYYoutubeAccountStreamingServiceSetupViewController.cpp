@@ -29,6 +29,7 @@ private:
         QObject::connect(endWithShowEnd_, &QCheckBox::clicked, [service = service_](bool isOn) {
             if (const auto broadcast = service->selectedBroadcast()) broadcast->isReusable = isOn;
             service->preferredBroadcastEndEventWithShowEnd = isOn;
+            service->countChoice();
         });
         Form form(this, Form::Style::Embedded);
         form.bindTo(service_)
@@ -67,7 +68,14 @@ private:
         madeForKids_->setObjectName("madeForKids");
         madeForKids_->setTextFormat(Qt::PlainText);
         madeForKidsRow_ = &form.row("", madeForKids_).addButton("More Info", "openMoreInfo:");
+        form.check("Receive comments", "receiveComments")
+            .toolTip("What viewers write to the broadcast appears in the Comments window.");
         form.child(viewFor(service_, StatusRole));
+        choices_ = countChoices(service_, {"receiveComments"});
+        // The chat is taken up when the state of the broadcast is told, so on air that is asked for.
+        choices_.push_back(service_->receiveComments.observe(this, [this](bool) {
+            if (service_->streaming()) service_->loadBroadcasts(true);
+        }));
         const auto update = [this](const QVariant&) { updateMenu(); };
         row.follow("broadcasts", update).follow("selectedBroadcast", update);
         return form.view();
@@ -94,6 +102,7 @@ private:
     const Service service_;
     QLabel* madeForKids_ = nullptr;
     QWidget* madeForKidsRow_ = nullptr;
+    std::vector<Token> choices_;
 };
 
 const bool added =

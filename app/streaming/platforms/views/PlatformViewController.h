@@ -1,10 +1,14 @@
 #pragma once
 
 #include "controls/kit/Form.h"
+#include "platforms/PlatformStreamingService.h"
 #include "ui/PopUpButton.h"
 #include "ui/ViewController.h"
 
 namespace vela {
+
+// While the tokens live, a change of these properties makes the show edited.
+std::vector<Token> countChoices(const Ref<PlatformStreamingService>& service, const QStringList& keys);
 
 // The base of the platforms' panes, each of which has a pop-up of what the platform offers to stream to.
 class PlatformViewController : public ViewController {

@@ -33,6 +33,7 @@ struct OutputList : WriterTest {
     void SetUp() override {
         HYTheme::sharedTheme().applyToApplication();
         WriterTest::SetUp();
+        UserDefaults::standard().setValue("HYShareStreamingWithNembaDontShowAgain", true); // it asks after a second
         list = make<HYOutputDestinationStackTableViewController>(show);
         list->view()->resize(407, 1000);
         list->view()->show();

@@ -60,7 +60,9 @@ TEST_F(Panes, ListWhatThePlatformOffersAndKeepTheChoice) {
     for (const auto& [provider, first, pick, picked] : cases) {
         open(provider);
         EXPECT_EQ(menu(), first);
+        show->undo->updateChangeCount(DocumentUndo::Cleared);
         choose(pick);
+        EXPECT_EQ(show->isDocumentEdited(), provider != screen9); // whose choice is not saved
         present(viewFor(output->streamSettings()), traitsOf(provider).word + "-chosen");
         EXPECT_THAT(menu(), ::testing::HasSubstr(picked));
         pane.reset();
@@ -76,6 +78,8 @@ TEST_F(Panes, YouTubeTellsOfTheBroadcastAndItsEnd) {
     EXPECT_EQ(find<QLabel>("madeForKids")->text(), "News is marked as \"not made for kids\"");
     find<QCheckBox>("endWithShowEnd")->click();
     EXPECT_EQ(serviceOf(output)->dictionaryRepresentation()["endEventWithShowEnd"], false);
+    find<QCheckBox>("receiveComments")->click();
+    EXPECT_EQ(serviceOf(output)->dictionaryRepresentation()["receivingComments"], true);
     present(viewFor(output, "status"), "youtube-status");
     EXPECT_FALSE(find<QCheckBox>("endWithShowEnd")->isEnabled());
 }
