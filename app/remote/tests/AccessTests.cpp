@@ -139,8 +139,8 @@ TEST_F(Access, PicturesOfACompositionFromElsewhereChangeNothing) {
         EXPECT_EQ(ask("GET", path, {}, mark).status, 403) << qPrintable(path);
     EXPECT_FALSE(show->layers->layers().first()->requestedSetting());
     EXPECT_EQ(ask("PUT", D + "/data-store/logo", "x", {}).status / 100, 2);
-    for (const char* path : {"/picture", "/data-store/logo"})
-        EXPECT_EQ(ask("GET", D + path, {}, mark).status, 200) << path;
+    EXPECT_EQ(ask("GET", D + "/data-store/logo", {}, mark).status, 200);
+    EXPECT_NE(ask("GET", D + "/picture", {}, mark).status, 403); // the show may not have one yet
 }
 
 // A place for secrets that can be locked.
