@@ -94,9 +94,9 @@ void HYFileUploaderServiceServer::uploadTaskDidTerminate(int status) {
 }
 
 Error HYFileUploaderServiceServer::errorInOutput(const QString& output) {
-    // scp also tells of its work.
     QStringList lines = output.split('\n');
-    lines.removeIf([](const QString& line) { return line.contains("debug1: "); });
+    // What ssh tells of its work. The lines of scp begin with its name.
+    lines.removeIf([](const QString& line) { return line.startsWith("debug1: "); });
     const QString text = lines.join('\n');
     if (text.contains("WARNING: REMOTE HOST IDENTIFICATION HAS CHANGED!") ||
         text.contains("Host key verification failed."))

@@ -122,7 +122,7 @@ TEST_F(Uploader, SaysWhyTheServerRefused) {
          "Host key verification failed.\nscp: Connection closed\n",
          "You need to add this server to your SSH list of known hosts."},
         {"ann@host: Permission denied (publickey).\nrsync: connection unexpectedly closed\n", "Server responds 'Permis"},
-        {"scp: debug1: stat remote: No such file or directory\nscp: dest open \"a/\": No such file or directory\n",
+        {"scp: debug1: stat remote: No such file or directory\nscp: dest open \"a/\": Failure\n",
          "Server responds 'Folder not found'."},
         {"File \"/home/ann/a/\" not found.\n", "Server responds 'Folder not found'."},
         {"debug1: load_hostkeys: fopen /etc/ssh/ssh_known_hosts: No such file or directory\n"
