@@ -17,6 +17,7 @@ protected:
 
     QWidget* loadView() override {
         auto* pane = new QWidget;
+        pane->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred); // its list begins at the window's edge
         addChild(make<NMAccountPreferencesViewController>(), pane);
         return pane;
     }

@@ -115,7 +115,8 @@ void SS_PrefsController::show(const Ref<SS_PreferencePaneProtocol>& pane) {
         shown_->paneView()->hide();
     }
     shown_ = pane;
-    paneRow_->insertWidget(1, pane->paneView());
+    const bool fillsWidth = pane->paneView()->sizePolicy().horizontalPolicy() == QSizePolicy::Expanding;
+    paneRow_->insertWidget(1, pane->paneView(), fillsWidth);
     pane->paneView()->show();
     window->setWindowTitle(pane->paneName());
     auto* button = window->findChild<QToolButton*>(pane->paneID());

@@ -117,18 +117,18 @@ TEST_F(Uploader, NoNameBecomesAnOptionOrACommand) {
 TEST_F(Uploader, SaysWhyTheServerRefused) {
     const struct {
         const char *output, *reason;
-    } cases[] = {
-        {"debug1: load_hostkeys: fopen /etc/ssh/ssh_known_hosts: No such file or directory\n"
-         "Host key verification failed.\nscp: Connection closed\n",
-         "You need to add this server to your SSH list of known hosts."},
-        {"ann@host: Permission denied (publickey).\nrsync: connection unexpectedly closed\n", "Server responds 'Permis"},
-        {"scp: debug1: stat remote: No such file or directory\nscp: dest open \"a/\": Failure\n",
-         "Server responds 'Folder not found'."},
-        {"File \"/home/ann/a/\" not found.\n", "Server responds 'Folder not found'."},
-        {"debug1: load_hostkeys: fopen /etc/ssh/ssh_known_hosts: No such file or directory\n"
-         "ssh: connect to host h port 22: Connection refused\r\nscp: Connection closed\n",
-         "connect to host h port 22: Connection refused."},
-        {"debug1: Exit status 1\n", "An unknown error occurred (-5)."}};
+    } cases[] = {{"debug1: load_hostkeys: fopen /etc/ssh/ssh_known_hosts: No such file or directory\n"
+                  "Host key verification failed.\nscp: Connection closed\n",
+                  "You need to add this server to your SSH list of known hosts."},
+                 {"ann@host: Permission denied (publickey).\nrsync: connection unexpectedly closed\n",
+                  "Server responds 'Permis"},
+                 {"scp: debug1: stat remote: No such file or directory\nscp: dest open \"a/\": Failure\n",
+                  "Server responds 'Folder not found'."},
+                 {"File \"/home/ann/a/\" not found.\n", "Server responds 'Folder not found'."},
+                 {"debug1: load_hostkeys: fopen /etc/ssh/ssh_known_hosts: No such file or directory\n"
+                  "ssh: connect to host h port 22: Connection refused\r\nscp: Connection closed\n",
+                  "connect to host h port 22: Connection refused."},
+                 {"debug1: Exit status 1\n", "An unknown error occurred (-5)."}};
     for (const auto& [output, reason] : cases)
         EXPECT_TRUE(HYFileUploaderServiceServer::errorInOutput(output).localizedDescription().startsWith(
             QStringLiteral("File upload failed. ") + reason))
