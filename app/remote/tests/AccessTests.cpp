@@ -135,7 +135,8 @@ TEST_F(Access, AutomationHasThePasswordForOurServerAloneAndNotByOpeningAShow) {
 TEST_F(Access, PicturesOfACompositionFromElsewhereChangeNothing) {
     const QString L = postLayer("lowerthirds");
     const HttpHeaders mark{{OutsideCalls::OnlyPictures, "1"}};
-    for (const QString& path : {L + "/setLive", L + "/signals/picture", L + "?update={}", D + "/setLive", QString("/mcp")})
+    for (const QString& path :
+         {L + "/setLive", L + "/signals/picture", L + "?update={}", D + "/setLive", QString("/mcp")})
         EXPECT_EQ(ask("GET", path, {}, mark).status, 403) << qPrintable(path);
     EXPECT_FALSE(show->layers->layers().first()->requestedSetting());
     EXPECT_EQ(ask("PUT", D + "/data-store/logo", "x", {}).status / 100, 2);

@@ -42,7 +42,6 @@ public:
     // One renewal at a time: who asks while one is on its way shares its result. The completion may be empty.
     void requestAccountAccessTokenRenewal(RenewalCompletion completion);
 
-
     // `credential` is encoded already.
     static HttpRequest basicAuthorizedRequest(const QUrl& url, const QByteArray& body, const QByteArray& credential,
                                               const QByteArray& method = "GET");
