@@ -174,9 +174,12 @@ void NMAccountManager::fetchAccounts() {
 
 void NMAccountManager::restoreAccounts() {
     NMDataStore& store = NMDataStore::shared();
-    const auto dictionaries = mapValue(store.keychain().objectForKey(accountsDataKey));
+    const QVariant privateData = store.keychain().objectForKey(accountsDataKey);
+    const QVariant publicData = store.loadObjectFromPublicDataStoreFor(indexKey);
+    if (!privateData.isValid() && !publicData.isValid()) return; // no account was ever added
+    const auto dictionaries = mapValue(privateData);
     if (!dictionaries) return NMAccountLog::log("Failed to fetch private account data");
-    const auto index = mapValue(store.loadObjectFromPublicDataStoreFor(indexKey));
+    const auto index = mapValue(publicData);
     if (!index) return NMAccountLog::log("Failed to fetch public account data");
     for (const auto& [uuid, title] : index->asKeyValueRange())
         restoreAccount(uuid, title.toString(), dictionaries->value(uuid));

@@ -83,13 +83,13 @@ void expectFlat(const QList<SteeredProgram::Holdings>& rests) {
 QStringList unexplained(const QStringList& log) {
     static const QRegularExpression complaint("error|fail|warning|cannot|could not|can't|crash|exception",
                                               QRegularExpression::CaseInsensitiveOption),
-        explained("Connection refused|was lost|Cannot reach the server"      // of servers that were ended
-                  "|Port \\d+ is in use"                                     // two sources listen at it
-                  "|does not play on these channels"                         // two outputs want them
-                  "|Not currently active"                                    // stopped before it had begun
-                  "|filling audio buffer with silence"                       // a sender that pauses, or a busy machine
-                  "|set_realtime|Internet|No Video Encoder for 'muxa'"       // what this machine lacks
-                  "|Application init|Failed to fetch private account data"); // there are no accounts
+        explained("Connection refused|was lost|Cannot reach the server" // of servers that were ended
+                  "|Port \\d+ is in use"                                // two sources listen at it
+                  "|does not play on these channels"                    // two outputs want them
+                  "|Not currently active"                               // stopped before it had begun
+                  "|filling audio buffer with silence"                  // a sender that pauses, or a busy machine
+                  "|set_realtime|Internet|No Video Encoder for 'muxa'"  // what this machine lacks
+                  "|Application init");                                 // names its steps
     QStringList lines;
     for (const QString& line : log)
         if (line.contains(complaint) && !line.contains(explained)) lines.append(line);
