@@ -65,7 +65,7 @@ void FormRow::place(QWidget* control) {
     const bool isPopUp = qobject_cast<QComboBox*>(control);
     if (isOneLineControl(control) && control->minimumHeight() != control->maximumHeight())
         control->setFixedHeight(controlHeight);
-    if (isPopUp) control->setMinimumWidth(numberWidth); // a long title widens no column
+    if (isPopUp && !control->minimumWidth()) control->setMinimumWidth(numberWidth); // a long title widens no column
     const bool isFixed = control->minimumWidth() == control->maximumWidth();
     // A button is as wide as its title, unless it waives that.
     const auto needed = qobject_cast<QAbstractButton*>(control) ? QSizePolicy::IgnoreFlag : QSizePolicy::GrowFlag;
