@@ -1,6 +1,7 @@
 #include "writers/recording/HYFileWriterOutputDestination.h"
 
 #include "controls/images/NumberedImages.h"
+#include "data/FileTypes.h"
 #include "data/UserDefaults.h"
 #include "data/Values.h"
 #include "files/HYMovieUtilities.h"
@@ -95,7 +96,8 @@ void HYFileWriterOutputDestination::startNow(int attempt) {
 Result<Ref<NMMOWriter>> HYFileWriterOutputDestination::recordWriter() const {
     const auto own = recordSettings();
     QString path = own->resolvedPath();
-    if (pathExtension(path).isEmpty()) path += ".mov";
+    // Of "Take 0.4" the end is no extension.
+    if (!typeConformsTo(typeIdentifierForExtension(pathExtension(path)), "public.audiovisual-content")) path += ".mov";
     const auto writer = NMMOAVFoundationURLWriter::create(hy_uniqueFileURL(QUrl::fromLocalFile(path)));
     if (!writer) return OutputError::errorWithCode(OutputError::FailedToCreateWriter);
 

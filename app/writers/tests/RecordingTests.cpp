@@ -95,7 +95,7 @@ TEST_F(Recording, OutputsOfOneNameWriteAFileEachInTheirOwnFormats) {
 }
 
 TEST_F(Recording, AStartThatWaitsRefusesAnotherAndIsEndedByAStop) {
-    const Recorder output = addRecording();
+    const Recorder output = addRecording("Take 0.4");
     for (const double delay : {1000.0, 0.0}) {
         UserDefaults::standard().setValue("MovieRecordingDelay", delay);
         output->start();
@@ -112,6 +112,8 @@ TEST_F(Recording, AStartThatWaitsRefusesAnotherAndIsEndedByAStop) {
     UserDefaults::standard().remove("MovieRecordingDelay");
     EXPECT_TRUE(records(output, 1));
     EXPECT_EQ(closed, QStringList());
+    EXPECT_TRUE(eventually([&] { return files().size() == 1; })) << files().join(' ').toStdString();
+    EXPECT_TRUE(files().value(0).startsWith("Take 0.4") && files().value(0).endsWith(".mov"));
 }
 
 TEST_F(Recording, WhatCannotBeginIsToldAndTheOthersGoOn) {
