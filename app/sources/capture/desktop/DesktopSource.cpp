@@ -21,6 +21,12 @@ QMap<QString, QString> DesktopSource::undoablePropertiesAndActionNames() const {
     return HYSource::undoablePropertiesAndActionNames(); // without the gain
 }
 
+QStringList DesktopSource::keyPathsAffecting(const QString& key) const {
+    QStringList paths = AudibleSource::keyPathsAffecting(key);
+    if (key == u"summaryLine") paths.append(isRefused.name());
+    return paths;
+}
+
 void DesktopSource::report(const QString& message) {
     std::fprintf(stderr, "\n%s\n", qUtf8Printable(message));
 }
@@ -60,6 +66,7 @@ bool DesktopSource::restartDisplayStream() {
 
 void DesktopSource::chooseAgain() {
     Screens::shared()->forgetChoice(identifier());
+    isRefused = false;
     restartDisplayStream();
 }
 
@@ -93,10 +100,12 @@ void DesktopSource::receive(const SampleBuffer& sample) {
 
 // Who no longer shares the screen does not want its last picture on air either.
 void DesktopSource::didFail(const Error& error) {
-    const bool isRefused = isFault(error, CaptureFault::Refused);
-    const QString prefix = isRefused || isFault(error, CaptureFault::Missing) ? "" : "Error starting stream: ";
+    const bool wasRefused = isFault(error, CaptureFault::Refused);
+    const QString prefix = wasRefused || isFault(error, CaptureFault::Missing) ? "" : "Error starting stream: ";
     report(prefix + error.localizedDescription());
-    if (isRefused) didCapture(nullptr);
+    if (!wasRefused) return;
+    didCapture(nullptr);
+    Queue::main().async([self = refOf(this)] { self->isRefused = true; });
 }
 
 // ---- Sound

@@ -28,8 +28,14 @@ public:
     bool restartDisplayStream();
     // Where the desktop's dialog picks: forgets the answer, and asks as soon as the source is active.
     void chooseAgain();
+    // The user refused to share, or ended it, and is asked no more until he chooses again. The desktop tells the end of
+    // what was shared in the same way.
+    Property<bool> isRefused{this, "isRefused"};
 
 protected:
+    QStringList keyPathsAffecting(const QString& key) const override;
+    // Of what the desktop's dialog picked.
+    QString summaryOfShared(const QString& kind) const { return isRefused ? QStringLiteral("Not shared") : kind; }
     void setup() override;
     void didActivate() override;
     void didDeactivate() override;

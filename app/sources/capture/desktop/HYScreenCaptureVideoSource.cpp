@@ -56,7 +56,7 @@ QSize HYScreenCaptureVideoSource::expectedVideoFrameSize() const {
 }
 
 QString HYScreenCaptureVideoSource::summaryLine() const {
-    if (Screens::shared()->picksInDialog()) return QStringLiteral("Shared screen");
+    if (Screens::shared()->picksInDialog()) return summaryOfShared(QStringLiteral("Shared screen"));
     const QRectF area = inputRect;
     return displayName() +
            QString::asprintf("\nOrigin: %.0f×%.0f Size: %.0f×%.0f", area.x(), area.y(), area.width(), area.height());

@@ -75,6 +75,10 @@ void HYWindowCaptureVideoSource::setup() {
         }));
 }
 
+QString HYWindowCaptureVideoSource::summaryLine() const {
+    return Screens::shared()->picksInDialog() ? summaryOfShared(QStringLiteral("Shared window")) : ownerName();
+}
+
 // ---- Capturing
 
 void HYWindowCaptureVideoSource::windowDidChange() {

@@ -24,7 +24,7 @@ public:
     // Null while nothing is captured.
     VideoFrameRef uncroppedVideoFrame() const { return uncroppedVideoFrame_; }
 
-    QString summaryLine() const override { return ownerName; }
+    QString summaryLine() const override;
     QVariantMap getPerformanceData() const override;
     void setupAsNewSource() override;
     Result<void> setupWithProperties(const QVariantMap& properties) override;

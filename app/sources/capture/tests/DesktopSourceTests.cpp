@@ -85,8 +85,14 @@ TEST_F(DesktopTest, WhereTheDialogPicksItIsShownOnceAndTheStoredAreaIsKept) {
         EXPECT_EQ(again->dictionaryRepresentation(), before);
     }
     EXPECT_EQ(screens->dialogsShown(), 1);
+    screens->setDialog(SimulatedScreens::Dialog::Refused);
     again->chooseAgain();
-    EXPECT_TRUE(spinUntil([&] { return screens->dialogsShown() == 2; }));
+    EXPECT_TRUE(spinUntil([&] { return again->summaryLine() == "Not shared"; }));
+    EXPECT_EQ(screens->dialogsShown(), 2);
+    screens->setDialog(SimulatedScreens::Dialog::Accepted);
+    again->chooseAgain();
+    EXPECT_TRUE(shows(*again, {0, 0, 240, 200}));
+    EXPECT_EQ(again->summaryLine(), "Shared screen");
 }
 
 TEST_F(DesktopTest, AWindowIsCroppedFollowedAndFoundAgain) {
