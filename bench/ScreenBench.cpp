@@ -6,7 +6,9 @@
 #include "rendering/NMVideoFrame.h"
 
 #include <QRegularExpression>
+#include <csignal>
 #include <ctime>
+#include <sys/prctl.h>
 
 namespace vela::testing {
 namespace {
@@ -37,6 +39,8 @@ double processorSecondsOfFFmpeg() {
 
 TEST_F(Broadcast, AScreenCostsAtMostTwiceWhatFFmpegTakes) {
     QProcess display, motion;
+    for (QProcess* each : {&display, &motion}) // so that neither outlives a run that was broken off
+        each->setChildProcessModifier([] { prctl(PR_SET_PDEATHSIG, SIGTERM); });
     display.startCommand("Xvfb -displayfd 1 -screen 0 1920x1080x24 -noreset");
     ASSERT_TRUE(display.waitForReadyRead());
     qputenv("DISPLAY", ':' + display.readLine().trimmed());
