@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDateTime>
 #include <QVariant>
 #include <functional>
 #include <random>
