@@ -58,15 +58,16 @@ void logLines(const NetworkSource::Run& run, QByteArray& text) {
     text = text.mid(begin, longestLine);
 }
 
-Result<void> runProgram(NetworkSource::Run& run, const QString& program, QStringList arguments) {
-    for (QString& argument : arguments) argument = HYURLContainerManager::withCredentials(argument);
-    arguments += {"-f",        "avi", "-pix_fmt", "bgra", "-vcodec", "rawvideo", "-acodec",
-                  "pcm_s16le", "-ac", "2",        "-ar",  "48000",   "-"};
+Result<void> runProgram(NetworkSource::Run& run, const QString& program, const QString& text) {
+    auto arguments = splitArguments(HYURLContainerManager::withCredentials(text));
+    if (!arguments) return refusal("A quote is not closed.");
+    *arguments += {"-f",        "avi", "-pix_fmt", "bgra", "-vcodec", "rawvideo", "-acodec",
+                   "pcm_s16le", "-ac", "2",        "-ar",  "48000",   "-"};
     const auto status = std::make_shared<std::promise<int>>();
     auto end = status->get_future();
     const auto child =
         ChildProcess::start({.program = program,
-                             .arguments = arguments,
+                             .arguments = *arguments,
                              .queue = Queue(QStringLiteral("FFmpegLog")),
                              .onErrors = [run = run.shared_from_this(), text = std::make_shared<QByteArray>()](
                                              const QByteArray& piece) { logLines(*run, *text += piece); },
@@ -140,10 +141,10 @@ Result<NetworkSource::Attempt> HYFFmpegSource::attempt() const {
     if (arguments->isEmpty()) return refusal("No arguments are given.");
     if (!isAgreed(ffmpegArguments))
         return refusal("The arguments were not made here. They run once you have allowed them.");
-    return Attempt([arguments](Run& run) -> Result<void> {
+    return Attempt([text = ffmpegArguments()](Run& run) -> Result<void> {
         const QString program = executablePath();
         if (program.isEmpty()) return refusal("ffmpeg is not installed.");
-        return runProgram(run, program, *arguments);
+        return runProgram(run, program, text);
     });
 }
 

@@ -37,6 +37,28 @@ QString bare(const QRegularExpressionMatch& address) {
     return address.captured(1) + address.captured(3).replace(secretsInQuery(), "\\1" + hidden);
 }
 
+// Secrets that are options of ffmpeg: the name with the space behind it, and the value with its quotes.
+const QRegularExpression& secretOptions() {
+    static const QRegularExpression pattern(
+        R"((?<!\S)(-(?:passphrase|password|key|cryptokey|decryption_key)\s+)("[^"]*"|'[^']*'|\S+))");
+    return pattern;
+}
+
+// `replace` gets the option and its owner, which is the input that it stands before.
+QString replacingOptions(const QString& text,
+                         const std::function<QString(const QRegularExpressionMatch&, const QString&)>& replace) {
+    static const QRegularExpression input(R"((?<!\S)-i\s+("[^"]*"|'[^']*'|\S+))");
+    QString result;
+    qsizetype done = 0;
+    for (const QRegularExpressionMatch& option : secretOptions().globalMatch(text)) {
+        const QString address = input.match(text, option.capturedEnd()).captured(1);
+        const QString owner = option.captured(1).trimmed() + ' ' + replacingAddresses(address, bare);
+        result += text.mid(done, option.capturedStart() - done) + option.captured(1) + replace(option, owner);
+        done = option.capturedEnd();
+    }
+    return result + text.mid(done);
+}
+
 } // namespace
 
 HYURLContainerManager& HYURLContainerManager::shared() {
@@ -46,7 +68,11 @@ HYURLContainerManager& HYURLContainerManager::shared() {
 
 QString HYURLContainerManager::takeCredentials(const QString& text) {
     std::lock_guard lock(mutex_);
-    return replacingAddresses(text, [this](const QRegularExpressionMatch& address) {
+    const QString withoutOptions = replacingOptions(text, [this](const auto& option, const QString& owner) {
+        if (option.captured(2) != hidden) secrets_.keep(item, owner, option.captured(2));
+        return hidden;
+    });
+    return replacingAddresses(withoutOptions, [this](const QRegularExpressionMatch& address) {
         const QString owner = bare(address);
         if (address.capturedLength(2) > 0) secrets_.keep(item, owner, address.captured(2));
         for (const auto& secret : secretsInQuery().globalMatch(address.captured(3)))
@@ -56,7 +82,11 @@ QString HYURLContainerManager::takeCredentials(const QString& text) {
 }
 
 QString HYURLContainerManager::withCredentials(const QString& text) {
-    return replacingAddresses(text, [](const QRegularExpressionMatch& address) {
+    const QString withOptions = replacingOptions(text, [](const auto& option, const QString& owner) {
+        const QString value = option.captured(2) == hidden ? KeptSecrets().read(item, owner) : QString();
+        return value.isEmpty() ? option.captured(2) : value;
+    });
+    return replacingAddresses(withOptions, [](const QRegularExpressionMatch& address) {
         const QString owner = bare(address);
         QString rest = address.captured(3);
         for (const auto& secret : secretsInQuery().globalMatch(address.captured(3))) {
@@ -74,7 +104,8 @@ QString HYURLContainerManager::withCredentials(const QString& text) {
 QString HYURLContainerManager::masked(const QString& text) {
     static const QRegularExpression secrets(R"(((?:pass(?:phrase|word)?|pwd|token|key|secret|streamid)=)[^&\s'"]+)",
                                             QRegularExpression::CaseInsensitiveOption);
-    return replacingAddresses(text, [](const QRegularExpressionMatch& address) {
+    const QString withoutOptions = replacingOptions(text, [](const auto&, const QString&) { return hidden; });
+    return replacingAddresses(withoutOptions, [](const QRegularExpressionMatch& address) {
         const QString rest = address.captured(3).replace(secrets, "\\1•••");
         return address.captured(1) + (address.capturedLength(2) > 0 ? "•••@" : "") + rest;
     });

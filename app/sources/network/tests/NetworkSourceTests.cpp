@@ -149,19 +149,19 @@ TEST_F(NetworkSources, FFmpegRunsOnceAllowedAndAtThePaceOfItsFilm) {
     EXPECT_GT(hostSeconds() - begin, 3.5);
     EXPECT_TRUE(plays()) << "and again";
 
-    program->ffmpegArguments = QStringLiteral("-i http://ada:s3cret@127.0.0.1:1/a?token=s3cret&b=1");
+    const QString typed =
+        "-password 'my s3cret' -passphrase a-long-s3cret -i http://ada:s3cret@127.0.0.1:1/a?token=s3cret&b=1";
+    program->ffmpegArguments = typed;
     program->agreeToArguments();
     EXPECT_TRUE(says("http://•••@127.0.0.1:1/a") && says("status 1"));
-    EXPECT_EQ(program->ffmpegArguments(), "-i http://127.0.0.1:1/a?token=•••&b=1");
-    EXPECT_TRUE(soon([&] {
-        return HYURLContainerManager::withCredentials(program->ffmpegArguments) ==
-               "-i http://ada:s3cret@127.0.0.1:1/a?token=s3cret&b=1";
-    }));
+    EXPECT_EQ(program->ffmpegArguments(), "-password ••• -passphrase ••• -i http://127.0.0.1:1/a?token=•••&b=1");
+    EXPECT_TRUE(soon([&] { return HYURLContainerManager::withCredentials(program->ffmpegArguments) == typed; }));
 }
 
 TEST_F(NetworkSources, ArgumentsOfOlderShowsStayAllowed) {
-    // They were stored, and allowed, with the passphrase in them.
-    const QString before = QStringLiteral("-i srt://127.0.0.1:1?passphrase=a-long-s3cret&latency=5000");
+    // They were stored, and allowed, with the passphrases in them.
+    const QString before =
+        QStringLiteral("-passphrase a-long-s3cret -i srt://127.0.0.1:1?passphrase=a-long-s3cret&latency=5000");
     UserDefaults::standard().setValue(
         "HYFFmpegAgreedArguments",
         QVariantList{QString(QCryptographicHash::hash(before.toUtf8(), QCryptographicHash::Sha256).toBase64())});
@@ -172,7 +172,7 @@ TEST_F(NetworkSources, ArgumentsOfOlderShowsStayAllowed) {
     ASSERT_TRUE(program->setupWithProperties(stored));
     EXPECT_FALSE(program->needsAgreement());
     EXPECT_EQ(program->dictionaryRepresentation().value("ffmpegArguments"),
-              "-i srt://127.0.0.1:1?passphrase=•••&latency=5000");
+              "-passphrase ••• -i srt://127.0.0.1:1?passphrase=•••&latency=5000");
 }
 
 // A minute of sound every 20 ms; each case says when a piece arrives.
