@@ -10,6 +10,7 @@ constexpr double largestMargin = 0.25;    // s
 constexpr double longestWatch = 48;       // s
 constexpr double longestWait = 2;         // s; beyond it the stream's time has leapt
 constexpr double worthSkipping = 0.2;     // s of needless delay
+constexpr double settling = 10;           // s in which less is, as first samples may be held up by all that starts
 constexpr double marginDecay = 0.0005;    // s a second
 constexpr double beginning = 1;           // s in which nobody listens yet
 constexpr double longestStandstill = 0.5; // s in which all pictures are late
@@ -61,7 +62,8 @@ void PlayoutClock::watch(double now) {
     margin_ = std::max(leastMargin, margin_ - marginDecay * watch_);
     const bool isAhead = std::exchange(hasSenderWaited_, false);
     const double enough = needed_ + margin_;
-    if (!isAhead && *offset_ - enough > worthSkipping) return skip(*offset_ - enough, now);
+    const double excess = now - begun_ < settling ? leastMargin : worthSkipping;
+    if (!isAhead && *offset_ - enough > excess) return skip(*offset_ - enough, now);
     if (!isAhead) goal_ = enough;
     watchedSince_ = now;
     needed_ = -INFINITY;

@@ -186,6 +186,7 @@ TEST(PlayoutClock, WaitsNoLongerThanTheStreamNeeds) {
     } cases[] = {{"even", [](double time) { return time; }, margin},
                  {"in bunches", [](double time) { return std::ceil(time / 0.2 - 1e-6) * 0.2; }, 0.18 + margin},
                  {"a burst at first", [](double time) { return std::max(time, 1.0); }, margin, true},
+                 {"a little late at first", [](double time) { return time < 1 ? time + 0.15 : time; }, margin, true},
                  {"held up once", [](double time) { return time > 10 && time < 11 ? 11 : time; }, margin + 0.076, true},
                  {"held up again and again", [](double time) { return std::max(time, std::floor(time / 7) * 7 + 0.3); },
                   0.3 + margin + 0.08, true}, // and the wider margin that being held up once leaves
