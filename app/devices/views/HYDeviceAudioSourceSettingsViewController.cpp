@@ -88,7 +88,8 @@ QWidget* HYDeviceAudioSourceSettingsViewController::loadView() {
 
     effectsButton_ = smallButton("Gear", "showEffectsSettings:", "Dynamics settings");
     sharedInfoButton_ = smallButton("Info", "sharedEffectInfoButtonClicked:", {});
-    form.check("Dynamics", "dynamicsUnitActive").add(sharedInfoButton_).add(effectsButton_).shownIf("hasAudio");
+    form.check("Dynamics", "dynamicsUnitActive").add(effectsButton_).shownIf("hasAudio");
+    sharedRow_ = &form.row().add(sharedInfoButton_).addUnit("Shared"); // the narrowest card holds no two buttons above
     return form.view();
 }
 
@@ -125,7 +126,7 @@ void HYDeviceAudioSourceSettingsViewController::updateView() {
     effectsButton_->setEnabled(played && played->subgraph());
     const QString sharing = source<AudibleSource>()->sharesResourcesWithOtherSourcesTooltip();
     sharedInfoButton_->setToolTip(sharing);
-    sharedInfoButton_->setVisible(!sharing.isEmpty());
+    sharedRow_->setVisible(!sharing.isEmpty());
 }
 
 // ---- Devices

@@ -53,6 +53,7 @@ private:
     QMap<const PopUpButton*, QString> offlineReasons_;
     PopUpButton *leftChannel_ = nullptr, *rightChannel_ = nullptr;
     Button *effectsButton_ = nullptr, *sharedInfoButton_ = nullptr;
+    QWidget* sharedRow_ = nullptr;
     const QWidget* popoverButton_ = nullptr;
     std::vector<Token> observers_;
 };
