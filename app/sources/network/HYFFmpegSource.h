@@ -14,7 +14,7 @@ public:
     static QString executablePath();
     static bool isFFmpegInstalled() { return !executablePath().isEmpty(); }
 
-    // Passwords in addresses are taken out, and kept among the user's secrets.
+    // Passwords and passphrases are taken out, and kept among the user's secrets.
     Property<QString> ffmpegArguments{this, "ffmpegArguments", {}, &HYFFmpegSource::admitArguments};
     Computed<bool> needsAgreement{
         this, "needsAgreement", {"ffmpegArguments", "agreements"}, [this] { return !isAgreedTo(); }};

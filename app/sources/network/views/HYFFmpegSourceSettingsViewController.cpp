@@ -19,7 +19,7 @@ private:
         auto* field = new TextField;
         field->setPlaceholderText("Arguments: -i rtsp://…");
         FormRow& row =
-            form.row({}, field, "ffmpegArguments").toolTip("Passwords in addresses are kept apart from the show.");
+            form.row({}, field, "ffmpegArguments").toolTip("Passwords and passphrases are kept apart from the show.");
         row.label()->hide(); // it needs the whole width
         QObject::connect(field, &TextField::valueCommitted, field, [this, &row] {
             if (row.error().isEmpty()) source<HYFFmpegSource>()->agreeToArguments();
