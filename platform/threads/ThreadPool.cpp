@@ -65,12 +65,18 @@ void ThreadPool::runInTurn(std::shared_ptr<Job> job) {
 
 size_t ThreadPool::hand(Entry entry) {
     jobs_.push_back(std::move(entry));
-    if (jobs_.size() > idle_) return 1;
-    added_.notify_one();
+    if (idle_.empty()) return 1;
+    Idler& latest = *idle_.back(); // so that threads too many find their rest, and go
+    idle_.pop_back();
+    latest.isCalled = true;
+    latest.call.notify_one();
     return 0;
 }
 
 void ThreadPool::startThreads(size_t count) {
+    if (count == 0) return;
+    // A thread needs memory of its own, and while another program is being started that may take many frames.
+    if (isThreadUrgent()) return AlarmClock::shared().at(Clock::now(), [this, count] { startThreads(count); });
     try {
         for (size_t i = 0; i < count; ++i) startThread([this] { work(); }).detach();
     } catch (const std::system_error& error) { // the next thread that is done takes the job
@@ -105,16 +111,22 @@ void ThreadPool::admitForBlocked() {
     startThreads(missing);
 }
 
+bool ThreadPool::rest(std::unique_lock<std::mutex>& lock) {
+    Idler self;
+    idle_.push_back(&self);
+    if (self.call.wait_for(lock, IdleTime, [&] { return self.isCalled; })) return true;
+    std::erase(idle_, &self);
+    return false;
+}
+
 void ThreadPool::work() {
     const pid_t thread = gettid();
     nameThread("Queue");
     if (niceness_ > 0) lowerThreadPriority(niceness_);
     std::unique_lock lock(mutex_);
     for (;;) {
-        ++idle_;
-        const bool hasJob = added_.wait_for(lock, IdleTime, [this] { return !jobs_.empty(); });
-        --idle_;
-        if (!hasJob) return;
+        while (jobs_.empty())
+            if (!rest(lock)) return;
         Entry entry = std::move(jobs_.front());
         jobs_.pop_front();
         if (entry.isInTurn) threadsInTurn_.push_back(thread);

@@ -41,12 +41,20 @@ private:
     void startThreads(size_t count);
     void admitForBlocked();
     void work();
+    // With the mutex held. Tells whether the thread was called; otherwise nobody needed it for long.
+    bool rest(std::unique_lock<std::mutex>& lock);
 
     const int niceness_;
+    // Each waits on a variable of its own. The thread that draws the program calls them, and with a shared one that
+    // may have to wait until those called earlier get a processor.
+    struct Idler {
+        std::condition_variable call;
+        bool isCalled = false;
+    };
+
     std::mutex mutex_;
-    std::condition_variable added_;
-    std::deque<Entry> jobs_; // each has a thread that is idle or about to start
-    size_t idle_ = 0;
+    std::deque<Entry> jobs_; // each has a thread that was called or is about to start
+    std::vector<Idler*> idle_;
     std::deque<std::shared_ptr<Job>> inTurn_; // wait for a processor
     size_t admitted_ = 0;                     // those that got one and are not done
     std::vector<pid_t> threadsInTurn_;        // that run them

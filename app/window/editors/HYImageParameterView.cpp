@@ -51,10 +51,12 @@ public:
 
 private:
     void fetch() {
-        std::lock_guard lock(mutex_);
+        std::unique_lock lock(mutex_);
         isOutOfDate_ = isInTransit_;
         if (std::exchange(isInTransit_, true)) return;
-        Queue::global(Queue::Quality::Utility).async([self = refOf(this), order = order_] {
+        const Order order = order_;
+        lock.unlock(); // the thread that draws the program comes here, too
+        Queue::global(Queue::Quality::Utility).async([self = refOf(this), order] {
             Queue::main().async([self, rest = order.rest, picture = self->scaledFrame(order)] {
                 if (!self->well) return;
                 if (std::exchange(self->well->picture_, picture) != picture) self->well->update();

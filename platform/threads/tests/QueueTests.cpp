@@ -4,8 +4,10 @@
 #include "threads/Queue.h"
 #include "threads/RunLoopThread.h"
 
+#include <future>
 #include <gtest/gtest.h>
 #include <latch>
+#include <set>
 #include <sys/resource.h>
 #include <thread>
 #include <unistd.h>
@@ -32,6 +34,21 @@ TEST(Queue, ThreadsDoNotInheritTheLowPriorityOfWhoNeedsThem) {
         allRun->arrive_and_wait();
         EXPECT_EQ(wrong, 0) << wanted;
     }
+}
+
+// Otherwise each has a turn before its time of rest is over, and after one busy moment all stay for ever.
+TEST(Queue, FewThreadsDoWhatFewCanDo) {
+    constexpr int many = 48;
+    const auto allRun = std::make_shared<std::latch>(many);
+    for (int i = 0; i < many; ++i) Queue("busy").async([=] { allRun->arrive_and_wait(); });
+    allRun->wait();
+    std::set<pid_t> threads;
+    for (int i = 0; i < 200; ++i) {
+        std::promise<pid_t> thread;
+        Queue("calm").async([&] { thread.set_value(gettid()); });
+        threads.insert(thread.get_future().get());
+    }
+    EXPECT_LT(threads.size(), size_t(many / 2));
 }
 
 TEST(Queue, RunsTheBlocksOfAllThreadsInOrderAndOneAtATime) {
