@@ -177,6 +177,8 @@ void Operator::steerSource() {
     const QString source = anyAdded("/sources");
     if (source.isEmpty()) return addSource();
     const QVariantMap attributes = memberAt(program_.ask(source).data, {"attributes"}).toMap();
+    // A placeholder that gets another letter is replaced for good, with its thread and its pictures.
+    if (attributes["is-hidden"].toBool()) return;
     const QStringList commands = attributes["available-media-control-commands"].toStringList();
     if (!commands.isEmpty() && upTo(2) != 0)
         act(source + "/media-control/" + any(commands));
