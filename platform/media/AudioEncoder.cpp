@@ -8,6 +8,7 @@
 
 extern "C" {
 #include <libavcodec/avcodec.h>
+#include <libavutil/opt.h>
 #include <libswresample/swresample.h>
 }
 
@@ -246,6 +247,8 @@ Result<std::unique_ptr<AudioEncoder>> AudioEncoder::create(const AudioStreamDesc
     av_channel_layout_default(&context->ch_layout, int(format.channelsPerFrame));
     context->bit_rate = bitRate > 0 ? bitRate : 64000 * int64_t(format.channelsPerFrame);
     context->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
+    // The default way of coding lets a steady tone waver at 64 kbit/s, and dip for 20 ms where it jumps.
+    av_opt_set(context->priv_data, "aac_coder", "fast", 0);
     if (int status = avcodec_open2(context.get(), codec, nullptr); status < 0)
         return mediaError(QStringLiteral("Cannot encode sound at %1 Hz").arg(format.sampleRate), status);
     AudioStreamDescription coded{format.sampleRate, format.formatId};

@@ -66,7 +66,7 @@ bool record(const QString& path, const Recording& recording, int pictures = 60, 
         videoTrack = *track;
     }
     if (recording.audio.sampleRate > 0) {
-        auto encoder = AudioEncoder::create(recording.audio, 128000);
+        auto encoder = AudioEncoder::create(recording.audio, 64000);
         EXPECT_TRUE(encoder) << qPrintable(encoder.error().localizedDescription());
         if (!encoder) return false;
         audio = std::move(*encoder);
