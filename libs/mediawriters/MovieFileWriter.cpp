@@ -93,7 +93,10 @@ void MovieFileWriter::append(const SampleBufferRef& coded) {
     if (!movie_) return;
     auto written = movie_->append(coded->mediaType() == MediaType::Video ? videoTrack_ : audioTrack_, coded);
     tellSize();
-    if (written) return;
+    if (written) {
+        hasSamples_ = true;
+        return;
+    }
     failure_ = written.error();
     movie_.reset(); // closes the file, which plays up to here
     endWithError(failure_);
@@ -128,6 +131,7 @@ Result<void> MovieFileWriter::finish() {
     });
     tellSize();
     movie_.reset();
+    if (!hasSamples_) QFile::remove(url_.toLocalFile()); // stopped before it had begun
     if (!finished) failure_ = finished.error();
     return finished;
 }

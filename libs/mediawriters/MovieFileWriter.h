@@ -41,6 +41,7 @@ private:
     std::unique_ptr<MovieWriter> movie_; // while the file is open; this and the rest belong to the output queue
     int videoTrack_ = -1, audioTrack_ = -1;
     int64_t toldSize_ = 0;
+    bool hasSamples_ = false;
     Error failure_;
 };
 
