@@ -105,13 +105,14 @@ TEST_F(Broadcast, AMultiviewAddsLittleToItsSources) {
         return processorSeconds(RUSAGE_SELF) - before;
     };
     const double without = cost();
+    const int lateWithout = frames->late; // by the machine
     Actions::send("toggleMultiView:", {show->attachment<DocumentWindows>()->windowController->window()});
     const double with = cost();
-    printf("%.1f s of processor with the multiview, %.1f s without: %.2f times; %d of %d frames late\n", with, without,
-           with / without, frames->late.load(), frames->all.load());
+    printf("%.1f s of processor with the multiview, %.1f s without: %.2f times; %d of %d frames late, %d without\n",
+           with, without, with / without, frames->late.load(), frames->all.load(), lateWithout);
     EXPECT_EQ(window.multiViewViewController->monitors().size(), 9);
     EXPECT_LE(with / without, 1.25);
-    EXPECT_EQ(frames->late, 0);
+    EXPECT_LE(frames->late, lateWithout);
 }
 
 TEST_F(Broadcast, ALargeShowIsEditedAsQuicklyAsASmallOne) {
