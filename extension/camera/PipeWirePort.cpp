@@ -2,7 +2,6 @@
 
 #include "threads/HostClock.h"
 
-#include <mutex>
 #include <spa/param/video/format-utils.h>
 
 namespace vela {
@@ -22,11 +21,9 @@ PipeWirePort& portOf(void* data) {
 } // namespace
 
 PipeWirePort::PipeWirePort(const HYVirtualCameraBase& camera) : size_(camera.size()) {
-    static std::once_flag once;
-    std::call_once(once, [] { pw_init(nullptr, nullptr); });
     loop_ = pw_thread_loop_new("PipeWire", nullptr);
-    if (loop_) context_ = pw_context_new(pw_thread_loop_get_loop(loop_), nullptr, 0);
-    if (context_) core_ = pw_context_connect(context_, nullptr, 0);
+    if (loop_) context_ = makePipeWireContext(pw_thread_loop_get_loop(loop_));
+    if (context_) core_ = pw_context_connect(context_.get(), nullptr, 0);
     if (!core_) return;
     watchLinks();
     publish(camera);
@@ -38,7 +35,7 @@ PipeWirePort::~PipeWirePort() {
     if (stream_) pw_stream_destroy(stream_);
     if (registry_) pw_proxy_destroy(reinterpret_cast<pw_proxy*>(registry_));
     if (core_) pw_core_disconnect(core_);
-    if (context_) pw_context_destroy(context_);
+    context_.reset();
     if (loop_) pw_thread_loop_destroy(loop_);
 }
 

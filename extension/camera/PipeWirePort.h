@@ -1,11 +1,11 @@
 #pragma once
 
 #include "camera/CameraPort.h"
+#include "pipewire/PipeWireContext.h"
 #include "virtualcamera/HYVirtualCameraBase.h"
 
 #include <QSet>
 #include <atomic>
-#include <pipewire/pipewire.h>
 
 namespace vela {
 
@@ -27,7 +27,7 @@ private:
 
     const QSize size_;
     pw_thread_loop* loop_ = nullptr;
-    pw_context* context_ = nullptr;
+    PipeWireContext context_;
     pw_core* core_ = nullptr;
     pw_registry* registry_ = nullptr;
     pw_stream* stream_ = nullptr;

@@ -35,12 +35,10 @@ QRect contentOf(const spa_buffer& buffer, const QRect& whole) {
 
 PipeWireReader::PipeWireReader(CaptureRun& run, int descriptor, uint32_t node, const QRect& area)
     : run_(run), area_(area) {
-    static std::once_flag once;
-    std::call_once(once, [] { pw_init(nullptr, nullptr); });
     loop_ = pw_loop_new(nullptr);
-    if (loop_) context_ = pw_context_new(loop_, nullptr, 0);
+    context_ = makePipeWireContext(loop_);
     if (context_ && descriptor >= 0)
-        core_ = pw_context_connect_fd(context_, fcntl(descriptor, F_DUPFD_CLOEXEC, 0), nullptr, 0);
+        core_ = pw_context_connect_fd(context_.get(), fcntl(descriptor, F_DUPFD_CLOEXEC, 0), nullptr, 0);
     if (core_)
         stream_ = pw_stream_new(core_, "velaCast",
                                 pw_properties_new(PW_KEY_MEDIA_TYPE, "Video", PW_KEY_MEDIA_CATEGORY, "Capture",
@@ -54,7 +52,7 @@ PipeWireReader::PipeWireReader(CaptureRun& run, int descriptor, uint32_t node, c
 PipeWireReader::~PipeWireReader() {
     if (stream_) pw_stream_destroy(stream_);
     if (core_) pw_core_disconnect(core_);
-    if (context_) pw_context_destroy(context_);
+    context_.reset();
     if (loop_) pw_loop_destroy(loop_);
 }
 

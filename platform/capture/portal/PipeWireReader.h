@@ -1,8 +1,8 @@
 #pragma once
 
 #include "capture/CaptureRun.h"
+#include "pipewire/PipeWireContext.h"
 
-#include <pipewire/pipewire.h>
 #include <spa/param/video/raw.h>
 
 namespace vela {
@@ -27,7 +27,7 @@ private:
     CaptureRun& run_;
     const QRect area_;
     pw_loop* loop_ = nullptr;
-    pw_context* context_ = nullptr;
+    PipeWireContext context_;
     pw_core* core_ = nullptr;
     pw_stream* stream_ = nullptr;
     spa_hook listener_{};

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <memory>
+#include <pipewire/pipewire.h>
+
+namespace vela {
+
+struct PipeWireContextEnd {
+    void operator()(pw_context* context) const;
+};
+// Goes before its loop and after its connection.
+using PipeWireContext = std::unique_ptr<pw_context, PipeWireContextEnd>;
+
+// Null if there can be none.
+PipeWireContext makePipeWireContext(pw_loop* loop);
+
+} // namespace vela
