@@ -12,8 +12,8 @@
 #include "show/Show.h"
 #include "threads/Log.h"
 #include "ui/Alert.h"
-#include "ui/KeyCodes.h"
 #include "ui/Menu.h"
+#include "ui/keyboard/KeyCodes.h"
 
 #include <algorithm>
 

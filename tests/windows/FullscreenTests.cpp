@@ -7,7 +7,7 @@
 #include "sources/repository/HYSourceRepository.h"
 #include "testing/Testing.h"
 #include "testing/VirtualDesktop.h"
-#include "ui/PictureWindow.h"
+#include "ui/pictures/PictureWindow.h"
 
 #include <QApplication>
 #include <gtest/gtest.h>

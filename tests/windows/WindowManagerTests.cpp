@@ -4,8 +4,8 @@
 #include "testing/Testing.h"
 #include "testing/VirtualDesktop.h"
 #include "ui/Alert.h"
-#include "ui/AspectLock.h"
 #include "ui/PopUpButton.h"
+#include "ui/windows/AspectLock.h"
 
 #include <QClipboard>
 #include <QKeyEvent>

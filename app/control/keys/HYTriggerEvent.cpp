@@ -1,7 +1,7 @@
 #include "keys/HYTriggerEvent.h"
 
 #include "data/Bundle.h"
-#include "ui/KeyCodes.h"
+#include "ui/keyboard/KeyCodes.h"
 
 #include <QKeyEvent>
 

@@ -1,7 +1,7 @@
 #include "keys/NMHotkey.h"
 
 #include "data/Values.h"
-#include "ui/KeyCodes.h"
+#include "ui/keyboard/KeyCodes.h"
 
 #include <QCollator>
 #include <QKeyEvent>

@@ -7,7 +7,7 @@
 #include "sources/repository/HYSourceRepository.h"
 #include "threads/MainThread.h"
 #include "ui/Images.h"
-#include "ui/KeyCodes.h"
+#include "ui/keyboard/KeyCodes.h"
 
 namespace vela {
 

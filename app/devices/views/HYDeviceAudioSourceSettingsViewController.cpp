@@ -11,9 +11,9 @@
 #include "devices/sources/HYDeviceAudioSource.h"
 #include "object/NotificationCenter.h"
 #include "ui/Button.h"
-#include "ui/KeyCodes.h"
 #include "ui/PopUpButton.h"
 #include "ui/Views.h"
+#include "ui/keyboard/KeyCodes.h"
 #include "views/settings/GainRow.h"
 
 namespace vela {

@@ -5,8 +5,8 @@
 #include "devices/sources/HYDeviceVideoSource.h"
 #include "devices/sources/HYFakeDeviceSource.h"
 #include "ui/Button.h"
-#include "ui/KeyCodes.h"
 #include "ui/Views.h"
+#include "ui/keyboard/KeyCodes.h"
 #include "views/HYPTZSettingsViewController.h"
 
 namespace vela {

@@ -7,8 +7,8 @@
 #include "outputs/HYOutputDestinationManager.h"
 #include "outputs/HYWriterOutputDestination.h"
 #include "shell/LaunchSteps.h"
-#include "ui/KeyCodes.h"
 #include "ui/Menu.h"
+#include "ui/keyboard/KeyCodes.h"
 
 namespace vela {
 

@@ -7,8 +7,8 @@
 #include "shell/diagnostics/NMDiagnostics.h"
 #include "shell/windows/SharedWindows.h"
 #include "ui/Alert.h"
-#include "ui/PictureWindow.h"
 #include "ui/WindowController.h"
+#include "ui/pictures/PictureWindow.h"
 
 #include <QApplication>
 #include <QScreen>

@@ -4,7 +4,7 @@
 #include "rendering/compositions/HYRenderer.h"
 #include "rendering/compositions/PortProtocol.h"
 #include "threads/Queue.h"
-#include "ui/KeyCodes.h"
+#include "ui/keyboard/KeyCodes.h"
 
 #include <QGuiApplication>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "object/Object.h"
-#include "ui/PictureOverlay.h"
+#include "ui/pictures/PictureOverlay.h"
 
 #include <QPointer>
 #include <QWindow>

@@ -2,7 +2,7 @@
 
 #include "opengl/HYOpenGLContext.h"
 #include "opengl/HYShader.h"
-#include "ui/PictureOverlay.h"
+#include "ui/pictures/PictureOverlay.h"
 
 namespace vela {
 

@@ -2,9 +2,9 @@
 
 #include "show/Show.h"
 #include "threads/Queue.h"
-#include "ui/AspectLock.h"
 #include "ui/Button.h"
 #include "ui/Images.h"
+#include "ui/windows/AspectLock.h"
 
 #include <QGuiApplication>
 #include <QKeyEvent>

@@ -2,7 +2,7 @@
 
 #include "data/Values.h"
 #include "object/NotificationCenter.h"
-#include "ui/Stacking.h"
+#include "ui/windows/Stacking.h"
 #include "views/HYPreviewPanel.h"
 #include "views/StoredFrames.h"
 

@@ -9,7 +9,7 @@
 #include "graphics/QuickScaling.h"
 #include "threads/Locks.h"
 #include "ui/Cursors.h"
-#include "ui/PictureOverlay.h"
+#include "ui/pictures/PictureOverlay.h"
 #include "views/HYSourceMenuFactory.h"
 #include "views/RendererEvents.h"
 

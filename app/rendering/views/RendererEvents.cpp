@@ -1,7 +1,7 @@
 #include "views/RendererEvents.h"
 
 #include "threads/HostClock.h"
-#include "ui/KeyCodes.h"
+#include "ui/keyboard/KeyCodes.h"
 
 #include <QKeyEvent>
 #include <QMouseEvent>

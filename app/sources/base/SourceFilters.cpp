@@ -9,7 +9,7 @@
 #include "sources/base/SourceStatistics.h"
 #include "sources/base/SourceSuppliers.h"
 #include "threads/Log.h"
-#include "ui/KeyCodes.h"
+#include "ui/keyboard/KeyCodes.h"
 
 namespace vela {
 

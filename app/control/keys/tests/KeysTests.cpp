@@ -1,6 +1,6 @@
 #include "keys/HYMediaCommand.h"
 #include "keys/HYTriggerEvent.h"
-#include "ui/KeyCodes.h"
+#include "ui/keyboard/KeyCodes.h"
 
 #include <QKeyEvent>
 #include <gtest/gtest.h>

@@ -5,7 +5,7 @@
 #include "opengl/HYShader.h"
 #include "testing/Testing.h"
 #include "testing/VirtualDesktop.h"
-#include "ui/PictureWindow.h"
+#include "ui/pictures/PictureWindow.h"
 #include "views/HYRenderingEngineView.h"
 
 #include <QApplication>

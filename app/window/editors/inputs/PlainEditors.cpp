@@ -10,7 +10,7 @@
 #include "rendering/compositions/HYProtocolRenderer.h"
 #include "rendering/compositions/InputLabels.h"
 #include "ui/PopUpButton.h"
-#include "ui/Stacking.h"
+#include "ui/windows/Stacking.h"
 
 #include <QHBoxLayout>
 #include <QKeyEvent>

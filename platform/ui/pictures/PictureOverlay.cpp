@@ -1,4 +1,4 @@
-#include "ui/PictureOverlay.h"
+#include "ui/pictures/PictureOverlay.h"
 
 namespace vela {
 

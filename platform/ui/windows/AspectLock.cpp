@@ -1,4 +1,4 @@
-#include "ui/AspectLock.h"
+#include "ui/windows/AspectLock.h"
 
 #include <QEvent>
 #include <QGuiApplication>

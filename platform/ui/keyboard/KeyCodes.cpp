@@ -1,6 +1,6 @@
-#include "ui/KeyCodes.h"
+#include "ui/keyboard/KeyCodes.h"
 
-#include "ui/KeyboardLayout.h"
+#include "ui/keyboard/KeyboardLayout.h"
 
 #include <QGuiApplication>
 #include <QKeyEvent>

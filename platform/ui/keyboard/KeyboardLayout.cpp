@@ -1,4 +1,4 @@
-#include "ui/KeyboardLayout.h"
+#include "ui/keyboard/KeyboardLayout.h"
 
 #include <QDeadlineTimer>
 #include <QHash>

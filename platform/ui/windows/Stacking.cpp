@@ -1,4 +1,4 @@
-#include "ui/Stacking.h"
+#include "ui/windows/Stacking.h"
 
 #include <QEvent>
 #include <QGuiApplication>

@@ -1,7 +1,7 @@
-#include "ui/PictureWindow.h"
+#include "ui/pictures/PictureWindow.h"
 
-#include "ui/PictureOverlay.h"
-#include "ui/PicturePresenter.h"
+#include "ui/pictures/PictureOverlay.h"
+#include "ui/pictures/PicturePresenter.h"
 
 #include <QCloseEvent>
 #include <QGuiApplication>

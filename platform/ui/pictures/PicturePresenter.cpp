@@ -1,7 +1,7 @@
-#include "ui/PicturePresenter.h"
+#include "ui/pictures/PicturePresenter.h"
 
 #include "graphics/Canvas.h"
-#include "ui/PictureOverlay.h"
+#include "ui/pictures/PictureOverlay.h"
 
 #include <fcntl.h>
 #include <xcb/shm.h>
