@@ -21,6 +21,7 @@ PipeWirePort& portOf(void* data) {
 } // namespace
 
 PipeWirePort::PipeWirePort(const HYVirtualCameraBase& camera) : size_(camera.size()) {
+    preparePipeWire();
     loop_ = pw_thread_loop_new("PipeWire", nullptr);
     if (loop_) context_ = makePipeWireContext(pw_thread_loop_get_loop(loop_));
     if (context_) core_ = pw_context_connect(context_.get(), nullptr, 0);

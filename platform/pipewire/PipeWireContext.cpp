@@ -1,6 +1,7 @@
 #include "pipewire/PipeWireContext.h"
 
 #include <chrono>
+#include <mutex>
 #include <thread>
 
 namespace vela {
@@ -24,9 +25,13 @@ void PipeWireContextEnd::operator()(pw_context* context) const {
     pw_context_destroy(context);
 }
 
+void preparePipeWire() {
+    static std::once_flag once;
+    std::call_once(once, [] { pw_init(nullptr, nullptr); });
+}
+
 PipeWireContext makePipeWireContext(pw_loop* loop) {
-    static const bool isReady = (pw_init(nullptr, nullptr), true);
-    return PipeWireContext(isReady && loop ? pw_context_new(loop, nullptr, 0) : nullptr);
+    return PipeWireContext(loop ? pw_context_new(loop, nullptr, 0) : nullptr);
 }
 
 } // namespace vela

@@ -5,6 +5,9 @@
 
 namespace vela {
 
+// Before the first loop: without it there is none.
+void preparePipeWire();
+
 struct PipeWireContextEnd {
     void operator()(pw_context* context) const;
 };

@@ -35,6 +35,7 @@ QRect contentOf(const spa_buffer& buffer, const QRect& whole) {
 
 PipeWireReader::PipeWireReader(CaptureRun& run, int descriptor, uint32_t node, const QRect& area)
     : run_(run), area_(area) {
+    preparePipeWire();
     loop_ = pw_loop_new(nullptr);
     context_ = makePipeWireContext(loop_);
     if (context_ && descriptor >= 0)
