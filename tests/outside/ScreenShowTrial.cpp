@@ -12,12 +12,13 @@ namespace {
 struct ScreenShowTrial : DocumentTest {
     ScreenShowTrial() { qputenv("DBUS_SESSION_BUS_ADDRESS", qgetenv("VELA_DESKTOP_BUS")); }
 
-    // A program's window, which is light, lies in the middle of the dark desktop.
-    static bool showsDesktop(const Show& show, int milliseconds) {
+    // What lies in the middle of the left half: nothing yet, the blue desktop, or a light window over it.
+    enum Seen { Desktop = 20, Window = 220 };
+    static bool shows(const Show& show, Seen what, int milliseconds) {
         return spinUntil(
             [&] {
                 const auto frame = show.programRenderingEngine->latestFrame();
-                return frame && qGray(PixelBuffer::image(frame).pixel(frame->width() / 4, frame->height() / 2)) > 220;
+                return frame && qGray(PixelBuffer::image(frame).pixel(frame->width() / 4, frame->height() / 2)) > what;
             },
             milliseconds);
     }
@@ -27,23 +28,25 @@ struct ScreenShowTrial : DocumentTest {
 };
 
 TEST_F(ScreenShowTrial, IsOnAirAgainWithoutASecondDialog) {
-    QProcess program;
-    program.start("zenity", {"--info", "--text=", "--width=1700", "--height=900"});
     auto show = blank();
     const auto source = make<HYScreenCaptureVideoSource>(show);
     source->setupAsNewSource();
     show->sourceRepository->insertSource(source);
     putOnAir(*show, "singlevideo", source);
-    for (int turn = 0; turn < 20 && !showsDesktop(*show, 3000); ++turn)
+    for (int turn = 0; turn < 20 && !shows(*show, Desktop, 3000); ++turn)
         QProcess::execute(QCoreApplication::applicationDirPath() + "/vela_gnome_user", {"share"});
-    ASSERT_TRUE(showsDesktop(*show, 1000));
+    ASSERT_TRUE(shows(*show, Desktop, 1000));
+
+    QProcess program; // not earlier: its window would cover the dialog
+    program.start("zenity", {"--info", "--text=", "--width=1700", "--height=900"});
+    ASSERT_TRUE(shows(*show, Window, 30000));
     ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
     show->close();
     EXPECT_TRUE(castsEnd());
 
     Screens::setShared(std::make_shared<PortalScreens>());
     show = open(path);
-    EXPECT_TRUE(showsDesktop(*show, 30000));
+    EXPECT_TRUE(shows(*show, Window, 30000));
     program.terminate();
     program.waitForFinished();
 }
