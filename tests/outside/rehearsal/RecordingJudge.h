@@ -7,7 +7,7 @@ namespace vela::testing {
 // A film that shows its number in the program's upper left quarter, and sounds, is recorded all evening. Other programs
 // read the recording, and this compares it with what it should be.
 struct RecordingJudge {
-    static constexpr int pitch = 1010; // Hz: buffers of the usual sizes hold no whole number of waves
+    static constexpr int pitch = 2010; // Hz: buffers hold no whole number of waves, and sync tests beep at 1000
     static constexpr int rate = 30, seconds = 20;
 
     // The arguments for ffmpeg that make the film. It has no seam when it is repeated.

@@ -86,6 +86,7 @@ QStringList unexplained(const QStringList& log) {
         explained("Connection refused|was lost|Cannot reach the server" // of servers that were ended
                   "|Port \\d+ is in use"                                // two sources listen at it
                   "|does not play on these channels"                    // two outputs want them
+                  "|velaCast NDI\\).*It is disconnected"                // our own output was seen, and turned off
                   "|Not currently active"                               // stopped before it had begun
                   "|filling audio buffer with silence"                  // a sender that pauses, or a busy machine
                   "|set_realtime|Internet|No Video Encoder for 'muxa'"  // what this machine lacks

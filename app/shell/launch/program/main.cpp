@@ -10,6 +10,7 @@
 #include <QFileInfo>
 #include <QFontMetrics>
 #include <cstdio>
+#include <malloc.h>
 
 using namespace vela;
 
@@ -45,6 +46,7 @@ int run(int argc, char** argv) {
 } // namespace
 
 int main(int argc, char** argv) {
+    mallopt(M_ARENA_MAX, 16); // else each of a hundred threads keeps the most that it ever needed
     QCoreApplication::setApplicationName("velaCast");
     QCoreApplication::setOrganizationName("nemba");
     QGuiApplication::setDesktopFileName("velacast");
