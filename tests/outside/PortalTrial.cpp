@@ -78,6 +78,25 @@ TEST_F(PortalTrial, ARefusalHoldsUntilItIsForgotten) {
     EXPECT_TRUE(answer("share", [&] { return received.count > 0; }));
 }
 
+TEST_F(PortalTrial, WhoChoosesAnewNeedNotFindTheFormerDialog) {
+    const auto screens = Screens::shared();
+    const Token watching = screens->captureDisplay({.showsCursor = false, .choice = "g"}, received.receiver());
+    ASSERT_TRUE(answer("share", [&] { return received.count > 0; }));
+    auto showsDialog = [&] { return qGray(received.image().pixel(850, 429)) > 200; };
+    ASSERT_TRUE(received.await([&] { return !showsDialog(); }));
+
+    Received former, chosen, again;
+    Token stream = screens->captureDisplay({.choice = "h"}, former.receiver());
+    ASSERT_TRUE(received.await(showsDialog));
+    screens->forgetChoice("h");
+    stream = screens->captureDisplay({.choice = "h"}, chosen.receiver());
+    ASSERT_TRUE(answer("share", [&] { return chosen.count > 0; }));
+    ASSERT_TRUE(showsDialog()) << "the former one";
+    ASSERT_TRUE(answer("cancel", [&] { return !showsDialog(); }));
+    stream = screens->captureDisplay({.choice = "h"}, again.receiver());
+    EXPECT_TRUE(again.awaitMore(1)) << "neither refused nor asked";
+}
+
 TEST_F(PortalTrial, SharesAWindowUntilTheUserStopsThat) {
     QProcess program;
     program.start("zenity", {"--info", "--text=", "--width=600", "--height=300"});

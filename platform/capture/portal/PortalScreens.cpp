@@ -25,7 +25,7 @@ QString storedToken(const QString& choice) {
     return QUuid::fromString(token).isNull() ? QString() : token;
 }
 
-void storeToken(const QString& choice, const QString& token) {
+void updateToken(const QString& choice, const QString& token) {
     UserDefaults::standard().updateValue(TokensKey, [&](const QVariant& stored) {
         QVariantMap tokens = stored.toMap();
         if (token.isEmpty())
@@ -38,10 +38,11 @@ void storeToken(const QString& choice, const QString& token) {
 
 } // namespace
 
+// A dialog that is still open stays: its answer no longer counts. It may lie hidden behind other windows.
 void PortalScreens::forgetChoice(const QString& choice) {
-    storeToken(choice, {});
     std::lock_guard lock(mutex_);
-    refused_.remove(choice);
+    choices_.remove(choice);
+    updateToken(choice, {});
 }
 
 Token PortalScreens::captureDisplay(DisplayRequest request, CaptureReceiver receiver) {
@@ -60,10 +61,12 @@ Token PortalScreens::start(PortalSession::Kind kind, DisplayRequest request, Cap
 
 Result<void> PortalScreens::attempt(CaptureRun& run, PortalSession::Kind kind, const DisplayRequest& request) {
     const auto question = std::make_shared<Question>();
-    queueFor(request.choice).async([this, self = shared_from_this(), weak = std::weak_ptr(question), kind, request] {
+    const auto choice = choiceNamed(request.choice);
+    choice->queue.async([this, self = shared_from_this(), weak = std::weak_ptr(question), kind,
+                         showsCursor = request.showsCursor, choice] {
         const auto wanted = weak.lock();
         if (!wanted) return;
-        wanted->answer.set_value(ask(wanted->session, kind, request));
+        wanted->answer.set_value(ask(wanted->session, kind, showsCursor, choice));
         wanted->isAnswered.ring();
     });
     for (auto woken = Alarm::TimedOut; woken != Alarm::Readable;) {
@@ -75,30 +78,30 @@ Result<void> PortalScreens::attempt(CaptureRun& run, PortalSession::Kind kind, c
     PipeWireReader reader(run, *grant->pipeWire, grant->node, request.area);
     const auto result = reader.read([&] { return question->session.hasClosed(); });
     if (result || !question->session.wasStopped()) return result;
-    forgetChoice(request.choice);
-    refuse(request.choice);
+    storeToken(choice, {});
+    choice->isRefused = true;
     return captureError(CaptureFault::Refused, QStringLiteral("Sharing was stopped on the desktop."));
 }
 
-Result<PortalSession::Grant> PortalScreens::ask(PortalSession& session, PortalSession::Kind kind,
-                                                const DisplayRequest& request) {
-    if (std::lock_guard lock(mutex_); refused_.contains(request.choice)) return captureRefused();
-    const auto grant = session.start(kind, request.showsCursor, storedToken(request.choice));
-    if (grant) storeToken(request.choice, grant->restoreToken);
-    if (isFault(grant.error(), CaptureFault::Refused)) refuse(request.choice);
+Result<PortalSession::Grant> PortalScreens::ask(PortalSession& session, PortalSession::Kind kind, bool showsCursor,
+                                                const ChoiceRef& choice) {
+    if (choice->isRefused) return captureRefused();
+    const auto grant = session.start(kind, showsCursor, storedToken(choice->name));
+    if (grant) storeToken(choice, grant->restoreToken);
+    if (isFault(grant.error(), CaptureFault::Refused)) choice->isRefused = true;
     return grant;
 }
 
-void PortalScreens::refuse(const QString& choice) {
+PortalScreens::ChoiceRef PortalScreens::choiceNamed(const QString& name) {
     std::lock_guard lock(mutex_);
-    refused_.insert(choice);
+    ChoiceRef& choice = choices_[name];
+    if (!choice) choice = std::make_shared<Choice>(name);
+    return choice;
 }
 
-Queue PortalScreens::queueFor(const QString& choice) {
+void PortalScreens::storeToken(const ChoiceRef& choice, const QString& token) {
     std::lock_guard lock(mutex_);
-    Queue& queue = queues_[choice];
-    if (!queue) queue = Queue(QStringLiteral("Screen cast request"));
-    return queue;
+    if (choices_.value(choice->name) == choice) updateToken(choice->name, token);
 }
 
 } // namespace vela

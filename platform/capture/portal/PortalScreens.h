@@ -3,8 +3,6 @@
 #include "capture/Screens.h"
 #include "capture/portal/PortalSession.h"
 
-#include <QSet>
-
 namespace vela {
 
 class CaptureRun;
@@ -24,15 +22,24 @@ public:
     Token captureWindow(WindowRequest request, CaptureReceiver receiver) override;
 
 private:
+    // What becomes of one choice of the user's, until he chooses anew.
+    struct Choice {
+        const QString name;
+        const Queue queue{QStringLiteral("Screen cast request")}; // its token serves one request after the other
+        std::atomic<bool> isRefused = false;
+    };
+    using ChoiceRef = std::shared_ptr<Choice>;
+
     Token start(PortalSession::Kind kind, DisplayRequest request, CaptureReceiver receiver);
     Result<void> attempt(CaptureRun& run, PortalSession::Kind kind, const DisplayRequest& request);
-    Result<PortalSession::Grant> ask(PortalSession& session, PortalSession::Kind kind, const DisplayRequest& request);
-    void refuse(const QString& choice);
-    Queue queueFor(const QString& choice);
+    Result<PortalSession::Grant> ask(PortalSession& session, PortalSession::Kind kind, bool showsCursor,
+                                     const ChoiceRef& choice);
+    ChoiceRef choiceNamed(const QString& name);
+    // Does nothing when the user has chosen anew meanwhile.
+    void storeToken(const ChoiceRef& choice, const QString& token);
 
-    std::mutex mutex_;
-    QHash<QString, Queue> queues_; // by choice, whose token serves one request after the other
-    QSet<QString> refused_;
+    std::mutex mutex_; // also of the stored tokens
+    QHash<QString, ChoiceRef> choices_;
 };
 
 } // namespace vela

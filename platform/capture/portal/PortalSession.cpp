@@ -167,6 +167,7 @@ Result<PortalSession::Grant> PortalSession::start(Kind kind, bool showsCursor, c
     const auto selected = request("SelectSources", g_variant_new("(o@a{sv})", session_.constData(), wishes));
     if (!selected) return selected.error();
 
+    // Without a parent: GNOME would block that window until the dialog is answered, also in the middle of a show.
     const auto started =
         request("Start", g_variant_new("(os@a{sv})", session_.constData(), "", options({named("start")})));
     if (!started) return started.error();
