@@ -47,6 +47,7 @@ void HYStreamWriterOutputDestinationSettings::cleanup() {
 }
 
 void HYStreamWriterOutputDestinationSettings::selectionDidChange(const Ref<HYStreamingService>& before) {
+    absentSelection_.clear();
     const auto service = selectedStreamingService();
     if (before && before != service) before->hasBeenDeselected();
     if (!service) return;
@@ -56,8 +57,14 @@ void HYStreamWriterOutputDestinationSettings::selectionDidChange(const Ref<HYStr
 }
 
 void HYStreamWriterOutputDestinationSettings::updateStreamingServices() {
-    streamingServices = HYStreamingServicesManager::shared().updateStreamingServicesFromGiven(streamingServices);
+    const auto before = streamingServices();
+    streamingServices = HYStreamingServicesManager::shared().updateStreamingServicesFromGiven(before);
     if (!streamingServices.contains(selectedStreamingService)) selectedStreamingService = streamingServices().value(0);
+    if (streamingServices() != before) restoreServices(QVariantMap(absentServices_), absentSelection());
+}
+
+QString HYStreamWriterOutputDestinationSettings::absentSelection() const {
+    return ready() ? QString() : absentSelection_;
 }
 
 bool HYStreamWriterOutputDestinationSettings::ready() const {
@@ -79,7 +86,7 @@ QStringList HYStreamWriterOutputDestinationSettings::keyPathsAffecting(const QSt
 }
 
 QVariantMap HYStreamWriterOutputDestinationSettings::dictionaryRepresentation() const {
-    return dictionaryWith(&HYStreamingService::dictionaryRepresentation);
+    return withAbsentServices(dictionaryWith(&HYStreamingService::dictionaryRepresentation));
 }
 
 QVariantMap HYStreamWriterOutputDestinationSettings::privacySensitiveDictionaryRepresentation() const {
@@ -87,11 +94,11 @@ QVariantMap HYStreamWriterOutputDestinationSettings::privacySensitiveDictionaryR
 }
 
 QVariantMap HYStreamWriterOutputDestinationSettings::dictionaryForDuplicate() const {
-    return dictionaryWith([](const HYStreamingService& service) {
+    return withAbsentServices(dictionaryWith([](const HYStreamingService& service) {
         QVariantMap entry = service.dictionaryRepresentation();
         entry[HYStreamingService::uuidKey] = HYStreamingService::newUUIDString();
         return entry;
-    });
+    }));
 }
 
 QVariantMap HYStreamWriterOutputDestinationSettings::dictionaryWith(
@@ -116,21 +123,40 @@ QVariantMap HYStreamWriterOutputDestinationSettings::dictionaryWith(
     return dictionary;
 }
 
+QVariantMap HYStreamWriterOutputDestinationSettings::withAbsentServices(QVariantMap dictionary) const {
+    if (absentServices_.isEmpty()) return dictionary;
+    QVariantMap entries = absentServices_;
+    entries.insert(dictionary[servicesKey].toMap());
+    dictionary[servicesKey] = entries;
+    if (const QString selection = absentSelection(); !selection.isEmpty()) dictionary[selectionKey] = selection;
+    return dictionary;
+}
+
 void HYStreamWriterOutputDestinationSettings::restoreWithDictionary(const QVariantMap& dictionary) {
     HYWriterOutputDestinationSettings::restoreWithDictionary(dictionary);
     showStates().restore(*this, dictionary);
 
     if (const auto entries = mapValue(dictionary[servicesKey])) {
-        const auto selection = stringValue(dictionary[selectionKey]);
-        if (!selection) return;
-        for (const QString& identifier : entries->keys()) {
-            const auto service = restoreService(identifier, entries->value(identifier));
-            if (service && service->uuidString() == *selection) selectedStreamingService = service;
-        }
+        if (const auto selection = stringValue(dictionary[selectionKey])) restoreServices(*entries, *selection);
     } else if (const auto identifier = stringValue(dictionary["serviceContainingAccountData"])) {
         const auto older = mapValue(dictionary["serviceSettingsContainingAccountData"]).value_or(QVariantMap());
         if (const auto service = restoreService(*identifier, older[*identifier])) selectedStreamingService = service;
     }
+}
+
+void HYStreamWriterOutputDestinationSettings::restoreServices(const QVariantMap& entries, const QString& selection) {
+    absentServices_.clear();
+    for (const auto& [identifier, entry] : entries.asKeyValueRange()) {
+        const auto service = restoreService(identifier, entry);
+        if (!service)
+            absentServices_[identifier] = entry;
+        else if (service->uuidString() == selection)
+            selectedStreamingService = service;
+    }
+    const bool isAbsent = std::ranges::any_of(absentServices_, [&](const QVariant& entry) {
+        return stringValue(entry.toMap()[HYStreamingService::uuidKey]) == selection;
+    });
+    absentSelection_ = isAbsent ? selection : QString();
 }
 
 // Only the first of that identifier: two services of one UUID would write over each other's secrets.

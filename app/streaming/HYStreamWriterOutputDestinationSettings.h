@@ -31,7 +31,7 @@ public:
     QVariantMap privacySensitiveDictionaryRepresentation() const;
     // With services of other UUIDs, which have no part in the secrets of these.
     QVariantMap dictionaryForDuplicate() const;
-    // Services whose accounts this user doesn't have are skipped.
+    // What was stored for accounts that this user doesn't have is kept, and taken up when one of them is added.
     void restoreWithDictionary(const QVariantMap& dictionary) override;
 
     static inline const QString APIKeyRTMPUrl = QStringLiteral("rtmpurl");
@@ -49,9 +49,15 @@ protected:
 private:
     QVariantMap dictionaryWith(const std::function<QVariantMap(const HYStreamingService&)>& dictionaryOf) const;
     void selectionDidChange(const Ref<HYStreamingService>& before);
+    void restoreServices(const QVariantMap& entries, const QString& selection);
     Ref<HYStreamingService> restoreService(const QString& identifier, const QVariant& entry);
+    QVariantMap withAbsentServices(QVariantMap dictionary) const;
+    // The UUID of an absent service that was selected, until there is another that can be streamed to.
+    QString absentSelection() const;
 
     Token selectionToken_;
+    QVariantMap absentServices_; // by identifier, as stored
+    QString absentSelection_;
 };
 
 } // namespace vela

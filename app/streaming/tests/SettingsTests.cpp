@@ -164,6 +164,35 @@ TEST_F(StreamSettings, ServicesFollowTheAccounts) {
     EXPECT_EQ(settings()->selectedStreamingService->name(), "Custom RTMP Server");
 }
 
+TEST_F(StreamSettings, AShowThatIsSavedWithoutItsAccountKeepsWhatWasSetForIt) {
+    for (const bool isAddedWhileOpen : {true, false}) {
+        const auto ann = selectPlatform()->account;
+        rtmp()->username = "for ann";
+        const auto isTakenUp = [&] {
+            accounts = {ann};
+            if (isAddedWhileOpen)
+                settings()->updateStreamingServices();
+            else
+                reopen();
+            const auto service = settings()->streamingServices().at(1);
+            EXPECT_EQ(service->streamRTMPSettings->username(), "for ann");
+            return settings()->selectedStreamingService() == service;
+        };
+        accounts.clear();
+        for (int times = 0; times < 2; ++times) reopen();
+        EXPECT_EQ(settings()->selectedStreamingService->name(), "Custom RTMP Server");
+        EXPECT_TRUE(isTakenUp());
+
+        accounts.clear();
+        reopen();
+        rtmp()->ingestServerUrlString = "rtmp://h/live"; // the user streams to this meanwhile
+        rtmp()->streamKey = "key";
+        reopen();
+        EXPECT_FALSE(isTakenUp());
+        EXPECT_EQ(rtmp()->streamKey(), "key");
+    }
+}
+
 TEST_F(StreamSettings, ThePublicAddressIsSubmittedOnceAndOnlyWithConsent) {
     LocalServer maker([](const auto&, auto& client) { client.answer(200); });
     NMOnlineDefaults::sharedOnlineDefaults().setLocaleDefaults({QVariantMap{
