@@ -2,6 +2,7 @@
 
 #include "accounts/NMAccount.h"
 #include "accounts/NMAccountConstants.h"
+#include "accounts/NMAccountManager.h"
 #include "object/NotificationCenter.h"
 #include "shell/LaunchSteps.h"
 #include "shell/diagnostics/HYDiagnostics.h"
@@ -42,6 +43,16 @@ void PlatformStreamingService::setup() {
     streamRTMPSettings->leaveUndoToOwner(
         {"ingestServerUrlString", "broadcastServerUrlString", "streamKey", "username"});
     streamingToken_ = streaming.observe(this, [this](bool isOn) { hasRun_ |= isOn; });
+    if (account)
+        accountsToken_ = NMAccountManager::shared().accounts.observe(this, [this](auto&) { accountsDidChange(); });
+}
+
+// With the last account of a platform `enabled` goes, also for an output whose settings are not shown.
+void PlatformStreamingService::accountsDidChange() {
+    soon([this] {
+        willChangeValueForKey("readyForStreaming");
+        didChangeValueForKey("readyForStreaming");
+    });
 }
 
 void PlatformStreamingService::cleanup() {

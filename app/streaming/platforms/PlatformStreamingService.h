@@ -78,12 +78,13 @@ protected:
     void followAccount(Block handler);
 
 private:
+    void accountsDidChange();
     QVariantMap withoutKey(QVariantMap dictionary, const QString& server) const;
     void takeTurn(Block work);
     void finishTurn();
 
     const Kind kind_;
-    Token streamingToken_, accountToken_;
+    Token streamingToken_, accountToken_, accountsToken_;
     QList<Block> turns_; // the first is under way
     QSet<QString> logged_;
     bool isStarted_ = false, isPreparing_ = false, hasAlerted_ = false, hasRun_ = false;

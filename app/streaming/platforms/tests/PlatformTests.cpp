@@ -100,6 +100,16 @@ TEST_F(Platforms, ABroadcastEndsThoughItsAccountIsRemovedOnAir) {
         }
 }
 
+TEST_F(Platforms, AnOutputIsReadyOnlyWhileItsPlatformHasAnAccount) {
+    for (const Row& row : table()) {
+        const auto output = addOutputWithChoice(row.provider);
+        EXPECT_EQ(output->liveState(), HYLiveState::Preview);
+        manager.removeAccount(manager.accountsFor(row.provider).first());
+        settleServices();
+        EXPECT_EQ(output->liveState(), HYLiveState::Off) << qPrintable(row.keyOwner);
+    }
+}
+
 TEST_F(Platforms, AStopDuringTheStartAndAClosedShowLeaveNothingOpen) {
     const auto hasty = serviceOf(addOutputWithChoice(periscope));
     hasty->setValueForKey("title", "Kept");
