@@ -1,5 +1,6 @@
 #include "social/SocialReading.h"
 
+#include <QLocale>
 #include <QRegularExpression>
 #include <cstdio>
 
@@ -46,6 +47,13 @@ QDateTime utcDateFromString(const QString& text, const QString& ending) {
 
 QString stringFromUtcDate(const QDateTime& date, const QString& ending) {
     return date.toUTC().toString(u"yyyy-MM-dd'T'HH:mm:ss") + ending;
+}
+
+QString shownDate(const QDateTime& date) {
+    static const QRegularExpression zone(R"(\s*\(?t+\)?\s*)");
+    const QLocale locale;
+    const QString time = locale.timeFormat(QLocale::LongFormat).remove(zone);
+    return locale.toString(date.toLocalTime(), locale.dateFormat(QLocale::ShortFormat) + ", " + time);
 }
 
 QString percentEncoded(const QString& value) {

@@ -27,6 +27,8 @@ QDateTime isoDateOf(const QVariant& text);
 // Exactly "yyyy-MM-ddTHH:mm:ss" and the ending, in UTC; and back.
 QDateTime utcDateFromString(const QString& text, const QString& ending);
 QString stringFromUtcDate(const QDateTime& date, const QString& ending);
+// For the user, in his zone: a short date, and the time with its seconds.
+QString shownDate(const QDateTime& date);
 
 // For an id or token that becomes a query value or a part of a path.
 QString percentEncoded(const QString& value);

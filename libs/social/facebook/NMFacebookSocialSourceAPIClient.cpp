@@ -3,9 +3,6 @@
 #include "data/Values.h"
 #include "social/facebook/GraphRequests.h"
 
-#include <QLocale>
-#include <QRegularExpression>
-
 namespace vela {
 
 namespace NMFacebookSocialSourceAPIClient {
@@ -36,20 +33,12 @@ ValueStream<QVariantMap> requestObject(const QString& id, const char* edge, cons
     return request(id, edge, query, token).flatMap(required<QVariantMap>);
 }
 
-// A medium date and time: the short date, and the time with its seconds but no zone.
-QString startText(const QDateTime& start) {
-    static const QRegularExpression zone(R"(\s*\(?t+\)?\s*)");
-    const QLocale locale;
-    const QString time = locale.timeFormat(QLocale::LongFormat).remove(zone);
-    return locale.toString(start.toLocalTime(), locale.dateFormat(QLocale::ShortFormat) + ", " + time);
-}
-
 std::optional<ValueStream<LiveVideo>> readLiveVideo(const QVariantMap& element, const Account& owner) {
     const QString id = textAt(element, {"id"}), planned = textAt(element, {"planned_start_time"});
     const QDateTime start = isoDateOf(planned.isNull() ? element.value("broadcast_start_time") : planned);
     if (id.isNull() || !start.isValid()) return std::nullopt;
     const QString title = stringValue(element.value("title")).value_or("(unnamed)");
-    return ValueStream<LiveVideo>::just({id, title + " (" + startText(start) + ')',
+    return ValueStream<LiveVideo>::just({id, title + " (" + shownDate(start) + ')',
                                          stringValue(element.value("description")).value_or(""), start, owner});
 }
 

@@ -1,6 +1,6 @@
 #include "platforms/facebook/HYFacebookStreamDestination.h"
 
-#include <QLocale>
+#include "social/SocialReading.h"
 
 namespace vela {
 
@@ -15,7 +15,7 @@ bool HYFacebookStreamDestination::isUsersOwnWall() const {
 }
 
 QString HYFacebookStreamLiveVideoDestination::description() const {
-    return name + " (" + QLocale().toString(plannedStartTime.toLocalTime(), QLocale::ShortFormat) + ')';
+    return name + " (" + shownDate(plannedStartTime) + ')';
 }
 
 } // namespace vela

@@ -76,6 +76,9 @@ void HYYouTubeStreamingService::takeBroadcasts(const QList<QVariantMap>& items) 
     });
     broadcasts = valid;
     updateSelection();
+    QStringList listed;
+    for (const Broadcast& each : std::as_const(valid)) listed.append(each->description());
+    logProgress("Loaded broadcast = [" + listed.join(", ") + ']');
 }
 
 void HYYouTubeStreamingService::updateSelection() {
@@ -124,6 +127,7 @@ void HYYouTubeStreamingService::useBoundStream(bool isReconnect, Prepared done) 
             return done(false);
         }
         logProgress("Availabile live stream fetched.");
+        logProgress("Server response stream dict = " + printable(stream));
         started_->start();
         // An attempt is made each second, and updates at that rate would use up the day's quota within minutes.
         if (!isReconnect) requests_.updateStreamForBroadcast(started_);
