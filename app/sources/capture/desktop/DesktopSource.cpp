@@ -23,7 +23,7 @@ QMap<QString, QString> DesktopSource::undoablePropertiesAndActionNames() const {
 
 QStringList DesktopSource::keyPathsAffecting(const QString& key) const {
     QStringList paths = AudibleSource::keyPathsAffecting(key);
-    if (key == u"summaryLine") paths.append(isRefused.name());
+    if (key == u"summaryLine") paths.append(isShared.name());
     return paths;
 }
 
@@ -66,8 +66,8 @@ bool DesktopSource::restartDisplayStream() {
 
 void DesktopSource::chooseAgain() {
     Screens::shared()->forgetChoice(identifier());
-    isRefused = false;
     restartDisplayStream();
+    displayStreamQueue_.async([self = refOf(this)] { self->noteShared(false); }); // after the last picture
 }
 
 void DesktopSource::updateStream(Seconds delay) {
@@ -90,7 +90,13 @@ void DesktopSource::openStream() {
     stream_ = capture({.queue = displayStreamQueue_, .picture = picture, .failed = failed});
 }
 
+void DesktopSource::noteShared(bool value) {
+    if (std::exchange(hasShared_, value) != value)
+        Queue::main().async([self = refOf(this), value] { self->isShared = value; });
+}
+
 void DesktopSource::receive(const SampleBuffer& sample) {
+    noteShared(true);
     const MediaTime time = sample.presentationTime(), before = std::exchange(previousDisplayTime_, time);
     const auto frame = std::make_shared<NMCoreVideoFrame>(sample.image);
     frame->setPresentationTimestamp(time);
@@ -105,7 +111,7 @@ void DesktopSource::didFail(const Error& error) {
     report(prefix + error.localizedDescription());
     if (!wasRefused) return;
     didCapture(nullptr);
-    Queue::main().async([self = refOf(this)] { self->isRefused = true; });
+    noteShared(false);
 }
 
 // ---- Sound

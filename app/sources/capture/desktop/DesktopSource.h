@@ -28,14 +28,14 @@ public:
     bool restartDisplayStream();
     // Where the desktop's dialog picks: forgets the answer, and asks as soon as the source is active.
     void chooseAgain();
-    // The user refused to share, or ended it, and is asked no more until he chooses again. The desktop tells the end of
-    // what was shared in the same way.
-    Property<bool> isRefused{this, "isRefused"};
+    // Whether pictures came since the user was asked last. Who refuses, or ends it, is asked no more until he chooses
+    // again. The desktop tells the end of what was shared in the same way.
+    Property<bool> isShared{this, "isShared"};
 
 protected:
     QStringList keyPathsAffecting(const QString& key) const override;
     // Of what the desktop's dialog picked.
-    QString summaryOfShared(const QString& kind) const { return isRefused ? QStringLiteral("Not shared") : kind; }
+    QString summaryOfShared(const QString& kind) const { return isShared ? kind : QStringLiteral("Not shared"); }
     void setup() override;
     void didActivate() override;
     void didDeactivate() override;
@@ -59,11 +59,13 @@ private:
     void openStream();
     void openSound();
     void receive(const SampleBuffer& sample);
+    void noteShared(bool value);
     bool isInUse() const { return active() && !isCleanedUp(); }
 
     std::atomic<bool> isStarted_ = false;
     // The picture queue's.
     Token stream_;
+    bool hasShared_ = false; // what `isShared` is about to be
     Timer delayedStart_;
     MediaTime previousDisplayTime_;
 

@@ -80,6 +80,7 @@ TEST_F(DesktopTest, WhereTheDialogPicksItIsShownOnceAndTheStoredAreaIsKept) {
         open();
         read(document);
         again = std::static_pointer_cast<Screen>(find(source->identifier()));
+        EXPECT_EQ(again->summaryLine(), "Not shared");
         again->activateForRenderingTarget(Program);
         EXPECT_TRUE(shows(*again, {0, 0, 240, 200}));
         EXPECT_EQ(again->dictionaryRepresentation(), before);
@@ -87,12 +88,12 @@ TEST_F(DesktopTest, WhereTheDialogPicksItIsShownOnceAndTheStoredAreaIsKept) {
     EXPECT_EQ(screens->dialogsShown(), 1);
     screens->setDialog(SimulatedScreens::Dialog::Refused);
     again->chooseAgain();
+    EXPECT_TRUE(spinUntil([&] { return screens->dialogsShown() == 2; }));
     EXPECT_TRUE(spinUntil([&] { return again->summaryLine() == "Not shared"; }));
-    EXPECT_EQ(screens->dialogsShown(), 2);
     screens->setDialog(SimulatedScreens::Dialog::Accepted);
     again->chooseAgain();
     EXPECT_TRUE(shows(*again, {0, 0, 240, 200}));
-    EXPECT_EQ(again->summaryLine(), "Shared screen");
+    EXPECT_TRUE(spinUntil([&] { return again->summaryLine() == "Shared screen"; }));
 }
 
 TEST_F(DesktopTest, AWindowIsCroppedFollowedAndFoundAgain) {
