@@ -35,7 +35,10 @@ private:
         form.bindTo(service_)
             .row("", endWithShowEnd_)
             .follow("preferredBroadcastEndEventWithShowEnd",
-                    [this](const QVariant& isOn) { endWithShowEnd_->setChecked(isOn.toBool()); });
+                    [this](const QVariant& isOn) { endWithShowEnd_->setChecked(isOn.toBool()); })
+            .follow("selectedBroadcast", [this](const QVariant&) {
+                if (!service_->selectedBroadcast()) endWithShowEnd_->setEnabled(true); // as after a stream
+            });
         form.button("Open Dashboard", "openDashboard:");
         return form.view();
     }
