@@ -219,9 +219,13 @@ void NMAccountPreferencesViewController::errorOccurred(const Notification& notif
     const auto code = userInfo.isEmpty() ? std::nullopt : integerValue(userInfo.first());
     const auto texts = code ? textsOfError(userInfo.firstKey(), int(*code)) : std::nullopt;
     if (!texts || !view()->window()->isVisible()) return;
+    const auto shown = std::pair(texts->title, texts->message);
+    if (!openAlerts_.insert(shown).second) return; // each check tells it again
     Alert alert(texts->title, texts->message);
     alert.style = Alert::Critical;
-    alert.beginSheet(view()->window(), [](int, bool) {});
+    alert.beginSheet(view()->window(), [weak = weakOf(this), shown](int, bool) {
+        if (const auto self = weak.lock()) self->openAlerts_.erase(shown);
+    });
 }
 
 } // namespace vela

@@ -3,6 +3,8 @@
 #include "ui/OutlineView.h"
 #include "ui/ViewController.h"
 
+#include <set>
+
 namespace vela {
 
 class Button;
@@ -40,6 +42,7 @@ private:
     QWidget* accountContentView_ = nullptr;
     Button *addAccountButton_ = nullptr, *deleteAccountsButton_ = nullptr;
     Ref<SignInSheet> signInSheet_; // the last one, which has the account whose sign-in may be under way
+    std::set<std::pair<QString, QString>> openAlerts_; // their texts
     std::vector<Token> tokens_;
 };
 

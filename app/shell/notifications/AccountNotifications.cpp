@@ -11,6 +11,7 @@
 #include <QFileInfo>
 #include <QUrl>
 #include <map>
+#include <set>
 
 namespace vela {
 
@@ -29,7 +30,8 @@ public:
     }
 
     void post(int code, const QString& title, const QString& description, const QUrl& image) {
-        if (!QDBusConnection::sessionBus().isConnected()) return showAlert(title, description); // no call would end
+        if (!QDBusConnection::sessionBus().isConnected())
+            return showAlert(code, title, description); // no call would end
         auto message = QDBusMessage::createMethodCall(service, path, service, "Notify");
         QVariantMap hints{{"desktop-entry", "velacast"}, {"sound-name", "message"}};
         if (image.isLocalFile() && QFileInfo(image.toLocalFile()).isReadable())
@@ -40,7 +42,7 @@ public:
         connect(call, &QDBusPendingCallWatcher::finished, this, [this, call, code, title, description] {
             const QDBusPendingReply<uint> reply = *call;
             if (reply.isError())
-                showAlert(title, description);
+                showAlert(code, title, description);
             else
                 shown_[code] = reply.value();
             call->deleteLater();
@@ -58,14 +60,18 @@ private:
         QDBusConnection::sessionBus().connect(service, path, service, "ActionInvoked", this,
                                               SLOT(actionInvoked(uint, QString)));
     }
-    static void showAlert(const QString& title, const QString& description) {
+    // The same may be told every hour, and nobody may be there to close it.
+    void showAlert(int code, const QString& title, const QString& description) {
+        if (!openAlerts_.insert(code).second) return;
         Alert alert(title, description, {"Show", "OK"});
         alert.cancelButton = 1;
-        alert.beginSheet(nullptr, [](int response, bool) {
+        alert.beginSheet(nullptr, [this, code](int response, bool) {
+            openAlerts_.erase(code);
             if (response == Alert::FirstButton) selectPrefPane("HYPrefsAccounts");
         });
     }
     std::map<int, uint> shown_; // the desktop's number of the notification, by error code
+    std::set<int> openAlerts_;  // by error code
 };
 
 } // namespace

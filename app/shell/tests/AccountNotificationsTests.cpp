@@ -1,6 +1,7 @@
 #include "shell/MenuEntries.h"
 #include "shell/notifications/AccountNotifications.h"
 #include "testing/Testing.h"
+#include "ui/Alert.h"
 
 #include <QDBusConnection>
 #include <QDBusMessage>
@@ -61,6 +62,17 @@ TEST(AccountNotifications, ShowOpensTheAccounts) {
     QDBusConnection::disconnectFromBus("desktop");
     bus.kill();
     bus.waitForFinished();
+
+    // Windows stand in for them now, which nobody closes.
+    setHasDisplay(true);
+    QStringList windows;
+    Alert::setAnswerer([&](Alert& alert) { return windows += alert.messageText, std::optional<int>(); });
+    for (const auto& [code, title] : {std::pair(201, "Expired."), {201, "Expired."}, {802, "Other."}})
+        postAccountNotificationWithId(code, title, "");
+    EXPECT_TRUE(testing::spinUntil([&] { return windows.contains("Other."); }));
+    EXPECT_EQ(windows, QStringList({"Expired.", "Other."}));
+    Alert::setAnswerer({});
+    setHasDisplay(false);
 }
 
 } // namespace
