@@ -39,7 +39,8 @@ QByteArray outputOf(const QString& program, const QStringList& arguments) {
 VirtualDesktop::VirtualDesktop() {
     qputenv("DISPLAY",
             ':' + startServer(display_, "Xvfb",
-                              {"-displayfd", "1", "-screen", "0", "1280x800x24", "-nolisten", "tcp", "-noreset"}));
+                              {"-displayfd", "1", "-screen", "0", "1280x800x24", "-nolisten", "tcp", "-noreset",
+                               "-r"})); // no key repeats itself because a busy machine lets it go late
     qputenv("QT_QPA_PLATFORM", "xcb");
     qunsetenv("SESSION_MANAGER");
     startServer(manager_, "openbox", {"--startup", "echo ready"});
