@@ -9,6 +9,7 @@
 #include "ui/Desktop.h"
 #include "ui/FilePanels.h"
 #include "ui/Menu.h"
+#include "web/WebEngine.h"
 
 // How shows come into the application: its menus, its launch and what it is asked to open.
 
@@ -61,6 +62,7 @@ bool offerKeyToAllShows(const QKeyEvent& key) {
 
 const bool entries = [] {
     LaunchSteps::provide("DocumentController", [] { HYMenu::setTriggerHandler(offerKeyToAllShows); });
+    LaunchSteps::provide("WebEngine", [] { WebEngine::openWhen([] { return controller().isOffAir(); }); });
     LaunchSteps::provide("StopOutputs", [] { controller().stopAllOutputs(); });
     LaunchSteps::provide("CloseDocuments", [] {
         controller().closeAllDocuments();

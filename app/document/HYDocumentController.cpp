@@ -72,6 +72,13 @@ Ref<HYDocument> HYDocumentController::documentForURL(const QUrl& url) const {
     return nullptr;
 }
 
+bool HYDocumentController::isOffAir() const {
+    return loads_ == 0 && std::ranges::none_of(documents(), [](const Ref<HYDocument>& document) {
+               return std::ranges::any_of(document->outputDestinationManager->toArray(),
+                                          [](const auto& output) { return output->isActive(); });
+           });
+}
+
 void HYDocumentController::addDocument(const Ref<HYDocument>& document) {
     if (!documents.contains(document)) documents_.append(document);
 }

@@ -24,6 +24,8 @@ public:
     // The one in whose window the user works, else the latest. Null without any.
     Ref<HYDocument> currentDocument() const;
     Ref<HYDocument> documentForURL(const QUrl& url) const;
+    // No show is being opened, and no output of any runs or starts.
+    bool isOffAir() const;
     void addDocument(const Ref<HYDocument>& document);
     void removeDocument(const Ref<HYDocument>& document);
 

@@ -1,10 +1,8 @@
 #include "networking/WebAddresses.h"
 
 #include "data/Bundle.h"
+#include "data/ChildProcess.h"
 #include "net/NetworkStatus.h"
-
-#include <QProcess>
-#include <QStandardPaths>
 
 namespace vela {
 
@@ -31,10 +29,8 @@ bool showNetworkDiagnostics() {
         {QStringLiteral("gnome-control-center"), {QStringLiteral("network")}},
         {QStringLiteral("systemsettings"), {QStringLiteral("kcm_networkmanagement")}},
         {QStringLiteral("nm-connection-editor"), {}}};
-    for (auto& [name, arguments] : programs) {
-        const QString path = QStandardPaths::findExecutable(name);
-        if (!path.isEmpty()) return QProcess::startDetached(path, arguments);
-    }
+    for (auto& [name, arguments] : programs)
+        if (startDetached(name, arguments)) return true;
     return true;
 }
 

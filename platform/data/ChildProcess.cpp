@@ -40,7 +40,6 @@ struct Pipe {
     sigemptyset(&none);
     sigprocmask(SIG_SETMASK, &none, nullptr);
     setsid();
-    prctl(PR_SET_PDEATHSIG, SIGKILL); // with the thread that started it
     dup2(input, STDIN_FILENO);
     dup2(output, STDOUT_FILENO);
     dup2(errors, STDERR_FILENO);
@@ -49,8 +48,18 @@ struct Pipe {
     _exit(127);
 }
 
-// Below 0 with errno set. A copy of the whole process would hold up its live threads.
-pid_t spawn(QByteArrayList words, int input, int output, int errors) {
+// The path of the program comes first.
+QByteArrayList wordsFor(const QString& path, const QStringList& arguments) {
+    QByteArrayList words{QFile::encodeName(path)};
+    for (const QString& argument : arguments) words.append(argument.toUtf8());
+    return words;
+}
+
+enum class Bond { DiesWithThread, None };
+
+// Below 0 with errno set. Without a bond it is a child's child, and the child has ended.
+// A copy of the whole process would hold up its live threads.
+pid_t spawn(QByteArrayList words, int input, int output, int errors, Bond bond) {
     std::vector<char*> arguments;
     for (QByteArray& word : words) arguments.push_back(word.data());
     arguments.push_back(nullptr);
@@ -58,7 +67,13 @@ pid_t spawn(QByteArrayList words, int input, int output, int errors) {
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, &before);
     const pid_t child = vfork();
-    if (child == 0) become(arguments.data(), input, output, errors);
+    if (child == 0) {
+        if (bond == Bond::DiesWithThread)
+            prctl(PR_SET_PDEATHSIG, SIGKILL);
+        else if (const pid_t second = vfork(); second != 0)
+            _exit(second < 0);
+        become(arguments.data(), input, output, errors);
+    }
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
     return child;
 }
@@ -107,9 +122,7 @@ struct ChildProcess::State {
 Result<std::unique_ptr<ChildProcess>> ChildProcess::start(Options options) {
     const QString path = QStandardPaths::findExecutable(options.program);
     if (path.isEmpty()) return posixError(ENOENT, options.program);
-    QByteArrayList words{QFile::encodeName(path)};
-    for (const QString& argument : options.arguments) words.append(argument.toUtf8());
-
+    const QByteArrayList words = wordsFor(path, options.arguments);
     const auto state = std::make_shared<State>();
     if (state->output.ours < 0 || state->errors.ours < 0) return posixError(errno, path);
     if (!state->input.write(options.input.constData(), options.input.size()) || lseek(state->input, 0, SEEK_SET) < 0)
@@ -120,8 +133,9 @@ Result<std::unique_ptr<ChildProcess>> ChildProcess::start(Options options) {
     auto started = failure->get_future();
     std::thread([state, words, failure] {
         nameThread("ChildProcess");
-        const pid_t child = spawn(words, state->input, state->output.theirs,
-                                  state->options.mergesErrors ? state->output.theirs : state->errors.theirs);
+        const pid_t child =
+            spawn(words, state->input, state->output.theirs,
+                  state->options.mergesErrors ? state->output.theirs : state->errors.theirs, Bond::DiesWithThread);
         const int error = child < 0 ? errno : 0;
         state->output.theirs.close();
         state->errors.theirs.close();
@@ -147,6 +161,17 @@ std::optional<size_t> ChildProcess::read(std::span<uint8_t> into, Seconds patien
     const ssize_t count = ::read(pipe.fd, into.data(), into.size());
     if (count < 0 && errno == EINTR) return 0;
     return count > 0 ? std::optional(size_t(count)) : std::nullopt;
+}
+
+bool startDetached(const QString& program, const QStringList& arguments) {
+    const QString path = QStandardPaths::findExecutable(program);
+    const FileDescriptor nowhere(open("/dev/null", O_RDWR | O_CLOEXEC));
+    if (path.isEmpty() || nowhere < 0) return false;
+    const pid_t child = spawn(wordsFor(path, arguments), nowhere, nowhere, nowhere, Bond::None);
+    int status = 0;
+    while (child > 0 && waitpid(child, &status, 0) < 0 && errno == EINTR) {
+    }
+    return child > 0 && status == 0;
 }
 
 std::optional<QStringList> splitArguments(const QString& text) {

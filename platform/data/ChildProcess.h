@@ -38,6 +38,10 @@ private:
     const std::shared_ptr<State> state_;
 };
 
+// Starts another program that goes on without us, has nothing to read and writes into nothing. False when there is
+// none. On air it is the way to do so: Qt copies the whole process for that, and meanwhile no thread gets memory.
+bool startDetached(const QString& program, const QStringList& arguments = {});
+
 // Splits a text as a shell would, by blanks, quotes and backslashes, but expands nothing. None while a quote is open.
 std::optional<QStringList> splitArguments(const QString& text);
 

@@ -1,5 +1,7 @@
 #include "ui/InstalledApplication.h"
 
+#include "data/ChildProcess.h"
+
 #include <QCollator>
 #include <QDirIterator>
 #include <QMimeDatabase>
@@ -76,7 +78,7 @@ bool InstalledApplication::open(const QString& path) const {
             arguments.append(word.replace("%%", "%"));
     }
     if (!arguments.contains(absolute)) arguments.append(absolute);
-    return QProcess::startDetached(command.first(), arguments);
+    return startDetached(command.first(), arguments);
 }
 
 } // namespace vela

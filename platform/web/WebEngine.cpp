@@ -3,20 +3,33 @@
 #include "data/Bundle.h"
 #include "data/Folders.h"
 #include "threads/Log.h"
+#include "threads/Queue.h"
 
+#include <QCoreApplication>
 #include <QFileInfo>
 #include <QLibrary>
+#include <QLoggingCategory>
+#include <future>
 #include <unistd.h>
 
 namespace vela {
 
 namespace {
 
+constexpr Seconds betweenLooks{1.5};
+
 QString modulePath() {
     return Bundle::main().path() + QStringLiteral("/Modules/WebEngine.so");
 }
 
+// Meanwhile Qt complains of OpenGL twice, which pages painted by the processor don't need. Every user would see it.
+struct WithoutWarnings {
+    WithoutWarnings() { QLoggingCategory::defaultCategory()->setEnabled(QtWarningMsg, false); }
+    ~WithoutWarnings() { QLoggingCategory::defaultCategory()->setEnabled(QtWarningMsg, true); }
+};
+
 WebEngine* openModule() {
+    const WithoutWarnings quiet;
     // The engine refuses to run as root with its sandbox. Everybody else keeps it.
     if (geteuid() == 0) qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
     QLibrary module(modulePath());
@@ -24,6 +37,11 @@ WebEngine* openModule() {
         return start(applicationSupportFolder() + QStringLiteral("/WebData"));
     velaLog(LogGeneral, 1, QStringLiteral("Web pages can't be shown: %1").arg(module.errorString()));
     return nullptr;
+}
+
+void openNowOrLater(const std::function<bool()>& isQuiet) {
+    if (isQuiet()) return void(WebEngine::shared());
+    Queue::main().after(betweenLooks, [isQuiet] { openNowOrLater(isQuiet); });
 }
 
 } // namespace
@@ -35,6 +53,19 @@ bool WebEngine::isInstalled() {
 WebEngine* WebEngine::shared() {
     static WebEngine* const engine = openModule();
     return engine;
+}
+
+void WebEngine::openWhen(std::function<bool()> isQuiet) {
+    if (!isInstalled()) return;
+    Queue::main().after(betweenLooks, [isQuiet] {
+        // From a slow disk it may take seconds. A process that ends meanwhile would crash.
+        static const std::future<void> loading = std::async(std::launch::async, [isQuiet] {
+            const WithoutWarnings quiet;
+            QLibrary(modulePath()).load();
+            Queue::main().async([isQuiet] { openNowOrLater(isQuiet); });
+        });
+        QObject::connect(qApp, &QCoreApplication::aboutToQuit, qApp, [] { loading.wait(); });
+    });
 }
 
 } // namespace vela

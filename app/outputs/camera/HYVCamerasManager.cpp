@@ -1,5 +1,6 @@
 #include "camera/HYVCamerasManager.h"
 
+#include "data/ChildProcess.h"
 #include "data/UserDefaults.h"
 #include "foundation/BundleInformation.h"
 #include "shell/LaunchSteps.h"
@@ -9,7 +10,6 @@
 #include <QCoreApplication>
 #include <QJsonArray>
 #include <QJsonDocument>
-#include <QProcess>
 
 namespace vela {
 
@@ -121,12 +121,9 @@ void HYVCamerasManager::getExtensionProvider() {
         installedVersion_ = write(CameraProperty::version, {}).value_or(QString());
     } else if (hostSeconds() >= nextLaunch_) {
         const bool isFirst = std::exchange(nextLaunch_, hostSeconds() + launchInterval) == 0;
-        QProcess process; // it outlives a crash of ours, so that its readers see the placeholder
-        process.setProgram(QCoreApplication::applicationDirPath() + '/' + CameraExtensionIdentifier);
-        process.setStandardOutputFile(QProcess::nullDevice());
-        process.setStandardErrorFile(QProcess::nullDevice());
-        if (!process.startDetached() && isFirst)
-            logMessage("The camera extension can't be started: " + process.program());
+        const QString program = QCoreApplication::applicationDirPath() + '/' + CameraExtensionIdentifier;
+        // It outlives a crash of ours, so that its readers see the placeholder.
+        if (!startDetached(program) && isFirst) logMessage("The camera extension can't be started: " + program);
     }
 }
 

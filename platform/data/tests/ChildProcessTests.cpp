@@ -1,7 +1,12 @@
 #include "data/ChildProcess.h"
 #include "testing/Testing.h"
 
+#include <QFile>
+#include <QTemporaryDir>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
 
 namespace vela {
 namespace {
@@ -35,6 +40,20 @@ TEST(ChildProcess, OneThatDoesNotListenIsKilled) {
     ASSERT_TRUE(spinUntil([&] { return status.has_value(); }, 60000));
     EXPECT_EQ(status, 128 + 9);
     EXPECT_EQ((*child)->read(line, Seconds(60)), std::nullopt) << "its own child has gone too";
+}
+
+TEST(ChildProcess, ADetachedOneOutlivesTheThreadThatStartedItAndIsNobodysChild) {
+    const QTemporaryDir folder;
+    const QString told = folder.filePath("told");
+    std::thread([&] {
+        EXPECT_TRUE(startDetached("sh", {"-c", "sleep 0.3; echo $PPID >\"$0.new\"; mv \"$0.new\" \"$0\"", told}));
+    }).join();
+    ASSERT_TRUE(spinUntil([&] { return QFile::exists(told); }, 60000));
+    QFile file(told);
+    ASSERT_TRUE(file.open(QFile::ReadOnly));
+    EXPECT_NE(file.readAll().trimmed().toInt(), getpid());
+    EXPECT_EQ(waitpid(-1, nullptr, WNOHANG), -1) << "nothing is left to be reaped";
+    EXPECT_FALSE(startDetached("no-such-program"));
 }
 
 TEST(ChildProcess, ArgumentsAreSplitAsAShellWould) {
