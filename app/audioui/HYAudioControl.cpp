@@ -175,6 +175,7 @@ void HYAudioControl::changeValue(double value) {
 void HYAudioControl::mousePressEvent(QMouseEvent* event) {
     if (!isKnobEnabled_ || event->button() != Qt::LeftButton) return event->ignore();
     isTracking_ = true;
+    undoHold_.emplace();
     lastPlace_ = event->position();
     // Taking hold of the knob beside its middle must not change what is heard.
     const QPointF offset = knobRect().contains(lastPlace_) ? lastPlace_ - knobRect().center() : QPointF();
@@ -202,6 +203,7 @@ void HYAudioControl::stopTracking() {
     if (!std::exchange(isTracking_, false)) return;
     update();
     Q_EMIT trackingStopped();
+    undoHold_.reset();
 }
 
 void HYAudioControl::keyPressEvent(QKeyEvent* event) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "object/Object.h"
+#include "object/UndoTurnHold.h"
 #include "uikit/values/HYAudioMeterValues.h"
 
 #include <QWidget>
@@ -56,7 +57,7 @@ public:
     QSize sizeHint() const override;
 
 Q_SIGNALS:
-    // Only for what the user does. A drag lies between the other two.
+    // Only for what the user does. A drag lies between the other two, and is one step of undo.
     void valueChanged(double value);
     void trackingStarted();
     void trackingStopped();
@@ -96,6 +97,7 @@ private:
     Channel channels_[2];
     double value_ = 0, maxValue_ = 1, grip_ = 0;
     QPointF lastPlace_;
+    std::optional<UndoTurnHold> undoHold_; // while tracking
     QColor mutedColor_;
     bool isMuted_ = false, isKnobEnabled_ = true, isTracking_ = false;
     bool drawBackground_ = true, hideExterior_ = false, drawDBTicks_ = false;

@@ -2,6 +2,7 @@
 
 #include "object/FirstException.h"
 #include "object/NotificationCenter.h"
+#include "object/UndoTurnHold.h"
 
 #include <QCoreApplication>
 #include <QThread>
@@ -158,7 +159,9 @@ void UndoManager::openTurn() {
     s.level = 1;
     s.hasTurn = true;
     atEndOfTurn([weak = weakOf(this)] {
-        if (auto self = weak.lock()) self->endTurn();
+        UndoTurnHold::whenReleased([weak] {
+            if (auto self = weak.lock()) self->endTurn();
+        });
     });
 }
 

@@ -63,7 +63,6 @@ void HYProgramViewController::setup() {
 }
 
 void HYProgramViewController::cleanup() {
-    faderDrag_.reset();
     deleteWidget(std::exchange(masterDynamicsSettingsPanel_, nullptr));
     MonitorViewController::cleanup();
 }
@@ -136,13 +135,6 @@ QWidget* HYProgramViewController::makeFader() {
     fader->setLevelSource(levelSourceForMix(document()->audioMixer, masterMix()->mixID()));
     bindControl(fader, "value", masterMix(), "outputVolume");
     bindControl(fader, "muted", masterMix(), "mute");
-    QObject::connect(fader, &HYAudioControl::trackingStarted, fader, [this] {
-        const auto manager = undoManager();
-        if (!manager) return;
-        manager->beginUndoGrouping();
-        faderDrag_ = Token([manager] { manager->endUndoGrouping(); });
-    });
-    QObject::connect(fader, &HYAudioControl::trackingStopped, fader, [this] { faderDrag_.reset(); });
     return meterWell(fader);
 }
 

@@ -32,7 +32,6 @@ private:
     void updateInfoText();
 
     QPointer<QWidget> masterDynamicsSettingsPanel_;
-    Token faderDrag_; // one undo step
     bool dynamicsWereEnabled_ = false;
 };
 

@@ -2,6 +2,7 @@
 
 #include "object/NotificationCenter.h"
 #include "object/Property.h"
+#include "object/UndoTurnHold.h"
 #include "testing/Testing.h"
 
 #include <QCoreApplication>
@@ -101,6 +102,23 @@ TEST_F(UndoManagerTest, AGroupOpenedByHandOutlivesTurnsAndHoldsUndoBack) {
     undo->undo();
     EXPECT_EQ(layer->opacity(), 1.0);
     EXPECT_EQ(layer->name(), "Layer");
+    EXPECT_FALSE(undo->canUndo());
+}
+
+TEST_F(UndoManagerTest, ADragIsOneStep) {
+    std::optional<UndoTurnHold> drag(std::in_place);
+    for (const double opacity : {0.8, 0.6, 0.4}) {
+        set("opacity", opacity);
+        nextTurn();
+    }
+    drag.reset();
+    set("name", "Title"); // in the turn of the release, but behind it
+    nextTurn();
+    undo->undo();
+    EXPECT_EQ(layer->name(), "Layer");
+    EXPECT_EQ(layer->opacity(), 0.4);
+    undo->undo();
+    EXPECT_EQ(layer->opacity(), 1.0);
     EXPECT_FALSE(undo->canUndo());
 }
 

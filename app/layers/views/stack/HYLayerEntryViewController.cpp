@@ -23,7 +23,6 @@
 #include "show/Show.h"
 #include "threads/HYDisplayLink.h"
 #include "ui/Images.h"
-#include "undo/HYUndoManager.h"
 
 namespace vela {
 
@@ -109,15 +108,6 @@ void HYLayerEntryViewController::addVolumeKnob() {
     audioSlider->setToolTip("Volume");
     QObject::connect(audioSlider, &HYAudioControl::valueChanged,
                      [heard = layer](double volume) { heard->userControlVolume = float(volume); });
-    // One turn of the knob is one step of undo.
-    QObject::connect(audioSlider, &HYAudioControl::trackingStarted, [this] {
-        const auto show = layer->document();
-        const auto undo = show ? show->undoManager() : nullptr;
-        if (!undo) return;
-        undo->beginUndoGrouping();
-        volumeUndoGroup_ = Token([undo] { undo->endUndoGrouping(); });
-    });
-    QObject::connect(audioSlider, &HYAudioControl::trackingStopped, [this] { volumeUndoGroup_.reset(); });
 }
 
 void HYLayerEntryViewController::addVariantControls() {

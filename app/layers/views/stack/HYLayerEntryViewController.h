@@ -70,7 +70,7 @@ private:
     int preferedHeight_ = 0;
     bool isSelected_ = false, isDisplayingCountDown_ = false;
     std::vector<Token> tokens_;
-    Token displayLink_, volumeUndoGroup_;
+    Token displayLink_;
 };
 
 } // namespace vela

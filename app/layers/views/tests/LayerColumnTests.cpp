@@ -265,11 +265,11 @@ TEST_F(LayerColumn, ThePickerAddsAboveTheSelectedLayerAndATurnOfItsKnobIsOneStep
     endTurn();
 
     HYAudioControl* knob = row(added)->audioSlider;
-    Q_EMIT knob->trackingStarted();
-    for (const double volume : {0.8, 0.5}) Q_EMIT knob->valueChanged(volume), drain();
-    Q_EMIT knob->trackingStopped();
+    QTest::mousePress(knob, Qt::LeftButton, {}, {10, 10});
+    for (const int y : {30, 60}) QTest::mouseMove(knob, {10, y}), drain();
+    QTest::mouseRelease(knob, Qt::LeftButton, {}, {10, 60});
     endTurn();
-    EXPECT_EQ(added->userControlVolume(), 0.5f);
+    EXPECT_LT(added->userControlVolume(), 0.8f);
     undo->undo();
     EXPECT_EQ(knob->value(), 1);
 }

@@ -112,7 +112,12 @@ void Canvas::mouseMoveEvent(QMouseEvent* event) {
     const QPoint step(int(std::floor(raw.x())), int(std::ceil(raw.y()))); // towards the bottom left
     fractionError_ = raw - step;
     const QRect frame = dragged(cropFrame(), mouseHitPart_, step.x(), step.y());
+    if (!undoHold_) undoHold_.emplace();
     if (std::min(frame.width(), frame.height()) >= leastSide) cropTo(frame);
+}
+
+void Canvas::mouseReleaseEvent(QMouseEvent* event) {
+    if (event->button() == Qt::LeftButton) undoHold_.reset();
 }
 
 void Canvas::keyPressEvent(QKeyEvent* event) {

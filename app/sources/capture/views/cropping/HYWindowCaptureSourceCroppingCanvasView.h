@@ -2,6 +2,7 @@
 
 #include "capture/cropping/HYCroppingDataSource.h"
 #include "object/Object.h"
+#include "object/UndoTurnHold.h"
 
 #include <QWidget>
 
@@ -37,6 +38,8 @@ protected:
     void resizeEvent(QResizeEvent*) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+    void hideEvent(QHideEvent*) override { undoHold_.reset(); }
     void keyPressEvent(QKeyEvent* event) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
 
@@ -55,6 +58,7 @@ private:
     double magnification_ = 1;
     HitPart mouseHitPart_ = Nothing;
     QPointF lastDragLocation_, fractionError_;
+    std::optional<UndoTurnHold> undoHold_; // during a drag
 };
 
 } // namespace vela
