@@ -201,7 +201,9 @@ uint32_t HYDeviceAudioSourceGenericSubgraph::prefetchedAudioSamples() const {
 
 MediaTime HYDeviceAudioSourceGenericSubgraph::currentPlaybackTimeWithSampleReferenceCount(int64_t count) const {
     const int64_t played = playout().frameCounter();
-    if (inputSampleRate_ == 0 || played <= 0) return MediaTime::zero();
+    // Another subgraph has played what the provider delivered before this one came.
+    if (inputSampleRate_ == 0 || played <= 0)
+        return count > framesStored_ ? MediaTime::positiveInfinity() : MediaTime::zero();
     if (played == playout().frameCounterAtRenderStart()) return MediaTime::positiveInfinity();
     return MediaTime::fromSeconds(double(played + count - framesStored_) / inputSampleRate_);
 }

@@ -27,7 +27,7 @@ public:
     bool isPrefetched() const override { return kind().isStamped; }
     uint32_t availablePrefetchAudioSampleSize() const override;
     uint32_t prefetchedAudioSamples() const override;
-    // Positive infinity while nothing is played, zero before the first sound.
+    // Positive infinity while nothing is played, zero before the first sound of all.
     MediaTime currentPlaybackTimeWithSampleReferenceCount(int64_t count) const override;
 
     int64_t framesStored() const { return framesStored_; }

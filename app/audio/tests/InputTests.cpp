@@ -260,6 +260,18 @@ TEST(PushedSource, StartsAnewWithAnotherRate) {
     EXPECT_EQ(engine->matrix().freeBusCount(MixerMatrix::Input), 127u);
 }
 
+// A film that is heard already does not begin anew for its pictures when the engine is built anew.
+TEST(PushedSource, TellsTheTimeOfAFilmThatGoesOn) {
+    const auto show = make<Show>();
+    const auto engine = make<HYAudioGraph>(show->context());
+    const auto provider = std::make_shared<Provider>();
+    const auto input = make<HYMovieSourceAudioSubgraph>(*engine, provider); // not played yet
+    provider->push(SampleBuffer::audio(AudioStreamDescription::planarFloat(48000, 2), 512, QByteArray(4096, 0),
+                                       MediaTime::zero()));
+    EXPECT_EQ(input->currentPlaybackTimeWithSampleReferenceCount(512), MediaTime::zero());
+    EXPECT_EQ(input->currentPlaybackTimeWithSampleReferenceCount(48512), MediaTime::positiveInfinity());
+}
+
 TEST(Effects, KeepTheirSettings) {
     const auto engine = make<HYAudioGraph>(make<Show>()->context());
     const auto nodes = engine->audioGraph()->nodes().size();
