@@ -229,6 +229,7 @@ void HYAudioGraph::logInformation() const {
     for (const auto node : graph->nodes()) {
         const auto unit = graph->unit(node);
         if (!unit) continue;
+        velaLog(LogAudio, 1, QStringLiteral("node %1: %2").arg(node).arg(fourCharText(uint32_t(unit->kind()))));
         for (const auto scope : {AudioScope::Input, AudioScope::Output})
             for (uint32_t bus = 0; bus < unit->busCount(scope); ++bus) {
                 AudioStreamDescription format;
