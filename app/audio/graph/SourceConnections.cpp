@@ -69,7 +69,8 @@ void SourceConnections::record(const Source& source, const Subgraph& subgraph) {
 
 // Connecting
 
-Ref<HYAudioSubgraph> SourceConnections::connect(const Source& source, const QVariantMap& settings) {
+Ref<HYAudioSubgraph> SourceConnections::connect(const Source& source, const QVariantMap& settings,
+                                                const Subgraph& before) {
     if (!engine_.mixerNode()) {
         velaLog(LogAudio, 2, QStringLiteral("Mixer not available"));
         return nullptr;
@@ -89,7 +90,7 @@ Ref<HYAudioSubgraph> SourceConnections::connect(const Source& source, const QVar
         ++subgraph->counter;
         if (!state.muted) subgraph->volume = std::max(highestUnmutedVolume(subgraph), float(state.volume));
     } else {
-        subgraph = makeSubgraph(source);
+        subgraph = makeSubgraph(source, before);
         if (!subgraph) {
             if (!settings.isEmpty()) waiting_[state.identifier] = settings;
             return nullptr;
@@ -117,10 +118,10 @@ Ref<HYAudioSubgraph> SourceConnections::findShared(const Source& source) const {
     return nullptr;
 }
 
-Ref<HYAudioSubgraph> SourceConnections::makeSubgraph(const Source& source) {
+Ref<HYAudioSubgraph> SourceConnections::makeSubgraph(const Source& source, const Subgraph& before) {
     const QString name = source->audioDescription();
     velaLog(LogAudio, 3, QStringLiteral("Will connect %1 to mixer.").arg(name));
-    const auto subgraph = makeInputSubgraph(refOf(&engine_), source);
+    const auto subgraph = makeInputSubgraph(refOf(&engine_), source, before);
     if (!subgraph) return nullptr;
     if (!logAudioError(attach(subgraph),
                        QStringLiteral("Error occurred connecting subgraph for a source to mixer. Error code: %1")))
@@ -194,7 +195,7 @@ std::vector<SourceConnections::Replaced> SourceConnections::takeOut(const std::v
     std::vector<Replaced> replaced;
     fadeOut(subgraphs);
     for (const auto& subgraph : subgraphs) {
-        replaced.push_back({bestSettings(subgraph), sourcesOf(subgraph)});
+        replaced.push_back({bestSettings(subgraph), sourcesOf(subgraph), subgraph});
         subgraph->counter = 1;
         remove(subgraph);
         for (const auto& source : replaced.back().sources) record(source, nullptr);
@@ -207,13 +208,14 @@ std::vector<SourceConnections::Replaced> SourceConnections::takeOutAll() {
     for (const auto& source : sources())
         if (!subgraphOf(source)) idle.push_back(source);
     auto replaced = takeOut(std::vector(subgraphs_));
-    replaced.push_back({{}, idle});
+    replaced.push_back({{}, idle, nullptr});
     return replaced;
 }
 
 void SourceConnections::putBack(const std::vector<Replaced>& replaced) {
-    for (const auto& [settings, sources] : replaced)
-        for (const auto& source : sources) connect(source, settings); // those after the first share its subgraph
+    for (const auto& [settings, sources, before] : replaced)
+        for (const auto& source : sources)
+            connect(source, settings, before); // those after the first share its subgraph
 }
 
 void SourceConnections::restart(const std::vector<Subgraph>& subgraphs) {

@@ -17,8 +17,8 @@ public:
 
     SourceConnections(HYAudioGraph& engine, const MixRenderer& renderer) : engine_(engine), renderer_(renderer) {}
 
-    // A new subgraph begins with these settings.
-    Subgraph connect(const Source& source, const QVariantMap& settings = {});
+    // A new subgraph begins with these settings, and goes on where the one before was removed.
+    Subgraph connect(const Source& source, const QVariantMap& settings = {}, const Subgraph& before = nullptr);
     void disconnect(const Source& source);
     bool mute(const Source& source);
     bool unmute(const Source& source);
@@ -33,6 +33,7 @@ public:
     struct Replaced {
         QVariantMap settings;
         std::vector<Source> sources;
+        Subgraph before;
     };
     std::vector<Replaced> takeOut(const std::vector<Subgraph>& subgraphs);
     std::vector<Replaced> takeOutAll();
@@ -57,7 +58,7 @@ private:
     };
 
     Subgraph findShared(const Source& source) const;
-    Subgraph makeSubgraph(const Source& source);
+    Subgraph makeSubgraph(const Source& source, const Subgraph& before);
     AudioStatus attach(const Subgraph& subgraph);
     // False while other sources use it.
     bool remove(const Subgraph& subgraph);

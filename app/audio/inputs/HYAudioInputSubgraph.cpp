@@ -17,7 +17,7 @@ size_t bufferBytes(const HYAudioInputSubgraph::Kind& kind) {
 
 } // namespace
 
-HYAudioInputSubgraph::HYAudioInputSubgraph(HYAudioGraph& graph, const Kind& kind)
+HYAudioInputSubgraph::HYAudioInputSubgraph(HYAudioGraph& graph, const Kind& kind, const HYAudioInputSubgraph* before)
     : kind_(kind),
       output_(weakOf(&graph)),
       graph_(graph.audioGraph()),
@@ -25,8 +25,9 @@ HYAudioInputSubgraph::HYAudioInputSubgraph(HYAudioGraph& graph, const Kind& kind
       bufferFrames_(graph.bufferFrameSize()),
       reporter_(graph.audioGraphErrorReporter()),
       writer_(reporter_->registerWriterWithDescription(QStringLiteral("LevelMeteringRenderNotifyProc"))),
-      playout_(
-          std::make_shared<InputPlayout>(bufferBytes(kind), kind.safetyOffset, reporter_, kind.writerDescription)) {
+      playout_(before ? before->playout_
+                      : std::make_shared<InputPlayout>(bufferBytes(kind), kind.safetyOffset, reporter_,
+                                                       kind.writerDescription)) {
     playout_->followsProducer = kind.followsProducer;
     varispeedNode_ = graph_->addNode(AudioUnitKind::Varispeed);
     varispeed_ = graph_->unit(varispeedNode_);

@@ -53,7 +53,8 @@ public:
     std::optional<HYAudioLevels> audioLevelsAtTapPosition(uint64_t tap) const override;
 
 protected:
-    HYAudioInputSubgraph(HYAudioGraph& graph, const Kind& kind);
+    // Goes on with the playout of an input that has been removed, if there is one.
+    HYAudioInputSubgraph(HYAudioGraph& graph, const Kind& kind, const HYAudioInputSubgraph* before = nullptr);
     void setup() override;
 
     // The rate of what the producer stores.

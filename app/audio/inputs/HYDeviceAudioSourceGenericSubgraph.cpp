@@ -42,11 +42,17 @@ HYDeviceAudioSourceGenericSubgraph::HYDeviceAudioSourceGenericSubgraph(HYAudioGr
 HYDeviceAudioSourceGenericSubgraph::HYDeviceAudioSourceGenericSubgraph(HYAudioGraph& graph,
                                                                        const Ref<HYAudioDataProvider>& provider,
                                                                        const QString& deviceIdentifier,
-                                                                       const Kind& kind)
-    : HYAudioInputSubgraph(graph, kind),
+                                                                       const Kind& kind,
+                                                                       const HYDeviceAudioSourceGenericSubgraph* before)
+    : HYAudioInputSubgraph(graph, kind, before),
       provider_(provider),
       deviceIdentifier_(deviceIdentifier),
-      converted_(makeAudioBufferList(MostChannels, MostFrames)) {}
+      converted_(makeAudioBufferList(MostChannels, MostFrames)) {
+    if (!before || before->inputSampleRate_ == 0) return;
+    framesStored_ = before->framesStored_.load();
+    inputSampleRate_ = before->inputSampleRate_.load();
+    logAudioError(setInputSampleRate(inputSampleRate_), "ERROR while setting sampling rate to varispeed unit: %1");
+}
 
 Ref<HYDeviceAudioSourceGenericSubgraph>
 HYDeviceAudioSourceGenericSubgraph::forStampedSound(HYAudioGraph& graph, const Ref<HYAudioDataProvider>& provider) {

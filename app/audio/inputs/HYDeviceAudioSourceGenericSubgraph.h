@@ -34,7 +34,8 @@ public:
 
 protected:
     HYDeviceAudioSourceGenericSubgraph(HYAudioGraph& graph, const Ref<HYAudioDataProvider>& provider,
-                                       const QString& deviceIdentifier, const Kind& kind);
+                                       const QString& deviceIdentifier, const Kind& kind,
+                                       const HYDeviceAudioSourceGenericSubgraph* before = nullptr);
     void setup() override;
 
 private:

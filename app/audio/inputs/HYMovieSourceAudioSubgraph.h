@@ -4,11 +4,13 @@
 
 namespace vela {
 
-// Plays a film's sound, which comes ahead of time: the first frame is heard as soon as it is there.
+// Plays a film's sound, which comes ahead of time: the first frame is heard as soon as it is there. What still waits in
+// an input that was removed is played on.
 class HYMovieSourceAudioSubgraph : public HYDeviceAudioSourceGenericSubgraph {
 public:
-    HYMovieSourceAudioSubgraph(HYAudioGraph& graph, const Ref<HYAudioDataProvider>& provider)
-        : HYDeviceAudioSourceGenericSubgraph(graph, provider, {}, {8192, 0, "MOV-VarispeedRenderProc"}) {}
+    HYMovieSourceAudioSubgraph(HYAudioGraph& graph, const Ref<HYAudioDataProvider>& provider,
+                               const HYMovieSourceAudioSubgraph* before = nullptr)
+        : HYDeviceAudioSourceGenericSubgraph(graph, provider, {}, {8192, 0, "MOV-VarispeedRenderProc"}, before) {}
 
     bool isPrefetched() const override { return true; }
     AudioStatus mapChannels(const QList<int>&) override { return AudioOk; } // always the first two

@@ -17,15 +17,22 @@ Ref<HYAudioInputSubgraph> withEffects(HYAudioGraph& engine, const Ref<HYAudioInp
     return input;
 }
 
+// Its sound has another rate now when it has asked to be replaced.
+const HYMovieSourceAudioSubgraph* filmThatGoesOn(const Ref<HYAudioSubgraph>& before) {
+    const auto* film = dynamic_cast<const HYMovieSourceAudioSubgraph*>(before.get());
+    return film && !film->resetRequested() ? film : nullptr;
+}
+
 } // namespace
 
-Ref<HYAudioSubgraph> makeInputSubgraph(const Ref<HYAudioGraph>& engine, const Ref<HYAudioSource>& source) {
+Ref<HYAudioSubgraph> makeInputSubgraph(const Ref<HYAudioGraph>& engine, const Ref<HYAudioSource>& source,
+                                       const Ref<HYAudioSubgraph>& before) {
     const auto provider = source->audioDataProvider();
     switch (source->audioInputKind()) {
     case AudioInputKind::Own:
         return source->makeAudioSubgraph(engine);
     case AudioInputKind::Movie:
-        return provider ? make<HYMovieSourceAudioSubgraph>(*engine, provider) : nullptr;
+        return provider ? make<HYMovieSourceAudioSubgraph>(*engine, provider, filmThatGoesOn(before)) : nullptr;
     case AudioInputKind::Pushed:
         if (!provider) return nullptr;
         return withEffects(*engine, make<HYDeviceAudioSourceGenericSubgraph>(*engine, provider), {0, 1});

@@ -260,16 +260,36 @@ TEST(PushedSource, StartsAnewWithAnotherRate) {
     EXPECT_EQ(engine->matrix().freeBusCount(MixerMatrix::Input), 127u);
 }
 
-// A film that is heard already does not begin anew for its pictures when the engine is built anew.
-TEST(PushedSource, TellsTheTimeOfAFilmThatGoesOn) {
+TEST(PushedSource, AFilmGoesOnWhenTheEngineIsBuiltAnew) {
+    constexpr int frames = 8192, pieces = 20;
     const auto show = make<Show>();
     const auto engine = make<HYAudioGraph>(show->context());
-    const auto provider = std::make_shared<Provider>();
-    const auto input = make<HYMovieSourceAudioSubgraph>(*engine, provider); // not played yet
-    provider->push(SampleBuffer::audio(AudioStreamDescription::planarFloat(48000, 2), 512, QByteArray(4096, 0),
-                                       MediaTime::zero()));
-    EXPECT_EQ(input->currentPlaybackTimeWithSampleReferenceCount(512), MediaTime::zero());
-    EXPECT_EQ(input->currentPlaybackTimeWithSampleReferenceCount(48512), MediaTime::positiveInfinity());
+    const auto film = make<Source>("Film", AudioInputKind::Movie);
+    show->addSource(film);
+    const auto push = [&] {
+        const auto format = AudioStreamDescription::planarFloat(48000, 2);
+        film->provider->push(SampleBuffer::audio(format, frames, QByteArray(frames * 8, 0), MediaTime::zero()));
+    };
+    // Of all that the film has given.
+    const auto heard = [&] {
+        const auto input = std::dynamic_pointer_cast<HYMovieSourceAudioSubgraph>(film->subgraph());
+        return input->currentPlaybackTimeWithSampleReferenceCount(frames * pieces).seconds();
+    };
+    engine->connectSource(film);
+    for (int i = 0; i < pieces; ++i) push();
+    ASSERT_TRUE(spinUntil([&] { return heard() > 0.1 && std::isfinite(heard()); }, 10000));
+    const auto before = film->subgraph();
+    const double until = heard();
+    engine->rebuildAudiograph();
+    ASSERT_NE(film->subgraph(), before);
+    EXPECT_GE(heard(), until);
+    EXPECT_TRUE(spinUntil([&] { return heard() > until + 0.2 && std::isfinite(heard()); }, 10000));
+
+    // An input that comes without one before it has not heard the beginning, and can't tell the time.
+    const auto late = make<HYMovieSourceAudioSubgraph>(*engine, film->provider);
+    push();
+    EXPECT_EQ(late->currentPlaybackTimeWithSampleReferenceCount(frames), MediaTime::zero());
+    EXPECT_EQ(late->currentPlaybackTimeWithSampleReferenceCount(frames * 2), MediaTime::positiveInfinity());
 }
 
 TEST(Effects, KeepTheirSettings) {
