@@ -145,7 +145,10 @@ void NMAccountDetailsViewController::renew() {
         [weak = weakOf(this), account = account_](bool isRenewed) {
             if (isRenewed) return markRepaired(*account);
             Queue::main().async([weak] {
-                if (const auto self = weak.lock(); self && self->isViewLoaded()) self->issueView_->stopFixing();
+                const auto self = weak.lock();
+                if (!self || !self->isViewLoaded()) return;
+                const bool isRefused = self->account_->refreshToken().isEmpty();
+                isRefused && self->isVisible() ? self->signInAgain() : self->issueView_->stopFixing();
             });
         });
 }

@@ -190,6 +190,13 @@ bool NMNetworkService::takeTokens(const JsonAnswer& answer) {
     return true;
 }
 
+void NMNetworkService::forgetRefusedToken(const QString& sent, const JsonAnswer& answer) {
+    const bool isStated = !answer.text("error").isNull() || !answer.text("message").isNull();
+    const bool isRefused = isStated && (answer.status == 400 || answer.status == 401);
+    const bool isStillInUse = account()->refreshToken() == sent; // the user may have signed in again meanwhile
+    if (isRefused && isStillInUse) account()->setRefreshToken(QStringLiteral(""));
+}
+
 bool NMNetworkService::mergeIntoDuplicate() {
     const auto owner = account(), stored = owner->findDuplicate();
     if (!stored) return false;

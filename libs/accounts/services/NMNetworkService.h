@@ -111,6 +111,9 @@ protected:
 
     // Stores "access_token" and "refresh_token" in the account, both or neither.
     bool takeTokens(const JsonAnswer& answer);
+    // After a renewal that failed. Forgets the refresh token that was sent if the service has refused it: then only
+    // signing in again helps. An outage says nothing about a token.
+    void forgetRefusedToken(const QString& sent, const JsonAnswer& answer);
     // Gives tokens and e-mail address to the managed account of this user name, which is mostly this one, marks it as
     // valid and saves. False when there is none.
     bool mergeIntoDuplicate();

@@ -139,8 +139,9 @@ void NMTwitchNetworkService::renewAccessToken(RenewalCompletion done) {
     auto request = ownRequest(refreshTokenUrl());
     if (!request) return done(false);
     request->method = "POST";
-    send(*request, {.shape = Expected::Json}, [=, this](const JsonAnswer& answer) {
+    send(*request, {.shape = Expected::Json}, [=, this, sent = account()->refreshToken()](const JsonAnswer& answer) {
         const bool isRenewed = takeTokens(answer);
+        if (!isRenewed) forgetRefusedToken(sent, answer);
         if (isRenewed) {
             logEvent("has successfully renewed its access token.");
             account()->dataUpdated();

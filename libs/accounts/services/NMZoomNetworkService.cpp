@@ -31,11 +31,6 @@ Error errorOf(const JsonAnswer& answer) {
     return !answer || answer.status >= 400 ? errorWithDescription(unusableResponse) : Error();
 }
 
-// As opposed to an outage, which the token outlasts.
-bool isRefusal(const JsonAnswer& answer) {
-    return (answer.status == 400 || answer.status == 401) && !statedError(answer).isNull();
-}
-
 } // namespace
 
 QUrl NMZoomNetworkService::loginUrl() {
@@ -118,9 +113,8 @@ void NMZoomNetworkService::renewAccessToken(RenewalCompletion done) {
     const auto request =
         tokenRequest(sent.isNull() ? QString() : "refresh_token=" + escapedValue(sent) + "&grant_type=refresh_token");
     if (!request) return done(false);
-    send(*request, {operation}, [=](const JsonAnswer& answer) {
-        const bool isStillInUse = owner->refreshToken() == sent; // the user may have signed in again meanwhile
-        if (isRefusal(answer) && isStillInUse) owner->setRefreshToken(QStringLiteral(""));
+    send(*request, {operation}, [=, this](const JsonAnswer& answer) {
+        forgetRefusedToken(sent, answer);
         const QString accessToken = answer.text("access_token"), refreshToken = answer.text("refresh_token");
         if (errorOf(answer) || accessToken.isEmpty()) return done(false);
         owner->setAccessToken(accessToken);

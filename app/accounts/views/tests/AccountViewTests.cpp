@@ -126,15 +126,26 @@ TEST_F(AccountsPane, AuthorizeMakesTheAccountValidAgain) {
     }
 }
 
-TEST_F(AccountsPane, ARefusedRenewalBringsTheProblemBack) {
-    const auto account = signIn(zoom);
-    open();
-    select();
-    account->isTokenValid = false;
-    server(zoom).revokeRefreshTokens();
-    click("fixIssueButtonClicked:");
-    EXPECT_TRUE(find<NMIssueView>()->isFixing());
-    EXPECT_TRUE(spinUntil([&] { return !find<NMIssueView>()->isFixing(); }, 30000));
+TEST_F(AccountsPane, AnOutageBringsTheProblemBackButARefusalTheBrowser) {
+    for (const auto& [provider, path] : {std::pair(zoom, "/oauth/token"), {twitch, "/oauth2/token"}}) {
+        const auto account = signIn(provider);
+        open();
+        select();
+        account->isTokenValid = false;
+        server(provider).answerNext(path, {502, "<html>"});
+        click("fixIssueButtonClicked:");
+        EXPECT_TRUE(find<NMIssueView>()->isFixing());
+        EXPECT_TRUE(spinUntil([&] { return !find<NMIssueView>()->isFixing(); }, 30000));
+        EXPECT_TRUE(opened.isEmpty());
+
+        server(provider).revokeRefreshTokens();
+        click("fixIssueButtonClicked:");
+        ASSERT_TRUE(spinUntil([&] { return !opened.isEmpty(); }, 30000));
+        visit(QUrl(opened.takeFirst()));
+        EXPECT_TRUE(spinUntil([&] { return account->isValid() && !find<NMIssueView>(); }, 30000));
+        settle();
+        manager.removeAccount(account);
+    }
 }
 
 TEST_F(AccountsPane, TakesTwittersPinDigitByDigitOrPasted) {
