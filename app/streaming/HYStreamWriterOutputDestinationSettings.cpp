@@ -59,8 +59,16 @@ void HYStreamWriterOutputDestinationSettings::selectionDidChange(const Ref<HYStr
 void HYStreamWriterOutputDestinationSettings::updateStreamingServices() {
     const auto before = streamingServices();
     streamingServices = HYStreamingServicesManager::shared().updateStreamingServicesFromGiven(before);
-    if (!streamingServices.contains(selectedStreamingService)) selectedStreamingService = streamingServices().value(0);
-    if (streamingServices() != before) restoreServices(QVariantMap(absentServices_), absentSelection());
+    if (streamingServices() == before) return;
+    for (const auto& service : before)
+        if (!streamingServices.contains(service))
+            absentServices_[service->identifier()] = service->dictionaryRepresentation();
+    if (const auto selected = selectedStreamingService(); !streamingServices.contains(selected)) {
+        if (selected) absentServices_[selected->identifier()] = selected->dictionaryRepresentation();
+        selectedStreamingService = streamingServices().value(0);
+        absentSelection_ = selected ? selected->uuidString() : QString();
+    }
+    restoreServices(QVariantMap(absentServices_), absentSelection());
 }
 
 QString HYStreamWriterOutputDestinationSettings::absentSelection() const {

@@ -13,7 +13,8 @@ public:
 
     ListProperty<Ref<HYStreamingService>> streamingServices{this, "streamingServices"}; // the custom server first
     Property<Ref<HYStreamingService>> selectedStreamingService{this, "selectedStreamingService"};
-    // After a change of the accounts. When that of the selected service is gone, the custom server is selected.
+    // After a change of the accounts. When that of the selected service is gone, the custom server is selected until
+    // the account is added again.
     void updateStreamingServices();
 
     Property<bool> shouldSelectedStreamingServiceAutomaticallyReconnect{

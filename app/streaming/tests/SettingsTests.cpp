@@ -162,6 +162,9 @@ TEST_F(StreamSettings, ServicesFollowTheAccounts) {
     accounts.clear();
     settings()->updateStreamingServices();
     EXPECT_EQ(settings()->selectedStreamingService->name(), "Custom RTMP Server");
+    accounts = {accountOf(SlowPlatform::provider, "ann", "new")}; // as one does to sign in again
+    settings()->updateStreamingServices();
+    EXPECT_EQ(rtmp()->username(), "of the selected one");
 }
 
 TEST_F(StreamSettings, AShowThatIsSavedWithoutItsAccountKeepsWhatWasSetForIt) {
