@@ -110,7 +110,8 @@ QList<HYSourceUse> HYWebRTCSource::uses(const Ref<HYSource>& source) const {
         found.append({{name(), "Partner sees"}, sourceRepositoryIcon, [=] { video->unuseVideoSource(source); }});
     if (const auto audio = audioProviderSettings(); audio->audioSourceIdentifier() == source->identifier())
         found.append({{name(), "Partner hears"}, sourceRepositoryIcon, [audio] {
-                          audio->selectAudioMix(audio->mixMinus ? audio->mixMinus->mixID() : HYAudioNoMix);
+                          const uint32_t mix = audio->mixMinus ? audio->mixMinus->mixID() : HYAudioNoMix;
+                          audio->changeWithUndo([&] { audio->selectAudioMix(mix); });
                       }});
     return found;
 }

@@ -71,7 +71,7 @@ QList<HYSourceUse> HYWriterOutputDestination::uses(const Ref<HYSource>& source) 
                       }});
     if (source && audioProvider_->audioSourceIdentifier() == source->identifier())
         found.append({{name(), QStringLiteral("Selected audio source")}, listIcon(), [audio = audioProvider_] {
-                          audio->selectAudioMix(0);
+                          audio->changeWithUndo([&] { audio->selectAudioMix(0); });
                       }});
     return found;
 }

@@ -75,7 +75,7 @@ bool HYVideoProvider::usesVideoSource(const Ref<HYSource>& source) const {
 }
 
 void HYVideoProvider::unuseVideoSource(const Ref<HYSource>& source) {
-    if (usesVideoSource(source)) updateProviderType(Kind::ProgramOut);
+    if (usesVideoSource(source)) changeWithUndo([this] { updateProviderType(Kind::ProgramOut); });
 }
 
 Ref<HYSource> HYVideoProvider::storedSource() const {

@@ -45,7 +45,7 @@ public:
     void changeWithUndo(const std::function<void()>& change);
     Ref<Show> document() const { return document_.lock(); }
     bool usesVideoSource(const Ref<HYSource>& source) const;
-    // Back to the program, if it uses that source.
+    // Back to the program, if it uses that source. Can be undone.
     void unuseVideoSource(const Ref<HYSource>& source);
 
     void startVideoPovider();

@@ -309,6 +309,19 @@ TEST_F(Outputs, ASourceIsHeardAloneThroughAMixThatGoesWithTheChoice) {
     EXPECT_FALSE(card->active());
 }
 
+TEST_F(Outputs, UndoGivesADeletedSourceBackToItsOutputs) {
+    const auto card = addCard();
+    const auto output = add();
+    output->videoProvider()->selectVideoSourceWithIdentifier(card->identifier());
+    output->audioProvider()->selectSoloSource(card->identifier());
+    const QVariantMap before = output->dictionaryRepresentation();
+    for (const auto& use : show->sourceRepository->uses.uses(card)) use.unuse(); // as the deletion begins
+    EXPECT_TRUE(show->sourceRepository->uses.uses(card).isEmpty());
+    undo->undo();
+    undo->undo();
+    EXPECT_EQ(output->dictionaryRepresentation(), before);
+}
+
 TEST_F(Outputs, EveryEditIsUndoneAndRedone) {
     const auto first = add("First");
     std::vector<QVariantList> states{{}, manager->dictionaryRepresentations()};
