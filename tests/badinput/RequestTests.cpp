@@ -85,8 +85,8 @@ TEST_F(BadRequests, WebSocketFrames) {
     const QByteArray hello =
         "GET /api/v1/socket HTTP/1.1\r\nHost: localhost\r\nUpgrade: websocket\r\nConnection: "
         "Upgrade\r\nSec-WebSocket-Version: 13\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n\r\n";
-    const QByteArray frames(
-        "\x81\x82\0\0\0\0{}\x89\x80\0\0\0\0\x01\x81\0\0\0\0a\x80\x81\0\0\0\0b\x88\x82\0\0\0\0\x03\xe8", 42);
+    const auto frames = QByteArrayLiteral(
+        "\x81\x82\0\0\0\0{}\x89\x80\0\0\0\0\x01\x81\0\0\0\0a\x80\x81\0\0\0\0b\x88\x82\0\0\0\0\x03\xe8");
     spoilAgainAndAgain([&](Spoiler& spoiler) {
         sendAll([&] { return hello + spoiler.bytes(frames, {"\x82\xff\x7f\xff\xff\xff\xff\xff\xff\xff", "\x88"}); });
         expectAnswer();
