@@ -37,6 +37,14 @@ HYFacebookStreamingService::HYFacebookStreamingService(Ref<NMAccount> account)
 void HYFacebookStreamingService::setup() {
     PlatformStreamingService::setup();
     followAccount([this] { facebookTokenDidChange(); });
+    // Signing in again changes nothing else of a stored account.
+    if (account)
+        signingIn_ = account->isTokenValid.observe(this, [this](bool isValid) {
+            if (!isValid) return;
+            soon([this] {
+                if (streamDestinationGroups.isEmpty()) facebookTokenDidChange();
+            });
+        });
     announcing_ = streaming.observe(this, [this](bool) { streamingDidChange(); });
 }
 

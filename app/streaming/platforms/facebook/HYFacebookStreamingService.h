@@ -74,7 +74,7 @@ private:
     std::atomic<bool> hasReceivedSettings_ = false;
     int reloads_ = 0; // only the latest counts
     Timer liveVideoTimer_;
-    Token announcing_;
+    Token announcing_, signingIn_;
 };
 
 } // namespace vela

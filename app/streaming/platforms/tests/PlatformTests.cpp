@@ -247,6 +247,17 @@ TEST_F(Platforms, FacebookReplacesItsVideoOnlyWhenThatIsOver) {
     EXPECT_THAT(alerts[0].toStdString(), HasSubstr("(Code 200: No)"));
 }
 
+TEST_F(Platforms, FacebooksDestinationsComeWhenOneHasSignedInAgain) {
+    const auto service = as<HYFacebookStreamingService>(addOutputWithChoice(facebook));
+    server(facebook).expireAccessTokens();
+    announceChangeOf(facebook);
+    EXPECT_FALSE(service->readyForStreaming());
+    authorize(service->account, false);
+    settleServices();
+    EXPECT_TRUE(service->readyForStreaming());
+    EXPECT_EQ(alerts.size(), 1);
+}
+
 TEST_F(Platforms, TwitchKeepsItsServerAndLeavesTheTitleAlone) {
     server(twitch).answerNext("/helix/streams/key", Reply::json(Map{{"status", 403}}, 403));
     const auto service = as<HYTwitchStreamingService>(addOutput(twitch));
