@@ -8,7 +8,8 @@ HYAsyncImageBufferUploader::HYAsyncImageBufferUploader(const Object* owner)
     : slots_(hy_dispatch_queue_create(owner, QStringLiteral("uploadQueue"))) {}
 
 bool HYAsyncImageBufferUploader::isReadyToDraw(const PixelBuffer& buffer) {
-    return buffer.format() == PixelFormat::BGRA && !buffer.attachments.straightAlpha;
+    return buffer.format() == PixelFormat::BGRX ||
+           (buffer.format() == PixelFormat::BGRA && !buffer.attachments.straightAlpha);
 }
 
 bool HYAsyncImageBufferUploader::uploadImageBuffer(const PixelBufferRef& buffer,

@@ -10,6 +10,7 @@ class AudioEncoder;
 class EncodingWriter : public QueuedWriter {
 public:
     ~EncodingWriter() override;
+    bool takesPicturesWithoutAlpha() const override { return true; }
 
 protected:
     explicit EncodingWriter(const QString& name);

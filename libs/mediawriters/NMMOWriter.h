@@ -62,6 +62,8 @@ public:
     virtual void finishWithCompletionHandler(CompletionHandler handler) = 0;
 
     virtual PixelFormat requiredPixelFormatType() const { return PixelFormat::BGRA; }
+    // Whether BGRX will do as well.
+    virtual bool takesPicturesWithoutAlpha() const { return false; }
     virtual QUrl URL() const { return {}; }
     const NMMOWriterStatisticsDictionary& statisticsDictionary() const { return statistics_; }
     double encoderRateFPS() const { return statistics_.encoderOutputFrameRate(); }

@@ -1,16 +1,6 @@
 #include "capture/ScreenCapturing.h"
 
-#include "frames/Vectorized.h"
-
 namespace vela {
-
-namespace {
-
-VELA_VECTORIZED void fillAlpha(uint32_t* pixels, int count) {
-    for (int i = 0; i < count; ++i) pixels[i] |= 0xff000000u;
-}
-
-} // namespace
 
 Error displayMissing() {
     return captureError(CaptureFault::Missing, QStringLiteral("Target display not found."));
@@ -37,11 +27,6 @@ bool followWindow(const Screens& screens, WindowRequest& request, CaptureRun& ru
         run.post([tell = request.foundAnew, window = *found] { tell(window); });
     request.window = *found;
     return true;
-}
-
-void makeOpaque(PixelBuffer& picture) {
-    for (int y = 0; y < picture.height(); ++y) fillAlpha(reinterpret_cast<uint32_t*>(picture.row(y)), picture.width());
-    picture.attachments.opaque = true;
 }
 
 } // namespace vela

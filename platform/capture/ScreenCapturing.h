@@ -17,7 +17,4 @@ Result<QRect> requestedArea(const QRect& area, QSize display);
 // not there.
 bool followWindow(const Screens& screens, WindowRequest& request, CaptureRun& run);
 
-// Makes pixels whose fourth byte means nothing into BGRA, in place.
-void makeOpaque(PixelBuffer& picture);
-
 } // namespace vela

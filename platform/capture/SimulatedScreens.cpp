@@ -26,6 +26,17 @@ QImage stretched(const QImage& picture, QSize size) {
     return picture.scaled(size).convertToFormat(QImage::Format_RGB32);
 }
 
+// The fourth byte is what a display leaves there, not alpha.
+PixelBufferRef grabbed(const QImage& picture, const QRect& area) {
+    const auto pixels = PixelBuffer::create(area.size(), PixelFormat::BGRX);
+    for (int y = 0; pixels && y < area.height(); ++y) {
+        const auto* from = reinterpret_cast<const QRgb*>(picture.constScanLine(area.y() + y)) + area.x();
+        std::transform(from, from + area.width(), reinterpret_cast<QRgb*>(pixels->row(y)),
+                       [](QRgb pixel) { return pixel & 0xffffff; });
+    }
+    return pixels;
+}
+
 // Delivers the area of the picture that `current` answers, whenever that is another.
 Result<void> show(CaptureRun& run, const QRect& area, const Error& missing, const std::function<QImage()>& current) {
     qint64 shown = 0;
@@ -35,7 +46,7 @@ Result<void> show(CaptureRun& run, const QRect& area, const Error& missing, cons
         if (std::exchange(shown, picture.cacheKey()) == picture.cacheKey()) continue;
         const auto inside = requestedArea(area, picture.size());
         if (!inside) return inside.error();
-        run.deliver(PixelBuffer::fromImage(picture.copy(*inside)));
+        run.deliver(grabbed(picture, *inside));
     }
     return {};
 }

@@ -77,6 +77,7 @@ std::shared_ptr<PixelBuffer> PixelBuffer::wrap(QSize size, PixelFormat format, s
     std::shared_ptr<PixelBuffer> buffer(new PixelBuffer);
     buffer->size_ = size;
     buffer->format_ = format;
+    buffer->attachments.opaque = format == PixelFormat::BGRX;
     buffer->planes_ = std::move(planes);
     buffer->release_ = std::move(release);
     return buffer;

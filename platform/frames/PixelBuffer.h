@@ -20,6 +20,7 @@ constexpr uint32_t fourCharCode(const char (&text)[5]) {
 
 enum class PixelFormat : uint32_t {
     BGRA = fourCharCode("BGRA"), // the format of all drawing, premultiplied
+    BGRX = fourCharCode("BGRX"), // the same without alpha: always opaque, whatever the fourth byte says
     RGBA = fourCharCode("RGBA"),
     ARGB = 32,
     UYVY = fourCharCode("2vuy"), // 4:2:2, bytes U Y V Y, video range

@@ -71,6 +71,11 @@ VELA_VECTORIZED void readUyvy(const ColorMatrix m, const uint8_t* from, uint32_t
     if (width & 1) to[width - 1] = toRgb(m, last[1], last[0] - 128, last[2] - 128);
 }
 
+VELA_VECTORIZED void fillAlpha(const uint32_t* from, uint32_t* to, int width) {
+#pragma GCC ivdep
+    for (int i = 0; i < width; ++i) to[i] = from[i] | 0xff000000u;
+}
+
 inline uint32_t swapRedAndBlue(uint32_t p) {
     return (p & 0xff00ff00u) | (p & 0xff) << 16 | (p >> 16 & 0xff);
 }
@@ -96,8 +101,8 @@ VELA_VECTORIZED void premultiplyRow(uint32_t* pixels, int width) {
     }
 }
 
-// The row itself when it is BGRA already, else written to `scratch`.
-const uint32_t* readRow(const PixelBuffer& from, const ColorMatrix& matrix, int y, uint32_t* scratch) {
+// The row itself when it is BGRA already, or as good for a target without alpha; else written to `scratch`.
+const uint32_t* readRow(const PixelBuffer& from, const ColorMatrix& matrix, int y, uint32_t* scratch, bool wantsAlpha) {
     auto* row = reinterpret_cast<const uint32_t*>(from.row(y));
     int width = from.width();
     switch (from.format()) {
@@ -105,6 +110,10 @@ const uint32_t* readRow(const PixelBuffer& from, const ColorMatrix& matrix, int 
         if (!from.attachments.straightAlpha) return row;
         std::memcpy(scratch, row, size_t(width) * 4);
         break;
+    case PixelFormat::BGRX:
+        if (!wantsAlpha) return row;
+        fillAlpha(row, scratch, width);
+        return scratch;
     case PixelFormat::RGBA:
         swapRow(row, scratch, width);
         break;
@@ -194,6 +203,7 @@ void writeRows(PixelBuffer& to, const ColorMatrix& matrix, int y, RowPair rows) 
         auto* target = reinterpret_cast<uint32_t*>(to.row(y + k));
         switch (to.format()) {
         case PixelFormat::BGRA:
+        case PixelFormat::BGRX:
             if (row != target) std::memcpy(target, row, size_t(width) * 4);
             break;
         case PixelFormat::RGBA:
@@ -221,6 +231,10 @@ bool isVideo(PixelFormat format) {
     return format == PixelFormat::UYVY || format == PixelFormat::NV12 || format == PixelFormat::NV12FullRange;
 }
 
+bool lacksAlpha(PixelFormat format) {
+    return isVideo(format) || format == PixelFormat::BGRX;
+}
+
 } // namespace
 
 bool convertPixels(const PixelBuffer& from, PixelBuffer& to) {
@@ -229,10 +243,10 @@ bool convertPixels(const PixelBuffer& from, PixelBuffer& to) {
     to.attachments = from.attachments;
     to.attachments.yCbCrMatrix = isVideo(to.format()) ? wantedMatrix : QString();
     to.attachments.straightAlpha = false;
-    to.attachments.opaque = from.attachments.opaque || isVideo(from.format()) || isVideo(to.format());
+    to.attachments.opaque = from.attachments.opaque || lacksAlpha(from.format()) || lacksAlpha(to.format());
     ColorMatrix reading = colorMatrix(from), writing = colorMatrix(to);
     int width = from.width(), height = from.height();
-    bool direct = to.format() == PixelFormat::BGRA;
+    bool direct = to.format() == PixelFormat::BGRA || to.format() == PixelFormat::BGRX;
     constexpr int bandHeight = 32; // even, so that no pair of rows is cut
     parallelFor((height + bandHeight - 1) / bandHeight, [&](int band) {
         std::vector<uint32_t> scratch(direct ? 0 : size_t(width + 1) * 2);
@@ -242,7 +256,7 @@ bool convertPixels(const PixelBuffer& from, PixelBuffer& to) {
             for (int k = 0; k < 2 && y + k < end; ++k) {
                 uint32_t* place =
                     direct ? reinterpret_cast<uint32_t*>(to.row(y + k)) : scratch.data() + k * (width + 1);
-                rows[k] = readRow(from, reading, y + k, place);
+                rows[k] = readRow(from, reading, y + k, place, !lacksAlpha(to.format()));
                 if (isVideo(to.format())) rows[k] = evened(rows[k], place, width);
             }
             writeRows(to, writing, y, {rows[0], rows[1]});
@@ -256,6 +270,10 @@ PixelBufferRef convertedPixels(const PixelBufferRef& buffer, PixelFormat format)
     auto result = PixelBuffer::create(buffer->size(), format);
     if (!result || !convertPixels(*buffer, *result)) return nullptr;
     return result;
+}
+
+void copyOpaque(const uint32_t* from, uint32_t* to, int width) {
+    fillAlpha(from, to, width);
 }
 
 } // namespace vela

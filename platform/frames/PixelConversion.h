@@ -12,4 +12,7 @@ bool convertPixels(const PixelBuffer& from, PixelBuffer& to);
 // The picture in that format: the same buffer when it is so already. Null without memory.
 PixelBufferRef convertedPixels(const PixelBufferRef& buffer, PixelFormat format);
 
+// Makes a row of BGRX into BGRA. It may stay where it is.
+void copyOpaque(const uint32_t* from, uint32_t* to, int width);
+
 } // namespace vela

@@ -1,5 +1,6 @@
 #include "graphics/Drawing.h"
 
+#include "frames/PixelConversion.h"
 #include "graphics/HardPixels.h"
 
 #include <QPainter>
@@ -225,7 +226,8 @@ void PictureDrawing::drawnFirst() {
 
 void PictureDrawing::prepare() {
     Drawing::prepare();
-    picture_ = node_->raster();
+    // Pixel on pixel, one without alpha is only copied.
+    picture_ = offset_ && covered_.isEmpty() ? node_->raster() : node_->plainRaster();
     if (!picture_.buffer) covered_ = {};
     if (!picture_.buffer || offset_) return;
     // An upright picture is filtered as it is, unless it becomes tiny. A turned one is halved until it nearly fits.
@@ -270,7 +272,9 @@ void PictureDrawing::paintOver(const PixelRows& rows) const {
     for (int y = 0; y < place.height(); ++y) {
         auto* pixels = reinterpret_cast<const uint32_t*>(picture_.buffer->row(from.y() + y)) + from.x();
         uint32_t* to = rows.at(place.x(), place.y() + y);
-        if (blend_ == BlendMode::Copy)
+        if (picture_.buffer->format() == PixelFormat::BGRX)
+            copyOpaque(pixels, to, place.width());
+        else if (blend_ == BlendMode::Copy)
             mixRow(to, pixels, place.width(), weight_);
         else
             overRow(to, pixels, place.width(), weight_);

@@ -21,6 +21,8 @@ public:
     virtual std::optional<QColor> color() const { return {}; }
     // Without a buffer when there is no memory, or none left in its budget.
     Raster raster() const;
+    // The same for those who also read BGRX.
+    virtual Raster plainRaster() const { return raster(); }
 
 protected:
     explicit Node(const QRect& extent) : extent_(extent) {}
@@ -39,6 +41,9 @@ public:
     explicit BufferNode(PixelBufferRef buffer) : Node(QRect({}, buffer->size())), buffer_(std::move(buffer)) {}
     bool isOpaque() const override { return buffer_->attachments.opaque; }
     const PixelBufferRef& buffer() const { return buffer_; }
+    Raster plainRaster() const override {
+        return buffer_->format() == PixelFormat::BGRX ? Raster{buffer_, {}} : raster();
+    }
 
 protected:
     Raster make() const override { return {PixelBuffer::bgra(buffer_), {}}; }

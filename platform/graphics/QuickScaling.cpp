@@ -16,9 +16,9 @@ inline uint32_t meanDown(uint32_t a, uint32_t b) {
 }
 
 VELA_VECTORIZED void halveRows(const uint32_t* __restrict upper, const uint32_t* __restrict lower,
-                               uint32_t* __restrict to, int count) {
+                               uint32_t* __restrict to, int count, uint32_t leastAlpha) {
     for (int i = 0; i < count; ++i)
-        to[i] = meanDown(meanUp(upper[2 * i], lower[2 * i]), meanUp(upper[2 * i + 1], lower[2 * i + 1]));
+        to[i] = meanDown(meanUp(upper[2 * i], lower[2 * i]), meanUp(upper[2 * i + 1], lower[2 * i + 1])) | leastAlpha;
 }
 
 // An odd last row or column is left out.
@@ -26,9 +26,10 @@ PixelBufferRef halved(const PixelBuffer& picture) {
     const auto half = PixelBuffer::create({picture.width() / 2, picture.height() / 2});
     if (!half) return nullptr;
     half->attachments.opaque = picture.attachments.opaque;
+    const uint32_t leastAlpha = picture.format() == PixelFormat::BGRX ? 0xff000000 : 0;
     const auto row = [&](int y) { return reinterpret_cast<const uint32_t*>(picture.row(y)); };
     for (int y = 0; y < half->height(); ++y)
-        halveRows(row(2 * y), row(2 * y + 1), reinterpret_cast<uint32_t*>(half->row(y)), half->width());
+        halveRows(row(2 * y), row(2 * y + 1), reinterpret_cast<uint32_t*>(half->row(y)), half->width(), leastAlpha);
     return half;
 }
 
@@ -36,9 +37,9 @@ PixelBufferRef halved(const PixelBuffer& picture) {
 
 PixelBufferRef quicklyScaled(const PixelBufferRef& picture, QSize size) {
     if (size.isEmpty()) return nullptr;
-    PixelBufferRef near = PixelBuffer::bgra(picture);
+    PixelBufferRef near = picture && picture->format() == PixelFormat::BGRX ? picture : PixelBuffer::bgra(picture);
     while (near && near->width() >= 2 * size.width() && near->height() >= 2 * size.height()) near = halved(*near);
-    return !near || near->size() == size ? near : Image(near).pixels(size);
+    return !near || near->size() == size ? PixelBuffer::bgra(near) : Image(near).pixels(size);
 }
 
 } // namespace vela

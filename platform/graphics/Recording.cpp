@@ -96,7 +96,8 @@ PixelBufferRef Recording::draw(const QRect& area, std::shared_ptr<PixelBuffer> t
     if (!needsTarget && drawings_.size() == 1) {
         auto* picture = dynamic_cast<PictureDrawing*>(drawings_.front().get());
         const auto sole = picture ? picture->sole(area) : nullptr;
-        if (sole && (!target || canStandFor(*sole, *target))) return sole;
+        if (sole && !target) return PixelBuffer::bgra(sole);
+        if (sole && canStandFor(*sole, *target)) return sole;
     }
     if (!target) target = PixelBuffer::create(area.size());
     if (!target) return nullptr;

@@ -46,7 +46,7 @@ VELA_VECTORIZED void addColumns(const int16_t* __restrict row, const int* __rest
 
 // The cubic overshoots at edges, and no colour may be more than its alpha.
 VELA_VECTORIZED void finish(const int16_t* __restrict sums, int16_t* __restrict channels, uint32_t* __restrict to,
-                            int count) {
+                            int count, uint32_t leastAlpha) {
     for (int i = 0; i < count; ++i)
 #pragma GCC unroll 1
         for (int c = 0; c < 4; ++c) {
@@ -58,7 +58,7 @@ VELA_VECTORIZED void finish(const int16_t* __restrict sums, int16_t* __restrict 
         bytes[i] =
             uint8_t(std::clamp<int16_t>(int16_t(channels[i] + (257 << (fractionBits - 1))) >> fractionBits, 0, 255));
     for (int i = 0; i < count; ++i) {
-        const uint32_t pixel = to[i], alpha = pixel >> 24;
+        const uint32_t pixel = to[i], alpha = pixel >> 24 | leastAlpha;
         to[i] = alpha << 24 | std::min(pixel >> 16 & 255, alpha) << 16 | std::min(pixel >> 8 & 255, alpha) << 8 |
                 std::min(pixel & 255, alpha);
     }
@@ -127,7 +127,7 @@ void Reducer::fetch(int x, int y, int count, uint32_t* to) const {
     const int16_t* weights = &columns_.weights[column * size_t(columns_.length)];
     for (int done = 0; done < columns_.length; done += lanes)
         addColumns(mixed + done, first, left, weights + done, columns_.length, sums, count);
-    finish(sums, channels, to, count);
+    finish(sums, channels, to, count, picture_->format() == PixelFormat::BGRX ? 255 : 0);
 }
 
 } // namespace vela

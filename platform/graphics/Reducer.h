@@ -16,7 +16,7 @@ public:
         double step, start;    // the target's coordinate times `step`, plus `start`, is the picture's
         int smallest, largest; // the pixels that may be read
     };
-    // `area` are the pixels of the target that will be asked for. The picture is BGRA.
+    // `area` are the pixels of the target that will be asked for. The picture is BGRA or BGRX.
     Reducer(PixelBufferRef picture, const Axis& horizontal, const Axis& vertical, const QRect& area);
 
     // So many pixels of the target's row, from `x` on.

@@ -1,5 +1,6 @@
 #include "graphics/Sampler.h"
 
+#include "frames/PixelConversion.h"
 #include "frames/Vectorized.h"
 
 #include <algorithm>
@@ -108,7 +109,7 @@ const uint8_t* bytes(const uint32_t* pixels) {
 Raster widened(const Raster& picture) {
     QSize size = picture.buffer->size();
     if (size.width() > 1 && size.height() > 1) return picture;
-    auto wide = PixelBuffer::create(size.expandedTo({2, 2}));
+    auto wide = PixelBuffer::create(size.expandedTo({2, 2}), picture.buffer->format());
     if (!wide) return {};
     for (int y = 0; y < wide->height(); ++y) {
         auto* from = pixelRow(*picture.buffer, std::min(y, size.height() - 1));
@@ -238,6 +239,7 @@ void Sampler::fetch(int x, int y, int count, Scratch& scratch) const {
     interpolate(bytes(corners.topLeft), bytes(corners.topRight), bytes(corners.bottomLeft), bytes(corners.bottomRight),
                 bytes(scratch.places.fractionX), bytes(scratch.places.fractionY),
                 reinterpret_cast<uint8_t*>(scratch.pixels), count * 4);
+    if (picture_.buffer->format() == PixelFormat::BGRX) copyOpaque(scratch.pixels, scratch.pixels, count);
 }
 
 void Sampler::softenEdges(int x, int y, int count, const Span& span, Scratch& scratch) const {
@@ -290,6 +292,7 @@ void Sampler::drawUpright(const PixelRows& rows, int weight) const {
             gatherPairs(mixed.data(), places, corners, column.width());
             mixPairs(bytes(corners.topLeft), bytes(corners.topRight), bytes(places.fractionX),
                      reinterpret_cast<uint8_t*>(pixels), column.width() * 4);
+            if (buffer.format() == PixelFormat::BGRX) copyOpaque(pixels, pixels, column.width());
             softenEdges(left, y, column.width(), span, scratch);
             overRow(rows.at(left, y), pixels, column.width(), weight);
         }
@@ -316,7 +319,8 @@ VELA_VECTORIZED void averageRows(const uint8_t* __restrict upper, const uint8_t*
 
 std::shared_ptr<PixelBuffer> halved(const PixelBuffer& from, bool horizontally, bool vertically) {
     int width = from.width(), height = from.height();
-    auto to = PixelBuffer::create({horizontally ? (width + 1) / 2 : width, vertically ? (height + 1) / 2 : height});
+    auto to = PixelBuffer::create({horizontally ? (width + 1) / 2 : width, vertically ? (height + 1) / 2 : height},
+                                  from.format());
     if (!to) return nullptr;
     to->attachments = from.attachments;
     forRows(*to, [&](int y, uint32_t* pixels) {

@@ -10,8 +10,9 @@
 
 namespace vela {
 
-// Reads a picture through any transform, perspective included, and puts it over rows of pixels. Edges are soft by the
-// share of each pixel that they cover. What it draws does not depend on how the rows are cut into bands.
+// Reads a picture (BGRA or BGRX) through any transform, perspective included, and puts it over rows of pixels. Edges
+// are soft by the share of each pixel that they cover. What it draws does not depend on how the rows are cut into
+// bands.
 class Sampler {
 public:
     // `source` is the part of the picture that is drawn, in the picture's coordinates, from which `transform` leads to
@@ -52,7 +53,7 @@ private:
     std::optional<Reducer> reducer_;
 };
 
-// The picture (BGRA) with its width and height halved that often, details averaged. Kept with the buffer.
+// The picture (BGRA or BGRX) with its width and height halved that often, details averaged. Kept with the buffer.
 PixelBufferRef reduced(const PixelBufferRef& picture, int horizontally, int vertically);
 
 } // namespace vela

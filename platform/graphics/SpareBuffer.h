@@ -5,8 +5,8 @@
 namespace vela {
 
 // Among the other attachments of a canvas's target: it may stay unused. When all that is drawn is one picture that
-// fills it and is laid out like it, `finish` answers that picture in place of a copy; when nothing is drawn, one that
-// is blank already.
+// fills it and is laid out like it, `finish` answers that picture in place of a copy, which may be BGRX; when nothing
+// is drawn, one that is blank already.
 inline const QString SpareBufferAttachment = QStringLiteral("spareBuffer");
 
 } // namespace vela

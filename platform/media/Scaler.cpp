@@ -19,6 +19,8 @@ int libavPixelFormat(PixelFormat format) {
     switch (format) {
     case PixelFormat::BGRA:
         return AV_PIX_FMT_BGRA;
+    case PixelFormat::BGRX:
+        return AV_PIX_FMT_BGR0;
     case PixelFormat::RGBA:
         return AV_PIX_FMT_RGBA;
     case PixelFormat::ARGB:

@@ -1,5 +1,7 @@
 #include "Broadcast.h"
 #include "audio/graph/HYAudioGraph.h"
+#include "capture/SimulatedScreens.h"
+#include "capture/desktop/HYScreenCaptureVideoSource.h"
 #include "layers/sets/HYLayerSetManager.h"
 
 #include <QRegularExpression>
@@ -90,6 +92,38 @@ TEST_F(Broadcast, EveryRecordedFrameShowsOneLayerSetOrTheOther) {
     }
     seen.sort();
     EXPECT_EQ(seen.join(' ').toStdString(), "#-#-#-#-#- -#-#-#-#-#");
+}
+
+// A display's fourth bytes are no alpha, though the program is then the captured picture itself.
+TEST_F(Broadcast, AScreenAloneOnAirIsRecordedOpaque) {
+    QImage white(320, 180, QImage::Format_RGB32);
+    white.fill(Qt::white);
+    const auto screens = std::make_shared<SimulatedScreens>();
+    screens->setDisplay({7, "DP-1", white.rect()}, white);
+    Screens::setShared(screens);
+    newShow(white.size(), {1, 30});
+    const auto screen = make<HYScreenCaptureVideoSource>(show);
+    screen->setupAsNewSource();
+    show->sourceRepository->insertSource(screen);
+    putOnAir(*show, "singlevideo", screen);
+    const auto& program = *show->programRenderingEngine;
+    ASSERT_TRUE(
+        eventually([&] { return program.latestFrame() && program.latestFrame()->format() == PixelFormat::BGRX; }));
+    EXPECT_EQ(QImage::fromData(program.lastRenderedVideoFrame()->pngData()).pixel(160, 90), 0xffffffff);
+
+    const auto keyed = addRecording(*show, folder.path(), "keyed.mov"),
+               plain = addRecording(*show, folder.path(), "plain.mov");
+    videoSettingsOf(*keyed).videoCodecType = fourCharCode("ap4h");
+    startShow();
+    ASSERT_TRUE(runs(*keyed, 10) && runs(*plain, 10));
+    stopShow();
+    for (const char* what : {"keyed.mov -vf alphaextract,", "keyed.mov -vf ", "plain.mov -vf "}) {
+        const QByteArray levels =
+            outputOf("ffmpeg -v fatal -i " + folder.path() + '/' + what + "scale=1:1,format=gray -f rawvideo -");
+        ASSERT_FALSE(levels.isEmpty());
+        for (const char level : levels) EXPECT_GE(uint8_t(level), 250) << what;
+    }
+    Screens::setShared(nullptr);
 }
 
 } // namespace

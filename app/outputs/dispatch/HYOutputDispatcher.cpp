@@ -228,8 +228,9 @@ void HYOutputDispatcher::write(const PixelBufferRef& picture, const MediaTime& t
 
 PixelBufferRef HYOutputDispatcher::prepared(const PixelBufferRef& picture) const {
     const auto& format = writer_->videoFormatDescription();
+    const bool isReady = picture->format() == PixelFormat::BGRX && writer_->takesPicturesWithoutAlpha();
     if (videoScalingMode_ == NoScaling || !format || format->dimensions == picture->size())
-        return convertedPixels(picture, writer_->requiredPixelFormatType());
+        return isReady ? picture : convertedPixels(picture, writer_->requiredPixelFormatType());
 
     const QSizeF size = format->dimensions;
     const auto mode = videoScalingMode_ == AspectFill ? Qt::KeepAspectRatioByExpanding : Qt::KeepAspectRatio;

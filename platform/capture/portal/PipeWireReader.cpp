@@ -129,13 +129,12 @@ void PipeWireReader::deliver(const spa_buffer& buffer) {
     auto* first =
         static_cast<uint8_t*>(data.data) + data.chunk->offset + ptrdiff_t(corner.y()) * stride + corner.x() * 4;
     const bool isRedFirst = format_.format == SPA_VIDEO_FORMAT_RGBx || format_.format == SPA_VIDEO_FORMAT_RGBA;
-    const auto view = PixelBuffer::wrap(area->size(), isRedFirst ? PixelFormat::RGBA : PixelFormat::BGRA,
+    const auto view = PixelBuffer::wrap(area->size(), isRedFirst ? PixelFormat::RGBA : PixelFormat::BGRX,
                                         {{first, area->width(), area->height(), stride}}, {});
-    const auto picture = PixelBuffer::create(area->size());
+    const auto picture = PixelBuffer::create(area->size(), isRedFirst ? PixelFormat::BGRX : PixelFormat::BGRA);
     if (!view || !picture) return;
     const uint64_t time = hostTime();
     convertPixels(*view, *picture);
-    makeOpaque(*picture);
     run_.deliver(picture, time);
 }
 

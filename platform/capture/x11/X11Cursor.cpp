@@ -27,8 +27,7 @@ bool X11Cursor::update(const QRect& area) {
 
 void X11Cursor::drawInto(PixelBuffer& picture, const QRect& area) const {
     if (!place_.intersects(area)) return;
-    QImage target(picture.bytes(), picture.width(), picture.height(), picture.bytesPerRow(),
-                  QImage::Format_ARGB32_Premultiplied);
+    QImage target(picture.bytes(), picture.width(), picture.height(), picture.bytesPerRow(), QImage::Format_RGB32);
     QPainter(&target).drawImage(place_.topLeft() - area.topLeft(), image_);
 }
 

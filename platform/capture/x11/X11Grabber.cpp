@@ -1,6 +1,6 @@
 #include "capture/x11/X11Grabber.h"
 
-#include "capture/ScreenCapturing.h"
+#include "data/FileDescriptor.h"
 
 #include <sys/mman.h>
 #include <unistd.h>
@@ -68,11 +68,9 @@ std::shared_ptr<PixelBuffer> X11Grabber::grab(xcb_drawable_t drawable, const QRe
     isDamaged_ = false;
     const auto memory = segment->memory;
     memory->isLent = true;
-    auto picture = PixelBuffer::wrap(area.size(), PixelFormat::BGRA,
-                                     {{memory->data, area.width(), area.height(), area.width() * 4}},
-                                     [memory] { memory->isLent = false; });
-    if (picture) makeOpaque(*picture);
-    return picture;
+    return PixelBuffer::wrap(area.size(), PixelFormat::BGRX,
+                             {{memory->data, area.width(), area.height(), area.width() * 4}},
+                             [memory] { memory->isLent = false; });
 }
 
 } // namespace vela

@@ -19,7 +19,7 @@ public:
     };
     // Reads the connection's events.
     News news();
-    // Of the window, or of its pixmap. Opaque; null when that area can't be read now.
+    // Of the window, or of its pixmap. BGRX; null when that area can't be read now.
     std::shared_ptr<PixelBuffer> grab(xcb_drawable_t drawable, const QRect& area);
 
 private:

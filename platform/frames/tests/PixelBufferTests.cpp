@@ -37,11 +37,8 @@ TEST(PixelBuffer, ConvertsThereAndBack) {
     struct {
         PixelFormat format;
         int tolerance; // in video range a step of colour is more than 1
-    } formats[] = {{PixelFormat::RGBA, 0},
-                   {PixelFormat::ARGB, 0},
-                   {PixelFormat::UYVY, 3},
-                   {PixelFormat::NV12, 3},
-                   {PixelFormat::NV12FullRange, 2}};
+    } formats[] = {{PixelFormat::BGRX, 0}, {PixelFormat::RGBA, 0}, {PixelFormat::ARGB, 0},
+                   {PixelFormat::UYVY, 3}, {PixelFormat::NV12, 3}, {PixelFormat::NV12FullRange, 2}};
     for (QSize size : {QSize(64, 48), QSize(1920, 1080), QSize(33, 17), QSize(1, 1)}) {
         PixelBufferRef original = sample(size);
         for (auto [format, tolerance] : formats) {
@@ -50,6 +47,25 @@ TEST(PixelBuffer, ConvertsThereAndBack) {
             EXPECT_EQ(converted->format(), format);
             EXPECT_LE(largestDifference(*original, *PixelBuffer::bgra(converted)), tolerance)
                 << size.width() << " " << uint32_t(format);
+        }
+    }
+}
+
+// What a display leaves in the fourth byte never becomes alpha.
+TEST(PixelBuffer, HasNoTransparencyWithoutAlpha) {
+    for (QSize size : {QSize(1920, 1080), QSize(33, 17)}) {
+        const PixelBufferRef original = sample(size);
+        const auto bare = PixelBuffer::create(size, PixelFormat::BGRX);
+        for (int y = 0; y < size.height(); ++y)
+            for (int i = 0; i < 4 * size.width(); ++i) bare->row(y)[i] = i % 4 == 3 ? uint8_t(y) : original->row(y)[i];
+        EXPECT_TRUE(bare->attachments.opaque);
+        EXPECT_EQ(PixelBuffer::image(bare), PixelBuffer::image(original));
+        for (const auto format : {PixelFormat::BGRA, PixelFormat::BGRX, PixelFormat::RGBA, PixelFormat::ARGB,
+                                  PixelFormat::UYVY, PixelFormat::NV12, PixelFormat::NV12FullRange}) {
+            const auto converted = convertedPixels(bare, format);
+            EXPECT_TRUE(converted->attachments.opaque);
+            EXPECT_EQ(PixelBuffer::image(converted), PixelBuffer::image(convertedPixels(original, format)))
+                << uint32_t(format);
         }
     }
 }

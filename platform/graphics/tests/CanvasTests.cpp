@@ -108,6 +108,59 @@ TEST(Canvas, BandsLeaveNoSeam) {
     }
 }
 
+TEST(Canvas, DrawsWhatHasNoAlphaAsOpaque) {
+    const PixelBufferRef opaque = sample({320, 180}).pixels(), bare = withoutAlpha(opaque);
+    const Image soft = sample({320, 180}, 3, true);
+    const struct {
+        const char* name;
+        std::function<void(Canvas&, const Image&)> draw;
+    } cases[] = {
+        {"as it is", [](Canvas& c, const Image& i) { c.drawImage(i); }},
+        {"moved", [](Canvas& c, const Image& i) { c.drawImage(i.transformed(QTransform::fromTranslate(-20, 10))); }},
+        {"cropped",
+         [](Canvas& c, const Image& i) {
+             c.drawImage(i.cropped({30, 20, 100, 50}));
+         }},
+        {"copied", [](Canvas& c, const Image& i) { c.drawImage(i, {.blend = BlendMode::Copy}); }},
+        {"half copied", [](Canvas& c, const Image& i) { c.drawImage(i, {.opacity = 0.5, .blend = BlendMode::Copy}); }},
+        {"faded", [](Canvas& c, const Image& i) { c.drawImage(i, {.opacity = 0.5}); }},
+        {"added", [](Canvas& c, const Image& i) { c.drawImage(i, {.blend = BlendMode::Add}); }},
+        {"masked", [&](Canvas& c, const Image& i) { c.drawImage(i, {.mask = soft}); }},
+        {"as a mask", [&](Canvas& c, const Image& i) { c.drawImage(soft, {.mask = i}); }},
+        {"keeping", [](Canvas& c, const Image& i) { c.drawImage(i, {.blend = BlendMode::Keep}); }},
+        {"smaller", [](Canvas& c, const Image& i) { c.drawImage(i, QRectF(10, 10, 99, 55)); }},
+        {"tiny", [](Canvas& c, const Image& i) { c.drawImage(i, QRectF(10, 10, 9, 5)); }},
+        {"larger", [](Canvas& c, const Image& i) { c.drawImage(i, QRectF(-50, -50, 555, 333)); }},
+        {"at an angle",
+         [](Canvas& c, const Image& i) {
+             c.drawImage(i, Quad{QPointF(20.5, 10), {300, 60.2}, {250, 170}, {10, 150.7}});
+         }},
+        {"clipped",
+         [](Canvas& c, const Image& i) {
+             c.clip(circle({10, 10, 200, 150}));
+             c.drawImage(i);
+         }},
+        {"blurred", [](Canvas& c, const Image& i) { c.drawImage(i.filtered(filters::gaussianBlur(5))); }},
+        {"in a group",
+         [](Canvas& c, const Image& i) {
+             c.beginGroup({.opacity = 0.7, .filters = {filters::dropShadow(Qt::black, {5, 9}, 6)}});
+             c.drawImage(i);
+             c.endGroup();
+         }},
+    };
+    for (const bool isFirst : {true, false})
+        for (const auto& [name, draw] : cases) {
+            const auto with = [&, &draw = draw](const PixelBufferRef& picture) {
+                return drawn({320, 180}, [&](Canvas& canvas) {
+                    if (!isFirst) canvas.drawImage(soft);
+                    draw(canvas, Image(picture));
+                });
+            };
+            EXPECT_EQ(difference(with(opaque), with(bare)), 0) << name << (isFirst ? "" : ", over something");
+        }
+    EXPECT_EQ(difference(Image(bare).pixels(), opaque), 0);
+}
+
 TEST(Canvas, PlacesPictures) {
     Image picture = sample({64, 48});
     auto at = [&](int x, int y) { return pixel(picture.pixels(), x, y); };

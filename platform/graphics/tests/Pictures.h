@@ -24,6 +24,14 @@ inline Image sample(QSize size, int seed = 0, bool alpha = false) {
     return Image(PixelBufferRef(buffer));
 }
 
+// The same picture as a display gives it out: its fourth bytes mean nothing, and would be seen through.
+inline PixelBufferRef withoutAlpha(const PixelBufferRef& opaque) {
+    auto bare = PixelBuffer::create(opaque->size(), PixelFormat::BGRX);
+    for (int y = 0; y < bare->height(); ++y)
+        for (int i = 0; i < 4 * bare->width(); ++i) bare->row(y)[i] = i % 4 == 3 ? 0 : opaque->row(y)[i];
+    return bare;
+}
+
 inline uint32_t pixel(const PixelBufferRef& buffer, int x, int y) {
     return reinterpret_cast<const uint32_t*>(buffer->row(y))[x];
 }

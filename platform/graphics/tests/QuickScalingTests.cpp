@@ -1,3 +1,4 @@
+#include "Pictures.h"
 #include "graphics/QuickScaling.h"
 
 #include <gtest/gtest.h>
@@ -17,6 +18,12 @@ TEST(QuickScaling, KeepsPlacesAndColoursAndMixesFineDetail) {
         EXPECT_NEAR(qGreen(scaled.pixel(size.width() - 1, size.height() / 4)), 128, 1);
         EXPECT_EQ(scaled.pixel(size.width() / 2, size.height() - 1), veil);
     }
+}
+
+TEST(QuickScaling, MakesWhatHasNoAlphaOpaque) {
+    const PixelBufferRef opaque = testing::sample({320, 180}).pixels(), bare = testing::withoutAlpha(opaque);
+    for (const QSize size : {QSize(320, 180), QSize(300, 170), QSize(160, 90), QSize(33, 19)})
+        EXPECT_EQ(testing::difference(quicklyScaled(bare, size), quicklyScaled(opaque, size)), 0) << size.width();
 }
 
 } // namespace vela

@@ -34,11 +34,11 @@ Field cropField(const QString& edge) {
             .undoName = "UndoActionWindowCaptureSourceCrop" + edge};
 }
 
-// Shares the pixels, which are BGRA. Null for an empty area.
+// Shares the pixels, which have four bytes each. Null for an empty area.
 PixelBufferRef partOf(const PixelBufferRef& whole, const QRect& area) {
     if (area.isEmpty()) return nullptr;
     auto* first = const_cast<uint8_t*>(whole->row(area.y())) + area.x() * 4; // only read
-    const auto part = PixelBuffer::wrap(area.size(), PixelFormat::BGRA,
+    const auto part = PixelBuffer::wrap(area.size(), whole->format(),
                                         {{first, area.width(), area.height(), whole->bytesPerRow()}}, [whole] {});
     if (part) part->attachments = whole->attachments;
     return part;
