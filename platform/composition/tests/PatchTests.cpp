@@ -272,6 +272,17 @@ TEST(Patches, OnlyWhatIsNeededRuns) {
     EXPECT_EQ(renderer.valueForOutputKey("value"), 6.0);
 }
 
+TEST(Patches, TextOfAnyLengthIsSetInTime) {
+    const auto widthOf = [](int letters) {
+        CompositionRenderer renderer(alone({{"class", "Text"}}));
+        renderer.setValue(QString(letters, 'i'), "string");
+        renderer.renderImage({64, 36}, 0);
+        return renderer.valueForOutputKey("textWidth").toDouble();
+    };
+    EXPECT_GT(widthOf(5000), 4 * widthOf(1000));
+    EXPECT_EQ(widthOf(5'000'000), widthOf(50'000));
+}
+
 TEST(Patches, TextShrinksIntoItsLines) {
     const auto heightOf = [](const QString& string, int lines) {
         CompositionRenderer renderer(alone({{"class", "Text"}}));

@@ -9,6 +9,7 @@
 namespace vela {
 namespace {
 
+constexpr int MostLetters = 20'000; // a composition from elsewhere may bring a book, which takes minutes to set
 constexpr Qt::Alignment horizontal[] = {Qt::AlignLeft, Qt::AlignHCenter, Qt::AlignRight};
 constexpr Qt::Alignment vertical[] = {Qt::AlignTop, Qt::AlignVCenter, Qt::AlignBottom};
 
@@ -74,7 +75,7 @@ public:
 
 private:
     Text describe() const {
-        return {.string = string,
+        return {.string = string().left(MostLetters),
                 .family = font,
                 .size = std::clamp(size(), 1.0, 1080.0),
                 .weight = std::clamp(weight(), 1, 1000),
