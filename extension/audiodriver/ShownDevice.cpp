@@ -48,9 +48,11 @@ ShownDevice::ShownDevice(SoundServerModules& server, const HYAudioSharedMemoryRi
     }
     const QByteArray file = QCryptographicHash::hash(client.uid, QCryptographicHash::Sha1).toHex().left(16) + ".sound";
     pipePath_ = QFile::encodeName(virtualDriverFolder()) + '/' + file;
-    modules_[0] = server.load("module-pipe-source", "source_name=" + name + " file=" + pipePath_ +
-                                                        " format=float32le channels=2 rate=" + rate +
-                                                        properties("source", client.uid, client.name));
+    modules_[0] =
+        server.load("module-pipe-source",
+                    "source_name=" + name + " file=" + pipePath_ + " format=float32le channels=2 rate=" + rate +
+                        properties("source", client.uid, client.name),
+                    pipePath_);
 }
 
 ShownDevice::~ShownDevice() {

@@ -3,23 +3,21 @@
 #include "threads/Log.h"
 
 #include <pulse/pulseaudio.h>
+#include <unistd.h>
 
 namespace vela {
 
-namespace {
-
-// What was unloaded keeps its name for a moment.
-constexpr int Tries = 10;
-constexpr double TryAgainAfter = 0.2; // s
-
-} // namespace
-
 struct SoundServerModules::Module {
     SoundServerModules* owner;
-    QByteArray name, arguments;
+    QByteArray name, arguments, file;
     uint32_t index = PA_INVALID_INDEX;
-    bool isLoading = false, isWanted = true;
-    int triesLeft = Tries;
+    bool isLoading = false, isWanted = true, isRefused = false;
+};
+
+struct SoundServerModules::Ending {
+    SoundServerModules* owner;
+    uint32_t index;
+    std::list<Ending>::iterator self;
 };
 
 namespace {
@@ -74,11 +72,11 @@ void SoundServerModules::stateChanged() {
     const auto state = pa_context_get_state(context_);
     if (state == PA_CONTEXT_READY) {
         isReady_ = true;
-        const auto look = [](pa_context* context, const pa_module_info* info, int, void* self) {
+        const auto look = [](pa_context*, const pa_module_info* info, int, void* self) {
             if (!info)
                 static_cast<SoundServerModules*>(self)->loadAll();
             else if (info->argument && strstr(info->argument, Mark))
-                done(pa_context_unload_module(context, info->index, nullptr, nullptr));
+                static_cast<SoundServerModules*>(self)->end(info->index);
         };
         done(pa_context_get_module_info_list(context_, look, this));
     } else if (!PA_CONTEXT_IS_GOOD(state)) {
@@ -86,49 +84,41 @@ void SoundServerModules::stateChanged() {
         std::erase_if(modules_, [](const Module& module) { return !module.isWanted; });
         for (auto& module : modules_) {
             module.index = PA_INVALID_INDEX;
-            module.isLoading = false;
-            module.triesLeft = Tries;
+            module.isLoading = module.isRefused = false;
         }
+        endings_.clear();
         pa_threaded_mainloop_signal(loop_, 0);
         connectLater();
     }
 }
 
 void SoundServerModules::connectLater() {
-    callLater(1, [](SoundServerModules& self) {
-        pa_context_set_state_callback(self.context_, nullptr, nullptr);
-        pa_context_unref(self.context_);
-        self.connect();
-    });
-}
-
-void SoundServerModules::callLater(double seconds, void (*call)(SoundServerModules&)) {
-    struct Call {
-        SoundServerModules* self;
-        void (*call)(SoundServerModules&);
-    };
     timeval time;
-    pa_timeval_add(pa_gettimeofday(&time), pa_usec_t(seconds * PA_USEC_PER_SEC));
+    pa_timeval_add(pa_gettimeofday(&time), PA_USEC_PER_SEC);
     pa_mainloop_api* api = pa_threaded_mainloop_get_api(loop_);
-    pa_time_event* event = api->time_new(
+    api->time_new(
         api, &time,
         [](pa_mainloop_api* api, pa_time_event* event, const timeval*, void* data) {
-            const Call call = *static_cast<Call*>(data);
             api->time_free(event);
-            call.call(*call.self);
+            auto& self = *static_cast<SoundServerModules*>(data);
+            pa_context_set_state_callback(self.context_, nullptr, nullptr);
+            pa_context_unref(self.context_);
+            self.connect();
         },
-        new Call{this, call});
-    api->time_set_destroy(event, [](pa_mainloop_api*, pa_time_event*, void* data) { delete static_cast<Call*>(data); });
+        this);
 }
 
 void SoundServerModules::loadAll() {
     for (auto& module : modules_)
-        if (module.index == PA_INVALID_INDEX && module.triesLeft > 0) load(module);
+        if (module.index == PA_INVALID_INDEX && !module.isRefused) load(module);
 }
 
+// None may fail without need: PulseAudio 16 then closes a descriptor of another client, and from there on breaks more
+// and more connections. So it gets a module only once all that are to go have gone, with their names, and its file too.
 void SoundServerModules::load(Module& module) {
-    if (!isReady_ || module.isLoading) return;
+    if (!isReady_ || module.isLoading || !endings_.empty()) return;
     module.isLoading = true;
+    if (!module.file.isEmpty()) unlink(module.file.constData());
     done(pa_context_load_module(
         context_, module.name.constData(), module.arguments.constData(),
         [](pa_context*, uint32_t index, void* data) {
@@ -141,9 +131,8 @@ void SoundServerModules::load(Module& module) {
 void SoundServerModules::loaded(Module& module, uint32_t index) {
     module.isLoading = false;
     module.index = index;
-    if (index == PA_INVALID_INDEX && --module.triesLeft > 0)
-        callLater(TryAgainAfter, [](SoundServerModules& self) { self.loadAll(); });
-    else if (index == PA_INVALID_INDEX)
+    module.isRefused = index == PA_INVALID_INDEX;
+    if (module.isRefused)
         velaLog(LogAudio, 1,
                 QStringLiteral("The sound server did not take %1 %2: %3")
                     .arg(QString::fromUtf8(module.name), QString::fromUtf8(module.arguments),
@@ -154,13 +143,33 @@ void SoundServerModules::loaded(Module& module, uint32_t index) {
 void SoundServerModules::unload(Module* module) {
     module->isWanted = false;
     if (module->isLoading) return; // later
-    if (module->index != PA_INVALID_INDEX) done(pa_context_unload_module(context_, module->index, nullptr, nullptr));
+    if (module->index != PA_INVALID_INDEX) end(module->index);
     modules_.remove_if([&](const Module& one) { return &one == module; });
 }
 
-Token SoundServerModules::load(const QByteArray& name, const QByteArray& arguments) {
+void SoundServerModules::end(uint32_t index) {
+    done(pa_context_unload_module(context_, index, nullptr, nullptr));
+    Ending& ending = endings_.emplace_back(Ending{this, index, {}});
+    ending.self = std::prev(endings_.end());
+    askWhetherItEnded(ending);
+}
+
+// The server has said yes before it does it.
+void SoundServerModules::askWhetherItEnded(Ending& ending) {
+    const auto answer = [](pa_context*, const pa_module_info*, int end, void* data) {
+        auto& ending = *static_cast<Ending*>(data);
+        SoundServerModules& owner = *ending.owner;
+        if (end > 0) return owner.askWhetherItEnded(ending);
+        if (end == 0) return;
+        owner.endings_.erase(ending.self);
+        owner.loadAll();
+    };
+    done(pa_context_get_module_info(context_, ending.index, answer, &ending));
+}
+
+Token SoundServerModules::load(const QByteArray& name, const QByteArray& arguments, const QByteArray& file) {
     const Lock lock(loop_);
-    Module* module = &modules_.emplace_back(Module{this, name, arguments});
+    Module* module = &modules_.emplace_back(Module{this, name, arguments, file});
     load(*module);
     return Token([this, module] {
         const Lock lock(loop_);

@@ -24,25 +24,29 @@ public:
     SoundServerModules(const SoundServerModules&) = delete;
     SoundServerModules& operator=(const SoundServerModules&) = delete;
 
-    // Loaded in the order of the calls, until the token goes. The tokens must go first.
-    [[nodiscard]] Token load(const QByteArray& name, const QByteArray& arguments);
+    // Loaded in the order of the calls, until the token goes. The tokens must go first. `file` is what the module
+    // makes.
+    [[nodiscard]] Token load(const QByteArray& name, const QByteArray& arguments, const QByteArray& file = {});
 
 private:
     struct Module;
+    struct Ending;
     void connect();
     void connectLater();
-    void callLater(double seconds, void (*call)(SoundServerModules&));
     void stateChanged();
     void loadAll();
     void load(Module& module);
     void loaded(Module& module, uint32_t index);
     void unload(Module* module);
+    void end(uint32_t index);
+    void askWhetherItEnded(Ending& ending);
 
     // All of this is used under the loop's lock.
     pa_threaded_mainloop* const loop_;
     pa_context* context_ = nullptr;
     bool isReady_ = false;
     std::list<Module> modules_;
+    std::list<Ending> endings_; // what the server still has, though it is to go
 };
 
 } // namespace vela

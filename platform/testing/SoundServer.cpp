@@ -79,8 +79,7 @@ void SoundServer::start() {
 void SoundServer::startPulseAudio() {
     run({unpackedFile("usr/bin/pulseaudio"), "--dl-search-path=" + unpackedFile("usr/lib/pulse-*/modules"), "-n",
          "--daemonize=no",
-         "--realtime=no",     // a busy machine would end it for taking too long
-         "--disable-shm=yes", // on a busy machine a new client may be thrown out, and libpulse 16 then hangs for ever
+         "--realtime=no", // a busy machine would end it for taking too long
          "--exit-idle-time=-1", "--use-pid-file=no", "--log-target=null", "-L", "module-null-sink " + device_, "-L",
          "module-native-protocol-unix auth-anonymous=1 socket=" + socket_});
     ASSERT_TRUE(spinUntil([&] { return QFile::exists(socket_); }, Patience));
