@@ -86,7 +86,9 @@ void Operator::addSource() {
         {"HYPlaylistSource", {{"playlistItems", playlist}}},
         {"windowCaptureSource", {{"application-name", "ffplay"}, {"window-name", "Monitor"}}}};
     body.insert(settings.value(type.section('.', -1)));
-    act("/sources", "POST", body);
+    const auto made = act("/sources", "POST", body);
+    // The tone that is judged would sound a second time.
+    if (type.endsWith("lastRecordingSource")) act(textAt(made.data, {"links", "self"}), "PATCH", {{"gain", 0}});
 }
 
 // The first place belongs to the layer that is judged.
@@ -185,7 +187,9 @@ void Operator::steerSource() {
     else if (attributes.contains("input-descriptions"))
         act(source, "PATCH", {{"input-values", randomValues(QVariantMap{{"attributes", attributes}})}});
     else
-        act(source, "PATCH", {{"gain", upTo(100) / 100.0}, {"name", QStringLiteral("Source %1").arg(upTo(99))}});
+        act(source, "PATCH",
+            {{"gain", attributes["gain"].toDouble() * (1 + upTo(100)) / 100},
+             {"name", QStringLiteral("Source %1").arg(upTo(99))}});
 }
 
 void Operator::remove() {
