@@ -33,8 +33,9 @@ void Switchboard::accept(const HttpResponder& responder) {
     const auto closed = [self, caller](const Error&) { self->dismiss(caller, normalClosure, Protocol::departed); };
     caller->socket = responder.acceptWebSocket(queue, {.message = heard, .closed = closed},
                                                {.messageSize = Protocol::largestSkin, .timeout = silencePatience});
-    queue.after(joinPatience, [self, caller] {
-        if (caller->callID.isEmpty()) self->dismiss(caller, policyViolation);
+    queue.after(joinPatience, [self, weak = std::weak_ptr(caller)] { // who has gone leaves no socket behind
+        const CallerRef caller = weak.lock();
+        if (caller && caller->callID.isEmpty()) self->dismiss(caller, policyViolation);
     });
 }
 
