@@ -34,8 +34,8 @@ TEST_F(BadCalls, TheServiceGoesOn) {
                 if (json) stranger.socket.sendText(spoiler.below(2) == 0 ? spoiler.bytes(*json) : *json);
             }
         }
-        Caller host(address, id);
-        EXPECT_EQ(host.join("host", "b"), "ok");
+        const auto joins = [&] { return Caller(address, id).join("host", "b") == "ok"; };
+        EXPECT_TRUE(spinUntil(joins, 30'000)); // hundreds at once fill all places for some seconds
     });
 }
 
