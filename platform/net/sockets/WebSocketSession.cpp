@@ -116,8 +116,8 @@ void WebSocketSession::accept(std::shared_ptr<Transport> transport, const HttpHe
 void WebSocketSession::connect(const WebSocketRequest& request, const TlsContext& tls) {
     use(std::make_shared<Transport>());
     const auto self = shared_from_this();
-    openingDeadline_.expires_after(steadyDuration(limits_.timeout));
-    openingDeadline_.async_wait([self](ErrorCode) {
+    deadline_.expires_after(steadyDuration(limits_.timeout));
+    deadline_.async_wait([self](ErrorCode) {
         if (!self->isOpen_) self->finish(UrlErrorTimedOut);
     });
     const std::string host = request.url.host(QUrl::EncodeUnicode).toStdString();
@@ -134,6 +134,7 @@ void WebSocketSession::connect(const WebSocketRequest& request, const TlsContext
 }
 
 void WebSocketSession::shakeHands(const WebSocketRequest& request) {
+    if (isFinished_) return;
     stream_->socket.set_option(
         websocket::stream_base::decorator([headers = request.headers](websocket::request_type& head) {
             head.set(beast::http::field::user_agent, "velaCast");
@@ -151,7 +152,7 @@ void WebSocketSession::shakeHands(const WebSocketRequest& request) {
 void WebSocketSession::opened(ErrorCode error) {
     if (error || isFinished_) return finish(codeFor(error));
     isOpen_ = true;
-    openingDeadline_.cancel();
+    deadline_.cancel();
     if (handlers_.opened) queue_.async(handlers_.opened);
     read();
     writeNext();
@@ -182,7 +183,14 @@ void WebSocketSession::send(const QByteArray& bytes, bool isText) {
 
 void WebSocketSession::close(int code) {
     if (!isOpen_ && unsent_.empty()) return finish(0);
-    if (!closeCode_) closeCode_ = code;
+    if (!closeCode_) {
+        closeCode_ = code;
+        // When both sides close at once, Beast sometimes waits for ever.
+        deadline_.expires_after(steadyDuration(limits_.timeout));
+        deadline_.async_wait([self = shared_from_this()](ErrorCode error) {
+            if (!error) self->finish(0);
+        });
+    }
     writeNext();
 }
 
@@ -208,8 +216,10 @@ void WebSocketSession::writeNext() {
 
 void WebSocketSession::finish(int errorCode) {
     if (std::exchange(isFinished_, true)) return;
-    openingDeadline_.cancel();
+    deadline_.cancel();
     if (transport_) transport_->close();
+    // After the operations that this ends. Those that still wait keep the session, and it keeps them.
+    onSocketThread([self = shared_from_this()] { self->stream_.reset(); });
     if (!handlers_.closed) return;
     const Error error = errorCode ? Error::describing(UrlErrorDomain, errorCode, descriptionFor(errorCode)) : Error();
     queue_.async([closed = handlers_.closed, error] { closed(error); });

@@ -41,7 +41,7 @@ private:
     const WebSocketLimits limits_;
     std::shared_ptr<Transport> transport_;
     std::unique_ptr<Stream> stream_;
-    asio::steady_timer openingDeadline_{socketContext()};
+    asio::steady_timer deadline_{socketContext()};
     std::deque<Message> unsent_;
     qint64 unsentSize_ = 0;
     std::optional<int> closeCode_;
