@@ -117,8 +117,8 @@ void WebSocketSession::connect(const WebSocketRequest& request, const TlsContext
     use(std::make_shared<Transport>());
     const auto self = shared_from_this();
     deadline_.expires_after(steadyDuration(limits_.timeout));
-    deadline_.async_wait([self](ErrorCode) {
-        if (!self->isOpen_) self->finish(UrlErrorTimedOut);
+    deadline_.async_wait([self](ErrorCode error) {
+        if (!error) self->finish(UrlErrorTimedOut);
     });
     const std::string host = request.url.host(QUrl::EncodeUnicode).toStdString();
     transport_->connect(host, request.url.port(tls ? 443 : 80), [=, this](ErrorCode error) {
@@ -152,7 +152,7 @@ void WebSocketSession::shakeHands(const WebSocketRequest& request) {
 void WebSocketSession::opened(ErrorCode error) {
     if (error || isFinished_) return finish(codeFor(error));
     isOpen_ = true;
-    deadline_.cancel();
+    if (!closeCode_) deadline_.cancel();
     if (handlers_.opened) queue_.async(handlers_.opened);
     read();
     writeNext();
