@@ -67,8 +67,9 @@ QWidget* HYDocumentTemplatePickerViewController::loadView() {
 }
 
 void HYDocumentTemplatePickerViewController::viewWillAppear() {
+    const bool isLoading = Resources::shared().isLoading(); // before they are read: it may end meanwhile
     reloadTemplates();
-    if (Resources::shared().isLoading())
+    if (isLoading)
         Resources::shared().waitForResourceIndexToBeLoaded([self = refOf(this)] { self->addDownloadableTemplates(); });
 }
 
