@@ -322,7 +322,9 @@ bool HYImageParameterView::event(QEvent* event) {
         break;
     case QEvent::MouseButtonPress:
     case QEvent::MouseButtonDblClick:
-        if (receivedClick) receivedClick(static_cast<QMouseEvent&>(*event));
+        // The others open menus; what hears of a click may switch the program.
+        if (auto& click = static_cast<QMouseEvent&>(*event); receivedClick && click.button() == Qt::LeftButton)
+            receivedClick(click);
         return true;
     case QEvent::DragEnter:
     case QEvent::DragMove:

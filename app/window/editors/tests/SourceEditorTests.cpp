@@ -202,4 +202,10 @@ TEST_F(SourceEditors, AWellRecallsPositionsOfACamera) {
     EXPECT_EQ(last->pos(), QPoint(7, 7 + last->height()));
     last->click();
     EXPECT_EQ(camera->values, (QVariantMap{{"HYDevicePTZRecallPreset", 3}, {"HYDevicePTZRecallSpeed", 0.2}}));
+
+    int clicks = 0;
+    well.receivedClick = [&](QMouseEvent&) { ++clicks; };
+    for (const auto button : {Qt::RightButton, Qt::MiddleButton, Qt::LeftButton})
+        QTest::mouseClick(&well, button, {}, {100, 100});
+    EXPECT_EQ(clicks, 1);
 }
