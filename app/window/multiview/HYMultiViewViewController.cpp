@@ -84,22 +84,26 @@ void HYMultiViewViewController::setup() {
             NotificationCenter::shared().observe(this, name, sender, std::move(handler), Queue::main()));
     };
     follow(HYDocumentVideoSizeDidChangeNotification, show.get(), [this](Notification&) { updateMultiviewLayout(); });
-    // Or it would be switched on again with the next layout.
+    // A source that has been deleted would be switched on again with the next layout.
     follow(HYSourceRepositoryDidRemoveSourceNotification, show->sourceRepository.get(), [this](Notification& notice) {
-        for (Entry& entry : multiviewSources_)
-            if (keyOf(entry) == notice.userInfo[HYSourceRepositoryNotificationSourceIdentifierKey])
-                entry = HYNoneVideoSource::sharedNoneSource();
+        const QVariant gone = notice.userInfo[HYSourceRepositoryNotificationSourceIdentifierKey];
+        takeAway([gone](const Entry& entry) { return keyOf(entry) == gone; });
     });
+    follow(HYSourceRepositoryDidAddSourceNotification, show->sourceRepository.get(),
+           [this](Notification&) { bringBack(); });
     // An output that has been deleted would seem to be on air still.
     const auto outputs = show->outputDestinationManager;
-    follow(HYOutputDestinationManagerContentDidChangeNotification, outputs.get(), [this](Notification&) {
-        const auto show = document_.lock();
-        for (Entry& entry : multiviewSources_)
-            if (show && std::dynamic_pointer_cast<MonitoredOutput>(entry) &&
-                !show->outputDestinationManager->outputDestinationForUUID(keyOf(entry)))
-                entry = HYNoneVideoSource::sharedNoneSource();
-        performFullLayoutUpdate();
-    });
+    follow(HYOutputDestinationManagerContentDidChangeNotification, outputs.get(),
+           [this, manager = Weak<HYOutputDestinationManager>(outputs)](Notification&) {
+               const auto present = manager.lock();
+               if (!present) return;
+               takeAway([&](const Entry& entry) {
+                   return std::dynamic_pointer_cast<MonitoredOutput>(entry) &&
+                          !present->outputDestinationForUUID(keyOf(entry));
+               });
+               bringBack();
+               performFullLayoutUpdate();
+           });
 }
 
 QWidget* HYMultiViewViewController::loadView() {
@@ -156,8 +160,33 @@ bool HYMultiViewViewController::option(Option option, const Entry& entry) const 
 
 void HYMultiViewViewController::show(int position, const Entry& entry) {
     if (position >= multiviewSources_.size()) return;
+    deleted_.remove(position);
     multiviewSources_[position] = entry;
     performFullLayoutUpdate();
+}
+
+void HYMultiViewViewController::takeAway(const std::function<bool(const Entry&)>& isGone) {
+    for (int i = 0; i < multiviewSources_.size(); ++i) {
+        Entry& entry = multiviewSources_[i];
+        if (!entry || !isGone(entry)) continue;
+        deleted_.insert(i, keyOf(entry));
+        entry = HYNoneVideoSource::sharedNoneSource();
+    }
+}
+
+// By undo, which makes a source anew.
+void HYMultiViewViewController::bringBack() {
+    const auto deleted = deleted_;
+    for (const auto& [position, key] : deleted.asKeyValueRange())
+        if (const Entry entry = entryFor(key)) show(position, entry);
+}
+
+auto HYMultiViewViewController::entryFor(const QString& key) const -> Entry {
+    const auto show = document_.lock();
+    if (!show) return nullptr;
+    if (const auto source = show->sourceRepository->sourceForIdentifier(key)) return source;
+    const auto output = show->outputDestinationManager->outputDestinationForUUID(key);
+    return output ? make<MonitoredOutput>(show, output) : nullptr;
 }
 
 void HYMultiViewViewController::performFullLayoutUpdate() {
@@ -339,11 +368,10 @@ void HYMultiViewViewController::updateWithVolatileState(const QVariantMap& state
     for (int i = 0; i < OptionCount; ++i) options_[i] = mapValue(state[optionKeys[i]]).value_or(options_[i]);
     if (const auto keys = listValue(state[sourcesKey])) {
         multiviewSources_.clear();
+        deleted_.clear();
         for (const QVariant& stored : keys->mid(0, mostMonitors)) {
             const QString key = stored.toString();
-            Entry entry = show->sourceRepository->sourceForIdentifier(key);
-            if (const auto output = show->outputDestinationManager->outputDestinationForUUID(key); output && !entry)
-                entry = make<MonitoredOutput>(show, output);
+            const Entry entry = entryFor(key);
             multiviewSources_.append(entry || key == programKey ? entry
                                                                 : placeholderAt(*show, multiviewSources_.size()));
         }

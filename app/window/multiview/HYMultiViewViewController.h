@@ -47,6 +47,9 @@ private:
     const struct MultiviewLayout* fixedLayout() const;
     bool option(Option option, const Entry& entry) const;
     void show(int position, const Entry& entry);
+    void takeAway(const std::function<bool(const Entry&)>& isGone);
+    void bringBack();
+    Entry entryFor(const QString& key) const; // null when the show has no such source or output
     void performFullLayoutUpdate();
     void createMultiViewViews();
     QWidget* makeMonitor(int position);
@@ -59,6 +62,7 @@ private:
     const Weak<Show> document_;
     const QString header_;
     QList<Entry> multiviewSources_{nullptr}; // never gets shorter
+    QMap<int, QString> deleted_;             // by position, the keys of those that were shown there
     QVariantMap options_[OptionCount];       // by key; what is missing is on
     QPointer<QWidget> multiviewContainerView_, actionButton_;
     QList<QPointer<QWidget>> monitors_;

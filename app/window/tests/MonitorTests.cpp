@@ -4,6 +4,7 @@
 #include "editors/HYImageParameterView.h"
 #include "outputs/HYOutputDestinationManager.h"
 #include "rendering/NMVideoFrame.h"
+#include "sources/kinds/HYNoneVideoSource.h"
 #include "testing/Pictures.h"
 #include "views/HYPreviewPanelController.h"
 #include "window/monitors/HYRenderPerformanceMonitorWindowController.h"
@@ -125,6 +126,29 @@ TEST_F(Monitors, TheMultiviewShowsSwitchesAndRests) {
         {{"multiviewAutoSourceCount", qint64(1) << 40}, {"multiviewLayoutIndentifier", "gone"}});
     EXPECT_EQ(other->autoLayoutSourceCount(), other->mostMonitors);
     EXPECT_TRUE(other->isAutoLayout());
+}
+
+TEST_F(Monitors, UndoBringsBackWhatTheMultiviewShowed) {
+    const auto red = addPicture(show, "Red", {160, 90}, Qt::red);
+    const auto output = show->outputDestinationManager->addOutputDestination(
+        *HYOutputDestinationTemplate::forClassName("HYFullscreenOutputDestination"));
+    endTurn();
+    choose("toggleMultiView:");
+    ASSERT_TRUE(spinUntil([&] { return multiview().monitors().size() == 4; }));
+    pick(1, "Red");
+    pick(2, "Fullscreen");
+    const auto shows = [&](int position, const QString& identifier) {
+        return spinUntil([&] { return well(position)->source()->identifier() == identifier; });
+    };
+    show->sourceRepository->removeSource(red);
+    endTurn();
+    show->outputDestinationManager->removeOutputDestination(output);
+    endTurn();
+    ASSERT_TRUE(shows(1, HYNoneSourceIdentifier) && shows(2, HYNoneSourceIdentifier));
+    show->undoManager()->undo();
+    EXPECT_TRUE(shows(2, output->uuid()));
+    show->undoManager()->undo();
+    EXPECT_TRUE(shows(1, red->identifier()));
 }
 
 TEST_F(Monitors, PanelAndMonitorsOpenWithTheShow) {
