@@ -131,7 +131,9 @@ Ref<HYOutputDestination> HYOutputDestinationManager::addOutputDestination(const 
 
 Ref<HYOutputDestination>
 HYOutputDestinationManager::duplicateOutputDestination(const Ref<HYOutputDestination>& output) {
+    const Block goBack = output->takeNewIdentity();
     const auto copy = makeOutput(output->kind(), output->dictionaryForDuplicate());
+    goBack();
     insert(copy, outputs_.indexOf(output) + 1, QStringLiteral("Duplicate Output Destination"));
     return copy;
 }

@@ -72,20 +72,6 @@ void HYStreamWriterOutputDestination::restoreFromDictionaryRepresentation(const 
     if (const auto older = mapValue(dictionary["videoProvider"])) videoProvider()->restoreWithDictionary(*older);
 }
 
-QVariantMap HYStreamWriterOutputDestination::dictionaryForDuplicate() const {
-    QVariantMap dictionary = HYWriterOutputDestination::dictionaryForDuplicate();
-    dictionary[kind().settingsKey] = streamSettings()->dictionaryForDuplicate();
-    return dictionary;
-}
-
-Block HYStreamWriterOutputDestination::takeNewIdentity() {
-    std::vector<Block> ways;
-    for (const auto& service : streamSettings()->streamingServices()) ways.push_back(service->takeNewUUID());
-    return [ways] {
-        for (const Block& goBack : ways) goBack();
-    };
-}
-
 std::optional<HYLiveState> HYStreamWriterOutputDestination::runningState() const {
     if (!service_) return std::nullopt;
     if (streamIsStoppingNormally_) return HYLiveState::LiveShutdown;

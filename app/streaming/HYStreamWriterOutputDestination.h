@@ -24,8 +24,7 @@ public:
     void outputDispatcherDidFinishWithError(HYOutputDispatcher& dispatcher, const Error& error) override;
 
     void restoreFromDictionaryRepresentation(const QVariantMap& dictionary) override;
-    QVariantMap dictionaryForDuplicate() const override;
-    Block takeNewIdentity() override;
+    Block takeNewIdentity() override { return streamSettings()->takeNewIdentity(); }
 
 protected:
     void setup() override;

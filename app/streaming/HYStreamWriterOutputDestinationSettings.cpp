@@ -101,12 +101,28 @@ QVariantMap HYStreamWriterOutputDestinationSettings::privacySensitiveDictionaryR
     return dictionaryWith(&HYStreamingService::privacySensitiveDictionaryRepresentation);
 }
 
-QVariantMap HYStreamWriterOutputDestinationSettings::dictionaryForDuplicate() const {
-    return withAbsentServices(dictionaryWith([](const HYStreamingService& service) {
-        QVariantMap entry = service.dictionaryRepresentation();
-        entry[HYStreamingService::uuidKey] = HYStreamingService::newUUIDString();
-        return entry;
-    }));
+Block HYStreamWriterOutputDestinationSettings::takeNewIdentity() {
+    std::vector<Block> ways;
+    for (const auto& service : streamingServices()) ways.push_back(service->takeNewUUID());
+    ways.push_back([this, services = absentServices_, selection = absentSelection_] {
+        absentServices_ = services;
+        absentSelection_ = selection;
+    });
+    StreamSecrets secrets;
+    for (QVariant& entry : absentServices_) {
+        QVariantMap stored = entry.toMap();
+        const QString before = stored[HYStreamingService::uuidKey].toString();
+        if (before.isEmpty()) continue;
+        const QString uuid = HYStreamingService::newUUIDString();
+        for (const QString& item : {StreamSecrets::password, StreamSecrets::streamKey, StreamSecrets::server})
+            secrets.keep(item, uuid, secrets.read(item, before));
+        if (absentSelection_ == before) absentSelection_ = uuid;
+        stored[HYStreamingService::uuidKey] = uuid;
+        entry = stored;
+    }
+    return [self = refOf(this), ways] {
+        for (const Block& goBack : ways) goBack();
+    };
 }
 
 QVariantMap HYStreamWriterOutputDestinationSettings::dictionaryWith(

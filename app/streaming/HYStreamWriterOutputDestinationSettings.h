@@ -30,8 +30,8 @@ public:
 
     QVariantMap dictionaryRepresentation() const override;
     QVariantMap privacySensitiveDictionaryRepresentation() const;
-    // With services of other UUIDs, which have no part in the secrets of these.
-    QVariantMap dictionaryForDuplicate() const;
+    // Also that of services whose account is absent. See the output's.
+    Block takeNewIdentity();
     // What was stored for accounts that this user doesn't have is kept, and taken up when one of them is added.
     void restoreWithDictionary(const QVariantMap& dictionary) override;
 

@@ -102,11 +102,11 @@ TEST_F(StreamSettings, TheKeyOfAnOlderShowMovesToTheSecrets) {
     EXPECT_EQ(output->summaryText(), "Custom RTMP Server, H.264 320 x 180 @ ~9 kBit/s, AAC @ 64 kBit/s ");
 }
 
-TEST_F(StreamSettings, ADuplicateCannotChangeTheKeyOfItsOriginal) {
+TEST_F(StreamSettings, ADuplicateHasTheKeyOfItsOriginalButCannotChangeIt) {
     rtmp()->ingestServerUrlString = "rtmp://h/live";
     rtmp()->streamKey = "first";
     const auto copy = std::static_pointer_cast<Output>(outputs->duplicateOutputDestination(output));
-    EXPECT_TRUE(copy->isReadyToGoLive());
+    EXPECT_EQ(copy->settings->apiRepresentation()["streamingkey"], "XXXXX");
     copy->settings->updateWithApiRepresentation({{"streamingkey", "second"}});
     reopen();
     EXPECT_EQ(rtmp()->streamKey(), "first");
@@ -194,6 +194,23 @@ TEST_F(StreamSettings, AShowThatIsSavedWithoutItsAccountKeepsWhatWasSetForIt) {
         EXPECT_FALSE(isTakenUp());
         EXPECT_EQ(rtmp()->streamKey(), "key");
     }
+}
+
+TEST_F(StreamSettings, WhatIsCopiedWithoutItsAccountHasAKeyOfItsOwnToo) {
+    const auto ann = selectPlatform()->account;
+    rtmp()->streamKey = "first";
+    accounts.clear();
+    reopen();
+    const auto copy = std::static_pointer_cast<Output>(outputs->duplicateOutputDestination(output));
+    accounts = {ann};
+    const auto keyOf = [](const Output& one) {
+        one.streamSettings()->updateStreamingServices();
+        return one.streamSettings()->selectedStreamingService->streamRTMPSettings();
+    };
+    EXPECT_EQ(keyOf(*copy)->streamKey(), "first");
+    keyOf(*copy)->streamKey = "second";
+    reopen();
+    EXPECT_EQ(rtmp()->streamKey(), "first");
 }
 
 TEST_F(StreamSettings, ThePublicAddressIsSubmittedOnceAndOnlyWithConsent) {
