@@ -82,7 +82,8 @@ private:
     Result<void> failure(const QString& what, int status) const {
         if (stream_.isCancelled() || hasEnded_) return {};
         if (bytesInVain_ > size_t(bufferSize) / 4) return mediaError("What is sent holds no picture or sound.");
-        return isOver() ? mediaError("Nothing is being sent.") : mediaError(what, status);
+        // A packet that was still under way may have put the deadline off again.
+        return isOver() || status == AVERROR_EXIT ? mediaError("Nothing is being sent.") : mediaError(what, status);
     }
 
     const LiveStream& stream_;

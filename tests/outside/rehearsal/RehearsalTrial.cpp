@@ -87,6 +87,7 @@ QStringList unexplained(const QStringList& log) {
                   "|Error getting default device"                       // of the sound server that was ended
                   "|Port \\d+ is in use"                                // two sources listen at it
                   "|does not play on these channels"                    // two outputs want them
+                  "|refuses the stream.*not in use"                     // two outputs publish under one key
                   "|velaCast NDI\\).*It is disconnected"                // our own output was seen, and turned off
                   "|Not currently active"                               // stopped before it had begun
                   "|filling audio buffer with silence"                  // a sender that pauses, or a busy machine
@@ -104,6 +105,7 @@ TEST_F(Rehearsal, KeepsPictureAndSoundWhateverHappens) {
                               : std::random_device()();
     qInfo("VELA_REHEARSAL_SEED=%u", seed);
     ASSERT_TRUE(place.mkpath("."));
+    ASSERT_FALSE(place.exists("evening.mov")) << "of another evening, which would be judged in place of this one";
     const QString package = storeShow();
     QImage picture(640, 360, QImage::Format_RGB32);
     picture.fill(Qt::darkCyan);
