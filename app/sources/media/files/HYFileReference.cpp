@@ -6,7 +6,6 @@
 #include "files/HYFileRepository.h"
 #include "foundation/Paths.h"
 #include "foundation/Strings.h"
-#include "threads/MainThread.h"
 #include "threads/Queue.h"
 #include "ui/Alert.h"
 #include "ui/Desktop.h"
@@ -31,7 +30,7 @@ bool isReadableFile(const QString& path) {
 }
 
 static void showFailure(const Error& error) {
-    Alert::forError(error).beginSheet(nullptr, [](int, bool) {});
+    Queue::main().async([error] { Alert::forError(error).beginSheet(nullptr, [](int, bool) {}); });
 }
 
 static QString textIn(const QVariantMap& dictionary, const char* key) {
@@ -45,7 +44,7 @@ HYFileReference::HYFileReference(const Ref<HYFileRepository>& repository, const 
     originalURL.storeSilently(url);
     fileURL.storeSilently(url);
     UTI.storeSilently(typeIdentifierOfFile(url.toLocalFile()));
-    referenceMode.storeSilently(mode);
+    referenceMode.storeSilently(UTI() == u"public.folder" ? HYFileReferenceModeAbsolutePath : mode);
 }
 
 HYFileReference::HYFileReference(const Ref<HYFileRepository>& repository, const QVariantMap& dictionary)
@@ -89,7 +88,7 @@ void HYFileReference::applyReferenceMode(const QUrl& fileToCopy) {
     const auto repository = fileRepository_.lock();
     const QString path = fileToCopy.toLocalFile();
     if (referenceMode() == HYFileReferenceModeCopiedIntoDocument && repository && isReadableFile(path)) {
-        if (isMainThread() && QFileInfo(path).isFile() && QFileInfo(path).size() > quickCopySize) {
+        if (QFileInfo(path).isFile() && QFileInfo(path).size() > quickCopySize) {
             pointAt(fileToCopy);
             checkFileStatus();
             return takeCopyInBackground(fileURL());
@@ -99,7 +98,7 @@ void HYFileReference::applyReferenceMode(const QUrl& fileToCopy) {
             pointAt(QUrl::fromLocalFile(*copy));
         } else {
             fileURL.storeSilently({}); // the check falls back to the original
-            Queue::main().async([error = copy.error()] { showFailure(error); });
+            showFailure(copy.error());
         }
     }
     checkFileStatus();

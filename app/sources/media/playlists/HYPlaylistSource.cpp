@@ -69,7 +69,6 @@ HYPlaylistSource::HYPlaylistSource(const Ref<Show>& show)
 HYPlaylistSource::~HYPlaylistSource() = default;
 
 Ref<HYPlaylistSource> HYPlaylistSource::withFileReference(const Ref<Show>& show, const Ref<HYFileReference>& file) {
-    if (file->UTI() == folderType) file->referenceMode = HYFileReferenceModeAbsolutePath;
     const auto source = make<HYPlaylistSource>(show);
     source->referenceMode = file->referenceMode();
     source->fileReference = file;

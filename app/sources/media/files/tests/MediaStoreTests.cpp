@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <thread>
 
 using namespace vela;
 using namespace vela::testing;
@@ -99,7 +100,11 @@ TEST_F(MediaStore, ALargeFileIsCopiedWhileTheOriginalServes) {
     EXPECT_EQ(file->fileURL(), film);
     EXPECT_EQ(file->fileStatus(), HYFileStatusFoundAtFallback);
     const auto token = file->fileURL.observe(file.get(), [](const QUrl&) { ADD_FAILURE() << "it would begin anew"; });
-    ASSERT_TRUE(spinUntil([&] { return file->fileStatus() == HYFileStatusFound; }));
+    const auto other = store->addFileReferenceWithFileURL(film, Absolute);
+    std::thread([&] { other->referenceMode = Copied; }).join(); // a save would wait if this one did
+    EXPECT_EQ(other->fileStatus(), HYFileStatusFoundAtFallback);
+    for (const auto& each : {file, other})
+        ASSERT_TRUE(spinUntil([&] { return each->fileStatus() == HYFileStatusFound; }));
     EXPECT_NE(file->fileURL(), film);
     EXPECT_EQ(QFileInfo(file->fileURL().toLocalFile()).size(), 40 << 20);
 }

@@ -180,6 +180,7 @@ TEST_F(Playlist, AFolderGivesItsMediaAndIsNotCopied) {
                                                                 HYFileReferenceModeCopiedIntoDocument));
     EXPECT_EQ(titles(*made), "film");
     EXPECT_EQ(made->referenceMode(), HYFileReferenceModeAbsolutePath);
+    EXPECT_TRUE(show->fileRepository->tempFolderURL().isEmpty());
 }
 
 TEST_F(Playlist, BadEntriesAreMarkedAndTheRestPlaysWithoutAnEmptyFrame) {
