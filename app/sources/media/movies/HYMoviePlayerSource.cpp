@@ -96,12 +96,15 @@ void HYMoviePlayerSource::fileReferenceDidChange() {
     const AssetRef asset = file ? Asset::open(file->fileURL().toLocalFile()).valueOr(nullptr) : nullptr;
     const AssetTrack* video = asset ? asset->firstTrack(MediaType::Video) : nullptr;
     const TimeRange whole{MediaTime::zero(), asset ? asset->duration() : MediaTime::zero()};
+    // The range that was saved counts again when the file is back.
+    const bool wasMissing = file && file == missingFile_.lock();
+    missingFile_ = asset ? nullptr : file;
     naturalSize_ = video ? video->naturalSize : QSize(0, 0);
     nominalFrameRate = video ? video->nominalFrameRate : 0;
     hasVideo_ = video != nullptr;
     hasAudio_ = asset && asset->firstTrack(MediaType::Audio);
     assetTimeRange = whole;
-    playbackRange = whole;
+    if (!wasMissing || playbackRange().duration == MediaTime::zero()) playbackRange = whole;
     const QImage artwork = asset && !video ? asset->artwork() : QImage();
 
     std::lock_guard lock(mutex_);
@@ -256,7 +259,7 @@ void HYMoviePlayerSource::startPlayback(uint64_t generation, HYRenderingTarget t
     if (std::lock_guard lock(mutex_); generation != generation_ || !file || target == HYRenderingTargetNone) return;
     if (!isHeardOn(target) && !hasVideo()) return;
 
-    MoviePlayback::Film film{file->fileURL().toLocalFile(), rangeToRead(), seek};
+    MoviePlayback::Film film{[file] { return file->fileURL().toLocalFile(); }, rangeToRead(), seek};
     film.isJoined = target == HYRenderingTargetEmbedded;
     if (isHeardOn(target) && hasAudio()) {
         if (target == HYRenderingTargetProgram) connectToMixer();

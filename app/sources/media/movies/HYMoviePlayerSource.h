@@ -99,6 +99,7 @@ private:
     Property<bool> hasVideo_{this, "hasVideo"}, hasAudio_{this, "hasAudio"};
     Property<QSize> naturalSize_{this, "naturalSize", QSize(0, 0)};
     Property<MediaTime> playbackTime_{this, "playbackTime", MediaTime::zero()};
+    Weak<HYFileReference> missingFile_; // could not be read the last time
     const Queue movieQueue_;
     std::vector<Token> observations_;
 

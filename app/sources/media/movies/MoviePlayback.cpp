@@ -26,7 +26,7 @@ template <typename T> void releaseElsewhere(T holder) {
 
 Result<std::shared_ptr<MoviePlayback>> MoviePlayback::open(const Film& film, const Queue& queue) {
     const TimeRange first{film.range.start + film.seek, film.range.duration - film.seek};
-    const auto round = MovieRound::open(film.path, first, film.sound.has_value());
+    const auto round = MovieRound::open(film.path(), first, film.sound.has_value());
     if (!round) return round.error();
     auto playback = std::make_shared<MoviePlayback>(film, queue);
     playback->round_ = *round;
@@ -167,7 +167,7 @@ void MoviePlayback::openNextRound() {
     nextRange_ = range;
     const auto promise = std::make_shared<std::promise<Opened>>();
     nextRound_ = promise->get_future();
-    Queue::global().async([promise, path = film_.path, range, withSound = film_.sound.has_value()] {
+    Queue::global().async([promise, path = film_.path(), range, withSound = film_.sound.has_value()] {
         promise->set_value(MovieRound::open(path, range, withSound));
     });
 }

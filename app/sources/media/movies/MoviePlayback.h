@@ -23,7 +23,7 @@ public:
         std::function<void()> end; // the last of it has been taken
     };
     struct Film {
-        QString path;
+        std::function<QString()> path; // asked for each round: a save may have moved the file
         TimeRange range;
         MediaTime seek = MediaTime::zero(); // into the first round
         std::optional<Sound> sound;

@@ -157,6 +157,39 @@ TEST_F(Movie, ALoopWhoseFileIsGonePlaysAgainWhenItIsBack) {
     EXPECT_TRUE(shows(0));
 }
 
+TEST_F(Movie, ALoopDoesNotStopWhenItsFileIsMovedByASave) {
+    struct Starts : HYMediaControllableDelegate {
+        void availableMediaControlsDidChange(HYMediaControllable&) override { ++count; }
+        std::atomic<int> count = 0;
+    };
+    const Clips folder;
+    const QString path = folder.path("first.mov"), moved = folder.path("moved.mov");
+    QFile::copy(film(), path);
+    open(path, HYMoviePlaybackModeLoop);
+    const auto starts = std::make_shared<Starts>();
+    source->setMediaControllableDelegate(starts);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows(0));
+    ASSERT_TRUE(QFile::rename(path, moved));
+    source->fileReference()->fileURL = QUrl::fromLocalFile(moved);
+    for (int i = 1; i < 95; ++i) ASSERT_TRUE(shows(i % 30)) << i;
+    EXPECT_EQ(starts->count, 1);
+}
+
+TEST_F(Movie, AFilmThatWasMissingKeepsItsRangeWhenItIsReadAgain) {
+    const Clips folder;
+    open(folder.path("late.mov"), HYMoviePlaybackModePlayOnce);
+    const TimeRange stored{{1, 10}, {1, 2}};
+    source->playbackRange = stored;
+    source->fileReferenceDidChange();
+    QFile::copy(film(), folder.path("late.mov"));
+    source->fileReferenceDidChange();
+    EXPECT_TRUE(source->hasVideo());
+    EXPECT_EQ(source->playbackRange(), stored);
+    source->fileReferenceDidChange();
+    EXPECT_EQ(source->playbackRange(), source->assetTimeRange());
+}
+
 TEST_F(Movie, ThePictureWaitsForSoundThatIsHeldBack) {
     open(film(), HYMoviePlaybackModeLoop);
     const auto ear = std::make_shared<Ear>();
