@@ -37,7 +37,11 @@ std::optional<HYLiveState> HYFileUploaderOutputDestination::runningState() const
 }
 
 void HYFileUploaderOutputDestination::start() {
-    if (isActive() || !verifyStartConditions() || !fileUploaderSettings()->start()) return;
+    if (isActive()) return;
+    // The folder was there when the button to start was offered: its volume has been taken away.
+    if (isInShow() && !isReadyToGoLive() && liveState() == HYLiveState::Preview)
+        return logError(QStringLiteral("The destination is not there any more."), errorRecoveryMessage());
+    if (!verifyStartConditions() || !fileUploaderSettings()->start()) return;
     logEvent(QStringLiteral("Started"));
     presentDetails(Details::Status);
     updateLiveState();

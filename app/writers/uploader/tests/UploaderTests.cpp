@@ -10,6 +10,7 @@
 #include "uploader/HYFileUploaderServiceServer.h"
 #include "uploader/HYFileUploaderServiceVimeo.h"
 
+#include <QDir>
 #include <QFile>
 #include <QSemaphore>
 #include <QTemporaryDir>
@@ -72,6 +73,19 @@ TEST_F(Uploader, MovesTheRecordingOnlyWhenItsCopyIsWhole) {
     EXPECT_TRUE(upload());
     EXPECT_EQ(*readFile(copy), film);
     EXPECT_TRUE(spinUntil([&] { return !QFile::exists(recording); }, 30000));
+}
+
+TEST_F(Uploader, SaysThatTheFolderHasGoneAndTakesItBack) {
+    const QString volume = home.filePath("volume");
+    ASSERT_TRUE(QDir().mkdir(volume));
+    choose<Folder>()->folderPath = volume;
+    record();
+    ASSERT_TRUE(QDir().rmdir(volume));
+    output->start();
+    EXPECT_FALSE(output->isLive());
+    EXPECT_TRUE(hasIssue());
+    ASSERT_TRUE(QDir().mkdir(volume));
+    EXPECT_TRUE(upload());
 }
 
 TEST_F(Uploader, AnotherServiceEndsTheUploadAndUndoBringsTheOldOneBack) {
