@@ -3,6 +3,7 @@
 #include "data/FileTypes.h"
 #include "data/Files.h"
 #include "data/Values.h"
+#include "foundation/Strings.h"
 #include "media/Asset.h"
 
 #include <QDir>
@@ -112,9 +113,13 @@ Result<QVariantList> HYPlaylistParser::parseFolder(const QUrl& url, const QStrin
     if (url.isEmpty()) return parsingError("Folder Parsing");
     const QDir folder(url.toLocalFile());
     if (!folder.isReadable()) return posixError(folder.exists() ? EACCES : ENOENT, folder.path());
+    QFileInfoList entries = folder.entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot, QDir::Unsorted);
+    std::ranges::sort(entries, [](const QFileInfo& one, const QFileInfo& other) {
+        return caseInsensitiveNumericCompare(one.fileName(), other.fileName()) < 0;
+    });
     QVariantList records;
     quint64 place = 0;
-    for (const QFileInfo& entry : folder.entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot, QDir::Unsorted)) {
+    for (const QFileInfo& entry : std::as_const(entries)) {
         const quint64 number = place++;
         if (!allowedTypes.contains(typeIdentifierOfFile(entry.filePath()))) continue;
         records.append(QVariantMap{{HYPlaylistParserTrackURL, QUrl::fromLocalFile(entry.filePath())},

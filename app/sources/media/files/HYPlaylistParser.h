@@ -16,7 +16,7 @@ public:
     static Result<QVariantList> parseM3U(const QUrl& url);
     // No records for what is no such playlist.
     static Result<QVariantList> parsePLS(const QUrl& url);
-    // The files directly in the folder whose type is exactly one of these.
+    // The files directly in the folder whose type is exactly one of these, by name.
     static Result<QVariantList> parseFolder(const QUrl& url, const QStringList& allowedTypes);
 
     // The second part of the text when it is split at every separator; null without one.

@@ -87,14 +87,16 @@ TEST(HYPlaylistParser, ReadsLongPLSAtOnce) {
     EXPECT_EQ(records->last().toMap().value(HYPlaylistParserTrackURL).toUrl().toLocalFile(), "/m/20000");
 }
 
-TEST(HYPlaylistParser, ReadsFoldersByExactType) {
+TEST(HYPlaylistParser, ReadsFoldersByExactTypeInTheOrderOfNames) {
     QTemporaryDir folder;
-    for (const char* name : {"film.mov", "notes.txt", ".hidden.mov"})
+    for (const char* name : {"10.mov", "Film.mov", "9.mov", "notes.txt", "a.mov", ".hidden.mov"})
         EXPECT_TRUE(QFile(folder.filePath(name)).open(QFile::WriteOnly));
     EXPECT_TRUE(QDir(folder.path()).mkdir("more.mov"));
     auto records = HYPlaylistParser::parseFolder(QUrl::fromLocalFile(folder.path()), {"com.apple.quicktime-movie"});
     ASSERT_TRUE(records);
-    ASSERT_EQ(records->size(), 1);
-    EXPECT_EQ(records->first().toMap().value(HYPlaylistParserTrackURL).toUrl().fileName(), "film.mov");
+    QStringList names;
+    for (const QVariant& record : *records)
+        names.append(record.toMap().value(HYPlaylistParserTrackURL).toUrl().fileName());
+    EXPECT_EQ(names, (QStringList{"9.mov", "10.mov", "a.mov", "Film.mov"}));
     EXPECT_FALSE(HYPlaylistParser::parseFolder(QUrl::fromLocalFile("/nowhere"), {}));
 }
