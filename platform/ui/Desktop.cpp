@@ -1,5 +1,6 @@
 #include "ui/Desktop.h"
 
+#include "data/ChildProcess.h"
 #include "threads/Log.h"
 #include "threads/Queue.h"
 #include "ui/Alert.h"
@@ -38,19 +39,24 @@ bool startsSomething(const QFileInfo& file) {
     return false;
 }
 
+// Not through Qt if it can be helped: see `startDetached`.
+bool openByDesktop(const QUrl& url) {
+    return startDetached("xdg-open", {url.toString(QUrl::FullyEncoded)}) || QDesktopServices::openUrl(url);
+}
+
 } // namespace
 
 bool openURL(const QUrl& url) {
     if ((url.scheme() != u"http" && url.scheme() != u"https") || url.host().isEmpty()) return false;
     if (auto done = answered("open", {url.toString(QUrl::FullyEncoded)})) return *done;
-    return QDesktopServices::openUrl(url);
+    return openByDesktop(url);
 }
 
 bool openFile(const QString& path) {
     const QFileInfo file(path);
     if (!file.exists() || startsSomething(file)) return false;
     if (auto done = answered("open", {path})) return *done;
-    return QDesktopServices::openUrl(QUrl::fromLocalFile(file.absoluteFilePath()));
+    return openByDesktop(QUrl::fromLocalFile(file.absoluteFilePath()));
 }
 
 bool revealFiles(const QStringList& paths) {
@@ -70,10 +76,10 @@ bool revealFiles(const QStringList& paths) {
     // A file manager that has to start first must not hold up the windows; without one the folder is opened.
     const QUrl folder = QUrl::fromLocalFile(QFileInfo(present.first()).absolutePath());
     auto bus = QDBusConnection::sessionBus();
-    if (!bus.isConnected()) return QDesktopServices::openUrl(folder);
+    if (!bus.isConnected()) return openByDesktop(folder);
     auto* watcher = new QDBusPendingCallWatcher(bus.asyncCall(show), qApp);
     QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher, [watcher, folder] {
-        if (watcher->isError()) QDesktopServices::openUrl(folder);
+        if (watcher->isError()) openByDesktop(folder);
         watcher->deleteLater();
     });
     return true;

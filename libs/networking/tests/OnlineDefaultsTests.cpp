@@ -2,11 +2,10 @@
 #include "networking/NMOnlineDefaults.h"
 #include "testing/LocalServer.h"
 #include "testing/Testing.h"
+#include "ui/Desktop.h"
 
 #include <QAction>
-#include <QDesktopServices>
 #include <QTemporaryDir>
-#include <QTextBrowser>
 #include <gtest/gtest.h>
 
 using namespace vela;
@@ -114,28 +113,26 @@ TEST(OnlineDefaults, ReadsAreTypedAndKnowLocales) {
 }
 
 TEST(OnlineDefaults, OpensWebPagesAndNothingElse) {
-    QTextBrowser browser;
-    for (auto& scheme : {"http", "https", "file", "velacast2"})
-        QDesktopServices::setUrlHandler(scheme, &browser, "setSource");
+    QString opened;
+    setDesktopAnswerer([&](const QString&, const QStringList& what) { return opened += what.join(' '), true; });
     Fixture fixture({{"page", "https://a.example/b"}, {"file", "file:///bin/sh"}, {"command", "velacast2://api/x"}}, {},
                     "");
     auto defaults = fixture.load();
     for (auto& key : {"page", "file", "command"}) defaults->openURLForKey(key);
-    EXPECT_EQ(browser.source(), QUrl("https://a.example/b"));
+    EXPECT_EQ(std::exchange(opened, {}), "https://a.example/b");
 
     QObject menu;
     EXPECT_EQ(defaults->menuItemForURLKey("none", &menu), nullptr);
-    browser.setSource(QUrl());
     auto* item = defaults->menuItemForURLKey("page", &menu);
     ASSERT_TRUE(item);
     EXPECT_EQ(item->text(), "page");
     item->trigger();
-    EXPECT_EQ(browser.source(), QUrl("https://a.example/b"));
+    EXPECT_EQ(std::exchange(opened, {}), "https://a.example/b");
 
     fixture.answer = plist(QVariantMap{{"page", "https://a.example/moved"}});
     defaults->reloadIfNeeded();
     defaults->waitForDownload(Seconds(10));
     item->trigger();
-    EXPECT_EQ(browser.source(), QUrl("https://a.example/moved"));
-    for (auto& scheme : {"http", "https", "file", "velacast2"}) QDesktopServices::unsetUrlHandler(scheme);
+    EXPECT_EQ(opened, "https://a.example/moved");
+    setDesktopAnswerer({});
 }
