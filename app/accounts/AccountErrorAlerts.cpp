@@ -27,6 +27,11 @@ void showAlert(const QVariantMap& userInfo) {
     alert.beginSheet(nullptr, [](int, bool) {});
 }
 
+QString nameOf(const NMAccount& account) {
+    const QString user = account.userName;
+    return user.isEmpty() ? account.serviceName() : account.serviceName() + " - " + user;
+}
+
 void handleAccountErrors(const Notification& notification) {
     const QVariantMap& userInfo = notification.userInfo;
     if (userInfo.isEmpty()) return;
@@ -39,12 +44,13 @@ void handleAccountErrors(const Notification& notification) {
         return;
     }
     const QString body = known ? known->value(Converter::localizedDescriptionKey).toString() : QString();
+    const QString name = account ? nameOf(*account) : "An account";
     const QUrl image = account ? account->serviceImageURL() : QUrl();
     const bool isBoxCast = account && account->serviceType() == NMWebServiceProvider::boxCast;
     if (isBoxCast && Converter::checkBoxCastUserHasRTMPFeatureEnabledForErrorCode(code))
-        postAccountNotificationWithId(code, "Additional setup needed.", body, image);
+        postAccountNotificationWithId(code, name, "Additional setup needed.", body, image);
     if (Converter::checkTokenHasExpiredFor(code))
-        postAccountNotificationWithId(code, "Account token expired.", body, image);
+        postAccountNotificationWithId(code, name, "Account token expired.", body, image);
 }
 
 const bool provided = LaunchSteps::provide("AccountErrors", [] {

@@ -3,6 +3,7 @@
 #include "testing/Testing.h"
 #include "ui/Alert.h"
 
+#include <QApplication>
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusVirtualObject>
@@ -40,11 +41,12 @@ TEST(AccountNotifications, ShowOpensTheAccounts) {
     addApplicationAction("selectPrefPane:",
                          [&](const ActionSender& sender) { panes += sender.representedObject.toString(); });
 
-    postAccountNotificationWithId(802, "Additional setup needed.", "Enable <RTMP> first.", QUrl("file:///gone.png"));
+    postAccountNotificationWithId(802, "BoxCast", "Additional setup needed.", "Enable <RTMP> first.",
+                                  QUrl("file:///gone.png"));
     ASSERT_TRUE(testing::spinUntil([&] { return desktop.shown.size() == 1; }));
     EXPECT_EQ(desktop.shown[0][3], "Additional setup needed.");
     EXPECT_EQ(desktop.shown[0][4], "Enable &lt;RTMP&gt; first.");
-    postAccountNotificationWithId(802, "Additional setup needed.", "Enable RTMP first.");
+    postAccountNotificationWithId(802, "BoxCast", "Additional setup needed.", "Enable RTMP first.");
     ASSERT_TRUE(testing::spinUntil([&] { return desktop.shown.size() == 2; }));
     EXPECT_EQ(desktop.shown[1][1], 42u); // in the place of the first
 
@@ -63,14 +65,23 @@ TEST(AccountNotifications, ShowOpensTheAccounts) {
     bus.kill();
     bus.waitForFinished();
 
-    // Windows stand in for them now, which nobody closes.
+    // A window stands in for them now: one for all that comes, and the next when it is closed.
     setHasDisplay(true);
     QStringList windows;
-    Alert::setAnswerer([&](Alert& alert) { return windows += alert.messageText, std::optional<int>(); });
-    for (const auto& [code, title] : {std::pair(201, "Expired."), {201, "Expired."}, {802, "Other."}})
-        postAccountNotificationWithId(code, title, "");
-    EXPECT_TRUE(testing::spinUntil([&] { return windows.contains("Other."); }));
-    EXPECT_EQ(windows, QStringList({"Expired.", "Other."}));
+    Alert::setAnswerer(
+        [&](Alert& alert) { return windows += alert.messageText + '|' + alert.informativeText, std::optional<int>(); });
+    for (const auto& [code, account] :
+         {std::pair(401, "Twitch - a"), {401, "Twitch - b"}, {803, "BoxCast"}, {803, "BoxCast"}})
+        postAccountNotificationWithId(code, account, "Expired.", "Renew it.");
+    EXPECT_TRUE(testing::spinUntil([&] { return !windows.isEmpty(); }));
+    postAccountNotificationWithId(802, "BoxCast", "Setup needed.", "Enable RTMP.");
+    EXPECT_FALSE(testing::spinUntil([&] { return windows.size() > 1; }, 3500));
+    for (QWidget* window : QApplication::topLevelWidgets())
+        if (window->objectName() == "alert") window->close();
+    EXPECT_TRUE(testing::spinUntil([&] { return windows.size() > 1; }));
+    EXPECT_EQ(windows, QStringList({"Several accounts need your attention.|Twitch - a: Expired. Renew it.\n\n"
+                                    "Twitch - b: Expired. Renew it.\n\nBoxCast: Expired. Renew it.",
+                                    "Setup needed.|Enable RTMP."}));
     Alert::setAnswerer({});
     setHasDisplay(false);
 }
