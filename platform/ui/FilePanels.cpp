@@ -16,6 +16,7 @@
 #include <QPushButton>
 #include <QScopeGuard>
 #include <QTreeView>
+#include <algorithm>
 
 namespace vela {
 
@@ -55,10 +56,10 @@ public:
         connect(this, &QFileDialog::directoryEntered, this, [this](const QString& path) {
             if (!isPackage(path)) return;
             setDirectory(QFileInfo(path).path());
-            choose(path);
+            choose({path});
         });
     }
-    QStringList chosen() const { return package_.isEmpty() ? selectedFiles() : QStringList{package_}; }
+    QStringList chosen() const { return chosen_.isEmpty() ? selectedFiles() : chosen_; }
     // The toolkit offers to open a package that is to be replaced.
     void keepSaveButton(const QString& title) {
         auto* name = findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
@@ -74,8 +75,11 @@ public:
 
 protected:
     void accept() override {
-        const QString path = selectedFiles().value(0);
-        isPackage(path) ? choose(path) : QFileDialog::accept();
+        QStringList paths = selectedFiles();
+        if (std::ranges::none_of(paths, [this](const QString& path) { return isPackage(path); }))
+            return QFileDialog::accept();
+        paths.removeIf([this](const QString& path) { return QFileInfo(path).isDir() && !isPackage(path); });
+        choose(paths);
     }
 
 private:
@@ -83,17 +87,17 @@ private:
         const QFileInfo item(path);
         return item.isDir() && extensions_.contains(item.suffix(), Qt::CaseInsensitive);
     }
-    void choose(const QString& path) {
-        Alert replace(
-            QStringLiteral("\"%1\" already exists. Do you want to replace it?").arg(QFileInfo(path).fileName()),
-            "Replacing it will overwrite its current contents.", {"Cancel", "Replace"});
+    void choose(const QStringList& paths) {
+        const QString name = QFileInfo(paths.first()).fileName();
+        Alert replace(QStringLiteral("\"%1\" already exists. Do you want to replace it?").arg(name),
+                      "Replacing it will overwrite its current contents.", {"Cancel", "Replace"});
         if (acceptMode() == AcceptSave && replace.runModal() != Alert::SecondButton) return;
-        package_ = path;
+        chosen_ = paths;
         QDialog::accept();
     }
 
     const QStringList extensions_;
-    QString package_;
+    QStringList chosen_; // when packages are among them
 };
 
 // Dates and sizes are shown whole, names have the rest. Some kinds have long descriptions.

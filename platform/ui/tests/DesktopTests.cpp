@@ -13,7 +13,10 @@
 #include "ui/WindowController.h"
 
 #include <QApplication>
+#include <QDialogButtonBox>
+#include <QDir>
 #include <QFileDialog>
+#include <QListView>
 #include <QPushButton>
 #include <QTemporaryDir>
 #include <QTest>
@@ -88,6 +91,26 @@ TEST(FilePanels, ShowMessageAccessoryAndOnlyTheAllowedFiles) {
     });
     EXPECT_EQ(panel.runModal(), QStringList(folder.filePath("a.mov")));
     EXPECT_TRUE(wasShown);
+    setHasDisplay(false);
+}
+
+TEST(FilePanels, SeveralPackagesAreChosenLikeFiles) {
+    setHasDisplay(true);
+    QTemporaryDir folder;
+    for (const char* name : {"a.hytemplate", "b.hytemplate", "plain"}) QDir(folder.path()).mkdir(name);
+    OpenPanel panel;
+    panel.folder = folder.path();
+    panel.allowedTypes = {"hytemplate"};
+    panel.allowsMultipleSelection = true;
+    auto choose = Timer::once(Queue::main(), Seconds(0.5), [&] {
+        auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        dialog->findChild<QListView*>("listView")->selectAll();
+        dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open)->click();
+        if (dialog->isVisible()) dialog->reject(); // else nothing would end it
+    });
+    QStringList chosen = panel.runModal();
+    chosen.sort();
+    EXPECT_EQ(chosen, QStringList({folder.filePath("a.hytemplate"), folder.filePath("b.hytemplate")}));
     setHasDisplay(false);
 }
 
