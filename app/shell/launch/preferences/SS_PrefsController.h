@@ -13,7 +13,7 @@ public:
     static SS_PrefsController& shared();
 
     // Builds the window unless it is open. The pane for debugging is there while the user default "Debug" is on, the
-    // Alt key is held, or it is forced.
+    // Shift key is held, or it is forced.
     void openPreferenceWindow(bool forceDebugPrefs = false);
     // Opens the window, too. An unknown identifier shows the first pane.
     void selectPane(const QString& paneID);

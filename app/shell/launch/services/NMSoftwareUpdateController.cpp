@@ -70,18 +70,20 @@ QUrl NMSoftwareUpdateController::feedAddress(const QUrl& feed, const QVariantLis
 }
 
 void NMSoftwareUpdateController::check(bool isForUser) {
+    isForUser_ |= isForUser; // who asks during the daily check wants its answer
     if (std::exchange(isChecking_, true)) return;
     UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentSecsSinceEpoch());
     const bool sendsProfile = UserDefaults::standard().boolValue(SoftwareUpdateSendsProfile);
-    Queue::global().async([this, isForUser, sendsProfile] { // the profile takes a while
+    Queue::global().async([this, sendsProfile] { // the profile takes a while
         const auto feed = NMOnlineDefaults::sharedOnlineDefaults().URLForKey(showBetaBuilds() ? SUAppcastBetaFeedURLKey
                                                                                               : SUAppcastFeedURLKey);
         const QUrl address = feedAddress(feed, NMFeedParameterController::feedParameters(sendsProfile));
         sendRequest({.url = address, .timeout = Seconds(30), .sizeLimit = 1 << 20}, Queue::main(),
-                    [this, isForUser](const Result<HttpAnswer>& answer) {
+                    [this](const Result<HttpAnswer>& answer) {
                         isChecking_ = false;
                         using Update = Result<std::optional<SoftwareUpdate>>;
-                        tell(answer ? updateIn(*answer, bundleVersion()) : Update(answer.error()), isForUser);
+                        tell(answer ? updateIn(*answer, bundleVersion()) : Update(answer.error()),
+                             std::exchange(isForUser_, false));
                     });
     });
 }

@@ -39,7 +39,7 @@ private:
     void check(bool isForUser);
     void tell(const Result<std::optional<SoftwareUpdate>>& update, bool isForUser);
     Timer timer_;
-    bool isChecking_ = false;
+    bool isChecking_ = false, isForUser_ = false;
 };
 
 // The user's settings.
