@@ -1,5 +1,6 @@
 #include "streaming/HYStreamWriterOutputDestination.h"
 
+#include "accounts/NMAccountManager.h"
 #include "controls/images/NumberedImages.h"
 #include "data/Values.h"
 #include "mediawriters/rtmp/NMMORTMPWriter.h"
@@ -51,6 +52,22 @@ void HYStreamWriterOutputDestination::setup() {
 
 Ref<HYOutputDestinationSettings> HYStreamWriterOutputDestination::makeSettings() {
     return make<HYStreamWriterOutputDestinationSettings>(context(), videoProvider(), audioProvider());
+}
+
+// Its pane does the same, but only once it was opened. An account that was removed and added again is another one.
+void HYStreamWriterOutputDestination::didJoinShow() {
+    HYWriterOutputDestination::didJoinShow();
+    const auto follow = [this](const Change&) {
+        Queue::main().async([weak = weakOf(this)] {
+            if (const auto self = weak.lock()) self->streamSettings()->updateStreamingServices();
+        });
+    };
+    accountsToken_ = NMAccountManager::shared().accounts.observe(this, follow, New | Initial);
+}
+
+void HYStreamWriterOutputDestination::willLeaveShow() {
+    accountsToken_.reset();
+    HYWriterOutputDestination::willLeaveShow();
 }
 
 void HYStreamWriterOutputDestination::willCleanUp() {

@@ -29,6 +29,8 @@ public:
 protected:
     void setup() override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
+    void didJoinShow() override;
+    void willLeaveShow() override;
     void willCleanUp() override;
     std::optional<HYLiveState> runningState() const override;
 
@@ -57,7 +59,7 @@ private:
     int closingWriters_ = 0;
     Block whenWritersAreClosed_;
     Error lastFailure_; // of this series of reconnects
-    Token debugToken_, broadcastURLToken_;
+    Token debugToken_, broadcastURLToken_, accountsToken_;
 };
 
 } // namespace vela

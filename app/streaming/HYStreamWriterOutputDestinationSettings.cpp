@@ -2,8 +2,10 @@
 
 #include "data/Bundle.h"
 #include "data/Values.h"
+#include "show/Show.h"
 #include "streaming/services/HYCustomStreamingService.h"
 #include "streaming/services/HYStreamingServicesManager.h"
+#include "undo/DocumentUndo.h"
 
 namespace vela {
 
@@ -58,14 +60,25 @@ void HYStreamWriterOutputDestinationSettings::selectionDidChange(const Ref<HYStr
 
 void HYStreamWriterOutputDestinationSettings::updateStreamingServices() {
     const auto before = streamingServices();
-    streamingServices = HYStreamingServicesManager::shared().updateStreamingServicesFromGiven(before);
-    if (streamingServices() == before) return;
-    for (const auto& service : before)
-        if (!streamingServices.contains(service))
-            absentServices_[service->identifier()] = service->dictionaryRepresentation();
-    if (const auto selected = selectedStreamingService(); !streamingServices.contains(selected)) {
-        if (selected) absentServices_[selected->identifier()] = selected->dictionaryRepresentation();
-        selectedStreamingService = streamingServices().value(0);
+    const auto now = HYStreamingServicesManager::shared().updateStreamingServicesFromGiven(before);
+    const auto show = context()->document();
+    if (now == before || !show) return;
+    const UndoDisabled undoDisabled(show->undo);
+    streamingServices = now;
+
+    const auto selected = selectedStreamingService();
+    auto gone = before;
+    gone.removeIf([&](const auto& service) { return now.contains(service); });
+    if (gone.removeOne(selected)) gone.append(selected); // last, as for saving
+    for (const auto& service : std::as_const(gone)) {
+        // Of two accounts of one name the one that stays keeps its own settings.
+        const bool hasNamesake = std::ranges::any_of(before, [&](const auto& other) {
+            return now.contains(other) && other->identifier() == service->identifier();
+        });
+        if (!hasNamesake) absentServices_[service->identifier()] = service->dictionaryRepresentation();
+    }
+    if (!now.contains(selected)) {
+        selectedStreamingService = now.value(0);
         absentSelection_ = selected ? selected->uuidString() : QString();
     }
     restoreServices(QVariantMap(absentServices_), absentSelection());

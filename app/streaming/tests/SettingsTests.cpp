@@ -167,6 +167,24 @@ TEST_F(StreamSettings, ServicesFollowTheAccounts) {
     EXPECT_EQ(rtmp()->username(), "of the selected one");
 }
 
+TEST_F(StreamSettings, TheAccountsAreFollowedWithoutAPane) {
+    selectPlatform();
+    rtmp()->username = "of the first ann";
+    const auto offers = [&](int services) {
+        return spinUntil([&] { return settings()->streamingServices.size() == services; }, 30000);
+    };
+    accounts.append(accountOf(SlowPlatform::provider, "ann", "B"));
+    ASSERT_TRUE(offers(3));
+    accounts.removeAt(1);
+    ASSERT_TRUE(offers(2));
+    EXPECT_EQ(rtmp()->username(), "of the first ann");
+
+    const auto again = accountOf(SlowPlatform::provider, "ann", "A"); // as one does to sign in again
+    accounts = {again};
+    EXPECT_TRUE(spinUntil([&] { return settings()->selectedStreamingService->account == again; }, 30000));
+    EXPECT_EQ(rtmp()->username(), "of the first ann");
+}
+
 TEST_F(StreamSettings, AShowThatIsSavedWithoutItsAccountKeepsWhatWasSetForIt) {
     for (const bool isAddedWhileOpen : {true, false}) {
         const auto ann = selectPlatform()->account;

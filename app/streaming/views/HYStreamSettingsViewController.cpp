@@ -2,7 +2,6 @@
 
 #include "accounts/AccountChanges.h"
 #include "shell/preferences/SS_PreferencePaneProtocol.h"
-#include "show/Show.h"
 #include "streaming/HYStreamWriterOutputDestinationSettings.h"
 #include "streaming/services/HYStreamFMLEParser.h"
 #include "streaming/services/HYStreamingServicesManager.h"
@@ -11,7 +10,6 @@
 #include "ui/FilePanels.h"
 #include "ui/PopUpButton.h"
 #include "ui/Views.h"
-#include "undo/DocumentUndo.h"
 #include "views/HYStreamSubmissionViewController.h"
 #include "views/OutputForm.h"
 
@@ -117,10 +115,7 @@ QString HYStreamSettingsViewController::advancedSettingsSummary() const {
 }
 
 void HYStreamSettingsViewController::updateStreamingServices() {
-    if (const auto show = settings_->context()->document()) {
-        const UndoDisabled undoDisabled(show->undo);
-        settings_->updateStreamingServices();
-    }
+    settings_->updateStreamingServices();
     updateServiceMenu();
 }
 
