@@ -66,6 +66,8 @@ void HYSocialSource::setup() {
     observations_.push_back(observeOnMain(*this, OutputKey + ".title", New, &HYSocialSource::updateNameFallback));
     observations_.push_back(
         observeOnMain(*this, OutputKey + ".settings.selectedStreamingService", New, &HYSocialSource::followOutput));
+    NMAccountManager& manager = NMAccountManager::shared();
+    observations_.push_back(observeOnMain(manager, manager.accounts.name(), New, &HYSocialSource::accountsDidChange));
 }
 
 // Undo may keep a source that has left its show; its service must not go on.
@@ -107,6 +109,18 @@ void HYSocialSource::setAccount(const Ref<NMAccount>& account) {
     service = made;
     updateNameFallback();
     updateImages();
+}
+
+// One signs in to YouTube again by removing the account and adding another one of its name.
+void HYSocialSource::accountsDidChange() {
+    if (output()) return; // which looks after its account
+    if (const auto current = service()) {
+        if (NMAccountManager::shared().accountExists(current->account)) return;
+        const QVariantMap chosen = dictionaryRepresentation();
+        setAccount(nullptr);
+        initialProperties_ = chosen;
+    }
+    updateOutputdestinationFromInitialProperties();
 }
 
 QVariantMap HYSocialSource::data() const {

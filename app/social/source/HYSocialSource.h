@@ -39,6 +39,7 @@ protected:
 private:
     Ref<HYStreamWriterOutputDestination> output() const { return representedOutputDestination().lock(); }
     Token observeOnMain(Object& object, const QString& keyPath, ObserveOptions options, void (HYSocialSource::*then)());
+    void accountsDidChange();
     void updateNameFallback();
     void updateImages();
     void followOutput();

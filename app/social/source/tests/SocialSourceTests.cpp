@@ -129,6 +129,19 @@ TEST_F(SocialSource, KeepsItsChoiceThroughSavingAlsoWhileTheAccountIsMissing) {
     EXPECT_TRUE(arrives("back"));
 }
 
+TEST_F(SocialSource, GoesOnWhenOneHasSignedInAgain) {
+    const auto source = addSource();
+    source->setAccount(ann);
+    source->service->start(chat("b"));
+    manager.removeAccount(ann);
+    EXPECT_FALSE(source->service());
+    signIn(youtube);
+    ASSERT_TRUE(eventually([&] { return source->service() != nullptr; }));
+    EXPECT_EQ(source->summaryLine(), "Title b Live Chat");
+    youTube.postChatMessage("b", "Bob", "again");
+    EXPECT_TRUE(arrives("again"));
+}
+
 TEST_F(SocialSource, EachStreamHasOneHiddenCompanion) {
     const auto other = shows.blank();
     shows.endTurn();
