@@ -193,9 +193,17 @@ TEST_F(Platforms, YouTubeRenewsItsTokenOnceForEachRequest) {
     EXPECT_EQ(cdn, (Map{{"resolution", "240p"}, {"frameRate", "30fps"}, {"ingestionType", "rtmp"}}));
     service->streaming = true;
     const QString transition = "/youtube/v3/liveBroadcasts/transition/";
+    const Map alreadyOver{{"errors", QVariantList{Map{{"reason", "redundantTransition"}}}}};
+    api.answerNext(transition, Reply::json(Map{{"error", alreadyOver}}, 403));
+    EXPECT_FALSE(end(service));
+    EXPECT_EQ(alerts, QStringList());
+
+    service->selectedBroadcast = service->broadcasts.at(0);
+    ASSERT_TRUE(prepare(service));
+    service->streaming = true;
     api.on("POST", transition, [](auto&) { return LocalProvider::invalidToken(); });
     EXPECT_EQ(end(service).code(), 401);
-    EXPECT_EQ(api.requests(transition).size(), 4);
+    EXPECT_EQ(api.requests(transition).size(), 5);
     ASSERT_EQ(alerts.size(), 1);
     EXPECT_THAT(alerts[0].toStdString(), HasSubstr("while ending your stream"));
     EXPECT_EQ(service->loadingCount(), 0);

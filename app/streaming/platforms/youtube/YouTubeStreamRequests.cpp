@@ -163,7 +163,10 @@ void YouTubeStreamRequests::completeBroadcast(const Broadcast& broadcast, std::f
     const QString path =
         "liveBroadcasts/transition/?broadcastStatus=complete&part=id&id=" + percentEncoded(broadcast->id);
     send("POST", path, {}, [=, this](const JsonAnswer& answer) {
-        if (answer.status >= 200 && answer.status < 300) {
+        // The user may have ended it at YouTube.
+        const QVariant refusal = memberAt(answer.json, {"error", "errors"}).toList().value(0);
+        const bool isOver = textAt(refusal, {"reason"}) == u"redundantTransition";
+        if (isOver || (answer.status >= 200 && answer.status < 300)) {
             service_.logProgress("Youtube live stream has ended.");
             return done({});
         }
