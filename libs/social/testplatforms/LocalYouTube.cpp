@@ -85,7 +85,9 @@ LocalProvider::Reply LocalYouTube::listChat(const Request& request) const {
 
 QVariantMap LocalYouTube::streamResource(const QString& id) const {
     return {{"id", id},
-            {"cdn", Map{{"ingestionInfo", Map{{"ingestionAddress", ingestUrl()}, {"streamName", keyOf(id)}}}}}};
+            {"cdn", Map{{"ingestionInfo", Map{{"ingestionAddress", "rtmp://localhost:1/plain"},
+                                              {"rtmpsIngestionAddress", ingestUrl()},
+                                              {"streamName", keyOf(id)}}}}}};
 }
 
 void LocalYouTube::addPaths() {
@@ -103,6 +105,7 @@ void LocalYouTube::addPaths() {
     });
     on("PUT", "/youtube/v3/liveBroadcasts", [this](const Request& request) {
         const Map snippet = bodyOf(request).value("snippet").toMap();
+        if (snippet.value("title").toString().isEmpty()) return refusal(400, "Title is required");
         return change(request.fields.value("id"), [&](Broadcast& broadcast) {
             broadcast.title = snippet.value("title").toString();
             broadcast.description = snippet.value("description").toString();
@@ -121,8 +124,11 @@ void LocalYouTube::addStreamPaths() {
     on("GET", "/youtube/v3/liveStreams", [this](const Request& request) {
         return Reply::json(Map{{"items", List{streamResource(request.fields.value("id"))}}});
     });
-    on("POST", "/youtube/v3/liveStreams",
-       [this](const Request&) { return Reply::json(streamResource("stream" + QString::number(++createdStreams_))); });
+    on("POST", "/youtube/v3/liveStreams", [this](const Request& request) {
+        const Map snippet = bodyOf(request).value("snippet").toMap();
+        if (snippet.value("title").toString().isEmpty()) return refusal(400, "Title is required");
+        return Reply::json(streamResource("stream" + QString::number(++createdStreams_)));
+    });
     on("POST", "/youtube/v3/liveBroadcasts/bind", [this](const Request& request) {
         return change(request.fields.value("id"),
                       [&](Broadcast& broadcast) { broadcast.boundStreamID = request.fields.value("streamId"); });

@@ -224,6 +224,24 @@ TEST_F(Platforms, YouTubeKeepsThePickedBroadcastAndLeavesItOpenIfAsked) {
     EXPECT_TRUE(service->readyForStreaming());
 }
 
+TEST_F(Platforms, AReopenedShowLeavesTheTextsAtYouTubeAlone) {
+    for (const QString id : {"early", "news"}) {
+        auto broadcast = youTube.broadcast(id);
+        broadcast.description = "By the user";
+        youTube.setBroadcast(broadcast);
+    }
+    const auto service = as<HYYouTubeStreamingService>(addOutput(youtube));
+    service->restoreWithDictionary(service->dictionaryRepresentation());
+    for (const int each : {0, 1}) {
+        service->selectedBroadcast = service->broadcasts.at(each);
+        EXPECT_TRUE(prepare(service));
+        end(service);
+    }
+    EXPECT_EQ(youTube.broadcast("early").title, "Morning");
+    EXPECT_EQ(youTube.broadcast("early").description, "By the user");
+    EXPECT_EQ(alerts, QStringList());
+}
+
 TEST_F(Platforms, FacebookReplacesItsVideoOnlyWhenThatIsOver) {
     const auto service = as<HYFacebookStreamingService>(addOutput(facebook));
     QStringList listed;

@@ -28,12 +28,15 @@ QStringList HYYouTubeStreamingService::keyPathsAffecting(const QString& key) con
     return PlatformStreamingService::keyPathsAffecting(key);
 }
 
+// A show that was saved without a title has an empty one, which YouTube refuses.
 QString HYYouTubeStreamingService::getBestVideoTitleWithDefault(const QString& other) const {
-    return !videoTitle().isNull() ? videoTitle() : !other.isNull() ? other : "velaCast Livestream";
+    return !videoTitle().isEmpty() ? videoTitle() : !other.isEmpty() ? other : "velaCast Livestream";
 }
 
+// Ours must not take the place of what the user has written at YouTube.
 QString HYYouTubeStreamingService::getBestVideoDescriptionWithDefault(const QString& other) const {
-    return !videoDescription().isNull() ? videoDescription() : !other.isNull() ? other : "#velaCast";
+    const QString own = videoDescription;
+    return !own.isEmpty() && own != usualDescription ? own : !other.isEmpty() ? other : usualDescription;
 }
 
 void HYYouTubeStreamingService::loadBroadcasts(bool restartOnAuthFail) {
@@ -112,7 +115,8 @@ bool HYYouTubeStreamingService::takeStream(const QVariantMap& stream) {
     const QVariant ingestion = memberAt(stream, {"cdn", "ingestionInfo"});
     const QString address = textAt(ingestion, {"ingestionAddress"}), key = textAt(ingestion, {"streamName"});
     if (address.isEmpty() || key.isEmpty()) return false;
-    streamRTMPSettings->ingestServerUrlString = ensureRTMPS(address);
+    const QString secure = textAt(ingestion, {"rtmpsIngestionAddress"}); // another host, with its own certificate
+    streamRTMPSettings->ingestServerUrlString = ensureRTMPS(secure.isEmpty() ? address : secure);
     streamRTMPSettings->streamKey = key;
     return true;
 }

@@ -17,12 +17,13 @@ public:
                                           &HYYouTubeStreamingService::selectedBroadcastDidChange};
     Property<QString> preferredBroadcast{this, "preferredBroadcast"}; // the stored id, until one is selected
     Property<bool> preferredBroadcastEndEventWithShowEnd{this, "preferredBroadcastEndEventWithShowEnd"};
-    Property<QString> videoTitle{this, "videoTitle"}, videoDescription{this, "videoDescription", "#velaCast"};
+    static inline const QString usualDescription = QStringLiteral("#velaCast");
+    Property<QString> videoTitle{this, "videoTitle"}, videoDescription{this, "videoDescription", usualDescription};
     Property<bool> receiveComments{this, "receiveComments"};
 
     // Replaces the objects of the list and of the selection. A failure changes nothing and shows nothing.
     void loadBroadcasts(bool restartOnAuthFail);
-    // An empty text counts as one, a null one does not.
+    // What was set for the stream, else that of the broadcast.
     QString getBestVideoTitleWithDefault(const QString& other) const;
     QString getBestVideoDescriptionWithDefault(const QString& other) const;
 
