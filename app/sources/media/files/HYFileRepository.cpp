@@ -35,6 +35,12 @@ QString copyInPackage(const QUrl& package, const QString& name) {
     return isThere && !QFileInfo(folder).isSymLink() && !QFileInfo(path).isSymLink() ? path : QString();
 }
 
+// Copies keep the time of their file.
+bool isCopyOf(const QString& copy, const QString& original) {
+    const QFileInfo one(copy), other(original);
+    return one.size() == other.size() && one.lastModified() == other.lastModified();
+}
+
 // The copy that a pasted reference has in the working folder of its own show; empty for any other file.
 QString copyInOtherWorkingFolder(const QVariantMap& pasted, const QString& identifier) {
     const QString path = QUrl(pasted.value("fileURL").toString()).toLocalFile();
@@ -200,7 +206,8 @@ void HYFileRepository::moveTempFolderToTempFolderOnVolumeWithURL(const QUrl& url
     tempFolder_ = folder;
 }
 
-// Brings in the copies that lie in a former folder or a package. One that does not fit stays where it is.
+// Brings in the copies that lie in a former folder or a package. One that does not fit stays where it is. What was just
+// saved to another volume is linked there, not copied a second time.
 void HYFileRepository::gatherCopies() {
     const QString folder = tempFolderURL().toLocalFile();
     QStringList stayed;
@@ -209,7 +216,7 @@ void HYFileRepository::gatherCopies() {
         if (liesIn(from, folder)) continue;
         const bool isInPackage = !formerFolders_.contains(QFileInfo(from).path());
         const QString saved = copyInPackage(documentURL(), reference->filenameInBundle());
-        const QString newest = isInPackage && !saved.isEmpty() ? saved : from;
+        const QString newest = !saved.isEmpty() && (isInPackage || isCopyOf(saved, from)) ? saved : from;
         const QString to = uniquePath(folder + '/' + reference->filenameInBundle(), "_", 1);
         const QString path = !folder.isEmpty() && linkOrCopy(newest, to) ? to : newest;
         if (path != from) reference->fileURL = QUrl::fromLocalFile(path);

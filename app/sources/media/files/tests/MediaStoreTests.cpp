@@ -236,7 +236,7 @@ TEST_F(MediaStoreOnTwoVolumes, CopiesFollowTheShowOnlyWhenTheyFit) {
     save(file, package);
     store->documentDidChangeFileURL(package);
     EXPECT_EQ(contentOf(file), "the film");
-    EXPECT_EQ(volumeOf(file->fileURL().toLocalFile())->identifier, volumeOf(other.path())->identifier);
+    EXPECT_TRUE(isSameItem(file->fileURL().toLocalFile(), pathIn(package, file)));
     EXPECT_FALSE(QFileInfo::exists(QFileInfo(first).path()));
 }
 
