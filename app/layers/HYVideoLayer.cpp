@@ -360,6 +360,7 @@ void HYVideoLayer::tryTurnOn() {
         syncValuesFromRenderer(*setting);
         setting->resetScheduledSignals();
         (liveSetting() ? switched : reset) = true;
+        if (!liveSetting()) compositionVolume.storeSilently(1); // it may have faded out when it last went
         isOpaque = false; // until its first frame says so: an entrance shows the layers below
         ++appearance_;
         liveSetting.set(setting, notices);

@@ -5,7 +5,10 @@
 #include "layers/sets/HYLayerSetManager.h"
 
 #include <QRegularExpression>
+#include <complex>
 #include <gmock/gmock.h>
+#include <numbers>
+#include <span>
 
 namespace vela::testing {
 namespace {
@@ -55,6 +58,45 @@ TEST_F(Broadcast, EachOutputHasItsOwnSizeRateAndMix) {
         const auto rows = greyRows(path, 64);
         EXPECT_GT(QSet(rows.begin(), rows.end()).size(), 1) << "It does not move: " << qPrintable(path);
     }
+}
+
+// How loud the file is at that pitch in each twentieth of a second.
+std::vector<double> levelsAt(const QString& path, int frequency) {
+    constexpr int window = 2400;
+    const QByteArray raw = outputOf("ffmpeg -v fatal -i " + path + " -vn -ac 1 -ar 48000 -f f32le -");
+    const std::span samples(reinterpret_cast<const float*>(raw.data()), raw.size() / sizeof(float));
+    std::vector<double> levels;
+    for (size_t at = 0; at + window <= samples.size(); at += window) {
+        std::complex<double> sum = 0;
+        for (int i = 0; i < window; ++i)
+            sum += double(samples[at + i]) * std::polar(1.0, 2 * std::numbers::pi * frequency * i / 48000);
+        levels.push_back(std::abs(sum) * 2 / window);
+    }
+    return levels;
+}
+
+TEST_F(Broadcast, AFilmThatIsReplacedFadesAwayAndTheNextIsHeardAtOnce) {
+    newShow({320, 180}, {1, 30});
+    const auto first = addFilm(show, referenceFilm(clips, "first", {320, 180}, 30, 440)),
+               second = addFilm(show, referenceFilm(clips, "second", {320, 180}, 30, 3000));
+    const auto before = putOnAir(*show, "singlevideo", first);
+    ASSERT_TRUE(eventually([&] { return bool(first->unfilteredVideoFrame()); }));
+    const auto recording = addRecording(*show, folder.path(), "films.mov");
+    startShow();
+    ASSERT_TRUE(runs(*recording, 45));
+    putOnAir(*show, "singlevideo", second);
+    before->changeLiveSetting(nullptr);
+    ASSERT_TRUE(runs(*recording, 45));
+    stopShow();
+
+    const auto countBetween = [&](int frequency) {
+        const auto levels = levelsAt(folder.filePath("films.mov"), frequency);
+        const double most = levels.empty() ? 0 : std::ranges::max(levels);
+        EXPECT_GT(most, 0.05);
+        return std::ranges::count_if(levels, [&](double level) { return level > 0.1 * most && level < 0.9 * most; });
+    };
+    EXPECT_GE(countBetween(440), 3);
+    EXPECT_LE(countBetween(3000), 2);
 }
 
 TEST_F(Broadcast, EveryRecordedFrameShowsOneLayerSetOrTheOther) {

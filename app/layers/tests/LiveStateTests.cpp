@@ -169,6 +169,8 @@ TEST_F(LiveState, ACompositionWritesBackAndCounts) {
     EXPECT_EQ(layer->liveAdjustedCounter(), 12);
     layer->shutdownForced(true);
     EXPECT_EQ(layer->liveAdjustedCounter(), -1);
+    layer->toggleActiveState();
+    EXPECT_EQ(layer->compositionVolume(), 1) << "until its composition says otherwise";
 }
 
 TEST_F(LiveState, ObeysHotKeys) {

@@ -163,6 +163,40 @@ TEST_F(ShippedCompositions, LayersGoOnAirAndOff) {
     }
 }
 
+// Else the film that goes sounds on beside the one that takes its place, and ends in a cut.
+TEST_F(ShippedCompositions, LayersFadeTheirSoundOnTheWayOut) {
+    int sounding = 0;
+    for (const auto& layer : templates<HYProtocolCompositionTemplate>("Compositions")) {
+        SCOPED_TRACE(qPrintable(layer->name()));
+        const auto renderer = make<HYProtocolRenderer>(layer);
+        const QString sound = renderer->inputKeyForVideoSourceProvidingAudioInInputKeys(renderer->inputKeys());
+        if (sound.isEmpty()) continue;
+        ++sounding;
+        EXPECT_EQ(renderer->ports().setAudioVolumeSignalOutputKeys,
+                  QStringList(HYProtocolSetAudioVolumeSignalPrefix + sound));
+        const auto volumeAt = [&](double time) {
+            draws(*renderer, time);
+            EXPECT_TRUE(renderer->valueForOutputKey(HYProtocolSetAudioVolumeSignalPrefix + sound).toBool());
+            return renderer->valueForOutputKey(HYProtocolSetAudioVolumePrefix + sound).toDouble();
+        };
+        renderer->setValue(true, HYProtocolInputOnAir);
+        EXPECT_EQ(volumeAt(0), 1) << "nothing is lost of what comes";
+        EXPECT_EQ(volumeAt(2), 1);
+        renderer->setValue(false, HYProtocolInputOnAir);
+        double time = 2, before = 1;
+        int steps = 0;
+        while (!renderer->valueForOutputKey(HYProtocolOutputDone).toBool() && time < 9) {
+            const double volume = volumeAt(time += 0.04);
+            EXPECT_LE(volume, before);
+            steps += volume < before;
+            before = volume;
+        }
+        EXPECT_EQ(before, 0);
+        EXPECT_GT(steps, 4);
+    }
+    EXPECT_EQ(sounding, 4);
+}
+
 TEST_F(ShippedCompositions, EditorsHideWhatHasNoEffect) {
     for (const auto& layer : templates<HYProtocolCompositionTemplate>("Compositions")) {
         const QString type = HYCompositionParameterPrefixInTransition + "Type",
