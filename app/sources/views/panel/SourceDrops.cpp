@@ -159,6 +159,7 @@ bool SourceDrops::acceptNewSources(const QList<Ref<HYSource>>& sources, const Dr
     const auto group = groupAt(place);
     quint64 position = std::max(place.index, 0);
     for (const auto& source : sources) {
+        source->setCreator(HYSourceOfCreation::User);
         if (group)
             repository.groups.insert(source, *group, position++);
         else
@@ -171,9 +172,7 @@ bool SourceDrops::acceptNewSources(const QList<Ref<HYSource>>& sources, const Dr
 bool SourceDrops::acceptSourceTemplateDrop(const QMimeData& data, const DropPlace& place) const {
     const auto dragged = draggedTemplate(data);
     const auto source = dragged ? dragged->instantiateNewSource(show_) : nullptr;
-    if (!source) return false;
-    source->setCreator(HYSourceOfCreation::User);
-    return acceptNewSources({source}, place);
+    return source && acceptNewSources({source}, place);
 }
 
 bool SourceDrops::acceptURLDrop(const QMimeData& data, const DropPlace& place) const {

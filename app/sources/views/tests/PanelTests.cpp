@@ -233,8 +233,9 @@ TEST_F(Drops, LargeFilesAreNotCopiedUnasked) {
     EXPECT_EQ(outline(), "");
 
     EXPECT_TRUE(drop({{{"file", picture("x.png")}}}, nullptr, On, Qt::LinkAction));
-    EXPECT_EQ(repository->sourcesWithKindOfClass<HYFileReferenceSource>().at(0)->fileReference()->referenceMode(),
-              HYFileReferenceModeAbsolutePath);
+    const auto dropped = repository->sourcesWithKindOfClass<HYFileReferenceSource>().at(0);
+    EXPECT_EQ(dropped->fileReference()->referenceMode(), HYFileReferenceModeAbsolutePath);
+    EXPECT_EQ(dropped->creator(), HYSourceOfCreation::User) << "compositions then choose their accounts themselves";
 }
 
 // ---- The picker
