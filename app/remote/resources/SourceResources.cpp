@@ -110,16 +110,19 @@ Error unreadable(const QString& path) {
 
 // `current` has what the source tells now, so that a client may send back what it has read.
 Result<void> checkWritable(const QVariantMap& attributes, const QVariantList& parameters, const QVariantMap& current) {
+    const auto takes = [&](const QString& key) {
+        return std::ranges::any_of(parameters, [&](auto& each) { return each.toMap()["key"] == key; });
+    };
     const auto changedText = [&](const QString& key) {
-        const bool isTaken = std::ranges::any_of(parameters, [&](auto& each) { return each.toMap()["key"] == key; });
-        return isTaken && attributes.value(key) != current.value(key) ? stringValue(attributes.value(key))
-                                                                      : std::nullopt;
+        return takes(key) && attributes.value(key) != current.value(key) ? stringValue(attributes.value(key))
+                                                                         : std::nullopt;
     };
     if (changedText("arguments") && !HYHTTPSecurityProvider::shared().isProtected())
         return apiError(403, "The arguments can be set only when remote control has a password.");
     if (const auto path = changedText("filepath")) {
         const QFileInfo file(pathFromRemoteControl(*path));
-        if (!file.isAbsolute() || !file.isFile() || !file.isReadable()) return unreadable(*path);
+        const bool isOfRightKind = file.isFile() || (file.isDir() && takes("playlistItems"));
+        if (!file.isAbsolute() || !isOfRightKind || !file.isReadable()) return unreadable(*path);
     }
     return {};
 }

@@ -128,6 +128,16 @@ TEST_F(Api, MakesEverythingInItsCataloguesAndShowsNoSecrets) {
     }
 }
 
+TEST_F(Api, MakesAPlaylistOfAFolderButNoFilm) {
+    ASSERT_TRUE(QDir(folder.path()).mkdir("films") && QFile(folder.filePath("films/a.mov")).open(QFile::WriteOnly));
+    const auto make = [&](const QString& type) {
+        return ask("POST", D + "/sources",
+                   QString(R"({"source-type": "%1", "filepath": "%2"})").arg(type, folder.filePath("films")));
+    };
+    EXPECT_EQ(make("HYPlaylistSource").attribute("playlistItems/0/index"), "0");
+    EXPECT_EQ(make("com.nemba.velaCast.sources.moviePlayerSource").status, 422);
+}
+
 TEST_F(Api, BindsSourcesAndGivesTheirPictures) {
     QImage picture(64, 36, QImage::Format_RGB32);
     picture.fill(Qt::red);
