@@ -1,6 +1,7 @@
 #include "sources/kinds/ImageFile.h"
 
 #include "data/FileTypes.h"
+#include "graphics/PictureFile.h"
 
 #include <QColorSpace>
 
@@ -27,7 +28,7 @@ ImageFile ImageFile::decode(const QByteArray& bytes) {
     if (!reader.canRead()) return {};
     const int count = reader.imageCount();
     const bool isAnimated = count > 1 && reader.supportsAnimation(), isIcon = reader.format().startsWith("ic");
-    QImage picture = reader.read();
+    QImage picture = readPicture(reader);
     for (int index = 1; isIcon && index < count && reader.jumpToImage(index); ++index)
         if (QImage other = reader.read(); other.width() > picture.width()) picture = other;
     return {readyToDraw(std::move(picture)), isAnimated ? bytes : QByteArray()};

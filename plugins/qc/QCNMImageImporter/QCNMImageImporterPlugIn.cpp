@@ -2,6 +2,7 @@
 #include "composition/PlugIn.h"
 #include "composition/WorkerResult.h"
 #include "data/Files.h"
+#include "graphics/PictureFile.h"
 #include "net/HttpClient.h"
 #include "threads/Log.h"
 
@@ -21,7 +22,7 @@ Result<Image> decoded(const Result<QByteArray>& bytes) {
         QBuffer buffer(const_cast<QByteArray*>(&*bytes));
         QImageReader reader(&buffer);
         reader.setAutoTransform(true); // upright, as the camera noted it
-        if (const QImage picture = reader.read(); !picture.isNull()) return Image(picture);
+        if (const QImage picture = readPicture(reader); !picture.isNull()) return Image(picture);
         cause = reader.errorString();
     }
     velaLog(LogCompositions, 2, QStringLiteral("No image can be imported: %1").arg(cause));
