@@ -72,8 +72,8 @@ bool Mixes::destroy(const Configuration& configuration) {
         std::lock_guard lock(mutex_);
         slot.configuration = nullptr;
         slot.dynamics.swap(dynamics);
+        slot.rendered = nullptr;
     }
-    slot.rendered = nullptr;
     publish();
     const auto graph = engine_.audioGraph();
     if (slot.dynamicsNode && graph) {
