@@ -22,6 +22,8 @@ public:
     QVariantMap getDictionaryRepresentation() const;
     // Lets go of the surface's page and of the panel, which goes dark.
     void cleanUp();
+    // Drives the panel, unless another show does.
+    void updateRemoteDeviceDelegate();
 
     // What its panel asks. A press answers whether there is a button.
     QList<HYRemoteSurface::Button> remoteSurfaceButtons() const;
@@ -34,7 +36,6 @@ protected:
 private:
     void bindSurface();
     void bindDevice();
-    void updateRemoteDeviceDelegate();
     void removeOurselfsAsDelegateFromRemoteDevice();
 
     Ref<HYRemoteSurface> subscribed_;

@@ -30,6 +30,11 @@ void Manager::activate() {
             checkRemoteDevice(device);
             NotificationCenter::shared().post(HYRemoteDeviceSetupManagerDidAddDevice, this);
         }));
+    tokens_.push_back(NotificationCenter::shared().observe(this, HYRemoteDeviceSetupManagerDidReleaseDevices, nullptr,
+                                                           [this](Notification&) {
+                                                               for (const auto& setup : remoteDeviceSetups())
+                                                                   setup->updateRemoteDeviceDelegate();
+                                                           }));
 }
 
 Ref<HYRemoteDeviceSetup> Manager::setupForDevice(const QString& identifier) const {
@@ -49,6 +54,7 @@ void Manager::add(const Ref<HYRemoteDeviceSetup>& setup) {
     tokens_.push_back(setup->observe(this, "remoteSurface", [this](const Change&) {
         if (const auto document = show(); document && isActive_)
             document->undo->updateChangeCountWithNonUndoableChange();
+        NotificationCenter::shared().post(HYRemoteDeviceSetupManagerDidReleaseDevices, this);
     }));
     remoteDeviceSetups.append(setup);
 }
@@ -90,6 +96,7 @@ QStringList Manager::usedKinds() const {
 void Manager::cleanup() {
     tokens_.clear();
     for (const auto& setup : remoteDeviceSetups()) setup->cleanUp();
+    NotificationCenter::shared().post(HYRemoteDeviceSetupManagerDidReleaseDevices, this);
 }
 
 } // namespace vela

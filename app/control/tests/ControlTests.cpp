@@ -133,6 +133,11 @@ TEST_F(Panels, ShowNothingStale) {
     desk->setButtons({{3, 0, 1, 1, "", Live}});
     EXPECT_THAT(panel->lit, ElementsAre(33)) << "the first show keeps its panel";
 
+    setupOf(*show, "stale")->remoteSurface = nullptr;
+    EXPECT_THAT(panel->lit, ElementsAre(56)) << "the second show has it now";
+    setupOf(*show, "stale")->remoteSurface = other;
+    second->close();
+    EXPECT_THAT(panel->lit, ElementsAre(33));
     show->close();
     EXPECT_TRUE(panel->lit.empty());
     EXPECT_FALSE(other->interactor());
