@@ -44,6 +44,24 @@ void step(const QString& text) {
     NMProgressController::sharedController().incrementProgressWithText(text);
 }
 
+// What the user has set in the mixes. Volumes that are the layers' own are left out: those changes can be undone.
+QVariantList settingsOfMixes(const HYAudioGraph& mixer) {
+    QVariantList mixes = mixer.dictionaryRepresentation().value("HYAudioGraphMixConfigurations").toList();
+    for (QVariant& entry : mixes) {
+        QVariantMap mix = entry.toMap();
+        if (!mix["followsMasterMixLayerVolumes"].toBool() && mix["mixID"].toUInt() != mixer.masterMixID()) continue;
+        QVariantList rows = mix["layerRepresentations"].toList();
+        for (QVariant& each : rows) {
+            QVariantMap row = each.toMap();
+            row.remove("volume");
+            each = row;
+        }
+        mix["layerRepresentations"] = rows;
+        entry = mix;
+    }
+    return mixes;
+}
+
 } // namespace
 
 // ---- Making
@@ -100,7 +118,7 @@ void HYDocument::addActions() {
     addAction("saveDocumentTo:", [this](auto&) { saveDocument(SaveTo); });
     addAction(
         "revertDocumentToSaved:", [this](auto&) { revertDocumentToSaved(); },
-        [this](MenuItem&) { return !fileURL().isEmpty() && undo->isEdited(); });
+        [this](MenuItem&) { return !fileURL().isEmpty() && (undo->isEdited() || mixesAreEdited()); });
     addAction("closeDocument:", [this](auto&) { requestClose(); });
 
     addAction("debugReportDriftMeasurement:", [this](auto&) { driftLog_->reportDriftMeasurement(); });
@@ -160,6 +178,7 @@ void HYDocument::activate() {
     updateAudioSampleRate();
     startRenderingEngine();
     for (const auto& attachment : attachments()) attachment->activate();
+    savedMixes_ = settingsOfMixes(*audioMixer);
     documentIsOpening = false;
     Queue::main().async([self = refOf(this)] { // when its windows are there
         if (!self->isCleanedUp_) self->outputDestinationManager->restoreActivity();
@@ -245,7 +264,7 @@ Result<void> HYDocument::saveToURL(const QUrl& url, SaveOperation operation) {
     if (isAnotherShow) uniqueIdentifier = identifier;
     fileURL = QUrl::fromLocalFile(package.path());
     fileRepository->documentDidChangeFileURL(fileURL());
-    undo->updateChangeCount(DocumentUndo::Cleared);
+    forgetChanges();
     return {};
 }
 
@@ -283,7 +302,18 @@ bool HYDocument::saveDocument(SaveOperation operation) {
 
 bool HYDocument::isDocumentEdited() const {
     const auto manager = undoManager(); // a step counts only when it is complete
-    return undo->isEdited() || (manager && manager->groupingLevel() > 0 && manager->canUndo()) || !documentCanClose();
+    return undo->isEdited() || (manager && manager->groupingLevel() > 0 && manager->canUndo()) || mixesAreEdited() ||
+           !documentCanClose();
+}
+
+// Most of what is set in a mix has no undo, and so is not counted there.
+bool HYDocument::mixesAreEdited() const {
+    return savedMixes_ && !isCleanedUp_ && settingsOfMixes(*audioMixer) != *savedMixes_;
+}
+
+void HYDocument::forgetChanges() {
+    undo->updateChangeCount(DocumentUndo::Cleared);
+    savedMixes_ = settingsOfMixes(*audioMixer);
 }
 
 void HYDocument::revertDocumentToSaved() {
@@ -306,7 +336,7 @@ bool HYDocument::clearDocumentChangesIfAllowed() {
         !showController->showSettings->ignoreChangesWhenClosingDocument())
         return false;
     if (const auto manager = undoManager()) manager->removeAllActions();
-    undo->updateChangeCount(DocumentUndo::Cleared);
+    forgetChanges();
     return true;
 }
 

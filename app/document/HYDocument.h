@@ -72,8 +72,11 @@ private:
     void updateAudioSampleRate();
     bool mayGoOffAir();
     void revertDocumentToSaved();
+    bool mixesAreEdited() const;
+    void forgetChanges();
 
     StoredShow stored_;
+    std::optional<QVariantList> savedMixes_; // as they were set at the last save; none before it runs
     Ref<ShowCommands> commands_;
     std::unique_ptr<DriftLog> driftLog_;
     std::vector<Token> observations_;

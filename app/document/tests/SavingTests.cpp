@@ -1,4 +1,6 @@
 #include "DocumentTest.h"
+#include "audio/graph/HYAudioGraph.h"
+#include "audio/mixes/HYAudioMixConfiguration.h"
 
 #include <QProcess>
 #include <csignal>
@@ -141,6 +143,38 @@ TEST_F(Saving, ATemplateLeavesOutWhatIsBuiltInAndMakesShowsOfTheirOwn) {
     EXPECT_TRUE(made->fileURL().isEmpty());
     EXPECT_NE(made->uniqueIdentifier(), show->uniqueIdentifier());
     EXPECT_EQ(made->layers->layers().size(), 3);
+}
+
+TEST_F(Saving, WhatIsSetInTheMixesIsNotLostWithoutAQuestion) {
+    storeNewsShow();
+    const auto show = open(path);
+    const auto editsAndSaves = [&](auto change) {
+        EXPECT_FALSE(show->isDocumentEdited());
+        change();
+        const bool isEdited = show->isDocumentEdited();
+        EXPECT_TRUE(show->saveToURL(url, HYDocument::Save));
+        return isEdited;
+    };
+    const auto program = show->audioMixer->masterMixConfiguration();
+    EXPECT_TRUE(editsAndSaves([&] { program->mute = true; }));
+    Ref<HYAudioMixConfiguration> desk;
+    EXPECT_TRUE(editsAndSaves([&] { (desk = show->audioMixer->createMix())->isPersisted = true; }));
+    EXPECT_TRUE(editsAndSaves([&] { desk->title = "Desk"; }));
+    EXPECT_TRUE(editsAndSaves([&] { desk->setDynamicsEffectIsEnabled(!desk->dynamicsEffectIsEnabled()); }));
+    EXPECT_FALSE(editsAndSaves([&] { show->audioMixer->createMix(); })); // an output's own
+
+    EXPECT_TRUE(editsAndSaves([&] { desk->followsMasterMixLayerVolumes = false; }));
+    ASSERT_FALSE(desk->layerRepresentations.isEmpty());
+    EXPECT_TRUE(editsAndSaves([&] { desk->layerRepresentations.at(0)->volume = 0.3; }));
+
+    program->mute = false;
+    answers = {"Cancel", "Don't Save"};
+    EXPECT_FALSE(show->canCloseDocument());
+    EXPECT_EQ(asked, QStringList("Do you want to save the changes made to the document \"News\"?"));
+    EXPECT_TRUE(show->requestClose());
+    const auto again = open(path);
+    endTurn();
+    EXPECT_FALSE(again->isDocumentEdited());
 }
 
 // No file may grow beyond a size, which makes each write of a save fail in its turn, as on a full disk.
