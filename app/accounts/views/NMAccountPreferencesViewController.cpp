@@ -73,7 +73,8 @@ NMAccountPreferencesViewController::NMAccountPreferencesViewController() {
     addAction("deleteAccountButtonClicked:", [this](auto&) { deleteAccountButtonClicked(); });
     addAction("helpButtonClicked:", [](auto&) {
         const QUrl documentation(HYHelpManager::processOnlineHelpURLString("<NMOnlineHelpBaseURLV6>"));
-        HYHelpManager::openPage(documentation.isEmpty() ? QUrl() : documentation.resolved(QUrl("/v2.0/docs/accounts")));
+        HYHelpManager::openPage(documentation.isEmpty() ? QUrl() : documentation.resolved(QUrl("/v2.0/docs/accounts")),
+                                "docs/accounts.md");
     });
     addAction("invalidateAccessTokenButtonClicked:", [this](auto&) { invalidateAccessTokenButtonClicked(); });
     addAction("copyAccessTokenToClipboardButtonClicked:", [this](auto&) {

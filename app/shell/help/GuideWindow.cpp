@@ -5,6 +5,7 @@
 #include "ui/Desktop.h"
 
 #include <QImage>
+#include <QRegularExpression>
 #include <QScreen>
 #include <QTextBlock>
 #include <QTextBrowser>
@@ -16,6 +17,12 @@ namespace {
 
 constexpr int margin = 20;
 
+// As web sites name the headings of Markdown.
+QString anchorOf(const QString& heading) {
+    static const QRegularExpression others(QStringLiteral("[^\\w -]"), QRegularExpression::UseUnicodePropertiesOption);
+    return heading.toLower().remove(others).replace(u' ', u'-');
+}
+
 // Pages of Markdown, with pictures as wide as the window at most.
 class GuideView : public QTextBrowser {
 public:
@@ -23,22 +30,30 @@ public:
         setOpenLinks(false);
         setFrameShape(QFrame::NoFrame);
         document()->setDocumentMargin(margin);
-        connect(this, &QTextBrowser::sourceChanged, this, &GuideView::spaceOut);
+        connect(this, &QTextBrowser::sourceChanged, this, &GuideView::arrange);
         connect(this, &QTextBrowser::anchorClicked, this, [this](const QUrl& link) {
             const QUrl page = source().resolved(link);
             page.isLocalFile() ? setSource(page) : void(openURL(page));
         });
     }
 
-    // Pages of Markdown come without room between their paragraphs.
-    void spaceOut() {
+    // Pages of Markdown come without room between their paragraphs, and links don't find their headings.
+    void arrange(const QUrl& page) {
         for (QTextBlock block = document()->begin(); block.isValid(); block = block.next()) {
             QTextBlockFormat format = block.blockFormat();
             format.setTopMargin(format.headingLevel() > 1 ? margin : 0);
             format.setBottomMargin(block.textList() ? 4 : 10);
-            QTextCursor(block).setBlockFormat(format);
+            QTextCursor cursor(block);
+            cursor.setBlockFormat(format);
+            if (!format.headingLevel()) continue;
+            QTextCharFormat heading;
+            heading.setAnchor(true);
+            heading.setAnchorNames({anchorOf(block.text())});
+            cursor.movePosition(QTextCursor::EndOfBlock, QTextCursor::KeepAnchor);
+            cursor.mergeCharFormat(heading);
         }
         moveCursor(QTextCursor::Start);
+        scrollToAnchor(page.fragment());
     }
 
 protected:
@@ -66,10 +81,10 @@ QWidget* GuideWindow::loadWindow() {
     return guide;
 }
 
-void GuideWindow::showGuide() {
+void GuideWindow::showGuide(const QString& page) {
+    showWindowOf(*this); // only what is shown can be scrolled to a heading
     static_cast<QTextBrowser*>(window())->setSource(
-        QUrl::fromLocalFile(Bundle::main().path() + QStringLiteral("/Guide/README.md")));
-    showWindowOf(*this);
+        QUrl::fromLocalFile(Bundle::main().path() + QStringLiteral("/Guide/")).resolved(QUrl(page)));
 }
 
 } // namespace vela

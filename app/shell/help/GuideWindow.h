@@ -8,8 +8,8 @@ namespace vela {
 class GuideWindow : public WindowController {
 public:
     static GuideWindow& shared();
-    // At its first page.
-    void showGuide();
+    // A page, or one of its headings: "docs/feeds.md#the-virtual-camera".
+    void showGuide(const QString& page);
 
 protected:
     QWidget* loadWindow() override;

@@ -8,6 +8,8 @@
 #include "threads/Log.h"
 #include "ui/Desktop.h"
 
+#include <algorithm>
+
 namespace vela {
 
 HYHelpManager& HYHelpManager::sharedManager() {
@@ -45,13 +47,15 @@ QString HYHelpManager::processOnlineHelpURLString(const QString& text) {
     return result;
 }
 
-void HYHelpManager::openPage(const QUrl& page) {
-    if (page.isEmpty()) return GuideWindow::shared().showGuide();
+void HYHelpManager::openPage(const QUrl& page, const QString& guidePage) {
+    if (page.isEmpty()) return GuideWindow::shared().showGuide(guidePage);
     if (openURL(page)) HYDiagnostics::shared().reportEventWithName("Help", {{"URL", page.toString()}});
 }
 
 void HYHelpManager::openOnlineHelpForTopic(const QString& topic) const {
-    openPage(urlForHelpTopic(topic));
+    const auto* end = helpTopics + helpTopicCount;
+    const auto* known = std::find_if(helpTopics, end, [&](const HelpTopic& each) { return topic == each.key; });
+    openPage(urlForHelpTopic(topic), known == end ? HelpTopic{}.guide : known->guide);
 }
 
 void HYHelpManager::provideOnlineHelpFor(int provider) const {

@@ -16,8 +16,8 @@ public:
     // Puts the base addresses, as they are now, in the place of "<NMOnlineHelpBaseURLV6>" and its like. Templates carry
     // such addresses, too. Empty when a base address is not known.
     static QString processOnlineHelpURLString(const QString& text);
-    // In the user's browser. Without an address the guide that comes with the application is shown.
-    static void openPage(const QUrl& page);
+    // In the user's browser. Without an address a page of the guide that comes with the application is shown.
+    static void openPage(const QUrl& page, const QString& guidePage = QStringLiteral("README.md"));
     void openOnlineHelpForTopic(const QString& topic) const;
     // The page about signing in to a kind of account, by the number of its provider.
     void provideOnlineHelpFor(int provider) const;

@@ -7,6 +7,7 @@ namespace vela {
 // The pages of the online help, by topic. Base addresses stand as placeholders; the online defaults have them.
 struct HelpTopic {
     const char *key, *address;
+    const char* guide = "README.md"; // what tells of it in the guide that comes with the application
 };
 extern const HelpTopic helpTopics[];
 extern const int helpTopicCount;

@@ -2,8 +2,10 @@
 #include "shell/help/GuideWindow.h"
 #include "shell/help/HYHelpButton.h"
 #include "shell/help/HYHelpManager.h"
+#include "shell/help/HelpTopics.h"
 #include "ui/Desktop.h"
 
+#include <QScrollBar>
 #include <QTextBrowser>
 #include <gtest/gtest.h>
 
@@ -51,6 +53,19 @@ TEST(HelpWithoutAddress, IsTheGuideWithItsPages) {
     EXPECT_TRUE(guide->toPlainText().startsWith("velaCast")) << guide->toPlainText().left(80).toStdString();
     Q_EMIT guide->anchorClicked(QUrl("docs/remote.md"));
     EXPECT_TRUE(guide->toPlainText().startsWith("Remote control"));
+}
+
+TEST(HelpWithoutAddress, IsWhereTheGuideTellsOfTheTopic) {
+    auto* guide = static_cast<QTextBrowser*>(GuideWindow::shared().window());
+    for (const HelpTopic* topic = helpTopics; topic != helpTopics + helpTopicCount; ++topic) {
+        if (*topic->address != '<') continue; // has an address
+        HYHelpManager::sharedManager().openOnlineHelpForTopic(topic->key);
+        EXPECT_TRUE(guide->source().toString().endsWith(topic->guide));
+        EXPECT_FALSE(guide->toPlainText().isEmpty()) << topic->guide;
+        const auto* scroller = guide->verticalScrollBar();
+        const bool isWithin = QString(topic->guide).contains('#') && scroller->maximum() > 0;
+        EXPECT_EQ(scroller->value() > 0, isWithin) << topic->guide;
+    }
 }
 
 } // namespace

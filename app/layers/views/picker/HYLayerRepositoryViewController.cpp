@@ -106,7 +106,8 @@ void HYLayerRepositoryViewController::addFooter() {
         picker_->addFooter(button);
     };
     add(*HYLayerTemplate::getMoreLayersLayerTemplate(), [] {
-        HYHelpManager::openPage(NMOnlineDefaults::sharedOnlineDefaults().URLForKey("CustomLayerURL"));
+        HYHelpManager::openPage(NMOnlineDefaults::sharedOnlineDefaults().URLForKey("CustomLayerURL"),
+                                "docs/compositions.md");
         reportUsageEvent("CustomLayer");
     });
     add(*HYLayerTemplate::importLayersFromDiskLayerTemplate(), whileAlive(this, &Self::importLayerTemplates));
