@@ -9,6 +9,7 @@
 #include "undo/DocumentUndo.h"
 #include "undo/HYUndoManager.h"
 
+#include <QSet>
 #include <QUuid>
 
 namespace vela {
@@ -22,9 +23,19 @@ QVariantMap merged(QVariantMap first, const QVariantMap& second) {
     return first;
 }
 
+// Each output has services of its own, and all of them may meet the same failure.
 void showSoon(
-    Alert alert, std::function<void(int, bool)> answered = [](int, bool) {}) {
-    Queue::main().async([alert, answered]() mutable { alert.beginSheet(nullptr, answered); });
+    Alert alert, std::function<void(int)> answered = [](int) {}) {
+    Queue::main().async([alert, answered]() mutable {
+        static QSet<QString> open; // their texts
+        const QString texts = alert.messageText + '\n' + alert.informativeText;
+        if (open.contains(texts)) return;
+        open.insert(texts);
+        alert.beginSheet(nullptr, [texts, answered](int response, bool) {
+            open.remove(texts);
+            answered(response);
+        });
+    });
 }
 
 } // namespace
@@ -159,7 +170,7 @@ void HYStreamingService::showAlertWith(const QString& message) {
     const QString advice = QStringLiteral("Please make sure that your accounts are set up correctly and try again. "
                                           "If the problem persists, please contact %1.")
                                .arg(infoDict().value("NMSupportAddress").toString());
-    showSoon(Alert(message, advice, {"Cancel", "Show Accounts"}), [](int response, bool) {
+    showSoon(Alert(message, advice, {"Cancel", "Show Accounts"}), [](int response) {
         if (response == Alert::SecondButton) selectPrefPane("HYPrefsAccounts");
     });
 }

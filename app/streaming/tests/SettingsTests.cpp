@@ -3,7 +3,9 @@
 #include "streaming/services/HYStreamFMLEParser.h"
 #include "streaming/services/PublicURLSubmission.h"
 #include "testing/LocalServer.h"
+#include "ui/Alert.h"
 
+#include <QApplication>
 #include <QJsonDocument>
 #include <QTemporaryFile>
 #include <future>
@@ -229,6 +231,25 @@ TEST_F(StreamSettings, WhatIsCopiedWithoutItsAccountHasAKeyOfItsOwnToo) {
     keyOf(*copy)->streamKey = "second";
     reopen();
     EXPECT_EQ(rtmp()->streamKey(), "first");
+}
+
+TEST_F(StreamSettings, AFailureOfSeveralOutputsHasOneWindow) {
+    setHasDisplay(true);
+    int windows = 0;
+    Alert::setAnswerer([&](Alert&) { return ++windows, std::optional<int>(); });
+    for (int output = 0; output < 3; ++output) HYStreamingService::showAlertWith("Offline");
+    EXPECT_FALSE(spinUntil([&] { return windows > 1; }, 300));
+    EXPECT_EQ(windows, 1);
+    const auto closeAll = [] {
+        for (QWidget* window : QApplication::topLevelWidgets())
+            if (window->objectName() == "alert") window->close();
+    };
+    closeAll();
+    HYStreamingService::showAlertWith("Offline");
+    EXPECT_TRUE(spinUntil([&] { return windows == 2; }, 30000));
+    closeAll();
+    Alert::setAnswerer({});
+    setHasDisplay(false);
 }
 
 TEST_F(StreamSettings, ThePublicAddressIsSubmittedOnceAndOnlyWithConsent) {
