@@ -196,6 +196,10 @@ void HYSource::compositionDidChange() {
 }
 
 void HYSource::didActivate() {
+    resetPerformanceMetering();
+}
+
+void HYSource::resetPerformanceMetering() {
     statistics_->reset(hostTime());
     filterChain_->resetPerformanceMetering();
 }

@@ -195,6 +195,8 @@ protected:
     // Around the time in which any target holds it. On the thread of whoever switches, one call at a time.
     virtual void didActivate();
     virtual void didDeactivate();
+    // For a kind whose frames now come from elsewhere: what was measured says nothing of them.
+    void resetPerformanceMetering();
     // A kind whose `composition` has become another one says so.
     void compositionDidChange();
     // All four icons, from the artwork of that type with the source's number.

@@ -90,6 +90,7 @@ void HYDeviceDualVideoInputSource::followVideoDevice() {
         pairing_ = {};
     }
     setVideoFrameAndApplyFilter(nullptr);
+    resetPerformanceMetering();
     setStatus(ServiceStatus::Waiting);
     inputs_ = wanted;
     joinInputs();

@@ -111,6 +111,7 @@ void HYDeviceVideoSource::videoDeviceDidChange() {
 }
 
 void HYDeviceVideoSource::didActivate() {
+    scheduleVideoFrame(nullptr); // until the device has woken it would show the last picture of its last time on air
     HYDeviceAudioSource::didActivate();
     followVideoDevice();
 }
@@ -130,7 +131,9 @@ void HYDeviceVideoSource::followVideoDevice() {
         setVideoFrameAndApplyFilter(nullptr);
     }
     registeredDevice_ = wanted;
-    if (wanted) wanted->addVideoDelegate(refOf(this));
+    if (!wanted) return;
+    resetPerformanceMetering();
+    wanted->addVideoDelegate(refOf(this));
 }
 
 void HYDeviceVideoSource::deviceDidOutputVideoSampleBuffer(HYDevice&, const SampleBufferRef& buffer) {

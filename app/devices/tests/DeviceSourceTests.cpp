@@ -162,6 +162,28 @@ TEST_F(DeviceSources, AFeedThatVanishesIsStopped) {
     EXPECT_EQ(feed->running, 0);
 }
 
+TEST_F(DeviceSources, NothingStaysOfAnotherDeviceOrTime) {
+    const auto fast = make<ProbeFeed>("fast"), slow = make<ProbeFeed>("slow");
+    for (const auto& feed : {fast, slow}) registry->addCaptureDevice(feed);
+    const auto source = addCamera();
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    const auto sendAt = [&](int rate, const Ref<ProbeFeed>& feed) {
+        for (int number = 1; number < 6; ++number)
+            feed->delegate()->captureDeviceDidOutputSampleBuffer(
+                *feed, SampleBuffer::video(PixelBuffer::create({16, 16}), {{1, rate}, {number, rate}}));
+        return source->getPerformanceData();
+    };
+    EXPECT_DOUBLE_EQ(sendAt(60, fast)["FPSExpected"].toDouble(), 60);
+    step([&] { source->videoDevice = registry->deviceWithIdentifier("slow"); });
+    const QVariantMap measured = sendAt(25, slow);
+    EXPECT_DOUBLE_EQ(measured["FPSExpected"].toDouble(), 25);
+    EXPECT_EQ(measured["DroppedFrames"], 0);
+
+    source->deactivateForRenderingTarget(HYRenderingTargetProgram);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_FALSE(source->getVideoFrameForTime(0)) << "the last picture of its last time on air";
+}
+
 TEST_F(DeviceSources, AFeedIsToldTheTallyOfAllItsConsumers) {
     struct Consumer : HYDeviceVideoDelegate {
         HYTallyState program = HYTallyStateOff;
