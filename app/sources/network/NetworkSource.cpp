@@ -76,6 +76,10 @@ Ref<HYAudioSubgraph> NetworkSource::makeAudioSubgraph(const Ref<HYAudioGraph>& e
 
 void NetworkSource::didActivate() {
     AudibleSource::didActivate();
+    // It begins with the picture of this moment, if it was kept connected, and not with the last that was shown.
+    const VideoFrameRef newest = unfilteredVideoFrame();
+    scheduleVideoFrame(filters.isEmpty() ? newest : nullptr);
+    if (newest && !filters.isEmpty()) setVideoFrameAndApplyFilter(newest);
     {
         std::lock_guard lock(mutex_);
         isShown_ = true;

@@ -111,7 +111,12 @@ TEST_F(NetworkSources, AListenerTakesOnlyItsSenderAndFollowsItsSize) {
                                                    "-f mpegts -; done | srt-live-transmit -q file://con '%3'")
                                         .arg(film(), film(240), srt("streamid=a&passphrase=a-long-s3cret")));
     ASSERT_TRUE(plays(320));
+    listener->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(soon([&] { return bool(listener->videoFrame()); }));
+    listener->deactivateForRenderingTarget(HYRenderingTargetProgram);
     ASSERT_TRUE(plays(240));
+    listener->activateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_EQ(listener->videoFrame()->videoSize().width(), 240) << "the picture of its last time on air";
     EXPECT_TRUE(says("h264, 240 × 180"));
 }
 
