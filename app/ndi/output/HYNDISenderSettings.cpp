@@ -1,6 +1,7 @@
 #include "output/HYNDISenderSettings.h"
 
 #include "data/Values.h"
+#include "devices/HYDeviceManager.h"
 #include "ndi/NDIInformation.h"
 #include "ndi/NMMNDISettings.h"
 #include "ndi/NMMNDISourceManager.h"
@@ -133,7 +134,11 @@ void HYNDISenderSettings::restoreWithDictionary(const QVariantMap& dictionary) {
     const QVariantMap stored = dictionary["FailsafeSource"].toMap();
     const auto name = stringValue(stored["FailsafeSourceName"]), address = stringValue(stored["FailsafeSourceIP"]);
     if (!name || !address) return;
-    const auto sources = availableSources();
+    // Those that became devices first: they are known before the shared browser has looked, and missed when they go.
+    QList<Ref<NDIReceiveSource>> sources;
+    if (const auto manager = HYDeviceManager::sharedDeviceManager().discovery<NMMNDISourceManager>())
+        for (const auto& device : manager->ndiSources()) sources.append(device->source);
+    sources += availableSources();
     const auto found = std::ranges::find_if(
         sources, [&](const auto& source) { return source->name().contains(*name) && isOnHost(*source, *address); });
     failsafeSource =

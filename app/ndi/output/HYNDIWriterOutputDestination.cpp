@@ -88,7 +88,9 @@ void HYNDIWriterOutputDestination::createNDIWriter() {
     readWriterState();
 }
 
+// The title may have been set to what it was: remote control sends it with every change.
 void HYNDIWriterOutputDestination::rename() {
+    if (senderNameForTitle(title_backingStore) == ndiWriter_->name()) return;
     const bool wasActive = isActive();
     if (wasActive) stop();
     createNDIWriter();

@@ -22,6 +22,7 @@ public:
 class NMMONDIWriter : public NMMOWriter, public NDISendSourceDelegate {
 public:
     NMMONDIWriter(const QString& name, const QStringList& groups);
+    const QString& name() const { return name_; }
 
     void setNdiDelegate(const Weak<NMMONDIWriterDelegate>& delegate);
     // For the receivers, from the next start on.

@@ -251,6 +251,8 @@ TEST_F(NDIShows, AStoredFailsafeIsFoundAndMissed) {
     auto spare = runtime->makeSender("Late", {});
     ASSERT_TRUE(discover("Late"));
     EXPECT_TRUE(own->failsafeSource()->receiver);
+    own->restoreWithDictionary({{"FailsafeSource", stored}});
+    EXPECT_EQ(own->failsafeSource()->receiver, feed("Late")->source);
     spare.reset();
     ASSERT_TRUE(eventually([&] { return output->latestIssue() != nullptr; }));
     EXPECT_TRUE(output->latestIssue()->message.endsWith("(Late) disappeared from the network."));
@@ -288,6 +290,8 @@ TEST_F(NDIShows, StartsStopsAndRenamesInQuickSuccession) {
     output->title_backingStore = QString("NDI® Cam 1!");
     EXPECT_TRUE(eventually([&] { return output->isLive() && onTheNetwork().size() == 1; }));
     EXPECT_EQ(onTheNetwork().front().name, NDIStandIn::sourceNameFor("velaCast NDI Cam 1"));
+    output->title_backingStore = output->title_backingStore();
+    EXPECT_TRUE(output->isLive()) << "its name is the same";
 }
 
 TEST_F(NDIShows, AShowKeepsItsSettingsWithoutARuntimeAndGoesLiveAgainWithOne) {
