@@ -15,7 +15,14 @@
 
 namespace vela {
 
-constexpr qint64 quickCopySize = 32 << 20; // no more than a moment, also on a slow disk
+// Whether copying the file now would take but a moment, also on a slow disk. All that are added in one turn of the main
+// thread count together, for many songs take as long as a film.
+static bool isQuickToCopy(const QFileInfo& file) {
+    constexpr qint64 mostBytes = 32 << 20, bytesForEachFile = 256 << 10;
+    static std::atomic<qint64> bytes = 0;
+    if (bytes.fetch_add(file.size() + bytesForEachFile) == 0) Queue::main().async([] { bytes = 0; });
+    return bytes <= mostBytes;
+}
 
 QString relativePathRepresentationToPath(const QString& path, const QString& basePath) {
     const QStringList parts = path.split('/', Qt::SkipEmptyParts), base = basePath.split('/', Qt::SkipEmptyParts);
@@ -88,7 +95,7 @@ void HYFileReference::applyReferenceMode(const QUrl& fileToCopy) {
     const auto repository = fileRepository_.lock();
     const QString path = fileToCopy.toLocalFile();
     if (referenceMode() == HYFileReferenceModeCopiedIntoDocument && repository && isReadableFile(path)) {
-        if (QFileInfo(path).isFile() && QFileInfo(path).size() > quickCopySize) {
+        if (const QFileInfo file(path); file.isFile() && !isQuickToCopy(file)) {
             pointAt(fileToCopy);
             checkFileStatus();
             return takeCopyInBackground(fileURL());

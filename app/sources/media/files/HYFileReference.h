@@ -17,8 +17,8 @@ enum HYFileStatus { HYFileStatusMissing = 0, HYFileStatusFoundAtFallback = 1, HY
 // HYFileRepository. Changed on the main thread or while the show is read; read from any thread.
 class HYFileReference : public Object {
 public:
-    // A new reference, which takes its copy if the mode asks for one; a folder always stays where it is. The copy of a
-    // large file is made in the background, and the original serves until it is there.
+    // A new reference, which takes its copy if the mode asks for one; a folder always stays where it is. Copies of a
+    // large file, or of many, are made in the background, and the original serves until its copy is there.
     HYFileReference(const Ref<HYFileRepository>& repository, const QUrl& fileURL, HYFileReferenceMode mode);
     // None when the dictionary names no file, or has no identifier that can be a file name. One that is copied into the
     // document has no `fileURL` until the repository has found its copy.

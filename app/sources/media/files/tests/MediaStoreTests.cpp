@@ -1,6 +1,7 @@
 #include "data/Files.h"
 #include "files/HYFileRepository.h"
 #include "testing/Testing.h"
+#include "threads/Queue.h"
 #include "ui/Alert.h"
 
 #include <QDir>
@@ -107,6 +108,19 @@ TEST_F(MediaStore, ALargeFileIsCopiedWhileTheOriginalServes) {
         ASSERT_TRUE(spinUntil([&] { return each->fileStatus() == HYFileStatusFound; }));
     EXPECT_NE(file->fileURL(), film);
     EXPECT_EQ(QFileInfo(file->fileURL().toLocalFile()).size(), 40 << 20);
+}
+
+TEST_F(MediaStore, FilesThatAreAddedTogetherAreCopiedLikeOneLargeFile) {
+    bool isNextTurn = false;
+    Queue::main().async([&] { isNextTurn = true; });
+    ASSERT_TRUE(spinUntil([&] { return isNextTurn; }));
+    const QUrl song = write("song.wav");
+    ASSERT_TRUE(QFile(song.toLocalFile()).resize(20 << 20));
+    const auto first = store->addFileReferenceWithFileURL(song, Copied);
+    const auto second = store->addFileReferenceWithFileURL(song, Copied);
+    EXPECT_EQ(first->fileStatus(), HYFileStatusFound);
+    EXPECT_EQ(second->fileStatus(), HYFileStatusFoundAtFallback);
+    EXPECT_TRUE(spinUntil([&] { return second->fileStatus() == HYFileStatusFound; }));
 }
 
 TEST_F(MediaStore, ACopyOutlivesItsOriginalAndIsLinkedNotCopiedAgain) {
