@@ -5,6 +5,7 @@
 #include "protocols/ServiceAccount.h"
 #include "rendering/compositions/HYProtocolRenderer.h"
 #include "rendering/compositions/PortProtocol.h"
+#include "rendering/templates/HYCompositionTemplate.h"
 
 namespace vela::AccountInputs {
 
@@ -45,13 +46,19 @@ OfferedAccount storedAs(const QVariantMap& entry) {
     return {};
 }
 
+// What came with a show may be a stranger's. It learns only of the account that was chosen for it on this machine.
+bool mayBeGivenAccounts(const HYProtocolRenderer& renderer) {
+    const auto& kind = renderer.compositionTemplate();
+    return !kind || !kind->isFromDocument;
+}
+
 std::optional<QString> allowedNames(const HYProtocolRenderer& renderer, const QString& inputKey) {
     return stringValue(renderer.attributes().value(HYCompositionParameterPrefixAccounts + inputKey));
 }
 
 void restoreAccountWithFirstAvailable(HYProtocolRenderer& renderer, const QString& inputKey) {
     const auto fitting = offeredFor(renderer, inputKey);
-    if (!fitting.isEmpty()) renderer.setAccount(fitting.first().account, inputKey);
+    if (!fitting.isEmpty() && mayBeGivenAccounts(renderer)) renderer.setAccount(fitting.first().account, inputKey);
 }
 
 } // namespace
@@ -106,7 +113,8 @@ void autoSelectAccountFromDictionary(HYProtocolRenderer& renderer, const QVarian
     if (!ports.accountInputKeys.contains(ports.inputAutoSelectionInputKey)) return;
     const QVariantMap entries = dictionary[storedKey].toMap();
     for (const QString& key : ports.accountInputKeys) {
-        const auto found = storedAs(entries[key].toMap()).account;
+        const QVariantMap entry = entries[key].toMap();
+        const auto found = (mayBeGivenAccounts(renderer) ? storedAs(entry) : withUUID(entry[uuidKey])).account;
         if (found)
             renderer.setAccount(found, key);
         else if (mayChoose && key == ports.inputAutoSelectionInputKey)

@@ -17,6 +17,8 @@ struct OfferedAccount {
 // The inputs of compositions that take an account. Such an input holds the account's UUID, and the one of the same name
 // with "Data" behind it gets all the rest. The UUID of an account that is not here stays, to be saved: the user's
 // secrets may only be locked. From any thread; nothing here waits for the accounts themselves.
+//
+// A composition that came with a show is given no account by itself: it could send the tokens anywhere.
 namespace AccountInputs {
 
 // Whoever keeps the accounts tells of all of them at each change, in the user's order.

@@ -1,4 +1,5 @@
 #include "Compositions.h"
+#include "data/PropertyList.h"
 #include "files/HYFileReference.h"
 #include "graphics/Canvas.h"
 #include "protocols/ServiceAccount.h"
@@ -6,7 +7,9 @@
 #include "rendering/compositions/HYProtocolRenderer.h"
 #include "rendering/compositions/InputLabels.h"
 #include "rendering/compositions/PortProtocol.h"
+#include "rendering/templates/HYCompositionTemplate.h"
 
+#include <QTemporaryDir>
 #include <gtest/gtest.h>
 
 using namespace vela;
@@ -238,17 +241,23 @@ TEST(HYProtocolRenderer, FindsAStoredAccountByUUIDOrNameAndElseTakesTheFirstThat
     AccountInputs::offer({{std::make_shared<Named>("A"), "Facebook", "ann"},
                           {std::make_shared<Named>("B"), "Twitch", "bob"},
                           {std::make_shared<Named>("C"), "Twitch", "cat"}});
+    QTemporaryDir folder;
+    const QString path = folder.filePath("asks.qtz");
+    ASSERT_TRUE(writePropertyListFile(
+        path, compositionDictionary({{key, "string"}},
+                                    {{"hy_InputAutoSelection", key}, {"hy_Accounts_" + key, "YouTube,Twitch"}})));
+    const auto kind = HYCompositionTemplate::withCompositionURL<HYCompositionTemplate>(QUrl::fromLocalFile(path));
     const struct {
         const char *uuid, *name;
-        bool mayChoose;
+        bool mayChoose, isFromDocument;
         const char* saved;
-    } cases[] = {{"C", "bob", false, "C"},
-                 {"gone", "cat", true, "C"},
-                 {"gone", "dan", true, "B"},
-                 {"gone", "dan", false, "gone"}};
-    for (const auto& [uuid, name, mayChoose, saved] : cases) {
-        const auto renderer = make<HYProtocolRenderer>(compositionOf(
-            {{key, "string"}}, {{"hy_InputAutoSelection", key}, {"hy_Accounts_" + key, "YouTube,Twitch"}}));
+    } cases[] = {
+        {"C", "bob", false, false, "C"},   {"gone", "cat", true, false, "C"},
+        {"gone", "dan", true, false, "B"}, {"gone", "dan", false, false, "gone"},
+        {"C", "bob", true, true, "C"},     {"gone", "cat", true, true, "gone"}}; // a stranger may know her name
+    for (const auto& [uuid, name, mayChoose, isFromDocument, saved] : cases) {
+        kind->isFromDocument = isFromDocument;
+        const auto renderer = make<HYProtocolRenderer>(kind);
         const QVariantMap entry{{"accountUUID", uuid}, {"accountType", "Twitch"}, {"accountUsername", name}};
         QVariantMap stored{{AccountInputs::storedKey, QVariantMap{{key, entry}}}};
         renderer->setInputValuesWithPropertyList({{key, uuid}});

@@ -42,7 +42,9 @@ static const bool added = addSourceKind<HYCompositionVideoSource>(
 
 static Ref<HYCompositionTemplate> templateInFile(const Ref<HYFileReference>& file) {
     if (!file || file->fileStatus() == HYFileStatusMissing) return nullptr;
-    return HYCompositionTemplate::withCompositionURL<HYCompositionTemplate>(file->fileURL());
+    const auto inFile = HYCompositionTemplate::withCompositionURL<HYCompositionTemplate>(file->fileURL());
+    if (inFile) inFile->isFromDocument = true;
+    return inFile;
 }
 
 // ---- Its life
