@@ -14,6 +14,12 @@ static qint64 majorVersion(double version) {
     return fromVariant<qint64>(version).value_or(0); // within bounds, whatever the file says
 }
 
+// What the user installs may do more than the same that a show has brought along.
+static bool takesThePlaceOf(const HYCompositionTemplate& known, const HYCompositionTemplate& added) {
+    return known.version() < added.version() ||
+           (known.version() == added.version() && known.isFromDocument && !added.isFromDocument);
+}
+
 HYCompositionRepository::HYCompositionRepository()
     : templatesController_(make<HYCompositionTemplateArrayController>()) {}
 
@@ -69,10 +75,11 @@ bool HYCompositionRepository::updateWithTemplate(const Template& newTemplate, bo
         std::lock_guard lock(mutex_);
         Template& place = templateLookUpTable_[identifier][majorVersion(newTemplate->version())];
         old = place;
-        if (!old || old->version() < newTemplate->version()) {
+        if (!old || takesThePlaceOf(*old, *newTemplate)) {
             place = newTemplate;
             if (!doRepositoryUpdate) return true;
             if (old) templates_.removeOne(Ref<Object>(old));
+            replacedTemplates_.add(old);
             templates_.append(newTemplate);
             old = nullptr;
         }
@@ -129,10 +136,14 @@ void HYCompositionRepository::loadTemplatesFromPaths(const QStringList& paths) {
 // ---- Finding
 
 HYCompositionRepository::Template HYCompositionRepository::templateWithIdentifier(const QString& identifier) const {
-    std::lock_guard lock(mutex_);
-    for (const auto& entry : templates_)
-        if (auto known = std::static_pointer_cast<HYCompositionTemplate>(entry); known->identifier() == identifier)
-            return known;
+    {
+        std::lock_guard lock(mutex_);
+        for (const auto& entry : templates_)
+            if (auto known = std::static_pointer_cast<HYCompositionTemplate>(entry); known->identifier() == identifier)
+                return known;
+    }
+    for (const auto& replaced : replacedTemplates_.all())
+        if (replaced->identifier() == identifier) return replaced;
     return nullptr;
 }
 

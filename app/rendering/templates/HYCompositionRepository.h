@@ -1,5 +1,6 @@
 #pragma once
 
+#include "object/WeakList.h"
 #include "rendering/templates/HYCompositionTemplate.h"
 #include "rendering/templates/HYCompositionTemplateArrayController.h"
 
@@ -30,6 +31,7 @@ public:
     // Every composition below the folders, one folder after the other.
     void loadTemplatesFromPaths(const QStringList& paths);
 
+    // Also one that a newer one has replaced, as long as an open show uses it: that show is still to be saved.
     Template templateWithIdentifier(const QString& identifier) const;
     // The newest of all.
     virtual Template templateForCompositionIdentifier(const QString& compositionIdentifier) const;
@@ -67,6 +69,7 @@ private:
 
     const Ref<HYCompositionTemplateArrayController> templatesController_;
     Token updateObserver_;
+    WeakList<HYCompositionTemplate> replacedTemplates_;
 
     mutable std::mutex mutex_;                                          // for the rest
     std::map<QString, std::map<qint64, Template>> templateLookUpTable_; // by composition identifier and major version

@@ -129,7 +129,12 @@ TEST_F(Templates, TheNewestOfEachMajorVersionIsKept) {
     EXPECT_FALSE(repository->addTemplate(make("x", 1.2)));
     EXPECT_FALSE(repository->addTemplate(make("x", 1.5)));
     EXPECT_TRUE(repository->addTemplate(make("x", 2.0)));
-    EXPECT_EQ(repository->templatesController()->content.size(), 2);
+    const auto brought = make("y", 1.0);
+    brought->isFromDocument = true;
+    EXPECT_TRUE(repository->addTemplate(brought));
+    EXPECT_TRUE(repository->addTemplate(make("y", 1.0))); // installed since
+    EXPECT_FALSE(repository->templateForCompositionIdentifier("y")->isFromDocument);
+    EXPECT_EQ(repository->templatesController()->content.size(), 3);
     EXPECT_EQ(repository->templateWithIdentifier(first->identifier()), first);
     EXPECT_EQ(repository->templateForCompositionIdentifier("x")->version(), 2.0);
     const struct {
@@ -142,6 +147,18 @@ TEST_F(Templates, TheNewestOfEachMajorVersionIsKept) {
     repository->addCategories({"A", "B", "A"});
     EXPECT_EQ(repository->getSortIndexForCategory("unknown"), 2);
     EXPECT_TRUE(repository->getCategoryAtSortIndex(2).isNull());
+}
+
+// Another show that is opened meanwhile may bring a newer version along.
+TEST_F(Templates, AReplacedCompositionIsStillSavedWithItsShow) {
+    auto repository = vela::make<HYCompositionRepository>();
+    const auto used = make("x", 1.0);
+    repository->addTemplate(used);
+    repository->addTemplate(make("x", 1.1));
+    const auto entries = repository->propertyListRepresentation({used->identifier()}, folder.path());
+    ASSERT_TRUE(entries);
+    ASSERT_EQ(entries->size(), 1);
+    EXPECT_TRUE(QFile::exists(folder.filePath(entries->first().toMap()["filename"].toString())));
 }
 
 TEST_F(Templates, ADocumentReachesNoFileOutsideItsFolder) {
