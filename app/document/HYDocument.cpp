@@ -159,6 +159,8 @@ Result<Ref<HYDocument>> HYDocument::open(const QUrl& url, bool isTemplate) {
         return stored.error();
     }
     document->stored_ = std::move(*stored);
+    // Else a stream key that is changed in one show of a template would change in all.
+    if (isTemplate) document->outputDestinationManager->takeNewIdentities();
     auto& title = document->showController->showMetadata->title;
     if (!isTemplate && title().isEmpty()) title = package.name();
     return document;
