@@ -255,6 +255,7 @@ void HYDocument::stopShow() {
 Result<void> HYDocument::saveToURL(const QUrl& url, SaveOperation operation) {
     const ShowPackage package(url.toLocalFile());
     if (isCleanedUp_) return posixError(ECANCELED, package.path()); // its layers are gone
+    layers->finishEdits(); // they are saved, and must not count as changes afterwards
     const bool isAnotherShow = operation == SaveTo || (operation == SaveAs && !fileURL().isEmpty());
     const int identifier = isAnotherShow ? newUniqueIdentifier() : uniqueIdentifier();
     const Block keepIdentities = isAnotherShow ? outputDestinationManager->takeNewIdentities() : [] {};

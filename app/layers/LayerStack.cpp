@@ -380,6 +380,10 @@ bool LayerStack::isUnmade(const QString& layerIdentifier) const {
 
 // ---- Undo
 
+void LayerStack::finishEdits() const {
+    closeUndoGroups(layers());
+}
+
 void LayerStack::registerUndo(std::function<void(LayerStack&)> action, const char* actionName) {
     const auto show = show_.lock();
     const auto manager = show ? show->undoManager() : nullptr;

@@ -100,6 +100,20 @@ TEST_F(Saving, WhatWasClearedOrTakenOverDoesNotComeBack) {
     EXPECT_FALSE(stored(path)["com.marbeck.document.audiograph"].toMap().contains("HYAudioGraphOutputVolume"));
 }
 
+// As Ctrl+S does it with a field that is being edited.
+TEST_F(Saving, WhatWasChangedRightBeforeIsNoChangeAfterwards) {
+    const auto show = newsShow();
+    const auto lowerThird = show->layers->layers().at(1)->editSetting();
+    ASSERT_TRUE(spinUntil([&] { return lowerThird->renderedOnce(); }, 30000));
+    endTurn();
+    lowerThird->setValue(120.0, "hyGroup_Style__Scale");
+    show->showController->showMetadata->title = "News";
+    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    spinUntil([] { return false; }, 400); // longer than a step waits for further edits
+    EXPECT_FALSE(show->isDocumentEdited());
+    EXPECT_TRUE(show->undoManager()->canUndo());
+}
+
 TEST_F(Saving, NamesInAShowBringNothingInFromOutside) {
     storeNewsShow();
     ASSERT_TRUE(writeFileAtomically(folder.filePath("secret"), "secret"));

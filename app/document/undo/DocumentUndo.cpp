@@ -67,6 +67,7 @@ void DocumentUndo::updateChangeCountWithNonUndoableChange() {
 
 void DocumentUndo::count(ChangeKind kind) {
     if (kind == Cleared) {
+        undoManager_->endTurn(); // else what was changed right before would count when the turn is over
         changes_ = 0;
         savedStateIsOutOfReach_ = false;
     } else {

@@ -16,6 +16,7 @@ public:
 
     void undo() override;
     void redo() override;
+    using UndoManager::endTurn;
 
     // Runs the block while no other thread registers or undoes. What it registers away from the main thread becomes one
     // step of its own, also when it throws. The block only registers: it must not wait for another thread.

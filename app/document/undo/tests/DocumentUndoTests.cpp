@@ -1,4 +1,5 @@
 #include "testing/Testing.h"
+#include "threads/Queue.h"
 #include "undo/DocumentUndo.h"
 
 #include <gtest/gtest.h>
@@ -97,6 +98,14 @@ TEST_F(DocumentUndoTest, CountsWhatIsNotSaved) {
     EXPECT_TRUE(undo->isEdited());
     undo->updateChangeCount(DocumentUndo::Cleared);
     EXPECT_FALSE(undo->isEdited());
+
+    set("opacity", 0.2);
+    undo->updateChangeCount(DocumentUndo::Cleared); // in the same turn
+    bool isNextTurn = false;
+    Queue::main().async([&] { isNextTurn = true; });
+    ASSERT_TRUE(testing::spinUntil([&] { return isNextTurn; }));
+    EXPECT_FALSE(undo->isEdited());
+    EXPECT_TRUE(manager->canUndo());
 }
 
 } // namespace
