@@ -87,6 +87,10 @@ bool HYVideoEncoderSettings::isConstantBitRateSupported() {
     return systemVersion().major >= 13;
 }
 
+QString HYVideoEncoderSettings::nameOfCodec(uint32_t codec) {
+    return codec == fourCharCode("mp4v") ? QStringLiteral("MPEG-4") : utilities().displayValueForVideoCodec(codec);
+}
+
 int HYVideoEncoderSettings::minVideoSizeWidth() const {
     return utilities().minWidth;
 }

@@ -40,6 +40,7 @@ public:
     Property<bool> constantBitRate{this, "constantBitRate"};
 
     static bool isConstantBitRateSupported();
+    static QString nameOfCodec(uint32_t codec);
     int minVideoSizeWidth() const;
     int minVideoSizeHeight() const;
     int maxVideoSizeWidth() const { return maxVideoSize().width(); }

@@ -107,7 +107,7 @@ QString HYRecordSettings::summary() const {
     QStringList parts;
     if (hasVideo())
         parts << form.arg(fullVideoSourceName(),
-                          utilities.displayValueForVideoCodec(encoders->videoDataSettings->videoCodecType));
+                          HYVideoEncoderSettings::nameOfCodec(encoders->videoDataSettings->videoCodecType));
     if (hasAudio())
         parts << form.arg(fullAudioMixName(),
                           utilities.displayValueForAudioCodec(encoders->audioDataSettings->audioCodec));

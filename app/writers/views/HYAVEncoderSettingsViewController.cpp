@@ -4,19 +4,12 @@
 #include "files/HYMovieUtilities.h"
 #include "writers/encoders/HYAVEncoderSettings.h"
 
-#include <QtEndian>
-
 namespace vela {
 
 namespace {
 
 const QString video = QStringLiteral("videoDataSettings."), audio = QStringLiteral("audioDataSettings.");
 constexpr double anySize = std::numeric_limits<int>::max(); // the settings know their limits, and tell them
-
-Choice codecChoice(uint32_t codec, const QString& name) {
-    const uint32_t letters = qToBigEndian(codec);
-    return {name.isEmpty() ? QString::fromLatin1(reinterpret_cast<const char*>(&letters), 4) : name, codec};
-}
 
 QList<Choice> profileLevels() {
     const std::pair<const char*, const char*> profiles[] = {{"Baseline", "1_3 3_0 3_1 3_2 4_0 4_1 4_2 5_0 5_1 5_2"},
@@ -79,8 +72,7 @@ void HYAVEncoderSettingsViewController::addVideoRows(Form& form) const {
     const auto& formats = HYMovieUtilities::sharedUtilities();
     QList<Choice> codecs;
     for (const auto host = delegate.lock(); const uint32_t codec : formats.videoCodecs)
-        if (host && host->allowsVideoCodec(codec))
-            codecs.append(codecChoice(codec, formats.displayValueForVideoCodec(codec)));
+        if (host && host->allowsVideoCodec(codec)) codecs.append({HYVideoEncoderSettings::nameOfCodec(codec), codec});
 
     form.choiceOf("Video codec:", video + "videoCodecType", codecs);
     showForCodecs(form.choiceOf("Profile:", video + "videoHProfileLevelName", profileLevels()), isH264);
@@ -100,8 +92,7 @@ void HYAVEncoderSettingsViewController::addAudioRows(Form& form) const {
     const auto& formats = HYMovieUtilities::sharedUtilities();
     QList<Choice> codecs;
     for (const auto host = delegate.lock(); const uint32_t codec : formats.audioCodecs)
-        if (host && host->allowsAudioCodec(codec))
-            codecs.append(codecChoice(codec, formats.displayValueForAudioCodec(codec)));
+        if (host && host->allowsAudioCodec(codec)) codecs.append({formats.displayValueForAudioCodec(codec), codec});
 
     form.choiceOf("Audio codec:", audio + "audioCodec", codecs);
     enableFor(form.number("Data rate:", audio + "audioDataRate", 8, 1024, "kBit/s"), audio + "audioCodec",

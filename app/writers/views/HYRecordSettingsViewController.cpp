@@ -48,7 +48,7 @@ private:
         QStringList parts{resolvedFilename(),
                           formats.displayValueForAudioCodec(encoder->audioDataSettings->audioCodec)};
         if (settings().hasVideo())
-            parts.insert(1, formats.displayValueForVideoCodec(encoder->videoDataSettings->videoCodecType));
+            parts.insert(1, HYVideoEncoderSettings::nameOfCodec(encoder->videoDataSettings->videoCodecType));
         return "File Settings: " + parts.join(", ");
     }
 };
