@@ -255,6 +255,10 @@ void HYDocument::stopShow() {
 Result<void> HYDocument::saveToURL(const QUrl& url, SaveOperation operation) {
     const ShowPackage package(url.toLocalFile());
     if (isCleanedUp_) return posixError(ECANCELED, package.path()); // its layers are gone
+    const auto there = HYDocumentController::sharedDocumentController().documentForURL(url);
+    if (there && there.get() != this) // it would lose its files
+        return Error::describing(PosixErrorDomain, EBUSY,
+                                 "A show of that name is open there. Close it first, or choose another name or place.");
     layers->finishEdits(); // they are saved, and must not count as changes afterwards
     const bool isAnotherShow = operation == SaveTo || (operation == SaveAs && !fileURL().isEmpty());
     const int identifier = isAnotherShow ? newUniqueIdentifier() : uniqueIdentifier();

@@ -143,6 +143,19 @@ TEST_F(Saving, OnlyAnotherShowGetsAnotherIdentifier) {
     EXPECT_EQ(show->uniqueIdentifier(), second);
 }
 
+TEST_F(Saving, NoShowIsSavedOverAnotherThatIsOpen) {
+    const auto show = blank(), other = blank();
+    ASSERT_TRUE(other->saveToURL(url, HYDocument::SaveAs));
+    const QVariantMap before = stored(path);
+    chosenPath = path;
+    for (const auto operation : {HYDocument::SaveAs, HYDocument::SaveTo}) EXPECT_FALSE(show->saveDocument(operation));
+    EXPECT_EQ(asked.size(), 2);
+    EXPECT_TRUE(show->fileURL().isEmpty());
+    EXPECT_EQ(stored(path), before);
+    other->close();
+    EXPECT_TRUE(show->saveDocument(HYDocument::SaveAs));
+}
+
 TEST_F(Saving, ATemplateLeavesOutWhatIsBuiltInAndMakesShowsOfTheirOwn) {
     storeNewsShow();
     editStored([](QVariantMap& document) { document["templateMetadata"] = QVariantMap{{"description", "old"}}; });
