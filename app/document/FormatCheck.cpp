@@ -4,6 +4,7 @@
 #include "data/Files.h"
 #include "data/PropertyList.h"
 #include "data/Values.h"
+#include "document/HYDocumentController.h"
 #include "document/ShowPackage.h"
 #include "foundation/BundleInformation.h"
 #include "shell/errors/HYError.h"
@@ -68,7 +69,8 @@ Result<QUrl> convert(const ShowPackage& package, const QString& savedWith) {
                                  reason);
     };
     const QString folder = pathWithoutLinks(QFileInfo(path).path()) + '/';
-    if (isSameItem(path, package.path()) || folder.startsWith(pathWithoutLinks(package.path()) + '/'))
+    if (isSameItem(path, package.path()) || folder.startsWith(pathWithoutLinks(package.path()) + '/') ||
+        HYDocumentController::sharedDocumentController().documentForURL(QUrl::fromLocalFile(path)))
         return failure("Choose another name or place for the copy.");
     const auto converted = ShowPackage(path).replaceWith([&](const ShowPackage& fresh) {
         const auto copied = copyItem(package.path(), fresh.path());

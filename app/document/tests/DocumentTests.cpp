@@ -60,10 +60,13 @@ TEST_F(Documents, TheFormatsVersionDecidesWhatIsAsked) {
     }
     EXPECT_EQ(readDictionaryFile(chosenPath + ".hyshow/Format.plist")->value("HYDocumentFormatVersion"), "3.200");
 
-    chosenPath = path;
-    answers = {"Convert And Save As Copy"};
-    EXPECT_FALSE(open(path));
-    EXPECT_TRUE(error) << "never over itself";
+    for (const QString& taken : {path, chosenPath}) { // by itself, and by the show that is open
+        chosenPath = taken;
+        answers = {"Convert And Save As Copy"};
+        error = {};
+        EXPECT_FALSE(open(path));
+        EXPECT_TRUE(error);
+    }
 }
 
 TEST_F(Documents, ADamagedShowIsRefusedWithAReason) {
