@@ -169,7 +169,7 @@ QVariantMap HYVideoLayer::dictionaryRepresentation() const {
     std::lock_guard lock(settingsManipulationLock);
     QVariantMap stored = restoredFrom_;
     stored.remove("liveSetting");
-    if (const Setting live = liveSetting()) stored["liveSetting"] = live->identifier();
+    if (const Setting live = requestedSetting()) stored["liveSetting"] = live->identifier();
     stored["identifier"] = identifier();
     stored["name"] = name();
     stored.remove("backgroundColor");

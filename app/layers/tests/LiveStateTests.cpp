@@ -46,10 +46,12 @@ TEST_F(LiveState, FollowsRequests) {
 TEST_F(LiveState, TheLastRequestCountsWhileAFrameIsDrawn) {
     const Layer layer = addLayer(3);
     for (const int last : {-1, 2, 1}) {
+        const auto wanted = layer->settings().value(last);
         {
             HeldElsewhere frame(layer->stateLock());
             layer->changeLiveSetting(layer->settings()[0]);
-            layer->changeLiveSetting(layer->settings().value(last));
+            layer->changeLiveSetting(wanted);
+            EXPECT_EQ(layer->dictionaryRepresentation()["liveSetting"].toString(), wanted ? wanted->identifier() : "");
         }
         ASSERT_TRUE(spinUntil([&] { return layer->liveSetting() == layer->settings().value(last); }));
         drain(0.02);
