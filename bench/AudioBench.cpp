@@ -1,8 +1,8 @@
 // What mixing costs: the matrix against the plain loop that does the same sums, and whole graphs, as the engine builds
 // them, against the time that their buffer lasts.
 #include "Ratios.h"
-#include "audio/AudioGraph.h"
-#include "frames/Vectorized.h"
+#include "platform/audio/AudioGraph.h"
+#include "platform/frames/Vectorized.h"
 
 using namespace vela;
 

@@ -1,9 +1,9 @@
 // What a show that is recorded and streamed must hold on a quiet machine: sound and picture together, every frame, and
 // little more work than ffmpeg has with the same. VELA_BROADCAST_SECONDS is the length of the long runs.
 #include "BroadcastMeasures.h"
-#include "capture/HYTestVideoAudioSource.h"
-#include "engines/HYProgramRenderingEngine.h"
-#include "rendering/compositions/PortProtocol.h"
+#include "app/core/engines/HYProgramRenderingEngine.h"
+#include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/kinds/capture/HYTestVideoAudioSource.h"
 
 #include <QRegularExpression>
 

@@ -2,7 +2,7 @@
 // turned pictures and text beside plain ones.
 #include "FourLayers.h"
 #include "Ratios.h"
-#include "graphics/Canvas.h"
+#include "platform/graphics/Canvas.h"
 
 #include <QGuiApplication>
 #include <gst/app/gstappsink.h>

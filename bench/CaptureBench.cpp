@@ -1,7 +1,7 @@
 // What a camera's full HD Motion JPEG picture costs on its way to BGRA, against FFmpeg's decoder and scaler used
 // plainly.
 #include "Ratios.h"
-#include "capture/v4l2/V4L2Unpacker.h"
+#include "platform/capture/v4l2/V4L2Unpacker.h"
 
 #include <QProcess>
 #include <ctime>

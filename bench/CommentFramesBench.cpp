@@ -1,10 +1,10 @@
 // What the longest frame costs the program's thread while both comment layers get the worst that viewers can write.
 // Processor time, so that it means something on a busy machine too.
-#include "composition/PlugInHost.h"
-#include "data/Bundle.h"
-#include "document/HYDocument.h"
-#include "engines/HYProgramRenderingEngine.h"
-#include "social/comments/CommentStore.h"
+#include "app/core/document/HYDocument.h"
+#include "app/core/engines/HYProgramRenderingEngine.h"
+#include "app/kinds/social/comments/CommentStore.h"
+#include "platform/composition/PlugInHost.h"
+#include "platform/data/Bundle.h"
 
 #include <QApplication>
 #include <QDir>

@@ -1,7 +1,7 @@
 // A new comment, and scrolling, in a comments window that holds 20,000, against one that holds 200. Both are painted.
 #include "Ratios.h"
-#include "document/HYDocument.h"
-#include "views/HYCommentsViewController.h"
+#include "app/core/document/HYDocument.h"
+#include "app/kinds/social/views/HYCommentsViewController.h"
 
 #include <QAbstractScrollArea>
 #include <QApplication>

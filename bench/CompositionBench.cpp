@@ -1,7 +1,7 @@
 // What the graph of a composition costs beside its drawing: 100 patches, all with a new value in every frame.
 #include "Ratios.h"
-#include "composition/CompositionRenderer.h"
-#include "graphics/Canvas.h"
+#include "platform/composition/CompositionRenderer.h"
+#include "platform/graphics/Canvas.h"
 
 #include <QGuiApplication>
 #include <cstring>

@@ -1,8 +1,8 @@
 // What it costs to bring a full HD picture from a camera's format to the one of all drawing, and on to an encoder's:
 // against copying the drawn picture.
 #include "Ratios.h"
-#include "frames/PixelConversion.h"
-#include "threads/ParallelFor.h"
+#include "platform/frames/PixelConversion.h"
+#include "platform/threads/ParallelFor.h"
 
 #include <cstring>
 

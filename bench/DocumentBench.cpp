@@ -1,9 +1,9 @@
 // A show of 100 layers with 10 variants and 200 sources, opened and saved against one a tenth its size; and whether the
 // program misses a frame while the large one is saved.
-#include "../app/document/tests/Shows.h"
+#include "../app/core/document/tests/Shows.h"
 #include "LateFrames.h"
 #include "Ratios.h"
-#include "engines/HYProgramRenderingEngine.h"
+#include "app/core/engines/HYProgramRenderingEngine.h"
 
 #include <QApplication>
 #include <QTemporaryDir>

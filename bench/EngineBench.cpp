@@ -1,8 +1,8 @@
 // What the audio engine costs while it runs: how much of one core its real-time thread uses, with sources that push
 // their sound as cameras do, each through its delay, its compressor and two meters.
-#include "../app/audio/tests/Show.h"
-#include "threads/HostClock.h"
-#include "threads/PreciseTimer.h"
+#include "../app/core/audio/tests/Show.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/PreciseTimer.h"
 
 #include <QCoreApplication>
 #include <QDir>

@@ -1,12 +1,12 @@
 // Feeds from the network in a recorded show: sound and picture together, and little delay, for ten minutes or for
 // VELA_BROADCAST_SECONDS.
 #include "BroadcastMeasures.h"
-#include "engines/HYProgramRenderingEngine.h"
-#include "network/HYFFmpegSource.h"
-#include "network/HYRTSPSource.h"
-#include "network/HYSRTSource.h"
-#include "network/tests/Senders.h"
-#include "threads/HostClock.h"
+#include "app/core/engines/HYProgramRenderingEngine.h"
+#include "app/kinds/network/HYFFmpegSource.h"
+#include "app/kinds/network/HYRTSPSource.h"
+#include "app/kinds/network/HYSRTSource.h"
+#include "app/kinds/network/tests/Senders.h"
+#include "platform/threads/HostClock.h"
 
 namespace vela::testing {
 namespace {

@@ -1,7 +1,7 @@
 // Whether the pictures of a program that is recorded come in time. For a machine that has nothing else to do.
 
 #include "MachineStalls.h"
-#include "firstlight/Broadcast.h"
+#include "tests/firstlight/Broadcast.h"
 
 using namespace vela;
 using namespace vela::testing;

@@ -1,7 +1,7 @@
 // What frames of layers are measured against: the pictures, and the plainest way to draw them.
 #pragma once
 
-#include "frames/PixelBuffer.h"
+#include "platform/frames/PixelBuffer.h"
 
 #include <QPainter>
 #include <algorithm>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engines/HYProgramRenderingEngine.h"
+#include "app/core/engines/HYProgramRenderingEngine.h"
 
 namespace vela {
 

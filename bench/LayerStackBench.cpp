@@ -1,7 +1,7 @@
 // Selecting and adding a layer, up to the painted column: with 100 layers and 200 sources against 10 and 20.
-#include "../app/document/tests/Shows.h"
+#include "../app/core/document/tests/Shows.h"
 #include "Ratios.h"
-#include "views/HYLayerColumnSplitViewController.h"
+#include "app/window/layerstack/HYLayerColumnSplitViewController.h"
 
 #include <QApplication>
 

@@ -2,11 +2,11 @@
 // of painters that knows nothing of layers.
 #include "FourLayers.h"
 #include "Ratios.h"
-#include "data/Bundle.h"
-#include "graphics/Canvas.h"
-#include "rendering/compositions/HYProtocolRenderer.h"
-#include "rendering/compositions/PortProtocol.h"
-#include "rendering/templates/HYProtocolCompositionTemplate.h"
+#include "app/core/rendering/compositions/HYProtocolRenderer.h"
+#include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/rendering/templates/HYProtocolCompositionTemplate.h"
+#include "platform/data/Bundle.h"
+#include "platform/graphics/Canvas.h"
 
 #include <QGuiApplication>
 

@@ -1,6 +1,6 @@
 #include "MachineStalls.h"
 
-#include "threads/HostClock.h"
+#include "platform/threads/HostClock.h"
 
 #include <algorithm>
 #include <sched.h>

@@ -1,11 +1,11 @@
 // Files against the command that a user would run instead, and searching a film against the bare decoding that it
 // takes.
 #include "Ratios.h"
-#include "media/AssetReader.h"
-#include "media/AudioEncoder.h"
-#include "media/ImageGenerator.h"
-#include "media/MovieWriter.h"
-#include "media/VideoEncoder.h"
+#include "platform/media/AssetReader.h"
+#include "platform/media/AudioEncoder.h"
+#include "platform/media/ImageGenerator.h"
+#include "platform/media/MovieWriter.h"
+#include "platform/media/VideoEncoder.h"
 
 #include <QFile>
 #include <QTemporaryDir>

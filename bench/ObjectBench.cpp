@@ -1,6 +1,6 @@
 // What the object layer costs beside plain C++.
 #include "Ratios.h"
-#include "object/Property.h"
+#include "platform/object/Property.h"
 
 #include <benchmark/benchmark.h>
 #include <thread>

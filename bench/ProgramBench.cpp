@@ -1,7 +1,7 @@
 // What a frame of the program costs with few layers that are off, and with many. The picture is tiny, so that its
 // drawing hides nothing.
 #include "Ratios.h"
-#include "engines/tests/Stage.h"
+#include "app/core/engines/tests/Stage.h"
 
 #include <QApplication>
 

@@ -1,7 +1,7 @@
 // A binary property list of 10 MB, as a large show has: reading and writing against a plain walk that builds the same
 // values anew.
 #include "Ratios.h"
-#include "data/PropertyList.h"
+#include "platform/data/PropertyList.h"
 
 #include <QVariantMap>
 

@@ -1,10 +1,10 @@
 // What a layer's values cost in a frame: 30 inputs set and a small composition drawn, through the renderer that all
 // threads may use, and on the bare instance.
 #include "Ratios.h"
-#include "composition/CompositionRenderer.h"
-#include "graphics/Canvas.h"
-#include "rendering/compositions/HYQCPatchProxy.h"
-#include "rendering/compositions/HYRenderer.h"
+#include "app/core/rendering/compositions/HYQCPatchProxy.h"
+#include "app/core/rendering/compositions/HYRenderer.h"
+#include "platform/composition/CompositionRenderer.h"
+#include "platform/graphics/Canvas.h"
 
 #include <QGuiApplication>
 

@@ -2,8 +2,8 @@
 // grabbing it into nothing: of a blank show, where the program is the screen's own picture, and of one with a title,
 // below which it must be copied. The X server's share is the same for both, and is counted for neither.
 #include "../tests/broadcast/Broadcast.h"
-#include "capture/desktop/HYScreenCaptureVideoSource.h"
-#include "rendering/NMVideoFrame.h"
+#include "app/core/rendering/NMVideoFrame.h"
+#include "app/kinds/capture/desktop/HYScreenCaptureVideoSource.h"
 
 #include <QRegularExpression>
 #include <csignal>

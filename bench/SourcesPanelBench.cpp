@@ -1,8 +1,8 @@
 // Selecting a source and adding one in a panel of 200, against a panel of 20. Both are painted.
-#include "../app/document/tests/Shows.h"
+#include "../app/core/document/tests/Shows.h"
 #include "Ratios.h"
-#include "views/HYSourceRepositoryViewController.h"
-#include "views/panel/HYSourceRepositoryOutlineView.h"
+#include "app/window/sourcelist/HYSourceRepositoryViewController.h"
+#include "app/window/sourcelist/panel/HYSourceRepositoryOutlineView.h"
 
 #include <QApplication>
 

@@ -1,8 +1,8 @@
 // What the ground floor costs: a million small blocks through a serial queue, and log sites that are switched off.
 #include "Ratios.h"
-#include "threads/Locks.h"
-#include "threads/Log.h"
-#include "threads/Queue.h"
+#include "platform/threads/Locks.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/Queue.h"
 
 #include <condition_variable>
 #include <deque>

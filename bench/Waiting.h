@@ -1,7 +1,7 @@
 // For benchmarks that let a show run and see what that costs.
 #pragma once
 
-#include "threads/Queue.h"
+#include "platform/threads/Queue.h"
 
 #include <QEventLoop>
 #include <sys/resource.h>

@@ -5,12 +5,12 @@
 #include "LateFrames.h"
 #include "Ratios.h"
 #include "Waiting.h"
-#include "controls/HYTheme.h"
-#include "testing/VirtualDesktop.h"
-#include "ui/Menu.h"
-#include "window/DocumentWindows.h"
-#include "window/HYDocumentWindowController.h"
-#include "window/multiview/HYMultiViewViewController.h"
+#include "app/base/uikit/controls/HYTheme.h"
+#include "app/window/DocumentWindows.h"
+#include "app/window/HYDocumentWindowController.h"
+#include "app/window/multiview/HYMultiViewViewController.h"
+#include "platform/testing/VirtualDesktop.h"
+#include "platform/ui/Menu.h"
 
 #include <QAbstractScrollArea>
 #include <QApplication>

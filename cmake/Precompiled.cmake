@@ -32,7 +32,7 @@ target_link_libraries(vela_precompiled_tests PRIVATE GTest::gmock)
 # Gives a library the headers that its folder is likely to need.
 function(vela_precompiled name)
     file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
-    if(folder MATCHES "^platform/ui$|^app/(shell|window|audioui)|/(views|controls)$")
+    if(folder MATCHES "^platform/ui$|^app/(base/shell|launch|window)|/(views|controls)$")
         target_precompile_headers(${name} REUSE_FROM vela_precompiled_widgets)
     else()
         target_precompile_headers(${name} REUSE_FROM vela_precompiled_core)

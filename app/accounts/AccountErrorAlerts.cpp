@@ -1,12 +1,12 @@
-#include "accounts/AccountErrors.h"
-#include "accounts/NMAccountConstants.h"
-#include "accounts/NMAccountManager.h"
-#include "data/Values.h"
-#include "object/NotificationCenter.h"
-#include "shell/LaunchSteps.h"
-#include "shell/notifications/AccountNotifications.h"
-#include "threads/Queue.h"
-#include "ui/Alert.h"
+#include "app/base/shell/LaunchSteps.h"
+#include "app/base/shell/notifications/AccountNotifications.h"
+#include "libs/accounts/AccountErrors.h"
+#include "libs/accounts/NMAccountConstants.h"
+#include "libs/accounts/NMAccountManager.h"
+#include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/Queue.h"
+#include "platform/ui/Alert.h"
 
 // How the errors of accounts reach the user: those of one account as notifications of the desktop, others as alerts.
 

@@ -1,15 +1,15 @@
-#include "accounts/AccountsHost.h"
+#include "app/accounts/AccountsHost.h"
 
-#include "accounts/NMAccountManager.h"
-#include "accounts/NMAccountResources.h"
-#include "accounts/store/NMDataStore.h"
-#include "accounts/web/WebServices.h"
-#include "data/UserDefaults.h"
-#include "foundation/BundleInformation.h"
-#include "shell/LaunchSteps.h"
-#include "shell/help/HYHelpManager.h"
-#include "social/SocialNetworking.h"
-#include "threads/Log.h"
+#include "app/base/shell/LaunchSteps.h"
+#include "app/base/shell/help/HYHelpManager.h"
+#include "libs/accounts/NMAccountManager.h"
+#include "libs/accounts/NMAccountResources.h"
+#include "libs/accounts/store/NMDataStore.h"
+#include "libs/accounts/web/WebServices.h"
+#include "libs/foundation/BundleInformation.h"
+#include "libs/social/SocialNetworking.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/threads/Log.h"
 
 namespace vela {
 

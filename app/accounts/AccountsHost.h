@@ -1,7 +1,7 @@
 #pragma once
 
-#include "accounts/AccountDelegates.h"
-#include "accounts/NMAccountLog.h"
+#include "libs/accounts/AccountDelegates.h"
+#include "libs/accounts/NMAccountLog.h"
 
 namespace vela {
 

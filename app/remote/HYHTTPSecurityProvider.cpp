@@ -1,7 +1,7 @@
-#include "remote/HYHTTPSecurityProvider.h"
+#include "app/remote/HYHTTPSecurityProvider.h"
 
-#include "data/Secrets.h"
-#include "data/UserDefaults.h"
+#include "platform/data/Secrets.h"
+#include "platform/data/UserDefaults.h"
 
 #include <QCryptographicHash>
 

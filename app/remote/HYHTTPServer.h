@@ -1,6 +1,6 @@
 #pragma once
 
-#include "object/Property.h"
+#include "platform/object/Property.h"
 
 #include <QUrl>
 
@@ -14,7 +14,7 @@ class ServiceAnnouncement;
 // The server of remote control. It runs while the user's defaults say so. Main thread.
 //
 // Routes are added with `addRemoteRoute` (server/RemoteRoute.h), resources with `addApiType` (api/ApiType.h). The
-// addresses of a show's things come from show/RemoteAddresses.h, the catalogues from TypeCatalogues.h.
+// addresses of a show's things come from app/core/show/RemoteAddresses.h, the catalogues from TypeCatalogues.h.
 class HYHTTPServer : public Object {
 public:
     static constexpr int UsualPort = 8989;

@@ -1,11 +1,11 @@
-#include "remote/RemoteControlAlerts.h"
+#include "app/remote/RemoteControlAlerts.h"
 
-#include "document/HYDocumentController.h"
-#include "remote/HYHTTPServer.h"
-#include "shell/MenuEntries.h"
-#include "threads/Queue.h"
-#include "ui/Alert.h"
-#include "ui/Desktop.h"
+#include "app/base/shell/MenuEntries.h"
+#include "app/core/document/HYDocumentController.h"
+#include "app/remote/HYHTTPServer.h"
+#include "platform/threads/Queue.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/Desktop.h"
 
 namespace vela {
 

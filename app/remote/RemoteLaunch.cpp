@@ -1,13 +1,13 @@
 // How remote control takes part in the life of the application.
-#include "layers/HYVideoLayer.h"
-#include "layers/LayerStack.h"
-#include "object/NotificationCenter.h"
-#include "remote/HYHTTPSecurityProvider.h"
-#include "remote/HYHTTPServer.h"
-#include "remote/RemoteControlAlerts.h"
-#include "shell/LaunchSteps.h"
-#include "shell/Openers.h"
-#include "threads/MainThread.h"
+#include "app/base/shell/LaunchSteps.h"
+#include "app/base/shell/Openers.h"
+#include "app/core/layers/HYVideoLayer.h"
+#include "app/core/layers/LayerStack.h"
+#include "app/remote/HYHTTPSecurityProvider.h"
+#include "app/remote/HYHTTPServer.h"
+#include "app/remote/RemoteControlAlerts.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/MainThread.h"
 
 namespace vela {
 

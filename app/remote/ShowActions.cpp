@@ -1,16 +1,16 @@
-#include "remote/ShowActions.h"
+#include "app/remote/ShowActions.h"
 
-#include "document/HYDocument.h"
-#include "layers/HYVideoLayer.h"
-#include "layers/HYVideoLayerSetting.h"
-#include "layers/LayerStack.h"
-#include "layers/templates/HYLayerTemplate.h"
-#include "layers/templates/HYLayerTemplateRepository.h"
-#include "outputs/HYOutputDestination.h"
-#include "remote/server/RemoteExchange.h"
-#include "rendering/compositions/HYFilter.h"
-#include "sources/HYSource.h"
-#include "sources/SourceControls.h"
+#include "app/core/document/HYDocument.h"
+#include "app/core/layers/HYVideoLayer.h"
+#include "app/core/layers/HYVideoLayerSetting.h"
+#include "app/core/layers/LayerStack.h"
+#include "app/core/layers/templates/HYLayerTemplate.h"
+#include "app/core/layers/templates/HYLayerTemplateRepository.h"
+#include "app/core/outputs/HYOutputDestination.h"
+#include "app/core/rendering/compositions/HYFilter.h"
+#include "app/core/sources/HYSource.h"
+#include "app/core/sources/SourceControls.h"
+#include "app/remote/server/RemoteExchange.h"
 
 namespace vela {
 

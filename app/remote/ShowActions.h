@@ -1,7 +1,7 @@
 #pragma once
 
-#include "object/Object.h"
-#include "object/Result.h"
+#include "platform/object/Object.h"
+#include "platform/object/Result.h"
 
 namespace vela {
 

@@ -1,13 +1,13 @@
-#include "remote/TypeCatalogues.h"
+#include "app/remote/TypeCatalogues.h"
 
-#include "layers/templates/HYLayerTemplate.h"
-#include "layers/templates/HYLayerTemplateRepository.h"
-#include "outputs/HYOutputDestinationTemplate.h"
-#include "remote/api/ApiType.h"
-#include "remote/server/RemoteExchange.h"
-#include "sources/SourceKind.h"
-#include "sources/templates/HYSourceTemplate.h"
-#include "sources/templates/HYSourceTemplatesRepository.h"
+#include "app/core/layers/templates/HYLayerTemplate.h"
+#include "app/core/layers/templates/HYLayerTemplateRepository.h"
+#include "app/core/outputs/HYOutputDestinationTemplate.h"
+#include "app/core/sources/SourceKind.h"
+#include "app/core/sources/templates/HYSourceTemplate.h"
+#include "app/core/sources/templates/HYSourceTemplatesRepository.h"
+#include "app/remote/api/ApiType.h"
+#include "app/remote/server/RemoteExchange.h"
 
 namespace vela {
 

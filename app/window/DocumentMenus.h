@@ -1,7 +1,7 @@
 #pragma once
 
-#include "object/Object.h"
-#include "ui/Actions.h"
+#include "platform/object/Object.h"
+#include "platform/ui/Actions.h"
 
 namespace vela {
 

@@ -1,11 +1,11 @@
-#include "window/DocumentPopovers.h"
+#include "app/window/DocumentPopovers.h"
 
-#include "controls/kit/HeaderStrip.h"
-#include "controls/windows/Panels.h"
-#include "show/Show.h"
-#include "ui/Button.h"
-#include "ui/Views.h"
-#include "window/settings/HYShowSettingsViewController.h"
+#include "app/base/uikit/controls/kit/HeaderStrip.h"
+#include "app/base/uikit/controls/windows/Panels.h"
+#include "app/core/show/Show.h"
+#include "app/window/settings/HYShowSettingsViewController.h"
+#include "platform/ui/Button.h"
+#include "platform/ui/Views.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/Popover.h"
+#include "platform/ui/Popover.h"
 
 #include <map>
 

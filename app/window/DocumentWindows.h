@@ -1,6 +1,6 @@
 #pragma once
 
-#include "show/ShowAttachment.h"
+#include "app/core/show/ShowAttachment.h"
 
 namespace vela {
 

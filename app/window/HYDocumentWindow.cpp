@@ -1,6 +1,6 @@
-#include "window/HYDocumentWindow.h"
+#include "app/window/HYDocumentWindow.h"
 
-#include "window/TabOrder.h"
+#include "app/window/TabOrder.h"
 
 #include <QApplication>
 #include <QScreen>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/WindowController.h"
+#include "platform/ui/WindowController.h"
 
 namespace vela {
 

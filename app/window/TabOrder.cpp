@@ -1,4 +1,4 @@
-#include "window/TabOrder.h"
+#include "app/window/TabOrder.h"
 
 #include <QWidget>
 #include <algorithm>

@@ -1,7 +1,7 @@
-#include "audiodriver/AudioRingReader.h"
+#include "extension/audiodriver/AudioRingReader.h"
 
-#include "threads/Log.h"
-#include "virtualaudio/HYAudioSharedMemoryRingBufferClientInfo.h"
+#include "libs/virtualaudio/HYAudioSharedMemoryRingBufferClientInfo.h"
+#include "platform/threads/Log.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "virtualaudio/HYAudioSharedMemoryRingBuffer.h"
-#include "virtualaudio/SharedMemoryBuffer.h"
+#include "libs/virtualaudio/HYAudioSharedMemoryRingBuffer.h"
+#include "libs/virtualaudio/SharedMemoryBuffer.h"
 
 #include <span>
 

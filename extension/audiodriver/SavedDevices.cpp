@@ -1,9 +1,9 @@
-#include "audiodriver/SavedDevices.h"
+#include "extension/audiodriver/SavedDevices.h"
 
-#include "data/Folders.h"
-#include "data/PropertyList.h"
-#include "data/Values.h"
-#include "threads/Log.h"
+#include "platform/data/Folders.h"
+#include "platform/data/PropertyList.h"
+#include "platform/data/Values.h"
+#include "platform/threads/Log.h"
 
 #include <QFile>
 

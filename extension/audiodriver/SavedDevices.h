@@ -1,6 +1,6 @@
 #pragma once
 
-#include "virtualaudio/HYAudioSharedMemoryRingBufferClientInfo.h"
+#include "libs/virtualaudio/HYAudioSharedMemoryRingBufferClientInfo.h"
 
 namespace vela {
 

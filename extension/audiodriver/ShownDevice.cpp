@@ -1,9 +1,9 @@
-#include "audiodriver/ShownDevice.h"
+#include "extension/audiodriver/ShownDevice.h"
 
-#include "audio/PulseStream.h"
-#include "audiodriver/AudioRingReader.h"
-#include "data/FileDescriptor.h"
-#include "virtualaudio/HYAudioVirtualDriverComLink.h"
+#include "extension/audiodriver/AudioRingReader.h"
+#include "libs/virtualaudio/HYAudioVirtualDriverComLink.h"
+#include "platform/audio/PulseStream.h"
+#include "platform/data/FileDescriptor.h"
 
 #include <QCryptographicHash>
 #include <QFile>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "audiodriver/SoundServerModules.h"
-#include "virtualaudio/HYAudioSharedMemoryRingBufferClientInfo.h"
+#include "extension/audiodriver/SoundServerModules.h"
+#include "libs/virtualaudio/HYAudioSharedMemoryRingBufferClientInfo.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
-#include "audiodriver/SoundServerModules.h"
+#include "extension/audiodriver/SoundServerModules.h"
 
-#include "threads/Log.h"
+#include "platform/threads/Log.h"
 
 #include <pulse/pulseaudio.h>
 #include <unistd.h>

@@ -1,12 +1,12 @@
-#include "audiodriver/VirtualAudioDriver.h"
+#include "extension/audiodriver/VirtualAudioDriver.h"
 
-#include "audiodriver/AudioRingReader.h"
-#include "audiodriver/SavedDevices.h"
-#include "audiodriver/ShownDevice.h"
-#include "data/FileDescriptor.h"
-#include "threads/Log.h"
-#include "virtualaudio/HYAudioVirtualDriverComLink.h"
-#include "virtualaudio/HYSharedSemaphore.h"
+#include "extension/audiodriver/AudioRingReader.h"
+#include "extension/audiodriver/SavedDevices.h"
+#include "extension/audiodriver/ShownDevice.h"
+#include "libs/virtualaudio/HYAudioVirtualDriverComLink.h"
+#include "libs/virtualaudio/HYSharedSemaphore.h"
+#include "platform/data/FileDescriptor.h"
+#include "platform/threads/Log.h"
 
 #include <QCoreApplication>
 #include <QSocketNotifier>

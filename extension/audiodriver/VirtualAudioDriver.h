@@ -1,8 +1,8 @@
 #pragma once
 
-#include "audiodriver/SoundServerModules.h"
-#include "threads/Queue.h"
-#include "virtualaudio/HYAudioSharedMemoryRingBufferClientInfo.h"
+#include "extension/audiodriver/SoundServerModules.h"
+#include "libs/virtualaudio/HYAudioSharedMemoryRingBufferClientInfo.h"
+#include "platform/threads/Queue.h"
 
 #include <QTimer>
 #include <map>

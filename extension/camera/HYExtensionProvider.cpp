@@ -1,8 +1,8 @@
-#include "camera/HYExtensionProvider.h"
+#include "extension/camera/HYExtensionProvider.h"
 
-#include "foundation/BundleInformation.h"
-#include "threads/HostClock.h"
-#include "threads/Log.h"
+#include "libs/foundation/BundleInformation.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/Log.h"
 
 #include <QJsonArray>
 #include <QJsonDocument>

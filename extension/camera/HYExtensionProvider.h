@@ -1,7 +1,7 @@
 #pragma once
 
-#include "camera/ManagedCameraDeviceSource.h"
-#include "virtualcamera/CameraLink.h"
+#include "extension/camera/ManagedCameraDeviceSource.h"
+#include "libs/virtualcamera/CameraLink.h"
 
 namespace vela {
 

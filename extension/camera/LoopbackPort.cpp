@@ -1,4 +1,4 @@
-#include "camera/LoopbackPort.h"
+#include "extension/camera/LoopbackPort.h"
 
 #include <QDir>
 #include <QFile>

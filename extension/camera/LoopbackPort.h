@@ -1,8 +1,8 @@
 #pragma once
 
-#include "camera/CameraPort.h"
-#include "data/FileDescriptor.h"
-#include "virtualcamera/HYVirtualCameraBase.h"
+#include "extension/camera/CameraPort.h"
+#include "libs/virtualcamera/HYVirtualCameraBase.h"
+#include "platform/data/FileDescriptor.h"
 
 namespace vela {
 

@@ -1,10 +1,10 @@
-#include "camera/ManagedCameraDeviceSource.h"
+#include "extension/camera/ManagedCameraDeviceSource.h"
 
-#include "camera/LoopbackPort.h"
-#include "camera/PipeWirePort.h"
-#include "data/Bundle.h"
-#include "frames/PixelConversion.h"
-#include "threads/HostClock.h"
+#include "extension/camera/LoopbackPort.h"
+#include "extension/camera/PipeWirePort.h"
+#include "platform/data/Bundle.h"
+#include "platform/frames/PixelConversion.h"
+#include "platform/threads/HostClock.h"
 
 #include <QPainter>
 #include <QSvgRenderer>

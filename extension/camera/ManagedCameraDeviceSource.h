@@ -1,9 +1,9 @@
 #pragma once
 
-#include "camera/CameraPort.h"
-#include "frames/PixelBuffer.h"
-#include "threads/PreciseTimer.h"
-#include "virtualcamera/HYVirtualCameraBase.h"
+#include "extension/camera/CameraPort.h"
+#include "libs/virtualcamera/HYVirtualCameraBase.h"
+#include "platform/frames/PixelBuffer.h"
+#include "platform/threads/PreciseTimer.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
-#include "camera/PipeWirePort.h"
+#include "extension/camera/PipeWirePort.h"
 
-#include "threads/HostClock.h"
+#include "platform/threads/HostClock.h"
 
 #include <spa/param/video/format-utils.h>
 

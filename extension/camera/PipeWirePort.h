@@ -1,8 +1,8 @@
 #pragma once
 
-#include "camera/CameraPort.h"
-#include "pipewire/PipeWireContext.h"
-#include "virtualcamera/HYVirtualCameraBase.h"
+#include "extension/camera/CameraPort.h"
+#include "libs/virtualcamera/HYVirtualCameraBase.h"
+#include "platform/pipewire/PipeWireContext.h"
 
 #include <QSet>
 #include <atomic>

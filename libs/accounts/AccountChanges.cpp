@@ -1,8 +1,8 @@
-#include "accounts/AccountChanges.h"
+#include "libs/accounts/AccountChanges.h"
 
-#include "accounts/NMAccountConstants.h"
-#include "object/NotificationCenter.h"
-#include "threads/Queue.h"
+#include "libs/accounts/NMAccountConstants.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/Queue.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "accounts/NMWebServiceClientCredentials.h"
+#include "libs/accounts/NMWebServiceClientCredentials.h"
 
 // What the library asks of the application. Called on any thread.
 

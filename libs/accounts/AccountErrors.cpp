@@ -1,4 +1,4 @@
-#include "accounts/AccountErrors.h"
+#include "libs/accounts/AccountErrors.h"
 
 namespace vela {
 

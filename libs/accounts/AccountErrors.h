@@ -1,7 +1,7 @@
 #pragma once
 
-#include "accounts/NMWebServiceProvider.h"
-#include "object/Result.h"
+#include "libs/accounts/NMWebServiceProvider.h"
+#include "platform/object/Result.h"
 
 // The numbered errors of accounts: a block of a hundred for each service, whose 99 is its unknown error. Those below
 // 100 are the library's own.

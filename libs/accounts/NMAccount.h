@@ -1,8 +1,8 @@
 #pragma once
 
-#include "accounts/NMWebServiceClientCredentials.h"
-#include "object/Property.h"
-#include "protocols/ServiceAccount.h"
+#include "libs/accounts/NMWebServiceClientCredentials.h"
+#include "libs/accounts/protocols/ServiceAccount.h"
+#include "platform/object/Property.h"
 
 #include <QIcon>
 #include <QImage>

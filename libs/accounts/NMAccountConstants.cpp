@@ -1,7 +1,7 @@
-#include "accounts/NMAccountConstants.h"
+#include "libs/accounts/NMAccountConstants.h"
 
-#include "accounts/NMAccountManager.h"
-#include "accounts/web/WebServices.h"
+#include "libs/accounts/NMAccountManager.h"
+#include "libs/accounts/web/WebServices.h"
 
 namespace vela::NMAccountConstants {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "accounts/NMWebServiceProvider.h"
-#include "protocols/AccountNotificationNames.h"
+#include "libs/accounts/NMWebServiceProvider.h"
+#include "libs/accounts/protocols/AccountNotificationNames.h"
 
 // Names, paths and addresses of the services. Titles, keys and each service's own notification: `traitsOf`.
 

@@ -1,7 +1,7 @@
-#include "accounts/NMAccountFactory.h"
+#include "libs/accounts/NMAccountFactory.h"
 
-#include "accounts/NMAccountLog.h"
-#include "accounts/NMAccountManager.h"
+#include "libs/accounts/NMAccountLog.h"
+#include "libs/accounts/NMAccountManager.h"
 
 namespace vela {
 

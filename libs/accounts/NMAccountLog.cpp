@@ -1,6 +1,6 @@
-#include "accounts/NMAccountLog.h"
+#include "libs/accounts/NMAccountLog.h"
 
-#include "threads/Queue.h"
+#include "platform/threads/Queue.h"
 
 #include <cstdio>
 #include <mutex>

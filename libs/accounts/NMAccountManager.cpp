@@ -1,12 +1,12 @@
-#include "accounts/NMAccountManager.h"
+#include "libs/accounts/NMAccountManager.h"
 
-#include "accounts/NMAccountConstants.h"
-#include "accounts/NMAccountFactory.h"
-#include "accounts/NMAccountLog.h"
-#include "accounts/services/NMFacebookNetworkService.h"
-#include "accounts/store/NMDataStore.h"
-#include "data/Values.h"
-#include "object/NotificationCenter.h"
+#include "libs/accounts/NMAccountConstants.h"
+#include "libs/accounts/NMAccountFactory.h"
+#include "libs/accounts/NMAccountLog.h"
+#include "libs/accounts/services/NMFacebookNetworkService.h"
+#include "libs/accounts/store/NMDataStore.h"
+#include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "accounts/AccountDelegates.h"
-#include "accounts/NMAccount.h"
+#include "libs/accounts/AccountDelegates.h"
+#include "libs/accounts/NMAccount.h"
 
 #include <QSet>
 

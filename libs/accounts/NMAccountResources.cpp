@@ -1,9 +1,9 @@
-#include "accounts/NMAccountResources.h"
+#include "libs/accounts/NMAccountResources.h"
 
-#include "accounts/NMAccountConstants.h"
-#include "accounts/web/Answers.h"
-#include "foundation/BundleInformation.h"
-#include "ui/Images.h"
+#include "libs/accounts/NMAccountConstants.h"
+#include "libs/accounts/web/Answers.h"
+#include "libs/foundation/BundleInformation.h"
+#include "platform/ui/Images.h"
 
 namespace vela::NMAccountResources {
 

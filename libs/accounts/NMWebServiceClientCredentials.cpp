@@ -1,4 +1,4 @@
-#include "accounts/NMWebServiceClientCredentials.h"
+#include "libs/accounts/NMWebServiceClientCredentials.h"
 
 #include <QMap>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "accounts/NMWebServiceProvider.h"
-#include "object/Value.h"
+#include "libs/accounts/NMWebServiceProvider.h"
+#include "platform/object/Value.h"
 
 #include <QUuid>
 #include <functional>

@@ -1,4 +1,4 @@
-#include "accounts/NMWebServiceProvider.h"
+#include "libs/accounts/NMWebServiceProvider.h"
 
 namespace vela {
 

@@ -1,4 +1,4 @@
-#include "callroom/GStreamer.h"
+#include "libs/callroom/GStreamer.h"
 
 #include <gst/video/video.h>
 

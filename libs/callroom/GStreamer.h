@@ -1,8 +1,8 @@
 #pragma once
 
-#include "frames/SampleBuffer.h"
-#include "gstreamer/GstPtr.h"
-#include "object/Result.h"
+#include "platform/frames/SampleBuffer.h"
+#include "platform/object/Result.h"
+#include "platform/vendors/gstreamer/GstPtr.h"
 
 // What the call room needs of GStreamer beside its elements.
 

@@ -1,7 +1,7 @@
-#include "callroom/PeerConnection.h"
+#include "libs/callroom/PeerConnection.h"
 
-#include "threads/HostClock.h"
-#include "threads/ThisThread.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/ThisThread.h"
 
 #include <QRandomGenerator>
 #include <gst/app/app.h>

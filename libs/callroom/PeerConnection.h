@@ -1,8 +1,8 @@
 #pragma once
 
-#include "callroom/CallStatistics.h"
-#include "callroom/GStreamer.h"
-#include "threads/Queue.h"
+#include "libs/callroom/CallStatistics.h"
+#include "libs/callroom/GStreamer.h"
+#include "platform/threads/Queue.h"
 
 namespace vela {
 

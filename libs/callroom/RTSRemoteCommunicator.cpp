@@ -1,8 +1,8 @@
-#include "callroom/RTSRemoteCommunicator.h"
+#include "libs/callroom/RTSRemoteCommunicator.h"
 
-#include "callroom/PeerConnection.h"
-#include "threads/HostClock.h"
-#include "threads/Log.h"
+#include "libs/callroom/PeerConnection.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/Log.h"
 
 #include <QUuid>
 #include <openssl/ssl.h>

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "callprotocol/CallProtocol.h"
-#include "callroom/CallStatistics.h"
-#include "frames/SampleBuffer.h"
-#include "net/WebSocket.h"
+#include "libs/callroom/CallStatistics.h"
+#include "libs/callroom/callprotocol/CallProtocol.h"
+#include "platform/frames/SampleBuffer.h"
+#include "platform/net/WebSocket.h"
 
 namespace vela {
 

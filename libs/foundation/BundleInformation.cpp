@@ -1,7 +1,7 @@
-#include "foundation/BundleInformation.h"
+#include "libs/foundation/BundleInformation.h"
 
-#include "data/Bundle.h"
-#include "foundation/Versions.h"
+#include "libs/foundation/Versions.h"
+#include "platform/data/Bundle.h"
 
 #include <QRegularExpression>
 

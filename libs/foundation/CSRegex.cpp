@@ -1,6 +1,6 @@
-#include "foundation/CSRegex.h"
+#include "libs/foundation/CSRegex.h"
 
-#include "object/Result.h"
+#include "platform/object/Result.h"
 
 #include <clocale>
 #include <regex.h>

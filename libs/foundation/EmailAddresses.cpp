@@ -1,8 +1,8 @@
-#include "foundation/EmailAddresses.h"
+#include "libs/foundation/EmailAddresses.h"
 
-#include "foundation/BundleInformation.h"
-#include "foundation/CSRegex.h"
-#include "threads/Log.h"
+#include "libs/foundation/BundleInformation.h"
+#include "libs/foundation/CSRegex.h"
+#include "platform/threads/Log.h"
 
 #include <algorithm>
 

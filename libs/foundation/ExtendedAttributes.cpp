@@ -1,8 +1,8 @@
-#include "foundation/ExtendedAttributes.h"
+#include "libs/foundation/ExtendedAttributes.h"
 
-#include "data/Files.h"
-#include "data/PropertyList.h"
-#include "data/Values.h"
+#include "platform/data/Files.h"
+#include "platform/data/PropertyList.h"
+#include "platform/data/Values.h"
 
 #include <cstring>
 

@@ -1,4 +1,4 @@
-#include "foundation/FatalSignals.h"
+#include "libs/foundation/FatalSignals.h"
 
 #include <array>
 #include <atomic>

@@ -1,6 +1,6 @@
-#include "foundation/NMFileLock.h"
+#include "libs/foundation/NMFileLock.h"
 
-#include "threads/Log.h"
+#include "platform/threads/Log.h"
 
 #include <QFile>
 #include <cerrno>

@@ -1,9 +1,9 @@
-#include "foundation/NMLog.h"
+#include "libs/foundation/NMLog.h"
 
-#include "data/Files.h"
-#include "data/UserDefaults.h"
-#include "foundation/BundleInformation.h"
-#include "foundation/NMLogSniffer.h"
+#include "libs/foundation/BundleInformation.h"
+#include "libs/foundation/NMLogSniffer.h"
+#include "platform/data/Files.h"
+#include "platform/data/UserDefaults.h"
 
 #include <QDateTime>
 #include <QDir>

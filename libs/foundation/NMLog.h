@@ -1,6 +1,6 @@
 #pragma once
 
-#include "threads/Log.h"
+#include "platform/threads/Log.h"
 
 #include <QString>
 

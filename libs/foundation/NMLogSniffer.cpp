@@ -1,11 +1,11 @@
-#include "foundation/NMLogSniffer.h"
+#include "libs/foundation/NMLogSniffer.h"
 
-#include "foundation/FatalSignals.h"
-#include "threads/Guard.h"
-#include "threads/HostClock.h"
-#include "threads/Log.h"
-#include "threads/MainThread.h"
-#include "threads/ThisThread.h"
+#include "libs/foundation/FatalSignals.h"
+#include "platform/threads/Guard.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/MainThread.h"
+#include "platform/threads/ThisThread.h"
 
 #include <cerrno>
 #include <csignal>

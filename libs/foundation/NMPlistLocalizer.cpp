@@ -1,6 +1,6 @@
-#include "foundation/NMPlistLocalizer.h"
+#include "libs/foundation/NMPlistLocalizer.h"
 
-#include "data/Values.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

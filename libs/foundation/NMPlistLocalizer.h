@@ -1,6 +1,6 @@
 #pragma once
 
-#include "data/Bundle.h"
+#include "platform/data/Bundle.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
-#include "foundation/Paths.h"
+#include "libs/foundation/Paths.h"
 
-#include "data/Files.h"
-#include "foundation/BundleInformation.h"
+#include "libs/foundation/BundleInformation.h"
+#include "platform/data/Files.h"
 
 #include <QDir>
 #include <QLocale>

@@ -1,6 +1,6 @@
-#include "foundation/Strings.h"
+#include "libs/foundation/Strings.h"
 
-#include "data/Values.h"
+#include "platform/data/Values.h"
 
 #include <QCollator>
 #include <QCryptographicHash>

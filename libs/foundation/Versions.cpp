@@ -1,8 +1,8 @@
-#include "foundation/Versions.h"
+#include "libs/foundation/Versions.h"
 
-#include "data/SystemVersion.h"
-#include "data/Values.h"
-#include "threads/Log.h"
+#include "platform/data/SystemVersion.h"
+#include "platform/data/Values.h"
+#include "platform/threads/Log.h"
 
 #include <QRegularExpression>
 #include <QStringList>

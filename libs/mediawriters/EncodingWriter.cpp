@@ -1,7 +1,7 @@
-#include "mediawriters/EncodingWriter.h"
+#include "libs/mediawriters/EncodingWriter.h"
 
-#include "media/AudioEncoder.h"
-#include "threads/Log.h"
+#include "platform/media/AudioEncoder.h"
+#include "platform/threads/Log.h"
 
 namespace vela {
 

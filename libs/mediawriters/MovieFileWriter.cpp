@@ -1,9 +1,9 @@
-#include "mediawriters/MovieFileWriter.h"
+#include "libs/mediawriters/MovieFileWriter.h"
 
-#include "media/DiskError.h"
-#include "mediawriters/NMMOMetadata.h"
-#include "mediawriters/NewFile.h"
-#include "threads/Log.h"
+#include "libs/mediawriters/NMMOMetadata.h"
+#include "libs/mediawriters/NewFile.h"
+#include "platform/media/DiskError.h"
+#include "platform/threads/Log.h"
 
 #include <QFile>
 #include <cerrno>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "media/MovieWriter.h"
-#include "mediawriters/EncodingWriter.h"
+#include "libs/mediawriters/EncodingWriter.h"
+#include "platform/media/MovieWriter.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
-#include "mediawriters/NMMOBandwidthEstimator.h"
+#include "libs/mediawriters/NMMOBandwidthEstimator.h"
 
-#include "frames/PixelBuffer.h"
+#include "platform/frames/PixelBuffer.h"
 
 #include <cmath>
 

@@ -1,4 +1,4 @@
-#include "mediawriters/NMMOMetadata.h"
+#include "libs/mediawriters/NMMOMetadata.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "object/Property.h"
+#include "platform/object/Property.h"
 
 namespace vela {
 

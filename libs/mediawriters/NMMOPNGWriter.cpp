@@ -1,6 +1,6 @@
-#include "mediawriters/NMMOPNGWriter.h"
+#include "libs/mediawriters/NMMOPNGWriter.h"
 
-#include "mediawriters/NewFile.h"
+#include "libs/mediawriters/NewFile.h"
 
 #include <QFile>
 #include <QFileInfo>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "mediawriters/QueuedWriter.h"
+#include "libs/mediawriters/QueuedWriter.h"
 
 namespace vela {
 

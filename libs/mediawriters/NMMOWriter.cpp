@@ -1,4 +1,4 @@
-#include "mediawriters/NMMOWriter.h"
+#include "libs/mediawriters/NMMOWriter.h"
 
 namespace vela {
 

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "frames/SampleBuffer.h"
-#include "media/VideoEncoder.h"
-#include "mediawriters/NMMOWriterStatisticsDictionary.h"
-#include "object/Object.h"
-#include "threads/Queue.h"
+#include "libs/mediawriters/NMMOWriterStatisticsDictionary.h"
+#include "platform/frames/SampleBuffer.h"
+#include "platform/media/VideoEncoder.h"
+#include "platform/object/Object.h"
+#include "platform/threads/Queue.h"
 
 #include <QUrl>
 

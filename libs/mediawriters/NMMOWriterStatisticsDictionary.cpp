@@ -1,4 +1,4 @@
-#include "mediawriters/NMMOWriterStatisticsDictionary.h"
+#include "libs/mediawriters/NMMOWriterStatisticsDictionary.h"
 
 #include <cmath>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "threads/HostClock.h"
+#include "platform/threads/HostClock.h"
 
 #include <QHash>
 #include <QVariantMap>

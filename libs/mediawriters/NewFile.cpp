@@ -1,6 +1,6 @@
-#include "mediawriters/NewFile.h"
+#include "libs/mediawriters/NewFile.h"
 
-#include "media/DiskError.h"
+#include "platform/media/DiskError.h"
 
 #include <QFile>
 #include <cerrno>

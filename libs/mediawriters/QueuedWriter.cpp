@@ -1,4 +1,4 @@
-#include "mediawriters/QueuedWriter.h"
+#include "libs/mediawriters/QueuedWriter.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "mediawriters/NMMOWriter.h"
+#include "libs/mediawriters/NMMOWriter.h"
 
 namespace vela {
 

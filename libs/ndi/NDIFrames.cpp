@@ -1,6 +1,6 @@
-#include "ndi/NDIFrames.h"
+#include "libs/ndi/NDIFrames.h"
 
-#include "threads/Log.h"
+#include "platform/threads/Log.h"
 
 #include <cstring>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "frames/SampleBuffer.h"
-#include "ndi/NDIRuntime.h"
+#include "platform/frames/SampleBuffer.h"
+#include "platform/vendors/ndi/NDIRuntime.h"
 
 // Between the runtime's frames and sample buffers.
 

@@ -1,6 +1,6 @@
-#include "ndi/NDIInformation.h"
+#include "libs/ndi/NDIInformation.h"
 
-#include "ndi/NDIRuntime.h"
+#include "platform/vendors/ndi/NDIRuntime.h"
 
 namespace vela {
 

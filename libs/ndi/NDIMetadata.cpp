@@ -1,9 +1,9 @@
-#include "ndi/NDIMetadata.h"
+#include "libs/ndi/NDIMetadata.h"
 
-#include "data/Values.h"
-#include "ndi/NDIFrames.h"
-#include "ndi/NDIInformation.h"
-#include "threads/Log.h"
+#include "libs/ndi/NDIFrames.h"
+#include "libs/ndi/NDIInformation.h"
+#include "platform/data/Values.h"
+#include "platform/threads/Log.h"
 
 namespace vela {
 

@@ -1,10 +1,10 @@
-#include "ndi/NDIReceiveSource.h"
+#include "libs/ndi/NDIReceiveSource.h"
 
-#include "data/Values.h"
-#include "ndi/NDIFrames.h"
-#include "ndi/NDIInformation.h"
-#include "threads/HostClock.h"
-#include "threads/Log.h"
+#include "libs/ndi/NDIFrames.h"
+#include "libs/ndi/NDIInformation.h"
+#include "platform/data/Values.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/Log.h"
 
 #include <QScopeGuard>
 #include <cmath>

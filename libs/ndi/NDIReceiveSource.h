@@ -1,9 +1,9 @@
 #pragma once
 
-#include "frames/SampleBuffer.h"
-#include "ndi/NDISource.h"
-#include "object/Property.h"
-#include "object/Result.h"
+#include "libs/ndi/NDISource.h"
+#include "platform/frames/SampleBuffer.h"
+#include "platform/object/Property.h"
+#include "platform/object/Result.h"
 
 namespace vela {
 

@@ -1,8 +1,8 @@
-#include "ndi/NDISendSource.h"
+#include "libs/ndi/NDISendSource.h"
 
-#include "ndi/NDIFrames.h"
-#include "ndi/NDIReceiveSource.h"
-#include "threads/Log.h"
+#include "libs/ndi/NDIFrames.h"
+#include "libs/ndi/NDIReceiveSource.h"
+#include "platform/threads/Log.h"
 
 namespace vela {
 

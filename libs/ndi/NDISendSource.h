@@ -1,7 +1,7 @@
 #pragma once
 
-#include "frames/SampleBuffer.h"
-#include "ndi/NDISource.h"
+#include "libs/ndi/NDISource.h"
+#include "platform/frames/SampleBuffer.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
-#include "ndi/NDISource.h"
+#include "libs/ndi/NDISource.h"
 
-#include "ndi/NDIFrames.h"
-#include "ndi/SimpleXMLParser.h"
+#include "libs/ndi/NDIFrames.h"
+#include "libs/ndi/SimpleXMLParser.h"
 
 namespace vela {
 

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "frames/MediaTime.h"
-#include "ndi/NDIMetadata.h"
-#include "ndi/NDIRuntime.h"
-#include "object/Object.h"
-#include "threads/Queue.h"
+#include "libs/ndi/NDIMetadata.h"
+#include "platform/frames/MediaTime.h"
+#include "platform/object/Object.h"
+#include "platform/threads/Queue.h"
+#include "platform/vendors/ndi/NDIRuntime.h"
 
 #include <atomic>
 #include <mutex>

@@ -1,7 +1,7 @@
-#include "ndi/NDISourceBrowser.h"
+#include "libs/ndi/NDISourceBrowser.h"
 
-#include "object/NotificationCenter.h"
-#include "threads/Log.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/Log.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ndi/NDIReceiveSource.h"
+#include "libs/ndi/NDIReceiveSource.h"
 
 namespace vela {
 

@@ -1,4 +1,4 @@
-#include "ndi/SimpleXMLParser.h"
+#include "libs/ndi/SimpleXMLParser.h"
 
 #include <QXmlStreamReader>
 

@@ -1,9 +1,9 @@
 #define OPENSSL_SUPPRESS_DEPRECATED // for Whirlpool
-#include "networking/NMFeedParameterController.h"
+#include "libs/networking/NMFeedParameterController.h"
 
-#include "data/UserDefaults.h"
-#include "foundation/BundleInformation.h"
-#include "foundation/NMSystemProfiler.h"
+#include "libs/foundation/BundleInformation.h"
+#include "libs/foundation/NMSystemProfiler.h"
+#include "platform/data/UserDefaults.h"
 
 #include <QLocale>
 #include <openssl/whrlpool.h>

@@ -1,7 +1,7 @@
-#include "networking/NMHTTPFormPost.h"
+#include "libs/networking/NMHTTPFormPost.h"
 
-#include "net/HttpClient.h"
-#include "threads/Log.h"
+#include "platform/net/HttpClient.h"
+#include "platform/threads/Log.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "object/Result.h"
+#include "platform/object/Result.h"
 
 #include <QUrl>
 #include <QVariantMap>

@@ -1,15 +1,15 @@
-#include "networking/NMOnlineDefaults.h"
+#include "libs/networking/NMOnlineDefaults.h"
 
-#include "data/Bundle.h"
-#include "data/Files.h"
-#include "data/Folders.h"
-#include "data/PropertyList.h"
-#include "data/Values.h"
-#include "foundation/BundleInformation.h"
-#include "net/HttpClient.h"
-#include "networking/WebAddresses.h"
-#include "threads/Log.h"
-#include "ui/Desktop.h"
+#include "libs/foundation/BundleInformation.h"
+#include "libs/networking/WebAddresses.h"
+#include "platform/data/Bundle.h"
+#include "platform/data/Files.h"
+#include "platform/data/Folders.h"
+#include "platform/data/PropertyList.h"
+#include "platform/data/Values.h"
+#include "platform/net/HttpClient.h"
+#include "platform/threads/Log.h"
+#include "platform/ui/Desktop.h"
 
 #include <QAction>
 #include <QDir>

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "networking/OnlineDefaultsKeys.h"
-#include "object/Object.h"
-#include "threads/Queue.h"
+#include "libs/networking/OnlineDefaultsKeys.h"
+#include "platform/object/Object.h"
+#include "platform/threads/Queue.h"
 
 #include <QUrl>
 #include <condition_variable>

@@ -1,12 +1,12 @@
-#include "networking/NMWebsnippetFeed.h"
+#include "libs/networking/NMWebsnippetFeed.h"
 
-#include "data/Json.h"
-#include "data/UserDefaults.h"
-#include "data/Values.h"
-#include "foundation/BundleInformation.h"
-#include "net/HttpClient.h"
-#include "networking/WebAddresses.h"
-#include "object/NotificationCenter.h"
+#include "libs/foundation/BundleInformation.h"
+#include "libs/networking/WebAddresses.h"
+#include "platform/data/Json.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/data/Values.h"
+#include "platform/net/HttpClient.h"
+#include "platform/object/NotificationCenter.h"
 
 namespace vela {
 

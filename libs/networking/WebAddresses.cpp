@@ -1,8 +1,8 @@
-#include "networking/WebAddresses.h"
+#include "libs/networking/WebAddresses.h"
 
-#include "data/Bundle.h"
-#include "data/ChildProcess.h"
-#include "net/NetworkStatus.h"
+#include "platform/data/Bundle.h"
+#include "platform/data/ChildProcess.h"
+#include "platform/net/NetworkStatus.h"
 
 namespace vela {
 

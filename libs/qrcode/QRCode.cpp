@@ -1,6 +1,6 @@
-#include "qrcode/QRCode.h"
+#include "libs/qrcode/QRCode.h"
 
-#include "graphics/HardPixels.h"
+#include "platform/graphics/HardPixels.h"
 
 #include <algorithm>
 #include <memory>

@@ -1,9 +1,9 @@
-#include "social/NMSocialClient.h"
+#include "libs/social/NMSocialClient.h"
 
-#include "data/Json.h"
-#include "data/Values.h"
-#include "social/PageLimit.h"
-#include "social/SocialReading.h"
+#include "libs/social/PageLimit.h"
+#include "libs/social/SocialReading.h"
+#include "platform/data/Json.h"
+#include "platform/data/Values.h"
 
 #include <QRegularExpression>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "net/HttpClient.h"
-#include "social/errors/SocialErrors.h"
+#include "libs/social/errors/SocialErrors.h"
+#include "platform/net/HttpClient.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
-#include "social/NMUserAccount.h"
+#include "libs/social/NMUserAccount.h"
 
-#include "accounts/kinds/NMFacebookAccount.h"
+#include "libs/accounts/kinds/NMFacebookAccount.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "data/Values.h"
-#include "social/SocialReading.h"
+#include "libs/social/SocialReading.h"
+#include "platform/data/Values.h"
 
 // Records as dictionaries and back, from one list of their fields:
 //

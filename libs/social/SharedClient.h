@@ -1,7 +1,7 @@
 #pragma once
 
-#include "social/NMSocialClient.h"
-#include "social/SocialReading.h"
+#include "libs/social/NMSocialClient.h"
+#include "libs/social/SocialReading.h"
 
 #include <mutex>
 

@@ -1,9 +1,9 @@
-#include "social/SocialNetworking.h"
+#include "libs/social/SocialNetworking.h"
 
-#include "accounts/NMAccountConstants.h"
-#include "social/boxcast/NMBoxCastClient.h"
-#include "social/periscope/NMPeriscopeClient.h"
-#include "social/screen9/NMScreen9Client.h"
+#include "libs/accounts/NMAccountConstants.h"
+#include "libs/social/boxcast/NMBoxCastClient.h"
+#include "libs/social/periscope/NMPeriscopeClient.h"
+#include "libs/social/screen9/NMScreen9Client.h"
 
 namespace vela {
 

@@ -1,4 +1,4 @@
-#include "social/SocialReading.h"
+#include "libs/social/SocialReading.h"
 
 #include <QLocale>
 #include <QRegularExpression>

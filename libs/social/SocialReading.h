@@ -1,6 +1,6 @@
 #pragma once
 
-#include "accounts/web/Answers.h"
+#include "libs/accounts/web/Answers.h"
 
 #include <QDateTime>
 #include <QUrl>

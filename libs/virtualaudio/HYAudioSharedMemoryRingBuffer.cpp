@@ -1,6 +1,6 @@
-#include "virtualaudio/HYAudioSharedMemoryRingBuffer.h"
+#include "libs/virtualaudio/HYAudioSharedMemoryRingBuffer.h"
 
-#include "virtualaudio/SharedMemoryBuffer.h"
+#include "libs/virtualaudio/SharedMemoryBuffer.h"
 
 #include <atomic>
 #include <cstring>

@@ -1,6 +1,6 @@
-#include "virtualaudio/HYAudioSharedMemoryRingBufferClientInfo.h"
+#include "libs/virtualaudio/HYAudioSharedMemoryRingBufferClientInfo.h"
 
-#include "audio/AudioBufferList.h"
+#include "platform/audio/AudioBufferList.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "virtualaudio/SharedMemoryBuffer.h"
+#include "libs/virtualaudio/SharedMemoryBuffer.h"
 
 #include <array>
 #include <optional>

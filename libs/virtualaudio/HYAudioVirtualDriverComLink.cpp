@@ -1,10 +1,10 @@
-#include "virtualaudio/HYAudioVirtualDriverComLink.h"
+#include "libs/virtualaudio/HYAudioVirtualDriverComLink.h"
 
-#include "data/FileDescriptor.h"
-#include "data/SocketAddress.h"
-#include "threads/Log.h"
-#include "threads/OwnedThread.h"
-#include "virtualaudio/SharedMemoryBuffer.h"
+#include "libs/virtualaudio/SharedMemoryBuffer.h"
+#include "platform/data/FileDescriptor.h"
+#include "platform/data/SocketAddress.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/OwnedThread.h"
 
 #include <QDir>
 #include <QUuid>

@@ -1,6 +1,6 @@
-#include "virtualaudio/HYSharedSemaphore.h"
+#include "libs/virtualaudio/HYSharedSemaphore.h"
 
-#include "virtualaudio/SharedMemoryBuffer.h"
+#include "libs/virtualaudio/SharedMemoryBuffer.h"
 
 #include <atomic>
 #include <cerrno>

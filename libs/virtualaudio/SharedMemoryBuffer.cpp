@@ -1,6 +1,6 @@
-#include "virtualaudio/SharedMemoryBuffer.h"
+#include "libs/virtualaudio/SharedMemoryBuffer.h"
 
-#include "data/FileDescriptor.h"
+#include "platform/data/FileDescriptor.h"
 
 #include <cerrno>
 #include <cstdio>

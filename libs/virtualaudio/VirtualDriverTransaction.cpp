@@ -1,9 +1,9 @@
-#include "virtualaudio/VirtualDriverTransaction.h"
+#include "libs/virtualaudio/VirtualDriverTransaction.h"
 
-#include "threads/HostClock.h"
-#include "threads/Log.h"
-#include "virtualaudio/HYAudioVirtualDriverComLink.h"
-#include "virtualaudio/HYSharedSemaphore.h"
+#include "libs/virtualaudio/HYAudioVirtualDriverComLink.h"
+#include "libs/virtualaudio/HYSharedSemaphore.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/Log.h"
 
 #include <cerrno>
 #include <condition_variable>

@@ -1,7 +1,7 @@
-#include "virtualcamera/CameraLink.h"
+#include "libs/virtualcamera/CameraLink.h"
 
-#include "data/SocketAddress.h"
-#include "virtualaudio/HYAudioVirtualDriverComLink.h"
+#include "libs/virtualaudio/HYAudioVirtualDriverComLink.h"
+#include "platform/data/SocketAddress.h"
 
 #include <QJsonDocument>
 #include <QJsonObject>

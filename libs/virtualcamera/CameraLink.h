@@ -1,7 +1,7 @@
 #pragma once
 
-#include "data/FileDescriptor.h"
-#include "frames/PixelBuffer.h"
+#include "platform/data/FileDescriptor.h"
+#include "platform/frames/PixelBuffer.h"
 
 namespace vela {
 

@@ -1,4 +1,4 @@
-#include "virtualcamera/HYVirtualCameraBase.h"
+#include "libs/virtualcamera/HYVirtualCameraBase.h"
 
 namespace vela {
 

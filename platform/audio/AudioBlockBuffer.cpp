@@ -1,4 +1,4 @@
-#include "audio/AudioBlockBuffer.h"
+#include "platform/audio/AudioBlockBuffer.h"
 
 #include <algorithm>
 #include <cstring>

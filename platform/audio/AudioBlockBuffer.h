@@ -1,7 +1,7 @@
 #pragma once
 
-#include "audio/AudioBufferList.h"
-#include "frames/AudioFormat.h"
+#include "platform/audio/AudioBufferList.h"
+#include "platform/frames/AudioFormat.h"
 
 #include <atomic>
 

@@ -1,6 +1,6 @@
-#include "audio/AudioBufferList.h"
+#include "platform/audio/AudioBufferList.h"
 
-#include "frames/Vectorized.h"
+#include "platform/frames/Vectorized.h"
 
 #include <cmath>
 #include <cstdlib>

@@ -1,6 +1,6 @@
-#include "audio/AudioConverter.h"
+#include "platform/audio/AudioConverter.h"
 
-#include "frames/PcmSamples.h"
+#include "platform/frames/PcmSamples.h"
 
 #include <algorithm>
 #include <array>

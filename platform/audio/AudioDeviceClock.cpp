@@ -1,4 +1,4 @@
-#include "audio/AudioDevices.h"
+#include "platform/audio/AudioDevices.h"
 
 #include <algorithm>
 #include <cmath>

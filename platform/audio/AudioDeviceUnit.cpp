@@ -1,9 +1,9 @@
-#include "audio/AudioDeviceUnit.h"
+#include "platform/audio/AudioDeviceUnit.h"
 
-#include "audio/AudioRenderPlan.h"
-#include "audio/AudioUnitClass.h"
-#include "audio/units/ResampledInput.h"
-#include "threads/Realtime.h"
+#include "platform/audio/AudioRenderPlan.h"
+#include "platform/audio/AudioUnitClass.h"
+#include "platform/audio/units/ResampledInput.h"
+#include "platform/threads/Realtime.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,6 +1,6 @@
-#include "audio/AudioDevices.h"
+#include "platform/audio/AudioDevices.h"
 
-#include "audio/PulseAudioDevices.h"
+#include "platform/audio/PulseAudioDevices.h"
 
 #include <algorithm>
 #include <array>

@@ -1,7 +1,7 @@
-#include "audio/AudioGraph.h"
+#include "platform/audio/AudioGraph.h"
 
-#include "audio/AudioRenderPlan.h"
-#include "threads/Realtime.h"
+#include "platform/audio/AudioRenderPlan.h"
+#include "platform/threads/Realtime.h"
 
 #include <QStringList>
 #include <algorithm>

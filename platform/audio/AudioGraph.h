@@ -1,6 +1,6 @@
 #pragma once
 
-#include "audio/AudioUnit.h"
+#include "platform/audio/AudioUnit.h"
 
 namespace vela {
 

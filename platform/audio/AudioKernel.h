@@ -1,6 +1,6 @@
 #pragma once
 
-#include "audio/AudioParameters.h"
+#include "platform/audio/AudioParameters.h"
 
 #include <vector>
 

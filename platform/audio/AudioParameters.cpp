@@ -1,4 +1,4 @@
-#include "audio/AudioParameters.h"
+#include "platform/audio/AudioParameters.h"
 
 namespace vela {
 

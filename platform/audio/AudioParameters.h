@@ -1,8 +1,8 @@
 #pragma once
 
-#include "audio/AudioUnit.h"
-#include "threads/Published.h"
-#include "threads/RealtimeSignal.h"
+#include "platform/audio/AudioUnit.h"
+#include "platform/threads/Published.h"
+#include "platform/threads/RealtimeSignal.h"
 
 #include <array>
 #include <vector>

@@ -1,6 +1,6 @@
-#include "audio/AudioRenderPlan.h"
+#include "platform/audio/AudioRenderPlan.h"
 
-#include "threads/Realtime.h"
+#include "platform/threads/Realtime.h"
 
 #include <algorithm>
 #include <array>

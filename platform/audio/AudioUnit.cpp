@@ -1,9 +1,9 @@
-#include "audio/AudioUnit.h"
+#include "platform/audio/AudioUnit.h"
 
-#include "audio/AudioDeviceUnit.h"
-#include "audio/AudioRenderPlan.h"
-#include "audio/AudioUnitClass.h"
-#include "threads/Realtime.h"
+#include "platform/audio/AudioDeviceUnit.h"
+#include "platform/audio/AudioRenderPlan.h"
+#include "platform/audio/AudioUnitClass.h"
+#include "platform/threads/Realtime.h"
 
 #include <algorithm>
 #include <cmath>

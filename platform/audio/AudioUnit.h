@@ -1,9 +1,9 @@
 #pragma once
 
-#include "audio/AudioBufferList.h"
-#include "frames/AudioFormat.h"
-#include "object/Object.h"
-#include "threads/Queue.h"
+#include "platform/audio/AudioBufferList.h"
+#include "platform/frames/AudioFormat.h"
+#include "platform/object/Object.h"
+#include "platform/threads/Queue.h"
 
 #include <optional>
 #include <vector>

@@ -1,4 +1,4 @@
-#include "audio/AudioUnitClass.h"
+#include "platform/audio/AudioUnitClass.h"
 
 namespace vela {
 

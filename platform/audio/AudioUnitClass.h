@@ -1,6 +1,6 @@
 #pragma once
 
-#include "audio/AudioKernel.h"
+#include "platform/audio/AudioKernel.h"
 
 namespace vela {
 

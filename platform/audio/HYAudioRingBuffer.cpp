@@ -1,4 +1,4 @@
-#include "audio/HYAudioRingBuffer.h"
+#include "platform/audio/HYAudioRingBuffer.h"
 
 #include <algorithm>
 #include <cstdio>

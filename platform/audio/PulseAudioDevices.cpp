@@ -1,7 +1,7 @@
-#include "audio/PulseAudioDevices.h"
+#include "platform/audio/PulseAudioDevices.h"
 
-#include "audio/PulseStream.h"
-#include "threads/ThisThread.h"
+#include "platform/audio/PulseStream.h"
+#include "platform/threads/ThisThread.h"
 
 #include <algorithm>
 #include <condition_variable>

@@ -1,8 +1,8 @@
-#include "audio/PulseStream.h"
+#include "platform/audio/PulseStream.h"
 
-#include "threads/HostClock.h"
-#include "threads/Log.h"
-#include "threads/ThisThread.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/ThisThread.h"
 
 #include <algorithm>
 #include <pulse/pulseaudio.h>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "audio/AudioDevices.h"
+#include "platform/audio/AudioDevices.h"
 
 struct pa_buffer_attr;
 struct pa_channel_map;

@@ -1,7 +1,7 @@
-#include "audio/SimulatedAudioDevices.h"
+#include "platform/audio/SimulatedAudioDevices.h"
 
-#include "threads/HostClock.h"
-#include "threads/ThisThread.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/ThisThread.h"
 
 #include <algorithm>
 #include <cmath>

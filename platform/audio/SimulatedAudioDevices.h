@@ -1,6 +1,6 @@
 #pragma once
 
-#include "audio/AudioDevices.h"
+#include "platform/audio/AudioDevices.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
-#include "capture/Alarm.h"
+#include "platform/capture/Alarm.h"
 
-#include "threads/HostClock.h"
+#include "platform/threads/HostClock.h"
 
 #include <cerrno>
 #include <poll.h>

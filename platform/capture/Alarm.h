@@ -1,7 +1,7 @@
 #pragma once
 
-#include "data/FileDescriptor.h"
-#include "threads/Queue.h"
+#include "platform/data/FileDescriptor.h"
+#include "platform/threads/Queue.h"
 
 namespace vela {
 

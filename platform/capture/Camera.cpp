@@ -1,6 +1,6 @@
-#include "capture/Camera.h"
+#include "platform/capture/Camera.h"
 
-#include "capture/CaptureRun.h"
+#include "platform/capture/CaptureRun.h"
 
 #include <QScopeGuard>
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "capture/CameraFormat.h"
-#include "capture/CaptureReceiver.h"
-#include "object/Property.h"
+#include "platform/capture/CameraFormat.h"
+#include "platform/capture/CaptureReceiver.h"
+#include "platform/object/Property.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "frames/MediaTime.h"
-#include "frames/PixelBuffer.h"
+#include "platform/frames/MediaTime.h"
+#include "platform/frames/PixelBuffer.h"
 
 namespace vela {
 

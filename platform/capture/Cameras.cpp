@@ -1,7 +1,7 @@
-#include "capture/Cameras.h"
+#include "platform/capture/Cameras.h"
 
-#include "capture/SharedBackEnd.h"
-#include "capture/v4l2/V4L2Cameras.h"
+#include "platform/capture/SharedBackEnd.h"
+#include "platform/capture/v4l2/V4L2Cameras.h"
 
 namespace vela {
 

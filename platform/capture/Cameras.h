@@ -1,6 +1,6 @@
 #pragma once
 
-#include "capture/Camera.h"
+#include "platform/capture/Camera.h"
 
 #include <map>
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "frames/SampleBuffer.h"
-#include "object/Result.h"
-#include "threads/Queue.h"
+#include "platform/frames/SampleBuffer.h"
+#include "platform/object/Result.h"
+#include "platform/threads/Queue.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
-#include "capture/CaptureRun.h"
+#include "platform/capture/CaptureRun.h"
 
-#include "threads/OwnedThread.h"
+#include "platform/threads/OwnedThread.h"
 
 namespace vela {
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "capture/Alarm.h"
-#include "capture/CaptureReceiver.h"
-#include "object/Object.h"
-#include "threads/HostClock.h"
+#include "platform/capture/Alarm.h"
+#include "platform/capture/CaptureReceiver.h"
+#include "platform/object/Object.h"
+#include "platform/threads/HostClock.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
-#include "capture/PlayedSound.h"
+#include "platform/capture/PlayedSound.h"
 
-#include "capture/CaptureRun.h"
+#include "platform/capture/CaptureRun.h"
 
 #include <QFile>
 #include <algorithm>

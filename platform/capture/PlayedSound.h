@@ -1,7 +1,7 @@
 #pragma once
 
-#include "capture/CaptureReceiver.h"
-#include "object/Object.h"
+#include "platform/capture/CaptureReceiver.h"
+#include "platform/object/Object.h"
 
 namespace vela {
 

@@ -1,4 +1,4 @@
-#include "capture/ScreenCapturing.h"
+#include "platform/capture/ScreenCapturing.h"
 
 namespace vela {
 

@@ -1,8 +1,8 @@
 // What the back ends of Screens share.
 #pragma once
 
-#include "capture/CaptureRun.h"
-#include "capture/Screens.h"
+#include "platform/capture/CaptureRun.h"
+#include "platform/capture/Screens.h"
 
 namespace vela {
 

@@ -1,8 +1,8 @@
-#include "capture/Screens.h"
+#include "platform/capture/Screens.h"
 
-#include "capture/SharedBackEnd.h"
-#include "capture/portal/PortalScreens.h"
-#include "capture/x11/X11Screens.h"
+#include "platform/capture/SharedBackEnd.h"
+#include "platform/capture/portal/PortalScreens.h"
+#include "platform/capture/x11/X11Screens.h"
 
 namespace vela {
 

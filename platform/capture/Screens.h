@@ -1,8 +1,8 @@
 #pragma once
 
-#include "capture/CaptureReceiver.h"
-#include "capture/WindowInfo.h"
-#include "object/Object.h"
+#include "platform/capture/CaptureReceiver.h"
+#include "platform/capture/WindowInfo.h"
+#include "platform/object/Object.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
-#include "capture/SimulatedCameras.h"
+#include "platform/capture/SimulatedCameras.h"
 
-#include "capture/CaptureRun.h"
-#include "frames/PixelConversion.h"
+#include "platform/capture/CaptureRun.h"
+#include "platform/frames/PixelConversion.h"
 
 #include <QScopeGuard>
 

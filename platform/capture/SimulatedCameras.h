@@ -1,6 +1,6 @@
 #pragma once
 
-#include "capture/Cameras.h"
+#include "platform/capture/Cameras.h"
 
 #include <QColor>
 

@@ -1,6 +1,6 @@
-#include "capture/SimulatedScreens.h"
+#include "platform/capture/SimulatedScreens.h"
 
-#include "capture/ScreenCapturing.h"
+#include "platform/capture/ScreenCapturing.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
-#include "capture/WindowInfo.h"
+#include "platform/capture/WindowInfo.h"
 
-#include "data/Values.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

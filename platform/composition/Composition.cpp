@@ -1,9 +1,9 @@
-#include "composition/Composition.h"
+#include "platform/composition/Composition.h"
 
-#include "composition/CompositionLog.h"
-#include "composition/Macro.h"
-#include "data/PropertyList.h"
-#include "data/Values.h"
+#include "platform/composition/CompositionLog.h"
+#include "platform/composition/Macro.h"
+#include "platform/data/PropertyList.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

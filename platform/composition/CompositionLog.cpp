@@ -1,6 +1,6 @@
-#include "composition/CompositionLog.h"
+#include "platform/composition/CompositionLog.h"
 
-#include "threads/Queue.h"
+#include "platform/threads/Queue.h"
 
 #include <QSet>
 #include <mutex>

@@ -1,10 +1,10 @@
-#include "composition/CompositionRenderer.h"
+#include "platform/composition/CompositionRenderer.h"
 
-#include "composition/CompositionLog.h"
-#include "composition/Macro.h"
-#include "data/Values.h"
-#include "graphics/Canvas.h"
-#include "graphics/PictureBudget.h"
+#include "platform/composition/CompositionLog.h"
+#include "platform/composition/Macro.h"
+#include "platform/data/Values.h"
+#include "platform/graphics/Canvas.h"
+#include "platform/graphics/PictureBudget.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "composition/Composition.h"
-#include "composition/PatchBudget.h"
-#include "composition/Port.h"
-#include "composition/RenderArguments.h"
+#include "platform/composition/Composition.h"
+#include "platform/composition/PatchBudget.h"
+#include "platform/composition/Port.h"
+#include "platform/composition/RenderArguments.h"
 
 #include <functional>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "composition/Patch.h"
+#include "platform/composition/Patch.h"
 
 namespace vela {
 

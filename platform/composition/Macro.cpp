@@ -1,8 +1,8 @@
-#include "composition/Macro.h"
+#include "platform/composition/Macro.h"
 
-#include "composition/CompositionLog.h"
-#include "composition/PatchBudget.h"
-#include "composition/PatchRegistry.h"
+#include "platform/composition/CompositionLog.h"
+#include "platform/composition/PatchBudget.h"
+#include "platform/composition/PatchRegistry.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "composition/DrawingPatch.h"
-#include "composition/PatchDescription.h"
+#include "platform/composition/DrawingPatch.h"
+#include "platform/composition/PatchDescription.h"
 
 namespace vela {
 

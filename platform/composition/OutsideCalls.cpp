@@ -1,4 +1,4 @@
-#include "composition/OutsideCalls.h"
+#include "platform/composition/OutsideCalls.h"
 
 #include <mutex>
 #include <utility>

@@ -1,8 +1,8 @@
-#include "composition/Patch.h"
+#include "platform/composition/Patch.h"
 
-#include "composition/CompositionLog.h"
-#include "data/Values.h"
-#include "threads/HostClock.h"
+#include "platform/composition/CompositionLog.h"
+#include "platform/data/Values.h"
+#include "platform/threads/HostClock.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "composition/Port.h"
-#include "composition/RenderArguments.h"
-#include "composition/Repetition.h"
+#include "platform/composition/Port.h"
+#include "platform/composition/RenderArguments.h"
+#include "platform/composition/Repetition.h"
 
 #include <atomic>
 #include <vector>

@@ -1,4 +1,4 @@
-#include "composition/PatchBudget.h"
+#include "platform/composition/PatchBudget.h"
 
 #include <utility>
 

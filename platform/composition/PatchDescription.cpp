@@ -1,7 +1,7 @@
-#include "composition/PatchDescription.h"
+#include "platform/composition/PatchDescription.h"
 
-#include "composition/CompositionLog.h"
-#include "data/Values.h"
+#include "platform/composition/CompositionLog.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

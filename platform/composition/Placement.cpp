@@ -1,4 +1,4 @@
-#include "composition/Placement.h"
+#include "platform/composition/Placement.h"
 
 namespace vela {
 

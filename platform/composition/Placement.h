@@ -1,7 +1,7 @@
 #pragma once
 
-#include "composition/Patch.h"
-#include "graphics/Canvas.h"
+#include "platform/composition/Patch.h"
+#include "platform/graphics/Canvas.h"
 
 namespace vela {
 

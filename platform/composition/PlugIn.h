@@ -1,6 +1,6 @@
 #pragma once
 
-#include "composition/PatchRegistry.h"
+#include "platform/composition/PatchRegistry.h"
 
 // What a plug-in's source includes. It derives its patch from Patch and says, within the namespace:
 //

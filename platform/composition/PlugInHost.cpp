@@ -1,8 +1,8 @@
-#include "composition/PlugInHost.h"
+#include "platform/composition/PlugInHost.h"
 
-#include "composition/PlugIn.h"
-#include "data/Files.h"
-#include "data/Values.h"
+#include "platform/composition/PlugIn.h"
+#include "platform/data/Files.h"
+#include "platform/data/Values.h"
 
 #include <QCryptographicHash>
 #include <QDir>

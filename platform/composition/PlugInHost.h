@@ -1,7 +1,7 @@
 #pragma once
 
-#include "data/Bundle.h"
-#include "object/Result.h"
+#include "platform/data/Bundle.h"
+#include "platform/object/Result.h"
 
 #include <memory>
 #include <optional>

@@ -1,4 +1,4 @@
-#include "composition/Port.h"
+#include "platform/composition/Port.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "composition/PortValue.h"
+#include "platform/composition/PortValue.h"
 
 #include <memory>
 

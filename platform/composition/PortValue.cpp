@@ -1,6 +1,6 @@
-#include "composition/PortValue.h"
+#include "platform/composition/PortValue.h"
 
-#include "data/Values.h"
+#include "platform/data/Values.h"
 
 #include <QBuffer>
 #include <QLocale>

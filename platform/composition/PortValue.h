@@ -1,6 +1,6 @@
 #pragma once
 
-#include "graphics/Image.h"
+#include "platform/graphics/Image.h"
 
 #include <QColor>
 #include <QVariant>

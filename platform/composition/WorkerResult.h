@@ -1,7 +1,7 @@
 #pragma once
 
-#include "composition/Port.h"
-#include "object/Result.h"
+#include "platform/composition/Port.h"
+#include "platform/object/Result.h"
 
 #include <mutex>
 

@@ -1,9 +1,9 @@
 // The binary format: a header, objects that name each other by number, a table of their places, and a trailer of 32
 // bytes that tells where that table is.
 
-#include "data/Json.h"
-#include "data/PropertyListFormats.h"
-#include "data/Values.h"
+#include "platform/data/Json.h"
+#include "platform/data/PropertyListFormats.h"
+#include "platform/data/Values.h"
 
 #include <QHash>
 #include <QtEndian>

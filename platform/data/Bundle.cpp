@@ -1,11 +1,11 @@
-#include "data/Bundle.h"
+#include "platform/data/Bundle.h"
 
-#include "data/Files.h"
-#include "data/Json.h"
-#include "data/PropertyList.h"
-#include "data/UserDefaults.h"
-#include "data/Values.h"
-#include "threads/Log.h"
+#include "platform/data/Files.h"
+#include "platform/data/Json.h"
+#include "platform/data/PropertyList.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/data/Values.h"
+#include "platform/threads/Log.h"
 
 #include <QDir>
 #include <QFileInfo>

@@ -1,8 +1,8 @@
-#include "data/ChildProcess.h"
+#include "platform/data/ChildProcess.h"
 
-#include "data/FileDescriptor.h"
-#include "threads/HostClock.h"
-#include "threads/ThisThread.h"
+#include "platform/data/FileDescriptor.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/ThisThread.h"
 
 #include <QFile>
 #include <QStandardPaths>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "object/Result.h"
-#include "threads/Queue.h"
+#include "platform/object/Result.h"
+#include "platform/threads/Queue.h"
 
 #include <QStringList>
 #include <span>

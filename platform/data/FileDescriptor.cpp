@@ -1,4 +1,4 @@
-#include "data/FileDescriptor.h"
+#include "platform/data/FileDescriptor.h"
 
 #include <QFile>
 #include <cerrno>

@@ -1,7 +1,7 @@
 // Copying, moving and replacing whole items.
 
-#include "data/FileDescriptor.h"
-#include "data/Files.h"
+#include "platform/data/FileDescriptor.h"
+#include "platform/data/Files.h"
 
 #include <QDir>
 #include <QFile>

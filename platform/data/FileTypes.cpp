@@ -1,4 +1,4 @@
-#include "data/FileTypes.h"
+#include "platform/data/FileTypes.h"
 
 #include <QFileInfo>
 #include <QMimeDatabase>

@@ -1,9 +1,9 @@
-#include "data/Files.h"
+#include "platform/data/Files.h"
 
-#include "data/Bundle.h"
-#include "data/FileDescriptor.h"
-#include "data/Folders.h"
-#include "data/TemporaryFiles.h"
+#include "platform/data/Bundle.h"
+#include "platform/data/FileDescriptor.h"
+#include "platform/data/Folders.h"
+#include "platform/data/TemporaryFiles.h"
 
 #include <QDir>
 #include <QDirIterator>

@@ -1,7 +1,7 @@
-#include "data/FolderWatcher.h"
+#include "platform/data/FolderWatcher.h"
 
-#include "threads/Log.h"
-#include "threads/ThreadStarter.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/ThreadStarter.h"
 
 #include <QFile>
 #include <algorithm>

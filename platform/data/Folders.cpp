@@ -1,7 +1,7 @@
-#include "data/Folders.h"
+#include "platform/data/Folders.h"
 
-#include "data/Bundle.h"
-#include "data/Files.h"
+#include "platform/data/Bundle.h"
+#include "platform/data/Files.h"
 
 #include <QDir>
 #include <QStandardPaths>

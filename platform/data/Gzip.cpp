@@ -1,4 +1,4 @@
-#include "data/Gzip.h"
+#include "platform/data/Gzip.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -1,4 +1,4 @@
-#include "data/Json.h"
+#include "platform/data/Json.h"
 
 #include <QLocale>
 #include <QStringDecoder>

@@ -1,8 +1,8 @@
-#include "data/KeptSecrets.h"
+#include "platform/data/KeptSecrets.h"
 
-#include "data/Secrets.h"
-#include "threads/Log.h"
-#include "threads/Queue.h"
+#include "platform/data/Secrets.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/Queue.h"
 
 namespace vela {
 

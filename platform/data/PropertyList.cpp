@@ -1,6 +1,6 @@
-#include "data/PropertyListFormats.h"
+#include "platform/data/PropertyListFormats.h"
 
-#include "data/Files.h"
+#include "platform/data/Files.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "data/PropertyList.h"
+#include "platform/data/PropertyList.h"
 
 #include <QDateTime>
 #include <QVariantMap>

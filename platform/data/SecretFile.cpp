@@ -1,9 +1,9 @@
-#include "data/SecretFile.h"
+#include "platform/data/SecretFile.h"
 
-#include "data/FileDescriptor.h"
-#include "data/Files.h"
-#include "data/PropertyList.h"
-#include "threads/Log.h"
+#include "platform/data/FileDescriptor.h"
+#include "platform/data/Files.h"
+#include "platform/data/PropertyList.h"
+#include "platform/threads/Log.h"
 
 #include <QDir>
 #include <QFileInfo>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "data/Secrets.h"
+#include "platform/data/Secrets.h"
 
 #include <QVariantMap>
 

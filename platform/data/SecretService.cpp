@@ -1,6 +1,6 @@
-#include "data/SecretService.h"
+#include "platform/data/SecretService.h"
 
-#include "threads/Log.h"
+#include "platform/threads/Log.h"
 
 #include <libsecret/secret.h>
 

@@ -1,8 +1,8 @@
-#include "data/Secrets.h"
+#include "platform/data/Secrets.h"
 
-#include "data/Folders.h"
-#include "data/SecretFile.h"
-#include "data/SecretService.h"
+#include "platform/data/Folders.h"
+#include "platform/data/SecretFile.h"
+#include "platform/data/SecretService.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "data/FileDescriptor.h"
+#include "platform/data/FileDescriptor.h"
 
 #include <QFile>
 #include <fcntl.h>

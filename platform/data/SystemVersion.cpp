@@ -1,4 +1,4 @@
-#include "data/SystemVersion.h"
+#include "platform/data/SystemVersion.h"
 
 #include <mutex>
 

@@ -1,4 +1,4 @@
-#include "data/TemporaryFiles.h"
+#include "platform/data/TemporaryFiles.h"
 
 #include <QDir>
 #include <atomic>

@@ -1,14 +1,14 @@
-#include "data/UserDefaults.h"
+#include "platform/data/UserDefaults.h"
 
-#include "data/Bundle.h"
-#include "data/FileDescriptor.h"
-#include "data/Files.h"
-#include "data/PropertyList.h"
-#include "data/TemporaryFiles.h"
-#include "data/Values.h"
-#include "object/NotificationCenter.h"
-#include "threads/Log.h"
-#include "threads/Queue.h"
+#include "platform/data/Bundle.h"
+#include "platform/data/FileDescriptor.h"
+#include "platform/data/Files.h"
+#include "platform/data/PropertyList.h"
+#include "platform/data/TemporaryFiles.h"
+#include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/Queue.h"
 
 #include <QDir>
 #include <QFileInfo>

@@ -1,6 +1,6 @@
-#include "data/Values.h"
+#include "platform/data/Values.h"
 
-#include "object/Value.h"
+#include "platform/object/Value.h"
 
 #include <array>
 #include <charconv>

@@ -1,7 +1,7 @@
 // The XML format. Files of it come from outside too, so nothing that they say is fetched or expanded, and what others
 // write a little differently is read all the same.
 
-#include "data/PropertyListFormats.h"
+#include "platform/data/PropertyListFormats.h"
 
 #include <QStringDecoder>
 #include <algorithm>

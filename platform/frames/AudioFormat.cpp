@@ -1,6 +1,6 @@
-#include "frames/AudioFormat.h"
+#include "platform/frames/AudioFormat.h"
 
-#include "frames/PixelBuffer.h"
+#include "platform/frames/PixelBuffer.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
-#include "frames/MediaTime.h"
+#include "platform/frames/MediaTime.h"
 
-#include "object/Value.h"
+#include "platform/object/Value.h"
 
 #include <cmath>
 #include <limits>

@@ -1,4 +1,4 @@
-#include "frames/PcmSamples.h"
+#include "platform/frames/PcmSamples.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "frames/AudioFormat.h"
+#include "platform/frames/AudioFormat.h"
 
 #include <cstddef>
 

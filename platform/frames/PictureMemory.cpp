@@ -1,6 +1,6 @@
-#include "frames/PictureMemory.h"
+#include "platform/frames/PictureMemory.h"
 
-#include "threads/InheritPriority.h"
+#include "platform/threads/InheritPriority.h"
 
 #include <algorithm>
 #include <sys/mman.h>

@@ -1,7 +1,7 @@
-#include "frames/PixelBuffer.h"
+#include "platform/frames/PixelBuffer.h"
 
-#include "frames/PictureMemory.h"
-#include "frames/PixelConversion.h"
+#include "platform/frames/PictureMemory.h"
+#include "platform/frames/PixelConversion.h"
 
 #include <algorithm>
 

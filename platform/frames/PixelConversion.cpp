@@ -1,7 +1,7 @@
-#include "frames/PixelConversion.h"
+#include "platform/frames/PixelConversion.h"
 
-#include "frames/Vectorized.h"
-#include "threads/ParallelFor.h"
+#include "platform/frames/Vectorized.h"
+#include "platform/threads/ParallelFor.h"
 
 #include <algorithm>
 #include <cmath>

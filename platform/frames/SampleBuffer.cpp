@@ -1,6 +1,6 @@
-#include "frames/SampleBuffer.h"
+#include "platform/frames/SampleBuffer.h"
 
-#include "frames/PcmSamples.h"
+#include "platform/frames/PcmSamples.h"
 
 #include <cmath>
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "frames/AudioFormat.h"
-#include "frames/MediaTime.h"
-#include "frames/PixelBuffer.h"
+#include "platform/frames/AudioFormat.h"
+#include "platform/frames/MediaTime.h"
+#include "platform/frames/PixelBuffer.h"
 
 namespace vela {
 

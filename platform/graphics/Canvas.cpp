@@ -1,8 +1,8 @@
-#include "graphics/Canvas.h"
+#include "platform/graphics/Canvas.h"
 
-#include "graphics/Filters.h"
-#include "graphics/Recording.h"
-#include "graphics/TextPicture.h"
+#include "platform/graphics/Filters.h"
+#include "platform/graphics/Recording.h"
+#include "platform/graphics/TextPicture.h"
 
 #include <cmath>
 

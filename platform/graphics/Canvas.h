@@ -1,7 +1,7 @@
 #pragma once
 
-#include "graphics/Image.h"
-#include "graphics/Text.h"
+#include "platform/graphics/Image.h"
+#include "platform/graphics/Text.h"
 
 #include <QBrush>
 #include <QPainterPath>

@@ -1,7 +1,7 @@
-#include "graphics/Drawing.h"
+#include "platform/graphics/Drawing.h"
 
-#include "frames/PixelConversion.h"
-#include "graphics/HardPixels.h"
+#include "platform/frames/PixelConversion.h"
+#include "platform/graphics/HardPixels.h"
 
 #include <QPainter>
 #include <algorithm>

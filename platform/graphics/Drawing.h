@@ -1,9 +1,9 @@
 #pragma once
 
-#include "graphics/Canvas.h"
-#include "graphics/ImageNode.h"
-#include "graphics/PixelRows.h"
-#include "graphics/Sampler.h"
+#include "platform/graphics/Canvas.h"
+#include "platform/graphics/ImageNode.h"
+#include "platform/graphics/PixelRows.h"
+#include "platform/graphics/Sampler.h"
 
 #include <optional>
 

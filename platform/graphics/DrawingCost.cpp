@@ -1,4 +1,4 @@
-#include "graphics/DrawingCost.h"
+#include "platform/graphics/DrawingCost.h"
 
 #include <utility>
 

@@ -1,6 +1,6 @@
-#include "graphics/Filter.h"
+#include "platform/graphics/Filter.h"
 
-#include "graphics/PixelRows.h"
+#include "platform/graphics/PixelRows.h"
 
 #include <algorithm>
 

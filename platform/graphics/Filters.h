@@ -1,7 +1,7 @@
 #pragma once
 
-#include "graphics/Filter.h"
-#include "graphics/Image.h"
+#include "platform/graphics/Filter.h"
+#include "platform/graphics/Image.h"
 
 #include <QColor>
 #include <array>

@@ -1,4 +1,4 @@
-#include "graphics/FontCatalog.h"
+#include "platform/graphics/FontCatalog.h"
 
 #include <algorithm>
 #include <fontconfig/fontconfig.h>

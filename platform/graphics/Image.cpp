@@ -1,7 +1,7 @@
-#include "graphics/Image.h"
+#include "platform/graphics/Image.h"
 
-#include "graphics/Canvas.h"
-#include "graphics/Recording.h"
+#include "platform/graphics/Canvas.h"
+#include "platform/graphics/Recording.h"
 
 #include <cmath>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "frames/PixelBuffer.h"
-#include "graphics/Filter.h"
+#include "platform/frames/PixelBuffer.h"
+#include "platform/graphics/Filter.h"
 
 #include <QColor>
 #include <QMetaType>

@@ -1,6 +1,6 @@
-#include "graphics/ImageNode.h"
+#include "platform/graphics/ImageNode.h"
 
-#include "graphics/Recording.h"
+#include "platform/graphics/Recording.h"
 
 #include <algorithm>
 

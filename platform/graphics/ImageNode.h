@@ -1,7 +1,7 @@
 #pragma once
 
-#include "graphics/Image.h"
-#include "graphics/PictureBudget.h"
+#include "platform/graphics/Image.h"
+#include "platform/graphics/PictureBudget.h"
 
 #include <mutex>
 #include <optional>

@@ -1,4 +1,4 @@
-#include "graphics/LayerTree.h"
+#include "platform/graphics/LayerTree.h"
 
 #include <algorithm>
 

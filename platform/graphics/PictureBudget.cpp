@@ -1,4 +1,4 @@
-#include "graphics/PictureBudget.h"
+#include "platform/graphics/PictureBudget.h"
 
 #include <algorithm>
 #include <utility>

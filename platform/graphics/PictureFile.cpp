@@ -1,4 +1,4 @@
-#include "graphics/PictureFile.h"
+#include "platform/graphics/PictureFile.h"
 
 #include <QImageReader>
 #include <algorithm>

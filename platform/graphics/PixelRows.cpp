@@ -1,6 +1,6 @@
-#include "graphics/PixelRows.h"
+#include "platform/graphics/PixelRows.h"
 
-#include "frames/Vectorized.h"
+#include "platform/frames/Vectorized.h"
 
 #include <cstring>
 

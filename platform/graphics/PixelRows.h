@@ -1,7 +1,7 @@
 #pragma once
 
-#include "frames/PixelBuffer.h"
-#include "threads/ParallelFor.h"
+#include "platform/frames/PixelBuffer.h"
+#include "platform/threads/ParallelFor.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
-#include "graphics/QuickScaling.h"
+#include "platform/graphics/QuickScaling.h"
 
-#include "frames/Vectorized.h"
-#include "graphics/Image.h"
+#include "platform/frames/Vectorized.h"
+#include "platform/graphics/Image.h"
 
 namespace vela {
 

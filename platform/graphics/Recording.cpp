@@ -1,9 +1,9 @@
-#include "graphics/Recording.h"
+#include "platform/graphics/Recording.h"
 
-#include "graphics/DrawingCost.h"
-#include "graphics/SpareBuffer.h"
-#include "threads/HostClock.h"
-#include "threads/ParallelFor.h"
+#include "platform/graphics/DrawingCost.h"
+#include "platform/graphics/SpareBuffer.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/ParallelFor.h"
 
 #include <algorithm>
 #include <mutex>

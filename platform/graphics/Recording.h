@@ -1,6 +1,6 @@
 #pragma once
 
-#include "graphics/Drawing.h"
+#include "platform/graphics/Drawing.h"
 
 #include <atomic>
 #include <memory>

@@ -1,6 +1,6 @@
-#include "graphics/Reducer.h"
+#include "platform/graphics/Reducer.h"
 
-#include "frames/Vectorized.h"
+#include "platform/frames/Vectorized.h"
 
 #include <algorithm>
 #include <cmath>

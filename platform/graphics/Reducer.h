@@ -1,6 +1,6 @@
 #pragma once
 
-#include "frames/PixelBuffer.h"
+#include "platform/frames/PixelBuffer.h"
 
 #include <QRect>
 #include <vector>

@@ -1,7 +1,7 @@
-#include "graphics/Sampler.h"
+#include "platform/graphics/Sampler.h"
 
-#include "frames/PixelConversion.h"
-#include "frames/Vectorized.h"
+#include "platform/frames/PixelConversion.h"
+#include "platform/frames/Vectorized.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "graphics/Filter.h"
-#include "graphics/PixelRows.h"
-#include "graphics/Reducer.h"
+#include "platform/graphics/Filter.h"
+#include "platform/graphics/PixelRows.h"
+#include "platform/graphics/Reducer.h"
 
 #include <QPolygonF>
 #include <QTransform>

@@ -1,10 +1,10 @@
-#include "graphics/Text.h"
+#include "platform/graphics/Text.h"
 
-#include "graphics/Canvas.h"
-#include "graphics/Filters.h"
-#include "graphics/TextLayout.h"
-#include "graphics/TextPicture.h"
-#include "threads/Queue.h"
+#include "platform/graphics/Canvas.h"
+#include "platform/graphics/Filters.h"
+#include "platform/graphics/TextLayout.h"
+#include "platform/graphics/TextPicture.h"
+#include "platform/threads/Queue.h"
 
 #include <algorithm>
 #include <chrono>

@@ -1,6 +1,6 @@
-#include "graphics/TextLayout.h"
+#include "platform/graphics/TextLayout.h"
 
-#include "graphics/FontCatalog.h"
+#include "platform/graphics/FontCatalog.h"
 
 #include <QFontMetricsF>
 #include <QGlyphRun>

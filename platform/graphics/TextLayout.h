@@ -1,6 +1,6 @@
 #pragma once
 
-#include "graphics/Text.h"
+#include "platform/graphics/Text.h"
 
 #include <QPainterPath>
 #include <vector>

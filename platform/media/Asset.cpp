@@ -1,7 +1,7 @@
-#include "media/Asset.h"
+#include "platform/media/Asset.h"
 
-#include "media/Codecs.h"
-#include "media/Libav.h"
+#include "platform/media/Codecs.h"
+#include "platform/media/Libav.h"
 
 #include <cmath>
 #include <span>

@@ -1,9 +1,9 @@
-#include "media/AssetReader.h"
+#include "platform/media/AssetReader.h"
 
-#include "frames/PcmSamples.h"
-#include "media/FilmTrack.h"
-#include "media/PictureConverter.h"
-#include "media/SoundTrack.h"
+#include "platform/frames/PcmSamples.h"
+#include "platform/media/FilmTrack.h"
+#include "platform/media/PictureConverter.h"
+#include "platform/media/SoundTrack.h"
 
 #include <cmath>
 #include <cstring>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "media/Asset.h"
+#include "platform/media/Asset.h"
 
 #include <atomic>
 #include <mutex>

@@ -1,7 +1,7 @@
-#include "media/AudioEncoder.h"
+#include "platform/media/AudioEncoder.h"
 
-#include "frames/PcmSamples.h"
-#include "media/Resampling.h"
+#include "platform/frames/PcmSamples.h"
+#include "platform/media/Resampling.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,6 +1,6 @@
-#include "media/Codecs.h"
+#include "platform/media/Codecs.h"
 
-#include "frames/PixelBuffer.h"
+#include "platform/frames/PixelBuffer.h"
 
 #include <QtEndian>
 

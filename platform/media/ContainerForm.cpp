@@ -1,4 +1,4 @@
-#include "media/ContainerForm.h"
+#include "platform/media/ContainerForm.h"
 
 #include <QtEndian>
 

@@ -1,4 +1,4 @@
-#include "media/DiskError.h"
+#include "platform/media/DiskError.h"
 
 #include <QFileInfo>
 #include <cerrno>

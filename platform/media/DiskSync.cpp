@@ -1,7 +1,7 @@
-#include "media/DiskSync.h"
+#include "platform/media/DiskSync.h"
 
-#include "data/FileDescriptor.h"
-#include "threads/HostClock.h"
+#include "platform/data/FileDescriptor.h"
+#include "platform/threads/HostClock.h"
 
 #include <cerrno>
 #include <fcntl.h>

@@ -1,4 +1,4 @@
-#include "media/FilmTrack.h"
+#include "platform/media/FilmTrack.h"
 
 #include <cmath>
 

@@ -1,8 +1,8 @@
-#include "media/ImageGenerator.h"
+#include "platform/media/ImageGenerator.h"
 
-#include "media/FilmTrack.h"
-#include "media/PictureConverter.h"
-#include "threads/Queue.h"
+#include "platform/media/FilmTrack.h"
+#include "platform/media/PictureConverter.h"
+#include "platform/threads/Queue.h"
 
 #include <atomic>
 

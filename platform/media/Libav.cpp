@@ -1,7 +1,7 @@
-#include "media/Libav.h"
+#include "platform/media/Libav.h"
 
-#include "media/Asset.h"
-#include "threads/Log.h"
+#include "platform/media/Asset.h"
+#include "platform/threads/Log.h"
 
 #include <QFile>
 #include <algorithm>

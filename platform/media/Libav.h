@@ -1,7 +1,7 @@
 #pragma once
 
-#include "frames/MediaTime.h"
-#include "object/Result.h"
+#include "platform/frames/MediaTime.h"
+#include "platform/object/Result.h"
 
 #include <atomic>
 #include <memory>

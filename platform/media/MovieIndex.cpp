@@ -1,7 +1,7 @@
-#include "media/MovieIndex.h"
+#include "platform/media/MovieIndex.h"
 
-#include "media/Libav.h"
-#include "media/MovieBoxes.h"
+#include "platform/media/Libav.h"
+#include "platform/media/MovieBoxes.h"
 
 #include <QFile>
 #include <algorithm>

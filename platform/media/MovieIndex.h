@@ -1,7 +1,7 @@
 #pragma once
 
-#include "media/DiskSync.h"
-#include "object/Result.h"
+#include "platform/media/DiskSync.h"
+#include "platform/object/Result.h"
 
 #include <map>
 

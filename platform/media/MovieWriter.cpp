@@ -1,12 +1,12 @@
-#include "media/MovieWriter.h"
+#include "platform/media/MovieWriter.h"
 
-#include "media/Codecs.h"
-#include "media/DiskError.h"
-#include "media/Libav.h"
-#include "media/MovieIndex.h"
-#include "threads/HostClock.h"
-#include "threads/Log.h"
-#include "threads/Queue.h"
+#include "platform/media/Codecs.h"
+#include "platform/media/DiskError.h"
+#include "platform/media/Libav.h"
+#include "platform/media/MovieIndex.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/Queue.h"
 
 #include <QFile>
 #include <QFileInfo>

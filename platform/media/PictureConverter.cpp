@@ -1,4 +1,4 @@
-#include "media/PictureConverter.h"
+#include "platform/media/PictureConverter.h"
 
 extern "C" {
 #include <libavutil/frame.h>

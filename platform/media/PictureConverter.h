@@ -1,6 +1,6 @@
 #pragma once
 
-#include "media/Scaler.h"
+#include "platform/media/Scaler.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
-#include "media/PictureFitter.h"
+#include "platform/media/PictureFitter.h"
 
-#include "frames/PixelConversion.h"
+#include "platform/frames/PixelConversion.h"
 
 #include <algorithm>
 

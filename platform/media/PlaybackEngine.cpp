@@ -1,6 +1,6 @@
-#include "media/PlaybackEngine.h"
+#include "platform/media/PlaybackEngine.h"
 
-#include "threads/HostClock.h"
+#include "platform/threads/HostClock.h"
 
 namespace vela {
 

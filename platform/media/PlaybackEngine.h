@@ -1,7 +1,7 @@
 #pragma once
 
-#include "media/AssetReader.h"
-#include "threads/OwnedThread.h"
+#include "platform/media/AssetReader.h"
+#include "platform/threads/OwnedThread.h"
 
 #include <condition_variable>
 

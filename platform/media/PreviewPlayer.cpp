@@ -1,6 +1,6 @@
-#include "media/PreviewPlayer.h"
+#include "platform/media/PreviewPlayer.h"
 
-#include "media/PlaybackEngine.h"
+#include "platform/media/PlaybackEngine.h"
 
 namespace vela {
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "media/Asset.h"
-#include "object/Property.h"
-#include "threads/Queue.h"
+#include "platform/media/Asset.h"
+#include "platform/object/Property.h"
+#include "platform/threads/Queue.h"
 
 #include <functional>
 

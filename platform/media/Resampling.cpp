@@ -1,4 +1,4 @@
-#include "media/Resampling.h"
+#include "platform/media/Resampling.h"
 
 #include <vector>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "media/Libav.h"
+#include "platform/media/Libav.h"
 
 struct AVChannelLayout;
 

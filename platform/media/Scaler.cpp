@@ -1,6 +1,6 @@
-#include "media/Scaler.h"
+#include "platform/media/Scaler.h"
 
-#include "threads/ParallelFor.h"
+#include "platform/threads/ParallelFor.h"
 
 #include <algorithm>
 #include <atomic>

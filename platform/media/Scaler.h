@@ -1,7 +1,7 @@
 #pragma once
 
-#include "frames/PixelBuffer.h"
-#include "media/Libav.h"
+#include "platform/frames/PixelBuffer.h"
+#include "platform/media/Libav.h"
 
 #include <optional>
 #include <vector>

@@ -1,6 +1,6 @@
-#include "media/SoundTrack.h"
+#include "platform/media/SoundTrack.h"
 
-#include "media/Resampling.h"
+#include "platform/media/Resampling.h"
 
 #include <algorithm>
 #include <numeric>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "media/Asset.h"
-#include "media/Libav.h"
+#include "platform/media/Asset.h"
+#include "platform/media/Libav.h"
 
 #include <deque>
 #include <optional>

@@ -1,7 +1,7 @@
-#include "media/VideoDecoder.h"
+#include "platform/media/VideoDecoder.h"
 
-#include "media/Codecs.h"
-#include "media/PictureConverter.h"
+#include "platform/media/Codecs.h"
+#include "platform/media/PictureConverter.h"
 
 #include <algorithm>
 #include <thread>

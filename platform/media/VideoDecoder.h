@@ -1,7 +1,7 @@
 #pragma once
 
-#include "frames/SampleBuffer.h"
-#include "object/Result.h"
+#include "platform/frames/SampleBuffer.h"
+#include "platform/object/Result.h"
 
 namespace vela {
 

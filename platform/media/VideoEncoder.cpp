@@ -1,9 +1,9 @@
-#include "media/VideoEncoder.h"
+#include "platform/media/VideoEncoder.h"
 
-#include "media/Codecs.h"
-#include "media/ContainerForm.h"
-#include "media/PictureFitter.h"
-#include "media/prores/ProResEncoder.h"
+#include "platform/media/Codecs.h"
+#include "platform/media/ContainerForm.h"
+#include "platform/media/PictureFitter.h"
+#include "platform/media/prores/ProResEncoder.h"
 
 #include <QRegularExpression>
 #include <cmath>

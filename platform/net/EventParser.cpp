@@ -1,4 +1,4 @@
-#include "net/EventParser.h"
+#include "platform/net/EventParser.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "net/EventStream.h"
+#include "platform/net/EventStream.h"
 
 #include <optional>
 

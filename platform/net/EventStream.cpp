@@ -1,7 +1,7 @@
-#include "net/EventStream.h"
+#include "platform/net/EventStream.h"
 
-#include "net/EventParser.h"
-#include "net/HttpTransfer.h"
+#include "platform/net/EventParser.h"
+#include "platform/net/HttpTransfer.h"
 
 #include <mutex>
 

@@ -1,6 +1,6 @@
-#include "net/HttpClient.h"
+#include "platform/net/HttpClient.h"
 
-#include "net/HttpThread.h"
+#include "platform/net/HttpThread.h"
 
 #include <QSaveFile>
 #include <future>

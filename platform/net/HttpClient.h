@@ -1,8 +1,8 @@
 #pragma once
 
-#include "net/HttpHeaders.h"
-#include "object/Result.h"
-#include "threads/Queue.h"
+#include "platform/net/HttpHeaders.h"
+#include "platform/object/Result.h"
+#include "platform/threads/Queue.h"
 
 #include <QUrl>
 

@@ -1,4 +1,4 @@
-#include "net/HttpHeaders.h"
+#include "platform/net/HttpHeaders.h"
 
 namespace vela {
 

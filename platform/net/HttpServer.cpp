@@ -1,7 +1,7 @@
-#include "net/HttpServer.h"
+#include "platform/net/HttpServer.h"
 
-#include "net/sockets/HttpConnection.h"
-#include "net/sockets/WebSocketSession.h"
+#include "platform/net/sockets/HttpConnection.h"
+#include "platform/net/sockets/WebSocketSession.h"
 
 namespace vela {
 

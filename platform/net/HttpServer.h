@@ -1,7 +1,7 @@
 #pragma once
 
-#include "net/HttpHeaders.h"
-#include "net/WebSocket.h"
+#include "platform/net/HttpHeaders.h"
+#include "platform/net/WebSocket.h"
 
 #include <QStringList>
 

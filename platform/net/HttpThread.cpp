@@ -1,7 +1,7 @@
-#include "net/HttpThread.h"
+#include "platform/net/HttpThread.h"
 
-#include "threads/ThisThread.h"
-#include "threads/ThreadStarter.h"
+#include "platform/threads/ThisThread.h"
+#include "platform/threads/ThreadStarter.h"
 
 #include <csignal>
 #include <curl/curl.h>

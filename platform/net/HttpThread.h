@@ -1,6 +1,6 @@
 #pragma once
 
-#include "net/HttpTransfer.h"
+#include "platform/net/HttpTransfer.h"
 
 #include <atomic>
 #include <mutex>

@@ -1,6 +1,6 @@
-#include "net/HttpTransfer.h"
+#include "platform/net/HttpTransfer.h"
 
-#include "net/NetworkStatus.h"
+#include "platform/net/NetworkStatus.h"
 
 #include <QCoreApplication>
 #include <curl/curl.h>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "net/HttpClient.h"
-#include "threads/HostClock.h"
+#include "platform/net/HttpClient.h"
+#include "platform/threads/HostClock.h"
 
 #include <QFile>
 

@@ -1,6 +1,6 @@
-#include "net/NetworkStatus.h"
-#include "threads/ThisThread.h"
-#include "threads/ThreadStarter.h"
+#include "platform/net/NetworkStatus.h"
+#include "platform/threads/ThisThread.h"
+#include "platform/threads/ThreadStarter.h"
 
 #include <linux/rtnetlink.h>
 #include <poll.h>

@@ -1,4 +1,4 @@
-#include "net/NetworkStatus.h"
+#include "platform/net/NetworkStatus.h"
 
 #include <QFile>
 #include <arpa/inet.h>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "object/Object.h"
-#include "threads/Queue.h"
+#include "platform/object/Object.h"
+#include "platform/threads/Queue.h"
 
 #include <QStringList>
 #include <optional>

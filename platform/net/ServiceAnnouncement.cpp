@@ -1,6 +1,6 @@
-#include "net/ServiceAnnouncement.h"
+#include "platform/net/ServiceAnnouncement.h"
 
-#include "threads/Log.h"
+#include "platform/threads/Log.h"
 
 #include <avahi-client/publish.h>
 #include <avahi-common/alternative.h>

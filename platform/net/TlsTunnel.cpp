@@ -1,7 +1,7 @@
-#include "net/TlsTunnel.h"
+#include "platform/net/TlsTunnel.h"
 
-#include "net/sockets/Transport.h"
-#include "threads/HostClock.h"
+#include "platform/net/sockets/Transport.h"
+#include "platform/threads/HostClock.h"
 
 #include <array>
 #include <future>

@@ -1,7 +1,7 @@
-#include "net/WebSocket.h"
+#include "platform/net/WebSocket.h"
 
-#include "net/HttpClient.h"
-#include "net/sockets/WebSocketSession.h"
+#include "platform/net/HttpClient.h"
+#include "platform/net/sockets/WebSocketSession.h"
 
 namespace vela {
 

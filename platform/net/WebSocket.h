@@ -1,8 +1,8 @@
 #pragma once
 
-#include "net/HttpHeaders.h"
-#include "object/Result.h"
-#include "threads/Queue.h"
+#include "platform/net/HttpHeaders.h"
+#include "platform/object/Result.h"
+#include "platform/threads/Queue.h"
 
 #include <QUrl>
 
@@ -15,7 +15,7 @@ struct WebSocketHandlers {
     Block opened;
     std::function<void(const QByteArray& message, bool isText)> message; // the peer waits when this is slower than it
     // Once, last, also when the socket never opened. The error is empty when either side closed it in good order, else
-    // one of UrlErrorDomain (net/HttpClient.h).
+    // one of UrlErrorDomain (platform/net/HttpClient.h).
     std::function<void(const Error& error)> closed;
 };
 

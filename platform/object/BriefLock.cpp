@@ -1,4 +1,4 @@
-#include "object/BriefLock.h"
+#include "platform/object/BriefLock.h"
 
 #include <chrono>
 #include <thread>

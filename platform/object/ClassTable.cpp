@@ -1,4 +1,4 @@
-#include "object/ClassTable.h"
+#include "platform/object/ClassTable.h"
 
 #include <cxxabi.h>
 #include <memory>

@@ -1,4 +1,4 @@
-#include "object/ListController.h"
+#include "platform/object/ListController.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
-#include "object/NotificationCenter.h"
+#include "platform/object/NotificationCenter.h"
 
-#include "object/FirstException.h"
+#include "platform/object/FirstException.h"
 
 #include <QHash>
 #include <algorithm>

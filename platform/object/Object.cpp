@@ -1,8 +1,8 @@
-#include "object/Object.h"
+#include "platform/object/Object.h"
 
-#include "object/ClassTable.h"
-#include "object/Observation.h"
-#include "object/Property.h"
+#include "platform/object/ClassTable.h"
+#include "platform/object/Observation.h"
+#include "platform/object/Property.h"
 
 namespace vela {
 

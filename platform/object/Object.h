@@ -1,8 +1,8 @@
 #pragma once
 
-#include "object/BriefLock.h"
-#include "object/Result.h"
-#include "object/Value.h"
+#include "platform/object/BriefLock.h"
+#include "platform/object/Result.h"
+#include "platform/object/Value.h"
 
 #include <QList>
 #include <atomic>

@@ -1,8 +1,8 @@
-#include "object/Observation.h"
+#include "platform/object/Observation.h"
 
-#include "object/ClassTable.h"
-#include "object/FirstException.h"
-#include "object/Property.h"
+#include "platform/object/ClassTable.h"
+#include "platform/object/FirstException.h"
+#include "platform/object/Property.h"
 
 #include <algorithm>
 

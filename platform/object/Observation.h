@@ -1,6 +1,6 @@
 #pragma once
 
-#include "object/ObservedPath.h"
+#include "platform/object/ObservedPath.h"
 
 #include <thread>
 #include <vector>

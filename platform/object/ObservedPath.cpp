@@ -1,6 +1,6 @@
-#include "object/ObservedPath.h"
+#include "platform/object/ObservedPath.h"
 
-#include "object/Observation.h"
+#include "platform/object/Observation.h"
 
 #include <QSet>
 #include <algorithm>

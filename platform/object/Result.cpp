@@ -1,4 +1,4 @@
-#include "object/Result.h"
+#include "platform/object/Result.h"
 
 #include <QCoreApplication>
 #include <cstdlib>

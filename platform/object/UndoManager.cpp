@@ -1,8 +1,8 @@
-#include "object/UndoManager.h"
+#include "platform/object/UndoManager.h"
 
-#include "object/FirstException.h"
-#include "object/NotificationCenter.h"
-#include "object/UndoTurnHold.h"
+#include "platform/object/FirstException.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/object/UndoTurnHold.h"
 
 #include <QCoreApplication>
 #include <QThread>

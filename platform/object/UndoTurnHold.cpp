@@ -1,4 +1,4 @@
-#include "object/UndoTurnHold.h"
+#include "platform/object/UndoTurnHold.h"
 
 #include <utility>
 #include <vector>

@@ -1,4 +1,4 @@
-#include "object/Value.h"
+#include "platform/object/Value.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "object/Value.h"
+#include "platform/object/Value.h"
 
 #include <mutex>
 #include <vector>

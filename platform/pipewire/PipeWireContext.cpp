@@ -1,4 +1,4 @@
-#include "pipewire/PipeWireContext.h"
+#include "platform/pipewire/PipeWireContext.h"
 
 #include <chrono>
 #include <mutex>

@@ -1,4 +1,4 @@
-#include "testing/LocalServer.h"
+#include "platform/testing/LocalServer.h"
 
 #include <arpa/inet.h>
 #include <netinet/in.h>

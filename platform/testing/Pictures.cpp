@@ -1,4 +1,4 @@
-#include "testing/Pictures.h"
+#include "platform/testing/Pictures.h"
 
 #include <QApplication>
 #include <QDir>

@@ -1,8 +1,8 @@
 // Sounds to feed units with, and measures of what comes out.
 #pragma once
 
-#include "audio/AudioGraph.h"
-#include "testing/Testing.h"
+#include "platform/audio/AudioGraph.h"
+#include "platform/testing/Testing.h"
 
 #include <complex>
 #include <numbers>

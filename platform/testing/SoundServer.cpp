@@ -1,7 +1,7 @@
-#include "testing/SoundServer.h"
+#include "platform/testing/SoundServer.h"
 
-#include "testing/Testing.h"
-#include "testing/UnpackedServers.h"
+#include "platform/testing/Testing.h"
+#include "platform/testing/UnpackedServers.h"
 
 #include <QFile>
 #include <csignal>

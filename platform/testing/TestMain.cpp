@@ -1,4 +1,4 @@
-#include "testing/Testing.h"
+#include "platform/testing/Testing.h"
 
 #include <QApplication>
 #include <QDir>

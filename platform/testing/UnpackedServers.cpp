@@ -1,4 +1,4 @@
-#include "testing/UnpackedServers.h"
+#include "platform/testing/UnpackedServers.h"
 
 #include <QStringList>
 #include <glob.h>

@@ -1,6 +1,6 @@
-#include "testing/VirtualDesktop.h"
+#include "platform/testing/VirtualDesktop.h"
 
-#include "testing/Testing.h"
+#include "platform/testing/Testing.h"
 
 #include <QApplication>
 #include <QWidget>

@@ -1,9 +1,9 @@
-#include "threads/AlarmClock.h"
+#include "platform/threads/AlarmClock.h"
 
-#include "threads/Guard.h"
-#include "threads/InheritPriority.h"
-#include "threads/ThisThread.h"
-#include "threads/ThreadStarter.h"
+#include "platform/threads/Guard.h"
+#include "platform/threads/InheritPriority.h"
+#include "platform/threads/ThisThread.h"
+#include "platform/threads/ThreadStarter.h"
 
 #include <thread>
 

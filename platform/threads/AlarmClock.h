@@ -1,7 +1,7 @@
 #pragma once
 
-#include "threads/HostClock.h"
-#include "threads/Queue.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/Queue.h"
 
 #include <condition_variable>
 #include <map>

@@ -1,7 +1,7 @@
-#include "threads/Guard.h"
+#include "platform/threads/Guard.h"
 
-#include "object/Result.h"
-#include "threads/Log.h"
+#include "platform/object/Result.h"
+#include "platform/threads/Log.h"
 
 #include <cxxabi.h>
 #include <memory>

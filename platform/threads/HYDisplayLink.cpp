@@ -1,9 +1,9 @@
-#include "threads/HYDisplayLink.h"
+#include "platform/threads/HYDisplayLink.h"
 
-#include "threads/Guard.h"
-#include "threads/HostClock.h"
-#include "threads/ThisThread.h"
-#include "threads/ThreadStarter.h"
+#include "platform/threads/Guard.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/ThisThread.h"
+#include "platform/threads/ThreadStarter.h"
 
 #include <QCoreApplication>
 #include <condition_variable>

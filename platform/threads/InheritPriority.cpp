@@ -1,4 +1,4 @@
-#include "threads/InheritPriority.h"
+#include "platform/threads/InheritPriority.h"
 
 #include <pthread.h>
 

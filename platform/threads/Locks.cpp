@@ -1,7 +1,7 @@
-#include "threads/Locks.h"
+#include "platform/threads/Locks.h"
 
-#include "object/Result.h"
-#include "threads/HostClock.h"
+#include "platform/object/Result.h"
+#include "platform/threads/HostClock.h"
 
 #include <algorithm>
 #include <cerrno>

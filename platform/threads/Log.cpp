@@ -1,6 +1,6 @@
-#include "threads/Log.h"
+#include "platform/threads/Log.h"
 
-#include "threads/Realtime.h"
+#include "platform/threads/Realtime.h"
 
 #include <QDateTime>
 #include <QFileInfo>

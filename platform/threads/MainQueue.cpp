@@ -1,6 +1,6 @@
-#include "threads/Guard.h"
-#include "threads/MainThread.h"
-#include "threads/QueueCore.h"
+#include "platform/threads/Guard.h"
+#include "platform/threads/MainThread.h"
+#include "platform/threads/QueueCore.h"
 
 #include <QCoreApplication>
 #include <QEvent>

@@ -1,4 +1,4 @@
-#include "threads/MainThread.h"
+#include "platform/threads/MainThread.h"
 
 #include <mutex>
 #include <unistd.h>

@@ -1,9 +1,9 @@
-#include "threads/OwnedThread.h"
+#include "platform/threads/OwnedThread.h"
 
-#include "threads/Guard.h"
-#include "threads/Log.h"
-#include "threads/ThisThread.h"
-#include "threads/ThreadStarter.h"
+#include "platform/threads/Guard.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/ThisThread.h"
+#include "platform/threads/ThreadStarter.h"
 
 namespace vela {
 

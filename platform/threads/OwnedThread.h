@@ -1,6 +1,6 @@
 #pragma once
 
-#include "threads/Queue.h"
+#include "platform/threads/Queue.h"
 
 #include <mutex>
 #include <thread>

@@ -1,9 +1,9 @@
-#include "threads/ParallelFor.h"
+#include "platform/threads/ParallelFor.h"
 
-#include "threads/InheritPriority.h"
-#include "threads/RealtimeKit.h"
-#include "threads/ThisThread.h"
-#include "threads/ThreadStarter.h"
+#include "platform/threads/InheritPriority.h"
+#include "platform/threads/RealtimeKit.h"
+#include "platform/threads/ThisThread.h"
+#include "platform/threads/ThreadStarter.h"
 
 #include <algorithm>
 #include <atomic>

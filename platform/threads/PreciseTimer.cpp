@@ -1,9 +1,9 @@
-#include "threads/PreciseTimer.h"
+#include "platform/threads/PreciseTimer.h"
 
-#include "threads/Guard.h"
-#include "threads/HostClock.h"
-#include "threads/OwnedThread.h"
-#include "threads/ThisThread.h"
+#include "platform/threads/Guard.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/OwnedThread.h"
+#include "platform/threads/ThisThread.h"
 
 #include <condition_variable>
 #include <mutex>

@@ -1,9 +1,9 @@
-#include "threads/Queue.h"
+#include "platform/threads/Queue.h"
 
-#include "object/Result.h"
-#include "threads/AlarmClock.h"
-#include "threads/HostClock.h"
-#include "threads/QueueCore.h"
+#include "platform/object/Result.h"
+#include "platform/threads/AlarmClock.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/QueueCore.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
-#include "threads/QueueCore.h"
+#include "platform/threads/QueueCore.h"
 
-#include "threads/Locks.h"
+#include "platform/threads/Locks.h"
 
 namespace vela {
 

@@ -1,4 +1,4 @@
-#include "threads/Realtime.h"
+#include "platform/threads/Realtime.h"
 
 #include <atomic>
 #if defined(__SSE__)

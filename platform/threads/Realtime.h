@@ -3,8 +3,8 @@
 namespace vela {
 
 // Marks the calling thread, while it lives, as one that must not allocate, free, lock, log or wait. Tests count what
-// such threads do all the same (traps/RealtimeTraps.h). Also has the processor take the tiniest floats for zero: they
-// would cost a hundred times as much. Scopes nest.
+// such threads do all the same (platform/testing/traps/RealtimeTraps.h). Also has the processor take the tiniest floats
+// for zero: they would cost a hundred times as much. Scopes nest.
 class RealtimeScope {
 public:
     RealtimeScope();

@@ -1,7 +1,7 @@
-#include "threads/RealtimeKit.h"
+#include "platform/threads/RealtimeKit.h"
 
-#include "threads/Log.h"
-#include "threads/Queue.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/Queue.h"
 
 #include <QDBusConnection>
 #include <QDBusMessage>

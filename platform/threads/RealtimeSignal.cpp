@@ -1,6 +1,6 @@
-#include "threads/RealtimeSignal.h"
+#include "platform/threads/RealtimeSignal.h"
 
-#include "threads/ThreadStarter.h"
+#include "platform/threads/ThreadStarter.h"
 
 #include <algorithm>
 #include <mutex>

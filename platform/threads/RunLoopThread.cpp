@@ -1,8 +1,8 @@
-#include "threads/RunLoopThread.h"
+#include "platform/threads/RunLoopThread.h"
 
-#include "threads/Guard.h"
-#include "threads/OwnedThread.h"
-#include "threads/QueueCore.h"
+#include "platform/threads/Guard.h"
+#include "platform/threads/OwnedThread.h"
+#include "platform/threads/QueueCore.h"
 
 #include <deque>
 

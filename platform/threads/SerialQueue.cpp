@@ -1,6 +1,6 @@
-#include "threads/Guard.h"
-#include "threads/QueueCore.h"
-#include "threads/ThreadPool.h"
+#include "platform/threads/Guard.h"
+#include "platform/threads/QueueCore.h"
+#include "platform/threads/ThreadPool.h"
 
 #include <vector>
 

@@ -1,7 +1,7 @@
-#include "threads/ThisThread.h"
+#include "platform/threads/ThisThread.h"
 
-#include "threads/Log.h"
-#include "threads/RealtimeKit.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/RealtimeKit.h"
 
 #include <cstring>
 #include <mutex>

@@ -1,10 +1,10 @@
-#include "threads/ThreadPool.h"
+#include "platform/threads/ThreadPool.h"
 
-#include "threads/AlarmClock.h"
-#include "threads/InheritPriority.h"
-#include "threads/Log.h"
-#include "threads/ThisThread.h"
-#include "threads/ThreadStarter.h"
+#include "platform/threads/AlarmClock.h"
+#include "platform/threads/InheritPriority.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/ThisThread.h"
+#include "platform/threads/ThreadStarter.h"
 
 #include <QFile>
 #include <algorithm>

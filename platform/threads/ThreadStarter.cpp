@@ -1,6 +1,6 @@
-#include "threads/ThreadStarter.h"
+#include "platform/threads/ThreadStarter.h"
 
-#include "threads/ThisThread.h"
+#include "platform/threads/ThisThread.h"
 
 #include <atomic>
 #include <condition_variable>

@@ -1,5 +1,5 @@
-#include "threads/AlarmClock.h"
-#include "threads/Queue.h"
+#include "platform/threads/AlarmClock.h"
+#include "platform/threads/Queue.h"
 
 namespace vela {
 

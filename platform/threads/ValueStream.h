@@ -1,7 +1,7 @@
 #pragma once
 
-#include "object/Property.h"
-#include "threads/Queue.h"
+#include "platform/object/Property.h"
+#include "platform/threads/Queue.h"
 
 #include <map>
 #include <vector>

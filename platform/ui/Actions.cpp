@@ -1,7 +1,7 @@
-#include "ui/Actions.h"
+#include "platform/ui/Actions.h"
 
-#include "threads/Log.h"
-#include "ui/Menu.h"
+#include "platform/threads/Log.h"
+#include "platform/ui/Menu.h"
 
 #include <QAbstractSpinBox>
 #include <QApplication>

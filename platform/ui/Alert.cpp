@@ -1,9 +1,9 @@
-#include "ui/Alert.h"
+#include "platform/ui/Alert.h"
 
-#include "threads/Log.h"
-#include "ui/Button.h"
-#include "ui/Images.h"
-#include "ui/Labels.h"
+#include "platform/threads/Log.h"
+#include "platform/ui/Button.h"
+#include "platform/ui/Images.h"
+#include "platform/ui/Labels.h"
 
 #include <QApplication>
 #include <QCheckBox>

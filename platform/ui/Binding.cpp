@@ -1,6 +1,6 @@
-#include "ui/Binding.h"
+#include "platform/ui/Binding.h"
 
-#include "threads/MainThread.h"
+#include "platform/threads/MainThread.h"
 
 #include <QAbstractButton>
 #include <QAbstractSlider>

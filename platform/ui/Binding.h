@@ -1,7 +1,7 @@
 #pragma once
 
-#include "object/Object.h"
-#include "ui/ValueTransformer.h"
+#include "platform/object/Object.h"
+#include "platform/ui/ValueTransformer.h"
 
 #include <QMetaObject>
 

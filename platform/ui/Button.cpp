@@ -1,6 +1,6 @@
-#include "ui/Button.h"
+#include "platform/ui/Button.h"
 
-#include "ui/Images.h"
+#include "platform/ui/Images.h"
 
 #include <QKeyEvent>
 #include <QPainter>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/Menu.h"
+#include "platform/ui/Menu.h"
 
 #include <QAbstractButton>
 

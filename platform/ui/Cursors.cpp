@@ -1,6 +1,6 @@
-#include "ui/Cursors.h"
+#include "platform/ui/Cursors.h"
 
-#include "ui/Images.h"
+#include "platform/ui/Images.h"
 
 #include <QGuiApplication>
 #include <QHash>

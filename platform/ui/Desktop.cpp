@@ -1,9 +1,9 @@
-#include "ui/Desktop.h"
+#include "platform/ui/Desktop.h"
 
-#include "data/ChildProcess.h"
-#include "threads/Log.h"
-#include "threads/Queue.h"
-#include "ui/Alert.h"
+#include "platform/data/ChildProcess.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/Queue.h"
+#include "platform/ui/Alert.h"
 
 #include <QApplication>
 #include <QClipboard>

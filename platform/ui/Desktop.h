@@ -1,7 +1,7 @@
 #pragma once
 
-#include "object/Object.h"
-#include "ui/DragAndDrop.h"
+#include "platform/object/Object.h"
+#include "platform/ui/DragAndDrop.h"
 
 #include <QIcon>
 #include <QUrl>

@@ -1,6 +1,6 @@
-#include "ui/DragAndDrop.h"
+#include "platform/ui/DragAndDrop.h"
 
-#include "data/PropertyList.h"
+#include "platform/data/PropertyList.h"
 
 #include <QDrag>
 #include <QDropEvent>

@@ -1,8 +1,8 @@
-#include "ui/FilePanels.h"
+#include "platform/ui/FilePanels.h"
 
-#include "data/FileTypes.h"
-#include "data/UserDefaults.h"
-#include "ui/Alert.h"
+#include "platform/data/FileTypes.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/ui/Alert.h"
 
 #include <QApplication>
 #include <QDialogButtonBox>

@@ -1,6 +1,6 @@
-#include "ui/Formatter.h"
+#include "platform/ui/Formatter.h"
 
-#include "data/Values.h"
+#include "platform/data/Values.h"
 
 #include <QLocale>
 #include <QRegularExpression>

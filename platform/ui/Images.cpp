@@ -1,6 +1,6 @@
-#include "ui/Images.h"
+#include "platform/ui/Images.h"
 
-#include "data/Bundle.h"
+#include "platform/data/Bundle.h"
 
 #include <QCache>
 #include <QIconEngine>

@@ -1,6 +1,6 @@
-#include "ui/InstalledApplication.h"
+#include "platform/ui/InstalledApplication.h"
 
-#include "data/ChildProcess.h"
+#include "platform/data/ChildProcess.h"
 
 #include <QCollator>
 #include <QDirIterator>

@@ -1,4 +1,4 @@
-#include "ui/Labels.h"
+#include "platform/ui/Labels.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
-#include "ui/Menu.h"
+#include "platform/ui/Menu.h"
 
-#include "ui/Images.h"
+#include "platform/ui/Images.h"
 
 #include <QApplication>
 #include <QCursor>

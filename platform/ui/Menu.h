@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/Actions.h"
+#include "platform/ui/Actions.h"
 
 #include <QMenu>
 #include <optional>

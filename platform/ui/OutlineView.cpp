@@ -1,6 +1,6 @@
-#include "ui/OutlineView.h"
+#include "platform/ui/OutlineView.h"
 
-#include "ui/Menu.h"
+#include "platform/ui/Menu.h"
 
 #include <QApplication>
 #include <QKeyEvent>

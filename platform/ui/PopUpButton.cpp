@@ -1,6 +1,6 @@
-#include "ui/PopUpButton.h"
+#include "platform/ui/PopUpButton.h"
 
-#include "ui/Binding.h"
+#include "platform/ui/Binding.h"
 
 #include <QAbstractItemView>
 #include <QStandardItemModel>

@@ -1,6 +1,6 @@
-#include "ui/Popover.h"
+#include "platform/ui/Popover.h"
 
-#include "threads/Queue.h"
+#include "platform/threads/Queue.h"
 
 #include <QApplication>
 #include <QMouseEvent>

@@ -1,7 +1,7 @@
-#include "ui/SegmentedControl.h"
+#include "platform/ui/SegmentedControl.h"
 
-#include "ui/Binding.h"
-#include "ui/Images.h"
+#include "platform/ui/Binding.h"
+#include "platform/ui/Images.h"
 
 #include <QHelpEvent>
 #include <QMouseEvent>

@@ -1,6 +1,6 @@
-#include "ui/SplitView.h"
+#include "platform/ui/SplitView.h"
 
-#include "data/UserDefaults.h"
+#include "platform/data/UserDefaults.h"
 
 #include <QPainter>
 

@@ -1,7 +1,7 @@
-#include "ui/TextField.h"
+#include "platform/ui/TextField.h"
 
-#include "ui/Binding.h"
-#include "ui/Desktop.h"
+#include "platform/ui/Binding.h"
+#include "platform/ui/Desktop.h"
 
 #include <QKeyEvent>
 #include <QPointer>

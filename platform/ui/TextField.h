@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/Formatter.h"
+#include "platform/ui/Formatter.h"
 
 #include <QLineEdit>
 #include <functional>

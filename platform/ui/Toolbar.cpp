@@ -1,4 +1,4 @@
-#include "ui/Toolbar.h"
+#include "platform/ui/Toolbar.h"
 
 #include <QHBoxLayout>
 #include <QLabel>

@@ -1,4 +1,4 @@
-#include "ui/ValueTransformer.h"
+#include "platform/ui/ValueTransformer.h"
 
 #include <map>
 #include <mutex>

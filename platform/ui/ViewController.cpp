@@ -1,6 +1,6 @@
-#include "ui/ViewController.h"
+#include "platform/ui/ViewController.h"
 
-#include "threads/MainThread.h"
+#include "platform/threads/MainThread.h"
 
 #include <QEvent>
 #include <QVBoxLayout>

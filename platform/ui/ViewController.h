@@ -1,7 +1,7 @@
 #pragma once
 
-#include "object/Property.h"
-#include "ui/Actions.h"
+#include "platform/object/Property.h"
+#include "platform/ui/Actions.h"
 
 #include <QPointer>
 #include <QWidget>

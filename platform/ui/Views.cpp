@@ -1,4 +1,4 @@
-#include "ui/Views.h"
+#include "platform/ui/Views.h"
 
 #include <map>
 

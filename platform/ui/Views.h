@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/ViewController.h"
+#include "platform/ui/ViewController.h"
 
 // Which view shows which model. Models never name their views; a view adds itself from its own file:
 //

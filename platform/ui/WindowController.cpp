@@ -1,9 +1,9 @@
-#include "ui/WindowController.h"
+#include "platform/ui/WindowController.h"
 
-#include "data/UserDefaults.h"
-#include "data/Values.h"
-#include "object/NotificationCenter.h"
-#include "ui/Alert.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/ui/Alert.h"
 
 #include <QApplication>
 #include <QCloseEvent>

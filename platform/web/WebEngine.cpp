@@ -1,9 +1,9 @@
-#include "web/WebEngine.h"
+#include "platform/web/WebEngine.h"
 
-#include "data/Bundle.h"
-#include "data/Folders.h"
-#include "threads/Log.h"
-#include "threads/Queue.h"
+#include "platform/data/Bundle.h"
+#include "platform/data/Folders.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/Queue.h"
 
 #include <QCoreApplication>
 #include <QFileInfo>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "web/WebPage.h"
+#include "platform/web/WebPage.h"
 
 namespace vela {
 

@@ -1,8 +1,8 @@
 // What strangers say on the call service's socket, and what a guest says to the host.
 #include "Spoiler.h"
-#include "callroom/RTSRemoteCommunicator.h"
-#include "callservice/tests/LocalCallService.h"
-#include "data/Json.h"
+#include "libs/callroom/RTSRemoteCommunicator.h"
+#include "libs/callroom/callservice/tests/LocalCallService.h"
+#include "platform/data/Json.h"
 
 #include <gtest/gtest.h>
 

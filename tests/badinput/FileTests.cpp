@@ -1,14 +1,14 @@
 // Files that came from elsewhere, and the bytes of feeds.
 #include "Spoiler.h"
-#include "composition/CompositionRenderer.h"
-#include "data/Bundle.h"
-#include "data/Files.h"
-#include "data/Json.h"
-#include "data/PropertyList.h"
-#include "files/HYPlaylistParser.h"
-#include "media/AssetReader.h"
-#include "media/live/LiveStream.h"
-#include "testing/Testing.h"
+#include "app/base/files/HYPlaylistParser.h"
+#include "platform/composition/CompositionRenderer.h"
+#include "platform/data/Bundle.h"
+#include "platform/data/Files.h"
+#include "platform/data/Json.h"
+#include "platform/data/PropertyList.h"
+#include "platform/media/AssetReader.h"
+#include "platform/media/live/LiveStream.h"
+#include "platform/testing/Testing.h"
 
 #include <QDirIterator>
 #include <QElapsedTimer>

@@ -1,6 +1,6 @@
 // What the network sends to remote control. After each input the server must still answer.
 #include "Spoiler.h"
-#include "remote/tests/RemoteTest.h"
+#include "app/remote/tests/RemoteTest.h"
 
 #include <arpa/inet.h>
 #include <future>

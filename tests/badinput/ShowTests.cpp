@@ -1,8 +1,8 @@
 // Shows and templates from elsewhere.
 #include "Spoiler.h"
-#include "remote/tests/RemoteTest.h"
-#include "templates/HYDocumentTemplateManager.h"
-#include "templates/HYDocumentTemplateViewModel.h"
+#include "app/remote/tests/RemoteTest.h"
+#include "app/window/templates/HYDocumentTemplateManager.h"
+#include "app/window/templates/HYDocumentTemplateViewModel.h"
 
 namespace vela::testing {
 namespace {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "ReferenceShow.h"
-#include "document/tests/DocumentTest.h"
-#include "testservers/Servers.h"
+#include "app/core/document/tests/DocumentTest.h"
+#include "libs/mediawriters/testservers/Servers.h"
 
 namespace vela::testing {
 

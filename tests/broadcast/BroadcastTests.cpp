@@ -1,8 +1,8 @@
 #include "Broadcast.h"
-#include "audio/graph/HYAudioGraph.h"
-#include "capture/SimulatedScreens.h"
-#include "capture/desktop/HYScreenCaptureVideoSource.h"
-#include "layers/sets/HYLayerSetManager.h"
+#include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/layers/sets/HYLayerSetManager.h"
+#include "app/kinds/capture/desktop/HYScreenCaptureVideoSource.h"
+#include "platform/capture/SimulatedScreens.h"
 
 #include <QRegularExpression>
 #include <complex>

@@ -1,5 +1,5 @@
 #include "Broadcast.h"
-#include "playlists/HYPlaylistSource.h"
+#include "app/kinds/media/playlists/HYPlaylistSource.h"
 
 #include <complex>
 

@@ -2,13 +2,13 @@
 // logo, recorded as H.264 with AAC.
 #pragma once
 
-#include "document/tests/Shows.h"
-#include "media/tests/Clips.h"
-#include "movies/HYMoviePlayerSource.h"
-#include "outputs/HYOutputDestinationManager.h"
-#include "writers/encoders/HYAVEncoderSettings.h"
-#include "writers/recording/HYFileWriterOutputDestination.h"
-#include "writers/recording/HYRecordSettings.h"
+#include "app/core/document/tests/Shows.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/kinds/media/movies/HYMoviePlayerSource.h"
+#include "app/kinds/writers/encoders/HYAVEncoderSettings.h"
+#include "app/kinds/writers/recording/HYFileWriterOutputDestination.h"
+#include "app/kinds/writers/recording/HYRecordSettings.h"
+#include "platform/media/tests/Clips.h"
 
 namespace vela::testing {
 

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "../broadcast/Broadcast.h"
-#include "camera/HYCameraExtensionOutputDestination.h"
-#include "data/ChildProcess.h"
+#include "app/kinds/camera/HYCameraExtensionOutputDestination.h"
+#include "platform/data/ChildProcess.h"
 
 namespace vela::testing {
 

@@ -1,7 +1,7 @@
 #include "CameraShow.h"
-#include "camera/HYVCamerasManager.h"
-#include "testing/SoundServer.h"
-#include "testing/UnpackedServers.h"
+#include "app/kinds/camera/HYVCamerasManager.h"
+#include "platform/testing/SoundServer.h"
+#include "platform/testing/UnpackedServers.h"
 
 namespace vela::testing {
 namespace {

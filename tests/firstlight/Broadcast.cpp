@@ -1,7 +1,7 @@
 #include "Broadcast.h"
 
 #include "Recorder.h"
-#include "testing/traps/RealtimeTraps.h"
+#include "platform/testing/traps/RealtimeTraps.h"
 
 namespace vela::testing {
 

@@ -1,7 +1,7 @@
 #include "Film.h"
 
-#include "audio/inputs/HYMovieSourceAudioSubgraph.h"
-#include "threads/HostClock.h"
+#include "app/core/audio/inputs/HYMovieSourceAudioSubgraph.h"
+#include "platform/threads/HostClock.h"
 
 namespace vela::testing {
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "audio/tests/Show.h"
-#include "media/AssetReader.h"
-#include "media/tests/Clips.h"
+#include "app/core/audio/tests/Show.h"
+#include "platform/media/AssetReader.h"
+#include "platform/media/tests/Clips.h"
 
 #include <deque>
 

@@ -1,11 +1,11 @@
 #include "Program.h"
 
-#include "data/Bundle.h"
-#include "rendering/compositions/PortProtocol.h"
-#include "threads/HostClock.h"
-#include "threads/PreciseTimer.h"
-#include "threads/Realtime.h"
-#include "threads/ThisThread.h"
+#include "app/core/rendering/compositions/PortProtocol.h"
+#include "platform/data/Bundle.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/PreciseTimer.h"
+#include "platform/threads/Realtime.h"
+#include "platform/threads/ThisThread.h"
 
 namespace vela::testing {
 

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "Film.h"
-#include "rendering/HYSharedTextureHelper.h"
-#include "rendering/compositions/HYRenderer.h"
-#include "threads/Locks.h"
+#include "app/core/rendering/HYSharedTextureHelper.h"
+#include "app/core/rendering/compositions/HYRenderer.h"
+#include "platform/threads/Locks.h"
 
 namespace vela::testing {
 

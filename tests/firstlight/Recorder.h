@@ -1,8 +1,8 @@
 #pragma once
 
-#include "audio/graph/HYAudioGraph.h"
-#include "audio/graph/MixFetch.h"
-#include "mediawriters/MovieFileWriter.h"
+#include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/audio/graph/MixFetch.h"
+#include "libs/mediawriters/MovieFileWriter.h"
 
 namespace vela::testing {
 

@@ -1,8 +1,8 @@
 // Real browsers call a show through the real call service. Runs in the network that trials/calls makes.
 #include "../broadcast/Broadcast.h"
-#include "calls/tests/CallShow.h"
-#include "data/Json.h"
-#include "rendering/NMVideoFrame.h"
+#include "app/core/rendering/NMVideoFrame.h"
+#include "app/kinds/calls/tests/CallShow.h"
+#include "platform/data/Json.h"
 
 #include <QElapsedTimer>
 #include <complex>

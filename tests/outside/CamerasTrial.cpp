@@ -1,7 +1,7 @@
 // Runs in the virtual machine.
-#include "capture/tests/Received.h"
-#include "capture/v4l2/V4L2Cameras.h"
-#include "threads/HostClock.h"
+#include "platform/capture/tests/Received.h"
+#include "platform/capture/v4l2/V4L2Cameras.h"
+#include "platform/threads/HostClock.h"
 
 #include <QBuffer>
 #include <QProcess>

@@ -1,13 +1,13 @@
 // Whole shows with real devices. The camera's trial runs in the virtual machine; the microphone's judges times, and so
 // wants a quiet machine.
 #include "../broadcast/Broadcast.h"
-#include "audio/PulseAudioDevices.h"
-#include "capture/SimulatedCameras.h"
-#include "devices/HYDeviceManager.h"
-#include "devices/sources/HYDeviceVideoSource.h"
-#include "rendering/NMVideoFrame.h"
-#include "sources/SourceKind.h"
-#include "testing/SoundServer.h"
+#include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/sources/SourceKind.h"
+#include "app/kinds/devices/HYDeviceManager.h"
+#include "app/kinds/devices/sources/HYDeviceVideoSource.h"
+#include "platform/audio/PulseAudioDevices.h"
+#include "platform/capture/SimulatedCameras.h"
+#include "platform/testing/SoundServer.h"
 
 #include <QDir>
 

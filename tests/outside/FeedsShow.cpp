@@ -1,11 +1,11 @@
 // Stores the show of the feeds' trial in the current folder, and beside it, in `home`, what the user has typed: logins
 // and passphrases, which remote control never gets, and that ffmpeg's arguments may run.
-#include "data/UserDefaults.h"
-#include "document/tests/DocumentTest.h"
-#include "network/HYFFmpegSource.h"
-#include "network/HYRTSPSource.h"
-#include "network/HYSRTSource.h"
-#include "sources/repository/HYSourceRepository.h"
+#include "app/core/document/tests/DocumentTest.h"
+#include "app/core/sources/repository/HYSourceRepository.h"
+#include "app/kinds/network/HYFFmpegSource.h"
+#include "app/kinds/network/HYRTSPSource.h"
+#include "app/kinds/network/HYSRTSource.h"
+#include "platform/data/UserDefaults.h"
 
 using namespace vela;
 using namespace vela::testing;

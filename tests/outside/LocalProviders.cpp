@@ -1,7 +1,7 @@
-#include "data/Files.h"
-#include "data/Json.h"
-#include "testing/Testing.h"
-#include "testproviders/LocalProvider.h"
+#include "libs/accounts/testproviders/LocalProvider.h"
+#include "platform/data/Files.h"
+#include "platform/data/Json.h"
+#include "platform/testing/Testing.h"
 
 #include <QFile>
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 // An X-keys panel that the kernel takes for a real one. Runs in the virtual machine.
-#include "control/tests/ControlTest.h"
-#include "data/FileDescriptor.h"
+#include "app/remote/control/tests/ControlTest.h"
+#include "platform/data/FileDescriptor.h"
 
 #include <QProcess>
 #include <fcntl.h>

@@ -1,6 +1,6 @@
 // Runs in the session of `gnome`.
-#include "capture/portal/PortalScreens.h"
-#include "capture/tests/Received.h"
+#include "platform/capture/portal/PortalScreens.h"
+#include "platform/capture/tests/Received.h"
 
 #include <QCoreApplication>
 #include <QProcess>

@@ -1,6 +1,6 @@
 // velaCast itself is a camera in PipeWire, which a GStreamer program reads. Runs at the project's root.
-#include "testing/SoundServer.h"
-#include "testing/UnpackedServers.h"
+#include "platform/testing/SoundServer.h"
+#include "platform/testing/UnpackedServers.h"
 
 #include <QCoreApplication>
 #include <QFileInfo>

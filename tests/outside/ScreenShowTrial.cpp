@@ -1,8 +1,8 @@
 // Runs in the session of `gnome`.
 #include "../broadcast/ReferenceShow.h"
-#include "capture/desktop/HYScreenCaptureVideoSource.h"
-#include "capture/portal/PortalScreens.h"
-#include "document/tests/DocumentTest.h"
+#include "app/core/document/tests/DocumentTest.h"
+#include "app/kinds/capture/desktop/HYScreenCaptureVideoSource.h"
+#include "platform/capture/portal/PortalScreens.h"
 
 #include <QProcess>
 

@@ -1,5 +1,5 @@
 // Stores the show of the web remote's trial at VELA_SHOW. It has variants, which remote control can't make.
-#include "document/tests/DocumentTest.h"
+#include "app/core/document/tests/DocumentTest.h"
 
 using namespace vela;
 using namespace vela::testing;

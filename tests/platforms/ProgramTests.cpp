@@ -1,9 +1,9 @@
-#include "../../app/streaming/platforms/tests/PlatformTest.h"
-#include "accounts/store/NMDataStore.h"
-#include "data/Files.h"
-#include "data/Json.h"
-#include "social/SocialReading.h"
-#include "testing/VirtualDesktop.h"
+#include "../../app/kinds/streaming/platforms/tests/PlatformTest.h"
+#include "libs/accounts/store/NMDataStore.h"
+#include "libs/social/SocialReading.h"
+#include "platform/data/Files.h"
+#include "platform/data/Json.h"
+#include "platform/testing/VirtualDesktop.h"
 
 #include <QCoreApplication>
 #include <QDeadlineTimer>

@@ -1,13 +1,13 @@
-#include "files/HYFileRepository.h"
-#include "outputs/HYOutputDestinationAsSource.h"
-#include "outputs/HYOutputDestinationManager.h"
-#include "outputs/kinds/HYFullscreenOutputDestination.h"
-#include "rendering/NMVideoFrame.h"
-#include "show/Show.h"
-#include "sources/repository/HYSourceRepository.h"
-#include "testing/Testing.h"
-#include "testing/VirtualDesktop.h"
-#include "ui/pictures/PictureWindow.h"
+#include "app/base/files/HYFileRepository.h"
+#include "app/core/outputs/HYOutputDestinationAsSource.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/outputs/kinds/HYFullscreenOutputDestination.h"
+#include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/show/Show.h"
+#include "app/core/sources/repository/HYSourceRepository.h"
+#include "platform/testing/Testing.h"
+#include "platform/testing/VirtualDesktop.h"
+#include "platform/ui/pictures/PictureWindow.h"
 
 #include <QApplication>
 #include <gtest/gtest.h>

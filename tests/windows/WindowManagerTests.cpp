@@ -1,11 +1,11 @@
-#include "controls/menus/HYMenu.h"
-#include "controls/windows/Panels.h"
-#include "launch/HYApplication.h"
-#include "testing/Testing.h"
-#include "testing/VirtualDesktop.h"
-#include "ui/Alert.h"
-#include "ui/PopUpButton.h"
-#include "ui/windows/AspectLock.h"
+#include "app/base/uikit/controls/menus/HYMenu.h"
+#include "app/base/uikit/controls/windows/Panels.h"
+#include "app/launch/HYApplication.h"
+#include "platform/testing/Testing.h"
+#include "platform/testing/VirtualDesktop.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/PopUpButton.h"
+#include "platform/ui/windows/AspectLock.h"
 
 #include <QClipboard>
 #include <QKeyEvent>

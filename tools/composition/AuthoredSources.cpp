@@ -1,7 +1,7 @@
 #include "AuthoredSources.h"
 
 #include "SourceError.h"
-#include "data/Files.h"
+#include "platform/data/Files.h"
 
 #include <QDir>
 #include <QFileInfo>

@@ -2,8 +2,8 @@
 #include "GroupWriter.h"
 #include "InputDeclaration.h"
 #include "SourceError.h"
-#include "composition/logic/Formula.h"
-#include "data/Values.h"
+#include "platform/composition/logic/Formula.h"
+#include "platform/data/Values.h"
 
 // How the writer finds what a formula names, and leads it there.
 

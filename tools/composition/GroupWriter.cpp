@@ -3,7 +3,7 @@
 #include "GroupNode.h"
 #include "InputDeclaration.h"
 #include "SourceError.h"
-#include "composition/PatchRegistry.h"
+#include "platform/composition/PatchRegistry.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "AuthoredSources.h"
-#include "composition/Patch.h"
+#include "platform/composition/Patch.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "AuthoredJson.h"
-#include "composition/PortValue.h"
+#include "platform/composition/PortValue.h"
 
 namespace vela {
 

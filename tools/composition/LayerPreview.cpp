@@ -1,7 +1,7 @@
 #include "LayerPreview.h"
 
-#include "composition/CompositionRenderer.h"
-#include "graphics/Canvas.h"
+#include "platform/composition/CompositionRenderer.h"
+#include "platform/graphics/Canvas.h"
 
 #include <QBuffer>
 #include <QLinearGradient>

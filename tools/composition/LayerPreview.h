@@ -1,6 +1,6 @@
 #pragma once
 
-#include "composition/Composition.h"
+#include "platform/composition/Composition.h"
 
 namespace vela {
 

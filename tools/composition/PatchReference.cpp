@@ -1,7 +1,7 @@
 #include "PatchReference.h"
 
-#include "composition/PatchRegistry.h"
-#include "composition/logic/Formula.h"
+#include "platform/composition/PatchRegistry.h"
+#include "platform/composition/logic/Formula.h"
 
 namespace vela {
 

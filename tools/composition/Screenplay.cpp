@@ -1,8 +1,8 @@
 #include "Screenplay.h"
 
-#include "data/Files.h"
-#include "data/Json.h"
-#include "graphics/Canvas.h"
+#include "platform/data/Files.h"
+#include "platform/data/Json.h"
+#include "platform/graphics/Canvas.h"
 
 #include <QPainter>
 #include <QRegularExpression>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "composition/CompositionRenderer.h"
-#include "object/Result.h"
+#include "platform/composition/CompositionRenderer.h"
+#include "platform/object/Result.h"
 
 #include <map>
 

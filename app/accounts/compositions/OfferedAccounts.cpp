@@ -1,11 +1,11 @@
-#include "accounts/AccountChanges.h"
-#include "accounts/NMAccountConstants.h" // its names have to be there before `observations`
-#include "accounts/NMAccountManager.h"
-#include "accounts/kinds/NMFacebookAccount.h"
-#include "accounts/kinds/NMTwitterAccount.h"
-#include "accounts/store/AccountPropertyKeys.h"
-#include "object/NotificationCenter.h"
-#include "rendering/compositions/AccountInputs.h"
+#include "app/core/rendering/compositions/AccountInputs.h"
+#include "libs/accounts/AccountChanges.h"
+#include "libs/accounts/NMAccountConstants.h" // its names have to be there before `observations`
+#include "libs/accounts/NMAccountManager.h"
+#include "libs/accounts/kinds/NMFacebookAccount.h"
+#include "libs/accounts/kinds/NMTwitterAccount.h"
+#include "libs/accounts/store/AccountPropertyKeys.h"
+#include "platform/object/NotificationCenter.h"
 
 // What compositions learn of an account, renewed whenever the accounts change.
 

@@ -1,8 +1,8 @@
-#include "accounts/AccountsHost.h"
-#include "data/UserDefaults.h"
-#include "shell/LaunchSteps.h"
-#include "testproviders/AccountsTest.h"
-#include "ui/Alert.h"
+#include "app/accounts/AccountsHost.h"
+#include "app/base/shell/LaunchSteps.h"
+#include "libs/accounts/testproviders/AccountsTest.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/ui/Alert.h"
 
 namespace vela::testing {
 

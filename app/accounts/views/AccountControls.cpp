@@ -1,10 +1,10 @@
-#include "views/AccountControls.h"
+#include "app/accounts/views/AccountControls.h"
 
-#include "accounts/NMAccount.h"
-#include "controls/HYTheme.h"
-#include "controls/kit/Card.h"
-#include "controls/kit/Form.h"
-#include "ui/Images.h"
+#include "app/base/uikit/controls/HYTheme.h"
+#include "app/base/uikit/controls/kit/Card.h"
+#include "app/base/uikit/controls/kit/Form.h"
+#include "libs/accounts/NMAccount.h"
+#include "platform/ui/Images.h"
 
 #include <QHBoxLayout>
 #include <QPainter>

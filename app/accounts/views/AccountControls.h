@@ -1,7 +1,7 @@
 #pragma once
 
-#include "controls/kit/Fonts.h"
-#include "object/Object.h"
+#include "app/base/uikit/controls/kit/Fonts.h"
+#include "platform/object/Object.h"
 
 #include <QAbstractButton>
 #include <QProgressBar>

@@ -1,7 +1,7 @@
-#include "views/HYPINTextFieldHandler.h"
+#include "app/accounts/views/HYPINTextFieldHandler.h"
 
-#include "controls/kit/Fonts.h"
-#include "controls/kit/FormRow.h"
+#include "app/base/uikit/controls/kit/Fonts.h"
+#include "app/base/uikit/controls/kit/FormRow.h"
 
 #include <QEvent>
 #include <QHBoxLayout>

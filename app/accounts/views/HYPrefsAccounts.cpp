@@ -1,7 +1,7 @@
-#include "accounts/AccountChanges.h"
-#include "accounts/NMAccountManager.h"
-#include "shell/preferences/SS_PreferencePaneProtocol.h"
-#include "views/NMAccountPreferencesViewController.h"
+#include "app/accounts/views/NMAccountPreferencesViewController.h"
+#include "app/base/shell/preferences/SS_PreferencePaneProtocol.h"
+#include "libs/accounts/AccountChanges.h"
+#include "libs/accounts/NMAccountManager.h"
 
 namespace vela {
 

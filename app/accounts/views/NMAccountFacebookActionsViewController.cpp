@@ -1,11 +1,11 @@
-#include "accounts/kinds/NMFacebookAccount.h"
-#include "accounts/services/NMFacebookNetworkService.h"
-#include "controls/kit/Form.h"
-#include "foundation/BundleInformation.h"
-#include "ui/Alert.h"
-#include "ui/Desktop.h"
-#include "ui/Views.h"
-#include "views/AccountControls.h"
+#include "app/accounts/views/AccountControls.h"
+#include "app/base/uikit/controls/kit/Form.h"
+#include "libs/accounts/kinds/NMFacebookAccount.h"
+#include "libs/accounts/services/NMFacebookNetworkService.h"
+#include "libs/foundation/BundleInformation.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/Desktop.h"
+#include "platform/ui/Views.h"
 
 namespace vela {
 

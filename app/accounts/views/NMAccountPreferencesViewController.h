@@ -1,7 +1,7 @@
 #pragma once
 
-#include "ui/OutlineView.h"
-#include "ui/ViewController.h"
+#include "platform/ui/OutlineView.h"
+#include "platform/ui/ViewController.h"
 
 #include <set>
 

@@ -1,13 +1,13 @@
-#include "accounts/NMAccountConstants.h"
-#include "accounts/kinds/NMScreen9Account.h"
-#include "accounts/services/NMNetworkService.h"
-#include "controls/kit/Form.h"
-#include "controls/kit/HeaderStrip.h"
-#include "object/NotificationCenter.h"
-#include "ui/Button.h"
-#include "ui/PopUpButton.h"
-#include "ui/Views.h"
-#include "views/AccountControls.h"
+#include "app/accounts/views/AccountControls.h"
+#include "app/base/uikit/controls/kit/Form.h"
+#include "app/base/uikit/controls/kit/HeaderStrip.h"
+#include "libs/accounts/NMAccountConstants.h"
+#include "libs/accounts/kinds/NMScreen9Account.h"
+#include "libs/accounts/services/NMNetworkService.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/ui/Button.h"
+#include "platform/ui/PopUpButton.h"
+#include "platform/ui/Views.h"
 
 namespace vela {
 

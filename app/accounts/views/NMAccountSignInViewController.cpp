@@ -1,10 +1,10 @@
-#include "views/NMAccountSignInViewController.h"
+#include "app/accounts/views/NMAccountSignInViewController.h"
 
-#include "accounts/NMAccountConstants.h"
-#include "accounts/services/NMNetworkService.h"
-#include "accounts/signin/PendingSignIn.h"
-#include "ui/Desktop.h"
-#include "views/AccountControls.h"
+#include "app/accounts/views/AccountControls.h"
+#include "libs/accounts/NMAccountConstants.h"
+#include "libs/accounts/services/NMNetworkService.h"
+#include "libs/accounts/signin/PendingSignIn.h"
+#include "platform/ui/Desktop.h"
 
 #include <QPushButton>
 

@@ -1,12 +1,12 @@
-#include "views/NMAvailableAccountsTableViewController.h"
+#include "app/accounts/views/NMAvailableAccountsTableViewController.h"
 
-#include "accounts/NMAccountConstants.h"
-#include "accounts/NMAccountFactory.h"
-#include "controls/kit/Card.h"
-#include "controls/kit/HeaderStrip.h"
-#include "controls/tables/HYScrollView.h"
-#include "object/NotificationCenter.h"
-#include "views/AccountControls.h"
+#include "app/accounts/views/AccountControls.h"
+#include "app/base/uikit/controls/kit/Card.h"
+#include "app/base/uikit/controls/kit/HeaderStrip.h"
+#include "app/base/uikit/controls/tables/HYScrollView.h"
+#include "libs/accounts/NMAccountConstants.h"
+#include "libs/accounts/NMAccountFactory.h"
+#include "platform/object/NotificationCenter.h"
 
 #include <QVBoxLayout>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "accounts/NMWebServiceProvider.h"
-#include "ui/ViewController.h"
+#include "libs/accounts/NMWebServiceProvider.h"
+#include "platform/ui/ViewController.h"
 
 namespace vela {
 

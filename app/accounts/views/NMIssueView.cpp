@@ -1,8 +1,8 @@
-#include "views/NMIssueView.h"
+#include "app/accounts/views/NMIssueView.h"
 
-#include "controls/kit/Form.h"
-#include "ui/Button.h"
-#include "views/AccountControls.h"
+#include "app/accounts/views/AccountControls.h"
+#include "app/base/uikit/controls/kit/Form.h"
+#include "platform/ui/Button.h"
 
 #include <QGridLayout>
 

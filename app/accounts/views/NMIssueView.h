@@ -1,6 +1,6 @@
 #pragma once
 
-#include "controls/kit/WarningRow.h"
+#include "app/base/uikit/controls/kit/WarningRow.h"
 
 #include <functional>
 

@@ -1,12 +1,12 @@
-#include "views/NMTwitterAccountViewController.h"
+#include "app/accounts/views/NMTwitterAccountViewController.h"
 
-#include "accounts/NMAccountConstants.h"
-#include "accounts/NMAccountManager.h"
-#include "accounts/kinds/NMTwitterAccount.h"
-#include "controls/kit/Form.h"
-#include "object/NotificationCenter.h"
-#include "threads/Queue.h"
-#include "views/HYPINTextFieldHandler.h"
+#include "app/accounts/views/HYPINTextFieldHandler.h"
+#include "app/base/uikit/controls/kit/Form.h"
+#include "libs/accounts/NMAccountConstants.h"
+#include "libs/accounts/NMAccountManager.h"
+#include "libs/accounts/kinds/NMTwitterAccount.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/Queue.h"
 
 #include <QLabel>
 #include <QPushButton>

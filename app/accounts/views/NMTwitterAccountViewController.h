@@ -1,6 +1,6 @@
 #pragma once
 
-#include "views/SignInSheet.h"
+#include "app/accounts/views/SignInSheet.h"
 
 namespace vela {
 

@@ -1,14 +1,14 @@
-#include "views/SignInSheet.h"
+#include "app/accounts/views/SignInSheet.h"
 
-#include "accounts/NMAccountManager.h"
-#include "accounts/signin/PendingSignIn.h"
-#include "accounts/web/WebServices.h"
-#include "controls/kit/Form.h"
-#include "controls/kit/HeaderStrip.h"
-#include "ui/Alert.h"
-#include "ui/Button.h"
-#include "ui/Desktop.h"
-#include "views/AccountControls.h"
+#include "app/accounts/views/AccountControls.h"
+#include "app/base/uikit/controls/kit/Form.h"
+#include "app/base/uikit/controls/kit/HeaderStrip.h"
+#include "libs/accounts/NMAccountManager.h"
+#include "libs/accounts/signin/PendingSignIn.h"
+#include "libs/accounts/web/WebServices.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/Button.h"
+#include "platform/ui/Desktop.h"
 
 #include <QDialog>
 #include <QHBoxLayout>

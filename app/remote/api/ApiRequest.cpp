@@ -1,12 +1,12 @@
-#include "remote/api/ApiRequest.h"
+#include "app/remote/api/ApiRequest.h"
 
-#include "data/Json.h"
-#include "data/Values.h"
-#include "document/HYDocument.h"
-#include "remote/api/ApiSelection.h"
-#include "remote/api/ApiType.h"
-#include "remote/api/ChangeEvents.h"
-#include "remote/api/RemoteUndoStep.h"
+#include "app/core/document/HYDocument.h"
+#include "app/remote/api/ApiSelection.h"
+#include "app/remote/api/ApiType.h"
+#include "app/remote/api/ChangeEvents.h"
+#include "app/remote/api/RemoteUndoStep.h"
+#include "platform/data/Json.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "remote/server/RemoteExchange.h"
+#include "app/remote/server/RemoteExchange.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
-#include "remote/api/ApiSelection.h"
+#include "app/remote/api/ApiSelection.h"
 
-#include "remote/server/RemoteExchange.h"
+#include "app/remote/server/RemoteExchange.h"
 
 namespace vela {
 

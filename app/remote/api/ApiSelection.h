@@ -1,6 +1,6 @@
 #pragma once
 
-#include "net/HttpServer.h"
+#include "platform/net/HttpServer.h"
 
 namespace vela {
 

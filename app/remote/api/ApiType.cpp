@@ -1,8 +1,8 @@
-#include "remote/api/ApiType.h"
+#include "app/remote/api/ApiType.h"
 
-#include "data/Values.h"
-#include "document/HYDocument.h"
-#include "remote/api/ApiRequest.h"
+#include "app/core/document/HYDocument.h"
+#include "app/remote/api/ApiRequest.h"
+#include "platform/data/Values.h"
 
 #include <list>
 

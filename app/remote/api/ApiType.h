@@ -1,8 +1,8 @@
 #pragma once
 
-#include "object/Object.h"
-#include "object/Result.h"
-#include "threads/Queue.h"
+#include "platform/object/Object.h"
+#include "platform/object/Result.h"
+#include "platform/threads/Queue.h"
 
 #include <QMap>
 

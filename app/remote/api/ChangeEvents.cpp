@@ -1,8 +1,8 @@
-#include "remote/api/ChangeEvents.h"
+#include "app/remote/api/ChangeEvents.h"
 
-#include "data/Json.h"
-#include "remote/api/ApiType.h"
-#include "remote/server/RemoteRoute.h"
+#include "app/remote/api/ApiType.h"
+#include "app/remote/server/RemoteRoute.h"
+#include "platform/data/Json.h"
 
 namespace vela {
 

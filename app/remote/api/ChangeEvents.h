@@ -1,6 +1,6 @@
 #pragma once
 
-#include "net/WebSocket.h"
+#include "platform/net/WebSocket.h"
 
 #include <map>
 

@@ -1,7 +1,7 @@
-#include "remote/api/RemoteUndoStep.h"
+#include "app/remote/api/RemoteUndoStep.h"
 
-#include "show/Show.h"
-#include "undo/HYUndoManager.h"
+#include "app/core/show/Show.h"
+#include "app/core/undo/HYUndoManager.h"
 
 namespace vela {
 

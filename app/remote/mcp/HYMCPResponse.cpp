@@ -1,7 +1,7 @@
-#include "remote/mcp/HYMCPResponse.h"
+#include "app/remote/mcp/HYMCPResponse.h"
 
-#include "data/Json.h"
-#include "remote/server/RemoteExchange.h"
+#include "app/remote/server/RemoteExchange.h"
+#include "platform/data/Json.h"
 
 namespace vela {
 

@@ -1,12 +1,12 @@
-#include "remote/mcp/HYMCPServer.h"
+#include "app/remote/mcp/HYMCPServer.h"
 
-#include "data/Bundle.h"
-#include "data/Json.h"
-#include "data/Values.h"
-#include "foundation/Strings.h"
-#include "remote/mcp/MCPResources.h"
-#include "remote/mcp/MCPTools.h"
-#include "remote/server/RemoteRoute.h"
+#include "app/remote/mcp/MCPResources.h"
+#include "app/remote/mcp/MCPTools.h"
+#include "app/remote/server/RemoteRoute.h"
+#include "libs/foundation/Strings.h"
+#include "platform/data/Bundle.h"
+#include "platform/data/Json.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

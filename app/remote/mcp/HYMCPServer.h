@@ -1,6 +1,6 @@
 #pragma once
 
-#include "remote/mcp/HYMCPResponse.h"
+#include "app/remote/mcp/HYMCPResponse.h"
 
 #include <QSet>
 #include <mutex>

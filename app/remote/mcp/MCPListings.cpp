@@ -1,16 +1,16 @@
-#include "remote/mcp/MCPListings.h"
+#include "app/remote/mcp/MCPListings.h"
 
-#include "data/Json.h"
-#include "document/HYDocument.h"
-#include "layers/HYVideoLayer.h"
-#include "layers/sets/HYLayerSet.h"
-#include "layers/templates/HYLayerTemplate.h"
-#include "outputs/HYOutputDestination.h"
-#include "remote/HYHTTPContextProvider.h"
-#include "rendering/compositions/HYFilter.h"
-#include "show/HYShowController.h"
-#include "sources/HYSource.h"
-#include "sources/SourceControls.h"
+#include "app/core/document/HYDocument.h"
+#include "app/core/layers/HYVideoLayer.h"
+#include "app/core/layers/sets/HYLayerSet.h"
+#include "app/core/layers/templates/HYLayerTemplate.h"
+#include "app/core/outputs/HYOutputDestination.h"
+#include "app/core/rendering/compositions/HYFilter.h"
+#include "app/core/show/HYShowController.h"
+#include "app/core/sources/HYSource.h"
+#include "app/core/sources/SourceControls.h"
+#include "app/remote/HYHTTPContextProvider.h"
+#include "platform/data/Json.h"
 
 namespace vela::mcp {
 

@@ -1,9 +1,9 @@
-#include "remote/mcp/MCPResources.h"
+#include "app/remote/mcp/MCPResources.h"
 
-#include "data/Values.h"
-#include "remote/TypeCatalogues.h"
-#include "remote/mcp/MCPListings.h"
-#include "remote/server/RemoteExchange.h"
+#include "app/remote/TypeCatalogues.h"
+#include "app/remote/mcp/MCPListings.h"
+#include "app/remote/server/RemoteExchange.h"
+#include "platform/data/Values.h"
 
 namespace vela::mcp {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "remote/mcp/HYMCPResponse.h"
+#include "app/remote/mcp/HYMCPResponse.h"
 
 // What an agent can read by an address that begins with "velacast://". From any thread: they wait for the main one.
 namespace vela::mcp {

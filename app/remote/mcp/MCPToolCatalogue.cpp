@@ -1,7 +1,7 @@
-#include "remote/mcp/MCPToolCatalogue.h"
+#include "app/remote/mcp/MCPToolCatalogue.h"
 
-#include "remote/TypeCatalogues.h"
-#include "remote/mcp/MCPListings.h"
+#include "app/remote/TypeCatalogues.h"
+#include "app/remote/mcp/MCPListings.h"
 
 namespace vela::mcp {
 

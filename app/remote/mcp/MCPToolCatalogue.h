@@ -1,6 +1,6 @@
 #pragma once
 
-#include "remote/mcp/MCPActions.h"
+#include "app/remote/mcp/MCPActions.h"
 
 #include <QStringList>
 #include <functional>

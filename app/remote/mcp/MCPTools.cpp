@@ -1,8 +1,8 @@
-#include "remote/mcp/MCPTools.h"
+#include "app/remote/mcp/MCPTools.h"
 
-#include "data/Values.h"
-#include "remote/mcp/MCPToolCatalogue.h"
-#include "remote/server/RemoteExchange.h"
+#include "app/remote/mcp/MCPToolCatalogue.h"
+#include "app/remote/server/RemoteExchange.h"
+#include "platform/data/Values.h"
 
 namespace vela::mcp {
 

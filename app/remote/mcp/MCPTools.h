@@ -1,6 +1,6 @@
 #pragma once
 
-#include "remote/mcp/HYMCPResponse.h"
+#include "app/remote/mcp/HYMCPResponse.h"
 
 // The tools of an agent. From any thread; a call waits for the main one.
 namespace vela::mcp {

@@ -1,6 +1,6 @@
-#include "remote/pictures/HYRenderingEngineMJPEGResponse.h"
+#include "app/remote/pictures/HYRenderingEngineMJPEGResponse.h"
 
-#include "remote/server/AccessRules.h"
+#include "app/remote/server/AccessRules.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "net/HttpServer.h"
-#include "remote/pictures/PictureFormat.h"
+#include "app/remote/pictures/PictureFormat.h"
+#include "platform/net/HttpServer.h"
 
 namespace vela {
 

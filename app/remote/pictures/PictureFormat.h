@@ -1,6 +1,6 @@
 #pragma once
 
-#include "rendering/NMFrameConverter.h"
+#include "app/core/rendering/NMFrameConverter.h"
 
 namespace vela {
 

@@ -1,11 +1,11 @@
 // The pictures of a show's program and of its sources.
-#include "document/HYDocument.h"
-#include "engines/HYProgramRenderingEngine.h"
-#include "remote/api/ApiType.h"
-#include "remote/pictures/HYRenderingEngineMJPEGResponse.h"
-#include "remote/server/RemoteRoute.h"
-#include "rendering/NMVideoFrame.h"
-#include "sources/HYSource.h"
+#include "app/core/document/HYDocument.h"
+#include "app/core/engines/HYProgramRenderingEngine.h"
+#include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/sources/HYSource.h"
+#include "app/remote/api/ApiType.h"
+#include "app/remote/pictures/HYRenderingEngineMJPEGResponse.h"
+#include "app/remote/server/RemoteRoute.h"
 
 namespace vela {
 

@@ -1,10 +1,10 @@
 // The comments of a show, for remote control.
-#include "data/Json.h"
-#include "data/Values.h"
-#include "document/HYDocument.h"
-#include "remote/api/ApiType.h"
-#include "social/comments/CommentStore.h"
-#include "social/comments/StrangersInput.h"
+#include "app/core/document/HYDocument.h"
+#include "app/kinds/social/comments/CommentStore.h"
+#include "app/kinds/social/comments/StrangersInput.h"
+#include "app/remote/api/ApiType.h"
+#include "platform/data/Json.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

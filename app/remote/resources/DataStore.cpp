@@ -1,11 +1,11 @@
-#include "remote/resources/DataStore.h"
+#include "app/remote/resources/DataStore.h"
 
-#include "document/HYDocument.h"
-#include "object/NotificationCenter.h"
-#include "remote/api/ApiSelection.h"
-#include "remote/api/ApiType.h"
-#include "remote/server/RemoteRoute.h"
-#include "undo/DocumentUndo.h"
+#include "app/core/document/HYDocument.h"
+#include "app/core/undo/DocumentUndo.h"
+#include "app/remote/api/ApiSelection.h"
+#include "app/remote/api/ApiType.h"
+#include "app/remote/server/RemoteRoute.h"
+#include "platform/object/NotificationCenter.h"
 
 namespace vela {
 

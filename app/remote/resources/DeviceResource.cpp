@@ -1,6 +1,6 @@
 // The capture devices of the machine, also those that are offline.
-#include "devices/HYDeviceManager.h"
-#include "remote/api/ApiType.h"
+#include "app/kinds/devices/HYDeviceManager.h"
+#include "app/remote/api/ApiType.h"
 
 namespace vela {
 

@@ -1,15 +1,15 @@
 // Shows, for remote control.
-#include "data/Json.h"
-#include "data/Values.h"
-#include "document/HYDocument.h"
-#include "document/HYDocumentController.h"
-#include "document/ShowCommands.h"
-#include "outputs/HYOutputDestinationManager.h"
-#include "remote/HYHTTPContextProvider.h"
-#include "remote/api/ApiType.h"
-#include "remote/resources/LiveStateText.h"
-#include "show/HYShowController.h"
-#include "show/HYShowMetadata.h"
+#include "app/core/document/HYDocument.h"
+#include "app/core/document/HYDocumentController.h"
+#include "app/core/document/ShowCommands.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/show/HYShowController.h"
+#include "app/core/show/HYShowMetadata.h"
+#include "app/remote/HYHTTPContextProvider.h"
+#include "app/remote/api/ApiType.h"
+#include "app/remote/resources/LiveStateText.h"
+#include "platform/data/Json.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

@@ -1,11 +1,11 @@
 // Layer sets, for remote control.
-#include "data/Values.h"
-#include "document/HYDocument.h"
-#include "layers/sets/HYLayerSet.h"
-#include "layers/sets/HYLayerSetManager.h"
-#include "remote/HYHTTPContextProvider.h"
-#include "remote/api/ApiType.h"
-#include "remote/api/RemoteUndoStep.h"
+#include "app/core/document/HYDocument.h"
+#include "app/core/layers/sets/HYLayerSet.h"
+#include "app/core/layers/sets/HYLayerSetManager.h"
+#include "app/remote/HYHTTPContextProvider.h"
+#include "app/remote/api/ApiType.h"
+#include "app/remote/api/RemoteUndoStep.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

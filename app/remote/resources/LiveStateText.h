@@ -1,6 +1,6 @@
 #pragma once
 
-#include "protocols/HYLiveState.h"
+#include "app/base/uikit/values/HYLiveState.h"
 
 #include <QStringList>
 

@@ -1,8 +1,8 @@
-#include "remote/server/AccessRules.h"
+#include "app/remote/server/AccessRules.h"
 
-#include "composition/OutsideCalls.h"
-#include "remote/HYHTTPSecurityProvider.h"
-#include "remote/server/RemoteExchange.h"
+#include "app/remote/HYHTTPSecurityProvider.h"
+#include "app/remote/server/RemoteExchange.h"
+#include "platform/composition/OutsideCalls.h"
 
 #include <QFile>
 #include <QSysInfo>

@@ -1,9 +1,9 @@
-#include "remote/server/RemoteExchange.h"
+#include "app/remote/server/RemoteExchange.h"
 
-#include "data/Gzip.h"
-#include "data/Json.h"
-#include "data/Values.h"
-#include "remote/server/AccessRules.h"
+#include "app/remote/server/AccessRules.h"
+#include "platform/data/Gzip.h"
+#include "platform/data/Json.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "net/HttpServer.h"
-#include "threads/MainThread.h"
+#include "platform/net/HttpServer.h"
+#include "platform/threads/MainThread.h"
 
 namespace vela {
 

@@ -1,9 +1,9 @@
-#include "remote/server/RemoteRoute.h"
+#include "app/remote/server/RemoteRoute.h"
 
-#include "data/Bundle.h"
-#include "remote/HYHTTPSecurityProvider.h"
-#include "remote/api/ApiRequest.h"
-#include "remote/server/AccessRules.h"
+#include "app/remote/HYHTTPSecurityProvider.h"
+#include "app/remote/api/ApiRequest.h"
+#include "app/remote/server/AccessRules.h"
+#include "platform/data/Bundle.h"
 
 #include <QFile>
 #include <QFileInfo>

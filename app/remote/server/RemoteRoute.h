@@ -1,10 +1,11 @@
 #pragma once
 
-#include "remote/server/RemoteExchange.h"
+#include "app/remote/server/RemoteExchange.h"
 
 namespace vela {
 
-// A path of remote control that is no plain resource (for those: api/ApiType.h). It adds itself from its own file:
+// A path of remote control that is no plain resource (for those: app/remote/api/ApiType.h). It adds itself from its own
+// file:
 //
 //     static const bool added = addRemoteRoute({"/mcp", {"GET", "POST", "DELETE"}, handleMCPRequest});
 //

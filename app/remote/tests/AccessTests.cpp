@@ -1,11 +1,11 @@
 #include "RemoteTest.h"
-#include "composition/OutsideCalls.h"
-#include "composition/PlugInHost.h"
-#include "data/Bundle.h"
-#include "data/Secrets.h"
-#include "data/UserDefaults.h"
-#include "layers/HYVideoLayerSetting.h"
-#include "testing/LocalServer.h"
+#include "app/core/layers/HYVideoLayerSetting.h"
+#include "platform/composition/OutsideCalls.h"
+#include "platform/composition/PlugInHost.h"
+#include "platform/data/Bundle.h"
+#include "platform/data/Secrets.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/testing/LocalServer.h"
 
 namespace vela::testing {
 namespace {

@@ -1,8 +1,8 @@
 #include "RemoteTest.h"
-#include "devices/HYDeviceManager.h"
-#include "layers/HYVideoLayerSetting.h"
-#include "rendering/templates/HYFilterTemplateRepository.h"
-#include "sources/base/SourceFilters.h"
+#include "app/core/layers/HYVideoLayerSetting.h"
+#include "app/core/rendering/templates/HYFilterTemplateRepository.h"
+#include "app/core/sources/base/SourceFilters.h"
+#include "app/kinds/devices/HYDeviceManager.h"
 
 #include <QElapsedTimer>
 

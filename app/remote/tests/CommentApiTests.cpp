@@ -1,5 +1,5 @@
 #include "RemoteTest.h"
-#include "social/comments/CommentStore.h"
+#include "app/kinds/social/comments/CommentStore.h"
 
 using namespace vela;
 using namespace vela::testing;

@@ -1,15 +1,15 @@
 // A show, the server on a free port, and a client of both.
 #pragma once
 
-#include "data/Json.h"
-#include "document/tests/DocumentTest.h"
-#include "net/HttpClient.h"
-#include "net/WebSocket.h"
-#include "remote/HYHTTPContextProvider.h"
-#include "remote/HYHTTPSecurityProvider.h"
-#include "remote/HYHTTPServer.h"
-#include "show/RemoteAddresses.h"
-#include "undo/HYUndoManager.h"
+#include "app/core/document/tests/DocumentTest.h"
+#include "app/core/show/RemoteAddresses.h"
+#include "app/core/undo/HYUndoManager.h"
+#include "app/remote/HYHTTPContextProvider.h"
+#include "app/remote/HYHTTPSecurityProvider.h"
+#include "app/remote/HYHTTPServer.h"
+#include "platform/data/Json.h"
+#include "platform/net/HttpClient.h"
+#include "platform/net/WebSocket.h"
 
 namespace vela::testing {
 

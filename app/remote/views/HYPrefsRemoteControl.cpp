@@ -1,14 +1,14 @@
-#include "remote/views/HYPrefsRemoteControl.h"
+#include "app/remote/views/HYPrefsRemoteControl.h"
 
-#include "controls/kit/Fonts.h"
-#include "controls/kit/Form.h"
-#include "outputs/views/OutputForm.h"
-#include "remote/HYHTTPSecurityProvider.h"
-#include "remote/HYHTTPServer.h"
-#include "remote/views/HYPrefsRemoteControlPasswordPopover.h"
-#include "ui/Desktop.h"
-#include "ui/Popover.h"
-#include "ui/TextField.h"
+#include "app/base/uikit/controls/kit/Fonts.h"
+#include "app/base/uikit/controls/kit/Form.h"
+#include "app/remote/HYHTTPSecurityProvider.h"
+#include "app/remote/HYHTTPServer.h"
+#include "app/remote/views/HYPrefsRemoteControlPasswordPopover.h"
+#include "app/window/outputlist/OutputForm.h"
+#include "platform/ui/Desktop.h"
+#include "platform/ui/Popover.h"
+#include "platform/ui/TextField.h"
 
 #include <QCheckBox>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "shell/preferences/SS_PreferencePaneProtocol.h"
+#include "app/base/shell/preferences/SS_PreferencePaneProtocol.h"
 
 class QCheckBox;
 class QLabel;

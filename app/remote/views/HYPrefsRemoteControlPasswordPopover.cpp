@@ -1,9 +1,9 @@
-#include "remote/views/HYPrefsRemoteControlPasswordPopover.h"
+#include "app/remote/views/HYPrefsRemoteControlPasswordPopover.h"
 
-#include "controls/kit/Fonts.h"
-#include "controls/kit/Form.h"
-#include "remote/HYHTTPSecurityProvider.h"
-#include "ui/Desktop.h"
+#include "app/base/uikit/controls/kit/Fonts.h"
+#include "app/base/uikit/controls/kit/Form.h"
+#include "app/remote/HYHTTPSecurityProvider.h"
+#include "platform/ui/Desktop.h"
 
 namespace vela {
 

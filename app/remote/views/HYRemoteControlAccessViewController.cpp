@@ -1,15 +1,15 @@
-#include "remote/views/HYRemoteControlAccessViewController.h"
+#include "app/remote/views/HYRemoteControlAccessViewController.h"
 
-#include "controls/kit/Fonts.h"
-#include "controls/kit/Form.h"
-#include "document/HYDocument.h"
-#include "networking/NMOnlineDefaults.h"
-#include "outputs/views/OutputForm.h"
-#include "qrcode/QRCode.h"
-#include "remote/HYHTTPServer.h"
-#include "remote/RemoteControlAlerts.h"
-#include "ui/Button.h"
-#include "ui/Views.h"
+#include "app/base/uikit/controls/kit/Fonts.h"
+#include "app/base/uikit/controls/kit/Form.h"
+#include "app/core/document/HYDocument.h"
+#include "app/remote/HYHTTPServer.h"
+#include "app/remote/RemoteControlAlerts.h"
+#include "app/window/outputlist/OutputForm.h"
+#include "libs/networking/NMOnlineDefaults.h"
+#include "libs/qrcode/QRCode.h"
+#include "platform/ui/Button.h"
+#include "platform/ui/Views.h"
 
 #include <QGridLayout>
 

@@ -1,6 +1,6 @@
-#include "window/columns/DocumentColumns.h"
+#include "app/window/columns/DocumentColumns.h"
 
-#include "ui/SplitView.h"
+#include "platform/ui/SplitView.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "window/columns/HYDocumentSplitViewController.h"
+#include "app/window/columns/HYDocumentSplitViewController.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
-#include "window/columns/HYDocumentSplitViewController.h"
+#include "app/window/columns/HYDocumentSplitViewController.h"
 
-#include "data/UserDefaults.h"
-#include "show/Show.h"
+#include "app/core/show/Show.h"
+#include "platform/data/UserDefaults.h"
 
 namespace vela {
 

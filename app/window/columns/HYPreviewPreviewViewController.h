@@ -1,6 +1,6 @@
 #pragma once
 
-#include "window/columns/MonitorViewController.h"
+#include "app/window/columns/MonitorViewController.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
-#include "window/columns/HYPreviewViewController.h"
+#include "app/window/columns/HYPreviewViewController.h"
 
-#include "editors/HYPreviewParameterEditorViewController.h"
-#include "window/columns/HYPreviewPreviewViewController.h"
+#include "app/window/columns/HYPreviewPreviewViewController.h"
+#include "app/window/editors/HYPreviewParameterEditorViewController.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "window/columns/MonitorSplitViewController.h"
+#include "app/window/columns/MonitorSplitViewController.h"
 
 namespace vela {
 

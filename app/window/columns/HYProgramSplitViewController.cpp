@@ -1,8 +1,8 @@
-#include "window/columns/HYProgramSplitViewController.h"
+#include "app/window/columns/HYProgramSplitViewController.h"
 
-#include "controls/kit/HeaderStrip.h"
-#include "views/HYOutputDestinationStackTableViewController.h"
-#include "window/columns/HYProgramViewController.h"
+#include "app/base/uikit/controls/kit/HeaderStrip.h"
+#include "app/window/columns/HYProgramViewController.h"
+#include "app/window/outputlist/HYOutputDestinationStackTableViewController.h"
 
 namespace vela {
 

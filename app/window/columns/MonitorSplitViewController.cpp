@@ -1,6 +1,6 @@
-#include "window/columns/MonitorSplitViewController.h"
+#include "app/window/columns/MonitorSplitViewController.h"
 
-#include "window/columns/MonitorView.h"
+#include "app/window/columns/MonitorView.h"
 
 #include <QApplication>
 #include <QMouseEvent>

@@ -1,8 +1,8 @@
-#include "window/columns/MonitorView.h"
+#include "app/window/columns/MonitorView.h"
 
-#include "controls/HYTheme.h"
-#include "controls/kit/Fonts.h"
-#include "views/HYRenderingEngineView.h"
+#include "app/base/uikit/controls/HYTheme.h"
+#include "app/base/uikit/controls/kit/Fonts.h"
+#include "app/window/previews/HYRenderingEngineView.h"
 
 #include <QLabel>
 #include <QPainter>

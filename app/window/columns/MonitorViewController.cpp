@@ -1,12 +1,12 @@
-#include "window/columns/MonitorViewController.h"
+#include "app/window/columns/MonitorViewController.h"
 
-#include "controls/kit/HeaderStrip.h"
-#include "controls/views/HYThemeView.h"
-#include "data/Values.h"
-#include "object/NotificationCenter.h"
-#include "show/Show.h"
-#include "views/HYRenderingEngineView.h"
-#include "window/columns/MonitorView.h"
+#include "app/base/uikit/controls/kit/HeaderStrip.h"
+#include "app/base/uikit/controls/views/HYThemeView.h"
+#include "app/core/show/Show.h"
+#include "app/window/columns/MonitorView.h"
+#include "app/window/previews/HYRenderingEngineView.h"
+#include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
 
 #include <QVBoxLayout>
 

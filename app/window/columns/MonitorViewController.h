@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/ViewController.h"
+#include "platform/ui/ViewController.h"
 
 namespace vela {
 

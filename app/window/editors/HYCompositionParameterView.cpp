@@ -1,15 +1,15 @@
-#include "editors/HYCompositionParameterView.h"
+#include "app/window/editors/HYCompositionParameterView.h"
 
-#include "composition/Port.h"
-#include "data/UserDefaults.h"
-#include "data/Values.h"
-#include "editors/HYImageParameterView.h"
-#include "editors/ParameterGroupView.h"
-#include "editors/inputs/EditorChoice.h"
-#include "layers/HYVideoLayer.h"
-#include "rendering/compositions/InputLabels.h"
-#include "rendering/compositions/PortProtocol.h"
-#include "threads/MainThread.h"
+#include "app/core/layers/HYVideoLayer.h"
+#include "app/core/rendering/compositions/InputLabels.h"
+#include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/window/editors/HYImageParameterView.h"
+#include "app/window/editors/ParameterGroupView.h"
+#include "app/window/editors/inputs/EditorChoice.h"
+#include "platform/composition/Port.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/data/Values.h"
+#include "platform/threads/MainThread.h"
 
 #include <QApplication>
 #include <QVBoxLayout>

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "frames/PixelBuffer.h"
-#include "object/Object.h"
-#include "ui/DragAndDrop.h"
+#include "platform/frames/PixelBuffer.h"
+#include "platform/object/Object.h"
+#include "platform/ui/DragAndDrop.h"
 
 #include <QWidget>
 #include <functional>

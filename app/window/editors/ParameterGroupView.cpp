@@ -1,10 +1,10 @@
-#include "editors/ParameterGroupView.h"
+#include "app/window/editors/ParameterGroupView.h"
 
-#include "controls/kit/Form.h"
-#include "controls/kit/HeaderStrip.h"
-#include "layers/AttributeClipboard.h"
-#include "layers/HYVideoLayer.h"
-#include "ui/Menu.h"
+#include "app/base/uikit/controls/kit/Form.h"
+#include "app/base/uikit/controls/kit/HeaderStrip.h"
+#include "app/core/layers/AttributeClipboard.h"
+#include "app/core/layers/HYVideoLayer.h"
+#include "platform/ui/Menu.h"
 
 #include <QContextMenuEvent>
 #include <QVBoxLayout>

@@ -1,7 +1,7 @@
-#include "editors/TriggerConflicts.h"
+#include "app/window/editors/TriggerConflicts.h"
 
-#include "layers/HYVideoLayer.h"
-#include "rendering/compositions/InputLabels.h"
+#include "app/core/layers/HYVideoLayer.h"
+#include "app/core/rendering/compositions/InputLabels.h"
 
 namespace vela {
 

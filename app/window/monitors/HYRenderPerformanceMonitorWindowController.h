@@ -1,7 +1,7 @@
 #pragma once
 
-#include "uikit/values/HYMovingAverage.h"
-#include "window/monitors/MonitorWindow.h"
+#include "app/base/uikit/values/HYMovingAverage.h"
+#include "app/window/monitors/MonitorWindow.h"
 
 class QLabel;
 

@@ -1,13 +1,13 @@
-#include "window/monitors/HYSourcesPerformanceMonitorWindowController.h"
+#include "app/window/monitors/HYSourcesPerformanceMonitorWindowController.h"
 
-#include "controls/kit/Fonts.h"
-#include "controls/kit/Form.h"
-#include "data/Values.h"
-#include "rendering/compositions/HYFilter.h"
-#include "rendering/templates/HYCompositionTemplate.h"
-#include "show/Show.h"
-#include "sources/repository/HYSourceRepository.h"
-#include "ui/Images.h"
+#include "app/base/uikit/controls/kit/Fonts.h"
+#include "app/base/uikit/controls/kit/Form.h"
+#include "app/core/rendering/compositions/HYFilter.h"
+#include "app/core/rendering/templates/HYCompositionTemplate.h"
+#include "app/core/show/Show.h"
+#include "app/core/sources/repository/HYSourceRepository.h"
+#include "platform/data/Values.h"
+#include "platform/ui/Images.h"
 
 #include <QScopedValueRollback>
 #include <QTreeWidget>

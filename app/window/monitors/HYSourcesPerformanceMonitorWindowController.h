@@ -1,6 +1,6 @@
 #pragma once
 
-#include "window/monitors/MonitorWindow.h"
+#include "app/window/monitors/MonitorWindow.h"
 
 namespace vela {
 

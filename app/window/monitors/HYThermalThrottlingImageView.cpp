@@ -1,10 +1,10 @@
-#include "window/monitors/HYThermalThrottlingImageView.h"
+#include "app/window/monitors/HYThermalThrottlingImageView.h"
 
-#include "controls/kit/Fonts.h"
-#include "controls/kit/Form.h"
-#include "shell/help/HYHelpButton.h"
-#include "ui/Images.h"
-#include "window/monitors/HYThermalThrottlingObserver.h"
+#include "app/base/shell/help/HYHelpButton.h"
+#include "app/base/uikit/controls/kit/Fonts.h"
+#include "app/base/uikit/controls/kit/Form.h"
+#include "app/window/monitors/HYThermalThrottlingObserver.h"
+#include "platform/ui/Images.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "ui/Button.h"
-#include "ui/Popover.h"
+#include "platform/ui/Button.h"
+#include "platform/ui/Popover.h"
 
 namespace vela {
 

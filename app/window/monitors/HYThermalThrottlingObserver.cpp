@@ -1,7 +1,7 @@
-#include "window/monitors/HYThermalThrottlingObserver.h"
+#include "app/window/monitors/HYThermalThrottlingObserver.h"
 
-#include "object/NotificationCenter.h"
-#include "window/monitors/SystemFigures.h"
+#include "app/window/monitors/SystemFigures.h"
+#include "platform/object/NotificationCenter.h"
 
 namespace vela {
 

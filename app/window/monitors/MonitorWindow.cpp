@@ -1,6 +1,6 @@
-#include "window/monitors/MonitorWindow.h"
+#include "app/window/monitors/MonitorWindow.h"
 
-#include "controls/HYTheme.h"
+#include "app/base/uikit/controls/HYTheme.h"
 
 #include <QHeaderView>
 #include <QStyledItemDelegate>

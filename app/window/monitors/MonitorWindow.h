@@ -1,7 +1,7 @@
 #pragma once
 
-#include "threads/Queue.h"
-#include "ui/WindowController.h"
+#include "platform/threads/Queue.h"
+#include "platform/ui/WindowController.h"
 
 class QTreeWidget;
 class QTreeWidgetItem;

@@ -1,7 +1,7 @@
-#include "window/monitors/NMVRamMonitor.h"
+#include "app/window/monitors/NMVRamMonitor.h"
 
-#include "shell/LaunchSteps.h"
-#include "window/monitors/SystemFigures.h"
+#include "app/base/shell/LaunchSteps.h"
+#include "app/window/monitors/SystemFigures.h"
 
 namespace vela {
 

@@ -1,9 +1,9 @@
-#include "window/multiview/HYMultiViewSettingsViewController.h"
+#include "app/window/multiview/HYMultiViewSettingsViewController.h"
 
-#include "controls/kit/Form.h"
-#include "shell/help/HYHelpButton.h"
-#include "window/multiview/HYMultiViewViewController.h"
-#include "window/multiview/MultiviewLayout.h"
+#include "app/base/shell/help/HYHelpButton.h"
+#include "app/base/uikit/controls/kit/Form.h"
+#include "app/window/multiview/HYMultiViewViewController.h"
+#include "app/window/multiview/MultiviewLayout.h"
 
 namespace vela {
 

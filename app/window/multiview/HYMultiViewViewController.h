@@ -1,7 +1,7 @@
 #pragma once
 
-#include "threads/Queue.h"
-#include "ui/ViewController.h"
+#include "platform/threads/Queue.h"
+#include "platform/ui/ViewController.h"
 
 namespace vela {
 

@@ -1,8 +1,8 @@
-#include "window/multiview/HYMultiviewPanelController.h"
+#include "app/window/multiview/HYMultiviewPanelController.h"
 
-#include "show/Show.h"
-#include "views/HYPreviewPanel.h"
-#include "window/multiview/HYMultiViewViewController.h"
+#include "app/core/show/Show.h"
+#include "app/window/multiview/HYMultiViewViewController.h"
+#include "app/window/previews/HYPreviewPanel.h"
 
 #include <QScreen>
 

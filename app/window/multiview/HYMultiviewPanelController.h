@@ -1,6 +1,6 @@
 #pragma once
 
-#include "views/HYPreviewPanelController.h"
+#include "app/window/previews/HYPreviewPanelController.h"
 
 namespace vela {
 

@@ -1,4 +1,4 @@
-#include "window/multiview/MonitoredOutput.h"
+#include "app/window/multiview/MonitoredOutput.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "outputs/HYOutputDestinationAsSource.h"
+#include "app/core/outputs/HYOutputDestinationAsSource.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
-#include "window/multiview/MultiviewLayout.h"
+#include "app/window/multiview/MultiviewLayout.h"
 
-#include "data/Bundle.h"
-#include "data/PropertyList.h"
+#include "platform/data/Bundle.h"
+#include "platform/data/PropertyList.h"
 
 namespace vela {
 

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "DocumentTest.h"
-#include "ui/Menu.h"
-#include "window/DocumentWindows.h"
-#include "window/HYDocumentWindowController.h"
+#include "app/window/DocumentWindows.h"
+#include "app/window/HYDocumentWindowController.h"
+#include "platform/ui/Menu.h"
 
 namespace vela::testing {
 

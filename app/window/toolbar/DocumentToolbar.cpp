@@ -1,15 +1,15 @@
-#include "window/toolbar/DocumentToolbar.h"
+#include "app/window/toolbar/DocumentToolbar.h"
 
-#include "controls/HYTheme.h"
-#include "controls/buttons/HYThemeShowStateButton.h"
-#include "controls/images/ImageOperations.h"
-#include "controls/windows/HYBadgedToolbarItem.h"
-#include "document/HYDocument.h"
-#include "document/ShowCommands.h"
-#include "show/RemoteAddresses.h"
-#include "ui/Desktop.h"
-#include "ui/Images.h"
-#include "window/toolbar/HYShowStatusViewController.h"
+#include "app/base/uikit/controls/HYTheme.h"
+#include "app/base/uikit/controls/buttons/HYThemeShowStateButton.h"
+#include "app/base/uikit/controls/images/ImageOperations.h"
+#include "app/base/uikit/controls/windows/HYBadgedToolbarItem.h"
+#include "app/core/document/HYDocument.h"
+#include "app/core/document/ShowCommands.h"
+#include "app/core/show/RemoteAddresses.h"
+#include "app/window/toolbar/HYShowStatusViewController.h"
+#include "platform/ui/Desktop.h"
+#include "platform/ui/Images.h"
 
 #include <QHBoxLayout>
 #include <QPainter>

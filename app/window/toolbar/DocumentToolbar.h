@@ -1,7 +1,7 @@
 #pragma once
 
-#include "controls/buttons/HYButtonWithContextMenu.h"
-#include "ui/ViewController.h"
+#include "app/base/uikit/controls/buttons/HYButtonWithContextMenu.h"
+#include "platform/ui/ViewController.h"
 
 namespace vela {
 

@@ -1,14 +1,14 @@
-#include "window/toolbar/HYShowStatusViewController.h"
+#include "app/window/toolbar/HYShowStatusViewController.h"
 
-#include "controls/HYTheme.h"
-#include "controls/kit/FigureLabel.h"
-#include "engines/HYProgramRenderingEngine.h"
-#include "show/HYShowController.h"
-#include "show/HYShowMetadata.h"
-#include "show/Show.h"
-#include "threads/MainThread.h"
-#include "views/HYPerformanceMeter.h"
-#include "window/monitors/HYThermalThrottlingImageView.h"
+#include "app/base/uikit/controls/HYTheme.h"
+#include "app/base/uikit/controls/kit/FigureLabel.h"
+#include "app/core/engines/HYProgramRenderingEngine.h"
+#include "app/core/show/HYShowController.h"
+#include "app/core/show/HYShowMetadata.h"
+#include "app/core/show/Show.h"
+#include "app/window/monitors/HYThermalThrottlingImageView.h"
+#include "app/window/previews/HYPerformanceMeter.h"
+#include "platform/threads/MainThread.h"
 
 #include <QHBoxLayout>
 #include <QPainter>

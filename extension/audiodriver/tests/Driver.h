@@ -1,13 +1,13 @@
 // The driver as a process of its own, and what its tests have in common.
 #pragma once
 
-#include "audio/PulseAudioDevices.h"
-#include "data/Folders.h"
-#include "testing/Signals.h"
-#include "testing/SoundServer.h"
-#include "testing/Testing.h"
-#include "virtualaudio/HYAudioSharedMemoryRingBufferClientInfo.h"
-#include "virtualaudio/VirtualDriverTransaction.h"
+#include "libs/virtualaudio/HYAudioSharedMemoryRingBufferClientInfo.h"
+#include "libs/virtualaudio/VirtualDriverTransaction.h"
+#include "platform/audio/PulseAudioDevices.h"
+#include "platform/data/Folders.h"
+#include "platform/testing/Signals.h"
+#include "platform/testing/SoundServer.h"
+#include "platform/testing/Testing.h"
 
 #include <QDir>
 #include <QTemporaryDir>

@@ -1,8 +1,8 @@
 #include "Driver.h"
 
-#include "audiodriver/AudioRingReader.h"
-#include "virtualaudio/HYAudioSharedMemoryRingBuffer.h"
-#include "virtualaudio/HYAudioVirtualDriverComLink.h"
+#include "extension/audiodriver/AudioRingReader.h"
+#include "libs/virtualaudio/HYAudioSharedMemoryRingBuffer.h"
+#include "libs/virtualaudio/HYAudioVirtualDriverComLink.h"
 
 #include <numeric>
 

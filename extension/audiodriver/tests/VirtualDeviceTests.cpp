@@ -1,9 +1,9 @@
 #include "Driver.h"
 
-#include "audio/virtualdevices/HYVirtualAudioDeviceManager.h"
-#include "object/NotificationCenter.h"
-#include "shell/LaunchSteps.h"
-#include "virtualaudio/HYAudioVirtualDriverComLink.h"
+#include "app/base/shell/LaunchSteps.h"
+#include "app/core/audio/virtualdevices/HYVirtualAudioDeviceManager.h"
+#include "libs/virtualaudio/HYAudioVirtualDriverComLink.h"
+#include "platform/object/NotificationCenter.h"
 
 using namespace vela;
 using namespace vela::testing;

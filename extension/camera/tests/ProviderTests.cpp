@@ -1,5 +1,5 @@
-#include "camera/HYExtensionProvider.h"
-#include "threads/HostClock.h"
+#include "extension/camera/HYExtensionProvider.h"
+#include "platform/threads/HostClock.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "accounts/kinds/NMBoxCastAccount.h"
+#include "libs/accounts/kinds/NMBoxCastAccount.h"
 
 namespace vela {
 

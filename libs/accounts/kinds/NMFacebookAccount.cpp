@@ -1,7 +1,7 @@
-#include "accounts/kinds/NMFacebookAccount.h"
+#include "libs/accounts/kinds/NMFacebookAccount.h"
 
-#include "accounts/NMAccountLog.h"
-#include "accounts/store/NMDataStore.h"
+#include "libs/accounts/NMAccountLog.h"
+#include "libs/accounts/store/NMDataStore.h"
 
 namespace vela {
 

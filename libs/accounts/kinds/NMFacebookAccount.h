@@ -1,7 +1,7 @@
 #pragma once
 
-#include "accounts/NMAccount.h"
-#include "accounts/services/FacebookLogin.h"
+#include "libs/accounts/NMAccount.h"
+#include "libs/accounts/services/FacebookLogin.h"
 
 namespace vela {
 

@@ -1,4 +1,4 @@
-#include "accounts/kinds/NMInstagramAccount.h"
+#include "libs/accounts/kinds/NMInstagramAccount.h"
 
 namespace vela {
 

@@ -1,4 +1,4 @@
-#include "accounts/kinds/NMNembaConnectAccount.h"
+#include "libs/accounts/kinds/NMNembaConnectAccount.h"
 
 namespace vela {
 

@@ -1,4 +1,4 @@
-#include "accounts/kinds/NMPeriscopeAccount.h"
+#include "libs/accounts/kinds/NMPeriscopeAccount.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
-#include "accounts/kinds/NMScreen9Account.h"
+#include "libs/accounts/kinds/NMScreen9Account.h"
 
-#include "accounts/NMAccountManager.h"
-#include "accounts/services/NMNetworkService.h"
+#include "libs/accounts/NMAccountManager.h"
+#include "libs/accounts/services/NMNetworkService.h"
 
 namespace vela {
 

@@ -1,4 +1,4 @@
-#include "accounts/kinds/NMSingularLiveAccount.h"
+#include "libs/accounts/kinds/NMSingularLiveAccount.h"
 
 namespace vela {
 

@@ -1,4 +1,4 @@
-#include "accounts/kinds/NMTwitchAccount.h"
+#include "libs/accounts/kinds/NMTwitchAccount.h"
 
 namespace vela {
 

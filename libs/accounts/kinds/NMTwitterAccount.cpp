@@ -1,7 +1,7 @@
-#include "accounts/kinds/NMTwitterAccount.h"
+#include "libs/accounts/kinds/NMTwitterAccount.h"
 
-#include "accounts/services/NMTwitterNetworkService.h"
-#include "accounts/store/NMAccountDataStorageProvisioningService.h"
+#include "libs/accounts/services/NMTwitterNetworkService.h"
+#include "libs/accounts/store/NMAccountDataStorageProvisioningService.h"
 
 namespace vela {
 

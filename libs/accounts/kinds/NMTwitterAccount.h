@@ -1,7 +1,7 @@
 #pragma once
 
-#include "accounts/NMAccount.h"
-#include "accounts/web/OAuth1.h"
+#include "libs/accounts/NMAccount.h"
+#include "libs/accounts/web/OAuth1.h"
 
 namespace vela {
 

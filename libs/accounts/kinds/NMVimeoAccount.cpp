@@ -1,4 +1,4 @@
-#include "accounts/kinds/NMVimeoAccount.h"
+#include "libs/accounts/kinds/NMVimeoAccount.h"
 
 namespace vela {
 

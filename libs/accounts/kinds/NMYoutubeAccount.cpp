@@ -1,6 +1,6 @@
-#include "accounts/kinds/NMYoutubeAccount.h"
+#include "libs/accounts/kinds/NMYoutubeAccount.h"
 
-#include "accounts/web/Answers.h"
+#include "libs/accounts/web/Answers.h"
 
 namespace vela {
 

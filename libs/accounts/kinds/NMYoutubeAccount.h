@@ -1,6 +1,6 @@
 #pragma once
 
-#include "accounts/NMAccount.h"
+#include "libs/accounts/NMAccount.h"
 
 namespace vela {
 

@@ -1,4 +1,4 @@
-#include "accounts/kinds/NMZoomAccount.h"
+#include "libs/accounts/kinds/NMZoomAccount.h"
 
 namespace vela {
 

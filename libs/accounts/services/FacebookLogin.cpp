@@ -1,8 +1,8 @@
-#include "accounts/services/FacebookLogin.h"
+#include "libs/accounts/services/FacebookLogin.h"
 
-#include "accounts/web/Answers.h"
-#include "accounts/web/OAuth2.h"
-#include "accounts/web/WebServices.h"
+#include "libs/accounts/web/Answers.h"
+#include "libs/accounts/web/OAuth2.h"
+#include "libs/accounts/web/WebServices.h"
 
 namespace vela {
 

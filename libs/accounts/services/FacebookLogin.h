@@ -1,6 +1,6 @@
 #pragma once
 
-#include "net/HttpClient.h"
+#include "platform/net/HttpClient.h"
 
 namespace vela {
 

@@ -1,9 +1,9 @@
-#include "accounts/services/NMBoxCastNetworkService.h"
+#include "libs/accounts/services/NMBoxCastNetworkService.h"
 
-#include "accounts/kinds/NMBoxCastAccount.h"
-#include "accounts/web/OAuth2.h"
-#include "accounts/web/Printable.h"
-#include "data/Values.h"
+#include "libs/accounts/kinds/NMBoxCastAccount.h"
+#include "libs/accounts/web/OAuth2.h"
+#include "libs/accounts/web/Printable.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
-#include "accounts/services/NMFacebookNetworkService.h"
+#include "libs/accounts/services/NMFacebookNetworkService.h"
 
-#include "accounts/kinds/NMFacebookAccount.h"
-#include "foundation/BundleInformation.h"
+#include "libs/accounts/kinds/NMFacebookAccount.h"
+#include "libs/foundation/BundleInformation.h"
 
 namespace vela {
 

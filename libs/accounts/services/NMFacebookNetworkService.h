@@ -1,7 +1,7 @@
 #pragma once
 
-#include "accounts/services/FacebookLogin.h"
-#include "accounts/services/NMNetworkService.h"
+#include "libs/accounts/services/FacebookLogin.h"
+#include "libs/accounts/services/NMNetworkService.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
-#include "accounts/services/NMInstagramNetworkService.h"
+#include "libs/accounts/services/NMInstagramNetworkService.h"
 
-#include "accounts/web/OAuth2.h"
-#include "accounts/web/Printable.h"
+#include "libs/accounts/web/OAuth2.h"
+#include "libs/accounts/web/Printable.h"
 
 namespace vela {
 

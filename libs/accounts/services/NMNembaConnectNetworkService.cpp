@@ -1,11 +1,11 @@
-#include "accounts/services/NMNembaConnectNetworkService.h"
+#include "libs/accounts/services/NMNembaConnectNetworkService.h"
 
-#include "accounts/NMAccountLog.h"
-#include "accounts/NMAccountResources.h"
-#include "accounts/web/OAuth2.h"
-#include "accounts/web/WebServices.h"
-#include "data/UserDefaults.h"
-#include "data/Values.h"
+#include "libs/accounts/NMAccountLog.h"
+#include "libs/accounts/NMAccountResources.h"
+#include "libs/accounts/web/OAuth2.h"
+#include "libs/accounts/web/WebServices.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

@@ -1,12 +1,12 @@
-#include "accounts/services/NMNetworkService.h"
+#include "libs/accounts/services/NMNetworkService.h"
 
-#include "accounts/NMAccountConstants.h"
-#include "accounts/NMAccountLog.h"
-#include "accounts/web/OAuth2.h"
-#include "accounts/web/Printable.h"
-#include "accounts/web/WebServices.h"
-#include "data/Json.h"
-#include "object/NotificationCenter.h"
+#include "libs/accounts/NMAccountConstants.h"
+#include "libs/accounts/NMAccountLog.h"
+#include "libs/accounts/web/OAuth2.h"
+#include "libs/accounts/web/Printable.h"
+#include "libs/accounts/web/WebServices.h"
+#include "platform/data/Json.h"
+#include "platform/object/NotificationCenter.h"
 
 namespace vela {
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "accounts/AccountErrors.h"
-#include "accounts/NMAccount.h"
-#include "accounts/web/Answers.h"
-#include "object/ClassRegistry.h"
+#include "libs/accounts/AccountErrors.h"
+#include "libs/accounts/NMAccount.h"
+#include "libs/accounts/web/Answers.h"
+#include "platform/object/ClassRegistry.h"
 
 #include <source_location>
 

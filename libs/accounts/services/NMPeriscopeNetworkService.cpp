@@ -1,9 +1,9 @@
-#include "accounts/services/NMPeriscopeNetworkService.h"
+#include "libs/accounts/services/NMPeriscopeNetworkService.h"
 
-#include "accounts/NMAccountConstants.h"
-#include "accounts/kinds/NMPeriscopeAccount.h"
-#include "accounts/web/Printable.h"
-#include "data/Values.h"
+#include "libs/accounts/NMAccountConstants.h"
+#include "libs/accounts/kinds/NMPeriscopeAccount.h"
+#include "libs/accounts/web/Printable.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

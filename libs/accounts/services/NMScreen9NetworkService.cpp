@@ -1,7 +1,7 @@
-#include "accounts/services/NMScreen9NetworkService.h"
+#include "libs/accounts/services/NMScreen9NetworkService.h"
 
-#include "accounts/kinds/NMScreen9Account.h"
-#include "accounts/web/OAuth2.h"
+#include "libs/accounts/kinds/NMScreen9Account.h"
+#include "libs/accounts/web/OAuth2.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "accounts/services/NMNetworkService.h"
+#include "libs/accounts/services/NMNetworkService.h"
 
 namespace vela {
 

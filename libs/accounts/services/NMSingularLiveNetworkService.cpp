@@ -1,4 +1,4 @@
-#include "accounts/services/NMSingularLiveNetworkService.h"
+#include "libs/accounts/services/NMSingularLiveNetworkService.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
-#include "accounts/services/NMTwitchNetworkService.h"
+#include "libs/accounts/services/NMTwitchNetworkService.h"
 
-#include "accounts/signin/PendingSignIn.h"
-#include "accounts/web/OAuth2.h"
+#include "libs/accounts/signin/PendingSignIn.h"
+#include "libs/accounts/web/OAuth2.h"
 
 namespace vela {
 

@@ -1,13 +1,13 @@
-#include "accounts/services/NMTwitterNetworkService.h"
+#include "libs/accounts/services/NMTwitterNetworkService.h"
 
-#include "accounts/NMAccountConstants.h"
-#include "accounts/NMAccountLog.h"
-#include "accounts/NMAccountManager.h"
-#include "accounts/kinds/NMTwitterAccount.h"
-#include "accounts/web/OAuth2.h"
-#include "accounts/web/Printable.h"
-#include "object/NotificationCenter.h"
-#include "ui/Desktop.h"
+#include "libs/accounts/NMAccountConstants.h"
+#include "libs/accounts/NMAccountLog.h"
+#include "libs/accounts/NMAccountManager.h"
+#include "libs/accounts/kinds/NMTwitterAccount.h"
+#include "libs/accounts/web/OAuth2.h"
+#include "libs/accounts/web/Printable.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/ui/Desktop.h"
 
 namespace vela {
 

@@ -1,8 +1,8 @@
-#include "accounts/services/NMVimeoNetworkService.h"
+#include "libs/accounts/services/NMVimeoNetworkService.h"
 
-#include "accounts/signin/PendingSignIn.h"
-#include "accounts/web/OAuth2.h"
-#include "data/Values.h"
+#include "libs/accounts/signin/PendingSignIn.h"
+#include "libs/accounts/web/OAuth2.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

@@ -1,9 +1,9 @@
-#include "accounts/services/NMYoutubeNetworkService.h"
+#include "libs/accounts/services/NMYoutubeNetworkService.h"
 
-#include "accounts/signin/PendingSignIn.h"
-#include "accounts/web/OAuth2.h"
-#include "data/Values.h"
-#include "foundation/BundleInformation.h"
+#include "libs/accounts/signin/PendingSignIn.h"
+#include "libs/accounts/web/OAuth2.h"
+#include "libs/foundation/BundleInformation.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

@@ -1,9 +1,9 @@
-#include "accounts/services/NMZoomNetworkService.h"
+#include "libs/accounts/services/NMZoomNetworkService.h"
 
-#include "accounts/kinds/NMZoomAccount.h"
-#include "accounts/web/OAuth2.h"
-#include "accounts/web/Printable.h"
-#include "data/Values.h"
+#include "libs/accounts/kinds/NMZoomAccount.h"
+#include "libs/accounts/web/OAuth2.h"
+#include "libs/accounts/web/Printable.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

@@ -1,10 +1,10 @@
-#include "accounts/signin/PendingSignIn.h"
+#include "libs/accounts/signin/PendingSignIn.h"
 
-#include "accounts/AccountErrors.h"
-#include "accounts/NMAccountManager.h"
-#include "accounts/web/WebServices.h"
-#include "net/HttpServer.h"
-#include "protocols/AccountNotificationNames.h"
+#include "libs/accounts/AccountErrors.h"
+#include "libs/accounts/NMAccountManager.h"
+#include "libs/accounts/protocols/AccountNotificationNames.h"
+#include "libs/accounts/web/WebServices.h"
+#include "platform/net/HttpServer.h"
 
 #include <QRandomGenerator>
 #include <QUrlQuery>

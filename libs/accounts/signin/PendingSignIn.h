@@ -1,7 +1,7 @@
 #pragma once
 
-#include "accounts/NMAccount.h"
-#include "object/NotificationCenter.h"
+#include "libs/accounts/NMAccount.h"
+#include "platform/object/NotificationCenter.h"
 
 namespace vela {
 

@@ -1,4 +1,4 @@
-#include "accounts/store/AccountPropertyKeys.h"
+#include "libs/accounts/store/AccountPropertyKeys.h"
 
 #include <QStringList>
 

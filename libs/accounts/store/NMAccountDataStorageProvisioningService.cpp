@@ -1,13 +1,13 @@
-#include "accounts/store/NMAccountDataStorageProvisioningService.h"
+#include "libs/accounts/store/NMAccountDataStorageProvisioningService.h"
 
-#include "accounts/kinds/NMBoxCastAccount.h"
-#include "accounts/kinds/NMFacebookAccount.h"
-#include "accounts/kinds/NMPeriscopeAccount.h"
-#include "accounts/kinds/NMScreen9Account.h"
-#include "accounts/kinds/NMTwitterAccount.h"
-#include "accounts/store/AccountPropertyKeys.h"
-#include "accounts/web/Answers.h"
-#include "data/Values.h"
+#include "libs/accounts/kinds/NMBoxCastAccount.h"
+#include "libs/accounts/kinds/NMFacebookAccount.h"
+#include "libs/accounts/kinds/NMPeriscopeAccount.h"
+#include "libs/accounts/kinds/NMScreen9Account.h"
+#include "libs/accounts/kinds/NMTwitterAccount.h"
+#include "libs/accounts/store/AccountPropertyKeys.h"
+#include "libs/accounts/web/Answers.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

@@ -1,13 +1,13 @@
-#include "accounts/store/NMDataStore.h"
+#include "libs/accounts/store/NMDataStore.h"
 
-#include "accounts/NMAccountFactory.h"
-#include "accounts/NMAccountLog.h"
-#include "accounts/NMAccountManager.h"
-#include "accounts/store/AccountPropertyKeys.h"
-#include "data/Files.h"
-#include "data/Folders.h"
-#include "data/PropertyList.h"
-#include "data/UserDefaults.h"
+#include "libs/accounts/NMAccountFactory.h"
+#include "libs/accounts/NMAccountLog.h"
+#include "libs/accounts/NMAccountManager.h"
+#include "libs/accounts/store/AccountPropertyKeys.h"
+#include "platform/data/Files.h"
+#include "platform/data/Folders.h"
+#include "platform/data/PropertyList.h"
+#include "platform/data/UserDefaults.h"
 
 #include <cerrno>
 

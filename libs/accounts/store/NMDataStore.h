@@ -1,7 +1,7 @@
 #pragma once
 
-#include "accounts/AccountDelegates.h"
-#include "accounts/store/NMKeychainStore.h"
+#include "libs/accounts/AccountDelegates.h"
+#include "libs/accounts/store/NMKeychainStore.h"
 
 namespace vela {
 

@@ -1,9 +1,9 @@
-#include "accounts/store/NMKeychainStore.h"
+#include "libs/accounts/store/NMKeychainStore.h"
 
-#include "data/PropertyList.h"
-#include "data/Secrets.h"
-#include "data/Values.h"
-#include "threads/Log.h"
+#include "platform/data/PropertyList.h"
+#include "platform/data/Secrets.h"
+#include "platform/data/Values.h"
+#include "platform/threads/Log.h"
 
 namespace vela {
 

@@ -1,16 +1,16 @@
-#include "testproviders/AccountsTest.h"
+#include "libs/accounts/testproviders/AccountsTest.h"
 
-#include "accounts/NMAccountFactory.h"
-#include "accounts/NMAccountLog.h"
-#include "accounts/kinds/NMTwitterAccount.h"
-#include "accounts/signin/PendingSignIn.h"
-#include "accounts/store/NMDataStore.h"
-#include "accounts/web/WebServices.h"
-#include "data/Files.h"
-#include "data/Folders.h"
-#include "data/Json.h"
-#include "testproviders/ProviderPaths.h"
-#include "ui/Desktop.h"
+#include "libs/accounts/NMAccountFactory.h"
+#include "libs/accounts/NMAccountLog.h"
+#include "libs/accounts/kinds/NMTwitterAccount.h"
+#include "libs/accounts/signin/PendingSignIn.h"
+#include "libs/accounts/store/NMDataStore.h"
+#include "libs/accounts/testproviders/ProviderPaths.h"
+#include "libs/accounts/web/WebServices.h"
+#include "platform/data/Files.h"
+#include "platform/data/Folders.h"
+#include "platform/data/Json.h"
+#include "platform/ui/Desktop.h"
 
 #include <QFile>
 

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "accounts/NMAccountConstants.h"
-#include "accounts/NMAccountManager.h"
-#include "accounts/services/NMNetworkService.h"
-#include "object/NotificationCenter.h"
-#include "testing/Testing.h"
-#include "testproviders/LocalProvider.h"
+#include "libs/accounts/NMAccountConstants.h"
+#include "libs/accounts/NMAccountManager.h"
+#include "libs/accounts/services/NMNetworkService.h"
+#include "libs/accounts/testproviders/LocalProvider.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/testing/Testing.h"
 
 #include <gtest/gtest.h>
 

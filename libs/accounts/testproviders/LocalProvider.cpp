@@ -1,11 +1,11 @@
-#include "testproviders/LocalProvider.h"
+#include "libs/accounts/testproviders/LocalProvider.h"
 
-#include "accounts/web/Answers.h"
-#include "accounts/web/OAuth2.h"
-#include "accounts/web/WebServices.h"
-#include "data/Json.h"
-#include "net/HttpServer.h"
-#include "testproviders/ProviderPaths.h"
+#include "libs/accounts/testproviders/ProviderPaths.h"
+#include "libs/accounts/web/Answers.h"
+#include "libs/accounts/web/OAuth2.h"
+#include "libs/accounts/web/WebServices.h"
+#include "platform/data/Json.h"
+#include "platform/net/HttpServer.h"
 
 namespace vela::testing {
 

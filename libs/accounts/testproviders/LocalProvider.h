@@ -1,7 +1,7 @@
 #pragma once
 
-#include "accounts/NMWebServiceProvider.h"
-#include "testing/LocalServer.h"
+#include "libs/accounts/NMWebServiceProvider.h"
+#include "platform/testing/LocalServer.h"
 
 #include <QSet>
 #include <QVariantMap>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "testproviders/LocalProvider.h"
+#include "libs/accounts/testproviders/LocalProvider.h"
 
 // The paths by which each service signs in and keeps tokens alive; a file for each, and a line in ProviderPaths.cpp.
 

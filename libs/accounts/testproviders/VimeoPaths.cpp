@@ -1,4 +1,4 @@
-#include "testproviders/ProviderPaths.h"
+#include "libs/accounts/testproviders/ProviderPaths.h"
 
 namespace vela::testing {
 

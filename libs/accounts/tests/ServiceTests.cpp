@@ -1,7 +1,7 @@
-#include "accounts/kinds/NMFacebookAccount.h"
-#include "accounts/services/NMYoutubeNetworkService.h"
-#include "accounts/store/NMDataStore.h"
-#include "testproviders/AccountsTest.h"
+#include "libs/accounts/kinds/NMFacebookAccount.h"
+#include "libs/accounts/services/NMYoutubeNetworkService.h"
+#include "libs/accounts/store/NMDataStore.h"
+#include "libs/accounts/testproviders/AccountsTest.h"
 
 namespace vela::testing {
 

@@ -1,9 +1,9 @@
-#include "accounts/signin/PendingSignIn.h"
-#include "accounts/web/WebServices.h"
-#include "data/Files.h"
-#include "data/Folders.h"
-#include "testproviders/AccountsTest.h"
-#include "threads/MainThread.h"
+#include "libs/accounts/signin/PendingSignIn.h"
+#include "libs/accounts/testproviders/AccountsTest.h"
+#include "libs/accounts/web/WebServices.h"
+#include "platform/data/Files.h"
+#include "platform/data/Folders.h"
+#include "platform/threads/MainThread.h"
 
 #include <QDirIterator>
 #include <gmock/gmock.h>

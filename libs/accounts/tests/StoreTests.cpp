@@ -1,11 +1,11 @@
-#include "accounts/NMAccountFactory.h"
-#include "accounts/store/NMDataStore.h"
-#include "accounts/web/OAuth1.h"
-#include "data/Files.h"
-#include "data/Folders.h"
-#include "data/Secrets.h"
-#include "data/UserDefaults.h"
-#include "testproviders/AccountsTest.h"
+#include "libs/accounts/NMAccountFactory.h"
+#include "libs/accounts/store/NMDataStore.h"
+#include "libs/accounts/testproviders/AccountsTest.h"
+#include "libs/accounts/web/OAuth1.h"
+#include "platform/data/Files.h"
+#include "platform/data/Folders.h"
+#include "platform/data/Secrets.h"
+#include "platform/data/UserDefaults.h"
 
 #include <QTemporaryDir>
 

@@ -1,6 +1,6 @@
-#include "accounts/AccountErrors.h"
-#include "accounts/web/OAuth1.h"
-#include "accounts/web/Printable.h"
+#include "libs/accounts/AccountErrors.h"
+#include "libs/accounts/web/OAuth1.h"
+#include "libs/accounts/web/Printable.h"
 
 #include <gtest/gtest.h>
 

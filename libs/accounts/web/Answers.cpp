@@ -1,7 +1,7 @@
-#include "accounts/web/Answers.h"
+#include "libs/accounts/web/Answers.h"
 
-#include "data/Json.h"
-#include "data/Values.h"
+#include "platform/data/Json.h"
+#include "platform/data/Values.h"
 
 #include <QScopeGuard>
 

@@ -1,4 +1,4 @@
-#include "accounts/web/OAuth1.h"
+#include "libs/accounts/web/OAuth1.h"
 
 #include <QDateTime>
 #include <QMessageAuthenticationCode>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "net/HttpClient.h"
+#include "platform/net/HttpClient.h"
 
 // Signed requests of OAuth 1.0a: RFC 5849, with HMAC-SHA1.
 

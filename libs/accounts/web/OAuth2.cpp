@@ -1,6 +1,6 @@
-#include "accounts/web/OAuth2.h"
+#include "libs/accounts/web/OAuth2.h"
 
-#include "accounts/signin/PendingSignIn.h"
+#include "libs/accounts/signin/PendingSignIn.h"
 
 #include <QUrl>
 

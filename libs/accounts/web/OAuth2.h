@@ -1,6 +1,6 @@
 #pragma once
 
-#include "accounts/NMWebServiceClientCredentials.h"
+#include "libs/accounts/NMWebServiceClientCredentials.h"
 
 #include <QList>
 

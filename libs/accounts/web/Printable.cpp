@@ -1,7 +1,7 @@
-#include "accounts/web/Printable.h"
+#include "libs/accounts/web/Printable.h"
 
-#include "data/Json.h"
-#include "data/Values.h"
+#include "platform/data/Json.h"
+#include "platform/data/Values.h"
 
 #include <QRegularExpression>
 

@@ -1,11 +1,11 @@
-#include "accounts/web/WebServices.h"
+#include "libs/accounts/web/WebServices.h"
 
-#include "accounts/web/Answers.h"
-#include "data/Files.h"
-#include "data/Folders.h"
-#include "data/Json.h"
-#include "data/Values.h"
-#include "foundation/BundleInformation.h"
+#include "libs/accounts/web/Answers.h"
+#include "libs/foundation/BundleInformation.h"
+#include "platform/data/Files.h"
+#include "platform/data/Folders.h"
+#include "platform/data/Json.h"
+#include "platform/data/Values.h"
 
 #include <QFile>
 #include <cerrno>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "accounts/NMWebServiceClientCredentials.h"
-#include "object/Result.h"
+#include "libs/accounts/NMWebServiceClientCredentials.h"
+#include "platform/object/Result.h"
 
 #include <QUrl>
 #include <mutex>

@@ -1,7 +1,7 @@
-#include "callprotocol/CallProtocol.h"
+#include "libs/callroom/callprotocol/CallProtocol.h"
 
-#include "data/Json.h"
-#include "data/Values.h"
+#include "platform/data/Json.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

@@ -1,4 +1,4 @@
-#include "callservice/CallIDs.h"
+#include "libs/callroom/callservice/CallIDs.h"
 
 #include <QDir>
 #include <QMessageAuthenticationCode>

@@ -1,7 +1,7 @@
-#include "callservice/CallService.h"
+#include "libs/callroom/callservice/CallService.h"
 
-#include "callservice/Switchboard.h"
-#include "data/Json.h"
+#include "libs/callroom/callservice/Switchboard.h"
+#include "platform/data/Json.h"
 
 #include <QFile>
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "callservice/CallIDs.h"
-#include "callservice/IceServers.h"
-#include "net/HttpServer.h"
+#include "libs/callroom/callservice/CallIDs.h"
+#include "libs/callroom/callservice/IceServers.h"
+#include "platform/net/HttpServer.h"
 
 namespace vela {
 

@@ -1,4 +1,4 @@
-#include "callservice/IceServers.h"
+#include "libs/callroom/callservice/IceServers.h"
 
 #include <QMessageAuthenticationCode>
 #include <QUrl>

@@ -1,4 +1,4 @@
-#include "callservice/Switchboard.h"
+#include "libs/callroom/callservice/Switchboard.h"
 
 namespace vela {
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "callprotocol/CallProtocol.h"
-#include "callservice/CallIDs.h"
-#include "callservice/IceServers.h"
-#include "net/HttpServer.h"
+#include "libs/callroom/callprotocol/CallProtocol.h"
+#include "libs/callroom/callservice/CallIDs.h"
+#include "libs/callroom/callservice/IceServers.h"
+#include "platform/net/HttpServer.h"
 
 #include <map>
 

@@ -1,6 +1,6 @@
 // What takes a browser is in tests/outside/CallsTrial.cpp.
-#include "callroom/RTSRemoteCommunicator.h"
-#include "callservice/tests/LocalCallService.h"
+#include "libs/callroom/RTSRemoteCommunicator.h"
+#include "libs/callroom/callservice/tests/LocalCallService.h"
 
 #include <gtest/gtest.h>
 

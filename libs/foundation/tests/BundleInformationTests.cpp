@@ -1,8 +1,8 @@
-#include "foundation/BundleInformation.h"
+#include "libs/foundation/BundleInformation.h"
 
-#include "data/Bundle.h"
-#include "data/SystemVersion.h"
-#include "foundation/Versions.h"
+#include "libs/foundation/Versions.h"
+#include "platform/data/Bundle.h"
+#include "platform/data/SystemVersion.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "foundation/NMFileLock.h"
+#include "libs/foundation/NMFileLock.h"
 
 #include <QTemporaryFile>
 #include <atomic>

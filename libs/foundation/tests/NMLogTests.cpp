@@ -1,8 +1,8 @@
-#include "foundation/NMLog.h"
+#include "libs/foundation/NMLog.h"
 
-#include "data/Files.h"
-#include "foundation/NMLogSniffer.h"
-#include "threads/Queue.h"
+#include "libs/foundation/NMLogSniffer.h"
+#include "platform/data/Files.h"
+#include "platform/threads/Queue.h"
 
 #include <QFile>
 #include <QRegularExpression>

@@ -1,6 +1,6 @@
-#include "foundation/NMSystemProfiler.h"
+#include "libs/foundation/NMSystemProfiler.h"
 
-#include "data/PropertyList.h"
+#include "platform/data/PropertyList.h"
 
 #include <QDir>
 #include <QTemporaryDir>

@@ -1,6 +1,6 @@
-#include "foundation/Paths.h"
+#include "libs/foundation/Paths.h"
 
-#include "foundation/ExtendedAttributes.h"
+#include "libs/foundation/ExtendedAttributes.h"
 
 #include <QDir>
 #include <QLocale>

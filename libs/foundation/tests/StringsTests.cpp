@@ -1,8 +1,8 @@
-#include "data/Files.h"
-#include "foundation/CSRegex.h"
-#include "foundation/EmailAddresses.h"
-#include "foundation/NMPlistLocalizer.h"
-#include "foundation/Strings.h"
+#include "libs/foundation/CSRegex.h"
+#include "libs/foundation/EmailAddresses.h"
+#include "libs/foundation/NMPlistLocalizer.h"
+#include "libs/foundation/Strings.h"
+#include "platform/data/Files.h"
 
 #include <QDir>
 #include <QTemporaryDir>

@@ -1,4 +1,4 @@
-#include "foundation/UrlQueries.h"
+#include "libs/foundation/UrlQueries.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
-#include "decklink/CardSound.h"
+#include "libs/mediawriters/decklink/CardSound.h"
 
-#include "frames/PcmSamples.h"
-#include "media/Resampling.h"
+#include "platform/frames/PcmSamples.h"
+#include "platform/media/Resampling.h"
 
 extern "C" {
 #include <libavutil/channel_layout.h>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "frames/SampleBuffer.h"
-#include "media/Libav.h"
+#include "platform/frames/SampleBuffer.h"
+#include "platform/media/Libav.h"
 
 namespace vela {
 

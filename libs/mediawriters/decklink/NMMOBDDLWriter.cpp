@@ -1,7 +1,7 @@
-#include "decklink/NMMOBDDLWriter.h"
+#include "libs/mediawriters/decklink/NMMOBDDLWriter.h"
 
-#include "decklink/CardSound.h"
-#include "frames/PixelConversion.h"
+#include "libs/mediawriters/decklink/CardSound.h"
+#include "platform/frames/PixelConversion.h"
 
 #include <cstring>
 

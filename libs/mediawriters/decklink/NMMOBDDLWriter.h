@@ -1,7 +1,7 @@
 #pragma once
 
-#include "decklink/DeckLinkDevice.h"
-#include "mediawriters/QueuedWriter.h"
+#include "libs/mediawriters/QueuedWriter.h"
+#include "platform/vendors/decklink/DeckLinkDevice.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
-#include "ndi/NMMONDIWriter.h"
+#include "libs/mediawriters/ndi/NMMONDIWriter.h"
 
-#include "ndi/NDIInformation.h"
-#include "threads/Log.h"
+#include "libs/ndi/NDIInformation.h"
+#include "platform/threads/Log.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "mediawriters/NMMOWriter.h"
-#include "ndi/NDISendSource.h"
+#include "libs/mediawriters/NMMOWriter.h"
+#include "libs/ndi/NDISendSource.h"
 
 namespace vela {
 

@@ -1,4 +1,4 @@
-#include "mediawriters/rtmp/Amf0.h"
+#include "libs/mediawriters/rtmp/Amf0.h"
 
 #include <QtEndian>
 #include <bit>

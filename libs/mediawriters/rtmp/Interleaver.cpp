@@ -1,4 +1,4 @@
-#include "mediawriters/rtmp/Interleaver.h"
+#include "libs/mediawriters/rtmp/Interleaver.h"
 
 #include <algorithm>
 

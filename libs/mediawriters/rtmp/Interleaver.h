@@ -1,6 +1,6 @@
 #pragma once
 
-#include "frames/SampleBuffer.h"
+#include "platform/frames/SampleBuffer.h"
 
 #include <deque>
 #include <vector>

@@ -1,10 +1,10 @@
-#include "mediawriters/rtmp/NMMORTMPWriter.h"
+#include "libs/mediawriters/rtmp/NMMORTMPWriter.h"
 
-#include "mediawriters/NMMOBandwidthEstimator.h"
-#include "mediawriters/NMMOMetadata.h"
-#include "mediawriters/rtmp/Amf0.h"
-#include "mediawriters/rtmp/RtmpRateControl.h"
-#include "mediawriters/rtmp/RtmpStream.h"
+#include "libs/mediawriters/NMMOBandwidthEstimator.h"
+#include "libs/mediawriters/NMMOMetadata.h"
+#include "libs/mediawriters/rtmp/Amf0.h"
+#include "libs/mediawriters/rtmp/RtmpRateControl.h"
+#include "libs/mediawriters/rtmp/RtmpStream.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "mediawriters/EncodingWriter.h"
-#include "mediawriters/rtmp/Interleaver.h"
+#include "libs/mediawriters/EncodingWriter.h"
+#include "libs/mediawriters/rtmp/Interleaver.h"
 
 namespace vela {
 

@@ -1,4 +1,4 @@
-#include "mediawriters/rtmp/RtmpAddress.h"
+#include "libs/mediawriters/rtmp/RtmpAddress.h"
 
 namespace vela {
 

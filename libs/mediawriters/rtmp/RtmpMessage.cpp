@@ -1,4 +1,4 @@
-#include "mediawriters/rtmp/RtmpMessage.h"
+#include "libs/mediawriters/rtmp/RtmpMessage.h"
 
 #include <QtEndian>
 

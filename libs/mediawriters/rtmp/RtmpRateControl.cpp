@@ -1,4 +1,4 @@
-#include "mediawriters/rtmp/RtmpRateControl.h"
+#include "libs/mediawriters/rtmp/RtmpRateControl.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "mediawriters/NMMOWriterStatisticsDictionary.h"
+#include "libs/mediawriters/NMMOWriterStatisticsDictionary.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
-#include "mediawriters/rtmp/RtmpSession.h"
+#include "libs/mediawriters/rtmp/RtmpSession.h"
 
-#include "mediawriters/rtmp/Amf0.h"
+#include "libs/mediawriters/rtmp/Amf0.h"
 
 #include <QCryptographicHash>
 #include <QRandomGenerator>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "mediawriters/rtmp/RtmpMessage.h"
-#include "mediawriters/rtmp/RtmpSocket.h"
+#include "libs/mediawriters/rtmp/RtmpMessage.h"
+#include "libs/mediawriters/rtmp/RtmpSocket.h"
 
 namespace vela {
 

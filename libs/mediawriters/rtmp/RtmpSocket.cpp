@@ -1,6 +1,6 @@
-#include "mediawriters/rtmp/RtmpSocket.h"
+#include "libs/mediawriters/rtmp/RtmpSocket.h"
 
-#include "threads/Queue.h"
+#include "platform/threads/Queue.h"
 
 #include <cerrno>
 #include <future>

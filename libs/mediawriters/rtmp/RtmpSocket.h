@@ -1,7 +1,7 @@
 #pragma once
 
-#include "mediawriters/rtmp/RtmpAddress.h"
-#include "threads/HostClock.h"
+#include "libs/mediawriters/rtmp/RtmpAddress.h"
+#include "platform/threads/HostClock.h"
 
 #include <QByteArray>
 #include <atomic>

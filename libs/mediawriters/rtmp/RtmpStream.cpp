@@ -1,6 +1,6 @@
-#include "mediawriters/rtmp/RtmpStream.h"
+#include "libs/mediawriters/rtmp/RtmpStream.h"
 
-#include "mediawriters/rtmp/RtmpSession.h"
+#include "libs/mediawriters/rtmp/RtmpSession.h"
 
 #include <csignal>
 #include <numeric>

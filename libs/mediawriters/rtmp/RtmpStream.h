@@ -1,9 +1,9 @@
 #pragma once
 
-#include "mediawriters/rtmp/RtmpMessage.h"
-#include "mediawriters/rtmp/RtmpSocket.h"
-#include "threads/OwnedThread.h"
-#include "threads/Queue.h"
+#include "libs/mediawriters/rtmp/RtmpMessage.h"
+#include "libs/mediawriters/rtmp/RtmpSocket.h"
+#include "platform/threads/OwnedThread.h"
+#include "platform/threads/Queue.h"
 
 #include <QList>
 #include <deque>

@@ -1,6 +1,6 @@
 // Disks that fill up, fail or hang while a recording runs.
 #include "Feed.h"
-#include "mediawriters/MovieFileWriter.h"
+#include "libs/mediawriters/MovieFileWriter.h"
 
 #include <QDir>
 #include <QFileInfo>

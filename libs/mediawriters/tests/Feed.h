@@ -1,7 +1,7 @@
 // Pictures that flash and sound that beeps with them, fed to writers as fast as they take it.
 #pragma once
 
-#include "mediawriters/NMMOWriter.h"
+#include "libs/mediawriters/NMMOWriter.h"
 
 #include <QFile>
 #include <QProcess>

@@ -1,9 +1,9 @@
 #include "Feed.h"
-#include "media/Codecs.h"
-#include "mediawriters/MovieFileWriter.h"
-#include "mediawriters/NMMOBandwidthEstimator.h"
-#include "mediawriters/NMMOMetadata.h"
-#include "mediawriters/NMMOPNGWriter.h"
+#include "libs/mediawriters/MovieFileWriter.h"
+#include "libs/mediawriters/NMMOBandwidthEstimator.h"
+#include "libs/mediawriters/NMMOMetadata.h"
+#include "libs/mediawriters/NMMOPNGWriter.h"
+#include "platform/media/Codecs.h"
 
 #include <QCoreApplication>
 #include <QDir>

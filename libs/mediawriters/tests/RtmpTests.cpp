@@ -1,11 +1,11 @@
 #include "Feed.h"
-#include "mediawriters/rtmp/Amf0.h"
-#include "mediawriters/rtmp/NMMORTMPWriter.h"
-#include "mediawriters/rtmp/RtmpAddress.h"
-#include "mediawriters/rtmp/RtmpRateControl.h"
-#include "mediawriters/rtmp/RtmpStream.h"
-#include "testing/LocalServer.h"
-#include "testservers/Servers.h"
+#include "libs/mediawriters/rtmp/Amf0.h"
+#include "libs/mediawriters/rtmp/NMMORTMPWriter.h"
+#include "libs/mediawriters/rtmp/RtmpAddress.h"
+#include "libs/mediawriters/rtmp/RtmpRateControl.h"
+#include "libs/mediawriters/rtmp/RtmpStream.h"
+#include "libs/mediawriters/testservers/Servers.h"
+#include "platform/testing/LocalServer.h"
 
 using namespace vela;
 

@@ -1,8 +1,8 @@
-#include "testservers/Servers.h"
+#include "libs/mediawriters/testservers/Servers.h"
 
-#include "testing/UnpackedServers.h"
+#include "platform/testing/UnpackedServers.h"
 
-#include "mediawriters/rtmp/Amf0.h"
+#include "libs/mediawriters/rtmp/Amf0.h"
 
 #include <QCryptographicHash>
 #include <QFile>

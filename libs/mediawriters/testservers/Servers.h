@@ -1,7 +1,7 @@
 // Servers on loopback that streams are sent to.
 #pragma once
 
-#include "mediawriters/rtmp/RtmpMessage.h"
+#include "libs/mediawriters/rtmp/RtmpMessage.h"
 
 #include <QProcess>
 #include <QTemporaryDir>

@@ -1,10 +1,10 @@
-#include "ndi/NDIFrames.h"
-#include "ndi/NDIInformation.h"
-#include "ndi/NDISendSource.h"
-#include "ndi/NDISourceBrowser.h"
-#include "ndi/NDIStandIn.h"
-#include "ndi/SimpleXMLParser.h"
-#include "testing/Testing.h"
+#include "libs/ndi/NDIFrames.h"
+#include "libs/ndi/NDIInformation.h"
+#include "libs/ndi/NDISendSource.h"
+#include "libs/ndi/NDISourceBrowser.h"
+#include "libs/ndi/SimpleXMLParser.h"
+#include "platform/testing/Testing.h"
+#include "platform/vendors/ndi/NDIStandIn.h"
 
 #include <gmock/gmock.h>
 #include <thread>

@@ -1,5 +1,5 @@
-#include "data/UserDefaults.h"
-#include "networking/NMFeedParameterController.h"
+#include "libs/networking/NMFeedParameterController.h"
+#include "platform/data/UserDefaults.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
-#include "net/HttpClient.h"
-#include "networking/NMHTTPFormPost.h"
-#include "networking/WebAddresses.h"
-#include "testing/LocalServer.h"
+#include "libs/networking/NMHTTPFormPost.h"
+#include "libs/networking/WebAddresses.h"
+#include "platform/net/HttpClient.h"
+#include "platform/testing/LocalServer.h"
 
 #include <gtest/gtest.h>
 

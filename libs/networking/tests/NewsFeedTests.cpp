@@ -1,8 +1,8 @@
-#include "data/UserDefaults.h"
-#include "networking/NMWebsnippetFeed.h"
-#include "object/NotificationCenter.h"
-#include "testing/LocalServer.h"
-#include "testing/Testing.h"
+#include "libs/networking/NMWebsnippetFeed.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/testing/LocalServer.h"
+#include "platform/testing/Testing.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
-#include "data/PropertyList.h"
-#include "networking/NMOnlineDefaults.h"
-#include "testing/LocalServer.h"
-#include "testing/Testing.h"
-#include "ui/Desktop.h"
+#include "libs/networking/NMOnlineDefaults.h"
+#include "platform/data/PropertyList.h"
+#include "platform/testing/LocalServer.h"
+#include "platform/testing/Testing.h"
+#include "platform/ui/Desktop.h"
 
 #include <QAction>
 #include <QTemporaryDir>

@@ -1,7 +1,7 @@
-#include "social/backend/NMNembaAPIClient.h"
+#include "libs/social/backend/NMNembaAPIClient.h"
 
-#include "social/NMSocialClient.h"
-#include "social/SocialReading.h"
+#include "libs/social/NMSocialClient.h"
+#include "libs/social/SocialReading.h"
 
 namespace vela {
 

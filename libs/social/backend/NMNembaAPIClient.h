@@ -1,7 +1,7 @@
 #pragma once
 
-#include "social/NMUserAccount.h"
-#include "social/errors/SocialErrors.h"
+#include "libs/social/NMUserAccount.h"
+#include "libs/social/errors/SocialErrors.h"
 
 #include <functional>
 

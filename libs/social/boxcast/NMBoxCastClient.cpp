@@ -1,8 +1,8 @@
-#include "social/boxcast/NMBoxCastClient.h"
+#include "libs/social/boxcast/NMBoxCastClient.h"
 
-#include "data/Values.h"
-#include "social/Gathering.h"
-#include "social/SharedClient.h"
+#include "libs/social/Gathering.h"
+#include "libs/social/SharedClient.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

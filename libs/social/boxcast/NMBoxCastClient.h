@@ -1,7 +1,7 @@
 #pragma once
 
-#include "social/NMSocialClient.h"
-#include "social/boxcast/NMBoxCastRecords.h"
+#include "libs/social/NMSocialClient.h"
+#include "libs/social/boxcast/NMBoxCastRecords.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
-#include "social/boxcast/NMBoxCastRecords.h"
+#include "libs/social/boxcast/NMBoxCastRecords.h"
 
-#include "data/Values.h"
-#include "social/SocialReading.h"
+#include "libs/social/SocialReading.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
-#include "social/errors/BoxCastError.h"
+#include "libs/social/errors/BoxCastError.h"
 
-#include "data/Json.h"
-#include "social/SocialReading.h"
+#include "libs/social/SocialReading.h"
+#include "platform/data/Json.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
-#include "social/errors/SocialErrors.h"
+#include "libs/social/errors/SocialErrors.h"
 
-#include "social/SocialReading.h"
+#include "libs/social/SocialReading.h"
 
 #include <span>
 

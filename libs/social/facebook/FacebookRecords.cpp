@@ -1,6 +1,6 @@
-#include "social/facebook/FacebookRecords.h"
+#include "libs/social/facebook/FacebookRecords.h"
 
-#include "social/RecordCoding.h"
+#include "libs/social/RecordCoding.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "social/NMUserAccount.h"
+#include "libs/social/NMUserAccount.h"
 
 #include <QDateTime>
 

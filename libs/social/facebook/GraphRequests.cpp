@@ -1,9 +1,9 @@
-#include "social/facebook/GraphRequests.h"
+#include "libs/social/facebook/GraphRequests.h"
 
-#include "accounts/web/WebServices.h"
-#include "data/Json.h"
-#include "data/Values.h"
-#include "social/errors/SocialErrors.h"
+#include "libs/accounts/web/WebServices.h"
+#include "libs/social/errors/SocialErrors.h"
+#include "platform/data/Json.h"
+#include "platform/data/Values.h"
 
 #include <QRegularExpression>
 

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "accounts/web/OAuth2.h"
-#include "social/Gathering.h"
-#include "social/PageLimit.h"
-#include "social/SocialReading.h"
-#include "threads/ValueStream.h"
+#include "libs/accounts/web/OAuth2.h"
+#include "libs/social/Gathering.h"
+#include "libs/social/PageLimit.h"
+#include "libs/social/SocialReading.h"
+#include "platform/threads/ValueStream.h"
 
 // What all reads of the Graph API share. Each is a stream of one value, which comes on the `answerQueue`; leaving it
 // cancels its requests.

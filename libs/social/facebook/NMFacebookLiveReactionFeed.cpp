@@ -1,11 +1,11 @@
-#include "social/facebook/NMFacebookLiveReactionFeed.h"
+#include "libs/social/facebook/NMFacebookLiveReactionFeed.h"
 
-#include "accounts/web/Printable.h"
-#include "accounts/web/WebServices.h"
-#include "data/Json.h"
-#include "data/Values.h"
-#include "social/facebook/GraphRequests.h"
-#include "social/facebook/NMFacebookSocialSourceAPIClient.h"
+#include "libs/accounts/web/Printable.h"
+#include "libs/accounts/web/WebServices.h"
+#include "libs/social/facebook/GraphRequests.h"
+#include "libs/social/facebook/NMFacebookSocialSourceAPIClient.h"
+#include "platform/data/Json.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

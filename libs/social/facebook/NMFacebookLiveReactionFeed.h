@@ -1,9 +1,9 @@
 #pragma once
 
-#include "accounts/web/OAuth2.h"
-#include "net/EventStream.h"
-#include "object/Object.h"
-#include "social/facebook/FacebookRecords.h"
+#include "libs/accounts/web/OAuth2.h"
+#include "libs/social/facebook/FacebookRecords.h"
+#include "platform/net/EventStream.h"
+#include "platform/object/Object.h"
 
 namespace vela {
 

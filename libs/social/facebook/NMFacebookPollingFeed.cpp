@@ -1,4 +1,4 @@
-#include "social/facebook/NMFacebookPollingFeed.h"
+#include "libs/social/facebook/NMFacebookPollingFeed.h"
 
 namespace vela {
 

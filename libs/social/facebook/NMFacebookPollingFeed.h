@@ -1,8 +1,8 @@
 #pragma once
 
-#include "object/Object.h"
-#include "social/NMUserAccount.h"
-#include "threads/Queue.h"
+#include "libs/social/NMUserAccount.h"
+#include "platform/object/Object.h"
+#include "platform/threads/Queue.h"
 
 namespace vela {
 

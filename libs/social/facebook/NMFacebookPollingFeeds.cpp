@@ -1,6 +1,6 @@
-#include "social/facebook/NMFacebookPollingFeeds.h"
+#include "libs/social/facebook/NMFacebookPollingFeeds.h"
 
-#include "social/facebook/NMFacebookSocialSourceAPIClient.h"
+#include "libs/social/facebook/NMFacebookSocialSourceAPIClient.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "social/facebook/FacebookRecords.h"
-#include "social/facebook/NMFacebookPollingFeed.h"
+#include "libs/social/facebook/FacebookRecords.h"
+#include "libs/social/facebook/NMFacebookPollingFeed.h"
 
 // The three things that are polled at Facebook, each with its delegate.
 

@@ -1,7 +1,7 @@
-#include "social/facebook/NMFacebookSocialSourceAPIClient.h"
+#include "libs/social/facebook/NMFacebookSocialSourceAPIClient.h"
 
-#include "data/Values.h"
-#include "social/facebook/GraphRequests.h"
+#include "libs/social/facebook/GraphRequests.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

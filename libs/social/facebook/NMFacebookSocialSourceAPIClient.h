@@ -1,8 +1,8 @@
 #pragma once
 
-#include "social/errors/SocialErrors.h"
-#include "social/facebook/FacebookRecords.h"
-#include "threads/ValueStream.h"
+#include "libs/social/errors/SocialErrors.h"
+#include "libs/social/facebook/FacebookRecords.h"
+#include "platform/threads/ValueStream.h"
 
 // What the social source reads from the Graph API. From any thread. A stream asks when it is subscribed to, and gives
 // one value on the `answerQueue` or an error: a `NetworkError`, or one of `graphRequest`. Without a token, or with an

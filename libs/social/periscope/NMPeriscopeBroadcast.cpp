@@ -1,6 +1,6 @@
-#include "social/periscope/NMPeriscopeBroadcast.h"
+#include "libs/social/periscope/NMPeriscopeBroadcast.h"
 
-#include "social/SocialReading.h"
+#include "libs/social/SocialReading.h"
 
 namespace vela {
 

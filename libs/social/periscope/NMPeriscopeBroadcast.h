@@ -1,6 +1,6 @@
 #pragma once
 
-#include "object/Object.h"
+#include "platform/object/Object.h"
 
 #include <QUrl>
 

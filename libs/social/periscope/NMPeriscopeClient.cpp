@@ -1,7 +1,7 @@
-#include "social/periscope/NMPeriscopeClient.h"
+#include "libs/social/periscope/NMPeriscopeClient.h"
 
-#include "data/Values.h"
-#include "social/SharedClient.h"
+#include "libs/social/SharedClient.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
-#include "social/screen9/NMScreen9Client.h"
+#include "libs/social/screen9/NMScreen9Client.h"
 
-#include "social/SharedClient.h"
+#include "libs/social/SharedClient.h"
 
 #include <QRegularExpression>
 

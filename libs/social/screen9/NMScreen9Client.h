@@ -1,7 +1,7 @@
 #pragma once
 
-#include "social/NMSocialClient.h"
-#include "social/screen9/NMScreen9Records.h"
+#include "libs/social/NMSocialClient.h"
+#include "libs/social/screen9/NMScreen9Records.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
-#include "social/screen9/NMScreen9Records.h"
+#include "libs/social/screen9/NMScreen9Records.h"
 
-#include "data/Values.h"
-#include "social/SocialReading.h"
+#include "libs/social/SocialReading.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

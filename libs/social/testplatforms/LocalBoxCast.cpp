@@ -1,4 +1,4 @@
-#include "testplatforms/LocalBoxCast.h"
+#include "libs/social/testplatforms/LocalBoxCast.h"
 
 namespace vela::testing {
 

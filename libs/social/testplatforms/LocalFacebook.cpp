@@ -1,7 +1,7 @@
-#include "testplatforms/LocalFacebook.h"
+#include "libs/social/testplatforms/LocalFacebook.h"
 
-#include "accounts/web/OAuth2.h"
-#include "data/Json.h"
+#include "libs/accounts/web/OAuth2.h"
+#include "platform/data/Json.h"
 
 #include <QDateTime>
 

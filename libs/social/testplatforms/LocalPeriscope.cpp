@@ -1,4 +1,4 @@
-#include "testplatforms/LocalPeriscope.h"
+#include "libs/social/testplatforms/LocalPeriscope.h"
 
 namespace vela::testing {
 

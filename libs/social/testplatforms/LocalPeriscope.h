@@ -1,6 +1,6 @@
 #pragma once
 
-#include "testplatforms/LocalPlatform.h"
+#include "libs/social/testplatforms/LocalPlatform.h"
 
 namespace vela::testing {
 

@@ -1,6 +1,6 @@
-#include "testplatforms/LocalPlatform.h"
+#include "libs/social/testplatforms/LocalPlatform.h"
 
-#include "data/Json.h"
+#include "platform/data/Json.h"
 
 namespace vela::testing {
 

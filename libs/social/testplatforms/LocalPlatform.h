@@ -1,6 +1,6 @@
 #pragma once
 
-#include "testproviders/LocalProvider.h"
+#include "libs/accounts/testproviders/LocalProvider.h"
 
 #include <memory>
 #include <mutex>

@@ -1,4 +1,4 @@
-#include "testplatforms/LocalScreen9.h"
+#include "libs/social/testplatforms/LocalScreen9.h"
 
 namespace vela::testing {
 

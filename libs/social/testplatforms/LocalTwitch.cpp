@@ -1,4 +1,4 @@
-#include "testplatforms/LocalTwitch.h"
+#include "libs/social/testplatforms/LocalTwitch.h"
 
 namespace vela::testing {
 

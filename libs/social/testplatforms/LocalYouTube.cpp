@@ -1,4 +1,4 @@
-#include "testplatforms/LocalYouTube.h"
+#include "libs/social/testplatforms/LocalYouTube.h"
 
 #include <QDateTime>
 

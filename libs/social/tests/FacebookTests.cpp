@@ -1,9 +1,9 @@
 #include "SocialTest.h"
-#include "accounts/kinds/NMFacebookAccount.h"
-#include "social/facebook/NMFacebookLiveReactionFeed.h"
-#include "social/facebook/NMFacebookPollingFeeds.h"
-#include "social/facebook/NMFacebookSocialSourceAPIClient.h"
-#include "testplatforms/LocalFacebook.h"
+#include "libs/accounts/kinds/NMFacebookAccount.h"
+#include "libs/social/facebook/NMFacebookLiveReactionFeed.h"
+#include "libs/social/facebook/NMFacebookPollingFeeds.h"
+#include "libs/social/facebook/NMFacebookSocialSourceAPIClient.h"
+#include "libs/social/testplatforms/LocalFacebook.h"
 
 namespace vela {
 

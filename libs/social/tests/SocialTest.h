@@ -1,10 +1,10 @@
 #pragma once
 
-#include "data/Json.h"
-#include "social/NMSocialClient.h"
-#include "testproviders/AccountsTest.h"
-#include "threads/MainThread.h"
-#include "threads/ValueStream.h"
+#include "libs/accounts/testproviders/AccountsTest.h"
+#include "libs/social/NMSocialClient.h"
+#include "platform/data/Json.h"
+#include "platform/threads/MainThread.h"
+#include "platform/threads/ValueStream.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
 #include "SocialTest.h"
-#include "social/youtube/NMYouTubeFeeds.h"
-#include "social/youtube/NMYoutubeLiveBroadcast.h"
-#include "testplatforms/LocalYouTube.h"
+#include "libs/social/testplatforms/LocalYouTube.h"
+#include "libs/social/youtube/NMYouTubeFeeds.h"
+#include "libs/social/youtube/NMYoutubeLiveBroadcast.h"
 
 #include <QElapsedTimer>
 

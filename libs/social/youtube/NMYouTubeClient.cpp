@@ -1,10 +1,10 @@
-#include "social/youtube/NMYouTubeClient.h"
+#include "libs/social/youtube/NMYouTubeClient.h"
 
-#include "accounts/web/WebServices.h"
-#include "data/Values.h"
-#include "social/Gathering.h"
-#include "social/PageLimit.h"
-#include "social/SocialReading.h"
+#include "libs/accounts/web/WebServices.h"
+#include "libs/social/Gathering.h"
+#include "libs/social/PageLimit.h"
+#include "libs/social/SocialReading.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

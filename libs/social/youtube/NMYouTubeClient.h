@@ -1,6 +1,6 @@
 #pragma once
 
-#include "social/NMSocialClient.h"
+#include "libs/social/NMSocialClient.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
-#include "social/youtube/NMYouTubeFeed.h"
+#include "libs/social/youtube/NMYouTubeFeed.h"
 
-#include "social/SocialReading.h"
+#include "libs/social/SocialReading.h"
 
 namespace vela {
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "object/Object.h"
-#include "social/youtube/NMYouTubeClient.h"
-#include "social/youtube/NMYouTubeRecords.h"
+#include "libs/social/youtube/NMYouTubeClient.h"
+#include "libs/social/youtube/NMYouTubeRecords.h"
+#include "platform/object/Object.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
-#include "social/youtube/NMYouTubeFeeds.h"
+#include "libs/social/youtube/NMYouTubeFeeds.h"
 
-#include "social/SocialReading.h"
+#include "libs/social/SocialReading.h"
 
 namespace vela {
 

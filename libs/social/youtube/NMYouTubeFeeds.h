@@ -1,7 +1,7 @@
 #pragma once
 
-#include "object/Property.h"
-#include "social/youtube/NMYouTubeFeed.h"
+#include "libs/social/youtube/NMYouTubeFeed.h"
+#include "platform/object/Property.h"
 
 // The three things that are polled at YouTube. Each is made with an id and a delegate.
 

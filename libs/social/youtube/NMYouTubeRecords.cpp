@@ -1,6 +1,6 @@
-#include "social/youtube/NMYouTubeRecords.h"
+#include "libs/social/youtube/NMYouTubeRecords.h"
 
-#include "social/RecordCoding.h"
+#include "libs/social/RecordCoding.h"
 
 namespace vela {
 

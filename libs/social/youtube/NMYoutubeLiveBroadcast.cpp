@@ -1,7 +1,7 @@
-#include "social/youtube/NMYoutubeLiveBroadcast.h"
+#include "libs/social/youtube/NMYoutubeLiveBroadcast.h"
 
-#include "data/Values.h"
-#include "social/SocialReading.h"
+#include "libs/social/SocialReading.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

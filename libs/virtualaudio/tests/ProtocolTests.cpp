@@ -1,8 +1,8 @@
-#include "testing/Testing.h"
-#include "virtualaudio/HYAudioSharedMemoryRingBuffer.h"
-#include "virtualaudio/HYAudioSharedMemoryRingBufferClientInfo.h"
-#include "virtualaudio/HYAudioVirtualDriverComLink.h"
-#include "virtualaudio/HYSharedSemaphore.h"
+#include "libs/virtualaudio/HYAudioSharedMemoryRingBuffer.h"
+#include "libs/virtualaudio/HYAudioSharedMemoryRingBufferClientInfo.h"
+#include "libs/virtualaudio/HYAudioVirtualDriverComLink.h"
+#include "libs/virtualaudio/HYSharedSemaphore.h"
+#include "platform/testing/Testing.h"
 
 #include <cstring>
 #include <gtest/gtest.h>

@@ -1,10 +1,10 @@
-#include "testing/Signals.h"
+#include "platform/testing/Signals.h"
 
-#include "audio/AudioBlockBuffer.h"
-#include "audio/AudioConverter.h"
-#include "audio/HYAudioRingBuffer.h"
-#include "threads/Realtime.h"
-#include "traps/RealtimeTraps.h"
+#include "platform/audio/AudioBlockBuffer.h"
+#include "platform/audio/AudioConverter.h"
+#include "platform/audio/HYAudioRingBuffer.h"
+#include "platform/testing/traps/RealtimeTraps.h"
+#include "platform/threads/Realtime.h"
 
 #include <gtest/gtest.h>
 #include <thread>

@@ -1,10 +1,10 @@
-#include "testing/Signals.h"
+#include "platform/testing/Signals.h"
 
-#include "audio/AudioBlockBuffer.h"
-#include "audio/AudioDeviceUnit.h"
-#include "audio/SimulatedAudioDevices.h"
-#include "testing/Testing.h"
-#include "traps/RealtimeTraps.h"
+#include "platform/audio/AudioBlockBuffer.h"
+#include "platform/audio/AudioDeviceUnit.h"
+#include "platform/audio/SimulatedAudioDevices.h"
+#include "platform/testing/Testing.h"
+#include "platform/testing/traps/RealtimeTraps.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
-#include "testing/Signals.h"
+#include "platform/testing/Signals.h"
 
-#include "testing/Testing.h"
+#include "platform/testing/Testing.h"
 
 #include <gtest/gtest.h>
 

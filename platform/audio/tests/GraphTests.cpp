@@ -1,7 +1,7 @@
-#include "testing/Signals.h"
+#include "platform/testing/Signals.h"
 
-#include "testing/Testing.h"
-#include "traps/RealtimeTraps.h"
+#include "platform/testing/Testing.h"
+#include "platform/testing/traps/RealtimeTraps.h"
 
 #include <gtest/gtest.h>
 #include <thread>

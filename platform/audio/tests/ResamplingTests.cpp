@@ -1,4 +1,4 @@
-#include "testing/Signals.h"
+#include "platform/testing/Signals.h"
 
 #include <gtest/gtest.h>
 

@@ -1,9 +1,9 @@
-#include "testing/Signals.h"
+#include "platform/testing/Signals.h"
 
-#include "audio/AudioDeviceUnit.h"
-#include "audio/PulseAudioDevices.h"
-#include "testing/SoundServer.h"
-#include "testing/Testing.h"
+#include "platform/audio/AudioDeviceUnit.h"
+#include "platform/audio/PulseAudioDevices.h"
+#include "platform/testing/SoundServer.h"
+#include "platform/testing/Testing.h"
 
 #include <QFile>
 #include <gtest/gtest.h>

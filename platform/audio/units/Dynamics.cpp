@@ -1,6 +1,6 @@
-#include "audio/AudioRenderPlan.h"
-#include "audio/AudioUnitClass.h"
-#include "frames/Vectorized.h"
+#include "platform/audio/AudioRenderPlan.h"
+#include "platform/audio/AudioUnitClass.h"
+#include "platform/frames/Vectorized.h"
 
 #include <algorithm>
 #include <bit>

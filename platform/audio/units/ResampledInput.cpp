@@ -1,4 +1,4 @@
-#include "audio/units/ResampledInput.h"
+#include "platform/audio/units/ResampledInput.h"
 
 #include <algorithm>
 

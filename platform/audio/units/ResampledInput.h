@@ -1,7 +1,7 @@
 #pragma once
 
-#include "audio/AudioRenderPlan.h"
-#include "audio/units/Resampler.h"
+#include "platform/audio/AudioRenderPlan.h"
+#include "platform/audio/units/Resampler.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
-#include "audio/units/Resampler.h"
+#include "platform/audio/units/Resampler.h"
 
-#include "frames/Vectorized.h"
+#include "platform/frames/Vectorized.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "audio/AudioBufferList.h"
+#include "platform/audio/AudioBufferList.h"
 
 #include <memory>
 #include <vector>

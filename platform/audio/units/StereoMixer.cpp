@@ -1,5 +1,5 @@
-#include "audio/AudioRenderPlan.h"
-#include "audio/AudioUnitClass.h"
+#include "platform/audio/AudioRenderPlan.h"
+#include "platform/audio/AudioUnitClass.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,5 +1,5 @@
-#include "audio/AudioUnitClass.h"
-#include "audio/units/ResampledInput.h"
+#include "platform/audio/AudioUnitClass.h"
+#include "platform/audio/units/ResampledInput.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
-#include "capture/portal/PipeWireReader.h"
+#include "platform/capture/portal/PipeWireReader.h"
 
-#include "capture/ScreenCapturing.h"
-#include "frames/PixelConversion.h"
+#include "platform/capture/ScreenCapturing.h"
+#include "platform/frames/PixelConversion.h"
 
 #include <QScopeGuard>
 #include <fcntl.h>

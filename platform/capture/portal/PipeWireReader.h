@@ -1,7 +1,7 @@
 #pragma once
 
-#include "capture/CaptureRun.h"
-#include "pipewire/PipeWireContext.h"
+#include "platform/capture/CaptureRun.h"
+#include "platform/pipewire/PipeWireContext.h"
 
 #include <spa/param/video/raw.h>
 

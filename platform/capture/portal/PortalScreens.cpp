@@ -1,8 +1,8 @@
-#include "capture/portal/PortalScreens.h"
+#include "platform/capture/portal/PortalScreens.h"
 
-#include "capture/ScreenCapturing.h"
-#include "capture/portal/PipeWireReader.h"
-#include "data/UserDefaults.h"
+#include "platform/capture/ScreenCapturing.h"
+#include "platform/capture/portal/PipeWireReader.h"
+#include "platform/data/UserDefaults.h"
 
 #include <QUuid>
 #include <future>

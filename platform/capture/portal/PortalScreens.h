@@ -1,7 +1,7 @@
 #pragma once
 
-#include "capture/Screens.h"
-#include "capture/portal/PortalSession.h"
+#include "platform/capture/Screens.h"
+#include "platform/capture/portal/PortalSession.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
-#include "capture/portal/PortalSession.h"
+#include "platform/capture/portal/PortalSession.h"
 
-#include "capture/ScreenCapturing.h"
+#include "platform/capture/ScreenCapturing.h"
 
 #include <QScopeGuard>
 #include <gio/gio.h>

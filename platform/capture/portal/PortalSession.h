@@ -1,7 +1,7 @@
 #pragma once
 
-#include "data/FileDescriptor.h"
-#include "object/Result.h"
+#include "platform/data/FileDescriptor.h"
+#include "platform/object/Result.h"
 
 #include <memory>
 #include <vector>

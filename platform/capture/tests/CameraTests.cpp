@@ -1,7 +1,7 @@
 #include "Received.h"
-#include "capture/CaptureRun.h"
-#include "capture/SimulatedCameras.h"
-#include "threads/Locks.h"
+#include "platform/capture/CaptureRun.h"
+#include "platform/capture/SimulatedCameras.h"
+#include "platform/threads/Locks.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
-#include "capture/PlayedSound.h"
-#include "testing/SoundServer.h"
-#include "testing/Testing.h"
+#include "platform/capture/PlayedSound.h"
+#include "platform/testing/SoundServer.h"
+#include "platform/testing/Testing.h"
 
 #include <QProcess>
 #include <gtest/gtest.h>

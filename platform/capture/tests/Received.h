@@ -1,7 +1,7 @@
 #pragma once
 
-#include "capture/CaptureReceiver.h"
-#include "testing/Testing.h"
+#include "platform/capture/CaptureReceiver.h"
+#include "platform/testing/Testing.h"
 
 #include <QColor>
 #include <QThread>

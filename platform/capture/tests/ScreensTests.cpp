@@ -1,8 +1,8 @@
 #include "Received.h"
-#include "capture/SimulatedScreens.h"
-#include "capture/portal/PortalScreens.h"
-#include "capture/x11/X11Screens.h"
-#include "testing/VirtualDesktop.h"
+#include "platform/capture/SimulatedScreens.h"
+#include "platform/capture/portal/PortalScreens.h"
+#include "platform/capture/x11/X11Screens.h"
+#include "platform/testing/VirtualDesktop.h"
 
 #include <QApplication>
 #include <QScreen>

@@ -1,7 +1,7 @@
 // What the drivers of the virtual machine (tests/outside) can't show.
-#include "capture/v4l2/V4L2Camera.h"
-#include "capture/v4l2/V4L2Controls.h"
-#include "capture/v4l2/V4L2Unpacker.h"
+#include "platform/capture/v4l2/V4L2Camera.h"
+#include "platform/capture/v4l2/V4L2Controls.h"
+#include "platform/capture/v4l2/V4L2Unpacker.h"
 
 #include <QBuffer>
 #include <QDir>

@@ -1,8 +1,8 @@
-#include "capture/v4l2/V4L2Camera.h"
+#include "platform/capture/v4l2/V4L2Camera.h"
 
-#include "capture/v4l2/V4L2Controls.h"
-#include "capture/v4l2/V4L2Formats.h"
-#include "capture/v4l2/V4L2Stream.h"
+#include "platform/capture/v4l2/V4L2Controls.h"
+#include "platform/capture/v4l2/V4L2Formats.h"
+#include "platform/capture/v4l2/V4L2Stream.h"
 
 #include <QFile>
 #include <QFileInfo>

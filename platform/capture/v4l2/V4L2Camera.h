@@ -1,7 +1,7 @@
 #pragma once
 
-#include "capture/Camera.h"
-#include "capture/v4l2/V4L2Node.h"
+#include "platform/capture/Camera.h"
+#include "platform/capture/v4l2/V4L2Node.h"
 
 namespace vela {
 

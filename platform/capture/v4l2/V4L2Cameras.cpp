@@ -1,7 +1,7 @@
-#include "capture/v4l2/V4L2Cameras.h"
+#include "platform/capture/v4l2/V4L2Cameras.h"
 
-#include "capture/v4l2/V4L2Camera.h"
-#include "threads/HostClock.h"
+#include "platform/capture/v4l2/V4L2Camera.h"
+#include "platform/threads/HostClock.h"
 
 #include <QDir>
 #include <cerrno>

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "capture/Alarm.h"
-#include "capture/Cameras.h"
-#include "threads/OwnedThread.h"
+#include "platform/capture/Alarm.h"
+#include "platform/capture/Cameras.h"
+#include "platform/threads/OwnedThread.h"
 
 namespace vela {
 

@@ -1,4 +1,4 @@
-#include "capture/v4l2/V4L2Controls.h"
+#include "platform/capture/v4l2/V4L2Controls.h"
 
 #include <cerrno>
 #include <linux/videodev2.h>

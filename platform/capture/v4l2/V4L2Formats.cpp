@@ -1,4 +1,4 @@
-#include "capture/v4l2/V4L2Formats.h"
+#include "platform/capture/v4l2/V4L2Formats.h"
 
 #include <linux/videodev2.h>
 

@@ -1,8 +1,8 @@
 // The formats and inputs of a camera, as its driver lists them.
 #pragma once
 
-#include "capture/CameraFormat.h"
-#include "capture/v4l2/V4L2Node.h"
+#include "platform/capture/CameraFormat.h"
+#include "platform/capture/v4l2/V4L2Node.h"
 
 namespace vela {
 

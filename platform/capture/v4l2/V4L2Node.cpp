@@ -1,6 +1,6 @@
-#include "capture/v4l2/V4L2Node.h"
+#include "platform/capture/v4l2/V4L2Node.h"
 
-#include "capture/CaptureReceiver.h"
+#include "platform/capture/CaptureReceiver.h"
 
 #include <QFile>
 #include <cerrno>

@@ -1,8 +1,8 @@
-#include "capture/v4l2/V4L2Stream.h"
+#include "platform/capture/v4l2/V4L2Stream.h"
 
-#include "capture/CaptureRun.h"
-#include "capture/v4l2/V4L2Formats.h"
-#include "capture/v4l2/V4L2Unpacker.h"
+#include "platform/capture/CaptureRun.h"
+#include "platform/capture/v4l2/V4L2Formats.h"
+#include "platform/capture/v4l2/V4L2Unpacker.h"
 
 #include <cerrno>
 #include <sys/mman.h>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "capture/CameraFormat.h"
-#include "capture/v4l2/V4L2Node.h"
+#include "platform/capture/CameraFormat.h"
+#include "platform/capture/v4l2/V4L2Node.h"
 
 #include <linux/videodev2.h>
 #include <span>

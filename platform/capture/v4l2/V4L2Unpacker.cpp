@@ -1,8 +1,8 @@
-#include "capture/v4l2/V4L2Unpacker.h"
+#include "platform/capture/v4l2/V4L2Unpacker.h"
 
-#include "capture/v4l2/V4L2Formats.h"
-#include "frames/Vectorized.h"
-#include "media/VideoDecoder.h"
+#include "platform/capture/v4l2/V4L2Formats.h"
+#include "platform/frames/Vectorized.h"
+#include "platform/media/VideoDecoder.h"
 
 #include <cstring>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "frames/PixelBuffer.h"
+#include "platform/frames/PixelBuffer.h"
 
 #include <linux/videodev2.h>
 #include <span>

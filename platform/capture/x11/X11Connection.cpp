@@ -1,4 +1,4 @@
-#include "capture/x11/X11Connection.h"
+#include "platform/capture/x11/X11Connection.h"
 
 #include <cstring>
 

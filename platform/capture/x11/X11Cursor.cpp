@@ -1,4 +1,4 @@
-#include "capture/x11/X11Cursor.h"
+#include "platform/capture/x11/X11Cursor.h"
 
 #include <QPainter>
 

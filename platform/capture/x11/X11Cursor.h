@@ -1,7 +1,7 @@
 #pragma once
 
-#include "capture/x11/X11Connection.h"
-#include "frames/PixelBuffer.h"
+#include "platform/capture/x11/X11Connection.h"
+#include "platform/frames/PixelBuffer.h"
 
 #include <optional>
 #include <xcb/xfixes.h>

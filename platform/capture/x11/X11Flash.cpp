@@ -1,5 +1,5 @@
-#include "capture/x11/X11Connection.h"
-#include "capture/x11/X11Screens.h"
+#include "platform/capture/x11/X11Connection.h"
+#include "platform/capture/x11/X11Screens.h"
 
 #include <span>
 #include <thread>

@@ -1,6 +1,6 @@
-#include "capture/x11/X11Grabber.h"
+#include "platform/capture/x11/X11Grabber.h"
 
-#include "data/FileDescriptor.h"
+#include "platform/data/FileDescriptor.h"
 
 #include <sys/mman.h>
 #include <unistd.h>

@@ -1,4 +1,4 @@
-#include "capture/x11/X11Lists.h"
+#include "platform/capture/x11/X11Lists.h"
 
 #include <QCryptographicHash>
 #include <QtEndian>

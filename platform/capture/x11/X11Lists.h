@@ -1,8 +1,8 @@
 // What an X display has to show, as `Screens` describes it.
 #pragma once
 
-#include "capture/Screens.h"
-#include "capture/x11/X11Connection.h"
+#include "platform/capture/Screens.h"
+#include "platform/capture/x11/X11Connection.h"
 
 namespace vela {
 

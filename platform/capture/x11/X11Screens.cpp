@@ -1,9 +1,9 @@
-#include "capture/x11/X11Screens.h"
+#include "platform/capture/x11/X11Screens.h"
 
-#include "capture/ScreenCapturing.h"
-#include "capture/x11/X11Cursor.h"
-#include "capture/x11/X11Grabber.h"
-#include "capture/x11/X11Lists.h"
+#include "platform/capture/ScreenCapturing.h"
+#include "platform/capture/x11/X11Cursor.h"
+#include "platform/capture/x11/X11Grabber.h"
+#include "platform/capture/x11/X11Lists.h"
 
 #include <xcb/composite.h>
 

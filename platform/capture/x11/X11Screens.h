@@ -1,6 +1,6 @@
 #pragma once
 
-#include "capture/Screens.h"
+#include "platform/capture/Screens.h"
 
 namespace vela {
 

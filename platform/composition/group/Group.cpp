@@ -1,7 +1,7 @@
-#include "composition/Macro.h"
-#include "composition/PatchRegistry.h"
-#include "composition/Placement.h"
-#include "graphics/Filters.h"
+#include "platform/composition/Macro.h"
+#include "platform/composition/PatchRegistry.h"
+#include "platform/composition/Placement.h"
+#include "platform/graphics/Filters.h"
 
 namespace vela {
 namespace {

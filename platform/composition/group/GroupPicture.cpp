@@ -1,7 +1,7 @@
-#include "composition/Macro.h"
-#include "composition/PatchRegistry.h"
-#include "graphics/Canvas.h"
-#include "graphics/PictureBudget.h"
+#include "platform/composition/Macro.h"
+#include "platform/composition/PatchRegistry.h"
+#include "platform/graphics/Canvas.h"
+#include "platform/graphics/PictureBudget.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,6 +1,6 @@
-#include "composition/Macro.h"
-#include "composition/PatchBudget.h"
-#include "composition/PatchRegistry.h"
+#include "platform/composition/Macro.h"
+#include "platform/composition/PatchBudget.h"
+#include "platform/composition/PatchRegistry.h"
 
 #include <algorithm>
 

@@ -1,5 +1,5 @@
-#include "composition/PatchRegistry.h"
-#include "data/Values.h"
+#include "platform/composition/PatchRegistry.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 namespace {

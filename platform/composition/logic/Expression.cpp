@@ -1,6 +1,6 @@
-#include "composition/CompositionLog.h"
-#include "composition/PatchRegistry.h"
-#include "composition/logic/Formula.h"
+#include "platform/composition/CompositionLog.h"
+#include "platform/composition/PatchRegistry.h"
+#include "platform/composition/logic/Formula.h"
 
 namespace vela {
 namespace {

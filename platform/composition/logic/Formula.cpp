@@ -1,6 +1,6 @@
-#include "composition/logic/Formula.h"
+#include "platform/composition/logic/Formula.h"
 
-#include "composition/PortValue.h"
+#include "platform/composition/PortValue.h"
 
 #include <cmath>
 

@@ -1,6 +1,6 @@
-#include "composition/PortValue.h"
-#include "composition/logic/Formula.h"
-#include "composition/time/FloatUtility.h"
+#include "platform/composition/PortValue.h"
+#include "platform/composition/logic/Formula.h"
+#include "platform/composition/time/FloatUtility.h"
 
 #include <QDateTime>
 #include <QLocale>

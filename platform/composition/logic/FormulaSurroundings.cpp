@@ -1,5 +1,5 @@
-#include "composition/Patch.h"
-#include "composition/logic/Formula.h"
+#include "platform/composition/Patch.h"
+#include "platform/composition/logic/Formula.h"
 
 #include <QDateTime>
 

@@ -1,5 +1,5 @@
-#include "composition/PatchRegistry.h"
-#include "composition/logic/Signal.h"
+#include "platform/composition/PatchRegistry.h"
+#include "platform/composition/logic/Signal.h"
 
 namespace vela {
 namespace {

@@ -1,6 +1,6 @@
-#include "composition/DrawingPatch.h"
-#include "composition/PatchRegistry.h"
-#include "graphics/Canvas.h"
+#include "platform/composition/DrawingPatch.h"
+#include "platform/composition/PatchRegistry.h"
+#include "platform/graphics/Canvas.h"
 
 namespace vela {
 namespace {

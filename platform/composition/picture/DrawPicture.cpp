@@ -1,6 +1,6 @@
-#include "composition/DrawingPatch.h"
-#include "composition/PatchRegistry.h"
-#include "composition/Placement.h"
+#include "platform/composition/DrawingPatch.h"
+#include "platform/composition/PatchRegistry.h"
+#include "platform/composition/Placement.h"
 
 namespace vela {
 namespace {

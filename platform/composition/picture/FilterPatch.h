@@ -1,7 +1,7 @@
 #pragma once
 
-#include "composition/PatchRegistry.h"
-#include "graphics/Filters.h"
+#include "platform/composition/PatchRegistry.h"
+#include "platform/graphics/Filters.h"
 
 namespace vela {
 

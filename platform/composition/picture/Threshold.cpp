@@ -1,4 +1,4 @@
-#include "composition/picture/FilterPatch.h"
+#include "platform/composition/picture/FilterPatch.h"
 
 namespace vela {
 namespace {

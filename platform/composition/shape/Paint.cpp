@@ -1,4 +1,4 @@
-#include "composition/shape/Paint.h"
+#include "platform/composition/shape/Paint.h"
 
 #include <QLinearGradient>
 #include <QRadialGradient>

@@ -1,7 +1,7 @@
-#include "composition/DrawingPatch.h"
-#include "composition/PatchRegistry.h"
-#include "composition/Placement.h"
-#include "composition/shape/Paint.h"
+#include "platform/composition/DrawingPatch.h"
+#include "platform/composition/PatchRegistry.h"
+#include "platform/composition/Placement.h"
+#include "platform/composition/shape/Paint.h"
 
 namespace vela {
 namespace {

@@ -1,5 +1,5 @@
-#include "composition/PatchRegistry.h"
-#include "composition/logic/Signal.h"
+#include "platform/composition/PatchRegistry.h"
+#include "platform/composition/logic/Signal.h"
 
 #include <algorithm>
 
@@ -23,8 +23,10 @@ public:
         if (isFired(clear)) entries_.clear();
         if (isFired(removeFirst) && !entries_.isEmpty()) entries_.removeFirst();
         if (isFired(add)) {
-            if (each) entries_.append(portValue<Structure>(value).value_or(Structure()).list());
-            else entries_.append(value);
+            if (each)
+                entries_.append(portValue<Structure>(value).value_or(Structure()).list());
+            else
+                entries_.append(value);
         }
         const int most = std::clamp(size(), 1, mostEntries);
         if (entries_.size() > most) entries_.remove(0, entries_.size() - most);

@@ -1,4 +1,4 @@
-#include "composition/PatchRegistry.h"
+#include "platform/composition/PatchRegistry.h"
 
 namespace vela {
 namespace {

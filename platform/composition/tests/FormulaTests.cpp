@@ -1,4 +1,4 @@
-#include "composition/logic/Formula.h"
+#include "platform/composition/logic/Formula.h"
 
 #include <QColor>
 #include <gtest/gtest.h>

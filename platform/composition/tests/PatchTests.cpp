@@ -1,7 +1,7 @@
 #include "Support.h"
-#include "composition/PatchRegistry.h"
-#include "composition/WorkerResult.h"
-#include "frames/PictureMemory.h"
+#include "platform/composition/PatchRegistry.h"
+#include "platform/composition/WorkerResult.h"
+#include "platform/frames/PictureMemory.h"
 
 #include <cmath>
 

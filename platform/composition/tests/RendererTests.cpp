@@ -1,5 +1,5 @@
 #include "Support.h"
-#include "composition/Patch.h"
+#include "platform/composition/Patch.h"
 
 #include <thread>
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "composition/CompositionRenderer.h"
-#include "data/Json.h"
-#include "data/PropertyList.h"
-#include "graphics/Canvas.h"
+#include "platform/composition/CompositionRenderer.h"
+#include "platform/data/Json.h"
+#include "platform/data/PropertyList.h"
+#include "platform/graphics/Canvas.h"
 
 #include <QImage>
 #include <gtest/gtest.h>

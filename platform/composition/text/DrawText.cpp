@@ -1,8 +1,8 @@
-#include "composition/DrawingPatch.h"
-#include "composition/PatchRegistry.h"
-#include "composition/Placement.h"
-#include "graphics/TextPicture.h"
-#include "threads/Queue.h"
+#include "platform/composition/DrawingPatch.h"
+#include "platform/composition/PatchRegistry.h"
+#include "platform/composition/Placement.h"
+#include "platform/graphics/TextPicture.h"
+#include "platform/threads/Queue.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
-#include "composition/PatchRegistry.h"
-#include "composition/time/Easing.h"
-#include "composition/time/FloatUtility.h"
-#include "data/Values.h"
+#include "platform/composition/PatchRegistry.h"
+#include "platform/composition/time/Easing.h"
+#include "platform/composition/time/FloatUtility.h"
+#include "platform/data/Values.h"
 
 #include <algorithm>
 #include <cmath>

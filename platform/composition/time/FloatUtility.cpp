@@ -1,4 +1,4 @@
-#include "composition/time/FloatUtility.h"
+#include "platform/composition/time/FloatUtility.h"
 
 #include <cmath>
 

@@ -1,7 +1,7 @@
-#include "composition/time/Interpolation.h"
+#include "platform/composition/time/Interpolation.h"
 
-#include "composition/PatchRegistry.h"
-#include "composition/time/FloatUtility.h"
+#include "platform/composition/PatchRegistry.h"
+#include "platform/composition/time/FloatUtility.h"
 
 #include <cmath>
 

@@ -1,6 +1,6 @@
-#include "composition/time/QCNMTimelines.h"
+#include "platform/composition/time/QCNMTimelines.h"
 
-#include "data/Values.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
-#include "composition/PatchRegistry.h"
-#include "composition/time/Easing.h"
-#include "composition/time/FloatUtility.h"
+#include "platform/composition/PatchRegistry.h"
+#include "platform/composition/time/Easing.h"
+#include "platform/composition/time/FloatUtility.h"
 
 namespace vela {
 namespace {

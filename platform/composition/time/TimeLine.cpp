@@ -1,7 +1,7 @@
-#include "composition/time/TimeLine.h"
+#include "platform/composition/time/TimeLine.h"
 
-#include "composition/PatchRegistry.h"
-#include "data/Values.h"
+#include "platform/composition/PatchRegistry.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

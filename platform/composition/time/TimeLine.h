@@ -1,7 +1,7 @@
 #pragma once
 
-#include "composition/Patch.h"
-#include "composition/time/QCNMTimelines.h"
+#include "platform/composition/Patch.h"
+#include "platform/composition/time/QCNMTimelines.h"
 
 namespace vela {
 

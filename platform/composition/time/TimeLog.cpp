@@ -1,7 +1,7 @@
-#include "composition/time/TimeLog.h"
+#include "platform/composition/time/TimeLog.h"
 
-#include "composition/CompositionLog.h"
-#include "data/Values.h"
+#include "platform/composition/CompositionLog.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

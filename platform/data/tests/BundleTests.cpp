@@ -1,8 +1,8 @@
-#include "data/Bundle.h"
-#include "data/Files.h"
-#include "data/Folders.h"
-#include "data/PropertyList.h"
-#include "data/UserDefaults.h"
+#include "platform/data/Bundle.h"
+#include "platform/data/Files.h"
+#include "platform/data/Folders.h"
+#include "platform/data/PropertyList.h"
+#include "platform/data/UserDefaults.h"
 
 #include <QDir>
 #include <QFileInfo>

@@ -1,5 +1,5 @@
-#include "data/ChildProcess.h"
-#include "testing/Testing.h"
+#include "platform/data/ChildProcess.h"
+#include "platform/testing/Testing.h"
 
 #include <QFile>
 #include <QTemporaryDir>

@@ -1,5 +1,5 @@
-#include "data/FileTypes.h"
-#include "data/Files.h"
+#include "platform/data/FileTypes.h"
+#include "platform/data/Files.h"
 
 #include <QDir>
 #include <QTemporaryDir>

@@ -1,6 +1,6 @@
-#include "data/Files.h"
-#include "data/FolderWatcher.h"
-#include "testing/Testing.h"
+#include "platform/data/Files.h"
+#include "platform/data/FolderWatcher.h"
+#include "platform/testing/Testing.h"
 
 #include <QDir>
 #include <QFile>

@@ -1,6 +1,6 @@
-#include "data/Files.h"
-#include "data/Json.h"
-#include "data/PropertyList.h"
+#include "platform/data/Files.h"
+#include "platform/data/Json.h"
+#include "platform/data/PropertyList.h"
 
 #include <QDateTime>
 #include <QElapsedTimer>

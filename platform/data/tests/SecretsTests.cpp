@@ -1,9 +1,9 @@
-#include "data/Files.h"
-#include "data/Folders.h"
-#include "data/SecretService.h"
-#include "data/Secrets.h"
-#include "testing/Testing.h"
-#include "testing/UnpackedServers.h"
+#include "platform/data/Files.h"
+#include "platform/data/Folders.h"
+#include "platform/data/SecretService.h"
+#include "platform/data/Secrets.h"
+#include "platform/testing/Testing.h"
+#include "platform/testing/UnpackedServers.h"
 
 #include <QDir>
 #include <QFile>

@@ -1,9 +1,9 @@
-#include "data/Json.h"
-#include "data/PropertyList.h"
-#include "data/TemporaryFiles.h"
-#include "data/UserDefaults.h"
-#include "object/NotificationCenter.h"
-#include "testing/Testing.h"
+#include "platform/data/Json.h"
+#include "platform/data/PropertyList.h"
+#include "platform/data/TemporaryFiles.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/testing/Testing.h"
 
 #include <QDateTime>
 #include <QDir>

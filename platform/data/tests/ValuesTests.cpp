@@ -1,5 +1,5 @@
-#include "data/Json.h"
-#include "data/Values.h"
+#include "platform/data/Json.h"
+#include "platform/data/Values.h"
 
 #include <gtest/gtest.h>
 #include <limits>

@@ -1,4 +1,4 @@
-#include "frames/MediaTime.h"
+#include "platform/frames/MediaTime.h"
 
 #include <cmath>
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "frames/PictureRotation.h"
+#include "platform/frames/PictureRotation.h"
 
 #include <QTransform>
 #include <gtest/gtest.h>

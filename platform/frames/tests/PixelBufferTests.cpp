@@ -1,5 +1,5 @@
-#include "frames/PixelBuffer.h"
-#include "frames/PixelConversion.h"
+#include "platform/frames/PixelBuffer.h"
+#include "platform/frames/PixelConversion.h"
 
 #include <atomic>
 #include <cstring>

@@ -1,4 +1,4 @@
-#include "frames/SampleBuffer.h"
+#include "platform/frames/SampleBuffer.h"
 
 #include <cstring>
 #include <gtest/gtest.h>

@@ -1,8 +1,8 @@
-#include "graphics/Canvas.h"
-#include "graphics/Filters.h"
-#include "graphics/PixelRows.h"
+#include "platform/graphics/Canvas.h"
+#include "platform/graphics/Filters.h"
+#include "platform/graphics/PixelRows.h"
 
-#include "frames/Vectorized.h"
+#include "platform/frames/Vectorized.h"
 
 #include <cmath>
 

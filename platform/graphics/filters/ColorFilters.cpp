@@ -1,5 +1,5 @@
-#include "graphics/Filters.h"
-#include "graphics/filters/ColorLoop.h"
+#include "platform/graphics/Filters.h"
+#include "platform/graphics/filters/ColorLoop.h"
 
 #include <cmath>
 

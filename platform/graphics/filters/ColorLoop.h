@@ -1,6 +1,6 @@
 #pragma once
 
-#include "frames/Vectorized.h"
+#include "platform/frames/Vectorized.h"
 
 #include <algorithm>
 #include <cstdint>

@@ -1,6 +1,6 @@
-#include "graphics/Filters.h"
-#include "graphics/PixelRows.h"
-#include "graphics/filters/ColorLoop.h"
+#include "platform/graphics/Filters.h"
+#include "platform/graphics/PixelRows.h"
+#include "platform/graphics/filters/ColorLoop.h"
 
 #include <array>
 #include <cmath>

@@ -1,7 +1,7 @@
-#include "graphics/Canvas.h"
-#include "graphics/Filters.h"
-#include "graphics/PixelRows.h"
-#include "graphics/filters/ColorLoop.h"
+#include "platform/graphics/Canvas.h"
+#include "platform/graphics/Filters.h"
+#include "platform/graphics/PixelRows.h"
+#include "platform/graphics/filters/ColorLoop.h"
 
 #include <cmath>
 

@@ -1,6 +1,6 @@
 #include "Pictures.h"
-#include "graphics/Filters.h"
-#include "graphics/Recording.h"
+#include "platform/graphics/Filters.h"
+#include "platform/graphics/Recording.h"
 
 #include <functional>
 #include <gtest/gtest.h>

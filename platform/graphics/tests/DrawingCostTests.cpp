@@ -1,5 +1,5 @@
-#include "graphics/Canvas.h"
-#include "graphics/DrawingCost.h"
+#include "platform/graphics/Canvas.h"
+#include "platform/graphics/DrawingCost.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 #include "Pictures.h"
-#include "graphics/Filters.h"
+#include "platform/graphics/Filters.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 #include "Pictures.h"
-#include "graphics/LayerTree.h"
+#include "platform/graphics/LayerTree.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "graphics/Canvas.h"
+#include "platform/graphics/Canvas.h"
 
 #include <gtest/gtest.h>
 

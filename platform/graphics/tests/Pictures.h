@@ -1,6 +1,6 @@
 #pragma once
 
-#include "graphics/Canvas.h"
+#include "platform/graphics/Canvas.h"
 
 #include <algorithm>
 #include <cmath>

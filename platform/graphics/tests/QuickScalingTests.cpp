@@ -1,5 +1,5 @@
 #include "Pictures.h"
-#include "graphics/QuickScaling.h"
+#include "platform/graphics/QuickScaling.h"
 
 #include <gtest/gtest.h>
 

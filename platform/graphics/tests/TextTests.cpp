@@ -1,5 +1,5 @@
 #include "Pictures.h"
-#include "graphics/TextLayout.h"
+#include "platform/graphics/TextLayout.h"
 
 #include <atomic>
 #include <chrono>

@@ -1,7 +1,7 @@
-#include "media/live/LiveStream.h"
+#include "platform/media/live/LiveStream.h"
 
-#include "media/live/LiveTracks.h"
-#include "threads/HostClock.h"
+#include "platform/media/live/LiveTracks.h"
+#include "platform/threads/HostClock.h"
 
 extern "C" {
 #include <libavformat/avformat.h>

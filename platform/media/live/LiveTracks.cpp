@@ -1,7 +1,7 @@
-#include "media/live/LiveTracks.h"
+#include "platform/media/live/LiveTracks.h"
 
-#include "media/Resampling.h"
-#include "threads/HostClock.h"
+#include "platform/media/Resampling.h"
+#include "platform/threads/HostClock.h"
 
 #include <thread>
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "media/PictureConverter.h"
-#include "media/live/LiveStream.h"
-#include "media/live/PacedQueue.h"
-#include "threads/Queue.h"
+#include "platform/media/PictureConverter.h"
+#include "platform/media/live/LiveStream.h"
+#include "platform/media/live/PacedQueue.h"
+#include "platform/threads/Queue.h"
 
 namespace vela {
 

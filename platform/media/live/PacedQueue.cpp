@@ -1,6 +1,6 @@
-#include "media/live/PacedQueue.h"
+#include "platform/media/live/PacedQueue.h"
 
-#include "threads/HostClock.h"
+#include "platform/threads/HostClock.h"
 
 namespace vela {
 

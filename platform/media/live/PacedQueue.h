@@ -1,7 +1,7 @@
 #pragma once
 
-#include "media/live/PlayoutClock.h"
-#include "threads/OwnedThread.h"
+#include "platform/media/live/PlayoutClock.h"
+#include "platform/threads/OwnedThread.h"
 
 #include <condition_variable>
 #include <deque>

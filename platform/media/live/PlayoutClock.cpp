@@ -1,4 +1,4 @@
-#include "media/live/PlayoutClock.h"
+#include "platform/media/live/PlayoutClock.h"
 
 #include <algorithm>
 #include <utility>

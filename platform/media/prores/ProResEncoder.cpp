@@ -1,8 +1,8 @@
-#include "media/prores/ProResEncoder.h"
+#include "platform/media/prores/ProResEncoder.h"
 
-#include "media/Libav.h"
-#include "media/PictureFitter.h"
-#include "threads/Queue.h"
+#include "platform/media/Libav.h"
+#include "platform/media/PictureFitter.h"
+#include "platform/threads/Queue.h"
 
 #include <QtEndian>
 #include <algorithm>

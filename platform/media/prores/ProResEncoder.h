@@ -1,7 +1,7 @@
 #pragma once
 
-#include "media/VideoEncoder.h"
-#include "media/prores/ProResSlice.h"
+#include "platform/media/VideoEncoder.h"
+#include "platform/media/prores/ProResSlice.h"
 
 #include <atomic>
 #include <deque>

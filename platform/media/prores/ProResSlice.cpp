@@ -1,6 +1,6 @@
-#include "media/prores/ProResSlice.h"
+#include "platform/media/prores/ProResSlice.h"
 
-#include "frames/Vectorized.h"
+#include "platform/frames/Vectorized.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,5 +1,5 @@
 #include "Clips.h"
-#include "media/AssetReader.h"
+#include "platform/media/AssetReader.h"
 
 #include <cmath>
 #include <thread>

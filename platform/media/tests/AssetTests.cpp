@@ -1,6 +1,6 @@
 #include "Clips.h"
-#include "media/Asset.h"
-#include "media/ImageGenerator.h"
+#include "platform/media/Asset.h"
+#include "platform/media/ImageGenerator.h"
 
 #include <QImage>
 #include <future>

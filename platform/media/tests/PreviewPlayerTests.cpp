@@ -1,7 +1,7 @@
 #include "Clips.h"
-#include "media/PreviewPlayer.h"
-#include "testing/Testing.h"
-#include "threads/HostClock.h"
+#include "platform/media/PreviewPlayer.h"
+#include "platform/testing/Testing.h"
+#include "platform/threads/HostClock.h"
 
 #include <mutex>
 

@@ -1,6 +1,6 @@
-#include "frames/PixelBuffer.h"
-#include "media/VideoDecoder.h"
-#include "media/VideoEncoder.h"
+#include "platform/frames/PixelBuffer.h"
+#include "platform/media/VideoDecoder.h"
+#include "platform/media/VideoEncoder.h"
 
 #include <cmath>
 #include <gtest/gtest.h>

@@ -1,11 +1,11 @@
 #include "Clips.h"
-#include "media/AssetReader.h"
-#include "media/AudioEncoder.h"
-#include "media/Codecs.h"
-#include "media/MovieWriter.h"
-#include "media/VideoDecoder.h"
-#include "media/VideoEncoder.h"
-#include "testing/Testing.h"
+#include "platform/media/AssetReader.h"
+#include "platform/media/AudioEncoder.h"
+#include "platform/media/Codecs.h"
+#include "platform/media/MovieWriter.h"
+#include "platform/media/VideoDecoder.h"
+#include "platform/media/VideoEncoder.h"
+#include "platform/testing/Testing.h"
 
 #include <QtEndian>
 #include <cmath>

@@ -1,6 +1,6 @@
-#include "net/sockets/HttpConnection.h"
+#include "platform/net/sockets/HttpConnection.h"
 
-#include "net/sockets/WebSocketSession.h"
+#include "platform/net/sockets/WebSocketSession.h"
 
 namespace vela {
 

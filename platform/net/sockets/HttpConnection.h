@@ -1,7 +1,7 @@
 #pragma once
 
-#include "net/sockets/HttpListener.h"
-#include "net/sockets/HttpRequestReader.h"
+#include "platform/net/sockets/HttpListener.h"
+#include "platform/net/sockets/HttpRequestReader.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
-#include "net/sockets/HttpListener.h"
+#include "platform/net/sockets/HttpListener.h"
 
-#include "net/sockets/HttpConnection.h"
-#include "threads/Guard.h"
+#include "platform/net/sockets/HttpConnection.h"
+#include "platform/threads/Guard.h"
 
 #include <boost/asio/ip/v6_only.hpp>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "net/HttpServer.h"
-#include "net/sockets/Transport.h"
+#include "platform/net/HttpServer.h"
+#include "platform/net/sockets/Transport.h"
 
 #include <boost/asio/steady_timer.hpp>
 #include <deque>

@@ -1,4 +1,4 @@
-#include "net/sockets/HttpRequestReader.h"
+#include "platform/net/sockets/HttpRequestReader.h"
 
 #include <utility> // Boost forgets it
 

@@ -1,8 +1,8 @@
-#include "net/sockets/Transport.h"
+#include "platform/net/sockets/Transport.h"
 
-#include "threads/Guard.h"
-#include "threads/ThisThread.h"
-#include "threads/ThreadStarter.h"
+#include "platform/threads/Guard.h"
+#include "platform/threads/ThisThread.h"
+#include "platform/threads/ThreadStarter.h"
 
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/post.hpp>

@@ -1,7 +1,7 @@
-#include "net/sockets/WebSocketSession.h"
+#include "platform/net/sockets/WebSocketSession.h"
 
-#include "net/HttpClient.h"
-#include "threads/Guard.h"
+#include "platform/net/HttpClient.h"
+#include "platform/threads/Guard.h"
 
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/websocket.hpp>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "net/WebSocket.h"
-#include "net/sockets/Transport.h"
+#include "platform/net/WebSocket.h"
+#include "platform/net/sockets/Transport.h"
 
 #include <boost/asio/steady_timer.hpp>
 #include <deque>

@@ -1,6 +1,6 @@
-#include "net/EventParser.h"
-#include "testing/LocalServer.h"
-#include "testing/Testing.h"
+#include "platform/net/EventParser.h"
+#include "platform/testing/LocalServer.h"
+#include "platform/testing/Testing.h"
 
 #include <gtest/gtest.h>
 

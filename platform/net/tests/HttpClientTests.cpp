@@ -1,6 +1,6 @@
-#include "net/HttpClient.h"
-#include "testing/LocalServer.h"
-#include "testing/Testing.h"
+#include "platform/net/HttpClient.h"
+#include "platform/testing/LocalServer.h"
+#include "platform/testing/Testing.h"
 
 #include <QTemporaryDir>
 #include <future>

@@ -1,7 +1,7 @@
-#include "net/HttpClient.h"
-#include "net/HttpServer.h"
-#include "net/TlsTunnel.h"
-#include "testing/Testing.h"
+#include "platform/net/HttpClient.h"
+#include "platform/net/HttpServer.h"
+#include "platform/net/TlsTunnel.h"
+#include "platform/testing/Testing.h"
 
 #include <QProcess>
 #include <QTemporaryDir>

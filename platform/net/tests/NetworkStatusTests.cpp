@@ -1,5 +1,5 @@
-#include "net/NetworkStatus.h"
-#include "testing/Testing.h"
+#include "platform/net/NetworkStatus.h"
+#include "platform/testing/Testing.h"
 
 #include <gtest/gtest.h>
 #include <sched.h>

@@ -1,4 +1,4 @@
-#include "object/NotificationCenter.h"
+#include "platform/object/NotificationCenter.h"
 
 #include <gtest/gtest.h>
 #include <thread>

@@ -1,4 +1,4 @@
-#include "object/Property.h"
+#include "platform/object/Property.h"
 
 #include <gtest/gtest.h>
 #include <latch>

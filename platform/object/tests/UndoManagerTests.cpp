@@ -1,9 +1,9 @@
-#include "object/UndoManager.h"
+#include "platform/object/UndoManager.h"
 
-#include "object/NotificationCenter.h"
-#include "object/Property.h"
-#include "object/UndoTurnHold.h"
-#include "testing/Testing.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/object/Property.h"
+#include "platform/object/UndoTurnHold.h"
+#include "platform/testing/Testing.h"
 
 #include <QCoreApplication>
 #include <gtest/gtest.h>

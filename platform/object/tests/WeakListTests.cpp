@@ -1,4 +1,4 @@
-#include "object/WeakList.h"
+#include "platform/object/WeakList.h"
 
 #include <gtest/gtest.h>
 

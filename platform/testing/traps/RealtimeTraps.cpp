@@ -1,6 +1,6 @@
-#include "traps/RealtimeTraps.h"
+#include "platform/testing/traps/RealtimeTraps.h"
 
-#include "threads/Realtime.h"
+#include "platform/threads/Realtime.h"
 
 #include <atomic>
 #include <cerrno>

@@ -1,7 +1,7 @@
-#include "threads/HYDisplayLink.h"
+#include "platform/threads/HYDisplayLink.h"
 
-#include "threads/HostClock.h"
-#include "threads/Locks.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/Locks.h"
 
 #include <gtest/gtest.h>
 #include <thread>

@@ -1,6 +1,6 @@
-#include "threads/InheritPriority.h"
+#include "platform/threads/InheritPriority.h"
 
-#include "threads/HostClock.h"
+#include "platform/threads/HostClock.h"
 
 #include <atomic>
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "threads/Locks.h"
+#include "platform/threads/Locks.h"
 
 #include <gtest/gtest.h>
 #include <shared_mutex>

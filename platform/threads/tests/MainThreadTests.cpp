@@ -1,6 +1,6 @@
-#include "testing/Testing.h"
-#include "threads/Locks.h"
-#include "threads/MainThread.h"
+#include "platform/testing/Testing.h"
+#include "platform/threads/Locks.h"
+#include "platform/threads/MainThread.h"
 
 #include <QDialog>
 #include <QEventLoop>

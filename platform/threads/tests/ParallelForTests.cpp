@@ -1,6 +1,6 @@
-#include "threads/ParallelFor.h"
+#include "platform/threads/ParallelFor.h"
 
-#include "threads/ThisThread.h"
+#include "platform/threads/ThisThread.h"
 
 #include <algorithm>
 #include <array>

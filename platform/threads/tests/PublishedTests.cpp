@@ -1,4 +1,4 @@
-#include "threads/Published.h"
+#include "platform/threads/Published.h"
 
 #include <gtest/gtest.h>
 #include <vector>

@@ -1,8 +1,8 @@
-#include "object/Result.h"
-#include "threads/Locks.h"
-#include "threads/MainThread.h"
-#include "threads/Queue.h"
-#include "threads/RunLoopThread.h"
+#include "platform/object/Result.h"
+#include "platform/threads/Locks.h"
+#include "platform/threads/MainThread.h"
+#include "platform/threads/Queue.h"
+#include "platform/threads/RunLoopThread.h"
 
 #include <future>
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
-#include "threads/RealtimeSignal.h"
+#include "platform/threads/RealtimeSignal.h"
 
-#include "testing/Testing.h"
+#include "platform/testing/Testing.h"
 
 #include <gtest/gtest.h>
 

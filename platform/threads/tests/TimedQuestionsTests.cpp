@@ -1,4 +1,4 @@
-#include "threads/TimedQuestions.h"
+#include "platform/threads/TimedQuestions.h"
 
 #include <gtest/gtest.h>
 #include <thread>

@@ -1,9 +1,9 @@
-#include "threads/HostClock.h"
-#include "threads/Locks.h"
-#include "threads/PreciseTimer.h"
-#include "threads/Queue.h"
-#include "threads/Realtime.h"
-#include "traps/RealtimeTraps.h"
+#include "platform/testing/traps/RealtimeTraps.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/Locks.h"
+#include "platform/threads/PreciseTimer.h"
+#include "platform/threads/Queue.h"
+#include "platform/threads/Realtime.h"
 
 #include <gtest/gtest.h>
 #include <thread>

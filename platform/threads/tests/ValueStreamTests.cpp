@@ -1,5 +1,5 @@
-#include "testing/Testing.h"
-#include "threads/ValueStream.h"
+#include "platform/testing/Testing.h"
+#include "platform/threads/ValueStream.h"
 
 #include <gtest/gtest.h>
 #include <thread>

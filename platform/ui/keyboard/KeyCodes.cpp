@@ -1,6 +1,6 @@
-#include "ui/keyboard/KeyCodes.h"
+#include "platform/ui/keyboard/KeyCodes.h"
 
-#include "ui/keyboard/KeyboardLayout.h"
+#include "platform/ui/keyboard/KeyboardLayout.h"
 
 #include <QGuiApplication>
 #include <QKeyEvent>

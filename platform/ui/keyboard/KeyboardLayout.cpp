@@ -1,4 +1,4 @@
-#include "ui/keyboard/KeyboardLayout.h"
+#include "platform/ui/keyboard/KeyboardLayout.h"
 
 #include <QDeadlineTimer>
 #include <QHash>

@@ -1,4 +1,4 @@
-#include "ui/pictures/PictureOverlay.h"
+#include "platform/ui/pictures/PictureOverlay.h"
 
 namespace vela {
 

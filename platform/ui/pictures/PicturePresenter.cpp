@@ -1,7 +1,7 @@
-#include "ui/pictures/PicturePresenter.h"
+#include "platform/ui/pictures/PicturePresenter.h"
 
-#include "graphics/Canvas.h"
-#include "ui/pictures/PictureOverlay.h"
+#include "platform/graphics/Canvas.h"
+#include "platform/ui/pictures/PictureOverlay.h"
 
 #include <fcntl.h>
 #include <xcb/shm.h>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "frames/PixelBuffer.h"
-#include "threads/Queue.h"
+#include "platform/frames/PixelBuffer.h"
+#include "platform/threads/Queue.h"
 
 struct xcb_connection_t;
 

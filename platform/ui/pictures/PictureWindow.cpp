@@ -1,7 +1,7 @@
-#include "ui/pictures/PictureWindow.h"
+#include "platform/ui/pictures/PictureWindow.h"
 
-#include "ui/pictures/PictureOverlay.h"
-#include "ui/pictures/PicturePresenter.h"
+#include "platform/ui/pictures/PictureOverlay.h"
+#include "platform/ui/pictures/PicturePresenter.h"
 
 #include <QCloseEvent>
 #include <QGuiApplication>

@@ -1,5 +1,5 @@
-#include "testing/Testing.h"
-#include "ui/InstalledApplication.h"
+#include "platform/testing/Testing.h"
+#include "platform/ui/InstalledApplication.h"
 
 #include <QDir>
 #include <QScopeGuard>

@@ -1,5 +1,5 @@
-#include "testing/Testing.h"
-#include "ui/Desktop.h"
+#include "platform/testing/Testing.h"
+#include "platform/ui/Desktop.h"
 
 #include <QCoreApplication>
 #include <QDBusConnection>

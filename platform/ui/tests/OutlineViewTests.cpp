@@ -1,6 +1,6 @@
-#include "object/Property.h"
-#include "testing/Testing.h"
-#include "ui/OutlineView.h"
+#include "platform/object/Property.h"
+#include "platform/testing/Testing.h"
+#include "platform/ui/OutlineView.h"
 
 #include <QLabel>
 #include <QScrollBar>

@@ -1,10 +1,10 @@
-#include "testing/Testing.h"
-#include "threads/MainThread.h"
-#include "ui/Alert.h"
-#include "ui/Binding.h"
-#include "ui/Menu.h"
-#include "ui/Popover.h"
-#include "ui/WindowController.h"
+#include "platform/testing/Testing.h"
+#include "platform/threads/MainThread.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/Binding.h"
+#include "platform/ui/Menu.h"
+#include "platform/ui/Popover.h"
+#include "platform/ui/WindowController.h"
 
 #include <QApplication>
 #include <QCheckBox>

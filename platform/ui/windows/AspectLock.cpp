@@ -1,4 +1,4 @@
-#include "ui/windows/AspectLock.h"
+#include "platform/ui/windows/AspectLock.h"
 
 #include <QEvent>
 #include <QGuiApplication>

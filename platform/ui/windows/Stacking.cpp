@@ -1,4 +1,4 @@
-#include "ui/windows/Stacking.h"
+#include "platform/ui/windows/Stacking.h"
 
 #include <QEvent>
 #include <QGuiApplication>

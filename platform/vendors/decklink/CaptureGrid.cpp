@@ -1,4 +1,4 @@
-#include "decklink/CaptureGrid.h"
+#include "platform/vendors/decklink/CaptureGrid.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "frames/MediaTime.h"
+#include "platform/frames/MediaTime.h"
 
 #include <mutex>
 #include <vector>

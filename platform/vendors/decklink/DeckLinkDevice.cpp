@@ -1,7 +1,7 @@
-#include "decklink/DeckLinkDevice.h"
+#include "platform/vendors/decklink/DeckLinkDevice.h"
 
-#include "decklink/CaptureGrid.h"
-#include "threads/HostClock.h"
+#include "platform/threads/HostClock.h"
+#include "platform/vendors/decklink/CaptureGrid.h"
 
 namespace vela {
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "decklink/DeckLinkDriver.h"
-#include "decklink/HYPlaybackDeckLinkDevice.h"
-#include "threads/Queue.h"
+#include "platform/threads/Queue.h"
+#include "platform/vendors/decklink/DeckLinkDriver.h"
+#include "platform/vendors/decklink/HYPlaybackDeckLinkDevice.h"
 
 namespace vela {
 

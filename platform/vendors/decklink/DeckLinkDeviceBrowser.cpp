@@ -1,6 +1,6 @@
-#include "decklink/DeckLinkDeviceBrowser.h"
+#include "platform/vendors/decklink/DeckLinkDeviceBrowser.h"
 
-#include "object/NotificationCenter.h"
+#include "platform/object/NotificationCenter.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "decklink/DeckLinkDevice.h"
+#include "platform/vendors/decklink/DeckLinkDevice.h"
 
 namespace vela {
 

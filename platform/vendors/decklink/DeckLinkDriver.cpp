@@ -1,8 +1,8 @@
-#include "decklink/DeckLinkDriver.h"
+#include "platform/vendors/decklink/DeckLinkDriver.h"
 
-#include "capture/SharedBackEnd.h"
-#include "decklink/DeckLinkDevice.h"
-#include "decklink/gstreamer/GStreamerDeckLink.h"
+#include "platform/capture/SharedBackEnd.h"
+#include "platform/vendors/decklink/DeckLinkDevice.h"
+#include "platform/vendors/decklink/gstreamer/GStreamerDeckLink.h"
 
 namespace vela {
 

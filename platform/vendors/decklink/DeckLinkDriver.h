@@ -1,7 +1,7 @@
 #pragma once
 
-#include "decklink/DeckLinkFormats.h"
-#include "object/Object.h"
+#include "platform/object/Object.h"
+#include "platform/vendors/decklink/DeckLinkFormats.h"
 
 namespace vela {
 

@@ -1,4 +1,4 @@
-#include "decklink/DeckLinkFormats.h"
+#include "platform/vendors/decklink/DeckLinkFormats.h"
 
 namespace vela {
 

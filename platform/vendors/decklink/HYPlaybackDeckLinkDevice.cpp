@@ -1,6 +1,6 @@
-#include "decklink/HYPlaybackDeckLinkDevice.h"
+#include "platform/vendors/decklink/HYPlaybackDeckLinkDevice.h"
 
-#include "data/Values.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
-#include "decklink/SimulatedDeckLink.h"
+#include "platform/vendors/decklink/SimulatedDeckLink.h"
 
-#include "threads/HostClock.h"
+#include "platform/threads/HostClock.h"
 
 namespace vela {
 

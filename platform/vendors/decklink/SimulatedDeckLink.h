@@ -1,7 +1,7 @@
 #pragma once
 
-#include "decklink/DeckLinkDriver.h"
-#include "object/Property.h"
+#include "platform/object/Property.h"
+#include "platform/vendors/decklink/DeckLinkDriver.h"
 
 namespace vela {
 

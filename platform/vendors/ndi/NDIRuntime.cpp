@@ -1,8 +1,8 @@
-#include "ndi/NDIRuntime.h"
+#include "platform/vendors/ndi/NDIRuntime.h"
 
-#include "capture/SharedBackEnd.h"
-#include "data/UserDefaults.h"
-#include "ndi/NDIStandIn.h"
+#include "platform/capture/SharedBackEnd.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/vendors/ndi/NDIStandIn.h"
 
 namespace vela {
 

@@ -1,4 +1,4 @@
-#include "ndi/NDIStandIn.h"
+#include "platform/vendors/ndi/NDIStandIn.h"
 
 #include <QScopeGuard>
 #include <QSet>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ndi/NDIRuntime.h"
+#include "platform/vendors/ndi/NDIRuntime.h"
 
 #include <functional>
 

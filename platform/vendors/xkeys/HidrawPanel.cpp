@@ -1,6 +1,6 @@
-#include "xkeys/HidrawPanel.h"
+#include "platform/vendors/xkeys/HidrawPanel.h"
 
-#include "xkeys/XkeysDevice.h"
+#include "platform/vendors/xkeys/XkeysDevice.h"
 
 #include <QFile>
 #include <fcntl.h>

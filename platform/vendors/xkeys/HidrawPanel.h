@@ -1,7 +1,7 @@
 #pragma once
 
-#include "capture/Alarm.h"
-#include "threads/OwnedThread.h"
+#include "platform/capture/Alarm.h"
+#include "platform/threads/OwnedThread.h"
 
 namespace vela {
 

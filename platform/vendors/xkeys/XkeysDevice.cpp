@@ -1,4 +1,4 @@
-#include "xkeys/XkeysDevice.h"
+#include "platform/vendors/xkeys/XkeysDevice.h"
 
 namespace vela {
 

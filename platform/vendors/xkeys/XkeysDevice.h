@@ -1,6 +1,6 @@
 #pragma once
 
-#include "xkeys/XkeysProduct.h"
+#include "platform/vendors/xkeys/XkeysProduct.h"
 
 #include <functional>
 

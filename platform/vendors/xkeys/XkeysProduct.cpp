@@ -1,4 +1,4 @@
-#include "xkeys/XkeysProduct.h"
+#include "platform/vendors/xkeys/XkeysProduct.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
-#include "xkeys/XkeysServer.h"
+#include "platform/vendors/xkeys/XkeysServer.h"
 
-#include "threads/Log.h"
-#include "xkeys/HidrawPanel.h"
+#include "platform/threads/Log.h"
+#include "platform/vendors/xkeys/HidrawPanel.h"
 
 #include <QDir>
 #include <cerrno>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "threads/Queue.h"
-#include "xkeys/XkeysDevice.h"
+#include "platform/threads/Queue.h"
+#include "platform/vendors/xkeys/XkeysDevice.h"
 
 #include <map>
 

@@ -1,6 +1,6 @@
-#include "web/engine/Engine.h"
+#include "platform/web/engine/Engine.h"
 
-#include "web/engine/EnginePage.h"
+#include "platform/web/engine/EnginePage.h"
 
 #include <QCoreApplication>
 #include <QDir>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "web/WebEngine.h"
+#include "platform/web/WebEngine.h"
 
 #include <QSet>
 

@@ -1,6 +1,6 @@
-#include "web/engine/EnginePage.h"
+#include "platform/web/engine/EnginePage.h"
 
-#include "web/engine/GuardedPage.h"
+#include "platform/web/engine/GuardedPage.h"
 
 #include <QCoreApplication>
 #include <QMouseEvent>

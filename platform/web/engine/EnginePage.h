@@ -1,6 +1,6 @@
 #pragma once
 
-#include "web/engine/Engine.h"
+#include "platform/web/engine/Engine.h"
 
 #include <QPointer>
 #include <QTimer>

@@ -1,4 +1,4 @@
-#include "web/engine/GuardedPage.h"
+#include "platform/web/engine/GuardedPage.h"
 
 #include <QColor>
 #include <QJsonArray>

@@ -1,6 +1,6 @@
-#include "testing/LocalServer.h"
-#include "testing/Testing.h"
-#include "web/WebEngine.h"
+#include "platform/testing/LocalServer.h"
+#include "platform/testing/Testing.h"
+#include "platform/web/WebEngine.h"
 
 #include <QImage>
 #include <QWidget>

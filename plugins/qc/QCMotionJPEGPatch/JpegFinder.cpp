@@ -1,4 +1,4 @@
-#include "QCMotionJPEGPatch/JpegFinder.h"
+#include "plugins/qc/QCMotionJPEGPatch/JpegFinder.h"
 
 #include <QByteArrayView>
 

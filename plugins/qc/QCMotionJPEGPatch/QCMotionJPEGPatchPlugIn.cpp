@@ -1,8 +1,8 @@
-#include "QCMotionJPEGPatch/JpegFinder.h"
-#include "composition/OutsideCalls.h"
-#include "composition/PlugIn.h"
-#include "net/HttpClient.h"
-#include "threads/Locks.h"
+#include "platform/composition/OutsideCalls.h"
+#include "platform/composition/PlugIn.h"
+#include "platform/net/HttpClient.h"
+#include "platform/threads/Locks.h"
+#include "plugins/qc/QCMotionJPEGPatch/JpegFinder.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
-#include "composition/PlugIn.h"
-#include "composition/WorkerResult.h"
-#include "maps/Places.h"
-#include "threads/Queue.h"
+#include "platform/composition/PlugIn.h"
+#include "platform/composition/WorkerResult.h"
+#include "platform/threads/Queue.h"
+#include "plugins/qc/maps/Places.h"
 
 namespace vela {
 

@@ -1,10 +1,10 @@
-#include "composition/OutsideCalls.h"
-#include "composition/PlugIn.h"
-#include "composition/WorkerResult.h"
-#include "data/Files.h"
-#include "graphics/PictureFile.h"
-#include "net/HttpClient.h"
-#include "threads/Log.h"
+#include "platform/composition/OutsideCalls.h"
+#include "platform/composition/PlugIn.h"
+#include "platform/composition/WorkerResult.h"
+#include "platform/data/Files.h"
+#include "platform/graphics/PictureFile.h"
+#include "platform/net/HttpClient.h"
+#include "platform/threads/Log.h"
 
 #include <QBuffer>
 #include <QImageReader>

@@ -1,6 +1,6 @@
-#include "composition/PlugIn.h"
-#include "composition/time/Interpolation.h"
-#include "composition/time/TimeLog.h"
+#include "platform/composition/PlugIn.h"
+#include "platform/composition/time/Interpolation.h"
+#include "platform/composition/time/TimeLog.h"
 
 namespace vela {
 

@@ -1,5 +1,5 @@
-#include "composition/PlugIn.h"
-#include "maps/MapProjection.h"
+#include "platform/composition/PlugIn.h"
+#include "plugins/qc/maps/MapProjection.h"
 
 namespace vela {
 

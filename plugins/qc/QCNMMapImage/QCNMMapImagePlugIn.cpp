@@ -1,8 +1,8 @@
-#include "composition/PlugIn.h"
-#include "composition/WorkerResult.h"
-#include "maps/MapDrawing.h"
-#include "maps/MapProjection.h"
-#include "threads/Queue.h"
+#include "platform/composition/PlugIn.h"
+#include "platform/composition/WorkerResult.h"
+#include "platform/threads/Queue.h"
+#include "plugins/qc/maps/MapDrawing.h"
+#include "plugins/qc/maps/MapProjection.h"
 
 namespace vela {
 

@@ -1,5 +1,5 @@
-#include "composition/PlugIn.h"
-#include "qrcode/QRCode.h"
+#include "libs/qrcode/QRCode.h"
+#include "platform/composition/PlugIn.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
-#include "composition/CompositionLog.h"
-#include "composition/PlugIn.h"
-#include "composition/time/TimeLine.h"
-#include "composition/time/TimeLog.h"
+#include "platform/composition/CompositionLog.h"
+#include "platform/composition/PlugIn.h"
+#include "platform/composition/time/TimeLine.h"
+#include "platform/composition/time/TimeLog.h"
 
 namespace vela {
 

@@ -1,4 +1,4 @@
-#include "composition/PlugIn.h"
+#include "platform/composition/PlugIn.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
-#include "composition/OutsideCalls.h"
-#include "composition/PlugIn.h"
-#include "composition/WorkerResult.h"
-#include "net/HttpClient.h"
+#include "platform/composition/OutsideCalls.h"
+#include "platform/composition/PlugIn.h"
+#include "platform/composition/WorkerResult.h"
+#include "platform/net/HttpClient.h"
 
 namespace vela {
 

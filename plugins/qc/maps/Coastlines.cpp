@@ -1,4 +1,4 @@
-#include "maps/Coastlines.h"
+#include "plugins/qc/maps/Coastlines.h"
 
 #include <algorithm>
 #include <cmath>

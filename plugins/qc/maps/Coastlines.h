@@ -1,6 +1,6 @@
 #pragma once
 
-#include "maps/MapProjection.h"
+#include "plugins/qc/maps/MapProjection.h"
 
 #include <QPainterPath>
 #include <functional>

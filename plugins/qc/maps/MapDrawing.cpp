@@ -1,10 +1,10 @@
-#include "maps/MapDrawing.h"
+#include "plugins/qc/maps/MapDrawing.h"
 
-#include "data/UserDefaults.h"
-#include "graphics/Canvas.h"
-#include "maps/Coastlines.h"
-#include "maps/Places.h"
-#include "net/HttpClient.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/graphics/Canvas.h"
+#include "platform/net/HttpClient.h"
+#include "plugins/qc/maps/Coastlines.h"
+#include "plugins/qc/maps/Places.h"
 
 #include <algorithm>
 #include <cmath>

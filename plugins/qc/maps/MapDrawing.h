@@ -1,7 +1,7 @@
 #pragma once
 
-#include "graphics/Image.h"
-#include "object/Result.h"
+#include "platform/graphics/Image.h"
+#include "platform/object/Result.h"
 
 #include <functional>
 

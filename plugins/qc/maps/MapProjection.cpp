@@ -1,4 +1,4 @@
-#include "maps/MapProjection.h"
+#include "plugins/qc/maps/MapProjection.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "maps/Places.h"
+#include "plugins/qc/maps/Places.h"
 
 #include <QFile>
 #include <QXmlStreamReader>

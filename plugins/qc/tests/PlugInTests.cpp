@@ -1,10 +1,10 @@
-#include "composition/CompositionRenderer.h"
-#include "composition/OutsideCalls.h"
-#include "composition/PlugInHost.h"
-#include "data/PropertyList.h"
-#include "maps/MapProjection.h"
-#include "testing/LocalServer.h"
-#include "testing/Testing.h"
+#include "platform/composition/CompositionRenderer.h"
+#include "platform/composition/OutsideCalls.h"
+#include "platform/composition/PlugInHost.h"
+#include "platform/data/PropertyList.h"
+#include "platform/testing/LocalServer.h"
+#include "platform/testing/Testing.h"
+#include "plugins/qc/maps/MapProjection.h"
 
 #include <QBuffer>
 #include <QTemporaryDir>

@@ -1,6 +1,6 @@
-#include "composition/CompositionRenderer.h"
-#include "composition/PlugInHost.h"
-#include "data/PropertyList.h"
+#include "platform/composition/CompositionRenderer.h"
+#include "platform/composition/PlugInHost.h"
+#include "platform/data/PropertyList.h"
 
 #include <cmath>
 #include <gtest/gtest.h>

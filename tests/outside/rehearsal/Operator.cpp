@@ -1,8 +1,8 @@
 #include "Operator.h"
 
-#include "data/Json.h"
-#include "data/Values.h"
-#include "social/SocialReading.h"
+#include "libs/social/SocialReading.h"
+#include "platform/data/Json.h"
+#include "platform/data/Values.h"
 
 namespace vela::testing {
 

@@ -1,6 +1,6 @@
 #include "RecordingJudge.h"
 
-#include "media/tests/Clips.h"
+#include "platform/media/tests/Clips.h"
 
 #include <complex>
 #include <numbers>

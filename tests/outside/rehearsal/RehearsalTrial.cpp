@@ -8,9 +8,9 @@
 #include "RecordingJudge.h"
 
 #include "../../broadcast/Broadcast.h"
-#include "devices/sources/HYFakeDeviceSource.h"
-#include "network/HYRTSPSource.h"
-#include "testing/VirtualDesktop.h"
+#include "app/kinds/devices/sources/HYFakeDeviceSource.h"
+#include "app/kinds/network/HYRTSPSource.h"
+#include "platform/testing/VirtualDesktop.h"
 
 #include <QDeadlineTimer>
 #include <QDir>

@@ -1,10 +1,10 @@
 #include "SteeredProgram.h"
 
-#include "data/Json.h"
-#include "data/PropertyList.h"
-#include "net/HttpClient.h"
-#include "social/SocialReading.h"
-#include "testing/VirtualDesktop.h"
+#include "libs/social/SocialReading.h"
+#include "platform/data/Json.h"
+#include "platform/data/PropertyList.h"
+#include "platform/net/HttpClient.h"
+#include "platform/testing/VirtualDesktop.h"
 
 #include <QCoreApplication>
 #include <QDeadlineTimer>

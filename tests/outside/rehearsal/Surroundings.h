@@ -1,10 +1,10 @@
 #pragma once
 
-#include "../../../app/sources/network/tests/Senders.h"
-#include "media/tests/Clips.h"
-#include "testing/LocalServer.h"
-#include "testing/SoundServer.h"
-#include "testservers/Servers.h"
+#include "../../../app/kinds/network/tests/Senders.h"
+#include "libs/mediawriters/testservers/Servers.h"
+#include "platform/media/tests/Clips.h"
+#include "platform/testing/LocalServer.h"
+#include "platform/testing/SoundServer.h"
 
 namespace vela::testing {
 

@@ -1,12 +1,12 @@
 // vela-composition: what authors of compositions work with. "vela-composition --help" tells the rest.
 
-#include "../CompositionCompiler.h"
-#include "../LayerPreview.h"
-#include "../PatchReference.h"
-#include "../Screenplay.h"
-#include "composition/PlugInHost.h"
-#include "data/Files.h"
-#include "data/PropertyList.h"
+#include "platform/composition/PlugInHost.h"
+#include "platform/data/Files.h"
+#include "platform/data/PropertyList.h"
+#include "tools/composition/CompositionCompiler.h"
+#include "tools/composition/LayerPreview.h"
+#include "tools/composition/PatchReference.h"
+#include "tools/composition/Screenplay.h"
 
 #include <QBuffer>
 #include <QCommandLineParser>

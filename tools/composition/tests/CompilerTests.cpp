@@ -1,6 +1,6 @@
-#include "composition/CompositionRenderer.h"
-#include "composition/PatchRegistry.h"
-#include "data/Files.h"
+#include "platform/composition/CompositionRenderer.h"
+#include "platform/composition/PatchRegistry.h"
+#include "platform/data/Files.h"
 
 #include "../CompositionCompiler.h"
 #include "../PatchReference.h"

@@ -1,6 +1,6 @@
-#include "rendering/compositions/AccountInputs.h"
-#include "rendering/compositions/HYProtocolRenderer.h"
-#include "testproviders/AccountsTest.h"
+#include "app/core/rendering/compositions/AccountInputs.h"
+#include "app/core/rendering/compositions/HYProtocolRenderer.h"
+#include "libs/accounts/testproviders/AccountsTest.h"
 
 namespace vela::testing {
 namespace {

@@ -1,9 +1,9 @@
-#include "qrcode/QRCode.h"
-#include "remote/tests/RemoteTest.h"
-#include "remote/views/HYPrefsRemoteControl.h"
-#include "remote/views/HYPrefsRemoteControlPasswordPopover.h"
-#include "remote/views/HYRemoteControlAccessViewController.h"
-#include "ui/Popover.h"
+#include "app/remote/tests/RemoteTest.h"
+#include "app/remote/views/HYPrefsRemoteControl.h"
+#include "app/remote/views/HYPrefsRemoteControlPasswordPopover.h"
+#include "app/remote/views/HYRemoteControlAccessViewController.h"
+#include "libs/qrcode/QRCode.h"
+#include "platform/ui/Popover.h"
 
 #include <QCheckBox>
 #include <QClipboard>

@@ -1,7 +1,7 @@
-#include "editors/controls/ColorPicker.h"
+#include "app/window/editors/controls/ColorPicker.h"
 
-#include "controls/kit/Fonts.h"
-#include "ui/TextField.h"
+#include "app/base/uikit/controls/kit/Fonts.h"
+#include "platform/ui/TextField.h"
 
 #include <QKeyEvent>
 #include <QPainter>
@@ -56,7 +56,9 @@ static QLinearGradient gradient(QPointF from, QPointF to, const QList<QColor>& c
     return result;
 }
 
-ColorPicker::ColorPicker(QWidget* parent) : QWidget(parent), number_(new TextField),
+ColorPicker::ColorPicker(QWidget* parent)
+    : QWidget(parent),
+      number_(new TextField),
       refusal_(new Label("Must be #RRGGBB or #RRGGBBAA.", Font::Note, Tone::Error)) {
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(4, 4, 4, 10);

@@ -1,8 +1,8 @@
-#include "editors/controls/FontPanel.h"
+#include "app/window/editors/controls/FontPanel.h"
 
-#include "controls/kit/Form.h"
-#include "graphics/FontCatalog.h"
-#include "ui/TextField.h"
+#include "app/base/uikit/controls/kit/Form.h"
+#include "platform/graphics/FontCatalog.h"
+#include "platform/ui/TextField.h"
 
 #include <QFontDatabase>
 #include <QGridLayout>

@@ -1,9 +1,9 @@
-#include "editors/controls/HYColorWell.h"
+#include "app/window/editors/controls/HYColorWell.h"
 
-#include "controls/windows/Panels.h"
-#include "editors/controls/ColorPicker.h"
-#include "ui/Binding.h"
-#include "ui/Popover.h"
+#include "app/base/uikit/controls/windows/Panels.h"
+#include "app/window/editors/controls/ColorPicker.h"
+#include "platform/ui/Binding.h"
+#include "platform/ui/Popover.h"
 
 #include <QPainter>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "object/Object.h"
-#include "ui/Button.h"
+#include "platform/object/Object.h"
+#include "platform/ui/Button.h"
 
 #include <QColor>
 

@@ -1,7 +1,7 @@
-#include "editors/controls/HYDatePicker.h"
+#include "app/window/editors/controls/HYDatePicker.h"
 
-#include "controls/HYTheme.h"
-#include "ui/Binding.h"
+#include "app/base/uikit/controls/HYTheme.h"
+#include "platform/ui/Binding.h"
 
 namespace vela {
 

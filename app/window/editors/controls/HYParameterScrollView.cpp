@@ -1,7 +1,7 @@
-#include "editors/controls/HYParameterScrollView.h"
+#include "app/window/editors/controls/HYParameterScrollView.h"
 
-#include "controls/HYTheme.h"
-#include "ui/Actions.h"
+#include "app/base/uikit/controls/HYTheme.h"
+#include "platform/ui/Actions.h"
 
 #include <QKeyEvent>
 

@@ -1,9 +1,9 @@
-#include "editors/controls/HYParameterSettingsLayoutSwitchView.h"
+#include "app/window/editors/controls/HYParameterSettingsLayoutSwitchView.h"
 
-#include "controls/kit/HeaderStrip.h"
-#include "shell/diagnostics/HYDiagnostics.h"
-#include "ui/Button.h"
-#include "ui/Desktop.h"
+#include "app/base/shell/diagnostics/HYDiagnostics.h"
+#include "app/base/uikit/controls/kit/HeaderStrip.h"
+#include "platform/ui/Button.h"
+#include "platform/ui/Desktop.h"
 
 #include <QVBoxLayout>
 

@@ -1,6 +1,6 @@
-#include "editors/controls/HYPlayheadControl.h"
+#include "app/window/editors/controls/HYPlayheadControl.h"
 
-#include "controls/HYTheme.h"
+#include "app/base/uikit/controls/HYTheme.h"
 
 #include <QMouseEvent>
 #include <QPainter>

@@ -1,9 +1,9 @@
-#include "editors/controls/HYThemeSRRecorderControl.h"
+#include "app/window/editors/controls/HYThemeSRRecorderControl.h"
 
-#include "controls/HYTheme.h"
-#include "controls/kit/Fonts.h"
-#include "controls/menus/HYMenu.h"
-#include "ui/Binding.h"
+#include "app/base/uikit/controls/HYTheme.h"
+#include "app/base/uikit/controls/kit/Fonts.h"
+#include "app/base/uikit/controls/menus/HYMenu.h"
+#include "platform/ui/Binding.h"
 
 #include <QApplication>
 #include <QKeyEvent>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "keys/NMHotkey.h"
+#include "app/base/keys/NMHotkey.h"
 
 #include <QWidget>
 #include <functional>

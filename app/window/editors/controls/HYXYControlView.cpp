@@ -1,6 +1,6 @@
-#include "editors/controls/HYXYControlView.h"
+#include "app/window/editors/controls/HYXYControlView.h"
 
-#include "ui/Images.h"
+#include "platform/ui/Images.h"
 
 #include <QMouseEvent>
 #include <QPainter>

@@ -1,8 +1,8 @@
-#include "editors/controls/LXJogWheel.h"
+#include "app/window/editors/controls/LXJogWheel.h"
 
-#include "ui/Binding.h"
-#include "ui/Cursors.h"
-#include "ui/Images.h"
+#include "platform/ui/Binding.h"
+#include "platform/ui/Cursors.h"
+#include "platform/ui/Images.h"
 
 #include <QKeyEvent>
 #include <QPainter>

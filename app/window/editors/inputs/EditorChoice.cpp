@@ -1,15 +1,15 @@
-#include "editors/inputs/EditorChoice.h"
+#include "app/window/editors/inputs/EditorChoice.h"
 
-#include "composition/Port.h"
-#include "editors/inputs/HYParameterAccountViewController.h"
-#include "editors/inputs/HYParameterFilePathViewController.h"
-#include "editors/inputs/HYParameterFontViewController.h"
-#include "editors/inputs/HYParameterImageViewController.h"
-#include "editors/inputs/HYParameterNumberViewController.h"
-#include "editors/inputs/PlainEditors.h"
-#include "editors/inputs/TriggerEditors.h"
-#include "rendering/compositions/HYProtocolRenderer.h"
-#include "rendering/compositions/PortProtocol.h"
+#include "app/core/rendering/compositions/HYProtocolRenderer.h"
+#include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/window/editors/inputs/HYParameterAccountViewController.h"
+#include "app/window/editors/inputs/HYParameterFilePathViewController.h"
+#include "app/window/editors/inputs/HYParameterFontViewController.h"
+#include "app/window/editors/inputs/HYParameterImageViewController.h"
+#include "app/window/editors/inputs/HYParameterNumberViewController.h"
+#include "app/window/editors/inputs/PlainEditors.h"
+#include "app/window/editors/inputs/TriggerEditors.h"
+#include "platform/composition/Port.h"
 
 namespace vela {
 

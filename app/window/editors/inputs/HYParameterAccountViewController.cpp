@@ -1,13 +1,13 @@
-#include "editors/inputs/HYParameterAccountViewController.h"
+#include "app/window/editors/inputs/HYParameterAccountViewController.h"
 
-#include "controls/kit/FormRow.h"
-#include "object/NotificationCenter.h"
-#include "protocols/ServiceAccount.h"
-#include "rendering/compositions/AccountInputs.h"
-#include "rendering/compositions/HYProtocolRenderer.h"
-#include "shell/preferences/SS_PreferencePaneProtocol.h"
-#include "threads/Queue.h"
-#include "ui/PopUpButton.h"
+#include "app/base/shell/preferences/SS_PreferencePaneProtocol.h"
+#include "app/base/uikit/controls/kit/FormRow.h"
+#include "app/core/rendering/compositions/AccountInputs.h"
+#include "app/core/rendering/compositions/HYProtocolRenderer.h"
+#include "libs/accounts/protocols/ServiceAccount.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/Queue.h"
+#include "platform/ui/PopUpButton.h"
 
 namespace vela {
 

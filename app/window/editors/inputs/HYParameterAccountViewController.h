@@ -1,6 +1,6 @@
 #pragma once
 
-#include "editors/inputs/HYParameterViewController.h"
+#include "app/window/editors/inputs/HYParameterViewController.h"
 
 namespace vela {
 

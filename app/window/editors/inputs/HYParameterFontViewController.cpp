@@ -1,16 +1,16 @@
-#include "editors/inputs/HYParameterFontViewController.h"
+#include "app/window/editors/inputs/HYParameterFontViewController.h"
 
-#include "controls/HYTheme.h"
-#include "controls/fields/HYClickableTextField.h"
-#include "controls/kit/Fonts.h"
-#include "controls/kit/Form.h"
-#include "controls/values/Transformers.h"
-#include "editors/controls/FontPanel.h"
-#include "editors/controls/HYColorWell.h"
-#include "editors/inputs/HYParameterNumberViewController.h"
-#include "rendering/compositions/HYProtocolRenderer.h"
-#include "rendering/compositions/PortProtocol.h"
-#include "show/Show.h"
+#include "app/base/uikit/controls/HYTheme.h"
+#include "app/base/uikit/controls/fields/HYClickableTextField.h"
+#include "app/base/uikit/controls/kit/Fonts.h"
+#include "app/base/uikit/controls/kit/Form.h"
+#include "app/base/uikit/controls/values/Transformers.h"
+#include "app/core/rendering/compositions/HYProtocolRenderer.h"
+#include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/show/Show.h"
+#include "app/window/editors/controls/FontPanel.h"
+#include "app/window/editors/controls/HYColorWell.h"
+#include "app/window/editors/inputs/HYParameterNumberViewController.h"
 
 namespace vela {
 

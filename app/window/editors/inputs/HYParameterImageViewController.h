@@ -1,6 +1,6 @@
 #pragma once
 
-#include "editors/inputs/SourceParameterViewController.h"
+#include "app/window/editors/inputs/SourceParameterViewController.h"
 
 class QLabel;
 

@@ -1,13 +1,13 @@
-#include "editors/inputs/HYParameterMediaControlsViewController.h"
+#include "app/window/editors/inputs/HYParameterMediaControlsViewController.h"
 
-#include "controls/kit/Form.h"
-#include "controls/kit/HeaderStrip.h"
-#include "editors/controls/HYPlayheadControl.h"
-#include "keys/HYMediaCommand.h"
-#include "rendering/compositions/HYProtocolRenderer.h"
-#include "threads/Queue.h"
-#include "ui/Button.h"
-#include "ui/Images.h"
+#include "app/base/keys/HYMediaCommand.h"
+#include "app/base/uikit/controls/kit/Form.h"
+#include "app/base/uikit/controls/kit/HeaderStrip.h"
+#include "app/core/rendering/compositions/HYProtocolRenderer.h"
+#include "app/window/editors/controls/HYPlayheadControl.h"
+#include "platform/threads/Queue.h"
+#include "platform/ui/Button.h"
+#include "platform/ui/Images.h"
 
 #include <QHBoxLayout>
 

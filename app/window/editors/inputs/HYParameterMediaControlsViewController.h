@@ -1,7 +1,7 @@
 #pragma once
 
-#include "editors/inputs/HYParameterViewController.h"
-#include "sources/SourceControls.h"
+#include "app/core/sources/SourceControls.h"
+#include "app/window/editors/inputs/HYParameterViewController.h"
 
 #include <atomic>
 

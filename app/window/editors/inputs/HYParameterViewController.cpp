@@ -1,14 +1,14 @@
-#include "editors/inputs/HYParameterViewController.h"
+#include "app/window/editors/inputs/HYParameterViewController.h"
 
-#include "composition/Port.h"
-#include "controls/fields/HYClickableTextField.h"
-#include "controls/kit/Form.h"
-#include "editors/inputs/InputAddresses.h"
-#include "editors/inputs/TextEditUndo.h"
-#include "layers/HYVideoLayerSetting.h"
-#include "rendering/compositions/InputLabels.h"
-#include "threads/Log.h"
-#include "ui/Menu.h"
+#include "app/base/uikit/controls/fields/HYClickableTextField.h"
+#include "app/base/uikit/controls/kit/Form.h"
+#include "app/core/layers/HYVideoLayerSetting.h"
+#include "app/core/rendering/compositions/InputLabels.h"
+#include "app/window/editors/inputs/InputAddresses.h"
+#include "app/window/editors/inputs/TextEditUndo.h"
+#include "platform/composition/Port.h"
+#include "platform/threads/Log.h"
+#include "platform/ui/Menu.h"
 
 #include <QLabel>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "ui/Binding.h"
-#include "ui/ViewController.h"
+#include "platform/ui/Binding.h"
+#include "platform/ui/ViewController.h"
 
 class QMenu;
 

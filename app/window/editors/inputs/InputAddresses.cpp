@@ -1,15 +1,15 @@
-#include "editors/inputs/InputAddresses.h"
+#include "app/window/editors/inputs/InputAddresses.h"
 
-#include "data/Json.h"
-#include "data/Values.h"
-#include "editors/inputs/HYParameterViewController.h"
-#include "layers/HYVideoLayer.h"
-#include "rendering/compositions/PortProtocol.h"
-#include "show/RemoteAddresses.h"
-#include "show/Show.h"
-#include "sources/HYSource.h"
-#include "ui/Desktop.h"
-#include "ui/Menu.h"
+#include "app/core/layers/HYVideoLayer.h"
+#include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/show/RemoteAddresses.h"
+#include "app/core/show/Show.h"
+#include "app/core/sources/HYSource.h"
+#include "app/window/editors/inputs/HYParameterViewController.h"
+#include "platform/data/Json.h"
+#include "platform/data/Values.h"
+#include "platform/ui/Desktop.h"
+#include "platform/ui/Menu.h"
 
 namespace vela {
 

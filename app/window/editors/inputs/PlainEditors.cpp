@@ -1,16 +1,16 @@
-#include "editors/inputs/PlainEditors.h"
+#include "app/window/editors/inputs/PlainEditors.h"
 
-#include "composition/Port.h"
-#include "controls/fields/HYClickableTextField.h"
-#include "controls/kit/FormRow.h"
-#include "controls/kit/HeaderStrip.h"
-#include "controls/panes/HYUserInfoViewController.h"
-#include "editors/controls/HYColorWell.h"
-#include "editors/inputs/TextEditUndo.h"
-#include "rendering/compositions/HYProtocolRenderer.h"
-#include "rendering/compositions/InputLabels.h"
-#include "ui/PopUpButton.h"
-#include "ui/windows/Stacking.h"
+#include "app/base/uikit/controls/fields/HYClickableTextField.h"
+#include "app/base/uikit/controls/kit/FormRow.h"
+#include "app/base/uikit/controls/kit/HeaderStrip.h"
+#include "app/base/uikit/controls/panes/HYUserInfoViewController.h"
+#include "app/core/rendering/compositions/HYProtocolRenderer.h"
+#include "app/core/rendering/compositions/InputLabels.h"
+#include "app/window/editors/controls/HYColorWell.h"
+#include "app/window/editors/inputs/TextEditUndo.h"
+#include "platform/composition/Port.h"
+#include "platform/ui/PopUpButton.h"
+#include "platform/ui/windows/Stacking.h"
 
 #include <QHBoxLayout>
 #include <QKeyEvent>

@@ -1,11 +1,11 @@
-#include "editors/inputs/TextEditUndo.h"
+#include "app/window/editors/inputs/TextEditUndo.h"
 
-#include "layers/HYVideoLayer.h"
-#include "layers/HYVideoLayerSetting.h"
-#include "layers/ValueUndoRecorder.h"
-#include "show/Show.h"
-#include "threads/Log.h"
-#include "undo/HYUndoManager.h"
+#include "app/core/layers/HYVideoLayer.h"
+#include "app/core/layers/HYVideoLayerSetting.h"
+#include "app/core/layers/ValueUndoRecorder.h"
+#include "app/core/show/Show.h"
+#include "app/core/undo/HYUndoManager.h"
+#include "platform/threads/Log.h"
 
 #include <QApplication>
 #include <QShortcutEvent>

@@ -1,16 +1,16 @@
-#include "editors/inputs/TriggerEditors.h"
+#include "app/window/editors/inputs/TriggerEditors.h"
 
-#include "controls/buttons/HYThemeSwitch.h"
-#include "controls/kit/FormRow.h"
-#include "data/Values.h"
-#include "editors/controls/HYThemeSRRecorderControl.h"
-#include "editors/inputs/InputAddresses.h"
-#include "layers/HYVideoLayer.h"
-#include "layers/LayerStack.h"
-#include "rendering/compositions/InputLabels.h"
-#include "rendering/compositions/PortProtocol.h"
-#include "show/RemoteAddresses.h"
-#include "threads/MainThread.h"
+#include "app/base/uikit/controls/buttons/HYThemeSwitch.h"
+#include "app/base/uikit/controls/kit/FormRow.h"
+#include "app/core/layers/HYVideoLayer.h"
+#include "app/core/layers/LayerStack.h"
+#include "app/core/rendering/compositions/InputLabels.h"
+#include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/show/RemoteAddresses.h"
+#include "app/window/editors/controls/HYThemeSRRecorderControl.h"
+#include "app/window/editors/inputs/InputAddresses.h"
+#include "platform/data/Values.h"
+#include "platform/threads/MainThread.h"
 
 #include <QHBoxLayout>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "controls/buttons/HYButtonWithContextMenu.h"
-#include "editors/inputs/HYParameterViewController.h"
+#include "app/base/uikit/controls/buttons/HYButtonWithContextMenu.h"
+#include "app/window/editors/inputs/HYParameterViewController.h"
 
 // The editors of what is fired or flipped while the show runs.
 

@@ -1,7 +1,7 @@
-#include "editors/tests/EditorsTest.h"
-#include "protocols/ServiceAccount.h"
-#include "rendering/compositions/AccountInputs.h"
-#include "ui/PopUpButton.h"
+#include "app/core/rendering/compositions/AccountInputs.h"
+#include "app/window/editors/tests/EditorsTest.h"
+#include "libs/accounts/protocols/ServiceAccount.h"
+#include "platform/ui/PopUpButton.h"
 
 namespace vela::testing {
 namespace {

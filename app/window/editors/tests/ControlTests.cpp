@@ -1,10 +1,10 @@
 #include "EditorsTest.h"
-#include "controls/menus/HYMenu.h"
-#include "editors/controls/HYDatePicker.h"
-#include "editors/controls/HYPlayheadControl.h"
-#include "editors/controls/HYThemeSRRecorderControl.h"
-#include "editors/controls/HYXYControlView.h"
-#include "editors/controls/LXJogWheel.h"
+#include "app/base/uikit/controls/menus/HYMenu.h"
+#include "app/window/editors/controls/HYDatePicker.h"
+#include "app/window/editors/controls/HYPlayheadControl.h"
+#include "app/window/editors/controls/HYThemeSRRecorderControl.h"
+#include "app/window/editors/controls/HYXYControlView.h"
+#include "app/window/editors/controls/LXJogWheel.h"
 
 #include <QMenuBar>
 #include <QSignalSpy>

@@ -1,12 +1,12 @@
 // A variant of a composition that nobody has seen before, with its parameter view on the screen.
 #pragma once
 
-#include "editors/HYCompositionParameterView.h"
-#include "editors/ParameterGroupView.h"
-#include "editors/inputs/HYParameterViewController.h"
-#include "layers/ValueUndoRecorder.h"
-#include "layers/tests/LayersTest.h"
-#include "ui/Menu.h"
+#include "app/core/layers/ValueUndoRecorder.h"
+#include "app/core/layers/tests/LayersTest.h"
+#include "app/window/editors/HYCompositionParameterView.h"
+#include "app/window/editors/ParameterGroupView.h"
+#include "app/window/editors/inputs/HYParameterViewController.h"
+#include "platform/ui/Menu.h"
 
 #include <QApplication>
 #include <QClipboard>

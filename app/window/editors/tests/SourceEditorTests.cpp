@@ -1,12 +1,12 @@
 #include "EditorsTest.h"
-#include "editors/HYImageParameterView.h"
-#include "editors/controls/HYPlayheadControl.h"
-#include "keys/HYMediaCommand.h"
-#include "rendering/NMVideoFrame.h"
-#include "sources/SourceControls.h"
-#include "sources/kinds/HYNoneVideoSource.h"
-#include "ui/Button.h"
-#include "ui/PopUpButton.h"
+#include "app/base/keys/HYMediaCommand.h"
+#include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/sources/SourceControls.h"
+#include "app/core/sources/kinds/HYNoneVideoSource.h"
+#include "app/window/editors/HYImageParameterView.h"
+#include "app/window/editors/controls/HYPlayheadControl.h"
+#include "platform/ui/Button.h"
+#include "platform/ui/PopUpButton.h"
 
 #include <QMimeData>
 

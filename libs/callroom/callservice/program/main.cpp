@@ -1,5 +1,5 @@
-#include "callservice/CallService.h"
-#include "data/Bundle.h"
+#include "libs/callroom/callservice/CallService.h"
+#include "platform/data/Bundle.h"
 
 #include <QCommandLineParser>
 #include <QCoreApplication>

@@ -1,6 +1,6 @@
 #include "LocalCallService.h"
-#include "data/Json.h"
-#include "net/HttpClient.h"
+#include "platform/data/Json.h"
+#include "platform/net/HttpClient.h"
 
 #include <QTemporaryDir>
 #include <gtest/gtest.h>

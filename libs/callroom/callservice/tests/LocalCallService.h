@@ -1,8 +1,8 @@
 #pragma once
 
-#include "callprotocol/CallProtocol.h"
-#include "callservice/CallService.h"
-#include "testing/Testing.h"
+#include "libs/callroom/callprotocol/CallProtocol.h"
+#include "libs/callroom/callservice/CallService.h"
+#include "platform/testing/Testing.h"
 
 namespace vela::testing {
 

@@ -1,7 +1,7 @@
-#include "traps/RealtimeTraps.h"
+#include "platform/testing/traps/RealtimeTraps.h"
 
-#include "threads/Log.h"
-#include "threads/Realtime.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/Realtime.h"
 
 #include <functional>
 #include <gtest/gtest.h>

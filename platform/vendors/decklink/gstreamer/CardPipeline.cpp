@@ -1,6 +1,6 @@
-#include "decklink/gstreamer/CardPipeline.h"
+#include "platform/vendors/decklink/gstreamer/CardPipeline.h"
 
-#include "decklink/DeckLinkDriver.h"
+#include "platform/vendors/decklink/DeckLinkDriver.h"
 
 namespace vela {
 

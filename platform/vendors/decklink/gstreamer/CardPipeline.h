@@ -1,8 +1,8 @@
 #pragma once
 
-#include "decklink/DeckLinkFormats.h"
-#include "gstreamer/GstPtr.h"
-#include "object/Result.h"
+#include "platform/object/Result.h"
+#include "platform/vendors/decklink/DeckLinkFormats.h"
+#include "platform/vendors/gstreamer/GstPtr.h"
 
 namespace vela {
 

@@ -1,7 +1,7 @@
-#include "decklink/gstreamer/GStreamerDeckLink.h"
+#include "platform/vendors/decklink/gstreamer/GStreamerDeckLink.h"
 
-#include "decklink/gstreamer/GStreamerInput.h"
-#include "decklink/gstreamer/GStreamerOutput.h"
+#include "platform/vendors/decklink/gstreamer/GStreamerInput.h"
+#include "platform/vendors/decklink/gstreamer/GStreamerOutput.h"
 
 #include <QLibrary>
 

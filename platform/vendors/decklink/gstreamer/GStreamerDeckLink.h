@@ -1,6 +1,6 @@
 #pragma once
 
-#include "decklink/DeckLinkDriver.h"
+#include "platform/vendors/decklink/DeckLinkDriver.h"
 
 typedef struct _GstCaps GstCaps;
 typedef struct _GstStructure GstStructure;

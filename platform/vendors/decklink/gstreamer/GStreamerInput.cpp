@@ -1,6 +1,6 @@
-#include "decklink/gstreamer/GStreamerInput.h"
+#include "platform/vendors/decklink/gstreamer/GStreamerInput.h"
 
-#include "threads/HostClock.h"
+#include "platform/threads/HostClock.h"
 
 #include <gst/app/gstappsink.h>
 #include <gst/video/video.h>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "decklink/DeckLinkDriver.h"
-#include "decklink/gstreamer/CardPipeline.h"
+#include "platform/vendors/decklink/DeckLinkDriver.h"
+#include "platform/vendors/decklink/gstreamer/CardPipeline.h"
 
 namespace vela {
 

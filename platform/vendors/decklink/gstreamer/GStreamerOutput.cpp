@@ -1,6 +1,6 @@
-#include "decklink/gstreamer/GStreamerOutput.h"
+#include "platform/vendors/decklink/gstreamer/GStreamerOutput.h"
 
-#include "threads/HostClock.h"
+#include "platform/threads/HostClock.h"
 
 #include <gst/app/gstappsrc.h>
 

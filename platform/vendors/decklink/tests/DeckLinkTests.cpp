@@ -1,8 +1,8 @@
-#include "decklink/CaptureGrid.h"
-#include "decklink/gstreamer/GStreamerDeckLink.h"
-#include "decklink/gstreamer/GStreamerOutput.h"
-#include "testing/Testing.h"
-#include "threads/HostClock.h"
+#include "platform/testing/Testing.h"
+#include "platform/threads/HostClock.h"
+#include "platform/vendors/decklink/CaptureGrid.h"
+#include "platform/vendors/decklink/gstreamer/GStreamerDeckLink.h"
+#include "platform/vendors/decklink/gstreamer/GStreamerOutput.h"
 
 #include <random>
 

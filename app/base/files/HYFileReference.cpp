@@ -1,0 +1,253 @@
+#include "app/base/files/HYFileReference.h"
+
+#include "app/base/files/HYFileRepository.h"
+#include "libs/foundation/Paths.h"
+#include "libs/foundation/Strings.h"
+#include "platform/data/FileTypes.h"
+#include "platform/data/Files.h"
+#include "platform/data/Values.h"
+#include "platform/threads/Queue.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/Desktop.h"
+
+#include <QDir>
+#include <QFileInfo>
+
+namespace vela {
+
+// Whether copying the file now would take but a moment, also on a slow disk. All that are added in one turn of the main
+// thread count together, for many songs take as long as a film.
+static bool isQuickToCopy(const QFileInfo& file) {
+    constexpr qint64 mostBytes = 32 << 20, bytesForEachFile = 256 << 10;
+    static std::atomic<qint64> bytes = 0;
+    if (bytes.fetch_add(file.size() + bytesForEachFile) == 0) Queue::main().async([] { bytes = 0; });
+    return bytes <= mostBytes;
+}
+
+QString relativePathRepresentationToPath(const QString& path, const QString& basePath) {
+    const QStringList parts = path.split('/', Qt::SkipEmptyParts), base = basePath.split('/', Qt::SkipEmptyParts);
+    const auto shared = std::ranges::mismatch(parts, base).in1 - parts.begin();
+    if (shared == 0) return path;
+    return (QStringList(base.size() - shared, QStringLiteral("..")) + parts.mid(shared)).join('/');
+}
+
+bool isReadableFile(const QString& path) {
+    const QFileInfo file(path);
+    return (file.isFile() || file.isDir()) && file.isReadable();
+}
+
+static void showFailure(const Error& error) {
+    Queue::main().async([error] { Alert::forError(error).beginSheet(nullptr, [](int, bool) {}); });
+}
+
+static QString textIn(const QVariantMap& dictionary, const char* key) {
+    return stringValue(dictionary.value(QLatin1String(key))).value_or(QString());
+}
+
+HYFileReference::HYFileReference(const Ref<HYFileRepository>& repository, const QUrl& url, HYFileReferenceMode mode)
+    : fileRepository_(repository) {
+    identifier.storeSilently(UUIDString());
+    filename.storeSilently(url.adjusted(QUrl::StripTrailingSlash).fileName());
+    originalURL.storeSilently(url);
+    fileURL.storeSilently(url);
+    UTI.storeSilently(typeIdentifierOfFile(url.toLocalFile()));
+    referenceMode.storeSilently(UTI() == u"public.folder" ? HYFileReferenceModeAbsolutePath : mode);
+}
+
+HYFileReference::HYFileReference(const Ref<HYFileRepository>& repository, const QVariantMap& dictionary)
+    : fileRepository_(repository), originalRepresentation_(dictionary) {
+    const QString name = textIn(dictionary, "filename");
+    const QUrl url(textIn(dictionary, "originalURL"));
+    identifier.storeSilently(textIn(dictionary, "identifier"));
+    filename.storeSilently(name.isEmpty() ? url.adjusted(QUrl::StripTrailingSlash).fileName() : name);
+    originalURL.storeSilently(url.isEmpty() ? QUrl::fromLocalFile("/File/Without/Original/URL/" + name) : url);
+    UTI.storeSilently(textIn(dictionary, "UTI"));
+    documentRelativePath.storeSilently(textIn(dictionary, "documentRelativePath"));
+    mediaFolderRelativePath.storeSilently(textIn(dictionary, "mediaFolderRelativePath"));
+    referenceMode.storeSilently(HYFileReferenceMode(integerValue(dictionary.value("referenceMode")).value_or(0)));
+}
+
+Ref<HYFileReference> HYFileReference::withDictionaryRepresentation(const Ref<HYFileRepository>& repository,
+                                                                   const QVariantMap& dictionary) {
+    if (textIn(dictionary, "filename").isEmpty() && textIn(dictionary, "originalURL").isEmpty()) return nullptr;
+    if (!isPlainFileName(textIn(dictionary, "identifier"))) return nullptr;
+    return make<HYFileReference>(repository, dictionary);
+}
+
+void HYFileReference::setup() {
+    appliedMode_ = referenceMode();
+    if (originalRepresentation_.isEmpty()) {
+        updateRelativePaths();
+        applyReferenceMode(originalURL());
+    } else if (referenceMode() != HYFileReferenceModeCopiedIntoDocument) {
+        checkFileStatus();
+    }
+}
+
+// ---- Where the file is
+
+void HYFileReference::referenceModeWasStored() {
+    const HYFileReferenceMode mode = referenceMode();
+    if (appliedMode_.exchange(mode) != mode) applyReferenceMode(fileURL());
+}
+
+void HYFileReference::applyReferenceMode(const QUrl& fileToCopy) {
+    const auto repository = fileRepository_.lock();
+    const QString path = fileToCopy.toLocalFile();
+    if (referenceMode() == HYFileReferenceModeCopiedIntoDocument && repository && isReadableFile(path)) {
+        if (const QFileInfo file(path); file.isFile() && !isQuickToCopy(file)) {
+            pointAt(fileToCopy);
+            checkFileStatus();
+            return takeCopyInBackground(fileURL());
+        }
+        const auto copy = repository->takeCopy(path, filenameInBundle());
+        if (copy) {
+            pointAt(QUrl::fromLocalFile(*copy));
+        } else {
+            fileURL.storeSilently({}); // the check falls back to the original
+            showFailure(copy.error());
+        }
+    }
+    checkFileStatus();
+}
+
+void HYFileReference::takeCopyInBackground(const QUrl& file) {
+    static const auto& queue =
+        *new Queue(QStringLiteral("HYFileReference copies"), Queue::Serial, Queue::Quality::Utility);
+    const auto repository = fileRepository_.lock();
+    const auto copy =
+        repository ? repository->placeForCopy(filenameInBundle()) : posixError(EACCES, file.toLocalFile());
+    if (!copy) return showFailure(copy.error());
+    queue.async([weak = weakOf(this), file, copy = *copy] {
+        const auto copied = copyItem(file.toLocalFile(), copy);
+        Queue::main().async([weak, file, copy, error = copied.error()] {
+            if (const auto self = weak.lock())
+                self->backgroundCopyDidEnd(file, copy, error);
+            else
+                (void)removeItem(copy); // its folder is gone as well
+        });
+    });
+}
+
+void HYFileReference::backgroundCopyDidEnd(const QUrl& file, const QString& copy, const Error& error) {
+    const bool isWanted = referenceMode() == HYFileReferenceModeCopiedIntoDocument && fileURL() == file;
+    if (isWanted && !QFileInfo(copy).dir().exists()) return takeCopyInBackground(file); // the show has moved meanwhile
+    if (error || !isWanted) (void)removeItem(copy);
+    if (!isWanted) return;
+    if (error) return showFailure(error);
+    fileURL.storeSilently(QUrl::fromLocalFile(copy)); // whoever plays the original now need not begin anew
+    checkFileStatus();
+}
+
+// Users read the file again when they hear of its place.
+void HYFileReference::pointAt(const QUrl& url) {
+    if (fileURL() != url) fileURL = url;
+}
+
+QString HYFileReference::pathBesideDocument() const {
+    const auto repository = fileRepository_.lock();
+    const QString document = repository ? repository->documentURL().toLocalFile() : QString();
+    if (document.isEmpty() || documentRelativePath().isEmpty()) return {};
+    return QDir::cleanPath(document + '/' + documentRelativePath());
+}
+
+HYFileStatus HYFileReference::checkFileStatus() {
+    const bool isCopied = referenceMode() == HYFileReferenceModeCopiedIntoDocument;
+    const bool isAbsolute = referenceMode() == HYFileReferenceModeAbsolutePath;
+    const QUrl original = originalURL(), beside = QUrl::fromLocalFile(pathBesideDocument());
+    const bool hasFallenBack = fileURL() == original || fileURL() == beside;
+    const QUrl expected = isAbsolute ? original : isCopied && !hasFallenBack ? fileURL() : QUrl();
+
+    const std::pair<QUrl, HYFileStatus> places[] = {
+        {expected, HYFileStatusFound}, {beside, HYFileStatusFoundAtFallback}, {original, HYFileStatusFoundAtFallback}};
+    for (const auto& [url, status] : places) {
+        if (!isReadableFile(url.toLocalFile())) continue;
+        Notices notices; // whoever hears of one sees both
+        fileStatus.set(status, notices);
+        if (fileURL() != url) fileURL.set(url, notices);
+        notices.deliver();
+        return status;
+    }
+    fileStatus = HYFileStatusMissing;
+    return HYFileStatusMissing;
+}
+
+void HYFileReference::updateRelativePaths() {
+    const auto repository = fileRepository_.lock();
+    if (!repository) return;
+    const QString path = standardizedPath(originalURL().toLocalFile());
+    if (const QUrl base = repository->documentURL(); !base.isEmpty())
+        documentRelativePath = relativePathRepresentationToPath(path, base.toLocalFile());
+    if (const QUrl base = repository->mediaFolderURL(); !base.isEmpty())
+        mediaFolderRelativePath = relativePathRepresentationToPath(path, base.toLocalFile());
+}
+
+void HYFileReference::setOriginalURL(const QUrl& url, HYFileReferenceMode mode) {
+    originalURL = url;
+    filename = url.adjusted(QUrl::StripTrailingSlash).fileName();
+    updateRelativePaths();
+    appliedMode_ = mode;
+    referenceMode = mode;
+    applyReferenceMode(url);
+}
+
+QString HYFileReference::filenameInBundle() const {
+    const QString extension = pathExtension(filename());
+    return isPlainFileName(extension) ? identifier() + '.' + extension : identifier();
+}
+
+bool HYFileReference::canOpenOriginalURL() const {
+    return isReadableFile(originalURL().toLocalFile());
+}
+
+QString HYFileReference::referencedLocationString() const {
+    return referenceMode() == HYFileReferenceModeCopiedIntoDocument ? QStringLiteral("<InDocument>")
+                                                                    : fileURL().toLocalFile();
+}
+
+bool HYFileReference::revealInFinder() const {
+    return revealFiles({originalURL().toLocalFile()});
+}
+
+// ---- Stored forms
+
+QVariantMap HYFileReference::dictionaryRepresentation() const {
+    QVariantMap dictionary = originalRepresentation_;
+    const auto put = [&](const QString& key, const QString& text) {
+        if (text.isEmpty())
+            dictionary.remove(key);
+        else
+            dictionary[key] = text;
+    };
+    put("identifier", identifier());
+    put("originalURL", originalURL().toString(QUrl::FullyEncoded));
+    // A working copy lies elsewhere each time that the show is open, which is no reason for the document to change.
+    if (referenceMode() != HYFileReferenceModeCopiedIntoDocument || !dictionary.contains("fileURL"))
+        put("fileURL", fileURL().toString(QUrl::FullyEncoded));
+    put("UTI", UTI());
+    put("documentRelativePath", documentRelativePath());
+    put("mediaFolderRelativePath", mediaFolderRelativePath());
+    put("filename", filename());
+    dictionary["referenceMode"] = qint64(referenceMode());
+    return dictionary;
+}
+
+QVariantMap HYFileReference::dictionaryRepresentationForPasteboard() const {
+    QVariantMap dictionary = dictionaryRepresentation();
+    if (!fileURL().isEmpty()) dictionary["fileURL"] = fileURL().toString(QUrl::FullyEncoded);
+    const auto repository = fileRepository_.lock();
+    if (repository && !repository->documentURL().isEmpty())
+        dictionary["DocumentPath"] = repository->documentURL().toString(QUrl::FullyEncoded);
+    return dictionary;
+}
+
+QString HYFileReference::description() const {
+    QVariantMap dictionary = dictionaryRepresentation();
+    dictionary["fileURL"] = fileURL().toString();
+    dictionary["fileStatus"] = int(fileStatus());
+    QStringList entries;
+    for (const auto& [key, value] : dictionary.asKeyValueRange()) entries << key + " = " + value.toString() + ';';
+    return QStringLiteral("<%1 0x%2: {%3}>").arg(className(), QString::number(quintptr(this), 16), entries.join(' '));
+}
+
+} // namespace vela

@@ -1,0 +1,78 @@
+#pragma once
+
+#include "platform/object/Property.h"
+
+#include <QUrl>
+
+namespace vela {
+
+class HYFileRepository;
+
+// How a show keeps a file. The numbers are stored.
+enum HYFileReferenceMode : qint64 { HYFileReferenceModeAbsolutePath = 0, HYFileReferenceModeCopiedIntoDocument = 1 };
+enum HYFileStatus { HYFileStatusMissing = 0, HYFileStatusFoundAtFallback = 1, HYFileStatusFound = 2 };
+
+// One media file of a show: where it came from, where it can be opened now, and whether the show has a copy of its own.
+// Nobody keeps a path: users keep the reference and ask for `fileURL` whenever they open the file. Made by the show's
+// HYFileRepository. Changed on the main thread or while the show is read; read from any thread.
+class HYFileReference : public Object {
+public:
+    // A new reference, which takes its copy if the mode asks for one; a folder always stays where it is. Copies of a
+    // large file, or of many, are made in the background, and the original serves until its copy is there.
+    HYFileReference(const Ref<HYFileRepository>& repository, const QUrl& fileURL, HYFileReferenceMode mode);
+    // None when the dictionary names no file, or has no identifier that can be a file name. One that is copied into the
+    // document has no `fileURL` until the repository has found its copy.
+    static Ref<HYFileReference> withDictionaryRepresentation(const Ref<HYFileRepository>& repository,
+                                                             const QVariantMap& dictionary);
+    HYFileReference(const Ref<HYFileRepository>& repository, const QVariantMap& dictionary); // for the function above
+
+    Property<QString> identifier{this, "identifier"}; // never changes
+    Property<QString> UTI{this, "UTI"};
+    Property<QString> filename{this, "filename"}; // of the original
+    Property<QUrl> fileURL{this, "fileURL"};
+    Property<QUrl> originalURL{this, "originalURL"};
+    Property<QString> documentRelativePath{this, "documentRelativePath"};
+    Property<QString> mediaFolderRelativePath{this, "mediaFolderRelativePath"};
+    // Assigning another mode takes the copy, if it asks for one, and checks the status.
+    Property<HYFileReferenceMode> referenceMode{this, "referenceMode", HYFileReferenceModeAbsolutePath,
+                                                &HYFileReference::referenceModeWasStored};
+    Property<HYFileStatus> fileStatus{this, "fileStatus", HYFileStatusMissing};
+
+    // Looks for the file where the mode expects it, then beside the document and where it came from.
+    HYFileStatus checkFileStatus();
+    void updateRelativePaths();
+    // Relocates: the identifier stays, and a reference that is copied into the document copies the new file.
+    void setOriginalURL(const QUrl& url, HYFileReferenceMode mode);
+
+    QString filenameInBundle() const; // the identifier with the extension of the file
+    bool canOpenOriginalURL() const;
+    QString referencedLocationString() const;
+    bool revealInFinder() const; // false when the original is gone
+
+    // With the keys that it was restored from and does not know.
+    QVariantMap dictionaryRepresentation() const;
+    QVariantMap dictionaryRepresentationForPasteboard() const;
+    QString description() const override;
+
+protected:
+    void setup() override;
+
+private:
+    void referenceModeWasStored();
+    void applyReferenceMode(const QUrl& fileToCopy);
+    void takeCopyInBackground(const QUrl& file);
+    void backgroundCopyDidEnd(const QUrl& file, const QString& copy, const Error& error);
+    void pointAt(const QUrl& url);
+    QString pathBesideDocument() const;
+
+    const Weak<HYFileRepository> fileRepository_;
+    const QVariantMap originalRepresentation_;
+    std::atomic<HYFileReferenceMode> appliedMode_{HYFileReferenceModeAbsolutePath};
+};
+
+// The way from the folder `basePath` to `path`, with ".." as needed; `path` itself when they share only the root.
+QString relativePathRepresentationToPath(const QString& path, const QString& basePath);
+// Only regular files and folders count: a pipe or a device named by a show would block or flood whoever opens it.
+bool isReadableFile(const QString& path);
+
+} // namespace vela

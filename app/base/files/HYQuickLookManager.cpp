@@ -1,0 +1,38 @@
+#include "app/base/files/HYQuickLookManager.h"
+
+#include "app/base/shell/diagnostics/HYDiagnostics.h"
+#include "platform/ui/Images.h"
+
+#include <QFile>
+#include <QPixmap>
+#include <filesystem>
+
+namespace vela {
+
+QImage HYQuickLookManager::readQuickLookFilesFrom(const QString& path, QuickLookImageType type) {
+    const QByteArray kind = type == QuickLookImageType::Thumbnail ? "Thumbnail" : "Preview";
+    const QString folder = path + QStringLiteral("/QuickLook");
+    std::error_code error;
+    std::filesystem::directory_iterator entry(QFile::encodeName(folder).toStdString(), error);
+    for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
+        const std::string name = entry->path().filename().string();
+        if (name.find(kind.constData()) != std::string::npos)
+            return QImage(QFile::decodeName(entry->path().string().c_str()));
+    }
+    if (error) {
+        HYDiagnostics::shared().reportErrorWithMessage(
+            QStringLiteral("Quick look reading failed with error - %1.")
+                .arg(posixError(error.value(), folder).localizedDescription()));
+    }
+    return {};
+}
+
+QIcon HYQuickLookViewModel::fetchQuickLookDocumentRepresentationImage(const QString& path) const {
+    for (QuickLookImageType type : imagePriorities) {
+        const QImage image = HYQuickLookManager::readQuickLookFilesFrom(path, type);
+        if (!image.isNull()) return QIcon(QPixmap::fromImage(image));
+    }
+    return fallbackImageName.isEmpty() ? QIcon() : imageNamed(fallbackImageName);
+}
+
+} // namespace vela

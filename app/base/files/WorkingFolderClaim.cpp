@@ -1,0 +1,37 @@
+#include "app/base/files/WorkingFolderClaim.h"
+
+#include "platform/data/Files.h"
+
+#include <QDir>
+#include <fcntl.h>
+#include <sys/file.h>
+
+namespace vela {
+
+// A lock may not be seen from another machine that shares the volume.
+static QString markIn(const QString& folder) {
+    return folder + QStringLiteral("/.claimed-on-") + QSysInfo::machineHostName();
+}
+
+static int openFolder(const QString& folder) {
+    return ::open(QFile::encodeName(folder).constData(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+}
+
+static bool tryLock(const FileDescriptor& folder) {
+    return ::flock(folder, LOCK_EX | LOCK_NB) == 0;
+}
+
+// Marked only once it is locked; a folder without the mark is never removed.
+WorkingFolderClaim::WorkingFolderClaim(const QString& folder) : lock_(openFolder(folder)) {
+    if (tryLock(lock_)) QFile(markIn(folder)).open(QIODevice::WriteOnly);
+}
+
+void WorkingFolderClaim::removeAbandonedFolders(const QString& parent) {
+    for (const QString& name : QDir(parent).entryList(QDir::Dirs | QDir::NoDotAndDotDot | QDir::NoSymLinks)) {
+        const QString folder = parent + '/' + name;
+        if (!QFile::exists(markIn(folder))) continue;
+        if (const FileDescriptor lock(openFolder(folder)); tryLock(lock)) (void)removeItem(folder); // or next time
+    }
+}
+
+} // namespace vela

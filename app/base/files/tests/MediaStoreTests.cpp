@@ -1,0 +1,273 @@
+#include "app/base/files/HYFileRepository.h"
+#include "platform/data/Files.h"
+#include "platform/testing/Testing.h"
+#include "platform/threads/Queue.h"
+#include "platform/ui/Alert.h"
+
+#include <QDir>
+#include <QTemporaryDir>
+#include <csignal>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <thread>
+
+using namespace vela;
+using namespace vela::testing;
+
+namespace {
+
+constexpr auto Copied = HYFileReferenceModeCopiedIntoDocument;
+constexpr auto Absolute = HYFileReferenceModeAbsolutePath;
+
+// While it lives no file grows beyond a few bytes, as on a full disk. Links can still be made.
+struct FullDisk {
+    FullDisk() {
+        getrlimit(RLIMIT_FSIZE, &before);
+        const rlimit limit{4, before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    ~FullDisk() {
+        setrlimit(RLIMIT_FSIZE, &before);
+        signal(SIGXFSZ, handler);
+    }
+    rlimit before;
+    sighandler_t handler = signal(SIGXFSZ, SIG_IGN);
+};
+
+struct MediaStore : ::testing::Test {
+    MediaStore() {
+        answerer = Alert::setAnswerer([this](Alert& alert) {
+            alerts << alert.informativeText;
+            return Alert::FirstButton;
+        });
+    }
+    ~MediaStore() override { Alert::setAnswerer(answerer); }
+
+    QUrl url(const QString& name) const { return QUrl::fromLocalFile(folder.filePath(name)); }
+    QUrl write(const QString& name, const QByteArray& content = "the film") const {
+        QDir().mkpath(QFileInfo(folder.filePath(name)).path());
+        EXPECT_TRUE(writeFileAtomically(folder.filePath(name), content));
+        return url(name);
+    }
+    static QByteArray contentOf(const Ref<HYFileReference>& file) {
+        return readFile(file->fileURL().toLocalFile()).valueOr({});
+    }
+    static QString pathIn(const QUrl& package, const Ref<HYFileReference>& file) {
+        return package.toLocalFile() + "/Files/" + file->filenameInBundle();
+    }
+    QVariantList save(const Ref<HYFileReference>& file, const QUrl& package) {
+        const auto list = store->propertyListRepresentationWithSavingDependencies({file->identifier(), "?"}, package);
+        EXPECT_TRUE(list);
+        return list.valueOr({});
+    }
+    // In a new store, which takes the place of the one before.
+    Ref<HYFileReference> open(const QVariantList& list, const QUrl& package) {
+        store = make<HYFileRepository>();
+        store->documentDidChangeFileURL(package);
+        store->addFileReferencesFromPropertyList(list, package);
+        return store->fileReferenceForIdentifier(list.value(0).toMap().value("identifier").toString());
+    }
+
+    QTemporaryDir folder;
+    Ref<HYFileRepository> store = make<HYFileRepository>();
+    QStringList alerts;
+    Alert::Answerer answerer;
+};
+
+struct MediaStoreOnTwoVolumes : MediaStore {
+    void SetUp() override {
+        if (!other.isValid() || volumeOf(other.path())->identifier == volumeOf(folder.path())->identifier)
+            GTEST_SKIP() << "There is no second volume.";
+    }
+    QTemporaryDir other{"/dev/shm/media-store-XXXXXX"};
+    const QUrl package = QUrl::fromLocalFile(other.filePath("Show.hyshow"));
+};
+
+} // namespace
+
+TEST(RelativePaths, LeadFromTheBaseToTheFile) {
+    const char* cases[][3] = {{"/home/a/Movies/clip.mov", "/home/a/Shows/Show.hyshow", "../../Movies/clip.mov"},
+                              {"/home/a/Movies/clip.mov", "/home/a/Shows/", "../Movies/clip.mov"},
+                              {"/home/a/clip.mov", "/home/a", "clip.mov"},
+                              {"/media/x/a.mov", "/home/a/Show.hyshow", "/media/x/a.mov"}};
+    for (auto [path, base, expected] : cases) EXPECT_EQ(relativePathRepresentationToPath(path, base), expected);
+}
+
+TEST_F(MediaStore, ALargeFileIsCopiedWhileTheOriginalServes) {
+    const QUrl film = write("large.mov");
+    ASSERT_TRUE(QFile(film.toLocalFile()).resize(40 << 20));
+    const auto file = store->addFileReferenceWithFileURL(film, Copied);
+    EXPECT_EQ(file->fileURL(), film);
+    EXPECT_EQ(file->fileStatus(), HYFileStatusFoundAtFallback);
+    const auto token = file->fileURL.observe(file.get(), [](const QUrl&) { ADD_FAILURE() << "it would begin anew"; });
+    const auto other = store->addFileReferenceWithFileURL(film, Absolute);
+    std::thread([&] { other->referenceMode = Copied; }).join(); // a save would wait if this one did
+    EXPECT_EQ(other->fileStatus(), HYFileStatusFoundAtFallback);
+    for (const auto& each : {file, other})
+        ASSERT_TRUE(spinUntil([&] { return each->fileStatus() == HYFileStatusFound; }));
+    EXPECT_NE(file->fileURL(), film);
+    EXPECT_EQ(QFileInfo(file->fileURL().toLocalFile()).size(), 40 << 20);
+}
+
+TEST_F(MediaStore, FilesThatAreAddedTogetherAreCopiedLikeOneLargeFile) {
+    bool isNextTurn = false;
+    Queue::main().async([&] { isNextTurn = true; });
+    ASSERT_TRUE(spinUntil([&] { return isNextTurn; }));
+    const QUrl song = write("song.wav");
+    ASSERT_TRUE(QFile(song.toLocalFile()).resize(20 << 20));
+    const auto first = store->addFileReferenceWithFileURL(song, Copied);
+    const auto second = store->addFileReferenceWithFileURL(song, Copied);
+    EXPECT_EQ(first->fileStatus(), HYFileStatusFound);
+    EXPECT_EQ(second->fileStatus(), HYFileStatusFoundAtFallback);
+    EXPECT_TRUE(spinUntil([&] { return second->fileStatus() == HYFileStatusFound; }));
+}
+
+TEST_F(MediaStore, ACopyOutlivesItsOriginalAndIsLinkedNotCopiedAgain) {
+    auto file = store->addFileReferenceWithFileURL(write("my #1 clip?.mov"), Copied);
+    EXPECT_FALSE(isSameItem(file->fileURL().toLocalFile(), file->originalURL().toLocalFile()));
+    ASSERT_TRUE(removeItem(file->originalURL().toLocalFile()));
+
+    QVariantMap stored = save(file, url("A.hyshow")).value(0).toMap();
+    EXPECT_TRUE(isSameItem(file->fileURL().toLocalFile(), pathIn(url("A.hyshow"), file)));
+    stored["fromTomorrow"] = 7;
+    const QString workingFolder = store->tempFolderURL().toLocalFile();
+    file = open({stored}, url("A.hyshow"));
+    EXPECT_FALSE(QFileInfo::exists(workingFolder));
+
+    ASSERT_TRUE(removeItem(folder.filePath("A.hyshow"))); // as the next save does
+    EXPECT_EQ(contentOf(file), "the film");
+    EXPECT_EQ(file->filename(), "my #1 clip?.mov");
+    EXPECT_EQ(save(file, url("B.hyshow")), QVariantList{stored});
+}
+
+TEST_F(MediaStore, FilesAreFoundBesideAShowThatMoved) {
+    store->documentDidChangeFileURL(url("old/Show.hyshow"));
+    const auto list = save(store->addFileReferenceWithFileURL(write("old/Media/a.mov"), Absolute), {});
+    ASSERT_TRUE(moveItem(folder.filePath("old"), folder.filePath("new")));
+    const auto file = open(list, url("new/Show.hyshow"));
+    EXPECT_EQ(file->fileStatus(), HYFileStatusFoundAtFallback);
+    EXPECT_EQ(file->fileURL(), url("new/Media/a.mov"));
+    EXPECT_EQ(open(list, url("far/away/Show.hyshow"))->fileStatus(), HYFileStatusMissing);
+}
+
+TEST_F(MediaStore, ModesAndRelocationTakeTheRightFile) {
+    const auto file = store->addFileReferenceWithFileURL(write("a.mov"), Absolute);
+    ASSERT_TRUE(file->setValueForKey("referenceMode", 1));
+    const QUrl copy = file->fileURL();
+    EXPECT_NE(copy, url("a.mov"));
+    file->referenceMode = Copied;
+    EXPECT_EQ(file->fileURL(), copy);
+
+    file->setOriginalURL(write("b.mov", "another film"), Copied);
+    EXPECT_EQ(contentOf(file), "another film");
+    EXPECT_EQ(file->fileStatus(), HYFileStatusFound);
+    ASSERT_TRUE(removeItem(file->fileURL().toLocalFile()));
+    for (int time = 0; time < 2; ++time) EXPECT_EQ(file->checkFileStatus(), HYFileStatusFoundAtFallback);
+    EXPECT_EQ(file->fileURL(), url("b.mov"));
+}
+
+TEST_F(MediaStore, ALostCopyIsReportedAndTheOriginalTakesItsPlace) {
+    auto file = store->addFileReferenceWithFileURL(write("a.mov"), Copied);
+    ASSERT_TRUE(removeItem(file->fileURL().toLocalFile()));
+    const auto list = save(file, url("A.hyshow"));
+    ASSERT_EQ(alerts.size(), 1);
+    EXPECT_TRUE(alerts[0].contains("\n\na.mov\n\n"));
+    file = open(list, url("A.hyshow"));
+    EXPECT_EQ(file->referenceMode(), Absolute);
+    EXPECT_EQ(file->fileURL(), url("a.mov"));
+}
+
+TEST_F(MediaStore, PastingBringsTheCopyAlongAndPastingAgainChangesNothing) {
+    for (const QUrl& document : {QUrl(), url("SavedBefore.hyshow")}) {
+        auto giver = make<HYFileRepository>();
+        giver->documentDidChangeFileURL(document);
+        const auto given = giver->addFileReferenceWithData("a logo", "logo.png");
+        EXPECT_EQ(given->UTI(), "public.png");
+        EXPECT_EQ(given->originalURL().path(), "/From/Data/File/logo.png");
+        const QVariantMap pasted = given->dictionaryRepresentationForPasteboard();
+
+        store->addPastedFileReference(pasted);
+        const auto file = store->fileReferenceForIdentifier(given->identifier());
+        giver = nullptr;
+        store->addPastedFileReference(pasted);
+        EXPECT_EQ(store->fileReferenceForIdentifier(given->identifier()), file);
+        EXPECT_EQ(contentOf(file), "a logo");
+        EXPECT_FALSE(file->dictionaryRepresentation().contains("DocumentPath"));
+    }
+}
+
+TEST_F(MediaStore, NothingReachesOutOfAPackage) {
+    const QUrl secret = write("secret"), package = url("A.hyshow");
+    write("A.hyshow/Files/other");
+    ASSERT_TRUE(QFile::link(secret.toLocalFile(), folder.filePath("A.hyshow/Files/link")));
+    ASSERT_EQ(mkfifo(qPrintable(folder.filePath("A.hyshow/Files/pipe")), 0600), 0);
+    const auto entry = [&](const char* identifier, const char* filename) {
+        return QVariantList{QVariantMap{
+            {"identifier", identifier}, {"filename", filename}, {"referenceMode", 1}, {"fileURL", secret.toString()}}};
+    };
+    for (const char* identifier : {"../../secret", "..", ""}) EXPECT_FALSE(open(entry(identifier, "a"), package));
+    for (const auto& list : {entry("link", "a"), entry("pipe", "a"), entry("secret", "a./../../secret")})
+        for (const QUrl& from : {package, QUrl()}) EXPECT_EQ(open(list, from)->fileStatus(), HYFileStatusMissing);
+    EXPECT_FALSE(store->addFileReferenceWithData("x", "../escaped"));
+
+    // A template is read by a show without a place. It can't pass for the pasteboard.
+    const auto other = make<HYFileRepository>();
+    const auto theirs = other->addFileReferenceWithData("private", "a.mov");
+    QVariantMap posing = theirs->dictionaryRepresentationForPasteboard();
+    posing["DocumentPath"] = package.toString();
+    store = make<HYFileRepository>();
+    store->addFileReferencesFromPropertyList({posing}, package);
+    EXPECT_EQ(store->fileReferenceForIdentifier(theirs->identifier())->fileStatus(), HYFileStatusMissing);
+}
+
+TEST_F(MediaStore, OnlyAbandonedWorkingFoldersAreSwept) {
+    for (const char* name : {"open/a.mov", "crashed/a.mov", "foreign/a.mov"}) write(name);
+    const WorkingFolderClaim claim(folder.filePath("open"));
+    (void)WorkingFolderClaim(folder.filePath("crashed"));
+    WorkingFolderClaim::removeAbandonedFolders(folder.path());
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Dirs | QDir::NoDotAndDotDot), (QStringList{"foreign", "open"}));
+
+    const auto file = store->addFileReferenceWithData("the film", "a.mov");
+    const QString working = store->tempFolderURL().toLocalFile(), left = working + "-left";
+    ASSERT_TRUE(makePrivateFolder(left));
+    (void)WorkingFolderClaim{left};
+    ASSERT_TRUE(make<HYFileRepository>()->addFileReferenceWithData("another", "b.mov"));
+    EXPECT_TRUE(spinUntil([&] { return !QFileInfo::exists(left); }));
+    EXPECT_EQ(contentOf(file), "the film");
+}
+
+TEST_F(MediaStoreOnTwoVolumes, CopiesFollowTheShowOnlyWhenTheyFit) {
+    const auto file = store->addFileReferenceWithData("the film", "a.mov");
+    const QString first = file->fileURL().toLocalFile();
+    {
+        FullDisk full;
+        EXPECT_FALSE(store->propertyListRepresentationWithSavingDependencies({file->identifier()}, package));
+        store->documentDidChangeFileURL(package);
+    }
+    EXPECT_EQ(contentOf(file), "the film");
+
+    save(file, package);
+    store->documentDidChangeFileURL(package);
+    EXPECT_EQ(contentOf(file), "the film");
+    EXPECT_TRUE(isSameItem(file->fileURL().toLocalFile(), pathIn(package, file)));
+    EXPECT_FALSE(QFileInfo::exists(QFileInfo(first).path()));
+}
+
+TEST_F(MediaStoreOnTwoVolumes, WithoutRoomTheFileOfThePackageIsUsedAndKept) {
+    auto file = store->addFileReferenceWithData("the film", "a.mov");
+    const auto list = save(file, package);
+    store = make<HYFileRepository>(); // untitled, so its working folder lies on the first volume
+    {
+        FullDisk full;
+        store->addFileReferencesFromPropertyList(list, package);
+    }
+    file = store->fileReferenceForIdentifier(file->identifier());
+    EXPECT_EQ(file->referenceMode(), Copied);
+    EXPECT_EQ(file->fileURL().toLocalFile(), pathIn(package, file));
+
+    save(file, url("B.hyshow"));
+    ASSERT_TRUE(removeItem(package.toLocalFile()));
+    store->documentDidChangeFileURL(url("B.hyshow"));
+    EXPECT_EQ(contentOf(file), "the film");
+}

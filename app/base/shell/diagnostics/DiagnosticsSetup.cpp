@@ -1,0 +1,89 @@
+#include "app/base/shell/diagnostics/DiagnosticsSetup.h"
+
+#include "app/base/shell/diagnostics/HYDiagnosticsHelper.h"
+#include "app/base/shell/diagnostics/NMDiagnostics.h"
+#include "libs/foundation/BundleInformation.h"
+#include "libs/foundation/UrlQueries.h"
+#include "libs/networking/WebAddresses.h"
+#include "platform/data/Json.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/threads/Queue.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/Desktop.h"
+
+#include <QDesktopServices>
+#include <pthread.h>
+#include <unistd.h>
+
+namespace vela {
+
+namespace {
+
+const QString consentMessage = QStringLiteral("Send Anonymous Diagnostics?");
+const QString consentInformation =
+    QStringLiteral("Please help to improve velaCast for you by allowing it to collect the following anonymized "
+                   "diagnostic and usage information and process it in accordance with the privacy policy.\n\n"
+                   "The following data will be sent:\n"
+                   "• Crash logs for finding critical bugs\n"
+                   "• General usage information\n\n"
+                   "You can always revoke this permission in the velaCast Preferences.\n\n"
+                   "Thank you!");
+
+QString currentThread() {
+    char name[16] = "";
+    pthread_getname_np(pthread_self(), name, sizeof name);
+    return QStringLiteral("%1 (%2)").arg(QString::fromLocal8Bit(name)).arg(gettid());
+}
+
+QString otherwise(const QString& text, const char* replacement) {
+    return text.isEmpty() ? QString::fromLatin1(replacement) : text;
+}
+
+} // namespace
+
+void setupDiagnostics() {
+    UserDefaults::standard().registerDefaults({{QStringLiteral("NSApplicationCrashOnExceptions"), true}});
+    NMDiagnostics::shared();
+}
+
+void askForDiagnosticsPermission() {
+    Queue::main().async([] {
+        if (!hasDisplay()) return;
+        NMDiagnostics::shared().configurePermission(
+            [] { return presentAlertWithMessageText(consentMessage, consentInformation); });
+    });
+}
+
+std::optional<bool> presentAlertWithMessageText(const QString& messageText, const QString& informativeText) {
+    Alert alert(messageText, informativeText, {"OK", "Don't send data", "Privacy policy"});
+    alert.style = Alert::Informational;
+    alert.cancelButton = 1;
+    const int response = alert.runModal();
+    if (alert.isUnanswered) return {};
+    if (response == Alert::ThirdButton) openURL(makersURL(kNMCompanyHostKey, "/connect/velacast/privacy"));
+    return response == Alert::FirstButton;
+}
+
+QString exceptionReportText(const Exception& exception) {
+    const auto userInfo = writeJson(HYDiagnosticsHelper::jsonSafeDictionary(exception.userInfo()), true);
+    return QStringLiteral("The following exception was raised during a session in velaCast:\nID: ") +
+           NMDiagnostics::shared().runIdentifier() + QStringLiteral("\n\nVersion: ") +
+           otherwise(shortVersionString(), "Unknown Version") + QStringLiteral(" ( ") +
+           otherwise(bundleVersion(), "Unknown Build") + QStringLiteral(")\nException Type: ") + exception.name() +
+           QStringLiteral("\nReason: ") + otherwise(exception.reason(), "No reason provided") +
+           QStringLiteral("\nThread: ") + currentThread() + QStringLiteral("\nUser Info: ") +
+           (exception.userInfo().isEmpty() || !userInfo ? QStringLiteral("No user info available")
+                                                        : QString::fromUtf8(*userInfo)) +
+           QStringLiteral("\n\nStacktrace:\n") + exception.callStackSymbols().join('\n');
+}
+
+void sendExceptionReport(const Exception& exception) {
+    QUrl mail;
+    mail.setScheme(QStringLiteral("mailto"));
+    mail.setPath(infoDict().value("NMSupportAddress").toString());
+    mail.setQuery(stringFromQueryComponents(
+        {{"subject", "velaCast (macOS) Exception Report"}, {"body", exceptionReportText(exception)}}));
+    QDesktopServices::openUrl(mail);
+}
+
+} // namespace vela

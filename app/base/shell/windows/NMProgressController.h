@@ -1,0 +1,45 @@
+#pragma once
+
+#include "platform/ui/WindowController.h"
+
+class QLabel;
+class QProgressBar;
+
+namespace vela {
+
+// The one window that tells how far something is for which the user waits. From any thread, except for `begin…`, which
+// the main thread calls.
+class NMProgressController : public WindowController {
+public:
+    static NMProgressController& sharedController();
+
+    // On that window when it is visible, else as a window of its own, without the title.
+    void beginProgressSheet(const QString& title, const QString& text, double initialValue, QWidget* forWindow);
+    // Blocks all other windows. Called again before the end it only changes texts and value.
+    void beginProgress(const QString& title, const QString& text, double initialValue);
+    void endProgress();
+
+    void incrementProgress() { incrementProgressByValue(1); }
+    // Stays between 0 and the maximum.
+    void incrementProgressByValue(double amount);
+    void incrementProgressWithText(const QString& text); // a null text leaves the one before
+    void updateProgressText(const QString& text);
+    double progress() const { return value_; }
+    void setProgress(double value);
+    double maximumProgress() const { return maximum_; } // 100 at first
+    void setMaximumProgress(double maximum);
+
+protected:
+    QWidget* loadWindow() override;
+    bool windowShouldClose() override { return isEnding_; } // not the user, who would get at what is not ready
+
+private:
+    void setup(const QString& title, const QString& text, double value, bool showsTitle);
+    void showNow();
+    QLabel *titleTextField_ = nullptr, *progressTextField_ = nullptr;
+    QProgressBar* progressBar_ = nullptr;
+    bool isEnding_ = false;
+    std::atomic<double> value_ = 0, maximum_ = 100; // set by the main thread
+};
+
+} // namespace vela

@@ -1,0 +1,100 @@
+#include "app/base/uikit/controls/windows/Panels.h"
+
+#include "platform/ui/WindowController.h"
+
+#include <QGuiApplication>
+#include <QPainter>
+#include <QScreen>
+#include <QTimer>
+#include <QVBoxLayout>
+#include <QWindow>
+
+namespace vela {
+
+HYBorderlessWindow::HYBorderlessWindow(QWidget* parent) : QWidget(parent, Qt::Tool | Qt::FramelessWindowHint) {
+    setAttribute(Qt::WA_TranslucentBackground);
+}
+
+void HYBorderlessWindow::mouseReleaseEvent(QMouseEvent*) {
+    if (!std::exchange(scheduleFlash_, false)) return;
+    isFlashing_ = true;
+    update();
+    QTimer::singleShot(100, this, [this] {
+        isFlashing_ = false;
+        update();
+    });
+}
+
+void HYBorderlessWindow::paintEvent(QPaintEvent*) {
+    if (isFlashing_) QPainter(this).fillRect(rect(), QColor(0, 0, 0, 64));
+}
+
+// The one that has the keyboard, or had it last; for a popover, sheet or panel the one that it stands on.
+static QWindow* windowInUse() {
+    QWindow* window = QGuiApplication::focusWindow();
+    for (const QWidget* used : existingWindowsInCurrentProcess())
+        if (!window && used->isVisible()) window = used->windowHandle();
+    while (window && window->transientParent()) window = window->transientParent();
+    return window;
+}
+
+HYAutoResizingPanel::HYAutoResizingPanel(QWidget* contentView, const QString& title, const QString& identifier)
+    : QWidget(nullptr, Qt::Tool) {
+    setWindowTitle(title);
+    setObjectName(identifier);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSizeConstraint(QLayout::SetFixedSize); // its left and top edges stay
+    layout->addWidget(contentView);
+    const QSize size = sizeHint();
+    if (identifier.isEmpty() || !restoreWindowFrame(this, identifier))
+        move(screen()->availableGeometry().center() - QPoint(size.width(), size.height()) / 2);
+}
+
+// The window manager learns of that window, which does not become the panel's owner.
+void HYAutoResizingPanel::showEvent(QShowEvent* event) {
+    if (event->spontaneous() || parentWidget()) return;
+    if (QWindow* window = windowInUse(); window && window != windowHandle()) windowHandle()->setTransientParent(window);
+}
+
+void HYAutoResizingPanel::moveEvent(QMoveEvent*) {
+    if (isVisible() && !objectName().isEmpty()) saveWindowFrame(this, objectName());
+}
+
+namespace {
+
+class Holder : public ViewController {
+public:
+    explicit Holder(QWidget* view) : held_(view) {}
+
+protected:
+    QWidget* loadView() override { return held_; }
+
+private:
+    QWidget* const held_;
+};
+
+} // namespace
+
+Ref<Popover> HYPopover::autoResizingPopoverWithContentView(QWidget* view) {
+    auto content = make<Holder>(view);
+    content->view(); // from now on it belongs to its holder
+    return make<Popover>(content, Popover::Behavior::Transient);
+}
+
+QString HYPopover::titleForContent(quint64 content) {
+    switch (content) {
+    case ShowSettings:
+        return QStringLiteral("Show Settings");
+    case RemoteDeviceSetups:
+        return QStringLiteral("Remote Device Setups");
+    case SourceTemplates:
+        return QStringLiteral("Source Templates");
+    case LayerTemplates:
+        return QStringLiteral("Layer Templates");
+    default:
+        return {};
+    }
+}
+
+} // namespace vela

@@ -1,0 +1,118 @@
+#include "app/core/audio/devices/OutputRouting.h"
+
+#include "app/core/audio/devices/HYAudioOutputDeviceError.h"
+
+#include <algorithm>
+
+namespace vela {
+
+namespace {
+
+constexpr uint32_t NoMix = 0xFFFFFFFF;
+
+Error fault(HYAudioOutputDeviceError::Code code) {
+    return HYAudioOutputDeviceError::errorWithCode(code);
+}
+
+} // namespace
+
+OutputRouting::OutputRouting(int deviceChannels)
+    : slots_((deviceChannels + 1) / 2 * 2, -1), outputs_(deviceChannels, -1) {}
+
+QList<uint32_t> OutputRouting::mixes() const {
+    QList<uint32_t> mixes;
+    for (int mix : slots_)
+        if (mix >= 0 && !mixes.contains(uint32_t(mix))) mixes.append(uint32_t(mix));
+    return mixes;
+}
+
+Result<QList<int>> OutputRouting::channelsForMix(uint32_t mix) const {
+    if (mix == NoMix || slots_.isEmpty()) return fault(HYAudioOutputDeviceError::InvalidParameters);
+    QList<int> channels;
+    for (int i = 0; i < slots_.size(); ++i)
+        if (slots_[i] == int(mix)) channels.append(i);
+    if (channels.isEmpty()) return fault(HYAudioOutputDeviceError::MixNotConnected);
+    return channels;
+}
+
+int OutputRouting::nextAvailableInputChannel() const {
+    return int(slots_.indexOf(-1));
+}
+
+Result<OutputRouting::ChannelMap> OutputRouting::channelMapForMix(uint32_t mix) const {
+    const auto channels = channelsForMix(mix);
+    if (!channels) return channels.error();
+    ChannelMap map;
+    for (int channel : *channels)
+        for (int i = 0; i < outputs_.size(); ++i)
+            if (outputs_[i] == channel) map.append(i);
+    return map;
+}
+
+Result<void> OutputRouting::addMix(uint32_t mix, const QList<int>& channels) {
+    if (mix == NoMix || channels.isEmpty() || slots_.isEmpty())
+        return fault(HYAudioOutputDeviceError::InvalidParameters);
+    for (int i = 0; i < channels.size(); ++i) {
+        if (channels[i] != channels[0] + i) return fault(HYAudioOutputDeviceError::InputChannelsNotConsecutive);
+        if (channels[i] < 0 || channels[i] >= slots_.size())
+            return fault(HYAudioOutputDeviceError::NotEnoughInputChannels);
+        if (slots_[channels[i]] != -1) return fault(HYAudioOutputDeviceError::InputChannelTaken);
+    }
+    for (int channel : channels) slots_[channel] = int(mix);
+    return {};
+}
+
+Result<OutputRouting::ChannelMap> OutputRouting::validateChannelMap(const ChannelMap& map) const {
+    if (map.isEmpty() || outputs_.isEmpty()) return fault(HYAudioOutputDeviceError::InvalidParameters);
+    ChannelMap free = map;
+    for (int& channel : free) {
+        if (channel < 0 || channel >= outputs_.size()) return fault(HYAudioOutputDeviceError::InvalidOutputChannels);
+        if (outputs_[channel] != -1) channel = -1;
+    }
+    return free;
+}
+
+Result<void> OutputRouting::setChannelMapForMix(const ChannelMap& map, uint32_t mix, const ChannelMap& oldMap) {
+    const auto channels = channelsForMix(mix);
+    if (!channels) return channels.error();
+    OutputRouting changed = *this;
+    for (int channel : oldMap)
+        if (channel >= 0 && channel < outputs_.size() && channels->contains(outputs_[channel]))
+            changed.outputs_[channel] = -1;
+    const auto free = changed.validateChannelMap(map);
+    if (!free) return free.error();
+    if (std::all_of(free->begin(), free->end(), [](int channel) { return channel == -1; }))
+        return fault(HYAudioOutputDeviceError::OutputChannelTaken);
+    for (int i = 0; i < std::min(free->size(), channels->size()); ++i) {
+        const int channel = free->at(i);
+        if (channel != -1 && changed.outputs_[channel] == -1) changed.outputs_[channel] = channels->at(i);
+    }
+    *this = changed;
+    return {};
+}
+
+Result<void> OutputRouting::removeMix(uint32_t mix) {
+    const auto channels = channelsForMix(mix);
+    if (!channels) return channels.error();
+    const auto count = int(channels->size()), last = channels->last();
+    slots_.removeAll(int(mix));
+    slots_.append(QList<int>(count, -1));
+    for (int& slot : outputs_) {
+        if (channels->contains(slot))
+            slot = -1;
+        else if (slot > last)
+            slot -= count;
+    }
+    return {};
+}
+
+float OutputRouting::crosspointVolume(int from, int to) const {
+    const auto channels = channelsForMix(uint32_t(slots_[from]));
+    if (!channels || !channels->contains(to)) return 0;
+    const bool playsAll =
+        std::all_of(channels->begin(), channels->end(), [this](int channel) { return outputs_.contains(channel); });
+    if (!playsAll) return 1.0f / float(channels->size());
+    return from == to ? 1 : 0;
+}
+
+} // namespace vela

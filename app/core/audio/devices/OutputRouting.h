@@ -1,0 +1,47 @@
+#pragma once
+
+#include "platform/object/Result.h"
+
+#include <QList>
+
+namespace vela {
+
+// Which mixes play on which channels of a device. Each mix takes as many slots in a row as it has channels, beginning
+// with slot 0; each channel of the device plays one slot or none. -1 stands for none. A value; what fails changes
+// nothing.
+class OutputRouting {
+public:
+    // An entry for each channel of a mix: the channel of the device, from 0 on, that it plays on.
+    using ChannelMap = QList<int>;
+
+    explicit OutputRouting(int deviceChannels = 0);
+
+    const QList<int>& inputChannelMap() const { return slots_; }    // the mix in each slot
+    const QList<int>& outputChannelMap() const { return outputs_; } // the slot that each channel of the device plays
+    void setOutputChannelMap(const QList<int>& map) { outputs_ = map; }
+
+    // In the order of their slots.
+    QList<uint32_t> mixes() const;
+    Result<QList<int>> channelsForMix(uint32_t mix) const;
+    int nextAvailableInputChannel() const;
+    // Where the mix plays. More entries than it has channels when it plays on several.
+    Result<ChannelMap> channelMapForMix(uint32_t mix) const;
+
+    // Takes the slots, which must follow each other.
+    Result<void> addMix(uint32_t mix, const QList<int>& channels);
+    // Takes the channels of the device that are free, and gives up those of `oldMap` that the mix plays on.
+    Result<void> setChannelMapForMix(const ChannelMap& map, uint32_t mix, const ChannelMap& oldMap = {});
+    // The map with -1 in place of channels that are taken.
+    Result<ChannelMap> validateChannelMap(const ChannelMap& map) const;
+    // Mixes behind it move up, and play where they did.
+    Result<void> removeMix(uint32_t mix);
+
+    // How loud slot `from` is heard in slot `to` of the same mix: each in its own, unless the device doesn't play all
+    // of them. Then each gets the mean.
+    float crosspointVolume(int from, int to) const;
+
+private:
+    QList<int> slots_, outputs_;
+};
+
+} // namespace vela

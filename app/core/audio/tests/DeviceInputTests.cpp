@@ -1,0 +1,140 @@
+#include "Show.h"
+
+#include "app/core/audio/devices/HYDeviceAudioSourceCoreAudioDeviceSubgraph.h"
+#include "platform/audio/SimulatedAudioDevices.h"
+#include "platform/testing/Signals.h"
+#include "platform/testing/traps/RealtimeTraps.h"
+
+using namespace vela;
+using namespace vela::testing;
+
+namespace {
+
+constexpr uint32_t Frames = 512;
+
+// A capture device with a sound device behind it.
+class Microphone : public AudioInputDevice {
+public:
+    explicit Microphone(const QString& uid) : uid_(uid) {}
+    QString deviceIdentifier() const override { return uid_; }
+    QString audioDeviceUid() const override { return uid_; }
+    QList<int> validateChannelMap(const QList<int>& map) const override { return map; }
+    void addAudioDelegate(const Ref<HYAudioDataProviderDelegate>&) override { ++delegates; }
+    void removeAudioDelegate(const HYAudioDataProviderDelegate*) override { --delegates; }
+    std::atomic<int> delegates{0};
+
+private:
+    const QString uid_;
+};
+
+class DeviceInputs : public ::testing::Test {
+protected:
+    DeviceInputs() { AudioDevices::setShared(devices); }
+    ~DeviceInputs() override {
+        engine->cleanup();
+        AudioDevices::setShared(nullptr);
+    }
+
+    AudioDeviceId plugIn(const QString& uid, double rate = 48000) {
+        AudioDeviceInfo info;
+        info.uid = info.name = uid;
+        info.inputChannels = 4;
+        info.sampleRate = rate;
+        const auto id = devices->plugIn(info);
+        // Each channel hears a tone of its own loudness.
+        devices->setSignal(
+            id, AudioDevices::Input, [rate](const AudioTimeStamp& time, uint32_t frames, const AudioBufferList& list) {
+                for (uint32_t i = 0; i < list.count; ++i)
+                    for (uint32_t f = 0; f < frames; ++f)
+                        list[i].samples()[f] =
+                            float(0.1 * (i + 1) * std::sin(2 * M_PI * 100 / rate * (time.sampleTime + f)));
+            });
+        return id;
+    }
+    Ref<HYDeviceAudioSourceCoreAudioDeviceSubgraph> connect(const QString& uid) {
+        const auto subgraph =
+            HYDeviceAudioSourceCoreAudioDeviceSubgraph::create(*engine, std::make_shared<Microphone>(uid));
+        EXPECT_EQ(engine->audioGraph()->update(), AudioOk);
+        return subgraph;
+    }
+    // Lets time pass for the device and for a mixer that pulls it by the host's clock.
+    template <typename Heard> void play(HYAudioInputSubgraph& subgraph, double seconds, Heard&& heard) {
+        const auto buffers = makeAudioBufferList(2, Frames);
+        const auto graph = engine->audioGraph();
+        for (const double end = time_ + seconds * 48000; time_ < end; time_ += Frames) {
+            devices->advance(Frames / 48000.0);
+            uint32_t flags = 0;
+            ASSERT_EQ(graph->render(subgraph.lastNode(), flags, at(time_), 0, Frames, *buffers), AudioOk);
+            for (uint32_t f = 0; f < Frames; ++f) heard((*buffers)[0].samples()[f], (*buffers)[1].samples()[f]);
+        }
+    }
+
+    const std::shared_ptr<SimulatedAudioDevices> devices = std::make_shared<SimulatedAudioDevices>();
+    const Ref<Show> show = make<Show>();
+    const Ref<HYAudioGraph> engine = make<HYAudioGraph>(show->context());
+
+private:
+    double time_ = 0;
+};
+
+} // namespace
+
+TEST_F(DeviceInputs, PlayForAnHourWhateverTheirClock) {
+    for (const double drift : {100.0, -100.0}) {
+        const QString name = QString::number(drift);
+        devices->setDrift(plugIn(name), drift);
+        const auto input = connect(name);
+        ASSERT_TRUE(input);
+        play(*input, 0.5, [](float, float) {});
+        float last = 0, before = 0, largest = 0;
+        int64_t frames = 0;
+        play(*input, Hour, [&](float now, float) {
+            if (++frames > 2) largest = std::max(largest, std::abs(now - 2 * last + before));
+            before = std::exchange(last, now);
+        });
+        // A tone of 100 Hz bends by no more than 1.8e-5 between neighbours; a lost frame is seventy times as much.
+        EXPECT_LT(largest, 1e-4) << drift;
+        EXPECT_FALSE(input->resetRequested());
+        input->removeFromMasterGraph();
+    }
+}
+
+TEST_F(DeviceInputs, HearTheChannelsOfTheirMap) {
+    const auto id = plugIn("a", 96000);
+    const auto input = connect("a");
+    EXPECT_EQ(input->mapChannels({3, 1}), AudioOk);
+    EXPECT_EQ(input->mapChannels({0}), AudioOk);
+    EXPECT_EQ(input->channelMap(), QList<int>({3, 1}));
+    float left = 0, right = 0;
+    play(*input, 1, [&](float one, float other) {
+        left = std::max(left, one);
+        right = std::max(right, other);
+    });
+    EXPECT_NEAR(left, 0.4, 1e-3);
+    EXPECT_NEAR(right, 0.2, 1e-3);
+    EXPECT_FALSE(input->resetRequested());
+    devices->setSampleRate(id, 48000);
+    EXPECT_TRUE(input->resetRequested());
+    input->removeFromMasterGraph();
+    EXPECT_FALSE(HYDeviceAudioSourceCoreAudioDeviceSubgraph::create(*engine, std::make_shared<Microphone>("none")));
+}
+
+TEST(InputDriftCheck, MissesWhatIsLost) {
+    struct {
+        double rate; // at which the device delivers
+        int lost;    // frames, after a minute
+        bool isAccepted;
+    } cases[] = {
+        {48000, 0, true}, {48004.8, 0, true}, {48000, 2000, true}, {48000, 3000, false}, {48000, -3000, false}};
+    for (const auto& [rate, lost, isAccepted] : cases) {
+        InputDriftCheck check(48000);
+        bool accepted = true;
+        double hostTime = 1e9;
+        for (int i = 0; i < 7200 * 48000 / 512; ++i) {
+            hostTime += 512 / rate * 1e9;
+            if (i == 60 * 48000 / 512) hostTime += lost / rate * 1e9;
+            accepted = accepted && check.accepts(uint64_t(hostTime), 512, rate / 48000);
+        }
+        EXPECT_EQ(accepted, isAccepted) << rate << ' ' << lost;
+    }
+}

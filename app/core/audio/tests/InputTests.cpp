@@ -1,0 +1,314 @@
+#include "Show.h"
+#include "app/core/audio/inputs/HYDeviceAudioSourceEffectsSubgraph.h"
+#include "app/core/audio/inputs/HYMovieSourceAudioSubgraph.h"
+
+#include <QSlider>
+
+using namespace vela;
+using namespace vela::testing;
+
+namespace {
+
+AudioTimeStamp at(double sampleTime) {
+    AudioTimeStamp time;
+    time.sampleTime = sampleTime;
+    time.flags = AudioTimeStamp::SampleTimeValid;
+    return time;
+}
+
+// A playout that is pulled by hand. What is stored counts 1, 2, 3 …
+struct Playout {
+    explicit Playout(uint32_t safetyOffset) : playout(1 << 20, safetyOffset, make<HYAudioErrorReporter>(), "test") {}
+    void store(uint32_t frames) {
+        const auto list = makeAudioBufferList(1, frames);
+        for (uint32_t f = 0; f < frames; ++f) list->buffers[0].samples()[f] = float(++stored);
+        ASSERT_TRUE(playout.buffer.write(*list, frames, at(0)));
+    }
+    // The first and the last sample of the right channel.
+    std::pair<float, float> render(double skip = 0) {
+        flags = 0;
+        time += skip;
+        playout.render(*unit, flags, at(time), 512, *list);
+        time += 512;
+        return {list->buffers[1].samples()[0], list->buffers[1].samples()[511]};
+    }
+    using Ends = std::pair<float, float>;
+    static constexpr float Slope = 64; // frames in which sound goes and comes back
+    InputPlayout playout;
+    std::shared_ptr<AudioUnit> unit = AudioUnit::create(AudioUnitKind::Varispeed);
+    OwnedAudioBufferList list = makeAudioBufferList(2, 512);
+    uint32_t flags = 0;
+    double time = 0;
+    int stored = 0;
+};
+
+} // namespace
+
+TEST(InputPlayout, WaitsForTheSafetyOffset) {
+    Playout input(2048);
+    EXPECT_EQ(input.render(), Playout::Ends(0, 0)); // nothing there: does not count
+    input.store(4096);
+    for (int i = 0; i < 4; ++i) {
+        EXPECT_EQ(input.render(), Playout::Ends(0, 0)) << i;
+        EXPECT_TRUE(input.flags & AudioOutputIsSilence);
+    }
+    EXPECT_EQ(input.render(), Playout::Ends(1, 512));
+    input.playout.isPaused = true;
+    EXPECT_EQ(input.render(), Playout::Ends(512 - 512 / Playout::Slope, 0));
+    EXPECT_FALSE(input.flags & AudioOutputIsSilence);
+    EXPECT_EQ(input.render(), Playout::Ends(0, 0));
+    EXPECT_TRUE(input.flags & AudioOutputIsSilence);
+    input.playout.isPaused = false;
+    EXPECT_EQ(input.render(), Playout::Ends(513 / Playout::Slope, 1024));
+}
+
+TEST(InputPlayout, PlaysWhatIsThereWhenItRunsDry) {
+    Playout input(0);
+    input.store(256 + 512);
+    input.render();
+    EXPECT_EQ(input.render(), Playout::Ends(513, 0));
+    EXPECT_FALSE(input.flags & AudioOutputIsSilence);
+    EXPECT_EQ(input.render(), Playout::Ends(0, 0));
+    input.store(512);
+    EXPECT_EQ(input.render(), Playout::Ends(769 / Playout::Slope, 1280)); // at once, as films want it
+
+    Playout live(1024);
+    live.store(1024);
+    for (int i = 0; i < 5; ++i) live.render(); // silence, silence, sound, sound, nothing
+    live.store(2048);
+    EXPECT_EQ(live.render(), Playout::Ends(0, 0)); // gets its reserve back
+    live.render();
+    EXPECT_EQ(live.render(), Playout::Ends(1025 / Playout::Slope, 1536));
+}
+
+TEST(InputPlayout, RunsDryWithoutAClick) {
+    Playout input(0);
+    const auto level = makeAudioBufferList(2, 500);
+    for (const auto& buffer : *level) std::fill_n(buffer.samples(), 500, 0.5f);
+    std::vector<float> heard;
+    for (int i = 0; i < 40; ++i) {
+        const bool isThere = i % 4 == 3 || input.playout.buffer.write(*level, 500, at(0));
+        ASSERT_TRUE(isThere);
+        input.playout.isPaused = i % 16 == 9;
+        input.render();
+        heard.insert(heard.end(), input.list->buffers[0].samples(), input.list->buffers[0].samples() + 512);
+    }
+    heard.erase(heard.begin()); // it may begin at once
+    EXPECT_LT(largestStep(heard), 0.009f);
+    EXPECT_EQ(*std::min_element(heard.begin(), heard.end()), 0);
+}
+
+TEST(InputPlayout, DropsWhatCameWhileTheMixerStood) {
+    Playout input(1024);
+    input.store(8192);
+    input.render();
+    input.render();
+    EXPECT_EQ(input.render().first, 1);
+    EXPECT_EQ(input.render(1000).first, 513 + 1000);              // late by that much
+    EXPECT_EQ(input.render(100000).first, 8192 - 1024 - 512 + 1); // keeps the safety offset
+}
+
+// A camera whose clock is 200 ppm off, for an hour.
+TEST(InputPlayout, FollowsAProducerForLong) {
+    for (const double drift : {-2e-4, 2e-4}) {
+        Playout input(2048);
+        input.playout.followsProducer = true;
+        const auto block = makeAudioBufferList(2, 480);
+        double produced = 0, rendered = 0, owed = 0;
+        int gaps = 0;
+        float rate = 1;
+        for (; rendered < 3600 * 48000.0; rendered += 512) {
+            for (; produced < rendered * (1 + drift) + 480; produced += 480)
+                ASSERT_TRUE(input.playout.buffer.write(*block, 480, at(0)));
+            input.unit->parameter({AudioVarispeedRate}, rate);
+            // The unit asks for as much as its rate makes it need.
+            owed += 512 * double(rate);
+            const auto frames = uint32_t(owed);
+            owed -= frames;
+            uint32_t flags = 0;
+            const auto list = makeAudioBufferList(2, frames);
+            input.playout.render(*input.unit, flags, at(input.time), frames, *list);
+            input.time += frames;
+            gaps += rendered > 48000 && flags & AudioOutputIsSilence;
+        }
+        EXPECT_EQ(gaps, 0) << drift;
+        EXPECT_LT(input.playout.buffer.storedFrames(), 8192u);
+    }
+}
+
+// Sound comes ahead, stamped. It is heard at its time however it came, follows stamps that drift, and leaps with them.
+TEST(InputPlayout, PlaysStampedSoundAtItsTime) {
+    Playout input(0);
+    input.playout.stampRate = 48000;
+    double stamped = 4800; // frames of the host's time
+    const auto store = [&](uint32_t frames, double spacing) {
+        const auto list = makeAudioBufferList(1, frames);
+        for (uint32_t f = 0; f < frames; ++f) list->buffers[0].samples()[f] = float(stamped + f);
+        ASSERT_TRUE(input.playout.buffer.write(*list, frames, at(stamped)));
+        stamped += frames * spacing;
+    };
+    double now = 0, rate = 1, owed = 0;
+    // How many frames the sound is late; none in silence.
+    const auto lateness = [&]() -> std::optional<double> {
+        AudioTimeStamp time = at(now);
+        time.hostTime = uint64_t(now / 48000 * 1e9);
+        owed += 512 * rate;
+        const auto frames = uint32_t(owed);
+        owed -= frames;
+        const auto list = makeAudioBufferList(2, frames);
+        uint32_t flags = 0;
+        input.playout.render(*input.unit, flags, time, frames, *list);
+        float asked = 1;
+        input.unit->parameter({AudioVarispeedRate}, asked);
+        rate = asked;
+        const double begin = std::exchange(now, now + 512), heard = list->buffers[0].samples()[frames - 1];
+        return flags & AudioOutputIsSilence ? std::nullopt : std::optional(begin + frames - 1 - heard);
+    };
+    store(9600, 1);
+    int silent = 0;
+    while (!lateness()) ++silent;
+    EXPECT_NEAR(silent, 4800 / 512, 1);
+    for (int i = 0; i < 20000; ++i) { // 200 ppm off, and never a gap
+        while (stamped < now + 4800) store(480, 1.0002);
+        const auto late = lateness();
+        ASSERT_TRUE(late && std::abs(*late) < (i < 500 ? 300 : 96)) << i << ' ' << late.value_or(0);
+    }
+    stamped += 9600; // as when packets are lost
+    silent = 0;
+    for (int i = 0; i < 100; ++i) {
+        while (stamped < now + 4800) store(480, 1);
+        silent += !lateness();
+    }
+    EXPECT_NEAR(silent, 9600 / 512, 2);
+    EXPECT_NEAR(lateness().value_or(INFINITY), 0, 300);
+}
+
+TEST(PushedSource, TakesAnyFormat) {
+    const auto show = make<Show>();
+    const auto engine = make<HYAudioGraph>(show->context());
+    const auto push = [&](const Ref<Source>& source, const AudioStreamDescription& format, const QByteArray& frame) {
+        source->provider->push(SampleBuffer::audio(format, 512, frame.repeated(512), MediaTime::zero()));
+    };
+    const QByteArray four = QByteArray::fromHex("0000"
+                                                "0010"
+                                                "0020"
+                                                "0040"); // 0, 1/8, 1/4, 1/2
+    struct {
+        const char* name;
+        AudioStreamDescription format;
+        QByteArray frame;
+        QList<int> map;
+        float left;
+    } cases[] = {{"channels 3 and 4", AudioStreamDescription::interleaved(48000, 4, 16), four, {2, 3}, 0.25f},
+                 {"a channel that is not there", AudioStreamDescription::interleaved(48000, 4, 16), four, {9, -1}, 0},
+                 {"mono", AudioStreamDescription::interleaved(48000, 1, 16), four.right(2), {0, 1}, 0.5f},
+                 {"other rate", AudioStreamDescription::interleaved(96000, 2, 16), four.right(4), {0, 1}, 0.25f}};
+    std::map<QString, Ref<Source>> sources;
+    for (const auto& one : cases) sources[one.name] = show->addSource(one.name);
+    engine->suspressAudioGraphUpdates(); // else a busy machine has subgraphs replaced
+    for (const auto& [name, format, frame, map, left] : cases) {
+        const auto& source = sources[name];
+        const auto subgraph =
+            std::dynamic_pointer_cast<HYDeviceAudioSourceGenericSubgraph>(engine->connectSource(source));
+        ASSERT_TRUE(subgraph);
+        subgraph->effectsSubgraph()->setDynamicsUnitActive(false);
+        EXPECT_EQ(subgraph->mapChannels({0, 1, 2}), 206);
+        subgraph->mapChannels(map);
+        const auto ring = engine->ringBufferForMix(0);
+        const int64_t begin = endOf(*ring);
+        for (int i = 0; i < 16; ++i) push(source, format, frame);
+        float loudest = 0;
+        for (const float sample : read(*ring, begin, uint32_t(endOf(*ring) - begin) + 9600))
+            loudest = std::max(loudest, sample);
+        EXPECT_TRUE(subgraph->audioLevelsAtTapPosition(HYAudioSubgraph::EffectsTap));
+        EXPECT_NEAR(loudest, left, left * 0.25) << name; // filters overshoot a little at an edge
+        engine->disconnectSource(source);
+    }
+}
+
+TEST(PushedSource, IsNotRestartedForWhatNobodyCanRead) {
+    const auto show = make<Show>();
+    const auto engine = make<HYAudioGraph>(show->context());
+    const auto source = show->addSource("A");
+    const auto input = std::dynamic_pointer_cast<HYAudioInputSubgraph>(engine->connectSource(source));
+    auto format = AudioStreamDescription::interleaved(48000, 2, 16);
+    format.formatId = fourCharCode("aac ");
+    for (int i = 0; i < 10; ++i)
+        source->provider->push(SampleBuffer::audio(format, 512, QByteArray(2048, 0), MediaTime::zero()));
+    EXPECT_FALSE(input->resetRequested());
+}
+
+TEST(PushedSource, StartsAnewWithAnotherRate) {
+    const auto show = make<Show>();
+    const auto engine = make<HYAudioGraph>(show->context());
+    const auto source = show->addSource("A");
+    const auto before = engine->connectSource(source);
+    const auto push = [&](int rate) {
+        source->provider->push(SampleBuffer::audio(AudioStreamDescription::interleaved(rate, 2, 16), 512,
+                                                   QByteArray(2048, 0), MediaTime::zero()));
+    };
+    const auto effects = std::dynamic_pointer_cast<HYAudioInputSubgraph>(before)->effectsSubgraph();
+    effects->setDelayTime(0.25);
+    push(44100);
+    EXPECT_EQ(source->subgraph(), before);
+    push(48000);
+    push(48000); // asked once
+    ASSERT_TRUE(spinUntil([&] { return source->subgraph() && source->subgraph() != before; }));
+    engine->subgraphConfigurationQueue().sync([] {}); // the source is told before the effects are there
+    const auto after = std::dynamic_pointer_cast<HYAudioInputSubgraph>(source->subgraph());
+    EXPECT_EQ(after->effectsSubgraph()->delayTime(), 0.25);
+    EXPECT_EQ(engine->matrix().freeBusCount(MixerMatrix::Input), 127u);
+}
+
+TEST(PushedSource, AFilmGoesOnWhenTheEngineIsBuiltAnew) {
+    constexpr int frames = 8192, pieces = 20;
+    const auto show = make<Show>();
+    const auto engine = make<HYAudioGraph>(show->context());
+    const auto film = make<Source>("Film", AudioInputKind::Movie);
+    show->addSource(film);
+    const auto push = [&] {
+        const auto format = AudioStreamDescription::planarFloat(48000, 2);
+        film->provider->push(SampleBuffer::audio(format, frames, QByteArray(frames * 8, 0), MediaTime::zero()));
+    };
+    // Of all that the film has given.
+    const auto heard = [&] {
+        const auto input = std::dynamic_pointer_cast<HYMovieSourceAudioSubgraph>(film->subgraph());
+        return input->currentPlaybackTimeWithSampleReferenceCount(frames * pieces).seconds();
+    };
+    engine->connectSource(film);
+    for (int i = 0; i < pieces; ++i) push();
+    ASSERT_TRUE(spinUntil([&] { return heard() > 0.1 && std::isfinite(heard()); }, 10000));
+    const auto before = film->subgraph();
+    const double until = heard();
+    engine->rebuildAudiograph();
+    ASSERT_NE(film->subgraph(), before);
+    EXPECT_GE(heard(), until);
+    EXPECT_TRUE(spinUntil([&] { return heard() > until + 0.2 && std::isfinite(heard()); }, 10000));
+
+    // An input that comes without one before it has not heard the beginning, and can't tell the time.
+    const auto late = make<HYMovieSourceAudioSubgraph>(*engine, film->provider);
+    push();
+    EXPECT_EQ(late->currentPlaybackTimeWithSampleReferenceCount(frames), MediaTime::zero());
+    EXPECT_EQ(late->currentPlaybackTimeWithSampleReferenceCount(frames * 2), MediaTime::positiveInfinity());
+}
+
+TEST(Effects, KeepTheirSettings) {
+    const auto engine = make<HYAudioGraph>(make<Show>()->context());
+    const auto nodes = engine->audioGraph()->nodes().size();
+    const auto effects = make<HYDeviceAudioSourceEffectsSubgraph>(*engine);
+    EXPECT_TRUE(effects->delayUnitActive() && effects->dynamicsUnitActive());
+    effects->setDelayTime(0.5);
+    effects->setDynamicsUnitActive(false);
+    effects->setDynamicsUnitParameters({{"dynamicsThreshold", -20.0}, {"dynamicsHeadroom", 3.0}});
+    EXPECT_EQ(effects->dynamicsUnitParameters().value("dynamicsAttack").toFloat(), 0);
+    const auto other = make<HYDeviceAudioSourceEffectsSubgraph>(*engine);
+    other->configureSubgraphWithSettings({{"typeIdentifier", "input"}, {"effectsDelayTime", 1.0}});
+    EXPECT_EQ(other->delayTime(), 0);
+    other->configureSubgraphWithSettings(effects->subgraphSettingsDictionaryRepresentation());
+    EXPECT_EQ(other->subgraphSettingsDictionaryRepresentation(), effects->subgraphSettingsDictionaryRepresentation());
+    const std::unique_ptr<QWidget> view(effects->dynamicsUnitViewWithSize({150, 150}));
+    EXPECT_EQ(view->findChildren<QSlider*>().size(), 7);
+    effects->removeFromMasterGraph();
+    other->removeFromMasterGraph();
+    EXPECT_EQ(engine->audioGraph()->nodes().size(), nodes);
+}

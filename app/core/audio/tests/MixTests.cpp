@@ -1,0 +1,231 @@
+#include "Show.h"
+#include "app/core/audio/inputs/HYDeviceAudioSourceEffectsSubgraph.h"
+
+using namespace vela;
+using namespace vela::testing;
+
+namespace {
+
+Ref<Layer> layerOf(const Ref<Source>& source) {
+    return std::static_pointer_cast<Layer>(source->layers[0]);
+}
+
+} // namespace
+
+TEST(Mixes, ComeAndGo) {
+    const auto engine = make<HYAudioGraph>(make<Show>()->context());
+    const auto master = engine->masterMixConfiguration();
+    EXPECT_EQ(master->title(), "Program Mix");
+    EXPECT_EQ(engine->activeMixes(), QList<uint32_t>{0});
+    EXPECT_FALSE(engine->destroyMixConfiguration(master));
+    EXPECT_FALSE(engine->allowsDeletion(0));
+
+    QList<Ref<HYAudioMixConfiguration>> mixes;
+    for (uint32_t i = 1; i < 128; ++i) {
+        mixes.append(engine->createMix());
+        ASSERT_EQ(mixes.last()->mixID(), i);
+    }
+    EXPECT_EQ(engine->availableMixes(), 0u);
+    EXPECT_FALSE(engine->createMix());
+
+    // Who still reads a mix that is gone never hears another one.
+    const auto old = engine->ringBufferForMix(3);
+    EXPECT_TRUE(engine->destroyMixConfiguration(mixes[2]));
+    EXPECT_FALSE(engine->destroyMixConfiguration(mixes[2]));
+    EXPECT_EQ(mixes[2]->mixID(), HYAudioNoMix);
+    EXPECT_FALSE(engine->dynamicsUnitForMix(3));
+    const auto next = engine->createMix();
+    EXPECT_EQ(next->mixID(), 3u);
+    EXPECT_NE(engine->ringBufferForMix(3), old);
+    EXPECT_EQ(engine->configurationForIdentifier(next->identifier()), next);
+    EXPECT_EQ(engine->configurationForIdentifier(mixes[2]->identifier()), nullptr);
+}
+
+TEST(Mixes, SurviveARebuild) {
+    const auto show = make<Show>();
+    const auto engine = make<HYAudioGraph>(show->context());
+    const auto source = show->addSource("A", tone);
+    const auto subgraph = engine->connectSource(source);
+    const auto mix = engine->createMix();
+    engine->dynamicsUnitForMix(1)->setParameter({AudioDynamicsThreshold}, -7);
+    mix->setDynamicsEffectIsEnabled(false);
+    mix->outputVolume = 0.25;
+    engine->setBufferFrameSize(256);
+    EXPECT_EQ(engine->configurationForMix(1), mix);
+    float threshold = 0;
+    engine->dynamicsUnitForMix(1)->parameter({AudioDynamicsThreshold}, threshold);
+    EXPECT_EQ(threshold, -7);
+    EXPECT_FALSE(mix->dynamicsEffectIsEnabled());
+    EXPECT_EQ(engine->matrix().matrixIOVolumeOnBus(1, MixerMatrix::Output), 0.25f);
+    EXPECT_NE(source->subgraph(), subgraph);
+    EXPECT_EQ(engine->activeMixes().size(), 2);
+    // Until then the ring has the sound from before.
+    ASSERT_TRUE(spinUntil([&] { return engine->mixClock()->firstHostTime != 0; }));
+    const auto heard = read(*engine->ringBufferForMix(1), 1024, 512);
+    EXPECT_FLOAT_EQ(heard[100], 0.25f * tone(1124));
+    engine->setBufferFrameSize(0);
+    EXPECT_EQ(engine->bufferFrameSize(), 512u);
+}
+
+TEST(Mixes, AreStored) {
+    const auto show = make<Show>();
+    const auto source = show->addSource("A");
+    QVariantMap stored;
+    QString identifier;
+    {
+        const auto engine = make<HYAudioGraph>(show->context());
+        engine->createMix();
+        const auto mix = engine->createMixMinusSources({source});
+        mix->isPersisted = true;
+        mix->title = "Guests";
+        mix->mute = true;
+        mix->followsMasterMixLayerVolumes = false;
+        mix->layerRepresentations.at(0)->volume = 0.3;
+        mix->layerRepresentations.at(0)->solo = true;
+        identifier = mix->identifier();
+        stored = engine->dictionaryRepresentation();
+    }
+    ASSERT_EQ(stored.value("HYAudioGraphMixConfigurations").toList().size(), 2);
+    const auto engine = make<HYAudioGraph>(show->context());
+    engine->suspressAudioGraphUpdates();
+    engine->restoreFromDictionaryRepresentation(stored);
+    engine->resumeAudioGraphUpdates();
+    EXPECT_EQ(engine->activeMixes(), (QList<uint32_t>{0, 2}));
+    EXPECT_EQ(engine->mixConfigurationIDForIdentifier(identifier), 2u);
+    EXPECT_EQ(engine->mixConfigurationIDForIdentifier("another"), 0u);
+    const auto mix = engine->configurationForMix(2);
+    EXPECT_EQ(mix->titleIncludingMuted(), "Guests (muted)");
+    EXPECT_EQ(mix->minusSourceIdentifiers(), QSet<QString>{"A"});
+    EXPECT_TRUE(mix->soloActive());
+    EXPECT_EQ(mix->layerRepresentations.at(0)->volume(), 0.3);
+    // A record of no mix is none of the program mix.
+    engine->restoreFromDictionaryRepresentation(
+        {{"HYAudioGraphMixConfigurations", QVariantList{QVariantMap{{"mixID", -1}, {"title", "Lost"}}}}});
+    EXPECT_EQ(engine->masterMixConfiguration()->title(), "Program Mix");
+
+    engine->restoreFromDictionaryRepresentation(
+        {{"HYAudioGraphOutputVolume", 0.5}, {"com.marbeck.audiograph.enhanceunit.threshold", -12}});
+    EXPECT_EQ(engine->matrix().matrixIOVolumeOnBus(0, MixerMatrix::Output), 0.5f);
+    float threshold = 0;
+    engine->dynamicsUnitForMix(0)->parameter({AudioDynamicsThreshold}, threshold);
+    EXPECT_EQ(threshold, -12);
+}
+
+TEST(Mixes, GiveEachSourceItsGain) {
+    const auto show = make<Show>();
+    const auto engine = make<HYAudioGraph>(show->context());
+    const auto one = show->addSource("one", tone, 0.5f), two = show->addSource("two", tone);
+    const auto mix = engine->createMix();
+    mix->followsMasterMixLayerVolumes = false;
+    const auto row = mix->representationForLayer(layerOf(one)), other = mix->representationForLayer(layerOf(two));
+    ASSERT_TRUE(row && other);
+    const auto gain = [&] { return mix->effectiveVolumeForSource(one); };
+    EXPECT_EQ(gain(), 0.5f);
+    row->mute = true;
+    EXPECT_EQ(gain(), 0);
+    row->solo = true;
+    EXPECT_EQ(gain(), 0.5f);
+    EXPECT_EQ(mix->effectiveVolumeForSource(two), 0);
+    row->solo = false;
+    other->solo = true;
+    row->mute = false;
+    EXPECT_EQ(gain(), 0);
+    other->solo = false;
+    layerOf(one)->state.liveState = HYLiveState::Preview;
+    EXPECT_EQ(gain(), 0);
+    layerOf(one)->state.liveState = HYLiveState::Live;
+    one->layers.append(layerOf(two)); // the louder one counts
+    EXPECT_EQ(gain(), 1);
+    mix->setSoloSource(one);
+    one->state.gain = 0.7;
+    EXPECT_EQ(gain(), 0.7f);
+    EXPECT_EQ(mix->effectiveVolumeForSource(two), 0);
+}
+
+TEST(Mixes, ShareTheLayersVolumes) {
+    const auto show = make<Show>();
+    const auto engine = make<HYAudioGraph>(show->context());
+    const auto source = show->addSource("A");
+    const auto master = engine->masterMixConfiguration(), follower = engine->createMix();
+    master->representationForLayer(layerOf(source))->volume = 0.4;
+    EXPECT_EQ(layerOf(source)->audioState().userControlVolume, 0.4f);
+    EXPECT_FLOAT_EQ(float(follower->representationForLayer(layerOf(source))->volume()), 0.4f);
+    follower->representationForLayer(layerOf(source))->volume = 0.9;
+    EXPECT_FLOAT_EQ(float(follower->representationForLayer(layerOf(source))->volume()), 0.4f);
+
+    // A layer that comes back finds its settings.
+    master->representationForLayer(layerOf(source))->mute = true;
+    const Ref<Object> layer = layerOf(source);
+    show->layersController()->removeObject(layer);
+    EXPECT_TRUE(master->layerRepresentations.isEmpty());
+    show->layersController()->insertObject(layer);
+    EXPECT_TRUE(master->layerRepresentations.at(0)->mute());
+}
+
+TEST(Sources, OfOneDeviceShareASubgraph) {
+    struct Microphone : AudioInputDevice {
+        void addAudioDelegate(const Ref<HYAudioDataProviderDelegate>&) override {}
+        void removeAudioDelegate(const HYAudioDataProviderDelegate*) override {}
+        QString deviceIdentifier() const override { return "microphone"; }
+        QList<int> validateChannelMap(const QList<int>& map) const override { return map; }
+    };
+    const auto show = make<Show>();
+    const auto engine = make<HYAudioGraph>(show->context());
+    const auto one = make<Source>("one", AudioInputKind::Device), two = make<Source>("two", AudioInputKind::Device);
+    one->device = two->device = std::make_shared<Microphone>();
+    one->state.volume = 0.5;
+    two->state.volume = 0.8;
+    const auto subgraph = engine->connectSource(one);
+    ASSERT_TRUE(subgraph);
+    EXPECT_EQ(engine->connectSource(two), subgraph);
+    EXPECT_EQ(engine->connectSource(two), subgraph); // changes nothing
+    EXPECT_EQ(subgraph->counter, 2);
+    EXPECT_TRUE(engine->unmuteSource(one));
+    EXPECT_TRUE(engine->unmuteSource(two));
+    EXPECT_EQ(subgraph->volume, 0.8f);
+    EXPECT_TRUE(engine->muteSource(two));
+    EXPECT_EQ(subgraph->volume, 0.5f);
+    two->state.muted = true;
+    EXPECT_TRUE(engine->muteSource(one));
+    EXPECT_EQ(subgraph->volume, 0);
+    EXPECT_FALSE(engine->muteSource(one));
+    one->state.muted = true;
+    engine->disconnectSource(two);
+    EXPECT_EQ(subgraph->counter, 1);
+    EXPECT_EQ(engine->matrix().freeBusCount(MixerMatrix::Input), 127u);
+    engine->disconnectSource(one);
+    EXPECT_EQ(engine->matrix().freeBusCount(MixerMatrix::Input), 128u);
+
+    // Settings for a source that is not there yet wait for it.
+    engine->setDynamicsActiveForSource(false, one);
+    engine->connectSource(one);
+    const auto input = std::dynamic_pointer_cast<HYAudioInputSubgraph>(one->subgraph());
+    EXPECT_EQ(input->deviceIdentifier(), "microphone");
+}
+
+TEST(Sources, WaitForTheirDevice) {
+    const auto engine = make<HYAudioGraph>(make<Show>()->context());
+    const auto source = make<Source>("A");
+    const auto effects = [&] {
+        return std::dynamic_pointer_cast<HYAudioInputSubgraph>(source->subgraph())->effectsSubgraph();
+    };
+    engine->connectSource(source);
+    effects()->setDelayTime(0.25);
+    const auto device = source->provider;
+    source->provider = nullptr;
+    engine->setBufferFrameSize(256);
+    ASSERT_FALSE(source->subgraph());
+    source->provider = device;
+    engine->setBufferFrameSize(512);
+    ASSERT_TRUE(source->subgraph());
+    EXPECT_EQ(effects()->delayTime(), 0.25);
+
+    // One that was disconnected meanwhile does not come back.
+    source->provider = nullptr;
+    engine->setBufferFrameSize(256);
+    engine->disconnectSource(source);
+    source->provider = device;
+    engine->setBufferFrameSize(512);
+    EXPECT_FALSE(source->subgraph());
+    EXPECT_TRUE(engine->availableSources().isEmpty());
+}

@@ -1,0 +1,104 @@
+#include "app/base/keys/HYTriggerEvent.h"
+#include "app/base/shell/LaunchSteps.h"
+#include "app/base/shell/MenuEntries.h"
+#include "app/base/shell/Openers.h"
+#include "app/base/uikit/controls/menus/HYMenu.h"
+#include "app/core/document/HYDocumentController.h"
+#include "app/core/document/ShowCommands.h"
+#include "app/core/document/ShowPackage.h"
+#include "platform/ui/Desktop.h"
+#include "platform/ui/FilePanels.h"
+#include "platform/ui/Menu.h"
+#include "platform/web/WebEngine.h"
+
+// How shows come into the application: its menus, its launch and what it is asked to open.
+
+namespace vela {
+
+namespace {
+
+HYDocumentController& controller() {
+    return HYDocumentController::sharedDocumentController();
+}
+
+void openPath(const QString& path) {
+    controller().openDocumentWithContentsOfURL(QUrl::fromLocalFile(path));
+}
+
+void openDocument(const ActionSender&) {
+    OpenPanel panel;
+    panel.title = "Open";
+    panel.allowedTypes = {ShowPackage::Type};
+    for (const QString& path : panel.runModal()) openPath(path);
+}
+
+// Puts the recent documents above the item that clears them, and tells whether there are any.
+bool listRecentDocuments(MenuItem& clearItem) {
+    const QList<QUrl> urls = controller().recentDocumentURLs();
+    auto* menu = dynamic_cast<Menu*>(clearItem.parent());
+    if (!menu || clearItem.representedObject == toVariant(urls)) return !urls.isEmpty();
+    clearItem.representedObject = toVariant(urls); // what is listed
+    for (QAction* action : menu->actions()) {
+        if (action == &clearItem) continue;
+        menu->removeAction(action);
+        action->deleteLater();
+    }
+    menu->insertSeparator(&clearItem);
+    for (int index = 0; const QUrl& url : urls) {
+        auto* item = new MenuItem(ShowPackage(url.toLocalFile()).name(), "hyOpenRecentDocument:");
+        item->representedObject = url;
+        item->setIcon(iconForFile(url.toLocalFile()));
+        menu->addItem(item, index++);
+    }
+    return !urls.isEmpty();
+}
+
+bool offerKeyToAllShows(const QKeyEvent& key) {
+    const auto event = HYTriggerEvent::triggerEventWithEvent(key);
+    bool isTaken = false;
+    for (const auto& document : controller().documents()) isTaken |= document->commands()->performTriggerEvent(event);
+    return isTaken;
+}
+
+const bool entries = [] {
+    LaunchSteps::provide("DocumentController", [] { HYMenu::setTriggerHandler(offerKeyToAllShows); });
+    LaunchSteps::provide("WebEngine", [] { WebEngine::openWhen([] { return controller().isOffAir(); }); });
+    LaunchSteps::provide("StopOutputs", [] { controller().stopAllOutputs(); });
+    LaunchSteps::provide("CloseDocuments", [] {
+        controller().closeAllDocuments();
+        ShowPackage::waitForTemplates(); // their loaders can't go on while the process ends
+    });
+    addQuitReview([] { return controller().reviewUnsavedDocuments(); });
+    addFileOpener(ShowPackage::Extension, openPath);
+
+    addMenuEntry({"File", 1, "New Blank Show", "newBlankDocument:", "Ctrl+Shift+N"},
+                 [](const ActionSender&) { controller().newBlankDocument(); });
+    addMenuEntry({"File", 2, "Open…", "openDocument:", "Ctrl+O"}, openDocument);
+    addMenuEntry(
+        {"File/Open Recent", 3, "Clear Menu", "clearRecentDocuments:"},
+        [](const ActionSender&) { controller().clearRecentDocuments(); }, listRecentDocuments);
+    addApplicationAction("hyOpenRecentDocument:",
+                         [](const ActionSender& sender) { openPath(sender.representedObject.toUrl().toLocalFile()); });
+
+    // Answered by the document in whose window the user works.
+    for (const MenuEntry& entry : std::initializer_list<MenuEntry>{
+             {"File", 801, "Save", "saveDocument:", "Ctrl+S"},
+             {"File", 802, "Save As…", "saveDocumentAs:", "Ctrl+Shift+S"},
+             {"File", 803, "Save a Copy…", "saveDocumentTo:"},
+             {"File", 805, "Revert to Saved", "revertDocumentToSaved:"},
+             {"Show", 0, "Start Show", "startOrStopShow:"},
+             {"Debug", 60, "Report Drift Measurement", "debugReportDriftMeasurement:"},
+             {"Debug", 61, "Reset Drift Measurement", "debugResetDriftMeasurement:"},
+             {"Debug", 62, "Start Drift Logging", "debugStartDriftLogging:"},
+             {"Debug", 63, "Stop Drift Logging", "debugStopDriftLogging:"},
+             {"Debug", 70, "Log Mixer Information", "debugLogMixerInformation:"},
+             {"Debug", 71, "Show Hidden Sources", "debugShowHiddenSources:"},
+             {"Debug", 72, "Disconnect Streams", "debugStreamingDisconnectRemotePeer:"},
+         })
+        addMenuEntry(entry);
+    return true;
+}();
+
+} // namespace
+
+} // namespace vela

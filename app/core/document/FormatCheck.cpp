@@ -1,0 +1,105 @@
+#include "app/core/document/FormatCheck.h"
+
+#include "app/base/shell/errors/HYError.h"
+#include "app/core/document/HYDocumentController.h"
+#include "app/core/document/ShowPackage.h"
+#include "libs/foundation/BundleInformation.h"
+#include "platform/data/Bundle.h"
+#include "platform/data/Files.h"
+#include "platform/data/PropertyList.h"
+#include "platform/data/Values.h"
+#include "platform/ui/Actions.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/FilePanels.h"
+
+namespace vela {
+
+namespace {
+
+enum ErrorCode { MajorVersionNewer = 1, MinorVersionNewer = 2, Unreadable = 3 };
+
+QString text(const QString& key, const QString& english) {
+    return Bundle::main().localizedString(key, english, "Errors");
+}
+
+// Whether the user wants to open it all the same, which only a newer minor version allows.
+bool askAboutNewerVersion(ErrorCode code, const ShowPackage& package, const QString& savedWith) {
+    const bool canOpen = code == MinorVersionNewer;
+    const QString key = canOpen ? "DocumentMinorVersionNewer" : "DocumentMajorVersionNewer";
+    const QString description =
+        text(key + "Description", "The document \"%1\" was saved with a newer version of velaCast (%2).");
+    const QString suggestion =
+        text(key + "RecoverySuggestion", canOpen ? "It can be opened, but some of it may not work with this version."
+                                                 : "Update velaCast to open it.");
+    QStringList options{text(key + "RecoveryOptionCancel", "Cancel"),
+                        text(key + "RecoveryOptionUpdate", "Check for Updates…")};
+    if (canOpen) options.prepend(text(key + "RecoveryOptionContinue", "Open Anyway"));
+    const Error error(HYErrorDomain, code,
+                      {{ErrorDescriptionKey, description.arg(package.name(), savedWith)},
+                       {ErrorRecoverySuggestionKey, suggestion},
+                       {ErrorRecoveryOptionsKey, options},
+                       {ErrorFilePathKey, package.path()}});
+    const int button = Alert::forError(error).runModal() - Alert::FirstButton;
+    if (button == options.size() - 1) Actions::send("checkForSoftwareUpdate:");
+    return canOpen && button == 0;
+}
+
+// Empty when the user does not want it.
+QString askWhereToConvert(const ShowPackage& package, const QString& savedWith) {
+    Alert alert("Convert Legacy velaCast Document?",
+                QStringLiteral("You are trying to open a document that was saved with velaCast %1. In order to use the "
+                               "document with velaCast %2 the file needs to be converted and saved as a copy.")
+                    .arg(savedWith, shortVersionString()),
+                {"Convert And Save As Copy", "Cancel"});
+    if (alert.runModal() != Alert::FirstButton) return {};
+    SavePanel panel;
+    panel.title = "Convert Legacy velaCast Document";
+    panel.prompt = "Convert And Save";
+    panel.nameFieldStringValue = package.name() + " (Converted)";
+    panel.allowedTypes = {ShowPackage::Extension};
+    return panel.runModal();
+}
+
+Result<QUrl> convert(const ShowPackage& package, const QString& savedWith) {
+    const QString path = askWhereToConvert(package, savedWith);
+    if (path.isEmpty()) return QUrl();
+    const auto failure = [&](const QString& reason) {
+        return Error::describing(HYErrorDomain, Unreadable,
+                                 QStringLiteral("The document \"%1\" could not be converted.").arg(package.name()),
+                                 reason);
+    };
+    const QString folder = pathWithoutLinks(QFileInfo(path).path()) + '/';
+    if (isSameItem(path, package.path()) || folder.startsWith(pathWithoutLinks(package.path()) + '/') ||
+        HYDocumentController::sharedDocumentController().documentForURL(QUrl::fromLocalFile(path)))
+        return failure("Choose another name or place for the copy.");
+    const auto converted = ShowPackage(path).replaceWith([&](const ShowPackage& fresh) {
+        const auto copied = copyItem(package.path(), fresh.path());
+        return copied ? fresh.markAsConverted() : copied;
+    });
+    if (!converted) return failure(converted.error().localizedDescription());
+    return QUrl::fromLocalFile(path);
+}
+
+} // namespace
+
+Result<QUrl> validateFormatOfDocumentAtURL(const QUrl& url) {
+    const ShowPackage package(url.toLocalFile());
+    const auto format = readDictionaryFile(package.formatPath());
+    if (!format)
+        return Error::describing(HYErrorDomain, Unreadable,
+                                 QStringLiteral("The document \"%1\" could not be opened.").arg(package.name()),
+                                 QFileInfo::exists(package.path())
+                                     ? "It is no velaCast document, or its file \"Format.plist\" is missing or damaged."
+                                     : "It has been moved or deleted.");
+
+    const QString savedWith = stringValue(format->value("HYApplicationVersion")).value_or("?");
+    const double version = leadingDecimal(format->value("HYDocumentFormatVersion").toString());
+    const double major = std::floor(ShowPackage::CurrentFormatVersion);
+    if (version < major) return convert(package, savedWith);
+    if (version <= ShowPackage::CurrentFormatVersion) return url;
+    return askAboutNewerVersion(version < major + 1 ? MinorVersionNewer : MajorVersionNewer, package, savedWith)
+               ? url
+               : QUrl();
+}
+
+} // namespace vela

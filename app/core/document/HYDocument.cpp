@@ -1,0 +1,415 @@
+#include "app/core/document/HYDocument.h"
+
+#include "app/base/files/HYFileRepository.h"
+#include "app/base/shell/diagnostics/HYDiagnostics.h"
+#include "app/base/shell/windows/NMProgressController.h"
+#include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/audio/mixes/HYAudioMixConfiguration.h"
+#include "app/core/document/DriftLog.h"
+#include "app/core/document/HYDocumentController.h"
+#include "app/core/document/ShowCommands.h"
+#include "app/core/document/ShowReader.h"
+#include "app/core/document/ShowWriter.h"
+#include "app/core/engines/HYPreviewRenderingEngine.h"
+#include "app/core/engines/HYProgramRenderingEngine.h"
+#include "app/core/layers/LayerStack.h"
+#include "app/core/layers/sets/HYLayerSetManager.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/show/HYShowController.h"
+#include "app/core/show/HYShowMetadata.h"
+#include "app/core/show/HYShowSettings.h"
+#include "app/core/show/ShowAttachment.h"
+#include "app/core/sources/repository/HYSourceRepository.h"
+#include "app/core/undo/DocumentUndo.h"
+#include "platform/data/Files.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/MainThread.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/Desktop.h"
+#include "platform/ui/FilePanels.h"
+#include "platform/ui/Menu.h"
+
+#include <QStandardPaths>
+
+namespace vela {
+
+namespace {
+
+constexpr double OpeningSteps = 24;
+
+void step(const QString& text) {
+    NMProgressController::sharedController().incrementProgressWithText(text);
+}
+
+// What the user has set in the mixes. Volumes that are the layers' own are left out: those changes can be undone.
+QVariantList settingsOfMixes(const HYAudioGraph& mixer) {
+    QVariantList mixes = mixer.dictionaryRepresentation().value("HYAudioGraphMixConfigurations").toList();
+    for (QVariant& entry : mixes) {
+        QVariantMap mix = entry.toMap();
+        if (!mix["followsMasterMixLayerVolumes"].toBool() && mix["mixID"].toUInt() != mixer.masterMixID()) continue;
+        QVariantList rows = mix["layerRepresentations"].toList();
+        for (QVariant& each : rows) {
+            QVariantMap row = each.toMap();
+            row.remove("volume");
+            each = row;
+        }
+        mix["layerRepresentations"] = rows;
+        entry = mix;
+    }
+    return mixes;
+}
+
+} // namespace
+
+// ---- Making
+
+HYDocument::HYDocument() = default;
+
+HYDocument::~HYDocument() = default;
+
+void HYDocument::setup() {
+    documentIsOpening = true;
+    activity_ = keepAwake("Document is currently open");
+    NMProgressController::sharedController().setMaximumProgress(OpeningSteps);
+    const UndoDisabled noUndo(undo);
+    step("Initializing show settings…");
+    Show::setup();
+    layers = make<LayerStack>(refOf(this));
+
+    step("Creating audio mixer…");
+    const auto audioDrift = std::make_shared<EngineDrift>();
+    audioMixer = make<HYAudioGraph>(HYAudioGraph::Context{
+        uniqueIdentifier(), showController->showSettings->audioSampleRate(), layers->layersController, audioDrift});
+    audioMixer->masterMixConfiguration()->outputVolume = 1.0;
+    makeRepositories();
+
+    step("Creating program rendering engine…");
+    programRenderingEngine = make<HYProgramRenderingEngine>(refOf(this));
+    step("Creating preview rendering engine…");
+    previewRenderingEngine = make<HYPreviewRenderingEngine>(videoSize(), refOf(this));
+    outputDestinationManager = make<HYOutputDestinationManager>(make<HYOutputDestinationContext>(refOf(this)));
+    layerSetManager = make<HYLayerSetManager>(refOf(this));
+    commands_ = make<ShowCommands>(refOf(this));
+    driftLog_ = std::make_unique<DriftLog>(
+        std::shared_ptr<EngineDrift>(programRenderingEngine, &programRenderingEngine->drift), audioDrift);
+    addActions();
+    makeAttachments();
+}
+
+void HYDocument::makeRepositories() {
+    step("Creating file repository…");
+    fileRepository = make<HYFileRepository>();
+    if (const QString folder = UserDefaults::standard().stringValue("MediaFolderLocation"); !folder.isEmpty())
+        fileRepository->mediaFolderURL = QUrl::fromLocalFile(pathWithoutTilde(folder));
+    step("Creating layer repository…");
+    ShowPackage::waitForTemplates();
+    step("Creating filter repository…");
+    sourceRepository = make<HYSourceRepository>(refOf(this));
+    sourceRepository->uses.addHolder(layers);
+    step("Creating device repository…");
+}
+
+void HYDocument::addActions() {
+    addAction("saveDocument:", [this](auto&) { saveDocument(Save); });
+    addAction("saveDocumentAs:", [this](auto&) { saveDocument(SaveAs); });
+    addAction("saveDocumentTo:", [this](auto&) { saveDocument(SaveTo); });
+    addAction(
+        "revertDocumentToSaved:", [this](auto&) { revertDocumentToSaved(); },
+        [this](MenuItem&) { return !fileURL().isEmpty() && (undo->isEdited() || mixesAreEdited()); });
+    addAction("closeDocument:", [this](auto&) { requestClose(); });
+
+    addAction("debugReportDriftMeasurement:", [this](auto&) { driftLog_->reportDriftMeasurement(); });
+    addAction("debugResetDriftMeasurement:", [this](auto&) { driftLog_->resetDriftMeasurement(); });
+    addAction("debugStartDriftLogging:", [this](auto&) {
+        driftLog_->startDriftLogging(QStandardPaths::writableLocation(QStandardPaths::DesktopLocation));
+    });
+    addAction("debugStopDriftLogging:", [this](auto&) { driftLog_->stopDriftLogging(); });
+    addAction("debugLogMixerInformation:", [this](auto&) { audioMixer->logInformation(); });
+    addAction("debugShowHiddenSources:", [this](auto&) { sourceRepository->showHiddenSources(); });
+    addAction("debugStreamingDisconnectRemotePeer:", [this](auto&) {
+        for (const auto& output : outputDestinationManager->outputDestinations())
+            for (const bool isOn : {true, false}) output->debugMode = isOn;
+    });
+}
+
+Result<Ref<HYDocument>> HYDocument::withContentsOfURL(const QUrl& url) {
+    return open(url, false);
+}
+
+Result<Ref<HYDocument>> HYDocument::withContentsOfTemplateURL(const QUrl& url) {
+    return open(url, true);
+}
+
+Result<Ref<HYDocument>> HYDocument::open(const QUrl& url, bool isTemplate) {
+    const ShowPackage package(url.toLocalFile());
+    const auto document = make<HYDocument>();
+    const UndoDisabled noUndo(document->undo);
+    if (isTemplate) {
+        document->creator = HYSourceOfCreation::DocumentTemplate;
+    } else {
+        document->fileURL = QUrl::fromLocalFile(package.path());
+        document->fileRepository->documentDidChangeFileURL(document->fileURL());
+    }
+    auto stored = ShowReader(*document, package).read();
+    if (!stored) {
+        dispatch_async_to_main_if_needed([document] { document->cleanup(); });
+        return stored.error();
+    }
+    document->stored_ = std::move(*stored);
+    // Else a stream key that is changed in one show of a template would change in all.
+    if (isTemplate) document->outputDestinationManager->takeNewIdentities();
+    auto& title = document->showController->showMetadata->title;
+    if (!isTemplate && title().isEmpty()) title = package.name();
+    return document;
+}
+
+// ---- Running
+
+void HYDocument::activate() {
+    if (isCleanedUp_ || std::exchange(isActive_, true)) return;
+    const UndoDisabled noUndo(undo);
+    followSetting("width", &HYDocument::updateVideoSize);
+    followSetting("height", &HYDocument::updateVideoSize);
+    followSetting("frameRate", &HYDocument::updateFrameRate);
+    followSetting("audioSampleRate", &HYDocument::updateAudioSampleRate);
+    updateVideoSize();
+    updateFrameRate();
+    updateAudioSampleRate();
+    startRenderingEngine();
+    for (const auto& attachment : attachments()) attachment->activate();
+    savedMixes_ = settingsOfMixes(*audioMixer);
+    documentIsOpening = false;
+    Queue::main().async([self = refOf(this)] { // when its windows are there
+        if (!self->isCleanedUp_) self->outputDestinationManager->restoreActivity();
+    });
+}
+
+void HYDocument::showWindows() {
+    if (isCleanedUp_ || !hasDisplay()) return;
+    const UndoDisabled noUndo(undo);
+    for (const auto& attachment : attachments()) attachment->showWindows();
+}
+
+void HYDocument::followSetting(const QString& key, void (HYDocument::*update)()) {
+    observations_.push_back(showController->showSettings->observe(this, key, [this, update](const Change&) {
+        dispatch_async_to_main_if_needed([self = refOf(this), update] {
+            if (!self->isCleanedUp_) (*self.*update)();
+        });
+    }));
+}
+
+void HYDocument::updateVideoSize() {
+    const QSize size = videoSize();
+    programRenderingEngine->recalibrateWithSize(size);
+    previewRenderingEngine->recalibrateWithSize(size);
+    NotificationCenter::shared().post(HYDocumentVideoSizeDidChangeNotification, this, {{HYDocumentVideoSizeKey, size}});
+}
+
+void HYDocument::updateFrameRate() {
+    programRenderingEngine->adjustFrameRate(frameRate());
+    NotificationCenter::shared().post(HYDocumentFrameRateDidChangeNotification, this,
+                                      {{HYDocumentFrameRateKey, toVariant(frameRate())}});
+}
+
+void HYDocument::updateAudioSampleRate() {
+    const double rate = showController->showSettings->audioSampleRate();
+    audioMixer->adjustSampleRate(rate);
+    NotificationCenter::shared().post(HYDocumentSampleRateDidChangeNotification, this,
+                                      {{HYDocumentSampleRateKey, rate}});
+}
+
+void HYDocument::startRenderingEngine() {
+    programRenderingEngine->startRendering();
+    previewRenderingEngine->startRendering();
+}
+
+void HYDocument::stopRenderingEngine() {
+    programRenderingEngine->stopRendering();
+    previewRenderingEngine->stopRendering();
+    velaLog(LogRendering, 3,
+            QString::asprintf("Waiting for rendering engine to stop. Output:%d, Preview:%d",
+                              programRenderingEngine->renderingIsRunning(),
+                              previewRenderingEngine->renderingIsRunning()));
+    const double deadline = hostSeconds() + 5;
+    programRenderingEngine->waitUntilStopped(deadline - hostSeconds());
+    previewRenderingEngine->waitUntilStopped(std::max(0.0, deadline - hostSeconds()));
+}
+
+Responder* HYDocument::nextResponder() const {
+    return commands_.get();
+}
+
+void HYDocument::startShow() {
+    commands_->startShow();
+}
+
+void HYDocument::stopShow() {
+    commands_->stopShow();
+}
+
+// ---- Saving
+
+Result<void> HYDocument::saveToURL(const QUrl& url, SaveOperation operation) {
+    const ShowPackage package(url.toLocalFile());
+    if (isCleanedUp_) return posixError(ECANCELED, package.path()); // its layers are gone
+    const auto there = HYDocumentController::sharedDocumentController().documentForURL(url);
+    if (there && there.get() != this) // it would lose its files
+        return Error::describing(PosixErrorDomain, EBUSY,
+                                 "A show of that name is open there. Close it first, or choose another name or place.");
+    layers->finishEdits(); // they are saved, and must not count as changes afterwards
+    const bool isAnotherShow = operation == SaveTo || (operation == SaveAs && !fileURL().isEmpty());
+    const int identifier = isAnotherShow ? newUniqueIdentifier() : uniqueIdentifier();
+    const Block keepIdentities = isAnotherShow ? outputDestinationManager->takeNewIdentities() : [] {};
+    const auto saved = package.replaceWith(
+        [&](const ShowPackage& fresh) { return ShowWriter(*this, stored_, fresh).writeShow(identifier); });
+    if (!saved || operation == SaveTo) keepIdentities();
+    if (!saved || operation == SaveTo) return saved;
+
+    if (isAnotherShow) uniqueIdentifier = identifier;
+    fileURL = QUrl::fromLocalFile(package.path());
+    fileRepository->documentDidChangeFileURL(fileURL());
+    forgetChanges();
+    return {};
+}
+
+Result<void> HYDocument::saveAsTemplateToDestinationURL(const QUrl& url, const QString& description) {
+    if (isCleanedUp_) return posixError(ECANCELED, url.toLocalFile());
+    return ShowPackage(url.toLocalFile()).replaceWith([&](const ShowPackage& fresh) {
+        return ShowWriter(*this, stored_, fresh).writeTemplate(description);
+    });
+}
+
+bool HYDocument::saveDocument(SaveOperation operation) {
+    const auto self = refOf(this); // it may be closed while the user chooses
+    commands_->finalizeUserInput();
+    QUrl url = fileURL();
+    if (url.isEmpty() || operation != Save) {
+        SavePanel panel;
+        panel.title = operation == SaveTo ? "Save a Copy" : "Save";
+        panel.allowedTypes = {ShowPackage::Type};
+        panel.nameFieldStringValue = displayName() + (operation == SaveTo ? " Copy" : "");
+        if (!url.isEmpty()) panel.folder = QFileInfo(url.toLocalFile()).path();
+        const QString path = panel.runModal();
+        if (path.isEmpty()) return false;
+        url = QUrl::fromLocalFile(path);
+    }
+    const auto saved = saveToURL(url, operation);
+    if (!saved) {
+        const QString name = ShowPackage(url.toLocalFile()).name();
+        Alert(QStringLiteral("The document \"%1\" could not be saved.").arg(name), saved.error().localizedDescription())
+            .runModal();
+    } else if (operation != SaveTo) {
+        HYDocumentController::sharedDocumentController().noteNewRecentDocumentURL(url);
+    }
+    return bool(saved);
+}
+
+bool HYDocument::isDocumentEdited() const {
+    const auto manager = undoManager(); // a step counts only when it is complete
+    return undo->isEdited() || (manager && manager->groupingLevel() > 0 && manager->canUndo()) || mixesAreEdited() ||
+           !documentCanClose();
+}
+
+// Most of what is set in a mix has no undo, and so is not counted there.
+bool HYDocument::mixesAreEdited() const {
+    return savedMixes_ && !isCleanedUp_ && settingsOfMixes(*audioMixer) != *savedMixes_;
+}
+
+void HYDocument::forgetChanges() {
+    undo->updateChangeCount(DocumentUndo::Cleared);
+    savedMixes_ = settingsOfMixes(*audioMixer);
+}
+
+void HYDocument::revertDocumentToSaved() {
+    const auto self = refOf(this);
+    Alert alert(QStringLiteral("Do you want to revert the document \"%1\" to the saved version?").arg(displayName()),
+                "Your current changes will be lost.", {"Revert", "Cancel"});
+    if (alert.runModal() != Alert::FirstButton || !(documentCanClose() || mayGoOffAir())) return;
+    HYDocumentController::sharedDocumentController().revertDocument(self, HYDocumentController::presentFailure);
+}
+
+// ---- Closing
+
+bool HYDocument::documentCanClose() const {
+    return showController->showState() == HYLiveState::Off && !commands_->isRunning(ShowCommands::Recording) &&
+           !commands_->isRunning(ShowCommands::Stream);
+}
+
+bool HYDocument::clearDocumentChangesIfAllowed() {
+    if (!UserDefaults::standard().boolValue("HYUserDefaultsEnableKioskMode") ||
+        !showController->showSettings->ignoreChangesWhenClosingDocument())
+        return false;
+    if (const auto manager = undoManager()) manager->removeAllActions();
+    forgetChanges();
+    return true;
+}
+
+bool HYDocument::mayGoOffAir() {
+    Alert alert("velaCast is currently recording or streaming.",
+                "You are about to close the document while velaCast is recording or streaming a show. This may render "
+                "the currently running recording unusable.",
+                {"Continue Show", "Close Document"});
+    alert.style = Alert::Critical;
+    alert.setDefaultButtonIndex(0, 0);
+    return alert.runModal() == Alert::SecondButton;
+}
+
+bool HYDocument::canCloseDocument() {
+    const auto self = refOf(this);
+    commands_->finalizeUserInput();
+    if (!clearDocumentChangesIfAllowed() && !documentCanClose() && !mayGoOffAir()) return false;
+    if (!isDocumentEdited()) return true;
+    Alert alert(QStringLiteral("Do you want to save the changes made to the document \"%1\"?").arg(displayName()),
+                "Your changes will be lost if you don't save them.",
+                {fileURL().isEmpty() ? "Save…" : "Save", "Cancel", "Don't Save"});
+    const int answer = alert.runModal();
+    return answer == Alert::FirstButton ? saveDocument() : answer == Alert::ThirdButton;
+}
+
+bool HYDocument::requestClose() {
+    const auto self = refOf(this);
+    if (!isCleanedUp_ && !canCloseDocument()) return false;
+    close();
+    return true;
+}
+
+void HYDocument::close() {
+    if (isCleanedUp_) return;
+    const auto self = refOf(this);
+    QVariantMap counts{{"LayerCount", int(layers->layers().size())}};
+    const auto count = [&](const QString& kind) { counts.insert(kind, counts.value(kind).toInt() + 1); };
+    for (const auto& source : sourceRepository->sources()) count(source->className());
+    for (const auto& output : outputDestinationManager->toArray()) count(output->className());
+    for (const auto& attachment : attachments()) std::ranges::for_each(attachment->usedKinds(), count);
+    HYDiagnostics::shared().reportEventWithName("DocumentClosed", counts);
+    cleanup();
+    HYDocumentController::sharedDocumentController().removeDocument(self);
+    Queue::main().async([self] {}); // one of its windows may be calling
+}
+
+void HYDocument::cleanup() {
+    if (std::exchange(isCleanedUp_, true)) return;
+    observations_.clear();
+    undo->close();
+    NotificationCenter::shared().post(HYDocumentWillCloseNotification, this);
+    documentIsClosing = true;
+    outputDestinationManager->stopForGood(); // first, so that pictures and sound end together
+    stopRenderingEngine();
+    cancelAllDelayed(this);
+    driftLog_->stopDriftLogging();
+    for (const auto& attachment : attachments()) attachment->cleanup();
+    layerSetManager->cleanup();
+    layers->cleanup();
+    programRenderingEngine->cleanup();
+    previewRenderingEngine->cleanup();
+    sourceRepository->cleanup();
+    outputDestinationManager->cleanup();
+    showController->cleanup();
+    audioMixer->cleanup();
+    activity_.reset();
+}
+
+} // namespace vela

@@ -1,0 +1,87 @@
+#pragma once
+
+#include "app/core/document/StoredShow.h"
+#include "app/core/show/Show.h"
+#include "platform/ui/Actions.h"
+
+namespace vela {
+
+class DriftLog;
+class ShowCommands;
+
+// A whole show: it makes all that belongs to one, keeps it in step with the settings, saves it and takes it down. It is
+// made and read on any thread, which waits until the templates are loaded; from then on it belongs to the main one. It
+// needs no window. Its windows name it as their next responder: it answers the actions that save, revert and close.
+class HYDocument : public Show, public Responder {
+public:
+    HYDocument();
+    ~HYDocument() override;
+    // Neither looks at the format's version: that is for the document controller. A show from a template is untitled.
+    static Result<Ref<HYDocument>> withContentsOfURL(const QUrl& url);
+    static Result<Ref<HYDocument>> withContentsOfTemplateURL(const QUrl& url);
+
+    // Starts the engines, and follows the settings from now on. Once.
+    void activate();
+    void showWindows();
+    void startRenderingEngine();
+    // Gives up waiting for them after five seconds.
+    void stopRenderingEngine();
+
+    const Ref<ShowCommands>& commands() const { return commands_; }
+    Responder* nextResponder() const override; // the commands
+    void startShow() override;
+    void stopShow() override;
+
+    // ---- Saving. A failure, or the end of the process, leaves what was at the URL as it was.
+    enum SaveOperation {
+        Save = 0,
+        SaveAs = 1, // a show that had a file gets a new identifier
+        SaveTo = 2  // a copy with an identifier of its own; the show stays as it is
+    };
+    Result<void> saveToURL(const QUrl& url, SaveOperation operation);
+    Result<void> saveAsTemplateToDestinationURL(const QUrl& url, const QString& description);
+    // For the user, who is asked for a place if need be and told of a failure. False when nothing was saved.
+    bool saveDocument(SaveOperation operation = Save);
+    // Also while it is on air.
+    bool isDocumentEdited() const;
+
+    // ---- Closing
+    // False while the show, a recording or a stream runs.
+    bool documentCanClose() const;
+    // In kiosk mode, for a show that wants it: forgets that there are changes.
+    bool clearDocumentChangesIfAllowed();
+    // Asks the user what has to be asked, and saves if that is the answer. False when the show is to stay.
+    bool canCloseDocument();
+    // Closes it unless the user wants it to stay, and tells which.
+    bool requestClose();
+    // Without a question.
+    void close();
+    // Takes the show down for good. A second call does nothing.
+    void cleanup();
+
+protected:
+    void setup() override;
+
+private:
+    static Result<Ref<HYDocument>> open(const QUrl& url, bool isTemplate);
+    void makeRepositories();
+    void addActions();
+    void followSetting(const QString& key, void (HYDocument::*update)());
+    void updateVideoSize();
+    void updateFrameRate();
+    void updateAudioSampleRate();
+    bool mayGoOffAir();
+    void revertDocumentToSaved();
+    bool mixesAreEdited() const;
+    void forgetChanges();
+
+    StoredShow stored_;
+    std::optional<QVariantList> savedMixes_; // as they were set at the last save; none before it runs
+    Ref<ShowCommands> commands_;
+    std::unique_ptr<DriftLog> driftLog_;
+    std::vector<Token> observations_;
+    Token activity_;
+    bool isActive_ = false, isCleanedUp_ = false;
+};
+
+} // namespace vela

@@ -1,0 +1,243 @@
+#include "app/core/document/HYDocumentController.h"
+
+#include "app/base/files/HYMovieUtilities.h"
+#include "app/base/shell/diagnostics/HYDiagnostics.h"
+#include "app/base/shell/errors/HYError.h"
+#include "app/base/shell/windows/NMProgressController.h"
+#include "app/core/document/FormatCheck.h"
+#include "app/core/document/ShowPackage.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/outputs/dispatch/HYOutputDispatcher.h"
+#include "app/core/undo/DocumentUndo.h"
+#include "platform/data/Bundle.h"
+#include "platform/data/Files.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/frames/MediaTime.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/Guard.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/MainThread.h"
+#include "platform/ui/Alert.h"
+
+#include <QCoreApplication>
+#include <QDateTime>
+#include <QFile>
+
+namespace vela {
+
+namespace {
+
+const QString RecentDocumentsKey = QStringLiteral("HYRecentDocuments");
+constexpr int MostRecentDocuments = 10;
+constexpr Seconds LongestClosing(60); // of what outputs write, when the application quits
+
+QString openingTitle(const QUrl& url) {
+    return QStringLiteral("Opening document \"%1\"").arg(ShowPackage(url.toLocalFile()).name());
+}
+
+void reportOpened(const HYDocument& document, int documentCount) {
+    const QSize size = document.videoSize();
+    HYDiagnostics::shared().reportEventWithName(
+        "DocumentOpened",
+        {{"DocumentSize", QStringLiteral("%1 x %2").arg(size.width()).arg(size.height())},
+         {"Framerate", HYMovieUtilities::sharedUtilities().displayValueForFrameRate(document.frameRate())},
+         {"DocumentCount", QString::number(documentCount)}});
+}
+
+} // namespace
+
+HYDocumentController& HYDocumentController::sharedDocumentController() {
+    static auto& controller = *new Ref<HYDocumentController>(make<HYDocumentController>());
+    return *controller;
+}
+
+void HYDocumentController::presentFailure(const Ref<HYDocument>&, bool, const Error& error) {
+    if (!error) return;
+    logMessage(QStringLiteral("Error opening document: %1 %2")
+                   .arg(error.localizedDescription(), error.localizedRecoverySuggestion()));
+    if (hasDisplay()) Alert::forError(error).runModal();
+}
+
+// ---- The list
+
+Ref<HYDocument> HYDocumentController::currentDocument() const {
+    if (auto* inFront = dynamic_cast<HYDocument*>(Actions::target("saveDocument:"))) return refOf(inFront);
+    return documents().value(documents.size() - 1);
+}
+
+Ref<HYDocument> HYDocumentController::documentForURL(const QUrl& url) const {
+    for (const auto& document : documents())
+        if (!document->fileURL().isEmpty() && isSameItem(document->fileURL().toLocalFile(), url.toLocalFile()))
+            return document;
+    return nullptr;
+}
+
+bool HYDocumentController::isOffAir() const {
+    return loads_ == 0 && std::ranges::none_of(documents(), [](const Ref<HYDocument>& document) {
+               return std::ranges::any_of(document->outputDestinationManager->toArray(),
+                                          [](const auto& output) { return output->isActive(); });
+           });
+}
+
+void HYDocumentController::addDocument(const Ref<HYDocument>& document) {
+    if (!documents.contains(document)) documents_.append(document);
+}
+
+void HYDocumentController::removeDocument(const Ref<HYDocument>& document) {
+    documents_.removeOne(document);
+}
+
+// ---- Opening
+
+void HYDocumentController::load(const QString& title, Read read, std::function<void(const Ref<HYDocument>&)> adopt,
+                                Completion completion, const QString& text) {
+    if (++loads_ == 1 && progressWindow && progressWindow->isVisible())
+        NMProgressController::sharedController().beginProgressSheet(title, text, 0, progressWindow);
+    else
+        NMProgressController::sharedController().beginProgress(title, text, 0);
+    const auto finish = [this, adopt, completion](const Result<Ref<HYDocument>>& result) {
+        if (result) runGuarded([&] { adopt(*result); }, "Showing a document");
+        NMProgressController::sharedController().incrementProgressWithText("");
+        if (--loads_ == 0) NMProgressController::sharedController().endProgress();
+        completion(result.valueOr(nullptr), false, result.error());
+    };
+    Queue::global(Queue::Quality::UserInitiated).async([read, finish] {
+        Result<Ref<HYDocument>> result =
+            Error::describing(HYErrorDomain, 3, "The document could not be opened.", "The log tells more.");
+        runGuarded([&] { result = read(); }, "Reading a document");
+        Queue::main().async([finish, result = std::move(result)] { finish(result); });
+    });
+}
+
+void HYDocumentController::run(const Ref<HYDocument>& document, bool display) {
+    reportOpened(*document, documents.size());
+    addDocument(document);
+    document->activate();
+    if (display) document->showWindows();
+}
+
+void HYDocumentController::newBlankDocument(Completion completion) {
+    const QUrl url = QUrl::fromLocalFile(Bundle::main().resourcePath() + "/Templates/Blank." + ShowPackage::Extension);
+    // The blank show names no format, so it has the default one of the user's country.
+    load(
+        "Opening new document", [url] { return HYDocument::withContentsOfTemplateURL(url); },
+        [this](const Ref<HYDocument>& document) { run(document, true); }, std::move(completion));
+    HYDiagnostics::shared().reportEventWithName("DocumentCreated", {{"Template", "Blank"}});
+}
+
+void HYDocumentController::newDocumentWithTemplateURL(const QUrl& url, std::function<void(HYDocument&)> prepare,
+                                                      Completion completion) {
+    const auto read = [url, prepare] {
+        const auto document = HYDocument::withContentsOfTemplateURL(url);
+        if (!document || !prepare) return document;
+        const UndoDisabled noUndo((*document)->undo);
+        prepare(**document);
+        return document;
+    };
+    load(
+        "Creating document…", read, [this](const Ref<HYDocument>& document) { run(document, true); },
+        std::move(completion), "Creating new document from template " + ShowPackage(url.toLocalFile()).name());
+}
+
+void HYDocumentController::openDocumentWithContentsOfURL(const QUrl& url, bool display, Completion completion) {
+    dispatch_async_to_main_if_needed([=, this] {
+        const auto checked = documentForURL(url) ? url : validateFormatOfDocumentAtURL(url);
+        if (!checked || checked->isEmpty()) return completion(nullptr, false, checked.error());
+        open(*checked, display, completion);
+    });
+}
+
+void HYDocumentController::open(const QUrl& url, bool display, Completion completion) {
+    if (const auto document = documentForURL(url)) {
+        if (display) document->showWindows();
+        return completion(document, true, {});
+    }
+    const QString path = pathWithoutLinks(url.toLocalFile());
+    if (alsoWaiting_.contains(path)) return alsoWaiting_[path].append(std::move(completion));
+    alsoWaiting_.insert(path, {});
+    load(
+        openingTitle(url), [url] { return HYDocument::withContentsOfURL(url); },
+        [this, display](const Ref<HYDocument>& document) {
+            noteNewRecentDocumentURL(document->fileURL());
+            run(document, display);
+        },
+        [this, path, completion](const Ref<HYDocument>& document, bool, const Error& error) {
+            const auto others = alsoWaiting_.take(path);
+            if (document) warnOfSameIdentifier(*document);
+            completion(document, false, error);
+            for (const Completion& other : others) other(document, document != nullptr, error);
+        });
+}
+
+void HYDocumentController::warnOfSameIdentifier(const HYDocument& document) const {
+    const auto isTwin = [&](const Ref<HYDocument>& other) {
+        return other.get() != &document && other->uniqueIdentifier() == document.uniqueIdentifier();
+    };
+    if (std::ranges::none_of(documents(), isTwin)) return;
+    Alert("velaCast will open the document, but there may be a problem.",
+          "Another document with the same internal ID is already open. This can cause issues with Remote Control "
+          "Surfaces addressing the correct document.")
+        .beginSheet(nullptr, [](int, bool) {});
+}
+
+void HYDocumentController::revertDocument(const Ref<HYDocument>& document, Completion completion) {
+    const QUrl url = document->fileURL();
+    load(
+        openingTitle(url), [url] { return HYDocument::withContentsOfURL(url); },
+        [this, old = Weak<HYDocument>(document)](const Ref<HYDocument>& saved) {
+            if (const auto changed = old.lock()) changed->close();
+            run(saved, true);
+        },
+        std::move(completion));
+}
+
+// ---- Closing
+
+bool HYDocumentController::reviewUnsavedDocuments() {
+    return std::ranges::all_of(documents(),
+                               [](const Ref<HYDocument>& document) { return document->canCloseDocument(); });
+}
+
+void HYDocumentController::stopAllOutputs() {
+    for (const auto& document : documents()) document->outputDestinationManager->stopForGood();
+    if (!HYOutputDispatcher::waitUntilAllWritersAreClosed(LongestClosing))
+        logMessage(QStringLiteral("Quitting although an output has not finished writing"));
+    QCoreApplication::sendPostedEvents(); // the outputs hear of it
+}
+
+void HYDocumentController::closeAllDocuments() {
+    while (loads_ > 0)
+        QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
+    for (const auto& document : documents()) document->close();
+}
+
+// ---- Recent documents
+
+QList<QUrl> HYDocumentController::recentDocumentURLs() const {
+    QList<QUrl> urls;
+    for (const QString& path : UserDefaults::standard().value(RecentDocumentsKey).toStringList())
+        urls.append(QUrl::fromLocalFile(path));
+    return urls;
+}
+
+// The list of recent shows tells when each was open last. A volume notes by itself only some of the readings.
+void HYDocumentController::noteNewRecentDocumentURL(const QUrl& url) {
+    const ShowPackage package(url.toLocalFile());
+    if (QFile file(package.documentPath()); file.open(QIODevice::ReadOnly))
+        file.setFileTime(QDateTime::currentDateTime(), QFileDevice::FileAccessTime);
+    QStringList paths = UserDefaults::standard().value(RecentDocumentsKey).toStringList();
+    paths.prepend(package.path());
+    paths.removeDuplicates();
+    setRecentDocuments(paths.mid(0, MostRecentDocuments));
+}
+
+void HYDocumentController::clearRecentDocuments() {
+    setRecentDocuments({});
+}
+
+void HYDocumentController::setRecentDocuments(const QStringList& paths) {
+    UserDefaults::standard().setValue(RecentDocumentsKey, toVariant(paths));
+    NotificationCenter::shared().post(HYDocumentControllerRecentDocumentsDidChangeNotification, this);
+}
+
+} // namespace vela

@@ -1,0 +1,75 @@
+#pragma once
+
+#include "app/core/document/HYDocument.h"
+
+#include <QUrl>
+
+namespace vela {
+
+// The shows that are open, how they come to be, and which were open last. Shows are read in the background, and run
+// from the moment in which they are in the list. Main thread, unless it says otherwise.
+class HYDocumentController : public Object {
+    ListProperty<Ref<HYDocument>> documents_{this, "documents"};
+
+public:
+    // Called once, on the main thread. With neither document nor error when the user has decided against it.
+    using Completion = std::function<void(const Ref<HYDocument>& document, bool wasAlreadyOpen, const Error& error)>;
+    // The completion for what the user has asked for: it tells of a failure.
+    static void presentFailure(const Ref<HYDocument>& document, bool wasAlreadyOpen, const Error& error);
+
+    static HYDocumentController& sharedDocumentController();
+
+    // In the order in which they came. May be read from any thread.
+    const ListProperty<Ref<HYDocument>>& documents = documents_;
+    // The one in whose window the user works, else the latest. Null without any.
+    Ref<HYDocument> currentDocument() const;
+    Ref<HYDocument> documentForURL(const QUrl& url) const;
+    // No show is being opened, and no output of any runs or starts.
+    bool isOffAir() const;
+    void addDocument(const Ref<HYDocument>& document);
+    void removeDocument(const Ref<HYDocument>& document);
+
+    // While this window is visible, the progress of what is being read is a sheet on it.
+    QPointer<QWidget> progressWindow;
+
+    // In the default format.
+    void newBlankDocument(Completion completion = presentFailure);
+    // `prepare` may change the show before it runs: in the background, and without undo.
+    void newDocumentWithTemplateURL(const QUrl& url, std::function<void(HYDocument&)> prepare, Completion completion);
+    // From any thread.
+    void openDocumentWithContentsOfURL(const QUrl& url, bool display = true, Completion completion = presentFailure);
+    // Reads the show's file into a new document, which takes its place. When that fails, the show runs on untouched.
+    void revertDocument(const Ref<HYDocument>& document, Completion completion);
+
+    // Asks about each show that is edited or on air. False when the user wants to stay.
+    bool reviewUnsavedDocuments();
+    // For quitting: no output runs or starts any more, and it waits until all that they wrote is closed, also for
+    // shows that were closed a moment ago.
+    void stopAllOutputs();
+    // Without a question. Waits for those that are being read.
+    void closeAllDocuments();
+
+    // The latest first.
+    QList<QUrl> recentDocumentURLs() const;
+    void noteNewRecentDocumentURL(const QUrl& url);
+    void clearRecentDocuments();
+
+private:
+    using Read = std::function<Result<Ref<HYDocument>>()>;
+    // Shows the progress while `read` runs in the background; `adopt` gets a document before anybody else does.
+    void load(const QString& title, Read read, std::function<void(const Ref<HYDocument>&)> adopt, Completion completion,
+              const QString& text = QStringLiteral("Opening document…"));
+    void run(const Ref<HYDocument>& document, bool display);
+    void open(const QUrl& url, bool display, Completion completion);
+    void warnOfSameIdentifier(const HYDocument& document) const;
+    void setRecentDocuments(const QStringList& paths);
+
+    int loads_ = 0;
+    QHash<QString, QList<Completion>> alsoWaiting_; // by the path of a package that is being read
+};
+
+// Posted with the controller as sender.
+inline const QString HYDocumentControllerRecentDocumentsDidChangeNotification =
+    QStringLiteral("HYDocumentControllerRecentDocumentsDidChangeNotification");
+
+} // namespace vela

@@ -1,0 +1,207 @@
+#include "app/core/document/ShowCommands.h"
+
+#include "app/base/keys/HYTriggerEvent.h"
+#include "app/core/document/ShowStartValidation.h"
+#include "app/core/layers/LayerStack.h"
+#include "app/core/layers/sets/HYLayerSetManager.h"
+#include "app/core/outputs/HYOutputDestinationError.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/show/HYShowController.h"
+#include "app/core/show/Show.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/Log.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/Menu.h"
+#include "platform/ui/keyboard/KeyCodes.h"
+
+#include <algorithm>
+
+namespace vela {
+
+namespace {
+
+const QString SuppressWarningKey = QStringLiteral("HYSuppressOutputDestinationNotReadyAlert");
+
+void tellWhenNDIIsUnavailable(const HYOutputDestination& output, const Error& error) {
+    if (output.outputType() != HYShowStateProvider::NDISender || !error ||
+        error.code() != HYOutputDestinationError::NotAvailable)
+        return;
+    Alert("NDI® is not available",
+          "The CPU of this system is not capable of running NDI®. Support for SSE4.1 is required.")
+        .beginSheet(nullptr, [](int, bool) {});
+}
+
+// Window managers take Alt with the mouse, so on a button Ctrl stands in for it.
+uint32_t modifierFlagsOf(const ActionSender& sender) {
+    const uint32_t flags = KeyCodes::currentModifierFlags();
+    return sender.as<QWidget>() && (flags & KeyCodes::Command) ? flags | KeyCodes::Option : flags;
+}
+
+} // namespace
+
+void ShowCommands::setup() {
+    const auto show = show_.lock();
+    auto& center = NotificationCenter::shared();
+    tokens_.push_back(show->showController->showState.observe(
+        this, [this](HYLiveState state) { showState = state; }, New | Initial));
+    for (const QString& name : {HYShowControllerOutputDestinationStateDidChangeNotification,
+                                HYShowControllerOutputDestinationStartStopOptionsDidChangeNotification})
+        tokens_.push_back(center.observe(this, name, show->showController.get(), [this, name](Notification&) {
+            NotificationCenter::shared().post(name, this);
+        }));
+    tokens_.push_back(
+        center.observe(this, HYOutputDestinationDidStartNotification, nullptr, [this](Notification& notice) {
+            const auto open = openShow();
+            if (!open) return;
+            for (const auto& output : open->outputDestinationManager->toArray())
+                if (notice.sender == output)
+                    tellWhenNDIIsUnavailable(*output, notice.userInfo.value("error").value<Error>());
+        }));
+    addActions();
+}
+
+void ShowCommands::addActions() {
+    addAction(
+        "startOrStopShow:", [this](const ActionSender& sender) { startOrStopShow(modifierFlagsOf(sender)); },
+        [this](MenuItem& item) {
+            item.setTitle(isOnAir(showState()) ? "Stop Show" : "Start Show");
+            return true;
+        });
+    addAction("startShow:", [this](auto&) { startShow(); });
+    addAction("stopShow:", [this](auto&) { stopShow(); });
+
+    const struct {
+        OutputType type;
+        QString name, title;
+    } families[] = {{Recording, "Recording:", "Recording"},
+                    {Stream, "Streaming:", "Streaming"},
+                    {Playout, "Playback:", "Playout"},
+                    {Fullscreen, "Fullscreen:", "Fullscreen"},
+                    {NDISender, "NDISender:", "NDI Sender"}};
+    for (const auto& [type, name, title] : families) {
+        addAction(
+            "startOrStop" + name, [this, type = type](auto&) { startOrStopOutputs(type); },
+            [this, type = type, title = title](MenuItem& item) {
+                item.setTitle((isRunning(type) ? "Stop " : "Start ") + title);
+                const auto show = openShow();
+                return show && (isRunning(type) ||
+                                show->outputDestinationManager->outputDestinationsAreReadyToGoLiveWithType(type));
+            });
+        addAction("start" + name, [this, type = type](auto&) { startOutputs(type); });
+        addAction("stop" + name, [this, type = type](auto&) { stopOutputs(type); });
+    }
+}
+
+Ref<Show> ShowCommands::openShow() const {
+    const auto show = show_.lock();
+    return show && !show->documentIsClosing() ? show : nullptr;
+}
+
+QVariant ShowCommands::getValueOfProperty(unsigned property, unsigned outputType) const {
+    const auto show = show_.lock();
+    return show ? show->outputDestinationManager->getValueOfProperty(property, outputType) : QVariant();
+}
+
+// ---- The show
+
+void ShowCommands::startOrStopShow(uint32_t modifierFlags) {
+    const bool callsOff = showState() == HYLiveState::Preview && (modifierFlags & KeyCodes::Option);
+    callsOff || isOnAir(showState()) ? stopShow() : startShow();
+}
+
+std::function<void()> ShowCommands::later(void (ShowCommands::*step)()) {
+    return [weak = weakOf(this), step] {
+        if (const auto self = weak.lock()) (*self.*step)();
+    };
+}
+
+void ShowCommands::startShow() {
+    const auto show = openShow();
+    if (!show) return;
+    finalizeUserInput(); // else the warning would be about what has just been typed
+    validateShowStart();
+    show->showController->start(later(&ShowCommands::showWillGoLive), later(&ShowCommands::stopShow));
+}
+
+void ShowCommands::stopShow() {
+    if (const auto show = openShow())
+        show->showController->stopWithWillStopBlock(later(&ShowCommands::showWillEnd),
+                                                    later(&ShowCommands::showDidEnd));
+}
+
+void ShowCommands::showWillGoLive() {
+    finalizeUserInput();
+    if (const auto show = openShow()) show->outputDestinationManager->startAll();
+    performTriggerEvent(HYTriggerEvent::triggerEventForStartAtShowDidStart());
+}
+
+void ShowCommands::showWillEnd() {
+    performTriggerEvent(HYTriggerEvent::triggerEventForStartAtShowWillEnd());
+    performTriggerEvent(HYTriggerEvent::triggerEventForStopAtShowWillEnd());
+}
+
+void ShowCommands::showDidEnd() {
+    if (const auto show = openShow()) show->outputDestinationManager->stopAll();
+    performTriggerEvent(HYTriggerEvent::triggerEventForStopAtShowDidEnd());
+}
+
+void ShowCommands::validateShowStart() {
+    if (isWarning_ || UserDefaults::standard().boolValue(SuppressWarningKey)) return;
+    const auto error = validateShowStartFor(openShow()->outputDestinationManager->toArray());
+    if (!error) return;
+    Alert alert(error->title, error->reason + "\n\n" + error->recoverySuggestion);
+    alert.showsSuppressionButton = true;
+    isWarning_ = true;
+    alert.beginSheet(nullptr, [weak = weakOf(this)](int, bool isSuppressed) {
+        if (const auto self = weak.lock()) self->isWarning_ = false;
+        if (!isSuppressed) return;
+        UserDefaults::standard().setValue(SuppressWarningKey, true);
+        UserDefaults::standard().synchronize();
+    });
+}
+
+// ---- Outputs
+
+bool ShowCommands::isRunning(OutputType type) const {
+    const auto show = show_.lock();
+    return show && std::ranges::any_of(show->outputDestinationManager->outputDestinationsOfType(type),
+                                       &HYOutputDestination::isActive);
+}
+
+void ShowCommands::startOrStopOutputs(OutputType type) {
+    isRunning(type) ? stopOutputs(type) : startOutputs(type);
+}
+
+void ShowCommands::startOutputs(OutputType type) {
+    if (type == Recording || type == Stream) finalizeUserInput();
+    if (const auto show = openShow())
+        for (const auto& output : show->outputDestinationManager->outputDestinationsOfType(type)) output->start();
+}
+
+void ShowCommands::stopOutputs(OutputType type) {
+    if (const auto show = openShow())
+        for (const auto& output : show->outputDestinationManager->outputDestinationsOfType(type)) output->stop();
+}
+
+// ---- Input
+
+bool ShowCommands::performTriggerEvent(const HYTriggerEvent& event) {
+    const auto show = openShow();
+    if (!show) return false;
+    velaLog(LogTriggers, 4,
+            QString::asprintf("%s <%p> - Document handling trigger event: ", __func__, static_cast<void*>(show.get())) +
+                event.debugDescription());
+    const std::lock_guard betweenFrames(show->layers->renderingLock);
+    const bool byLayer = show->layers->performTriggerEvent(event);
+    return show->layerSetManager->performTriggerEvent(event) || byLayer;
+}
+
+void ShowCommands::finalizeUserInput() {
+    const QPointer<QWidget> view = Actions::focusedView();
+    if (!view || Actions::target("startShow:", view) != this) return;
+    view->clearFocus();
+    if (view && view->isVisible()) view->setFocus(); // the next letters must not become hot keys
+}
+
+} // namespace vela

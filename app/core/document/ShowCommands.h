@@ -1,0 +1,59 @@
+#pragma once
+
+#include "app/base/uikit/values/HYLiveState.h"
+#include "app/base/uikit/values/HYShowStateProvider.h"
+#include "platform/object/Property.h"
+#include "platform/ui/Actions.h"
+
+namespace vela {
+
+class HYTriggerEvent;
+class Show;
+
+// Starts and stops a show and its outputs, and passes triggers on. It answers the actions for these behind its
+// document, and tells the show-state button what runs: the notifications about outputs are repeated with it as sender.
+// Main thread.
+class ShowCommands : public HYShowStateProvider, public Responder {
+public:
+    // The show has its layers, layer sets and outputs already.
+    explicit ShowCommands(const Ref<Show>& show) : show_(show) {}
+
+    vela::Property<HYLiveState> showState{this, "showState", HYLiveState::Off}; // the show controller's; only read
+    QVariant getValueOfProperty(unsigned property, unsigned outputType) const override;
+
+    // During the countdown it goes live at once, or, with the Option flag, calls the countdown off.
+    void startOrStopShow(uint32_t modifierFlags);
+    // Warns of outputs that will not start with it; the warning holds nothing up.
+    void startShow();
+    void stopShow();
+
+    // For all outputs of a type, whether or not they go with the show. When any runs, the toggle stops all.
+    void startOrStopOutputs(OutputType type);
+    void startOutputs(OutputType type);
+    void stopOutputs(OutputType type);
+    // Also while one is still starting.
+    bool isRunning(OutputType type) const;
+
+    // Offers it to all layers, then to all layer sets, between two frames; whether any acted on it.
+    bool performTriggerEvent(const HYTriggerEvent& event);
+    // So that a value that is half typed counts.
+    void finalizeUserInput();
+
+protected:
+    void setup() override;
+
+private:
+    void addActions();
+    Ref<Show> openShow() const; // null once it closes
+    std::function<void()> later(void (ShowCommands::*step)());
+    void showWillGoLive();
+    void showWillEnd();
+    void showDidEnd();
+    void validateShowStart();
+
+    const Weak<Show> show_;
+    std::vector<Token> tokens_;
+    bool isWarning_ = false;
+};
+
+} // namespace vela

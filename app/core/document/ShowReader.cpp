@@ -1,0 +1,215 @@
+#include "app/core/document/ShowReader.h"
+
+#include "app/base/files/HYFileRepository.h"
+#include "app/base/shell/errors/HYError.h"
+#include "app/base/shell/windows/NMProgressController.h"
+#include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/engines/HYProgramRenderingEngine.h"
+#include "app/core/layers/HYVideoLayer.h"
+#include "app/core/layers/HYVideoLayerSetting.h"
+#include "app/core/layers/LayerStack.h"
+#include "app/core/layers/sets/HYLayerSetManager.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/rendering/templates/HYCompositionRepository.h"
+#include "app/core/show/HYShowController.h"
+#include "app/core/show/HYShowSettings.h"
+#include "app/core/show/Show.h"
+#include "app/core/show/ShowAttachment.h"
+#include "app/core/sources/repository/DocumentSources.h"
+#include "app/core/sources/repository/HYSourceRepository.h"
+#include "app/core/undo/DocumentUndo.h"
+#include "platform/data/Files.h"
+#include "platform/data/PropertyList.h"
+#include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/Log.h"
+
+#include <QScopeGuard>
+
+namespace vela {
+
+namespace {
+
+constexpr int UnableToReadDocument = 3;
+constexpr qint64 LargestComposition = 256 << 20;
+
+NMProgressController& progress() {
+    return NMProgressController::sharedController();
+}
+
+// Turns the fractions of a loader into so many steps of the progress.
+std::function<void(double)> progressHandler(const char* what, double steps) {
+    return [what, steps, last = 0.0](double fraction) mutable {
+        progress().incrementProgressByValue((fraction - std::exchange(last, fraction)) * steps);
+        velaLog(LogLoading, 3, QString::asprintf("%s loading progress %f", what, fraction));
+    };
+}
+
+} // namespace
+
+Result<StoredShow> ShowReader::read() {
+    velaLog(LogLoading, 3,
+            QStringLiteral("---- LOADING FROM URL (%1) ----").arg(QUrl::fromLocalFile(package_.path()).toString()));
+    const UndoDisabled noUndo(show_.undo);
+    {
+        show_.audioMixer->suspressAudioGraphUpdates();
+        const auto resume = qScopeGuard([this] { show_.audioMixer->resumeAudioGraphUpdates(); });
+        if (const auto read = readDocument(); !read) return read.error();
+        readSettings();
+        if (const auto read = readMedia(); !read) return read.error();
+        readSourcesAndLayers();
+        readOutputs();
+    }
+    show_.audioMixer->rebuildAudiograph();
+    finish();
+    return std::move(stored_);
+}
+
+Result<void> ShowReader::readDocument() {
+    progress().incrementProgressWithText("Checking document format…");
+    if (!readDictionaryFile(package_.formatPath()))
+        velaLog(
+            LogLoading, 3,
+            "format dictionary of file could not be found - trying to continue anyway\n\texpected Format.plist path: " +
+                package_.formatPath());
+
+    progress().incrementProgressWithText("Loading document…");
+    const auto document = readDictionaryFile(package_.documentPath());
+    if (!document)
+        return HYError::errorWithCode(
+            UnableToReadDocument,
+            {{ErrorFilePathKey, package_.documentPath()},
+             {ErrorDescriptionKey, QStringLiteral("The document \"%1\" could not be opened.").arg(package_.name())},
+             {ErrorRecoverySuggestionKey, QStringLiteral("Its file \"Document.plist\" is missing or damaged.")},
+             {ErrorUnderlyingKey, QVariant::fromValue(document.error())}});
+    stored_.propertyList = *document;
+    mark(" document.plist read");
+    return {};
+}
+
+void ShowReader::readSettings() {
+    const QVariantMap& document = stored_.propertyList;
+    // Shows that are made from one template must not share a number: remote control tells them apart by it.
+    const auto identifier = integerValue(document.value("uniqueIdentifier"));
+    if (identifier && show_.creator() != HYSourceOfCreation::DocumentTemplate) {
+        show_.uniqueIdentifier = int(*identifier);
+        show_.audioMixer->updateContextIdentifier(show_.uniqueIdentifier());
+    }
+
+    progress().incrementProgressWithText("Loading audio setup…");
+    show_.audioMixer->restoreFromDictionaryRepresentation(document.value("com.marbeck.document.audiograph").toMap());
+
+    // Older shows have settings and metadata right in their state.
+    const QVariantMap state = document.value("documentState").toMap();
+    show_.showController->restoreFromDictionaryRepresentation(mapValue(state.value("showController")).value_or(state));
+    show_.audioMixer->adjustSampleRate(show_.showController->showSettings->audioSampleRate());
+    show_.programRenderingEngine->adjustFrameRate(show_.frameRate());
+    show_.remoteDataStore = document.value("remoteDataStore").toMap();
+}
+
+Result<void> ShowReader::readMedia() {
+    velaLog(LogLoading, 3, QStringLiteral(" ---- LOADING REPOSITORY INFORMATION ----"));
+    progress().incrementProgressWithText("Loading document media…");
+    show_.fileRepository->addFileReferencesFromPropertyList(list("fileReferences"),
+                                                            QUrl::fromLocalFile(package_.path()));
+    mark(" read file references");
+
+    QStringList stages{" read filter references", " read animation templates", " read composition templates"};
+    for (const auto& kind : ShowPackage::compositionKinds()) {
+        if (!kind.repository.addCompositionTemplatesFromPropertyList(list(kind.key), package_.path())) {
+            logMessage(QStringLiteral("ShowReader::read loading of %1Repository failed").arg(kind.key.chopped(1)));
+            return HYError::errorWithCode(UnableToReadDocument,
+                                          {{ErrorFilePathKey, package_.path() + '/' + kind.folder}});
+        }
+        keepUnreadable(kind);
+        mark(stages.takeFirst());
+    }
+    return {};
+}
+
+void ShowReader::keepUnreadable(const ShowPackage::Compositions& kind) {
+    for (const QVariant& each : list(kind.key)) {
+        const QVariantMap entry = each.toMap();
+        const QString name = entry.value("filename").toString();
+        const QString identifier = entry.value("compositionIdentifier").toString();
+        if (kind.repository.templateForCompositionIdentifier(identifier, entry.value("version").toDouble())) continue;
+        const QString path = pathWithoutLinks(package_.path() + '/' + kind.folder + '/' + name);
+        if (!isPlainFileName(name) || !path.startsWith(pathWithoutLinks(package_.path()) + '/')) continue;
+        if (const auto file = readFile(path, LargestComposition))
+            stored_.unreadableCompositions.append({kind.key, entry, *file});
+    }
+}
+
+void ShowReader::readSourcesAndLayers() {
+    progress().updateProgressText("Loading sources…");
+    DocumentSources(show_).addStockMediaSources([] { progress().incrementProgress(); });
+    show_.sourceRepository->loader.readSources(list("sources"), progressHandler("Source", 3));
+    show_.sourceRepository->groups.restoreStructureWithDictionaryRepresentations(
+        stored_.propertyList.value("sourceGroups"));
+    mark(" read sources");
+
+    velaLog(LogLoading, 3, QStringLiteral("---- LOADING LAYERS ----"));
+    progress().updateProgressText("Loading layers…");
+    show_.layers->loadLayersFromArray(list("layers"), progressHandler("Layer", 5));
+    mark(" read layers");
+
+    progress().updateProgressText("Loading layer sets…");
+    const QVariantMap state = stored_.propertyList.value("documentState").toMap();
+    show_.layerSetManager->restoreWithDictionaryRepresentations(
+        listValue(state.value("layerSets")).value_or(QVariantList()));
+    mark(" read layer sets");
+}
+
+void ShowReader::readOutputs() {
+    progress().incrementProgressWithText("Loading output destinations…");
+    const QVariantMap state = stored_.propertyList.value("documentState").toMap();
+    if (const auto outputs = listValue(state.value("outputDestinations")))
+        show_.outputDestinationManager->restoreWithDictionaryRepresentations(*outputs);
+    else
+        show_.outputDestinationManager->restoreWithBackwardsCompatibleDictionary(state);
+    mark(" read output destinations");
+}
+
+void ShowReader::restoreSelection() {
+    const QVariantMap state = stored_.propertyList.value("volatileState").toMap();
+    const QStringList listed = state.value("selectedSettings").toStringList();
+    const QSet<QString> selected(listed.begin(), listed.end());
+    for (const auto& layer : show_.layers->layers()) {
+        const auto settings = layer->settings();
+        const auto found =
+            std::ranges::find_if(settings, [&](const auto& each) { return selected.contains(each->identifier()); });
+        if (found != settings.end()) layer->settingsController->setSelectedObjects({*found});
+    }
+    if (const auto layer = show_.layers->layerForIdentifier(state.value("selectedLayer").toString()))
+        show_.layers->layersController->setSelectedObjects({layer});
+}
+
+void ShowReader::finish() {
+    velaLog(LogLoading, 3, QStringLiteral("---- LOADING VOLATILE STATE ----"));
+    progress().incrementProgressWithText("Restoring user interface…");
+    restoreSelection();
+    for (const auto& attachment : show_.attachments()) attachment->read(stored_.propertyList);
+    mark(" COMPLETE - read volatile state");
+
+    Queue::main().async([weak = weakOf(&show_)] {
+        if (const auto show = weak.lock())
+            NotificationCenter::shared().post(HYDocumentDidFinishLoadingNotification, show.get());
+    });
+    for (const auto& kind : ShowPackage::compositionKinds())
+        velaLog(LogLoading, 3, ' ' + kind.repository.description());
+    velaLog(LogLoading, 3, QStringLiteral(" ---- LOADING DONE ----"));
+    progress().incrementProgressWithText("Creating window…");
+}
+
+QVariantList ShowReader::list(const QString& key) const {
+    return listValue(stored_.propertyList.value(key)).value_or(QVariantList());
+}
+
+void ShowReader::mark(const QString& stage) {
+    if (!logs(LogLoading, 3)) return;
+    const std::clock_t now = std::clock();
+    std::fprintf(stderr, "\nShowReader::read read_from_url %s: %0.6fs, total:%0.6fs", qPrintable(stage),
+                 double(now - std::exchange(lastMark_, now)) / CLOCKS_PER_SEC, double(now - start_) / CLOCKS_PER_SEC);
+}
+
+} // namespace vela

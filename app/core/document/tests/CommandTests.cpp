@@ -1,0 +1,212 @@
+#include "DocumentTest.h"
+#include "app/base/keys/HYTriggerEvent.h"
+#include "app/base/shell/LaunchSteps.h"
+#include "app/core/document/ShowCommands.h"
+#include "app/core/document/ShowStartValidation.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/outputs/HYWriterOutputDestination.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/ui/Menu.h"
+#include "platform/ui/keyboard/KeyCodes.h"
+
+namespace vela {
+
+// Takes its time to close, on a thread of its own.
+struct ReelWriter : NMMOWriter {
+    void startWithCompletionHandler(CompletionHandler handler) override { handler({}); }
+    void appendSampleBuffer(const SampleBufferRef&) override { ++samples; }
+    void finishWithCompletionHandler(CompletionHandler handler) override {
+        Queue::global(Queue::Quality::UserInitiated).after(Seconds(0.2), [this, handler]() mutable {
+            isClosed = true;
+            handler({});
+        });
+    }
+    std::atomic<int> samples = 0;
+    std::atomic<bool> isClosed = false;
+};
+
+struct ReelSettings : HYOutputDestinationSettings {
+    using HYOutputDestinationSettings::HYOutputDestinationSettings;
+    Property<bool> isLoaded{this, "isLoaded", true};
+    bool ready() const override { return isLoaded; }
+};
+
+struct ReelOutput : HYWriterOutputDestination {
+    using HYWriterOutputDestination::HYWriterOutputDestination;
+    Ref<HYOutputDestinationSettings> makeSettings() override { return make<ReelSettings>(context()); }
+    void start() override {
+        if (!verifyStartConditions()) return;
+        startRun([this] { return make<HYOutputDispatcher>(context(), videoProvider(), reel, 0); }, [](auto&) {});
+    }
+    void stopWithError(const Error&) override {
+        stopRun([](auto&) {});
+    }
+    void restoreActivity() override { ++restored; }
+    Block takeNewIdentity() override {
+        ++identitiesTaken;
+        return [] {};
+    }
+
+    const Ref<ReelWriter> reel = make<ReelWriter>();
+    int restored = 0, identitiesTaken = 0;
+};
+
+namespace {
+
+using testing::spinUntil;
+
+const bool added = addOutputKind<ReelOutput>({.representedType = "ReelOutput",
+                                              .typeIdentifier = "test.reel",
+                                              .outputType = HYShowStateProvider::Recording,
+                                              .typeDescription = "Reel",
+                                              .settingsKey = "reelSettings"});
+
+struct Commands : testing::DocumentTest {
+    Ref<HYDocument> smallShow() {
+        const auto show = blank();
+        show->showController->showSettings->width = 320;
+        show->showController->showSettings->height = 180;
+        show->outputDestinationManager->restoreWithDictionaryRepresentations({});
+        return show;
+    }
+    static Ref<ReelOutput> addReel(Show& show, const QString& title, bool goesWithShow) {
+        const auto& kind = *HYOutputDestinationTemplate::forTypeIdentifier("test.reel");
+        const auto output = show.outputDestinationManager->addOutputDestination(kind, title);
+        output->settings->startOnShowStart = goesWithShow;
+        output->settings->stopOnShowEnd = goesWithShow;
+        return std::static_pointer_cast<ReelOutput>(output);
+    }
+    static bool records(const ReelOutput& output) {
+        return spinUntil([&] { return output.reel->samples > 1; }, 30000);
+    }
+};
+
+TEST_F(Commands, OutputsOfAShowFromATemplateAreItsOwn) {
+    const auto show = smallShow();
+    addReel(*show, "Reel", false);
+    const QUrl target = QUrl::fromLocalFile(folder.filePath("Desk.hytemplate"));
+    ASSERT_TRUE(show->saveAsTemplateToDestinationURL(target, {}));
+    const auto made = await([&](auto done) { controller.newDocumentWithTemplateURL(target, {}, done); });
+    const auto reel = std::dynamic_pointer_cast<ReelOutput>(made->outputDestinationManager->toArray().value(0));
+    ASSERT_TRUE(reel);
+    EXPECT_EQ(reel->identitiesTaken, 1);
+}
+
+TEST_F(Commands, TheShowTakesItsOutputsAndLayersAlong) {
+    const auto show = smallShow();
+    const auto with = addReel(*show, "With", true), byHand = addReel(*show, "By hand", false);
+    const auto opener = testing::addLayer(*show, "lowerthirds");
+    opener->triggerEvent = HYTriggerEventTypeStartAtShowDidStart;
+    int told = 0;
+    const Token token =
+        NotificationCenter::shared().observe(HYShowControllerOutputDestinationStateDidChangeNotification,
+                                             [&](Notification& notice) { told += notice.sender == show->commands(); });
+
+    show->startShow();
+    EXPECT_EQ(asked.size(), 1);
+    ASSERT_TRUE(records(*with));
+    EXPECT_FALSE(byHand->isActive());
+    EXPECT_TRUE(opener->liveSetting());
+    EXPECT_GT(told, 0);
+    EXPECT_EQ(show->commands()->valueForKey("showState").toInt(), 3);
+    EXPECT_EQ(show->commands()->getValueOfProperty(ShowCommands::HighestLiveState, ShowCommands::Recording), 3);
+
+    byHand->start();
+    show->commands()->startOrStopShow(0);
+    ASSERT_TRUE(spinUntil([&] { return with->reel->isClosed.load(); }, 30000));
+    ASSERT_TRUE(records(*byHand));
+    EXPECT_FALSE(show->documentCanClose());
+    MenuItem item("", "startOrStopRecording:");
+    item.setTarget(show->commands().get());
+    item.validate();
+    EXPECT_EQ(item.title(), "Stop Recording");
+    show->commands()->perform("startOrStopRecording:", {});
+    EXPECT_TRUE(show->documentCanClose());
+    with->settings->setValueForKey("isLoaded", false);
+    byHand->settings->setValueForKey("isLoaded", false);
+    item.validate();
+    EXPECT_EQ(item.title(), "Start Recording");
+    EXPECT_FALSE(item.isEnabled());
+}
+
+TEST_F(Commands, DuringTheCountdownOptionCallsItOff) {
+    const auto show = smallShow();
+    show->showController->showSettings->startOffset = 1000;
+    const std::pair<uint32_t, HYLiveState> presses[] = {{KeyCodes::Option, HYLiveState::Preview},
+                                                        {KeyCodes::Option, HYLiveState::Off},
+                                                        {0, HYLiveState::Preview},
+                                                        {0, HYLiveState::Live}};
+    for (const auto& [flags, state] : presses) {
+        show->commands()->startOrStopShow(flags);
+        EXPECT_EQ(show->showController->showState(), state);
+    }
+}
+
+TEST_F(Commands, TheWarningNamesWhatWillNotStartUntilItIsSuppressed) {
+    const auto show = smallShow();
+    EXPECT_TRUE(validateShowStartFor({})->reason.contains("no output destination"));
+    EXPECT_FALSE(validateShowStartFor({addReel(*show, "Fine", true)}));
+    addReel(*show, "Spare", false);
+    addReel(*show, "Empty", true)->settings->setValueForKey("isLoaded", false);
+    EXPECT_EQ(validateShowStartFor(show->outputDestinationManager->toArray())->reason,
+              "These output destinations will not start:\n• \"Spare\" is not set to start with the show.\n"
+              "• \"Empty\" is not set up completely.");
+
+    int warnings = 0;
+    Alert::setAnswerer([&](Alert& alert) {
+        alert.isSuppressed = ++warnings == 2;
+        return int(Alert::FirstButton);
+    });
+    for (int round = 0; round < 3; ++round) show->startShow();
+    EXPECT_EQ(warnings, 2);
+    UserDefaults::standard().remove("HYSuppressOutputDestinationNotReadyAlert");
+}
+
+TEST_F(Commands, OutputsAreSavedAndThoseOfOlderShowsConverted) {
+    auto show = smallShow();
+    const QString uuid = addReel(*show, "Master", true)->uuid();
+    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    show->close();
+    show = open(path);
+    endTurn();
+    const auto read =
+        std::static_pointer_cast<ReelOutput>(show->outputDestinationManager->outputDestinationForUUID(uuid));
+    ASSERT_TRUE(read);
+    EXPECT_TRUE(read->shouldStartOnBatchStart());
+    EXPECT_EQ(read->restored, 1);
+    EXPECT_FALSE(show->isDocumentEdited());
+    show->close();
+    EXPECT_TRUE(read->isCleanedUp());
+
+    editStored([](QVariantMap& document) {
+        document["documentState"] = QVariantMap{{"recordSettings", QVariantMap{{"startOnShowStart", true}}}};
+    });
+    ASSERT_TRUE(open(path)->saveToURL(url, HYDocument::Save));
+    const QVariantMap state = stored(path)["documentState"].toMap();
+    EXPECT_FALSE(state.contains("recordSettings"));
+    ASSERT_EQ(state["outputDestinations"].toList().size(), 1);
+    EXPECT_TRUE(state["outputDestinations"].toList()[0].toMap()["recordSettings"].toMap()["startOnShowStart"].toBool());
+}
+
+TEST_F(Commands, ClosingAsksAndQuittingWaitsForWhatIsWritten) {
+    const auto closed = smallShow(), staying = smallShow();
+    const auto first = addReel(*closed, {}, false), second = addReel(*staying, {}, false);
+    for (const auto& output : {first, second}) {
+        output->start();
+        ASSERT_TRUE(records(*output));
+    }
+    answers = {"Continue Show", "Close Document", "Don't Save"};
+    EXPECT_FALSE(closed->requestClose());
+    EXPECT_TRUE(first->isLive());
+    EXPECT_TRUE(closed->requestClose());
+
+    LaunchSteps::run(LaunchSteps::ShouldTerminate);
+    EXPECT_TRUE(first->reel->isClosed && second->reel->isClosed);
+    second->start();
+    EXPECT_FALSE(second->isActive());
+}
+
+} // namespace
+
+} // namespace vela

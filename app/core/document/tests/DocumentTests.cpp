@@ -1,0 +1,264 @@
+#include "DocumentTest.h"
+#include "app/base/shell/errors/HYError.h"
+#include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/document/DriftLog.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/threads/HostClock.h"
+
+#include <malloc.h>
+
+using namespace vela;
+using namespace vela::testing;
+
+namespace {
+
+using Documents = DocumentTest;
+
+TEST_F(Documents, ABlankShowRunsAndFollowsItsSettings) {
+    const auto show = blank();
+    ASSERT_TRUE(show);
+    EXPECT_EQ(show->videoSize(), QSize(1280, 720));
+    EXPECT_TRUE(shows(*show, Qt::transparent));
+    EXPECT_FALSE(show->isDocumentEdited());
+    auto& settings = *show->showController->showSettings;
+    settings.width = 200;
+    settings.frameRate = MediaTime(1, 50);
+    settings.audioSampleRate = 44100;
+    EXPECT_TRUE(shows(*show, Qt::transparent));
+    EXPECT_EQ(show->programRenderingEngine->frameRate(), MediaTime(1, 50));
+    EXPECT_EQ(show->audioMixer->sampleRate(), 44100);
+}
+
+TEST_F(Documents, TheFormatsVersionDecidesWhatIsAsked) {
+    ASSERT_TRUE(blank()->saveToURL(url, HYDocument::SaveTo));
+    chosenPath = folder.filePath("Converted");
+    struct {
+        QVariant version;
+        QStringList answers;
+        const char* opened;
+    } cases[] = {{"3.200", {}, "News"},
+                 {"3.100", {}, "News"},
+                 {"3.500", {"Open Anyway"}, "News"},
+                 {"3.500", {"Cancel"}, ""},
+                 {"4.000", {"Cancel"}, ""},
+                 {"2.100", {"Cancel"}, ""},
+                 {"2.100", {"Convert And Save As Copy"}, "Converted"},
+                 {{}, {"Convert And Save As Copy"}, "Converted"}}; // over the one before
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.version.toString().toStdString());
+        controller.closeAllDocuments();
+        QVariantMap format;
+        if (each.version.isValid()) format["HYDocumentFormatVersion"] = each.version;
+        ASSERT_TRUE(writePropertyListFile(path + "/Format.plist", format));
+        asked.clear();
+        answers = each.answers;
+        const auto show = open(path);
+        EXPECT_EQ(show ? show->displayName() : QString(), each.opened);
+        EXPECT_EQ(asked.size(), each.answers.size());
+        EXPECT_FALSE(error);
+        EXPECT_EQ(*readDictionaryFile(path + "/Format.plist"), format);
+    }
+    EXPECT_EQ(readDictionaryFile(chosenPath + ".hyshow/Format.plist")->value("HYDocumentFormatVersion"), "3.200");
+
+    for (const QString& taken : {path, chosenPath}) { // by itself, and by the show that is open
+        chosenPath = taken;
+        answers = {"Convert And Save As Copy"};
+        error = {};
+        EXPECT_FALSE(open(path));
+        EXPECT_TRUE(error);
+    }
+}
+
+TEST_F(Documents, ADamagedShowIsRefusedWithAReason) {
+    storeNewsShow();
+    for (const QString name : {"Format.plist", "Document.plist"}) {
+        const QString file = path + '/' + name;
+        const QByteArray whole = *readFile(file);
+        for (const QByteArray& content :
+             {QByteArray(), whole.left(whole.size() / 2), *writePropertyList(QVariantList{1})}) {
+            ASSERT_TRUE(content.isEmpty() ? removeItem(file) : writeFileAtomically(file, content));
+            EXPECT_FALSE(open(path));
+            EXPECT_TRUE(error.is(HYErrorDomain, 3));
+            EXPECT_TRUE(error.localizedRecoverySuggestion().contains(name));
+        }
+        ASSERT_TRUE(writeFileAtomically(file, whole));
+    }
+    EXPECT_TRUE(controller.documents.isEmpty());
+}
+
+TEST_F(Documents, ValuesOfTheWrongKindDoNotKeepAShowFromOpening) {
+    storeNewsShow();
+    const QStringList keys = stored(path).keys();
+    for (const QVariant& wrong : {QVariant("text"), QVariant(QVariantList{1, "two", QVariantMap(), QVariantList()}),
+                                  QVariant(QVariantMap{{"a", 1}})}) {
+        editStored([&](QVariantMap& document) {
+            for (const QString& key : keys) document[key] = wrong;
+        });
+        const auto show = open(path);
+        ASSERT_TRUE(show);
+        EXPECT_TRUE(show->saveToURL(url, HYDocument::Save));
+        show->close();
+    }
+}
+
+TEST_F(Documents, AFrameRateThatNoClockCanKeepIsPassedOver) {
+    const auto settings = make<HYShowSettings>();
+    const MediaTime usual = settings->frameRate();
+    for (const MediaTime& rate : {MediaTime(1, 2'000'000'000), MediaTime(qint64(1) << 62, 1)}) {
+        settings->fillWithDictionaryRepresentation({{"frameRate", rate.toDictionary()}});
+        EXPECT_EQ(settings->frameRate(), usual);
+    }
+}
+
+TEST_F(Documents, OlderShowsHaveTheirSettingsInAnotherPlace) {
+    storeNewsShow();
+    editStored([](QVariantMap& document) {
+        document["documentState"] = QVariantMap{{"showSettings", QVariantMap{{"width", 640}}}};
+    });
+    const auto show = open(path);
+    EXPECT_EQ(show->videoSize(), QSize(640, 720));
+    EXPECT_EQ(show->showController->showMetadata->title(), "News");
+}
+
+TEST_F(Documents, TwoShowsRunSideBySideAndOneFileOpensOnce) {
+    storeNewsShow();
+    const QString copy = folder.filePath("Copy.hyshow");
+    ASSERT_TRUE(copyItem(path, copy));
+    controller.openDocumentWithContentsOfURL(url);
+    const auto one = open(path + '/'), other = open(copy);
+    EXPECT_EQ(open(path), one);
+    EXPECT_EQ(controller.documents.size(), 2);
+    EXPECT_TRUE(spinUntil([&] { return !asked.isEmpty(); }));
+    EXPECT_EQ(asked, QStringList{"velaCast will open the document, but there may be a problem."});
+
+    other->layers->layers().last()->editSetting()->setSource(addPicture(other, "Red", {160, 90}, Qt::red),
+                                                             "hyIn_VideoSourceAImage");
+    EXPECT_TRUE(shows(*other, Qt::red));
+    other->close();
+    const auto frames = one->programRenderingEngine->totalFrameCount();
+    EXPECT_TRUE(spinUntil([&] { return one->programRenderingEngine->totalFrameCount() > frames + 2; }));
+    EXPECT_TRUE(shows(*one, Qt::blue));
+}
+
+TEST_F(Documents, ARecentShowKnowsWhenItWasOpenLast) {
+    ASSERT_TRUE(blank()->saveToURL(url, HYDocument::SaveAs));
+    controller.closeAllDocuments();
+    QFile file(path + "/Document.plist");
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    const QDateTime now = QDateTime::currentDateTime();
+    file.setFileTime(now.addSecs(-9000), QFile::FileModificationTime);
+    file.setFileTime(now.addSecs(-6000), QFile::FileAccessTime); // later than that: most volumes leave it so for a day
+    open(path);
+    EXPECT_GE(QFileInfo(file).lastRead(), now);
+}
+
+TEST_F(Documents, RevertingBringsBackWhatWasSavedOrChangesNothing) {
+    storeNewsShow();
+    const auto show = open(path);
+    const auto sources = show->sourceRepository->sources.size();
+    show->layers->removeLayers({0});
+    const auto revert = [&] { return await([&](auto done) { controller.revertDocument(show, done); }); };
+    ASSERT_TRUE(moveItem(path, path + ".away"));
+    EXPECT_FALSE(revert());
+    EXPECT_EQ(show->layers->layers().size(), 2);
+    EXPECT_TRUE(shows(*show, Qt::blue));
+
+    ASSERT_TRUE(moveItem(path + ".away", path));
+    const auto saved = revert();
+    EXPECT_EQ(controller.documents(), QList{saved});
+    EXPECT_EQ(saved->layers->layers().size(), 3);
+    EXPECT_EQ(saved->sourceRepository->sources.size(), sources);
+    EXPECT_TRUE(asked.isEmpty());
+}
+
+TEST_F(Documents, ClosingAsksWhatItMust) {
+    UserDefaults::standard().setValue("HYUserDefaultsEnableKioskMode", true);
+    struct {
+        bool isEdited, isOnAir, isKiosk;
+        QStringList answers;
+        bool closes;
+    } cases[] = {{false, false, false, {}, true},
+                 {true, false, false, {"Cancel"}, false},
+                 {true, false, false, {"Don't Save"}, true},
+                 {true, false, false, {"Save…"}, false}, // no place is chosen
+                 {false, true, false, {"Continue Show"}, false},
+                 {false, true, false, {"Close Document", "Don't Save"}, true},
+                 {true, false, true, {}, true},
+                 {true, true, true, {"Cancel"}, false}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        const auto show = blank();
+        if (each.isEdited) show->showController->showSettings->duration = 600;
+        if (each.isKiosk) show->showController->showSettings->ignoreChangesWhenClosingDocument = true;
+        if (each.isOnAir) show->startShow();
+        asked.clear();
+        answers = each.answers;
+        EXPECT_EQ(show->requestClose(), each.closes);
+        EXPECT_EQ(asked.size(), each.answers.size());
+        EXPECT_EQ(controller.documents.contains(show), !each.closes);
+        show->close();
+    }
+}
+
+TEST_F(Documents, SwitchingRemovingUndoingAndSavingGoOnAir) {
+    const auto show = newsShow();
+    const auto layer = show->layers->layers().last();
+    const auto blue = layer->editSetting(), red = layer->addSetting();
+    const QString identifier = addPicture(show, "Red", {160, 90}, Qt::red)->identifier();
+    for (int round = 0; round < 3; ++round) {
+        red->setSource(show->sourceRepository->sourceForIdentifier(identifier), "hyIn_VideoSourceAImage");
+        layer->changeLiveSetting(red);
+        ASSERT_TRUE(shows(*show, Qt::red));
+        endTurn();
+        show->sourceRepository->removeSource(show->sourceRepository->sourceForIdentifier(identifier));
+        endTurn();
+        ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+        show->undoManager()->undo();
+        layer->changeLiveSetting(blue);
+        ASSERT_TRUE(shows(*show, Qt::blue));
+    }
+}
+
+TEST_F(Documents, AHundredOpenedAndClosedLeaveNothingBehind) {
+    storeNewsShow();
+    const auto count = [](const char* what) { return QDir(what).entryList(QDir::AllEntries | QDir::System).size(); };
+    const auto openAndClose = [&](int times) {
+        for (int i = 0; i < times; ++i) {
+            const Weak<HYDocument> show = open(path);
+            ASSERT_TRUE(spinUntil([&] { return show.lock()->programRenderingEngine->totalFrameCount() > 0; }, 30000));
+            const Weak<HYAudioGraph> mixer = show.lock()->audioMixer;
+            const Weak<HYVideoLayer> layer = show.lock()->layers->layers().last();
+            const Weak<HYSource> source = show.lock()->sourceRepository->sources().last();
+            show.lock()->close();
+            ASSERT_TRUE(spinUntil(
+                [&] { return show.expired() && mixer.expired() && layer.expired() && source.expired(); }, 30000));
+        }
+    };
+    const auto bytes = [] { return qint64(mallinfo2().uordblks + mallinfo2().hblkhd); };
+    openAndClose(5); // what is made once
+    const auto threads = count("/proc/self/task"), descriptors = count("/proc/self/fd");
+    const qint64 memory = bytes();
+    openAndClose(100);
+    // The shared pool of threads may have grown a little, and caches with it.
+    EXPECT_TRUE(spinUntil([&] { return count("/proc/self/task") <= threads + 8; }))
+        << count("/proc/self/task") - threads;
+    EXPECT_TRUE(spinUntil([&] { return count("/proc/self/fd") <= descriptors + 8; }))
+        << count("/proc/self/fd") - descriptors;
+    EXPECT_TRUE(spinUntil([&] { return bytes() < memory + (2 << 20); })) << bytes() - memory;
+}
+
+TEST_F(Documents, DriftIsReportedAndLogged) {
+    const auto rendering = std::make_shared<EngineDrift>();
+    DriftLog log(rendering, std::make_shared<EngineDrift>());
+    rendering->measure(5, hostTime());
+    rendering->measure(6, rendering->referenceHostTime() + 1'250'000'000);
+    log.reportDriftMeasurement();
+    log.startDriftLogging(folder.path(), Seconds(0.01));
+    const QString file = folder.filePath(QDir(folder.path()).entryList({"DriftLog_*.csv"}).value(0));
+    EXPECT_TRUE(spinUntil([&] { return readFile(file).valueOr({}).endsWith(",0.25,0.00\n"); }));
+    log.resetDriftMeasurement();
+    log.reportDriftMeasurement();
+    EXPECT_EQ(asked, (QStringList{"Drift Measurement Report", "Drift Measurement"}));
+}
+
+} // namespace

@@ -1,0 +1,267 @@
+#include "DocumentTest.h"
+#include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/audio/mixes/HYAudioMixConfiguration.h"
+
+#include <QProcess>
+#include <csignal>
+#include <sys/resource.h>
+
+using namespace vela;
+using namespace vela::testing;
+
+namespace {
+
+using Saving = DocumentTest;
+
+QVariantMap with(const QVariant& dictionary, const QString& key, const QVariant& value) {
+    QVariantMap changed = dictionary.toMap();
+    changed.insert(key, value);
+    return changed;
+}
+
+// The first place where they differ; empty when there is none.
+QString difference(const QVariant& a, const QVariant& b, const QString& place = {}) {
+    if (a == b) return {};
+    const QVariantMap one = a.toMap(), other = b.toMap();
+    for (const QString& key : one.keys() + other.keys())
+        if (one.value(key) != other.value(key)) return difference(one.value(key), other.value(key), place + '/' + key);
+    for (int i = 0; a.typeId() == QMetaType::QVariantList && i < std::min(a.toList().size(), b.toList().size()); ++i)
+        if (a.toList()[i] != b.toList()[i])
+            return difference(a.toList()[i], b.toList()[i], place + '/' + QString::number(i));
+    return place + ": " + QDebug::toString(a).left(200) + " became " + QDebug::toString(b).left(200);
+}
+
+TEST_F(Saving, APackageHasItsFixedFiles) {
+    const auto show = newsShow();
+    ASSERT_TRUE(shows(*show, Qt::blue));
+    EXPECT_TRUE(show->isDocumentEdited());
+    chosenPath = folder.filePath("News");
+    ASSERT_TRUE(show->saveDocument());
+    EXPECT_FALSE(show->isDocumentEdited());
+    EXPECT_EQ(show->showController->showMetadata->title(), "News");
+    EXPECT_EQ(controller.recentDocumentURLs().value(0), url);
+    EXPECT_EQ(QDir(path).entryList(QDir::AllEntries | QDir::NoDotAndDotDot | QDir::Hidden).join(' ').toStdString(),
+              "Animations Contents Document.plist Files Filters Format.plist Layers QuickLook");
+    EXPECT_EQ(readFile(path + "/Contents/PkgInfo").valueOr({}), "VELAShow");
+    EXPECT_EQ(readDictionaryFile(path + "/Format.plist")->value("HYDocumentFormatVersion"), "3.200");
+    EXPECT_GT(QImage(path + "/QuickLook/Preview.jpg").pixelColor(160, 90).blue(), 240);
+    EXPECT_EQ(QDir(path + "/Layers").entryList(QDir::Files).size(), 3);
+}
+
+TEST_F(Saving, OpeningAndSavingChangesNothingNotEvenWhatIsNotUnderstood) {
+    storeNewsShow();
+    ASSERT_TRUE(writeFileAtomically(path + "/Layers/future.qtz", "a composition of a later day"));
+    editStored([](QVariantMap& document) {
+        document["future"] = QVariantList{1, QByteArray("two")};
+        document["documentState"] =
+            with(document["documentState"], "outputDestinations", QVariantList{QVariantMap{{"class", "Beamer"}}});
+        document["volatileState"] = with(document["volatileState"], "future", 2.5);
+        QVariantMap ofShow = document["documentState"].toMap()["showController"].toMap();
+        for (QVariant& record : ofShow) record = with(record, "future", true);
+        document["documentState"] = with(document["documentState"], "showController", ofShow);
+        QVariant& audio = document["com.marbeck.document.audiograph"];
+        QVariantList mixes = audio.toMap()["HYAudioGraphMixConfigurations"].toList();
+        QVariantList rows = mixes.first().toMap()["layerRepresentations"].toList();
+        rows.last() = with(rows.last(), "future", 4);
+        mixes.first() = with(with(mixes.first(), "future", 3), "layerRepresentations", rows);
+        audio = with(with(audio, "future", "sound"), "HYAudioGraphMixConfigurations", mixes);
+        QVariantList layers = document["layers"].toList(), sources = document["sources"].toList();
+        document["volatileState"] = with(document["volatileState"], "selectedLayer", layers[1].toMap()["identifier"]);
+        layers.insert(1, QVariantMap{{"identifier", "L"}, {"compositionIdentifier", "org.example.future"}});
+        sources.insert(1, QVariantMap{{"identifier", "S"}, {"class", "Hologram"}});
+        document["layers"] = layers;
+        document["sources"] = sources;
+        document["layerTemplates"] =
+            document["layerTemplates"].toList() << QVariantMap{
+                {"compositionIdentifier", "org.example.future"}, {"version", 1.0}, {"filename", "future.qtz"}};
+    });
+    const QVariantMap before = stored(path);
+    const auto show = open(path);
+    ASSERT_TRUE(show);
+    EXPECT_TRUE(shows(*show, Qt::blue));
+    EXPECT_FALSE(show->isDocumentEdited());
+    EXPECT_FALSE(show->undoManager()->canUndo());
+    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    EXPECT_EQ(difference(before, stored(path)).toStdString(), "");
+    EXPECT_EQ(readFile(path + "/Layers/future.qtz").valueOr({}), "a composition of a later day");
+}
+
+TEST_F(Saving, WhatWasClearedOrTakenOverDoesNotComeBack) {
+    storeNewsShow();
+    editStored([](QVariantMap& document) {
+        document["documentState"] = QVariantMap{{"showMetadata", QVariantMap{{"artist", "Ann"}, {"future", 1}}}};
+        document["com.marbeck.document.audiograph"] = QVariantMap{{"HYAudioGraphOutputVolume", 0.5}};
+    });
+    const auto show = open(path);
+    show->showController->showMetadata->artist = QString();
+    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    EXPECT_EQ(stored(path)["documentState"].toMap()["showController"].toMap()["showMetadata"].toMap().keys(),
+              (QStringList{"future", "title"}));
+    EXPECT_FALSE(stored(path)["com.marbeck.document.audiograph"].toMap().contains("HYAudioGraphOutputVolume"));
+}
+
+// As Ctrl+S does it with a field that is being edited.
+TEST_F(Saving, WhatWasChangedRightBeforeIsNoChangeAfterwards) {
+    const auto show = newsShow();
+    const auto lowerThird = show->layers->layers().at(1)->editSetting();
+    ASSERT_TRUE(spinUntil([&] { return lowerThird->renderedOnce(); }, 30000));
+    endTurn();
+    lowerThird->setValue(120.0, "hyGroup_Style__Scale");
+    show->showController->showMetadata->title = "News";
+    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    spinUntil([] { return false; }, 400); // longer than a step waits for further edits
+    EXPECT_FALSE(show->isDocumentEdited());
+    EXPECT_TRUE(show->undoManager()->canUndo());
+}
+
+TEST_F(Saving, NamesInAShowBringNothingInFromOutside) {
+    storeNewsShow();
+    ASSERT_TRUE(writeFileAtomically(folder.filePath("secret"), "secret"));
+    QFile::link(folder.filePath("secret"), path + "/Layers/link.qtz");
+    editStored([](QVariantMap& document) {
+        for (const char* name : {"../../secret", "link.qtz"})
+            document["layerTemplates"] = document["layerTemplates"].toList()
+                                         << QVariantMap{{"compositionIdentifier", name}, {"filename", name}};
+    });
+    ASSERT_TRUE(open(path)->saveToURL(url, HYDocument::Save));
+    EXPECT_EQ(QDir(path + "/Layers").entryList(QDir::Files).size(), 3);
+}
+
+TEST_F(Saving, OnlyAnotherShowGetsAnotherIdentifier) {
+    const auto show = blank();
+    const auto identifierAfter = [&](const char* name, HYDocument::SaveOperation operation) {
+        EXPECT_TRUE(show->saveToURL(QUrl::fromLocalFile(folder.filePath(name)), operation));
+        return stored(folder.filePath(name))["uniqueIdentifier"].toInt();
+    };
+    const int first = show->uniqueIdentifier();
+    EXPECT_EQ(identifierAfter("A.hyshow", HYDocument::SaveAs), first);
+    EXPECT_NE(identifierAfter("Copy.hyshow", HYDocument::SaveTo), first);
+    EXPECT_EQ(show->displayName(), "A");
+    EXPECT_EQ(identifierAfter("A.hyshow", HYDocument::Save), first);
+    const int second = identifierAfter("B.hyshow", HYDocument::SaveAs);
+    EXPECT_NE(second, first);
+    EXPECT_EQ(show->uniqueIdentifier(), second);
+}
+
+TEST_F(Saving, NoShowIsSavedOverAnotherThatIsOpen) {
+    const auto show = blank(), other = blank();
+    ASSERT_TRUE(other->saveToURL(url, HYDocument::SaveAs));
+    const QVariantMap before = stored(path);
+    chosenPath = path;
+    for (const auto operation : {HYDocument::SaveAs, HYDocument::SaveTo}) EXPECT_FALSE(show->saveDocument(operation));
+    EXPECT_EQ(asked.size(), 2);
+    EXPECT_TRUE(show->fileURL().isEmpty());
+    EXPECT_EQ(stored(path), before);
+    other->close();
+    EXPECT_TRUE(show->saveDocument(HYDocument::SaveAs));
+}
+
+TEST_F(Saving, ATemplateLeavesOutWhatIsBuiltInAndMakesShowsOfTheirOwn) {
+    storeNewsShow();
+    editStored([](QVariantMap& document) { document["templateMetadata"] = QVariantMap{{"description", "old"}}; });
+    const auto show = open(path);
+    const QUrl target = QUrl::fromLocalFile(folder.filePath("Desk.hytemplate"));
+    ASSERT_TRUE(show->saveAsTemplateToDestinationURL(target, "For news"));
+    EXPECT_EQ(show->fileURL(), url);
+    EXPECT_EQ(stored(target.toLocalFile())["layerTemplates"], QVariantList());
+    EXPECT_EQ(stored(target.toLocalFile())["templateMetadata"].toMap()["description"], "For news");
+
+    const auto made = await([&](auto done) { controller.newDocumentWithTemplateURL(target, {}, done); });
+    EXPECT_TRUE(made->fileURL().isEmpty());
+    EXPECT_NE(made->uniqueIdentifier(), show->uniqueIdentifier());
+    EXPECT_EQ(made->layers->layers().size(), 3);
+}
+
+TEST_F(Saving, WhatIsSetInTheMixesIsNotLostWithoutAQuestion) {
+    storeNewsShow();
+    const auto show = open(path);
+    const auto editsAndSaves = [&](auto change) {
+        EXPECT_FALSE(show->isDocumentEdited());
+        change();
+        const bool isEdited = show->isDocumentEdited();
+        EXPECT_TRUE(show->saveToURL(url, HYDocument::Save));
+        return isEdited;
+    };
+    const auto program = show->audioMixer->masterMixConfiguration();
+    EXPECT_TRUE(editsAndSaves([&] { program->mute = true; }));
+    Ref<HYAudioMixConfiguration> desk;
+    EXPECT_TRUE(editsAndSaves([&] { (desk = show->audioMixer->createMix())->isPersisted = true; }));
+    EXPECT_TRUE(editsAndSaves([&] { desk->title = "Desk"; }));
+    EXPECT_TRUE(editsAndSaves([&] { desk->setDynamicsEffectIsEnabled(!desk->dynamicsEffectIsEnabled()); }));
+    EXPECT_FALSE(editsAndSaves([&] { show->audioMixer->createMix(); })); // an output's own
+
+    EXPECT_TRUE(editsAndSaves([&] { desk->followsMasterMixLayerVolumes = false; }));
+    ASSERT_FALSE(desk->layerRepresentations.isEmpty());
+    EXPECT_TRUE(editsAndSaves([&] { desk->layerRepresentations.at(0)->volume = 0.3; }));
+
+    program->mute = false;
+    answers = {"Cancel", "Don't Save"};
+    EXPECT_FALSE(show->canCloseDocument());
+    EXPECT_EQ(asked, QStringList("Do you want to save the changes made to the document \"News\"?"));
+    EXPECT_TRUE(show->requestClose());
+    const auto again = open(path);
+    endTurn();
+    EXPECT_FALSE(again->isDocumentEdited());
+}
+
+// No file may grow beyond a size, which makes each write of a save fail in its turn, as on a full disk.
+TEST_F(Saving, WithoutRoomTheOldShowStays) {
+    storeNewsShow();
+    const QVariantMap before = stored(path);
+    const auto show = open(path);
+    show->remoteDataStore = QVariantMap{{"large", QByteArray(1 << 20, 'x')}};
+    show->showController->showMetadata->title = "Changed";
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit usual;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    for (const rlim_t room : {0, 450, 1500, 8000, 500000}) {
+        const rlimit tight{room, usual.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &tight);
+        const bool isSaved = show->saveDocument();
+        setrlimit(RLIMIT_FSIZE, &usual);
+        std::clearerr(stderr);
+        EXPECT_FALSE(isSaved) << room;
+        EXPECT_EQ(stored(path), before) << room;
+        EXPECT_EQ(QDir(path + "/Files").entryList(QDir::Files).size(), 2) << room;
+    }
+    EXPECT_EQ(asked, QStringList(5, "The document \"News\" could not be saved."));
+    EXPECT_TRUE(show->isDocumentEdited());
+    EXPECT_TRUE(show->undoManager()->canUndo());
+    EXPECT_TRUE(show->saveDocument());
+}
+
+// What the next test starts and kills.
+TEST_F(Saving, DISABLED_SavesUntilItIsKilled) {
+    const auto show = open(qEnvironmentVariable("VELA_SHOW_TO_SAVE"));
+    for (int count = 1; count < 10000; ++count) {
+        show->remoteDataStore = QVariantMap{{"count", count}};
+        ASSERT_TRUE(show->saveToURL(show->fileURL(), HYDocument::Save));
+        std::printf("saved %d\n", count);
+        std::fflush(stdout);
+    }
+}
+
+TEST_F(Saving, AKillAtAnyMomentLeavesAWholeShow) {
+    storeNewsShow();
+    qputenv("VELA_SHOW_TO_SAVE", path.toLocal8Bit());
+    for (const int microseconds : {0, 700, 1900, 4300, 9100, 17000, 31000, 59000}) {
+        QProcess saver;
+        saver.start(QCoreApplication::applicationFilePath(),
+                    {"--gtest_also_run_disabled_tests", "--gtest_filter=*SavesUntil*"});
+        QByteArray output;
+        while (!(output += saver.readAll()).contains("saved 1\n")) ASSERT_TRUE(saver.waitForReadyRead(120000));
+        std::this_thread::sleep_for(std::chrono::microseconds(microseconds));
+        saver.kill();
+        saver.waitForFinished(-1);
+        const auto done = (output + saver.readAll()).count("saved ");
+
+        const auto show = open(path);
+        ASSERT_TRUE(show) << microseconds;
+        EXPECT_GE(show->remoteDataStore()["count"].toInt(), done);
+        EXPECT_EQ(show->layers->layers().size(), 3);
+        EXPECT_TRUE(shows(*show, Qt::blue));
+        show->close();
+    }
+}
+
+} // namespace

@@ -1,0 +1,54 @@
+#include "app/core/engines/TallyReport.h"
+
+#include "app/core/layers/HYVideoLayer.h"
+#include "app/core/layers/HYVideoLayerSetting.h"
+#include "app/core/rendering/compositions/PortProtocol.h"
+#include "platform/data/Values.h"
+
+namespace vela {
+
+void TallyReport::setSourcesInUse(const QList<Ref<RenderedSource>>& sources) {
+    if (!inUseBefore_) inUseBefore_ = std::move(inUse_);
+    inUse_.clear();
+    for (const auto& source : sources) inUse_.emplace(source, HYTallyStateInUse);
+}
+
+void TallyReport::addSourcesOf(const HYVideoLayerSetting& setting, const HYVideoLayer& layer, HYTallyState state) {
+    // The preview draws the variant. What the layer last said is of the program, and may be long past.
+    const HYRenderer& drawn = state == HYTallyStatePreview ? static_cast<const HYRenderer&>(setting) : layer;
+    const auto sources = setting.allSources();
+    for (auto bound = sources.begin(); bound != sources.end(); ++bound) {
+        const QString& key = bound.key();
+        const bool isUnheard =
+            key.endsWith(HYProtocolSuffixTypeAudio) && key != layer.inputKeyForVideoSourceProvidingAudio();
+        HYTallyState wanted = isUnheard ? HYTallyStateInUse : state;
+        const auto named =
+            integerValue(drawn.valueForOutputKey(HYProtocolOutputPrefix + key + HYProtocolSuffixTallyState));
+        if (named) wanted = HYTallyState(std::max<qint64>(*named, 0));
+        HYTallyState& highest = shown_[*bound];
+        highest = std::max(highest, wanted);
+    }
+}
+
+void TallyReport::publish() {
+    if (inUseBefore_) tellDifferences(*inUseBefore_, inUse_);
+    inUseBefore_.reset();
+    tellDifferences(shownBefore_, shown_);
+    shownBefore_ = std::exchange(shown_, {});
+}
+
+void TallyReport::tellDifferences(const States& before, const States& now) const {
+    for (const auto& [source, state] : now)
+        if (const auto earlier = before.find(source); earlier == before.end() || earlier->second != state) tell(source);
+    for (const auto& [source, state] : before)
+        if (!now.contains(source)) tell(source);
+}
+
+void TallyReport::tell(const Weak<RenderedSource>& weak) const {
+    HYTallyState state = HYTallyStateOff;
+    for (const States* states : {&inUse_, &shown_})
+        if (const auto found = states->find(weak); found != states->end()) state = std::max(state, found->second);
+    if (const auto source = weak.lock()) source->updateTallyState(state, &holder_);
+}
+
+} // namespace vela

@@ -1,0 +1,314 @@
+// The layers that come with the application, driven as in a show.
+#include "Stage.h"
+#include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/sources/templates/HYAnimationTemplateRepository.h"
+#include "platform/composition/PlugInHost.h"
+#include "platform/data/Bundle.h"
+#include "platform/data/Files.h"
+#include "platform/testing/Testing.h"
+
+#include <QDir>
+#include <QTcpServer>
+#include <QTcpSocket>
+#include <gtest/gtest.h>
+
+using namespace vela;
+using namespace vela::testing;
+
+namespace {
+
+QImage filled(const QColor& color) {
+    QImage pixels(64, 36, color.alpha() < 255 ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);
+    pixels.fill(color);
+    return pixels;
+}
+
+struct Camera : HYSource {
+    Camera(const Ref<Show>& show, const QColor& color)
+        : HYSource(show), frame(std::make_shared<NMCoreImageFrame>(Image(filled(color)))) {}
+    HYSourceCategory category() const override { return {}; }
+    HYVideoSourceType type() const override { return HYVideoSourceType::Live; }
+    VideoFrameRef getVideoFrameForTime(double) override { return isStarting ? nullptr : frame; }
+    bool isStarting = false;
+    const VideoFrameRef frame;
+};
+
+// Of all channels of all pixels together.
+double distance(const QImage& a, const QImage& b) {
+    double sum = 0;
+    for (qsizetype i = 0; i < a.sizeInBytes(); ++i) sum += std::abs(int(a.constBits()[i]) - int(b.constBits()[i]));
+    return sum;
+}
+
+struct ShippedLayers : ::testing::Test, Stage {
+    static void SetUpTestSuite() {
+        const QDir plugIns(Bundle::main().plugInsPath());
+        for (const QString& name : plugIns.entryList({"*.plugin"}, QDir::Dirs))
+            EXPECT_TRUE(PlugInHost::shared().load(plugIns.filePath(name)));
+        auto& animations = HYAnimationTemplateRepository::sharedAnimationTemplateRepository();
+        ASSERT_TRUE(spinUntil(
+            [&] { return bool(animations.templateForCompositionIdentifier("com.nemba.marbeck.source.placeholder")); },
+            20000));
+    }
+    ShippedLayers() { program->recalibrateWithSize({320, 180}); }
+
+    Ref<HYVideoLayer> add(const QString& file) {
+        const QUrl url = QUrl::fromLocalFile(Bundle::main().resource(file, "qtz", "Compositions"));
+        return show->layers->insertLayerTemplate(HYCompositionTemplate::withCompositionURL<HYLayerTemplate>(url), 0);
+    }
+    Ref<HYSource> camera(const QColor& color) {
+        const Ref<HYSource> source = make<Camera>(show, color);
+        show->sourceRepository->insertSource(source);
+        return source;
+    }
+    // The last of that many frames, 25 a second.
+    QImage play(int frames = 1) {
+        PixelBufferRef last;
+        for (int i = 0; i < frames; ++i) {
+            last = frame();
+            QCoreApplication::processEvents();
+        }
+        return QImage(PixelBuffer::image(last)).copy();
+    }
+    void drawPreview() {
+        if (!preview->renderingIsRunning()) preview->startRendering();
+        // Not by its latest frame: that of a still picture stays the same buffer.
+        struct Viewer : HYRenderingEngineDelegate {
+            void didRenderFrame(HYRenderingEngine&, const PixelBufferRef&) override { hasFrame = true; }
+            std::atomic<bool> hasFrame = false;
+        };
+        const auto viewer = std::make_shared<Viewer>();
+        preview->addDelegate(viewer);
+        EXPECT_TRUE(spinUntil(
+            [&] {
+                preview->performRenderTasks();
+                return viewer->hasFrame.load();
+            },
+            20000));
+    }
+};
+
+const QString videoA = "hyIn_VideoSourceAImage", chosen = "hyGroup_Switch__Source";
+
+} // namespace
+
+TEST_F(ShippedLayers, GoOnChangeAndGoOff) {
+    const QVariantMap comment{{"UserName", "Ada"}, {"Comment", "Hello"}};
+    const struct {
+        QString file, input; // in which the second variant differs
+        QVariant value;      // none: another camera
+        bool isGradual = true;
+    } cases[] = {{"AudioOnly", "hyGroup_Meter__Color", QColor(Qt::red), false},
+                 {"Comment", "hyGroup_Style__Background", QColor(Qt::red)},
+                 {"Comments", "hyGroup_List__Side", 0},
+                 {"Logo", "hyGroup_Logo__Image", {}},
+                 {"LowerThirds", "hyGroup_Text__Title", "Grace Hopper, Rear Admiral"},
+                 {"PipWindow", videoA, {}},
+                 {"SingleVideo", videoA, {}},
+                 {"VideoSwitcher", videoA, {}}};
+    EXPECT_EQ(filesBelow(Bundle::main().resourcePath() + "/Compositions", {"qtz"}).size(), std::ssize(cases) + 1)
+        << "all but Automation, which draws nothing";
+    const QImage nothing = play();
+    for (const auto& [file, input, value, isGradual] : cases) {
+        SCOPED_TRACE(qPrintable(file));
+        const auto layer = add(file);
+        const auto first = layer->editSetting();
+        if (!value.isValid()) first->setSource(camera(Qt::red), input);
+        if (file == "AudioOnly") first->setValue(true, "hyGroup_Meter__Show");
+        const auto second = layer->addSetting();
+        value.isValid() ? second->setValue(value, input) : second->setSource(camera(Qt::blue), input);
+        if (file == "Comment")
+            for (const auto& variant : {first, second}) variant->setValue(comment, HYProtocolInputLiveComment);
+        EXPECT_EQ(play(2), nothing);
+
+        layer->changeLiveSetting(first);
+        program->storeEvent(HYProtocolEventCommentsReceivedEventID,
+                            {{HYProtocolEventCommentDictionary, QVariantList{comment}}});
+        EXPECT_EQ(play(), nothing) << "an entrance";
+        const QImage onAir = play(30);
+        const double whole = distance(onAir, nothing);
+        EXPECT_GT(whole, 0);
+
+        layer->shutdownForced(true);
+        EXPECT_EQ(play(50), nothing);
+        layer->changeLiveSetting(first);
+        EXPECT_EQ(play(), nothing) << "an entrance also after a forced off";
+        EXPECT_EQ(play(30), onAir);
+
+        layer->changeLiveSetting(second);
+        const QImage begun = play(), between = play(6), changed = play(30);
+        EXPECT_NE(changed, onAir);
+        if (isGradual) {
+            EXPECT_LT(distance(begun, onAir), whole / 50) << "no cut";
+            EXPECT_TRUE(between != onAir && between != changed);
+        }
+
+        preview->switchPreview(second);
+        drawPreview();
+        EXPECT_EQ(play(3), changed) << "while it is previewed";
+        preview->switchPreview(nullptr);
+
+        layer->changeLiveSetting(nullptr);
+        EXPECT_NE(play(2), nothing) << "a way out";
+        EXPECT_EQ(play(25), nothing);
+        EXPECT_EQ(layer->liveState(), HYLiveState::Off);
+    }
+}
+
+TEST_F(ShippedLayers, ADissolveWaitsForTheFirstPictureOfWhatComes) {
+    for (const char* file : {"SingleVideo", "PipWindow"}) {
+        const auto layer = add(file);
+        const auto first = layer->editSetting(), second = layer->addSetting();
+        const auto late = std::static_pointer_cast<Camera>(camera(Qt::blue));
+        late->isStarting = true;
+        first->setSource(camera(Qt::red), videoA);
+        second->setSource(late, videoA);
+        layer->changeLiveSetting(first);
+        const QColor red(Qt::red), blue(Qt::blue);
+        const auto colorAfter = [&](int frames) { return play(frames).pixelColor(253, 43); };
+        ASSERT_EQ(colorAfter(30), red) << file;
+        layer->changeLiveSetting(second);
+        EXPECT_EQ(colorAfter(15), red) << file;
+        late->isStarting = false;
+        const QColor between = colorAfter(6);
+        EXPECT_TRUE(between.red() > 20 && between.blue() > 20) << file;
+        EXPECT_EQ(colorAfter(15), blue) << file;
+        layer->shutdownForced(true);
+    }
+}
+
+TEST_F(ShippedLayers, ALowerThirdStaysItsTimeAfterAForcedOff) {
+    const auto layer = add("LowerThirds");
+    layer->editSetting()->setValue(2, "hyGroup_Time__Stay_TypeDuration");
+    for (int round = 0; round < 2; ++round) {
+        layer->changeLiveSetting(layer->editSetting());
+        play(45);
+        EXPECT_EQ(layer->liveState(), HYLiveState::Live);
+        if (round == 0) layer->shutdownForced(true);
+        play(25);
+        EXPECT_EQ(layer->liveState(), HYLiveState::Off);
+    }
+}
+
+TEST_F(ShippedLayers, TheCommentWaitsOnAirAndShowsItsAuthor) {
+    const auto layer = add("Comment");
+    layer->changeLiveSetting(layer->editSetting());
+    play(5);
+    ASSERT_EQ(layer->liveState(), HYLiveState::Live);
+
+    const QTemporaryDir folder;
+    ASSERT_TRUE(filled(Qt::green).save(folder.filePath("ada.png")));
+    const QString address = QUrl::fromLocalFile(folder.filePath("ada.png")).toString();
+    layer->setValue(QVariantMap{{"UserName", "Ada"}, {"Comment", "Hello"}, {"UserImageURL", address}},
+                    HYProtocolInputLiveComment);
+    EXPECT_TRUE(spinUntil([&] { return play().pixelColor(35, 146) == QColor(Qt::green); }))
+        << qPrintable(play().pixelColor(35, 146).name(QColor::HexArgb));
+}
+
+TEST_F(ShippedLayers, AuthorsKeepTheirPicturesWhileTheListMovesUp) {
+    const auto layer = add("Comments");
+    layer->editSetting()->setValue(2, "hyGroup_List__Count");
+    layer->changeLiveSetting(layer->editSetting());
+    play(20);
+    const QTemporaryDir folder;
+    const QPoint lowest(206, 158), above(206, 135);
+    QColor before;
+    for (const QColor color : {Qt::red, Qt::green, Qt::blue, Qt::yellow, Qt::cyan, Qt::magenta}) {
+        const QString path = folder.filePath(color.name().mid(1) + ".png");
+        ASSERT_TRUE(filled(color).save(path));
+        const QVariantMap comment{{"Comment", "Hello"}, {"UserImageURL", QUrl::fromLocalFile(path).toString()}};
+        program->storeEvent(HYProtocolEventCommentsReceivedEventID,
+                            {{HYProtocolEventCommentDictionary, QVariantList{comment}}});
+        const QColor atOnce = play().pixelColor(lowest);
+        const QColor movedUp = play(12).pixelColor(above);
+        if (before.isValid()) {
+            EXPECT_EQ(atOnce.name(), before.name());
+            EXPECT_EQ(movedUp.name(), before.name());
+        }
+        ASSERT_TRUE(spinUntil([&] { return play().pixelColor(lowest) == color; }));
+        before = color;
+    }
+}
+
+TEST_F(ShippedLayers, AKeyedWindowShowsWhatLiesBelow) {
+    const auto layer = add("PipWindow");
+    layer->editSetting()->setSource(camera(Qt::transparent), videoA);
+    layer->changeLiveSetting(layer->editSetting());
+    const QImage picture = play(20);
+    EXPECT_EQ(picture.pixelColor(253, 43).alpha(), 0);
+    EXPECT_GT(picture.pixelColor(253, 74).alpha(), 0) << "the shadow";
+}
+
+TEST_F(ShippedLayers, TheSwitcherRunsAShow) {
+    const auto layer = add("VideoSwitcher");
+    const auto variant = layer->editSetting();
+    const auto red = camera(Qt::red), green = camera(Qt::green), blue = camera(Qt::blue);
+    variant->setSource(red, videoA);
+    variant->setSource(green, "hyIn_VideoSourceCImage");
+    variant->setSource(blue, "hyIn_VideoSourceFImage");
+    layer->changeLiveSetting(variant);
+    const auto expectOnAir = [&](const Ref<HYSource>& wanted, Qt::GlobalColor color) {
+        EXPECT_EQ(play(25).pixelColor(9, 9), QColor(color));
+        for (const auto& source : {red, green, blue})
+            EXPECT_TRUE(spinUntil([&] { return (source->tallyState() == HYTallyStateProgram) == (source == wanted); }));
+    };
+    expectOnAir(red, Qt::red);
+    EXPECT_TRUE(spinUntil([&] { // until the placeholder of the empty input has said what it is
+        play();
+        return !variant->sourceForInputKey("hyIn_VideoSourceBImage")->data().isEmpty();
+    }));
+    variant->scheduleSignalForInputKey("hyGroup_Switch__Next_TypeSignal");
+    expectOnAir(green, Qt::green);
+    variant->scheduleSignalForInputKey("hyGroup_Switch__F_TypeSignal");
+    expectOnAir(blue, Qt::blue);
+    program->storeEvent("com.nemba.velacast.multiview.didselectsource", {{"sourceIdentifier", red->identifier()}});
+    expectOnAir(red, Qt::red);
+
+    variant->setValue(2, chosen);
+    QColor before = play(6).pixelColor(9, 9);
+    variant->setValue(5, chosen); // during the dissolve
+    for (int i = 0; i < 25; ++i) {
+        const QColor now = play().pixelColor(9, 9);
+        EXPECT_LT(std::abs(now.red() - before.red()) + std::abs(now.green() - before.green()), 140) << i;
+        before = now;
+    }
+    expectOnAir(blue, Qt::blue);
+
+    layer->shutdownForced(true);
+    play();
+    drawPreview();
+    EXPECT_TRUE(spinUntil([&] { return blue->tallyState() == HYTallyStatePreview; }, 20000));
+}
+
+TEST_F(ShippedLayers, AutomationCallsOnceForEachOccasion) {
+    QTcpServer server;
+    ASSERT_TRUE(server.listen(QHostAddress::LocalHost));
+    QByteArrayList calls;
+    QObject::connect(&server, &QTcpServer::newConnection, [&] {
+        QTcpSocket* socket = server.nextPendingConnection();
+        QObject::connect(socket, &QTcpSocket::readyRead, [&calls, socket] {
+            calls.append(socket->readAll().split(' ').value(1));
+            socket->write("HTTP/1.1 200 OK\r\nContent-Length: 0\r\nConnection: close\r\n\r\n");
+        });
+    });
+    const auto layer = add("Automation");
+    const auto variant = layer->editSetting();
+    const QString base = QStringLiteral("http://127.0.0.1:%1/").arg(server.serverPort());
+    variant->setValue(base + "on", "hyGroup_When_it_goes_on_air__On_TypeMultiline");
+    variant->setValue(base + "off", "hyGroup_When_it_goes_off__Off_TypeMultiline");
+    const auto awaitCalls = [&](int count) {
+        play(3);
+        for (int i = 0; i < 2; ++i) drawPreview();
+        EXPECT_TRUE(spinUntil([&] { return calls.size() >= count; }));
+    };
+    layer->changeLiveSetting(variant);
+    awaitCalls(1);
+    layer->shutdownForced(true);
+    layer->changeLiveSetting(variant);
+    awaitCalls(2);
+    variant->scheduleSignalForInputKey("hyGroup_Test__Now_TypeSignal");
+    awaitCalls(3);
+    layer->changeLiveSetting(nullptr);
+    awaitCalls(4);
+    EXPECT_EQ(calls, (QByteArrayList{"/on", "/on", "/on", "/off"}));
+}

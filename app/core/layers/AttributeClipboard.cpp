@@ -1,0 +1,67 @@
+#include "app/core/layers/AttributeClipboard.h"
+
+#include "app/core/layers/HYVideoLayer.h"
+#include "app/core/layers/LayerPasteboard.h"
+#include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/show/Show.h"
+#include "app/core/sources/repository/HYSourceRepository.h"
+#include "platform/data/PropertyList.h"
+#include "platform/data/Values.h"
+#include "platform/ui/Desktop.h"
+
+namespace vela {
+
+static QVariantMap entriesFor(const std::optional<QStringList>& inputKeys, const QVariant& dictionary) {
+    QVariantMap entries = dictionary.toMap();
+    if (inputKeys) entries.removeIf([&](QVariantMap::iterator entry) { return !inputKeys->contains(entry.key()); });
+    return entries;
+}
+
+void copyAttributesToPasteboard(const HYVideoLayerSetting& setting, const std::optional<QStringList>& inputKeys,
+                                const QString& groupName) {
+    const QVariantMap stored = setting.dictionaryRepresentation();
+    QVariantMap record{{"compositionIdentifier", setting.compositionIdentifier()},
+                       {"inputValues", withoutSecretInputs(entriesFor(inputKeys, stored["inputValues"]))},
+                       {"sources", entriesFor(inputKeys, stored["inputValuesOfSources"])}};
+    if (!groupName.isEmpty()) record["attributesGroup"] = groupName;
+    const auto text = writePropertyList(record, PropertyListFormat::Xml);
+    if (!text) return beep();
+    copyToClipboard(QString::fromUtf8(*text));
+}
+
+// Empty unless the clipboard has attributes for this kind of layer.
+static QVariantMap fittingRecord(const HYVideoLayerSetting& setting) {
+    const auto list = readPropertyList(clipboardItems().value(0).value("text").toString().toUtf8());
+    const QVariantMap record = list ? list->root.toMap() : QVariantMap();
+    const bool fits = mapValue(record["inputValues"]) &&
+                      stringValue(record["compositionIdentifier"]) == setting.compositionIdentifier();
+    return fits ? record : QVariantMap();
+}
+
+bool canPasteAttributesFromPastboard(const HYVideoLayerSetting& setting) {
+    return !fittingRecord(setting).isEmpty();
+}
+
+QString attributeGroupFromPastboard(const HYVideoLayerSetting& setting) {
+    return fittingRecord(setting).value("attributesGroup").toString();
+}
+
+void pasteAttributesFromPastboard(HYVideoLayerSetting& setting, const std::optional<QStringList>& inputKeys) {
+    const auto layer = setting.layer();
+    const auto show = layer ? layer->document() : nullptr;
+    if (!show) return;
+    const QVariantMap record = fittingRecord(setting);
+    QVariantMap values = entriesFor(inputKeys, record["inputValues"]);
+    // They say which variant this is, not what it shows.
+    for (const QString& key :
+         {HYProtocolInputRuntimeIdentifier, HYProtocolInputLayerIdentifier, HYProtocolInputDocumentIdentifier})
+        values.remove(key);
+    const QVariantMap sources = entriesFor(inputKeys, record["sources"]);
+    for (const QString& key : setting.inputKeys())
+        if (values.contains(key)) setting.setValueFromPropertyList(values[key], key);
+    for (const QString& key : setting.ports().sourceInputKeys)
+        if (const auto source = show->sourceRepository->sourceForIdentifier(sources[key].toString()))
+            setting.setSource(source, key);
+}
+
+} // namespace vela

@@ -1,0 +1,556 @@
+#include "app/core/layers/HYVideoLayer.h"
+
+#include "app/core/audio/core/HYAudioDSP.h"
+#include "app/core/layers/HYLayerProvidedSourceRepository.h"
+#include "app/core/layers/LayerDictionaries.h"
+#include "app/core/layers/LayerStack.h"
+#include "app/core/layers/OrderedLists.h"
+#include "app/core/layers/ValueUndoRecorder.h"
+#include "app/core/layers/templates/HYLayerTemplateRepository.h"
+#include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/sources/AudibleSource.h"
+#include "libs/foundation/Strings.h"
+#include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/MainThread.h"
+
+namespace vela {
+
+// ---- Making
+
+HYVideoLayer::HYVideoLayer(const Ref<Show>& show, const Ref<HYLayerTemplate>& layerTemplate, bool createInitialSetting)
+    : HYProtocolRenderer(layerTemplate), show_(show), createsInitialSetting_(createInitialSetting) {
+    identifier = UUIDString();
+    name = layerTemplate->originalName();
+}
+
+void HYVideoLayer::setup() {
+    HYProtocolRenderer::setup();
+    setCreator(HYSourceOfCreation::User);
+    audioInputKey_ = inputKeyForVideoSourceProvidingAudioInInputKeys(inputKeys());
+    canHaveCounter_ = outputKeys().contains(HYProtocolOutputTimeRemaining);
+    observeOwnProperties();
+    HYLayerProvidedSourceRepository::sharedRepository().provideEmbeddedSources(*this, *document(),
+                                                                               createsInitialSetting_);
+    if (!createsInitialSetting_) return;
+    const Setting first = HYVideoLayerSetting::withDefaults(refOf(this));
+    HYLayerProvidedSourceRepository::provideEmbeddedFiles(*first);
+    insertSettings({{0, first}});
+}
+
+void HYVideoLayer::observeOwnProperties() {
+    const auto undoable = [this](const QString& key, const char* actionName, bool isAnnounced) {
+        tokens_.push_back(observe(this, key, Old | New, [=, this](const Change& change) {
+            if (change.oldValue == change.newValue) return;
+            registerUndo([key, before = change.oldValue](HYVideoLayer& found) { found.setValueForKey(key, before); },
+                         actionName);
+            if (isAnnounced) postLayerChangeNotification(key);
+        }));
+    };
+    undoable("name", "UndoActionLayerNameChange", true);
+    undoable("userControlVolume", "UndoActionLayerVolumeChange", true);
+    undoable("trigger", "UndoActionLayerTriggerChange", false);
+    tokens_.push_back(
+        compositionVolume.observe(this, [this](float) { postLayerChangeNotification("compositionVolume"); }));
+    if (canHaveAudio())
+        tokens_.push_back(editSetting.observe(this, [this](const Setting&) { updateAssociatedAudioSource(); }));
+}
+
+void HYVideoLayer::cleanup() {
+    if (isCleanedUp_.exchange(true)) return;
+    stack_ = Weak<LayerStack>();
+    waitingSetting_ = nullptr;
+    if (liveSetting()) turnOff(true);
+    updateConnectedAudioSources();
+    tokens_.clear();
+    {
+        std::lock_guard lock(settingsManipulationLock);
+        const auto all = settings();
+        settingsController->setContent({});
+        for (const Setting& setting : all) setting->cleanup();
+    }
+    associatedAudioSource = nullptr;
+    lastLayersBelowImage = nullptr;
+    HYProtocolRenderer::cleanup();
+}
+
+Ref<HYLayerTemplate> HYVideoLayer::layerTemplate() const {
+    return std::static_pointer_cast<HYLayerTemplate>(compositionTemplate());
+}
+
+void HYVideoLayer::setCreator(HYSourceOfCreation creator) {
+    for (const Setting& setting : settings()) setting->setCreator(creator);
+    HYProtocolRenderer::setCreator(creator);
+}
+
+QString HYVideoLayer::description() const {
+    return Object::description() + ' ' + name();
+}
+
+void HYVideoLayer::registerUndo(std::function<void(HYVideoLayer&)> action, const char* actionName) {
+    if (const auto owner = stack()) owner->registerUndoWithLayer(*this, std::move(action), actionName);
+}
+
+void HYVideoLayer::postLayerChangeNotification(const QString& key) {
+    dispatch_async_to_main_if_needed([weak = weakOf(this), key] {
+        if (const auto self = weak.lock())
+            NotificationCenter::shared().post(HYLayerChangeNotification, self.get(),
+                                              {{HYLayerChangeNotificationChange, key}});
+    });
+}
+
+// ---- Storing
+
+Ref<HYVideoLayer> HYVideoLayer::withDictionaryRepresentation(const Ref<Show>& show, const QVariantMap& dictionary) {
+    const auto text = [&](const char* key) { return stringValue(dictionary[key]).value_or(QString()); };
+    const double version = doubleValue(dictionary["layerTemplateVersion"]).value_or(0);
+    const auto layerTemplate = HYLayerTemplateRepository::sharedLayerTemplateRepository().layerTemplate(
+        text("layerTemplateIdentifier"), version);
+    if (!layerTemplate || !layerTemplate->composition()) {
+        velaLog(
+            LogLoading, 2,
+            QStringLiteral("missing layer template %1 - %2").arg(text("layerTemplateIdentifier")).arg(version, 0, 'f'));
+        return nullptr;
+    }
+    auto layer = make<HYVideoLayer>(show, layerTemplate, false);
+    layer->restoredFrom_ = dictionary;
+    layer->restoredFrom_.remove("layerSettings");
+    if (!text("identifier").isEmpty()) layer->identifier = text("identifier");
+    layer->name = text("name");
+    layer->backgroundColorName = text("backgroundColor");
+    const auto level = [&](const char* key, float otherwise) {
+        const float value = float(doubleValue(dictionary[key]).value_or(otherwise));
+        return std::isfinite(value) ? value : otherwise;
+    };
+    layer->userControlVolume = level("userControlVolume", 1);
+    layer->audioPan = level("audioPan", 0.5f);
+    layer->restoreSettings(dictionary["layerSettings"].toList());
+    if (layer->settings().isEmpty()) return nullptr;
+    layer->restoreTriggers(dictionary);
+    // Nobody else knows the layer yet, so this need not be the main thread.
+    layer->waitingSetting_ = layer->settingWithIdentifier(text("liveSetting"));
+    layer->tryTurnOn();
+    layer->restoredAppearance_ = layer->appearance_;
+    velaLog(LogUndo, 3, layer->description());
+    return layer;
+}
+
+void HYVideoLayer::restoreSettings(const QVariantList& dictionaries) {
+    ListController::Objects made;
+    QSet<QString> identifiers;
+    for (int index = 0; index < dictionaries.size(); ++index) {
+        QVariantMap dictionary = dictionaries[index].toMap();
+        if (identifiers.contains(dictionary.value("identifier").toString())) dictionary.remove("identifier");
+        if (const auto setting = HYVideoLayerSetting::withDictionaryRepresentation(refOf(this), dictionary)) {
+            identifiers.insert(setting->identifier());
+            made.append(setting);
+        } else {
+            logMessage(QStringLiteral("%1 could not load setting: %2").arg(description()).arg(index));
+            unmadeSettings_.insert(index, dictionaries[index]);
+        }
+    }
+    settingCount_ = unsigned(made.size()); // new ones are numbered on from the stored ones
+    settingsController->setContent(made);
+    settingsController->setSelectionIndex(int(made.size()) - 1);
+}
+
+void HYVideoLayer::restoreTriggers(const QVariantMap& dictionary) {
+    trigger = storedHotkey(dictionary["layerTrigger"]);
+    triggerEvent = integerValue(dictionary["layerTriggerEvent"]).value_or(0);
+    const QVariantMap stored = dictionary["triggersForInputKeys"].toMap();
+    QMap<QString, NMHotkey> hotkeys;
+    for (auto entry = stored.begin(); entry != stored.end(); ++entry)
+        if (const auto hotkey = NMHotkey::hotkeyWithDictionary(entry->toMap())) hotkeys.insert(entry.key(), *hotkey);
+    inputTriggers = hotkeys;
+}
+
+QVariantMap HYVideoLayer::dictionaryRepresentation() const {
+    std::lock_guard lock(settingsManipulationLock);
+    QVariantMap stored = restoredFrom_;
+    stored.remove("liveSetting");
+    if (const Setting live = requestedSetting()) stored["liveSetting"] = live->identifier();
+    stored["identifier"] = identifier();
+    stored["name"] = name();
+    stored.remove("backgroundColor");
+    if (const QString color = backgroundColorName(); !color.isEmpty()) stored["backgroundColor"] = color;
+
+    storeHotkey(stored, "layerTrigger", trigger());
+    stored["layerTriggerEvent"] = triggerEvent();
+    const QMap<QString, NMHotkey> hotkeys = inputTriggers();
+    QVariantMap storedHotkeys;
+    for (auto entry = hotkeys.begin(); entry != hotkeys.end(); ++entry)
+        storedHotkeys[entry.key()] = entry->dictionaryRepresentation();
+    stored["triggersForInputKeys"] = storedHotkeys;
+
+    QVariantList storedSettings;
+    for (const Setting& setting : settings()) storedSettings.append(setting->dictionaryRepresentation());
+    stored["layerSettings"] = withUnmade(storedSettings, unmadeSettings_);
+    stored["layerTemplateIdentifier"] = compositionTemplate()->compositionIdentifier();
+    stored["layerTemplateVersion"] = compositionTemplate()->version();
+    stored["userControlVolume"] = double(userControlVolume());
+    stored["audioPan"] = double(audioPan());
+    return stored;
+}
+
+Ref<HYVideoLayer> HYVideoLayer::layerWithDuplicatedSettings() const {
+    const auto show = document();
+    return show ? withDictionaryRepresentation(show, replaceUUIDsInLayerDictionary(dictionaryRepresentation()))
+                : nullptr;
+}
+
+// ---- Variants
+
+QList<HYVideoLayer::Setting> HYVideoLayer::settings() const {
+    return objectsOf<HYVideoLayerSetting>(*settingsController());
+}
+
+HYVideoLayer::Setting HYVideoLayer::settingWithIdentifier(const QString& identifier) const {
+    for (const Setting& setting : settings())
+        if (setting->identifier() == identifier) return setting;
+    return nullptr;
+}
+
+QList<HYVideoLayer::Setting> HYVideoLayer::layerSettingsUsingSource(const RenderedSource& source) const {
+    QList<Setting> users = settings();
+    users.removeIf([&](const Setting& setting) { return !setting->usesSource(source); });
+    return users;
+}
+
+bool HYVideoLayer::canAddSetting() const {
+    return editSetting() && !ports().visibleInputKeys.isEmpty();
+}
+
+HYVideoLayer::Setting HYVideoLayer::addLayerSetting(const Setting& original) {
+    if (!original || original->layer().get() != this) return nullptr;
+    const Setting added = original->copy();
+    insertSettings({{int(settings().size()), added}});
+    return added;
+}
+
+void HYVideoLayer::removeEditSetting() {
+    removeSettings(settingsController->selectionIndexes());
+}
+
+void HYVideoLayer::removeLayerSetting(const Setting& setting) {
+    removeSettings({int(settings().indexOf(setting))});
+}
+
+void HYVideoLayer::insertSettings(const QMap<int, Setting>& settingsByIndex) {
+    velaLog(LogUndo, 4, QStringLiteral("%1 insertSettings: %2").arg(description()).arg(settingsByIndex.size()));
+    if (settingsByIndex.isEmpty()) return;
+    for (const Setting& setting : settingsByIndex) setting->name(); // they are numbered in the order of their coming
+    QList<int> indexes;
+    {
+        std::lock_guard lock(settingsManipulationLock);
+        indexes = insertAt(*settingsController(), settingsByIndex);
+    }
+    registerUndo([indexes](HYVideoLayer& found) { found.removeSettings(indexes); }, "UndoActionInsertSettings");
+    if (const auto owner = stack()) {
+        owner->sourceUsesDidChange();
+        owner->renderSettingsOnce(settingsByIndex.values());
+    }
+}
+
+void HYVideoLayer::insertDriedSettings(const QMap<int, QVariantMap>& dictionariesByIndex) {
+    QMap<int, Setting> made;
+    for (auto entry = dictionariesByIndex.begin(); entry != dictionariesByIndex.end(); ++entry)
+        if (const auto setting = HYVideoLayerSetting::withDictionaryRepresentation(refOf(this), *entry))
+            made.insert(entry.key(), setting);
+    insertSettings(made);
+}
+
+void HYVideoLayer::removeSettings(const QList<int>& indexes) {
+    velaLog(LogUndo, 4, QStringLiteral("%1 removeSettings: %2").arg(description()).arg(indexes.size()));
+    const QMap<int, Setting> removed = entriesAt(settings(), indexes);
+    if (removed.isEmpty() || removed.size() == settings().size()) return;
+    for (const Setting& setting : settings()) setting->valueUndo()->closeUndoGroup();
+    QMap<int, QVariantMap> dried;
+    for (auto entry = removed.begin(); entry != removed.end(); ++entry) {
+        if (*entry == requestedSetting()) shutdownForced(true);
+        if (*entry == liveSetting()) turnOff(true); // another one waits to take its place
+        (*entry)->settingWillBeRemoved();
+        dried.insert(entry.key(), (*entry)->dictionaryRepresentation());
+    }
+    {
+        std::lock_guard lock(settingsManipulationLock);
+        settingsController->removeObjects({removed.begin(), removed.end()});
+        for (const Setting& setting : removed) setting->cleanup();
+    }
+    registerUndo([dried](HYVideoLayer& found) { found.insertDriedSettings(dried); }, "UndoActionRemoveSettings");
+    if (const auto owner = stack()) owner->sourceUsesDidChange();
+}
+
+void HYVideoLayer::rearrangeSettings(int oldIndex, int newIndex) {
+    velaLog(LogUndo, 4,
+            QStringLiteral("%1 rearrangeSettings: %2 to %3").arg(description()).arg(oldIndex).arg(newIndex));
+    std::unique_lock lock(settingsManipulationLock);
+    const auto back = moveToDropPlace(*settingsController(), oldIndex, newIndex);
+    lock.unlock();
+    if (back)
+        registerUndo([back](HYVideoLayer& found) { found.rearrangeSettings(back->first, back->second); },
+                     "UndoActionRearrangeSettings");
+}
+
+void HYVideoLayer::layerSettingDidChangeValue(const HYVideoLayerSetting& setting, const QString& key) {
+    if (liveSetting().get() != &setting || !setting.isPlainInput(key)) return;
+    velaLog(LogRendering, 4, QStringLiteral("Changing patchProxy.%1").arg(key));
+    setValue(setting.valueForInputKey(key), key);
+}
+
+void HYVideoLayer::layerSettingDidChangeSource(const HYVideoLayerSetting& setting, const QString& key) {
+    const Setting known = settingWithIdentifier(setting.identifier());
+    if (known.get() != &setting) return;
+    if (known == liveSetting()) setSource(setting.sourceForInputKey(key), key);
+    updateAssociatedAudioSource();
+    if (const auto owner = stack()) {
+        owner->sourceUsesDidChange();
+        owner->renderSettingsOnce({known});
+    }
+}
+
+// ---- On air
+
+HYVideoLayer::Setting HYVideoLayer::requestedSetting() const {
+    const Setting waiting = waitingSetting_();
+    return waiting ? waiting : liveSetting();
+}
+
+void HYVideoLayer::changeLiveSetting(const Setting& setting, bool doneSignal) {
+    if (!isMainThread())
+        return Queue::main().async([weak = weakOf(this), setting, doneSignal] {
+            if (const auto self = weak.lock()) self->changeLiveSetting(setting, doneSignal);
+        });
+    if (setting == requestedSetting()) return tryTurnOn(); // one that waits joins the frame of a recall
+    if (setting && !settings().contains(setting)) return;
+    registerUndoThatRestoresCurrentLiveSetting();
+    waitingSetting_ = setting == liveSetting() ? nullptr : setting;
+    if (setting)
+        tryTurnOn();
+    else if (liveSetting())
+        turnOff(doneSignal || liveState() != HYLiveState::Live);
+}
+
+void HYVideoLayer::registerUndoThatRestoresCurrentLiveSetting() {
+    const Setting current = requestedSetting();
+    registerUndo([identifier = current ? current->identifier() : QString()](HYVideoLayer& found) {
+        const Setting wanted = found.settingWithIdentifier(identifier);
+        // One that is still on its way out begins anew.
+        if (wanted && wanted == found.requestedSetting() && found.liveState() == HYLiveState::LiveShutdown)
+            found.turnOff(true);
+        found.changeLiveSetting(wanted);
+    });
+}
+
+void HYVideoLayer::tryTurnOn() {
+    const Setting setting = waitingSetting_();
+    if (!setting) return;
+    Notices notices;
+    {
+        // Who holds up the program wants all changes in one frame, and no frame is being drawn meanwhile.
+        const auto owner = stack();
+        std::unique_lock state(stateLock(), std::defer_lock);
+        if (owner && owner->renderingLock.isHeldByCurrentThread())
+            state.lock();
+        else if (!state.try_lock())
+            return Queue::main().after(Seconds(0.001), [weak = weakOf(this)] {
+                if (const auto self = weak.lock()) self->tryTurnOn();
+            });
+        clearVideoInputs();
+        syncValuesFromRenderer(*setting);
+        setting->resetScheduledSignals();
+        (liveSetting() ? switched : reset) = true;
+        if (!liveSetting()) compositionVolume.storeSilently(1); // it may have faded out when it last went
+        isOpaque = false; // until its first frame says so: an entrance shows the layers below
+        ++appearance_;
+        liveSetting.set(setting, notices);
+        liveState.set(HYLiveState::Live, notices);
+    }
+    waitingSetting_ = nullptr;
+    activateSourcesForRenderingTarget(HYRenderingTargetProgram);
+    didChangeLiveState(notices);
+}
+
+void HYVideoLayer::turnOff(bool atOnce) {
+    Notices notices;
+    liveState.set(atOnce ? HYLiveState::Off : HYLiveState::LiveShutdown, notices);
+    if (atOnce) {
+        liveSetting.set(nullptr, notices);
+        lastLayersBelowImage.set(nullptr, notices);
+        if (canHaveCounter_) liveAdjustedCounter.set(-1, notices);
+        deactivateSources();
+    }
+    didChangeLiveState(notices);
+}
+
+// Observers hear of it when the picture has followed.
+void HYVideoLayer::didChangeLiveState(Notices& notices) {
+    const auto owner = stack();
+    if (owner) owner->layerDidChangeLiveState();
+    // The program must not wait for the audio engine.
+    if (owner && owner->renderingLock.isHeldByCurrentThread())
+        Queue::main().async([self = refOf(this)] { self->updateConnectedAudioSources(); });
+    else
+        updateConnectedAudioSources();
+    notices.deliver();
+}
+
+void HYVideoLayer::doneSignalReceived() {
+    const unsigned ended = isMainThread() ? appearance_.load() : renderedAppearance_.load();
+    dispatch_async_to_main_if_needed([weak = weakOf(this), ended] {
+        const auto self = weak.lock();
+        if (self && self->appearance_ == ended && self->liveSetting()) self->turnOff(true);
+    });
+}
+
+void HYVideoLayer::toggleActiveState() {
+    changeLiveSetting(requestedSetting() ? nullptr : editSetting());
+    if (const auto owner = stack()) owner->setActionName("UndoActionVideoLayerToggleActiveState");
+}
+
+void HYVideoLayer::layerWillBeRemoved() {
+    NotificationCenter::shared().post(HYVideoLayerWillBeRemovedNotification, this);
+    shutdownForced(true);
+}
+
+// ---- Triggers
+
+bool HYVideoLayer::performTriggerEvent(const HYTriggerEvent& event) {
+    velaLog(LogTriggers, 3, QStringLiteral("%1 sent to layer %2").arg(event.debugDescription(), description()));
+    for (const Setting& setting : settings())
+        if (setting->performTriggerEvent(event)) return true;
+    if (event.representedEvent()) return handleKeyEquivalent(event);
+    const std::optional<bool> goesOn = showTriggerSwitches(triggerEvent(), event);
+    if (!goesOn || (*goesOn && editSetting() == requestedSetting())) return false;
+    changeLiveSetting(*goesOn ? editSetting() : nullptr);
+    return true;
+}
+
+bool HYVideoLayer::handleKeyEquivalent(const HYTriggerEvent& event) {
+    const Setting live = requestedSetting(), target = live ? live : editSetting();
+    if (!target) return false;
+    if (event.isPressOf(trigger())) {
+        velaLog(LogTriggers, 3,
+                QStringLiteral("%1 is %2 %3 with setting %4")
+                    .arg(event.debugDescription(), live ? "switching off" : "turning on", description(),
+                         target->description()));
+        toggleActiveState();
+        return true;
+    }
+    bool isHandled = false;
+    const QMap<QString, NMHotkey> hotkeys = inputTriggers();
+    for (const QString& key : inputKeys()) {
+        if (!event.isPressOf(hotkeys[key])) continue;
+        velaLog(LogTriggers, 3,
+                QStringLiteral("%1 sent to %2 setting %3 to toggle\"%4\"")
+                    .arg(event.debugDescription(), live ? "active" : "edit", target->description(), key));
+        isHandled = true;
+        if (key.endsWith(HYProtocolSuffixTypeSignal)) {
+            target->scheduleSignalForInputKey(key);
+            continue;
+        }
+        const bool value = !target->valueForInputKey(key).toBool();
+        target->setValue(value, key);
+        if (target == liveSetting()) setValue(value, key); // also one that is hidden
+    }
+    return isHandled;
+}
+
+// ---- Rendering
+
+bool HYVideoLayer::mayCallAddresses() const {
+    return appearance_ != restoredAppearance_ && !compositionTemplate()->isFromDocument;
+}
+
+bool HYVideoLayer::mayStartShow() const {
+    return appearance_ != restoredAppearance_ || !compositionTemplate()->isFromDocument;
+}
+
+bool HYVideoLayer::renderAtTime(Canvas& canvas, double time, double frameDuration, const RenderArguments& arguments) {
+    std::lock_guard instance(rendererInstanceLock());
+    if (isCleanedUp_) return false;
+    RendererStateGuard state(*this);
+    renderedAppearance_ = appearance_.load();
+    const bool isRendered = HYProtocolRenderer::renderAtTime(canvas, time, frameDuration, arguments);
+    if (const Setting live = liveSetting()) takeOverOutputs(*live);
+    return isRendered;
+}
+
+void HYVideoLayer::takeOverOutputs(HYVideoLayerSetting& live) {
+    for (const QString& signal : ports().setSignalOutputKeys) {
+        if (!valueForOutputKey(signal).toBool()) continue;
+        const QString input = signal.mid(HYProtocolSetSignalPrefix.size());
+        live.setValue(valueForOutputKey(HYProtocolSetPrefix + input), input);
+    }
+    for (const QString& signal : ports().setAudioVolumeSignalOutputKeys) {
+        if (!valueForOutputKey(signal).toBool()) continue;
+        const QString input = signal.mid(HYProtocolSetAudioVolumeSignalPrefix.size());
+        const float volume =
+            float(doubleValue(valueForOutputKey(HYProtocolSetAudioVolumePrefix + input)).value_or(NAN));
+        if (std::isfinite(volume) && volume != compositionVolume() &&
+            AudibleSource::audioSourceOf(sourceForInputKey(input)))
+            compositionVolume = volume;
+    }
+    if (!canHaveCounter_) return;
+    const double remaining = doubleValue(valueForOutputKey(HYProtocolOutputTimeRemaining)).value_or(-1);
+    if (remaining == liveAdjustedCounter()) return;
+    liveAdjustedCounter = remaining;
+    if (liveState() == HYLiveState::Off) liveAdjustedCounter = -1; // it went off during this frame
+}
+
+// ---- Sound
+
+bool HYVideoLayer::setSource(const Ref<RenderedSource>& source, const QString& inputKey) {
+    if (!HYProtocolRenderer::setSource(source, inputKey)) return false;
+    // While a variant is copied in, the program waits: the sound follows afterwards.
+    if (inputKey == audioInputKey_ && !stateLock().isHeldByCurrentThread()) updateConnectedAudioSources();
+    return true;
+}
+
+void HYVideoLayer::updateConnectedAudioSources() {
+    if (!canHaveAudio()) return;
+    updateAssociatedAudioSource();
+    const auto before = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
+    const auto now = isOnAir(liveState()) ? AudibleSource::audioSourceOf(sourceForInputKey(audioInputKey_)) : nullptr;
+    if (now == before) return now ? now->updateVolume() : void(); // it may have been off in between
+    if (before) before->muteLayer(refOf(this));
+    connectedAudioSource_ = now;
+    if (now) now->unmuteLayer(refOf(this));
+}
+
+void HYVideoLayer::updateAssociatedAudioSource() {
+    if (!canHaveAudio()) return;
+    const Setting live = liveSetting(), shown = live ? live : editSetting();
+    const auto source = std::dynamic_pointer_cast<Object>(shown ? shown->sourceForInputKey(audioInputKey_) : nullptr);
+    if (source != associatedAudioSource()) associatedAudioSource = source;
+}
+
+Ref<HYAudioSource> HYVideoLayer::connectedAudioSource() const {
+    return std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
+}
+
+AudioLayer::AudioState HYVideoLayer::audioState() const {
+    return {identifier(), canHaveAudio(), userControlVolume(), compositionVolume(), liveState()};
+}
+
+static HYAudioMeterValues silentMeter() {
+    HYAudioMeterValues values;
+    std::fill(values.levels.begin() + 8, values.levels.end(), 0.0f);
+    return values;
+}
+
+HYAudioMeterValues HYVideoLayer::levelMeterValues() const {
+    const auto source = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
+    if (!source) return silentMeter();
+    HYAudioMeterValues values = source->levelMeterAverageForMasterMix();
+    std::copy_n(values.levels.begin() + 2, 2, values.levels.begin());
+    HYAudioDSP_DecibelsScaled({values.levels.data(), 2}, userControlVolume());
+    return values;
+}
+
+HYAudioMeterValues HYVideoLayer::levelMeterValuesForMix(quint32 mixID) const {
+    const auto source = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
+    return source ? source->levelMeterAverageForMix(mixID) : silentMeter();
+}
+
+} // namespace vela

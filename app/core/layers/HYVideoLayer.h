@@ -1,0 +1,180 @@
+#pragma once
+
+#include "app/base/uikit/concurrency/HYRecursiveLock.h"
+#include "app/base/uikit/values/HYAudioMeterValues.h"
+#include "app/core/interfaces/AudioLayer.h"
+#include "app/core/layers/HYVideoLayerSetting.h"
+#include "app/core/layers/RenderTimeRecord.h"
+#include "app/core/rendering/compositions/HYProtocolRenderer.h"
+#include "platform/object/ListController.h"
+
+namespace vela {
+
+class HYLayerTemplate;
+class LayerStack;
+class Show;
+
+// One entry of a show's stack: a template's composition with an ordered list of variants, of which at most one is on
+// air. The program draws the layer itself, whose inputs then carry the values of that variant. Changed on the main
+// thread (or by whoever reads the show, before it is shown), read from any.
+class HYVideoLayer : public HYProtocolRenderer, public AudioLayer {
+public:
+    using Setting = Ref<HYVideoLayerSetting>;
+
+    HYVideoLayer(const Ref<Show>& show, const Ref<HYLayerTemplate>& layerTemplate, bool createInitialSetting = true);
+    // Null when the template is missing or no variant can be made.
+    static Ref<HYVideoLayer> withDictionaryRepresentation(const Ref<Show>& show, const QVariantMap& dictionary);
+    // Lets go of variants, sources and sound. Nothing is drawn from then on.
+    void cleanup() override;
+
+    Ref<Show> document() const { return show_.lock(); }
+    Ref<HYLayerTemplate> layerTemplate() const;
+    // The stack that holds the layer and records its undo; null while it is in none.
+    Ref<LayerStack> stack() const { return stack_().lock(); }
+    void setStack(const Ref<LayerStack>& stack) { stack_ = stack; }
+    void setCreator(HYSourceOfCreation creator) override;
+    QString description() const override;
+
+    Property<QString> identifier{this, "identifier"};
+    Property<QString> name{this, "name"};                               // undoable
+    Property<QString> backgroundColorName{this, "backgroundColorName"}; // empty for none
+    Property<bool> isExpanded{this, "isExpanded", true};
+
+    // ---- Variants. The controller's selection is the variant that is edited.
+    Property<Ref<ListController>> settingsController{this, "settingsController", make<ListController>()};
+    mutable HYRecursiveLock settingsManipulationLock; // held while the list is changed or stored; reading needs none
+    QList<Setting> settings() const;
+    Setting settingWithIdentifier(const QString& identifier) const;
+    Computed<Setting> editSetting{this,
+                                  "editSetting",
+                                  {"settingsController.selectionIndexes", "settingsController.arrangedObjects"},
+                                  [this] { return settingsController->selected<HYVideoLayerSetting>(); }};
+    bool canAddSetting() const;
+    Computed<bool> canRemoveEditSetting{this, "canRemoveEditSetting", {"settingsController.arrangedObjects"}, [this] {
+                                            return settingsController->arrangedObjects.size() > 1;
+                                        }};
+    // All undoable. Adding appends a copy and answers it; the last variant is never removed.
+    Setting addSetting() { return addLayerSetting(editSetting()); }
+    Setting addLayerSetting(const Setting& original);
+    void removeEditSetting();
+    void removeLayerSetting(const Setting& setting);
+    void insertSettings(const QMap<int, Setting>& settingsByIndex);
+    void insertDriedSettings(const QMap<int, QVariantMap>& dictionariesByIndex);
+    void removeSettings(const QList<int>& indexes);
+    // `newIndex` is the place of a drop, counted before the variant is taken out.
+    void rearrangeSettings(int oldIndex, int newIndex);
+    QList<Setting> layerSettingsUsingSource(const RenderedSource& source) const;
+    // For variants: the number for the next default name, and that an input has changed, which the program follows.
+    unsigned incrementalSettingIndex() { return ++settingCount_; }
+    void layerSettingDidChangeValue(const HYVideoLayerSetting& setting, const QString& inputKey);
+    void layerSettingDidChangeSource(const HYVideoLayerSetting& setting, const QString& inputKey);
+
+    // ---- On air. Only the layer writes these two: Off, Live or LiveShutdown. Going off does not wait for a frame,
+    // so other threads may find no variant beside any state.
+    Property<HYLiveState> liveState{this, "liveState", HYLiveState::Off};
+    Property<Setting> liveSetting{this, "liveSetting"};
+    // Undoable. Null takes the layer off, after its out-animation unless `doneSignal`. From any thread: the change is
+    // made on the main one, which never waits for a frame. Of requests that have to wait, the last one counts.
+    void changeLiveSetting(const Setting& setting, bool doneSignal = false);
+    // The one that is on air, or about to be.
+    Setting requestedSetting() const;
+    void shutdownForced(bool forced) { changeLiveSetting(nullptr, forced); }
+    void toggleActiveState();
+    // From the program thread, after a render: the composition has ended. Void if the layer goes on anew meanwhile.
+    void doneSignalReceived();
+    void layerWillBeRemoved();
+
+    // ---- Triggers
+    Property<NMHotkey> trigger{this, "trigger"};         // undoable; toggles the layer
+    Property<qint64> triggerEvent{this, "triggerEvent"}; // a HYTriggerEventType
+    Property<QMap<QString, NMHotkey>> inputTriggers{this, "inputTriggers"};
+    // Whether a variant or the layer has acted on it.
+    bool performTriggerEvent(const HYTriggerEvent& event);
+
+    // ---- For the engines. A variant goes on air, with these flags, under the state lock: whoever holds that from
+    // reading them to the end of the render draws no half switched layer.
+    using HYProtocolRenderer::renderAtTime;
+    bool renderAtTime(Canvas& canvas, double time, double frameDuration,
+                      const RenderArguments& arguments = {}) override;
+    std::atomic<bool> reset = false, switched = false; // first frame on air, and of another variant
+    // Whether its composition may call addresses on air: not one that came with the show, and not while the layer is on
+    // air only because it was stored so.
+    bool mayCallAddresses() const;
+    // Or start the show, with its outputs and triggers: not where both hold, for then opening a show would be enough.
+    bool mayStartShow() const;
+    std::atomic<bool> isOpaque = false, isCompositionInitialized = false;
+    Property<bool> isObscured{this, "isObscured"};
+    void setIsObscured(bool obscured) { // tells observers only of a change
+        if (isObscured() != obscured) isObscured = obscured;
+    }
+    // What the program gave the layer, for the preview of its variants. Missing shared values are invalid.
+    Property<PixelBufferRef> lastLayersBelowImage{this, "lastLayersBelowImage"};
+    Property<QVariantMap> sharedValuesFromLayersBelow{this, "sharedValuesFromLayersBelow"};
+    RenderTimeRecord renderTimes;
+    // Seconds that the composition says are left, -1 for none. Observers are called on the program thread.
+    bool canHaveCounter() const { return canHaveCounter_; }
+    Property<double> liveAdjustedCounter{this, "liveAdjustedCounter", -1};
+
+    // ---- Sound
+    Property<float> userControlVolume{this, "userControlVolume", 1}; // undoable
+    Property<float> compositionVolume{this, "compositionVolume", 1};
+    Property<float> audioPan{this, "audioPan", 0.5f};
+    bool canHaveAudio() const { return !audioInputKey_.isEmpty(); }
+    const QString& inputKeyForVideoSourceProvidingAudio() const { return audioInputKey_; }
+    // The source on that input, heard or not.
+    Property<Ref<Object>> associatedAudioSource{this, "associatedAudioSource"};
+    bool setSource(const Ref<RenderedSource>& source, const QString& inputKey) override;
+    HYAudioMeterValues levelMeterValues() const;
+    HYAudioMeterValues levelMeterValuesForMix(quint32 mixID) const;
+    AudioState audioState() const override;
+    void setUserControlVolume(float volume) override { userControlVolume = volume; }
+    Ref<HYAudioSource> connectedAudioSource() const override;
+
+    // ---- Storing. Keys that were read and mean nothing here are written back.
+    QVariantMap dictionaryRepresentation() const;
+    // Off air, with new identifiers.
+    Ref<HYVideoLayer> layerWithDuplicatedSettings() const;
+
+protected:
+    void setup() override;
+
+private:
+    void observeOwnProperties();
+    void restoreSettings(const QVariantList& dictionaries);
+    void restoreTriggers(const QVariantMap& dictionary);
+    void registerUndo(std::function<void(HYVideoLayer&)> action, const char* actionName = nullptr);
+    void postLayerChangeNotification(const QString& key);
+
+    void registerUndoThatRestoresCurrentLiveSetting();
+    void tryTurnOn();
+    void turnOff(bool atOnce);
+    void didChangeLiveState(Notices& notices);
+    bool handleKeyEquivalent(const HYTriggerEvent& event);
+
+    void takeOverOutputs(HYVideoLayerSetting& live);
+    void updateConnectedAudioSources();
+    void updateAssociatedAudioSource();
+
+    const Weak<Show> show_;
+    const bool createsInitialSetting_;
+    Property<Weak<LayerStack>> stack_{this, "stack"};
+    Property<Ref<Object>> connectedAudioSource_{this, "connectedAudioSource"};
+    // Settled before anybody sees the layer.
+    QString audioInputKey_;
+    bool canHaveCounter_ = false;
+    QVariantMap restoredFrom_;
+    QMap<int, QVariant> unmadeSettings_; // by their place in the stored list
+    std::vector<Token> tokens_;
+
+    std::atomic<unsigned> settingCount_ = 0;
+    std::atomic<bool> isCleanedUp_ = false;
+    Property<Setting> waitingSetting_{this, "waitingSetting"}; // goes on air when the frame is drawn
+    // Counts the variants that went on air, and names the one that was drawn last.
+    std::atomic<unsigned> appearance_ = 0, renderedAppearance_ = 0;
+    unsigned restoredAppearance_ = 0; // settled before anybody sees the layer
+};
+
+// Posted by a layer, on the main thread, while it is still in its stack.
+inline const QString HYVideoLayerWillBeRemovedNotification = QStringLiteral("HYVideoLayerWillBeRemovedNotification");
+
+} // namespace vela

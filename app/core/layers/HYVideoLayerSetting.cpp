@@ -1,0 +1,374 @@
+#include "app/core/layers/HYVideoLayerSetting.h"
+
+#include "app/base/files/HYFileRepository.h"
+#include "app/core/layers/HYVideoLayer.h"
+#include "app/core/layers/LayerDictionaries.h"
+#include "app/core/layers/LayerStack.h"
+#include "app/core/layers/ValueUndoRecorder.h"
+#include "app/core/rendering/compositions/AccountInputs.h"
+#include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/show/Show.h"
+#include "app/core/sources/repository/DocumentSources.h"
+#include "app/core/sources/repository/HYSourceRepository.h"
+#include "libs/foundation/Strings.h"
+#include "platform/data/Bundle.h"
+#include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/MainThread.h"
+
+#include <QColor>
+
+namespace vela {
+
+static const QString nameKey = QStringLiteral("name");
+
+// ---- Making
+
+HYVideoLayerSetting::HYVideoLayerSetting(const Ref<HYVideoLayer>& layer)
+    : HYProtocolRenderer(layer->compositionTemplate()) {
+    layer_ = layer;
+    identifier = UUIDString();
+    setCreator(layer->creator());
+}
+
+void HYVideoLayerSetting::setup() {
+    HYProtocolRenderer::setup();
+    clearVideoInputs();
+    for (const QString& key : ports().sourceInputKeys) setDefaultSource(layer()->defaultSourceForInputKey(key), key);
+    valueUndo_ = make<ValueUndoRecorder>(refOf(this));
+    hotKeyToken_ = observe(this, "triggerHotKey", Old | New, [this](const Change& change) {
+        const auto before = change.old<NMHotkey>();
+        if (before != change.value<NMHotkey>())
+            registerUndo([before](HYVideoLayerSetting& found) { found.triggerHotKey = before; },
+                         "UndoActionSettingTriggerChange");
+    });
+}
+
+Ref<HYVideoLayerSetting> HYVideoLayerSetting::withDefaults(const Ref<HYVideoLayer>& layer) {
+    auto setting = make<HYVideoLayerSetting>(layer);
+    setting->setConstantProtocolInputs();
+    for (const QString& key : setting->ports().sourceInputKeys) {
+        Ref<RenderedSource> source = layer->defaultSourceForInputKey(key);
+        if (!source) source = DocumentSources(*layer->document()).defaultSourceForInputKey(key);
+        if (source) setting->setSource(source, key);
+    }
+    AccountInputs::autoSelectAccountFromDictionary(*setting, {}, setting->creator() != HYSourceOfCreation::Restored);
+    setting->autoSelectSourceIfNeeded();
+    return setting;
+}
+
+void HYVideoLayerSetting::autoSelectSourceIfNeeded() {
+    const QString& key = ports().inputAutoSelectionInputKey;
+    if (creator() == HYSourceOfCreation::Restored || !ports().sourceInputKeys.contains(key)) return;
+    for (const auto& source : layer()->document()->sourceRepository->sources())
+        if (acceptsSource(*source, key)) return void(setSource(source, key));
+}
+
+void HYVideoLayerSetting::setConstantProtocolInputs() {
+    const auto set = [this](const QString& key, const QVariant& value) {
+        if (inputKeys().contains(key)) setValue(value, key);
+    };
+    set(HYProtocolInputUISnapColor, QColor(255, 204, 0));
+    set(HYProtocolInputRuntimeIdentifier, identifier());
+    set(HYProtocolInputLayerIdentifier, layer()->identifier());
+    set(HYProtocolInputDocumentIdentifier, layer()->document()->identifier());
+}
+
+Ref<HYVideoLayerSetting> HYVideoLayerSetting::copy() const {
+    const auto owner = layer();
+    if (!owner) return nullptr;
+    auto other = make<HYVideoLayerSetting>(owner);
+    other->syncValuesFromRenderer(*this);
+    for (const QString& key : ports().fileReferenceInputKeys)
+        if (const auto file = fileReferenceForInputKey(key)) other->setFileReference(file, key);
+    other->unmadeSources_ = unmadeSources_();
+    other->setConstantProtocolInputs();
+    if (ownName_().isEmpty()) return other;
+    QSet<QString> taken;
+    for (const auto& setting : owner->settings()) taken.insert(setting->name());
+    other->ownName_ = uniqueStringByIncrementing(
+        ownName_(), [&](const QString& name) { return taken.contains(name); }, "Copy");
+    return other;
+}
+
+void HYVideoLayerSetting::settingWillBeRemoved() {
+    NotificationCenter::shared().post(HYVideoLayerSettingWillBeRemovedNotification, this);
+}
+
+void HYVideoLayerSetting::cleanup() {
+    isCleanedUp_ = true;
+    valueUndo_->closeUndoGroup();
+    layer_ = Weak<HYVideoLayer>();
+    HYProtocolRenderer::cleanup();
+}
+
+bool HYVideoLayerSetting::renderAtTime(Canvas& canvas, double time, double frameDuration,
+                                       const RenderArguments& arguments) {
+    std::lock_guard instance(rendererInstanceLock());
+    return !isCleanedUp_ && HYProtocolRenderer::renderAtTime(canvas, time, frameDuration, arguments);
+}
+
+void HYVideoLayerSetting::registerUndo(std::function<void(HYVideoLayerSetting&)> action, const char* actionName) const {
+    const auto owner = layer();
+    if (const auto stack = owner ? owner->stack() : nullptr)
+        stack->registerUndoWithLayerSetting(*this, std::move(action), actionName);
+}
+
+// ---- Storing
+
+Ref<HYVideoLayerSetting> HYVideoLayerSetting::withDictionaryRepresentation(const Ref<HYVideoLayer>& layer,
+                                                                           const QVariantMap& dictionary) {
+    const auto text = [&](const char* key) { return stringValue(dictionary[key]).value_or(QString()); };
+    velaLog(LogLoading, 3, QStringLiteral("initing video layer setting '%1'").arg(text("name")));
+    const auto values = mapValue(dictionary["inputValues"]);
+    if (!values) return nullptr;
+
+    auto setting = make<HYVideoLayerSetting>(layer);
+    setting->restoredFrom_ = dictionary;
+    setting->setInputValuesWithPropertyList(*values);
+    setting->ownName_ = text("name");
+    setting->nameFallback_ = text("nameFallback");
+    if (!text("identifier").isEmpty()) setting->identifier = text("identifier");
+    setting->cachedParameterViewUIState = dictionary["UIStateOfParameterViews"].toMap();
+    setting->setConstantProtocolInputs();
+    setting->triggerHotKey = storedHotkey(dictionary["triggerHotKey"]);
+    setting->triggerEvent = integerValue(dictionary["triggerEvent"]).value_or(0);
+    setting->restoreSourcesAndFiles(dictionary);
+    if (dictionary.contains(AccountInputs::storedKey))
+        AccountInputs::autoSelectAccountFromDictionary(*setting, dictionary,
+                                                       setting->creator() != HYSourceOfCreation::Restored);
+    velaLog(LogUndo, 3, QStringLiteral("HYVideoLayerSetting initalized: %1").arg(setting->description()));
+    return setting;
+}
+
+void HYVideoLayerSetting::restoreSourcesAndFiles(const QVariantMap& dictionary) {
+    const auto show = layer()->document();
+    const QVariantMap sources = dictionary["inputValuesOfSources"].toMap();
+    QVariantMap unmade;
+    for (const QString& key : ports().sourceInputKeys) {
+        const QString stored = sources[key].toString();
+        if (stored == HYVideoSourceInputKeyDefaultValue)
+            setSource(defaultSourceForInputKey(key), key);
+        else if (const auto source = show->sourceRepository->sourceForIdentifier(stored))
+            setSource(source, key);
+        else if (show->sourceRepository->loader.isUnmade(stored))
+            unmade.insert(key, stored);
+    }
+    unmadeSources_ = unmade;
+
+    const QVariantMap files = dictionary["inputValuesOfFileReferences"].toMap();
+    for (const QString& key : ports().fileReferenceInputKeys)
+        if (const auto file = show->fileRepository->fileReferenceForIdentifier(files[key].toString()))
+            setFileReference(file, key);
+}
+
+QVariantMap HYVideoLayerSetting::storedSources() const {
+    QVariantMap stored = unmadeSources_();
+    for (const QString& key : ports().sourceInputKeys) {
+        const auto source = sourceForInputKey(key);
+        if (!source) continue;
+        const auto* whole = dynamic_cast<const HYSource*>(source.get());
+        // What another template has brought along would not come back as this input's default.
+        const bool isDefault = whole && whole->isLayerProvided() && source == defaultSourceForInputKey(key);
+        stored[key] = isDefault ? HYVideoSourceInputKeyDefaultValue : source->identifier();
+    }
+    return stored;
+}
+
+QVariantMap HYVideoLayerSetting::dictionaryRepresentation() const {
+    QVariantMap stored = restoredFrom_;
+    stored.remove("name");
+    if (const QString own = ownName_(); !own.isEmpty()) stored["name"] = own;
+    stored["nameFallback"] = name();
+    stored["identifier"] = identifier();
+    storeHotkey(stored, "triggerHotKey", triggerHotKey());
+    stored["triggerEvent"] = triggerEvent();
+    stored.remove("UIStateOfParameterViews");
+    if (const QVariantMap state = cachedParameterViewUIState(); !state.isEmpty())
+        stored["UIStateOfParameterViews"] = state;
+
+    QVariantMap values = restoredFrom_["inputValues"].toMap(), files;
+    values.removeIf([this](QVariantMap::iterator entry) { return inputKeys().contains(entry.key()); });
+    values.insert(propertyListFromInputValues());
+    for (const QString& key : ports().fileReferenceInputKeys)
+        if (const auto file = fileReferenceForInputKey(key)) files[key] = file->identifier();
+    stored["inputValues"] = values;
+    stored["inputValuesOfSources"] = storedSources();
+    stored["inputValuesOfFileReferences"] = files;
+    AccountInputs::saveAccountDataTo(stored, *this);
+    return stored;
+}
+
+// ---- Names
+
+QString HYVideoLayerSetting::name() const {
+    if (const QString own = ownName_(); !own.isEmpty()) return own;
+    if (const QString fallback = nameFallback_(); !fallback.isEmpty()) return fallback;
+    if (const auto owner = layer(); owner && defaultNumber_ == 0) {
+        unsigned none = 0;
+        defaultNumber_.compare_exchange_strong(none, owner->incrementalSettingIndex());
+    }
+    return Bundle::main().localizedString("LayerSettingDefaultName", {}, "Layers").arg(defaultNumber_.load());
+}
+
+void HYVideoLayerSetting::setName(const QString& name) {
+    const QString before = ownName_();
+    if (name == before) return;
+    registerUndo([before](HYVideoLayerSetting& found) { found.setName(before); }, "UndoActionSettingNameChange");
+    ownName_ = name;
+}
+
+bool HYVideoLayerSetting::hasSettingNameOutput() const {
+    return outputKeys().contains(HYProtocolOutputSettingName);
+}
+
+void HYVideoLayerSetting::updateNameFallback() {
+    const QString given = stringValue(valueForOutputKey(HYProtocolOutputSettingName)).value_or(QString());
+    if (given.isEmpty() || given == nameFallback_()) return;
+    dispatch_async_to_main_if_needed([weak = weakOf(this), given] {
+        if (const auto self = weak.lock(); self && self->nameFallback_() != given) self->nameFallback_ = given;
+    });
+}
+
+QString HYVideoLayerSetting::description() const {
+    return QStringLiteral("%1 %2 (%3)").arg(Object::description(), name(), identifier());
+}
+
+bool HYVideoLayerSetting::hasKey(const QString& key) const {
+    return key == nameKey || HYProtocolRenderer::hasKey(key);
+}
+
+QVariant HYVideoLayerSetting::valueForUndefinedKey(const QString& key) const {
+    return key == nameKey ? name() : HYProtocolRenderer::valueForUndefinedKey(key);
+}
+
+bool HYVideoLayerSetting::setValueForUndefinedKey(const QString& key, const QVariant& value) {
+    if (key != nameKey) return HYProtocolRenderer::setValueForUndefinedKey(key, value);
+    setName(value.toString());
+    return true;
+}
+
+QStringList HYVideoLayerSetting::keyPathsAffecting(const QString& key) const {
+    return key == nameKey ? QStringList{"ownName", "nameFallback"} : HYProtocolRenderer::keyPathsAffecting(key);
+}
+
+// ---- On air
+
+bool HYVideoLayerSetting::isLive() const {
+    const auto owner = layer();
+    return owner && owner->liveSetting().get() == this;
+}
+
+bool HYVideoLayerSetting::isEdited() const {
+    const auto owner = layer();
+    return owner && owner->editSetting().get() == this;
+}
+
+bool HYVideoLayerSetting::isRequested() const {
+    const auto owner = layer();
+    return owner && owner->requestedSetting().get() == this;
+}
+
+void HYVideoLayerSetting::setIsLiveSetting(bool isLive) {
+    if (const auto owner = layer(); owner && (isLive || isRequested()))
+        owner->changeLiveSetting(isLive ? refOf(this) : nullptr);
+}
+
+void HYVideoLayerSetting::toggleActiveState() {
+    setIsLiveSetting(!isRequested());
+    const auto owner = layer();
+    if (const auto stack = owner ? owner->stack() : nullptr)
+        stack->setActionName("UndoActionVideoLayerToggleActiveState");
+}
+
+bool HYVideoLayerSetting::performTriggerEvent(const HYTriggerEvent& event) {
+    const std::optional<bool> goesOn =
+        event.isPressOf(triggerHotKey()) ? !isRequested() : showTriggerSwitches(triggerEvent(), event);
+    if (!goesOn) return false;
+    velaLog(LogTriggers, 3,
+            QStringLiteral("%1 is %2 %3")
+                .arg(event.debugDescription(), *goesOn ? "turning on" : "switching off", description()));
+    event.isPressOf(triggerHotKey()) ? toggleActiveState() : setIsLiveSetting(*goesOn);
+    return true;
+}
+
+std::optional<bool> showTriggerSwitches(qint64 trigger, const HYTriggerEvent& event) {
+    switch (event.eventType()) {
+    case HYTriggerEventTypeStartAtShowDidStart:
+    case HYTriggerEventTypeStartAtShowWillEnd:
+        return trigger == event.eventType() ? std::optional(true) : std::nullopt;
+    case HYTriggerEventTypeStopAtShowWillEnd:
+    case HYTriggerEventTypeStopAtShowDidEnd:
+        return trigger == HYTriggerEventTypeStopAtShowWillEnd ? std::optional(false) : std::nullopt;
+    case HYTriggerEventTypeToggleOnEvent:
+        return std::nullopt;
+    default:
+        logMessage(QStringLiteral("Trigger event type %1 unknown.").arg(qint64(event.eventType())));
+        return std::nullopt;
+    }
+}
+
+// ---- Values and sources
+
+bool HYVideoLayerSetting::isPlainInput(const QString& key) const {
+    return ports().visibleInputKeys.contains(key) && !ports().sourceInputKeys.contains(key) &&
+           !ports().signalInputKeys.contains(key);
+}
+
+// Tells the layer itself, since nobody observes the inputs of a variant that was never previewed.
+bool HYVideoLayerSetting::setValue(const QVariant& value, const QString& key) {
+    const bool isKept = HYProtocolRenderer::setValue(value, key);
+    if (const auto owner = layer()) owner->layerSettingDidChangeValue(*this, key);
+    return isKept;
+}
+
+bool HYVideoLayerSetting::setSource(const Ref<RenderedSource>& source, const QString& key) {
+    const auto before = sourceForInputKey(key);
+    if (!HYProtocolRenderer::setSource(source, key)) return false;
+    QVariantMap unmade = unmadeSources_();
+    const QString unmadeBefore = unmade.take(key).toString();
+    unmadeSources_ = unmade;
+    const auto owner = layer();
+    if (!owner || (source == before && unmadeBefore.isEmpty())) return true;
+    owner->layerSettingDidChangeSource(*this, key);
+    registerUndo([key, identifier = before ? before->identifier() : unmadeBefore](
+                     HYVideoLayerSetting& found) { found.restoreSource(identifier, key); },
+                 "Change Source");
+    return true;
+}
+
+void HYVideoLayerSetting::restoreSource(const QString& identifier, const QString& key) {
+    const auto repository = layer()->document()->sourceRepository;
+    const auto provided = defaultSourceForInputKey(key);
+    const auto known = repository->sourceForIdentifier(identifier);
+    setSource(!known && provided && provided->identifier() == identifier ? provided : known, key);
+    if (!repository->loader.isUnmade(identifier)) return;
+    QVariantMap unmade = unmadeSources_();
+    unmade.insert(key, identifier);
+    unmadeSources_ = unmade;
+}
+
+// The file is what is undone, not its path, which also changes when the show moves.
+void HYVideoLayerSetting::setFileReference(const Ref<HYFileReference>& file, const QString& key) {
+    if (const auto before = fileReferenceForInputKey(key); before != file)
+        registerUndo([key, before](HYVideoLayerSetting& found) { found.setFileReference(before, key); },
+                     "UndoActionSettingValueChange");
+    valueUndo_->withoutRecording(key, [&] { HYProtocolRenderer::setFileReference(file, key); });
+}
+
+void HYVideoLayerSetting::fileDidMove(const QString& path, const QString& key) {
+    dispatch_async_to_main_if_needed([self = refOf(this), path, key] {
+        self->valueUndo_->withoutRecording(key, [&] { self->setValue(path, key); });
+    });
+}
+
+bool HYVideoLayerSetting::areVideoInputsOpaque() const {
+    for (const auto& bound : allSources()) {
+        const auto* source = dynamic_cast<const HYSource*>(bound.get());
+        if (source && source->hasVideo() && (source->hasAlpha() || source->hasNonOpaqueFilter())) return false;
+    }
+    return true;
+}
+
+} // namespace vela

@@ -1,0 +1,55 @@
+#include "app/core/layers/LayerPasteboard.h"
+
+#include "app/core/layers/HYVideoLayer.h"
+#include "app/core/layers/LayerDictionaries.h"
+#include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/show/Show.h"
+#include "app/core/sources/repository/HYSourceRepository.h"
+
+#include <QRandomGenerator>
+
+namespace vela {
+
+static qint64 documentHash(const Show& show) {
+    static const size_t ofThisRun = QRandomGenerator::global()->generate64();
+    return qint64(qHashMulti(ofThisRun, quintptr(&show), show.uniqueIdentifier()) >> 1);
+}
+
+static void removeSecretInputs(QVariant& value) {
+    if (value.typeId() == QMetaType::QVariantMap) {
+        value = withoutSecretInputs(value.toMap());
+    } else if (value.typeId() == QMetaType::QVariantList) {
+        QVariantList list = value.toList();
+        std::ranges::for_each(list, removeSecretInputs);
+        value = list;
+    }
+}
+
+QVariantMap withoutSecretInputs(QVariantMap stored) {
+    stored.removeIf([](QVariantMap::iterator entry) { // which account is chosen is no secret
+        return isSecretInputKey(entry.key()) && !entry.key().endsWith(HYProtocolSuffixTypeAccount);
+    });
+    for (QVariant& value : stored) removeSecretInputs(value);
+    return stored;
+}
+
+QVariantMap layerPasteboardPropertyList(const HYVideoLayer& layer) {
+    const auto show = layer.document();
+    if (!show) return {};
+    const QVariantMap dried = layer.dictionaryRepresentation();
+    LayerDependencies needed;
+    for (const QVariant& setting : dried["layerSettings"].toList()) needed.addThoseOfSetting(setting.toMap());
+    QVariantList sources;
+    for (const auto& source : show->sourceRepository->sources())
+        if (needed.sources.contains(source->identifier())) sources.append(source->pasteboardPropertyList());
+
+    QVariantMap item{{"Document", documentHash(*show)}, {"DehydratedLayer", dried}, {"DehydratedSources", sources}};
+    if (const QUrl url = show->fileURL(); !url.isEmpty()) item["DocumentPath"] = url.toString(QUrl::FullyEncoded);
+    return withoutSecretInputs(item);
+}
+
+bool isFromDocument(const QVariantMap& pasteboardPropertyList, const Show& show) {
+    return pasteboardPropertyList["Document"] == documentHash(show);
+}
+
+} // namespace vela

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "platform/object/ListController.h"
+
+// What the list of layers and the lists of variants have in common.
+
+namespace vela {
+
+// The controller holds only objects of that class.
+template <typename T> QList<Ref<T>> objectsOf(const ListController& controller) {
+    QList<Ref<T>> objects;
+    for (const auto& object : controller.arrangedObjects()) objects.append(std::static_pointer_cast<T>(object));
+    return objects;
+}
+
+// Those of the indexes that the list has, with their entries.
+template <typename T> QMap<int, T> entriesAt(const QList<T>& list, const QList<int>& indexes) {
+    QMap<int, T> entries;
+    for (const int index : indexes)
+        if (index >= 0 && index < list.size()) entries.insert(index, list[index]);
+    return entries;
+}
+
+// Selects the new objects and answers where they stand: those beyond the end are appended.
+template <typename T> QList<int> insertAt(ListController& controller, const QMap<int, Ref<T>>& objectsByIndex) {
+    ListController::Objects objects;
+    QList<int> rows;
+    for (auto entry = objectsByIndex.begin(); entry != objectsByIndex.end(); ++entry) {
+        rows.append(std::clamp(entry.key(), 0, controller.arrangedObjects.size() + int(objects.size())));
+        objects.append(*entry);
+    }
+    controller.insertObjects(objects, rows);
+    return rows;
+}
+
+// Moves an object to the place of a drop, which is counted before it is taken out, and selects it. Answers the move
+// that takes this one back; none when nothing has changed.
+inline std::optional<std::pair<int, int>> moveToDropPlace(ListController& controller, int from, int place) {
+    ListController::Objects objects = controller.arrangedObjects();
+    const int to = from < place ? place - 1 : place;
+    if (from == to || std::min(from, to) < 0 || std::max(from, to) >= objects.size()) return std::nullopt;
+    objects.move(from, to);
+    controller.setContent(objects);
+    controller.setSelectionIndex(to);
+    return std::pair(to, to < from ? from + 1 : from);
+}
+
+} // namespace vela

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "platform/object/Result.h"
+
+namespace vela {
+
+// Completes what the composition lacks to be a layer, writes it into the folder and answers its path there. It takes
+// the place only of another version of the same layer.
+Result<QString> installLayerFile(const QString& path, const QString& folder);
+
+// Writes the composition, in its format, as a layer with an identifier of its own and version 1.
+Result<void> exportLayerFile(const QString& path, const QString& destination);
+
+} // namespace vela

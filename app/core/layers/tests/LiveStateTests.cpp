@@ -1,0 +1,229 @@
+#include "app/core/layers/tests/LayersTest.h"
+#include "app/core/rendering/compositions/HYFilter.h"
+#include "app/core/rendering/templates/HYFilterTemplateRepository.h"
+#include "app/core/sources/base/SourceFilters.h"
+
+#include <random>
+
+namespace vela::testing {
+
+using LiveState = LayersTest;
+using enum HYLiveState;
+
+TEST_F(LiveState, FollowsRequests) {
+    // A digit asks for that variant, "-" for off, "!" for off at once; "d" is the end of the composition.
+    struct {
+        std::string requests;
+        HYLiveState state;
+        int variant;
+    } cases[] = {{"0", Live, 0},   {"01", Live, 1}, {"0-", LiveShutdown, 0},  {"0--", Off, -1}, {"0!", Off, -1},
+                 {"0-d", Off, -1}, {"0d", Off, -1}, {"0-0", LiveShutdown, 0}, {"0-1", Live, 1}, {"-d", Off, -1}};
+    const auto camera = addCamera();
+    for (const auto& [requests, state, variant] : cases) {
+        SCOPED_TRACE(requests);
+        const Layer layer = addLayer(2, {}, {{"hy_UseAudioFromSource", videoA}});
+        for (const Setting& setting : layer->settings()) setting->setSource(camera, videoA);
+        for (const char request : requests) {
+            if (request == 'd')
+                layer->doneSignalReceived();
+            else
+                layer->changeLiveSetting(layer->settings().value(request - '0'), request == '!');
+        }
+        EXPECT_EQ(layer->liveState(), state);
+        EXPECT_EQ(layer->settings().indexOf(layer->liveSetting()), variant);
+        EXPECT_EQ(stack.arrangement()->onAir.size(), state != Off);
+        EXPECT_EQ(camera->active(), state != Off);
+        EXPECT_EQ(camera->connectedLayers().size(), state != Off);
+        if (variant >= 0) {
+            EXPECT_EQ(layer->valueForInputKey("x"), variant);
+        }
+        EXPECT_EQ(layer->switched, variant == 1);
+        stack.removeLayers({0});
+        EXPECT_FALSE(camera->active());
+    }
+}
+
+TEST_F(LiveState, TheLastRequestCountsWhileAFrameIsDrawn) {
+    const Layer layer = addLayer(3);
+    for (const int last : {-1, 2, 1}) {
+        const auto wanted = layer->settings().value(last);
+        {
+            HeldElsewhere frame(layer->stateLock());
+            layer->changeLiveSetting(layer->settings()[0]);
+            layer->changeLiveSetting(wanted);
+            EXPECT_EQ(layer->dictionaryRepresentation()["liveSetting"].toString(), wanted ? wanted->identifier() : "");
+        }
+        ASSERT_TRUE(spinUntil([&] { return layer->liveSetting() == layer->settings().value(last); }));
+        drain(0.02);
+        EXPECT_EQ(layer->settings().indexOf(layer->liveSetting()), last);
+    }
+}
+
+TEST_F(LiveState, TheEndOfOneVariantDoesNotTakeTheNextOff) {
+    const Layer layer = addLayer(2);
+    layer->changeLiveSetting(layer->settings()[0]);
+    layer->changeLiveSetting(nullptr);
+    std::jthread([&] {
+        render(*layer);
+        layer->doneSignalReceived();
+    }).join();
+    layer->changeLiveSetting(layer->settings()[1]);
+    drain();
+    EXPECT_EQ(layer->liveState(), Live);
+}
+
+TEST_F(LiveState, CoversNothingBeforeItsFirstFrame) {
+    const Layer layer = addLayer();
+    layer->toggleActiveState();
+    layer->isOpaque = true;
+    layer->shutdownForced(true);
+    layer->toggleActiveState();
+    EXPECT_FALSE(layer->isOpaque);
+}
+
+TEST_F(LiveState, NoFrameShowsHalfAVariant) {
+    const Layer layer = addLayer(4);
+    std::atomic<int> frames = 0, mixed = 0;
+    Repeating program([&] {
+        std::lock_guard instance(layer->rendererInstanceLock());
+        RendererStateGuard state(*layer);
+        if (!layer->liveSetting()) return;
+        render(*layer);
+        mixed += layer->valueForOutputKey("outX") != layer->valueForOutputKey("outY");
+        if (layer->liveState() == LiveShutdown) layer->doneSignalReceived();
+        ++frames;
+    });
+    std::mt19937 random(1);
+    while (frames < 500) {
+        layer->changeLiveSetting(layer->settings().value(random() % 5), random() % 2);
+        if (random() % 3 == 0) drain();
+    }
+    layer->shutdownForced(true);
+    layer->changeLiveSetting(layer->settings()[3]);
+    EXPECT_TRUE(spinUntil([&] { return layer->liveState() == Live && layer->valueForOutputKey("outX") == 3; }));
+    EXPECT_EQ(mixed, 0);
+}
+
+TEST_F(LiveState, UndoPutsBackWhatWasOnAir) {
+    const Layer layer = addLayer(2);
+    layer->settings()[0]->toggleActiveState();
+    endTurn();
+    layer->settings()[1]->toggleActiveState();
+    EXPECT_EQ(undo->undoActionName(), "Toggle Live State");
+    undo->undo();
+    EXPECT_TRUE(layer->settings()[0]->isLiveSetting());
+    undo->undo();
+    EXPECT_EQ(layer->liveState(), LiveShutdown);
+    layer->doneSignalReceived();
+    EXPECT_FALSE(undo->canUndo());
+    undo->redo();
+    undo->redo();
+    EXPECT_TRUE(layer->settings()[1]->isLiveSetting());
+}
+
+TEST_F(LiveState, UndoBringsBackALayerThatIsStillGoingOff) {
+    const Layer layer = addLayer();
+    layer->toggleActiveState();
+    endTurn();
+    layer->toggleActiveState();
+    ASSERT_EQ(layer->liveState(), LiveShutdown);
+    undo->undo();
+    EXPECT_EQ(layer->liveState(), Live);
+    undo->redo();
+    EXPECT_EQ(layer->liveState(), LiveShutdown);
+}
+
+TEST_F(LiveState, TheProgramFollowsEditsOfTheLiveVariantAlone) {
+    const Layer layer = addLayer(2, {}, {{"hy_UseAudioFromSource", videoA}});
+    const Setting live = layer->settings()[0];
+    const auto first = addCamera(), second = addCamera();
+    live->setSource(first, videoA);
+    layer->changeLiveSetting(live);
+    live->setValue(5.0, "x"); // never previewed
+    layer->settings()[1]->setValue(6.0, "x");
+    EXPECT_EQ(layer->valueForInputKey("x"), 5);
+    render(*live);
+    live->setValueForKeyPath("patchProxy.x", 7.0); // as editors do
+    EXPECT_EQ(layer->valueForInputKey("x"), 7);
+
+    live->setSource(second, videoA);
+    EXPECT_TRUE(second->active() && !first->active());
+    EXPECT_TRUE(first->connectedLayers().isEmpty());
+    EXPECT_EQ(layer->connectedAudioSource(), second);
+    EXPECT_TRUE(spinUntil([&] {
+        const auto used = stack.arrangement()->sourcesInUse;
+        return used.contains(second->identifier()) && !used.contains(first->identifier());
+    }));
+}
+
+TEST_F(LiveState, ACompositionWritesBackAndCounts) {
+    const Layer layer = addLayer(1, {{"go", "boolean", "hySetSignal_x", true},
+                                     {"next", "number", "hySet_x", 9.0},
+                                     {"loud", "boolean", "hySetAudioVolumeSignal_" + videoA, true},
+                                     {"level", "number", "hySetAudioVolume_" + videoA, 0.25},
+                                     {"left", "number", "hyOut_TimeRemaining", 12.0}});
+    layer->editSetting()->setSource(addCamera(), videoA);
+    layer->toggleActiveState();
+    EXPECT_EQ(layer->liveAdjustedCounter(), -1);
+    render(*layer);
+    EXPECT_EQ(layer->editSetting()->valueForInputKey("x"), 9);
+    EXPECT_EQ(layer->compositionVolume(), 0.25f);
+    EXPECT_EQ(layer->liveAdjustedCounter(), 12);
+    layer->shutdownForced(true);
+    EXPECT_EQ(layer->liveAdjustedCounter(), -1);
+    layer->toggleActiveState();
+    EXPECT_EQ(layer->compositionVolume(), 1) << "until its composition says otherwise";
+}
+
+TEST_F(LiveState, ObeysHotKeys) {
+    const Layer layer = addLayer(2, {{"flag", "boolean", {}, false}});
+    layer->trigger = hotkey(Qt::Key_L);
+    layer->settings()[0]->triggerHotKey = hotkey(Qt::Key_L, Qt::ShiftModifier);
+    layer->inputTriggers = {{"flag", hotkey(Qt::Key_F)}, {"x", hotkey(Qt::Key_L)}};
+    EXPECT_FALSE(stack.performTriggerEvent(press(Qt::Key_Q)));
+    EXPECT_TRUE(stack.performTriggerEvent(press(Qt::Key_L)));
+    EXPECT_EQ(layer->liveSetting(), layer->settings()[1]);
+    EXPECT_EQ(layer->valueForInputKey("x"), 1);
+    EXPECT_TRUE(stack.performTriggerEvent(press(Qt::Key_L, Qt::ShiftModifier)));
+    EXPECT_TRUE(stack.performTriggerEvent(press(Qt::Key_F)));
+    EXPECT_EQ(layer->valueForInputKey("flag"), true);
+    EXPECT_EQ(layer->settings()[0]->valueForInputKey("flag"), true);
+    EXPECT_EQ(layer->settings()[1]->valueForInputKey("flag"), false);
+}
+
+TEST_F(LiveState, HotKeysReachTheFiltersOfShownSources) {
+    const QString path = folder_.filePath("filter.qtz");
+    ASSERT_TRUE(writePropertyListFile(
+        path, compositionDictionary({{"inputImage", "image"}, {"by", "boolean"}},
+                                    {{"protocols", QVariantList{CompositionProtocolImageFilter}}})));
+    auto& repository = HYFilterTemplateRepository::sharedFilterTemplateRepository();
+    const auto filterTemplate = repository.addTemplateAtURL(QUrl::fromLocalFile(path));
+    const auto shown = addCamera(), other = addCamera();
+    for (const auto& camera : {shown, other})
+        camera->filterChain().setHotKeys({{"by", hotkey(Qt::Key_F)}},
+                                         *camera->filterChain().addNewFilterFromTemplate(filterTemplate));
+    for (int i = 0; i < 2; ++i) addLayer()->editSetting()->setSource(shown, videoA);
+    EXPECT_FALSE(stack.performTriggerEvent(press(Qt::Key_G)));
+    EXPECT_TRUE(stack.performTriggerEvent(press(Qt::Key_F)));
+    EXPECT_TRUE(shown->filters.at(0)->valueForInputKey("by").toBool());
+    EXPECT_FALSE(other->filters.at(0)->valueForInputKey("by").toBool());
+}
+
+TEST_F(LiveState, ObeysMomentsOfTheShow) {
+    struct {
+        int trigger, event;
+        HYLiveState before, after;
+    } cases[] = {{1, 1, Off, Live},          {2, 2, Off, Live},  {1, 2, Off, Off},  {3, 3, Live, LiveShutdown},
+                 {3, 4, Live, LiveShutdown}, {4, 4, Live, Live}, {0, 3, Live, Live}};
+    for (const auto& [trigger, event, before, after] : cases)
+        for (const bool isOfVariant : {false, true}) {
+            const Layer layer = addLayer();
+            (isOfVariant ? layer->editSetting()->triggerEvent : layer->triggerEvent) = trigger;
+            if (before == Live) layer->toggleActiveState();
+            EXPECT_EQ(layer->performTriggerEvent(*HYTriggerEvent::triggerEventForTriggerEventType(event)),
+                      before != after);
+            EXPECT_EQ(layer->liveState(), after) << trigger << " at " << event;
+        }
+}
+
+} // namespace vela::testing

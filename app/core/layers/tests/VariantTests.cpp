@@ -1,0 +1,145 @@
+#include "app/core/layers/AttributeClipboard.h"
+#include "app/core/layers/ValueUndoRecorder.h"
+#include "app/core/layers/tests/LayersTest.h"
+#include "app/core/undo/DocumentUndo.h"
+
+namespace vela::testing {
+
+using Variants = LayersTest;
+
+TEST_F(Variants, TheLiveOneComesBackFromUndoAndTheLastOneStays) {
+    const Layer layer = addLayer(2);
+    layer->toggleActiveState();
+    const QVariantMap before = layer->dictionaryRepresentation();
+    endTurn();
+    layer->removeEditSetting();
+    EXPECT_EQ(layer->liveState(), HYLiveState::Off);
+    layer->removeEditSetting();
+    layer->removeLayerSetting(layer->editSetting());
+    EXPECT_EQ(layer->settings().size(), 1);
+    undo->undo();
+    EXPECT_EQ(layer->dictionaryRepresentation(), before);
+    EXPECT_TRUE(layer->settings()[1]->isLiveSetting());
+}
+
+TEST_F(Variants, AreNamedByTheUserTheCompositionOrTheirNumber) {
+    const Layer layer = addLayer(2, {{"text", "string", "hyOut_SettingName", "Ada"}});
+    const Setting setting = layer->editSetting();
+    QStringList names;
+    const Token token =
+        setting->observe("name", Initial, [&](const Change& change) { names << change.value<QString>(); });
+    render(*setting);
+    setting->updateNameFallback();
+    setting->setValueForKey("name", "Intro");
+    EXPECT_EQ(layer->addSetting()->name(), "Intro Copy");
+    undo->undo();
+    EXPECT_EQ(names, (QStringList{"Variant 2", "Ada", "Intro", "Ada"}));
+}
+
+TEST_F(Variants, QuickEditsAreOneStep) {
+    const Setting setting = addLayer()->editSetting();
+    render(*setting);
+    for (const double value : {1.0, 2.0}) setting->setValue(value, "x");
+    undo->undo(); // not while the step is open
+    EXPECT_EQ(setting->valueForInputKey("x"), 2);
+    endTurn();
+    setting->setValue(3.0, "x");
+    endTurn();
+    for (const double value : {2.0, 0.0}) {
+        undo->undo();
+        EXPECT_EQ(setting->valueForInputKey("x"), value);
+    }
+    EXPECT_FALSE(undo->canUndo());
+    EXPECT_EQ(undo->redoActionName(), "Change Value");
+    undo->redo();
+    EXPECT_EQ(setting->valueForInputKey("x"), 2);
+}
+
+TEST_F(Variants, AnOpenStepIsAlwaysClosed) {
+    const Setting setting = addLayer()->editSetting();
+    render(*setting);
+    setting->setValue(1.0, "x");
+    {
+        UndoDisabled saving(show->undo);
+        endTurn();
+    }
+    EXPECT_TRUE(undo->undoEnabled());
+
+    setting->setValue(2.0, "x");
+    drain();
+    stack.deleteLayers();
+    while (undo->canUndo()) undo->undo();
+    ASSERT_EQ(stack.layers().size(), 1);
+    EXPECT_EQ(stack.layers()[0]->editSetting()->valueForInputKey("x"), 0);
+}
+
+TEST_F(Variants, TypingIsOneStep) {
+    const Setting setting = addLayer()->editSetting();
+    ValueUndoRecorder& recorder = *setting->valueUndo();
+    render(*setting);
+    EXPECT_FALSE(recorder.beginUndoGroupForInputKeyAtIndex(99));
+    EXPECT_FALSE(recorder.endUndoGroupForInputKeyAtIndex(0));
+    for (const double last : {0.0, 5.0}) {
+        ASSERT_TRUE(recorder.beginUndoGroupForInputKeyAtIndex(0));
+        for (const double value : {1.0, last}) setting->setValue(value, "x");
+        ASSERT_TRUE(recorder.endUndoGroupForInputKeyAtIndex(0));
+        EXPECT_EQ(undo->canUndo(), last != 0);
+    }
+    undo->undo();
+    EXPECT_EQ(setting->valueForInputKey("x"), 0);
+}
+
+TEST_F(Variants, UndoBringsBackTheFileAndNotOnlyItsPath) {
+    const QString key = "list_TypeFilePath";
+    const Setting setting = addLayer(1, {{key, "string"}})->editSetting();
+    render(*setting);
+    const auto first = show->fileRepository->addFileReferenceWithData("1", "a.txt");
+    setting->setFileReference(first, key);
+    endTurn();
+    setting->setFileReference(show->fileRepository->addFileReferenceWithData("2", "b.txt"), key);
+    undo->undo();
+    EXPECT_EQ(setting->fileReferenceForInputKey(key), first);
+    first->fileURL = QUrl::fromLocalFile("/moved/a.txt");
+    EXPECT_EQ(setting->valueForInputKey(key), "/moved/a.txt");
+    EXPECT_TRUE(undo->canRedo());
+}
+
+TEST_F(Variants, AttributesArePastedIntoTheirOwnKindOnly) {
+    const Layer layer = addLayer(2);
+    const Setting from = layer->settings()[1], to = layer->settings()[0];
+    const auto camera = addCamera();
+    from->setSource(camera, videoA);
+    copyAttributesToPasteboard(*from, QStringList{"x"}, "Place");
+    EXPECT_FALSE(canPasteAttributesFromPastboard(*addLayer()->editSetting()));
+    EXPECT_EQ(attributeGroupFromPastboard(*to), "Place");
+    pasteAttributesFromPastboard(*to);
+    EXPECT_EQ(to->valueForInputKey("x"), 1);
+    EXPECT_FALSE(to->usesSource(*camera));
+
+    copyAttributesToPasteboard(*from);
+    pasteAttributesFromPastboard(*to, QStringList{videoA});
+    EXPECT_TRUE(to->usesSource(*camera));
+    EXPECT_EQ(to->valueForInputKey("y"), 0);
+}
+
+TEST_F(Variants, CopiedAttributesHoldNoPassword) {
+    const Layer layer = addLayer(2, {{"key_TypePassword", "string"}});
+    const Setting from = layer->settings()[1], to = layer->settings()[0];
+    from->setValueFromPropertyList("s3cret", "key_TypePassword");
+    to->setValueFromPropertyList("its own", "key_TypePassword");
+    copyAttributesToPasteboard(*from);
+    pasteAttributesFromPastboard(*to);
+    EXPECT_EQ(to->valueForInputKey("x"), 1);
+    EXPECT_EQ(to->valueForInputKey("key_TypePassword"), "its own");
+}
+
+TEST_F(Variants, PastedAttributesLeaveTheVariantItsIdentity) {
+    const Layer layer = addLayer(2, {{"hyIn_RuntimeIdentifier", "string"}});
+    const Setting to = layer->settings()[0];
+    copyAttributesToPasteboard(*layer->settings()[1]);
+    pasteAttributesFromPastboard(*to);
+    EXPECT_EQ(to->valueForInputKey("x"), 1);
+    EXPECT_EQ(to->valueForInputKey("hyIn_RuntimeIdentifier"), to->identifier());
+}
+
+} // namespace vela::testing

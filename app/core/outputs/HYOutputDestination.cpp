@@ -1,0 +1,175 @@
+#include "app/core/outputs/HYOutputDestination.h"
+
+#include "app/base/uikit/controls/images/NumberedImages.h"
+#include "app/core/undo/HYUndoManager.h"
+#include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/MainThread.h"
+
+namespace vela {
+
+namespace {
+
+QString textOf(const QUuid& uuid) {
+    return uuid.toString(QUuid::WithoutBraces).toUpper();
+}
+
+bool isValidTitle(const QString& title) {
+    return !title.trimmed().isEmpty();
+}
+
+} // namespace
+
+HYOutputDestination::HYOutputDestination(const Ref<HYOutputDestinationContext>& context) : context_(context) {
+    uuid_.storeSilently(textOf(QUuid::createUuid()));
+}
+
+void HYOutputDestination::setup() {
+    issueLog = make<IssueLog>(refOf(this));
+    settings = makeSettings();
+
+    static const Fields undone{{.key = "title_backingStore", .undoName = "Rename Output Destination"}};
+    tokens_ = undone.registerUndo(*this, [context = context_] { return context->undoManager(); });
+    tokens_.push_back(isReadyToGoLive.observe(this, [this](bool) {
+        dispatch_async_to_main_if_needed([weak = weakOf(this)] {
+            if (const auto self = weak.lock()) self->updateLiveState();
+        });
+    }));
+}
+
+void HYOutputDestination::joinShow() {
+    if (isCleanedUp_ || isInShow_.exchange(true)) return;
+    didJoinShow();
+    updateLiveState();
+}
+
+void HYOutputDestination::leaveShow() {
+    if (!isInShow_.exchange(false)) return;
+    if (isActive()) stop();
+    willLeaveShow();
+}
+
+void HYOutputDestination::cleanup() {
+    if (isCleanedUp_.exchange(true)) return;
+    leaveShow();
+    willCleanUp();
+    tokens_.clear();
+    if (const auto own = settings()) own->cleanup();
+}
+
+const HYOutputDestinationTemplate& HYOutputDestination::kind() const {
+    const auto* record = HYOutputDestinationTemplate::forClassName(className());
+    if (!record) throw Exception(QStringLiteral("UnknownOutputKind"), className() + " was never added");
+    return *record;
+}
+
+QString HYOutputDestination::name() const {
+    const QString typed = title_backingStore;
+    return isValidTitle(typed) ? typed : defaultTitle();
+}
+
+QIcon HYOutputDestination::listIcon() const {
+    return numberedImage(std::nullopt, kind().iconType, HYImageRepositoryPurpose);
+}
+
+QImage HYOutputDestination::icon() const {
+    return listIcon().pixmap(64).toImage();
+}
+
+QString HYOutputDestination::description() const {
+    return QStringLiteral("<%1 \"%2\">").arg(className(), name());
+}
+
+bool HYOutputDestination::isReady() const {
+    const auto own = settings();
+    return own && own->ready();
+}
+
+QString HYOutputDestination::summary() const {
+    const auto own = settings();
+    return own ? own->summary() : QString();
+}
+
+bool HYOutputDestination::shouldStartOnBatchStart() const {
+    const auto own = settings();
+    return own && own->startOnShowStart();
+}
+
+bool HYOutputDestination::shouldStopOnBatchEnd() const {
+    const auto own = settings();
+    return own && own->stopOnShowEnd();
+}
+
+QVariantMap HYOutputDestination::dictionaryRepresentation() const {
+    QVariantMap dictionary{{"uuid", uuid()},
+                           {"type", kind().representedType},
+                           {"typeIdentifier", typeIdentifier()},
+                           {"DetailsViewIsDetached", false},
+                           {"DetailsViewIsCollapsed", detailsViewIsCollapsed()}};
+    if (isValidTitle(title_backingStore)) dictionary["title"] = title_backingStore();
+    if (const auto own = settings()) dictionary[kind().settingsKey] = own->dictionaryRepresentation();
+    return dictionary;
+}
+
+void HYOutputDestination::restoreFromDictionaryRepresentation(const QVariantMap& dictionary) {
+    if (const QUuid stored(stringValue(dictionary["uuid"]).value_or(QString())); !stored.isNull())
+        uuid_ = textOf(stored);
+    if (const auto stored = stringValue(dictionary["title"])) title_backingStore = *stored;
+    if (const auto stored = boolValue(dictionary["DetailsViewIsCollapsed"])) detailsViewIsCollapsed = *stored;
+    if (const auto stored = mapValue(dictionary[kind().settingsKey]); stored && settings())
+        settings->restoreWithDictionary(*stored);
+}
+
+QVariantMap HYOutputDestination::dictionaryForDuplicate() const {
+    QVariantMap dictionary = dictionaryRepresentation();
+    dictionary.remove("uuid");
+    return dictionary;
+}
+
+QVariantMap HYOutputDestination::pasteboardPropertyList() const {
+    return {{"outputDestinations", QVariantList{QVariantMap{{"uuid", uuid()}}}}};
+}
+
+void HYOutputDestination::restoreActivity() {
+    logEvent(QStringLiteral("Restored activity"));
+}
+
+void HYOutputDestination::updateLiveState() {
+    liveState = runningState().value_or(isReady() ? HYLiveState::Preview : HYLiveState::Off);
+}
+
+void HYOutputDestination::logError(const QString& message, const QString& recoveryMessage) {
+    issueLog->add(HYLogEventLevel::error, message, recoveryMessage);
+}
+
+void HYOutputDestination::logError(const Error& error) {
+    QString message = error.localizedDescription();
+    if (const auto underlying = error.underlyingError())
+        if (const QString more = underlying->localizedDescription(); !message.contains(more))
+            message += QStringLiteral(" (%1)").arg(more);
+    const QString suggestion = error.localizedRecoverySuggestion();
+    logError(message, suggestion.isEmpty() ? errorRecoveryMessage() : suggestion);
+}
+
+void HYOutputDestination::didStart(const Error& error) {
+    report(HYOutputDestinationDidStartNotification, error);
+}
+
+void HYOutputDestination::didStop(const Error& error) {
+    report(HYOutputDestinationDidStopNotification, error);
+}
+
+void HYOutputDestination::report(const QString& notification, const Error& error) {
+    QVariantMap userInfo;
+    if (error) {
+        userInfo["error"] = QVariant::fromValue(error);
+        velaLog(LogGeneral, 1,
+                QStringLiteral("ERROR: %1 from %2, %3:%4 ")
+                    .arg(error.localizedDescription(), description(), notification)
+                    .arg(__LINE__));
+    }
+    NotificationCenter::shared().post(notification, this, userInfo);
+}
+
+} // namespace vela

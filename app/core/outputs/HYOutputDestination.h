@@ -1,0 +1,144 @@
+#pragma once
+
+#include "app/base/uikit/values/HYLiveState.h"
+#include "app/core/outputs/HYOutputDestinationSettings.h"
+#include "app/core/outputs/HYOutputDestinationTemplate.h"
+#include "app/core/outputs/IssueLog.h"
+#include "app/core/sources/repository/HYHasSourceUses.h"
+
+#include <QUuid>
+
+namespace vela {
+
+// The base of everything that carries the program, or one source, out of a show. Made and restored by the thread that
+// reads the show; from then on changed on the main thread and read on any.
+//
+// A kind makes its settings, does `start` and `stopWithError`, tells how they went with `didStart` and `didStop`, and
+// adds itself with `addOutputKind`. One that is fed with frames and a mix derives from HYWriterOutputDestination.
+// Overrides of what is not pure call the base.
+class HYOutputDestination : public Object, public HYLogEventEmitter, public HYHasSourceUses {
+    Property<QString> uuid_{this, "uuid"};
+
+public:
+    explicit HYOutputDestination(const Ref<HYOutputDestinationContext>& context);
+    // Ends it for good; it has left its show before. A second call does nothing.
+    void cleanup();
+    bool isCleanedUp() const { return isCleanedUp_; }
+    const Ref<HYOutputDestinationContext>& context() const { return context_; }
+    Ref<HYAudioGraph> audioEngine() const { return context_->audioEngine(); }
+
+    // ---- Who it is
+
+    const HYOutputDestinationTemplate& kind() const;
+    QString typeIdentifier() const { return kind().typeIdentifier; }
+    QString typeDescription() const override { return kind().typeDescription; }
+    std::optional<HYShowStateProvider::OutputType> outputType() const { return kind().outputType; }
+    QString uuid() const { return uuid_; } // in capitals, without braces
+    // What the user typed; with undo.
+    Property<QString> title_backingStore{this, "title_backingStore"};
+    Computed<QString> title{this, "title", {"title_backingStore"}, [this] { return name(); }};
+    virtual QString defaultTitle() const { return typeDescription(); }
+    QString name() const override;
+    virtual QIcon listIcon() const;
+    QImage icon() const override;
+    virtual bool isVideoContentProducer() const { return true; }
+    virtual bool isAPIStartStoppable() const { return true; }
+    QString description() const override;
+
+    // ---- Settings
+
+    Property<Ref<HYOutputDestinationSettings>> settings{this, "settings"};
+    Computed<bool> isReadyToGoLive{this, "isReadyToGoLive", {"settings.ready"}, [this] { return isReady(); }};
+    Computed<QString> summaryText{this, "summaryText", {"settings.summary"}, [this] { return summary(); }};
+    bool shouldStartOnBatchStart() const;
+    bool shouldStopOnBatchEnd() const;
+    Property<bool> debugMode{this, "debugMode"};
+
+    // What the details area of its row shows.
+    enum class Details { Settings = 0, Status = 1 };
+    Property<Details> presentedDetails{this, "presentedDetails", Details::Settings};
+    void presentDetails(Details details) { presentedDetails = details; }
+    Property<bool> detailsViewIsCollapsed{this, "detailsViewIsCollapsed"};
+
+    virtual QVariantMap dictionaryRepresentation() const;
+    // Before it joins a show. What is missing or of a wrong type stays as it is.
+    virtual void restoreFromDictionaryRepresentation(const QVariantMap& dictionary);
+    // For the copy of an output: leaves out what only one of the two may have.
+    virtual QVariantMap dictionaryForDuplicate() const;
+    // Before a copy of the output or of its show is written: what is kept for it outside of the show, such as a
+    // password, is copied under a new name, which the copy gets. The block goes back to the old one.
+    virtual Block takeNewIdentity() {
+        return [] {};
+    }
+    QVariantMap pasteboardPropertyList() const;
+    QList<HYSourceUse> uses(const Ref<HYSource>&) const override { return {}; }
+
+    // ---- Running
+
+    // Off is "not ready", Preview "ready". Observers hear of each recomputation, also when nothing changed.
+    Property<HYLiveState> liveState{this, "liveState", HYLiveState::Off};
+    bool isLive() const { return isOnAir(liveState); }
+    bool verifyStartConditions() const { return isInShow_ && isReadyToGoLive(); }
+    bool verifyStopConditions() const { return true; }
+    // The outcomes are told by the notifications below.
+    virtual void start() = 0;
+    virtual void stopWithError(const Error& reason) = 0;
+    void stop() { stopWithError({}); }
+    // Live, or on its way there.
+    virtual bool isActive() const { return isLive(); }
+    // Once the show is open: a kind that was live when it was saved may start again.
+    virtual void restoreActivity();
+
+    // For the list of outputs. One that is removed waits in the undo and may come back; it is stopped when it leaves.
+    void joinShow();
+    void leaveShow();
+    bool isInShow() const { return isInShow_; }
+
+    // ---- Telling the operator. From any thread.
+
+    Property<Ref<IssueLog>> issueLog{this, "issueLog"};
+    Ref<HYLogEvent> latestIssue() const { return issueLog->latestIssue; }
+    void logEvent(const QString& message) { issueLog->add(HYLogEventLevel::event, message); }
+    void logWarning(const QString& message) { issueLog->add(HYLogEventLevel::warning, message); }
+    void logError(const QString& message, const QString& recoveryMessage);
+    // With what lies behind it, and its own recovery suggestion or else the kind's.
+    void logError(const Error& error);
+    virtual QString errorRecoveryMessage() const { return {}; }
+    void clearNeedsUserIntervention() { issueLog->clear(); }
+    void unstickNeedsUserIntervention() { issueLog->unstick(); }
+
+protected:
+    void setup() override;
+    // Once, while it is set up. The context may have no show.
+    virtual Ref<HYOutputDestinationSettings> makeSettings() = 0;
+    // What it needs of the show beyond its settings (mixes, devices, tally) it holds only between these two.
+    virtual void didJoinShow() {}
+    virtual void willLeaveShow() {}
+    virtual void willCleanUp() {}
+
+    // The base calls `updateLiveState` when the readiness changes, a kind when it starts or stops.
+    void updateLiveState();
+    // LiveStartup, Live or LiveShutdown; none while it does not run.
+    virtual std::optional<HYLiveState> runningState() const = 0;
+    // An empty error is success. Errors go to the log file; the operator is told by `logError`.
+    void didStart(const Error& error);
+    void didStop(const Error& error);
+
+private:
+    bool isReady() const;
+    QString summary() const;
+    void report(const QString& notification, const Error& error);
+
+    const Ref<HYOutputDestinationContext> context_;
+    std::atomic<bool> isInShow_ = false, isCleanedUp_ = false;
+    std::vector<Token> tokens_;
+};
+
+inline const QString HYOutputDestinationPasteboardType = QStringLiteral("com.nemba.velacast.outputdestination");
+
+// Posted on the main thread with the output as sender, and an Error under "error" when there is one.
+inline const QString HYOutputDestinationDidStartNotification =
+    QStringLiteral("HYOutputDestinationDidStartNotification");
+inline const QString HYOutputDestinationDidStopNotification = QStringLiteral("HYOutputDestinationDidStopNotification");
+
+} // namespace vela

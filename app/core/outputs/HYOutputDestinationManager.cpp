@@ -1,0 +1,297 @@
+#include "app/core/outputs/HYOutputDestinationManager.h"
+
+#include "app/core/show/HYShowController.h"
+#include "app/core/show/Show.h"
+#include "app/core/sources/repository/HYSourceRepository.h"
+#include "app/core/undo/DocumentUndo.h"
+#include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/Log.h"
+
+#include <algorithm>
+
+namespace vela {
+
+namespace {
+
+const std::pair<const char*, const char*> olderOutputs[] = {
+    {"recordSettings", "HYFileWriterOutputDestination"},      {"streamSettings", "HYStreamWriterOutputDestination"},
+    {"playbackSettings", "HYPlayoutWriterOutputDestination"}, {"ndiSenderSettings", "HYNDIWriterOutputDestination"},
+    {"fullscreenSettings", "HYFullscreenOutputDestination"},  {"webRTCOutputSettings", "HYWebRTCOutputDestination"}};
+
+const HYOutputDestinationTemplate* kindOf(const QVariantMap& stored) {
+    const auto* kind = HYOutputDestinationTemplate::forClassName(stringValue(stored["type"]).value_or(QString()));
+    if (kind) return kind;
+    return HYOutputDestinationTemplate::forTypeIdentifier(stringValue(stored["typeIdentifier"]).value_or(QString()));
+}
+
+// A removed output in the undo. It is ended when its step is forgotten without having brought it back.
+class RemovedOutput {
+public:
+    explicit RemovedOutput(const Ref<HYOutputDestination>& output) : output_(output) {}
+    RemovedOutput(const RemovedOutput&) = delete;
+    ~RemovedOutput() {
+        if (output_) Queue::main().async([output = output_] { output->cleanup(); }); // not from within the undo
+    }
+    Ref<HYOutputDestination> take() { return std::exchange(output_, nullptr); }
+
+private:
+    Ref<HYOutputDestination> output_;
+};
+
+} // namespace
+
+void HYOutputDestinationManager::setup() {
+    if (const auto show = context_->document(); show && show->sourceRepository)
+        show->sourceRepository->uses.addHolder(refOf(this), SourceUses::Holder::Outputs);
+}
+
+void HYOutputDestinationManager::cleanup() {
+    removeAll();
+    context_->cleanup();
+}
+
+Ref<HYOutputDestination> HYOutputDestinationManager::outputDestinationForUUID(const QString& uuid) const {
+    const QUuid wanted(uuid);
+    for (const auto& output : toArray())
+        if (QUuid(output->uuid()) == wanted) return output;
+    return nullptr;
+}
+
+HYOutputDestinationManager::Outputs HYOutputDestinationManager::outputDestinationsOfType(OutputType type) const {
+    Outputs found = toArray();
+    found.removeIf([type](const auto& output) { return output->outputType() != type; });
+    return found;
+}
+
+bool HYOutputDestinationManager::outputDestinationsAreLiveWithType(OutputType type) const {
+    return std::ranges::any_of(outputDestinationsOfType(type), &HYOutputDestination::isLive);
+}
+
+bool HYOutputDestinationManager::outputDestinationsAreReadyToGoLiveWithType(OutputType type) const {
+    return std::ranges::any_of(outputDestinationsOfType(type), [](const auto& one) { return one->isReadyToGoLive(); });
+}
+
+QVariant HYOutputDestinationManager::getValueOfProperty(unsigned property, unsigned outputType) const {
+    const Outputs outputs = outputDestinationsOfType(OutputType(outputType));
+    switch (property) {
+    case HYShowStateProvider::HighestLiveState: {
+        HYLiveState highest = HYLiveState::Off;
+        for (const auto& output : outputs) highest = std::max(highest, output->liveState());
+        return int(highest);
+    }
+    case HYShowStateProvider::StartsWithShow:
+        return std::ranges::any_of(outputs, &HYOutputDestination::shouldStartOnBatchStart);
+    case HYShowStateProvider::StopsWithShow:
+        return std::ranges::any_of(outputs, &HYOutputDestination::shouldStopOnBatchEnd);
+    default:
+        return {};
+    }
+}
+
+bool HYOutputDestinationManager::hasOutputDestinationsRequestingUserAttention() const {
+    return std::ranges::any_of(toArray(), [](const auto& output) { return output->issueLog->needsUserIntervention(); });
+}
+
+QList<HYSourceUse> HYOutputDestinationManager::uses(const Ref<HYSource>& source) const {
+    QList<HYSourceUse> all;
+    for (const auto& output : toArray()) all += output->uses(source);
+    return all;
+}
+
+// One that the operator has started, or stopped, by hand before is left alone.
+void HYOutputDestinationManager::startAll() {
+    for (const auto& output : toArray())
+        if (output->shouldStartOnBatchStart() && !output->isActive()) output->start();
+}
+
+void HYOutputDestinationManager::stopAll() {
+    for (const auto& output : toArray())
+        if (output->shouldStopOnBatchEnd() && output->isActive()) output->stop();
+}
+
+void HYOutputDestinationManager::stopForGood() {
+    for (const auto& output : toArray()) output->leaveShow();
+}
+
+void HYOutputDestinationManager::restoreActivity() {
+    for (const auto& output : toArray()) output->restoreActivity();
+}
+
+Ref<HYOutputDestination> HYOutputDestinationManager::addOutputDestination(const HYOutputDestinationTemplate& kind,
+                                                                          const QString& title, int index) {
+    const auto output = makeOutput(kind, title.isEmpty() ? QVariantMap() : QVariantMap{{"title", title}});
+    if (const auto show = context_->document(); show && kind.prepare) {
+        const UndoDisabled undoDisabled(show->undo);
+        kind.prepare(*output);
+    }
+    insert(output, index, QStringLiteral("Add Output Destination"));
+    return output;
+}
+
+Ref<HYOutputDestination>
+HYOutputDestinationManager::duplicateOutputDestination(const Ref<HYOutputDestination>& output) {
+    const Block goBack = output->takeNewIdentity();
+    const auto copy = makeOutput(output->kind(), output->dictionaryForDuplicate());
+    goBack();
+    insert(copy, outputs_.indexOf(output) + 1, QStringLiteral("Duplicate Output Destination"));
+    return copy;
+}
+
+void HYOutputDestinationManager::removeOutputDestination(const Ref<HYOutputDestination>& output) {
+    remove(output, QStringLiteral("Remove Output Destination"));
+}
+
+void HYOutputDestinationManager::moveOutputDestination(const Ref<HYOutputDestination>& output, int index) {
+    Outputs outputs = toArray();
+    const int before = int(outputs.indexOf(output));
+    if (index < 0 || index >= outputs.size()) index = int(outputs.size()) - 1;
+    if (before < 0 || before == index) return;
+    outputs.move(before, index);
+    outputs_ = outputs;
+    registerUndo(QStringLiteral("Move Output Destination"),
+                 [output, before](auto& manager) { manager.moveOutputDestination(output, before); });
+    post(HYOutputDestinationManagerContentDidChangeNotification);
+}
+
+Ref<HYOutputDestination> HYOutputDestinationManager::makeOutput(const HYOutputDestinationTemplate& kind,
+                                                                const QVariantMap& stored) const {
+    std::optional<UndoDisabled> undoDisabled;
+    if (const auto show = context_->document()) undoDisabled.emplace(show->undo);
+    const auto output = kind.make(context_);
+    if (!stored.isEmpty()) output->restoreFromDictionaryRepresentation(stored);
+    return output;
+}
+
+// The undo keeps the output itself, so that earlier and later steps still find its settings.
+void HYOutputDestinationManager::insert(const Ref<HYOutputDestination>& output, int index, const QString& actionName) {
+    attach(output, index);
+    registerUndo(actionName, [output, actionName](auto& manager) { manager.remove(output, actionName); });
+    post(HYDocumentDidAddOutputDestinationNotification, output);
+    post(HYOutputDestinationManagerContentDidChangeNotification);
+}
+
+void HYOutputDestinationManager::remove(const Ref<HYOutputDestination>& output, const QString& actionName) {
+    const auto kept = output; // the argument may be the list's own reference
+    const int index = outputs_.indexOf(kept);
+    if (index < 0) return;
+    detach(kept);
+    registerUndo(actionName, [removed = std::make_shared<RemovedOutput>(kept), index, actionName](auto& manager) {
+        manager.insert(removed->take(), index, actionName);
+    });
+    post(HYOutputDestinationManagerContentDidChangeNotification);
+}
+
+void HYOutputDestinationManager::attach(const Ref<HYOutputDestination>& output, int index) {
+    outputs_.insert(index, output);
+    auto& tokens = observations_[output.get()];
+    tokens.push_back(output->liveState.observe(this, [this, &one = *output](HYLiveState) { liveStateDidChange(one); }));
+    for (const char* option : {"settings.startOnShowStart", "settings.stopOnShowEnd"})
+        tokens.push_back(output->observe(this, option, [this](const Change&) {
+            tellShow(HYShowControllerOutputDestinationStartStopOptionsDidChangeNotification);
+        }));
+    output->joinShow();
+    tellShow(HYShowControllerOutputDestinationStartStopOptionsDidChangeNotification);
+}
+
+void HYOutputDestinationManager::detach(const Ref<HYOutputDestination>& output) {
+    output->leaveShow();
+    post(HYDocumentWillRemoveOutputDestinationNotification, output);
+    observations_.erase(output.get());
+    outputs_.removeOne(output);
+    tellShow(HYShowControllerOutputDestinationStateDidChangeNotification);
+    tellShow(HYShowControllerOutputDestinationStartStopOptionsDidChangeNotification);
+}
+
+void HYOutputDestinationManager::removeAll() {
+    for (const auto& output : toArray()) {
+        detach(output);
+        output->cleanup();
+    }
+}
+
+void HYOutputDestinationManager::registerUndo(const QString& actionName,
+                                              std::function<void(HYOutputDestinationManager&)> undo) {
+    const auto undoManager = context_->undoManager();
+    if (!undoManager) return;
+    undoManager->registerUndo(refOf(this), std::move(undo));
+    undoManager->setActionName(actionName);
+}
+
+Block HYOutputDestinationManager::takeNewIdentities() {
+    std::vector<Block> ways;
+    for (const auto& output : toArray()) ways.push_back(output->takeNewIdentity());
+    return [ways] {
+        for (const Block& goBack : ways) goBack();
+    };
+}
+
+QVariantList HYOutputDestinationManager::dictionaryRepresentations() const {
+    QVariantList dictionaries;
+    for (const auto& output : toArray()) dictionaries.append(output->dictionaryRepresentation());
+    std::lock_guard lock(mutex_);
+    for (const auto& [place, stored] : unknown_)
+        dictionaries.insert(std::min<qsizetype>(place, dictionaries.size()), stored);
+    return dictionaries;
+}
+
+void HYOutputDestinationManager::restoreWithDictionaryRepresentations(const QVariantList& dictionaries) {
+    removeAll();
+    QList<UnknownOutput> unknown;
+    for (int place = 0; place < dictionaries.size(); ++place) {
+        auto stored = mapValue(dictionaries[place]);
+        if (!stored) continue;
+        const auto* kind = kindOf(*stored);
+        if (!kind) {
+            velaLog(LogLoading, 1,
+                    QStringLiteral("The output of the type \"%1\" is not known; it is kept as it is")
+                        .arg(stored->value("type").toString()));
+            unknown.append({place, *stored});
+            continue;
+        }
+        if (outputDestinationForUUID(stored->value("uuid").toString())) stored->remove("uuid");
+        attach(makeOutput(*kind, *stored), -1);
+    }
+    {
+        std::lock_guard lock(mutex_);
+        unknown_ = unknown;
+    }
+    post(HYOutputDestinationManagerContentDidChangeNotification);
+}
+
+void HYOutputDestinationManager::restoreWithBackwardsCompatibleDictionary(const QVariantMap& documentState) {
+    QVariantList dictionaries;
+    for (const auto& [key, type] : olderOutputs)
+        if (const auto settings = mapValue(documentState[key]))
+            dictionaries.append(QVariantMap{{"type", type}, {key, *settings}});
+    restoreWithDictionaryRepresentations(dictionaries);
+}
+
+QStringList HYOutputDestinationManager::backwardsCompatibleKeys() {
+    QStringList keys;
+    for (const auto& [key, type] : olderOutputs) keys.append(key);
+    return keys;
+}
+
+void HYOutputDestinationManager::liveStateDidChange(const HYOutputDestination& output) {
+    const std::pair<OutputType, Property<HYLiveState>*> states[] = {
+        {HYShowStateProvider::Recording, &recordState},    {HYShowStateProvider::Stream, &streamState},
+        {HYShowStateProvider::Playout, &playoutState},     {HYShowStateProvider::Fullscreen, &fullscreenState},
+        {HYShowStateProvider::NDISender, &ndiSenderState}, {HYShowStateProvider::PartnerCall, &webRTCOutputState}};
+    for (const auto& [type, state] : states)
+        if (output.outputType() == type) state->set(output.liveState());
+    tellShow(HYShowControllerOutputDestinationStateDidChangeNotification);
+}
+
+void HYOutputDestinationManager::tellShow(const QString& notification) const {
+    if (const auto show = context_->document())
+        NotificationCenter::shared().post(notification, show->showController.get());
+}
+
+void HYOutputDestinationManager::post(const QString& notification, const Ref<HYOutputDestination>& output) const {
+    QVariantMap userInfo;
+    if (output) userInfo[HYDocumentOutputDestinationUserInfoKey] = toVariant(output);
+    NotificationCenter::shared().post(notification, this, userInfo);
+}
+
+} // namespace vela

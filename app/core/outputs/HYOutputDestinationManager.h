@@ -1,0 +1,105 @@
+#pragma once
+
+#include "app/core/outputs/HYOutputDestination.h"
+
+#include <map>
+
+namespace vela {
+
+// The outputs of a show, in the user's order. Read on any thread. It is changed by the thread that reads the show, and
+// after that by the main thread.
+class HYOutputDestinationManager : public Object, public HYHasSourceUses {
+    ListProperty<Ref<HYOutputDestination>> outputs_{this, "outputDestinations"};
+
+public:
+    using Outputs = QList<Ref<HYOutputDestination>>;
+    using OutputType = HYShowStateProvider::OutputType;
+
+    // The show's source repository is there already.
+    explicit HYOutputDestinationManager(const Ref<HYOutputDestinationContext>& context) : context_(context) {}
+    const Ref<HYOutputDestinationContext>& context() const { return context_; }
+    // Stops, removes and ends all outputs. Their writers close by themselves: see HYOutputDispatcher.
+    void cleanup();
+
+    const ListProperty<Ref<HYOutputDestination>>& outputDestinations = outputs_;
+    Outputs toArray() const { return outputs_; }
+    // In any spelling of the UUID. Null for an unknown one.
+    Ref<HYOutputDestination> outputDestinationForUUID(const QString& uuid) const;
+    Outputs outputDestinationsOfType(OutputType type) const;
+    bool outputDestinationsAreLiveWithType(OutputType type) const;
+    bool outputDestinationsAreReadyToGoLiveWithType(OutputType type) const;
+    // As HYShowStateProvider has it.
+    QVariant getValueOfProperty(unsigned property, unsigned outputType) const;
+    bool hasOutputDestinationsRequestingUserAttention() const;
+    QList<HYSourceUse> uses(const Ref<HYSource>& source) const override;
+
+    // What any output of that type has told last; no sum over them.
+    Property<HYLiveState> recordState{this, "recordState"}, streamState{this, "streamState"};
+    Property<HYLiveState> playoutState{this, "playoutState"}, fullscreenState{this, "fullscreenState"};
+    Property<HYLiveState> ndiSenderState{this, "ndiSenderState"}, webRTCOutputState{this, "webRTCOutputState"};
+
+    // Those that start, or stop, with the show.
+    void startAll();
+    void stopAll();
+    void restoreActivity();
+    // When the show closes or the application quits: stops all of them at once, and none starts again.
+    void stopForGood();
+
+    // Each is one step of undo. An index beyond the end, or negative, is the end.
+    Ref<HYOutputDestination> addOutputDestination(const HYOutputDestinationTemplate& kind, const QString& title = {},
+                                                  int index = -1);
+    // The copy stands behind the original.
+    Ref<HYOutputDestination> duplicateOutputDestination(const Ref<HYOutputDestination>& output);
+    // One that runs is stopped first.
+    void removeOutputDestination(const Ref<HYOutputDestination>& output);
+    // `index` is its place afterwards.
+    void moveOutputDestination(const Ref<HYOutputDestination>& output, int index);
+
+    // Of all outputs; see HYOutputDestination.
+    Block takeNewIdentities();
+
+    // With those of kinds that are not known here, at their places.
+    QVariantList dictionaryRepresentations() const;
+    // These replace the list, and tell of no single output that they add.
+    void restoreWithDictionaryRepresentations(const QVariantList& dictionaries);
+    void restoreWithBackwardsCompatibleDictionary(const QVariantMap& documentState);
+    // Under which older shows keep the settings of one output each.
+    static QStringList backwardsCompatibleKeys();
+
+protected:
+    void setup() override;
+
+private:
+    struct UnknownOutput {
+        int place;
+        QVariant stored;
+    };
+
+    Ref<HYOutputDestination> makeOutput(const HYOutputDestinationTemplate& kind, const QVariantMap& stored) const;
+    void insert(const Ref<HYOutputDestination>& output, int index, const QString& actionName);
+    void remove(const Ref<HYOutputDestination>& output, const QString& actionName);
+    void attach(const Ref<HYOutputDestination>& output, int index);
+    void detach(const Ref<HYOutputDestination>& output);
+    void removeAll();
+    void registerUndo(const QString& actionName, std::function<void(HYOutputDestinationManager&)> undo);
+    void liveStateDidChange(const HYOutputDestination& output);
+    void tellShow(const QString& notification) const;
+    void post(const QString& notification, const Ref<HYOutputDestination>& output = nullptr) const;
+
+    const Ref<HYOutputDestinationContext> context_;
+    std::map<const HYOutputDestination*, std::vector<Token>> observations_;
+    mutable std::mutex mutex_; // for the next
+    QList<UnknownOutput> unknown_;
+};
+
+// Posted with the manager as sender, on the thread that makes the change. The first two name the output.
+inline const QString HYDocumentDidAddOutputDestinationNotification =
+    QStringLiteral("HYDocumentDidAddOutputDestinationNotification");
+inline const QString HYDocumentWillRemoveOutputDestinationNotification =
+    QStringLiteral("HYDocumentWillRemoveOutputDestinationNotification");
+inline const QString HYDocumentOutputDestinationUserInfoKey = QStringLiteral("HYDocumentOutputDestinationUserInfoKey");
+// After every change of the list.
+inline const QString HYOutputDestinationManagerContentDidChangeNotification =
+    QStringLiteral("HYOutputDestinationManagerContentDidChangeNotification");
+
+} // namespace vela

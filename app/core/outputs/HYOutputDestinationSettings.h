@@ -1,0 +1,51 @@
+#pragma once
+
+#include "app/core/outputs/HYOutputDestinationContext.h"
+#include "app/core/show/Field.h"
+#include "platform/object/Property.h"
+
+namespace vela {
+
+// What the user has set for one output. Changed on the main thread, with undo.
+//
+// A kind lists its plain settings in `fields`; saving, undo and remote control follow from that. It answers `ready`
+// and `summary`, which are observed by these names: they follow the fields, and whatever else an override of
+// `keyPathsAffecting` adds. Overrides call the base.
+class HYOutputDestinationSettings : public Object, public HYOutputDestinationContextProvider {
+public:
+    explicit HYOutputDestinationSettings(const Ref<HYOutputDestinationContext>& context) : context_(context) {}
+    virtual void cleanup();
+    Ref<HYOutputDestinationContext> context() const final { return context_; }
+
+    Property<bool> startOnShowStart{this, "startOnShowStart"}, stopOnShowEnd{this, "stopOnShowEnd"};
+
+    virtual bool ready() const { return false; }
+    virtual QString summary() const { return QStringLiteral("Abstract needs overwrite."); }
+    virtual bool hasAudio() const { return true; }
+
+    virtual QVariantMap dictionaryRepresentation() const;
+    // What is missing or of a wrong type stays as it is.
+    virtual void restoreWithDictionary(const QVariantMap& dictionary);
+
+    virtual QVariantMap apiRepresentation() const;
+    virtual void updateWithApiRepresentation(const QVariantMap& attributes);
+    // Asked of settings that nobody has changed, whose values are taken for the defaults.
+    virtual void addOutputDestinationSettingsParameterDescriptions(QVariantList& descriptions) const;
+
+    bool hasKey(const QString& key) const override;
+    QVariant valueForUndefinedKey(const QString& key) const override;
+    QStringList keyPathsAffecting(const QString& key) const override;
+
+protected:
+    void setup() override;
+    // The kind's own.
+    virtual const Fields& fields() const;
+
+private:
+    Fields allFields() const;
+
+    const Ref<HYOutputDestinationContext> context_;
+    std::vector<Token> undoTokens_;
+};
+
+} // namespace vela

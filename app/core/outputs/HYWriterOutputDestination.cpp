@@ -1,0 +1,155 @@
+#include "app/core/outputs/HYWriterOutputDestination.h"
+
+#include "app/core/outputs/HYOutputDestinationError.h"
+#include "app/core/sources/HYSource.h"
+#include "platform/data/Values.h"
+
+namespace vela {
+
+namespace {
+
+constexpr double firstFrameTimeout = 3; // s
+
+} // namespace
+
+void HYWriterOutputDestination::setup() {
+    const auto show = context()->document();
+    videoProvider_ = make<HYVideoProvider>(show, refOf(this));
+    audioProvider_ = make<HYAudioProvider>(show);
+    HYOutputDestination::setup();
+    performanceToken_ = observe(this, "outputDispatcher.outputPerformanceState",
+                                [this](const Change& change) { performanceDidChange(change.value<unsigned>()); });
+}
+
+void HYWriterOutputDestination::didJoinShow() {
+    const auto choices = std::exchange(choicesWhileAway_, std::nullopt);
+    if (!choices) return;
+    videoProvider_->restoreWithDictionary(choices->first);
+    audioProvider_->restoreWithDictionary(choices->second);
+}
+
+void HYWriterOutputDestination::willLeaveShow() {
+    stopRun([](const Result<void>&) {}); // a kind may take its time to stop, but no more frames will come
+    choicesWhileAway_.emplace(videoProvider_->dictionaryRepresentation(), audioProvider_->dictionaryRepresentation());
+    videoProvider_->cleanUp();
+    audioProvider_->uninstallSoloAudioMixConfiguration();
+}
+
+void HYWriterOutputDestination::willCleanUp() {
+    performanceToken_.reset();
+    videoProvider_->cleanUp();
+    audioProvider_->uninstallSoloAudioMixConfiguration();
+}
+
+Ref<NMMOWriter> HYWriterOutputDestination::writer() const {
+    const auto dispatcher = outputDispatcher();
+    return dispatcher ? dispatcher->writer() : nullptr;
+}
+
+std::optional<HYLiveState> HYWriterOutputDestination::runningState() const {
+    return outputDispatcher() ? std::optional(HYLiveState::Live) : std::nullopt;
+}
+
+QVariantMap HYWriterOutputDestination::dictionaryRepresentation() const {
+    QVariantMap dictionary = HYOutputDestination::dictionaryRepresentation();
+    dictionary["videoSettings"] = videoProvider_->dictionaryRepresentation();
+    dictionary["audioSettings"] = audioProvider_->dictionaryRepresentation();
+    return dictionary;
+}
+
+void HYWriterOutputDestination::restoreFromDictionaryRepresentation(const QVariantMap& dictionary) {
+    if (const auto stored = mapValue(dictionary["videoSettings"])) videoProvider_->restoreWithDictionary(*stored);
+    if (const auto stored = mapValue(dictionary["audioSettings"])) audioProvider_->restoreWithDictionary(*stored);
+    HYOutputDestination::restoreFromDictionaryRepresentation(dictionary);
+}
+
+QList<HYSourceUse> HYWriterOutputDestination::uses(const Ref<HYSource>& source) const {
+    QList<HYSourceUse> found;
+    if (videoProvider_->usesVideoSource(source))
+        found.append({{name(), QStringLiteral("Selected video source")}, listIcon(), [video = videoProvider_, source] {
+                          video->unuseVideoSource(source);
+                      }});
+    if (source && audioProvider_->audioSourceIdentifier() == source->identifier())
+        found.append({{name(), QStringLiteral("Selected audio source")}, listIcon(), [audio = audioProvider_] {
+                          audio->changeWithUndo([&] { audio->selectAudioMix(0); });
+                      }});
+    return found;
+}
+
+void HYWriterOutputDestination::videoProviderProvidesVideoFrame(HYVideoProvider&, const FrameSupplier& supplier) {
+    if (const auto dispatcher = outputDispatcher()) dispatcher->addFrameFromProvider(supplier);
+}
+
+void HYWriterOutputDestination::outputDispatcherDidFinishWithError(HYOutputDispatcher& dispatcher, const Error& error) {
+    if (error) logError(error);
+    if (start_ && start_->dispatcher.get() == &dispatcher) {
+        dispatcher.stopWithCompletionHandler({});
+        finishStart(error ? error : HYOutputDestinationError::errorWithCode(HYOutputDestinationError::Unknown));
+    } else if (outputDispatcher().get() == &dispatcher) { // one that was stopped before does not end the next run
+        stopWithError(error);
+    }
+}
+
+void HYWriterOutputDestination::startRun(MakeDispatcher makeDispatcher, Completion started) {
+    if (start_ || outputDispatcher())
+        return started(HYOutputDestinationError::errorWithCode(HYOutputDestinationError::AlreadyActive));
+    start_ = std::make_shared<Start>(Start{std::move(started)});
+    audioProvider_->startAudioProvider();
+    videoProvider_->startVideoPoviderAndWaitForFrameWithCompletionHandler(
+        [self = refOf(this), start = std::weak_ptr(start_), makeDispatcher](bool, const Error&) {
+            if (self->start_ && self->start_ == start.lock()) self->startDispatcher(makeDispatcher);
+        },
+        firstFrameTimeout);
+}
+
+void HYWriterOutputDestination::startDispatcher(const MakeDispatcher& makeDispatcher) {
+    const auto made = makeDispatcher();
+    if (!made) return finishStart(made.error());
+    start_->dispatcher = *made;
+    start_->dispatcher->setDelegate(refOf(this));
+    start_->dispatcher->startWithCompletionHandler(
+        [self = refOf(this), start = std::weak_ptr(start_)](const Result<void>& result) {
+            if (self->start_ && self->start_ == start.lock()) self->finishStart(result);
+        });
+}
+
+void HYWriterOutputDestination::finishStart(const Result<void>& result) {
+    const auto start = std::exchange(start_, nullptr);
+    if (result) {
+        toldPerformance_ = HYOutputDispatcher::Normal;
+        outputDispatcher = start->dispatcher;
+        updateLiveState();
+    } else {
+        stopProviders();
+    }
+    start->started(result);
+}
+
+void HYWriterOutputDestination::stopRun(Completion finished) {
+    const Error notActive = HYOutputDestinationError::errorWithCode(HYOutputDestinationError::NotActive);
+    if (start_) {
+        if (start_->dispatcher) start_->dispatcher->stopWithCompletionHandler({});
+        finishStart(notActive);
+    }
+    const auto dispatcher = outputDispatcher();
+    if (!dispatcher) return finished(notActive);
+    stopProviders();
+    dispatcher->stopWithCompletionHandler(std::move(finished));
+    outputDispatcher = nullptr;
+    updateLiveState();
+}
+
+void HYWriterOutputDestination::stopProviders() {
+    videoProvider_->stopVideoProvider();
+    audioProvider_->stopAudioProvider();
+}
+
+void HYWriterOutputDestination::performanceDidChange(unsigned state) {
+    const auto dispatcher = outputDispatcher();
+    workLoad = dispatcher ? dispatcher->outputPerformanceLoad() : 0.0;
+    if (state == HYOutputDispatcher::Collecting || std::exchange(toldPerformance_, state) == state) return;
+    const QString text = HYOutputDispatcher::performanceText(state);
+    state == HYOutputDispatcher::Normal ? logEvent(text) : logWarning(text);
+}
+
+} // namespace vela

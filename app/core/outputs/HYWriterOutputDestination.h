@@ -1,0 +1,77 @@
+#pragma once
+
+#include "app/core/outputs/HYOutputDestination.h"
+#include "app/core/outputs/HYWriterOutputDestinationSettings.h"
+#include "app/core/outputs/dispatch/HYOutputDispatcher.h"
+#include "app/core/outputs/providers/HYAudioProvider.h"
+#include "app/core/outputs/providers/HYVideoProvider.h"
+
+namespace vela {
+
+// The base of every output that is fed with frames and a mix. A run leads them through a dispatcher into a writer; a
+// kind without a writer overrides `videoProviderProvidesVideoFrame` and starts the providers itself.
+class HYWriterOutputDestination : public HYOutputDestination,
+                                  public HYVideoProviderDelegate,
+                                  public HYOutputDispatcherDelegate {
+public:
+    using HYOutputDestination::HYOutputDestination;
+
+    // Both are there when the settings are made.
+    const Ref<HYVideoProvider>& videoProvider() const { return videoProvider_; }
+    const Ref<HYAudioProvider>& audioProvider() const { return audioProvider_; }
+    // Safe on real-time threads.
+    uint32_t audioProviderAudioMix() const { return audioProvider_->playedMix(); }
+
+    // Set exactly while a run takes frames.
+    Property<Ref<HYOutputDispatcher>> outputDispatcher{this, "outputDispatcher"};
+    Ref<NMMOWriter> writer() const;
+    // Of a frame's time, the part that the output needs for it.
+    Property<double> workLoad{this, "workLoad"};
+    bool isActive() const override { return isStarting() || HYOutputDestination::isActive(); }
+
+    QVariantMap dictionaryRepresentation() const override;
+    void restoreFromDictionaryRepresentation(const QVariantMap& dictionary) override;
+    QList<HYSourceUse> uses(const Ref<HYSource>& source) const override;
+
+    void videoProviderProvidesVideoFrame(HYVideoProvider& provider, const FrameSupplier& supplier) override;
+    // Tells the operator, and stops.
+    void outputDispatcherDidFinishWithError(HYOutputDispatcher& dispatcher, const Error& error) override;
+
+protected:
+    using Completion = std::function<void(const Result<void>&)>; // called once, on the main thread
+    using MakeDispatcher = std::function<Result<Ref<HYOutputDispatcher>>()>;
+
+    void setup() override;
+    void didJoinShow() override;
+    void willLeaveShow() override;
+    void willCleanUp() override;
+    std::optional<HYLiveState> runningState() const override;
+
+    // Starts the providers and waits up to three seconds for a picture, then makes the dispatcher, starts it, and sets
+    // `outputDispatcher`. Fails with AlreadyActive during another start or run, and with NotActive when `stopRun` comes
+    // first. After a failure of its own nothing runs. The output is kept until `started` was called.
+    void startRun(MakeDispatcher makeDispatcher, Completion started);
+    bool isStarting() const { return start_ != nullptr; }
+    // Nothing runs any more when this returns. `finished` is called when the writer is closed, with what it had to say;
+    // at once and with NotActive when no run was taking frames.
+    void stopRun(Completion finished);
+
+private:
+    struct Start {
+        Completion started;
+        Ref<HYOutputDispatcher> dispatcher;
+    };
+    void startDispatcher(const MakeDispatcher& makeDispatcher);
+    void finishStart(const Result<void>& result);
+    void stopProviders();
+    void performanceDidChange(unsigned state);
+
+    Ref<HYVideoProvider> videoProvider_;
+    Ref<HYAudioProvider> audioProvider_;
+    std::shared_ptr<Start> start_;
+    std::optional<std::pair<QVariantMap, QVariantMap>> choicesWhileAway_; // of picture and sound
+    unsigned toldPerformance_ = HYOutputDispatcher::Normal;
+    Token performanceToken_;
+};
+
+} // namespace vela

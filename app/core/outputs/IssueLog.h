@@ -1,0 +1,33 @@
+#pragma once
+
+#include "app/base/shell/events/HYLogEvent.h"
+#include "platform/object/Property.h"
+#include "platform/threads/Queue.h"
+
+namespace vela {
+
+// What an output has to tell the operator. Called from any thread; entries are made, and the properties change, on a
+// queue of its own, in the order of the calls.
+class IssueLog : public Object {
+public:
+    explicit IssueLog(const Weak<HYLogEventEmitter>& emitter) : emitter_(emitter) {}
+
+    Property<Ref<HYLogEvent>> latestIssue{this, "latestIssue"};
+    Property<bool> needsUserIntervention{this, "needsUserIntervention"};
+
+    // An entry with a recovery message needs the user, and stays the latest issue until it is acknowledged or another
+    // one like it comes.
+    void add(HYLogEventLevel level, const QString& message, const QString& recoveryMessage = {});
+    void clear();
+    // The issue stays, but the next entry replaces it.
+    void unstick();
+    // Returns when all that was called before is done.
+    void flush() const;
+
+private:
+    const Weak<HYLogEventEmitter> emitter_;
+    const Queue queue_{QStringLiteral("issueQueue")};
+    bool isSticky_ = false; // the queue's
+};
+
+} // namespace vela

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "platform/frames/MediaTime.h"
+
+#include <optional>
+
+namespace vela {
+
+// Gives the frames of a run their times: from zero, always rising, in whole frames, and never far from the moments to
+// which they belong, so that they stay with the sound.
+class FrameGrid {
+public:
+    // For a frame that belongs `seconds` after the beginning. It follows the one before without a gap as long as that
+    // is less than `tolerance` frames off; when it is later, slots stay empty, and when it is earlier it gets none.
+    std::optional<MediaTime> place(double seconds, const MediaTime& duration, double tolerance);
+    // Of the last frame.
+    MediaTime end() const { return end_; }
+
+private:
+    MediaTime end_ = MediaTime::zero();
+};
+
+} // namespace vela

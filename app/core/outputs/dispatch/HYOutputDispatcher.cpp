@@ -1,0 +1,293 @@
+#include "app/core/outputs/dispatch/HYOutputDispatcher.h"
+
+#include "app/base/files/HYMovieUtilities.h"
+#include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/outputs/HYOutputDestinationContext.h"
+#include "app/core/outputs/HYOutputDestinationError.h"
+#include "app/core/outputs/dispatch/MixReader.h"
+#include "app/core/outputs/providers/HYVideoProvider.h"
+#include "platform/data/Values.h"
+#include "platform/frames/PixelConversion.h"
+#include "platform/graphics/Canvas.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/Log.h"
+
+#include <condition_variable>
+
+namespace vela {
+
+namespace {
+
+constexpr Seconds soundInterval(0.04);
+constexpr Seconds performanceInterval(5);
+constexpr double firstFramePatience = 3; // s; then the sound begins alone
+constexpr double repeatPatience = 0.25;  // s that an enforced rate waits for a frame before it repeats the last
+constexpr double longestRepeat = 2;      // s; of a longer pause only the end is filled
+// The frames of the program know their moment; those of a source come when they come.
+constexpr double programTolerance = 0.5, sourceTolerance = 2; // frames
+
+bool isDuration(const MediaTime& time) {
+    return time.isNumeric() && time > MediaTime::zero();
+}
+
+Ref<HYAudioMixConfiguration> mixOf(const HYOutputDestinationContext& context, uint32_t bus) {
+    const auto engine = context.audioEngine();
+    return engine ? engine->configurationForMix(bus) : nullptr;
+}
+
+void onMain(const HYOutputDispatcher::Completion& handler, const Result<void>& result) {
+    if (handler) Queue::main().async([handler, result] { handler(result); });
+}
+
+} // namespace
+
+// Lives from the start of a writer until it is closed, so that quitting can wait for it.
+class HYOutputDispatcher::OpenWriter {
+public:
+    OpenWriter() { count(+1); }
+    ~OpenWriter() { count(-1); }
+    OpenWriter(const OpenWriter&) = delete;
+
+    static bool waitUntilNone(Seconds timeout) {
+        std::unique_lock lock(all().mutex);
+        return all().changed.wait_for(lock, clockSpan(timeout), [] { return all().open == 0; });
+    }
+
+private:
+    struct All {
+        std::mutex mutex;
+        std::condition_variable changed;
+        int open = 0;
+    };
+    static All& all() {
+        static auto* all = new All;
+        return *all;
+    }
+    static void count(int change) {
+        std::lock_guard lock(all().mutex);
+        all().open += change;
+        all().changed.notify_all();
+    }
+};
+
+HYOutputDispatcher::HYOutputDispatcher(const Ref<HYOutputDestinationContext>& context,
+                                       const Ref<HYVideoProvider>& videoProvider, const Ref<NMMOWriter>& writer,
+                                       uint32_t audioMix)
+    : context_(context), videoProvider_(videoProvider), writer_(writer), mix_(mixOf(*context, audioMix)) {}
+
+HYOutputDispatcher::~HYOutputDispatcher() {
+    if (!open_) return;
+    writer_->finishWithCompletionHandler(
+        [writer = writer_, open = std::move(open_)](const Result<void>&) mutable { open.reset(); });
+}
+
+void HYOutputDispatcher::setup() {
+    writer_->setDelegate(refOf(this), Queue::main());
+}
+
+MediaTime HYOutputDispatcher::frameDurationFor(unsigned option, const HYOutputDestinationContext& context,
+                                               const Ref<HYVideoProvider>& provider) {
+    if (option == 0 && provider && isDuration(provider->frameRate())) return provider->frameRate();
+    if (option > 1)
+        for (const MediaTime& duration : HYMovieUtilities::sharedUtilities().frameRates)
+            if (duration.timescale / duration.value == option) return duration;
+    return isDuration(context.frameRate()) ? context.frameRate() : MediaTime(1, 30);
+}
+
+bool HYOutputDispatcher::waitUntilAllWritersAreClosed(Seconds timeout) {
+    return OpenWriter::waitUntilNone(timeout);
+}
+
+void HYOutputDispatcher::startWithCompletionHandler(Completion handler) {
+    if (State fresh = State::New; !state_.compare_exchange_strong(fresh, State::Starting))
+        return onMain(handler, HYOutputDestinationError::errorWithCode(HYOutputDestinationError::AlreadyActive));
+    frameDuration_ = frameDurationFor(frameRateOption_, *context_, videoProvider_.lock());
+    ioQueue_.async([self = refOf(this), handler, open = std::make_shared<OpenWriter>()]() mutable {
+        self->open_ = std::move(open);
+        self->writer_->startWithCompletionHandler([self, handler](const Result<void>& result) {
+            self->ioQueue_.async([self, handler, result] { self->writerDidStart(result, handler); });
+        });
+    });
+}
+
+void HYOutputDispatcher::writerDidStart(const Result<void>& result, const Completion& handler) {
+    if (!result) {
+        state_ = State::Stopped;
+        open_.reset();
+        return onMain(handler, result);
+    }
+    if (State starting = State::Starting; !state_.compare_exchange_strong(starting, State::Running))
+        return onMain(handler, HYOutputDestinationError::errorWithCode(HYOutputDestinationError::NotActive));
+
+    runningSince_ = hostTime();
+    startTime_ = secondsSince2001(QDateTime::currentDateTimeUtc());
+    if (const auto engine = context_->audioEngine(); engine && writer_->audioFormatDescription())
+        sound_ = std::make_unique<MixReader>(engine, mix_, writer_->audioFormatDescription()->audio);
+    if (const auto provider = videoProvider_.lock(); !provider || !provider->hasVideo()) beginAt(runningSince_);
+    const auto weak = weakOf(this);
+    soundTimer_ = Timer(ioQueue_, soundInterval, [weak] {
+        if (const auto self = weak.lock()) self->tick();
+    });
+
+    Queue::main().async([self = refOf(this), weak, handler] {
+        self->checked_ = {hostTime()};
+        if (self->state_ == State::Running)
+            self->performanceTimer_ = Timer(Queue::main(), performanceInterval, [weak] {
+                if (const auto self = weak.lock()) self->checkPerformance();
+            });
+        if (handler) handler({});
+    });
+}
+
+void HYOutputDispatcher::stopWithCompletionHandler(Completion handler) {
+    state_ = State::Stopped;
+    performanceTimer_.cancel();
+    ioQueue_.async([self = refOf(this), handler] { self->finish(handler); });
+}
+
+// The frames that came before the stop have been written by now.
+void HYOutputDispatcher::finish(const Completion& handler) {
+    soundTimer_.cancel();
+    latest_.reset();
+    if (!open_) return onMain(handler, {});
+    if (const auto sound = std::exchange(sound_, nullptr)) {
+        const MediaTime end = std::max(grid_.end(), nextSlot_);
+        const bool hasPictures = end > MediaTime::zero();
+        if (!begin_) sound->beginAt(runningSince_);
+        while (const auto piece = hasPictures ? sound->readUntil(end.seconds()) : sound->read())
+            writer_->appendSampleBuffer(piece);
+    }
+    writer_->finishWithCompletionHandler(
+        [self = refOf(this), handler, open = std::move(open_)](const Result<void>& result) mutable {
+            Queue::main().async([self, handler, result] {
+                if (handler) handler(result);
+                self->startTime_ = 0;
+            });
+            open.reset();
+        });
+}
+
+void HYOutputDispatcher::addFrameFromProvider(std::function<RenderedFrameRef()> supplier) {
+    if (state_ != State::Running) return;
+    // A program that was held up brings several frames at once. Those that need no work here may wait with the
+    // writer's.
+    const bool needsWork = videoScalingMode_ != NoScaling || writer_->requiredPixelFormatType() != PixelFormat::BGRA;
+    const int inFlight = framesInFlight_;
+    if ((needsWork && inFlight >= 2) || inFlight >= 6 * NMMOWriter::bufferedSampleLimit) return dropFrame();
+    if (frameRateOption_ == 0 && writer_->bufferedSampleCount() >= NMMOWriter::bufferedSampleLimit) return dropFrame();
+
+    const auto provider = videoProvider_.lock();
+    const bool isOfProgram = !provider || provider->providerType() != HYVideoProviderKind::VideoSource;
+    ++framesInFlight_;
+    ioQueue_.async([self = refOf(this), supplier = std::move(supplier), arrival = hostTime(), isOfProgram] {
+        const uint64_t began = hostTime();
+        if (self->open_) self->take(supplier(), arrival, isOfProgram);
+        self->busyNanoseconds_ += hostTime() - began;
+        --self->framesInFlight_;
+    });
+}
+
+void HYOutputDispatcher::dropFrame() {
+    writer_->noteDroppedFrame();
+    const uint64_t count = ++droppedFramesCount_;
+    velaLog(LogRecording, 3, QStringLiteral("Dropped a frame, %1 so far").arg(count));
+}
+
+void HYOutputDispatcher::beginAt(uint64_t hostTime) {
+    begin_ = hostTime;
+    if (sound_) sound_->beginAt(hostTime);
+}
+
+void HYOutputDispatcher::take(const RenderedFrameRef& frame, uint64_t arrival, bool isOfProgram) {
+    if (!frame || !frame->pixelBuffer) return;
+    const uint64_t moment = isOfProgram ? frame->hostTime : arrival;
+    if (!begin_) beginAt(moment);
+    const MediaTime duration = isDuration(frame->duration) ? frame->duration : frameDuration_;
+    const auto time = grid_.place(double(int64_t(moment - *begin_)) / 1e9, duration,
+                                  isOfProgram ? programTolerance : sourceTolerance);
+    if (!time) return;
+    if (frameRateOption_ == 0) return write(prepared(frame->pixelBuffer), *time, duration);
+
+    // Each slot of the enforced rate shows the frame in which it begins.
+    constexpr double rounding = 1e-4;
+    repeatUntil(time->seconds() - rounding);
+    latest_ = prepared(frame->pixelBuffer);
+    repeatUntil((*time + duration).seconds() - rounding);
+}
+
+void HYOutputDispatcher::repeatUntil(double seconds) {
+    for (; nextSlot_.seconds() < seconds; nextSlot_ = nextSlot_ + frameDuration_)
+        if (latest_ && seconds - nextSlot_.seconds() < longestRepeat) write(latest_, nextSlot_, frameDuration_);
+}
+
+void HYOutputDispatcher::write(const PixelBufferRef& picture, const MediaTime& time, const MediaTime& duration) {
+    if (!picture || writer_->bufferedSampleCount() >= NMMOWriter::bufferedSampleLimit) return dropFrame();
+    writer_->appendSampleBuffer(SampleBuffer::video(picture, {duration, time, time}));
+    ++frameCounter_;
+}
+
+PixelBufferRef HYOutputDispatcher::prepared(const PixelBufferRef& picture) const {
+    const auto& format = writer_->videoFormatDescription();
+    const bool isReady = picture->format() == PixelFormat::BGRX && writer_->takesPicturesWithoutAlpha();
+    if (videoScalingMode_ == NoScaling || !format || format->dimensions == picture->size())
+        return isReady ? picture : convertedPixels(picture, writer_->requiredPixelFormatType());
+
+    const QSizeF size = format->dimensions;
+    const auto mode = videoScalingMode_ == AspectFill ? Qt::KeepAspectRatioByExpanding : Qt::KeepAspectRatio;
+    QRectF area({}, QSizeF(picture->size()).scaled(size, mode));
+    area.moveCenter(QRectF({}, size).center());
+    Canvas canvas(format->dimensions);
+    if (!area.contains(QRectF({}, size))) canvas.clear(Qt::black);
+    canvas.drawImage(Image(picture), area);
+    const auto scaled = canvas.finish();
+    return scaled ? convertedPixels(scaled, writer_->requiredPixelFormatType()) : nullptr;
+}
+
+// Sound goes by itself, whatever becomes of the pictures.
+void HYOutputDispatcher::tick() {
+    const uint64_t now = hostTime();
+    if (!begin_ && double(now - runningSince_) / 1e9 > firstFramePatience) beginAt(runningSince_);
+    if (!begin_) return;
+    if (latest_ && framesInFlight_ == 0) repeatUntil(double(int64_t(now - *begin_)) / 1e9 - repeatPatience);
+    if (!sound_) return;
+    while (const auto piece = sound_->read()) writer_->appendSampleBuffer(piece);
+}
+
+void HYOutputDispatcher::checkPerformance() {
+    const Counts now{hostTime(), frameCounter_, droppedFramesCount_, busyNanoseconds_};
+    const Counts before = std::exchange(checked_, now);
+    outputPerformanceLoad_ = double(now.busy - before.busy) / double(now.hostTime - before.hostTime);
+    const auto written = double(now.written - before.written), dropped = double(now.dropped - before.dropped);
+    const double share = dropped > 0 ? written / (written + dropped) : 1;
+    outputPerformanceState = share >= 0.95   ? Normal
+                             : share >= 0.75 ? SlightlyLower
+                             : share >= 0.4  ? HalfTheFrames
+                                             : FarTooSlow;
+}
+
+QString HYOutputDispatcher::performanceText(unsigned state) {
+    switch (state) {
+    case Normal:
+        return QStringLiteral("Normal.");
+    case SlightlyLower:
+        return QStringLiteral("Slightly lower FPS.");
+    case HalfTheFrames:
+        return QStringLiteral("Encoder generates half of the frames only.");
+    case FarTooSlow:
+        return QStringLiteral("Encoder is way too slow.");
+    default:
+        return QStringLiteral("Collecting data...");
+    }
+}
+
+void HYOutputDispatcher::writerDidFinishWithError(const Ref<NMMOWriter>&, const Error& error) {
+    const auto self = refOf(this);
+    if (const auto delegate = std::exchange(delegate_, {}).lock())
+        delegate->outputDispatcherDidFinishWithError(*this, error);
+}
+
+void HYOutputDispatcher::writerDidWriteBytes(const Ref<NMMOWriter>&, int64_t size) {
+    writtenSize = size;
+}
+
+} // namespace vela

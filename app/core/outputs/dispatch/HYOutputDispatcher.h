@@ -1,0 +1,131 @@
+#pragma once
+
+#include "app/core/outputs/dispatch/FrameGrid.h"
+#include "app/core/rendering/HYRenderedVideoFrame.h"
+#include "libs/mediawriters/NMMOWriter.h"
+#include "platform/object/Property.h"
+
+namespace vela {
+
+class HYAudioMixConfiguration;
+class HYOutputDestinationContext;
+class HYOutputDispatcher;
+class HYVideoProvider;
+class MixReader;
+
+class HYOutputDispatcherDelegate {
+public:
+    virtual ~HYOutputDispatcherDelegate() = default;
+    // On the main thread, at most once: the writer has ended by itself. This may come during or after a stop.
+    virtual void outputDispatcherDidFinishWithError(HYOutputDispatcher& dispatcher, const Error& error) = 0;
+};
+
+// Pumps the frames of one provider and the sound of one mix into one writer, for one run. Both are timed from the first
+// frame. A writer that is too slow loses pictures, never sound, and holds up nobody else.
+//
+// It is set up, started and stopped on the main thread, where its properties change, too. Its work is done on a queue
+// of its own, and goes on while the main thread is busy.
+class HYOutputDispatcher : public Object, public NMMOWriterDelegate {
+public:
+    using Completion = std::function<void(const Result<void>&)>; // called once, on the main thread
+
+    HYOutputDispatcher(const Ref<HYOutputDestinationContext>& context, const Ref<HYVideoProvider>& videoProvider,
+                       const Ref<NMMOWriter>& writer, uint32_t audioMix);
+    // A writer that still runs is closed.
+    ~HYOutputDispatcher() override;
+    const Ref<NMMOWriter>& writer() const { return writer_; }
+
+    // These three before the start.
+    void setDelegate(const Weak<HYOutputDispatcherDelegate>& delegate) { delegate_ = delegate; }
+    // 0: frames pass as they come. With 1 they are repeated or left out to make the show's rate, with another number
+    // to make the usual rate of so many whole frames a second, such as 29.
+    void setFrameRateOption(unsigned option) { frameRateOption_ = option; }
+    // Of the frames that are written with that option.
+    static MediaTime frameDurationFor(unsigned option, const HYOutputDestinationContext& context,
+                                      const Ref<HYVideoProvider>& provider);
+    // For frames of another size than the writer names.
+    enum ScalingMode { NoScaling = 0, AspectFit = 1, AspectFill = 2 };
+    void setVideoScalingMode(int mode) { videoScalingMode_ = mode; }
+
+    virtual void startWithCompletionHandler(Completion handler);
+    // The handler, which may be empty, runs when the writer is closed. Till then the dispatcher keeps itself.
+    void stopWithCompletionHandler(Completion handler);
+    // From any thread; never waits. The supplier is not called for a frame that is dropped.
+    void addFrameFromProvider(std::function<RenderedFrameRef()> supplier);
+
+    // For quitting: false when some writer of any dispatcher is still open after that time. Needs no main loop.
+    static bool waitUntilAllWritersAreClosed(Seconds timeout);
+
+    // Seconds since 2001; 0 before the start and when the writer is closed.
+    double startTime() const { return startTime_; }
+    uint64_t frameCounter() const { return frameCounter_; }
+    uint64_t droppedFramesCount() const { return droppedFramesCount_; }
+    Property<int64_t> writtenSize{this, "writtenSize"}; // bytes
+    QUrl URL() const { return writer_->URL(); }
+
+    // Judged every five seconds, by how many of the frames were written.
+    enum Performance : unsigned { Collecting = 0, Normal = 1, SlightlyLower = 2, HalfTheFrames = 3, FarTooSlow = 4 };
+    Property<unsigned> outputPerformanceState{this, "outputPerformanceState", Collecting};
+    static QString performanceText(unsigned state);
+    // Of a frame's time, the part that is spent on it here.
+    double outputPerformanceLoad() const { return outputPerformanceLoad_; }
+
+    void writerDidFinishWithError(const Ref<NMMOWriter>&, const Error& error) override;
+    void writerDidWriteBytes(const Ref<NMMOWriter>&, int64_t size) override;
+
+protected:
+    void setup() override;
+
+private:
+    class OpenWriter;
+    enum class State { New, Starting, Running, Stopped };
+
+    void checkPerformance();
+    void dropFrame();
+    // On the queue.
+    void writerDidStart(const Result<void>& result, const Completion& handler);
+    void beginAt(uint64_t hostTime);
+    void take(const RenderedFrameRef& frame, uint64_t arrival, bool isOfProgram);
+    void repeatUntil(double seconds);
+    void write(const PixelBufferRef& picture, const MediaTime& time, const MediaTime& duration);
+    PixelBufferRef prepared(const PixelBufferRef& picture) const;
+    void tick();
+    void finish(const Completion& handler);
+
+    const Ref<HYOutputDestinationContext> context_;
+    const Weak<HYVideoProvider> videoProvider_;
+    const Ref<NMMOWriter> writer_;
+    const Ref<HYAudioMixConfiguration> mix_; // by the mix itself, since another one may get its bus
+    const Queue ioQueue_{QStringLiteral("ioQueue"), Queue::Serial, Queue::Quality::UserInteractive};
+    unsigned frameRateOption_ = 0;
+    int videoScalingMode_ = NoScaling;
+    MediaTime frameDuration_; // from the start on
+
+    std::atomic<State> state_ = State::New;
+    std::atomic<int> framesInFlight_ = 0;
+    std::atomic<uint64_t> frameCounter_ = 0, droppedFramesCount_ = 0, busyNanoseconds_ = 0;
+    std::atomic<double> startTime_ = 0, outputPerformanceLoad_ = 0;
+
+    // The main thread's.
+    Weak<HYOutputDispatcherDelegate> delegate_;
+    Timer performanceTimer_;
+    struct Counts {
+        uint64_t hostTime = 0, written = 0, dropped = 0, busy = 0;
+    } checked_;
+
+    // The queue's.
+    std::shared_ptr<OpenWriter> open_;
+    std::unique_ptr<MixReader> sound_;
+    Timer soundTimer_;
+    uint64_t runningSince_ = 0;
+    std::optional<uint64_t> begin_; // the host time that is zero for the writer
+    FrameGrid grid_;
+    PixelBufferRef latest_;                  // with an enforced rate
+    MediaTime nextSlot_ = MediaTime::zero(); // likewise
+};
+
+// Streams and recordings need no more than that.
+using HYStreamOutputDispatcher = HYOutputDispatcher;
+using HYRecordOutputDispatcher = HYOutputDispatcher;
+
+} // namespace vela

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "platform/frames/SampleBuffer.h"
+#include "platform/object/Object.h"
+
+namespace vela {
+
+class HYAudioGraph;
+class HYAudioMixConfiguration;
+
+// Reads one mix from a moment on, piece by piece and without a gap. What the engine did not play is silence, and so is
+// all after the mix was deleted. Counts as a reader of the engine while it lives. Used by one thread at a time.
+class MixReader {
+public:
+    // Gives `wanted` when that is stereo floats at the engine's rate, else the engine's own format.
+    MixReader(const Ref<HYAudioGraph>& engine, const Ref<HYAudioMixConfiguration>& mix,
+              const AudioStreamDescription& wanted);
+    ~MixReader();
+    MixReader(const MixReader&) = delete;
+
+    // Sound is timed from here. Nothing is read before.
+    void beginAt(uint64_t hostTime) { begin_ = hostTime; }
+    // The next piece of what the engine has finished; null when there is none. Never waits.
+    SampleBufferRef read();
+    // The next piece up to so many seconds after the beginning, for which it waits a moment; null from there on.
+    SampleBufferRef readUntil(double seconds);
+
+private:
+    void followSampleRate();
+    SampleBufferRef fetch(int64_t until, double maxFetchTime);
+    int64_t sampleAt(uint64_t hostTime) const;
+
+    const Ref<HYAudioGraph> engine_;
+    const Ref<HYAudioMixConfiguration> mix_;
+    AudioStreamDescription format_;
+    std::optional<uint64_t> begin_;
+    int64_t position_ = 0; // samples since the beginning
+};
+
+} // namespace vela

@@ -1,0 +1,226 @@
+#include "app/core/outputs/kinds/HYAudioOutputDestination.h"
+
+#include "app/base/shell/diagnostics/HYDiagnostics.h"
+#include "app/base/uikit/controls/images/NumberedImages.h"
+#include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/audio/outputs/EngineOutputs.h"
+#include "app/core/audio/outputs/HYAudioOutputTemplateDevice.h"
+#include "app/core/outputs/HYOutputDestinationError.h"
+#include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
+
+namespace vela {
+
+namespace {
+
+constexpr Seconds retryInterval(1);
+constexpr int stoppedByNewConfiguration = 2;
+
+const bool added =
+    addOutputKind<HYAudioOutputDestination>({.representedType = "HYAudioOutputDestination",
+                                             .typeIdentifier = "com.nemba.velaCast.outputDestination.audio",
+                                             .outputType = HYShowStateProvider::AudioOutput,
+                                             .typeDescription = "Audio",
+                                             .settingsKey = "audioOutputSettings",
+                                             .name = "Audio",
+                                             .categoryKey = "bbbb Playout",
+                                             .iconType = HYImageAudioAuxOutputType,
+                                             .helpText = "Plays an audio mix on a sound device.",
+                                             .helpTopic = "HYHTOutputDestinationsAudioAux"});
+
+Error outputError(HYOutputDestinationError::Code code) {
+    return HYOutputDestinationError::errorWithCode(code);
+}
+
+} // namespace
+
+// ---- Settings
+
+void HYAudioOutputDestinationSettings::setup() {
+    HYWriterOutputDestinationSettings::setup();
+    tokens_.push_back(deviceUID.observe(this, [this](const QString&) { lookUpDevice(); }));
+    const auto engine = context()->audioEngine();
+    if (!engine) return;
+    for (const QString& name : {HYAudioAddedOutputDeviceNotification, HYAudioRemovedOutputDeviceNotification,
+                                HYAudioFoundOutputDevicesNotification})
+        tokens_.push_back(
+            NotificationCenter::shared().observe(this, name, engine.get(), [this](Notification&) { lookUpDevice(); }));
+    lookUpDevice();
+}
+
+void HYAudioOutputDestinationSettings::cleanup() {
+    tokens_.clear();
+    HYWriterOutputDestinationSettings::cleanup();
+}
+
+const Fields& HYAudioOutputDestinationSettings::fields() const {
+    static const Fields own{
+        {.key = "deviceUID", .apiKey = "device", .name = "Device", .description = "Empty for the default device."},
+        {.key = "leftChannel", .apiKey = "left-channel", .name = "Left Channel", .min = -1, .isStored = false},
+        {.key = "rightChannel", .apiKey = "right-channel", .name = "Right Channel", .min = -1, .isStored = false}};
+    return own;
+}
+
+void HYAudioOutputDestinationSettings::lookUpDevice() {
+    const QString uid = deviceUID;
+    const auto known = outputDevice();
+    Ref<AudioOutput> device;
+    if (const auto engine = context()->audioEngine())
+        device = uid.isEmpty() ? engine->outputs()->defaultOutputDevice() : engine->outputs()->outputDeviceForUID(uid);
+    if (!device && !uid.isEmpty()) {
+        const bool isSame = known && known->deviceUID() == uid;
+        if (isSame && std::dynamic_pointer_cast<HYAudioOutputTemplateDevice>(known)) return;
+        device = make<HYAudioOutputTemplateDevice>(uid, isSame ? known->name() : QString());
+    }
+    if (device != known) outputDevice = device;
+}
+
+QList<int> HYAudioOutputDestinationSettings::channelMap() const {
+    if (leftChannel() >= 0 && rightChannel() >= 0) return {leftChannel(), rightChannel()};
+    const auto device = outputDevice();
+    const QList<int> preferred = device ? device->preferredChannelMap() : QList<int>();
+    return preferred.isEmpty() ? QList<int>{0, 1} : preferred;
+}
+
+bool HYAudioOutputDestinationSettings::ready() const {
+    const auto device = outputDevice();
+    const auto audio = audioProvider();
+    return device && device->deviceIsConnected() && audio && audio->hasAudio();
+}
+
+QString HYAudioOutputDestinationSettings::summary() const {
+    const auto device = outputDevice();
+    return device ? device->displayName() : QStringLiteral("No audio device");
+}
+
+QStringList HYAudioOutputDestinationSettings::keyPathsAffecting(const QString& key) const {
+    QStringList paths = HYWriterOutputDestinationSettings::keyPathsAffecting(key);
+    if (key == "ready")
+        paths << "outputDevice.deviceIsConnected"
+              << "audioProvider.hasAudio";
+    if (key == "summary") paths << "outputDevice";
+    return paths;
+}
+
+QVariantMap HYAudioOutputDestinationSettings::dictionaryRepresentation() const {
+    QVariantMap dictionary = HYWriterOutputDestinationSettings::dictionaryRepresentation();
+    dictionary["channelMap"] = QVariantList{leftChannel(), rightChannel()};
+    if (const auto device = outputDevice(); device && !deviceUID().isEmpty()) dictionary["deviceName"] = device->name();
+    return dictionary;
+}
+
+void HYAudioOutputDestinationSettings::restoreWithDictionary(const QVariantMap& dictionary) {
+    HYWriterOutputDestinationSettings::restoreWithDictionary(dictionary);
+    const QVariantList map = listValue(dictionary["channelMap"]).value_or(QVariantList());
+    if (map.size() == 2 && isNumber(map[0]) && isNumber(map[1])) {
+        leftChannel = map[0].toInt();
+        rightChannel = map[1].toInt();
+    }
+    const auto name = stringValue(dictionary["deviceName"]);
+    if (name && std::dynamic_pointer_cast<HYAudioOutputTemplateDevice>(outputDevice()))
+        outputDevice = make<HYAudioOutputTemplateDevice>(deviceUID(), *name);
+}
+
+// ---- Playing
+
+Ref<HYOutputDestinationSettings> HYAudioOutputDestination::makeSettings() {
+    videoProvider()->updateProviderType(HYVideoProviderKind::None);
+    return make<HYAudioOutputDestinationSettings>(context(), videoProvider(), audioProvider());
+}
+
+Ref<HYAudioOutputDestinationSettings> HYAudioOutputDestination::ownSettings() const {
+    return std::static_pointer_cast<HYAudioOutputDestinationSettings>(settings());
+}
+
+void HYAudioOutputDestination::start() {
+    if (isRunning_) return didStart(outputError(HYOutputDestinationError::AlreadyActive));
+    ownSettings()->lookUpDevice(); // the default may be another one by now
+    if (!verifyStartConditions()) return;
+    if (const auto connected = connect(); !connected) {
+        logError(connected.error());
+        return didStart(connected.error());
+    }
+    isRunning_ = true;
+    isInterrupted_ = false;
+    audioProvider()->startAudioProvider();
+    followChanges();
+    clearNeedsUserIntervention();
+    updateLiveState();
+    logEvent(QStringLiteral("Started"));
+    HYDiagnostics::shared().reportEventWithName("AudioPlayoutStarted");
+    didStart({});
+}
+
+void HYAudioOutputDestination::stopWithError(const Error& reason) {
+    if (!isRunning_.exchange(false)) return didStop(outputError(HYOutputDestinationError::NotActive));
+    runTokens_.clear();
+    retryTimer_.cancel();
+    disconnect();
+    audioProvider()->stopAudioProvider();
+    updateLiveState();
+    logEvent(QStringLiteral("Stopped"));
+    HYDiagnostics::shared().reportEventWithName("AudioPlayoutStopped");
+    didStop(reason);
+}
+
+// The timer finds a device that has failed and is well again, and channels that have become free.
+void HYAudioOutputDestination::followChanges() {
+    for (const char* key : {"outputDevice", "leftChannel", "rightChannel", "audioProvider.mixConfiguration"})
+        runTokens_.push_back(ownSettings()->observe(this, key, [this](const Change&) { keepPlaying(); }));
+    runTokens_.push_back(NotificationCenter::shared().observe(
+        this, HYAudioDisconnectedOutputDeviceNotification, audioEngine().get(), [this](Notification& notice) {
+            if (notice.userInfo.value("stopError").toInt() == stoppedByNewConfiguration) keepPlaying();
+        }));
+    retryTimer_ = Timer(Queue::main(), retryInterval, [weak = weakOf(this)] {
+        if (const auto self = weak.lock()) self->keepPlaying();
+    });
+}
+
+void HYAudioOutputDestination::keepPlaying() {
+    if (!isRunning_) return;
+    const auto connected = connect();
+    if (std::exchange(isInterrupted_, !connected) == !connected) return;
+    if (!connected) return logError(connected.error());
+    clearNeedsUserIntervention();
+    logEvent(QStringLiteral("Playing again"));
+}
+
+Result<void> HYAudioOutputDestination::connect() {
+    const Route wanted{ownSettings()->outputDevice(), audioProviderAudioMix(), ownSettings()->channelMap()};
+    const auto engine = audioEngine();
+    if (!engine || !wanted.device || !wanted.device->deviceIsConnected()) {
+        if (route_ != wanted) disconnect(); // when only the sound server is away, the device keeps its mixes
+        return outputError(HYOutputDestinationError::DeviceUnavailable);
+    }
+    // Another output may play the same mix on other channels, so the mix alone tells nothing.
+    const QList<int> playing = wanted.device->connectedOutputChannels();
+    const bool hasChannels = std::ranges::all_of(wanted.channelMap, [&](int one) { return playing.contains(one); });
+    if (route_ == wanted) {
+        if (wanted.device->isConnectedToMix(wanted.mix) && hasChannels) return {};
+        route_.reset(); // the device has dropped it
+    }
+    disconnect();
+    if (wanted.mix == HYAudioNoMix) return {}; // silent until the user chooses again
+    if (engine->outputs()->connectMix(wanted.mix, wanted.device, wanted.channelMap) != AudioOk)
+        return Error::describing(HYOutputDestinationError::domain, HYOutputDestinationError::DeviceUnavailable,
+                                 "The device does not play on these channels.",
+                                 "Choose channels that it has and that no other output uses.");
+    route_ = wanted;
+    return {};
+}
+
+void HYAudioOutputDestination::disconnect() {
+    const auto route = std::exchange(route_, std::nullopt);
+    if (const auto engine = audioEngine(); engine && route)
+        engine->outputs()->disconnectMix(route->mix, route->device, route->channelMap);
+}
+
+QString HYAudioOutputDestination::errorRecoveryMessage() const {
+    return QStringLiteral("Connect the device, or choose another one.");
+}
+
+std::optional<HYLiveState> HYAudioOutputDestination::runningState() const {
+    return isRunning_ ? std::optional(HYLiveState::Live) : std::nullopt;
+}
+
+} // namespace vela

@@ -1,0 +1,73 @@
+#pragma once
+
+#include "app/core/outputs/HYWriterOutputDestination.h"
+
+namespace vela {
+
+class AudioOutput;
+
+class HYAudioOutputDestinationSettings : public HYWriterOutputDestinationSettings {
+public:
+    using HYWriterOutputDestinationSettings::HYWriterOutputDestinationSettings;
+
+    Property<QString> deviceUID{this, "deviceUID"}; // empty: the system's default device
+    // Numbered from 0. While one is -1, the device's own pair plays.
+    Property<int> leftChannel{this, "leftChannel", -1}, rightChannel{this, "rightChannel", -1};
+    // The chosen one as it was last looked up, or a placeholder while it is not there; null without any. Only read.
+    Property<Ref<AudioOutput>> outputDevice{this, "outputDevice"};
+    void lookUpDevice();
+    QList<int> channelMap() const;
+
+    void cleanup() override;
+    bool ready() const override;
+    QString summary() const override;
+    QVariantMap dictionaryRepresentation() const override;
+    void restoreWithDictionary(const QVariantMap& dictionary) override;
+    QStringList keyPathsAffecting(const QString& key) const override;
+
+protected:
+    void setup() override;
+    const Fields& fields() const override;
+
+private:
+    std::vector<Token> tokens_;
+};
+
+// Plays a mix on a sound device. While it runs it follows its settings, and when the device goes away it stays live and
+// plays on as soon as that is back.
+class HYAudioOutputDestination : public HYWriterOutputDestination {
+public:
+    using HYWriterOutputDestination::HYWriterOutputDestination;
+
+    bool isVideoContentProducer() const override { return false; }
+    void start() override;
+    void stopWithError(const Error& reason) override;
+    QString errorRecoveryMessage() const override;
+
+protected:
+    Ref<HYOutputDestinationSettings> makeSettings() override;
+    std::optional<HYLiveState> runningState() const override;
+
+private:
+    struct Route {
+        Ref<AudioOutput> device;
+        uint32_t mix;
+        QList<int> channelMap;
+        bool operator==(const Route&) const = default;
+    };
+
+    Ref<HYAudioOutputDestinationSettings> ownSettings() const;
+    Result<void> connect();
+    void disconnect();
+    void followChanges();
+    void keepPlaying();
+
+    std::atomic<bool> isRunning_ = false;
+    // The main thread's.
+    std::optional<Route> route_;
+    bool isInterrupted_ = false;
+    std::vector<Token> runTokens_;
+    Timer retryTimer_;
+};
+
+} // namespace vela

@@ -1,0 +1,187 @@
+#include "app/core/outputs/kinds/HYFullscreenOutputDestination.h"
+
+#include "app/base/shell/diagnostics/HYDiagnostics.h"
+#include "app/base/shell/diagnostics/NMDiagnostics.h"
+#include "app/base/shell/windows/SharedWindows.h"
+#include "app/base/uikit/controls/images/NumberedImages.h"
+#include "app/core/outputs/HYOutputDestinationError.h"
+#include "platform/object/WeakList.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/WindowController.h"
+#include "platform/ui/pictures/PictureWindow.h"
+
+#include <QApplication>
+#include <QScreen>
+
+namespace vela {
+
+namespace {
+
+WeakList<HYFullscreenOutputDestination>& runningOutputs() {
+    static auto& outputs = *new WeakList<HYFullscreenOutputDestination>;
+    return outputs;
+}
+
+bool isCovered(const QScreen* screen) {
+    return std::ranges::any_of(QApplication::topLevelWidgets(), [screen](QWidget* window) {
+        return dynamic_cast<PictureWindow*>(window) && window->isVisible() && window->screen() == screen;
+    });
+}
+
+// Also when the start comes from remote control while another application is in front.
+QScreen* operatorsScreen() {
+    for (QWidget* window : existingWindowsInCurrentProcess())
+        if (window->isVisible() && !dynamic_cast<PictureWindow*>(window)) return window->screen();
+    return QGuiApplication::primaryScreen();
+}
+
+// To a screen that shows no output, if there is one.
+void moveWindowAway(QWidget* window) {
+    if (std::ranges::none_of(runningOutputs().all(), [&](const auto& one) { return one->occludesWindow(window); }))
+        return;
+    const auto screens = QGuiApplication::screens();
+    const auto free = std::ranges::find_if_not(screens, isCovered);
+    if (free != screens.end()) window->move((*free)->availableGeometry().center() - window->rect().center());
+}
+
+const bool added = [] {
+    addWindowMover(moveWindowAway);
+    return addOutputKind<HYFullscreenOutputDestination>(
+        {.representedType = "HYFullscreenOutputDestination",
+         .typeIdentifier = "com.nemba.velaCast.outputDestination.fullscreen",
+         .outputType = HYShowStateProvider::Fullscreen,
+         .typeDescription = "Fullscreen",
+         .settingsKey = "fullscreenSettings",
+         .name = "Fullscreen",
+         .categoryKey = "bbbb Playout",
+         .iconType = HYImageFullscreenOutputType,
+         .helpText = "Shows the program or a source on a whole screen or projector.",
+         .helpTopic = "HYHTOutputDestinationsFullscreen"});
+}();
+
+} // namespace
+
+bool HYFullscreenSettings::ready() const {
+    return hasDisplay();
+}
+
+QString HYFullscreenSettings::summary() const {
+    const QString screen = screenName().isEmpty() ? QStringLiteral("Automatic") : screenName();
+    const auto video = videoProvider();
+    return video ? screen + ", " + video->displayName() : screen;
+}
+
+QStringList HYFullscreenSettings::keyPathsAffecting(const QString& key) const {
+    QStringList paths = HYWriterOutputDestinationSettings::keyPathsAffecting(key);
+    if (key == "summary")
+        paths << "videoProvider.providerType"
+              << "videoProvider.videoSource.name";
+    return paths;
+}
+
+void HYFullscreenSettings::setup() {
+    HYWriterOutputDestinationSettings::setup();
+    for (const char* key : {"screenName", "startOnShowStart", "stopOnShowEnd", "videoProvider.providerType"})
+        tokens_.push_back(observe(this, key, [this](const Change&) {
+            NMDiagnostics::setCustomValue(dictionaryRepresentation(), HYDiagnosticsKeyFullscreenSettings);
+        }));
+}
+
+const Fields& HYFullscreenSettings::fields() const {
+    static const Fields own{{.key = "screenName",
+                             .apiKey = "screen",
+                             .name = "Screen",
+                             .description = "The name of the screen to cover; empty for the first free one."}};
+    return own;
+}
+
+Ref<HYOutputDestinationSettings> HYFullscreenOutputDestination::makeSettings() {
+    audioProvider()->selectAudioMix(HYAudioNoMix);
+    return make<HYFullscreenSettings>(context(), videoProvider(), nullptr);
+}
+
+// A screen that was named and is not there is not replaced: the picture would cover the operator's.
+QScreen* HYFullscreenOutputDestination::chosenScreen() const {
+    const QString name = std::static_pointer_cast<HYFullscreenSettings>(settings())->screenName;
+    QScreen* own = operatorsScreen();
+    for (QScreen* screen : QGuiApplication::screens())
+        if (name.isEmpty() ? screen != own && !isCovered(screen) : screen->name() == name) return screen;
+    return name.isEmpty() ? own : nullptr;
+}
+
+void HYFullscreenOutputDestination::start() {
+    if (!verifyStartConditions()) return;
+    if (window_) return didStart(HYOutputDestinationError::errorWithCode(HYOutputDestinationError::AlreadyActive));
+    QScreen* screen = chosenScreen();
+    if (!screen) {
+        const Error error = HYOutputDestinationError::errorWithCode(HYOutputDestinationError::DeviceUnavailable);
+        logError(error);
+        return didStart(error);
+    }
+    openWindow(screen);
+    videoProvider()->startVideoPovider();
+    runningOutputs().add(refOf(this));
+    for (QWidget* other : QApplication::topLevelWidgets())
+        if (other->isVisible() && !dynamic_cast<PictureWindow*>(other)) moveWindowAway(other);
+    clearNeedsUserIntervention();
+    updateLiveState();
+    logEvent(QStringLiteral("Started"));
+    HYDiagnostics::shared().reportEventWithName("FullscreenStarted");
+    didStart({});
+}
+
+void HYFullscreenOutputDestination::openWindow(QScreen* screen) {
+    window_ = new PictureWindow(screen);
+    window_->onDismiss = [weak = weakOf(this)] {
+        if (const auto self = weak.lock(); self && self->window_) self->stop();
+    };
+    QObject::connect(qApp, &QGuiApplication::screenRemoved, window_, [weak = weakOf(this), screen](QScreen* gone) {
+        const auto self = weak.lock();
+        if (gone != screen || !self || !self->window_) return;
+        const Error error = HYOutputDestinationError::errorWithCode(HYOutputDestinationError::DeviceUnavailable);
+        self->logError(error);
+        self->stopWithError(error);
+    });
+    std::lock_guard lock(mutex_);
+    inlet_ = window_->inlet();
+}
+
+void HYFullscreenOutputDestination::stopWithError(const Error& reason) {
+    if (!window_) return didStop(HYOutputDestinationError::errorWithCode(HYOutputDestinationError::NotActive));
+    videoProvider()->stopVideoProvider();
+    runningOutputs().remove(this);
+    {
+        std::lock_guard lock(mutex_);
+        inlet_ = nullptr;
+    }
+    window_->hide();
+    std::exchange(window_, nullptr)->deleteLater(); // it may be the one that calls
+    updateLiveState();
+    logEvent(QStringLiteral("Stopped"));
+    HYDiagnostics::shared().reportEventWithName("FullscreenStopped");
+    didStop(reason);
+}
+
+bool HYFullscreenOutputDestination::occludesWindow(const QWidget* window) const {
+    return window_ && window && window != window_ && window->screen() == window_->screen();
+}
+
+QString HYFullscreenOutputDestination::errorRecoveryMessage() const {
+    return QStringLiteral("Connect the screen, or choose another one.");
+}
+
+std::optional<HYLiveState> HYFullscreenOutputDestination::runningState() const {
+    std::lock_guard lock(mutex_);
+    return inlet_ ? std::optional(HYLiveState::Live) : std::nullopt;
+}
+
+void HYFullscreenOutputDestination::videoProviderProvidesVideoFrame(HYVideoProvider&, const FrameSupplier& supplier) {
+    std::lock_guard lock(mutex_);
+    if (!inlet_) return;
+    inlet_([supplier] {
+        const auto frame = supplier();
+        return frame ? frame->pixelBuffer : nullptr;
+    });
+}
+
+} // namespace vela

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "app/core/outputs/HYWriterOutputDestination.h"
+
+class QScreen;
+
+namespace vela {
+
+class PictureWindow;
+
+class HYFullscreenSettings : public HYWriterOutputDestinationSettings {
+public:
+    using HYWriterOutputDestinationSettings::HYWriterOutputDestinationSettings;
+
+    Property<QString> screenName{this, "screenName"}; // empty: the first one on which the user does not work
+
+    bool ready() const override;
+    QString summary() const override;
+    bool hasAudio() const override { return false; }
+    QStringList keyPathsAffecting(const QString& key) const override;
+
+protected:
+    void setup() override;
+    const Fields& fields() const override;
+
+private:
+    std::vector<Token> tokens_;
+};
+
+// Shows the program, or one source, on a whole screen. Escape stops it, and so does unplugging the screen.
+class HYFullscreenOutputDestination : public HYWriterOutputDestination {
+public:
+    using HYWriterOutputDestination::HYWriterOutputDestination;
+
+    void start() override;
+    void stopWithError(const Error& reason) override;
+    // Whether it runs and covers the screen of that window.
+    bool occludesWindow(const QWidget* window) const;
+    QString errorRecoveryMessage() const override;
+
+    void videoProviderProvidesVideoFrame(HYVideoProvider& provider, const FrameSupplier& supplier) override;
+
+protected:
+    Ref<HYOutputDestinationSettings> makeSettings() override;
+    std::optional<HYLiveState> runningState() const override;
+
+private:
+    QScreen* chosenScreen() const;
+    void openWindow(QScreen* screen);
+
+    PictureWindow* window_ = nullptr; // owned while it runs; the main thread's
+    mutable std::mutex mutex_;        // for the next
+    std::function<void(std::function<PixelBufferRef()>)> inlet_;
+};
+
+} // namespace vela

@@ -1,0 +1,142 @@
+#include "app/base/files/HYFileRepository.h"
+#include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/outputs/kinds/HYAudioOutputDestination.h"
+#include "app/core/show/Show.h"
+#include "app/core/sources/AudibleSource.h"
+#include "app/core/sources/repository/HYSourceRepository.h"
+#include "platform/audio/PulseAudioDevices.h"
+#include "platform/object/ListController.h"
+#include "platform/testing/SoundServer.h"
+#include "platform/testing/Testing.h"
+
+#include <QProcess>
+#include <gtest/gtest.h>
+
+namespace vela {
+
+// Left is at a quarter, right at half.
+class LevelSource : public AudibleSource {
+public:
+    using AudibleSource::AudibleSource;
+    HYSourceCategory category() const override { return HYSourceCategory::Audio; }
+    HYVideoSourceType type() const override { return HYVideoSourceType::Still; }
+    void play() {
+        connectToMixer();
+        timer_ = Timer(Queue(QStringLiteral("levels")), Seconds(0.02), [weak = weakOf(this), position = 0]() mutable {
+            std::vector<float> samples(1920, 0.5f);
+            std::fill_n(samples.begin(), 960, 0.25f);
+            const QByteArray bytes(reinterpret_cast<const char*>(samples.data()), 1920 * sizeof(float));
+            if (const auto self = weak.lock())
+                self->deliverAudio(SampleBuffer::audio(AudioStreamDescription::planarFloat(48000, 2), 960, bytes,
+                                                       MediaTime(position++ * 960, 48000)));
+        });
+    }
+
+private:
+    Timer timer_;
+};
+
+namespace {
+
+using testing::spinUntil;
+
+constexpr int Patience = 30000; // ms
+
+// The server's own tools are at the other end.
+class AudioOutputs : public ::testing::Test {
+protected:
+    AudioOutputs() {
+        AudioDevices::setShared(std::make_shared<PulseAudioDevices>(server.address()));
+        show->audioMixer = make<HYAudioGraph>(HYAudioGraph::Context{.layersController = make<ListController>()});
+        show->fileRepository = make<HYFileRepository>();
+        show->sourceRepository = make<HYSourceRepository>(show);
+        manager = make<HYOutputDestinationManager>(make<HYOutputDestinationContext>(show));
+        source = make<LevelSource>(show);
+        show->sourceRepository->insertSource(source);
+        source->play();
+    }
+    ~AudioOutputs() override {
+        manager->cleanup();
+        show->sourceRepository->cleanup();
+        show->audioMixer->cleanup();
+        AudioDevices::setShared(nullptr);
+    }
+    Ref<HYAudioOutputDestination> add(const QString& device) {
+        const auto output = std::static_pointer_cast<HYAudioOutputDestination>(
+            manager->addOutputDestination(*HYOutputDestinationTemplate::forClassName("HYAudioOutputDestination")));
+        output->settings->setValueForKey("deviceUID", device);
+        output->audioProvider()->selectSoloSource(source->identifier());
+        return output;
+    }
+    void control(const QStringList& words) {
+        EXPECT_EQ(QProcess::execute("pactl", QStringList{"--server=" + server.address()} + words), 0);
+    }
+    // Whether the device comes to play these levels.
+    bool plays(const QString& device, float left, float right) {
+        QProcess listener;
+        listener.start("parec", {"--server=" + server.address(), "--device=" + device + ".monitor", "--raw",
+                                 "--format=float32le", "--channels=2", "--latency-msec=20"});
+        const bool isHeard = spinUntil(
+            [&] {
+                for (float frame[2]; listener.bytesAvailable() >= qint64(sizeof frame);) {
+                    listener.read(reinterpret_cast<char*>(frame), sizeof frame);
+                    if (std::abs(frame[0] - left) < 0.01 && std::abs(frame[1] - right) < 0.01) return true;
+                }
+                return false;
+            },
+            Patience);
+        listener.kill();
+        listener.waitForFinished();
+        return isHeard;
+    }
+
+    testing::SoundServer server;
+    const Ref<Show> show = make<Show>();
+    Ref<HYOutputDestinationManager> manager;
+    Ref<LevelSource> source;
+};
+
+TEST_F(AudioOutputs, PlayOnTheChosenChannelsAndLeaveThoseOfOthersAlone) {
+    const auto output = add({});
+    ASSERT_TRUE(spinUntil([&] { return output->liveState() == HYLiveState::Preview; }, Patience));
+    output->start();
+    EXPECT_TRUE(plays("nowhere", 0.25f, 0.5f));
+
+    const auto second = add("nowhere");
+    second->start();
+    second->issueLog->flush();
+    EXPECT_FALSE(second->isLive());
+    EXPECT_TRUE(second->issueLog->needsUserIntervention());
+
+    output->settings->updateWithApiRepresentation({{"left-channel", 1}, {"right-channel", 0}});
+    EXPECT_TRUE(plays("nowhere", 0.5f, 0.25f));
+    output->stop();
+    second->start();
+    EXPECT_TRUE(plays("nowhere", 0.25f, 0.5f));
+}
+
+TEST_F(AudioOutputs, PlayOnWhenTheirDeviceIsBack) {
+    const auto output = add("usb");
+    EXPECT_FALSE(output->isReadyToGoLive());
+    const QStringList plugIn{"load-module", "module-remap-sink", "master=nowhere", "sink_name=usb",
+                             "sink_properties=device.description=Headphones"};
+    control(plugIn);
+    ASSERT_TRUE(spinUntil([&] { return output->liveState() == HYLiveState::Preview; }, Patience));
+    output->start();
+    EXPECT_TRUE(plays("usb", 0.25f, 0.5f));
+
+    control({"unload-module", "module-remap-sink"});
+    EXPECT_TRUE(spinUntil([&] { return output->issueLog->needsUserIntervention(); }, Patience));
+    EXPECT_TRUE(spinUntil([&] { return output->summaryText() == "Headphones (unavailable)"; }, Patience));
+    EXPECT_EQ(manager->duplicateOutputDestination(output)->summaryText(), "Headphones (unavailable)");
+    EXPECT_TRUE(output->isLive());
+
+    control(plugIn);
+    EXPECT_TRUE(plays("usb", 0.25f, 0.5f));
+    EXPECT_TRUE(spinUntil([&] { return !output->issueLog->needsUserIntervention(); }, Patience));
+}
+
+} // namespace
+
+} // namespace vela

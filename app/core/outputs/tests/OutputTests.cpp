@@ -1,0 +1,381 @@
+#include "app/base/files/HYFileRepository.h"
+#include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/outputs/HYOutputDestinationError.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/outputs/HYWriterOutputDestination.h"
+#include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/show/Show.h"
+#include "app/core/sources/AudibleSource.h"
+#include "app/core/sources/repository/HYSourceRepository.h"
+#include "app/core/undo/DocumentUndo.h"
+#include "platform/object/ListController.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/testing/Testing.h"
+#include "platform/threads/HostClock.h"
+
+#include <gmock/gmock.h>
+
+namespace vela {
+
+using ::testing::ElementsAre;
+using testing::spinUntil;
+
+// Keeps what it is given, and answers its start when it is told to.
+class KeepingWriter : public NMMOWriter {
+public:
+    void startWithCompletionHandler(CompletionHandler handler) override {
+        std::unique_lock lock(mutex_);
+        if (holdsStart) return void(started_ = handler);
+        lock.unlock();
+        handler({});
+    }
+    bool answerStart(const Result<void>& result) {
+        std::lock_guard lock(mutex_);
+        if (started_) started_(result);
+        return bool(std::exchange(started_, {}));
+    }
+    void appendSampleBuffer(const SampleBufferRef& sample) override {
+        std::lock_guard lock(mutex_);
+        (sample->mediaType() == MediaType::Video ? pictures_ : sound_).push_back(sample);
+    }
+    void finishWithCompletionHandler(CompletionHandler handler) override {
+        isClosed = true;
+        handler({});
+    }
+    void fail(const Error& error) {
+        tellDelegate([error](auto& delegate, auto& writer) { delegate.writerDidFinishWithError(writer, error); });
+    }
+    void fallBehind() {
+        for (int i = 0; i < bufferedSampleLimit; ++i) beginBuffering();
+    }
+    std::vector<SampleBufferRef> pictures() { return std::lock_guard(mutex_), pictures_; }
+    std::vector<SampleBufferRef> sound() { return std::lock_guard(mutex_), sound_; }
+
+    bool holdsStart = false;
+    std::atomic<bool> isClosed = false;
+
+private:
+    std::mutex mutex_;
+    CompletionHandler started_;
+    std::vector<SampleBufferRef> pictures_, sound_;
+};
+
+class TapeSettings : public HYWriterOutputDestinationSettings {
+public:
+    using HYWriterOutputDestinationSettings::HYWriterOutputDestinationSettings;
+    Property<int> length{this, "length", 90};
+    bool ready() const override { return length() > 0; }
+    const Fields& fields() const override {
+        static const Fields own{{.key = "length", .apiKey = "length", .name = "Length", .min = 0}};
+        return own;
+    }
+};
+
+class TapeOutput : public HYWriterOutputDestination {
+public:
+    using HYWriterOutputDestination::HYWriterOutputDestination;
+    Ref<TapeSettings> tape() const { return std::static_pointer_cast<TapeSettings>(settings()); }
+    void start() override {
+        if (!verifyStartConditions()) return;
+        startRun([this] { return make<HYOutputDispatcher>(context(), videoProvider(), next, audioProviderAudioMix()); },
+                 [this](const Result<void>& result) { starts.push_back(int(result.error().code())); });
+    }
+    void stopWithError(const Error&) override {
+        stopRun(
+            [self = refOf(this)](const Result<void>& result) { self->stops.push_back(int(result.error().code())); });
+    }
+    QString errorRecoveryMessage() const override { return "Change the tape."; }
+
+    Ref<KeepingWriter> next = make<KeepingWriter>();
+    std::vector<int> starts, stops;
+
+protected:
+    Ref<HYOutputDestinationSettings> makeSettings() override {
+        return make<TapeSettings>(context(), videoProvider(), audioProvider());
+    }
+};
+
+class CardSource : public AudibleSource {
+public:
+    using AudibleSource::AudibleSource;
+    HYSourceCategory category() const override { return HYSourceCategory::Video; }
+    HYVideoSourceType type() const override { return HYVideoSourceType::Still; }
+};
+
+namespace {
+
+const bool added = addOutputKind<TapeOutput>({.representedType = "TapeOutput",
+                                              .typeIdentifier = "test.tape",
+                                              .outputType = HYShowStateProvider::Recording,
+                                              .typeDescription = "Tape",
+                                              .settingsKey = "recordSettings"});
+
+class Outputs : public ::testing::Test {
+protected:
+    Outputs() {
+        show->audioMixer = make<HYAudioGraph>(HYAudioGraph::Context{.layersController = make<ListController>()});
+        show->fileRepository = make<HYFileRepository>();
+        show->sourceRepository = make<HYSourceRepository>(show);
+        manager = show->outputDestinationManager = make<HYOutputDestinationManager>(context);
+        undo->setGroupsByEvent(false);
+    }
+    ~Outputs() override {
+        manager->cleanup();
+        EXPECT_TRUE(HYOutputDispatcher::waitUntilAllWritersAreClosed(Seconds(20)));
+        show->sourceRepository->cleanup();
+        show->audioMixer->cleanup();
+    }
+    Ref<TapeOutput> add(const QString& title = {}) {
+        const auto& kind = *HYOutputDestinationTemplate::forTypeIdentifier("test.tape");
+        return std::static_pointer_cast<TapeOutput>(manager->addOutputDestination(kind, title));
+    }
+    Ref<CardSource> addCard() {
+        UndoDisabled undoDisabled(show->undo);
+        const auto card = make<CardSource>(show);
+        card->setVideoFrameAndApplyFilter(std::make_shared<NMCoreVideoFrame>(PixelBuffer::create({32, 18})));
+        show->sourceRepository->insertSource(card);
+        return card;
+    }
+    Ref<HYOutputDispatcher> run(const Ref<KeepingWriter>& writer, unsigned frameRateOption = 0) {
+        const auto dispatcher = make<HYOutputDispatcher>(context, program, writer, 0);
+        dispatcher->setFrameRateOption(frameRateOption);
+        bool isStarted = false;
+        dispatcher->startWithCompletionHandler([&](const Result<void>& result) { isStarted = bool(result); });
+        EXPECT_TRUE(spinUntil([&] { return isStarted; }));
+        return dispatcher;
+    }
+    static void stop(const Ref<HYOutputDispatcher>& dispatcher) {
+        bool isClosed = false;
+        dispatcher->stopWithCompletionHandler([&](const Result<void>&) { isClosed = true; });
+        EXPECT_TRUE(spinUntil([&] { return isClosed; }, 20000));
+    }
+    // Its width tells its slot.
+    static void give(HYOutputDispatcher& dispatcher, uint64_t begin, int slot, MediaTime duration) {
+        const uint64_t moment = begin + uint64_t((duration * slot).seconds() * 1e9);
+        const auto frame = std::make_shared<HYRenderedVideoFrame>(PixelBuffer::create({slot + 1, 2}), moment, 0,
+                                                                  duration * (slot + 500), duration);
+        dispatcher.addFrameFromProvider([frame] { return frame; });
+    }
+
+    const Ref<Show> show = make<Show>();
+    const Ref<HYUndoManager> undo = show->undoManager();
+    const Ref<HYOutputDestinationContext> context = make<HYOutputDestinationContext>(show);
+    const Ref<HYVideoProvider> program = make<HYVideoProvider>(show, Weak<HYVideoProviderDelegate>());
+    Ref<HYOutputDestinationManager> manager;
+};
+
+TEST_F(Outputs, PicturesAreTimedFromZeroAndMakeTheRateThatIsAskedFor) {
+    const MediaTime ntsc(1001, 30000);
+    const struct {
+        unsigned option;
+        MediaTime given, written;
+        std::vector<int> slots;
+        std::vector<std::pair<int, int>> expected; // the slot written, the slot that it shows
+    } cases[] = {{0, ntsc, ntsc, {0, 1, 2, 5, 5, 6}, {{0, 0}, {1, 1}, {2, 2}, {5, 5}, {6, 6}}},
+                 {29, ntsc, ntsc, {0, 1, 3}, {{0, 0}, {1, 1}, {2, 1}, {3, 3}}},
+                 {30, {1, 60}, {1, 30}, {0, 1, 2, 3, 4, 5}, {{0, 0}, {1, 2}, {2, 4}}},
+                 {50, {1, 25}, {1, 50}, {0, 1}, {{0, 0}, {1, 0}, {2, 1}, {3, 1}}}};
+    for (const auto& each : cases) {
+        const auto writer = make<KeepingWriter>();
+        const auto dispatcher = run(writer, each.option);
+        const uint64_t begin = hostTime() + uint64_t(60e9); // so that none is ever overdue
+        for (int slot : each.slots) give(*dispatcher, begin, slot, each.given);
+        stop(dispatcher);
+        std::vector<std::pair<int, int>> written;
+        for (const auto& picture : writer->pictures()) {
+            const int slot = int(std::lround(picture->presentationTime().seconds() / each.written.seconds()));
+            EXPECT_EQ(picture->presentationTime(), each.written * slot);
+            written.emplace_back(slot, picture->image->width() - 1);
+        }
+        EXPECT_EQ(written, each.expected) << each.option;
+    }
+}
+
+TEST_F(Outputs, ASlowWriterLosesPicturesButNoSound) {
+    const auto writer = make<KeepingWriter>();
+    auto format = std::make_shared<FormatDescription>();
+    format->audio = AudioStreamDescription::interleaved(48000, 2, 32, true);
+    writer->setAudioFormatDescription(format);
+    const auto dispatcher = run(writer);
+    EXPECT_TRUE(show->audioMixer->isRecordingAudio());
+    const uint64_t begin = hostTime();
+    give(*dispatcher, begin, 0, {1, 30});
+    ASSERT_TRUE(spinUntil([&] { return writer->pictures().size() == 1; }));
+    writer->fallBehind();
+    dispatcher->addFrameFromProvider([] { return ADD_FAILURE(), nullptr; });
+    ASSERT_TRUE(spinUntil([&] { return writer->sound().size() > 5; }, 20000));
+    stop(dispatcher);
+
+    EXPECT_EQ(dispatcher->droppedFramesCount(), 1u);
+    EXPECT_FALSE(show->audioMixer->isRecordingAudio());
+    int64_t samples = 0;
+    for (const auto& piece : writer->sound()) {
+        EXPECT_EQ(piece->presentationTime(), MediaTime(samples, 48000));
+        EXPECT_EQ(piece->format->audio, format->audio);
+        samples += piece->sampleCount;
+    }
+    EXPECT_LE(double(samples) / 48000, double(hostTime() - begin) / 1e9);
+}
+
+TEST_F(Outputs, AStartThatIsPendingRefusesAnotherAndIsEndedByAStop) {
+    const auto output = add();
+    output->next->holdsStart = true;
+    output->start();
+    output->start();
+    EXPECT_TRUE(output->isActive());
+    output->stop();
+    EXPECT_THAT(output->starts, ElementsAre(-2, -6));
+    EXPECT_THAT(output->stops, ElementsAre(-6));
+    ASSERT_TRUE(spinUntil([&] { return output->next->answerStart({}); }));
+    ASSERT_TRUE(spinUntil([&] { return output->next->isClosed.load(); }));
+    EXPECT_FALSE(spinUntil([&] { return output->isActive(); }, 50));
+
+    output->next = make<KeepingWriter>();
+    output->next->holdsStart = true;
+    output->start();
+    ASSERT_TRUE(spinUntil([&] { return output->next->answerStart(Error("test", 7)); }));
+    ASSERT_TRUE(spinUntil([&] { return output->starts.size() == 3; }));
+    EXPECT_EQ(output->starts.back(), 7);
+    EXPECT_FALSE(output->videoProvider()->isActivated());
+}
+
+TEST_F(Outputs, AWriterThatFailsStopsItsOutputAndCallsForTheOperator) {
+    const auto output = add();
+    output->start();
+    ASSERT_TRUE(spinUntil([&] { return output->isLive(); }));
+    EXPECT_EQ(manager->recordState(), HYLiveState::Live);
+    output->next->fail(Error::describing("test", 1, "Torn."));
+    ASSERT_TRUE(spinUntil([&] { return !output->stops.empty(); }));
+    EXPECT_EQ(manager->recordState(), HYLiveState::Preview);
+
+    output->logEvent("Stopped");
+    output->issueLog->flush();
+    const auto issue = output->latestIssue();
+    EXPECT_EQ(issue->message + ' ' + issue->recoveryMessage, "Torn. Change the tape.");
+    EXPECT_TRUE(manager->hasOutputDestinationsRequestingUserAttention());
+    issue->acknowledgeAction();
+    output->issueLog->flush();
+    EXPECT_FALSE(output->latestIssue());
+    EXPECT_FALSE(manager->hasOutputDestinationsRequestingUserAttention());
+}
+
+TEST_F(Outputs, AStillPictureMakesAFilmAndHasItsTallyUntilTheOutputGoes) {
+    const auto card = addCard();
+    const auto output = add();
+    output->videoProvider()->selectVideoSourceWithIdentifier(card->identifier());
+    EXPECT_EQ(card->tallyState(), HYTallyStateInUse);
+    EXPECT_EQ(show->sourceRepository->uses.uses(card).size(), 1);
+    output->start();
+    ASSERT_TRUE(spinUntil([&] { return output->next->pictures().size() > 3; }, 20000));
+    EXPECT_EQ(card->tallyState(), HYTallyStateProgram);
+
+    manager->removeOutputDestination(output);
+    EXPECT_TRUE(spinUntil([&] { return output->next->isClosed.load(); }));
+    EXPECT_EQ(card->tallyState(), HYTallyStateOff);
+    EXPECT_FALSE(card->active());
+    undo->undo();
+    EXPECT_TRUE(output->videoProvider()->usesVideoSource(card));
+    EXPECT_FALSE(output->isActive());
+}
+
+TEST_F(Outputs, TheMixThatTakesTheBusOfADeletedOneIsNeverPlayed) {
+    const auto output = add();
+    const auto mix = show->audioMixer->createMix();
+    const uint32_t bus = mix->mixID;
+    output->audioProvider()->selectAudioMix(bus);
+    EXPECT_EQ(output->audioProviderAudioMix(), bus);
+    show->audioMixer->destroyMixConfiguration(mix);
+    ASSERT_EQ(show->audioMixer->createMix()->mixID(), bus);
+    EXPECT_EQ(output->audioProviderAudioMix(), HYAudioNoMix);
+
+    manager->restoreWithDictionaryRepresentations(manager->dictionaryRepresentations());
+    EXPECT_EQ(std::static_pointer_cast<TapeOutput>(manager->toArray()[0])->audioProviderAudioMix(), HYAudioNoMix);
+}
+
+TEST_F(Outputs, ASourceIsHeardAloneThroughAMixThatGoesWithTheChoice) {
+    const auto card = addCard();
+    const auto audio = add()->audioProvider();
+    audio->selectSoloSource(card->identifier());
+    const QVariantMap record = audio->dictionaryRepresentation();
+    EXPECT_EQ(record, (QVariantMap{{"audioMixType", "SoloSource"}, {"audioSourceIdentifier", card->identifier()}}));
+    audio->restoreWithDictionary(record);
+    EXPECT_EQ(audio->mixConfiguration->soloSource(), card);
+    EXPECT_EQ(show->audioMixer->activeMixes().size(), 2);
+
+    show->sourceRepository->uses.uses(card).at(0).unuse();
+    EXPECT_EQ(audio->playedMix(), 0u);
+    EXPECT_EQ(show->audioMixer->activeMixes().size(), 1);
+    EXPECT_EQ(card->tallyState(), HYTallyStateOff);
+    EXPECT_FALSE(card->active());
+}
+
+TEST_F(Outputs, UndoGivesADeletedSourceBackToItsOutputs) {
+    const auto card = addCard();
+    const auto output = add();
+    output->videoProvider()->selectVideoSourceWithIdentifier(card->identifier());
+    output->audioProvider()->selectSoloSource(card->identifier());
+    const QVariantMap before = output->dictionaryRepresentation();
+    for (const auto& use : show->sourceRepository->uses.uses(card)) use.unuse(); // as the deletion begins
+    EXPECT_TRUE(show->sourceRepository->uses.uses(card).isEmpty());
+    undo->undo();
+    undo->undo();
+    EXPECT_EQ(output->dictionaryRepresentation(), before);
+}
+
+TEST_F(Outputs, EveryEditIsUndoneAndRedone) {
+    const auto first = add("First");
+    std::vector<QVariantList> states{{}, manager->dictionaryRepresentations()};
+    const std::function<void()> edits[] = {[&] { first->tape()->length = 0; },
+                                           [&] { first->settings->startOnShowStart = true; },
+                                           [&] { manager->duplicateOutputDestination(first); },
+                                           [&] { first->title_backingStore = "Renamed"; },
+                                           [&] { manager->moveOutputDestination(first, 1); },
+                                           [&] { manager->removeOutputDestination(first); }};
+    for (const auto& edit : edits) {
+        edit();
+        states.push_back(manager->dictionaryRepresentations());
+    }
+    EXPECT_NE(manager->toArray()[0]->uuid(), first->uuid());
+    EXPECT_EQ(manager->toArray()[0]->liveState(), HYLiveState::Off);
+    for (size_t i = states.size() - 1; i-- > 0;) {
+        undo->undo();
+        EXPECT_EQ(manager->dictionaryRepresentations(), states[i]) << i;
+    }
+    for (size_t i = 1; i < states.size(); ++i) {
+        undo->redo();
+        EXPECT_EQ(manager->dictionaryRepresentations(), states[i]) << i;
+    }
+}
+
+TEST_F(Outputs, ARemovedOutputIsEndedWhenUndoForgetsIt) {
+    undo->beginUndoGrouping();
+    const auto back = add(), gone = add();
+    undo->endUndoGrouping();
+    for (const auto& output : {gone, back}) {
+        undo->beginUndoGrouping();
+        manager->removeOutputDestination(output);
+        undo->endUndoGrouping();
+    }
+    undo->undo();
+    undo->redo();
+    undo->undo();
+    undo->removeAllActions();
+    EXPECT_TRUE(spinUntil([&] { return gone->isCleanedUp(); }));
+    EXPECT_FALSE(back->isCleanedUp());
+}
+
+TEST_F(Outputs, OutputsOfUnknownKindsAreSavedAtTheirPlaces) {
+    add("One")->tape()->length = 45;
+    add();
+    QVariantList stored = manager->dictionaryRepresentations();
+    stored.insert(1, QVariantMap{{"type", "OfTomorrow"}, {"more", 1}});
+    const Token token = NotificationCenter::shared().observe(HYDocumentDidAddOutputDestinationNotification,
+                                                             [](Notification&) { ADD_FAILURE(); });
+    manager->restoreWithDictionaryRepresentations(stored);
+    EXPECT_EQ(manager->toArray().size(), 2);
+    EXPECT_EQ(manager->toArray()[1]->title(), "Tape");
+    EXPECT_EQ(manager->dictionaryRepresentations(), stored);
+}
+
+} // namespace
+} // namespace vela

@@ -1,0 +1,338 @@
+#include "app/core/rendering/compositions/HYProtocolRenderer.h"
+
+#include "app/base/files/HYFileReference.h"
+#include "app/core/interfaces/LayerProvidedSources.h"
+#include "app/core/rendering/compositions/AccountInputs.h"
+#include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/rendering/templates/HYCompositionTemplate.h"
+#include "libs/accounts/protocols/ServiceAccount.h"
+#include "platform/data/Bundle.h"
+#include "platform/data/SystemVersion.h"
+#include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/MainThread.h"
+
+namespace vela {
+
+static PortClasses classify(const CompositionRef& composition) {
+    return composition ? PortClasses(*composition) : PortClasses();
+}
+
+HYProtocolRenderer::HYProtocolRenderer(const CompositionRef& composition)
+    : HYRenderer(composition), ports_(classify(composition)), sources_(ports_.sourceActivation) {}
+
+HYProtocolRenderer::HYProtocolRenderer(const Ref<HYCompositionTemplate>& compositionTemplate)
+    : HYRenderer(compositionTemplate), ports_(classify(composition())), sources_(ports_.sourceActivation) {}
+
+void HYProtocolRenderer::setup() {
+    for (const QString& key : {HYProtocolPropertyLayerIdentifier, HYProtocolPropertyFilterIdentifier})
+        if (compositionIdentifier_.isEmpty())
+            compositionIdentifier_ = stringValue(attributes().value(key)).value_or(QString());
+    if (compositionIdentifier_.isEmpty() && compositionTemplate())
+        compositionIdentifier_ = compositionTemplate()->compositionIdentifier();
+    isStaticContent_ = boolValue(attributes().value(HYProtocolPropertyStaticContent)).value_or(false);
+
+    const QVariantMap system = systemValues();
+    for (auto value = system.begin(); value != system.end(); ++value) setIfThere(*value, value.key());
+    if (compositionTemplate()) provideDefaultSources();
+    if (!ports_.accountInputKeys.isEmpty()) AccountInputs::follow(refOf(this));
+}
+
+QVariantMap HYProtocolRenderer::systemValues() const {
+    const SystemVersion system = systemVersion();
+    return {{HYProtocolInputOSVersion,
+             QStringLiteral("Version %1.%2 (Build %3)").arg(system.major).arg(system.minor).arg(system.build)},
+            {HYProtocolInputAppVersion,
+             leadingInteger(Bundle::main().information(QStringLiteral("CFBundleVersion")).toString())}};
+}
+
+void HYProtocolRenderer::provideDefaultSources() {
+    LayerProvidedSources* provided = LayerProvidedSources::shared();
+    if (!provided) return;
+    for (const QString& key : ports_.sourceInputKeys) {
+        if (key == CompositionInputImageKey) continue;
+        const QByteArray picture =
+            dataValue(compositionTemplate()->defaultValueForInputKey(key)).value_or(QByteArray());
+        if (auto source = provided->sourceForInput(compositionTemplate()->compositionIdentifier(), key, picture))
+            setDefaultSource(source, key);
+    }
+}
+
+void HYProtocolRenderer::cleanup() {
+    std::lock_guard instance(rendererInstanceLock());
+    std::lock_guard state(stateLock());
+    sources_.deactivate();
+    sources_.clear();
+    feeder_.forget();
+    resetScheduledSignals();
+    HYRenderer::cleanup();
+}
+
+void HYProtocolRenderer::setIfThere(const QVariant& value, const QString& inputKey) {
+    if (inputKeys().contains(inputKey)) setValue(value, inputKey);
+}
+
+// ---- Sources
+
+static const QString sourcesKey = QStringLiteral("sources"), allSourcesKey = QStringLiteral("allSources");
+
+static QVariant objectValue(const Ref<RenderedSource>& source) {
+    return toVariant(std::dynamic_pointer_cast<Object>(source));
+}
+
+bool HYProtocolRenderer::setSource(const Ref<RenderedSource>& source, const QString& inputKey) {
+    if (inputKey.isEmpty()) {
+        logMessage(QStringLiteral("%1 Try to set a source for a nil input key: %2")
+                       .arg(description(), source ? source->identifier() : QString()));
+        return false;
+    }
+    if (source == sources_.source(inputKey)) return true;
+    willChangeValueForKey(sourcesKey);
+    sources_.bind(source, inputKey);
+    // A new source's picture replaces the old one with the next frame. Emptied here, the input could reach a frame that
+    // has been fed already, and the picture would blink.
+    if (!source || !renderedOnce()) setIfThere({}, inputKey);
+    needsRendering = true;
+    didChangeValueForKey(sourcesKey);
+
+    QVariantMap userInfo{{HYProtocolRendererInputKey, inputKey}};
+    if (source) userInfo.insert(HYProtocolRendererVideoSourceKey, objectValue(source));
+    Queue::main().async([weak = weakOf(this), userInfo] {
+        if (auto self = weak.lock())
+            NotificationCenter::shared().post(HYProtocolRendererVideoSourceDidChangeNotification, self.get(), userInfo);
+    });
+    return true;
+}
+
+bool HYProtocolRenderer::hasKey(const QString& key) const {
+    return key == sourcesKey || key == allSourcesKey || HYRenderer::hasKey(key);
+}
+
+QVariant HYProtocolRenderer::valueForUndefinedKey(const QString& key) const {
+    if (key != sourcesKey && key != allSourcesKey) return HYRenderer::valueForUndefinedKey(key);
+    QVariantMap byInput;
+    const auto sources = allSources();
+    for (auto source = sources.begin(); source != sources.end(); ++source)
+        byInput.insert(source.key(), objectValue(*source));
+    return key == sourcesKey ? QVariant(byInput) : QVariant(byInput.values());
+}
+
+QStringList HYProtocolRenderer::keyPathsAffecting(const QString& key) const {
+    return key == allSourcesKey ? QStringList(sourcesKey) : HYRenderer::keyPathsAffecting(key);
+}
+
+QStringList HYProtocolRenderer::inputKeysUsingSource(const RenderedSource* source) const {
+    QStringList keys;
+    const auto sources = allSources();
+    for (const QString& key : ports_.sourceInputKeys)
+        if (source && sources.value(key).get() == source) keys.append(key);
+    return keys;
+}
+
+QString HYProtocolRenderer::acceptedSourcesForInputKey(const QString& key) const {
+    return stringValue(attributes().value(HYProtocolPropertyPrefixAcceptedSources + key)).value_or(QString());
+}
+
+bool HYProtocolRenderer::acceptsSource(const RenderedSource& source, const QString& inputKey) const {
+    if (!source.isAvailableForUse()) return false;
+    if (const QString accepted = acceptedSourcesForInputKey(inputKey); !accepted.isEmpty())
+        return !source.typeIdentifier().isEmpty() && accepted.contains(source.typeIdentifier());
+    return inputKey.endsWith(HYProtocolSuffixTypeAudio) ? source.hasAudio() : source.isVideoSource();
+}
+
+QString HYProtocolRenderer::inputKeyForVideoSourceProvidingAudioInInputKeys(const QStringList& keys) const {
+    const auto named = stringValue(attributes().value(HYProtocolPropertyUseAudioFromSource));
+    if (!named) return {};
+    if (keys.contains(*named)) return *named;
+    const QString byLetter = HYProtocolInputVideoSourcePrefix + *named + QStringLiteral("Image");
+    return keys.contains(byLetter) ? byLetter : QString();
+}
+
+void HYProtocolRenderer::refreshVideoInputsWithTime(double time, double frameDuration) {
+    RendererStateGuard state(*this);
+    feeder_.feed(sources_.sources(), time, frameDuration, renderUnfilteredVideo);
+}
+
+void HYProtocolRenderer::clearVideoInputs() {
+    RendererStateGuard state(*this);
+    feeder_.clear();
+}
+
+// ---- Files and accounts
+
+void HYProtocolRenderer::setFileReference(const Ref<HYFileReference>& file, const QString& inputKey) {
+    bindFile(file, inputKey);
+    setValue(file ? QVariant(file->fileURL().toLocalFile()) : QVariant(), inputKey);
+    QVariantMap userInfo{{HYProtocolRendererInputKey, inputKey}};
+    if (file) userInfo.insert(HYProtocolRendererFileReferenceKey, toVariant(file));
+    NotificationCenter::shared().post(HYProtocolRendererFileReferenceDidChangeNotification, this, userInfo);
+}
+
+// The show's copy of a file moves when the show is saved to another volume. That is no edit.
+void HYProtocolRenderer::bindFile(const Ref<HYFileReference>& file, const QString& inputKey) {
+    if (file == fileReferenceForInputKey(inputKey)) return;
+    fileReferences_.bind(file, inputKey);
+    const auto follow = [this, inputKey](const QUrl& url) { fileDidMove(url.toLocalFile(), inputKey); };
+    fileObservations_.bind(file ? std::make_shared<Token>(file->fileURL.observe(this, follow)) : nullptr, inputKey);
+}
+
+void HYProtocolRenderer::fileDidMove(const QString& path, const QString& inputKey) {
+    HYRenderer::setValue(path, inputKey);
+    needsRendering = true;
+}
+
+void HYProtocolRenderer::setAccount(const Ref<ServiceAccount>& account, const QString& inputKey) {
+    accounts_.bind(account, inputKey);
+    setValue(account ? QVariant(account->uuidString()) : QVariant(), inputKey);
+}
+
+// ---- Signals
+
+void HYProtocolRenderer::scheduleSignalForInputKey(const QString& key) {
+    if (!inputKeys().contains(key)) return;
+    std::lock_guard lock(signalsMutex_);
+    scheduledSignalsProgram_.insert(key);
+    scheduledSignalsPreview_.insert(key);
+}
+
+void HYProtocolRenderer::resetScheduledSignals() {
+    std::lock_guard lock(signalsMutex_);
+    scheduledSignalsProgram_.clear();
+    scheduledSignalsPreview_.clear();
+}
+
+void HYProtocolRenderer::setValueForSignalInputKeysForType(bool isProgram, HYRenderer& renderer) {
+    QSet<QString> due;
+    {
+        std::lock_guard lock(signalsMutex_);
+        due.swap(isProgram ? scheduledSignalsProgram_ : scheduledSignalsPreview_);
+    }
+    for (const QString& key : ports_.signalInputKeys) renderer.setValue(due.contains(key), key);
+}
+
+// ---- Rendering
+
+bool HYProtocolRenderer::renderAtTime(Canvas& canvas, double time, const RenderArguments& arguments) {
+    return renderAtTime(canvas, time, 0, arguments);
+}
+
+bool HYProtocolRenderer::renderAtTime(Canvas& canvas, double time, double frameDuration,
+                                      const RenderArguments& arguments) {
+    std::lock_guard instance(rendererInstanceLock());
+    RendererStateGuard state(*this);
+    for (const QString& key : ports_.accountInputKeys)
+        accounts_.bind(AccountInputs::updateAccountData(*this, key), key);
+    if (!renderedOnce()) prepareNewInstance();
+    refreshVideoInputsWithTime(time, frameDuration);
+    if (!HYRenderer::renderAtTime(canvas, time, arguments)) return false; // signals wait for the next render
+    for (const QString& key : ports_.signalInputKeys) setValue(false, key);
+    for (const QString& signal : ports_.setSignalOutputKeys) {
+        if (!valueForOutputKey(signal).toBool()) continue;
+        const QString input = signal.mid(HYProtocolSetSignalPrefix.size());
+        setValue(valueForOutputKey(HYProtocolSetPrefix + input), input);
+    }
+    controlSources();
+    return true;
+}
+
+// What was restored knows nothing of where files are now.
+void HYProtocolRenderer::prepareNewInstance() {
+    feeder_.forget();
+    for (const QString& key : ports_.sourceInputKeys + ports_.unsyncedInputKeys + ports_.fileReferenceInputKeys)
+        forgetRestoredValue(key);
+    for (const QString& key : ports_.fileReferenceInputKeys)
+        if (const auto file = fileReferenceForInputKey(key)) setValue(file->fileURL().toLocalFile(), key);
+}
+
+void HYProtocolRenderer::controlSources() {
+    for (const QString& output : ports_.sourceControlOutputKeys) {
+        const QVariant value = valueForOutputKey(output);
+        QVariantMap command = mapValue(value).value_or(QVariantMap());
+        if (const auto text = stringValue(value); text && !text->isEmpty())
+            command.insert(HYSourceMediaControlCommandKey, *text);
+        if (command.isEmpty()) continue;
+        if (const auto source = sourceForInputKey(output.mid(HYProtocolOutputSourceControlPrefix.size())))
+            source->processMetaData(command);
+    }
+    for (const QString& output : ports_.sourcePTZControlOutputKeys) {
+        const QVariantMap values = mapValue(valueForOutputKey(output)).value_or(QVariantMap());
+        if (values.isEmpty()) continue;
+        if (const auto source = sourceForInputKey(output.mid(HYProtocolOutputSourcePTZControlPrefix.size())))
+            source->processPTZValues(values);
+    }
+}
+
+// ---- Values
+
+void HYProtocolRenderer::syncValuesFromRenderer(const HYProtocolRenderer& other) {
+    if (&other == this) return;
+    RendererStateGuard state(*this); // the next frame has all of it
+    sources_.copyDefaults(other.sources_);
+    for (const QString& key : inputKeys()) {
+        if (!other.inputKeys().contains(key)) continue;
+        if (ports_.sourceInputKeys.contains(key)) {
+            setSource(other.sourceForInputKey(key), key);
+            continue;
+        }
+        if (ports_.fileReferenceInputKeys.contains(key)) bindFile(other.fileReferenceForInputKey(key), key);
+        if (ports_.accountInputKeys.contains(key)) accounts_.bind(other.accountForInputKey(key), key);
+        if (!ports_.unsyncedInputKeys.contains(key)) setValue(other.valueForInputKey(key), key);
+    }
+}
+
+// None when one of the three colours is missing.
+static QVariant colorFromRemoteControl(QVariantMap parts) {
+    if (!parts.contains(QStringLiteral("alpha"))) parts.insert(QStringLiteral("alpha"), 1.0);
+    return convertedPortValue(parts, PortType::Color);
+}
+
+// Remote control puts the document's number and a hyphen in front, or leaves them out.
+static Ref<RenderedSource> namedSource(const QString& name, int showIdentifier,
+                                       const HYProtocolRenderer::SourceLookup& lookup) {
+    const QString prefix = QString::number(showIdentifier) + '-';
+    const QString identifier = name.startsWith(prefix) ? name.mid(prefix.size()) : name;
+    if (auto source = lookup(identifier)) return source;
+    auto* provided = LayerProvidedSources::shared();
+    return provided ? provided->sourceWithIdentifier(identifier) : nullptr;
+}
+
+void HYProtocolRenderer::applyInputValues(const QVariantMap& values, int showIdentifier, const SourceLookup& lookup) {
+    for (auto entry = values.begin(); entry != values.end(); ++entry) {
+        const QString& key = entry.key();
+        const QString type = portType(key);
+        const bool isColor = type == PortTypeColor && entry->typeId() == QMetaType::QVariantMap;
+        const QVariant value = isColor ? colorFromRemoteControl(entry->toMap()) : *entry;
+        if (key.endsWith(HYProtocolSuffixTypeSignal)) {
+            scheduleSignalForInputKey(key);
+        } else if (type == PortTypeImage && value.typeId() == QMetaType::QString) {
+            setSource(namedSource(value.toString(), showIdentifier, lookup), key);
+        } else if (value.isValid()) {
+            setIfThere(value, key);
+        }
+    }
+    needsRendering = true;
+}
+
+QVariantMap HYProtocolRenderer::propertyListFromInputValues() const {
+    QStringList keys;
+    for (const QString& key : inputKeys())
+        if (!ports_.sourceInputKeys.contains(key) && !ports_.unsyncedInputKeys.contains(key)) keys.append(key);
+    return propertyListFromInputValuesWithInputKeys(keys);
+}
+
+QVariantMap HYProtocolRenderer::propertyListFromOutputValues() const {
+    return propertyListFromOutputValuesWithOutputKeys(ports_.observableOutputKeys);
+}
+
+void HYProtocolRenderer::setPreviewMode(bool isPreview) {
+    setIfThere(isPreview, CompositionInputPreviewModeKey);
+    setIfThere(isPreview, HYProtocolInputPreviewMode);
+}
+
+std::optional<QString> HYProtocolRenderer::cursorName() const {
+    if (!outputKeys().contains(HYProtocolOutputCursorName)) return std::nullopt;
+    return stringValue(valueForOutputKey(HYProtocolOutputCursorName)).value_or(QString());
+}
+
+} // namespace vela

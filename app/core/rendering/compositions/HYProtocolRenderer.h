@@ -1,0 +1,138 @@
+#pragma once
+
+#include "app/core/rendering/compositions/HYRenderer.h"
+#include "app/core/rendering/compositions/InputBindings.h"
+#include "app/core/rendering/compositions/PortClasses.h"
+#include "app/core/rendering/compositions/SourceBindings.h"
+#include "app/core/rendering/compositions/SourceFeeder.h"
+
+#include <QSet>
+
+namespace vela {
+
+class HYFileReference;
+class ServiceAccount;
+
+// The renderer of a composition that speaks the port protocol (PortProtocol.h): the base of layers, variants and
+// filters. What its ports are for is settled when it is made.
+class HYProtocolRenderer : public HYRenderer, public HYSourceOfCreationProtocol {
+public:
+    explicit HYProtocolRenderer(const CompositionRef& composition);
+    // Inputs for which the template brings a picture get it as their default source.
+    explicit HYProtocolRenderer(const Ref<HYCompositionTemplate>& compositionTemplate);
+    void cleanup() override;
+
+    const PortClasses& ports() const { return ports_; }
+    QString compositionIdentifier() const { return compositionIdentifier_; }
+    bool isStaticContent() const { return isStaticContent_; }
+    HYSourceOfCreation creator() const override { return creator_; }
+    void setCreator(HYSourceOfCreation creator) override { creator_ = creator; }
+
+    // Something changed that a renderer of static content has to draw. Whoever draws it takes the flag back.
+    std::atomic<bool> needsRendering = true;
+
+    // The input CompositionInputImageKey gets its source's picture as it is before the filters.
+    std::atomic<bool> renderUnfilteredVideo = false;
+
+    // Sources, by input. False for an empty key; binding what is bound already changes nothing. While the sources are
+    // active the new one takes over the old one's work. Observers of "sources" and "allSources" hear of it.
+    virtual bool setSource(const Ref<RenderedSource>& source, const QString& inputKey);
+    Ref<RenderedSource> sourceForInputKey(const QString& key) const { return sources_.source(key); }
+    SourceBindings::Sources allSources() const { return sources_.sources(); }
+    Ref<RenderedSource> defaultSourceForInputKey(const QString& key) const { return sources_.defaultSource(key); }
+    void setDefaultSource(const Ref<RenderedSource>& source, const QString& key) {
+        sources_.setDefaultSource(source, key);
+    }
+    // From here on the bound sources work for that target, and so does what is bound later.
+    void activateSourcesForRenderingTarget(HYRenderingTarget target) { sources_.activate(target); }
+    void deactivateSources() { sources_.deactivate(); }
+    bool sourcesActive() const { return sources_.isActive(); }
+    bool shouldActivateSourceForInputKey(const QString& key) const { return sources_.shouldActivate(key); }
+    QStringList inputKeysUsingSource(const RenderedSource* source) const; // in the order of `sourceInputKeys`
+    // The type identifiers that the composition names for the input, as one text; empty when it names none.
+    QString acceptedSourcesForInputKey(const QString& key) const;
+    bool acceptsSource(const RenderedSource& source, const QString& inputKey) const;
+    // The one of the keys that the composition names for its sound; empty for none.
+    QString inputKeyForVideoSourceProvidingAudioInInputKeys(const QStringList& keys) const;
+    // Tells the bound sources the time, and the composition their pictures and what it asks about them. Each render
+    // does this by itself.
+    void refreshVideoInputsWithTime(double time, double frameDuration);
+    // Empties all source inputs until the next render; the sources stay bound.
+    void clearVideoInputs();
+
+    // A file of the document or an account, by input. The input's value becomes the file's path or the account's UUID;
+    // null clears both.
+    virtual void setFileReference(const Ref<HYFileReference>& file, const QString& inputKey);
+    Ref<HYFileReference> fileReferenceForInputKey(const QString& key) const { return fileReferences_.value(key); }
+    QList<Ref<HYFileReference>> allFileReferences() const { return fileReferences_.values(); }
+    void setAccount(const Ref<ServiceAccount>& account, const QString& inputKey);
+    Ref<ServiceAccount> accountForInputKey(const QString& key) const { return accounts_.value(key); }
+
+    // A signal is on for one program render and one preview render, whichever comes first for each.
+    void scheduleSignalForInputKey(const QString& key);
+    void resetScheduledSignals();
+    // Right before a render: gives the signals that wait for this target to the renderer that draws.
+    void setValueForSignalInputKeysForType(bool isProgram, HYRenderer& renderer);
+
+    // One frame: feeds the inputs, draws, takes the signals back and does what the composition's outputs command.
+    virtual bool renderAtTime(Canvas& canvas, double time, double frameDuration, const RenderArguments& arguments = {});
+    // The same with a duration of 0.
+    bool renderAtTime(Canvas& canvas, double time, const RenderArguments& arguments = {}) final;
+
+    // Takes over sources, files, accounts and values of another renderer of the composition.
+    void syncValuesFromRenderer(const HYProtocolRenderer& other);
+    // Values from remote control: colours as dictionaries, sources by their identifiers, signals by anything.
+    // The lookup finds the sources of the show with that number; null for an unknown identifier.
+    using SourceLookup = std::function<Ref<RenderedSource>(const QString& identifier)>;
+    void applyInputValues(const QVariantMap& values, int showIdentifier, const SourceLookup& lookup);
+    // What is stored: neither sources nor what the system feeds.
+    QVariantMap propertyListFromInputValues() const override;
+    QVariantMap propertyListFromOutputValues() const;
+    void setPreviewMode(bool isPreview);
+    // Of the mouse cursor that the composition wants over its picture, for cursorWithName; none when it never asks.
+    std::optional<QString> cursorName() const;
+
+    // "sources" is a dictionary by input, "allSources" a list.
+    bool hasKey(const QString& key) const override;
+    QVariant valueForUndefinedKey(const QString& key) const override;
+    QStringList keyPathsAffecting(const QString& key) const override;
+
+protected:
+    // Gives the input the new path of its file.
+    virtual void fileDidMove(const QString& path, const QString& inputKey);
+    void setup() override;
+    QVariantMap systemValues() const override;
+
+private:
+    void provideDefaultSources();
+    void prepareNewInstance();
+    void controlSources();
+    void bindFile(const Ref<HYFileReference>& file, const QString& inputKey);
+    void setIfThere(const QVariant& value, const QString& inputKey);
+
+    const PortClasses ports_;
+    QString compositionIdentifier_;
+    bool isStaticContent_ = false;
+    std::atomic<HYSourceOfCreation> creator_ = HYSourceOfCreation::Restored;
+    SourceBindings sources_;
+    SourceFeeder feeder_{*this, ports_.sourceInputKeys}; // under the state lock
+    InputBindings<HYFileReference> fileReferences_;
+    InputBindings<Token> fileObservations_;
+    InputBindings<ServiceAccount> accounts_;
+
+    std::mutex signalsMutex_;
+    QSet<QString> scheduledSignalsProgram_, scheduledSignalsPreview_;
+};
+
+// Posted on the main thread when an input has got another source. The user info names the input and has the
+// source, if there is one.
+inline const QString HYProtocolRendererVideoSourceDidChangeNotification =
+    QStringLiteral("HYProtocolRendererVideoSourceDidChangeNotification");
+// Likewise for files, on the thread that made the change.
+inline const QString HYProtocolRendererFileReferenceDidChangeNotification =
+    QStringLiteral("HYProtocolRendererFileReferenceDidChangeNotification");
+inline const QString HYProtocolRendererInputKey = QStringLiteral("inputKey");
+inline const QString HYProtocolRendererVideoSourceKey = QStringLiteral("videoSource");
+inline const QString HYProtocolRendererFileReferenceKey = QStringLiteral("fileReference");
+
+} // namespace vela

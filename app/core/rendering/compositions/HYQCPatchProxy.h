@@ -1,0 +1,66 @@
+#pragma once
+
+#include "platform/composition/CompositionRenderer.h"
+#include "platform/object/Object.h"
+
+#include <QHash>
+#include <deque>
+#include <vector>
+
+namespace vela {
+
+// Stands between the live instance of a composition and all threads but the one that renders it. Each port is a key of
+// this object. A value written to an input can be read back at once and reaches the composition with the next render;
+// outputs are those of the last render. Nobody ever waits for a frame.
+//
+// Observers of inputs are called on the main thread, with the value from before each change. Observers of outputs are
+// called on the render thread and must not wait for anything.
+class HYQCPatchProxy : public Object {
+public:
+    explicit HYQCPatchProxy(const CompositionRenderer& renderer);
+
+    // From any thread.
+    QVariant inputValue(const QString& key) const;
+    QVariant outputValue(const QString& key) const;
+    // An invalid value clears the input. False for what is no input, and after `detach`: then nobody will see the value
+    // but those who ask here.
+    bool setValue(const QVariant& value, const QString& inputKey);
+
+    // Right before and right after each render, by the thread that renders.
+    void setInputValuesForNextRenderCycle(CompositionRenderer& renderer);
+    void updateOutputValues(const CompositionRenderer& renderer);
+    // The instance goes. Values stay as they are.
+    void detach();
+
+    // "port" and "port.value" are the same.
+    bool hasKey(const QString& key) const override;
+    QVariant valueForUndefinedKey(const QString& key) const override;
+    bool setValueForUndefinedKey(const QString& key, const QVariant& value) override;
+    QStringList keyPathsAffecting(const QString& key) const override;
+
+private:
+    struct Port {
+        QString key; // fixed, as the type
+        PortType type;
+        QVariant value;
+        bool isQueued = false; // for the next render
+    };
+    struct InputChange {
+        QString key;
+        QVariant before, now;
+    };
+    QString portKey(const QString& key) const;
+    void announceInputChanges();
+
+    QHash<QString, int> inputIndexes_, outputIndexes_; // fixed
+    std::vector<std::pair<int, QVariant>> taken_;      // by the render thread, for this frame
+
+    mutable std::mutex mutex_; // the innermost lock: nobody is called with it held
+    std::vector<Port> inputs_, outputs_;
+    std::vector<int> queue_;              // inputs to be set, in the order of their first writing
+    std::deque<InputChange> unannounced_; // in the order of writing
+    bool isAnnouncementDue_ = false;      // the main thread has been asked to announce
+    bool isDetached_ = false;
+};
+
+} // namespace vela

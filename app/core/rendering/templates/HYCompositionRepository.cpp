@@ -1,0 +1,249 @@
+#include "app/core/rendering/templates/HYCompositionRepository.h"
+
+#include "platform/data/Files.h"
+#include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/MainThread.h"
+
+#include <cmath>
+
+namespace vela {
+
+static qint64 majorVersion(double version) {
+    return fromVariant<qint64>(version).value_or(0); // within bounds, whatever the file says
+}
+
+// What the user installs may do more than the same that a show has brought along.
+static bool takesThePlaceOf(const HYCompositionTemplate& known, const HYCompositionTemplate& added) {
+    return known.version() < added.version() ||
+           (known.version() == added.version() && known.isFromDocument && !added.isFromDocument);
+}
+
+HYCompositionRepository::HYCompositionRepository()
+    : templatesController_(make<HYCompositionTemplateArrayController>()) {}
+
+void HYCompositionRepository::setup() {
+    updateObserver_ = NotificationCenter::shared().observe(
+        this, HYCompositionTemplateDidUpdateCompositionNotification, nullptr, [this](Notification& notification) {
+            const QVariant value = notification.userInfo.value(HYCompositionTemplateNotificationTemplateKey);
+            if (const auto updated = fromVariant<Template>(value).value_or(nullptr)) updateWithTemplate(updated, false);
+        });
+}
+
+QString HYCompositionRepository::description() const {
+    std::lock_guard lock(mutex_);
+    QString text = QStringLiteral("%1 with %2 templates").arg(Object::description()).arg(templates_.size());
+    for (const auto& [identifier, versions] : templateLookUpTable_) {
+        text += '\n' + identifier;
+        for (const auto& [major, known] : versions)
+            text += QStringLiteral("\n\t%1: %2").arg(major).arg(known->description());
+    }
+    return text;
+}
+
+// ---- Adding
+
+HYCompositionRepository::Template HYCompositionRepository::templateAtURL(const QUrl& url) const {
+    return HYCompositionTemplate::withCompositionURL<HYCompositionTemplate>(url);
+}
+
+HYCompositionRepository::Template HYCompositionRepository::addTemplateAtURL(const QUrl& url) {
+    auto added = templateAtURL(url);
+    return added && addTemplate(added) ? added : nullptr;
+}
+
+HYCompositionRepository::Template HYCompositionRepository::addRemoteResourceTemplateAtURL(const QUrl& url,
+                                                                                          const QString& uuid) {
+    auto added = addTemplateAtURL(url);
+    if (!added) return nullptr;
+    added->isRemoteResource = true;
+    added->isInstalled = true;
+    added->remoteResourceUUID = uuid;
+    return added;
+}
+
+bool HYCompositionRepository::updateWithTemplate(const Template& newTemplate, bool doRepositoryUpdate) {
+    const QString identifier = newTemplate->compositionIdentifier();
+    if (identifier.isEmpty()) {
+        velaLog(LogLoading, 2,
+                QStringLiteral("layer template %1 has no composition identifier").arg(newTemplate->description()));
+        return false;
+    }
+    Template old;
+    {
+        std::lock_guard lock(mutex_);
+        Template& place = templateLookUpTable_[identifier][majorVersion(newTemplate->version())];
+        old = place;
+        if (!old || takesThePlaceOf(*old, *newTemplate)) {
+            place = newTemplate;
+            if (!doRepositoryUpdate) return true;
+            if (old) templates_.removeOne(Ref<Object>(old));
+            replacedTemplates_.add(old);
+            templates_.append(newTemplate);
+            old = nullptr;
+        }
+    }
+    if (!old) {
+        updateList();
+        return true;
+    }
+    velaLog(LogLoading, 2,
+            QStringLiteral("tried to load a composition when an equal or newer one was already here when trying to add "
+                           "layer template\n\tnew template = %1\n\told template = %2")
+                .arg(newTemplate->description(), old->description()));
+    return false;
+}
+
+void HYCompositionRepository::removeTemplate(const Template& known) {
+    {
+        std::lock_guard lock(mutex_);
+        templates_.removeOne(Ref<Object>(known));
+        const auto versions = templateLookUpTable_.find(known->compositionIdentifier());
+        if (versions != templateLookUpTable_.end()) {
+            std::erase_if(versions->second, [&](const auto& entry) { return entry.second == known; });
+            if (versions->second.empty()) templateLookUpTable_.erase(versions);
+        }
+    }
+    updateList();
+}
+
+void HYCompositionRepository::updateList() {
+    if (!isMainThread()) {
+        {
+            std::lock_guard lock(mutex_);
+            if (std::exchange(isListUpdateDue_, true)) return;
+        }
+        Queue::main().async([weak = weakOf(this)] {
+            if (auto self = weak.lock()) self->updateList();
+        });
+        return;
+    }
+    QList<Ref<Object>> templates;
+    {
+        std::lock_guard lock(mutex_);
+        isListUpdateDue_ = false;
+        templates = templates_;
+    }
+    templatesController_->setContent(templates);
+}
+
+void HYCompositionRepository::loadTemplatesFromPaths(const QStringList& paths) {
+    for (const QString& folder : paths)
+        for (const QString& path : filesBelow(folder, fileExtensions())) addTemplateAtURL(QUrl::fromLocalFile(path));
+}
+
+// ---- Finding
+
+HYCompositionRepository::Template HYCompositionRepository::templateWithIdentifier(const QString& identifier) const {
+    {
+        std::lock_guard lock(mutex_);
+        for (const auto& entry : templates_)
+            if (auto known = std::static_pointer_cast<HYCompositionTemplate>(entry); known->identifier() == identifier)
+                return known;
+    }
+    for (const auto& replaced : replacedTemplates_.all())
+        if (replaced->identifier() == identifier) return replaced;
+    return nullptr;
+}
+
+HYCompositionRepository::Template
+HYCompositionRepository::templateForCompositionIdentifier(const QString& compositionIdentifier) const {
+    std::lock_guard lock(mutex_);
+    const auto versions = templateLookUpTable_.find(compositionIdentifier);
+    if (versions == templateLookUpTable_.end()) return nullptr;
+    const auto& newest = versions->second.rbegin()->second;
+    return newest->version() > 0 ? newest : nullptr;
+}
+
+HYCompositionRepository::Template
+HYCompositionRepository::templateForCompositionIdentifier(const QString& compositionIdentifier, double version) const {
+    std::lock_guard lock(mutex_);
+    const auto versions = templateLookUpTable_.find(compositionIdentifier);
+    if (versions == templateLookUpTable_.end()) return nullptr;
+    Template best;
+    double bestVersion = 0;
+    for (const auto& [major, known] : versions->second) {
+        const double found = known->version();
+        // A stored version may be off by a rounding error.
+        if (found <= bestVersion || found - version <= -0.0001 || std::floor(found) != std::floor(version)) continue;
+        best = known;
+        bestVersion = found;
+    }
+    return best;
+}
+
+// ---- Categories
+
+void HYCompositionRepository::addCategories(const QStringList& names) {
+    std::lock_guard lock(mutex_);
+    for (const QString& name : names)
+        if (!availableCategories_.contains(name)) availableCategories_.append(name);
+}
+
+int HYCompositionRepository::getCategoryCount() const {
+    std::lock_guard lock(mutex_);
+    return int(availableCategories_.size());
+}
+
+int HYCompositionRepository::getSortIndexForCategory(const QString& name) const {
+    std::lock_guard lock(mutex_);
+    const qsizetype index = availableCategories_.indexOf(name);
+    return int(index < 0 ? availableCategories_.size() : index);
+}
+
+QString HYCompositionRepository::getCategoryAtSortIndex(int index) const {
+    std::lock_guard lock(mutex_);
+    return availableCategories_.value(index);
+}
+
+// ---- Documents
+
+Result<QVariantList> HYCompositionRepository::propertyListRepresentation(const QStringList& dependentUUIDs,
+                                                                         const QString& directory) const {
+    QVariantList entries;
+    for (const QString& identifier : dependentUUIDs) {
+        const auto known = templateWithIdentifier(identifier);
+        if (!known) continue;
+        const auto entry = known->dictionaryRepresentation(directory);
+        if (!entry) return entry.error();
+        entries.append(*entry);
+    }
+    return entries;
+}
+
+// The file of that name in the folder. Empty for names that lead elsewhere: documents come from anybody.
+static QString fileInside(const QString& folder, const QString& name) {
+    if (!isPlainFileName(name)) return {};
+    const QString path = pathWithoutLinks(folder + '/' + name);
+    return path.startsWith(pathWithoutLinks(folder) + '/') ? path : QString();
+}
+
+void HYCompositionRepository::addCompositionTemplates(const QVariantList& entries, const QString& directory) {
+    for (const QVariant& value : entries) {
+        const QVariantMap entry = value.toMap();
+        const auto text = [&](const char* key) {
+            return stringValue(entry.value(QLatin1String(key))).value_or(QString());
+        };
+        const QString identifier = text("compositionIdentifier");
+        const double version = doubleValue(entry.value(QStringLiteral("version"))).value_or(0);
+        if (templateForCompositionIdentifier(identifier, version)) continue;
+        const QString path = fileInside(directory, text("filename"));
+        const auto added = path.isEmpty() ? nullptr : templateAtURL(QUrl::fromLocalFile(path));
+        if (!added) continue;
+        added->isFromDocument = true;
+        if (!identifier.isEmpty()) added->compositionIdentifier = identifier;
+        addTemplate(added);
+    }
+}
+
+Result<QVariantList> HYCompositionRepository::propertyListRepresentationWithSavingDependencies(const QVariantMap&,
+                                                                                               const QString&) {
+    return Error(CocoaErrorDomain, 0);
+}
+
+bool HYCompositionRepository::addCompositionTemplatesFromPropertyList(const QVariantList&, const QString&) {
+    return false;
+}
+
+} // namespace vela

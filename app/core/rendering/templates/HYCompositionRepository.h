@@ -1,0 +1,81 @@
+#pragma once
+
+#include "app/core/rendering/templates/HYCompositionTemplate.h"
+#include "app/core/rendering/templates/HYCompositionTemplateArrayController.h"
+#include "platform/object/WeakList.h"
+
+#include <map>
+
+namespace vela {
+
+// All templates of a kind. Of each composition the newest of every major version is kept; a document that was made with
+// another one gets what fits. Safe from any thread; only `templatesController` belongs to the main thread and follows.
+class HYCompositionRepository : public Object {
+public:
+    using Template = Ref<HYCompositionTemplate>;
+
+    HYCompositionRepository();
+
+    Property<bool> templatesLoaded{this, "templatesLoaded"}; // documents wait for it
+    const Ref<HYCompositionTemplateArrayController>& templatesController() const { return templatesController_; }
+
+    // Null when the file holds none of this kind.
+    virtual Template templateAtURL(const QUrl& url) const;
+    // Likewise, and when an equal or newer one is there.
+    Template addTemplateAtURL(const QUrl& url);
+    Template addRemoteResourceTemplateAtURL(const QUrl& url, const QString& uuid);
+    // False when an equal or newer one is there, or it has no composition identifier.
+    bool addTemplate(const Template& newTemplate) { return updateWithTemplate(newTemplate, true); }
+    bool updateWithTemplate(const Template& newTemplate, bool doRepositoryUpdate);
+    void removeTemplate(const Template& known);
+    // Every composition below the folders, one folder after the other.
+    void loadTemplatesFromPaths(const QStringList& paths);
+
+    // Also one that a newer one has replaced, as long as an open show uses it: that show is still to be saved.
+    Template templateWithIdentifier(const QString& identifier) const;
+    // The newest of all.
+    virtual Template templateForCompositionIdentifier(const QString& compositionIdentifier) const;
+    // Of the same major version, and not older.
+    virtual Template templateForCompositionIdentifier(const QString& compositionIdentifier, double version) const;
+
+    // In their order. A category that is there already stays where it is.
+    void addCategories(const QStringList& names);
+    int getCategoryCount() const;
+    // Behind all others for an unknown name.
+    int getSortIndexForCategory(const QString& name) const;
+    QString getCategoryAtSortIndex(int index) const; // null beyond the end
+
+    // Writes the compositions that a document needs into its folder and answers what it stores of them. Unknown
+    // identifiers are left out.
+    Result<QVariantList> propertyListRepresentation(const QStringList& dependentUUIDs,
+                                                    const QString& compositionDirectory) const;
+    // The way back. What is installed goes before what the document brought.
+    void addCompositionTemplates(const QVariantList& entries, const QString& directory);
+
+    // The same for a document package; `dependencies` has a list of identifiers for each kind of template.
+    virtual void determineSavingDependencies(QVariantMap&) const {}
+    virtual Result<QVariantList> propertyListRepresentationWithSavingDependencies(const QVariantMap& dependencies,
+                                                                                  const QString& documentLocation);
+    virtual bool addCompositionTemplatesFromPropertyList(const QVariantList& entries, const QString& documentLocation);
+
+    QString description() const override;
+
+protected:
+    void setup() override;
+    virtual QStringList fileExtensions() const { return {QStringLiteral("hylayer"), QStringLiteral("qtz")}; }
+
+private:
+    void updateList();
+
+    const Ref<HYCompositionTemplateArrayController> templatesController_;
+    Token updateObserver_;
+    WeakList<HYCompositionTemplate> replacedTemplates_;
+
+    mutable std::mutex mutex_;                                          // for the rest
+    std::map<QString, std::map<qint64, Template>> templateLookUpTable_; // by composition identifier and major version
+    QList<Ref<Object>> templates_;                                      // what the list is to show
+    bool isListUpdateDue_ = false;
+    QStringList availableCategories_;
+};
+
+} // namespace vela

@@ -1,0 +1,81 @@
+#include "app/core/rendering/templates/TemplateImports.h"
+
+#include "app/base/shell/help/HYHelpManager.h"
+#include "app/base/shell/packages/NMRemoteResourcesController.h"
+#include "app/core/rendering/templates/HYCompositionRepository.h"
+#include "app/core/rendering/templates/HYProtocolCompositionTemplate.h"
+#include "platform/data/Files.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/Images.h"
+
+#include <QDir>
+#include <QFileInfo>
+
+namespace vela {
+
+using Store = NMRemoteResourcesController;
+
+Result<QString> installTemplateFile(const QString& path, const QString& folder) {
+    const QString name = QFileInfo(path).fileName(), destination = folder + '/' + name;
+    if (!isPlainFileName(name)) return posixError(EINVAL, path);
+    if (!QDir().mkpath(folder)) return posixError(EACCES, folder);
+    if (isSameItem(path, destination)) return destination;
+    const auto workplace = replacementFolder(destination);
+    if (!workplace) return workplace.error();
+    const QString copy = *workplace + '/' + name;
+    Result<void> done = copyItem(path, copy);
+    if (done) done = QFileInfo::exists(destination) ? replaceItem(destination, copy) : moveItem(copy, destination);
+    (void)removeItem(*workplace); // only a leftover
+    if (!done) return done.error();
+    return destination;
+}
+
+void reportTemplateImport(const QString& kind, const QString& noun, const QUrl& url,
+                          const Ref<HYCompositionTemplate>& imported, const Error& error) {
+    Queue::main().async([=] {
+        const QString file = QFileInfo(url.toString(QUrl::FullyEncoded)).completeBaseName();
+        Alert alert(kind + (imported ? " Import sucessful" : " Import failed"),
+                    imported ? QStringLiteral("The %1 '%2' has been succesfully imported.").arg(noun, imported->name())
+                             : QStringLiteral("The file '%1' could not be imported\n%2")
+                                   .arg(file, error ? error.localizedDescription() : QString()));
+        alert.icon = imageNamed("velaCast" + kind);
+        if (imported) alert.style = Alert::Informational;
+        alert.runModal();
+    });
+}
+
+bool addInstalledPackage(HYCompositionRepository& repository, const QString& package) {
+    const QUrl url = Store::getLayerPackageDestinationURL(package);
+    if (url.isEmpty()) return false;
+    const auto read = repository.templateAtURL(url);
+    if (!read) return true;
+    auto known = repository.templateForCompositionIdentifier(read->compositionIdentifier(), read->version());
+    if (!known) {
+        repository.addRemoteResourceTemplateAtURL(url, package);
+    } else if (isSameItem(known->compositionURL().toLocalFile(), url.toLocalFile())) {
+        known->isRemoteResource = true;
+        known->isInstalled = true;
+        known->remoteResourceUUID = package;
+    }
+    return true;
+}
+
+void describePackage(const Ref<HYProtocolCompositionTemplate>& offer, const QString& package,
+                     const QString& packagePrefix, HYCompositionRepository& repository) {
+    const QString category = Store::getCategory(package, packagePrefix), title = Store::getPackageTitle(package);
+    repository.addCategories({category});
+    offer->identifier = package;
+    offer->remoteResourceUUID = package;
+    offer->isRemoteResource = true;
+    offer->name = title;
+    offer->originalName = title;
+    offer->sortKeyTableViewSorting = title;
+    offer->tagline = Store::getPackageDescription(package);
+    const QUrl help(HYHelpManager::processOnlineHelpURLString(Store::getPackageHelpURL(package)));
+    if (help.scheme() == u"https" || help.scheme() == u"http") offer->helpURL = help;
+    offer->sortIndex = repository.getSortIndexForCategory(category);
+    offer->category = category;
+    Store::setPackageThumbnail(package, [offer](const QImage& image) { offer->previewImage = image; });
+}
+
+} // namespace vela

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "platform/object/Result.h"
+#include "platform/object/Value.h"
+
+#include <QUrl>
+
+// What the repositories of templates share for those that come from the user's files or the maker's packages.
+
+namespace vela {
+
+class HYCompositionRepository;
+class HYCompositionTemplate;
+class HYProtocolCompositionTemplate;
+
+// The file at its new place in the folder, which is whole at every moment; also when it lies there already.
+Result<QString> installTemplateFile(const QString& path, const QString& folder);
+
+// Tells the user how an import went, later on the main thread. `kind` is "Filter" or the like, `noun` how a sentence
+// calls it.
+void reportTemplateImport(const QString& kind, const QString& noun, const QUrl& url,
+                          const Ref<HYCompositionTemplate>& imported, const Error& error);
+
+// Adds the template of an installed package, or marks it if it was found in its folder already. False when the package
+// is not installed.
+bool addInstalledPackage(HYCompositionRepository& repository, const QString& package);
+// Makes an empty template stand for a package that is not installed. The repository learns of its category.
+void describePackage(const Ref<HYProtocolCompositionTemplate>& offer, const QString& package,
+                     const QString& packagePrefix, HYCompositionRepository& repository);
+
+} // namespace vela

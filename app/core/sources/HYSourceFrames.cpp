@@ -1,0 +1,92 @@
+// The way of a source's frames, from its producer to those who draw them.
+#include "app/base/files/HYMovieUtilities.h"
+#include "app/core/rendering/HYAsyncImageBufferUploader.h"
+#include "app/core/rendering/compositions/HYFilter.h"
+#include "app/core/sources/HYSource.h"
+#include "app/core/sources/base/FrameSchedule.h"
+#include "app/core/sources/base/SourceFilters.h"
+#include "app/core/sources/base/SourceStatistics.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/frames/PixelConversion.h"
+#include "platform/threads/HostClock.h"
+
+namespace vela {
+
+// The producer's own pixels; other frames would have to be drawn for this.
+static PixelBufferRef producedPixels(const VideoFrameRef& frame) {
+    return dynamic_cast<const NMCoreVideoFrame*>(frame.get()) ? frame->imageBuffer() : nullptr;
+}
+
+// With this setting nobody gets to see a 4:2:2 picture.
+static VideoFrameRef compatibleFrame(const VideoFrameRef& frame) {
+    const PixelBufferRef pixels = producedPixels(frame);
+    if (!pixels || pixels->format() != PixelFormat::UYVY) return frame;
+    if (!UserDefaults::standard().boolValue(QStringLiteral("UseYUVCrashFix"))) return frame;
+    const PixelBufferRef converted = convertedPixels(pixels, PixelFormat::ARGB);
+    if (!converted) return frame;
+    auto result = std::make_shared<NMCoreVideoFrame>(converted);
+    result->setPresentationTimestamp(frame->presentationTimestamp());
+    result->setDuration(frame->duration());
+    return result;
+}
+
+void HYSource::setVideoFrameAndApplyFilter(const VideoFrameRef& incoming) {
+    const VideoFrameRef frame = compatibleFrame(incoming);
+    const uint64_t ticket = schedule_->drawTicket(); // before `active` is read: a deactivation in between voids it
+    unfilteredVideoFrame_ = frame;
+    statistics_->frameDidArrive(frame ? frame->presentationTimestamp() : MediaTime(), hostTime());
+    for (const auto& delegate : delegates_.all()) delegate->videoSourceDidReceiveFrame(*this, frame);
+    if (!active() && shouldUseFrameScheduler()) return;
+
+    const auto whenReady = [weak = weakOf(this), ticket](const VideoFrameRef& ready) {
+        if (const auto self = weak.lock()) self->frameIsReady(ready, ticket);
+    };
+    if (frame && filterChain_->apply(frame, whenReady)) return;
+    if (const PixelBufferRef pixels = producedPixels(frame))
+        bufferUploader_->uploadImageBuffer(pixels, [whenReady, frame](const PixelBufferRef&) { whenReady(frame); });
+    else
+        frameIsReady(frame, ticket);
+}
+
+void HYSource::scheduleVideoFrame(const VideoFrameRef& frame) {
+    frameIsReady(frame, schedule_->drawTicket());
+}
+
+void HYSource::frameIsReady(const VideoFrameRef& frame, uint64_t ticket) {
+    if (!schedule_->add(frame, ticket, shouldUseFrameScheduler())) return;
+    if (!frame) return resetScheduledFrameBuffer();
+    for (const auto& delegate : delegates_.all()) delegate->videoSourceDidScheduleFrame(*this, frame);
+}
+
+void HYSource::resetScheduledFrameBuffer() {
+    // A still picture on its way through the filters is not sent again.
+    if (shouldUseFrameScheduler()) schedule_->reset();
+}
+
+VideoFrameRef HYSource::getVideoFrameForTime(double time) {
+    return schedule_->frameForTime(time);
+}
+
+VideoFrameRef HYSource::videoFrame() const {
+    return schedule_->latest();
+}
+
+QSize HYSource::expectedVideoFrameSize() const {
+    const VideoFrameRef frame = unfilteredVideoFrame();
+    return frame ? frame->videoSize() : QSize(0, 0);
+}
+
+QVariantMap HYSource::getPerformanceData() const {
+    if (!hasVideo()) return {};
+    QMap<QString, double> filterTimes;
+    for (const auto& filter : filters())
+        filterTimes.insert(filter->identifier(), double(filter->averagedTimeRequiredToRender()) / 1e9);
+    QVariantMap data = statistics_->performanceData(filterTimes, hostTime());
+    const VideoFrameRef frame = videoFrame();
+    data.insert(QStringLiteral("VideoSize"),
+                frame ? HYMovieUtilities::sharedUtilities().displayValueForVideoDimensions(frame->videoSize())
+                      : QStringLiteral("n/a"));
+    return data;
+}
+
+} // namespace vela

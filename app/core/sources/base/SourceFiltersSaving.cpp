@@ -1,0 +1,147 @@
+// The filters of a source as a show stores them.
+#include "app/core/rendering/compositions/HYFilter.h"
+#include "app/core/rendering/templates/HYFilterTemplateRepository.h"
+#include "app/core/sources/HYSource.h"
+#include "app/core/sources/base/FileInputs.h"
+#include "app/core/sources/base/SourceFilters.h"
+#include "platform/data/Values.h"
+#include "platform/threads/Log.h"
+
+namespace vela {
+
+namespace {
+
+const QString uuidKey = QStringLiteral("filterUUID"), compositionKey = QStringLiteral("filterIdentifier"),
+              versionKey = QStringLiteral("filterVersion"), valuesKey = QStringLiteral("inputValues"),
+              sourcesKey = QStringLiteral("filterSources"), hotKeysKey = QStringLiteral("triggersForInputKeys");
+
+void logUnusable(const QVariantMap& record, const QString& key) {
+    logMessage(QStringLiteral("key %1 is %2").arg(key, record.value(key, QStringLiteral("(null)")).toString()));
+}
+
+Ref<HYCompositionTemplate> templateOf(const QVariantMap& record) {
+    const auto identifier = stringValue(record.value(compositionKey));
+    const auto version = doubleValue(record.value(versionKey));
+    if (!identifier || !version) {
+        logUnusable(record, identifier ? versionKey : compositionKey);
+        return nullptr;
+    }
+    auto found = HYFilterTemplateRepository::sharedFilterTemplateRepository().templateForCompositionIdentifier(
+        *identifier, *version);
+    if (!found)
+        logMessage(QStringLiteral("ERROR: could not get filter template %1 version %2")
+                       .arg(*identifier, QString::number(*version)));
+    return found;
+}
+
+QVariantMap dictionaryIn(const QVariantMap& record, const QString& key) {
+    return mapValue(record.value(key)).value_or(QVariantMap());
+}
+
+} // namespace
+
+Ref<HYFilter> SourceFilters::makeFilter(const QVariantMap& record) {
+    const auto filterTemplate = templateOf(record);
+    const auto filter = filterTemplate ? makeFilter(filterTemplate) : nullptr;
+    if (!filter) return nullptr;
+    if (const auto uuid = stringValue(record.value(uuidKey)))
+        filter->identifier = *uuid;
+    else
+        logUnusable(record, uuidKey);
+    if (const auto values = mapValue(record.value(valuesKey))) filter->setInputValuesWithPropertyList(*values);
+    restoreFileInputs(*filter, record, source_);
+
+    HotKeys hotKeys;
+    const QVariantMap stored = dictionaryIn(record, hotKeysKey);
+    for (auto entry = stored.begin(); entry != stored.end(); ++entry)
+        if (const auto hotKey = NMHotkey::hotkeyWithDictionary(entry->toMap())) hotKeys.insert(entry.key(), *hotKey);
+    setHotKeys(hotKeys, *filter);
+    return filter;
+}
+
+void SourceFilters::restore(const QVariantList& records) {
+    Filters filters;
+    QList<std::pair<int, QVariantMap>> unmade;
+    for (const QVariant& entry : records) {
+        const auto record = mapValue(entry);
+        if (!record) continue;
+        if (auto filter = makeFilter(*record))
+            filters.append(std::move(filter));
+        else
+            unmade.append({int(filters.size() + unmade.size()), *record});
+    }
+    {
+        std::lock_guard lock(mutex_);
+        unmadeRecords_ = unmade;
+        missingSources_.clear();
+    }
+    if (filters.isEmpty() && chain().isEmpty()) return;
+    use(filters);
+    source_.filters = filters;
+    post(filters.isEmpty() ? HYSourceRemovedFilterNotification : HYSourceAddedFilterNotification);
+}
+
+void SourceFilters::restoreSources(const QVariantList& records,
+                                   const std::function<Ref<RenderedSource>(const QString&)>& find) {
+    for (const auto& filter : chain()) {
+        const auto record = std::ranges::find_if(
+            records, [&](const QVariant& one) { return one.toMap().value(uuidKey) == filter->identifier(); });
+        if (record == records.end()) continue;
+        QVariantMap missing;
+        const QVariantMap stored = dictionaryIn(record->toMap(), sourcesKey);
+        for (auto entry = stored.begin(); entry != stored.end(); ++entry) {
+            if (*entry == HYVideoSourceInputKeyDefaultValue) continue;
+            if (const auto source = find(entry->toString()))
+                filter->setSource(source, entry.key());
+            else
+                missing.insert(entry.key(), *entry);
+        }
+        std::lock_guard lock(mutex_);
+        missingSources_.insert(filter->identifier(), missing);
+    }
+}
+
+QVariantMap SourceFilters::record(const HYFilter& filter) const {
+    QVariantMap sources, hotKeys;
+    {
+        std::lock_guard lock(mutex_);
+        sources = missingSources_.value(filter.identifier()); // until the user chooses another one
+    }
+    const auto bound = filter.allSources();
+    for (auto entry = bound.begin(); entry != bound.end(); ++entry) {
+        const auto source = std::dynamic_pointer_cast<HYSource>(*entry);
+        if (!source || !source->isLayerProvided())
+            sources.insert(entry.key(), entry.value()->identifier());
+        else if (!sources.contains(entry.key()))
+            sources.insert(entry.key(), HYVideoSourceInputKeyDefaultValue);
+    }
+    const HotKeys keys = hotKeysForFilter(filter);
+    for (auto key = keys.begin(); key != keys.end(); ++key) hotKeys.insert(key.key(), key->dictionaryRepresentation());
+
+    QVariantMap record{{uuidKey, filter.identifier()},
+                       {compositionKey, filter.compositionTemplate()->compositionIdentifier()},
+                       {versionKey, filter.compositionTemplate()->version()},
+                       {sourcesKey, sources},
+                       {hotKeysKey, hotKeys}};
+    if (const QVariantMap values = filter.propertyListFromInputValues(); !values.isEmpty())
+        record.insert(valuesKey, values);
+    storeFileInputs(filter, record);
+    return record;
+}
+
+QVariantList SourceFilters::records() const {
+    QVariantList records;
+    for (const auto& filter : chain()) {
+        if (filter->compositionTemplate())
+            records.append(record(*filter));
+        else
+            logMessage(QStringLiteral("%1:%2 Can't find HYFilterTemplate for filter %3")
+                           .arg(QLatin1String(__func__), QString::number(__LINE__), filter->compositionIdentifier()));
+    }
+    std::lock_guard lock(mutex_);
+    for (const auto& [place, record] : unmadeRecords_)
+        records.insert(std::min(qsizetype(place), records.size()), record);
+    return records;
+}
+
+} // namespace vela

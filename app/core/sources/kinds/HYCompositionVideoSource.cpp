@@ -1,0 +1,415 @@
+#include "app/core/sources/kinds/HYCompositionVideoSource.h"
+
+#include "app/base/uikit/controls/images/ImageOperations.h"
+#include "app/core/interfaces/LayerProvidedSources.h"
+#include "app/core/rendering/HYSharedTextureHelper.h"
+#include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/rendering/compositions/AccountInputs.h"
+#include "app/core/rendering/compositions/HYProtocolRenderer.h"
+#include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/show/HYShowSettings.h"
+#include "app/core/show/Show.h"
+#include "app/core/sources/SourceKind.h"
+#include "app/core/sources/base/FileInputs.h"
+#include "app/core/sources/kinds/CompositionInputs.h"
+#include "app/core/sources/repository/HYSourceRepository.h"
+#include "app/core/sources/templates/HYAnimationTemplateRepository.h"
+#include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/MainThread.h"
+#include "platform/threads/RunLoopThread.h"
+#include "platform/ui/Images.h"
+
+#include <QScopeGuard>
+
+namespace vela {
+
+static const QString inputValuesKey = QStringLiteral("inputValues");
+static const QString sourceIdentifiersKey = QStringLiteral("compositionVideoSourceIndentifiers");
+static const QString compositionIdentifierKey = QStringLiteral("compositionIdentifier");
+constexpr int mostOutstandingRenders = 2;
+constexpr QSize largestIcon(640, 640);
+
+const Fields HYCompositionVideoSource::fields{
+    {.key = "renderWidth", .undoName = "UndoActionCompositionVideoSourceSize", .isStored = false},
+    {.key = "renderHeight", .undoName = "UndoActionCompositionVideoSourceSize", .isStored = false}};
+
+static const bool added = addSourceKind<HYCompositionVideoSource>(
+    "HYCompositionVideoSource", "com.nemba.velaCast.sources.compositionVideoSource",
+    SourceTemplateRecord{.fileTypes = &HYCompositionVideoSource::supportedUTITypes,
+                         .fileOrder = 2,
+                         .makeWithFile = &HYCompositionVideoSource::withFileReference});
+
+static Ref<HYCompositionTemplate> templateInFile(const Ref<HYFileReference>& file) {
+    if (!file || file->fileStatus() == HYFileStatusMissing) return nullptr;
+    const auto inFile = HYCompositionTemplate::withCompositionURL<HYCompositionTemplate>(file->fileURL());
+    if (inFile) inFile->isFromDocument = true;
+    return inFile;
+}
+
+// ---- Its life
+
+HYCompositionVideoSource::HYCompositionVideoSource(const Ref<Show>& show) : HYFileReferenceSource(show) {}
+
+HYCompositionVideoSource::~HYCompositionVideoSource() {
+    thread_.reset(); // while all that it may still use is there
+}
+
+QStringList HYCompositionVideoSource::supportedUTITypes() {
+    return {QStringLiteral("com.apple.quartz-composer-composition")};
+}
+
+Ref<HYCompositionVideoSource>
+HYCompositionVideoSource::withCompositionTemplate(const Ref<Show>& show,
+                                                  const Ref<HYCompositionTemplate>& compositionTemplate) {
+    auto source = make<HYCompositionVideoSource>(show);
+    return source->configureWithCompositionTemplate(compositionTemplate, {}) ? source : nullptr;
+}
+
+Ref<HYCompositionVideoSource> HYCompositionVideoSource::withFileReference(const Ref<Show>& show,
+                                                                          const Ref<HYFileReference>& file) {
+    auto source = make<HYCompositionVideoSource>(show);
+    source->fileReference = file;
+    return source->configureWithCompositionTemplate(templateInFile(file), {}) ? source : nullptr;
+}
+
+void HYCompositionVideoSource::setup() {
+    HYFileReferenceSource::setup();
+    for (const char* key : {"renderWidth", "renderHeight"})
+        observations_.push_back(observe(this, key, [this](const Change&) { requestQuicklookUpdate(); }));
+    observations_.push_back(filters.observe(this, [this](const Change&) { renderNow(); }));
+
+    const auto owner = show();
+    if (!owner) return;
+    setCreator(owner->creator());
+    documentVideoSize_ = owner->videoSize();
+    observations_.push_back(NotificationCenter::shared().observe(
+        this, HYDocumentVideoSizeDidChangeNotification, owner.get(), [this](Notification& notification) {
+            documentVideoSize_ = static_cast<Show&>(*notification.sender).videoSize();
+            if (renderWidth() <= 0 || renderHeight() <= 0) requestQuicklookUpdate();
+        }));
+}
+
+bool HYCompositionVideoSource::configureWithCompositionTemplate(const Ref<HYCompositionTemplate>& compositionTemplate,
+                                                                const QVariantMap& properties) {
+    if (!compositionTemplate || !compositionTemplate->composition()) return false;
+    const auto renderer = make<HYProtocolRenderer>(compositionTemplate);
+    const auto owner = show();
+    if (owner) renderer->setCreator(owner->creator());
+    compositionIdentifier_ = compositionTemplate->compositionIdentifier();
+    isStaticContent_ = compositionTemplate->isStaticContent();
+    const bool hasNamedItself =
+        properties.contains("nameFallback") && renderer->outputKeys().contains(HYProtocolOutputSettingName);
+    if (!hasNamedItself) nameFallback = compositionTemplate->name();
+    if (const auto values = mapValue(properties.value(inputValuesKey)))
+        renderer->setInputValuesWithPropertyList(*values);
+    if (auto* provided = LayerProvidedSources::shared(); provided && owner)
+        provided->provideEmbeddedSources(*renderer, *owner, properties.isEmpty());
+
+    inputs_ = std::make_unique<CompositionInputs>(*this, renderer);
+    inputs_->restore(properties.value(sourceIdentifiersKey));
+    restoreFileInputs(*renderer, properties, *this);
+    if (!thread_)
+        thread_ =
+            std::make_unique<RunLoopThread>(QStringLiteral("velaCast:%1:CompositionSourceRenderingThread").arg(name()));
+    composition_ = renderer;
+    compositionDidChange();
+    requestQuicklookUpdate();
+    return true;
+}
+
+void HYCompositionVideoSource::setCreator(HYSourceOfCreation creator) {
+    HYFileReferenceSource::setCreator(creator);
+    if (const auto renderer = composition(); renderer && creator != HYSourceOfCreation::Restored)
+        AccountInputs::preselectForFirstInput(*renderer);
+}
+
+bool HYCompositionVideoSource::canShowFile(const Ref<HYFileReference>& file) const {
+    const auto inFile = templateInFile(file);
+    return inFile && inFile->composition();
+}
+
+void HYCompositionVideoSource::fileReferenceDidChange() {
+    HYFileReferenceSource::fileReferenceDidChange();
+    const auto before = composition();
+    if (!before || isCleanedUp()) return;
+    if (!configureWithCompositionTemplate(templateInFile(fileReference()), dictionaryRepresentation())) return;
+    thread_->post([weak = weakOf(this), before] { // after the last render that may have used it
+        before->disposeRenderer();
+        before->cleanup();
+        const auto self = weak.lock();
+        if (!self) return;
+        self->data_ = QVariantMap();
+        self->remainingTime_ = -1;
+        self->renderingWasOpaque_ = false;
+    });
+}
+
+void HYCompositionVideoSource::cleanup() {
+    HYFileReferenceSource::cleanup();
+    const auto renderer = composition();
+    if (!renderer) return;
+    thread_->post([this, renderer] {
+        renderer->disposeRenderer();
+        target_.reset();
+    });
+    thread_->stop();
+    renderer->cleanup();
+}
+
+// ---- What it is
+
+QString HYCompositionVideoSource::compositionTemplateName() const {
+    const auto renderer = composition();
+    return renderer ? renderer->compositionTemplate()->name() : QString();
+}
+
+QUrl HYCompositionVideoSource::helpURL() const {
+    const auto renderer = composition();
+    return renderer ? renderer->compositionTemplate()->helpURL() : QUrl();
+}
+
+QString HYCompositionVideoSource::typeIdentifier() const {
+    const QString own = compositionIdentifier();
+    return own.isEmpty() ? HYFileReferenceSource::typeIdentifier() : own;
+}
+
+HYSourceCategory HYCompositionVideoSource::category() const {
+    const auto renderer = composition();
+    if (!renderer) return HYSourceCategory::Others;
+    return sourceCategoryFromString(renderer->attributes().value(HYProtocolPropertyPreferredSourceGroup).toString());
+}
+
+QSize HYCompositionVideoSource::bestRenderSize() const {
+    const QSize shown = documentVideoSize_();
+    const int longestSide = std::max(HYShowSettings::maxWidth(), HYShowSettings::maxHeight());
+    const auto side = [=](int chosen, int ofShow) { return chosen > 0 ? std::min(chosen, longestSide) : ofShow; };
+    return {side(renderWidth(), shown.width()), side(renderHeight(), shown.height())};
+}
+
+MediaTime HYCompositionVideoSource::expectedFrameRate() const {
+    if (isStaticContent()) return {1, 1};
+    const auto owner = show();
+    return owner ? owner->frameRate() : MediaTime();
+}
+
+QString HYCompositionVideoSource::summaryLine() const {
+    const QSize size = bestRenderSize();
+    return QStringLiteral("Dynamic. %1\u2009×\u2009%2\u2009px").arg(size.width()).arg(size.height());
+}
+
+QStringList HYCompositionVideoSource::keyPathsAffecting(const QString& key) const {
+    const QStringList paths = HYFileReferenceSource::keyPathsAffecting(key);
+    return key == u"summaryLine" ? paths + QStringList{"documentVideoSize"} : paths;
+}
+
+QIcon HYCompositionVideoSource::defaultLayerSettingIcon() const {
+    return imageNamed(QStringLiteral("QuartzSourceIcon"));
+}
+
+bool HYCompositionVideoSource::isUsingSource(const HYSource* source) const {
+    const auto renderer = composition();
+    return HYFileReferenceSource::isUsingSource(source) ||
+           (renderer && !renderer->inputKeysUsingSource(source).isEmpty());
+}
+
+// ---- Saving and remote control
+
+Result<void> HYCompositionVideoSource::setupWithProperties(const QVariantMap& properties) {
+    if (auto done = HYFileReferenceSource::setupWithProperties(properties); !done) return done;
+    const auto side = [&](const char* key) { return std::max(fromVariant<int>(properties.value(key)).value_or(0), 0); };
+    renderWidth = side("renderWidth");
+    renderHeight = side("renderHeight");
+    if (composition()) return {};
+
+    const QString wanted = stringValue(properties.value(compositionIdentifierKey)).value_or(QString());
+    // A file may be a changed copy of a composition that is installed.
+    const auto& installed = HYAnimationTemplateRepository::sharedAnimationTemplateRepository();
+    if (!configureWithCompositionTemplate(templateInFile(fileReference()), properties) &&
+        !configureWithCompositionTemplate(installed.templateForCompositionIdentifier(wanted), properties))
+        return restoreError(QStringLiteral("The composition of the source is missing. %1").arg(wanted).trimmed());
+    storedAccounts_ = properties.value(AccountInputs::storedKey);
+    AccountInputs::autoSelectAccountFromDictionary(*composition(), properties,
+                                                   creator() != HYSourceOfCreation::Restored);
+    inputs_->autoSelectSourceIfNeeded();
+    return {};
+}
+
+QVariantMap HYCompositionVideoSource::dictionaryRepresentation() const {
+    QVariantMap dictionary = HYFileReferenceSource::dictionaryRepresentation();
+    const auto put = [&](const QString& key, const QVariant& value, bool isThere) {
+        if (isThere)
+            dictionary.insert(key, value);
+        else
+            dictionary.remove(key);
+    };
+    put("renderWidth", renderWidth(), renderWidth() > 0);
+    put("renderHeight", renderHeight(), renderHeight() > 0);
+    put(compositionIdentifierKey, compositionIdentifier(), !compositionIdentifier().isEmpty());
+    put(AccountInputs::storedKey, storedAccounts_, storedAccounts_.isValid());
+    if (const auto renderer = composition()) {
+        dictionary[inputValuesKey] = renderer->propertyListFromInputValues();
+        dictionary[sourceIdentifiersKey] = inputs_->identifiers();
+        storeFileInputs(*renderer, dictionary);
+        AccountInputs::saveAccountDataTo(dictionary, *renderer);
+    }
+    return dictionary;
+}
+
+void HYCompositionVideoSource::determineSavingDependencies(QVariantMap& dependencies) const {
+    HYFileReferenceSource::determineSavingDependencies(dependencies);
+    if (composition()) inputs_->determineSavingDependencies(dependencies);
+}
+
+void HYCompositionVideoSource::addSourceSpecificAPIData(QVariantMap& attributes) const {
+    AudibleSource::addSourceSpecificAPIData(attributes); // without the path of its file
+    if (!compositionIdentifier().isEmpty()) attributes["composition-id"] = compositionIdentifier();
+}
+
+void HYCompositionVideoSource::updateWithAPIData(const QVariantMap& attributes) {
+    HYFileReferenceSource::updateWithAPIData(attributes);
+    const auto values = mapValue(attributes.value("input-values"));
+    const auto renderer = composition();
+    const auto owner = show();
+    if (!values || !renderer || !owner) return;
+    renderer->applyInputValues(*values, owner->uniqueIdentifier(), [&](const QString& identifier) {
+        return owner->sourceRepository ? owner->sourceRepository->sourceForIdentifier(identifier) : nullptr;
+    });
+    if (isStaticContent()) renderNow();
+}
+
+// ---- Being used
+
+void HYCompositionVideoSource::activateForRenderingTarget(HYRenderingTarget target) {
+    // Nothing that comes on top of the program may restart what is on air.
+    if (renderingTarget() < target && renderingTarget() != HYRenderingTargetProgram) restart();
+    HYFileReferenceSource::activateForRenderingTarget(target);
+}
+
+void HYCompositionVideoSource::restart() {
+    shouldTriggerResetInput_ = true;
+    remainingTime_ = -1;
+    lastOutputTime_ = MediaTime::fromSeconds(masterRenderTime());
+    if (isStaticContent()) return;
+    resetScheduledFrameBuffer();
+    setVideoFrameAndApplyFilter(nullptr);
+}
+
+double HYCompositionVideoSource::masterRenderTime() const {
+    const auto owner = show();
+    return owner ? owner->masterRenderTime() : 0;
+}
+
+// ---- Asking for pictures
+
+void HYCompositionVideoSource::cycleWithLayerTime(double time, double frameDuration) {
+    if (const auto renderer = composition()) {
+        const bool isDue = isStaticContent() ? renderer->needsRendering.load() : advanceLastRenderTime(time);
+        if (isDue)
+            triggerCompositionRenderingForTime(time);
+        else if (isStaticContent() && outstandingRenders_ == 0 && filtersNeedRendering() && advanceLastRenderTime(time))
+            setVideoFrameAndApplyFilter(unfilteredVideoFrame());
+    }
+    HYFileReferenceSource::cycleWithLayerTime(time, frameDuration);
+}
+
+bool HYCompositionVideoSource::triggerCompositionRenderingForTime(double time) {
+    const auto renderer = composition();
+    if (!renderer) return false;
+    if (++outstandingRenders_ <= mostOutstandingRenders) {
+        renderer->needsRendering = false; // before the render, so that a change during it counts
+        const bool isPosted = thread_->post([weak = weakOf(this), time] {
+            const auto self = weak.lock();
+            if (!self) return;
+            const auto done = qScopeGuard([&] { --self->outstandingRenders_; });
+            self->renderAtTime(time);
+        });
+        if (isPosted) return true;
+    }
+    --outstandingRenders_;
+    return false;
+}
+
+void HYCompositionVideoSource::renderNow() {
+    const auto renderer = composition();
+    if (!renderer) return;
+    renderer->needsRendering = true; // should the request be dropped
+    triggerCompositionRenderingForTime(masterRenderTime());
+}
+
+void HYCompositionVideoSource::requestQuicklookUpdate() {
+    onMainQueue([this] { performCoalesced(refOf(this), "quicklook", [this] { updateQuicklookInformation(); }); });
+}
+
+void HYCompositionVideoSource::updateQuicklookInformation() {
+    layerSettingIcon = defaultLayerSettingIcon();
+    areIconsTaken_ = false;
+    // On air there is no other time than the present.
+    if (active())
+        renderNow();
+    else
+        triggerCompositionRenderingForTime(0);
+}
+
+// ---- The render thread
+
+void HYCompositionVideoSource::renderAtTime(double time) {
+    const auto renderer = composition();
+    const QSize size = bestRenderSize();
+    if (size.isEmpty() || isCleanedUp()) return;
+    if (active() && time == 0) time = lastOutputTime_().seconds(); // for the icon, asked for before it went on air
+    if (!target_) target_ = std::make_unique<HYSharedTextureHelper>();
+    if (target_->currentSize() != size) {
+        target_->setup(size);
+        areIconsTaken_ = false;
+    }
+    if (renderer->inputKeys().contains(HYProtocolInputReset))
+        renderer->setValue(shouldTriggerResetInput_.exchange(false), HYProtocolInputReset);
+    renderer->setValueForSignalInputKeysForType(true, *renderer);
+    if (!renderer->renderAtTime(target_->beginPicture(), time - rollTimeOffset())) return;
+    const PixelBufferRef picture = target_->finishPicture();
+    if (!picture) return;
+    readOutputs(*renderer);
+
+    const auto frame = std::make_shared<NMCoreVideoFrame>(picture);
+    const MediaTime now = MediaTime::fromSeconds(time), duration = now - lastOutputTime_();
+    frame->setPresentationTimestamp(now);
+    frame->setDuration(duration.seconds() > 0 ? duration : MediaTime(1, 10000));
+    lastOutputTime_ = now;
+    setVideoFrameAndApplyFilter(frame);
+    if (!areIconsTaken_.exchange(true)) takeIcons(*renderer, picture);
+}
+
+void HYCompositionVideoSource::readOutputs(const HYProtocolRenderer& renderer) {
+    const auto has = [&](const QString& key) { return renderer.outputKeys().contains(key); };
+    const auto output = [&](const QString& key) { return has(key) ? renderer.valueForOutputKey(key) : QVariant(); };
+    if (has(HYProtocolOutputSourceData)) data_ = mapValue(output(HYProtocolOutputSourceData)).value_or(QVariantMap());
+    if (const auto isOpaque = boolValue(output(HYProtocolOutputOpaque))) renderingWasOpaque_ = *isOpaque;
+    if (const auto seconds = doubleValue(output(HYProtocolOutputTimeRemaining))) remainingTime_ = *seconds;
+
+    const auto name = stringValue(output(HYProtocolOutputSettingName));
+    if (!name || name == std::exchange(settingName_, name)) return;
+    onMainQueue([this, name = *name] {
+        SourceUndoDisabled unrecorded(*this);
+        nameFallback = name.isEmpty() ? compositionTemplateName() : name;
+    });
+}
+
+void HYCompositionVideoSource::takeIcons(const HYProtocolRenderer& renderer, const PixelBufferRef& picture) {
+    const bool providesContent = !renderer.outputKeys().contains(HYProtocolOutputProvidesContent) ||
+                                 renderer.valueForOutputKey(HYProtocolOutputProvidesContent).toBool();
+    if (!providesContent) {
+        const auto animation = std::dynamic_pointer_cast<HYAnimationTemplate>(renderer.compositionTemplate());
+        if (const QImage preview = animation ? animation->previewImage() : QImage(); !preview.isNull())
+            onMainQueue([this, preview] { sourceRepositoryIcon = imageOfPicture(preview, preview.size()); });
+        return;
+    }
+    const QSize size = picture->size().boundedTo(picture->size().scaled(largestIcon, Qt::KeepAspectRatio));
+    onMainQueue([this, small = PixelBuffer::image(Image(picture).pixels(size.expandedTo({1, 1})))] {
+        const QIcon icon = imageOfPicture(small, small.size());
+        bigPreviewIcon = icon;
+        sourceRepositoryIcon = icon;
+    });
+}
+
+} // namespace vela

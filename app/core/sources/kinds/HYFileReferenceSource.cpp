@@ -1,0 +1,183 @@
+#include "app/core/sources/kinds/HYFileReferenceSource.h"
+
+#include "app/base/files/HYFileRepository.h"
+#include "app/base/uikit/controls/images/ImageOperations.h"
+#include "app/core/rendering/compositions/HYFilter.h"
+#include "app/core/rendering/templates/SavingDependencies.h"
+#include "app/core/show/Show.h"
+#include "app/core/sources/kinds/RemoteFilePath.h"
+#include "libs/foundation/Paths.h"
+#include "platform/data/FileTypes.h"
+#include "platform/data/Files.h"
+#include "platform/data/Values.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/Queue.h"
+#include "platform/ui/Desktop.h"
+#include "platform/ui/Images.h"
+
+#include <QFileInfo>
+
+namespace vela {
+
+static const QString fileReferenceKey = QStringLiteral("fileReference");
+static const QString modeKey = QStringLiteral("fileReference.referenceMode");
+static const QString filePathKey = QStringLiteral("filepath");
+
+void HYFileReferenceSource::setup() {
+    AudibleSource::setup();
+    fileObservation_ = observe(this, fileReferenceKey, New | Prior, [this](const Change& change) {
+        change.isPrior ? fileReferenceWillChange() : fileReferenceDidChange();
+    });
+}
+
+void HYFileReferenceSource::setupWithFileReference(const Ref<HYFileReference>& file) {
+    fileReference = file;
+    nameFallback = pathWithoutExtension(file->filename());
+}
+
+void HYFileReferenceSource::onMainQueue(std::function<void()> block) {
+    Queue::main().async([weak = weakOf(this), block = std::move(block)] {
+        if (const auto self = weak.lock(); self && !self->isCleanedUp()) block();
+    });
+}
+
+// ---- Icons
+
+void HYFileReferenceSource::fileReferenceDidChange() {
+    onMainQueue([this] {
+        const auto file = fileReference();
+        const QIcon icon = file ? iconForFile(file->fileURL().toLocalFile()) : QIcon();
+        fileTypeIcon = icon;
+        bigPreviewIcon = icon;
+        sourceRepositoryIcon = icon.isNull() ? icon : imageByFittingInSize(icon, {39, 39});
+        if (file && typeConformsTo(typeIdentifierOfFile(file->fileURL().toLocalFile()), "public.audio"))
+            sourceRepositoryIcon = imageNamed("SpeakerActive"); // a sound has no picture to wait for
+        layerSettingIcon = defaultLayerSettingIcon();
+        updateQuicklookInformation();
+    });
+}
+
+void HYFileReferenceSource::updateQuicklookInformation() {
+    const auto file = fileReference();
+    if (!file || file->fileStatus() == HYFileStatusMissing) return;
+    Queue::global().async([weak = weakOf(this), file] {
+        const QIcon thumbnail = quickLookImageWithURL(file->fileURL(), {256, 256});
+        if (thumbnail.isNull()) return;
+        Queue::main().async([weak, file, thumbnail] {
+            if (const auto self = weak.lock(); self && self->fileReference() == file)
+                self->sourceRepositoryIcon = thumbnail;
+        });
+    });
+}
+
+// ---- Frames
+
+bool HYFileReferenceSource::filtersNeedRendering() const {
+    return hasDynamicFilter() ||
+           std::ranges::any_of(filters(), [](const auto& filter) { return filter->needsRendering.load(); });
+}
+
+bool HYFileReferenceSource::advanceLastRenderTime(double time) {
+    constexpr double otherClock = 1, silence = 0.25; // seconds
+    const double now = hostSeconds();
+    const bool isLeftAlone = now - lastAdvance_ > silence;
+    for (double last = lastRenderTime; last < time || (isLeftAlone && last - time > otherClock);) {
+        if (!lastRenderTime.compare_exchange_weak(last, time)) continue;
+        lastAdvance_ = now;
+        return true;
+    }
+    return false;
+}
+
+// ---- Saving and undo
+
+Error HYFileReferenceSource::restoreError(const QString& reason) {
+    constexpr int fileReadCorruptFile = 259;
+    return Error::describing(CocoaErrorDomain, fileReadCorruptFile, reason);
+}
+
+Result<void> HYFileReferenceSource::setupWithProperties(const QVariantMap& properties) {
+    if (auto done = AudibleSource::setupWithProperties(properties); !done) return done;
+    const auto stored = stringValue(properties.value(fileReferenceKey));
+    if (!stored) return {};
+    const auto owner = show();
+    const auto file =
+        owner && owner->fileRepository ? owner->fileRepository->fileReferenceForIdentifier(*stored) : nullptr;
+    if (!file) return restoreError(QStringLiteral("The show has no media file %1.").arg(*stored));
+    if (file != fileReference()) fileReference = file;
+    return {};
+}
+
+QVariantMap HYFileReferenceSource::dictionaryRepresentation() const {
+    QVariantMap dictionary = AudibleSource::dictionaryRepresentation();
+    if (const auto file = fileReference()) dictionary[fileReferenceKey] = file->identifier();
+    return dictionary;
+}
+
+QVariantMap HYFileReferenceSource::pasteboardPropertyList() const {
+    QVariantMap dictionary = AudibleSource::pasteboardPropertyList();
+    if (const auto file = fileReference())
+        dictionary["fileReferenceDehydrated"] = file->dictionaryRepresentationForPasteboard();
+    return dictionary;
+}
+
+bool HYFileReferenceSource::isEquivalentToDictionaryRepresentation(const QVariantMap& dictionary) const {
+    const auto file = fileReference();
+    return file && dictionary.value(fileReferenceKey) == file->identifier();
+}
+
+void HYFileReferenceSource::determineSavingDependencies(QVariantMap& dependencies) const {
+    AudibleSource::determineSavingDependencies(dependencies);
+    if (const auto file = fileReference()) addSavingDependency(dependencies, "fileReferences", file->identifier());
+}
+
+QMap<QString, QString> HYFileReferenceSource::undoablePropertiesAndActionNames() const {
+    auto names = AudibleSource::undoablePropertiesAndActionNames();
+    names["name"] = "UndoActionSourceName";
+    names[modeKey] = "UndoActionFileReferenceSourceFileRefererenceMode";
+    return names;
+}
+
+QVariant HYFileReferenceSource::valueForUndefinedKey(const QString& key) const {
+    if (key != modeKey) return AudibleSource::valueForUndefinedKey(key);
+    const auto file = fileReference();
+    return file ? file->referenceMode.variant() : QVariant();
+}
+
+bool HYFileReferenceSource::setValueForUndefinedKey(const QString& key, const QVariant& value) {
+    if (key != modeKey) return AudibleSource::setValueForUndefinedKey(key, value);
+    const auto file = fileReference();
+    return file && file->referenceMode.setVariant(value);
+}
+
+// ---- Remote control
+
+void HYFileReferenceSource::addSourceParameterDescriptions(QVariantList& descriptions) {
+    AudibleSource::addSourceParameterDescriptions(descriptions);
+    descriptions.append(QVariantMap{{"key", filePathKey},
+                                    {"name", "File Path"},
+                                    {"description", "Absolute path to the referenced media file."},
+                                    {"type", "string"},
+                                    {"default-value", ""}});
+}
+
+void HYFileReferenceSource::addSourceSpecificAPIData(QVariantMap& attributes) const {
+    AudibleSource::addSourceSpecificAPIData(attributes);
+    if (const auto file = fileReference()) attributes[filePathKey] = file->fileURL().toLocalFile();
+}
+
+void HYFileReferenceSource::updateWithAPIData(const QVariantMap& attributes) {
+    AudibleSource::updateWithAPIData(attributes);
+    const QString path = pathFromRemoteControl(stringValue(attributes.value(filePathKey)).value_or(QString()));
+    const auto owner = show();
+    if (!path.startsWith('/') || !owner || !owner->fileRepository) return;
+    // A caller that sends back what it has read must not turn the show's copy into a path to a temporary folder.
+    const auto file = fileReference();
+    if (file && file->referenceMode() == HYFileReferenceModeCopiedIntoDocument && file->fileURL().toLocalFile() == path)
+        return;
+    const auto named =
+        owner->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(path), HYFileReferenceModeAbsolutePath);
+    if (canShowFile(named)) fileReference = named;
+}
+
+} // namespace vela

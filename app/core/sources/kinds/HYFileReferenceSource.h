@@ -1,0 +1,61 @@
+#pragma once
+
+#include "app/base/files/HYFileReference.h"
+#include "app/core/sources/AudibleSource.h"
+
+namespace vela {
+
+// The base of sources that play a file of the show's media store. It saves the file with the show, takes it along when
+// the source is copied, offers its path to remote control, and keeps the icons in line with it.
+class HYFileReferenceSource : public AudibleSource {
+public:
+    using AudibleSource::AudibleSource;
+
+    Property<Ref<HYFileReference>> fileReference{this, "fileReference"}; // may be null
+    // For a source that is made from the file: it is named after it, too.
+    void setupWithFileReference(const Ref<HYFileReference>& file);
+    // The types of files that the kind plays, for choosing another one.
+    virtual QStringList fileTypes() const { return {}; }
+    // Whether the source can go on with another file. One that can't must not be assigned: the show could not open with
+    // it.
+    virtual bool canShowFile(const Ref<HYFileReference>&) const { return true; }
+    // After each assignment; called by hand it reads the file again. Overrides call this first.
+    virtual void fileReferenceDidChange();
+
+    void updateQuicklookInformation() override;
+    // Fails when the store does not know the file that is named.
+    Result<void> setupWithProperties(const QVariantMap& properties) override;
+    QVariantMap dictionaryRepresentation() const override;
+    QVariantMap pasteboardPropertyList() const override;
+    bool isEquivalentToDictionaryRepresentation(const QVariantMap& dictionary) const override;
+    void determineSavingDependencies(QVariantMap& dependencies) const override;
+    QMap<QString, QString> undoablePropertiesAndActionNames() const override;
+
+    static void addSourceParameterDescriptions(QVariantList& descriptions);
+    void addSourceSpecificAPIData(QVariantMap& attributes) const override;
+    void updateWithAPIData(const QVariantMap& attributes) override;
+
+    // For undo, "fileReference.referenceMode" is one key as well as a path.
+    QVariant valueForUndefinedKey(const QString& key) const override;
+    bool setValueForUndefinedKey(const QString& key, const QVariant& value) override;
+
+protected:
+    void setup() override;
+    virtual void fileReferenceWillChange() {}
+    // Later, on the main thread, unless the source has been cleaned up by then.
+    void onMainQueue(std::function<void()> block);
+    // Whether the filters would make another picture of the same frame.
+    bool filtersNeedRendering() const;
+    // True for the first who comes with a layer time later than any before: several renderers cycle one source.
+    // Filters and compositions have clocks of their own; when the one that is ahead falls silent, another takes over.
+    bool advanceLastRenderTime(double time);
+    static Error restoreError(const QString& reason);
+
+    std::atomic<double> lastRenderTime = 0;
+
+private:
+    Token fileObservation_;
+    std::atomic<double> lastAdvance_ = 0; // on the host clock
+};
+
+} // namespace vela

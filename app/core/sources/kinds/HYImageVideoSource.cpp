@@ -1,0 +1,174 @@
+#include "app/core/sources/kinds/HYImageVideoSource.h"
+
+#include "app/base/files/HYMovieUtilities.h"
+#include "app/base/uikit/controls/images/ImageOperations.h"
+#include "app/core/sources/SourceKind.h"
+#include "app/core/sources/kinds/ImageFile.h"
+#include "platform/data/Files.h"
+#include "platform/ui/Images.h"
+
+#include <QFileInfo>
+
+namespace vela {
+
+static const bool added =
+    addSourceKind<HYImageVideoSource>("HYImageVideoSource", "com.nemba.velaCast.sources.imageSource",
+                                      SourceTemplateRecord{.fileTypes = &HYImageVideoSource::supportedUTITypes,
+                                                           .fileOrder = 1,
+                                                           .makeWithFile = &HYImageVideoSource::withFileReference});
+
+QStringList HYImageVideoSource::supportedUTITypes() {
+    return ImageFile::types();
+}
+
+Ref<HYImageVideoSource> HYImageVideoSource::withImage(const Ref<Show>& show, const QImage& image, const QString& name) {
+    auto source = make<HYImageVideoSource>(show);
+    source->setImage(image);
+    if (!name.isEmpty()) source->nameFallback = name;
+    return source;
+}
+
+Ref<HYImageVideoSource> HYImageVideoSource::withFileReference(const Ref<Show>& show, const Ref<HYFileReference>& file) {
+    auto source = make<HYImageVideoSource>(show);
+    source->setupWithFileReference(file);
+    return source;
+}
+
+void HYImageVideoSource::setup() {
+    HYFileReferenceSource::setup();
+    nameFallback = QStringLiteral("Image Source");
+    filtersObservation_ = filters.observe(this, [this](const Change&) { handOnCurrentFrame(true); });
+}
+
+Result<void> HYImageVideoSource::setupWithProperties(const QVariantMap& properties) {
+    if (auto done = HYFileReferenceSource::setupWithProperties(properties); !done) return done;
+    if (!fileReference()) return restoreError(QStringLiteral("The image source names no file."));
+    return {};
+}
+
+// ---- The image
+
+void HYImageVideoSource::fileReferenceDidChange() {
+    HYFileReferenceSource::fileReferenceDidChange();
+    urlObservation_.reset();
+    statusObservation_.reset();
+    const auto file = fileReference();
+    if (!file) return;
+    urlObservation_ = file->fileURL.observe(this, [this](const QUrl&) { loadImageFromFileReference(); });
+    statusObservation_ = file->fileStatus.observe(
+        this,
+        [this](HYFileStatus status) {
+            hasWarning = status != HYFileStatusFound;
+            loadImageFromFileReference();
+        },
+        Initial | New);
+}
+
+bool HYImageVideoSource::loadImageFromFileReference() {
+    const auto file = fileReference();
+    if (!file || file->fileStatus() == HYFileStatusMissing) return false;
+    const auto bytes = readFile(file->fileURL().toLocalFile(), qint64(1) << 30);
+    if (!bytes) return false;
+    const size_t digest = qHash(*bytes);
+    if (std::lock_guard lock(mutex_); fileDigest_ == digest) return true;
+    const ImageFile content = ImageFile::decode(*bytes);
+    if (content.picture.isNull()) return false;
+    setContent(content, digest);
+    return true;
+}
+
+void HYImageVideoSource::setImage(const QImage& picture) {
+    if (picture.cacheKey() != image().cacheKey()) setContent({picture}, std::nullopt);
+}
+
+void HYImageVideoSource::setContent(const ImageFile& content, std::optional<size_t> digest) {
+    VideoFrameRef frame = content.picture.isNull() ? nullptr : std::make_shared<NMNSImageFrame>(content.picture);
+    {
+        std::lock_guard lock(mutex_);
+        fileDigest_ = digest;
+        stillFrame_.swap(frame);
+        animationBytes_ = content.animation;
+        restartAnimation();
+    }
+    image_ = content.picture;
+    handOnCurrentFrame(true);
+    onMainQueue([this] { updateQuicklookInformation(); });
+}
+
+// ---- Frames
+
+void HYImageVideoSource::didActivate() {
+    HYFileReferenceSource::didActivate();
+    setIsPlaying(true);
+}
+
+void HYImageVideoSource::didDeactivate() {
+    setIsPlaying(false);
+    handOnCurrentFrame(false); // the next time begins with the first frame
+    HYFileReferenceSource::didDeactivate();
+}
+
+void HYImageVideoSource::setIsPlaying(bool isPlaying) {
+    std::lock_guard lock(mutex_);
+    isPlaying_ = isPlaying;
+    restartAnimation();
+}
+
+void HYImageVideoSource::restartAnimation() {
+    animation_ = isPlaying_ && !animationBytes_.isEmpty() ? ImageAnimation::start(animationBytes_) : nullptr;
+}
+
+bool HYImageVideoSource::animationIsRunning() const {
+    std::lock_guard lock(mutex_);
+    return bool(animation_);
+}
+
+void HYImageVideoSource::handOnCurrentFrame(bool evenIfSame) {
+    std::lock_guard order(handOnMutex_);
+    VideoFrameRef frame;
+    {
+        std::lock_guard lock(mutex_);
+        if (animation_) frame = animation_->frame();
+        if (!frame) frame = stillFrame_;
+        if (std::exchange(handedOn_, frame) == frame && !evenIfSame) return;
+    }
+    setVideoFrameAndApplyFilter(frame);
+}
+
+void HYImageVideoSource::cycleWithLayerTime(double time, double frameDuration) {
+    const bool mustFilter = filtersNeedRendering();
+    if ((mustFilter || animationIsRunning()) && advanceLastRenderTime(time)) handOnCurrentFrame(mustFilter);
+    HYFileReferenceSource::cycleWithLayerTime(time, frameDuration);
+}
+
+// ---- For lists
+
+QIcon HYImageVideoSource::defaultLayerSettingIcon() const {
+    return imageNamed(QStringLiteral("ImageSourceIcon"));
+}
+
+void HYImageVideoSource::updateQuicklookInformation() {
+    layerSettingIcon = defaultLayerSettingIcon();
+    if (isMissing()) return;
+    const QIcon icon = imageOfPicture(image(), image().size());
+    bigPreviewIcon = icon;
+    sourceRepositoryIcon = icon;
+}
+
+QString HYImageVideoSource::summaryLine() const {
+    return QStringLiteral("Image. ") + HYMovieUtilities::sharedUtilities().displayValueForSize(image().size());
+}
+
+QStringList HYImageVideoSource::keyPathsAffecting(const QString& key) const {
+    const QStringList paths = HYFileReferenceSource::keyPathsAffecting(key);
+    return key == u"summaryLine" ? paths + QStringList{"image"} : paths;
+}
+
+QString HYImageVideoSource::fileSizeDescriptionString() const {
+    const auto file = fileReference();
+    const qint64 size = file ? QFileInfo(file->fileURL().toLocalFile()).size() : 0;
+    return size < 1 ? QString()
+                    : QStringLiteral("Size:\u2008") + HYMovieUtilities::sharedUtilities().displayValueForFileSize(size);
+}
+
+} // namespace vela

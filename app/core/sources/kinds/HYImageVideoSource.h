@@ -1,0 +1,73 @@
+#pragma once
+
+#include "app/core/sources/kinds/HYFileReferenceSource.h"
+
+#include <QImage>
+
+namespace vela {
+
+class ImageAnimation;
+struct ImageFile;
+
+// Shows a still or animated image. A still one is filtered once and costs nothing for a frame; an animation plays from
+// its beginning while the source is active.
+class HYImageVideoSource : public HYFileReferenceSource {
+public:
+    using HYFileReferenceSource::HYFileReferenceSource;
+    // Without a file, so it can't be restored. The show may be null.
+    static Ref<HYImageVideoSource> withImage(const Ref<Show>& show, const QImage& image, const QString& name = {});
+    // Also of a file that is missing or no image.
+    static Ref<HYImageVideoSource> withFileReference(const Ref<Show>& show, const Ref<HYFileReference>& file);
+    static QStringList supportedUTITypes();
+
+    QImage image() const { return image_; } // observed by its name; null while there is none
+    void setImage(const QImage& image);
+    // False, and the image stays, when the file is missing or can't be decoded.
+    bool loadImageFromFileReference();
+    bool isMissing() const { return image().isNull(); }
+    bool animationIsRunning() const;
+    QString fileSizeDescriptionString() const;
+
+    HYSourceCategory category() const override { return HYSourceCategory::Media; }
+    HYVideoSourceType type() const override { return HYVideoSourceType::Still; }
+    bool isAudioSource() const override { return false; }
+    bool hasAlpha() const override { return image().hasAlphaChannel(); }
+    QSize expectedVideoFrameSize() const override { return image().size(); }
+    MediaTime expectedFrameRate() const override { return {1, 1}; }
+    QString sortKeyLevel1() const override { return QStringLiteral("E"); }
+    QString summaryLine() const override;
+    QIcon defaultLayerSettingIcon() const override;
+    void updateQuicklookInformation() override;
+    QStringList fileTypes() const override { return supportedUTITypes(); }
+    void fileReferenceDidChange() override;
+    // Fails without a file.
+    Result<void> setupWithProperties(const QVariantMap& properties) override;
+
+    bool shouldUseFrameScheduler() const override { return false; }
+    void cycleWithLayerTime(double time, double frameDuration) override;
+    QStringList keyPathsAffecting(const QString& key) const override;
+
+protected:
+    void setup() override;
+    void didActivate() override;
+    void didDeactivate() override;
+
+private:
+    void setContent(const ImageFile& content, std::optional<size_t> digest);
+    void setIsPlaying(bool isPlaying);
+    void restartAnimation(); // with the mutex held
+    void handOnCurrentFrame(bool evenIfSame);
+
+    Property<QImage> image_{this, "image"};
+    Token urlObservation_, statusObservation_, filtersObservation_;
+
+    std::recursive_mutex handOnMutex_; // keeps frames in their order; taken before the other
+    mutable std::mutex mutex_;         // for the rest
+    std::optional<size_t> fileDigest_; // a file that has only moved is not decoded again
+    VideoFrameRef stillFrame_, handedOn_;
+    QByteArray animationBytes_;
+    std::shared_ptr<ImageAnimation> animation_;
+    bool isPlaying_ = false;
+};
+
+} // namespace vela

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "app/core/rendering/NMVideoFrame.h"
+#include "platform/threads/Queue.h"
+
+#include <QBuffer>
+#include <QImageReader>
+
+namespace vela {
+
+// What an image file holds. Pictures are upright, in sRGB, and ready to draw.
+struct ImageFile {
+    QImage picture;       // the first of an animation, the largest of an icon; null when the bytes are no image
+    QByteArray animation; // the bytes, when there is more than one frame to play
+
+    static ImageFile decode(const QByteArray& bytes);
+    static QStringList types(); // of the files that can be decoded
+};
+
+// Plays an animated image round and round in real time for as long as it lives. Frames are decoded one by one on a
+// queue of its own, so a long animation takes no more memory than its file.
+class ImageAnimation : public std::enable_shared_from_this<ImageAnimation> {
+public:
+    static std::shared_ptr<ImageAnimation> start(const QByteArray& bytes);
+    // The one that is due now; null until the first is decoded. From any thread.
+    VideoFrameRef frame() const;
+
+private:
+    void animationNextFrame();
+    QImage readNext();
+
+    const Queue animationQueue_{QStringLiteral("animationQueue")};
+    QBuffer file_; // on the queue, as the next two
+    std::unique_ptr<QImageReader> reader_;
+    std::chrono::steady_clock::time_point due_ = std::chrono::steady_clock::now();
+    mutable std::mutex mutex_;
+    VideoFrameRef frame_;
+};
+
+} // namespace vela

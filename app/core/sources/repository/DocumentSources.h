@@ -1,0 +1,48 @@
+#pragma once
+
+#include "app/core/sources/repository/SourceLoader.h"
+
+namespace vela {
+
+class Show;
+
+// The sources that a show makes itself: placeholders, stock media, and what is pasted or added by command. It keeps
+// nothing, so make one where it is needed: `DocumentSources(*show).placeholderSourceForLetter("A")`. On the main
+// thread, or the one that reads the show.
+class DocumentSources {
+public:
+    explicit DocumentSources(Show& show) : show_(show) {}
+
+    // The placeholder "C" for "hyIn_VideoSourceCImage". Null for inputs without a letter.
+    Ref<HYSource> defaultSourceForInputKey(const QString& inputKey) const;
+    // The hidden source that shows the letter, made on first use. Null unless it is one character, and when the
+    // placeholder's composition is not installed.
+    Ref<HYSource> placeholderSourceForLetter(const QString& letter) const;
+
+    // For paste, drop, duplicate and remote control: brings the files along, adds and groups the sources in one batch,
+    // and announces the new ones. Undo removes them.
+    LoadedSources addSourcesFromPropertyList(const QVariantList& list) const;
+    // Those that can't be restored are logged and skipped.
+    void addFileReferencesFromPropertyListArray(const QVariantList& references) const;
+
+    // Makes and inserts a source from the first template with that type identifier. Null when there is none, or it
+    // makes nothing.
+    Ref<HYSource> addSourceWithTypeIdentifier(const QString& typeIdentifier) const;
+    // The files that the user chose, as one step of undo. The mask is that of `SourceLoader::createSourcesWithURLs`.
+    QList<Ref<HYSource>> addMediaSources(const QList<QUrl>& urls, unsigned mask,
+                                         const QString& groupIdentifier = {}) const;
+
+    // One source for each file of the application's stock, before a show's own are read. A file's source has the same
+    // identifier in every show and at every opening, so groups and layers find it again. The function is for progress.
+    void addStockMediaSources(const std::function<void()>& didAddEntry = {},
+                              const QString& folder = stockMediaFolder()) const;
+    static QString stockMediaFolder();
+
+private:
+    Show& show_;
+};
+
+// Holds the number of a placeholder's letter, 0 for "A".
+inline const QString HYPlaceholderLetterInputKey = QStringLiteral("hyGroup_Content__Key");
+
+} // namespace vela

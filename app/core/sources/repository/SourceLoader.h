@@ -1,0 +1,69 @@
+#pragma once
+
+#include "platform/object/Object.h"
+
+#include <QHash>
+#include <QSet>
+#include <QUrl>
+
+namespace vela {
+
+class HYFileReference;
+class HYSource;
+class HYSourceRepository;
+
+// What became of a list of stored sources.
+struct LoadedSources {
+    QList<Ref<HYSource>> sources; // all that were set up, also those that were there already
+    QList<Ref<HYSource>> added;   // the new ones among them
+    // From each stored identifier to that of the source which stands for it now; to an empty text when none does.
+    QHash<QString, QString> effectiveIdentifiers;
+};
+
+// Makes the sources of a repository from stored dictionaries and from files.
+class SourceLoader {
+public:
+    struct Options {
+        // For sources from another show: its placeholders are replaced by those of this one.
+        bool checkForExistingPlaceholderSources = false;
+        // Else a name that a source of the repository has gets a number.
+        bool keepsNames = false;
+        std::function<void(double fractionDone)> progressHandler;
+    };
+
+    explicit SourceLoader(HYSourceRepository& repository) : repository_(repository) {}
+
+    // Makes all sources, then sets them up, then connects their filters, so their order does not matter. Appends them
+    // to the repository's list, without group, undo or notification.
+    LoadedSources addSourcesFromPropertyList(const QVariantList& list, const Options& options);
+    // The same for the "sources" of a show that is being opened. What can't be made is written back when it is saved.
+    void readSources(const QVariantList& list, std::function<void(double)> progressHandler = {});
+
+    // None of these inserts what it makes.
+    Result<Ref<HYSource>> createUninitalizedSourceWithProperties(const QVariantMap& properties) const;
+    Result<Ref<HYSource>> createSourceWithProperties(const QVariantMap& properties) const;
+    // Null when no kind takes the file.
+    Ref<HYSource> createSourceWithFileReference(const Ref<HYFileReference>& file) const;
+    // With bit 0 of the mask the files stay where they are, else the show gets copies. Files that give no source are
+    // logged and left out.
+    QList<Ref<HYSource>> createSourcesWithURLs(const QList<QUrl>& urls, unsigned mask) const;
+    // The types of files that some kind takes.
+    static QStringList supportedUTITypes();
+
+    // The stored sources that could not be made when the show was opened.
+    bool isUnmade(const QString& identifier) const;
+    void addDependenciesOfUnmade(QVariantMap& dependencies) const;
+    void insertUnmade(QVariantList& savedSources) const;
+
+private:
+    struct Unmade {
+        qsizetype index; // in the stored list
+        QVariantMap dictionary;
+    };
+
+    HYSourceRepository& repository_;
+    QList<Unmade> unmade_; // by index
+    QSet<QString> unmadeIdentifiers_;
+};
+
+} // namespace vela

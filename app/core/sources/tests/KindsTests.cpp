@@ -1,0 +1,394 @@
+#include "../../rendering/tests/Compositions.h"
+#include "app/base/files/HYFileRepository.h"
+#include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/rendering/compositions/HYFilter.h"
+#include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/rendering/templates/HYFilterTemplateRepository.h"
+#include "app/core/show/HYShowController.h"
+#include "app/core/show/HYShowSettings.h"
+#include "app/core/show/Show.h"
+#include "app/core/sources/base/SourceFilters.h"
+#include "app/core/sources/kinds/HYCompositionVideoSource.h"
+#include "app/core/sources/kinds/HYImageVideoSource.h"
+#include "app/core/sources/kinds/HYNoneVideoSource.h"
+#include "app/core/sources/repository/HYSourceRepository.h"
+#include "app/core/sources/templates/HYAnimationTemplateRepository.h"
+#include "app/core/undo/HYUndoManager.h"
+#include "platform/data/Files.h"
+#include "platform/data/PropertyList.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/testing/Testing.h"
+#include "platform/ui/Alert.h"
+
+#include <QTemporaryDir>
+#include <gtest/gtest.h>
+#include <semaphore>
+
+using namespace vela;
+using namespace vela::testing;
+
+namespace {
+
+constexpr auto Program = HYRenderingTargetProgram;
+constexpr auto Preview = HYRenderingTargetPreview;
+const QString videoInput = "hyIn_VideoSourceAImage";
+
+// Counts the frames that a source makes, and may look at it meanwhile, on the thread that made them.
+struct Watcher : HYSourceDelegate {
+    void videoSourceDidReceiveFrame(HYSource&, const VideoFrameRef& frame) override {
+        if (!frame) return;
+        if (look) look();
+        ++count;
+    }
+    std::function<void()> look;
+    std::atomic<int> count = 0;
+};
+
+QColor colorOf(const VideoFrameRef& frame) {
+    return frame ? frame->videoFrame().toImage().pixelColor(0, 0) : QColor();
+}
+
+struct Kinds : ::testing::Test {
+    Kinds() {
+        show->fileRepository = make<HYFileRepository>();
+        show->sourceRepository = make<HYSourceRepository>(show);
+        setShowSize(320, 180);
+    }
+    ~Kinds() override { show->sourceRepository->cleanup(); }
+
+    void setShowSize(int width, int height) {
+        show->showController->showSettings->width = width;
+        show->showController->showSettings->height = height;
+        NotificationCenter::shared().post(HYDocumentVideoSizeDidChangeNotification, show.get());
+    }
+    QUrl write(const QString& name, const QByteArray& bytes) {
+        EXPECT_TRUE(writeFileAtomically(folder.filePath(name), bytes));
+        return QUrl::fromLocalFile(folder.filePath(name));
+    }
+    QUrl writePicture(const QString& name, const QColor& color) {
+        QImage picture(8, 4, QImage::Format_RGB32);
+        picture.fill(color);
+        EXPECT_TRUE(picture.save(folder.filePath(name)));
+        return QUrl::fromLocalFile(folder.filePath(name));
+    }
+    QUrl writeComposition(const QString& name, const QList<PassedPort>& ports, const QVariantMap& attributes = {}) {
+        return write(name, *writePropertyList(compositionDictionary(ports, attributes)));
+    }
+    // As the user adds a file.
+    template <typename Kind> Ref<Kind> add(const QUrl& url) {
+        const auto file = show->fileRepository->addFileReferenceWithFileURL(url, HYFileReferenceModeCopiedIntoDocument);
+        return adopt(
+            std::dynamic_pointer_cast<Kind>(show->sourceRepository->loader.createSourceWithFileReference(file)));
+    }
+    template <typename Kind> Ref<Kind> adopt(const Ref<Kind>& source) {
+        if (!source) throw std::runtime_error("no source");
+        show->sourceRepository->insertSource(source);
+        return source;
+    }
+    Ref<HYCompositionVideoSource> restored(QVariantMap dictionary) {
+        const auto source = make<HYCompositionVideoSource>(show);
+        dictionary["identifier"] = source->identifier();
+        return source->setupWithProperties(dictionary) ? adopt(source) : nullptr;
+    }
+    // Watches from when the picture for its icon has been made.
+    void watch(HYSource& source) {
+        ASSERT_TRUE(spinUntil([&] { return source.unfilteredVideoFrame() && !source.bigPreviewIcon().isNull(); }));
+        source.addDelegate(watcher);
+    }
+    // As an engine does, one frame later each time.
+    VideoFrameRef cycle(HYSource& source) {
+        show->masterRenderTime = time += 0.04;
+        source.startRolling(time);
+        source.cycleWithLayerTime(time, 0.04);
+        return source.getVideoFrameForTime(time);
+    }
+    void renderOnce(HYSource& source) {
+        const int before = watcher->count;
+        cycle(source);
+        ASSERT_TRUE(spinUntil([&] { return watcher->count > before; }));
+    }
+
+    QTemporaryDir folder;
+    const Ref<Show> show = make<Show>();
+    const Ref<Watcher> watcher = std::make_shared<Watcher>();
+    double time = 100;
+};
+
+} // namespace
+
+TEST_F(Kinds, AnImageFollowsItsFileAndSurvivesABadOne) {
+    const auto source = add<HYImageVideoSource>(writePicture("red.png", Qt::red));
+    EXPECT_EQ(source->name(), "red");
+    EXPECT_FALSE(source->hasAlpha());
+    source->addDelegate(watcher);
+    source->activateForRenderingTarget(Program);
+    for (int frame = 0; frame < 5; ++frame) EXPECT_EQ(colorOf(cycle(*source)), Qt::red);
+    EXPECT_EQ(watcher->count, 0);
+
+    // Remote control sends back what it has read, then a name that a URL would take apart, then an escaped one.
+    const auto copy = source->fileReference();
+    QVariantMap attributes;
+    source->addSourceSpecificAPIData(attributes);
+    source->updateWithAPIData(attributes);
+    EXPECT_EQ(source->fileReference(), copy);
+    source->updateWithAPIData({{"filepath", writePicture("a #1?%20.png", Qt::blue).toLocalFile()}});
+    EXPECT_EQ(colorOf(cycle(*source)), Qt::blue);
+    writePicture("b c.png", Qt::green);
+    source->updateWithAPIData({{"filepath", folder.filePath("b%20c.png")}});
+    EXPECT_EQ(colorOf(cycle(*source)), Qt::green);
+
+    write("b c.png", "no picture");
+    source->fileReferenceDidChange();
+    EXPECT_EQ(colorOf(cycle(*source)), Qt::green);
+    ASSERT_TRUE(removeItem(folder.filePath("b c.png")));
+    source->fileReference->checkFileStatus();
+    EXPECT_TRUE(source->hasWarning());
+}
+
+TEST_F(Kinds, TheModeOfAFileIsUndone) {
+    const auto source = add<HYImageVideoSource>(writePicture("red.png", Qt::red));
+    spinUntil([&] { return !source->bigPreviewIcon().isNull(); });
+    show->undoManager()->removeAllActions();
+    source->fileReference->referenceMode = HYFileReferenceModeAbsolutePath;
+    ASSERT_TRUE(spinUntil([&] { return show->undoManager()->canUndo(); }));
+    show->undoManager()->undo();
+    EXPECT_EQ(source->fileReference->referenceMode(), HYFileReferenceModeCopiedIntoDocument);
+    EXPECT_NE(source->fileReference->fileURL(), source->fileReference->originalURL());
+}
+
+TEST_F(Kinds, AnAnimationLoopsWhileAnybodyShowsIt) {
+    // One pixel: red, then blue, each said to last no time at all.
+    const auto source = add<HYImageVideoSource>(
+        write("blink.gif", QByteArray::fromHex("474946383961 0100 0100 800000 ff0000 0000ff"
+                                               "21f904 00 0000 00 00 2c 0000 0000 0100 0100 00 02 02 4401 00"
+                                               "21f904 00 0000 00 00 2c 0000 0000 0100 0100 00 02 02 4c01 00 3b")));
+    EXPECT_FALSE(source->animationIsRunning());
+    source->activateForRenderingTarget(Preview);
+    source->activateForRenderingTarget(Program);
+    source->deactivateForRenderingTarget(Preview);
+    for (const QColor color : {Qt::blue, Qt::red, Qt::blue})
+        ASSERT_TRUE(spinUntil([&] { return colorOf(cycle(*source)) == color; }));
+    source->deactivateForRenderingTarget(Program);
+    EXPECT_FALSE(source->animationIsRunning());
+    EXPECT_EQ(colorOf(source->videoFrame()), Qt::red);
+}
+
+TEST_F(Kinds, AStaticCompositionIsDrawnOnlyAfterAChange) {
+    auto& animations = HYAnimationTemplateRepository::sharedAnimationTemplateRepository();
+    ASSERT_TRUE(spinUntil([&] { return animations.templatesLoaded(); }));
+    const auto source = restored({{"compositionIdentifier", HYPlaceholderCompositionIdentifier}, {"renderHeight", -5}});
+    ASSERT_TRUE(source);
+    watch(*source);
+    source->activateForRenderingTarget(Program);
+    ASSERT_TRUE(spinUntil([&] { return bool(cycle(*source)); }));
+    const QColor first = colorOf(cycle(*source));
+    EXPECT_EQ(first.alpha(), 255);
+    EXPECT_FALSE(source->hasAlpha());
+
+    source->updateWithAPIData({{"input-values", QVariantMap{{"hyGroup_Content__Key", 3}}}});
+    ASSERT_TRUE(spinUntil([&] { return colorOf(cycle(*source)) != first; }));
+    EXPECT_EQ(watcher->count, 1);
+
+    source->renderWidth = 64;
+    EXPECT_TRUE(spinUntil([&] { return cycle(*source)->videoSize() == QSize(64, 180); }));
+    setShowSize(640, 360);
+    EXPECT_TRUE(spinUntil([&] { return cycle(*source)->videoSize() == QSize(64, 360); }));
+    EXPECT_GT(source->videoFrame()->presentationTimestamp().seconds(), 100); // never the icon's time 0 on air
+    EXPECT_FALSE(restored({{"compositionIdentifier", "not.installed"}}));
+}
+
+TEST_F(Kinds, StillPicturesFollowTheirFilters) {
+    auto& filters = HYFilterTemplateRepository::sharedFilterTemplateRepository();
+    auto& animations = HYAnimationTemplateRepository::sharedAnimationTemplateRepository();
+    ASSERT_TRUE(spinUntil([&] { return filters.templatesLoaded() && animations.templatesLoaded(); }));
+    const Ref<HYSource> sources[] = {add<HYImageVideoSource>(writePicture("dark.png", Qt::darkRed)),
+                                     restored({{"compositionIdentifier", HYPlaceholderCompositionIdentifier}})};
+    for (const auto& source : sources) {
+        source->activateForRenderingTarget(Program);
+        ASSERT_TRUE(spinUntil([&] { return bool(cycle(*source)); }));
+        const QColor plain = colorOf(cycle(*source));
+        const auto filter = source->filterChain().addNewFilterFromTemplate(
+            filters.templateForCompositionIdentifier("com.nemba.velacast.filter.color"));
+        ASSERT_TRUE(spinUntil([&] { return filter->renderedOnce(); }));
+
+        filter->setValue(50, "brightness");
+        filter->needsRendering = true;
+        EXPECT_TRUE(spinUntil([&] { return colorOf(cycle(*source)).lightness() > plain.lightness() + 20; }));
+        source->filterChain().removeFilterAtIndex(0);
+        EXPECT_TRUE(spinUntil([&] { return colorOf(cycle(*source)) == plain; }));
+    }
+}
+
+TEST_F(Kinds, ACompositionRestartsWhenItGoesOnAirAndTellsItsOutputs) {
+    const auto source =
+        add<HYCompositionVideoSource>(writeComposition("a.qtz", {{"hyIn_Reset", "boolean", "wasReset"},
+                                                                 {"title", "string", "hyOut_SettingName", "Opener"},
+                                                                 {"left", "number", "hyOut_TimeRemaining", 7.5}}));
+    std::atomic<int> resets = 0;
+    watcher->look = [&] { resets += source->composition()->valueForOutputKey("wasReset").toBool(); };
+    watch(*source);
+    EXPECT_TRUE(spinUntil([&] { return source->name() == "Opener"; }));
+
+    const std::pair<HYRenderingTarget, int> steps[] = {{Preview, 1}, {Program, 2}, {Preview, 2}, {Program, 2}};
+    for (const auto& [target, expected] : steps) {
+        source->activateForRenderingTarget(target);
+        renderOnce(*source);
+        renderOnce(*source);
+        EXPECT_EQ(resets, expected);
+    }
+    EXPECT_EQ(source->remainingTime(), 7.5);
+    EXPECT_NEAR(source->unfilteredVideoFrame()->duration().seconds(), 0.04, 0.002);
+    EXPECT_TRUE(spinUntil([&] { return bool(source->getVideoFrameForTime(time)); }));
+    source->cleanup();
+}
+
+TEST_F(Kinds, NobodyWaitsForASlowComposition) {
+    const auto source = add<HYCompositionVideoSource>(writeComposition("a.qtz", {{"x"}}));
+    std::counting_semaphore<> mayGoOn(0);
+    watcher->look = [&] { mayGoOn.acquire(); };
+    watch(*source);
+    source->activateForRenderingTarget(Program);
+    for (int frame = 0; frame < 50; ++frame) cycle(*source);
+    mayGoOn.release(100);
+    ASSERT_TRUE(spinUntil([&] { return watcher->count > 0; }));
+    source->cleanup();
+    EXPECT_LE(watcher->count, 2);
+}
+
+TEST_F(Kinds, TheInputsOfACompositionRunWithItAndAreRestored) {
+    const auto red = add<HYImageVideoSource>(writePicture("red.png", Qt::red));
+    const auto blue = add<HYImageVideoSource>(writePicture("blue.png", Qt::blue));
+    const auto source = add<HYCompositionVideoSource>(writeComposition(
+        "a.qtz", {{videoInput, "image"}, {"hyIn_VideoSourceBImage", "image"}, {"size", "number", "", 1.0}}));
+    const auto renderer = source->composition();
+    renderer->setSource(red, videoInput);
+    renderer->setSource(source, "hyIn_VideoSourceBImage");
+    source->activateForRenderingTarget(Program);
+    EXPECT_EQ(red->renderingTarget(), Program);
+    source->updateWithAPIData({{"input-values", QVariantMap{{videoInput, blue->identifier()}, {"size", 4}}}});
+    EXPECT_FALSE(red->active());
+    EXPECT_TRUE(blue->active() && source->isUsingSource(blue.get()));
+    source->deactivateForRenderingTarget(Program);
+    EXPECT_FALSE(blue->active() || source->active());
+
+    renderer->setSource(HYNoneVideoSource::sharedNoneSource(), "hyIn_VideoSourceBImage");
+    source->renderWidth = 100;
+    const auto twin = restored(source->dictionaryRepresentation());
+    ASSERT_TRUE(twin);
+    EXPECT_EQ(twin->composition()->allSources(), renderer->allSources());
+    EXPECT_EQ(twin->composition()->valueForInputKey("size").toInt(), 4);
+    EXPECT_EQ(twin->bestRenderSize(), QSize(100, 180));
+    twin->activateForRenderingTarget(Program);
+    EXPECT_FALSE(HYNoneVideoSource::sharedNoneSource()->active());
+}
+
+TEST_F(Kinds, ACompositionMovesOnWhicheverClockAsksForIt) {
+    const auto source = add<HYCompositionVideoSource>(writeComposition("a.qtz", {{"x"}}));
+    watch(*source);
+    show->masterRenderTime = 600;
+    source->activateForRenderingTarget(Program);
+    // A composition that shows it counts from its own start, a filter by the stamps of a camera, a layer by the show's.
+    for (const double start : {1.0, 90000.0, 700.0}) {
+        double now = start;
+        EXPECT_TRUE(spinUntil([&] {
+            source->cycleWithLayerTime(now += 0.002, 0.04);
+            const auto frame = source->unfilteredVideoFrame();
+            const double stamp = frame ? frame->presentationTimestamp().seconds() : 0;
+            return stamp > start && stamp < now + 0.01;
+        })) << start;
+    }
+}
+
+TEST_F(Kinds, ANewFileReplacesTheCompositionOnAir) {
+    const auto red = add<HYImageVideoSource>(writePicture("red.png", Qt::red));
+    const auto source =
+        add<HYCompositionVideoSource>(writeComposition("a.qtz", {{videoInput, "image"}, {"size", "number", "", 1.0}}));
+    source->updateWithAPIData({{"input-values", QVariantMap{{videoInput, red->identifier()}, {"size", 4}}}});
+    watch(*source);
+    source->activateForRenderingTarget(Program);
+    renderOnce(*source);
+
+    const QUrl changed = writeComposition("b.qtz", {{videoInput, "image"}, {"size", "number", "hyOut_TimeRemaining"}},
+                                          {{"hy_LayerIdentifier", HYPlaceholderCompositionIdentifier}});
+    source->updateWithAPIData({{"filepath", changed.toLocalFile()}});
+    EXPECT_TRUE(spinUntil([&] { return cycle(*source), source->remainingTime() == 4; }));
+    EXPECT_EQ(source->composition()->sourceForInputKey(videoInput), red);
+    EXPECT_TRUE(red->active());
+    // Not the installed composition of the same identifier.
+    EXPECT_TRUE(restored(source->dictionaryRepresentation())->composition()->inputKeys().contains("size"));
+
+    const auto renderer = source->composition();
+    source->updateWithAPIData({{"filepath", write("c.qtz", "nothing").toLocalFile()}});
+    EXPECT_EQ(source->composition(), renderer);
+    EXPECT_TRUE(restored(source->dictionaryRepresentation())); // the show can still open with it
+    source->deactivateForRenderingTarget(Program);
+    EXPECT_FALSE(red->active());
+}
+
+TEST_F(Kinds, FilesInTheInputsOfFiltersAndCompositionsAreSavedAndRestored) {
+    const QString input = "table_TypeFilePath";
+    auto& filters = HYFilterTemplateRepository::sharedFilterTemplateRepository();
+    ASSERT_TRUE(spinUntil([&] { return filters.templatesLoaded(); }));
+    const auto filterTemplate =
+        filters.addTemplateAtURL(writeComposition("f.qtz", {{"inputImage", "image"}, {input, "string"}},
+                                                  {{"protocols", QVariantList{CompositionProtocolImageFilter}}}));
+    ASSERT_TRUE(filterTemplate);
+    const auto source = add<HYCompositionVideoSource>(writeComposition("a.qtz", {{input, "string"}}));
+    const auto ofFilter = show->fileRepository->addFileReferenceWithData("1", "a.txt");
+    const auto ofComposition = show->fileRepository->addFileReferenceWithData("2", "b.txt");
+    source->filterChain().addNewFilterFromTemplate(filterTemplate)->setFileReference(ofFilter, input);
+    source->composition()->setFileReference(ofComposition, input);
+
+    QVariantMap dependencies;
+    show->sourceRepository->determineSavingDependencies(dependencies);
+    for (const auto& file : {ofFilter, ofComposition})
+        EXPECT_EQ(dependencies["fileReferences"].toStringList().count(file->identifier()), 1);
+    const auto twin = restored(source->dictionaryRepresentation());
+    ASSERT_EQ(twin->filters.size(), 1);
+    EXPECT_EQ(twin->filters.at(0)->fileReferenceForInputKey(input), ofFilter);
+    EXPECT_EQ(twin->composition()->fileReferenceForInputKey(input), ofComposition);
+    filters.removeTemplate(filterTemplate);
+}
+
+TEST_F(Kinds, AProvidedSourceThatACompositionShowsIsSavedWithItsFile) {
+    const auto stock = add<HYImageVideoSource>(writePicture("red.png", Qt::red));
+    stock->isApplicationProvided = true;
+    add<HYCompositionVideoSource>(writeComposition("a.qtz", {{videoInput, "image"}}))
+        ->composition()
+        ->setSource(stock, videoInput);
+    QVariantMap dependencies;
+    show->sourceRepository->determineSavingDependencies(dependencies);
+    EXPECT_TRUE(dependencies["fileReferences"].toStringList().contains(stock->fileReference->identifier()));
+}
+
+TEST_F(Kinds, OnlyAShowFromATemplateChoosesSourcesByItself) {
+    const auto picture = add<HYImageVideoSource>(writePicture("red.png", Qt::red));
+    const QVariantMap stored = add<HYCompositionVideoSource>(writeComposition("a.qtz", {{videoInput, "image"}},
+                                                                              {{"hy_InputAutoSelection", videoInput}}))
+                                   ->dictionaryRepresentation();
+    EXPECT_FALSE(restored(stored)->composition()->sourceForInputKey(videoInput));
+    show->creator = HYSourceOfCreation::DocumentTemplate;
+    EXPECT_EQ(restored(stored)->composition()->sourceForInputKey(videoInput), picture);
+}
+
+TEST_F(Kinds, AnImportedAnimationIsThereAfterARestart) {
+    const QString imports = folder.filePath("imports");
+    const HYAnimationTemplateRepository::Places places{{imports}, imports};
+    QStringList alerts;
+    const auto answerer = Alert::setAnswerer([&](Alert& alert) {
+        alerts << alert.messageText;
+        EXPECT_FALSE(alert.icon.isNull());
+        return Alert::FirstButton;
+    });
+    const auto first = make<HYAnimationTemplateRepository>(places);
+    for (const QUrl& url : {writeComposition("a.hysource", {{"x"}}, {{"hy_LayerIdentifier", "a"}, {"name", "A"}}),
+                            QUrl::fromLocalFile(imports + "/a.hysource"), write("b.hysource", "nothing")})
+        first->importAnimationAtURLWithAlertConfirmation(url);
+    EXPECT_TRUE(spinUntil([&] { return alerts.size() == 3; }));
+    Alert::setAnswerer(answerer);
+    EXPECT_EQ(alerts, (QStringList{"Source Import sucessful", "Source Import sucessful", "Source Import failed"}));
+
+    const auto second = make<HYAnimationTemplateRepository>(places);
+    ASSERT_TRUE(spinUntil([&] { return second->templatesLoaded(); }));
+    EXPECT_TRUE(first->templateForCompositionIdentifier("a") && second->templateForCompositionIdentifier("a"));
+}

@@ -1,0 +1,112 @@
+#include "app/core/undo/DocumentUndo.h"
+#include "platform/testing/Testing.h"
+#include "platform/threads/Queue.h"
+
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace vela {
+namespace {
+
+struct Layer : Object {
+    Property<double> opacity{this, "opacity", 1.0}, scale{this, "scale", 1.0};
+};
+
+struct DocumentUndoTest : ::testing::Test {
+    Ref<DocumentUndo> undo = make<DocumentUndo>();
+    Ref<Layer> layer = make<Layer>();
+
+    // As registration sites do it.
+    void set(const QString& key, double value) {
+        if (auto manager = undo->undoManager()) manager->registerUndoOfValue(layer, key, layer->valueForKey(key));
+        layer->setValueForKey(key, value);
+    }
+    static void onThread(const std::function<void()>& work) { std::thread(work).join(); }
+    bool becomesEdited(bool edited) {
+        return testing::spinUntil([&] { return undo->isEdited() == edited; }, 1000);
+    }
+};
+
+TEST_F(DocumentUndoTest, SectionsNestAndOtherThreadsWaitForThem) {
+    undo->disableUndoRegistration();
+    undo->disableUndoRegistration();
+    undo->enableUndoRegistration();
+    EXPECT_EQ(undo->undoManager(), nullptr);
+    std::atomic<bool> isInside = false;
+    std::thread other([&] {
+        UndoDisabled section(undo);
+        isInside = true;
+    });
+    onThread([&] { undo->enableUndoRegistration(); }); // not the one that disabled it
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_FALSE(isInside);
+    EXPECT_EQ(undo->undoManager(), nullptr);
+    undo->enableUndoRegistration();
+    other.join();
+    EXPECT_NE(undo->undoManager(), nullptr);
+    undo->enableUndoRegistration(); // one too many
+    EXPECT_NE(undo->undoManager(), nullptr);
+    undo->close();
+    EXPECT_EQ(undo->undoManager(), nullptr);
+    onThread([&] { UndoDisabled section(undo); }); // nobody waits for a closed document
+}
+
+TEST_F(DocumentUndoTest, ABlockOfAnotherThreadIsOneStep) {
+    auto manager = undo->undoManager();
+    set("opacity", 0.5); // a step of the main thread, whose turn is not over yet
+    onThread([&] {
+        EXPECT_THROW(manager->performThreadSafeUndoRegistrations([&] {
+            set("opacity", 0.25);
+            set("scale", 2);
+            throw std::runtime_error("no more");
+        }),
+                     std::runtime_error);
+    });
+    manager->setUndoEnabled(false);
+    manager->undo();
+    EXPECT_EQ(layer->scale(), 2);
+    manager->setUndoEnabled(true);
+    manager->undo();
+    EXPECT_EQ(layer->scale(), 1);
+    EXPECT_EQ(layer->opacity(), 0.5);
+    EXPECT_TRUE(manager->groupsByEvent());
+    manager->performThreadSafeUndoRegistrations([&] { set("scale", 3); });
+    set("opacity", 0.1); // on the main thread both belong to the turn
+    manager->undo();
+    EXPECT_EQ(layer->scale(), 1);
+    EXPECT_EQ(layer->opacity(), 0.5);
+}
+
+TEST_F(DocumentUndoTest, CountsWhatIsNotSaved) {
+    auto manager = undo->undoManager();
+    set("opacity", 0.5);
+    EXPECT_TRUE(becomesEdited(true));
+    manager->undo();
+    EXPECT_FALSE(undo->isEdited());
+    manager->redo();
+    undo->updateChangeCount(DocumentUndo::Cleared);
+    EXPECT_FALSE(undo->isEdited());
+    manager->undo(); // behind what was saved
+    EXPECT_TRUE(undo->isEdited());
+    set("opacity", 0.75); // as many changes as were saved, but others
+    testing::spinUntil([&] { return manager->groupingLevel() == 0; });
+    EXPECT_TRUE(undo->isEdited());
+    undo->updateChangeCount(DocumentUndo::Cleared);
+    onThread([&] { undo->updateChangeCountWithNonUndoableChange(); });
+    EXPECT_TRUE(becomesEdited(true));
+    manager->undo();
+    EXPECT_TRUE(undo->isEdited());
+    undo->updateChangeCount(DocumentUndo::Cleared);
+    EXPECT_FALSE(undo->isEdited());
+
+    set("opacity", 0.2);
+    undo->updateChangeCount(DocumentUndo::Cleared); // in the same turn
+    bool isNextTurn = false;
+    Queue::main().async([&] { isNextTurn = true; });
+    ASSERT_TRUE(testing::spinUntil([&] { return isNextTurn; }));
+    EXPECT_FALSE(undo->isEdited());
+    EXPECT_TRUE(manager->canUndo());
+}
+
+} // namespace
+} // namespace vela

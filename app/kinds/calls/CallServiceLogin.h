@@ -1,0 +1,36 @@
+#pragma once
+
+#include "platform/data/KeptSecrets.h"
+#include "platform/object/Property.h"
+#include "platform/threads/Queue.h"
+
+namespace vela {
+
+// The user default with the address of the call service.
+inline const QString CallServiceURLKey = QStringLiteral("velaDialDebugBackendURL");
+
+// The address of the user's call service, and the password that it may want of those who make calls. That is kept among
+// the user's secrets. Main thread.
+class CallServiceLogin : public Object {
+public:
+    static const Ref<CallServiceLogin>& shared();
+
+    QString address() const;
+    // Assigned, if only to what it was, whenever it has been read for another address.
+    Property<QString> password{this, "password"};
+    // False while it is being read, for which the user may have to unlock the secrets.
+    bool isKnown() const { return isKnown_; }
+
+protected:
+    void setup() override;
+
+private:
+    void read();
+
+    const Queue queue_{QStringLiteral("CallServiceLogin")}; // uses the next
+    const std::shared_ptr<KeptSecrets> secrets_ = std::make_shared<KeptSecrets>();
+    std::vector<Token> observations_;
+    bool isKnown_ = false;
+};
+
+} // namespace vela

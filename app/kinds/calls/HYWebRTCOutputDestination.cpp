@@ -1,0 +1,162 @@
+#include "app/kinds/calls/HYWebRTCOutputDestination.h"
+
+#include "app/base/shell/diagnostics/HYDiagnostics.h"
+#include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/audio/inputs/HYAudioSubgraph.h"
+#include "app/core/audio/players/DeviceSampleBufferPlayer.h"
+#include "app/core/audio/players/NMAudioPlayer.h"
+#include "app/core/outputs/HYOutputDestinationError.h"
+
+namespace vela {
+
+namespace {
+
+constexpr double allowedAudioDelay = 0.3; // s
+
+const bool added = addOutputKind<HYWebRTCOutputDestination>(
+    {.representedType = "HYWebRTCOutputDestination",
+     .typeIdentifier = "com.nemba.velaCast.outputDestination.partnerCall",
+     .outputType = HYShowStateProvider::PartnerCall,
+     .typeDescription = "velaDial",
+     .settingsKey = "webRTCOutputSettings",
+     .name = "velaDial",
+     .categoryKey = "bbbb Playout",
+     .iconType = "HYImageWebRTCType",
+     .helpText = "A partner watches the show in a browser, and talks to you off air.",
+     .helpTopic = "HYHTOutputDestinationsWebRTC"});
+
+} // namespace
+
+// ---- Settings
+
+const Fields& HYWebRTCOutputSettings::fields() const {
+    static const Fields own{{.key = "callID",
+                             .apiKey = "call-id",
+                             .name = "Call ID",
+                             .description = "Admits the partner. Empty makes a new one."},
+                            {.key = "audioDeviceUID", .isUndoable = false},
+                            {.key = "audioDeviceVolume", .min = 0, .max = 1, .isUndoable = false}};
+    return own;
+}
+
+bool HYWebRTCOutputSettings::ready() const {
+    const auto own = call();
+    return own && !own->link().isEmpty();
+}
+
+QString HYWebRTCOutputSettings::summary() const {
+    const auto own = call();
+    return own ? own->status() : QString();
+}
+
+QStringList HYWebRTCOutputSettings::keyPathsAffecting(const QString& key) const {
+    QStringList paths = HYWriterOutputDestinationSettings::keyPathsAffecting(key);
+    if (key == "ready") paths += "call.link";
+    if (key == "summary") paths += "call.status";
+    return paths;
+}
+
+// ---- The output
+
+HYWebRTCOutputDestination::HYWebRTCOutputDestination(const Ref<HYOutputDestinationContext>& context)
+    : HYWriterOutputDestination(context),
+      audioPlayer(make<NMAudioPlayer>(make<DeviceSampleBufferPlayer>(allowedAudioDelay))) {}
+
+Ref<HYOutputDestinationSettings> HYWebRTCOutputDestination::makeSettings() {
+    return make<HYWebRTCOutputSettings>(context(), videoProvider(), audioProvider());
+}
+
+Ref<HYWebRTCOutputSettings> HYWebRTCOutputDestination::callSettings() const {
+    return std::static_pointer_cast<HYWebRTCOutputSettings>(settings());
+}
+
+QVariantMap HYWebRTCOutputDestination::dictionaryForDuplicate() const {
+    QVariantMap dictionary = HYWriterOutputDestination::dictionaryForDuplicate();
+    QVariantMap own = dictionary[kind().settingsKey].toMap();
+    own.remove("callID");
+    dictionary[kind().settingsKey] = own;
+    return dictionary;
+}
+
+void HYWebRTCOutputDestination::didJoinShow() {
+    HYWriterOutputDestination::didJoinShow();
+    const auto weak = weakOf(this);
+    const auto picture = [weak](const PixelBufferRef& picture) {
+        if (const auto self = weak.lock()) self->partnerPicture = picture;
+    };
+    const auto sound = [weak](const SampleBufferRef& sound) {
+        if (const auto self = weak.lock()) self->hear(sound);
+    };
+    const auto call = make<PartnerCall>(
+        PartnerCall::Owner{context()->document(), videoProvider(), audioProvider(), settings(), picture, sound});
+    observations_.push_back(call->isConnected.observe(this, [this](bool is) { partnerDidChange(is); }));
+    callSettings()->call = call;
+    Queue::main().async([call] { call->begin(); }); // a show is read on another thread
+}
+
+void HYWebRTCOutputDestination::willLeaveShow() {
+    callSettings()->call->end();
+    observations_.clear();
+    callSettings()->call = nullptr;
+    HYWriterOutputDestination::willLeaveShow();
+}
+
+void HYWebRTCOutputDestination::start() {
+    if (isRunning_) return didStart(HYOutputDestinationError::errorWithCode(HYOutputDestinationError::AlreadyActive));
+    if (!verifyStartConditions()) return;
+    isRunning_ = true;
+    if (const auto engine = audioEngine()) engine->connectSource(refOf(this));
+    const auto own = callSettings();
+    audioPlayer->setPlayoutDeviceID(own->audioDeviceUID);
+    audioPlayer->setVolume(float(own->audioDeviceVolume()));
+    own->call->setOpen(true);
+    updateLiveState();
+    presentDetails(Details::Status);
+    logEvent(QStringLiteral("Started"));
+    HYDiagnostics::shared().reportEventWithName("WebRTCPlayoutStarted", {});
+    didStart({});
+}
+
+void HYWebRTCOutputDestination::stopWithError(const Error& reason) {
+    if (!isRunning_.exchange(false))
+        return didStop(HYOutputDestinationError::errorWithCode(HYOutputDestinationError::NotActive));
+    callSettings()->call->setOpen(false);
+    if (const auto engine = audioEngine()) engine->disconnectSource(refOf(this));
+    updateLiveState();
+    presentDetails(Details::Settings);
+    logEvent(QStringLiteral("Stopped"));
+    HYDiagnostics::shared().reportEventWithName("WebRTCPlayoutStopped", {});
+    didStop(reason);
+}
+
+std::optional<HYLiveState> HYWebRTCOutputDestination::runningState() const {
+    return isRunning_ ? std::optional(HYLiveState::Live) : std::nullopt;
+}
+
+void HYWebRTCOutputDestination::partnerDidChange(bool isThere) {
+    isThere ? audioPlayer->play() : audioPlayer->pause();
+    logEvent(isThere ? QStringLiteral("The partner is connected.") : QStringLiteral("The partner has left."));
+}
+
+void HYWebRTCOutputDestination::videoProviderProvidesVideoFrame(HYVideoProvider&, const FrameSupplier& supplier) {
+    if (const auto call = callSettings()->call()) call->addFrame(supplier);
+}
+
+// ---- The partner's voice
+
+Ref<HYAudioDataProvider> HYWebRTCOutputDestination::audioDataProvider() const {
+    return refOf(const_cast<HYWebRTCOutputDestination*>(this));
+}
+
+void HYWebRTCOutputDestination::removeAudioDelegate(const HYAudioDataProviderDelegate* delegate) {
+    std::lock_guard lock(deliveryMutex_);
+    audioDelegates_.remove(delegate);
+}
+
+void HYWebRTCOutputDestination::hear(const SampleBufferRef& sound) {
+    audioPlayer->enqueue(sound);
+    std::lock_guard lock(deliveryMutex_);
+    for (const auto& delegate : audioDelegates_.all()) delegate->providerDidOutputAudioSampleBuffer(*this, sound);
+}
+
+} // namespace vela

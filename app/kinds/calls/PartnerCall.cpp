@@ -1,0 +1,187 @@
+#include "app/kinds/calls/PartnerCall.h"
+
+#include "app/base/shell/LaunchSteps.h"
+#include "app/core/outputs/providers/HYAudioProvider.h"
+#include "app/core/show/Show.h"
+#include "app/core/undo/DocumentUndo.h"
+#include "app/kinds/calls/CallFeed.h"
+#include "app/kinds/calls/CallPageSkin.h"
+#include "app/kinds/calls/CallServiceLogin.h"
+#include "platform/data/Json.h"
+#include "platform/net/HttpClient.h"
+
+namespace vela {
+
+namespace {
+
+const bool provided = LaunchSteps::provide("CallRoomTLS", RTSRemoteCommunicator::initializeSSL) &&
+                      LaunchSteps::provide("CallRoomTLSCleanup", RTSRemoteCommunicator::cleanupSSL);
+
+constexpr Seconds askAgainDelay(4);
+
+QString serviceURL() {
+    return CallServiceLogin::shared()->address();
+}
+
+} // namespace
+
+void PartnerCall::setup() {
+    const auto weak = weakOf(this);
+    room_ = std::make_shared<RTSRemoteCommunicator>(
+        RTSRemoteCommunicator::Handlers{.state =
+                                            [weak](CallState state, const QString& problem) {
+                                                if (const auto self = weak.lock()) self->roomDidChange(state, problem);
+                                            },
+                                        .statistics =
+                                            [weak](const CallStatistics& now) {
+                                                if (const auto self = weak.lock(); self && self->isConnected())
+                                                    self->statistics = now;
+                                            },
+                                        .picture = owner_.picture,
+                                        .sound = owner_.sound});
+}
+
+void PartnerCall::begin() {
+    const auto holder = owner_.idHolder.lock();
+    const auto show = show_.lock();
+    if (isEnded_ || !holder || !show || !observations_.empty()) return;
+    const auto askAnew = [weak = weakOf(this)] {
+        Queue::main().async([weak] {
+            if (const auto self = weak.lock()) self->askService();
+        });
+    };
+    observations_.push_back(holder->observe(this, "callID", New | Old, [askAnew](const Change& change) {
+        if (change.newValue != change.oldValue) askAnew();
+    }));
+    // Also when the service is another one.
+    observations_.push_back(
+        CallServiceLogin::shared()->password.observe(this, [askAnew](const QString&) { askAnew(); }));
+    if (const auto skin = show->attachment<CallPageSkin>()) {
+        const auto dress = [room = room_, skin = skin.get()](const QVariantMap&) {
+            room->setSkin(skin->pageRepresentation());
+        };
+        observations_.push_back(skin->velaDialUIEditorPropertyList.observe(this, dress));
+        dress({});
+    }
+    askService();
+}
+
+void PartnerCall::setOpen(bool isOpen) {
+    if (isEnded_ && isOpen) return;
+    if (std::exchange(isOpen_, isOpen) != isOpen) updateRoom();
+}
+
+void PartnerCall::reconnect() {
+    isChecked_ ? room_->reconnect() : askService();
+}
+
+void PartnerCall::end() {
+    isEnded_ = true;
+    ++question_;
+    observations_.clear();
+    retry_.cancel();
+    setOpen(false);
+}
+
+void PartnerCall::addFrame(const FrameSupplier& supplier) const {
+    if (const auto feed = feed_()) feed->addFrame(supplier);
+}
+
+// ---- The id
+
+QString PartnerCall::callID() const {
+    const auto holder = owner_.idHolder.lock();
+    return holder ? holder->valueForKey("callID").toString().trimmed() : QString();
+}
+
+// For a new id, or whether it knows ours.
+void PartnerCall::askService() {
+    const auto& login = CallServiceLogin::shared();
+    if (isEnded_ || !login->isKnown()) return;
+    retry_.cancel();
+    if (std::exchange(isChecked_, false)) updateRoom();
+    link = QString();
+    HttpRequest request{.url = CallProtocol::channelURL(serviceURL(), callID()),
+                        .timeout = Seconds(10),
+                        .sizeLimit = 2 * CallProtocol::largestSkin};
+    if (callID().isEmpty()) {
+        request.url = CallProtocol::channelsURL(serviceURL());
+        request.method = "POST";
+        if (!login->password().isEmpty()) request.headers.set("Authorization", "Bearer " + login->password().toUtf8());
+    }
+    sendRequest(request, Queue::main(),
+                [weak = weakOf(this), question = ++question_, asked = callID()](const Result<HttpAnswer>& answer) {
+                    const auto self = weak.lock();
+                    if (!self || self->question_ != question || self->callID() != asked) return;
+                    answer ? self->serviceDidAnswer(answer->status, answer->body) : self->serviceDidAnswer(0, {});
+                });
+}
+
+void PartnerCall::serviceDidAnswer(int httpStatus, const QByteArray& body) {
+    const auto holder = owner_.idHolder.lock();
+    const auto show = show_.lock();
+    if (!holder || !show) return;
+    const QVariantMap answer = readJson(body).valueOr({}).toMap();
+    if (const QString made = answer["id"].toString(); callID().isEmpty() && !made.isEmpty()) {
+        {
+            const UndoDisabled undoDisabled(show->undo);
+            holder->setValueForKey("callID", made);
+        }
+        return show->undo->updateChangeCountWithNonUndoableChange();
+    }
+    if (!callID().isEmpty() && httpStatus == 200) {
+        isChecked_ = true;
+        link = CallProtocol::guestLink(serviceURL(), callID());
+        return updateRoom();
+    }
+    if (!callID().isEmpty() && answer["reason"] == CallProtocol::unknown)
+        return tell("The call service does not know this call.", true);
+    if (answer["reason"] == CallProtocol::refused)
+        return tell("The call service wants another password. It is set in Show > velaDial Settings.", true);
+    tell("The call service can't be reached. Its address is set in Show > velaDial Settings.", true);
+    retry_ = Timer::once(Queue::main(), askAgainDelay, [weak = weakOf(this)] {
+        if (const auto self = weak.lock()) self->askService();
+    });
+}
+
+// ---- The room
+
+void PartnerCall::updateRoom() {
+    if (isOpen_ && isChecked_) return room_->join(serviceURL(), callID(), CallServiceLogin::shared()->password());
+    room_->leave();
+    setConnected(false);
+    if (isChecked_ || !hasProblem()) tell("Not connected.", false);
+}
+
+void PartnerCall::roomDidChange(CallState state, const QString& problem) {
+    if (!isOpen_ || !isChecked_) return; // it was on its way
+    setConnected(state == CallState::Connected);
+    static const QMap<CallState, QString> texts{{CallState::Idle, "Not connected."},
+                                                {CallState::Joining, "Joining…"},
+                                                {CallState::WaitingForPartner, "Waiting for the partner."},
+                                                {CallState::Connected, "Connected."},
+                                                {CallState::Reconnecting, "Reconnecting…"}};
+    tell((problem + u' ' + texts[state]).trimmed(), !problem.isEmpty());
+}
+
+void PartnerCall::setConnected(bool isNow) {
+    if (isConnected() == isNow) return;
+    if (isNow) {
+        feed_ = make<CallFeed>(room_, owner_.audioProvider);
+        owner_.audioProvider->startAudioProvider();
+        owner_.videoProvider->startVideoPovider();
+    } else {
+        owner_.videoProvider->stopVideoProvider();
+        owner_.audioProvider->stopAudioProvider();
+        feed_ = nullptr;
+        statistics = CallStatistics();
+    }
+    isConnected = isNow;
+}
+
+void PartnerCall::tell(const QString& text, bool isProblem) {
+    hasProblem = isProblem;
+    status = text;
+}
+
+} // namespace vela

@@ -1,0 +1,136 @@
+#include "CallShow.h"
+#include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/undo/HYUndoManager.h"
+
+namespace vela::testing {
+namespace {
+
+TEST_F(CallShow, ASourceKeepsItsLinkAndMixMinusThroughSavingAndACopyGetsItsOwn) {
+    auto source = addGuest();
+    const QString link = source->call->link(), identifier = source->identifier();
+    EXPECT_EQ(link, local.address + "/#" + source->callID());
+    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    show->close();
+    const QString copyIdentifier = "0B1E7C52-5A1D-4E0B-9C57-3D1F0A6B2C44";
+    editStored([&](QVariantMap& document) {
+        QVariantList sources = document["sources"].toList();
+        for (QVariant each : QVariantList(sources))
+            if (QVariantMap copy = each.toMap(); copy["identifier"] == identifier) {
+                copy["identifier"] = copyIdentifier;
+                sources.append(copy);
+            }
+        document["sources"] = sources;
+    });
+
+    show = open(path);
+    for (const QString& each : {identifier, copyIdentifier}) {
+        source = std::dynamic_pointer_cast<HYWebRTCSource>(show->sourceRepository->sourceForIdentifier(each));
+        ASSERT_TRUE(source && waits(*source->call()));
+        EXPECT_EQ(source->call->link() == link, each == identifier);
+        EXPECT_EQ(source->audioProviderSettings->mixConfiguration->minusSourceIdentifiers(), QSet{each});
+    }
+}
+
+TEST_F(CallShow, ATemplateAdmitsNobodyToTheShowThatItWasMadeFrom) {
+    const auto source = addGuest();
+    const QStringList ids{source->callID(), addOutput()->callSettings()->callID()};
+    const QString saved = folder.filePath("Template.hyshow");
+    ASSERT_TRUE(show->saveAsTemplateToDestinationURL(QUrl::fromLocalFile(saved), "Two guests"));
+    QString text;
+    QDebug(&text) << stored(saved);
+    for (const QString& id : ids) EXPECT_FALSE(text.contains(id));
+
+    const auto made = std::dynamic_pointer_cast<HYWebRTCSource>(
+        open(saved)->sourceRepository->sourceForIdentifier(source->identifier()));
+    EXPECT_TRUE(made && waits(*made->call()));
+    EXPECT_EQ(source->callID(), ids[0]);
+}
+
+TEST_F(CallShow, ARemovedSourceHangsUpAndGivesBackItsMix) {
+    const auto mixes = show->audioMixer->activeMixes();
+    const auto source = addGuest();
+    Caller guest(local.address, source->callID());
+    ASSERT_EQ(guest.join("guest", "a"), "ok");
+    ASSERT_TRUE(guest.hear("offer"));
+    ASSERT_TRUE(show->sourceRepository->uses.tryRemove({source}, [](auto&) { return true; }));
+    EXPECT_TRUE(guest.hear("hangup"));
+    EXPECT_EQ(show->audioMixer->activeMixes(), mixes);
+}
+
+TEST_F(CallShow, AnUnknownIDIsRejectedAndAnEmptyOneReplaced) {
+    const auto source = addGuest();
+    const QString first = source->callID();
+    source->updateWithAPIData({{"call-id", "guessed"}});
+    ASSERT_TRUE(eventually([&] { return source->hasWarning(); }));
+    EXPECT_EQ(source->call->link(), "");
+    EXPECT_EQ(Caller(local.address, first).join("host", "h"), "ok");
+    source->updateWithAPIData({{"call-id", ""}});
+    ASSERT_TRUE(waits(*source->call()));
+    EXPECT_TRUE(local.ids.knows(source->callID()) && source->callID() != first);
+    EXPECT_FALSE(source->hasWarning());
+}
+
+TEST_F(CallShow, AServiceWithAPasswordTakesItFromTheSettings) {
+    CallService closed(local.ids, {.password = "oar"});
+    const QString address = QStringLiteral("http://127.0.0.1:%1").arg(closed.start(0).value());
+    const auto& login = CallServiceLogin::shared();
+    const auto source = addGuest();
+    UserDefaults::standard().setValue(CallServiceURLKey, address);
+    const QString refusal = "The call service wants another password. It is set in Show > velaDial Settings.";
+    EXPECT_TRUE(eventually([&] { return source->call->status() == refusal; })); // as the host of its old call
+    source->callID = QString();
+    EXPECT_TRUE(eventually([&] { return source->call->link().isEmpty() && source->call->status() == refusal; }));
+    login->password = QStringLiteral("oar");
+    EXPECT_TRUE(waits(*source->call()));
+
+    UserDefaults::standard().setValue(CallServiceURLKey, local.address);
+    EXPECT_TRUE(eventually([&] { return login->isKnown() && login->password() == ""; }));
+    UserDefaults::standard().setValue(CallServiceURLKey, address);
+    EXPECT_TRUE(eventually([&] { return login->password() == "oar"; }));
+}
+
+TEST_F(CallShow, AnOutputTakesCallsOnlyWhileItRuns) {
+    const auto output = addOutput();
+    const QString id = output->callSettings()->callID();
+    EXPECT_FALSE(output->dictionaryForDuplicate()["webRTCOutputSettings"].toMap().contains("callID"));
+    EXPECT_EQ(output->dictionaryRepresentation()["webRTCOutputSettings"].toMap()["callID"], id);
+    Caller guest(local.address, id);
+    ASSERT_EQ(guest.join("guest", "a"), "ok");
+    output->start();
+    EXPECT_TRUE(guest.hear("offer"));
+    EXPECT_TRUE(eventually([&] { return show->outputDestinationManager->webRTCOutputState() == HYLiveState::Live; }));
+    EXPECT_TRUE(show->audioMixer->availableSources().contains(output));
+    output->stop();
+    EXPECT_TRUE(guest.hear("hangup"));
+    EXPECT_FALSE(show->audioMixer->availableSources().contains(output));
+}
+
+TEST_F(CallShow, TheSkinReachesGuestsIsUndoneAndKeepsWhatItDoesNotKnow) {
+    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    show->close();
+    EXPECT_FALSE(stored(path).contains("velaDialPreferences"));
+    editStored([](QVariantMap& document) {
+        document["velaDialPreferences"] = QVariantMap{{"title", "Harbour"}, {"textColor", "url(x)"}, {"later", 7}};
+    });
+    show = open(path);
+    const auto skin = show->attachment<CallPageSkin>();
+    Caller guest(local.address, addGuest()->callID());
+    ASSERT_EQ(guest.join("guest", "a"), "ok");
+    QVariantMap worn;
+    while (worn["title"] != "Harbour") worn = guest.hear("skin").value();
+    EXPECT_EQ(worn["textColor"], "#eeeeee");
+
+    endTurn();
+    skin->setValueForKey("backgroundColor", QColor(Qt::blue));
+    EXPECT_EQ(guest.hear("skin").value()["backgroundColor"], "#0000ff");
+    endTurn();
+    show->undoManager()->undo();
+    EXPECT_EQ(guest.hear("skin").value()["backgroundColor"], "#303030");
+    skin->setValueForKey("title", "Quay");
+    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    EXPECT_EQ(stored(path)["velaDialPreferences"],
+              QVariantMap({{"title", "Quay"}, {"textColor", "url(x)"}, {"later", 7}}));
+}
+
+} // namespace
+} // namespace vela::testing

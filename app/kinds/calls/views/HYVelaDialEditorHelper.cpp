@@ -1,0 +1,109 @@
+#include "app/kinds/calls/views/HYVelaDialEditorHelper.h"
+
+#include "app/base/shell/help/HYHelpButton.h"
+#include "app/base/uikit/controls/kit/Fonts.h"
+#include "app/base/uikit/controls/kit/Form.h"
+#include "app/core/show/Show.h"
+#include "app/kinds/calls/CallPageSkin.h"
+#include "app/kinds/calls/CallServiceLogin.h"
+#include "app/window/editors/controls/HYColorWell.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/ui/FilePanels.h"
+
+#include <QPainter>
+
+namespace vela {
+
+namespace {
+
+// The head of the page, roughly as guests see it.
+class SkinPreview : public QWidget {
+public:
+    explicit SkinPreview(const Ref<CallPageSkin>& skin) : skin_(skin) { setFixedHeight(140); }
+
+private:
+    void paintEvent(QPaintEvent*) override {
+        constexpr int inset = 20, headHeight = 48, gap = 14;
+        QPainter painter(this);
+        painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
+        painter.setPen(QPen(palette().color(QPalette::Shadow)));
+        painter.setBrush(skin_->valueForKey("backgroundColor").value<QColor>());
+        painter.drawRoundedRect(QRectF(rect()).adjusted(0.5, 0.5, -0.5, -0.5), 5, 5);
+
+        const QImage logo = QImage::fromData(skin_->valueForKey("logo").toByteArray(), "PNG");
+        const QSize logoSize =
+            logo.size().scaled(logo.size().boundedTo({width() / 3, headHeight}), Qt::KeepAspectRatio);
+        const int logoRoom = logo.isNull() ? 0 : logoSize.width() + gap;
+        painter.setFont(themeFont(Font::Clock));
+        QString title = skin_->valueForKey("title").toString();
+        title = painter.fontMetrics().elidedText(title.isEmpty() ? "velaDial" : title, Qt::ElideRight,
+                                                 width() - 2 * inset - logoRoom);
+        const int left = (width() - logoRoom - painter.fontMetrics().horizontalAdvance(title)) / 2;
+        painter.drawImage(QRect(QPoint(left, inset + (headHeight - logoSize.height()) / 2), logoSize), logo);
+        painter.setPen(skin_->valueForKey("textColor").value<QColor>());
+        painter.drawText(QRect(left + logoRoom, inset, width(), headHeight), Qt::AlignVCenter, title);
+        painter.setFont(themeFont(Font::Name));
+        painter.drawText(rect().adjusted(inset, inset + headHeight + gap, -inset, -gap),
+                         Qt::AlignHCenter | Qt::TextWordWrap, skin_->valueForKey("welcomeText").toString());
+    }
+
+    const Ref<CallPageSkin> skin_;
+};
+
+class HYShowVelaDialSettingsViewController : public ViewController {
+public:
+    explicit HYShowVelaDialSettingsViewController(const Ref<CallPageSkin>& skin) : skin_(skin) {
+        addAction("chooseLogo:", [this](const ActionSender&) { chooseLogo(); });
+        addAction("removeLogo:", [this](const ActionSender&) { skin_->setLogo({}); });
+    }
+
+private:
+    QWidget* loadView() override {
+        Form form(this, Form::Style::Preferences);
+        form.bindTo(skin_);
+        auto* preview = new SkinPreview(skin_);
+        form.wide(preview).follow("velaDialUIEditorPropertyList", [preview](const QVariant&) { preview->update(); });
+        form.gap();
+        form.text("Title:", "title", "velaDial");
+        form.text("Welcome text:", "welcomeText");
+        logoRow_ = &form.row("Logo:").addButton("Choose…", "chooseLogo:").addButton("Remove", "removeLogo:");
+        logoRow_->follow("logo", [remove = logoRow_->control()](const QVariant& logo) {
+            remove->setEnabled(!logo.toByteArray().isEmpty());
+        });
+        form.row("Background:", new HYColorWell, "backgroundColor");
+        form.row("Text:", new HYColorWell, "textColor");
+        form.line();
+        form.bindTo(refOf(&UserDefaults::standard()));
+        form.text("Call service:", CallServiceURLKey, "https://")
+            .note("The address at which you and your guests reach velacast-calls. It holds for all shows.");
+        form.bindTo(CallServiceLogin::shared());
+        form.text("Password:", "password")
+            .note("If the service wants one.")
+            .control<QLineEdit>()
+            ->setEchoMode(QLineEdit::Password);
+        form.help(HYHelpButton::createWithHelpTopic("HYHTVelaDialUISettings"));
+        return form.view();
+    }
+
+    void chooseLogo() {
+        const auto self = refOf(this); // the show may close meanwhile
+        OpenPanel panel;
+        panel.allowedTypes = {"png", "jpg", "jpeg", "svg", "webp"};
+        const QString path = panel.runModal(view()).value(0);
+        if (path.isEmpty() || !isViewLoaded()) return;
+        const QImage logo(path);
+        logoRow_->setError(logo.isNull() ? "The file is no picture that can be read." : "");
+        if (!logo.isNull()) skin_->setLogo(logo);
+    }
+
+    const Ref<CallPageSkin> skin_;
+    FormRow* logoRow_ = nullptr;
+};
+
+} // namespace
+
+Ref<ViewController> HYVelaDialEditorHelper::getView(const Ref<Show>& delegate) {
+    return make<HYShowVelaDialSettingsViewController>(delegate->attachment<CallPageSkin>());
+}
+
+} // namespace vela

@@ -1,0 +1,204 @@
+#include "app/kinds/camera/HYCameraExtensionOutputDestination.h"
+
+#include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/audio/virtualdevices/HYVirtualAudioDeviceManager.h"
+#include "app/core/outputs/HYOutputDestinationError.h"
+#include "app/core/show/Show.h"
+#include "app/kinds/camera/HYVCamerasManager.h"
+#include "app/kinds/camera/HYVirtualCamera.h"
+#include "platform/object/NotificationCenter.h"
+
+#include <QRandomGenerator>
+
+namespace vela {
+
+namespace {
+
+constexpr uint8_t outputDeviceType = 1;
+
+HYOutputDestinationTemplate kindNamed(const QString& className, const QString& type, const QString& name) {
+    return {.representedType = className,
+            .typeIdentifier = "com.nemba.velaCast.outputDestination." + type,
+            .typeDescription = "Virtual Camera",
+            .settingsKey = "virtualCameraSettings",
+            .name = name,
+            .categoryKey = "bbbb Playout",
+            .iconType = "HYImageVirtualCameraOutputType",
+            .helpText = "Makes the show a camera and a microphone for browsers and meeting programs.",
+            .helpTopic = "HYHTOutputDestinationsVirtualCamera"};
+}
+
+const bool added = addOutputKind<HYCameraExtensionOutputDestination>(
+                       kindNamed("HYCameraExtensionOutputDestination", "cameraExtension", "Virtual Camera")) &&
+                   addOutputKind<HYVirtualWebcamWriterOutputDestination>(
+                       kindNamed("HYVirtualWebcamWriterOutputDestination", "virtualCamera", {}));
+
+} // namespace
+
+// ---- Settings
+
+void HYVirtualCameraSettings::setup() {
+    HYWriterOutputDestinationSettings::setup();
+    if (!context()->document()) return;
+    HYVCamerasManager& manager = HYVCamerasManager::shared();
+    statusObservation_ = manager.extensionStatus.observe(this, [weak = weakOf(this)](int) {
+        Queue::main().async([weak] {
+            if (const auto self = weak.lock()) self->isExtensionInstalled = HYVCamerasManager::shared().isInstalled();
+        });
+    });
+    isExtensionInstalled = manager.isInstalled();
+}
+
+QString HYVirtualCameraSettings::summary() const {
+    if (!isExtensionInstalled()) return QStringLiteral("Virtual Camera Extension not installed");
+    return cameraName() + (isWatched() ? ", in use" : ", not in use");
+}
+
+QStringList HYVirtualCameraSettings::keyPathsAffecting(const QString& key) const {
+    QStringList paths = HYWriterOutputDestinationSettings::keyPathsAffecting(key);
+    if (key == "ready" || key == "summary") paths += "isExtensionInstalled";
+    if (key == "summary") paths += {"cameraName", "isWatched"};
+    return paths;
+}
+
+// ---- The output
+
+// What the sound engine knows of it.
+class HYCameraExtensionOutputDestination::Microphone : public Object, public VirtualAudioClient {
+public:
+    Microphone(QString uuid, QString engine) : uuid_(std::move(uuid)), engine_(std::move(engine)) {}
+    QString uuid() const override { return uuid_; }
+    QString title() const override { return outputTitle; }
+    QString audioEngineContextIdentifier() const override { return engine_; }
+    std::shared_ptr<const std::atomic<uint32_t>> audioProviderAudioMix() const override { return mix; }
+    QString deviceName() const { return "velaCast: " + title(); }
+
+    Property<QString> outputTitle{this, "outputTitle"};
+    const std::shared_ptr<std::atomic<uint32_t>> mix = std::make_shared<std::atomic<uint32_t>>(HYAudioNoMix);
+
+private:
+    const QString uuid_, engine_;
+};
+
+Ref<HYOutputDestinationSettings> HYCameraExtensionOutputDestination::makeSettings() {
+    return make<HYVirtualCameraSettings>(context(), videoProvider(), audioProvider());
+}
+
+Ref<HYVirtualCameraSettings> HYCameraExtensionOutputDestination::ownSettings() const {
+    return std::static_pointer_cast<HYVirtualCameraSettings>(settings());
+}
+
+void HYCameraExtensionOutputDestination::didJoinShow() {
+    HYWriterOutputDestination::didJoinShow();
+    observations_.push_back(title.observe(this, [this](const QString&) {
+        // Another name is another camera, which its readers would lose.
+        if (!ownSettings()->isWatched()) publishCamera();
+        publishMicrophone();
+    }));
+    observations_.push_back(audioProvider()->mixConfiguration.observe(this, [this](const auto&) { updateRunning(); }));
+    for (const QString& name : {HYDocumentVideoSizeDidChangeNotification, HYDocumentFrameRateDidChangeNotification})
+        observations_.push_back(NotificationCenter::shared().observe(this, name, context()->document().get(),
+                                                                     [this](Notification&) { publishCamera(); }));
+    publishCamera();
+    publishMicrophone();
+}
+
+void HYCameraExtensionOutputDestination::publishCamera() {
+    const QSize size = context()->videoSize();
+    const double frameDuration = context()->frameRate().seconds();
+    if (size.isEmpty() || !(frameDuration > 0)) return;
+    const HYVirtualCameraBase record{uuid(), title() + " (" + uuid().left(8) + ")", std::max(2, size.width() / 2 * 2),
+                                     size.height(), std::max(1, qRound(1 / frameDuration))};
+    if (camera_ && camera_->record == record) return;
+    std::unique_lock lock(mutex_);
+    auto before = std::exchange(camera_, nullptr);
+    lock.unlock();
+    before.reset(); // first, since the new one has the same id
+    ownSettings()->cameraName = record.displayName;
+    ownSettings()->isWatched = false;
+    auto camera = std::make_shared<HYVirtualCamera>(
+        record, frameDuration, [weak = Weak<HYVirtualCameraSettings>(ownSettings())](bool isWatched) {
+            Queue::main().async([weak, isWatched] {
+                if (const auto settings = weak.lock()) settings->isWatched = isWatched;
+            });
+        });
+    camera->setStarted(isRunning_);
+    lock.lock();
+    camera_ = std::move(camera);
+}
+
+void HYCameraExtensionOutputDestination::publishMicrophone() {
+    const auto engine = audioEngine();
+    if (!engine) return;
+    auto& devices = HYVirtualAudioDeviceManager::shared();
+    const bool isNew = !microphone_;
+    if (isNew) microphone_ = make<Microphone>(uuid(), engine->contextIdentifier());
+    microphone_->outputTitle = title();
+    if (!isNew) return devices.updateVirtualAudioDeviceTitleFor(*microphone_, microphone_->deviceName());
+    const QString identifier = QStringLiteral("velaCast:%1").arg(QRandomGenerator::global()->bounded(INT32_MAX));
+    devices.addVirtualAudioDevice(microphone_->deviceName(), identifier, engine->sampleRate(),
+                                  engine->bufferFrameSize(), outputDeviceType, microphone_,
+                                  [weak = weakOf(microphone_.get())](const auto& device) {
+                                      // The output may have gone while the driver took its time.
+                                      if (device && weak.expired())
+                                          HYVirtualAudioDeviceManager::shared().removeVirtualAudioDevice(device);
+                                  });
+}
+
+void HYCameraExtensionOutputDestination::willLeaveShow() {
+    withdraw();
+    HYWriterOutputDestination::willLeaveShow();
+}
+
+void HYCameraExtensionOutputDestination::willCleanUp() {
+    withdraw();
+    HYWriterOutputDestination::willCleanUp();
+}
+
+void HYCameraExtensionOutputDestination::withdraw() {
+    observations_.clear();
+    if (const auto microphone = std::exchange(microphone_, nullptr))
+        HYVirtualAudioDeviceManager::shared().removeVirtualAudioDeviceFor(*microphone);
+    std::unique_lock lock(mutex_);
+    const auto camera = std::exchange(camera_, nullptr);
+    lock.unlock();
+}
+
+void HYCameraExtensionOutputDestination::start() {
+    if (isRunning_) return didStart(HYOutputDestinationError::errorWithCode(HYOutputDestinationError::AlreadyActive));
+    if (!verifyStartConditions()) return;
+    isRunning_ = true;
+    videoProvider()->startVideoPovider();
+    audioProvider()->startAudioProvider();
+    updateRunning();
+    logEvent(QStringLiteral("Started"));
+    didStart({});
+}
+
+void HYCameraExtensionOutputDestination::stopWithError(const Error& reason) {
+    if (!isRunning_.exchange(false))
+        return didStop(HYOutputDestinationError::errorWithCode(HYOutputDestinationError::NotActive));
+    videoProvider()->stopVideoProvider();
+    audioProvider()->stopAudioProvider();
+    updateRunning();
+    logEvent(QStringLiteral("Stopped"));
+    didStop(reason);
+}
+
+void HYCameraExtensionOutputDestination::updateRunning() {
+    if (camera_) camera_->setStarted(isRunning_);
+    if (microphone_) *microphone_->mix = isRunning_ ? audioProviderAudioMix() : HYAudioNoMix;
+    updateLiveState();
+}
+
+std::optional<HYLiveState> HYCameraExtensionOutputDestination::runningState() const {
+    return isRunning_ ? std::optional(HYLiveState::Live) : std::nullopt;
+}
+
+void HYCameraExtensionOutputDestination::videoProviderProvidesVideoFrame(HYVideoProvider&,
+                                                                         const FrameSupplier& supplier) {
+    std::lock_guard lock(mutex_);
+    if (camera_) camera_->take(supplier);
+}
+
+} // namespace vela

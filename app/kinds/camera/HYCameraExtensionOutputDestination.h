@@ -1,0 +1,68 @@
+#pragma once
+
+#include "app/core/outputs/HYWriterOutputDestination.h"
+
+namespace vela {
+
+class HYVirtualCamera;
+
+class HYVirtualCameraSettings : public HYWriterOutputDestinationSettings {
+public:
+    using HYWriterOutputDestinationSettings::HYWriterOutputDestinationSettings;
+
+    // These three are only read, and changed on the main thread.
+    Property<bool> isExtensionInstalled{this, "isExtensionInstalled"};
+    Property<bool> isWatched{this, "isWatched"}; // another program reads the camera
+    Property<QString> cameraName{this, "cameraName"};
+
+    bool ready() const override { return isExtensionInstalled(); }
+    QString summary() const override;
+    QStringList keyPathsAffecting(const QString& key) const override;
+
+protected:
+    void setup() override;
+
+private:
+    Token statusObservation_;
+};
+
+// Is a camera and a microphone for other programs for as long as it is in its show. They show a placeholder and are
+// silent until it is started.
+class HYCameraExtensionOutputDestination : public HYWriterOutputDestination {
+public:
+    using HYWriterOutputDestination::HYWriterOutputDestination;
+
+    bool isAPIStartStoppable() const override { return false; }
+    void start() override;
+    void stopWithError(const Error& reason) override;
+    void videoProviderProvidesVideoFrame(HYVideoProvider& provider, const FrameSupplier& supplier) override;
+
+protected:
+    Ref<HYOutputDestinationSettings> makeSettings() override;
+    std::optional<HYLiveState> runningState() const override;
+    void didJoinShow() override;
+    void willLeaveShow() override;
+    void willCleanUp() override;
+
+private:
+    class Microphone;
+    Ref<HYVirtualCameraSettings> ownSettings() const;
+    void publishCamera();
+    void publishMicrophone();
+    void updateRunning();
+    void withdraw();
+
+    std::atomic<bool> isRunning_ = false;
+    Ref<Microphone> microphone_;
+    std::vector<Token> observations_;
+    std::mutex mutex_; // for the camera, which the main thread exchanges
+    std::shared_ptr<HYVirtualCamera> camera_;
+};
+
+// What older shows call it.
+class HYVirtualWebcamWriterOutputDestination : public HYCameraExtensionOutputDestination {
+public:
+    using HYCameraExtensionOutputDestination::HYCameraExtensionOutputDestination;
+};
+
+} // namespace vela

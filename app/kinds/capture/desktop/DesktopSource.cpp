@@ -1,0 +1,136 @@
+#include "app/kinds/capture/desktop/DesktopSource.h"
+
+#include "app/core/rendering/NMVideoFrame.h"
+#include "platform/capture/PlayedSound.h"
+#include "platform/capture/Screens.h"
+
+namespace vela {
+
+void DesktopSource::setup() {
+    AudibleSource::setup();
+    gainActive = false;
+}
+
+void DesktopSource::cleanup() {
+    AudibleSource::cleanup();
+    displayStreamQueue_.sync([this] { stream_.reset(); });
+    audioQueue_.sync([this] { sound_.reset(); });
+}
+
+QMap<QString, QString> DesktopSource::undoablePropertiesAndActionNames() const {
+    return HYSource::undoablePropertiesAndActionNames(); // without the gain
+}
+
+QStringList DesktopSource::keyPathsAffecting(const QString& key) const {
+    QStringList paths = AudibleSource::keyPathsAffecting(key);
+    if (key == u"summaryLine") paths.append(isShared.name());
+    return paths;
+}
+
+void DesktopSource::report(const QString& message) {
+    std::fprintf(stderr, "\n%s\n", qUtf8Printable(message));
+}
+
+void DesktopSource::didActivate() {
+    AudibleSource::didActivate();
+    isStarted_ = true;
+    updateStream();
+    restartSound();
+}
+
+void DesktopSource::didDeactivate() {
+    stopDisplayStream();
+    displayStreamQueue_.async([self = refOf(this)] { self->didCapture(nullptr); });
+    restartSound();
+    AudibleSource::didDeactivate();
+}
+
+// ---- Pictures
+
+bool DesktopSource::startDisplayStream() {
+    if (!isInUse() || isStarted_.exchange(true)) return false;
+    updateStream();
+    return true;
+}
+
+void DesktopSource::stopDisplayStream() {
+    isStarted_ = false;
+    updateStream();
+}
+
+bool DesktopSource::restartDisplayStream() {
+    if (!isStarted_) return false;
+    updateStream(Seconds(0.2));
+    return true;
+}
+
+void DesktopSource::chooseAgain() {
+    Screens::shared()->forgetChoice(identifier());
+    restartDisplayStream();
+    displayStreamQueue_.async([self = refOf(this)] { self->noteShared(false); }); // after the last picture
+}
+
+void DesktopSource::updateStream(Seconds delay) {
+    displayStreamQueue_.async([self = refOf(this), delay] {
+        self->stream_.reset();
+        self->delayedStart_ = Timer::once(self->displayStreamQueue_, delay, [weak = Weak<DesktopSource>(self)] {
+            if (const auto source = weak.lock()) source->openStream();
+        });
+    });
+}
+
+void DesktopSource::openStream() {
+    if (!isStarted_ || !isInUse()) return;
+    const auto picture = [weak = weakOf(this)](const SampleBufferRef& sample) {
+        if (const auto self = weak.lock()) self->receive(*sample);
+    };
+    const auto failed = [weak = weakOf(this)](const Error& error) {
+        if (const auto self = weak.lock()) self->didFail(error);
+    };
+    stream_ = capture({.queue = displayStreamQueue_, .picture = picture, .failed = failed});
+}
+
+void DesktopSource::noteShared(bool value) {
+    if (std::exchange(hasShared_, value) != value)
+        Queue::main().async([self = refOf(this), value] { self->isShared = value; });
+}
+
+void DesktopSource::receive(const SampleBuffer& sample) {
+    noteShared(true);
+    const MediaTime time = sample.presentationTime(), before = std::exchange(previousDisplayTime_, time);
+    const auto frame = std::make_shared<NMCoreVideoFrame>(sample.image);
+    frame->setPresentationTimestamp(time);
+    frame->setDuration(before.isNumeric() ? time - before : expectedFrameRate());
+    didCapture(frame);
+}
+
+// Who no longer shares the screen does not want its last picture on air either.
+void DesktopSource::didFail(const Error& error) {
+    const bool wasRefused = isFault(error, CaptureFault::Refused);
+    const QString prefix = wasRefused || isFault(error, CaptureFault::Missing) ? "" : "Error starting stream: ";
+    report(prefix + error.localizedDescription());
+    if (!wasRefused) return;
+    didCapture(nullptr);
+    noteShared(false);
+}
+
+// ---- Sound
+
+void DesktopSource::restartSound() {
+    audioQueue_.async([self = refOf(this)] { self->openSound(); });
+}
+
+void DesktopSource::openSound() {
+    sound_.reset();
+    if (subgraph()) disconnectFromMixer();
+    if (!isInUse() || !capturesSound()) return;
+    connectToMixer();
+    // The token is a member, and waits for the stream's thread.
+    sound_ = capturePlayedSound(
+        {.process = soundProcess(), .sound = [this](const SampleBufferRef& buffer) { deliverAudio(buffer); }},
+        {.queue = audioQueue_, .failed = [](const Error& error) {
+             report("Error setting up capturing the audio: " + error.localizedDescription());
+         }});
+}
+
+} // namespace vela

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "app/kinds/capture/cropping/Cropped.h"
+#include "app/kinds/capture/desktop/DesktopSource.h"
+#include "platform/capture/WindowInfo.h"
+
+namespace vela {
+
+// One window of another program, also while it is covered, less its crop edges, and on request that program's sound.
+// A window that was closed is found again by its owner and title.
+class HYWindowCaptureVideoSource : public Cropped<DesktopSource> {
+    using Self = HYWindowCaptureVideoSource;
+
+public:
+    using Cropped::Cropped;
+    static const Fields fields;
+
+    // A WindowInfo's dictionary; empty for none. Only kept where the desktop's dialog picks.
+    Property<QVariantMap> window{this, "window", {}, &Self::windowDidChange};
+    Property<bool> captureWindowAudio{this, "captureWindowAudio", false, &Self::soundDidChange};
+    Computed<QString> ownerName{this, "ownerName", {"window"}, [this] { return windowInfo().ownerName; }};
+    Computed<QString> windowTitle{this, "windowTitle", {"window"}, [this] { return windowInfo().title; }};
+    WindowInfo windowInfo() const { return WindowInfo::fromDictionary(window); }
+    // Null while nothing is captured.
+    VideoFrameRef uncroppedVideoFrame() const { return uncroppedVideoFrame_; }
+
+    QString summaryLine() const override;
+    QVariantMap getPerformanceData() const override;
+    void setupAsNewSource() override;
+    Result<void> setupWithProperties(const QVariantMap& properties) override;
+    QVariantMap dictionaryRepresentation() const override;
+    void addSourceSpecificAPIData(QVariantMap& attributes) const override;
+    void updateWithAPIData(const QVariantMap& attributes) override;
+
+protected:
+    void setup() override;
+    Token capture(CaptureReceiver receiver) override;
+    void didCapture(const VideoFrameRef& frame) override;
+    void didFail(const Error& error) override;
+    bool capturesSound() const override { return captureWindowAudio; }
+    std::function<int()> soundProcess() const override;
+
+private:
+    void soundDidChange() { restartSound(); }
+    void windowDidChange();
+    void adoptWindow(const WindowInfo& found, const QVariantMap& sought);
+    VideoFrameRef cropped(const VideoFrameRef& frame);
+
+    Property<VideoFrameRef> uncroppedVideoFrame_{this, "uncroppedVideoFrame"};
+    // These two are the queue's.
+    uint32_t shownWindow_ = 0;
+    bool isCroppedAway_ = false;
+    std::vector<Token> cropObservers_;
+};
+
+} // namespace vela

@@ -1,0 +1,146 @@
+#include "DesktopFixture.h"
+#include "platform/data/Values.h"
+
+namespace vela::testing {
+namespace {
+
+using Screen = HYScreenCaptureVideoSource;
+using Window = HYWindowCaptureVideoSource;
+constexpr auto Program = HYRenderingTargetProgram;
+
+TEST_F(DesktopTest, AScreenIsCapturedOnlyWhileItIsActive) {
+    const auto source = addNew<Screen>();
+    source->inputRect = QRectF(20, 120, 100, 80); // at the top
+    EXPECT_EQ(source->summaryLine(), "DP-1\nOrigin: 20×120 Size: 100×80");
+    EXPECT_FALSE(source->startDisplayStream() || source->restartDisplayStream());
+    source->activateForRenderingTarget(Program);
+    EXPECT_FALSE(source->startDisplayStream());
+    EXPECT_TRUE(shows(*source, {20, 0, 100, 80}));
+
+    source->includeMouseCursor = false;
+    source->captureWholeDisplay(second);
+    EXPECT_TRUE(shows(*source, {0, 0, 160, 120}));
+    EXPECT_FALSE(screens->lastDisplayRequest().showsCursor);
+    EXPECT_EQ(screens->streamCount(), 1);
+
+    for (int turn = 0; turn < 50; ++turn) {
+        source->restartDisplayStream();
+        source->deactivateForRenderingTarget(Program);
+        source->activateForRenderingTarget(Program);
+    }
+    source->captureWholeDisplay(first);
+    EXPECT_TRUE(shows(*source, {0, 0, 240, 200}));
+    source->deactivateForRenderingTarget(Program);
+    EXPECT_TRUE(shows(*source, {}));
+    EXPECT_EQ(screens->streamCount(), 0);
+}
+
+TEST_F(DesktopTest, ADisplayThatWasAwayAtTheStartShowsNoMoreThanItsArea) {
+    const auto source = addNew<Screen>();
+    source->inputRect = QRectF(20, 120, 100, 80);
+    screens->removeDisplay(first.id);
+    source->activateForRenderingTarget(Program);
+    ASSERT_TRUE(hasStreams(1));
+    screens->setDisplay(first, ruler(first.frame.size()));
+    EXPECT_TRUE(shows(*source, {20, 0, 100, 80}));
+}
+
+TEST_F(DesktopTest, AStoredScreenFindsADisplayAndAnAreaOnIt) {
+    const QRectF part(150, 10, 50, 50), wholeFirst(0, 0, 240, 200), wholeSecond(0, 0, 160, 120);
+    const struct {
+        quint32 id;
+        QString name;
+        QRectF area;
+        quint32 display;
+        QRectF captured;
+    } cases[] = {{9, "DP-1", part, 9, part},
+                 {3, "HDMI-1", part, 9, part},
+                 {3, "VGA-1", {}, 7, wholeFirst},
+                 {9, "", {160, 0, 50, 50}, 9, wholeSecond},
+                 {7, "", {0, 0, 1e30, 1e30}, 7, wholeFirst}};
+    for (const auto& [id, name, area, display, captured] : cases) {
+        const auto source = restored<Screen>({{"HYScreenCaptureSourceCGDisplayID", qint64(id)},
+                                              {"HYScreenCaptureSourceDisplayNameFallback", name},
+                                              {"HYScreenCaptureSourceInputRect", dictionaryFromRect(area)}});
+        EXPECT_EQ(source->displayID(), display);
+        EXPECT_EQ(source->inputRect(), captured);
+        EXPECT_FALSE(source->includeMouseCursor() || source->gainActive());
+    }
+}
+
+TEST_F(DesktopTest, WhereTheDialogPicksItIsShownOnceAndTheStoredAreaIsKept) {
+    const auto source = addNew<Screen>();
+    source->displayID = second.id;
+    source->inputRect = QRectF(1, 2, 60, 70);
+    source->excludedAppsBundleIdentifier = QStringList{"org.example.chat"};
+    const QVariantMap before = source->dictionaryRepresentation(), document = saved();
+    screens->setDialog(SimulatedScreens::Dialog::Accepted);
+    Ref<Screen> again;
+    for (int opening = 0; opening < 2; ++opening) {
+        open();
+        read(document);
+        again = std::static_pointer_cast<Screen>(find(source->identifier()));
+        EXPECT_EQ(again->summaryLine(), "Not shared");
+        again->activateForRenderingTarget(Program);
+        EXPECT_TRUE(shows(*again, {0, 0, 240, 200}));
+        EXPECT_EQ(again->dictionaryRepresentation(), before);
+    }
+    EXPECT_EQ(screens->dialogsShown(), 1);
+    screens->setDialog(SimulatedScreens::Dialog::Refused);
+    again->chooseAgain();
+    EXPECT_TRUE(spinUntil([&] { return screens->dialogsShown() == 2; }));
+    EXPECT_TRUE(spinUntil([&] { return again->summaryLine() == "Not shared"; }));
+    screens->setDialog(SimulatedScreens::Dialog::Accepted);
+    again->chooseAgain();
+    EXPECT_TRUE(shows(*again, {0, 0, 240, 200}));
+    EXPECT_TRUE(spinUntil([&] { return again->summaryLine() == "Shared screen"; }));
+}
+
+TEST_F(DesktopTest, AWindowIsCroppedFollowedAndFoundAgain) {
+    const auto source = addNew<Window>();
+    source->activateForRenderingTarget(Program);
+    source->updateWithAPIData({{"application-name", "Editor"}, {"window-name", "Notes"}});
+    EXPECT_TRUE(shows(*source, {0, 0, 200, 150}));
+    source->setCropEdges({.left = 10, .right = 20, .top = 5, .bottom = 15});
+    EXPECT_TRUE(shows(*source, {10, 5, 170, 130}));
+    source->cropBottom = std::numeric_limits<qint64>::max();
+    EXPECT_TRUE(shows(*source, {}));
+    source->updateWithAPIData({{"crop-bottom", -1}, {"application-name", "Editor"}, {"window-name", "Other"}});
+    EXPECT_TRUE(shows(*source, {10, 5, 170, 145}));
+
+    screens->removeWindow(editor.number);
+    EXPECT_TRUE(shows(*source, {}));
+    undo->removeAllActions();
+    openWindow({editor.number, "Mail", "Notes", 101, {0, 0, 250, 250}});
+    openWindow({42, "Editor", "Notes", 102, {0, 0, 100, 90}});
+    EXPECT_TRUE(shows(*source, {10, 5, 70, 85}));
+    EXPECT_TRUE(spinUntil([&] { return source->windowInfo().number == 42; }));
+    EXPECT_FALSE(undo->canUndo());
+
+    source->window = QVariantMap();
+    EXPECT_TRUE(shows(*source, {}) && hasStreams(0));
+}
+
+TEST_F(DesktopTest, AWindowIsStoredAndToldToRemoteControl) {
+    const auto source = addNew<Window>();
+    QVariantMap told;
+    source->addSourceSpecificAPIData(told);
+    EXPECT_EQ(told.keys(), (QStringList{"crop-bottom", "crop-left", "crop-right", "crop-top"}));
+    EXPECT_FALSE(source->dictionaryRepresentation().contains("window"));
+
+    source->window = editor.toDictionary();
+    source->cropTop = 12;
+    source->captureWindowAudio = true;
+    QVariantMap stored = source->dictionaryRepresentation();
+    stored["cropLeft"] = -4;
+    const auto again = restored<Window>(stored);
+    EXPECT_EQ(again->windowInfo(), editor);
+    EXPECT_EQ(again->cropEdges(), CropEdges{.top = 12});
+    EXPECT_TRUE(again->captureWindowAudio());
+    again->addSourceSpecificAPIData(told);
+    EXPECT_EQ(told["application-name"], "Editor");
+    EXPECT_EQ(told["window-name"], "Notes");
+}
+
+} // namespace
+} // namespace vela::testing

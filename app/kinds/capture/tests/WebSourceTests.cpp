@@ -1,0 +1,104 @@
+#include "WebSourceTest.h"
+#include "app/kinds/capture/web/PageClick.h"
+#include "platform/web/WebPage.h"
+
+#include <csignal>
+
+namespace vela {
+namespace {
+
+using WebSource = testing::WebSourceTest;
+
+TEST_F(WebSource, IsPhotographedOnlyWhileActiveCroppedAndTransparent) {
+    ASSERT_TRUE(eventually([&] { return source->pageHost()->address() == server.url("/"); }));
+    EXPECT_FALSE(source->unfilteredVideoFrame());
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows({99, 99}, red));
+    EXPECT_EQ(picture().size(), QSize(400, 200));
+    EXPECT_EQ(picture().pixel(399, 199), white);
+
+    source->isWebsiteBackgroundTransparent = true;
+    source->setCropEdges({.left = 90, .right = 10, .top = 80, .bottom = 20});
+    source->isWebsiteCroppingEnabled = true;
+    EXPECT_TRUE(eventually([&] {
+        const QImage now = picture();
+        return now.size() == QSize(300, 100) && now.pixel(9, 19) == red && now.pixel(10, 19) == 0 &&
+               now.pixel(9, 20) == 0;
+    }));
+    source->isWebsiteBackgroundTransparent = false;
+    EXPECT_TRUE(shows({10, 19}, white));
+
+    source->deactivateForRenderingTarget(HYRenderingTargetProgram);
+    source->originalWebViewSize = QSize(600, 300);
+    source->websiteURL = server.url("/next");
+    ASSERT_TRUE(eventually([&] { return source->pageHost()->address() == server.url("/next"); }));
+    EXPECT_FALSE(source->unfilteredVideoFrame());
+    EXPECT_FALSE(source->videoFrame());
+    source->activateForRenderingTarget(HYRenderingTargetPreview);
+    EXPECT_TRUE(shows({499, 199}, white));
+}
+
+TEST_F(WebSource, TakesClicksAndOutlivesItsRenderer) {
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows({0, 0}, red));
+    for (const char* event : {"mousedown", "mouseup"})
+        source->processMetaData(
+            {{"mouseEvent",
+              QVariantMap{
+                  {"event", event}, {"x", 0.125}, {"y", 0.1}, {"modifiers", QVariantList{"CMD", 3, "Shift"}}}}});
+    ASSERT_TRUE(shows({0, 0}, green));
+    EXPECT_TRUE(eventually([&] { return source->pageHost()->address().endsWith("#50,20,true,true,false"); }));
+
+    const qint64 renderer = source->pageHost()->page()->rendererProcess();
+    ASSERT_GT(renderer, 0);
+    isServerBroken = true;
+    const auto asked = server.requests().size();
+    kill(pid_t(renderer), SIGKILL);
+    ASSERT_TRUE(eventually([&] { return server.requests().size() >= asked + 2; }));
+    EXPECT_EQ(picture().pixel(0, 0), green);
+    isServerBroken = false;
+    EXPECT_TRUE(shows({0, 0}, red));
+}
+
+TEST_F(WebSource, IsStoredAndSteeredRemotely) {
+    EXPECT_EQ(make<HYWebBrowserSource>(show)->originalWebViewSize(), show->videoSize());
+    source->updateWithAPIData({{"crop-left", 7}, {"crop-top", -1}, {"crop-right", "3"}, {"website-url", 5}});
+    source->isWebsiteBackgroundTransparent = true;
+    QVariantMap stored = source->dictionaryRepresentation();
+    const auto restored = make<HYWebBrowserSource>(show);
+    restored->setIdentifier(source->identifier());
+    ASSERT_TRUE(restored->setupWithProperties(stored));
+    EXPECT_EQ(restored->dictionaryRepresentation(), stored);
+    EXPECT_EQ(restored->cropEdges(), CropEdges{.left = 7});
+    EXPECT_EQ(restored->websiteURL(), server.url("/"));
+
+    stored.remove("isWebsiteMouseRenderingEnabled");
+    stored.insert({{"width", 0}, {"height", 50}});
+    ASSERT_TRUE(restored->setupWithProperties(stored));
+    EXPECT_FALSE(restored->isWebsiteMouseRenderingEnabled());
+    EXPECT_EQ(restored->originalWebViewSize(), QSize(400, 200));
+    restored->cleanup();
+    EXPECT_FALSE(source->performAction("openwebbrowser"));
+}
+
+TEST(WebAddress, GetsASchemeWhenItHasNone) {
+    const std::pair<const char*, const char*> cases[] = {{" example.com/a ", "https://example.com/a"},
+                                                         {"localhost:8080/x", "https://localhost:8080/x"},
+                                                         {"about:blank", "about:blank"},
+                                                         {"http://a.b:1", "http://a.b:1"},
+                                                         {"", ""}};
+    for (const auto& [typed, address] : cases) EXPECT_EQ(WebPageHost::urlFromText(typed).toString(), address);
+}
+
+TEST(PageClick, IsCheckedAndClamped) {
+    EXPECT_FALSE(PageClick::from({{"event", "click"}, {"x", 0}, {"y", 0}}));
+    EXPECT_FALSE(PageClick::from({{"event", "mouseup"}, {"x", "0"}, {"y", 0}}));
+    EXPECT_FALSE(PageClick::from({{"event", "mouseup"}, {"x", double(NAN)}, {"y", 0}}));
+    const auto click = PageClick::from({{"event", "mouseup"}, {"x", 1.7}, {"y", -1}, {"buttons", 4}});
+    ASSERT_TRUE(click);
+    EXPECT_EQ(click->place, QPointF(1, 0));
+    EXPECT_EQ(click->button, Qt::MiddleButton);
+}
+
+} // namespace
+} // namespace vela

@@ -1,0 +1,95 @@
+#include "app/core/show/HYShowController.h"
+#include "app/core/show/HYShowSettings.h"
+#include "app/kinds/capture/tests/WebSourceTest.h"
+#include "app/kinds/capture/views/web/HYWebBrowserWindowSettingsViewController.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/PopUpButton.h"
+#include "platform/ui/TextField.h"
+#include "platform/ui/Views.h"
+#include "platform/web/WebPage.h"
+
+#include <QTest>
+
+namespace vela {
+namespace {
+
+struct WebViews : testing::WebSourceTest {
+    const bool hadDisplay = hasDisplay();
+    WebViews() { setHasDisplay(true); }
+    ~WebViews() override {
+        setHasDisplay(hadDisplay);
+        Alert::setAnswerer({});
+    }
+    static void enter(QWidget* within, const char* name, const QString& text) {
+        auto* field = within->findChild<TextField*>(name);
+        field->selectAll();
+        QTest::keyClicks(field, text);
+        QTest::keyClick(field, Qt::Key_Return);
+    }
+};
+
+TEST_F(WebViews, TheWindowBrowsesAndGivesThePageBack) {
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows({0, 0}, red));
+    ASSERT_TRUE(source->performAction("openwebbrowser"));
+    WebPage& page = *source->pageHost()->page();
+    QWidget* window = page.view()->window();
+    EXPECT_EQ(window->windowTitle(), "Web Browser");
+    enter(window, "websiteSearchTextField", server.url("/next"));
+    EXPECT_TRUE(eventually([&] { return source->websiteURL() == server.url("/next"); }));
+
+    window->findChild<QAbstractButton*>("toggleCropWebsizeButtonClicked:")->click();
+    QWidget* surface = page.view()->focusProxy();
+    QTest::mousePress(surface, Qt::LeftButton, {}, {395, 100});
+    QTest::mouseMove(surface, {365, 100});
+    QTest::mouseRelease(surface, Qt::LeftButton, {}, {365, 100});
+    EXPECT_EQ(source->cropEdges(), CropEdges{.right = 30});
+
+    window->close();
+    page.evaluate("document.querySelector('div').click()");
+    EXPECT_TRUE(shows({0, 0}, green));
+    EXPECT_EQ(picture().size(), QSize(370, 200));
+    EXPECT_EQ(source->websiteURL(), server.url("/next"));
+}
+
+TEST_F(WebViews, ATypedAddressIsLoadedAndFollowed) {
+    const auto settings = viewFor(source);
+    enter(settings->view(), "websiteURL", server.url("/typed"));
+    ASSERT_TRUE(eventually([&] { return source->currentURL() == server.url("/typed"); }));
+    source->pageHost()->page()->evaluate("location = '/link'");
+    EXPECT_TRUE(eventually([&] { return source->websiteURL() == server.url("/link"); }));
+}
+
+TEST_F(WebViews, SizesFollowTheShowAndMustFitTheScreen) {
+    QStringList alerts;
+    Alert::setAnswerer([&](Alert& alert) {
+        alerts.append(alert.informativeText);
+        return Alert::FirstButton;
+    });
+    const auto showSettings = show->showController->showSettings;
+    showSettings->width = 320;
+    showSettings->height = 180;
+    QWidget window;
+    const auto sizes = make<HYWebBrowserWindowSettingsViewController>(source, &window);
+    auto* popUp = sizes->view()->findChild<PopUpButton*>();
+    EXPECT_EQ(popUp->currentIndex(), popUp->count() - 1);
+    enter(sizes->view(), "websiteWidthTextField", "wide");
+    enter(sizes->view(), "websiteWidthTextField", "7000");
+    ASSERT_TRUE(eventually([&] { return !alerts.isEmpty(); }));
+    EXPECT_TRUE(alerts.first().contains("(7000.0, 200.0)"));
+    EXPECT_EQ(source->originalWebViewSize(), QSize(400, 200));
+    enter(sizes->view(), "websiteWidthTextField", "500");
+    EXPECT_EQ(source->originalWebViewSize(), QSize(500, 200));
+
+    popUp->setCurrentIndex(0);
+    Q_EMIT popUp->activated(0);
+    EXPECT_EQ(source->originalWebViewSize(), QSize(320, 180));
+    showSettings->width = 480;
+    NotificationCenter::shared().post(HYDocumentVideoSizeDidChangeNotification, show.get());
+    EXPECT_TRUE(eventually([&] { return source->originalWebViewSize() == QSize(480, 180); }));
+    EXPECT_EQ(popUp->currentText(), "Document size (480x180)");
+}
+
+} // namespace
+} // namespace vela

@@ -1,0 +1,59 @@
+#include "app/base/shell/help/HYHelpButton.h"
+#include "app/base/uikit/controls/fields/HYObfuscatingTextField.h"
+#include "app/base/uikit/controls/kit/Form.h"
+#include "app/kinds/capture/web/HYWebBrowserSource.h"
+#include "app/kinds/capture/web/WebPageHost.h"
+#include "app/window/sourcelist/HYSourceSettingsViewController.h"
+#include "platform/ui/Views.h"
+
+namespace vela {
+
+// The address of a web source, and the way to its browser window.
+class HYWebBrowserSourceSettingsViewController : public HYSourceSettingsViewController {
+    Ref<HYWebBrowserSource> web() const { return source<HYWebBrowserSource>(); }
+
+    void setup() override {
+        HYSourceSettingsViewController::setup();
+        addAction("openWebsitePanel:", [this](const ActionSender&) {
+            urlTextField_->clearFocus();
+            web()->openWebsitePanel();
+        });
+        addAction("useCurrentUrlAsStartUrlButtonClicked:",
+                  [this](const ActionSender&) { web()->useCurrentUrlAsStartUrl(); });
+    }
+
+    QWidget* loadView() override {
+        web()->updateWithDocument();
+        browsing_ = web()->followBrowsing();
+        urlTextField_ = new HYObfuscatingTextField;
+        urlTextField_->setPlaceholderText("https://");
+        urlTextField_->onCommand = [this](TextField::Command command) {
+            if (command == TextField::Command::Return || command == TextField::Command::Escape)
+                web()->pageHost()->reloadURL();
+            return false;
+        };
+        Form form(this, Form::Style::SourceCard);
+        FormRow& address = form.row("URL:", urlTextField_, "websiteURL");
+        failure_ = web()->pageHost()->failure.observe(
+            this, [row = &address](const QString& reason) { row->setError(reason); }, New | Initial);
+        form.button("Open Browser", "openWebsitePanel:");
+        form.button("Use Current URL", "useCurrentUrlAsStartUrlButtonClicked:")
+            .toolTip("Start with the page that is shown now");
+        form.help(HYHelpButton::createWithHelpTopic("HYHTSourcesWebsite"));
+        return form.view();
+    }
+
+    void cleanUp() override {
+        HYSourceSettingsViewController::cleanUp();
+        browsing_ = {};
+        failure_ = {};
+        if (web()) web()->closeWebsitePanel();
+    }
+
+    TextField* urlTextField_ = nullptr;
+    Token browsing_, failure_;
+};
+
+static const bool added = addView<HYWebBrowserSource, HYWebBrowserSourceSettingsViewController>();
+
+} // namespace vela

@@ -1,0 +1,186 @@
+#include "app/kinds/capture/web/HYWebBrowserSource.h"
+
+#include "app/base/files/HYMovieUtilities.h"
+#include "app/base/uikit/controls/fields/HYObfuscatingTextField.h"
+#include "app/base/uikit/controls/images/NumberedImages.h"
+#include "app/core/show/Show.h"
+#include "app/core/sources/SourceKind.h"
+#include "app/kinds/capture/web/PageClick.h"
+#include "app/kinds/capture/web/WebPageHost.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/threads/MainThread.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/WindowController.h"
+#include "platform/web/WebEngine.h"
+
+namespace vela {
+
+namespace {
+
+const QString openAction = QStringLiteral("openwebbrowser");
+
+Field cropField(const QString& edge) {
+    return {.key = "crop" + edge,
+            .apiKey = "crop-" + edge.toLower(),
+            .name = "Crop " + edge,
+            .description = "Pixels to crop from the " + edge.toLower() + " edge of the rendered web page.",
+            .min = 0,
+            .unit = "px",
+            .undoName = "UndoActionWebsiteSourceCrop" + edge};
+}
+
+const bool added =
+    addSourceKind<HYWebBrowserSource>("HYWebBrowserSource", "com.nemba.velaCast.sources.webBrowserSource",
+                                      SourceTemplateRecord{.className = "HYWebBrowserSourceTemplate",
+                                                           .name = "Web Browser Capture",
+                                                           .categoryKey = "Screen Source",
+                                                           .order = 30,
+                                                           .iconType = HYImageWebsiteType,
+                                                           .helpText = "Lets you capture a certain website.",
+                                                           .helpTopic = "HYHTSourcesWebsite",
+                                                           .isEnabled = WebEngine::isInstalled});
+
+} // namespace
+
+const Fields HYWebBrowserSource::fields{
+    cropField("Left"),
+    cropField("Right"),
+    cropField("Top"),
+    cropField("Bottom"),
+    {.key = "websiteURL",
+     .apiKey = "website-url",
+     .name = "Website URL",
+     .description = "URL of the website to render.",
+     .undoName = "UndoActionWebsiteURL"},
+    {.key = "isWebsiteWindowResizable", .undoName = "UndoActionWebsiteSourceWindowResizeToggle"},
+    {.key = "isWebsiteCroppingEnabled", .undoName = "UndoActionWebsiteSourceWebsiteCroppingToggle"},
+    {.key = "isWebsiteMouseRenderingEnabled", .undoName = "UndoActionWebsiteSourceWebsiteMouseToggle"},
+    {.key = "isWebsiteBackgroundTransparent", .undoName = "UndoActionWebsiteSourceWebsiteBackgroundToggle"}};
+
+void HYWebBrowserSource::setup() {
+    Cropped::setup();
+    nameFallback = QStringLiteral("Web Browser");
+    setNumberedIcons(HYImageWebsiteType);
+    updateWithDocument();
+    pageHost_ = make<WebPageHost>(refOf(this));
+    addressToken_ = websiteURL.observe(this, [this](const QString& address) {
+        if (address == currentURL()) return;
+        currentURL = QString();
+        pageHost_->reloadURL();
+    });
+}
+
+void HYWebBrowserSource::cleanup() {
+    Cropped::cleanup();
+    dispatch_async_to_main_if_needed([self = refOf(this)] {
+        self->closeWebsitePanel();
+        self->pageHost_->cleanUp();
+    });
+}
+
+void HYWebBrowserSource::didDeactivate() {
+    Cropped::didDeactivate();
+    setVideoFrameAndApplyFilter(nullptr);
+    scheduleVideoFrame(nullptr); // or it would come back on air with an old picture
+}
+
+QSize HYWebBrowserSource::admitSize(QSize size) {
+    const auto& limits = HYMovieUtilities::sharedUtilities();
+    return size.isEmpty() ? originalWebViewSize() : size.boundedTo({limits.maxWidth, limits.maxHeight});
+}
+
+void HYWebBrowserSource::updateWithDocument() {
+    const auto owner = show();
+    if (!owner || originalWebViewSize() != initialBrowserSize) return;
+    SourceUndoDisabled undoDisabled(*this);
+    originalWebViewSize = owner->videoSize();
+}
+
+QString HYWebBrowserSource::summaryLine() const {
+    return UserDefaults::standard().boolValue(HYObfuscateSensitiveData) ? QString("") : websiteURL();
+}
+
+// ---- Browsing
+
+Token HYWebBrowserSource::followBrowsing() {
+    return pageHost_->address.observe(this, [this](const QString& address) {
+        // Else undoing an address that is redirected would only bring the next step to undo.
+        SourceUndoDisabled undoDisabled(*this);
+        if (!address.isEmpty()) saveBrowsingUrl(address);
+    });
+}
+
+void HYWebBrowserSource::useCurrentUrlAsStartUrl() {
+    saveBrowsingUrl(pageHost_->address);
+}
+
+void HYWebBrowserSource::saveBrowsingUrl(const QString& address) {
+    currentURL = address;
+    websiteURL = address.isNull() ? QString("") : address;
+}
+
+bool HYWebBrowserSource::openWebsitePanel() {
+    if (!windowController || !hasDisplay() || isCleanedUp() || !pageHost_->page()) return false;
+    if (!browserWindow_) browserWindow_ = windowController(refOf(this));
+    browserWindow_->showWindow();
+    return true;
+}
+
+void HYWebBrowserSource::closeWebsitePanel() {
+    if (const auto window = std::exchange(browserWindow_, nullptr)) window->close();
+}
+
+// ---- Saving, undo, remote control
+
+Result<void> HYWebBrowserSource::setupWithProperties(const QVariantMap& properties) {
+    QVariantMap complete{{"websiteURL", ""}};
+    for (const Field& field : fields)
+        if (field.key.startsWith("is")) complete.insert(field.key, false);
+    complete.insert(properties);
+    if (auto result = Cropped::setupWithProperties(complete); !result) return result;
+    const auto side = [&](const char* key) {
+        const double stored = doubleValue(properties.value(key)).value_or(0);
+        return stored >= 1 ? int(std::min(stored, 1e6)) : 0;
+    };
+    originalWebViewSize = QSize(side("width"), side("height"));
+    return {};
+}
+
+QVariantMap HYWebBrowserSource::dictionaryRepresentation() const {
+    QVariantMap dictionary = Cropped::dictionaryRepresentation();
+    dictionary.insert("width", double(originalWebViewSize().width()));
+    dictionary.insert("height", double(originalWebViewSize().height()));
+    return dictionary;
+}
+
+QMap<QString, QString> HYWebBrowserSource::undoablePropertiesAndActionNames() const {
+    auto names = Cropped::undoablePropertiesAndActionNames();
+    names.insert("originalWebViewSize", "UndoActionWebsiteSourceWebsiteWindowSize");
+    return names;
+}
+
+// The address that it has already is loaded too: that is how a script refreshes the page.
+void HYWebBrowserSource::updateWithAPIData(const QVariantMap& attributes) {
+    Cropped::updateWithAPIData(attributes);
+    if (attributes.value("website-url").typeId() != QMetaType::QString) return;
+    currentURL = QString();
+    pageHost_->reloadURL();
+}
+
+QStringList HYWebBrowserSource::availableActions() const {
+    return {openAction};
+}
+
+Result<void> HYWebBrowserSource::performAction(const QString& action) {
+    if (action != openAction) return Cropped::performAction(action);
+    if (openWebsitePanel()) return {};
+    return Error::describing("com.nemba.velaCast", 1, "The browser window can't be shown.");
+}
+
+void HYWebBrowserSource::processMetaData(const QVariantMap& metaData) {
+    Cropped::processMetaData(metaData);
+    if (const auto click = PageClick::from(metaData.value("mouseEvent").toMap()))
+        Queue::main().async([host = pageHost_, click] { host->postMouseEvent(*click); });
+}
+
+} // namespace vela

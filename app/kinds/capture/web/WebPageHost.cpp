@@ -1,0 +1,220 @@
+#include "app/kinds/capture/web/WebPageHost.h"
+
+#include "app/core/rendering/NMVideoFrame.h"
+#include "app/kinds/capture/web/HYWebBrowserSource.h"
+#include "app/kinds/capture/web/PageClick.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/Log.h"
+#include "platform/ui/ViewController.h"
+#include "platform/web/WebEngine.h"
+
+#include <QMouseEvent>
+#include <QPainter>
+#include <QRegularExpression>
+
+namespace vela {
+
+namespace {
+
+constexpr Seconds snapshotInterval{1.0 / 60}, retryInterval{2};
+constexpr int settlingMilliseconds = 300;
+
+void drawPointer(QImage& picture, const QPointF& tip) {
+    static const QPolygonF arrow({{0, 0}, {0, 17}, {4, 13.5}, {7, 20}, {10, 18.5}, {7, 12.5}, {12, 12.5}});
+    QPainter painter(&picture);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(Qt::white);
+    painter.setBrush(Qt::black);
+    painter.drawPolygon(arrow.translated(tip));
+}
+
+} // namespace
+
+WebPageHost::WebPageHost(const Ref<HYWebBrowserSource>& source) : source_(source) {}
+
+WebPageHost::~WebPageHost() = default;
+
+void WebPageHost::dispose(Object* object) {
+    ViewController::dispose(object);
+}
+
+void WebPageHost::setup() {
+    Object::setup();
+    const auto follow = [this](const QString& key, void (WebPageHost::*update)()) {
+        observers_.push_back(source_.lock()->observe(this, key, New | Old, [this, update](const Change& change) {
+            if (change.oldValue != change.newValue)
+                Queue::main().async([self = refOf(this), update] { (self.get()->*update)(); });
+        }));
+    };
+    follow("active", &WebPageHost::updateTimers);
+    follow("originalWebViewSize", &WebPageHost::updateSize);
+    follow("isWebsiteBackgroundTransparent", &WebPageHost::refreshWebsite); // only that undoes our script
+}
+
+void WebPageHost::cleanUp() {
+    observers_.clear();
+    page_.reset();
+    updateTimers();
+}
+
+WebPage* WebPageHost::page() {
+    const auto source = source_.lock();
+    if (page_ || !source || source->isCleanedUp() || !WebEngine::shared()) return page_.get();
+    page_ = WebEngine::shared()->makePage({.isTransparent = true, .isMuted = true});
+    connectPage();
+    updateSize();
+    page_->showOffScreen();
+    updateTimers();
+    return page_.get();
+}
+
+void WebPageHost::connectPage() {
+    page_->onNavigation = [this](const QUrl& url, bool isRedirect) {
+        if (!isRedirect) wanted_ = url;
+        return true;
+    };
+    page_->onHistoryChange = [this] { updateHistory(); };
+    page_->onFinish = [this] { didFinishNavigation(); };
+    page_->onFailure = [this](const QString& reason) { didFail(reason); };
+    page_->onMouse = [this](const QMouseEvent& event) {
+        pointer_ = event.position();
+        return !onMouse || onMouse(event);
+    };
+}
+
+void WebPageHost::startOffScreenRendering() {
+    pointer_.reset();
+    if (page_) page_->showOffScreen();
+}
+
+void WebPageHost::updateSize() {
+    if (const auto source = source_.lock(); source && page_) page_->view()->resize(source->originalWebViewSize());
+}
+
+// ---- Loading
+
+QUrl WebPageHost::urlFromText(const QString& text) {
+    // In "localhost:8080/clock" the part before the colon is no scheme.
+    static const QRegularExpression scheme(QStringLiteral("^[a-zA-Z][a-zA-Z0-9+.-]*:(?![0-9]+($|[/?#]))"));
+    const QString trimmed = text.trimmed();
+    if (trimmed.isEmpty()) return {};
+    return QUrl(scheme.match(trimmed).hasMatch() ? trimmed : QStringLiteral("https://") + trimmed);
+}
+
+void WebPageHost::reloadURL() {
+    if (isReloadWanted_.exchange(true)) return;
+    Queue::main().async([self = refOf(this)] {
+        self->isReloadWanted_ = false;
+        if (const auto source = self->source_.lock())
+            self->reloadWithWebPageUrl(source->currentURL().isEmpty() ? source->websiteURL() : source->currentURL());
+    });
+}
+
+void WebPageHost::reloadWithWebPageUrl(const QString& text) {
+    const QUrl url = urlFromText(text);
+    if (!url.isValid() || !page()) return;
+    failure = QString();
+    load(url);
+}
+
+void WebPageHost::load(const QUrl& url) {
+    wanted_ = url;
+    isLoading_ = true;
+    awaitsRetry_ = false;
+    updateTimers();
+    page_->load(url);
+}
+
+void WebPageHost::refreshWebsite() {
+    if (!page_) return;
+    if (awaitsRetry_)
+        load(wanted_);
+    else if (!isLoading_)
+        page_->reload();
+}
+
+void WebPageHost::didFinishNavigation() {
+    isLoading_ = awaitsRetry_ = false;
+    if (!failure().isEmpty()) settling_.setRemainingTime(settlingMilliseconds);
+    failure = QString();
+    updateTimers();
+    updateHistory();
+    if (const auto source = source_.lock(); source && source->isWebsiteBackgroundTransparent())
+        page_->evaluate(
+            R"(document.body.style = document.body.style.cssText + ";background: transparent !important;";)");
+}
+
+void WebPageHost::didFail(const QString& reason) {
+    const auto source = source_.lock();
+    if (source && failure().isEmpty())
+        velaLog(LogSources, 1, QStringLiteral("The web page of \"%1\" failed. %2").arg(source->name(), reason));
+    isLoading_ = false;
+    awaitsRetry_ = wanted_.isValid();
+    failure = reason;
+    updateTimers();
+}
+
+void WebPageHost::updateHistory() {
+    canGoBack = page_->canGoBack();
+    canGoForward = page_->canGoForward();
+    // On the way, and after a failure, the engine tells addresses that nobody wants to keep.
+    if (isLoading_ || !failure().isEmpty()) return;
+    address = page_->url().toString(QUrl::FullyEncoded);
+}
+
+void WebPageHost::postMouseEvent(const PageClick& click) {
+    if (!page_) return;
+    const QSizeF size = page_->view()->size();
+    const QPointF place(std::min(click.place.x() * size.width(), size.width() - 1),
+                        std::min(click.place.y() * size.height(), size.height() - 1));
+    page_->sendMouseButton(click.isDown, place, click.button, click.modifiers);
+}
+
+// ---- Frames
+
+void WebPageHost::updateTimers() {
+    const auto source = source_.lock();
+    const bool isActive = source && source->active() && page_;
+    if (!isActive) {
+        snapshotTimer_.cancel();
+        picture_ = nullptr;
+    } else if (!snapshotTimer_.isActive()) {
+        snapshotTimer_ = Timer(
+            Queue::main(), snapshotInterval, [this] { takeSnapshot(); }, Seconds(0));
+    }
+    if (!isActive || !awaitsRetry_)
+        retryTimer_.cancel();
+    else if (!retryTimer_.isActive())
+        retryTimer_ = Timer::once(Queue::main(), retryInterval, [this] { load(wanted_); });
+}
+
+void WebPageHost::takeSnapshot() {
+    const auto source = source_.lock();
+    if (!source || !source->active()) return;
+    const CropEdges edges = source->isWebsiteCroppingEnabled() ? source->cropEdges() : CropEdges();
+    const bool hasPointer = source->isWebsiteMouseRenderingEnabled();
+    const Motif motif{page_->pictureNumber(), edges.visibleArea(source->originalWebViewSize()),
+                      hasPointer ? pointer_ : std::nullopt};
+    if (motif.area.width() <= 1 || motif.area.height() <= 1) return;
+    if (failure().isEmpty() && settling_.hasExpired() && (!picture_ || motif != motif_)) {
+        picture_ = photograph(motif);
+        motif_ = motif;
+    }
+    if (!picture_) return;
+    const auto frame = std::make_shared<NMCoreVideoFrame>(picture_);
+    frame->setPresentationTimestamp(MediaTime(int64_t(hostSeconds() * 1000), 1000));
+    source->setVideoFrameAndApplyFilter(frame);
+}
+
+PixelBufferRef WebPageHost::photograph(const Motif& motif) const {
+    const auto buffer = PixelBuffer::create(motif.area.size());
+    if (!buffer) return nullptr;
+    QImage picture(buffer->bytes(), buffer->width(), buffer->height(), buffer->bytesPerRow(),
+                   QImage::Format_ARGB32_Premultiplied);
+    picture.fill(Qt::transparent);
+    page_->draw(picture, motif.area.topLeft());
+    if (motif.pointer) drawPointer(picture, *motif.pointer - motif.area.topLeft());
+    return buffer;
+}
+
+} // namespace vela

@@ -1,0 +1,82 @@
+#pragma once
+
+#include "platform/frames/PixelBuffer.h"
+#include "platform/object/Property.h"
+#include "platform/threads/Queue.h"
+
+#include <QDeadlineTimer>
+#include <QUrl>
+
+class QMouseEvent;
+
+namespace vela {
+
+class HYWebBrowserSource;
+class WebPage;
+struct PageClick;
+
+// Holds the page of a web source, off screen unless the browser window has its view, and makes frames of it while the
+// source is active. A page that fails is tried again every two seconds meanwhile, and its last picture stays.
+// Main thread, but for `reloadURL`.
+class WebPageHost : public Object {
+public:
+    explicit WebPageHost(const Ref<HYWebBrowserSource>& source);
+    ~WebPageHost() override;
+    static void dispose(Object* object); // on the main thread
+    void cleanUp();
+
+    Property<QString> address{this, "address"}; // of the last page that arrived
+    Property<bool> canGoBack{this, "canGoBack"}, canGoForward{this, "canGoForward"};
+    Property<QString> failure{this, "failure"}; // empty while all is well
+
+    // Made when first asked for. Null without a web engine, and after `cleanUp`.
+    WebPage* page();
+    // Soon, and once however often it is asked: the source's current address, else its start address.
+    void reloadURL();
+    // As a user types it; what is no address loads nothing.
+    void reloadWithWebPageUrl(const QString& text);
+    static QUrl urlFromText(const QString& text);
+    void refreshWebsite();
+    // Takes the page back from the browser window, and leaves the pointer there.
+    void startOffScreenRendering();
+    void postMouseEvent(const PageClick& click);
+
+    // The user's mouse over the page. False keeps the event from it.
+    std::function<bool(const QMouseEvent&)> onMouse;
+
+protected:
+    void setup() override;
+
+private:
+    // All that a picture depends on.
+    struct Motif {
+        quint64 pictureNumber = 0;
+        QRect area;
+        std::optional<QPointF> pointer;
+        bool operator==(const Motif&) const = default;
+    };
+
+    void connectPage();
+    void load(const QUrl& url);
+    void didFinishNavigation();
+    void didFail(const QString& reason);
+    void updateHistory();
+    void updateSize();
+    void updateTimers();
+    void takeSnapshot();
+    PixelBufferRef photograph(const Motif& motif) const;
+
+    const Weak<HYWebBrowserSource> source_;
+    std::unique_ptr<WebPage> page_;
+    std::vector<Token> observers_;
+    std::atomic<bool> isReloadWanted_ = false;
+    QUrl wanted_; // where the page is, or is going
+    bool isLoading_ = false, awaitsRetry_ = false;
+    Timer snapshotTimer_, retryTimer_;
+    QDeadlineTimer settling_{0}; // a page that is back after a failure is not painted at once, nor transparent
+    std::optional<QPointF> pointer_;
+    Motif motif_;
+    PixelBufferRef picture_;
+};
+
+} // namespace vela

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "platform/frames/SampleBuffer.h"
+
+namespace vela {
+
+struct CameraFormat;
+
+// The text under which a format is stored: "video 1920x1080i 2vuy", "audio 48000 lpcm:12 16:2". Cards give the duration
+// of a frame too, which then stands before the pixel format: "video 1920x1080 1001/30000 2vuy".
+QString formatIdentifier(const FormatDescription& format, const std::optional<MediaTime>& frameRate = std::nullopt);
+QString formatIdentifier(const CameraFormat& format);
+FormatDescription formatDescription(const CameraFormat& format);
+
+// Horizontal to vertical spacing. With a 0 in it, pictures keep their own.
+using NMMPixelAspectRatio = QSize;
+std::optional<NMMPixelAspectRatio> NMMPixelAspectRatioFromDictionary(const QVariant& dictionary);
+QVariantMap NMMPixelAspectRatioToDictionary(const NMMPixelAspectRatio& ratio);
+// The same pixels, which are not copied, with that ratio.
+SampleBufferRef withPixelAspectRatio(const SampleBufferRef& picture, const NMMPixelAspectRatio& ratio);
+
+} // namespace vela

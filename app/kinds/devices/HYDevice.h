@@ -1,0 +1,109 @@
+#pragma once
+
+#include "app/core/interfaces/AudioInputDevice.h"
+#include "app/core/interfaces/RenderedSource.h"
+#include "app/kinds/devices/NMMCaptureDevice.h"
+#include "platform/object/WeakList.h"
+
+namespace vela {
+
+class HYDevice;
+
+// Takes a device's pictures.
+class HYDeviceVideoDelegate {
+public:
+    virtual ~HYDeviceVideoDelegate() = default;
+    // On the device's video queue.
+    virtual void deviceDidOutputVideoSampleBuffer(HYDevice& device, const SampleBufferRef& buffer) = 0;
+    // Whoever changes these calls the device's `updateCaptureDeviceTallyState`.
+    virtual HYTallyState programTallyState() const = 0;
+    virtual HYTallyState previewTallyState() const = 0;
+    virtual void deviceDidReceiveMetadata(HYDevice&, const QVariantMap&) {}
+    virtual void deviceDidUpdatePTZValues(HYDevice&, const QVariantMap&) {}
+};
+
+// What sources hold of a capture device. It stays while the hardware comes and goes, runs the device for as long as
+// somebody takes its pictures or its sound, and stores its delay and settings. Safe from any thread.
+class HYDevice : public Object, public AudioInputDevice, public NMMCaptureDeviceDelegate {
+    Property<Ref<NMMCaptureDevice>> captureDevice_{this, "captureDevice"};
+    Computed<QString> identifier_{
+        this, "deviceIdentifier", {"captureDevice.deviceIdentifier"}, [this] { return deviceIdentifier(); }};
+
+public:
+    explicit HYDevice(const Ref<NMMCaptureDevice>& device);
+    ~HYDevice() override;
+
+    Ref<NMMCaptureDevice> captureDevice() const { return captureDevice_; } // never null
+    // For the registry. The one before is stopped; one that returns gets the delay and the settings that it had.
+    void updateCaptureDevice(const Ref<NMMCaptureDevice>& device);
+
+    QString deviceIdentifier() const override { return captureDevice_->deviceIdentifier; }
+    QString modelIdentifier() const { return captureDevice_->modelIdentifier; }
+    Computed<QString> name{
+        this, "name", {"captureDevice.displayName"}, [this] { return captureDevice_->displayName(); }};
+    Computed<bool> connected{
+        this, "connected", {"captureDevice.connected"}, [this] { return captureDevice_->connected(); }};
+    Computed<bool> delayActive{
+        this, "delayActive", {"captureDevice.delayActive"}, [this] { return captureDevice_->delayActive(); }};
+    Computed<double> delayTime{
+        this, "delayTime", {"captureDevice.delayTime"}, [this] { return captureDevice_->delayTime(); }};
+    // Only read: it is wanted but gives no pictures, or it vanished while it was in use.
+    Property<bool> hasFailed{this, "hasFailed"};
+    bool isVideoDevice() const { return captureDevice_->isVideoDevice(); }
+    bool isAudioDevice() const { return captureDevice_->isAudioDevice(); }
+    HYDeviceType type() const;
+    QString deviceTypeIdentifier() const;
+    QString description() const override;
+
+    // Consumers are held weakly. These wait for the queue of their media type: after a removal no buffer comes. When
+    // the device has returned, consumers add themselves again.
+    void addVideoDelegate(const Ref<HYDeviceVideoDelegate>& delegate, bool startDevice = true);
+    void startDeviceIfNecessary();
+    void removeVideoDelegate(const HYDeviceVideoDelegate* delegate);
+    void addAudioDelegate(const Ref<HYAudioDataProviderDelegate>& delegate) override;
+    void removeAudioDelegate(const HYAudioDataProviderDelegate* delegate) override;
+    // Tells the device whether any consumer is in the preview, and in the program.
+    void updateCaptureDeviceTallyState();
+
+    QStringList inputChannels() const { return captureDevice_->audioChannels(); }
+    QString audioDeviceUid() const override { return captureDevice_->audioDeviceUid(); }
+    QList<int> validateChannelMap(const QList<int>& map) const override;
+
+    // The record by which shows find it again. Its values win over the user's defaults.
+    QVariantMap dictionaryRepresentation() const;
+    void configureWithProperties(const QVariantMap& properties);
+    void configureWithUserDefaults(); // one that is offline keeps what its show has brought
+
+    void captureDeviceDidOutputSampleBuffer(NMMCaptureDevice& device, const SampleBufferRef& buffer) override;
+    void captureDeviceDidDropSampleBuffer(NMMCaptureDevice& device, const SampleBufferRef& buffer) override;
+    void captureDeviceDidFail(NMMCaptureDevice& device, const QString& reason) override;
+    void captureDeviceDidOutputMetadata(NMMCaptureDevice& device, const QVariantMap& metadata) override;
+    void captureDeviceDidUpdatePTZValues(NMMCaptureDevice& device, const QVariantMap& values) override;
+    void hasNewParameter(NMMCaptureDevice& device, const QString& key) override;
+
+protected:
+    void setup() override;
+
+private:
+    struct Medium {
+        const MediaType type;
+        const Queue queue;
+        Ref<NMMCaptureDevice> running; // belongs to the queue
+        // Null only stops.
+        void run(const Ref<NMMCaptureDevice>& device);
+    };
+    void configure(NMMCaptureDevice& device, const std::optional<QVariantMap>& settings, const QVariantMap& delay);
+    void reportFailure(const QString& reason);
+
+    Medium video_, audio_;
+    WeakList<HYDeviceVideoDelegate> videoDelegates_;
+    WeakList<HYAudioDataProviderDelegate> audioDelegates_;
+    std::recursive_mutex tallyMutex_;
+    std::atomic<int> ignoreParameterChanges_ = 0;
+    double lastDropLogged_ = -INFINITY; // belongs to the video queue
+};
+
+// The user default that keeps all devices from being set as they were the last time.
+inline const QString DisableMagicDevicePreferencesKey = QStringLiteral("DisableMagicDevicePreferences");
+
+} // namespace vela

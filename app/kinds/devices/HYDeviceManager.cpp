@@ -1,0 +1,233 @@
+#include "app/kinds/devices/HYDeviceManager.h"
+
+#include "app/base/shell/LaunchSteps.h"
+#include "app/base/shell/diagnostics/NMDiagnostics.h"
+#include "app/core/show/Show.h"
+#include "app/kinds/devices/HYTemplateCaptureDevice.h"
+#include "libs/networking/NMOnlineDefaults.h"
+#include "platform/capture/SharedBackEnd.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/Log.h"
+
+#include <map>
+#include <thread>
+
+namespace vela {
+
+namespace {
+
+template <typename Test> Ref<HYDevice> firstOf(const HYDeviceManager::Devices& devices, Test test) {
+    const auto found = std::ranges::find_if(devices, [&](const auto& device) { return test(*device); });
+    return found == devices.end() ? nullptr : *found;
+}
+
+bool isSameModel(const HYDevice& device, const QString& model) {
+    return !model.isEmpty() && model != NDIModelIdentifier && device.modelIdentifier() == model;
+}
+
+// This maker's cards come through their own discovery; its devices that are plain cameras are named by the online list.
+bool shouldIgnoreDevice(const NMMCaptureDevice& device) {
+    const QString name = device.displayName;
+    if (device.deviceType() != HYDeviceType::System || !name.contains(u"Blackmagic")) return false;
+    for (const QVariant& entry :
+         NMOnlineDefaults::sharedOnlineDefaults().arrayForKey("BlackMagicDesignAVFoundationWhiteList"))
+        if (const auto allowed = stringValue(entry); allowed && name.contains(*allowed)) return false;
+    velaLog(LogDevices, 3, QStringLiteral("Ignoring %1").arg(device.description()));
+    return true;
+}
+
+// A show also tells its size when it has just been opened, with the settings and delays of its devices. Main thread.
+bool tellsOfAnotherSize(const Notification& notification) {
+    static std::map<Weak<Object>, QSize, std::owner_less<>> sizes;
+    std::erase_if(sizes, [](const auto& entry) { return entry.first.expired(); });
+    const QSize size = notification.userInfo.value(HYDocumentVideoSizeKey).toSize();
+    return std::exchange(sizes.try_emplace(notification.sender, size).first->second, size) != size;
+}
+
+const bool provided = LaunchSteps::provide("DeviceManager", [] {
+    HYDeviceManager::sharedDeviceManager();
+    static const auto& counting =
+        *new Token(NotificationCenter::shared().observe(ApplicationLaunchNotification, [](Notification& launch) {
+            const auto& manager = HYDeviceManager::sharedDeviceManager();
+            launch.userInfo.insert("VideoDevices", manager.videoDevices().size());
+            launch.userInfo.insert("AudioDevices", manager.audioDevices().size());
+        }));
+    Q_UNUSED(counting);
+});
+
+} // namespace
+
+HYDeviceManager& HYDeviceManager::sharedDeviceManager() {
+    return *SharedBackEnd<HYDeviceManager>::get([] { return make<HYDeviceManager>(); });
+}
+
+void HYDeviceManager::setSharedDeviceManager(Ref<HYDeviceManager> manager) {
+    SharedBackEnd<HYDeviceManager>::set(std::move(manager));
+}
+
+void HYDeviceManager::setup() {
+    sizeObservation_ = NotificationCenter::shared().observe(this, HYDocumentVideoSizeDidChangeNotification, nullptr,
+                                                            [this](Notification& notification) {
+                                                                if (tellsOfAnotherSize(notification))
+                                                                    loadUserDefaults();
+                                                            });
+    for (const QString& name : discoveryNames_)
+        if (auto made = DeviceDiscoveries::shared().make(name, weakOf(this))) discoveries_.append(std::move(made));
+}
+
+bool HYDeviceManager::areDeviceListsInitialized() const {
+    return std::ranges::all_of(discoveries_, &DeviceDiscovery::isInitilized);
+}
+
+HYDeviceManager& HYDeviceManager::waitForDeviceLists() {
+    static const double giveUpAt = hostSeconds() + 10;
+    while (!areDeviceListsInitialized() && hostSeconds() < giveUpAt)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    return *this;
+}
+
+// ---- Finding
+
+HYDeviceManager::Devices HYDeviceManager::videoDevicesWithType(HYDeviceType type) const {
+    Devices found = devices();
+    found.removeIf([type](const auto& device) {
+        return !device->isVideoDevice() || (type != HYDeviceType::Any && device->type() != type);
+    });
+    return found;
+}
+
+HYDeviceManager::Devices HYDeviceManager::audioDevices() const {
+    Devices found = devices();
+    found.removeIf([](const auto& device) { return !device->isAudioDevice(); });
+    return found;
+}
+
+Ref<HYDevice> HYDeviceManager::deviceWithIdentifier(const QString& identifier) const {
+    if (identifier.isEmpty()) return nullptr;
+    return firstOf(devices, [&](const HYDevice& device) { return device.deviceIdentifier() == identifier; });
+}
+
+Ref<HYDevice> HYDeviceManager::deviceForCaptureDevice(const Ref<NMMCaptureDevice>& wrapped) const {
+    return firstOf(devices, [&](const HYDevice& device) { return device.captureDevice() == wrapped; });
+}
+
+Ref<HYDevice> HYDeviceManager::videoDeviceAtIndex(qint64 index) const {
+    const auto device = videoDevices().value(index);
+    if (device) device->configureWithUserDefaults();
+    return device;
+}
+
+Ref<HYDevice> HYDeviceManager::videoDeviceForName(const QString& name) const {
+    const auto found = firstOf(videoDevices(), [&](const HYDevice& device) { return device.name() == name; });
+    if (found) found->configureWithUserDefaults();
+    return found;
+}
+
+Ref<HYDevice> HYDeviceManager::audioDeviceForName(const QString& name) const {
+    return firstOf(audioDevices(), [&](const HYDevice& device) { return device.name() == name; });
+}
+
+Ref<HYDevice> HYDeviceManager::deviceWithProperties(const QVariantMap& properties) {
+    const QString identifier =
+        stringValue(properties.value("deviceIdentifier", properties.value("uniqueID"))).value_or(QString());
+    const QString model = stringValue(properties.value("modelUniqueID")).value_or(QString());
+    if (identifier.isEmpty() && model.isEmpty()) return nullptr;
+
+    std::lock_guard lock(mutex_);
+    auto found = deviceWithIdentifier(identifier);
+    // One that is offline itself is no help, and two inputs of one model would become one.
+    const auto standsIn = [&](const HYDevice& device) {
+        return isSameModel(device, model) && (device.connected() || identifier.isEmpty());
+    };
+    if (!found) found = firstOf(devices, standsIn);
+    if (!found) {
+        const auto offline = make<HYTemplateCaptureDevice>(properties);
+        offline->deviceIdentifier = identifier;
+        addDevice(found = make<HYDevice>(offline));
+    }
+    found->configureWithProperties(properties);
+    return found;
+}
+
+Ref<HYDevice> HYDeviceManager::linkedDeviceWithMediaType(MediaType type, const Ref<HYDevice>& device) const {
+    if (!device) return nullptr;
+    const auto wrapped = device->captureDevice();
+    if (wrapped->hasMediaType(type) || wrapped->hasMediaType(MediaType::Muxed)) return device;
+    for (const QString& identifier : wrapped->linkedDeviceIdentifiersWithMediaType(type))
+        if (auto linked = deviceWithIdentifier(identifier)) return linked;
+    return nullptr;
+}
+
+QString HYDeviceManager::uniqueNameForDevice(const Ref<HYDevice>& device) const {
+    const QString name = device->name, identifier = device->deviceIdentifier();
+    const auto isNamesake = [&](const HYDevice& other) { return &other != device.get() && other.name() == name; };
+    const bool amongVideo = device->isVideoDevice() && firstOf(videoDevices(), isNamesake);
+    if (!amongVideo && !(device->isAudioDevice() && firstOf(audioDevices(), isNamesake))) return name;
+    if (!identifier.isEmpty()) return QStringLiteral("%1 (%2)").arg(name, identifier);
+    const QString number = QString::number(devices.indexOf(device) + 1).rightJustified(6, '0');
+    return (amongVideo ? QStringLiteral("%1 – (%2)") : QStringLiteral("%1 (%2)")).arg(name, number);
+}
+
+// ---- Coming and going
+
+Ref<HYDevice> HYDeviceManager::templateDeviceForCaptureDevice(const NMMCaptureDevice& wanted) const {
+    if (auto same = deviceWithIdentifier(wanted.deviceIdentifier)) return same;
+    const QString model = wanted.modelIdentifier;
+    return firstOf(devices, [&](const HYDevice& device) { return !device.connected() && isSameModel(device, model); });
+}
+
+void HYDeviceManager::addCaptureDevice(const Ref<NMMCaptureDevice>& device) {
+    if (shouldIgnoreDevice(*device)) return;
+    std::lock_guard lock(mutex_);
+    if (const auto known = templateDeviceForCaptureDevice(*device)) {
+        // One that is reported twice goes first, so that its sources begin anew.
+        if (known->connected()) known->updateCaptureDevice(make<HYTemplateCaptureDevice>(*known->captureDevice()));
+        known->updateCaptureDevice(device);
+    } else {
+        const auto wrapper = make<HYDevice>(device);
+        wrapper->configureWithUserDefaults();
+        addDevice(wrapper);
+    }
+    announce(HYDeviceManagerDidAddDeviceNotification, device);
+}
+
+void HYDeviceManager::removeCaptureDevice(const Ref<NMMCaptureDevice>& device) {
+    if (shouldIgnoreDevice(*device)) return;
+    std::lock_guard lock(mutex_);
+    if (const auto known = deviceForCaptureDevice(device))
+        known->updateCaptureDevice(make<HYTemplateCaptureDevice>(*device));
+    announce(HYDeviceManagerDidRemoveDeviceNotification, device);
+}
+
+void HYDeviceManager::addDevice(const Ref<HYDevice>& device) {
+    devices.append(device);
+    NMDiagnostics::setCustomValue(propertyListRepresentation(), HYDiagnosticsKeyDevices);
+}
+
+void HYDeviceManager::announce(const QString& notification, const Ref<NMMCaptureDevice>& device) {
+    Queue::main().async([weak = weakOf(this), notification, device] {
+        if (const auto self = weak.lock())
+            NotificationCenter::shared().post(notification, self.get(),
+                                              {{HYDeviceManagerDeviceKey, toVariant(device)}});
+    });
+}
+
+// ---- Stored values
+
+void HYDeviceManager::loadUserDefaults() const {
+    if (UserDefaults::standard().boolValue(DisableMagicDevicePreferencesKey))
+        return velaLog(LogDevices, 2,
+                       QStringLiteral("Loading of Magic Device Preferences was disabled in the User Defaults!"));
+    for (const auto& device : devices()) device->configureWithUserDefaults();
+}
+
+QVariantList HYDeviceManager::propertyListRepresentation() const {
+    QVariantList records;
+    for (const auto& device : videoDevices() + audioDevices()) records.append(device->dictionaryRepresentation());
+    return records;
+}
+
+} // namespace vela

@@ -1,0 +1,41 @@
+#include "app/kinds/devices/NMMCaptureDevice.h"
+
+namespace vela {
+
+void NMMCaptureDevice::setup() {
+    delayObservations_[0] = delayActive.observe(this, [this](bool) { reportParameter(HYInputDelayActiveKey); });
+    delayObservations_[1] = delayTime.observe(this, [this](double) { reportParameter(HYInputDelayTimeKey); });
+}
+
+double NMMCaptureDevice::clipDelay(double seconds) {
+    return seconds > 0 ? std::min(seconds, delayTimeMax) : 0;
+}
+
+Ref<NMMCaptureDeviceDelegate> NMMCaptureDevice::delegate() const {
+    std::lock_guard lock(delegateMutex_);
+    return delegate_.lock();
+}
+
+void NMMCaptureDevice::setDelegate(const Weak<NMMCaptureDeviceDelegate>& delegate) {
+    std::lock_guard lock(delegateMutex_);
+    delegate_ = delegate;
+}
+
+void NMMCaptureDevice::captureDeviceHasNewSettings(const QString& name) {
+    if (persistedSettings().contains(name)) reportParameter(HYDeviceSettingsKey);
+}
+
+void NMMCaptureDevice::reportParameter(const QString& key) {
+    if (const auto listener = delegate()) listener->hasNewParameter(*this, key);
+}
+
+QString NMMCaptureDevice::description() const {
+    return QStringLiteral("<%1: 0x%2 name:%3 device:%4 model:%5>")
+        .arg(className(), QString::number(quintptr(this), 16), displayName(), deviceIdentifier(), modelIdentifier());
+}
+
+QString deviceSettingsRole(MediaType type) {
+    return type == MediaType::Audio ? QStringLiteral("audioSettings") : QStringLiteral("videoSettings");
+}
+
+} // namespace vela

@@ -1,0 +1,109 @@
+#pragma once
+
+#include "platform/frames/SampleBuffer.h"
+#include "platform/object/Property.h"
+#include "platform/threads/Queue.h"
+
+namespace vela {
+
+class NMMCaptureDevice;
+
+// The family of a device. Cards and feeds that are offline count as System.
+enum class HYDeviceType { Any = 0, System = 1, IOS = 2, DeckLink = 3, NDI = 4, AJA = 5, KeyAndFill = 6 };
+
+// The model of all NDI feeds. One of them never stands in for another.
+inline const QString NDIModelIdentifier = QStringLiteral("NDI® Source");
+
+class NMMCaptureDeviceDelegate {
+public:
+    virtual ~NMMCaptureDeviceDelegate() = default;
+    // Both on the queue that was given for the buffer's media type. Only late pictures are dropped.
+    virtual void captureDeviceDidOutputSampleBuffer(NMMCaptureDevice& device, const SampleBufferRef& buffer) = 0;
+    virtual void captureDeviceDidDropSampleBuffer(NMMCaptureDevice& device, const SampleBufferRef& buffer) = 0;
+    // The rest on any thread. A failure is logged once and warned of, until the next picture comes.
+    virtual void captureDeviceDidFail(NMMCaptureDevice& device, const QString& reason) = 0;
+    virtual void captureDeviceDidOutputMetadata(NMMCaptureDevice& device, const QVariantMap& metadata) = 0;
+    virtual void captureDeviceDidUpdatePTZValues(NMMCaptureDevice& device, const QVariantMap& values) = 0;
+    // One of the three keys below; the value is read from the device.
+    virtual void hasNewParameter(NMMCaptureDevice& device, const QString& key) = 0;
+};
+
+inline const QString HYInputDelayActiveKey = QStringLiteral("HYInputDelayActive");
+inline const QString HYInputDelayTimeKey = QStringLiteral("HYInputDelayTime");
+inline const QString HYDeviceSettingsKey = QStringLiteral("HYDeviceInternalSettingsUserDefaults");
+
+// A piece of capture hardware or a feed, from its discovery until it vanishes. Safe from any thread. Its own settings
+// are shown by the view that was added for its class under `deviceSettingsRole`.
+class NMMCaptureDevice : public Object {
+public:
+    Property<QString> deviceIdentifier{this, "deviceIdentifier"}; // is stored; may be empty
+    Property<QString> modelIdentifier{this, "modelIdentifier"}, displayName{this, "displayName"};
+    Property<bool> connected{this, "connected", true};
+
+    // Of its sound, in seconds. They are only kept here: the audio engine applies them.
+    static constexpr double delayTimeMax = 2;
+    Property<bool> delayActive{this, "delayActive"};
+    Property<double> delayTime{this, "delayTime", 0.0, &NMMCaptureDevice::clipDelay};
+
+    // Its wrapper, for as long as it is in one, also while it does not run. Held weakly; may be null.
+    Ref<NMMCaptureDeviceDelegate> delegate() const;
+    void setDelegate(const Weak<NMMCaptureDeviceDelegate>& delegate);
+
+    virtual HYDeviceType deviceType() const { return HYDeviceType::System; }
+    virtual bool hasMediaType(MediaType type) const = 0;
+    bool isVideoDevice() const { return hasMediaType(MediaType::Video) || hasMediaType(MediaType::Muxed); }
+    bool isAudioDevice() const { return hasMediaType(MediaType::Audio) || hasMediaType(MediaType::Muxed); }
+
+    // Video and Audio run apart from each other; what the device lacks is ignored. Both are called on the serial queue
+    // on which the buffers are wanted, so neither may wait for it.
+    virtual void startMediaType(MediaType type, const Queue& queue) = 0;
+    virtual void stopMediaType(MediaType type) = 0;
+
+    // A property list that only the device reads. What is missing or of a wrong type is passed over.
+    virtual void loadSettings(const QVariantMap& settings) = 0;
+    virtual QVariantMap saveSettings() const = 0;
+    // Said by whoever changed a setting; if it is one of `persistedSettings`, the delegate stores them all.
+    void captureDeviceHasNewSettings(const QString& name);
+
+    virtual AudioStreamDescription audioDescription() const { return {}; } // all 0 when unknown
+    virtual QStringList audioChannels() const { return {}; }
+    // Of a sound device that the audio engine reads by itself. Such a device delivers no buffers.
+    virtual QString audioDeviceUid() const { return {}; }
+    // The devices that belong with this one, such as a camera's microphone.
+    virtual QStringList linkedDeviceIdentifiersWithMediaType(MediaType) const { return {}; }
+
+    // For devices with a light or a motor. Called on threads that render: they must not wait.
+    virtual void setTally(bool /*isOnPreview*/, bool /*isOnProgram*/) {}
+    virtual void updatePTZValues(const QVariantMap&) {}
+
+    QString description() const override;
+
+protected:
+    void setup() override;
+    virtual QStringList persistedSettings() const { return {}; }
+    void reportParameter(const QString& key);
+
+private:
+    double clipDelay(double seconds);
+
+    mutable std::mutex delegateMutex_;
+    Weak<NMMCaptureDeviceDelegate> delegate_;
+    Token delayObservations_[2];
+};
+
+// The role under which a device's view for that media type is added.
+QString deviceSettingsRole(MediaType type);
+
+// The keys of pan, tilt and zoom. Devices report the first four; all may be sent to them.
+inline const QString HYDevicePTZSupported = QStringLiteral("HYDevicePTZSupported");
+inline const QString HYDevicePTZPan = QStringLiteral("HYDevicePTZPan");
+inline const QString HYDevicePTZTilt = QStringLiteral("HYDevicePTZTilt");
+inline const QString HYDevicePTZZoom = QStringLiteral("HYDevicePTZZoom");
+inline const QString HYDevicePTZPanSpeed = QStringLiteral("HYDevicePTZPanSpeed");
+inline const QString HYDevicePTZTiltSpeed = QStringLiteral("HYDevicePTZTiltSpeed");
+inline const QString HYDevicePTZZoomSpeed = QStringLiteral("HYDevicePTZZoomSpeed");
+inline const QString HYDevicePTZStorePreset = QStringLiteral("HYDevicePTZStorePreset");
+inline const QString HYDevicePTZRecallPreset = QStringLiteral("HYDevicePTZRecallPreset");
+inline const QString HYDevicePTZRecallSpeed = QStringLiteral("HYDevicePTZRecallSpeed");
+
+} // namespace vela

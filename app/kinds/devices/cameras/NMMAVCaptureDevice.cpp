@@ -1,0 +1,173 @@
+#include "app/kinds/devices/cameras/NMMAVCaptureDevice.h"
+
+#include "app/base/files/HYMovieUtilities.h"
+#include "app/base/shell/settings/HYUserDefaults.h"
+#include "app/kinds/devices/cameras/SoundCaptureDevice.h"
+#include "platform/audio/AudioDevices.h"
+#include "platform/data/Values.h"
+#include "platform/ui/Alert.h"
+
+namespace vela {
+
+namespace {
+
+double fastestRate(const CameraFormat& format) {
+    const auto& ranges = format.videoSupportedFrameRateRanges;
+    return ranges.isEmpty() ? 0 : ranges.first().maxFrameRate();
+}
+
+// Webcams offer a size both raw, at a few pictures a second, and compressed at full rate.
+std::optional<CameraFormat> formatForShow(const QList<CameraFormat>& formats) {
+    constexpr double fluent = 29;
+    std::vector<FormatDescription> descriptions;
+    for (const CameraFormat& format : formats) descriptions.push_back(formatDescription(format));
+    const int index = HYMovieUtilities::bestVideoFormatMatchForVideoSize(
+        HYUserDefaults::userDefaultSizeForKey("HYDeviceDefaultFallbackVideoFormat"), descriptions);
+    if (index < 0 || index >= formats.size()) return std::nullopt;
+    CameraFormat best = formats[index];
+    for (const CameraFormat& format : formats)
+        if (format.dimensions == best.dimensions && fastestRate(best) < std::min(fluent, fastestRate(format)))
+            best = format;
+    return best;
+}
+
+} // namespace
+
+NMMAVCaptureDevice::NMMAVCaptureDevice(const Ref<Camera>& camera)
+    : captureDevice(camera),
+      captureQueue_(
+          QStringLiteral("NMMAVCaptureDevice %1 %2").arg(camera->identity.localizedName, camera->identity.uniqueID)) {
+    deviceIdentifier = camera->identity.uniqueID;
+    modelIdentifier = camera->identity.modelID;
+    displayName = camera->identity.localizedName;
+}
+
+void NMMAVCaptureDevice::setup() {
+    NMMCaptureDevice::setup();
+    const auto store = [this](const auto&) { reportParameter(HYDeviceSettingsKey); };
+    observations_[0] = pixelAspectRatio.observe(this, store);
+    observations_[1] = respectCleanAperture.observe(this, store);
+}
+
+// ---- Running
+
+void NMMAVCaptureDevice::startMediaType(MediaType type, const Queue& queue) {
+    if (!hasMediaType(type)) return;
+    if (captureDevice->identity.isForbidden) alertOfDeniedAccess();
+    captureQueue_.async([self = refOf(this), queue] {
+        if (!self->stream_) self->stream_ = self->captureDevice->start(self->receiverOn(queue));
+    });
+}
+
+void NMMAVCaptureDevice::stopMediaType(MediaType type) {
+    if (hasMediaType(type)) captureQueue_.async([self = refOf(this)] { self->stream_.reset(); });
+}
+
+CaptureReceiver NMMAVCaptureDevice::receiverOn(const Queue& queue) {
+    const auto telling = [weak = weakOf(this)](auto tell) {
+        return [weak, tell](const auto& what) {
+            const auto self = weak.lock();
+            if (const auto listener = self ? self->delegate() : nullptr) tell(*listener, *self, what);
+        };
+    };
+    return {.queue = queue,
+            .picture = telling([](auto& listener, auto& self, const SampleBufferRef& picture) {
+                listener.captureDeviceDidOutputSampleBuffer(self, withPixelAspectRatio(picture, self.pixelAspectRatio));
+            }),
+            .failed = telling([](auto& listener, auto& self, const Error& error) {
+                listener.captureDeviceDidFail(self, error.localizedDescription());
+            }),
+            .dropped = telling([](auto& listener, auto& self, const SampleBufferRef& picture) {
+                listener.captureDeviceDidDropSampleBuffer(self, picture);
+            })};
+}
+
+void NMMAVCaptureDevice::alertOfDeniedAccess() {
+    if (alreadyAlertedDeviceDenied_.exchange(true)) return;
+    Queue::main().async([name = displayName()] {
+        Alert(QStringLiteral("The system denied accessing %1.").arg(name),
+              QStringLiteral("You need to grant access for this type of device to velaCast in order to make it work: "
+                             "add your user to the group “video” and log in again."))
+            .beginSheet(nullptr, [](int, bool) {});
+    });
+}
+
+// ---- Settings
+
+QStringList NMMAVCaptureDevice::persistedSettings() const {
+    QStringList names{"inputSourceIdentifier", "formatIdentifier", "videoMinFrameDuration", "videoMaxFrameDuration"};
+    for (const Control& each : controls) names.append(each.key);
+    return names;
+}
+
+void NMMAVCaptureDevice::changeMode(const Control& control, int mode) {
+    if (captureDevice->setMode(control.control, mode)) captureDeviceHasNewSettings(control.key);
+}
+
+// What the camera refuses stays as it is.
+void NMMAVCaptureDevice::loadSettings(const QVariantMap& settings) {
+    if (!settings.isEmpty()) loadedSettings_ = settings;
+    if (const auto input = stringValue(settings.value("inputSourceIdentifier")))
+        (void)captureDevice->setActiveInputSource(*input);
+    loadFormat(settings);
+    const auto shortest = MediaTime::fromDictionary(settings.value("videoMinFrameDuration").toMap());
+    const auto longest = MediaTime::fromDictionary(settings.value("videoMaxFrameDuration").toMap());
+    if (shortest.isNumeric() || longest.isNumeric())
+        (void)captureDevice->setActiveFrameDurations(
+            {shortest.isNumeric() ? shortest : longest, longest.isNumeric() ? longest : shortest});
+
+    if (const auto ratio = NMMPixelAspectRatioFromDictionary(settings.value("pixelAspectRatio")))
+        pixelAspectRatio = *ratio;
+    if (const auto respects = boolValue(settings.value("respectCleanAperture"))) respectCleanAperture = *respects;
+    for (const Control& each : controls)
+        if (const auto mode = fromVariant<int>(settings.value(each.key));
+            mode && *mode != captureDevice->mode(each.control))
+            (void)captureDevice->setMode(each.control, *mode);
+}
+
+void NMMAVCaptureDevice::loadFormat(const QVariantMap& settings) {
+    const auto formats = captureDevice->formats();
+    std::optional<CameraFormat> wanted;
+    if (const auto stored = stringValue(settings.value("formatIdentifier"))) {
+        const auto found =
+            std::ranges::find_if(formats, [&](auto& format) { return formatIdentifier(format) == *stored; });
+        if (found != formats.end()) wanted = *found;
+    } else {
+        wanted = formatForShow(formats);
+    }
+    if (wanted) (void)captureDevice->setActiveFormat(*wanted);
+}
+
+QVariantMap NMMAVCaptureDevice::saveSettings() const {
+    const Camera& camera = *captureDevice;
+    if (camera.identity.isForbidden) return loadedSettings_; // they wait until it may be opened
+    QVariantMap settings{{"pixelAspectRatio", NMMPixelAspectRatioToDictionary(pixelAspectRatio)},
+                         {"respectCleanAperture", respectCleanAperture()}};
+    if (const QString input = camera.activeInputSource().inputSourceID; !input.isEmpty())
+        settings.insert("inputSourceIdentifier", input);
+    if (const CameraFormat format = camera.activeFormat; format.subtype)
+        settings.insert("formatIdentifier", formatIdentifier(format));
+    if (const MediaTime shortest = camera.activeVideoMinFrameDuration; shortest.isValid())
+        settings.insert("videoMinFrameDuration", shortest.toDictionary());
+    if (const MediaTime longest = camera.activeVideoMaxFrameDuration; longest.isValid())
+        settings.insert("videoMaxFrameDuration", longest.toDictionary());
+    for (const Control& each : controls)
+        if (hasControl(each.control)) settings.insert(each.key, camera.mode(each.control));
+    return settings;
+}
+
+QStringList NMMAVCaptureDevice::linkedDeviceIdentifiersWithMediaType(MediaType type) const {
+    if (type != MediaType::Audio) return {};
+    const CameraIdentity& identity = captureDevice->identity;
+    QStringList inHousing, builtIn;
+    for (const AudioDeviceInfo& sound : AudioDevices::shared()->devices()) {
+        if (!sound.inputChannels || SoundCaptureDevice::isMonitor(sound)) continue;
+        if (!identity.soundDeviceMark.isEmpty() && sound.uid.contains(identity.soundDeviceMark))
+            inHousing.append(sound.uid);
+        else if (identity.isBuiltIn && SoundCaptureDevice::isBuiltIn(sound))
+            builtIn.append(sound.uid);
+    }
+    return inHousing + builtIn;
+}
+
+} // namespace vela

@@ -1,0 +1,31 @@
+#include "app/kinds/devices/cameras/SoundCaptureDevice.h"
+
+namespace vela {
+
+SoundCaptureDevice::SoundCaptureDevice(const AudioDeviceInfo& info) {
+    deviceIdentifier = info.uid;
+    updateCaptureDevice(info);
+}
+
+void SoundCaptureDevice::updateCaptureDevice(const AudioDeviceInfo& info) {
+    sampleRate_ = info.sampleRate;
+    channels_ = info.inputChannels;
+    if (displayName() != info.name) displayName = info.name;
+}
+
+bool SoundCaptureDevice::isBuiltIn(const AudioDeviceInfo& info) {
+    return info.uid.startsWith(u"alsa_input.pci-") || info.uid.startsWith(u"alsa_input.platform-");
+}
+
+AudioStreamDescription SoundCaptureDevice::audioDescription() const {
+    return AudioStreamDescription::planarFloat(sampleRate_, channels_);
+}
+
+QStringList SoundCaptureDevice::audioChannels() const {
+    QStringList names;
+    for (int number = 1, count = channels_; number <= count; ++number)
+        names.append(QStringLiteral("Ch. %1").arg(number));
+    return names;
+}
+
+} // namespace vela

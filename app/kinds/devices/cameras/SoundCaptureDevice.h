@@ -1,0 +1,34 @@
+#pragma once
+
+#include "app/kinds/devices/NMMCaptureDevice.h"
+#include "platform/audio/AudioDevices.h"
+
+namespace vela {
+
+// A microphone or another input of the sound server. The audio engine reads it by itself, so nothing runs here. The
+// server names no models: none stands in for another.
+class SoundCaptureDevice : public NMMCaptureDevice {
+public:
+    explicit SoundCaptureDevice(const AudioDeviceInfo& info);
+    // Takes over a new name, rate or number of channels.
+    void updateCaptureDevice(const AudioDeviceInfo& info);
+
+    // It hears what an output plays.
+    static bool isMonitor(const AudioDeviceInfo& info) { return info.uid.endsWith(u".monitor"); }
+    static bool isBuiltIn(const AudioDeviceInfo& info);
+
+    bool hasMediaType(MediaType type) const override { return type == MediaType::Audio; }
+    void startMediaType(MediaType, const Queue&) override {}
+    void stopMediaType(MediaType) override {}
+    void loadSettings(const QVariantMap&) override {}
+    QVariantMap saveSettings() const override { return {}; }
+    AudioStreamDescription audioDescription() const override;
+    QStringList audioChannels() const override;
+    QString audioDeviceUid() const override { return deviceIdentifier; }
+
+private:
+    std::atomic<double> sampleRate_ = 0;
+    std::atomic<int> channels_ = 0;
+};
+
+} // namespace vela

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "platform/frames/PixelBuffer.h"
+
+namespace vela {
+
+// The fill's colours with the key's brightness as alpha, black being clear: premultiplied BGRA of the key's size, to
+// which the fill is stretched. Null unless both are '2vuy'.
+PixelBufferRef HYAlphaCompositingShader(const PixelBuffer& key, const PixelBuffer& fill, bool invertKeyMatte);
+
+} // namespace vela

@@ -1,0 +1,319 @@
+#include "app/kinds/devices/sources/HYDeviceAudioSource.h"
+
+#include "app/base/files/HYMovieUtilities.h"
+#include "app/base/uikit/controls/images/NumberedImages.h"
+#include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/audio/inputs/HYAudioInputSubgraph.h"
+#include "app/core/audio/inputs/HYDeviceAudioSourceEffectsSubgraph.h"
+#include "app/core/sources/SourceKind.h"
+#include "app/kinds/devices/HYDeviceManager.h"
+#include "app/kinds/devices/cameras/SoundCaptureDevice.h"
+#include "platform/data/Bundle.h"
+#include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/Log.h"
+
+namespace vela {
+
+namespace {
+
+const bool added = addSourceKind<HYDeviceAudioSource>(
+    "HYDeviceAudioSource", "com.nemba.velaCast.sources.deviceAudioSource",
+    SourceTemplateRecord{.className = "HYAudioDeviceSourceTemplate",
+                         .name = "Audio",
+                         .categoryKey = "Audio Source",
+                         .order = 10,
+                         .iconType = "HYImageMicType",
+                         .helpText = "Select a audio device and use it as a audio only source."});
+
+// Left and right; one alone serves both. An entry is a number, or one of the names.
+std::optional<QList<int>> channelMapFrom(const QVariant& value, const QStringList& names = {}) {
+    QList<int> map;
+    for (const QVariant& entry : value.toList()) {
+        const auto name = stringValue(entry);
+        map.append(name ? int(names.indexOf(*name)) : fromVariant<int>(entry).value_or(-1));
+        if (map.last() < 0) return std::nullopt;
+    }
+    if (map.isEmpty()) return std::nullopt;
+    return QList<int>{map[0], map.value(1, map[0])};
+}
+
+// Nobody gets an output's monitor without choosing it: the show would hear itself.
+Ref<HYDevice> microphoneAtIndex(const HYDeviceManager& registry, qint64 index) {
+    const auto device = registry.audioDeviceAtIndex(index);
+    return device && SoundCaptureDevice::isMonitor({.uid = device->deviceIdentifier()}) ? nullptr : device;
+}
+
+} // namespace
+
+void HYDeviceAudioSource::setup() {
+    AudibleSource::setup();
+    const auto follow = [this](const char* keyPath, void (HYDeviceAudioSource::*react)()) {
+        observations_.push_back(observe(this, keyPath, [this, react](const Change&) { (this->*react)(); }));
+    };
+    follow("audioDevice.connected", &HYDeviceAudioSource::followAudioDevice);
+    follow("channelMap", &HYDeviceAudioSource::followAudioDevice);
+    follow("audioDevice.delayActive", &HYDeviceAudioSource::applyDelay);
+    follow("audioDevice.delayTime", &HYDeviceAudioSource::applyDelay);
+    follow("dynamicsUnitActive", &HYDeviceAudioSource::applyDynamics);
+    observations_.push_back(dynamicsParameters.observe(this, [this](const QVariantMap& parameters) {
+        if (const auto engine = effects() ? audioEngine() : nullptr)
+            engine->setDynamicParametersForSource(parameters, refOf(this));
+    }));
+    observations_.push_back(NotificationCenter::shared().observe(
+        this, HYAudioSubgraphDynamicsUnitActiveChangedNotification, nullptr,
+        [this](Notification& notification) {
+            if (notification.sender == effects()) dynamicsDidChangeInMixer();
+        },
+        Queue::main()));
+}
+
+void HYDeviceAudioSource::cleanup() {
+    AudibleSource::cleanup();
+    SourceUndoDisabled noUndo(*this);
+    audioDevice = nullptr;
+}
+
+void HYDeviceAudioSource::setupAsNewSource() {
+    const auto& registry = HYDeviceManager::sharedDeviceManager().waitForDeviceLists();
+    const auto device = microphoneAtIndex(registry, qint64(sourceNumber()) - 1);
+    audioDevice = device ? device : microphoneAtIndex(registry, 0);
+    nameFallback = Bundle::main().localizedString("Audio") + u' ' + QString::number(sourceNumber());
+    generateIcons();
+}
+
+void HYDeviceAudioSource::generateIcons() {
+    setNumberedIcons(HYImageMicType);
+}
+
+// ---- The mixer
+
+Ref<HYDeviceAudioSourceEffectsSubgraph> HYDeviceAudioSource::effects() const {
+    const auto input = std::dynamic_pointer_cast<HYAudioInputSubgraph>(subgraph());
+    return input ? input->effectsSubgraph() : nullptr;
+}
+
+// A microphone with one channel is heard on both sides.
+QList<int> HYDeviceAudioSource::channelMap() const {
+    const auto device = audioDevice();
+    return device && !device->inputChannels().isEmpty() ? device->validateChannelMap(chosenChannels) : chosenChannels();
+}
+
+void HYDeviceAudioSource::followAudioDevice() {
+    std::lock_guard lock(connectionMutex_);
+    const auto device = audioDevice();
+    const auto wanted = device && device->connected() && device->isAudioDevice() ? device : nullptr;
+    if (wanted != connectedDevice_ || channelMap() != connectedChannels_) {
+        if (connectedDevice_) {
+            if (wanted == connectedDevice_)
+                velaLog(LogSources, 3,
+                        QStringLiteral(
+                            "Channel map changed. Requesting new subgraph from mixer. Reconnecting to mixer..."));
+            velaLog(LogSources, 3, QStringLiteral("Disconnecting %1 from mixer").arg(description()));
+            takeDynamicsFromMixer();
+            disconnectFromMixer();
+        }
+        connectedDevice_ = wanted;
+        connectedChannels_ = channelMap();
+        if (wanted) {
+            velaLog(LogSources, 3, QStringLiteral("Connecting %1 to mixer").arg(description()));
+            connectToMixer();
+            applyDelay();
+            const auto input = subgraph();
+            if (hasOwnDynamics_ && input && input->counter == 1) {
+                applyDynamics();
+                if (!dynamicsParameters().isEmpty())
+                    audioEngine()->setDynamicParametersForSource(dynamicsParameters, refOf(this));
+            }
+            takeDynamicsFromMixer();
+        }
+    }
+    Queue::main().async([weak = weakOf(this), device] {
+        if (const auto self = weak.lock())
+            NotificationCenter::shared().post(HYDeviceAudioSourceDidChangeAudioDeviceNotification, self.get(),
+                                              device ? QVariantMap{{"device", toVariant(device)}} : QVariantMap());
+    });
+}
+
+void HYDeviceAudioSource::applyDelay() {
+    std::lock_guard lock(connectionMutex_);
+    const auto chain = effects();
+    if (!chain || !connectedDevice_) return;
+    chain->setDelayTime(connectedDevice_->delayTime);
+    chain->setDelayUnitActive(connectedDevice_->delayActive);
+}
+
+// ---- Dynamics
+
+void HYDeviceAudioSource::applyDynamics() {
+    std::lock_guard lock(connectionMutex_);
+    hasOwnDynamics_ = true;
+    const auto chain = effects();
+    const auto engine = audioEngine();
+    if (chain && engine && chain->dynamicsUnitActive() != dynamicsUnitActive())
+        engine->setDynamicsActiveForSource(dynamicsUnitActive, refOf(this));
+}
+
+// They outlast the connection. What comes from the mixer is no step of undo.
+void HYDeviceAudioSource::takeDynamicsFromMixer() {
+    const auto chain = effects();
+    if (!chain) return;
+    dynamicsParameters.storeSilently(chain->dynamicsUnitParameters());
+    dynamicsDidChangeInMixer();
+}
+
+void HYDeviceAudioSource::dynamicsDidChangeInMixer() {
+    std::lock_guard lock(connectionMutex_);
+    const auto chain = effects();
+    if (!chain) return;
+    SourceUndoDisabled noUndo(*this);
+    dynamicsUnitActive = chain->dynamicsUnitActive();
+}
+
+QWidget* HYDeviceAudioSource::dynamicsSettingsView() const {
+    const auto chain = effects();
+    return chain ? chain->dynamicsUnitViewWithSize({150, 150}) : nullptr;
+}
+
+void HYDeviceAudioSource::takeOverDynamicsParameters() {
+    if (const auto chain = effects()) dynamicsParameters = chain->dynamicsUnitParameters();
+}
+
+QString HYDeviceAudioSource::sharesResourcesWithOtherSourcesTooltip() const {
+    const auto engine = audioEngine();
+    const auto device = audioDevice();
+    if (!engine || !device) return {};
+    QStringList others, channels;
+    for (const auto& sharing : engine->sourcesForSubgraph(subgraph()))
+        if (const auto other = std::dynamic_pointer_cast<HYSource>(sharing); other && other.get() != this)
+            others.append(QStringLiteral("• %1\n").arg(other->name()));
+    if (others.isEmpty()) return {};
+    for (int channel : channelMap()) channels.append(QString::number(channel + 1));
+    return QStringLiteral("This dynamics effect is part of the input device setup \"%1, ch. %2\" which is also used "
+                          "by:\n\n%3\nChanges to the dynamics settings will also affect %4.")
+        .arg(device->name(), channels.join(u'/'), others.join(QString()),
+             others.size() == 1 ? "this source" : "these other sources");
+}
+
+// ---- What it tells
+
+QString HYDeviceAudioSource::summaryLine() const {
+    const auto device = audioDevice();
+    return device ? device->name() : QString();
+}
+
+QString HYDeviceAudioSource::description() const {
+    return QStringLiteral("<%1:0x%2> { \"%3\"; id = '%4' }")
+        .arg(className(), QString::number(quintptr(this), 16), name(), identifier());
+}
+
+QStringList HYDeviceAudioSource::keyPathsAffecting(const QString& key) const {
+    return key == u"summaryLine" ? QStringList{"audioDevice.name"} : AudibleSource::keyPathsAffecting(key);
+}
+
+QVariantMap HYDeviceAudioSource::getPerformanceData() const {
+    QVariantMap data = AudibleSource::getPerformanceData();
+    const auto device = audioDevice();
+    const auto format = device ? device->captureDevice()->audioDescription() : AudioStreamDescription();
+    if (format.sampleRate != 0)
+        data.insert({{"AudioSampleRate", format.sampleRate},
+                     {"AudioBitsPerSample", format.bitsPerChannel},
+                     {"AudioFormat", HYMovieUtilities::sharedUtilities().displayValueForAudioCodec(format.formatId)}});
+    return data;
+}
+
+// ---- Saving and undo
+
+std::optional<qint64> HYDeviceAudioSource::templateDeviceIndex(const QVariantMap& properties) const {
+    if (!boolValue(properties.value("templateSource")).value_or(false)) return std::nullopt;
+    return identifier().contains(u'.') ? std::max<qint64>(leadingInteger(identifier().section(u'.', -1)), 0) - 1 : -1;
+}
+
+Ref<HYDevice> HYDeviceAudioSource::restoredAudioDevice(const QVariantMap& properties) const {
+    auto& registry = HYDeviceManager::sharedDeviceManager();
+    if (const auto index = templateDeviceIndex(properties)) return microphoneAtIndex(registry, *index);
+    return registry.deviceWithProperties(properties.value("audioDevice").toMap());
+}
+
+Result<void> HYDeviceAudioSource::setupWithProperties(const QVariantMap& properties) {
+    if (auto result = AudibleSource::setupWithProperties(properties); !result) return result;
+    HYDeviceManager::sharedDeviceManager().waitForDeviceLists();
+    chosenChannels = channelMapFrom(properties.value("channelMap")).value_or(QList<int>{0, 1});
+    audioDevice = restoredAudioDevice(properties);
+    if (const auto stored = boolValue(properties.value("dynamicsUnitActive"))) dynamicsUnitActive = *stored;
+    if (const auto stored = properties.value("dynamicsParameters").toMap(); !stored.isEmpty())
+        dynamicsParameters = stored;
+    generateIcons();
+    return {};
+}
+
+QVariantMap HYDeviceAudioSource::dictionaryRepresentation() const {
+    QVariantMap dictionary = AudibleSource::dictionaryRepresentation();
+    const auto chain = effects();
+    dictionary.insert({{"channelMap", chosenChannels.variant()},
+                       {"dynamicsUnitActive", chain ? chain->dynamicsUnitActive() : dynamicsUnitActive()},
+                       {"dynamicsParameters", chain ? chain->dynamicsUnitParameters() : dynamicsParameters()}});
+    if (const auto device = audioDevice()) dictionary.insert("audioDevice", device->dictionaryRepresentation());
+    return dictionary;
+}
+
+QMap<QString, QString> HYDeviceAudioSource::undoablePropertiesAndActionNames() const {
+    auto names = AudibleSource::undoablePropertiesAndActionNames();
+    names.insert({{"audioDevice", "UndoActionAudioSourceDevice"},
+                  {"channelMap", "UndoActionAudioSourceChannelMap"},
+                  {"dynamicsUnitActive", "UndoActionAudioSourceDynamicsActive"},
+                  {"dynamicsParameters", "UndoActionAudioSourceDynamicsParameters"}});
+    return names;
+}
+
+// ---- Remote control
+
+void HYDeviceAudioSource::addSourceParameterDescriptions(QVariantList& descriptions) {
+    AudibleSource::addSourceParameterDescriptions(descriptions);
+    descriptions << QVariantMap{{"key", "audio-device-name"},
+                                {"name", "Audio Device Name"},
+                                {"description", "Display name of the selected audio capture device."},
+                                {"type", "string"},
+                                {"read-only", true}}
+                 << QVariantMap{{"key", "audio-device-id"},
+                                {"name", "Audio Device ID"},
+                                {"description", "Persistent identifier of the audio capture device."},
+                                {"type", "string"},
+                                {"default-value", ""}}
+                 << QVariantMap{{"key", "channel-map"},
+                                {"name", "Channel Map"},
+                                {"description", "List of audio input channels selected from the device. Items are "
+                                                "channel names (strings) or zero-based channel indices (integers)."},
+                                {"type", "array"},
+                                {"default-value", QVariantList()}};
+}
+
+void HYDeviceAudioSource::addSourceSpecificAPIData(QVariantMap& attributes) const {
+    AudibleSource::addSourceSpecificAPIData(attributes);
+    const auto device = audioDevice();
+    if (device)
+        attributes.insert({{"audio-device-name", device->name()}, {"audio-device-id", device->deviceIdentifier()}});
+    const QStringList names = device ? device->inputChannels() : QStringList();
+    QVariantList map;
+    for (int channel : channelMap())
+        map.append(channel >= 0 && channel < names.size() ? QVariant(names[channel]) : QVariant(channel));
+    attributes.insert("channel-map", map);
+}
+
+void HYDeviceAudioSource::updateWithAPIData(const QVariantMap& attributes) {
+    AudibleSource::updateWithAPIData(attributes);
+    const auto& registry = HYDeviceManager::sharedDeviceManager();
+    Ref<HYDevice> named;
+    if (const auto identifier = stringValue(attributes.value("audio-device-id")))
+        named = registry.deviceWithIdentifier(*identifier);
+    else if (const auto name = stringValue(attributes.value("audio-device-name")))
+        named = registry.audioDeviceForName(*name);
+    if (named && named->isAudioDevice()) audioDevice = named;
+
+    const auto device = audioDevice();
+    const QStringList names = device ? device->inputChannels() : QStringList();
+    if (const auto map = channelMapFrom(attributes.value("channel-map"), names))
+        chosenChannels = names.isEmpty() ? *map : device->validateChannelMap(*map);
+}
+
+} // namespace vela

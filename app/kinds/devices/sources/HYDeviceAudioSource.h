@@ -1,0 +1,77 @@
+#pragma once
+
+#include "app/core/sources/AudibleSource.h"
+#include "app/kinds/devices/HYDevice.h"
+
+namespace vela {
+
+class HYDeviceAudioSourceEffectsSubgraph;
+
+// Plays two channels of a capture device, with the device's delay and its own gain and dynamics. It is in the mixer
+// whenever its device is there. Sources of the same device and channels share their dynamics.
+class HYDeviceAudioSource : public AudibleSource {
+public:
+    using AudibleSource::AudibleSource;
+    void cleanup() override;
+
+    Property<Ref<HYDevice>> audioDevice{this, "audioDevice"};
+    // For left and right, from 0 on, as they were chosen; `channelMap()` is what the device has of them.
+    Property<QList<int>> chosenChannels{this, "channelMap", {0, 1}};
+    Property<bool> dynamicsUnitActive{this, "dynamicsUnitActive", true};
+    Property<QVariantMap> dynamicsParameters{this, "dynamicsParameters"};
+
+    // The caller's; null while the device is away. It sets the processor directly: `takeOverDynamicsParameters` makes
+    // one step of undo of that.
+    QWidget* dynamicsSettingsView() const;
+    void takeOverDynamicsParameters();
+    QString sharesResourcesWithOtherSourcesTooltip() const override;
+
+    HYSourceCategory category() const override { return HYSourceCategory::Audio; }
+    QString sortKeyLevel1() const override { return QStringLiteral("B"); }
+    QString sortKeyLevel2() const override { return QString::number(sourceNumber()); }
+    QString summaryLine() const override;
+    QString description() const override;
+    QVariantMap getPerformanceData() const override;
+    QStringList keyPathsAffecting(const QString& key) const override;
+
+    void setupAsNewSource() override;
+    Result<void> setupWithProperties(const QVariantMap& properties) override;
+    QVariantMap dictionaryRepresentation() const override;
+    QMap<QString, QString> undoablePropertiesAndActionNames() const override;
+    static void addSourceParameterDescriptions(QVariantList& descriptions);
+    void addSourceSpecificAPIData(QVariantMap& attributes) const override;
+    void updateWithAPIData(const QVariantMap& attributes) override;
+
+    AudioInputKind audioInputKind() const override { return AudioInputKind::Device; }
+    Ref<AudioInputDevice> audioInputDevice() const override { return audioDevice(); }
+    QList<int> channelMap() const override;
+    void updateChannelMapWithoutReconnection(const QList<int>& map) override { chosenChannels.storeSilently(map); }
+
+protected:
+    void setup() override;
+    virtual void generateIcons();
+    // The sound device of a stored source.
+    virtual Ref<HYDevice> restoredAudioDevice(const QVariantMap& properties) const;
+    // A show made from a template names no devices: the n-th source takes the n-th. Negative for none.
+    std::optional<qint64> templateDeviceIndex(const QVariantMap& properties) const;
+
+private:
+    Ref<HYDeviceAudioSourceEffectsSubgraph> effects() const;
+    void followAudioDevice();
+    void applyDelay();
+    void applyDynamics();
+    void takeDynamicsFromMixer();
+    void dynamicsDidChangeInMixer();
+
+    std::recursive_mutex connectionMutex_; // for the next three; the engine never needs it
+    Ref<HYDevice> connectedDevice_;
+    QList<int> connectedChannels_;
+    bool hasOwnDynamics_ = false; // else the mixer's defaults count
+    std::vector<Token> observations_;
+};
+
+// Posted on the main queue after the source has left the mixer or joined it, with its device under "device".
+inline const QString HYDeviceAudioSourceDidChangeAudioDeviceNotification =
+    QStringLiteral("HYDeviceAudioSourceDidChangeAudioDeviceNotification");
+
+} // namespace vela

@@ -1,0 +1,264 @@
+#include "app/kinds/devices/sources/HYDeviceVideoSource.h"
+
+#include "app/base/uikit/controls/images/NumberedImages.h"
+#include "app/core/engines/HYPreviewRenderingEngine.h"
+#include "app/core/engines/HYProgramRenderingEngine.h"
+#include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/sources/SourceKind.h"
+#include "app/kinds/devices/HYDeviceManager.h"
+#include "app/kinds/devices/cameras/CameraRemoteControl.h"
+#include "platform/data/Bundle.h"
+#include "platform/data/Values.h"
+#include "platform/ui/Images.h"
+
+namespace vela {
+
+namespace {
+
+// Those for one type of devices are offered while there is such a device.
+SourceTemplateRecord forDevices(HYDeviceType type, SourceTemplateRecord record) {
+    if (record.categoryKey.isEmpty()) record.categoryKey = "Local Source";
+    if (type != HYDeviceType::Any)
+        record.isEnabled = [type] {
+            return !HYDeviceManager::sharedDeviceManager().videoDevicesWithType(type).isEmpty();
+        };
+    record.prepare = [type](HYSource& source) { static_cast<HYDeviceVideoSource&>(source).chooseDevicesOfType(type); };
+    return record;
+}
+
+const bool added = addSourceKind<HYDeviceVideoSource>(
+    "HYDeviceVideoSource", "com.nemba.velaCast.sources.deviceVideoSource",
+    {forDevices(HYDeviceType::Any, {.className = "HYVideoDeviceSourceTemplate",
+                                    .name = "Camera",
+                                    .order = 10,
+                                    .iconType = "HYImageCameraType",
+                                    .helpText = "Combine a video device and an audio device to a video source.",
+                                    .helpTopic = "HYHTSourcesVideo"}),
+     forDevices(HYDeviceType::NDI,
+                {.className = "HYNDIVideoDeviceSourceTemplate",
+                 .name = "NDI®",
+                 .order = 20,
+                 .iconType = "HYImageNDIType",
+                 .helpText = "Connect an NDI® enabled device to your network and use it as a video source.",
+                 .helpTopic = "HYHTSourcesNDI"}),
+     forDevices(HYDeviceType::DeckLink,
+                {.className = "HYBMDVideoDeviceSourceTemplate",
+                 .name = "Blackmagic Capture",
+                 .order = 30,
+                 .iconType = "HYImageBMDType",
+                 .helpText = "Connect a Blackmagic Design video device and use it as a video source.",
+                 .helpTopic = "HYHTSourcesBMD"})});
+
+QString imageTypeForDeviceType(HYDeviceType type) {
+    switch (type) {
+    case HYDeviceType::IOS:
+        return HYImageIOSType;
+    case HYDeviceType::DeckLink:
+        return HYImageBMDType;
+    case HYDeviceType::NDI:
+        return HYImageNDIType;
+    case HYDeviceType::AJA:
+        return HYImageAJAType;
+    default:
+        return HYImageCameraType;
+    }
+}
+
+} // namespace
+
+HYDeviceVideoSource::~HYDeviceVideoSource() {
+    if (registeredDevice_) registeredDevice_->removeVideoDelegate(this);
+}
+
+void HYDeviceVideoSource::setup() {
+    HYDeviceAudioSource::setup();
+    observations_.push_back(observe(this, "videoDevice", New | Old, [this](const Change& change) {
+        if (change.old<Ref<HYDevice>>() != change.value<Ref<HYDevice>>()) videoDeviceDidChange();
+    }));
+    observations_.push_back(observe(this, "videoDevice.connected", [this](const Change&) {
+        followVideoDevice();
+        if (!isMissing()) // one that was offline did not tell its type
+            Queue::main().async([weak = weakOf(this)] {
+                if (const auto self = weak.lock()) self->generateIcons();
+            });
+    }));
+    observations_.push_back(observe(this, "videoDevice.hasFailed", [this](const Change&) {
+        const auto device = videoDevice();
+        hasWarning = device && device->hasFailed();
+    }));
+}
+
+void HYDeviceVideoSource::setupAsNewSource() {
+    nameFallback = Bundle::main().localizedString("Camera") + u' ' + QString::number(sourceNumber());
+    generateIcons();
+}
+
+void HYDeviceVideoSource::chooseDevicesOfType(HYDeviceType type) {
+    const auto& registry = HYDeviceManager::sharedDeviceManager().waitForDeviceLists();
+    auto device = type == HYDeviceType::Any ? registry.videoDeviceAtIndex(qint64(sourceNumber()) - 1)
+                                            : registry.videoDevicesWithType(type).value(0);
+    if (!device) device = registry.videoDevices().value(0);
+    videoDevice = device;
+    audioDevice = registry.linkedDeviceWithMediaType(MediaType::Audio, device);
+}
+
+// ---- Following the device
+
+void HYDeviceVideoSource::videoDeviceDidChange() {
+    hasPTZSupport = false;
+    data_ = QVariantMap();
+    generateIcons();
+}
+
+void HYDeviceVideoSource::didActivate() {
+    scheduleVideoFrame(nullptr); // until the device has woken it would show the last picture of its last time on air
+    HYDeviceAudioSource::didActivate();
+    followVideoDevice();
+}
+
+void HYDeviceVideoSource::didDeactivate() {
+    followVideoDevice();
+    HYDeviceAudioSource::didDeactivate();
+}
+
+void HYDeviceVideoSource::followVideoDevice() {
+    std::lock_guard lock(registrationMutex_);
+    const auto device = videoDevice();
+    const auto wanted = active() && isPresent(device) ? device : nullptr;
+    if (wanted == registeredDevice_) return;
+    if (registeredDevice_) {
+        registeredDevice_->removeVideoDelegate(this);
+        setVideoFrameAndApplyFilter(nullptr);
+    }
+    registeredDevice_ = wanted;
+    if (!wanted) return;
+    resetPerformanceMetering();
+    wanted->addVideoDelegate(refOf(this));
+}
+
+void HYDeviceVideoSource::deviceDidOutputVideoSampleBuffer(HYDevice&, const SampleBufferRef& buffer) {
+    if (!buffer->image) return;
+    const auto frame = std::make_shared<NMCoreVideoFrame>(buffer->image);
+    frame->setPresentationTimestamp(buffer->presentationTime());
+    frame->setDuration(buffer->duration());
+    setVideoFrameAndApplyFilter(frame);
+}
+
+void HYDeviceVideoSource::deviceDidUpdatePTZValues(HYDevice&, const QVariantMap& values) {
+    const auto isSupported = boolValue(values.value(HYDevicePTZSupported));
+    if (isSupported && *isSupported != hasPTZSupport()) hasPTZSupport = *isSupported;
+}
+
+void HYDeviceVideoSource::updatePTZValues(const QVariantMap& values) {
+    if (const auto device = videoDevice()) device->captureDevice()->updatePTZValues(values);
+}
+
+void HYDeviceVideoSource::updateTallyState(HYTallyState state, const Object* holder) {
+    HYDeviceAudioSource::updateTallyState(state, holder);
+    auto* own = dynamic_cast<const HYProgramRenderingEngine*>(holder)   ? &programTallyState_
+                : dynamic_cast<const HYPreviewRenderingEngine*>(holder) ? &previewTallyState_
+                                                                        : nullptr;
+    if (!own || own->exchange(state) == state) return;
+    if (const auto device = videoDevice()) device->updateCaptureDeviceTallyState();
+}
+
+// ---- What it tells
+
+QString HYDeviceVideoSource::summaryOfDevices(const Ref<HYDevice>& video, const Ref<HYDevice>& audio) {
+    if (video && audio && video->name() == audio->name()) return video->name;
+    const QString none = Bundle::main().localizedString("None");
+    return QStringLiteral("%1 – %2").arg(video ? video->name() : none, audio ? audio->name() : none);
+}
+
+MediaTime HYDeviceVideoSource::expectedFrameRate() const {
+    const auto frame = unfilteredVideoFrame();
+    return frame && frame->duration().isNumeric() ? frame->duration() : MediaTime(1, 30);
+}
+
+QIcon HYDeviceVideoSource::defaultLayerSettingIcon() const {
+    return imageNamed(QStringLiteral("CameraSourceIcon"));
+}
+
+void HYDeviceVideoSource::generateIcons() {
+    const auto device = videoDevice();
+    const QString imageType = imageTypeForDeviceType(device ? device->type() : HYDeviceType::Any);
+    if (imageType != HYImageNDIType) return setNumberedIcons(imageType);
+    const QIcon large = numberedImage(std::nullopt, imageType, HYImageRepositoryPurpose);
+    layerSettingIcon = numberedImage(std::nullopt, imageType, HYImageLayerSettingPurpose);
+    for (auto* icon : {&sourceRepositoryIcon, &bigPreviewIcon, &fileTypeIcon}) *icon = large;
+}
+
+QStringList HYDeviceVideoSource::keyPathsAffecting(const QString& key) const {
+    if (key == u"hasAudio") return {"audioDevice"};
+    QStringList paths = HYDeviceAudioSource::keyPathsAffecting(key);
+    if (key == u"summaryLine") paths.append("videoDevice.name");
+    return paths;
+}
+
+// ---- Saving, undo, remote control
+
+Ref<HYDevice> HYDeviceVideoSource::restoredAudioDevice(const QVariantMap& properties) const {
+    const auto index = templateDeviceIndex(properties);
+    if (!index) return HYDeviceAudioSource::restoredAudioDevice(properties);
+    const auto& registry = HYDeviceManager::sharedDeviceManager();
+    return registry.linkedDeviceWithMediaType(MediaType::Audio, registry.videoDevices().value(*index));
+}
+
+Result<void> HYDeviceVideoSource::setupWithProperties(const QVariantMap& properties) {
+    if (auto result = HYDeviceAudioSource::setupWithProperties(properties); !result) return result;
+    auto& registry = HYDeviceManager::sharedDeviceManager();
+    const auto index = templateDeviceIndex(properties);
+    videoDevice = index ? registry.videoDeviceAtIndex(*index)
+                        : registry.deviceWithProperties(properties.value("videoDevice").toMap());
+    return {};
+}
+
+QVariantMap HYDeviceVideoSource::dictionaryRepresentation() const {
+    QVariantMap dictionary = HYDeviceAudioSource::dictionaryRepresentation();
+    if (const auto device = videoDevice()) dictionary.insert("videoDevice", device->dictionaryRepresentation());
+    return dictionary;
+}
+
+QMap<QString, QString> HYDeviceVideoSource::undoablePropertiesAndActionNames() const {
+    auto names = HYDeviceAudioSource::undoablePropertiesAndActionNames();
+    names.insert("videoDevice", "UndoActionVideoSourceDevice");
+    return names;
+}
+
+void HYDeviceVideoSource::addSourceParameterDescriptions(QVariantList& descriptions) {
+    HYDeviceAudioSource::addSourceParameterDescriptions(descriptions);
+    descriptions << QVariantMap{{"key", "video-device-name"},
+                                {"name", "Video Device Name"},
+                                {"description", "Display name of the selected video capture device."},
+                                {"type", "string"},
+                                {"read-only", true}}
+                 << QVariantMap{{"key", "video-device-id"},
+                                {"name", "Video Device ID"},
+                                {"description", "Persistent identifier of the video capture device."},
+                                {"type", "string"},
+                                {"default-value", ""}};
+    addCameraParameterDescriptions(descriptions);
+}
+
+void HYDeviceVideoSource::addSourceSpecificAPIData(QVariantMap& attributes) const {
+    HYDeviceAudioSource::addSourceSpecificAPIData(attributes);
+    const auto device = videoDevice();
+    if (!device) return;
+    if (const QString name = device->name; !name.isEmpty()) attributes.insert("video-device-name", name);
+    if (const QString id = device->deviceIdentifier(); !id.isEmpty()) attributes.insert("video-device-id", id);
+    addCameraAPIData(*device->captureDevice(), attributes);
+}
+
+void HYDeviceVideoSource::updateWithAPIData(const QVariantMap& attributes) {
+    HYDeviceAudioSource::updateWithAPIData(attributes);
+    const auto& registry = HYDeviceManager::sharedDeviceManager();
+    Ref<HYDevice> named;
+    if (const auto identifier = stringValue(attributes.value("video-device-id")))
+        named = registry.deviceWithIdentifier(*identifier);
+    else if (const auto name = stringValue(attributes.value("video-device-name")))
+        named = registry.videoDeviceForName(*name);
+    if (named && named->isVideoDevice()) videoDevice = named;
+    if (const auto device = videoDevice()) updateCameraWithAPIData(*device->captureDevice(), attributes);
+}
+
+} // namespace vela

@@ -1,0 +1,229 @@
+#include "DevicesTest.h"
+#include "app/core/audio/inputs/HYAudioInputSubgraph.h"
+#include "app/core/audio/inputs/HYDeviceAudioSourceEffectsSubgraph.h"
+#include "app/core/sources/SourceKind.h"
+#include "app/kinds/devices/sources/HYFakeDeviceSource.h"
+#include "platform/data/Bundle.h"
+#include "platform/media/tests/Clips.h"
+
+namespace vela::testing {
+namespace {
+
+using DeviceSources = DevicesTest;
+
+Ref<HYAudioInputSubgraph> inputOf(const AudibleSource& source) {
+    return std::dynamic_pointer_cast<HYAudioInputSubgraph>(source.subgraph());
+}
+
+TEST_F(DeviceSources, ACameraRunsOnlyWhileSomethingShowsIt) {
+    const auto camera = plugCamera("cam");
+    const auto first = addCamera(1), second = addCamera(2);
+    EXPECT_FALSE(camera->isRunning());
+    for (const auto& source : {first, second}) source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows(*first, {640, 360}) && shows(*second, {640, 360}));
+
+    first->deactivateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_FALSE(first->unfilteredVideoFrame());
+    EXPECT_TRUE(eventually([&, before = second->videoFrame()] { return second->videoFrame() != before; }));
+    step([&] { second->videoDevice = nullptr; });
+    EXPECT_TRUE(eventually([&] { return !camera->isRunning(); }));
+    undo->undo();
+    EXPECT_TRUE(shows(*second, {640, 360}));
+}
+
+TEST_F(DeviceSources, CamerasThatReturnGoOnAsTheyWereSet) {
+    auto camera = plugCamera("cam");
+    const auto source = addCamera();
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    const auto device = source->videoDevice();
+    device->captureDevice()->loadSettings(
+        {{"formatIdentifier", "video 320x240 420v"}, {"pixelAspectRatio", NMMPixelAspectRatioToDictionary({3, 2})}});
+    ASSERT_TRUE(shows(*source, {480, 240}));
+
+    unplug(camera);
+    EXPECT_TRUE(eventually([&] { return source->isMissing() && source->hasWarning() && !source->videoFrame(); }));
+    camera = plugCamera("cam");
+    EXPECT_TRUE(shows(*source, {480, 240}));
+    EXPECT_EQ(source->videoDevice(), device);
+
+    camera->setFault(CaptureFault::Busy);
+    EXPECT_TRUE(eventually([&] { return source->hasWarning(); }));
+    camera->setFault(std::nullopt);
+    EXPECT_TRUE(eventually([&] { return !source->hasWarning(); }));
+}
+
+TEST_F(DeviceSources, AShowKeepsDevicesThatAreAbsentAndFindsThemLater) {
+    const QVariantMap camera{{"uniqueID", "cam"},
+                             {"settings", QVariantMap{{"formatIdentifier", "video 320x240 420v"}}}};
+    const auto source =
+        restore<HYDeviceVideoSource>({{"videoDevice", camera},
+                                      {"audioDevice", QVariantMap{{"uniqueID", "mic"}, {"HYInputDelayTime", 0.5}}},
+                                      {"dynamicsUnitActive", false},
+                                      {"channelMap", QVariantList{3, 2}}},
+                                     "stored");
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    registry->loadUserDefaults(); // as when a show gets another size
+    EXPECT_EQ(source->dictionaryRepresentation()["videoDevice"].toMap()["settings"], camera["settings"]);
+
+    plugCamera("cam");
+    EXPECT_TRUE(shows(*source, {320, 240}));
+    plugMicrophone("mic", 4);
+    ASSERT_TRUE(
+        eventually([&] { return inputOf(*source) && !inputOf(*source)->effectsSubgraph()->dynamicsUnitActive(); }));
+    EXPECT_EQ(inputOf(*source)->channelMap(), (QList<int>{3, 2}));
+    EXPECT_EQ(inputOf(*source)->effectsSubgraph()->delayTime(), 0.5);
+    EXPECT_EQ(registry->audioDevices().size(), 1);
+}
+
+TEST_F(DeviceSources, TemplatesTakeTheNthCameraWithItsMicrophone) {
+    plugMicrophone("usb-two-sound", 1);
+    plugCamera("one");
+    plugCamera("two");
+    const std::pair<const char*, const char*> cases[] = {{"video.1", "one – None"},
+                                                         {"video.2", "two – usb-two-sound"},
+                                                         {"video.3", "None – None"},
+                                                         {"2", "None – None"}};
+    for (auto [identifier, summary] : cases)
+        EXPECT_EQ(restore<HYDeviceVideoSource>({{"templateSource", true}}, identifier)->summaryLine().toStdString(),
+                  summary);
+    const auto mono = restore<HYDeviceAudioSource>({{"templateSource", true}}, "audio.1");
+    EXPECT_EQ(inputOf(*mono)->channelMap(), (QList<int>{0, 0}));
+}
+
+TEST_F(DeviceSources, NoSourceBeginsWithWhatTheSpeakersPlay) {
+    plugMicrophone("mic");
+    plugMicrophone("speakers.monitor");
+    EXPECT_EQ(addAudio(2)->audioDevice(), registry->deviceWithIdentifier("mic"));
+    EXPECT_FALSE(restore<HYDeviceAudioSource>({{"templateSource", true}}, "sound.2")->audioDevice());
+}
+
+TEST_F(DeviceSources, SoundReturnsWithItsDelayAndDynamics) {
+    const auto microphone = plugMicrophone("mic");
+    const auto source = addAudio(1), other = addAudio(2);
+    EXPECT_EQ(source->subgraph(), other->subgraph());
+    EXPECT_TRUE(source->sharesResourcesWithOtherSourcesTooltip().contains(
+        "\"mic, ch. 1/2\" which is also used by:\n\n• Audio 2\n"));
+    const bool isOn = !source->dynamicsUnitActive();
+    step([&] { source->dynamicsUnitActive = isOn; });
+    EXPECT_TRUE(eventually([&] { return other->dynamicsUnitActive() == isOn; }));
+    source->audioDevice()->captureDevice()->delayTime = 0.25;
+    QVariantMap parameters = source->dynamicsParameters;
+    parameters["dynamicsThreshold"] = -30;
+    inputOf(*source)->effectsSubgraph()->setDynamicsUnitParameters(parameters); // as its view does
+
+    sound->unplug(microphone);
+    ASSERT_TRUE(eventually([&] { return !source->subgraph() && !other->subgraph(); }));
+    plugMicrophone("mic");
+    registry->addCaptureDevice(make<ProbeFeed>("waits until the sources have followed"));
+    ASSERT_TRUE(source->subgraph());
+    const auto effects = inputOf(*source)->effectsSubgraph();
+    EXPECT_EQ(effects->delayTime(), 0.25);
+    EXPECT_EQ(effects->dynamicsUnitActive(), isOn);
+    EXPECT_EQ(effects->dynamicsUnitParameters()["dynamicsThreshold"].toInt(), -30);
+}
+
+TEST_F(DeviceSources, RemoteControlSetsOnlyWhatIsThere) {
+    plugMicrophone("cam-sound");
+    const auto camera = plugCamera("cam");
+    plugCamera("other");
+    const auto source = addCamera();
+    const struct {
+        QVariantMap update;
+        const char* key;
+        QVariant expected;
+    } cases[] = {{{{"channel-map", QVariantList{7, "Ch. 1"}}}, "channel-map", QVariantList{"Ch. 2", "Ch. 1"}},
+                 {{{"channel-map", QVariantList{0, "Ch. 9"}}}, "channel-map", QVariantList{"Ch. 2", "Ch. 1"}},
+                 {{{"channel-map", QVariantList{-1, 0}}}, "channel-map", QVariantList{"Ch. 2", "Ch. 1"}},
+                 {{{"focus-mode", "auto"}}, "focus-mode", "continuous-auto"},
+                 {{{"focus-mode", "locked"}}, "focus-mode", "locked"},
+                 {{{"torch-mode", "on"}}, "torch-mode", {}},
+                 {{{"audio-device-id", "other"}}, "audio-device-id", "cam-sound"},
+                 {{{"video-device-id", "none"}, {"video-device-name", "other"}}, "video-device-id", "cam"},
+                 {{{"video-device-name", "other"}}, "video-device-id", "other"}};
+    for (const auto& [update, key, expected] : cases) {
+        UndoDisabled disabled(show->undo);
+        source->updateWithAPIData(update);
+        QVariantMap attributes;
+        source->addSourceSpecificAPIData(attributes);
+        EXPECT_EQ(attributes.value(key), expected) << key;
+    }
+}
+
+TEST_F(DeviceSources, AFeedThatVanishesIsStopped) {
+    const auto feed = make<ProbeFeed>("feed");
+    registry->addCaptureDevice(feed);
+    const auto source = addCamera();
+    EXPECT_EQ(source->summaryLine(), "feed");
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_EQ(feed->running, 2);
+    feed->delegate()->captureDeviceDidOutputMetadata(*feed, {{"title", "News"}});
+    EXPECT_EQ(source->data()["title"], "News");
+    registry->removeCaptureDevice(feed);
+    EXPECT_EQ(feed->running, 0);
+}
+
+TEST_F(DeviceSources, NothingStaysOfAnotherDeviceOrTime) {
+    const auto fast = make<ProbeFeed>("fast"), slow = make<ProbeFeed>("slow");
+    for (const auto& feed : {fast, slow}) registry->addCaptureDevice(feed);
+    const auto source = addCamera();
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    const auto sendAt = [&](int rate, const Ref<ProbeFeed>& feed) {
+        for (int number = 1; number < 6; ++number)
+            feed->delegate()->captureDeviceDidOutputSampleBuffer(
+                *feed, SampleBuffer::video(PixelBuffer::create({16, 16}), {{1, rate}, {number, rate}}));
+        return source->getPerformanceData();
+    };
+    EXPECT_DOUBLE_EQ(sendAt(60, fast)["FPSExpected"].toDouble(), 60);
+    step([&] { source->videoDevice = registry->deviceWithIdentifier("slow"); });
+    const QVariantMap measured = sendAt(25, slow);
+    EXPECT_DOUBLE_EQ(measured["FPSExpected"].toDouble(), 25);
+    EXPECT_EQ(measured["DroppedFrames"], 0);
+
+    source->deactivateForRenderingTarget(HYRenderingTargetProgram);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_FALSE(source->getVideoFrameForTime(0)) << "the last picture of its last time on air";
+}
+
+TEST_F(DeviceSources, AFeedIsToldTheTallyOfAllItsConsumers) {
+    struct Consumer : HYDeviceVideoDelegate {
+        HYTallyState program = HYTallyStateOff;
+        void deviceDidOutputVideoSampleBuffer(HYDevice&, const SampleBufferRef&) override {}
+        HYTallyState programTallyState() const override { return program; }
+        HYTallyState previewTallyState() const override { return HYTallyStatePreview; }
+    };
+    const auto feed = make<ProbeFeed>("feed");
+    const auto device = make<HYDevice>(feed);
+    const auto onAir = std::make_shared<Consumer>(), inPreview = std::make_shared<Consumer>();
+    onAir->program = HYTallyStateProgram;
+    for (const auto& consumer : {onAir, onAir, inPreview}) device->addVideoDelegate(consumer);
+    EXPECT_TRUE(feed->isOnProgram && feed->running == 1);
+    device->removeVideoDelegate(onAir.get());
+    EXPECT_TRUE(!feed->isOnProgram && feed->isOnPreview && feed->running == 1);
+}
+
+TEST_F(DeviceSources, TheFakeCameraIsTheNextCameraAndComesBackAsOne) {
+    addCamera(2);
+    const Clips clips;
+    const auto file = show->fileRepository->addFileReferenceWithFileURL(
+        QUrl::fromLocalFile(clips.make("film.mp4", "-f lavfi -i testsrc2=s=64x48:d=0.2")),
+        HYFileReferenceModeAbsolutePath);
+    const auto made = inserted<HYFakeDeviceSource>(HYFakeDeviceSource::withFileReference(show, file));
+    EXPECT_EQ(made->dictionaryRepresentation()["class"], "HYFakeDeviceSource");
+    const auto fake = restore<HYFakeDeviceSource>(made->dictionaryRepresentation(), "again");
+    EXPECT_EQ(fake->sourceNumber(), 3u);
+    EXPECT_EQ(fake->name().toStdString(), "Camera");
+    EXPECT_EQ(fake->playbackMode(), HYMoviePlaybackModeLoop);
+}
+
+// Each class of sources brings the keys of its undo steps, and the menu shows the texts that belong to them.
+TEST_F(DeviceSources, NoUndoStepIsShownAsItsKey) {
+    for (const QString& name : SourceClasses::shared().names()) {
+        const auto source = SourceClasses::shared().make(name, show);
+        for (const QString& key : source->undoablePropertiesAndActionNames())
+            EXPECT_FALSE(Bundle::main().localizedString(key).startsWith("UndoAction")) << qPrintable(name + ' ' + key);
+        source->cleanup();
+    }
+}
+
+} // namespace
+} // namespace vela::testing

@@ -1,0 +1,66 @@
+#include "app/kinds/devices/views/HYDeviceVideoSourceSettingsViewController.h"
+
+#include "app/base/uikit/controls/kit/Form.h"
+#include "app/kinds/devices/HYDeviceManager.h"
+#include "app/kinds/devices/sources/HYDeviceVideoSource.h"
+#include "app/kinds/devices/sources/HYFakeDeviceSource.h"
+#include "app/kinds/devices/views/HYPTZSettingsViewController.h"
+#include "platform/ui/Button.h"
+#include "platform/ui/Views.h"
+#include "platform/ui/keyboard/KeyCodes.h"
+
+namespace vela {
+
+static const bool added = addView<HYDeviceVideoSource, HYDeviceVideoSourceSettingsViewController>() &&
+                          addView<HYFakeDeviceSource, HYDeviceVideoSourceSettingsViewController>();
+
+HYDeviceVideoSourceSettingsViewController::HYDeviceVideoSourceSettingsViewController() {
+    addAction("changeVideoDevice:", [this](const ActionSender& choice) { changeVideoDevice(choice, "videoDevice"); });
+    addAction("showVideoDeviceSettings:", [this](const ActionSender&) {
+        showSettingsOfDevice(deviceForKey("videoDevice"), MediaType::Video, video_.settings);
+    });
+    addAction("showPTZSettings:", [this](const ActionSender&) {
+        const auto positions = make<HYPTZSettingsViewController>();
+        positions->representedObject = representedObject;
+        togglePopup(positions, ptzButton_);
+    });
+}
+
+void HYDeviceVideoSourceSettingsViewController::addVideoRows(Form& form) {
+    video_ = addDeviceRow(form, videoLabel(), "changeVideoDevice:", "showVideoDeviceSettings:");
+    ptzButton_ = form.button("PTZ Positions…", "showPTZSettings:").shownIf("hasPTZSupport").control();
+}
+
+void HYDeviceVideoSourceSettingsViewController::viewDidLoad() {
+    HYDeviceAudioSourceSettingsViewController::viewDidLoad();
+    updateViewOnChange({"videoDevice"});
+}
+
+void HYDeviceVideoSourceSettingsViewController::updateView() {
+    if (!source()) return;
+    if (video_.menu)
+        fillMenu(video_, HYDeviceManager::sharedDeviceManager().videoDevices(), deviceForKey("videoDevice"),
+                 "No Video Device");
+    HYDeviceAudioSourceSettingsViewController::updateView();
+}
+
+// Setting a camera takes its time.
+void HYDeviceVideoSourceSettingsViewController::changeVideoDevice(const ActionSender& choice, const QString& key) {
+    if (openNDISettings(choice)) return updateView();
+    const auto device = fromVariant<Ref<HYDevice>>(choice.representedObject).value_or(nullptr);
+    const bool takesSound = KeyCodes::currentModifierFlags() & KeyCodes::Option;
+    configurationQueue_.async([weak = weakOf(this), key, device, takesSound] {
+        if (device) device->configureWithUserDefaults();
+        const auto& registry = HYDeviceManager::sharedDeviceManager();
+        const auto sound = takesSound ? registry.linkedDeviceWithMediaType(MediaType::Audio, device) : nullptr;
+        Queue::main().async([weak, key, device, sound] {
+            const auto self = weak.lock();
+            if (!self || !self->source() || self->source()->isCleanedUp()) return;
+            self->source()->setValueForKey(key, toVariant(device));
+            if (sound) self->source()->setValueForKey("audioDevice", toVariant(sound));
+            self->closeCurrentPopover();
+        });
+    });
+}
+
+} // namespace vela

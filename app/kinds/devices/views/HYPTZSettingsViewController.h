@@ -1,0 +1,36 @@
+#pragma once
+
+#include "platform/ui/ViewController.h"
+
+class QLineEdit;
+
+namespace vela {
+
+class FormRow;
+class HYSource;
+class PopUpButton;
+
+// The numbered positions of a camera that can be steered: names them, and has the camera store and recall them. The
+// source is the represented object.
+class HYPTZSettingsViewController : public ViewController {
+public:
+    HYPTZSettingsViewController();
+
+protected:
+    QWidget* loadView() override;
+    void viewDidLoad() override;
+
+private:
+    Ref<HYSource> source() const;
+    void setPositionCount(int count);
+    void setDescription(int index, const QString& text);
+    void updateRows();
+
+    PopUpButton* countMenu_ = nullptr;
+    std::vector<std::pair<FormRow*, QLineEdit*>> rows_;
+    Token observation_;
+};
+
+inline const QString HYPTZPositionDescription = QStringLiteral("HYPTZPositionDescription");
+
+} // namespace vela

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "app/kinds/media/movies/HYMoviePlayerSource.h"
+
+namespace vela {
+
+// Plays the file of the recording that was finished last, in any open show. The file is not saved with it.
+class HYLastRecordingSource : public HYMoviePlayerSource {
+public:
+    using HYMoviePlayerSource::HYMoviePlayerSource;
+    void cleanup() override;
+    QString sortKeyLevel1() const override { return QStringLiteral("G"); }
+    QVariantMap dictionaryRepresentation() const override;
+    QVariantMap pasteboardPropertyList() const override { return dictionaryRepresentation(); }
+
+protected:
+    void setup() override;
+
+private:
+    Token recordingDidEndObserver_;
+};
+
+} // namespace vela

@@ -1,0 +1,116 @@
+#pragma once
+
+#include "app/core/sources/SourceControls.h"
+#include "app/core/sources/kinds/HYFileReferenceSource.h"
+#include "platform/threads/Queue.h"
+
+namespace vela {
+
+class MoviePlayback;
+
+// What a film does at the end of its range. The numbers are stored.
+enum HYMoviePlaybackMode : quint64 {
+    HYMoviePlaybackModePlayOnce = 0,
+    HYMoviePlaybackModeLoop = 1,
+    HYMoviePlaybackModeHoldLastFrame = 2,
+    HYMoviePlaybackModeResume = 3, // as PlayOnce, but it pauses when it goes off air and plays on from there
+};
+
+// Plays a film or a sound file. It begins anew whenever it comes into the preview or the program, and is heard only in
+// the program. Activation and media controls may come from any thread, and none of them waits for the file.
+class HYMoviePlayerSource : public HYFileReferenceSource, public HYMediaControllable {
+public:
+    explicit HYMoviePlayerSource(const Ref<Show>& show);
+    ~HYMoviePlayerSource() override;
+    static Ref<HYMoviePlayerSource> withFileReference(const Ref<Show>& show, const Ref<HYFileReference>& file);
+    static QStringList supportedUTITypes();
+    static const Fields fields;
+
+    Property<HYMoviePlaybackMode> playbackMode{this, "playbackMode", HYMoviePlaybackModePlayOnce};
+    Property<TimeRange> playbackRange{this, "playbackRange"}; // counts from the next start or round on
+    // The rest is only read. The last two change on the thread that renders.
+    Property<TimeRange> assetTimeRange{this, "assetTimeRange"};
+    Property<double> nominalFrameRate{this, "nominalFrameRate"};
+    Property<bool> isPaused{this, "isPaused"};
+    Property<double> movieRemainingTime{this, "movieRemainingTime", -1.0};
+
+    HYSourceCategory category() const override { return HYSourceCategory::Media; }
+    HYVideoSourceType type() const override { return HYVideoSourceType::Clip; }
+    QString sortKeyLevel1() const override { return QStringLiteral("F"); }
+    bool hasVideo() const override { return hasVideo_; }
+    bool hasAudio() const override { return hasAudio_; }
+    QSize expectedVideoFrameSize() const override { return naturalSize_; }
+    MediaTime expectedFrameRate() const override;
+    QVariantMap data() const override;
+    double remainingTime() const override { return movieRemainingTime; }
+    QString summaryLine() const override;
+    QString fileSizeDescriptionString() const; // empty without a file
+    QIcon defaultLayerSettingIcon() const override;
+    void updateQuicklookInformation() override;
+    QStringList fileTypes() const override { return supportedUTITypes(); }
+    AudioInputKind audioInputKind() const override { return AudioInputKind::Movie; }
+    bool shouldUseFrameScheduler() const override { return false; } // it picks each picture by the renderer's clock
+
+    Result<void> setupWithProperties(const QVariantMap& properties) override;
+    QVariantMap dictionaryRepresentation() const override;
+    QMap<QString, QString> undoablePropertiesAndActionNames() const override;
+    QStringList keyPathsAffecting(const QString& key) const override;
+    void fileReferenceDidChange() override;
+    void cleanup() override;
+
+    void activateForRenderingTarget(HYRenderingTarget target) override;
+    void deactivateForRenderingTarget(HYRenderingTarget target) override;
+    // For a film inside a playlist, whose input takes its sound.
+    void activateForEmbeddedRenderingTarget(HYRenderingTarget target, const Ref<HYAudioSubgraph>& audioSubgraph);
+    // The file is open and its first picture is there; its time begins with the next cycle.
+    bool isReadyToPlay() const;
+    void cycleWithLayerTime(double time, double frameDuration) override;
+
+    void setMediaControllableDelegate(const Weak<HYMediaControllableDelegate>& delegate) override;
+    bool isPlaying() const override { return !isPaused(); }
+    MediaTime playbackTime() const override { return playbackTime_; } // in the range; observed by its name
+    MediaTime playbackDuration() const override { return playbackRange().duration; }
+    quint64 supportedMediaControls() const override;
+    quint64 availableMediaControls() const override;
+    bool activateMediaControls(quint64 controls, const QVariantMap& options = {}) override;
+    bool deactivateMediaControls(quint64) override { return true; }
+
+protected:
+    void setup() override;
+    // For a film that brings its own input. The first two come from the queue that delivers the sound.
+    virtual void soundDidEnd() {}  // all of it has been delivered
+    virtual void soundDidStop() {} // what has been delivered is void
+    virtual void pauseSound(bool paused) const;
+
+private:
+    void followTarget();
+    // These under the mutex.
+    void stopPlaybackWithRestart(bool restart);
+    void setPaused(bool paused);
+    void stopOrRestart();
+    void playbackDidFail(const Error& error);
+    bool seek(const QVariant& seconds);
+    bool loops() const;
+
+    void startPlayback(uint64_t generation, HYRenderingTarget target, const MediaTime& seek); // on the queue
+    TimeRange rangeToRead() const;
+    Ref<HYMediaControllableDelegate> controlDelegate() const;
+
+    Property<bool> hasVideo_{this, "hasVideo"}, hasAudio_{this, "hasAudio"};
+    Property<QSize> naturalSize_{this, "naturalSize", QSize(0, 0)};
+    Property<MediaTime> playbackTime_{this, "playbackTime", MediaTime::zero()};
+    Weak<HYFileReference> missingFile_; // could not be read the last time
+    const Queue movieQueue_;
+    std::vector<Token> observations_;
+
+    mutable std::recursive_mutex mutex_; // for the rest; never held while a file is read
+    std::shared_ptr<MoviePlayback> playback_;
+    uint64_t generation_ = 0; // counts the stops: a start that one has overtaken is void
+    HYRenderingTarget followedTarget_ = HYRenderingTargetNone;
+    MediaTime seekTime_;
+    bool shouldPauseAfterNextFrame_ = false, hasFailed_ = false;
+    VideoFrameRef cover_;
+    Weak<HYMediaControllableDelegate> controlDelegate_;
+};
+
+} // namespace vela

@@ -1,0 +1,175 @@
+#include "app/kinds/media/movies/MoviePlayback.h"
+
+#include "platform/threads/HostClock.h"
+
+#include <cmath>
+
+namespace vela {
+
+namespace {
+
+constexpr size_t picturesAhead = 6;
+constexpr double openAhead = 2;      // s before the end of a round
+constexpr double longestGap = 1;     // s between two frames of the renderer; a longer one is a pause
+constexpr double stampError = 0.002; // s; some containers round to milliseconds
+
+template <typename T> bool isReady(const std::future<T>& future) {
+    return future.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+}
+
+// A decoder takes its time to end, too.
+template <typename T> void releaseElsewhere(T holder) {
+    Queue::global().async([over = std::move(holder)] {});
+}
+
+} // namespace
+
+Result<std::shared_ptr<MoviePlayback>> MoviePlayback::open(const Film& film, const Queue& queue) {
+    const TimeRange first{film.range.start + film.seek, film.range.duration - film.seek};
+    const auto round = MovieRound::open(film.path(), first, film.sound.has_value());
+    if (!round) return round.error();
+    auto playback = std::make_shared<MoviePlayback>(film, queue);
+    playback->round_ = *round;
+    playback->round_->isJoined = film.isJoined;
+    playback->seams_.push_back({0, playback->round_->start()});
+    playback->readPicture();
+    playback->timer_ = Timer(
+        queue, Seconds(0.01),
+        [weak = std::weak_ptr(playback)] {
+            if (const auto self = weak.lock()) self->readAhead();
+        },
+        Seconds(0));
+    return playback;
+}
+
+void MoviePlayback::setRange(const TimeRange& range) {
+    std::lock_guard lock(mutex_);
+    range_ = range;
+}
+
+void MoviePlayback::pause() {
+    std::lock_guard lock(mutex_);
+    lastLayerTime_.reset();
+    advancedAt_ = -INFINITY;
+    heard_ = INFINITY;
+}
+
+MoviePlayback::Step MoviePlayback::advance(double layerTime, double frameDuration) {
+    std::lock_guard lock(mutex_);
+    const bool goesOn = lastLayerTime_ && layerTime - *lastLayerTime_ <= longestGap;
+    if (std::exchange(hasBegun_, true)) elapsed_ += goesOn ? layerTime - *lastLayerTime_ : frameDuration;
+    lastLayerTime_ = layerTime;
+    frameDuration_ = frameDuration;
+    advancedAt_ = hostSeconds();
+
+    const bool isHeard = std::isfinite(heard_);
+    if (isHeard) follower_.add(elapsed_ - heard_ - (heard_ > 0 ? advancedAt_ - heardAt_ : 0), frameDuration);
+    time_ = std::max(time_, elapsed_ - follower_.correction());
+
+    Step step;
+    const double due = time_ + stampError;
+    for (; !pictures_.empty() && pictures_.front().time <= due; pictures_.pop_front())
+        step.picture = pictures_.front().sample;
+    while (seams_.size() > 1 && seams_[1].time <= due) seams_.pop_front();
+    step.fileTime = seams_.front().fileTime + std::min(time_, end_.value_or(time_)) - seams_.front().time;
+    // The last picture has its frame, however late it came.
+    step.hasEnded = end_ && due >= *end_ && !step.picture && !(isHeard && heard_ > 0);
+    step.isEmpty = isEmpty_;
+    if (step.hasEnded) step.error = error_;
+    return step;
+}
+
+// A few pictures at a time, so that a stop or a seek need not wait behind a decoder that is too slow.
+void MoviePlayback::readAhead() {
+    for (size_t count = 0; count < picturesAhead; ++count) {
+        while (readSound()) {
+        }
+        if (!readPicture() && !beginNextRound()) break;
+    }
+    const bool hasSound = film_.sound && round_->hasSoundTrack();
+    const double heard = hasSound && samples_ > 0 ? film_.sound->heard(samples_) : INFINITY;
+    std::unique_lock lock(mutex_);
+    heard_ = heard;
+    heardAt_ = hostSeconds();
+    const bool nearsEnd = roundBegin_ + round_->expectedLength() - time_ < openAhead && !end_;
+    lock.unlock();
+    if (nearsEnd && loops_) openNextRound();
+}
+
+bool MoviePlayback::readPicture() {
+    if (!round_->hasPicturesLeft()) return false;
+    std::unique_lock lock(mutex_);
+    if (pictures_.size() >= picturesAhead) return false;
+    const double wanted = nextWantedTime();
+    lock.unlock();
+    auto picture = round_->readPicture(wanted - roundBegin_);
+    if (!picture) return true;
+    picture->time += roundBegin_;
+    lock.lock();
+    pictures_.push_back(std::move(*picture));
+    return true;
+}
+
+// That of the renderer's first frame for which no picture has been read.
+double MoviePlayback::nextWantedTime() const {
+    const double due = time_ + stampError, ahead = roundBegin_ + round_->picturesEnd() - due;
+    return ahead > 0 && frameDuration_ > 0 ? due + std::ceil(ahead / frameDuration_) * frameDuration_ : due;
+}
+
+// The sound begins with the first frame, and stays when the renderer does.
+bool MoviePlayback::readSound() {
+    if (!film_.sound || !film_.sound->wantsMore()) return false;
+    if (std::lock_guard lock(mutex_); hostSeconds() - advancedAt_ > longestGap && (hasBegun_ || !film_.isJoined))
+        return false;
+    const SampleBufferRef piece = round_->readSound(loops_ || film_.isJoined);
+    if (!piece) return false;
+    film_.sound->take(piece);
+    samples_ += piece->sampleCount;
+    return true;
+}
+
+bool MoviePlayback::beginNextRound() {
+    if (!round_->isOver()) return false;
+    const double end = roundBegin_ + round_->length();
+    // Only a seek can leave nothing of a range that is worth another round.
+    const bool isEmpty = round_->length() <= 0 && !(isFirstRound_ && film_.seek > MediaTime::zero());
+    const auto finish = [&](const Error& error) {
+        if (film_.sound) film_.sound->end();
+        std::lock_guard lock(mutex_);
+        end_ = end;
+        error_ = error;
+        isEmpty_ = isEmpty;
+        return false;
+    };
+    if (std::lock_guard lock(mutex_); end_) return false;
+    if (const Error error = round_->error()) return finish(error);
+    if (!loops_ || isEmpty) return finish({});
+
+    openNextRound();
+    if (!isReady(nextRound_)) return false;
+    const Opened next = nextRound_.get();
+    if (!next) return finish(next.error());
+    releaseElsewhere(std::exchange(round_, *next));
+    isFirstRound_ = false;
+    roundBegin_ = end;
+    std::lock_guard lock(mutex_);
+    seams_.push_back({roundBegin_, round_->start()});
+    return true;
+}
+
+void MoviePlayback::openNextRound() {
+    std::unique_lock lock(mutex_);
+    const TimeRange range = range_;
+    lock.unlock();
+    // One at a time, however fast the range is being dragged.
+    if (nextRound_.valid() && (range == nextRange_ || !isReady(nextRound_))) return;
+    if (nextRound_.valid()) releaseElsewhere(nextRound_.get());
+    nextRange_ = range;
+    const auto promise = std::make_shared<std::promise<Opened>>();
+    nextRound_ = promise->get_future();
+    Queue::global().async([promise, path = film_.path(), range, withSound = film_.sound.has_value()] {
+        promise->set_value(MovieRound::open(path, range, withSound));
+    });
+}
+
+} // namespace vela

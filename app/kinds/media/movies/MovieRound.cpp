@@ -1,0 +1,113 @@
+#include "app/kinds/media/movies/MovieRound.h"
+
+#include "platform/frames/PictureRotation.h"
+#include "platform/threads/Log.h"
+
+#include <cmath>
+
+namespace vela {
+
+namespace {
+
+constexpr double encoderPadding = 0.1;   // s, at most
+constexpr double shortestSilence = 0.06; // s: longer than a frame of pictures and one of sound together
+
+const AudioStreamDescription& soundFormat() {
+    static const auto format = AudioStreamDescription::planarFloat(MovieRound::sampleRate, 2);
+    return format;
+}
+
+// The first frames of the sound; silence without one.
+SampleBufferRef beginningOf(const SampleBuffer* sound, int frames) {
+    const qsizetype size = frames * qsizetype(sizeof(float));
+    QByteArray bytes(2 * size, 0);
+    for (int channel = 0; sound && channel < 2; ++channel)
+        std::memcpy(bytes.data() + channel * size, sound->channel(channel), size_t(size));
+    return SampleBuffer::audio(soundFormat(), frames, bytes, sound ? sound->presentationTime() : MediaTime::zero());
+}
+
+} // namespace
+
+Result<std::shared_ptr<MovieRound>> MovieRound::open(const QString& path, const TimeRange& range, bool withSound) {
+    const auto opened = Asset::open(path);
+    if (!opened) return opened.error();
+    const Asset& asset = **opened;
+    auto round = std::make_shared<MovieRound>(*opened);
+    const AssetTrack* video = asset.firstTrack(MediaType::Video);
+    const AssetTrack* audio = withSound ? asset.firstTrack(MediaType::Audio) : nullptr;
+    if (video) {
+        round->orientation_ = video->orientation();
+        if (round->orientation_ == int(VideoOrientation::Unknown))
+            velaLog(LogMovies, 2, QStringLiteral("WARNING: Movie file orientation not found!"));
+        round->pictures_ = round->reader_.addVideoOutput(*video);
+        if (!round->pictures_)
+            velaLog(LogMovies, 1, QStringLiteral("ERROR: Cannot add video track output. %1").arg(path));
+    }
+    if (audio) {
+        round->sound_ = round->reader_.addAudioOutput(*audio, soundFormat());
+        if (!round->sound_) velaLog(LogMovies, 1, QStringLiteral("ERROR: Cannot add audio track output. %1").arg(path));
+    }
+    round->hasSoundTrack_ = round->sound_ != nullptr;
+    const MediaTime end = std::min(range.end(), asset.duration());
+    round->expectedLength_ = end.isNumeric() ? (end - range.start).seconds() : INFINITY;
+    if (video && audio) {
+        const double videoEnd = video->timeRange.end().seconds(), audioEnd = audio->timeRange.end().seconds();
+        if (std::abs(audioEnd - videoEnd) < encoderPadding)
+            round->samplesInLoop_ = std::llround((videoEnd - range.start.seconds()) * sampleRate);
+    }
+    round->reader_.setTimeRange(range);
+    if (const auto started = round->reader_.startReading(); !started) return started.error();
+    if (round->pictures_) round->firstPicture_ = round->pictures_->copyNextSampleBuffer();
+    if (const Error error = round->error()) return error;
+    return round;
+}
+
+std::optional<MovieRound::Picture> MovieRound::readPicture(double wanted) {
+    SampleBufferRef sample = std::move(firstPicture_);
+    if (!sample && pictures_)
+        sample = pictures_->copyNextSampleBufferForTime(MediaTime::fromSeconds(start() + wanted, sampleRate));
+    if (!sample || !sample->image) {
+        pictures_.reset();
+        return std::nullopt;
+    }
+    PixelBufferRef image = PixelBuffer::bgra(sample->image);
+    if (const auto orientation = VideoOrientation(orientation_); image && orientation != VideoOrientation::Upright)
+        if (auto upright = rotatePixelBuffer(image, orientation)) image = std::move(upright);
+
+    const double time = sample->presentationTime().seconds() - start();
+    const double duration = sample->duration().isNumeric() ? sample->duration().seconds() : 0;
+    picturesEnd_ = std::min(std::max(picturesEnd_, time + duration), reader_.timeRange().duration.seconds());
+    return Picture{std::max(0.0, time), SampleBuffer::video(image ? image : sample->image, sample->timing)};
+}
+
+SampleBufferRef MovieRound::readSound(bool fitsLoop) {
+    SampleBufferRef piece = sound_ ? sound_->copyNextSampleBuffer() : nullptr;
+    if (piece && fitsLoop && samplesInLoop_ && samples_ + piece->sampleCount > *samplesInLoop_) {
+        piece = *samplesInLoop_ > samples_ ? beginningOf(piece.get(), int(*samplesInLoop_ - samples_)) : nullptr;
+        sound_.reset();
+    }
+    if (!piece) {
+        sound_.reset();
+        if (const int64_t missing = missingSamples()) {
+            piece = beginningOf(nullptr, int(std::min<int64_t>(missing, 4096)));
+            isSilent_ = true;
+        }
+    }
+    if (piece) samples_ += piece->sampleCount;
+    return piece;
+}
+
+int64_t MovieRound::missingSamples() const {
+    const int64_t missing = hasSoundTrack_ ? std::llround(picturesEnd_ * sampleRate) - samples_ : 0;
+    return missing > 0 && (!isJoined || isSilent_ || missing > shortestSilence * sampleRate) ? missing : 0;
+}
+
+bool MovieRound::isOver() const {
+    return !pictures_ && !sound_ && missingSamples() == 0;
+}
+
+double MovieRound::length() const {
+    return std::max(picturesEnd_, double(samples_) / sampleRate);
+}
+
+} // namespace vela

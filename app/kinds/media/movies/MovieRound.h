@@ -1,0 +1,57 @@
+#pragma once
+
+#include "platform/media/AssetReader.h"
+
+namespace vela {
+
+// One pass through a range of a film, opened and ready to be read. Its times are seconds from the start of the range.
+// Used by one thread at a time.
+class MovieRound {
+public:
+    static constexpr int sampleRate = 48000;
+    struct Picture {
+        double time = 0;
+        SampleBufferRef sample; // upright and ready to draw, with its time in the file
+    };
+
+    // Takes a tenth of a second or more, for it decodes the first picture, however far back its key frame lies. A range
+    // without an end reaches to the real end of the file.
+    static Result<std::shared_ptr<MovieRound>> open(const QString& path, const TimeRange& range, bool withSound);
+
+    double start() const { return reader_.timeRange().start.seconds(); } // in the file
+    // As the file tells it; infinite when it does not.
+    double expectedLength() const { return expectedLength_; }
+    bool hasSoundTrack() const { return hasSoundTrack_; }
+
+    // None at the end of the track. Some of those that would be over by the `wanted` time are left out.
+    std::optional<Picture> readPicture(double wanted);
+    double picturesEnd() const { return picturesEnd_; } // of those that have been read
+    // After the end of the track there is silence, as far as the pictures have been read; null when there is no more of
+    // either for now. `fitsLoop` leaves out the few milliseconds by which an encoder has made the sound longer.
+    SampleBufferRef readSound(bool fitsLoop);
+    // Another film's sound follows at once: silence makes up for sound that ended before the pictures, but not for the
+    // few milliseconds by which the two always differ.
+    bool isJoined = false;
+    bool hasPicturesLeft() const { return pictures_ != nullptr; }
+    // All has been read; only then is the length known.
+    bool isOver() const;
+    double length() const;
+    Error error() const { return reader_.error(); }
+
+    explicit MovieRound(const AssetRef& asset) : reader_(asset) {} // for `open`
+
+private:
+    int64_t missingSamples() const;
+
+    AssetReader reader_;
+    std::shared_ptr<AssetReaderOutput> pictures_, sound_; // null when they have ended
+    SampleBufferRef firstPicture_;                        // until it is read
+    int orientation_ = 0;
+    bool hasSoundTrack_ = false;
+    double expectedLength_ = 0, picturesEnd_ = 0;
+    std::optional<int64_t> samplesInLoop_;
+    int64_t samples_ = 0;
+    bool isSilent_ = false; // the track has ended, and silence follows
+};
+
+} // namespace vela

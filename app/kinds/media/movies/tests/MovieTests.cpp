@@ -1,0 +1,332 @@
+#include "app/base/files/HYFileReference.h"
+#include "app/base/keys/HYMediaCommand.h"
+#include "app/core/rendering/NMVideoFrame.h"
+#include "app/kinds/media/movies/HYLastRecordingSource.h"
+#include "app/kinds/media/movies/MovieRound.h"
+#include "app/kinds/media/movies/SoundFollower.h"
+#include "platform/media/tests/Clips.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/testing/Testing.h"
+
+#include <gmock/gmock.h>
+#include <thread>
+
+namespace vela {
+namespace {
+
+using testing::spinUntil;
+using Command = HYMediaCommand;
+
+constexpr double frame = 1001.0 / 30000;
+
+// An input that plays what it is given as fast as the test says.
+struct Ear : HYAudioDataProviderDelegate {
+    void providerDidOutputAudioSampleBuffer(HYAudioDataProvider&, const SampleBufferRef& buffer) override {
+        std::lock_guard lock(mutex);
+        sound.insert(sound.end(), buffer->channel(0), buffer->channel(0) + buffer->sampleCount);
+        stored += buffer->sampleCount;
+    }
+    uint32_t availablePrefetchAudioSampleSize() const override { return 100'000; }
+    uint32_t prefetchedAudioSamples() const override { return uint32_t(std::max<int64_t>(0, stored - played)); }
+    MediaTime currentPlaybackTimeWithSampleReferenceCount(int64_t) const override {
+        ++timesAsked;
+        return tellsTime ? MediaTime(played, 48000) : MediaTime::positiveInfinity();
+    }
+    std::mutex mutex;
+    std::vector<float> sound;
+    std::atomic<int64_t> stored = 0, played = 0;
+    std::atomic<bool> tellsTime = false;
+    mutable std::atomic<int> timesAsked = 0;
+};
+
+class Movie : public ::testing::Test {
+protected:
+    ~Movie() override {
+        if (source) source->cleanup();
+    }
+    // Thirty numbered pictures, most of them predicted, and a sound that rises evenly.
+    static QString film() {
+        static const Clips clips;
+        return clips.make("film.mov", Clips::numbered("30000/1001", 30) +
+                                          " -f lavfi -i aevalsrc=0.1+t/2:s=48000:d=1.02 -c:v libx264 -bf 2 -g 15 "
+                                          "-c:a pcm_f32le");
+    }
+    void open(const QString& path, HYMoviePlaybackMode mode) {
+        source = HYMoviePlayerSource::withFileReference(
+            nullptr, make<HYFileReference>(nullptr, QUrl::fromLocalFile(path), HYFileReferenceModeAbsolutePath));
+        source->playbackMode = mode;
+    }
+    int shown() const {
+        const auto picture = source->unfilteredVideoFrame();
+        return picture ? Clips::number(picture->imageBuffer()) : -1;
+    }
+    // So many frames later. However slow the decoder is here, it gets its time: the clock then hardly moves.
+    bool shows(int number, int frames = 1) {
+        time += frames * frame;
+        const auto cycle = [&] {
+            source->cycleWithLayerTime(time += 1e-8, frame);
+            return shown() == number;
+        };
+        return spinUntil(cycle, 20000);
+    }
+
+    Ref<HYMoviePlayerSource> source;
+    double time = 100;
+};
+
+TEST_F(Movie, ThePictureFollowsTheLayerTimeThroughLateFramesPauseAndSeek) {
+    open(film(), HYMoviePlaybackModePlayOnce);
+    source->playbackRange = TimeRange{{5 * 1001, 30000}, {20 * 1001, 30000}};
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows(5));
+    ASSERT_TRUE(shows(6));
+    ASSERT_TRUE(shows(15, 9));
+    EXPECT_NEAR(source->remainingTime(), 10 * frame, 0.002);
+
+    source->activateMediaControls(Command::Pause);
+    EXPECT_EQ(source->availableMediaControls(), 8433u);
+    ASSERT_TRUE(shows(15, 20));
+    source->activateMediaControls(Command::Play);
+    ASSERT_TRUE(shows(16));
+
+    source->activateMediaControls(Command::Pause);
+    source->activateMediaControls(Command::SeekToTime, {{"time", 3.5 * frame}});
+    source->activateMediaControls(HYMediaCommand::PauseAfterNextFrame);
+    source->activateMediaControls(Command::Play);
+    ASSERT_TRUE(shows(8, 0));
+    EXPECT_FALSE(source->isPlaying());
+    source->activateMediaControls(Command::Play);
+    ASSERT_TRUE(shows(9));
+    ASSERT_TRUE(shows(24, 15));
+    ASSERT_TRUE(shows(-1));
+    EXPECT_EQ(source->remainingTime(), 0);
+}
+
+TEST_F(Movie, ALoopHasEveryPictureAndUnbrokenSound) {
+    open(film(), HYMoviePlaybackModeLoop);
+    const auto ear = std::make_shared<Ear>();
+    source->addAudioDelegate(ear);
+    source->activateForEmbeddedRenderingTarget(HYRenderingTargetEmbedded, nullptr);
+    ASSERT_TRUE(shows(0));
+    for (int i = 1; i < 95; ++i) {
+        ear->played = int64_t(i * frame * 48000);
+        ASSERT_TRUE(shows(i % 30)) << i;
+        ASSERT_NEAR(source->playbackTime().seconds(), i % 30 * frame, 0.002) << i;
+    }
+    constexpr int round = 30 * 1001 * 48 / 30;
+    ASSERT_TRUE(spinUntil([&] { return ear->stored >= 3 * round; }));
+    std::lock_guard lock(ear->mutex);
+    const float gain = ear->sound[0] / 0.1f; // one channel has become two
+    ASSERT_GT(gain, 0.5);
+    for (int i = 0; i < 3 * round; ++i) ASSERT_NEAR(ear->sound[i] / gain, 0.1 + i % round / 96000.0, 1e-4) << i;
+}
+
+TEST_F(Movie, EachModeHasItsEndAndItsWayBackOnAir) {
+    const struct {
+        HYMoviePlaybackMode mode;
+        HYRenderingTarget target;
+        int whenBack, afterTheEnd;
+    } cases[] = {{HYMoviePlaybackModePlayOnce, HYRenderingTargetProgram, 0, -1},
+                 {HYMoviePlaybackModePlayOnce, HYRenderingTargetPreview, 0, 1},
+                 {HYMoviePlaybackModeHoldLastFrame, HYRenderingTargetProgram, 0, 29},
+                 {HYMoviePlaybackModeResume, HYRenderingTargetProgram, 11, -1}};
+    for (const auto& each : cases) {
+        open(film(), each.mode);
+        source->activateForRenderingTarget(each.target);
+        ASSERT_TRUE(shows(0));
+        ASSERT_TRUE(shows(10, 10));
+        source->deactivateForRenderingTarget(each.target);
+        source->activateForRenderingTarget(each.target);
+        ASSERT_TRUE(shows(each.whenBack, 5)) << each.mode;
+        ASSERT_TRUE(shows(29, 29 - each.whenBack)) << each.mode;
+        EXPECT_TRUE(shows(each.afterTheEnd, 2)) << each.mode;
+        source->cleanup();
+    }
+}
+
+TEST_F(Movie, ALoopWhoseFileIsGonePlaysAgainWhenItIsBack) {
+    const Clips folder;
+    const QString path = folder.path("gone.mov");
+    QFile::copy(film(), path);
+    open(path, HYMoviePlaybackModeLoop);
+    QFile::remove(path);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_FALSE(spinUntil([&] { return source->cycleWithLayerTime(time += frame, frame), shown() >= 0; }, 200));
+    QFile::copy(film(), folder.path("whole.mov"));
+    QFile::rename(folder.path("whole.mov"), path);
+    EXPECT_TRUE(shows(0));
+}
+
+TEST_F(Movie, ALoopDoesNotStopWhenItsFileIsMovedByASave) {
+    struct Starts : HYMediaControllableDelegate {
+        void availableMediaControlsDidChange(HYMediaControllable&) override { ++count; }
+        std::atomic<int> count = 0;
+    };
+    const Clips folder;
+    const QString path = folder.path("first.mov"), moved = folder.path("moved.mov");
+    QFile::copy(film(), path);
+    open(path, HYMoviePlaybackModeLoop);
+    const auto starts = std::make_shared<Starts>();
+    source->setMediaControllableDelegate(starts);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows(0));
+    ASSERT_TRUE(QFile::rename(path, moved));
+    source->fileReference()->fileURL = QUrl::fromLocalFile(moved);
+    for (int i = 1; i < 95; ++i) ASSERT_TRUE(shows(i % 30)) << i;
+    EXPECT_EQ(starts->count, 1);
+}
+
+TEST_F(Movie, AFilmThatWasMissingKeepsItsRangeWhenItIsReadAgain) {
+    const Clips folder;
+    open(folder.path("late.mov"), HYMoviePlaybackModePlayOnce);
+    const TimeRange stored{{1, 10}, {1, 2}};
+    source->playbackRange = stored;
+    source->fileReferenceDidChange();
+    QFile::copy(film(), folder.path("late.mov"));
+    source->fileReferenceDidChange();
+    EXPECT_TRUE(source->hasVideo());
+    EXPECT_EQ(source->playbackRange(), stored);
+    source->fileReferenceDidChange();
+    EXPECT_EQ(source->playbackRange(), source->assetTimeRange());
+}
+
+TEST_F(Movie, ThePictureWaitsForSoundThatIsHeldBack) {
+    open(film(), HYMoviePlaybackModeLoop);
+    const auto ear = std::make_shared<Ear>();
+    ear->tellsTime = true;
+    source->addAudioDelegate(ear);
+    source->activateForEmbeddedRenderingTarget(HYRenderingTargetEmbedded, nullptr);
+    ASSERT_TRUE(shows(0));
+    ASSERT_TRUE(spinUntil([&] { return ear->timesAsked > 1; }));
+    for (int i = 0; i < 200; ++i) source->cycleWithLayerTime(time += frame, frame);
+    // Nothing has been heard, and the mean of a second knows it after half of one.
+    const double position = source->playbackTime().seconds() / frame;
+    EXPECT_NEAR(position, 15, 1.1);
+    EXPECT_NEAR(position, std::round(position), 0.1);
+}
+
+TEST_F(Movie, ATurnedFilmIsShownUpright) {
+    const Clips clips;
+    open(clips.make("turned.mov", "-i " + film() + " -c copy -metadata:s:v:0 rotate=90"), HYMoviePlaybackModePlayOnce);
+    source->playbackRange = TimeRange{{1001, 30000}, {1, 2}}; // picture 1 is white at its left edge
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(spinUntil([&] { return source->cycleWithLayerTime(time += 1e-8, frame), shown() >= 0; }));
+    const auto picture = source->unfilteredVideoFrame()->imageBuffer();
+    ASSERT_EQ(picture->size(), QSize(180, 320));
+    const QImage expected(
+        clips.make("turned.png", "-i " + clips.path("turned.mov") + " -vf select=eq(n\\,1) -frames:v 1"));
+    for (const int y : {5, 314}) EXPECT_NEAR(picture->row(y)[90 * 4 + 1], qGreen(expected.pixel(90, y)), 30) << y;
+}
+
+TEST_F(Movie, AFilmFasterThanTheShowHasTheRightPictureInEachFrameAndKeepsItsLast) {
+    const Clips clips;
+    open(clips.make("fast.mov", Clips::numbered("60000/1001", 40) + " -c:v libx264"), HYMoviePlaybackModeHoldLastFrame);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    for (int i = 0; i < 40; i += 2) ASSERT_TRUE(shows(i)) << i;
+    EXPECT_TRUE(shows(39));
+}
+
+TEST_F(Movie, PicturesThatNobodyWouldSeeAreLeftOut) {
+    const auto round = MovieRound::open(film(), {MediaTime::zero(), {20 * 1001, 30000}}, false);
+    ASSERT_TRUE(round);
+    const std::pair<double, int> reads[] = {{0, 0}, {0, 1}, {4.5, 4}, {5.5, 5}, {99, 16}, {99, 19}};
+    for (const auto& [wanted, number] : reads) {
+        const auto picture = (*round)->readPicture(wanted * frame);
+        ASSERT_TRUE(picture) << number;
+        EXPECT_EQ(Clips::number(picture->sample->image), number);
+    }
+    EXPECT_FALSE((*round)->readPicture(99));
+}
+
+TEST_F(Movie, ALoopTakesANewRangeWithItsNextRound) {
+    open(film(), HYMoviePlaybackModeLoop);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows(0));
+    source->playbackRange = TimeRange{{8 * 1001, 30000}, {3 * 1001, 30000}};
+    for (int i = 1; i < 40; ++i) ASSERT_TRUE(shows(i < 30 ? i : 8 + i % 3)) << i;
+}
+
+TEST_F(Movie, ItGoesOnAirWhereItWasCued) {
+    const auto scrubTo = [&](int number) {
+        source->activateMediaControls(Command::Pause);
+        source->activateMediaControls(Command::SeekToTime, {{"time", number * frame + 0.001}});
+        source->activateMediaControls(HYMediaCommand::PauseAfterNextFrame);
+        source->activateMediaControls(Command::Play);
+    };
+    const auto playsFrom = [&](int number) {
+        source->activateForRenderingTarget(HYRenderingTargetProgram);
+        const auto counts = [&] {
+            source->cycleWithLayerTime(time += 1e-8, frame);
+            return source->remainingTime() > 0 && shown() == number;
+        };
+        return spinUntil(counts, 20000) && shows(number + 1);
+    };
+    open(film(), HYMoviePlaybackModeResume);
+    scrubTo(4); // while nobody shows it
+    EXPECT_TRUE(playsFrom(4));
+
+    source->deactivateForRenderingTarget(HYRenderingTargetProgram);
+    source->activateMediaControls(Command::SeekToTime, {{"time", 20 * frame + 0.001}});
+    EXPECT_TRUE(playsFrom(20));
+    source->cleanup();
+
+    open(film(), HYMoviePlaybackModePlayOnce);
+    source->activateForRenderingTarget(HYRenderingTargetPreview);
+    scrubTo(12);
+    ASSERT_TRUE(shows(12, 0));
+    EXPECT_TRUE(playsFrom(12));
+}
+
+TEST_F(Movie, AFilmThatIsCutOffPlaysWhatItHasAndEnds) {
+    const Clips clips;
+    const QString path = clips.make("cut.mov", "-i " + film() + " -c copy -movflags faststart");
+    ASSERT_TRUE(QFile::resize(path, QFile(path).size() / 2));
+    open(path, HYMoviePlaybackModePlayOnce);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows(0));
+    EXPECT_TRUE(
+        spinUntil([&] { return source->cycleWithLayerTime(time += frame, frame), source->remainingTime() == 0; }));
+    EXPECT_EQ(shown(), -1);
+}
+
+TEST_F(Movie, ItsSettingsAreSavedAndOlderOnesRead) {
+    open(film(), HYMoviePlaybackModeResume);
+    source->playbackRange = TimeRange{{1, 10}, {1, 2}};
+    EXPECT_THAT(source->summaryLine().toStdString(), ::testing::MatchesRegex("Movie\\. 320.*orig.*29.97 FPS"));
+    QVariantMap stored = source->dictionaryRepresentation();
+    stored.remove("fileReference");
+    const auto copy = make<HYMoviePlayerSource>(nullptr);
+    copy->setIdentifier(source->identifier());
+    ASSERT_TRUE(copy->setupWithProperties(stored));
+    EXPECT_EQ(copy->playbackMode(), HYMoviePlaybackModeResume);
+    EXPECT_EQ(copy->playbackRange(), source->playbackRange());
+    stored.remove("playbackMode");
+    stored["playbackShouldLoop"] = true;
+    ASSERT_TRUE(copy->setupWithProperties(stored));
+    EXPECT_EQ(copy->playbackMode(), HYMoviePlaybackModeLoop);
+}
+
+TEST_F(Movie, TheLastRecordingIsPlayedAndNotSaved) {
+    source = make<HYLastRecordingSource>(nullptr);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    NotificationCenter::shared().post("HYFileWriterOutputDestinationDidStopNotification", nullptr,
+                                      {{"URL", QUrl::fromLocalFile(film())}});
+    EXPECT_TRUE(shows(0));
+    EXPECT_FALSE(source->dictionaryRepresentation().contains("fileReference"));
+}
+
+TEST(SoundFollower, MovesThePictureByWholeFramesAndNeverToAndFro) {
+    const std::pair<double, int> cases[] = {{0.25, 6}, {0.02, 0}, {-0.02, -1}, {0.04, 1}};
+    for (const auto& [lead, frames] : cases) {
+        SoundFollower follower;
+        for (int i = 0; i < 200; ++i) {
+            follower.add(lead + (i / 30 % 2 ? -0.001 : 0.001), 0.04);
+            if (i > 60) {
+                ASSERT_NEAR(follower.correction(), frames * 0.04, 1e-9) << lead;
+            }
+        }
+    }
+}
+
+} // namespace
+} // namespace vela

@@ -1,0 +1,117 @@
+#include "app/kinds/media/playlists/HYPlaylistItem.h"
+
+#include "app/base/files/HYFileRepository.h"
+#include "app/base/files/HYPlaylistParser.h"
+#include "libs/foundation/Paths.h"
+#include "platform/data/Values.h"
+#include "platform/media/Asset.h"
+
+namespace vela {
+
+namespace {
+
+// Lists and shows may claim anything.
+MediaTime durationOf(const QVariant& value) {
+    constexpr double longest = 1e9;
+    const double seconds = doubleValue(value).value_or(0);
+    return seconds > 0 && seconds < longest ? MediaTime::fromSeconds(seconds) : MediaTime::zero();
+}
+
+} // namespace
+
+Ref<HYPlaylistItem> HYPlaylistItem::withFileReference(const Ref<HYFileReference>& file, const QVariantMap& track) {
+    const QVariantMap own = file->fileStatus() == HYFileStatusMissing
+                                ? QVariantMap()
+                                : HYPlaylistParser::metadataOfMediaFile(file->fileURL());
+    const auto text = [&](const QString& key) {
+        const QString listed = track.value(key).toString();
+        const bool asksFile = track.isEmpty() || (track.contains(key) && listed.isEmpty());
+        return asksFile ? own.value(key).toString() : listed;
+    };
+    const MediaTime listed = durationOf(track.value(HYPlaylistParserTrackDuration));
+    const auto item = make<HYPlaylistItem>();
+    item->fileReference = file;
+    item->notAvailable = file->fileStatus() == HYFileStatusMissing;
+    item->duration = listed > MediaTime::zero() ? listed : durationOf(own.value(HYPlaylistParserTrackDuration));
+    item->title = text(HYPlaylistParserTrackTitle);
+    item->artist = text(HYPlaylistParserTrackArtist);
+    item->album = own.value(HYPlaylistParserTrackAlbum).toString();
+    item->year = own.value(HYPlaylistParserTrackYear).toInt();
+    return item;
+}
+
+Ref<HYPlaylistItem> HYPlaylistItem::withProperties(const QVariantMap& properties, const HYFileRepository* files) {
+    const auto text = [&](const QString& key) { return stringValue(properties.value(key)).value_or(QString()); };
+    const auto item = make<HYPlaylistItem>();
+    if (files) item->fileReference = files->fileReferenceForIdentifier(text("fileReferenceIdentifier"));
+    item->duration = durationOf(properties.value("duration"));
+    item->title = text("title");
+    item->artist = text("artist");
+    item->album = text("album");
+    item->year = int(integerValue(properties.value("year")).value_or(0));
+    return item;
+}
+
+QVariantMap HYPlaylistItem::dictionaryRepresentation() const {
+    const auto file = fileReference();
+    return {{"index", qint64(index())},
+            {"duration", duration().seconds()},
+            {"artist", artist()},
+            {"title", title()},
+            {"titleFallback", titleFallback()},
+            {"album", album()},
+            {"year", year()},
+            {"fileReferenceIdentifier", file ? file->identifier() : QString()}};
+}
+
+void HYPlaylistItem::readTracks() {
+    const auto file = fileReference();
+    if (hasAudio || hasVideo || !file) return;
+    const QString path = file->fileURL().toLocalFile();
+    const AssetRef asset = isReadableFile(path) ? Asset::open(path).valueOr(nullptr) : nullptr;
+    hasAudio = asset && asset->firstTrack(MediaType::Audio);
+    hasVideo = asset && asset->firstTrack(MediaType::Video);
+}
+
+QString HYPlaylistItem::titleFallback() const {
+    const auto file = fileReference();
+    return file ? pathWithoutExtension(file->filename()) : QString();
+}
+
+QString HYPlaylistItem::indexDisplayString() const {
+    return QStringLiteral("%1").arg(index() + 1, 2);
+}
+
+QString HYPlaylistItem::durationDisplayString() const {
+    return notAvailable() ? QStringLiteral("--:--") : displayStringForDuration(duration());
+}
+
+QString HYPlaylistItem::displayStringForDuration(const MediaTime& duration) {
+    constexpr qint64 hour = 3600;
+    const qint64 seconds = duration.isNumeric() ? qint64(duration.seconds()) : 0;
+    return QTime(0, 0).addSecs(int(seconds % (24 * hour))).toString(seconds < hour ? u"mm:ss" : u"H:mm:ss");
+}
+
+QString HYPlaylistItem::artistTitleDisplayString() const {
+    const QString shown = title().isEmpty() ? titleFallback() : title();
+    return artist().isEmpty() ? shown : QStringLiteral("%1 - %2").arg(artist(), shown);
+}
+
+QString HYPlaylistItem::summaryDisplayString() const {
+    return QStringLiteral("%1 - %2%3 %4")
+        .arg(artist().isEmpty() ? QStringLiteral("No Artist") : artist(),
+             title().isEmpty() ? QStringLiteral("No Title") : title(),
+             album().isEmpty() ? QString() : QStringLiteral(", %1").arg(album()),
+             year() ? QStringLiteral("(%1)").arg(year()) : QString());
+}
+
+QString HYPlaylistItem::description() const {
+    const auto file = fileReference();
+    return Object::description().chopped(1) +
+           QStringLiteral(": %1, %2 sec %3 \"%4\"%5>")
+               .arg(QString::number(index()), QString::number(duration().seconds(), 'f', 2),
+                    file ? file->fileURL().toString() : QString(), summaryDisplayString(),
+                    activeInCurrentPlaylist() ? QStringLiteral(", ACTIVE") : QString());
+}
+
+} // namespace vela

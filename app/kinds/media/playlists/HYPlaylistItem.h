@@ -1,0 +1,45 @@
+#pragma once
+
+#include "app/base/files/HYFileReference.h"
+#include "platform/frames/MediaTime.h"
+
+namespace vela {
+
+// One entry of a playlist: a media file, what is known of it, and the marks that playback sets on its own threads.
+class HYPlaylistItem : public Object {
+public:
+    // `track` is a record of HYPlaylistParser. What it leaves empty, and album and year, are read from the file.
+    static Ref<HYPlaylistItem> withFileReference(const Ref<HYFileReference>& file, const QVariantMap& track = {});
+    // Without a file when the store does not know the one that is named.
+    static Ref<HYPlaylistItem> withProperties(const QVariantMap& properties, const HYFileRepository* files);
+    // Also what compositions are told of the item that plays.
+    QVariantMap dictionaryRepresentation() const;
+
+    Property<Ref<HYFileReference>> fileReference{this, "fileReference"};
+    Property<quint64> index{this, "index"};
+    Property<MediaTime> duration{this, "duration", MediaTime::zero()}; // zero when it is not known
+    Property<QString> title{this, "title"}, artist{this, "artist"}, album{this, "album"};
+    Property<int> year{this, "year"}; // 0 without one
+
+    Property<bool> notAvailable{this, "notAvailable"};                       // it could not be played at its last turn
+    Property<bool> activeInCurrentPlaylist{this, "activeInCurrentPlaylist"}; // it plays, or plays next
+
+    // As the file was when it was last opened.
+    std::atomic<bool> hasAudio = false, hasVideo = false;
+    // Opens the file, unless its tracks are known.
+    void readTracks();
+
+    QString indexDisplayString() const;
+    QString durationDisplayString() const;
+    QString artistTitleDisplayString() const;
+    QString summaryDisplayString() const;
+    static QString displayStringForDuration(const MediaTime& duration);
+    QString description() const override;
+
+private:
+    QString titleFallback() const;
+};
+
+using PlaylistItems = QList<Ref<HYPlaylistItem>>;
+
+} // namespace vela

@@ -1,0 +1,440 @@
+#include "app/kinds/media/playlists/HYPlaylistSource.h"
+
+#include "app/base/files/HYFileRepository.h"
+#include "app/base/files/HYMovieUtilities.h"
+#include "app/base/files/HYPlaylistParser.h"
+#include "app/base/uikit/controls/images/ImageOperations.h"
+#include "app/base/uikit/controls/images/NumberedImages.h"
+#include "app/core/rendering/templates/SavingDependencies.h"
+#include "app/core/show/Show.h"
+#include "app/core/sources/SourceKind.h"
+#include "app/core/sources/kinds/RemoteFilePath.h"
+#include "app/kinds/media/movies/MovieThumbnail.h"
+#include "app/kinds/media/playlists/HYPlaylistSourceSubgraph.h"
+#include "app/kinds/media/playlists/PlaylistFilm.h"
+#include "app/kinds/media/playlists/PlaylistPlayer.h"
+#include "platform/data/FileTypes.h"
+#include "platform/data/Values.h"
+#include "platform/threads/Log.h"
+
+#include <QScopedValueRollback>
+
+namespace vela {
+
+namespace {
+
+const QString m3uType = QStringLiteral("public.m3u-playlist"), plsType = QStringLiteral("public.pls-playlist");
+const QString folderType = QStringLiteral("public.folder");
+const QString itemsKey = QStringLiteral("playlistItems");
+
+const bool added = addSourceKind<HYPlaylistSource>(
+    "HYPlaylistSource", "HYPlaylistSource",
+    SourceTemplateRecord{.className = "HYPlaylistSourceTemplate",
+                         .name = "Media Playlist",
+                         .categoryKey = "Media Source",
+                         .order = 50,
+                         .iconType = "HYImagePlaylistType",
+                         .helpText = "Combine multiple video or audio files to a long playing source.",
+                         .helpTopic = "HYHTSourcesMediaPlaylist",
+                         .fileTypes = &HYPlaylistSource::supportedUTITypes,
+                         .fileOrder = 3,
+                         .makeWithFile = &HYPlaylistSource::withFileReference});
+
+// The parser wants each type by its own name.
+QStringList typesOfMediaFiles() {
+    QStringList types;
+    for (const QString& family : HYPlaylistSource::supportedUTITypesInPlaylist())
+        for (const QString& extension : extensionsOfType(family)) types.append(typeIdentifierForExtension(extension));
+    return types;
+}
+
+// One without a record for a file that is no playlist.
+QVariantList tracksOf(const QUrl& url) {
+    const QString path = url.toLocalFile(), type = isReadableFile(path) ? typeIdentifierOfFile(path) : QString();
+    if (!HYPlaylistSource::supportedUTITypes().contains(type)) return {QVariantMap()};
+    if (type == m3uType) return HYPlaylistParser::parseM3U(url).valueOr({});
+    if (type == plsType) return HYPlaylistParser::parsePLS(url).valueOr({});
+    return HYPlaylistParser::parseFolder(url, typesOfMediaFiles()).valueOr({});
+}
+
+} // namespace
+
+const Fields HYPlaylistSource::fields{};
+
+HYPlaylistSource::HYPlaylistSource(const Ref<Show>& show)
+    : HYFileReferenceSource(show),
+      accessQueue_(QStringLiteral("accessQueue")),
+      player_(std::make_unique<PlaylistPlayer>(*this)) {}
+
+HYPlaylistSource::~HYPlaylistSource() = default;
+
+Ref<HYPlaylistSource> HYPlaylistSource::withFileReference(const Ref<Show>& show, const Ref<HYFileReference>& file) {
+    const auto source = make<HYPlaylistSource>(show);
+    source->referenceMode = file->referenceMode();
+    source->fileReference = file;
+    source->nameFallback = file->filename();
+    return source;
+}
+
+QStringList HYPlaylistSource::supportedUTITypes() {
+    return {QStringLiteral("public.m3u-playlist"), QStringLiteral("public.playlist"), QStringLiteral("public.folder"),
+            QStringLiteral("public.pls-playlist")};
+}
+
+QStringList HYPlaylistSource::supportedUTITypesInPlaylist() {
+    return HYMoviePlayerSource::supportedUTITypes();
+}
+
+void HYPlaylistSource::setup() {
+    HYFileReferenceSource::setup();
+    nameFallback = QStringLiteral("Playlist");
+    const auto follow = [this](const QString& key, const Block& handler) {
+        observations_.push_back(observe(this, key, New | Old, [handler](const Change& change) {
+            if (change.oldValue != change.newValue) handler();
+        }));
+    };
+    follow("playlist", [this] { updatePlaylistItemsAndSource(); });
+    follow("nonStopActive", [this] { nonStopDidChange(); });
+    follow("randomActive", [this] { player_->updateCurrentPlaylist(); });
+    follow("crossfadeActive", [this] { player_->updateTimes(); });
+    follow("crossfadeTime", [this] { player_->updateTimes(); });
+    follow("referenceMode", [this] { referenceModeDidChange(); });
+}
+
+void HYPlaylistSource::setupAsNewSource() {
+    updateQuicklookInformation();
+}
+
+void HYPlaylistSource::cleanup() {
+    HYFileReferenceSource::cleanup();
+    player_->followTarget();
+}
+
+// ---- The list
+
+PlaylistItems HYPlaylistSource::itemsForFiles(const QList<QUrl>& urls) const {
+    const auto owner = show();
+    PlaylistItems items;
+    if (!owner || !owner->fileRepository) return items;
+    for (const QUrl& url : urls)
+        for (const QVariant& entry : tracksOf(url)) {
+            const QVariantMap track = entry.toMap();
+            const auto file = owner->fileRepository->addFileReferenceWithFileURL(
+                track.value(HYPlaylistParserTrackURL, url).toUrl(), referenceMode());
+            items.append(HYPlaylistItem::withFileReference(file, track));
+        }
+    return items;
+}
+
+void HYPlaylistSource::addFilesToPlaylist(const QList<QUrl>& urls, qsizetype index) {
+    const PlaylistItems items = playlist();
+    const qsizetype at = std::clamp<qsizetype>(index, 0, items.size());
+    playlist = items.first(at) + itemsForFiles(urls) + items.sliced(at);
+}
+
+void HYPlaylistSource::removeItemsAtIndexes(const QList<int>& indexes) {
+    const PlaylistItems items = playlist();
+    PlaylistItems kept;
+    for (int at = 0; at < items.size(); ++at)
+        if (!indexes.contains(at)) kept.append(items[at]);
+    playlist = kept;
+}
+
+void HYPlaylistSource::movePlaylistItems(const PlaylistItems& items, qsizetype index) {
+    const PlaylistItems all = playlist();
+    PlaylistItems before, moved, after;
+    for (qsizetype at = 0; at < all.size(); ++at)
+        if (!items.contains(all[at])) (at < index ? before : after).append(all[at]);
+    for (const auto& item : items)
+        if (all.contains(item) && !moved.contains(item)) moved.append(item);
+    playlist = before + moved + after;
+}
+
+void HYPlaylistSource::movePlayheadToIndex(qsizetype index) {
+    if (const auto item = playlist().value(index)) player_->movePlayheadTo(item);
+}
+
+void HYPlaylistSource::fileReferenceDidChange() {
+    HYFileReferenceSource::fileReferenceDidChange();
+    if (isRestoring_) return;
+    const auto file = fileReference();
+    playlist = file ? itemsForFiles({file->fileURL()}) : PlaylistItems();
+}
+
+void HYPlaylistSource::updatePlaylistItemsAndSource() {
+    quint64 index = 0;
+    for (const auto& item : playlist()) {
+        item->index = index++;
+        item->readTracks();
+    }
+    updateVideoSourceProperties();
+    player_->updateCurrentPlaylist();
+}
+
+void HYPlaylistSource::updateVideoSourceProperties() {
+    const PlaylistItems items = playlist();
+    const bool audio = std::ranges::any_of(items, [](const auto& item) { return item->hasAudio.load(); });
+    const bool video = std::ranges::any_of(items, [](const auto& item) { return item->hasVideo.load(); });
+    if (audio != hasAudio()) hasAudio_ = audio;
+    if (video != hasVideo()) hasVideo_ = video;
+}
+
+MediaTime HYPlaylistSource::duration() const {
+    MediaTime sum = MediaTime::zero();
+    for (const auto& item : playlist()) sum = sum + item->duration();
+    return sum;
+}
+
+QString HYPlaylistSource::summaryLine() const {
+    const char* kind = hasAudio() && hasVideo() ? "A/V" : hasAudio() ? "A" : hasVideo() ? "V" : "";
+    return QStringLiteral("Playlist (%1). %2 Tracks. %3")
+        .arg(QLatin1String(kind), QString::number(playlist.size()),
+             HYMovieUtilities::sharedUtilities().displayValueForDuration(duration()));
+}
+
+QStringList HYPlaylistSource::keyPathsAffecting(const QString& key) const {
+    const QStringList paths = HYFileReferenceSource::keyPathsAffecting(key);
+    return key == u"summaryLine" ? paths + QStringList{"playlist", "hasAudio", "hasVideo"} : paths;
+}
+
+// ---- Modes
+
+void HYPlaylistSource::nonStopDidChange() {
+    SourceUndoDisabled partOfThisStep(*this);
+    if (!nonStopActive()) {
+        loopActiveStorage_ = loopActive();
+        restartOnLiveActiveStorage_ = restartOnLiveActive();
+    }
+    loopActive = nonStopActive() && loopActiveStorage_;
+    restartOnLiveActive = nonStopActive() && restartOnLiveActiveStorage_;
+}
+
+void HYPlaylistSource::referenceModeDidChange() {
+    if (isRestoring_) return;
+    if (const auto file = fileReference(); file && file->UTI() != folderType) file->referenceMode = referenceMode();
+    accessQueue_.async([items = playlist(), mode = referenceMode()] {
+        for (const auto& item : items)
+            if (const auto file = item->fileReference()) file->referenceMode = mode;
+    });
+}
+
+// ---- Icons
+
+void HYPlaylistSource::updateQuicklookInformation() {
+    fileTypeIcon = numberedImage(std::nullopt, HYImagePlaylistType, HYImageRepositoryPurpose);
+    sourceRepositoryIcon = fileTypeIcon();
+    layerSettingIcon = numberedImage(std::nullopt, HYImagePlaylistType, HYImageLayerSettingPurpose);
+    updateBigPreviewIconWithQuicklookInformationOfItemAtIndex(0);
+}
+
+void HYPlaylistSource::updateBigPreviewIconWithQuicklookInformationOfItemAtIndex(qsizetype index) {
+    bigPreviewIcon = fileTypeIcon();
+    const uint64_t request = ++previewRequest_;
+    const auto item = playlist().value(index);
+    const auto file = item ? item->fileReference() : nullptr;
+    if (!file || file->fileStatus() == HYFileStatusMissing) return;
+    accessQueue_.async([weak = weakOf(this), file, request] {
+        const QImage picture = weak.expired() ? QImage() : movieThumbnail(file->fileURL().toLocalFile());
+        if (picture.isNull()) return;
+        Queue::main().async([weak, picture, request] {
+            if (const auto self = weak.lock(); self && self->previewRequest_ == request)
+                self->bigPreviewIcon = imageOfPicture(picture, picture.size());
+        });
+    });
+}
+
+// ---- Saving and undo
+
+Result<void> HYPlaylistSource::setupWithProperties(const QVariantMap& properties) {
+    const QScopedValueRollback restoring(isRestoring_, true);
+    if (auto done = HYFileReferenceSource::setupWithProperties(properties); !done) return done;
+    const auto flag = [&](const QString& key, bool usual) { return boolValue(properties.value(key)).value_or(usual); };
+    nonStopActive = flag("nonStopActive", true);
+    loopActiveStorage_ = flag("loopActiveStorage", flag("loopActive", false));
+    restartOnLiveActiveStorage_ = flag("restartOnLiveActive", true);
+    loopActive = nonStopActive() && loopActiveStorage_;
+    restartOnLiveActive = nonStopActive() && restartOnLiveActiveStorage_;
+    randomActive = flag("randomActive", false);
+    crossfadeActive = flag("crossfadeActive", false);
+    const auto time = doubleValue(properties.value(crossfadeActive() ? "crossfadeTime" : "crossfadeTimeStorage"));
+    if (time && *time >= 0) crossfadeTime = std::min(*time, crossfadeTimeMax);
+    if (const auto mode = integerValue(properties.value("referenceMode")))
+        referenceMode = *mode ? HYFileReferenceModeCopiedIntoDocument : HYFileReferenceModeAbsolutePath;
+
+    const auto owner = show();
+    PlaylistItems items;
+    for (const QVariant& entry : listValue(properties.value(itemsKey)).value_or(QVariantList()))
+        items.append(HYPlaylistItem::withProperties(entry.toMap(), owner ? owner->fileRepository.get() : nullptr));
+    playlist = items;
+    if (const auto file = fileReference()) nameFallback = file->filename();
+    onMainQueue([this] { updateQuicklookInformation(); });
+    return {};
+}
+
+QVariantMap HYPlaylistSource::dictionaryRepresentation() const {
+    QVariantList items;
+    for (const auto& item : playlist()) items.append(item->dictionaryRepresentation());
+    QVariantMap dictionary = HYFileReferenceSource::dictionaryRepresentation();
+    dictionary.insert({{"loopActive", loopActive()},
+                       {"loopActiveStorage", nonStopActive() ? loopActive() : loopActiveStorage_},
+                       {"nonStopActive", nonStopActive()},
+                       {"restartOnLiveActive", restartOnLiveActive()},
+                       {"randomActive", randomActive()},
+                       {"crossfadeActive", crossfadeActive()},
+                       {"crossfadeTime", crossfadeTime()},
+                       {"crossfadeTimeStorage", crossfadeTime()},
+                       {"referenceMode", qint64(referenceMode())},
+                       {itemsKey, items}});
+    return dictionary;
+}
+
+QVariantMap HYPlaylistSource::pasteboardPropertyList() const {
+    QVariantList files;
+    for (const auto& item : playlist())
+        if (const auto file = item->fileReference()) files.append(file->dictionaryRepresentationForPasteboard());
+    QVariantMap dictionary = HYFileReferenceSource::pasteboardPropertyList();
+    dictionary["playlistFileReferencesDehydrated"] = files;
+    return dictionary;
+}
+
+void HYPlaylistSource::determineSavingDependencies(QVariantMap& dependencies) const {
+    HYFileReferenceSource::determineSavingDependencies(dependencies);
+    for (const auto& item : playlist()) {
+        if (const auto file = item->fileReference())
+            addSavingDependency(dependencies, "fileReferences", file->identifier());
+        else
+            velaLog(LogSources, 3,
+                    QStringLiteral("determineSavingDependencies - Can't get identifier for file reference ((null)) of "
+                                   "Playlist item '%1'. This means potentially loss of files in the source.")
+                        .arg(item->summaryDisplayString()));
+    }
+}
+
+QMap<QString, QString> HYPlaylistSource::undoablePropertiesAndActionNames() const {
+    auto names = HYFileReferenceSource::undoablePropertiesAndActionNames();
+    names.insert({{"loopActive", "UndoActionMovieSourceLoop"},
+                  {"gain", "UndoActionMovieSourceGain"},
+                  {"gainActive", "UndoActionMovieSourceGainActive"},
+                  {"crossfadeTime", "UndoActionPlaylistSourceCrossfadeTime"},
+                  {"crossfadeActive", "UndoActionPlaylistSourceCrossfadeActive"},
+                  {"randomActive", "UndoActionPlaylistSourceRandom"},
+                  {"nonStopActive", "UndoActionPlaylistSourceNonStop"},
+                  {"restartOnLiveActive", "UndoActionPlaylistSourceRestartOnLive"},
+                  {"playlist", "UndoActionPlaylistSourcePlaylist"},
+                  {"referenceMode", names.value("fileReference.referenceMode")}});
+    return names;
+}
+
+// ---- Remote control
+
+void HYPlaylistSource::addSourceParameterDescriptions(QVariantList& descriptions) {
+    HYFileReferenceSource::addSourceParameterDescriptions(descriptions);
+    descriptions.append(QVariantMap{{"key", itemsKey},
+                                    {"name", "Playlist Items"},
+                                    {"description", "Array of playlist items. Each item is an object of the form { "
+                                                    "\"index\": <integer>, \"filepath\": <absolute path string> }."},
+                                    {"type", "array"},
+                                    {"default-value", QVariantList()}});
+}
+
+void HYPlaylistSource::addSourceSpecificAPIData(QVariantMap& attributes) const {
+    AudibleSource::addSourceSpecificAPIData(attributes); // its own file is not told
+    QVariantList items;
+    for (const auto& item : playlist()) {
+        QVariantMap entry{{"index", qint64(item->index())}};
+        if (const auto file = item->fileReference()) entry["filepath"] = file->fileURL().toLocalFile();
+        items.append(entry);
+    }
+    attributes[itemsKey] = items;
+}
+
+void HYPlaylistSource::updateWithAPIData(const QVariantMap& attributes) {
+    HYFileReferenceSource::updateWithAPIData(attributes);
+    auto entries = listValue(attributes.value(itemsKey));
+    if (!entries) return;
+    std::ranges::stable_sort(*entries, {}, [](const QVariant& entry) {
+        return doubleValue(entry.toMap().value("index")).value_or(INFINITY);
+    });
+    QList<QUrl> urls;
+    for (const QVariant& entry : std::as_const(*entries)) {
+        const QString path = pathFromRemoteControl(stringValue(entry.toMap().value("filepath")).value_or(QString()));
+        if (path.startsWith('/')) urls.append(QUrl::fromLocalFile(path));
+    }
+    playlist = itemsForFiles(urls);
+}
+
+// ---- Playing
+
+void HYPlaylistSource::activateForRenderingTarget(HYRenderingTarget target) {
+    HYFileReferenceSource::activateForRenderingTarget(target);
+    player_->followTarget();
+}
+
+void HYPlaylistSource::deactivateForRenderingTarget(HYRenderingTarget target) {
+    HYFileReferenceSource::deactivateForRenderingTarget(target);
+    player_->followTarget();
+}
+
+void HYPlaylistSource::cycleWithLayerTime(double time, double frameDuration) {
+    player_->cycle(time, frameDuration);
+}
+
+Ref<HYAudioSubgraph> HYPlaylistSource::makeAudioSubgraph(const Ref<HYAudioGraph>& engine) {
+    return make<HYPlaylistSourceSubgraph>(*engine, player_->mixer());
+}
+
+QVariantMap HYPlaylistSource::data() const {
+    return player_->data();
+}
+
+double HYPlaylistSource::remainingTime() const {
+    return player_->remainingTime();
+}
+
+QSize HYPlaylistSource::expectedVideoFrameSize() const {
+    const auto film = player_->currentFilm();
+    return film ? film->expectedVideoFrameSize() : QSize(0, 0);
+}
+
+// ---- Media controls
+
+void HYPlaylistSource::setMediaControllableDelegate(const Weak<HYMediaControllableDelegate>& delegate) {
+    player_->setMediaControllableDelegate(delegate);
+}
+
+bool HYPlaylistSource::isPlaying() const {
+    const auto film = player_->currentFilm();
+    return film && film->isPlaying();
+}
+
+MediaTime HYPlaylistSource::playbackTime() const {
+    const auto film = player_->currentFilm();
+    return film ? film->playbackTime() : MediaTime::zero();
+}
+
+MediaTime HYPlaylistSource::playbackDuration() const {
+    const auto film = player_->currentFilm();
+    return film ? film->playbackDuration() : MediaTime::zero();
+}
+
+quint64 HYPlaylistSource::supportedMediaControls() const {
+    const auto film = player_->currentFilm();
+    return film ? film->supportedMediaControls() : 0;
+}
+
+quint64 HYPlaylistSource::availableMediaControls() const {
+    const auto film = player_->currentFilm();
+    return film ? film->availableMediaControls() : 0;
+}
+
+bool HYPlaylistSource::activateMediaControls(quint64 controls, const QVariantMap& options) {
+    const auto film = player_->currentFilm();
+    return film && film->activateMediaControls(controls, options);
+}
+
+bool HYPlaylistSource::deactivateMediaControls(quint64 controls) {
+    const auto film = player_->currentFilm();
+    return film && film->deactivateMediaControls(controls);
+}
+
+} // namespace vela

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "app/core/audio/inputs/HYAudioInputSubgraph.h"
+
+namespace vela {
+
+class PlaylistMixer;
+
+// A playlist's one input of the audio engine, however many items it plays: it pulls the playlist's mixer.
+class HYPlaylistSourceSubgraph : public HYAudioInputSubgraph {
+public:
+    HYPlaylistSourceSubgraph(HYAudioGraph& graph, const std::shared_ptr<PlaylistMixer>& mixer);
+
+    bool isPrefetched() const override { return true; }
+    AudioStatus mapChannels(const QList<int>&) override { return AudioOk; }
+    QList<int> channelMap() const override { return {0, 1}; }
+};
+
+} // namespace vela

@@ -1,0 +1,312 @@
+#include "app/kinds/media/playlists/PlaylistPlayer.h"
+
+#include "app/kinds/media/playlists/HYPlaylistSource.h"
+#include "app/kinds/media/playlists/PlaylistFilm.h"
+#include "app/kinds/media/playlists/PlaylistMixer.h"
+
+#include <QRandomGenerator>
+
+namespace vela {
+
+constexpr double openAhead = 5; // s before an item's turn
+
+PlaylistPlayer::PlaylistPlayer(HYPlaylistSource& source)
+    : source_(source),
+      mixer_(std::make_shared<PlaylistMixer>()),
+      advanceQueue_(QStringLiteral("advanceQueue"), Queue::Serial, Queue::Quality::UserInitiated) {}
+
+PlaylistPlayer::~PlaylistPlayer() = default;
+
+// ---- Going on and off air
+
+void PlaylistPlayer::followTarget() {
+    std::lock_guard lock(mutex_);
+    const HYRenderingTarget target = source_.renderingTarget();
+    const Mode now = target == HYRenderingTargetProgram ? Mode::Program
+                     : target == HYRenderingTargetNone  ? Mode::Off
+                                                        : Mode::Preview;
+    if (now == mode_) return;
+    leave(std::exchange(mode_, now));
+    begin();
+}
+
+void PlaylistPlayer::leave(Mode mode) {
+    dropNext();
+    stop(std::move(outfading_));
+    stop(current_);
+    setCurrentFilm(nullptr);
+    showPicture();
+    if (mode == Mode::Preview) {
+        order_ = std::exchange(storedOrder_, {});
+        currentItem_ = std::move(storedItem_);
+    }
+    if (mode != Mode::Off && source_.restartOnLiveActive()) {
+        currentItem_ = nullptr;
+    } else if (mode == Mode::Program && !isCued_) {
+        const auto isAvailable = [](const Item& item) { return !item->notAvailable(); };
+        const auto next = std::find_if(order_.begin() + order_.indexOf(currentItem_) + 1, order_.end(), isAvailable);
+        currentItem_ = next != order_.end() ? *next : order_.value(0);
+    }
+}
+
+void PlaylistPlayer::begin() {
+    skipped_.clear();
+    isCued_ = mode_ != Mode::Off;
+    if (mode_ == Mode::Preview) {
+        storedItem_ = currentItem_;
+        storedOrder_ = order_;
+    }
+    if (mode_ != Mode::Off && source_.nonStopActive() && source_.restartOnLiveActive()) {
+        order_ = drawOrder();
+        currentItem_ = nullptr;
+    }
+    updateCurrentItem(currentItem_);
+    prepareNext();
+}
+
+// ---- The order
+
+PlaylistItems PlaylistPlayer::drawOrder() const {
+    PlaylistItems order = source_.playlist();
+    if (source_.randomActive()) std::shuffle(order.begin(), order.end(), *QRandomGenerator::global());
+    return order;
+}
+
+void PlaylistPlayer::updateCurrentPlaylist() {
+    std::lock_guard lock(mutex_);
+    order_ = drawOrder();
+    nextOrder_ = drawOrder();
+    skipped_.clear();
+    if (mode_ == Mode::Preview) storedOrder_ = order_;
+    if (!order_.contains(storedItem_)) storedItem_ = nullptr;
+    if (order_.contains(currentItem_)) return updateCurrentItem(currentItem_);
+    isCued_ = mode_ != Mode::Off;
+    updateCurrentItem(nullptr);
+}
+
+void PlaylistPlayer::movePlayheadTo(const Item& item) {
+    std::lock_guard lock(mutex_);
+    skipped_.clear();
+    isCued_ = mode_ != Mode::Off;
+    if (mode_ == Mode::Preview) storedItem_ = item;
+    if (mode_ != Mode::Program)
+        for (const Item& other : std::as_const(order_)) other->notAvailable = false;
+    updateCurrentItem(item);
+    prepareNext();
+}
+
+// The preview runs through the list without moving the mark.
+void PlaylistPlayer::updateCurrentItem(const Item& item) {
+    currentItem_ = item;
+    const Item chosen = mode_ == Mode::Preview ? storedItem_ : currentItem_;
+    const Item marked = chosen ? chosen : source_.playlist().value(0);
+    for (const Item& other : std::as_const(order_))
+        if (other->activeInCurrentPlaylist() != (other == marked)) other->activeInCurrentPlaylist = other == marked;
+    const Item told = item ? item : marked;
+    data_ = told ? told->dictionaryRepresentation() : QVariantMap();
+    updateTimes();
+}
+
+double PlaylistPlayer::crossfadeBetween(const HYPlaylistItem& ending, const HYPlaylistItem& starting) const {
+    if (!source_.crossfadeActive() || ending.hasVideo || starting.hasVideo) return 0;
+    return std::min({source_.crossfadeTime(), ending.duration().seconds() / 2, starting.duration().seconds() / 2});
+}
+
+void PlaylistPlayer::updateTimes() {
+    std::lock_guard lock(mutex_);
+    totalRemainingTime_ = currentCrossfade_ = 0;
+    const HYPlaylistItem* following = nullptr;
+    for (qsizetype at = order_.size() - 1; at >= 0; --at) {
+        const Item& item = order_.at(at);
+        const double crossfade = following ? crossfadeBetween(*item, *following) : 0;
+        if (item == currentItem_) {
+            currentCrossfade_ = crossfade;
+            break;
+        }
+        if (item->notAvailable()) continue;
+        totalRemainingTime_ += item->duration().seconds() - crossfade;
+        following = item.get();
+    }
+}
+
+// An item that is not available is tried again at each of its turns, for a drive may come back.
+PlaylistPlayer::Turn PlaylistPlayer::nextTurn() const {
+    if (mode_ == Mode::Program && !isCued_ && !source_.nonStopActive()) return {};
+    const auto firstOf = [this](const PlaylistItems& order, qsizetype from) -> Item {
+        const auto found = std::find_if(order.begin() + from, order.end(), [this](const Item& item) {
+            return !skipped_.contains(item.get()) && (mode_ == Mode::Program || item->hasVideo);
+        });
+        return found != order.end() ? *found : nullptr;
+    };
+    const qsizetype at = order_.indexOf(currentItem_);
+    if (const Item item = firstOf(order_, isCued_ && at >= 0 ? at : at + 1)) return {item};
+    if (mode_ == Mode::Program && !source_.loopActive()) return {};
+    return {firstOf(nextOrder_, 0), true};
+}
+
+// ---- Opening ahead
+
+bool PlaylistPlayer::nearsEnd() const {
+    if (mode_ == Mode::Off) return false;
+    if (isCued_ || !current_) return true;
+    return current_->remainingTime() < openAhead + (source_.crossfadeActive() ? source_.crossfadeTime() : 0);
+}
+
+PlaylistPlayer::Turn PlaylistPlayer::prepareNext() {
+    if (next_ && next_->hasEnded()) skip(next_->item);
+    const Turn turn = opening_ || nearsEnd() ? nextTurn() : Turn();
+    if (turn.item == opening_) return turn;
+    dropNext();
+    opening_ = turn.item;
+    if (opening_)
+        advanceQueue_.async([this, weak = weakOf(&source_), item = opening_, mode = mode_, request = request_] {
+            if (const auto source = weak.lock()) open(item, mode, request);
+        });
+    return turn;
+}
+
+void PlaylistPlayer::open(const Item& item, Mode mode, uint64_t request) {
+    if (std::lock_guard lock(mutex_); request != request_) return;
+    const auto film = make<PlaylistFilm>(item);
+    const auto file = item->fileReference();
+    if (file && file->checkFileStatus() != HYFileStatusMissing) film->setupWithFileReference(file);
+    const bool isPlayable = film->hasVideo() || (film->hasAudio() && mode == Mode::Program);
+    if (isPlayable) {
+        item->hasAudio = film->hasAudio();
+        item->hasVideo = film->hasVideo();
+        source_.onMainQueue([this] { source_.updateVideoSourceProperties(); });
+        if (mode == Mode::Program && film->hasAudio()) {
+            source_.connectToMixer();
+            mixer_->add(film->voice);
+            if (source_.audioEngine()) film->addAudioDelegate(film->voice);
+        }
+        film->activateForRenderingTarget(mode == Mode::Program ? HYRenderingTargetEmbedded
+                                                               : HYRenderingTargetCropPreview);
+    }
+
+    std::lock_guard lock(mutex_);
+    if (request != request_) return stop(film);
+    next_ = film;
+    if (isPlayable) return;
+    skip(item);
+    prepareNext();
+}
+
+void PlaylistPlayer::skip(Item item) {
+    skipped_.insert(item.get());
+    item->notAvailable = true;
+    dropNext();
+    updateTimes();
+}
+
+void PlaylistPlayer::dropNext() {
+    ++request_;
+    opening_ = nullptr;
+    if (current_) current_->voice->successor = nullptr;
+    stop(std::move(next_));
+}
+
+void PlaylistPlayer::stop(Ref<PlaylistFilm> film) {
+    if (!film) return;
+    film->setMediaControllableDelegate({});
+    film->voice->fadeOut(0.005); // or it would click
+    advanceQueue_.after(Seconds(0.1), [mixer = mixer_, film = std::move(film)] {
+        mixer->remove(film->voice);
+        film->cleanup();
+    });
+}
+
+// ---- Playing
+
+void PlaylistPlayer::cycle(double time, double frameDuration) {
+    std::lock_guard lock(mutex_); // first: who comes second with the same time must find its picture
+    if (!source_.advanceLastRenderTime(time)) return;
+    if (current_) current_->cycleWithLayerTime(time, frameDuration);
+    if (outfading_) {
+        outfading_->cycleWithLayerTime(time, frameDuration);
+        if (outfading_->hasEnded() || outfading_->voice->hasFadedOut()) stop(std::move(outfading_));
+    }
+    const Turn turn = prepareNext();
+    if (next_ && next_->isReadyToPlay()) advanceIfDue(turn, time, frameDuration);
+    showPicture();
+}
+
+void PlaylistPlayer::advanceIfDue(const Turn& turn, double time, double frameDuration) {
+    double fade = 0;
+    if (current_ && !isCued_) {
+        const double left = current_->remainingTime();
+        fade = left < 0 ? 0 : crossfadeBetween(*current_->item, *turn.item);
+        // Without a fade the sound changes over by itself, between two samples, and the picture follows it.
+        current_->voice->successor = fade > 0 ? nullptr : next_->voice.get();
+        if (!next_->voice->hasStarted() && (left < 0 || left > fade)) return;
+        if (left > 0) fade = std::min(fade, left);
+    }
+    stop(std::move(outfading_));
+    if (fade > 0) {
+        outfading_ = current_;
+        outfading_->setMediaControllableDelegate({});
+        outfading_->voice->fadeOut(fade);
+    } else {
+        stop(current_);
+    }
+    setCurrentFilm(std::exchange(next_, nullptr));
+    current_->voice->start(fade);
+    current_->cycleWithLayerTime(time, frameDuration);
+
+    opening_ = nullptr;
+    isCued_ = false;
+    skipped_.clear();
+    turn.item->notAvailable = false;
+    if (turn.wraps) order_ = std::exchange(nextOrder_, drawOrder());
+    updateCurrentItem(turn.item);
+}
+
+// A film that has no picture for the moment leaves the last one there.
+void PlaylistPlayer::showPicture() {
+    const auto frame = current_ ? current_->unfilteredVideoFrame() : nullptr;
+    const auto picture = frame || !current_ || !current_->hasVideo() ? frame : picture_;
+    if (std::exchange(picture_, picture) != picture || (picture && source_.filtersNeedRendering()))
+        source_.setVideoFrameAndApplyFilter(picture);
+}
+
+// ---- What others ask
+
+void PlaylistPlayer::setCurrentFilm(const Ref<PlaylistFilm>& film) {
+    {
+        std::lock_guard lock(currentMutex_);
+        current_ = film;
+    }
+    if (film) film->setMediaControllableDelegate(controlDelegate_);
+    if (const auto delegate = controlDelegate_.lock()) delegate->availableMediaControlsDidChange(source_);
+}
+
+Ref<PlaylistFilm> PlaylistPlayer::currentFilm() const {
+    std::lock_guard lock(currentMutex_);
+    return current_;
+}
+
+void PlaylistPlayer::setMediaControllableDelegate(const Weak<HYMediaControllableDelegate>& delegate) {
+    std::lock_guard lock(mutex_);
+    controlDelegate_ = delegate;
+    if (current_) current_->setMediaControllableDelegate(delegate);
+}
+
+QVariantMap PlaylistPlayer::data() const {
+    std::lock_guard lock(mutex_);
+    return data_;
+}
+
+// Layers take a remaining time of 0 for the end, so it is never that while something is still to come.
+double PlaylistPlayer::remainingTime() const {
+    std::lock_guard lock(mutex_);
+    if (mode_ == Mode::Preview) return -1;
+    const bool isOpening = opening_ && (isCued_ || !current_ || current_->hasEnded());
+    const double left = current_ && !isCued_ ? current_->remainingTime() : isOpening ? -1 : 0;
+    if (!source_.nonStopActive()) return left;
+    if (source_.loopActive()) return order_.isEmpty() ? 0 : -1;
+    const double own = left >= 0 ? left : currentItem_ ? currentItem_->duration().seconds() : 0;
+    const double total = std::max(0.0, own - currentCrossfade_) + (current_ || isOpening ? totalRemainingTime_ : 0);
+    return total > 0 ? total : isOpening ? -1 : left;
+}
+
+} // namespace vela

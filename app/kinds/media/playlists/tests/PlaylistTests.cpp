@@ -1,0 +1,291 @@
+#include "app/base/keys/HYMediaCommand.h"
+#include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/audio/inputs/HYAudioSubgraph.h"
+#include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/sources/tests/RepositoryFixture.h"
+#include "app/kinds/media/playlists/HYPlaylistSource.h"
+#include "app/kinds/media/playlists/PlaylistMixer.h"
+#include "app/kinds/media/playlists/PlaylistVoice.h"
+#include "platform/media/tests/Clips.h"
+
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+namespace vela::testing {
+namespace {
+
+using ::testing::ElementsAre;
+
+// ---- The mixer
+
+struct Mixing : ::testing::Test, HYAudioDataProvider {
+    void addAudioDelegate(const Ref<HYAudioDataProviderDelegate>&) override {}
+    void removeAudioDelegate(const HYAudioDataProviderDelegate*) override {}
+    // All of its sound is there: one value, so many times.
+    std::shared_ptr<PlaylistVoice> voiceOf(float value, int frames) {
+        const auto voice = std::make_shared<PlaylistVoice>();
+        const std::vector<float> samples(2 * frames, value);
+        voice->providerDidOutputAudioSampleBuffer(
+            *this, SampleBuffer::audio(AudioStreamDescription::planarFloat(48000, 2), frames,
+                                       QByteArray(reinterpret_cast<const char*>(samples.data()), 8 * frames),
+                                       MediaTime::zero()));
+        voice->markEnd();
+        mixer.add(voice);
+        return voice;
+    }
+    std::vector<float> render(int buffers) {
+        std::vector<float> heard;
+        const auto list = makeAudioBufferList(2, 480);
+        for (int i = 0; i < buffers; ++i) {
+            mixer.render(*list, 480);
+            heard.insert(heard.end(), (*list)[1].samples(), (*list)[1].samples() + 480);
+        }
+        return heard;
+    }
+    PlaylistMixer mixer;
+};
+
+TEST_F(Mixing, TheNextVoiceBeginsWithTheSampleAfterTheLast) {
+    for (const int length : {700, 960}) {
+        const auto first = voiceOf(0.25f, length), second = voiceOf(0.5f, 2000);
+        first->successor = second.get();
+        first->start();
+        const auto heard = render(3);
+        EXPECT_EQ(std::ranges::count(heard, 0.5f), 1440 - length);
+        EXPECT_EQ(heard[length - 1], 0.25f);
+        mixer.remove(first);
+        mixer.remove(second);
+    }
+}
+
+TEST_F(Mixing, FadesFollowTheCubeRootAndOneOutTakesOverFromOneIn) {
+    const auto ending = voiceOf(0.1f, 8000), starting = voiceOf(0.4f, 8000);
+    ending->start();
+    ending->fadeOut(0.1);
+    starting->start(0.1);
+    const auto heard = render(5);
+    for (const int at : {599, 1199, 2399})
+        EXPECT_NEAR(heard[at], 0.1 * std::cbrt(1 - (at + 1) / 4800.0) + 0.4 * std::cbrt((at + 1) / 4800.0), 1e-4);
+    starting->fadeOut(0.02);
+    const auto rest = render(6);
+    EXPECT_NEAR(rest[0], heard.back(), 1e-3);
+    EXPECT_EQ(rest.back(), 0);
+    EXPECT_TRUE(ending->hasFadedOut() && starting->hasFadedOut());
+}
+
+// ---- The source
+
+struct Playlist : RepositoryTest {
+    Playlist() {
+        source->referenceMode = HYFileReferenceModeAbsolutePath;
+        UndoDisabled disabled(show->undo);
+        repository->insertSource(source);
+    }
+    ~Playlist() override {
+        repository->cleanup();
+        if (show->audioMixer) show->audioMixer->cleanup();
+    }
+    // Three pictures; its width tells which film it is.
+    static QString film(int width) {
+        return clips().make(QStringLiteral("%1.mov").arg(width),
+                            QStringLiteral("-f lavfi -i color=s=%1x16:r=30:d=0.1 -c:v mjpeg").arg(width));
+    }
+    static QString tone(double seconds) {
+        return clips().make(QStringLiteral("tone %1.wav").arg(seconds),
+                            QStringLiteral("-f lavfi -i sine=r=48000:d=%1").arg(seconds));
+    }
+    static const Clips& clips() {
+        static const Clips clips;
+        return clips;
+    }
+    QString write(const QString& name, const QString& text) {
+        QFile file(folder.filePath(name));
+        file.open(QIODevice::WriteOnly);
+        file.write(text.toUtf8());
+        return file.fileName();
+    }
+    void add(const QStringList& paths) {
+        QList<QUrl> urls;
+        for (const QString& path : paths) urls.append(QUrl::fromLocalFile(path));
+        step([&] { source->addFilesToPlaylist(urls, source->playlist.size()); });
+    }
+    static std::string titles(const HYPlaylistSource& source) {
+        QStringList all;
+        for (const auto& item : source.playlist()) all.append(item->artistTitleDisplayString());
+        return all.join(',').toStdString();
+    }
+    bool playsUntil(const std::function<bool()>& condition) {
+        return spinUntil(
+            [&] {
+                source->cycleWithLayerTime(time += 1 / 30.0, 1 / 30.0);
+                const auto frame = source->unfilteredVideoFrame();
+                const int width = frame ? frame->videoSize().width() : 0;
+                if (seen.isEmpty() ? width != 0 : width != seen.last()) seen.append(width);
+                return condition();
+            },
+            60000);
+    }
+    bool playsToTheEnd() {
+        return playsUntil([&] { return source->remainingTime() == 0; });
+    }
+    int playing() const {
+        return source->playbackDuration() > MediaTime::zero() ? source->data()["index"].toInt() : -1;
+    }
+    void startSound() { show->audioMixer = make<HYAudioGraph>(HYAudioGraph::Context{}); }
+
+    const QTemporaryDir folder;
+    const Ref<HYPlaylistSource> source = make<HYPlaylistSource>(show);
+    double time = 0;
+    QList<int> seen; // 0 is no picture
+};
+
+TEST_F(Playlist, IsEditedUndoneStoredAndRemoteControlled) {
+    EXPECT_EQ(source->summaryLine(), "Playlist (). 0 Tracks. 00:00:00");
+    add({film(16), write("list.m3u", "#EXTM3U\n#EXTINF:3725,A - T\n" + tone(1) + "\n"), film(32), film(48)});
+    EXPECT_EQ(source->summaryLine(), "Playlist (A/V). 4 Tracks. 01:02:05");
+    EXPECT_EQ(source->playlist.at(1)->durationDisplayString(), "1:02:05");
+    step([&] { source->movePlaylistItems(source->playlist().first(2), 3); });
+    EXPECT_EQ(titles(*source), "32,16,A - T,48");
+    step([&] { source->removeItemsAtIndexes({0, 2, 9}); });
+    EXPECT_FALSE(source->hasAudio());
+    undo->undo();
+    undo->undo();
+    EXPECT_EQ(titles(*source), "16,A - T,32,48");
+    EXPECT_EQ(source->playlist.at(2)->indexDisplayString(), " 3");
+
+    step([&] { source->loopActive = true, source->crossfadeTime = 7; });
+    step([&] { source->nonStopActive = false; });
+    EXPECT_FALSE(source->loopActive());
+    const auto restored = make<HYPlaylistSource>(show);
+    restored->setIdentifier(source->identifier());
+    ASSERT_TRUE(restored->setupWithProperties(source->dictionaryRepresentation()));
+    EXPECT_EQ(restored->dictionaryRepresentation(), source->dictionaryRepresentation());
+    EXPECT_TRUE(restored->hasAudio() && restored->hasVideo());
+    restored->nonStopActive = true;
+    EXPECT_TRUE(restored->loopActive());
+
+    restored->updateWithAPIData({{"playlistItems", QVariantList{QVariantMap{{"index", 2}, {"filepath", tone(1)}}, 5,
+                                                                QVariantMap{{"index", 1}, {"filepath", film(32)}}}}});
+    QVariantMap told;
+    restored->addSourceSpecificAPIData(told);
+    EXPECT_THAT(told["playlistItems"].toList(), ElementsAre(QVariantMap{{"index", 0}, {"filepath", film(32)}},
+                                                            QVariantMap{{"index", 1}, {"filepath", tone(1)}}));
+}
+
+TEST_F(Playlist, AFolderGivesItsMediaAndIsNotCopied) {
+    QFile::copy(film(16), folder.filePath("film.mov"));
+    write("notes.txt", "none");
+    const auto made = HYPlaylistSource::withFileReference(
+        show, show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(folder.path()),
+                                                                HYFileReferenceModeCopiedIntoDocument));
+    EXPECT_EQ(titles(*made), "film");
+    EXPECT_EQ(made->referenceMode(), HYFileReferenceModeAbsolutePath);
+    EXPECT_TRUE(show->fileRepository->tempFolderURL().isEmpty());
+}
+
+TEST_F(Playlist, BadEntriesAreMarkedAndTheRestPlaysWithoutAnEmptyFrame) {
+    const QString pipe = folder.filePath("pipe.mov"), gone = folder.filePath("gone.mov");
+    ASSERT_EQ(mkfifo(qPrintable(pipe), 0600), 0);
+    QFile::copy(film(16), gone);
+    const QString untold = clips().make("untold.mkv", "-f lavfi -i color=s=64x16:r=30:d=0.1 -c:v mjpeg -live 1");
+    QString list = "#EXTM3U\n";
+    for (const QString& path :
+         {pipe, QString("/dev/zero"), QString("http://127.0.0.1:9/radio"), folder.filePath("list.m3u"), film(32)})
+        list += "#EXTINF:1e300,\n" + path + '\n';
+    add({gone, film(16), write("noise.mov", "noise"), write("list.m3u", list), untold, film(48), pipe});
+    QFile::remove(gone);
+
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(playsToTheEnd());
+    EXPECT_THAT(seen, ElementsAre(16, 32, 64, 48));
+    QString marks;
+    for (const auto& item : source->playlist()) marks += item->notAvailable() ? '-' : '+';
+    EXPECT_EQ(marks.toStdString(), "-+-----+++-");
+
+    source->removeItemsAtIndexes({1, 7, 8, 9}); // a loop of nothing must come to rest
+    source->loopActive = true;
+    source->deactivateForRenderingTarget(HYRenderingTargetProgram);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    QFile::copy(film(80), gone);
+    source->movePlayheadToIndex(0);
+    EXPECT_TRUE(playsUntil([&] { return seen.last() == 80; }));
+    EXPECT_FALSE(source->playlist.at(0)->notAvailable());
+}
+
+TEST_F(Playlist, WithoutNonStopEachTakePlaysOneItemAndThePreviewLeavesItsPlace) {
+    add({film(16), tone(1), film(32)});
+    source->nonStopActive = false;
+    source->movePlayheadToIndex(2);
+    source->activateForRenderingTarget(HYRenderingTargetPreview);
+    ASSERT_TRUE(playsUntil([&] { return seen.size() == 4; }));
+    EXPECT_THAT(seen, ElementsAre(32, 16, 32, 16));
+    EXPECT_EQ(source->remainingTime(), -1);
+    for (const int width : {32, 16}) {
+        source->activateForRenderingTarget(HYRenderingTargetProgram);
+        seen.clear();
+        ASSERT_TRUE(playsToTheEnd());
+        EXPECT_THAT(seen, ElementsAre(width));
+        source->deactivateForRenderingTarget(HYRenderingTargetProgram);
+    }
+    EXPECT_TRUE(source->playlist.at(1)->activeInCurrentPlaylist());
+}
+
+TEST_F(Playlist, ARandomLoopPlaysEachItemOnceARound) {
+    add({film(16), film(32), film(48), film(64)});
+    source->randomActive = true;
+    source->loopActive = true;
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(playsUntil([&] { return seen.size() >= 24; }));
+    EXPECT_THAT(seen.first(4), ::testing::UnorderedElementsAre(16, 32, 48, 64));
+    EXPECT_NE(seen.first(12), seen.sliced(12, 12));
+    EXPECT_FALSE(seen.contains(0));
+}
+
+TEST_F(Playlist, CrossfadesShortenTheWhole) {
+    add({tone(10), tone(8), film(16)});
+    source->crossfadeActive = true;
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_NEAR(source->remainingTime(), 16.1, 0.01);
+    source->crossfadeTime = 6;
+    EXPECT_NEAR(source->remainingTime(), 14.1, 0.01);
+}
+
+TEST_F(Playlist, TwoHundredItemsAndManyTakesUseOneInputOfTheEngine) {
+    startSound();
+    add(QStringList(200, tone(0.01)));
+    std::optional<size_t> nodes;
+    for (int take = 0; take < 3; ++take) {
+        source->activateForRenderingTarget(HYRenderingTargetProgram);
+        ASSERT_TRUE(playsUntil([&] { return playing() >= (take ? 2 : 199); }));
+        source->deactivateForRenderingTarget(HYRenderingTargetProgram);
+        const size_t now = show->audioMixer->audioGraph()->nodes().size();
+        EXPECT_EQ(now, nodes.value_or(now));
+        nodes = now;
+    }
+    EXPECT_EQ(source->subgraph()->busNumber, 0u);
+    source->cleanup();
+    EXPECT_THAT(show->audioMixer->availableSources(), ::testing::IsEmpty());
+}
+
+TEST_F(Playlist, SoundGoesOnThroughASkipAndARebuildInTheMiddleOfAFade) {
+    startSound();
+    add({tone(8), tone(9), tone(10), tone(1)});
+    source->crossfadeActive = true;
+    source->crossfadeTime = 4;
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(playsUntil([&] { return playing() == 0; }));
+    source->activateMediaControls(HYMediaCommand::SeekToTime, {{"time", 3.9}});
+    ASSERT_TRUE(playsUntil([&] { return playing() == 1; }));
+    source->activateMediaControls(HYMediaCommand::SkipToEnd);
+    ASSERT_TRUE(playsUntil([&] { return playing() == 2; }));
+    show->audioMixer->rebuildAudiograph();
+    EXPECT_TRUE(spinUntil(
+        [&] {
+            source->cycleWithLayerTime(time += 1e-6, 1 / 30.0);
+            return source->levelMeterAverage().levels[2] > -30;
+        },
+        60000));
+}
+
+} // namespace
+} // namespace vela::testing

@@ -1,0 +1,136 @@
+#include "app/kinds/ndi/NMMNDISource.h"
+
+#include "platform/data/Values.h"
+#include "platform/threads/Log.h"
+
+#include <span>
+
+namespace vela {
+
+namespace {
+
+constexpr double fetchesPerSecond = 60;
+
+// Ours and the library's. Cameras report only the first four.
+constexpr size_t reportedPTZKeys = 4;
+constexpr std::pair<const QString*, const QString*> ptzKeys[] = {
+    {&HYDevicePTZSupported, &NDIReceiveSourcePTZSupported},
+    {&HYDevicePTZPan, &NDIReceiveSourcePTZPan},
+    {&HYDevicePTZTilt, &NDIReceiveSourcePTZTilt},
+    {&HYDevicePTZZoom, &NDIReceiveSourcePTZZoom},
+    {&HYDevicePTZPanSpeed, &NDIReceiveSourcePTZPanSpeed},
+    {&HYDevicePTZTiltSpeed, &NDIReceiveSourcePTZTiltSpeed},
+    {&HYDevicePTZZoomSpeed, &NDIReceiveSourcePTZZoomSpeed},
+    {&HYDevicePTZStorePreset, &NDIReceiveSourcePTZStorePreset},
+    {&HYDevicePTZRecallPreset, &NDIReceiveSourcePTZRecallPreset},
+    {&HYDevicePTZRecallSpeed, &NDIReceiveSourcePTZRecallSpeed}};
+
+} // namespace
+
+void NMMNDISource::setup() {
+    NMMCaptureDevice::setup();
+    deviceIdentifier = source->name();
+    modelIdentifier = NDIModelIdentifier;
+    displayName = source->name() + " @" + source->IPAddress();
+
+    NDIMetadata own = *source->metadata();
+    own.sessionName = own.productLongName = own.productShortName = own.productVersion = own.serialNumber = "";
+    source->setMetadata(own);
+    source->setPTZDelegate(weakOf(this), Queue::main());
+    source->setMetadataDelegate(weakOf(this), Queue::main());
+}
+
+QVariantMap NMMNDISource::metadata() const {
+    const auto said = source->senderMetadata();
+    return said ? said->displayRepresentation() : QVariantMap();
+}
+
+// ---- Pictures and sound
+
+void NMMNDISource::startMediaType(MediaType type, const Queue& queue) {
+    if (!hasMediaType(type)) return;
+    std::lock_guard lock(startMutex_);
+    if (type == MediaType::Video) {
+        takesVideo_ = true;
+        source->setVideoDelegate(weakOf(this), queue);
+    } else {
+        takesAudio_ = true;
+        source->setAudioDelegate(weakOf(this), queue);
+    }
+    // The receiver keeps the rate of its first start, and pictures may follow the sound.
+    const auto result = source->startReceivingWithFPS(fetchesPerSecond, !takesVideo_);
+    if (!result) logMessage(QStringLiteral("Error (%1): %2").arg(result.error().domain()).arg(result.error().code()));
+}
+
+void NMMNDISource::stopMediaType(MediaType type) {
+    if (!hasMediaType(type)) return;
+    std::lock_guard lock(startMutex_);
+    if (type == MediaType::Video) {
+        takesVideo_ = false;
+        source->setVideoDelegate({}, {});
+    } else {
+        takesAudio_ = false;
+        source->setAudioDelegate({}, {});
+    }
+    if (!takesVideo_ && !takesAudio_) source->stopReceiving();
+}
+
+void NMMNDISource::sourceDidOutputVideoSampleBuffer(NDIReceiveSource&, const SampleBufferRef& buffer) {
+    if (const auto wrapper = delegate()) wrapper->captureDeviceDidOutputSampleBuffer(*this, buffer);
+}
+
+void NMMNDISource::sourceDidOutputAudioSampleBuffer(NDIReceiveSource&, const SampleBufferRef& buffer) {
+    {
+        std::lock_guard lock(formatMutex_);
+        audioDescription_ = buffer->format->audio;
+    }
+    if (const auto wrapper = delegate()) wrapper->captureDeviceDidOutputSampleBuffer(*this, buffer);
+}
+
+AudioStreamDescription NMMNDISource::audioDescription() const {
+    std::lock_guard lock(formatMutex_);
+    return audioDescription_;
+}
+
+QStringList NMMNDISource::audioChannels() const {
+    QStringList names;
+    for (unsigned number = 1, count = source->channelCount; number <= count; ++number)
+        names.append(QStringLiteral("Ch. %1").arg(number));
+    return names;
+}
+
+// ---- Settings
+
+void NMMNDISource::loadSettings(const QVariantMap& settings) {
+    if (const auto isLow = boolValue(settings["lowBandwidth"])) lowBandwidth = *isLow;
+}
+
+QVariantMap NMMNDISource::saveSettings() const {
+    return {{"lowBandwidth", lowBandwidth()}};
+}
+
+// ---- Tally, steering and metadata
+
+void NMMNDISource::setTally(bool isOnPreview, bool isOnProgram) {
+    source->setPreviewTally(isOnPreview);
+    source->setProgramTally(isOnProgram);
+}
+
+void NMMNDISource::updatePTZValues(const QVariantMap& values) {
+    QVariantMap commands;
+    for (const auto& [ours, theirs] : ptzKeys)
+        if (values.contains(*ours)) commands.insert(*theirs, values[*ours]);
+    source->updatePTZValues(commands);
+}
+
+void NMMNDISource::sourceDidUpdatePTZValues(NDIReceiveSource&, const QVariantMap& values) {
+    for (const auto& [ours, theirs] : std::span(ptzKeys).first(reportedPTZKeys))
+        if (values.contains(*theirs)) ptzValues_.insert(*ours, values[*theirs]);
+    if (const auto wrapper = delegate()) wrapper->captureDeviceDidUpdatePTZValues(*this, ptzValues_);
+}
+
+void NMMNDISource::sourceDidOutputMetadata(NDISource&, const QVariantMap& element, const MediaTime&) {
+    if (const auto wrapper = delegate()) wrapper->captureDeviceDidOutputMetadata(*this, element);
+}
+
+} // namespace vela

@@ -1,0 +1,214 @@
+#include "app/kinds/ndi/output/HYNDIWriterOutputDestination.h"
+
+#include "app/base/files/HYMovieUtilities.h"
+#include "app/base/shell/diagnostics/HYDiagnostics.h"
+#include "app/base/uikit/controls/images/NumberedImages.h"
+#include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/outputs/HYOutputDestinationError.h"
+#include "app/kinds/ndi/NMMNDISettings.h"
+#include "app/kinds/ndi/output/HYNDIOutputDispatcher.h"
+#include "libs/ndi/NDIInformation.h"
+#include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
+
+namespace vela {
+
+namespace {
+
+using OutputError = HYOutputDestinationError;
+
+const bool added = addOutputKind<HYNDIWriterOutputDestination>(
+    {.representedType = "HYNDIWriterOutputDestination",
+     .typeIdentifier = "com.nemba.velaCast.outputDestination.ndi",
+     .outputType = HYShowStateProvider::NDISender,
+     .typeDescription = "NDI®",
+     .settingsKey = "ndiSenderSettings",
+     .name = "NDI®",
+     .categoryKey = "cccc Writer",
+     .iconType = HYImageNDIOutputType,
+     .helpText = "Creates an NDI® sender that broadcasts the program output on the network.",
+     .helpTopic = "HYHTOutputDestinationsNDI",
+     .unavailableReason = NDIInformation::unavailableReason});
+
+QStringList sendGroups() {
+    return NMMNDISettings::sharedSettings().sendGroups().keys();
+}
+
+} // namespace
+
+Ref<HYOutputDestinationSettings> HYNDIWriterOutputDestination::makeSettings() {
+    const auto own = make<HYNDISenderSettings>(context(), videoProvider(), audioProvider());
+    own->delegate = weakOf(this);
+    return own;
+}
+
+Ref<HYNDISenderSettings> HYNDIWriterOutputDestination::ndiSenderSettings() const {
+    return std::static_pointer_cast<HYNDISenderSettings>(settings());
+}
+
+// ---- The source on the network
+
+void HYNDIWriterOutputDestination::didJoinShow() {
+    HYWriterOutputDestination::didJoinShow();
+    createNDIWriter();
+    tokens_.push_back(title_backingStore.observe(this, [this](const QString&) { rename(); }));
+    tokens_.push_back(ndiSenderSettings()->failsafeSource.observe(this, [this](const auto& failsafe) {
+        if (failsafe && failsafe->receiver) ndiWriter_->setFailsafeSource(failsafe->receiver);
+    }));
+    tokens_.push_back(NotificationCenter::shared().observe(
+        this, NMMNDISettingsDidChangeNotification, &NMMNDISettings::sharedSettings(), [this](Notification& notice) {
+            if (notice.userInfo.value(NMMNDISettingsDidChangeNotificationChangeKey) == NMMNDISettingsSendGroupsKey)
+                ndiWriter_->setGroups(sendGroups());
+        }));
+}
+
+void HYNDIWriterOutputDestination::willLeaveShow() {
+    tokens_.clear();
+    HYWriterOutputDestination::willLeaveShow();
+    ndiWriter_.reset();
+}
+
+QString HYNDIWriterOutputDestination::senderNameForTitle(QString title) {
+    const QString mark = QStringLiteral("NDI®");
+    if (title.isEmpty()) title = mark;
+    title.replace(mark, "velaCast " + mark);
+    return title.removeIf([](QChar character) {
+        return !character.isLetterOrNumber() && !character.isMark() && !QStringView(u" _.").contains(character);
+    });
+}
+
+void HYNDIWriterOutputDestination::createNDIWriter() {
+    const auto engine = audioEngine();
+    ndiWriter_ = make<NMMONDIWriter>(senderNameForTitle(title_backingStore), sendGroups());
+    ndiWriter_->setNdiDelegate(weakOf(this));
+    ndiWriter_->setAudioFormatDescription(std::make_shared<FormatDescription>(
+        FormatDescription{.mediaType = MediaType::Audio,
+                          .subtype = fourCharCode("lpcm"),
+                          .audio = AudioStreamDescription::planarFloat(engine ? engine->sampleRate() : 0, 2)}));
+    readWriterState();
+}
+
+// The title may have been set to what it was: remote control sends it with every change.
+void HYNDIWriterOutputDestination::rename() {
+    if (senderNameForTitle(title_backingStore) == ndiWriter_->name()) return;
+    const bool wasActive = isActive();
+    if (wasActive) stop();
+    createNDIWriter();
+    if (wasActive) start();
+}
+
+// ---- Running
+
+void HYNDIWriterOutputDestination::start() {
+    if (!verifyStartConditions()) return;
+    if (isActive()) return didStart(OutputError::errorWithCode(OutputError::AlreadyActive));
+    if ((startsWhenClosed_ = isClosing_)) return;
+    startRun([this] { return makeDispatcher(); },
+             [this](const Result<void>& result) {
+                 if (result) {
+                     presentDetails(Details::Status);
+                     logEvent(QStringLiteral("Started"));
+                     HYDiagnostics::shared().reportEventWithName("NDIPlayoutStarted", {});
+                 } else if (!result.error().is(OutputError::domain, OutputError::NotActive)) {
+                     logError(result.error());
+                 }
+                 didStart(result.error());
+             });
+}
+
+Ref<HYOutputDispatcher> HYNDIWriterOutputDestination::makeDispatcher() {
+    const auto own = ndiSenderSettings();
+    const auto failsafe = own->failsafeSource();
+    ndiWriter_->setFailsafeSource(failsafe ? failsafe->receiver : nullptr);
+    ndiWriter_->setSendYUVFormat(own->sendYUVFormat);
+    ndiWriter_->setVideoFormatDescription(scaledFormat());
+    readWriterState();
+    return make<HYNDIOutputDispatcher>(context(), videoProvider(), ndiWriter_, audioProviderAudioMix(),
+                                       own->frameRateOption());
+}
+
+// Null when the pictures go as they are. Remote control may have set any size.
+std::shared_ptr<const FormatDescription> HYNDIWriterOutputDestination::scaledFormat() {
+    const QSizeF wanted = ndiSenderSettings()->targetVideoSize();
+    if (wanted.width() < 1 || wanted.height() < 1 || wanted == videoProvider()->videoSize()) return nullptr;
+    const auto& limits = HYMovieUtilities::sharedUtilities();
+    const QSizeF bounded = wanted.boundedTo(QSizeF(limits.maxWidth, limits.maxHeight));
+    const QSize size(int(bounded.width()), int(bounded.height()));
+    if (bounded != wanted)
+        logWarning(
+            QStringLiteral("The video size is too large. Sending %1 × %2.").arg(size.width()).arg(size.height()));
+    return std::make_shared<FormatDescription>(
+        FormatDescription{.subtype = uint32_t(PixelFormat::UYVY), .dimensions = size});
+}
+
+void HYNDIWriterOutputDestination::stopWithError(const Error& reason) {
+    if (std::exchange(startsWhenClosed_, false)) didStart(OutputError::errorWithCode(OutputError::NotActive));
+    const auto dispatcher = outputDispatcher();
+    if (!dispatcher) return stopRun([this](const Result<void>& result) { didStop(result.error()); });
+
+    QVariantMap usage{{"Duration", secondsSince2001(QDateTime::currentDateTimeUtc()) - dispatcher->startTime()}};
+    if (reason) usage["Error"] = reason.localizedDescription();
+    presentDetails(Details::Settings);
+    isClosing_ = true;
+    stopRun([self = refOf(this)](const Result<void>&) {
+        self->isClosing_ = false;
+        if (std::exchange(self->startsWhenClosed_, false)) self->start();
+    });
+    logEvent(QStringLiteral("Stopped"));
+    HYDiagnostics::shared().reportEventWithName("NDIPlayoutStopped", usage);
+    didStop(reason);
+}
+
+void HYNDIWriterOutputDestination::readWriterStateSoon() {
+    Queue::main().async([weak = weakOf(this)] {
+        if (const auto self = weak.lock(); self && self->ndiWriter_) self->readWriterState();
+    });
+}
+
+void HYNDIWriterOutputDestination::readWriterState() {
+    const auto update = [](auto& property, auto value) {
+        if (property() != value) property = value;
+    };
+    const auto own = ndiSenderSettings();
+    update(own->connections, ndiWriter_->connections());
+    update(own->onPreview, ndiWriter_->onPreview());
+    update(own->onProgram, ndiWriter_->onProgram());
+}
+
+void HYNDIWriterOutputDestination::failsafeSourceDidVanish(const QString& name, HYNDISenderSettings&) {
+    logError(QStringLiteral("The selected failsafe source %1 disappeared from the network.").arg(name),
+             QStringLiteral("Check your network or the failsafe source's network connectivity. Select another source "
+                            "if the selected one is no longer available."));
+}
+
+void HYNDIWriterOutputDestination::failsafeSourceDidReappear(const QString&, HYNDISenderSettings&) {
+    clearNeedsUserIntervention();
+    unstickNeedsUserIntervention();
+}
+
+// ---- Storing
+
+QVariantMap HYNDIWriterOutputDestination::dictionaryRepresentation() const {
+    QVariantMap dictionary = HYWriterOutputDestination::dictionaryRepresentation();
+    dictionary["initiallyLive"] = isLive();
+    return dictionary;
+}
+
+QVariantMap HYNDIWriterOutputDestination::dictionaryForDuplicate() const {
+    QVariantMap dictionary = HYWriterOutputDestination::dictionaryForDuplicate();
+    dictionary.remove("initiallyLive");
+    return dictionary;
+}
+
+void HYNDIWriterOutputDestination::restoreFromDictionaryRepresentation(const QVariantMap& dictionary) {
+    HYWriterOutputDestination::restoreFromDictionaryRepresentation(dictionary);
+    initiallyLive_ = boolValue(dictionary["initiallyLive"]).value_or(initiallyLive_);
+    if (const auto older = mapValue(dictionary["videoProvider"])) videoProvider()->restoreWithDictionary(*older);
+}
+
+void HYNDIWriterOutputDestination::restoreActivity() {
+    HYWriterOutputDestination::restoreActivity();
+    if (!isActive() && std::exchange(initiallyLive_, false)) start();
+}
+
+} // namespace vela

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "app/core/outputs/HYWriterOutputDestination.h"
+#include "app/kinds/ndi/output/HYNDISenderSettings.h"
+#include "libs/mediawriters/ndi/NMMONDIWriter.h"
+
+namespace vela {
+
+// Publishes a picture and a mix as an NDI source, named after the output. The source is on the network while the
+// output is in its show, and sends while it runs. One that ran when its show was saved starts when that is opened.
+class HYNDIWriterOutputDestination : public HYWriterOutputDestination,
+                                     public NMMONDIWriterDelegate,
+                                     public HYNDISenderSettingsDelegate {
+public:
+    using HYWriterOutputDestination::HYWriterOutputDestination;
+
+    Ref<HYNDISenderSettings> ndiSenderSettings() const;
+    static QString senderNameForTitle(QString title);
+
+    QString defaultTitle() const override { return QStringLiteral("NDI"); }
+    void start() override;
+    void stopWithError(const Error& reason) override;
+    bool isActive() const override { return startsWhenClosed_ || HYWriterOutputDestination::isActive(); }
+    void restoreActivity() override;
+
+    QVariantMap dictionaryRepresentation() const override;
+    void restoreFromDictionaryRepresentation(const QVariantMap& dictionary) override;
+    QVariantMap dictionaryForDuplicate() const override;
+
+    void writerIsOnPreview(NMMONDIWriter&, bool, bool) override { readWriterStateSoon(); }
+    void writerUpdatedConnections(NMMONDIWriter&, unsigned) override { readWriterStateSoon(); }
+    void writerReceivedMetadata(NMMONDIWriter&, const QVariantMap&) override {}
+    void failsafeSourceDidVanish(const QString& name, HYNDISenderSettings&) override;
+    void failsafeSourceDidReappear(const QString& name, HYNDISenderSettings&) override;
+
+protected:
+    Ref<HYOutputDestinationSettings> makeSettings() override;
+    void didJoinShow() override;
+    void willLeaveShow() override;
+
+private:
+    void createNDIWriter();
+    void rename();
+    std::shared_ptr<const FormatDescription> scaledFormat();
+    Ref<HYOutputDispatcher> makeDispatcher();
+    void readWriterStateSoon();
+    void readWriterState();
+
+    Ref<NMMONDIWriter> ndiWriter_;
+    bool initiallyLive_ = false;
+    // All runs share the writer, so one waits until the one before is done with it.
+    bool isClosing_ = false, startsWhenClosed_ = false;
+    std::vector<Token> tokens_; // while it is in the show
+};
+
+} // namespace vela

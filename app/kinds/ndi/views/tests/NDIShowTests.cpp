@@ -1,0 +1,364 @@
+#include "../../../../core/document/tests/DocumentTest.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/sources/SourceKind.h"
+#include "app/core/sources/templates/UnavailableTemplates.h"
+#include "app/kinds/devices/HYDeviceManager.h"
+#include "app/kinds/devices/sources/HYDeviceVideoSource.h"
+#include "app/kinds/ndi/NMMNDISettings.h"
+#include "app/kinds/ndi/NMMNDISourceManager.h"
+#include "app/kinds/ndi/output/HYNDIWriterOutputDestination.h"
+#include "app/kinds/ndi/views/NMMNDISettingsViewController.h"
+#include "app/kinds/ndi/views/NMMNDISettingsWindowController.h"
+#include "app/window/outputlist/OutputStatusViewController.h"
+#include "libs/ndi/NDIFrames.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/HostClock.h"
+#include "platform/ui/PopUpButton.h"
+#include "platform/ui/Views.h"
+#include "platform/vendors/ndi/NDIStandIn.h"
+
+#include <QLabel>
+#include <QTabWidget>
+#include <QTableWidget>
+#include <numbers>
+
+namespace vela::testing {
+namespace {
+
+using Output = HYNDIWriterOutputDestination;
+
+// The shared browser keeps the first runtime, so all tests have the same.
+const auto runtime = std::make_shared<NDIStandIn>();
+
+// Another pitch on each side.
+struct TwoTones {
+    static constexpr int rate = 48000, block = 1024;
+    static constexpr double level = 0.25;
+    static double step(int side) { return 2 * std::numbers::pi * (side ? 500 : 1000) / rate; }
+
+    // What is due by now.
+    void send(NDIRuntime::Sender& sender) {
+        for (; double(sent) < (hostSeconds() - beganAt) * rate; sent += block) {
+            std::vector<float> planes;
+            for (int side : {0, 1})
+                for (int at = 0; at < block; ++at) planes.push_back(float(level * std::sin(step(side) * (sent + at))));
+            sender.send(NDIAudioFrame{.sampleRate = rate,
+                                      .channelCount = 2,
+                                      .sampleCount = block,
+                                      .data = QByteArray(reinterpret_cast<char*>(planes.data()), 2 * block * 4),
+                                      .channelStride = block * 4});
+        }
+    }
+    // Counts the samples since the last that did not go on with the pitch and the level of its side.
+    void hear(const SampleBuffer& sound) {
+        for (int side : {0, 1})
+            for (int at = 0; at < sound.sampleCount; ++at) {
+                auto& [older, old, count] = heard[side];
+                const double now = sound.channel(side)[at], slope = (now - older) / (2 * std::sin(step(side)));
+                const bool goesOn = std::abs(now + older - 2 * std::cos(step(side)) * old) < 2e-4 &&
+                                    std::abs(std::hypot(old, slope) - level) < 0.005;
+                count = goesOn ? count + 1 : 0;
+                older = std::exchange(old, now);
+            }
+    }
+    double unbrokenSeconds() const { return double(std::min(heard[0].count, heard[1].count)) / rate; }
+
+    const double beganAt = hostSeconds();
+    int sent = 0;
+    struct {
+        double older = 0, old = 0;
+        int count = 0;
+    } heard[2];
+};
+
+struct NDIShows : DocumentTest {
+    void SetUp() override {
+        DocumentTest::SetUp();
+        NDIRuntime::setShared(runtime);
+        HYDeviceManager::setSharedDeviceManager(make<HYDeviceManager>(QStringList{"NMMNDISourceManager"}));
+        show = newsShow();
+        output = std::static_pointer_cast<Output>(show->outputDestinationManager->addOutputDestination(kind()));
+        endTurn();
+    }
+    void TearDown() override {
+        DocumentTest::TearDown();
+        EXPECT_TRUE(HYOutputDispatcher::waitUntilAllWritersAreClosed(Seconds(60)));
+        HYDeviceManager::setSharedDeviceManager(nullptr);
+        settings.sendGroups = NMMNDISettings::defaultGroups();
+        settings.receiveGroups = NMMNDISettings::defaultGroups();
+        show = nullptr, output = nullptr;
+        EXPECT_TRUE(eventually([] { return onTheNetwork().empty(); }));
+    }
+
+    static const HYOutputDestinationTemplate& kind() {
+        return *HYOutputDestinationTemplate::forClassName("HYNDIWriterOutputDestination");
+    }
+    static bool eventually(const std::function<bool()>& condition) { return spinUntil(condition, 60000); }
+    static std::vector<NDISourceRecord> onTheNetwork(const QString& groups = {}) {
+        return runtime->makeFinder(true, groups, {})->currentSources();
+    }
+    static Ref<NMMNDISource> feed(const QString& name) {
+        for (const auto& device : HYDeviceManager::sharedDeviceManager().discovery<NMMNDISourceManager>()->ndiSources())
+            if (device->deviceIdentifier() == NDIStandIn::sourceNameFor(name)) return device;
+        return nullptr;
+    }
+    // Sooner than the next look at the network.
+    Ref<NMMNDISource> discover(const QString& name) {
+        settings.includeLocalSources = true;
+        EXPECT_TRUE(eventually([&] { return feed(name) != nullptr; }));
+        return feed(name);
+    }
+    // Another show, which has the output on air.
+    std::pair<Ref<HYDocument>, Ref<HYDeviceVideoSource>> watchingShow() {
+        const auto other = blank();
+        other->showController->showSettings->width = 320;
+        other->showController->showSettings->height = 180;
+        return {other, putOnAir(other, "velaCast NDI")};
+    }
+    static Ref<HYDeviceVideoSource> putOnAir(const Ref<HYDocument>& other, const QString& name) {
+        const auto templates = SourceKind::allTemplates();
+        const auto source = std::static_pointer_cast<HYDeviceVideoSource>(
+            std::ranges::find(templates, "HYNDIVideoDeviceSourceTemplate", &SourceTemplateRecord::className)
+                ->instantiate(other, 1));
+        other->sourceRepository->insertSource(source);
+        const QString identifier = NDIStandIn::sourceNameFor(name);
+        source->updateWithAPIData({{"video-device-id", identifier}, {"audio-device-id", identifier}});
+        const auto layer = addLayer(*other, "singlevideo");
+        layer->editSetting()->setSource(source, "hyIn_VideoSourceAImage");
+        layer->changeLiveSetting(layer->editSetting());
+        return source;
+    }
+    void startOutput() {
+        output->start();
+        ASSERT_TRUE(eventually([&] { return output->isLive(); }));
+    }
+    static void photograph(QWidget* view, const QString& name) {
+        view->show();
+        endTurn();
+        if (const QString gallery = qEnvironmentVariable("VELA_GALLERY"); !gallery.isEmpty())
+            view->grab().save(gallery + "/ndi-" + name + ".png");
+    }
+
+    NMMNDISettings& settings = NMMNDISettings::sharedSettings();
+    Ref<HYDocument> show;
+    Ref<Output> output;
+};
+
+TEST_F(NDIShows, OneShowsOutputIsAnothersSource) {
+    const auto own = output->ndiSenderSettings();
+    startOutput();
+    const auto device = discover("velaCast NDI");
+    ASSERT_TRUE(device);
+    const auto [other, source] = watchingShow();
+    ASSERT_TRUE(shows(*other, Qt::blue));
+    EXPECT_TRUE(eventually([&] {
+        return PixelBuffer::image(other->programRenderingEngine->latestFrame()) ==
+               PixelBuffer::image(show->programRenderingEngine->latestFrame());
+    }));
+    EXPECT_TRUE(eventually([&] { return own->onProgram() && own->summary() == u"1 connection, Failsafe: –"; }));
+    EXPECT_TRUE(eventually([&] { return device->audioDescription().isPlanar(); }));
+    EXPECT_TRUE(device->metadata()["Video Format"].toString().startsWith("320 x 180 progressive"));
+    for (const auto& [object, role] : {std::pair<Ref<Object>, QString>{own, SettingsRole},
+                                       {output, StatusRole},
+                                       {device, deviceSettingsRole(MediaType::Video)},
+                                       {device, deviceSettingsRole(MediaType::Audio)}}) {
+        const auto pane = viewFor(object, role);
+        ASSERT_TRUE(pane);
+        pane->view()->resize(397, 10);
+        photograph(pane->view(), role);
+    }
+
+    // The next run has other settings, and is asked for before this one has closed.
+    own->updateWithApiRepresentation({{"video-size-type", 1}, {"send-yuv-format", true}, {"frame-rate-option", 25}});
+    output->stop();
+    startOutput();
+    EXPECT_TRUE(eventually([&, &source = source] {
+        const auto frame = source->videoFrame();
+        return frame && frame->videoSize() == QSize(160, 90);
+    }));
+    EXPECT_TRUE(eventually([&] { return device->metadata()["Video Format"] == "160 x 90 progressive 25 FPS"; }));
+
+    const auto layer = other->layers->layers().first();
+    layer->changeLiveSetting(nullptr);
+    EXPECT_TRUE(eventually([&] { return !own->onProgram(); }));
+}
+
+TEST_F(NDIShows, AToneGoesThroughTwoShowsUnchanged) {
+    const auto sender = runtime->makeSender("Tone", {});
+    startOutput();
+    ASSERT_TRUE(discover("Tone") && discover("velaCast NDI"));
+    putOnAir(show, "Tone");
+    const auto other = watchingShow().first;
+    const auto last = other->outputDestinationManager->addOutputDestination(kind());
+    last->title_backingStore = QString("Last");
+    last->start();
+    ASSERT_TRUE(eventually([&] { return last->isLive(); }));
+    const auto receiver = runtime->makeReceiver(onTheNetwork().back(), NDIBandwidth::AudioOnly);
+
+    TwoTones tone;
+    ASSERT_EQ(onTheNetwork().back().name, NDIStandIn::sourceNameFor("Last"));
+    EXPECT_TRUE(eventually([&] {
+        tone.send(*sender);
+        while (receiver->waitingFrames() > 0)
+            if (const NDIFrame frame = receiver->capture(0); const auto* sound = std::get_if<NDIAudioFrame>(&frame))
+                tone.hear(*sampleBufferFromNDIFrame(*sound));
+        return tone.unbrokenSeconds() > 0.1;
+    })) << tone.heard[0].older
+        << ' ' << tone.heard[0].old;
+}
+
+TEST_F(NDIShows, AStoredSourceSaysWhyItIsOfflineWithoutARuntime) {
+    const auto source = make<HYDeviceVideoSource>(show);
+    source->setIdentifier("feed");
+    const QVariantMap device{{"uniqueID", "STUDIO (Cam 1)"}, {"modelUniqueID", NDIModelIdentifier}};
+    ASSERT_TRUE(
+        source->setupWithProperties({{"identifier", "feed"}, {"videoDevice", device}, {"audioDevice", device}}));
+    show->sourceRepository->insertSource(source);
+    const auto shownReason = [&] {
+        const auto pane = viewFor(source);
+        photograph(pane->view(), "offline");
+        const auto* reason = pane->view()->findChild<QLabel*>("message");
+        return reason->isVisible() ? reason->text() : QString();
+    };
+    EXPECT_EQ(shownReason(), "");
+    NDIRuntime::setShared(nullptr);
+    EXPECT_EQ(shownReason(), kind().unavailableReason());
+}
+
+TEST_F(NDIShows, AFailsafeTakesOverWhenTheSenderGoes) {
+    startOutput();
+    ASSERT_TRUE(discover("velaCast NDI"));
+    const auto receiver = runtime->makeReceiver(onTheNetwork().front(), NDIBandwidth::Highest);
+    const auto spare = runtime->makeSender("Spare", {});
+    const auto pane = viewFor(output->ndiSenderSettings());
+    auto* menu = pane->view()->findChild<PopUpButton*>("chooseFailsafeSource:");
+    ASSERT_TRUE(eventually([&] { return menu->findText(NDIStandIn::sourceNameFor("Spare")) > 0; }));
+    menu->setCurrentText(NDIStandIn::sourceNameFor("Spare"));
+    Q_EMIT menu->activated(menu->currentIndex());
+    EXPECT_EQ(spare->connectionCount(), 0);
+    show->close();
+    EXPECT_TRUE(eventually([&] { return spare->connectionCount() == 1; }));
+}
+
+TEST_F(NDIShows, AStoredFailsafeIsFoundAndMissed) {
+    const auto own = output->ndiSenderSettings();
+    const QVariantMap stored{{"FailsafeSourceName", NDIStandIn::sourceNameFor("Late")},
+                             {"FailsafeSourceIP", "127.0.0.1"}};
+    own->restoreWithDictionary({{"FailsafeSource", stored}});
+    EXPECT_FALSE(own->failsafeSource()->receiver);
+    auto spare = runtime->makeSender("Late", {});
+    ASSERT_TRUE(discover("Late"));
+    EXPECT_TRUE(own->failsafeSource()->receiver);
+    own->restoreWithDictionary({{"FailsafeSource", stored}});
+    EXPECT_EQ(own->failsafeSource()->receiver, feed("Late")->source);
+    spare.reset();
+    ASSERT_TRUE(eventually([&] { return output->latestIssue() != nullptr; }));
+    EXPECT_TRUE(output->latestIssue()->message.endsWith("(Late) disappeared from the network."));
+    EXPECT_EQ(own->dictionaryRepresentation()["FailsafeSource"], stored);
+}
+
+TEST_F(NDIShows, GroupsAndTitlesDecideWhatIsFound) {
+    const auto hidden = runtime->makeSender("Untitled", "studio"), mark = runtime->makeSender("Mark", "studio");
+    startOutput();
+    settings.sendGroups = QVariantMap{{"studio", ""}};
+    EXPECT_EQ(onTheNetwork().size(), 1u); // until the run ends
+    output->stop();
+    ASSERT_TRUE(eventually([] { return onTheNetwork("studio").size() == 3; }));
+    settings.receiveGroups = QVariantMap{{"studio", ""}};
+    ASSERT_TRUE(eventually([] { return feed("velaCast NDI") && feed("Mark"); }));
+    EXPECT_FALSE(feed("Untitled"));
+    settings.receiveGroups = QVariantMap();
+    EXPECT_TRUE(eventually([&] { return settings.receiveGroups().keys() == QStringList{"public"} && !feed("Mark"); }));
+}
+
+TEST_F(NDIShows, StartsStopsAndRenamesInQuickSuccession) {
+    QList<int64_t> starts;
+    const auto token = NotificationCenter::shared().observe(HYOutputDestinationDidStartNotification, [&](auto& notice) {
+        starts += notice.userInfo.value("error").template value<Error>().code();
+    });
+    output->start();
+    output->start();
+    output->stop();
+    output->ndiSenderSettings()->updateWithApiRepresentation(
+        {{"video-size-type", 2}, {"video-size-width", 1e9}, {"video-size-height", 16}});
+    startOutput();
+    EXPECT_EQ(starts, (QList<int64_t>{-2, -6, 0}));
+    EXPECT_EQ(output->writer()->videoFormatDescription()->dimensions, QSize(7680, 16));
+
+    output->title_backingStore = QString("NDI® Cam 1!");
+    EXPECT_TRUE(eventually([&] { return output->isLive() && onTheNetwork().size() == 1; }));
+    EXPECT_EQ(onTheNetwork().front().name, NDIStandIn::sourceNameFor("velaCast NDI Cam 1"));
+    output->title_backingStore = output->title_backingStore();
+    EXPECT_TRUE(output->isLive()) << "its name is the same";
+}
+
+TEST_F(NDIShows, AShowKeepsItsSettingsWithoutARuntimeAndGoesLiveAgainWithOne) {
+    output->ndiSenderSettings()->frameRateOption = 25;
+    startOutput();
+    const auto reopen = [&] {
+        ASSERT_TRUE(show = open(path));
+        output = std::dynamic_pointer_cast<Output>(show->outputDestinationManager->outputDestinations().last());
+        ASSERT_TRUE(output);
+    };
+    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    const QVariant saved = output->dictionaryRepresentation()["ndiSenderSettings"];
+    show->close();
+
+    NDIRuntime::setShared(nullptr);
+    ASSERT_NO_FATAL_FAILURE(reopen());
+    output->start();
+    EXPECT_FALSE(output->isActive());
+    EXPECT_EQ(output->dictionaryRepresentation()["ndiSenderSettings"], saved);
+    for (const QString& text : {output->summaryText(), kind().unavailableReason(),
+                                unavailableReasonForTemplate("HYNDIVideoDeviceSourceTemplate")})
+        EXPECT_TRUE(text.contains("not available"));
+    show->close();
+
+    NDIRuntime::setShared(runtime);
+    ASSERT_NO_FATAL_FAILURE(reopen());
+    EXPECT_TRUE(eventually([&] { return output->isLive(); }));
+}
+
+TEST_F(NDIShows, TheWindowListsTheSources) {
+    ASSERT_TRUE(discover("velaCast NDI"));
+    auto& controller = NMMNDISettingsWindowController::sharedWindowController();
+    photograph(controller.window(), "sources");
+    auto* tabs = controller.window()->findChild<QTabWidget*>();
+    EXPECT_EQ(qobject_cast<QTableWidget*>(tabs->widget(0))->rowCount(), 1);
+    settings.sendGroups = QVariantMap{{"public", ""}, {"studio", "First floor"}};
+    tabs->setCurrentIndex(3);
+    photograph(controller.window(), "groups");
+    controller.close();
+}
+
+TEST(NDISettings, ListsAreEditedRepairedAndStored) {
+    UserDefaults::standard().remove(HYUserDefaultsNMMNDISettingsKey);
+    const auto settings = make<NMMNDISettings>();
+    const auto addAndName = [&](const Ref<ViewController>& page, const QString& typed, const QString& shown) {
+        page->representedObject = settings;
+        auto* table = page->view()->findChild<QTableWidget*>();
+        page->perform("addButtonClicked:", {});
+        table->item(table->currentRow(), 0)->setText(typed);
+        EXPECT_TRUE(spinUntil([&] { return table->item(table->currentRow(), 0)->text() == shown; }, 30000));
+    };
+    addAndName(make<NMMNDISettingsViewController>("Network", "extraIPs"), "300.1", "255.1.1.1");
+    addAndName(make<NMMNDISettingsViewController>("Send Groups", "sendGroups", "includePublicSendGroup"), "public",
+               "customgroup0");
+    settings->includePublicSendGroup = false;
+    settings->includePublicReceiveGroup = false;
+
+    const auto next = make<NMMNDISettings>();
+    EXPECT_EQ(next->extraIPs().keys(), QStringList{"255.1.1.1"});
+    EXPECT_EQ(next->sendGroups().keys(), QStringList{"customgroup0"});
+    EXPECT_FALSE(next->includePublicSendGroup());
+    EXPECT_EQ(next->receiveGroups().keys(), QStringList{"public"});
+
+    next->localNetworkIPAddress = QString("10.0.0.7");
+    EXPECT_TRUE(next->isOutputOfShow("HOST (News)", "10.0.0.7:5961", "News"));
+    EXPECT_FALSE(next->isOutputOfShow("HOST (News)", "10.0.0.70:5961", "News"));
+}
+
+} // namespace
+} // namespace vela::testing

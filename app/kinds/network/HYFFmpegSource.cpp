@@ -1,0 +1,151 @@
+#include "app/kinds/network/HYFFmpegSource.h"
+
+#include "app/base/uikit/controls/images/NumberedImages.h"
+#include "app/core/sources/SourceKind.h"
+#include "app/kinds/network/HYURLContainerManager.h"
+#include "platform/data/ChildProcess.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/media/live/LiveStream.h"
+
+#include <QCryptographicHash>
+#include <QFileInfo>
+#include <QStandardPaths>
+
+namespace vela {
+
+namespace {
+
+const bool added = addSourceKind<HYFFmpegSource>(
+    "HYFFmpegSource", "com.nemba.velaCast.sources.ffmpegSource",
+    SourceTemplateRecord{.className = "HYFFmpegSourceTemplate",
+                         .name = "FFmpeg",
+                         .categoryKey = "Remote Source",
+                         .order = 40,
+                         .iconType = "HYImageFFmpegType",
+                         .helpText = "Show whatever the program ffmpeg can read. It must be installed.",
+                         .helpTopic = "HYHTSourcesFFmpeg",
+                         .isEnabled = HYFFmpegSource::isFFmpegInstalled});
+
+const QString agreedKey = QStringLiteral("HYFFmpegAgreedArguments");
+constexpr int mostAgreed = 500, longestLine = 4096;
+
+Error refusal(const QString& text) {
+    return Error::describing(QStringLiteral("com.nemba.velacast.ffmpeg"), 1, text);
+}
+
+QString digestOf(const QString& arguments) {
+    return QCryptographicHash::hash(arguments.toUtf8(), QCryptographicHash::Sha256).toBase64();
+}
+
+bool isAgreed(const QString& arguments) {
+    return arguments.isEmpty() || UserDefaults::standard().value(agreedKey).toList().contains(digestOf(arguments));
+}
+
+void agree(const QString& arguments) {
+    if (isAgreed(arguments)) return;
+    QVariantList agreed = UserDefaults::standard().value(agreedKey).toList().mid(0, mostAgreed - 1);
+    agreed.prepend(digestOf(arguments));
+    UserDefaults::standard().setValue(agreedKey, agreed);
+}
+
+// Lines of progress end with a carriage return, and are left out.
+void logLines(const NetworkSource::Run& run, QByteArray& text) {
+    qsizetype begin = 0;
+    for (qsizetype i = 0; i < text.size(); ++i) {
+        if (text[i] == '\n' && i > begin) run.log(QString::fromUtf8(text.mid(begin, i - begin)));
+        if (text[i] == '\n' || text[i] == '\r') begin = i + 1;
+    }
+    text = text.mid(begin, longestLine);
+}
+
+Result<void> runProgram(NetworkSource::Run& run, const QString& program, const QString& text) {
+    auto arguments = splitArguments(HYURLContainerManager::withCredentials(text));
+    if (!arguments) return refusal("A quote is not closed.");
+    *arguments += {"-f",        "avi", "-pix_fmt", "bgra", "-vcodec", "rawvideo", "-acodec",
+                   "pcm_s16le", "-ac", "2",        "-ar",  "48000",   "-"};
+    const auto status = std::make_shared<std::promise<int>>();
+    auto end = status->get_future();
+    const auto child =
+        ChildProcess::start({.program = program,
+                             .arguments = *arguments,
+                             .queue = Queue(QStringLiteral("FFmpegLog")),
+                             .onErrors = [run = run.shared_from_this(), text = std::make_shared<QByteArray>()](
+                                             const QByteArray& piece) { logLines(*run, *text += piece); },
+                             .onEnd = [status](int result) { status->set_value(result); }});
+    if (!child) return child.error();
+    run.tell("Starting ffmpeg.");
+    const Result<void> played =
+        run.play({.format = "avi",
+                  .read = [&](std::span<uint8_t> into) { return (*child)->read(into, Seconds(0.05)); },
+                  .mayRunAhead = true,
+                  .patience = INFINITY}); // it may be listening for a sender
+    if (!played || run.isStopped() || end.wait_for(std::chrono::seconds(1)) != std::future_status::ready) return played;
+    const int result = end.get();
+    return result == 0 ? played : refusal(QStringLiteral("ffmpeg has ended with status %1.").arg(result));
+}
+
+} // namespace
+
+const Fields HYFFmpegSource::fields{
+    {.key = "ffmpegArguments",
+     .apiKey = "arguments",
+     .name = "Arguments",
+     .description = "What ffmpeg is to read. New ones run once the user has allowed them in the source's settings."},
+    {.key = "keepActive",
+     .apiKey = "keep-active",
+     .name = "Keep Active",
+     .description = "Goes on running while nothing shows it.",
+     .storedKey = "KeepActive"}};
+
+QString HYFFmpegSource::executablePath() {
+    const QString chosen = UserDefaults::standard().value("FFmpegExecutablePath").toString();
+    if (chosen.isEmpty()) return QStandardPaths::findExecutable("ffmpeg");
+    const QFileInfo file(QFileInfo(chosen).isDir() ? chosen + "/ffmpeg" : chosen);
+    return file.isFile() && file.isExecutable() ? file.absoluteFilePath() : QString();
+}
+
+bool HYFFmpegSource::isAgreedTo() const {
+    return isAgreed(ffmpegArguments);
+}
+
+void HYFFmpegSource::setup() {
+    NetworkSource::setup();
+    nameFallback = QStringLiteral("FFmpeg");
+    setNumberedIcons(HYImageFFmpegType);
+}
+
+QString HYFFmpegSource::admitArguments(QString arguments) {
+    const QString bare = HYURLContainerManager::shared().takeCredentials(arguments);
+    if (bare != arguments && isAgreed(arguments)) agree(bare); // before, some secrets were left in them
+    return bare;
+}
+
+void HYFFmpegSource::agreeToArguments() {
+    agree(ffmpegArguments);
+    agreements_ = agreements_() + 1;
+}
+
+QString HYFFmpegSource::summaryLine() const {
+    return ffmpegArguments().isEmpty() ? QStringLiteral("No arguments")
+                                       : HYURLContainerManager::masked(ffmpegArguments).simplified();
+}
+
+Result<void> HYFFmpegSource::validateValueForKey(const QString& key, QVariant& value) {
+    if (key == "ffmpegArguments" && !splitArguments(value.toString())) return refusal("A quote is not closed.");
+    return NetworkSource::validateValueForKey(key, value);
+}
+
+Result<NetworkSource::Attempt> HYFFmpegSource::attempt() const {
+    const auto arguments = splitArguments(ffmpegArguments);
+    if (!arguments) return refusal("A quote is not closed.");
+    if (arguments->isEmpty()) return refusal("No arguments are given.");
+    if (!isAgreed(ffmpegArguments))
+        return refusal("The arguments were not made here. They run once you have allowed them.");
+    return Attempt([text = ffmpegArguments()](Run& run) -> Result<void> {
+        const QString program = executablePath();
+        if (program.isEmpty()) return refusal("ffmpeg is not installed.");
+        return runProgram(run, program, text);
+    });
+}
+
+} // namespace vela

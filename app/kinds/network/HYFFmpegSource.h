@@ -1,0 +1,40 @@
+#pragma once
+
+#include "app/kinds/network/NetworkSource.h"
+
+namespace vela {
+
+// Shows what an `ffmpeg` process makes of the user's arguments. These can read and write the user's files, so they run
+// only once the user has typed or allowed them on this machine.
+class HYFFmpegSource : public NetworkSource {
+public:
+    using NetworkSource::NetworkSource;
+
+    // By the user default "FFmpegExecutablePath": the program, or its folder. Without it, by the search path.
+    static QString executablePath();
+    static bool isFFmpegInstalled() { return !executablePath().isEmpty(); }
+
+    // Passwords and passphrases are taken out, and kept among the user's secrets.
+    Property<QString> ffmpegArguments{this, "ffmpegArguments", {}, &HYFFmpegSource::admitArguments};
+    Computed<bool> needsAgreement{
+        this, "needsAgreement", {"ffmpegArguments", "agreements"}, [this] { return !isAgreedTo(); }};
+    // For the user alone.
+    void agreeToArguments();
+    static const Fields fields;
+
+    QString summaryLine() const override;
+    Result<void> validateValueForKey(const QString& key, QVariant& value) override;
+
+protected:
+    void setup() override;
+    Result<Attempt> attempt() const override;
+    QStringList connectionKeys() const override { return {"ffmpegArguments", "agreements"}; }
+
+private:
+    QString admitArguments(QString arguments);
+    bool isAgreedTo() const;
+
+    Property<int> agreements_{this, "agreements"}; // counts them
+};
+
+} // namespace vela

@@ -1,0 +1,55 @@
+#include "app/kinds/network/HYRTSPSource.h"
+
+#include "app/base/uikit/controls/images/NumberedImages.h"
+#include "app/core/sources/SourceKind.h"
+#include "app/kinds/network/HYURLContainerManager.h"
+#include "platform/media/live/LiveStream.h"
+#include "platform/net/TlsTunnel.h"
+
+#include <QUrl>
+
+namespace vela {
+
+static constexpr int securePort = 322; // unless the URL names one
+
+static const bool added = addSourceKind<HYRTSPSource>("HYRTSPSource", "com.nemba.velaCast.sources.rtspSource");
+
+const Fields HYRTSPSource::fields{{.key = "rtspURL", .name = "URL"}};
+
+void HYRTSPSource::setup() {
+    NetworkSource::setup();
+    nameFallback = QStringLiteral("IP Camera");
+    setNumberedIcons(HYImageSRTType);
+}
+
+QString HYRTSPSource::admitURL(QString url) {
+    const QString bare = HYURLContainerManager::shared().takeCredentials(url);
+    if (bare != url && bare == rtspURL()) Queue::main().async([self = refOf(this)] { self->restart(); });
+    return bare;
+}
+
+QString HYRTSPSource::summaryLine() const {
+    return HYURLContainerManager::masked(rtspURL);
+}
+
+Result<NetworkSource::Attempt> HYRTSPSource::attempt() const {
+    const QString url = rtspURL().trimmed();
+    if (!url.startsWith("rtsp://") && !url.startsWith("rtsps://"))
+        return Error::describing(QStringLiteral("com.nemba.velacast.rtsp"), 1, "The URL must begin with rtsp://.");
+    return Attempt([url](Run& run) -> Result<void> {
+        run.tell("Calling " + url);
+        const QString whole = HYURLContainerManager::withCredentials(url);
+        if (url.startsWith("rtsp://")) return run.play({.rtspAddress = whole});
+        // The library that plays it would not check the camera's certificate.
+        QUrl address(whole);
+        const auto tunnel =
+            TlsTunnel::open(address.host(), address.port(securePort), [&run] { return run.isStopped(); });
+        if (!tunnel) return tunnel.error();
+        address.setScheme("rtsp");
+        address.setHost("127.0.0.1");
+        address.setPort((*tunnel)->port());
+        return run.play({.rtspAddress = address.toString(QUrl::FullyEncoded)});
+    });
+}
+
+} // namespace vela

@@ -1,0 +1,133 @@
+#include "app/kinds/network/HYSRTSource.h"
+
+#include "app/base/uikit/controls/images/NumberedImages.h"
+#include "app/base/uikit/values/Addresses.h"
+#include "app/core/sources/SourceKind.h"
+#include "app/kinds/network/SrtConnection.h"
+#include "platform/media/live/LiveStream.h"
+
+#include <QUrlQuery>
+
+namespace vela {
+
+namespace {
+
+const bool added =
+    addSourceKind<HYSRTSource>("HYSRTSource", "com.nemba.velaCast.sources.srtSource",
+                               SourceTemplateRecord{.className = "HYSRTSourceTemplate",
+                                                    .name = "SRT",
+                                                    .categoryKey = "Remote Source",
+                                                    .order = 30,
+                                                    .iconType = "HYImageSRTType",
+                                                    .helpText = "Receive a stream from an encoder over SRT."});
+
+const QString passphraseItem = QStringLiteral("srtSourcePassphrase");
+
+Error refusal(const QString& text) {
+    return Error::describing(QStringLiteral("com.nemba.velacast.srt"), 2, text);
+}
+
+} // namespace
+
+const Fields HYSRTSource::fields{
+    {.key = "srtConnectionMode",
+     .apiKey = "connection-mode",
+     .name = "Mode",
+     .description = "Whether the source calls the sender or listens for it.",
+     .choices = {"caller", "listener"}},
+    {.key = "srtHost", .apiKey = "host", .name = "Host", .description = "Whom to call."},
+    {.key = "srtPort", .apiKey = "port", .name = "Port", .description = "The UDP port.", .min = 1, .max = 65535},
+    {.key = "srtLatency",
+     .apiKey = "latency",
+     .name = "Latency",
+     .description = "The time in which lost packets can be sent again.",
+     .min = 20,
+     .max = 8000,
+     .unit = "ms"},
+    {.key = "srtStreamID", .apiKey = "stream-id", .name = "Stream ID", .description = "Names the stream."},
+    {.key = "keepActive",
+     .apiKey = "keep-active",
+     .name = "Keep Active",
+     .description = "Stays connected while nothing shows it.",
+     .storedKey = "KeepActive"}};
+
+void HYSRTSource::setup() {
+    NetworkSource::setup();
+    nameFallback = QStringLiteral("SRT");
+    setNumberedIcons(HYImageSRTType);
+    passphraseObservation_ =
+        passphrase.observe(this, [this](const QString& text) { secrets_.keep(passphraseItem, identifier(), text); });
+}
+
+Result<void> HYSRTSource::setupWithProperties(const QVariantMap& properties) {
+    passphrase = secrets_.read(passphraseItem, identifier());
+    return NetworkSource::setupWithProperties(properties);
+}
+
+void HYSRTSource::cleanup() {
+    NetworkSource::cleanup();
+    secrets_.settle();
+}
+
+Result<void> HYSRTSource::validateValueForKey(const QString& key, QVariant& value) {
+    const qsizetype length = value.toString().toUtf8().size();
+    if (key == "passphrase" && length > 0 && (length < 10 || length > 79))
+        return refusal("The passphrase must have 10 to 79 characters.");
+    if (key == "srtHost") value = value.toString().trimmed();
+    return NetworkSource::validateValueForKey(key, value);
+}
+
+QString HYSRTSource::url() const {
+    QUrl address;
+    address.setScheme("srt");
+    address.setHost(isCaller() ? srtHost() : localIPv4Address());
+    address.setPort(srtPort());
+    if (!srtStreamID().isEmpty()) address.setQuery(QUrlQuery{{"streamid", srtStreamID()}});
+    return address.toString(QUrl::FullyEncoded);
+}
+
+QString HYSRTSource::summaryLine() const {
+    if (!isCaller()) return QStringLiteral("Listener on port %1").arg(srtPort());
+    return srtHost().isEmpty() ? QStringLiteral("No host") : QStringLiteral("%1:%2").arg(srtHost()).arg(srtPort());
+}
+
+QStringList HYSRTSource::availableActions() const {
+    return isCaller() ? QStringList{"connect", "disconnect", "reconnect"} : QStringList{"start", "stop"};
+}
+
+Result<void> HYSRTSource::performAction(const QString& action) {
+    if (!availableActions().contains(action)) return NetworkSource::performAction(action);
+    action == "stop" || action == "disconnect" ? disconnect() : connect();
+    return {};
+}
+
+QStringList HYSRTSource::connectionKeys() const {
+    return {"srtConnectionMode", "srtHost", "srtPort", "srtLatency", "srtStreamID", "passphrase"};
+}
+
+Result<NetworkSource::Attempt> HYSRTSource::attempt() const {
+    const SrtSettings settings{!isCaller(), srtHost(), srtPort(), srtLatency(), srtStreamID(), passphrase()};
+    if (!settings.listens && settings.host.isEmpty()) return refusal("No host is given.");
+    return Attempt([settings](Run& run) -> Result<void> {
+        run.tell(settings.listens ? QStringLiteral("Listening on port %1.").arg(settings.port)
+                                  : QStringLiteral("Calling %1:%2.").arg(settings.host).arg(settings.port));
+        SrtConnection connection;
+        // A caller tries many times a second.
+        const auto refused = [run = run.shared_from_this(), last = std::make_shared<QString>()](const QString& why) {
+            Queue::main().async([=] {
+                if (std::exchange(*last, why) != why) run->log(why);
+            });
+        };
+        if (const auto opened = connection.open(
+                settings, [&run] { return run.isStopped(); }, refused);
+            !opened)
+            return opened;
+        run.tell("Connected with " + connection.peerAddress() + '.');
+        const Result<void> played = run.play({.format = "mpegts",
+                                              .read = [&](std::span<uint8_t> into) { return connection.read(into); },
+                                              .patience = 10 + settings.latency / 1000.0});
+        return played ? refusal("The sender has gone.") : played;
+    });
+}
+
+} // namespace vela

@@ -1,0 +1,217 @@
+#include "app/kinds/network/NetworkSource.h"
+
+#include "app/core/audio/inputs/InputSubgraphs.h"
+#include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/show/Show.h"
+#include "app/kinds/network/HYURLContainerManager.h"
+#include "platform/data/Files.h"
+#include "platform/media/live/LiveStream.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/Log.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/FilePanels.h"
+
+#include <QTime>
+#include <thread>
+
+namespace vela {
+
+namespace {
+constexpr int logLength = 1000, longestLine = 1000;
+constexpr double retryInterval = 2; // s
+} // namespace
+
+void NetworkSource::setupAsNewSource() {
+    AudibleSource::setupAsNewSource();
+    begin();
+}
+
+Result<void> NetworkSource::setupWithProperties(const QVariantMap& properties) {
+    const Result<void> result = AudibleSource::setupWithProperties(properties);
+    if (result) begin();
+    return result;
+}
+
+void NetworkSource::begin() {
+    if (std::lock_guard lock(mutex_); std::exchange(hasBegun_, true)) return;
+    connectToMixer();
+    observations_.push_back(keepActive.observe(this, [this](bool) { update(false); }));
+    for (const QString& key : connectionKeys())
+        observations_.push_back(observe(this, key, New | Old, [this](const Change& change) {
+            if (change.newValue != change.oldValue) restart();
+        }));
+    update(false);
+}
+
+void NetworkSource::cleanup() {
+    observations_.clear();
+    disconnect();
+    AudibleSource::cleanup();
+    std::unique_lock lock(mutex_);
+    const std::future<void> end = std::move(lastEnd_);
+    lock.unlock();
+    if (end.valid()) end.wait_for(std::chrono::milliseconds(500)); // the program may be about to end
+}
+
+MediaTime NetworkSource::expectedFrameRate() const {
+    const VideoFrameRef frame = unfilteredVideoFrame();
+    return frame && frame->duration().isNumeric() ? frame->duration() : MediaTime(1, 30);
+}
+
+// Pictures are stamped by the host's clock. The program asks for them a quarter of a frame before their slot, or later:
+// the earliest tells where its time lies on that clock. Then what it records of picture and sound belongs together.
+VideoFrameRef NetworkSource::getVideoFrameForTime(double) {
+    const auto show = this->show();
+    const double time = show ? show->masterRenderTime() : 0, now = hostSeconds();
+    if (time <= 0) return AudibleSource::getVideoFrameForTime(now);
+    const double slot = now + show->frameRate().seconds() / 4 - time;
+    if (slot < programBegan_) programBegan_ = slot;
+    return AudibleSource::getVideoFrameForTime(programBegan_ + time);
+}
+
+Ref<HYAudioSubgraph> NetworkSource::makeAudioSubgraph(const Ref<HYAudioGraph>& engine) {
+    return makeStampedInputSubgraph(*engine, audioDataProvider());
+}
+
+void NetworkSource::didActivate() {
+    AudibleSource::didActivate();
+    // It begins with the picture of this moment, if it was kept connected, and not with the last that was shown.
+    const VideoFrameRef newest = unfilteredVideoFrame();
+    scheduleVideoFrame(filters.isEmpty() ? newest : nullptr);
+    if (newest && !filters.isEmpty()) setVideoFrameAndApplyFilter(newest);
+    {
+        std::lock_guard lock(mutex_);
+        isShown_ = true;
+    }
+    update(false);
+}
+
+void NetworkSource::didDeactivate() {
+    AudibleSource::didDeactivate();
+    {
+        std::lock_guard lock(mutex_);
+        isShown_ = false;
+        if (wish_ == Wish::Connected) wish_ = Wish::None;
+    }
+    update(false);
+}
+
+void NetworkSource::connect() {
+    {
+        std::lock_guard lock(mutex_);
+        wish_ = Wish::Connected;
+    }
+    update(true);
+}
+
+void NetworkSource::disconnect() {
+    {
+        std::lock_guard lock(mutex_);
+        wish_ = Wish::Disconnected;
+    }
+    update(false);
+}
+
+void NetworkSource::update(bool isAnew) {
+    std::lock_guard lock(mutex_);
+    const bool isWanted =
+        hasBegun_ && !isCleanedUp() && (wish_ == Wish::None ? isShown_ || keepActive() : wish_ == Wish::Connected);
+    if (run_ && (isAnew || !isWanted)) std::exchange(run_, {})->isStopped_ = true;
+    if (run_ || !isWanted) return;
+    run_ = std::make_shared<Run>(weakOf(this));
+    const auto ended = std::make_shared<std::promise<void>>();
+    lastEnd_ = ended->get_future();
+    // After the run before, which may have the same port.
+    queue_.async([run = run_, attempt = attempt(), ended] {
+        run->repeat(attempt);
+        ended->set_value();
+    });
+}
+
+void NetworkSource::addToLog(const QString& line) {
+    if (log_.size() >= logLength) log_.removeAt(0);
+    log_.append(line);
+    NotificationCenter::shared().post(HYSourceLogDidChangeNotification, this);
+}
+
+void NetworkSource::clearLog() {
+    log_.clear();
+    NotificationCenter::shared().post(HYSourceLogDidChangeNotification, this);
+}
+
+void NetworkSource::saveLog() {
+    SavePanel panel;
+    panel.nameFieldStringValue = name().replace(u'/', u'-') + ".log";
+    const QString path = panel.runModal();
+    if (path.isEmpty()) return;
+    const auto written = writeFileAtomically(path, (logMessages().join(u'\n') + u'\n').toUtf8());
+    if (!written) Alert::forError(written.error()).runModal();
+}
+
+// ---- Run
+
+void NetworkSource::Run::log(const QString& line) const {
+    const QString entry =
+        QTime::currentTime().toString("HH:mm:ss  ") + HYURLContainerManager::masked(line).left(longestLine);
+    Queue::main().async([weak = source_, entry] {
+        if (const auto source = weak.lock()) source->addToLog(entry);
+    });
+}
+
+void NetworkSource::Run::tell(const QString& text, bool isTrouble) {
+    const bool isNew = !told_.contains(text);
+    if (!isNew && !isTrouble) return;
+    if (isNew) {
+        told_.append(text);
+        log(text);
+    }
+    Queue::main().async([weak = source_, status = HYURLContainerManager::masked(text), isTrouble, isNew] {
+        const auto source = weak.lock();
+        if (!source) return;
+        if (isTrouble && isNew) velaLog(LogSources, 1, source->name() + ": " + status);
+        source->status = status;
+        source->hasWarning = isTrouble;
+    });
+}
+
+Result<void> NetworkSource::Run::play(LiveStream stream) {
+    stream.isCancelled = [this] { return isStopped(); };
+    stream.onRemark = [this, isFirst = true](const QString& remark) mutable {
+        if (std::exchange(isFirst, false)) {
+            told_.clear();
+            tell("Receiving.");
+        }
+        log(remark);
+    };
+    stream.onPicture = [this](const SampleBufferRef& picture) {
+        const auto frame = std::make_shared<NMCoreVideoFrame>(picture->image);
+        frame->setPresentationTimestamp(picture->presentationTime());
+        frame->setDuration(picture->duration());
+        if (const auto source = source_.lock()) source->setVideoFrameAndApplyFilter(frame);
+    };
+    stream.onSound = [this](const SampleBufferRef& sound) {
+        if (const auto source = source_.lock()) source->deliverAudio(sound);
+    };
+    const Result<void> result = stream.play();
+    if (const auto source = source_.lock()) { // a picture that stands still would pass for a live one
+        source->resetScheduledFrameBuffer();
+        source->setVideoFrameAndApplyFilter(nullptr);
+    }
+    return result;
+}
+
+void NetworkSource::Run::repeat(const Result<Attempt>& attempt) {
+    if (isStopped()) return;
+    if (!attempt) return tell(attempt.error().localizedDescription(), true);
+    while (!isStopped()) {
+        const Result<void> result = (*attempt)(*this);
+        if (isStopped()) break;
+        tell(result ? QStringLiteral("The stream has ended.") : result.error().localizedDescription(), true);
+        for (const double again = hostSeconds() + retryInterval; hostSeconds() < again && !isStopped();)
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    tell("Not connected.");
+}
+
+} // namespace vela

@@ -1,0 +1,96 @@
+#pragma once
+
+#include "app/core/sources/AudibleSource.h"
+#include "app/core/sources/SourceControls.h"
+#include "platform/threads/Queue.h"
+
+#include <future>
+
+namespace vela {
+
+struct LiveStream;
+
+// Posted on the main thread, with the source as sender.
+inline const QString HYSourceLogDidChangeNotification = QStringLiteral("HYSourceLogDidChangeNotification");
+
+// The base of sources that receive a stream. While it is shown or kept active it connects, and does so again two
+// seconds after each loss. Nobody ever waits for the connection, which lives on a queue of its own.
+class NetworkSource : public AudibleSource, public HYSourceLogging {
+public:
+    using AudibleSource::AudibleSource;
+    void cleanup() override;
+    void setupAsNewSource() override;
+    Result<void> setupWithProperties(const QVariantMap& properties) override;
+
+    // The newest line of the log that tells how the connection is. Changed on the main thread.
+    Property<QString> status{this, "status", QStringLiteral("Not connected.")};
+
+    HYSourceCategory category() const override { return HYSourceCategory::StreamingMedia; }
+    HYVideoSourceType type() const override { return HYVideoSourceType::Live; }
+    QString sortKeyLevel1() const override { return QStringLiteral("K"); }
+    MediaTime expectedFrameRate() const override;
+    AudioInputKind audioInputKind() const override { return AudioInputKind::Own; }
+    Ref<HYAudioSubgraph> makeAudioSubgraph(const Ref<HYAudioGraph>& engine) override;
+    VideoFrameRef getVideoFrameForTime(double time) override;
+
+    QStringList logMessages() const override { return log_(); }
+    void clearLog() override;
+    void saveLog() override;
+
+    // All the attempts from one start to the next stop.
+    class Run;
+
+protected:
+    // One connection from beginning to end, on the source's queue. It has its own copy of the settings.
+    using Attempt = std::function<Result<void>(Run&)>;
+    // An error: the settings are of no use, and nothing is tried.
+    virtual Result<Attempt> attempt() const = 0;
+    // The keys that an attempt depends on.
+    virtual QStringList connectionKeys() const = 0;
+
+    void didActivate() override;
+    void didDeactivate() override;
+    // For the user: connects anew, also while nobody shows it; ends it until then.
+    void connect();
+    void disconnect();
+    // Starts anew, if it should be running.
+    void restart() { update(true); }
+
+private:
+    enum class Wish { None, Connected, Disconnected };
+    void begin();
+    void update(bool isAnew);
+    void addToLog(const QString& line);
+
+    ListProperty<QString> log_{this, "logMessages"};
+    const Queue queue_{QStringLiteral("NetworkSource"), Queue::Serial, Queue::Quality::UserInteractive};
+    std::atomic<double> programBegan_ = INFINITY; // by the host's clock
+    std::vector<Token> observations_;
+    std::mutex mutex_; // for the rest
+    bool hasBegun_ = false, isShown_ = false;
+    Wish wish_ = Wish::None;
+    std::shared_ptr<Run> run_;
+    std::future<void> lastEnd_;
+};
+
+class NetworkSource::Run : public std::enable_shared_from_this<Run> {
+public:
+    explicit Run(Weak<NetworkSource> source) : source_(std::move(source)) {}
+    bool isStopped() const { return isStopped_; }
+    // A line for the source's log, in which passwords are masked. From any thread.
+    void log(const QString& line) const;
+    // Also its status. What was told since the stream last played is not logged again.
+    void tell(const QString& status, bool isTrouble = false);
+    // Adds the handlers, and plays it.
+    Result<void> play(LiveStream stream);
+
+private:
+    friend class NetworkSource;
+    void repeat(const Result<Attempt>& attempt);
+
+    const Weak<NetworkSource> source_;
+    std::atomic<bool> isStopped_ = false;
+    QStringList told_;
+};
+
+} // namespace vela

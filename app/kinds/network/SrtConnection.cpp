@@ -1,0 +1,180 @@
+#include "app/kinds/network/SrtConnection.h"
+
+#include "platform/threads/Log.h"
+
+#include <QMap>
+#include <mutex>
+#include <netdb.h>
+#include <srt/srt.h>
+
+namespace vela {
+
+namespace {
+
+constexpr int connectTimeout = 3000, idleTimeout = 3000, moment = 50; // ms
+
+Error failure(const QString& text) {
+    return Error::describing(QStringLiteral("com.nemba.velacast.srt"), 1, text);
+}
+
+Error lastFailure(const QString& what) {
+    return failure(what + ": " + srt_getlasterror_str() + '.');
+}
+
+// The library tells of a caller that it turns away only in its log, which names the listener by its number.
+struct Listeners {
+    std::mutex mutex;
+    QMap<int, std::function<void(const QString&)>> refused;
+};
+Listeners& listeners() {
+    static auto& all = *new Listeners;
+    return all;
+}
+
+void hearLog(void*, int, const char*, int, const char*, const char* message) {
+    const QString text = QString::fromUtf8(message).trimmed();
+    velaLog(LogSources, 4, "SRT: " + text);
+    const bool isAboutSecret = text.contains("BADSECRET") || text.contains("Agent declares encryption") ||
+                               text.contains("Peer declares encryption");
+    if (!isAboutSecret) return;
+    std::lock_guard lock(listeners().mutex);
+    for (const auto& refused : std::as_const(listeners().refused))
+        refused("A caller was refused: Incorrect passphrase.");
+}
+
+int newPoll() {
+    [[maybe_unused]] static const int started = [] {
+        srt_setlogflags(SRT_LOGF_DISABLE_TIME | SRT_LOGF_DISABLE_THREADNAME | SRT_LOGF_DISABLE_EOL);
+        srt_setloghandler(nullptr, hearLog);
+        return srt_startup();
+    }();
+    return srt_epoll_create();
+}
+
+template <typename T> bool set(int socket, SRT_SOCKOPT option, T value) {
+    return srt_setsockflag(socket, option, &value, sizeof value) == 0;
+}
+
+bool setText(int socket, SRT_SOCKOPT option, const QByteArray& text) {
+    return text.isEmpty() || srt_setsockflag(socket, option, text.constData(), int(text.size())) == 0;
+}
+
+} // namespace
+
+SrtConnection::SrtConnection() : poll_(newPoll()) {}
+
+SrtConnection::~SrtConnection() {
+    if (socket_ >= 0) srt_close(socket_);
+    if (listener_ >= 0) srt_close(listener_);
+    srt_epoll_release(poll_);
+    std::lock_guard lock(listeners().mutex);
+    listeners().refused.remove(listener_);
+}
+
+Result<void> SrtConnection::open(const SrtSettings& settings, const std::function<bool()>& isCancelled,
+                                 std::function<void(const QString&)> refused) {
+    streamID_ = settings.streamID.toUtf8();
+    refused_ = std::move(refused);
+    const Result<void> opened = settings.listens ? listen(settings, isCancelled) : call(settings, isCancelled);
+    if (opened) watch(socket_, SRT_EPOLL_IN | SRT_EPOLL_ERR);
+    return opened;
+}
+
+Result<void> SrtConnection::makeSocket(int& socket, const SrtSettings& settings) {
+    socket = srt_create_socket();
+    const bool isSet = socket >= 0 && set(socket, SRTO_RCVSYN, false) && set(socket, SRTO_TSBPDMODE, true) &&
+                       set(socket, SRTO_TLPKTDROP, true) && set(socket, SRTO_LATENCY, settings.latency) &&
+                       set(socket, SRTO_CONNTIMEO, connectTimeout) && set(socket, SRTO_PEERIDLETIMEO, idleTimeout);
+    if (!isSet) return lastFailure("Cannot set up SRT");
+    if (!setText(socket, SRTO_PASSPHRASE, settings.passphrase.toUtf8()))
+        return failure("The passphrase must have 10 to 79 characters.");
+    return {};
+}
+
+Result<void> SrtConnection::call(const SrtSettings& settings, const std::function<bool()>& isCancelled) {
+    if (const auto made = makeSocket(socket_, settings); !made) return made;
+    if (!setText(socket_, SRTO_STREAMID, streamID_)) return failure("The stream ID is too long.");
+    addrinfo wanted{.ai_socktype = SOCK_DGRAM}, *found = nullptr;
+    if (getaddrinfo(settings.host.toUtf8().constData(), QByteArray::number(settings.port).constData(), &wanted, &found))
+        return failure("The host \"" + settings.host + "\" is not known.");
+    const addrinfo* chosen = found; // a name with both kinds of addresses is most often served by the older
+    for (const addrinfo* each = found; each; each = each->ai_next)
+        if (each->ai_family == AF_INET && chosen->ai_family != AF_INET) chosen = each;
+    watch(socket_, SRT_EPOLL_OUT | SRT_EPOLL_ERR);
+    const int status = srt_connect(socket_, chosen->ai_addr, int(chosen->ai_addrlen));
+    freeaddrinfo(found);
+    if (status < 0) return lastFailure("Cannot connect");
+    while (srt_getsockstate(socket_) == SRTS_CONNECTING && srt_getrejectreason(socket_) == SRT_REJ_UNKNOWN &&
+           !isCancelled())
+        wait();
+    if (srt_getsockstate(socket_) == SRTS_CONNECTED) return {};
+    const int reason = srt_getrejectreason(socket_);
+    if (reason == SRT_REJ_TIMEOUT || reason == SRT_REJ_UNKNOWN) return failure("Cannot connect: Nobody answers.");
+    return failure(QStringLiteral("Cannot connect: %1.").arg(srt_rejectreason_str(reason)));
+}
+
+Result<void> SrtConnection::listen(const SrtSettings& settings, const std::function<bool()>& isCancelled) {
+    if (const auto made = makeSocket(listener_, settings); !made) return made;
+    const auto admit = [](void* opaque, SRTSOCKET, int, const sockaddr*, const char* streamID) {
+        const auto& self = *static_cast<SrtConnection*>(opaque);
+        if (self.streamID_.isEmpty() || self.streamID_ == streamID) return 0;
+        self.refused_("A caller was refused: Another stream ID.");
+        return -1;
+    };
+    srt_listen_callback(listener_, admit, this);
+    set(listener_, SRTO_REUSEADDR, false); // or two sources would share a port, and one of them hear nothing
+    const sockaddr_in any{.sin_family = AF_INET, .sin_port = htons(uint16_t(settings.port))};
+    if (srt_bind(listener_, reinterpret_cast<const sockaddr*>(&any), sizeof any) < 0 || srt_listen(listener_, 1) < 0)
+        return failure(QStringLiteral("Cannot listen: Port %1 is in use or not allowed.").arg(settings.port));
+    {
+        std::lock_guard lock(listeners().mutex);
+        listeners().refused.insert(listener_, refused_);
+    }
+    watch(listener_, SRT_EPOLL_IN | SRT_EPOLL_ERR);
+    while ((socket_ = srt_accept(listener_, nullptr, nullptr)) < 0) {
+        if (srt_getlasterror(nullptr) != SRT_EASYNCRCV || isCancelled()) return lastFailure("Cannot listen");
+        wait();
+    }
+    srt_close(listener_); // one sender at a time
+    std::lock_guard lock(listeners().mutex);
+    listeners().refused.remove(std::exchange(listener_, -1));
+    return {};
+}
+
+void SrtConnection::watch(int socket, int events) {
+    srt_epoll_clear_usocks(poll_);
+    srt_epoll_add_usock(poll_, socket, &events);
+}
+
+void SrtConnection::wait() {
+    SRT_EPOLL_EVENT event;
+    srt_epoll_uwait(poll_, &event, 1, moment);
+}
+
+QString SrtConnection::peerAddress() const {
+    sockaddr_storage address = {};
+    int size = sizeof address;
+    char host[NI_MAXHOST] = "";
+    if (srt_getpeername(socket_, reinterpret_cast<sockaddr*>(&address), &size) == 0)
+        getnameinfo(reinterpret_cast<sockaddr*>(&address), socklen_t(size), host, sizeof host, nullptr, 0,
+                    NI_NUMERICHOST);
+    return host;
+}
+
+std::optional<size_t> SrtConnection::read(std::span<uint8_t> into) {
+    if (rest_.isEmpty()) {
+        char packet[1500];
+        const int size = srt_recvmsg(socket_, packet, sizeof packet);
+        if (size < 0 && srt_getlasterror(nullptr) != SRT_EASYNCRCV) return std::nullopt;
+        if (size > 0)
+            rest_.append(packet, size);
+        else
+            wait();
+    }
+    const size_t count = std::min(into.size(), size_t(rest_.size()));
+    std::copy_n(rest_.constData(), count, into.data());
+    rest_.remove(0, qsizetype(count));
+    return count;
+}
+
+} // namespace vela

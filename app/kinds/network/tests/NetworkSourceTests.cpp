@@ -1,0 +1,232 @@
+#include "Senders.h"
+#include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/show/Show.h"
+#include "app/kinds/network/HYFFmpegSource.h"
+#include "app/kinds/network/HYRTSPSource.h"
+#include "app/kinds/network/HYSRTSource.h"
+#include "app/kinds/network/HYURLContainerManager.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/media/live/PlayoutClock.h"
+#include "platform/media/tests/Clips.h"
+#include "platform/testing/Testing.h"
+#include "platform/threads/HostClock.h"
+
+#include <QCryptographicHash>
+#include <QJsonDocument>
+
+namespace vela::testing {
+namespace {
+
+struct Audience : HYSourceDelegate, HYAudioDataProviderDelegate {
+    void videoSourceDidReceiveFrame(HYSource&, const VideoFrameRef& frame) override {
+        width = frame ? frame->videoSize().width() : 0;
+        pictures += bool(frame);
+    }
+    void providerDidOutputAudioSampleBuffer(HYAudioDataProvider&, const SampleBufferRef& sound) override {
+        if (*std::max_element(sound->channel(1), sound->channel(1) + sound->sampleCount) > 0.05) ++tones;
+    }
+    std::atomic<int> width = 0, pictures = 0, tones = 0;
+};
+
+struct NetworkSources : ::testing::Test {
+    template <typename Kind> Ref<Kind> add() {
+        const auto made = make<Kind>(show);
+        made->setupAsNewSource();
+        made->addDelegate(audience);
+        made->addAudioDelegate(audience);
+        source = made;
+        return made;
+    }
+    void TearDown() override {
+        if (source) source->cleanup();
+        EXPECT_FALSE(source && (log().contains("s3cret") || stored().contains("s3cret"))) << qPrintable(log());
+    }
+    QString film(int width = 320) const {
+        return clips.make(
+            QStringLiteral("%1.mp4").arg(width),
+            QStringLiteral("-f lavfi -i testsrc2=s=%1x180:r=25:d=4 -f lavfi -i sine=r=44100:d=4 -g 10 -pix_fmt yuv420p")
+                .arg(width));
+    }
+    QString log() const { return source->logMessages().join('\n'); }
+    QByteArray stored() const { return QJsonDocument::fromVariant(source->dictionaryRepresentation()).toJson(); }
+    ::testing::AssertionResult soon(const std::function<bool()>& condition) {
+        return ::testing::AssertionResult(spinUntil(condition, 60000)) << qPrintable(log());
+    }
+    ::testing::AssertionResult plays(int width = 320) {
+        audience->pictures = audience->tones = 0;
+        return soon([&] { return audience->width == width && audience->pictures > 10 && audience->tones > 10; });
+    }
+    ::testing::AssertionResult says(const QString& text) {
+        return soon([&] { return log().contains(text); });
+    }
+    QString srt(const QString& query) const { return QStringLiteral("srt://127.0.0.1:%1?%2").arg(port).arg(query); }
+
+    const Clips clips;
+    const Ref<Show> show = make<Show>();
+    const Ref<Audience> audience = std::make_shared<Audience>();
+    const int port = unusedPort();
+    Ref<NetworkSource> source;
+};
+
+TEST_F(NetworkSources, ACallerNamesWhatIsWrongAndComesBack) {
+    const auto caller = add<HYSRTSource>();
+    caller->updateWithAPIData({{"host", "localhost"}, {"port", port}});
+    caller->passphrase = QStringLiteral("not the s3cret one");
+    caller->activateForRenderingTarget(HYRenderingTargetPreview);
+    ASSERT_TRUE(says("Nobody answers"));
+    const QString url = srt("mode=listener&passphrase=a-long-s3cret");
+    auto sender = keepSending(srtSender(film(), url));
+    ASSERT_TRUE(says("Incorrect passphrase"));
+    caller->passphrase = QStringLiteral("a-long-s3cret");
+    ASSERT_TRUE(plays());
+    EXPECT_FALSE(caller->hasWarning());
+
+    sender.reset();
+    ASSERT_TRUE(soon([&] { return audience->width == 0 && caller->hasWarning(); }));
+    sender = keepSending(srtSender(film(240), url));
+    ASSERT_TRUE(plays(240));
+    EXPECT_FALSE(caller->performAction("stop"));
+    EXPECT_TRUE(caller->performAction("disconnect"));
+    ASSERT_TRUE(soon([&] { return caller->status() == "Not connected."; }));
+
+    const auto reopened = make<HYSRTSource>(show);
+    reopened->setIdentifier(caller->identifier());
+    ASSERT_TRUE(reopened->setupWithProperties(caller->dictionaryRepresentation()));
+    EXPECT_EQ(reopened->passphrase(), caller->passphrase());
+}
+
+TEST_F(NetworkSources, AListenerTakesOnlyItsSenderAndFollowsItsSize) {
+    const auto listener = add<HYSRTSource>();
+    listener->passphrase = QStringLiteral("a-long-s3cret");
+    listener->updateWithAPIData(
+        {{"connection-mode", "listener"}, {"port", port}, {"stream-id", "a"}, {"keep-active", true}});
+    for (const auto& [query, why] : {std::pair("streamid=b&passphrase=a-long-s3cret", "Another stream ID"),
+                                     {"streamid=a&passphrase=another-s3cret", "Incorrect passphrase"}}) {
+        const auto stranger = keepSending(srtSender(film(), srt(query)));
+        ASSERT_TRUE(says(why));
+    }
+    EXPECT_EQ(audience->pictures, 0);
+    // One connection, in which the size changes and the times begin anew.
+    const auto sender = keepSending(QStringLiteral("for film in %1 %2 %2 %2; do ffmpeg -v quiet -re -i $film -c copy "
+                                                   "-f mpegts -; done | srt-live-transmit -q file://con '%3'")
+                                        .arg(film(), film(240), srt("streamid=a&passphrase=a-long-s3cret")));
+    ASSERT_TRUE(plays(320));
+    listener->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(soon([&] { return bool(listener->videoFrame()); }));
+    listener->deactivateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(plays(240));
+    listener->activateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_EQ(listener->videoFrame()->videoSize().width(), 240) << "the picture of its last time on air";
+    EXPECT_TRUE(says("h264, 240 × 180"));
+}
+
+TEST_F(NetworkSources, GarbageIsNamed) {
+    const auto listener = add<HYSRTSource>();
+    listener->updateWithAPIData({{"connection-mode", "listener"}, {"port", port}});
+    ASSERT_TRUE(listener->performAction("start"));
+    const auto sender = keepSending(
+        "while head -c 13160 /dev/urandom; do sleep 0.05; done | srt-live-transmit -q file://con '" + srt("") + "'");
+    EXPECT_TRUE(says("holds no picture or sound"));
+}
+
+TEST_F(NetworkSources, AnIPCameraGetsItsLogin) {
+    const int rtspPort = unusedPort(SOCK_STREAM);
+    const auto server = keepSending(rtspCamera(film(), rtspPort));
+    const auto camera = add<HYRTSPSource>();
+    camera->keepActive = true;
+    camera->rtspURL = QStringLiteral("rtsp://ada:wrong@127.0.0.1:%1/camera").arg(rtspPort);
+    ASSERT_TRUE(says("401"));
+    camera->rtspURL = QStringLiteral("rtsp://ada:s3cret@127.0.0.1:%1/camera").arg(rtspPort);
+    EXPECT_TRUE(plays());
+}
+
+TEST_F(NetworkSources, FFmpegRunsOnceAllowedAndAtThePaceOfItsFilm) {
+    const auto program = add<HYFFmpegSource>();
+    const QString written = clips.path("written.wav");
+    program->ffmpegArguments = "-y -i '" + film() + "' " + written;
+    program->keepActive = true;
+    ASSERT_TRUE(says("once you have allowed them"));
+    EXPECT_FALSE(QFile::exists(written));
+    const double begin = hostSeconds();
+    program->agreeToArguments();
+    ASSERT_TRUE(plays());
+    ASSERT_TRUE(says("The stream has ended."));
+    EXPECT_GT(hostSeconds() - begin, 3.5);
+    EXPECT_TRUE(plays()) << "and again";
+
+    const QString typed =
+        "-password 'my s3cret' -passphrase a-long-s3cret -i http://ada:s3cret@127.0.0.1:1/a?token=s3cret&b=1";
+    program->ffmpegArguments = typed;
+    program->agreeToArguments();
+    EXPECT_TRUE(says("http://•••@127.0.0.1:1/a") && says("status 1"));
+    EXPECT_EQ(program->ffmpegArguments(), "-password ••• -passphrase ••• -i http://127.0.0.1:1/a?token=•••&b=1");
+    EXPECT_TRUE(soon([&] { return HYURLContainerManager::withCredentials(program->ffmpegArguments) == typed; }));
+}
+
+TEST_F(NetworkSources, ArgumentsOfOlderShowsStayAllowed) {
+    // They were stored, and allowed, with the passphrases in them.
+    const QString before =
+        QStringLiteral("-passphrase a-long-s3cret -i srt://127.0.0.1:1?passphrase=a-long-s3cret&latency=5000");
+    UserDefaults::standard().setValue(
+        "HYFFmpegAgreedArguments",
+        QVariantList{QString(QCryptographicHash::hash(before.toUtf8(), QCryptographicHash::Sha256).toBase64())});
+    const auto program = make<HYFFmpegSource>(show);
+    source = program;
+    QVariantMap stored = program->dictionaryRepresentation();
+    stored["ffmpegArguments"] = before;
+    ASSERT_TRUE(program->setupWithProperties(stored));
+    EXPECT_FALSE(program->needsAgreement());
+    EXPECT_EQ(program->dictionaryRepresentation().value("ffmpegArguments"),
+              "-passphrase ••• -i srt://127.0.0.1:1?passphrase=•••&latency=5000");
+}
+
+// A minute of sound every 20 ms; each case says when a piece arrives.
+TEST(PlayoutClock, WaitsNoLongerThanTheStreamNeeds) {
+    constexpr double margin = PlayoutClock::leastMargin;
+    const struct {
+        const char* name;
+        std::function<double(double)> arrival;
+        double delay; // at the end
+        bool maySkip = false;
+    } cases[] = {{"even", [](double time) { return time; }, margin},
+                 {"in bunches", [](double time) { return std::ceil(time / 0.2 - 1e-6) * 0.2; }, 0.18 + margin},
+                 {"a burst at first", [](double time) { return std::max(time, 1.0); }, margin, true},
+                 {"a little late at first", [](double time) { return time < 1 ? time + 0.15 : time; }, margin, true},
+                 {"held up once", [](double time) { return time > 10 && time < 11 ? 11 : time; }, margin + 0.076, true},
+                 {"held up again and again", [](double time) { return std::max(time, std::floor(time / 7) * 7 + 0.3); },
+                  0.3 + margin + 0.08, true}, // and the wider margin that being held up once leaves
+                 {"a faster clock", [](double time) { return time * 0.9997; }, margin - 0.018},
+                 {"a slower clock", [](double time) { return time * 1.0003; }, margin + 0.018}};
+    for (const auto& [name, arrival, delay, maySkip] : cases) {
+        PlayoutClock clock;
+        for (int i = 0; i <= 3000; ++i) {
+            const double time = i * 0.02;
+            clock.arrived(PlayoutClock::Track::Sound, time, arrival(time));
+            ASSERT_TRUE(clock.due(time) || maySkip) << name;
+            ASSERT_GE(clock.due(time).value_or(INFINITY), arrival(time)) << name;
+        }
+        EXPECT_NEAR(*clock.due(60) - 60, delay, 0.012) << name;
+    }
+}
+
+// Pictures that a busy machine decodes late leave no gap in the sound, unless they stay behind.
+TEST(PlayoutClock, KeepsTheSoundWholeWhilePicturesAreLate) {
+    for (const bool staysBehind : {false, true}) {
+        PlayoutClock clock;
+        double before = 0, greatestStep = 0;
+        for (int i = 0; i < 3000; ++i) {
+            const double time = i * 0.02;
+            const bool isLate = time > 5 && (staysBehind || i % 100 < 5);
+            clock.arrived(PlayoutClock::Track::Sound, time, time);
+            clock.arrived(PlayoutClock::Track::Picture, time, time + (isLate ? 0.15 : 0.01));
+            const double delay = clock.due(time).value_or(0) - time;
+            if (i > 0) greatestStep = std::max(greatestStep, std::abs(delay - before));
+            before = delay;
+        }
+        EXPECT_EQ(greatestStep > 0.001, staysBehind);
+        EXPECT_LT(before, 0.3);
+    }
+}
+
+} // namespace
+} // namespace vela::testing

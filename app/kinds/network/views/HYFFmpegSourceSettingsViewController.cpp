@@ -1,0 +1,41 @@
+#include "app/base/uikit/controls/kit/Fonts.h"
+#include "app/base/uikit/controls/kit/Form.h"
+#include "app/kinds/network/HYFFmpegSource.h"
+#include "app/kinds/network/views/NetworkSourceSettings.h"
+#include "platform/ui/Labels.h"
+#include "platform/ui/TextField.h"
+#include "platform/ui/Views.h"
+
+namespace vela {
+
+class HYFFmpegSourceSettingsViewController : public NetworkSourceSettings {
+public:
+    HYFFmpegSourceSettingsViewController() {
+        addAction("allowArguments:", [this](const ActionSender&) { source<HYFFmpegSource>()->agreeToArguments(); });
+    }
+
+private:
+    void addRows(Form& form) override {
+        auto* field = new TextField;
+        field->setPlaceholderText("Arguments: -i rtsp://…");
+        FormRow& row =
+            form.row({}, field, "ffmpegArguments").toolTip("Passwords and passphrases are kept apart from the show.");
+        row.label()->hide(); // it needs the whole width
+        QObject::connect(field, &TextField::valueCommitted, field, [this, &row] {
+            if (row.error().isEmpty()) source<HYFFmpegSource>()->agreeToArguments();
+        });
+
+        // All of them, so that the user knows what is allowed.
+        QLabel* whole = wrappingLabel({}, Font::Note, Tone::Primary);
+        form.wide(whole)
+            .follow("ffmpegArguments", [whole](const QVariant& text) { whole->setText(breakable(text.toString())); })
+            .note("These arguments were not typed here. They can read and overwrite your files.")
+            .shownIf("needsAgreement");
+        form.wide(new QWidget).addButton("Allow", "allowArguments:").shownIf("needsAgreement");
+    }
+    QString helpTopic() const override { return QStringLiteral("HYHTSourcesFFmpeg"); }
+};
+
+static const bool added = addView<HYFFmpegSource, HYFFmpegSourceSettingsViewController>();
+
+} // namespace vela

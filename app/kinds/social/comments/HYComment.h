@@ -1,0 +1,57 @@
+#pragma once
+
+#include "app/kinds/social/comments/HYSocialSourceServiceInfo.h"
+
+#include <QDateTime>
+#include <QUrl>
+
+namespace vela {
+
+// One message of a viewer. Made and read on any thread; once it is announced only its flags and its picture change.
+// What it lacks is null, which for a text is not the same as empty.
+class HYComment : public Object {
+public:
+    HYComment();
+    static Ref<HYComment> commentWithMessage(const QString& message, const QString& author,
+                                             const QDateTime& publishedAt, const Ref<HYSocialSourceServiceInfo>& info);
+
+    Property<bool> isFavorite{this, "isFavorite"}, isLive{this, "isLive"};
+    Property<QString> uuid{this, "uuid"};
+    Property<QString> userName{this, "userName"};
+    Property<QUrl> userImageURL{this, "userImageURL"};
+    Property<QImage> userImage{this, "userImage"};
+    Property<Ref<HYSocialSourceServiceInfo>> socialSourceServiceInfo{this, "socialSourceServiceInfo"};
+    Property<QDateTime> date{this, "date"};
+    Property<QString> comment{this, "comment"};
+    Property<QUrl> attachmentURL{this, "attachmentURL"}, attachmentImageURL{this, "attachmentImageURL"};
+    Property<QImage> attachmentImage{this, "attachmentImage"};
+    Computed<QImage> socialSourceServiceIcon{
+        this, "socialSourceServiceIcon", {"socialSourceServiceInfo.icon"}, [this] { return serviceIcon(); }};
+
+    // As compositions get it, with no more text than can be drawn in time.
+    QVariantMap dictionaryRepresentation() const;
+    // Returns at once; `userImage` is set on the main thread. After a failure the next call tries again.
+    void loadUserImage();
+
+    // By text, author and date. One without text or author equals none.
+    bool isEqual(const HYComment& other) const;
+    size_t hash() const;
+
+private:
+    QImage serviceIcon() const;
+};
+
+// Announces comments to every open show. From any thread.
+void postNewComments(const QList<Ref<HYComment>>& comments, const Object* producer = nullptr);
+// Puts a comment on air in every open show, or with null takes it off. The flags are the caller's. Main thread.
+void postLiveComment(const Ref<HYComment>& comment, const Object* sender = nullptr);
+
+// Both have a list of comments in their user info. A show posts the second on the main thread, for each that it takes.
+inline const QString HYNewCommentsReceivedNotification = QStringLiteral("HYNewCommentsReceivedNotification");
+inline const QString HYNewCommentsApprovedNotification = QStringLiteral("HYNewCommentsApprovedNotification");
+inline const QString HYNewCommentsUserInfoKey = QStringLiteral("HYNewCommentsKey");
+// Without user info when no comment is live any more.
+inline const QString HYLiveCommentDidChangeNotification = QStringLiteral("HYLiveCommentDidChangeNotification");
+inline const QString HYLiveCommentDidChangeUserInfoKey = QStringLiteral("liveComment");
+
+} // namespace vela

@@ -1,0 +1,256 @@
+#include "app/kinds/social/source/HYSocialSource.h"
+
+#include "app/base/uikit/controls/images/NumberedImages.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/show/Show.h"
+#include "app/core/sources/SourceKind.h"
+#include "app/kinds/social/source/services/HYSocialSourceServiceFacebook.h"
+#include "app/kinds/social/source/services/HYSocialSourceServiceYouTube.h"
+#include "app/kinds/streaming/HYStreamWriterOutputDestination.h"
+#include "libs/accounts/NMAccountManager.h"
+#include "libs/accounts/kinds/NMYoutubeAccount.h"
+#include "libs/social/youtube/NMYoutubeLiveBroadcast.h"
+#include "platform/data/Values.h"
+#include "platform/threads/MainThread.h"
+#include "platform/ui/Images.h"
+
+namespace vela {
+
+namespace {
+
+const bool added = addSourceKind<HYSocialSource>("HYSocialSource", "com.nemba.velaCast.sources.socialSource",
+                                                 {.className = "HYSocialSourceTemplate",
+                                                  .name = "Social Media",
+                                                  .categoryKey = "Data Source",
+                                                  .order = 25,
+                                                  .iconType = HYSocialSourceType,
+                                                  .helpText = "Comments, reactions and statistics from social media.",
+                                                  .helpTopic = "HYHTSourcesSocialMedia"});
+
+const QString AccountKey = QStringLiteral("account"), ConfigurationKey = QStringLiteral("serviceConfiguration"),
+              OutputKey = QStringLiteral("representedOutputDestination");
+const QString BroadcastKey = QStringLiteral("selectedBroadcast"); // of a service that streams to YouTube
+
+using Output = Ref<HYStreamWriterOutputDestination>;
+
+Ref<HYStreamingService> streamingServiceOf(const Output& output) {
+    const auto settings = output ? output->streamSettings() : nullptr;
+    return settings ? settings->selectedStreamingService() : nullptr;
+}
+
+Ref<NMAccount> streamingAccountOf(const Output& output) {
+    const auto streaming = streamingServiceOf(output);
+    return streaming ? streaming->account : nullptr;
+}
+
+Ref<NMYoutubeLiveBroadcast> broadcastOf(const Ref<HYStreamingService>& streaming) {
+    if (!streaming || !streaming->hasKey(BroadcastKey)) return nullptr;
+    return fromVariant<Ref<NMYoutubeLiveBroadcast>>(streaming->valueForKey(BroadcastKey)).value_or(nullptr);
+}
+
+Ref<NMAccount> storedAccount(const QVariantMap& stored) {
+    const auto type = stringValue(stored.value("accountType")), user = stringValue(stored.value("accountUsername"));
+    return type && user ? NMAccountManager::shared().accountExistsFor(*type, *user) : nullptr;
+}
+
+} // namespace
+
+void HYSocialSource::setup() {
+    HYSource::setup();
+    updateNameFallback();
+    updateImages();
+    observations_.push_back(observe(this, "tallyState", [this](const Change&) {
+        if (const auto current = service()) current->tallyState = tallyState();
+    }));
+    observations_.push_back(observeOnMain(*this, OutputKey + ".title", New, &HYSocialSource::updateNameFallback));
+    observations_.push_back(
+        observeOnMain(*this, OutputKey + ".settings.selectedStreamingService", New, &HYSocialSource::followOutput));
+    NMAccountManager& manager = NMAccountManager::shared();
+    observations_.push_back(observeOnMain(manager, manager.accounts.name(), New, &HYSocialSource::accountsDidChange));
+}
+
+// Undo may keep a source that has left its show; its service must not go on.
+void HYSocialSource::cleanup() {
+    observations_.clear();
+    streamingServiceKVO_.reset();
+    streamingServiceBroadcastKVO_.reset();
+    if (const auto current = service(); current && current->configuration()) {
+        initialProperties_ = dictionaryRepresentation();
+        service = nullptr;
+    }
+    HYSource::cleanup();
+}
+
+Token HYSocialSource::observeOnMain(Object& object, const QString& keyPath, ObserveOptions options,
+                                    void (HYSocialSource::*then)()) {
+    return object.observe(this, keyPath, options, [this, then](const Change&) {
+        dispatch_async_to_main_if_needed([self = refOf(this), then] {
+            if (!self->isCleanedUp()) (*self.*then)();
+        });
+    });
+}
+
+// ---- Its service
+
+void HYSocialSource::setAccount(const Ref<NMAccount>& account) {
+    const auto before = service();
+    const auto youTube = std::dynamic_pointer_cast<NMYoutubeAccount>(account);
+    if (before ? before->account == account : !youTube) return;
+    const auto made = youTube ? make<HYSocialSourceServiceYouTube>(youTube) : nullptr;
+    if (made) {
+        made->delegate = weakOf(this);
+        made->tallyState = tallyState();
+    }
+    QVariantMap waiting = initialProperties_;
+    waiting.remove(AccountKey);
+    waiting.remove(ConfigurationKey);
+    initialProperties_ = waiting;
+    service = made;
+    updateNameFallback();
+    updateImages();
+}
+
+// One signs in to YouTube again by removing the account and adding another one of its name.
+void HYSocialSource::accountsDidChange() {
+    if (output()) return; // which looks after its account
+    if (const auto current = service()) {
+        if (NMAccountManager::shared().accountExists(current->account)) return;
+        const QVariantMap chosen = dictionaryRepresentation();
+        setAccount(nullptr);
+        initialProperties_ = chosen;
+    }
+    updateOutputdestinationFromInitialProperties();
+}
+
+QVariantMap HYSocialSource::data() const {
+    const auto current = service();
+    const QVariantMap known = current ? current->data() : QVariantMap();
+    return known.isEmpty() ? known : QVariantMap{{current->hyProtocolSocialServiceKey, known}};
+}
+
+QString HYSocialSource::summaryLine() const {
+    const auto current = service();
+    return current ? current->summary() : QStringLiteral("Unknown");
+}
+
+QStringList HYSocialSource::keyPathsAffecting(const QString& key) const {
+    if (key == u"summaryLine") return {service.name()};
+    if (key == u"isAvailableForUse") return {service.name(), OutputKey};
+    return HYSource::keyPathsAffecting(key);
+}
+
+void HYSocialSource::socialSourceServiceDidChangeSummary(HYSocialSourceService&) {
+    willChangeValueForKey("summaryLine");
+    didChangeValueForKey("summaryLine");
+}
+
+void HYSocialSource::updateNameFallback() {
+    const auto followed = output();
+    if (!followed) {
+        const auto current = service();
+        return nameFallback.set(current ? current->name() : QStringLiteral("Social Media"));
+    }
+    QString text = followed->title();
+    if (const auto account = streamingAccountOf(followed)) {
+        const QString user = account->userName();
+        text += " (" + account->serviceName() + " - " + (user.isNull() ? QStringLiteral("(user name)") : user) + ')';
+    }
+    nameFallback = text;
+}
+
+void HYSocialSource::updateImages() {
+    const auto current = service();
+    const QIcon icon =
+        current ? current->icon : numberedImage(std::nullopt, HYSocialSourceType, HYImageRepositoryPurpose);
+    sourceRepositoryIcon = icon;
+    layerSettingIcon = imageByResizingToSize(icon, menuItemSize);
+    const QImage picture = current ? bitmapOf(current->account->serviceImage()) : QImage();
+    if (!picture.isNull() || unfilteredVideoFrame())
+        setVideoFrameAndApplyFilter(picture.isNull() ? nullptr : std::make_shared<NMNSImageFrame>(picture));
+}
+
+// ---- Following an output
+
+void HYSocialSource::setRepresentedOutputDestination(const Output& followed) {
+    setAccount(streamingAccountOf(followed)); // first: from here on the main thread looks after it
+    representedOutputDestination = followed;
+}
+
+void HYSocialSource::followOutput() {
+    streamingServiceKVO_.reset();
+    streamingServiceBroadcastKVO_.reset();
+    const auto followed = output();
+    const auto account = streamingAccountOf(followed);
+    setAccount(account);
+    updateNameFallback();
+    const auto current = service();
+    if (!current) return;
+    using Facebook = HYSocialSourceServiceFacebook::Configuration;
+    if (account->serviceType() == NMWebServiceProvider::facebook)
+        current->start(std::make_shared<Facebook>(Facebook::liveCommentsAndReactions, QUuid(followed->uuid())));
+    else if (const auto streaming = streamingServiceOf(followed); streaming->hasKey(BroadcastKey))
+        streamingServiceKVO_ = observeOnMain(*streaming, BroadcastKey, New | Initial, &HYSocialSource::followBroadcast);
+}
+
+void HYSocialSource::followBroadcast() {
+    if (const auto broadcast = broadcastOf(streamingServiceOf(output())))
+        streamingServiceBroadcastKVO_ =
+            observeOnMain(*broadcast, "status", New | Initial, &HYSocialSource::broadcastStatusDidChange);
+}
+
+void HYSocialSource::broadcastStatusDidChange() {
+    using YouTube = HYSocialSourceServiceYouTube;
+    static const QStringList withChat{"live", "liveStarting", "testing", "testStarting"};
+    const auto current = service();
+    const auto streaming = streamingServiceOf(output());
+    const auto broadcast = broadcastOf(streaming);
+    if (!current) return;
+    const bool isWanted = broadcast && !broadcast->liveChatID.isNull() && !broadcast->title.isNull() &&
+                          withChat.contains(broadcast->status()) &&
+                          (!hideFromSourceRepository() || streaming->valueForKey("receiveComments").toBool());
+    if (!isWanted) return current->start(nullptr);
+    current->start(std::make_shared<YouTube::Configuration>(
+        YouTube::ContentType::liveChat,
+        YouTube::Resource{YouTube::Resource::liveChat, broadcast->liveChatID, broadcast->title}));
+}
+
+// ---- Saving
+
+Result<void> HYSocialSource::setupWithProperties(const QVariantMap& properties) {
+    if (const auto result = HYSource::setupWithProperties(properties); !result) return result;
+    initialProperties_ = properties;
+    updateOutputdestinationFromInitialProperties();
+    return {};
+}
+
+void HYSocialSource::updateOutputdestinationFromInitialProperties() {
+    const QVariantMap stored = initialProperties_;
+    const auto owner = show();
+    const auto outputs = owner && stored.contains(OutputKey) ? owner->outputDestinationManager : nullptr;
+    const auto followed = std::dynamic_pointer_cast<HYStreamWriterOutputDestination>(
+        outputs ? outputs->outputDestinationForUUID(stored[OutputKey].toString()) : nullptr);
+    if (const auto account = followed ? streamingAccountOf(followed) : storedAccount(stored[AccountKey].toMap()))
+        setAccount(account);
+    if (const auto current = service(); current && mapValue(stored[ConfigurationKey]))
+        current->restore(stored[ConfigurationKey].toMap());
+    if (followed && followed != output()) setRepresentedOutputDestination(followed);
+}
+
+QVariantMap HYSocialSource::dictionaryRepresentation() const {
+    QVariantMap dictionary = HYSource::dictionaryRepresentation();
+    const QVariantMap waiting = initialProperties_;
+    for (const QString& key : {AccountKey, ConfigurationKey, OutputKey})
+        if (waiting.contains(key)) dictionary[key] = waiting[key];
+    if (const auto followed = output()) dictionary[OutputKey] = followed->uuid();
+    const auto current = service();
+    if (!current) return dictionary;
+    if (const QString user = current->account->userName(); !user.isNull())
+        dictionary[AccountKey] =
+            QVariantMap{{"accountType", current->account->serviceName()}, {"accountUsername", user}};
+    if (const QVariantMap configuration = current->dictionaryRepresentation(); !configuration.isEmpty())
+        dictionary[ConfigurationKey] = configuration;
+    return dictionary;
+}
+
+} // namespace vela

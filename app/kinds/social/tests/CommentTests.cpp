@@ -1,0 +1,106 @@
+#include "app/core/document/tests/DocumentTest.h"
+#include "app/kinds/social/comments/CommentStore.h"
+#include "platform/net/HttpServer.h"
+#include "platform/object/NotificationCenter.h"
+
+#include <thread>
+
+using namespace vela;
+using namespace vela::testing;
+
+namespace {
+
+Ref<HYComment> written(const QString& text, const QString& author = "Ada", int second = 60) {
+    return HYComment::commentWithMessage(text, author, QDateTime({2001, 1, 1}, {0, 0}, Qt::UTC).addSecs(second), {});
+}
+
+struct Comments : DocumentTest {
+    Ref<HYDocument> smallShow() {
+        const auto show = blank();
+        show->showController->showSettings->width = 320;
+        show->showController->showSettings->height = 180;
+        endTurn();
+        return show;
+    }
+    static bool comesToBePlain(const Show& show, bool wanted) {
+        const auto isPlain = [&]() -> std::optional<bool> {
+            const auto frame = show.programRenderingEngine->latestFrame();
+            if (!frame) return {};
+            const QImage picture = PixelBuffer::image(frame);
+            QImage plain = picture.copy();
+            plain.fill(picture.pixel(0, 0));
+            return picture == plain;
+        };
+        return spinUntil([&] { return isPlain() == wanted; }, 30000);
+    }
+};
+
+} // namespace
+
+TEST(Comment, IsEqualByTextAuthorAndMoment) {
+    const auto first = written("Hello"), same = written("Hello");
+    same->isFavorite = true;
+    same->date = same->date().toOffsetFromUtc(3600);
+    EXPECT_TRUE(first->isEqual(*same));
+    EXPECT_EQ(first->hash(), same->hash());
+    for (const auto& other : {written("hello"), written("Hello", "Bob"), written("Hello", "Ada", 61)})
+        EXPECT_FALSE(first->isEqual(*other));
+    EXPECT_FALSE(written({})->isEqual(*written({})));
+    EXPECT_EQ(first->dictionaryRepresentation(),
+              (QVariantMap{{"Comment", "Hello"}, {"UserName", "Ada"}, {"Date", 60.0}}));
+}
+
+TEST(Comment, LoadsItsAuthorsPicture) {
+    QBuffer png;
+    QImage(3, 2, QImage::Format_RGB32).save(&png, "PNG");
+    HttpServer server({}, [&](const HttpServerRequest&, const HttpResponder& to) { to.send({200, {}, png.data()}); });
+    const auto comment = written("Hello");
+    comment->userImageURL = QUrl(QStringLiteral("http://127.0.0.1:%1/ada").arg(*server.start(0)));
+    comment->loadUserImage();
+    EXPECT_TRUE(spinUntil([&] { return comment->userImage().size() == QSize(3, 2); }, 30000));
+}
+
+TEST_F(Comments, EveryOpenShowTakesEachOnce) {
+    const auto show = smallShow(), other = smallShow();
+    const auto store = show->attachment<CommentStore>(), otherStore = other->attachment<CommentStore>();
+    int approved = 0;
+    const Token token = NotificationCenter::shared().observe(show.get(), HYNewCommentsApprovedNotification, show.get(),
+                                                             [&](Notification&) { ++approved; });
+    const auto one = written("one"), two = written("two");
+    std::thread([&] { postNewComments({one, nullptr, two, written("one")}); }).join();
+    endTurn();
+    EXPECT_EQ(store->comments(), (QList{two, one}));
+    EXPECT_EQ(otherStore->comments(), store->comments());
+    EXPECT_EQ(approved, 2);
+
+    other->close();
+    store->removeObjectFromCommentsAtIndex(1);
+    postNewComments({one, written("three")});
+    EXPECT_EQ(store->comments.size(), 3);
+    EXPECT_EQ(otherStore->comments.size(), 2);
+}
+
+TEST_F(Comments, TheLiveOneIsInTheProgramUntilItIsTakenOff) {
+    const auto show = smallShow();
+    const auto store = show->attachment<CommentStore>();
+    postLiveComment(written("Before its layer"));
+    EXPECT_FALSE(store->hasSingleCommentLayer());
+    store->insertSingleCommentLayer();
+    EXPECT_TRUE(store->hasSingleCommentLayer());
+    EXPECT_FALSE(store->hasCommentsLayer());
+    EXPECT_TRUE(comesToBePlain(*show, false));
+    postLiveComment(nullptr);
+    EXPECT_FALSE(store->liveComment());
+    EXPECT_TRUE(comesToBePlain(*show, true));
+    postLiveComment(written("While it is on air"));
+    EXPECT_TRUE(comesToBePlain(*show, false));
+}
+
+TEST_F(Comments, NewOnesReachTheListLayer) {
+    const auto show = smallShow();
+    show->attachment<CommentStore>()->insertCommentsLayer();
+    ASSERT_TRUE(spinUntil([&] { return show->layers->layers().first()->liveState() == HYLiveState::Live; }, 30000));
+    ASSERT_TRUE(comesToBePlain(*show, true));
+    postNewComments({written("Hello")});
+    EXPECT_TRUE(comesToBePlain(*show, false));
+}

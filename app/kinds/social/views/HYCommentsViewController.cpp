@@ -1,0 +1,109 @@
+#include "app/kinds/social/views/HYCommentsViewController.h"
+
+#include "app/base/uikit/controls/kit/Fonts.h"
+#include "app/base/uikit/controls/kit/Form.h"
+#include "app/kinds/social/views/CommentList.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/threads/MainThread.h"
+#include "platform/ui/SegmentedControl.h"
+
+#include <QRandomGenerator>
+#include <QVBoxLayout>
+
+namespace vela {
+
+HYCommentsViewController::HYCommentsViewController(Ref<CommentStore> store) : store_(std::move(store)) {
+    addAction("createSampleComment:", [this](const ActionSender&) { createSampleComments(); });
+}
+
+QWidget* HYCommentsViewController::loadView() {
+    list_ = new CommentList([weak = weakOf(this)](const Ref<HYComment>& comment) {
+        if (const auto self = weak.lock()) self->switchLive(comment);
+    });
+    auto* filter = new SegmentedControl;
+    filter->addSegment("All");
+    filter->addSegment("Favorites");
+    filter->selectExactlyThisSegment(filterType);
+    QObject::connect(filter, &SegmentedControl::pressed, filter, [this](int segment) { filterType = segment; });
+    auto* summary = new Label({}, Font::Note, Tone::Secondary);
+    summary->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
+    summary->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+
+    Form form(this);
+    FormRow& foot = form.bindTo(refOf(this)).wide(filter).add(summary);
+    foot.follow("summaryText", [summary](const QVariant& text) { summary->setText(text.toString()); });
+    if (UserDefaults::standard().boolValue("Debug")) foot.addButton("Add Samples", "createSampleComment:");
+
+    auto* view = new QWidget;
+    auto* column = new QVBoxLayout(view);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(0);
+    column->addWidget(list_, 1);
+    column->addWidget(form.view());
+
+    commentsObserver_ = store_->comments.observe(this, [this](const Change& change) { commentsDidChange(change); });
+    arrangeComments();
+    return view;
+}
+
+void HYCommentsViewController::commentsDidChange(const Change& change) {
+    if (!list_ || change.kind != Change::Insertion || change.indexes != QList{0}) return arrangeComments();
+    if (const auto comment = store_->comments.at(0); admit(comment)) list_->prepend(comment);
+    updateSummary();
+}
+
+void HYCommentsViewController::arrangeComments() {
+    if (!list_) return;
+    favoriteObservers_.clear();
+    QList<Ref<HYComment>> arranged; // never shared with the store's, which would copy it for each new comment
+    for (const auto& comment : store_->comments())
+        if (admit(comment)) arranged.append(comment);
+    list_->setComments(std::move(arranged));
+    updateSummary();
+}
+
+bool HYCommentsViewController::admit(const Ref<HYComment>& comment) {
+    if (filterType != Favorites) return true;
+    favoriteObservers_.push_back(comment->isFavorite.observe(
+        this, [this](bool) { Queue::main().async([self = refOf(this)] { self->arrangeComments(); }); }));
+    return comment->isFavorite;
+}
+
+void HYCommentsViewController::updateSummary() {
+    const qsizetype total = store_->comments.size(), shown = list_->comments().size();
+    const QString all = QString::number(total) + (total == 1 ? " Comment" : " Comments");
+    summaryText = shown == total ? all : QString::number(shown) + " of " + all;
+}
+
+void HYCommentsViewController::switchLive(const Ref<HYComment>& comment) {
+    const Ref<HYComment> before = store_->liveComment;
+    if (before) before->isLive = false;
+    // No frame may fall between two comments, so nothing is announced in between.
+    if (!comment || comment == before) return postLiveComment(nullptr, this);
+    comment->isLive = true;
+    comment->loadUserImage();
+    postLiveComment(comment, this);
+}
+
+void HYCommentsViewController::createSampleComments() {
+    static const QStringList names{"Ada",   "Bruno",  "Chiara", "Dmitri", "Eun-ji",
+                                   "Farah", "Gustav", "Hana",   "Iñigo",  "Jo"};
+    static const QStringList texts{
+        "Hello!",
+        "Greetings from the other side of the world.",
+        "Could you show that again, a little more slowly?",
+        "Lorem ipsum dolor sit amet, consectetur adipiscing elit.",
+        "Sed do eiusmod tempor incididunt ut labore et dolore magna aliqua. Ut enim ad minim veniam.",
+        "Duis aute irure dolor in reprehenderit in voluptate velit esse cillum dolore eu fugiat nulla pariatur.",
+        "Excepteur sint occaecat cupidatat non proident, sunt in culpa qui officia deserunt mollit anim id est "
+        "laborum."};
+    const auto anyOf = [](const QStringList& list) { return list[QRandomGenerator::global()->bounded(list.size())]; };
+    for (int i = 0; i < 50; ++i) {
+        const auto comment =
+            HYComment::commentWithMessage(anyOf(texts), anyOf(names), QDateTime::currentDateTimeUtc(), {});
+        postNewComments({comment}, this);
+        postNewComments({comment}, this); // shows must drop this one
+    }
+}
+
+} // namespace vela

@@ -1,0 +1,237 @@
+#include "app/kinds/streaming/HYStreamWriterOutputDestinationSettings.h"
+
+#include "app/core/show/Show.h"
+#include "app/core/undo/DocumentUndo.h"
+#include "app/kinds/streaming/services/HYCustomStreamingService.h"
+#include "app/kinds/streaming/services/HYStreamingServicesManager.h"
+#include "platform/data/Bundle.h"
+#include "platform/data/Values.h"
+
+namespace vela {
+
+namespace {
+
+const QString servicesKey = QStringLiteral("editedStreamingServices");
+const QString selectionKey = QStringLiteral("selectedStreamingServiceUuid");
+
+// Saved a second time under names of their own, which go before those of all outputs.
+const Fields& showStates() {
+    static const Fields fields{{.key = "startOnShowStart", .storedKey = "startStreamOnShowStart"},
+                               {.key = "stopOnShowEnd", .storedKey = "stopStreamOnShowEnd"}};
+    return fields;
+}
+
+} // namespace
+
+const Fields& HYStreamWriterOutputDestinationSettings::fields() const {
+    static const Fields own{{.key = "shouldSelectedStreamingServiceAutomaticallyReconnect",
+                             .storedKey = "automaticReconnect",
+                             .undoName = Bundle::main().localizedString("UndoActionStreamSettingsAutomaticReconnect",
+                                                                        "Change Automatic Reconnect")}};
+    return own;
+}
+
+void HYStreamWriterOutputDestinationSettings::setup() {
+    HYWriterOutputDestinationSettings::setup();
+    selectionToken_ = observe(this, "selectedStreamingService", New | Old, [this](const Change& change) {
+        selectionDidChange(change.old<Ref<HYStreamingService>>());
+    });
+    streamingServices = HYStreamingServicesManager::shared().fetchNewAvailableStreamingServices();
+    for (const auto& service : streamingServices()) service->setDelegate(refOf(this));
+    selectedStreamingService = streamingServices().value(0);
+}
+
+void HYStreamWriterOutputDestinationSettings::cleanup() {
+    HYWriterOutputDestinationSettings::cleanup();
+    selectionToken_.reset();
+    for (const auto& service : streamingServices()) service->cleanup();
+    streamingServices.clear();
+}
+
+void HYStreamWriterOutputDestinationSettings::selectionDidChange(const Ref<HYStreamingService>& before) {
+    absentSelection_.clear();
+    const auto service = selectedStreamingService();
+    if (before && before != service) before->hasBeenDeselected();
+    if (!service) return;
+    service->hasBeenSelected();
+    service->setDelegate(refOf(this));
+    service->streamAdvancedSettings->videoDataSettings->videoProvider = videoProvider();
+}
+
+void HYStreamWriterOutputDestinationSettings::updateStreamingServices() {
+    const auto before = streamingServices();
+    const auto now = HYStreamingServicesManager::shared().updateStreamingServicesFromGiven(before);
+    const auto show = context()->document();
+    if (now == before || !show) return;
+    const UndoDisabled undoDisabled(show->undo);
+    streamingServices = now;
+
+    const auto selected = selectedStreamingService();
+    auto gone = before;
+    gone.removeIf([&](const auto& service) { return now.contains(service); });
+    if (gone.removeOne(selected)) gone.append(selected); // last, as for saving
+    for (const auto& service : std::as_const(gone)) {
+        // Of two accounts of one name the one that stays keeps its own settings.
+        const bool hasNamesake = std::ranges::any_of(before, [&](const auto& other) {
+            return now.contains(other) && other->identifier() == service->identifier();
+        });
+        if (!hasNamesake) absentServices_[service->identifier()] = service->dictionaryRepresentation();
+    }
+    if (!now.contains(selected)) {
+        selectedStreamingService = now.value(0);
+        absentSelection_ = selected ? selected->uuidString() : QString();
+    }
+    restoreServices(QVariantMap(absentServices_), absentSelection());
+}
+
+QString HYStreamWriterOutputDestinationSettings::absentSelection() const {
+    return ready() ? QString() : absentSelection_;
+}
+
+bool HYStreamWriterOutputDestinationSettings::ready() const {
+    const auto service = selectedStreamingService();
+    return service && service->readyForStreaming();
+}
+
+QString HYStreamWriterOutputDestinationSettings::summary() const {
+    const auto service = selectedStreamingService();
+    if (!service) return QStringLiteral("?, ?");
+    return service->streamingServiceAccountName() + ", " +
+           service->streamAdvancedSettings->advancedStreamSettingsDescription();
+}
+
+QStringList HYStreamWriterOutputDestinationSettings::keyPathsAffecting(const QString& key) const {
+    if (key == "ready") return {"selectedStreamingService.readyForStreaming"};
+    if (key == "summary") return {"selectedStreamingService.streamAdvancedSettings.advancedStreamSettingsDescription"};
+    return HYWriterOutputDestinationSettings::keyPathsAffecting(key);
+}
+
+QVariantMap HYStreamWriterOutputDestinationSettings::dictionaryRepresentation() const {
+    return withAbsentServices(dictionaryWith(&HYStreamingService::dictionaryRepresentation));
+}
+
+QVariantMap HYStreamWriterOutputDestinationSettings::privacySensitiveDictionaryRepresentation() const {
+    return dictionaryWith(&HYStreamingService::privacySensitiveDictionaryRepresentation);
+}
+
+Block HYStreamWriterOutputDestinationSettings::takeNewIdentity() {
+    std::vector<Block> ways;
+    for (const auto& service : streamingServices()) ways.push_back(service->takeNewUUID());
+    ways.push_back([this, services = absentServices_, selection = absentSelection_] {
+        absentServices_ = services;
+        absentSelection_ = selection;
+    });
+    StreamSecrets secrets;
+    for (QVariant& entry : absentServices_) {
+        QVariantMap stored = entry.toMap();
+        const QString before = stored[HYStreamingService::uuidKey].toString();
+        if (before.isEmpty()) continue;
+        const QString uuid = HYStreamingService::newUUIDString();
+        for (const QString& item : {StreamSecrets::password, StreamSecrets::streamKey, StreamSecrets::server})
+            secrets.keep(item, uuid, secrets.read(item, before));
+        if (absentSelection_ == before) absentSelection_ = uuid;
+        stored[HYStreamingService::uuidKey] = uuid;
+        entry = stored;
+    }
+    return [self = refOf(this), ways] {
+        for (const Block& goBack : ways) goBack();
+    };
+}
+
+QVariantMap HYStreamWriterOutputDestinationSettings::dictionaryWith(
+    const std::function<QVariantMap(const HYStreamingService&)>& dictionaryOf) const {
+    QVariantMap dictionary = HYWriterOutputDestinationSettings::dictionaryRepresentation();
+    const auto selected = selectedStreamingService();
+    if (!selected) return dictionary;
+    showStates().save(*this, dictionary);
+
+    QVariantMap entries;
+    for (const auto& service : streamingServices()) entries[service->identifier()] = dictionaryOf(*service);
+    // A custom server that is not in use is forgotten.
+    if (!std::dynamic_pointer_cast<HYCustomStreamingService>(selected)) {
+        const auto blank = make<HYCustomStreamingService>();
+        entries[blank->identifier()] = dictionaryOf(*blank);
+    }
+    // Last, since two accounts of one name have one identifier.
+    const QVariantMap ofSelected = dictionaryOf(*selected);
+    entries[selected->identifier()] = ofSelected;
+    dictionary[servicesKey] = entries;
+    dictionary[selectionKey] = ofSelected[HYStreamingService::uuidKey];
+    return dictionary;
+}
+
+QVariantMap HYStreamWriterOutputDestinationSettings::withAbsentServices(QVariantMap dictionary) const {
+    if (absentServices_.isEmpty()) return dictionary;
+    QVariantMap entries = absentServices_;
+    entries.insert(dictionary[servicesKey].toMap());
+    dictionary[servicesKey] = entries;
+    if (const QString selection = absentSelection(); !selection.isEmpty()) dictionary[selectionKey] = selection;
+    return dictionary;
+}
+
+void HYStreamWriterOutputDestinationSettings::restoreWithDictionary(const QVariantMap& dictionary) {
+    HYWriterOutputDestinationSettings::restoreWithDictionary(dictionary);
+    showStates().restore(*this, dictionary);
+
+    if (const auto entries = mapValue(dictionary[servicesKey])) {
+        if (const auto selection = stringValue(dictionary[selectionKey])) restoreServices(*entries, *selection);
+    } else if (const auto identifier = stringValue(dictionary["serviceContainingAccountData"])) {
+        const auto older = mapValue(dictionary["serviceSettingsContainingAccountData"]).value_or(QVariantMap());
+        if (const auto service = restoreService(*identifier, older[*identifier])) selectedStreamingService = service;
+    }
+}
+
+void HYStreamWriterOutputDestinationSettings::restoreServices(const QVariantMap& entries, const QString& selection) {
+    absentServices_.clear();
+    for (const auto& [identifier, entry] : entries.asKeyValueRange()) {
+        const auto service = restoreService(identifier, entry);
+        if (!service)
+            absentServices_[identifier] = entry;
+        else if (service->uuidString() == selection)
+            selectedStreamingService = service;
+    }
+    const bool isAbsent = std::ranges::any_of(absentServices_, [&](const QVariant& entry) {
+        return stringValue(entry.toMap()[HYStreamingService::uuidKey]) == selection;
+    });
+    absentSelection_ = isAbsent ? selection : QString();
+}
+
+// Only the first of that identifier: two services of one UUID would write over each other's secrets.
+Ref<HYStreamingService> HYStreamWriterOutputDestinationSettings::restoreService(const QString& identifier,
+                                                                                const QVariant& entry) {
+    const auto stored = mapValue(entry);
+    const auto services = streamingServices();
+    const auto found = std::ranges::find(services, identifier, &HYStreamingService::identifier);
+    if (!stored || found == services.end()) return nullptr;
+    (*found)->restoreWithDictionary(*stored);
+    return *found;
+}
+
+QString HYStreamWriterOutputDestinationSettings::obfuscateWithString(const QString& text) {
+    const int shown = text.size() >= 10 ? 4 : 0;
+    return QString(text.size() - shown, 'X') + text.right(shown);
+}
+
+QVariantMap HYStreamWriterOutputDestinationSettings::apiRepresentation() const {
+    const auto service = selectedStreamingService();
+    const auto settings = service ? service->streamRTMPSettings() : make<HYStreamRTMPSettings>();
+    const QString publicURL = settings->broadcastServerUrlString;
+    return {{APIKeyRTMPUrl, obfuscateWithString(settings->ingestServerUrlString)},
+            {APIKeyStreamingKey, obfuscateWithString(settings->streamKey)},
+            {APIKeyPublicURL, publicURL.isNull() ? "" : publicURL}};
+}
+
+void HYStreamWriterOutputDestinationSettings::updateWithApiRepresentation(const QVariantMap& attributes) {
+    const auto service = selectedStreamingService();
+    if (!service) return;
+    const QVariantMap shown = apiRepresentation();
+    const auto update = [&](const QString& key, Property<QString>& property) {
+        if (const auto text = stringValue(attributes[key]); text && *text != shown[key].toString()) property = *text;
+    };
+    const auto settings = service->streamRTMPSettings();
+    update(APIKeyRTMPUrl, settings->ingestServerUrlString);
+    update(APIKeyStreamingKey, settings->streamKey);
+    update(APIKeyPublicURL, settings->broadcastServerUrlString);
+}
+
+} // namespace vela

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "app/core/outputs/HYWriterOutputDestinationSettings.h"
+#include "app/kinds/streaming/services/HYStreamingService.h"
+
+namespace vela {
+
+// The settings of a stream output: the services that it can publish to, and which of them the user has chosen.
+class HYStreamWriterOutputDestinationSettings : public HYWriterOutputDestinationSettings {
+public:
+    using HYWriterOutputDestinationSettings::HYWriterOutputDestinationSettings;
+    void cleanup() override;
+
+    ListProperty<Ref<HYStreamingService>> streamingServices{this, "streamingServices"}; // the custom server first
+    Property<Ref<HYStreamingService>> selectedStreamingService{this, "selectedStreamingService"};
+    // After a change of the accounts. When that of the selected service is gone, the custom server is selected until
+    // the account is added again.
+    void updateStreamingServices();
+
+    Property<bool> shouldSelectedStreamingServiceAutomaticallyReconnect{
+        this, "shouldSelectedStreamingServiceAutomaticallyReconnect", true};
+    Property<int> automaticReconnectionCounter{this,
+                                               "automaticReconnectionCounter"};    // connections lost since the start
+    Property<bool> startUpStreaming{this, "startUpStreaming"};                     // a connection is being made
+    Property<bool> naggUserAboutStreamSharing{this, "naggUserAboutStreamSharing"}; // of an output that is new
+
+    bool ready() const override;
+    QString summary() const override;
+    QStringList keyPathsAffecting(const QString& key) const override;
+
+    QVariantMap dictionaryRepresentation() const override;
+    QVariantMap privacySensitiveDictionaryRepresentation() const;
+    // Also that of services whose account is absent. See the output's.
+    Block takeNewIdentity();
+    // What was stored for accounts that this user doesn't have is kept, and taken up when one of them is added.
+    void restoreWithDictionary(const QVariantMap& dictionary) override;
+
+    static inline const QString APIKeyRTMPUrl = QStringLiteral("rtmpurl");
+    static inline const QString APIKeyStreamingKey = QStringLiteral("streamingkey");
+    static inline const QString APIKeyPublicURL = QStringLiteral("publicurl");
+    // Server and key are masked. A mask that is written back changes nothing.
+    QVariantMap apiRepresentation() const override;
+    void updateWithApiRepresentation(const QVariantMap& attributes) override;
+    static QString obfuscateWithString(const QString& text);
+
+protected:
+    void setup() override;
+    const Fields& fields() const override;
+
+private:
+    QVariantMap dictionaryWith(const std::function<QVariantMap(const HYStreamingService&)>& dictionaryOf) const;
+    void selectionDidChange(const Ref<HYStreamingService>& before);
+    void restoreServices(const QVariantMap& entries, const QString& selection);
+    Ref<HYStreamingService> restoreService(const QString& identifier, const QVariant& entry);
+    QVariantMap withAbsentServices(QVariantMap dictionary) const;
+    // The UUID of an absent service that was selected, until there is another that can be streamed to.
+    QString absentSelection() const;
+
+    Token selectionToken_;
+    QVariantMap absentServices_; // by identifier, as stored
+    QString absentSelection_;
+};
+
+} // namespace vela

@@ -1,0 +1,178 @@
+#include "app/kinds/streaming/platforms/PlatformStreamingService.h"
+
+#include "app/base/shell/LaunchSteps.h"
+#include "app/base/shell/diagnostics/HYDiagnostics.h"
+#include "libs/accounts/NMAccount.h"
+#include "libs/accounts/NMAccountConstants.h"
+#include "libs/accounts/NMAccountManager.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/MainThread.h"
+
+#include <QDeadlineTimer>
+#include <QEventLoop>
+
+namespace vela {
+
+namespace {
+
+int openTurns = 0; // of all services
+
+// A request that is still on its way when the process ends would leave its broadcast open.
+void waitForTurns() {
+    QEventLoop loop;
+    const QDeadlineTimer deadline(std::chrono::seconds(10));
+    const Timer waking(Queue::main(), Seconds(0.1), [] {});
+    while (openTurns > 0 && !deadline.hasExpired())
+        loop.processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
+}
+
+const bool provided = LaunchSteps::provide("EndBroadcasts", waitForTurns);
+
+QString placed(const QString& line, const std::source_location& place) {
+    return QString(place.file_name()).section('/', -1) + ':' + QString::number(place.line()) + ' ' + line;
+}
+
+} // namespace
+
+PlatformStreamingService::PlatformStreamingService(Ref<NMAccount> account, Kind kind)
+    : HYStreamingService(std::move(account)), kind_(std::move(kind)) {}
+
+void PlatformStreamingService::setup() {
+    HYStreamingService::setup();
+    streamRTMPSettings->leaveUndoToOwner(
+        {"ingestServerUrlString", "broadcastServerUrlString", "streamKey", "username"});
+    streamingToken_ = streaming.observe(this, [this](bool isOn) { hasRun_ |= isOn; });
+    if (account)
+        accountsToken_ = NMAccountManager::shared().accounts.observe(this, [this](auto&) { accountsDidChange(); });
+}
+
+// With the last account of a platform `enabled` goes, also for an output whose settings are not shown.
+void PlatformStreamingService::accountsDidChange() {
+    soon([this] {
+        willChangeValueForKey("readyForStreaming");
+        didChangeValueForKey("readyForStreaming");
+    });
+}
+
+void PlatformStreamingService::cleanup() {
+    isCleanedUp_ = true;
+    accountToken_.reset();
+    dispatch_async_to_main_if_needed([self = refOf(this)] {
+        if (self->isStarted_) self->endStreamWithPendingReconnect(false, [](const Error&) {});
+    });
+    HYStreamingService::cleanup();
+}
+
+QString PlatformStreamingService::identifier() const {
+    const QString unique = uniqueStreamingIdentifierWithAccount();
+    return unique.isEmpty() ? "com.nemba.velaCast.streaming." + kind_.word : unique;
+}
+
+QVariantMap PlatformStreamingService::withoutKey(QVariantMap dictionary, const QString& server) const {
+    if (!kind_.hasKeyInIngestUrl || streamRTMPSettings->ingestServerUrlString().isEmpty()) return dictionary;
+    const QString key = QStringLiteral("streamServiceSettingsTechnicalData");
+    QVariantMap technicalData = dictionary[key].toMap();
+    technicalData["server"] = server;
+    dictionary[key] = technicalData;
+    return dictionary;
+}
+
+QVariantMap PlatformStreamingService::dictionaryRepresentation() const {
+    return withoutKey(HYStreamingService::dictionaryRepresentation(), "");
+}
+
+QVariantMap PlatformStreamingService::privacySensitiveDictionaryRepresentation() const {
+    return withoutKey(HYStreamingService::privacySensitiveDictionaryRepresentation(), "XXXXXX");
+}
+
+void PlatformStreamingService::prepareForStreamingAutomaticReconnect(bool isReconnect, Prepared done) {
+    isStarted_ = true;
+    takeTurn([this, isReconnect, done] {
+        isPreparing_ = true;
+        if (!isReconnect) hasRun_ = false;
+        prepare(isReconnect, [self = refOf(this), done](bool isPrepared) {
+            self->isPreparing_ = false;
+            done(isPrepared);
+            self->finishTurn();
+        });
+    });
+}
+
+void PlatformStreamingService::endStreamWithPendingReconnect(bool isReconnectPending, Ended done) {
+    isStarted_ = isReconnectPending;
+    takeTurn([this, isReconnectPending, done] {
+        hasAlerted_ = false;
+        logged_.clear();
+        const Ended ended = [self = refOf(this), done](const Error& error) {
+            done(error);
+            self->finishTurn();
+        };
+        if (!isReconnectPending) return end(ended);
+        pause();
+        ended({});
+    });
+}
+
+void PlatformStreamingService::takeTurn(Block work) {
+    ++openTurns;
+    turns_.append(work);
+    if (turns_.size() == 1) work();
+}
+
+void PlatformStreamingService::finishTurn() {
+    --openTurns;
+    turns_.removeFirst();
+    if (const Block next = turns_.value(0)) next();
+}
+
+void PlatformStreamingService::soon(Block work) {
+    Queue::main().async([weak = weakOf(this), work = std::move(work)] {
+        if (const auto self = weak.lock(); self && !self->isCleanedUp_) work();
+    });
+}
+
+void PlatformStreamingService::followAccount(Block handler) {
+    if (!account) return;
+    soon(handler);
+    accountToken_ = NotificationCenter::shared().observe(
+        this,
+        NMAccountConstants::notificationNameFor(account->serviceType(), NMWebServiceProviderState::accountDidChange),
+        nullptr, [this, handler](Notification&) { soon(handler); });
+}
+
+QString PlatformStreamingService::accessToken() const {
+    return account ? account->accessToken() : QString();
+}
+
+bool PlatformStreamingService::mayAlert() {
+    return !isPreparing_ || !std::exchange(hasAlerted_, true);
+}
+
+void PlatformStreamingService::log(const QString& line, Place place) {
+    if (isPreparing_ && logged_.contains(line)) return;
+    if (isPreparing_) logged_.insert(line);
+    velaLog(LogStreaming, 1, placed(line, place));
+}
+
+void PlatformStreamingService::logProgress(const QString& line, Place place) const {
+    velaLog(LogStreaming, 3, placed(line, place));
+}
+
+void PlatformStreamingService::report(const Error& error) {
+    // Without the user info, where the part of an answer that had arrived may stand.
+    if (error && !(isPreparing_ && hasAlerted_))
+        HYDiagnostics::shared().reportError(
+            Error::describing(error.domain(), error.code(), error.localizedDescription()));
+}
+
+void PlatformStreamingService::tellFailure(const QString& service, const QString& doing, const QString& line,
+                                           const Error& error, Place place) {
+    log(line + ": " + error.localizedDescription(), place);
+    report(error);
+    if (!mayAlert()) return;
+    showAlertWith(QStringLiteral("The %1 streaming service has encountered an error while %2. (Code %3: %4)")
+                      .arg(service, doing, QString::number(error.code()), error.localizedDescription()));
+}
+
+} // namespace vela

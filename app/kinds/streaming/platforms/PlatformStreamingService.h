@@ -1,0 +1,94 @@
+#pragma once
+
+#include "app/kinds/streaming/services/HYStreamingService.h"
+#include "platform/threads/Queue.h"
+
+#include <QSet>
+#include <source_location>
+
+namespace vela {
+
+// What the services of all platforms share. Their work is done on the main thread. Preparations and ends take turns, so
+// a stop during a start ends the broadcast that the start is about to create.
+//
+// Each start asks the platform for server and key: they are not undone, and the key is kept nowhere.
+class PlatformStreamingService : public HYStreamingService {
+public:
+    using Prepared = std::function<void(bool isPrepared)>;
+    using Ended = std::function<void(const Error&)>;
+    using Place = std::source_location;
+    struct Kind {
+        QString name, sortKey;
+        QString word; // ends the identifier while there is no user name
+        bool hasKeyInIngestUrl = false;
+    };
+
+    PlatformStreamingService(Ref<NMAccount> account, Kind kind);
+    void cleanup() override; // ends a broadcast that is still open
+
+    QString name() const final { return kind_.name; }
+    QString sortKey() const final { return kind_.sortKey; }
+    QString identifier() const final;
+    QVariantMap dictionaryRepresentation() const override;
+    QVariantMap privacySensitiveDictionaryRepresentation() const final;
+
+    void prepareForStreamingAutomaticReconnect(bool isReconnect, Prepared done) final;
+    void endStreamWithPendingReconnect(bool isReconnectPending, Ended done) final;
+
+    // ---- For the services and their helpers
+
+    // A completion for a request, to be called once, on any thread. The handler runs on the main queue; until then the
+    // service lives and is loading.
+    template <typename Handler> auto whenAnswered(Handler handler) {
+        startLoading();
+        return [self = refOf(this), handler](auto... answer) {
+            Queue::main().async([=] {
+                handler(answer...);
+                self->stopLoading();
+            });
+        };
+    }
+    // A start shows one alert at most, as do all attempts to get one lost connection back; and each line is logged
+    // once.
+    bool mayAlert();
+    void log(const QString& line, Place place = Place::current());
+    void logProgress(const QString& line, Place place = Place::current()) const;
+    void report(const Error& error);
+    // All three, for a request that failed: "The … has encountered an error while <doing>. (Code …)".
+    void tellFailure(const QString& service, const QString& doing, const QString& line, const Error& error,
+                     Place place = Place::current());
+    QString accessToken() const; // empty without one
+
+protected:
+    void setup() override;
+    void readSecrets() final {}
+    void keepSecrets() final {}
+
+    virtual void prepare(bool isReconnect, Prepared done) = 0;
+    // The connection is lost, and another will be tried.
+    virtual void pause() {}
+    // The last call for each start, also for one that failed.
+    virtual void end(Ended done) { done({}); }
+    // Whether the stream has been connected since the start.
+    bool hasRun() const { return hasRun_; }
+
+    // From any thread. Not run once the service is gone or cleaned up.
+    void soon(Block work);
+    // Runs the handler soon, and after each change of an account of this platform. Never for a placeholder.
+    void followAccount(Block handler);
+
+private:
+    void accountsDidChange();
+    QVariantMap withoutKey(QVariantMap dictionary, const QString& server) const;
+    void takeTurn(Block work);
+    void finishTurn();
+
+    const Kind kind_;
+    Token streamingToken_, accountToken_, accountsToken_;
+    QList<Block> turns_; // the first is under way
+    QSet<QString> logged_;
+    bool isStarted_ = false, isPreparing_ = false, hasAlerted_ = false, hasRun_ = false;
+    std::atomic<bool> isCleanedUp_ = false;
+};
+
+} // namespace vela

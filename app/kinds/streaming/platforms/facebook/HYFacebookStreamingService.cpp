@@ -1,0 +1,260 @@
+#include "app/kinds/streaming/platforms/facebook/HYFacebookStreamingService.h"
+
+#include "app/kinds/streaming/platforms/facebook/HYFacebookStreamingAPIClient.h"
+#include "app/kinds/streaming/services/HYStreamingServicesManager.h"
+#include "libs/accounts/kinds/NMFacebookAccount.h"
+#include "libs/accounts/web/Answers.h"
+#include "libs/accounts/web/Printable.h"
+#include "libs/accounts/web/WebServices.h"
+#include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
+
+namespace vela {
+
+namespace {
+
+using Answer = Result<QVariantMap>;
+
+constexpr Seconds announcementDelay(10); // until Facebook has the video's comments
+const bool added = addStreamingServiceKind<HYFacebookStreamingService>(NMFacebookAccount::provider);
+
+const Fields& storedFields() {
+    static const Fields fields{{.key = "videoTitle", .storedKey = "title"},
+                               {.key = "videoDescription", .storedKey = "description"},
+                               {.key = "preferredDestinationIdentifier", .storedKey = "destination"},
+                               {.key = "preferredDestinationGroupIdentifier", .storedKey = "destinationGroup"},
+                               {.key = "preferredDestinationTitle", .storedKey = "destinationTitle"},
+                               {.key = "isSpherical"},
+                               {.key = "privacy"}};
+    return fields;
+}
+
+} // namespace
+
+HYFacebookStreamingService::HYFacebookStreamingService(Ref<NMAccount> account)
+    : PlatformStreamingService(std::move(account), {"Facebook", "F", "facebook", true}) {}
+
+void HYFacebookStreamingService::setup() {
+    PlatformStreamingService::setup();
+    followAccount([this] { facebookTokenDidChange(); });
+    // Signing in again changes nothing else of a stored account.
+    if (account)
+        signingIn_ = account->isTokenValid.observe(this, [this](bool isValid) {
+            if (!isValid) return;
+            soon([this] {
+                if (streamDestinationGroups.isEmpty()) facebookTokenDidChange();
+            });
+        });
+    announcing_ = streaming.observe(this, [this](bool) { streamingDidChange(); });
+}
+
+void HYFacebookStreamingService::cleanup() {
+    liveVideoTimer_.cancel();
+    PlatformStreamingService::cleanup();
+}
+
+QStringList HYFacebookStreamingService::keyPathsAffecting(const QString& key) const {
+    if (key == "readyForStreaming") return {"destination"};
+    return PlatformStreamingService::keyPathsAffecting(key);
+}
+
+HYFacebookStreamingAPIClient HYFacebookStreamingService::client() {
+    const auto facebookAccount = std::dynamic_pointer_cast<NMFacebookAccount>(account);
+    // An account that is removed during a stream has lost its token by the time that the video is to be ended.
+    if (const auto login = facebookAccount ? facebookAccount->facebookLoginAccount() : std::nullopt;
+        login && login->token)
+        login_ = *login;
+    return HYFacebookStreamingAPIClient(login_);
+}
+
+void HYFacebookStreamingService::facebookTokenDidChange() {
+    hasAccountChanged_ = bool(started_);
+    if (hasAccountChanged_) return;
+    forgetLiveVideo();
+    if (!accessToken().isEmpty()) return reloadStreamDestinations();
+    streamDestinationGroups.clear();
+    destination = nullptr;
+}
+
+void HYFacebookStreamingService::reloadStreamDestinations() {
+    streamDestinationGroups.clear();
+    destination = nullptr;
+    client().destinations(
+        whenAnswered([this, reload = ++reloads_](const Result<HYFacebookStreamingAPIClient::Groups>& groups) {
+            if (reload != reloads_) return;
+            if (groups) {
+                streamDestinationGroups = *groups;
+                selectPreferredDestination();
+            } else if (!groups.error().is(UrlErrorDomain, UrlErrorNotConnectedToInternet)) {
+                tellFailure("Facebook", "fetching available stream destinations from the Facebook API",
+                            "Error fetching availabile live streams", groups.error());
+            }
+        }));
+}
+
+void HYFacebookStreamingService::selectPreferredDestination() {
+    const auto groups = streamDestinationGroups();
+    const QString wanted = preferredDestinationIdentifier;
+    Destination chosen;
+    if (wanted.isNull() && hasReceivedSettings_ && !groups.isEmpty()) chosen = groups.first()->destinations.value(0);
+    for (const auto& group : groups)
+        for (const Destination& each : std::as_const(group->destinations))
+            if (!wanted.isNull() && each->identifier == wanted) chosen = each;
+    if (chosen) destination = chosen;
+}
+
+void HYFacebookStreamingService::destinationDidChange() {
+    const auto chosen = destination();
+    if (!chosen) return;
+    preferredDestinationIdentifier = chosen->identifier;
+    preferredDestinationGroupIdentifier = chosen->group() ? chosen->group()->identifier : QString();
+    preferredDestinationTitle = chosen->compoundDescription();
+}
+
+void HYFacebookStreamingService::prepare(bool isReconnect, Prepared done) {
+    if (isReconnect && isLiveVideoOpen_) return checkLiveVideo(done);
+    if (!isReconnect) started_ = destination();
+    if (!started_) return done(false);
+    startedGroup_ = started_->group();
+    const auto scheduled = std::dynamic_pointer_cast<HYFacebookStreamLiveVideoDestination>(started_);
+    if (!scheduled) return createNewLiveVideo(done);
+    useLiveVideo(scheduled->identifier, scheduled->streamURL.toString(), scheduled->permalinkURL.toString());
+    done(true);
+}
+
+void HYFacebookStreamingService::checkLiveVideo(Prepared done) {
+    client().secondsLeftForStream(fbLiveVideoIdentifier, whenAnswered([this, done](const Answer& answer) {
+                                      // While the network is away there is no answer, which says nothing about the
+                                      // video and its audience.
+                                      if (!answer && answer.error().domain() != HYFacebookAPIErrorDomain)
+                                          return done(false);
+                                      if (answer && answer->value("seconds_left").toLongLong() >= 1 &&
+                                          textOf(answer->value("status")).startsWith("LIVE"))
+                                          return done(true);
+                                      forgetLiveVideo();
+                                      prepare(true, done);
+                                  }));
+}
+
+void HYFacebookStreamingService::createNewLiveVideo(Prepared done) {
+    const bool isPrivate = privacy() != Public && started_->isUsersOwnWall();
+    const HYFacebookStreamingAPIClient::NewLiveVideo video{.privacy = privacy() == Friends ? "ALL_FRIENDS"
+                                                                      : isPrivate          ? "SELF"
+                                                                                           : "EVERYONE",
+                                                           .spherical = isSpherical,
+                                                           .ambient = ambientStream,
+                                                           .streamTitle = videoTitle().isEmpty() ? defaultStreamTitle()
+                                                                                                 : videoTitle(),
+                                                           .streamDescription = videoDescription};
+    client().createNewLiveVideo(*started_, video, whenAnswered([this, done](const Answer& answer) {
+        if (!answer) {
+            tellFailure("Facebook", "creating a new live stream using the Facebook API",
+                        "Error creating new live stream", answer.error());
+            return done(false);
+        }
+        const QString id = textOf(answer->value("id")), ingestURL = textOf(answer->value("stream_url"));
+        if (id.isEmpty() || ingestURL.isEmpty()) {
+            log("Error creating new live stream: " + printable(*answer));
+            return done(false);
+        }
+        useLiveVideo(
+            id, ensureRTMPS(ingestURL),
+            WebServices::shared().address(NMFacebookAccount::provider, "web", textOf(answer->value("permalink_url"))));
+        NotificationCenter::shared().post(HYFacebookStreamingServiceLiveVideoIDDidChange, this,
+                                          {{HYFacebookStreamingServiceLiveVideoID, id}});
+        done(true);
+    }));
+}
+
+void HYFacebookStreamingService::useLiveVideo(const QString& identifier, const QString& ingestURL,
+                                              const QString& publicURL) {
+    const auto settings = streamRTMPSettings();
+    settings->ingestServerUrlString = ingestURL;
+    settings->broadcastServerUrlString = publicURL;
+    for (auto* text : {&settings->username, &settings->password, &settings->streamKey}) *text = "";
+    isLiveVideoOpen_ = true;
+    setFbLiveVideoIdentifier(identifier);
+    timeLeftRequested_ = false;
+    liveVideoTimer_ = Timer(Queue::main(), Seconds(1), [weak = weakOf(this)] {
+        if (const auto self = weak.lock()) self->liveVideoTimerDidFire();
+    });
+}
+
+void HYFacebookStreamingService::forgetLiveVideo() {
+    streamRTMPSettings->ingestServerUrlString = QString();
+    streamRTMPSettings->broadcastServerUrlString = QString();
+    isLiveVideoOpen_ = false;
+    liveVideoTimer_.cancel();
+    setFbLiveVideoIdentifier({});
+}
+
+void HYFacebookStreamingService::setFbLiveVideoIdentifier(const QString& identifier) {
+    if (identifier == fbLiveVideoIdentifier()) return;
+    viewCount = 0;
+    streamTimeLeft = -1;
+    fbLiveVideoIdentifier = identifier;
+    if (const auto facebookAccount = std::dynamic_pointer_cast<NMFacebookAccount>(account))
+        facebookAccount->liveVideoIdentifier = identifier;
+}
+
+void HYFacebookStreamingService::liveVideoTimerDidFire() {
+    const bool isFullMinute = QDateTime::currentSecsSinceEpoch() % 60 == 0;
+    if (!isFullMinute && (streamTimeLeft() > 0 || timeLeftRequested_)) {
+        streamTimeLeft = streamTimeLeft() - 1;
+        return;
+    }
+    timeLeftRequested_ = true;
+    const QString id = fbLiveVideoIdentifier;
+    client().progressOfStream(id, whenAnswered([this, id](const Answer& answer) {
+                                  if (id != fbLiveVideoIdentifier() || !answer || !answer->contains("seconds_left") ||
+                                      !answer->contains("live_views"))
+                                      return; // the next minute asks again
+                                  timeLeftRequested_ = false;
+                                  streamTimeLeft = double(answer->value("seconds_left").toLongLong());
+                                  viewCount = answer->value("live_views").toInt();
+                              }));
+}
+
+void HYFacebookStreamingService::end(Ended done) {
+    liveVideoTimer_.cancel();
+    const Ended finish = [this, done](const Error& error) {
+        started_.reset();
+        startedGroup_.reset();
+        if (hasAccountChanged_) soon([this] { facebookTokenDidChange(); });
+        done(error);
+    };
+    if (!std::exchange(isLiveVideoOpen_, false)) return finish({});
+    client().endLiveStream(fbLiveVideoIdentifier, *started_, whenAnswered([this, finish](const Answer& answer) {
+                               if (!answer)
+                                   log("Error stopping facebook live stream: " + answer.error().localizedDescription());
+                               report(answer.error());
+                               NotificationCenter::shared().post(HYFacebookStreamingServiceDidEnd, this);
+                               finish(answer.error());
+                           }));
+}
+
+void HYFacebookStreamingService::streamingDidChange() {
+    if (!streaming()) return;
+    Queue::main().after(announcementDelay, [weak = weakOf(this), id = fbLiveVideoIdentifier()] {
+        if (const auto self = weak.lock(); self && self->streaming() && id == self->fbLiveVideoIdentifier())
+            NotificationCenter::shared().post(HYFacebookStreamingServiceStreamingDidChangeNotification, self.get(),
+                                              {{HYFacebookStreamingServiceLiveVideoID, id}});
+    });
+}
+
+QVariantMap HYFacebookStreamingService::dictionaryRepresentation() const {
+    QVariantMap dictionary = PlatformStreamingService::dictionaryRepresentation();
+    dictionary.insert({{"title", ""}, {"description", ""}, {"ambient", ambientStream()}});
+    storedFields().save(*this, dictionary);
+    return dictionary;
+}
+
+void HYFacebookStreamingService::restoreWithDictionary(const QVariantMap& dictionary) {
+    PlatformStreamingService::restoreWithDictionary(dictionary);
+    storedFields().restore(*this, dictionary);
+    ambientStream = false;
+    hasReceivedSettings_ = true;
+    soon([this] { selectPreferredDestination(); });
+}
+
+} // namespace vela

@@ -1,0 +1,43 @@
+#include "app/kinds/streaming/platforms/screen9/HYScreen9StreamingService.h"
+
+#include "app/kinds/streaming/services/HYStreamingServicesManager.h"
+#include "libs/accounts/NMAccountConstants.h"
+#include "libs/accounts/kinds/NMScreen9Account.h"
+#include "libs/social/SocialReading.h"
+#include "libs/social/screen9/NMScreen9Client.h"
+
+namespace vela {
+
+static const bool added = addStreamingServiceKind<HYScreen9StreamingService>(NMScreen9Account::provider);
+
+HYScreen9StreamingService::HYScreen9StreamingService(Ref<NMAccount> account)
+    : PlatformStreamingService(std::move(account), {"Quickchannel", "S", "screen9"}) {}
+
+QStringList HYScreen9StreamingService::keyPathsAffecting(const QString& key) const {
+    if (key == "readyForStreaming") return {"selectedLiveChannel"};
+    return PlatformStreamingService::keyPathsAffecting(key);
+}
+
+void HYScreen9StreamingService::reloadBroadcastData(std::function<void(bool, const Error&)> done) {
+    const auto screen9Account = std::dynamic_pointer_cast<NMScreen9Account>(account);
+    const QString id = screen9Account ? screen9Account->accountId() : QString();
+    if (id.isEmpty() || accessToken().isEmpty()) return done(false, {});
+    NMScreen9Client::shared().fetchLiveChannelList(
+        percentEncoded(id) + NMAccountConstants::Screen9::liveChannelListPath, id, bearerHeader(accessToken()),
+        whenAnswered([this, done](const std::optional<NMScreen9Client::Channels>& list, const Error& error) {
+            if (list) liveChannels = *list;
+            done(list && !list->isEmpty(), error);
+        }));
+}
+
+void HYScreen9StreamingService::prepare(bool isReconnect, Prepared done) {
+    // The pane is shown between two connections, and may choose another channel by itself.
+    if (isReconnect) return done(true);
+    const auto channel = selectedLiveChannel();
+    if (!channel || channel->ingestUrls.isEmpty()) return done(false);
+    streamRTMPSettings->ingestServerUrlString = channel->ingestUrls.first();
+    streamRTMPSettings->streamKey = channel->ingestStream;
+    done(true);
+}
+
+} // namespace vela

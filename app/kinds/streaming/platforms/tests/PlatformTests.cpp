@@ -1,0 +1,310 @@
+#include "PlatformTest.h"
+#include "libs/accounts/kinds/NMFacebookAccount.h"
+#include "platform/data/Json.h"
+
+namespace vela::testing {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::Not;
+using Map = QVariantMap;
+using Counts = std::pair<int, int>;
+
+struct Platforms : PlatformTest {
+    static bool sendsPictures(const Ref<Output>& output) {
+        return spinUntil([&] { return output->outputDispatcher() && output->outputDispatcher->frameCounter() > 40; },
+                         60000);
+    }
+    static bool stops(const Ref<Output>& output) {
+        output->stop();
+        return spinUntil([&] { return !output->isActive(); }, 60000);
+    }
+    // These play the output's part.
+    bool prepare(const Ref<HYStreamingService>& service, bool isReconnect = false) {
+        QList<bool> answers;
+        service->prepareForStreamingAutomaticReconnect(isReconnect,
+                                                       [&](bool isPrepared) { answers.append(isPrepared); });
+        settleServices();
+        EXPECT_EQ(answers.size(), 1);
+        return answers.value(0);
+    }
+    Error end(const Ref<HYStreamingService>& service, bool isReconnectPending = false) {
+        QList<Error> answers;
+        if (!isReconnectPending) service->streaming = false;
+        service->endStreamWithPendingReconnect(isReconnectPending, [&](const Error& error) { answers.append(error); });
+        settleServices();
+        EXPECT_EQ(answers.size(), 1);
+        return answers.value(0);
+    }
+    void announceChangeOf(NMWebServiceProvider provider) {
+        NotificationCenter::shared().post(traitsOf(provider).accountDidChangeNotificationString);
+        settleServices();
+    }
+};
+
+TEST_F(Platforms, EachGoesLiveComesBackAndEndsItsBroadcastOnce) {
+    RtmpServer nginx;
+    ingestAt(nginx);
+    show->activate();
+    QList<Ref<Output>> outputs;
+    for (const Row& row : table()) outputs.append(addOutputWithChoice(row.provider));
+    for (const auto& output : outputs) output->start();
+    for (const auto& output : outputs) ASSERT_TRUE(sendsPictures(output)) << qPrintable(serviceOf(output)->name());
+
+    nginx.kill();
+    ASSERT_TRUE(spinUntil([&] { return server(facebook).requests("/v8.0/9001").size() >= 4; }, 60000));
+    for (const auto& output : outputs) ASSERT_TRUE(spinUntil([&] { return output->isReconnecting(); }, 60000));
+    for (const Row& row : table()) announceChangeOf(row.provider); // as each hour
+    nginx.start();
+    for (const auto& output : outputs) ASSERT_TRUE(sendsPictures(output)) << qPrintable(serviceOf(output)->name());
+    for (const Row& row : table())
+        if (row.createdAndEnded) {
+            EXPECT_EQ(row.createdAndEnded(), Counts(1, 0)) << qPrintable(row.keyOwner);
+        }
+
+    for (const auto& output : outputs) {
+        const auto settings = output->streamSettings();
+        const QVariantList forms{output->dictionaryRepresentation(),
+                                 settings->privacySensitiveDictionaryRepresentation(), settings->apiRepresentation()};
+        EXPECT_THAT(writeJson(forms)->toStdString(), Not(HasSubstr("s3cr3t")));
+        ASSERT_TRUE(stops(output));
+    }
+    settleServices();
+    ASSERT_TRUE(HYOutputDispatcher::waitUntilAllWritersAreClosed(Seconds(30)));
+    for (const Row& row : table()) {
+        if (row.createdAndEnded) {
+            EXPECT_EQ(row.createdAndEnded(), Counts(1, 1)) << qPrintable(row.keyOwner);
+        }
+        expectPictureAndSound(nginx, row.keyOwner);
+    }
+    EXPECT_EQ(alerts, QStringList());
+}
+
+TEST_F(Platforms, ABroadcastEndsThoughItsAccountIsRemovedOnAir) {
+    RtmpServer nginx;
+    ingestAt(nginx);
+    show->activate();
+    QList<Ref<Output>> outputs;
+    for (const Row& row : table())
+        if (row.createdAndEnded) outputs.append(addOutputWithChoice(row.provider));
+    for (const auto& output : outputs) output->start();
+    for (const auto& output : outputs) ASSERT_TRUE(sendsPictures(output)) << qPrintable(serviceOf(output)->name());
+    for (const auto& account : manager.accounts()) manager.removeAccount(account);
+    for (const auto& output : outputs) output->streamSettings()->updateStreamingServices(); // as its pane does
+    EXPECT_TRUE(stops(outputs[0]));
+    show->cleanup(); // which stops the others
+    settle();
+    for (const Row& row : table())
+        if (row.createdAndEnded) {
+            EXPECT_EQ(row.createdAndEnded(), Counts(1, 1)) << qPrintable(row.keyOwner);
+        }
+}
+
+TEST_F(Platforms, AnOutputIsReadyOnlyWhileItsPlatformHasAnAccount) {
+    for (const Row& row : table()) {
+        const auto output = addOutputWithChoice(row.provider);
+        EXPECT_EQ(output->liveState(), HYLiveState::Preview);
+        manager.removeAccount(manager.accountsFor(row.provider).first());
+        settleServices();
+        EXPECT_EQ(output->liveState(), HYLiveState::Off) << qPrintable(row.keyOwner);
+    }
+}
+
+TEST_F(Platforms, AStopDuringTheStartAndAClosedShowLeaveNothingOpen) {
+    const auto hasty = serviceOf(addOutputWithChoice(periscope));
+    hasty->setValueForKey("title", "Kept");
+    hasty->prepareForStreamingAutomaticReconnect(false, [](bool) {});
+    end(hasty);
+    EXPECT_EQ(table()[2].createdAndEnded(), Counts(1, 1));
+    EXPECT_EQ(hasty->valueForKey("title"), "Kept");
+
+    const auto neverConnected = serviceOf(addOutputWithChoice(youtube));
+    ASSERT_TRUE(prepare(neverConnected));
+    end(neverConnected);
+    EXPECT_EQ(youTube.broadcast("news").completions, 0);
+
+    ASSERT_TRUE(prepare(serviceOf(addOutputWithChoice(facebook))));
+    manager.removeAccount(manager.accountsFor(facebook).first());
+    show->cleanup();
+    settle();
+    EXPECT_EQ(table()[1].createdAndEnded(), Counts(1, 1));
+}
+
+TEST_F(Platforms, AnyBrokenAnswerFailsTheStartWithOneAlertAtMost) {
+    const std::pair<NMWebServiceProvider, QString> steps[] = {{youtube, "/youtube/v3/liveStreams"},
+                                                              {facebook, "/v8.0/82/live_videos"},
+                                                              {periscope, "/v1/region"},
+                                                              {periscope, "/v1/broadcast/create"},
+                                                              {periscope, "/v1/broadcast/publish"}};
+    for (const auto& [provider, path] : steps) {
+        const auto service = serviceOf(addOutputWithChoice(provider));
+        for (const auto& [name, reply] : LocalProvider::brokenReplies()) {
+            if (reply.status == 401 || reply.ending == Reply::Dropped) continue; // these are tried again
+            SCOPED_TRACE(qPrintable(path + ' ' + name));
+            alerts.clear();
+            server(provider).answerNext(path, reply);
+            EXPECT_FALSE(prepare(service));
+            end(service);
+            EXPECT_LE(alerts.size(), 1);
+            EXPECT_FALSE(alerts.join(' ').contains(LocalProvider::secretMark));
+        }
+    }
+    for (const auto& broadcast : peri.broadcasts()) EXPECT_EQ(broadcast.stops, 1);
+}
+
+TEST_F(Platforms, ChoicesAreRestoredWithoutAPaneAndSurviveAnEarlySave) {
+    for (const auto& [provider, key] : {std::pair(youtube, "stream1"), {facebook, "9001"}, {boxCast, "b2"}}) {
+        const Map saved = serviceOf(addOutputWithChoice(provider))->dictionaryRepresentation();
+        const auto output = addOutput(provider);
+        const auto service = serviceOf(output);
+        EXPECT_FALSE(output->streamSettings()->ready());
+        int changes = 0;
+        const Token counting = output->streamSettings()->observe("ready", New, [&](const Change&) { ++changes; });
+        service->restoreWithDictionary(saved);
+        for (const char* choice : {"ytBroadcast", "destination", "boxCastBroadcast"})
+            EXPECT_EQ(service->dictionaryRepresentation().value(choice), saved.value(choice));
+        settleServices();
+        EXPECT_GT(changes, 0);
+        ASSERT_TRUE(prepare(service));
+        EXPECT_TRUE(service->streamRTMPSettings->createRTMPUrlWithVideoDataRateValue(1).path().endsWith(key));
+    }
+}
+
+TEST_F(Platforms, YouTubeRenewsItsTokenOnceForEachRequest) {
+    const auto service = as<HYYouTubeStreamingService>(addOutput(youtube));
+    service->selectedBroadcast = service->broadcasts.at(0);
+    service->videoTitle = "Tonight";
+    LocalProvider& api = server(youtube);
+    api.expireAccessTokens();
+    ASSERT_TRUE(prepare(service));
+    EXPECT_EQ(api.requests("/youtube/v3/liveStreams").size(), 2);
+    EXPECT_EQ(service->streamRTMPSettings->streamKey(), LocalPlatform::keyOf("bound"));
+    EXPECT_EQ(youTube.broadcast("early").title, "Tonight");
+    EXPECT_EQ(service->selectedBroadcast->status(), "live"); // though the renewal has reloaded the list
+    service->streaming = true;
+    api.expireAccessTokens();
+    EXPECT_FALSE(end(service));
+    EXPECT_EQ(youTube.broadcast("early").completions, 1);
+    EXPECT_FALSE(service->selectedBroadcast());
+
+    service->selectedBroadcast = service->broadcasts.at(0);
+    ASSERT_TRUE(prepare(service));
+    const Map cdn = readJson(api.requests("/youtube/v3/liveStreams").last().body)->toMap()["cdn"].toMap();
+    EXPECT_EQ(cdn, (Map{{"resolution", "240p"}, {"frameRate", "30fps"}, {"ingestionType", "rtmp"}}));
+    service->streaming = true;
+    const QString transition = "/youtube/v3/liveBroadcasts/transition/";
+    const Map alreadyOver{{"errors", QVariantList{Map{{"reason", "redundantTransition"}}}}};
+    api.answerNext(transition, Reply::json(Map{{"error", alreadyOver}}, 403));
+    EXPECT_FALSE(end(service));
+    EXPECT_EQ(alerts, QStringList());
+
+    service->selectedBroadcast = service->broadcasts.at(0);
+    ASSERT_TRUE(prepare(service));
+    service->streaming = true;
+    api.on("POST", transition, [](auto&) { return LocalProvider::invalidToken(); });
+    EXPECT_EQ(end(service).code(), 401);
+    EXPECT_EQ(api.requests(transition).size(), 5);
+    ASSERT_EQ(alerts.size(), 1);
+    EXPECT_THAT(alerts[0].toStdString(), HasSubstr("while ending your stream"));
+    EXPECT_EQ(service->loadingCount(), 0);
+}
+
+TEST_F(Platforms, YouTubeKeepsThePickedBroadcastAndLeavesItOpenIfAsked) {
+    const auto service = as<HYYouTubeStreamingService>(addOutput(youtube));
+    service->restoreWithDictionary({{"ytBroadcast", "gone"}});
+    settleServices();
+    EXPECT_FALSE(service->selectedBroadcast());
+    service->broadcasts.at(1)->isReusable = false;
+    service->selectedBroadcast = service->broadcasts.at(1);
+    announceChangeOf(youtube);
+    ASSERT_TRUE(prepare(service));
+    service->streaming = true;
+    end(service);
+    EXPECT_EQ(youTube.broadcast("news").completions, 0);
+    EXPECT_TRUE(service->readyForStreaming());
+}
+
+TEST_F(Platforms, AReopenedShowLeavesTheTextsAtYouTubeAlone) {
+    for (const QString id : {"early", "news"}) {
+        auto broadcast = youTube.broadcast(id);
+        broadcast.description = "By the user";
+        youTube.setBroadcast(broadcast);
+    }
+    const auto service = as<HYYouTubeStreamingService>(addOutput(youtube));
+    service->restoreWithDictionary(service->dictionaryRepresentation());
+    for (const int each : {0, 1}) {
+        service->selectedBroadcast = service->broadcasts.at(each);
+        EXPECT_TRUE(prepare(service));
+        end(service);
+    }
+    EXPECT_EQ(youTube.broadcast("early").title, "Morning");
+    EXPECT_EQ(youTube.broadcast("early").description, "By the user");
+    EXPECT_EQ(alerts, QStringList());
+}
+
+TEST_F(Platforms, FacebookReplacesItsVideoOnlyWhenThatIsOver) {
+    const auto service = as<HYFacebookStreamingService>(addOutput(facebook));
+    QStringList listed;
+    for (const auto& group : service->streamDestinationGroups())
+        for (const auto& each : group->destinations) listed.append(each->compoundDescription());
+    EXPECT_EQ(listed, QStringList({"Ann – News Feed", "Ann – Club", "Bakery – News Feed", "Theatre – News Feed"}));
+    service->destination = service->streamDestinationGroups.at(0)->destinations.first();
+    ASSERT_TRUE(prepare(service));
+    EXPECT_EQ(server(facebook).requests("/v8.0/1001/live_videos").first().fields["privacy"], R"({"value":"SELF"})");
+    faceBook.setLiveVideo({.id = "9001", .viewers = 17});
+    EXPECT_TRUE(spinUntil([&] { return service->viewCount() == 17 && service->streamTimeLeft() > 14000; }, 90000));
+
+    end(service, true);
+    server(facebook).answerNext("/v8.0/9001", {502, "<html>"});
+    EXPECT_FALSE(prepare(service, true));
+    EXPECT_TRUE(prepare(service, true));
+    EXPECT_EQ(faceBook.liveVideos().size(), 1);
+    faceBook.setLiveVideo({.id = "9001", .status = "VOD"});
+    EXPECT_TRUE(prepare(service, true));
+    EXPECT_EQ(std::static_pointer_cast<NMFacebookAccount>(service->account)->liveVideoIdentifier(), "9002");
+    end(service);
+
+    server(facebook).answerNext("/v8.0/1001/live_videos",
+                                Reply::json(Map{{"error", Map{{"code", 200}, {"message", "No"}}}}, 400));
+    EXPECT_FALSE(prepare(service));
+    end(service);
+    EXPECT_EQ(faceBook.liveVideos().last().ends, 1);
+    ASSERT_EQ(alerts.size(), 1);
+    EXPECT_THAT(alerts[0].toStdString(), HasSubstr("(Code 200: No)"));
+}
+
+TEST_F(Platforms, FacebooksDestinationsComeWhenOneHasSignedInAgain) {
+    const auto service = as<HYFacebookStreamingService>(addOutputWithChoice(facebook));
+    server(facebook).expireAccessTokens();
+    announceChangeOf(facebook);
+    EXPECT_FALSE(service->readyForStreaming());
+    authorize(service->account, false);
+    settleServices();
+    EXPECT_TRUE(service->readyForStreaming());
+    EXPECT_EQ(alerts.size(), 1);
+}
+
+TEST_F(Platforms, TwitchKeepsItsServerAndLeavesTheTitleAlone) {
+    server(twitch).answerNext("/helix/streams/key", Reply::json(Map{{"status", 403}}, 403));
+    const auto service = as<HYTwitchStreamingService>(addOutput(twitch));
+    ASSERT_EQ(alerts.size(), 1);
+    EXPECT_THAT(alerts[0].toStdString(), HasSubstr("two-factor"));
+    EXPECT_EQ(service->selectedServer->name, "Berlin");
+    EXPECT_TRUE(prepare(service));
+
+    service->restoreWithDictionary({{"selectedServerName", "Oslo"}});
+    settleServices();
+    EXPECT_EQ(service->selectedServer->name, "Oslo");
+    EXPECT_EQ(server(twitch).requests("/helix/channels").size(), 0);
+    service->selectedServer = service->ingestServers.at(0);
+    announceChangeOf(twitch);
+    EXPECT_EQ(service->selectedServer->name, "Vienna");
+
+    for (int twice = 0; twice < 2; ++twice) service->restoreWithDictionary({{"streamTitle", "Tonight"}});
+    settleServices();
+    ASSERT_EQ(server(twitch).requests("/helix/channels").size(), 1);
+    EXPECT_EQ(server(twitch).requests("/helix/channels")[0].body, R"({"channel":{"status":"Tonight"}})");
+}
+
+} // namespace
+} // namespace vela::testing

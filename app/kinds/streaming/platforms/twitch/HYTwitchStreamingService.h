@@ -1,0 +1,57 @@
+#pragma once
+
+#include "app/kinds/streaming/platforms/PlatformStreamingService.h"
+
+namespace vela {
+
+struct JsonAnswer;
+
+class HYTwitchIngestServer : public Object {
+public:
+    explicit HYTwitchIngestServer(const QVariantMap& entry);
+    const bool defaultServer;
+    const QString name;
+    const QString url; // has "{stream_key}" in it
+};
+
+// Streams to the channel of a Twitch account, through one of Twitch's ingest servers. There is no broadcast to end.
+class HYTwitchStreamingService : public PlatformStreamingService {
+public:
+    explicit HYTwitchStreamingService(Ref<NMAccount> account);
+
+    ListProperty<Ref<HYTwitchIngestServer>> ingestServers{this, "ingestServers"};
+    Property<Ref<HYTwitchIngestServer>> selectedServer{this, "selectedServer", nullptr,
+                                                       &HYTwitchStreamingService::selectedServerDidChange};
+    Property<QString> channelTitle{this, "channelTitle"};
+    // Also sends it to Twitch, unless it is the title already. From any thread.
+    void setChannelTitle(const QString& title);
+
+    bool readyForStreaming() const override { return enabled(); }
+    QVariantMap dictionaryRepresentation() const override;
+    void restoreWithDictionary(const QVariantMap& dictionary) override;
+
+protected:
+    void setup() override;
+    void prepare(bool isReconnect, Prepared done) override;
+
+private:
+    // A GET, or a PUT of the body.
+    void request(const QString& role, const QString& path, std::function<void(const JsonAnswer&)> handler,
+                 const QByteArray& body = {});
+    void twitchTokenDidChange();
+    void loadBroadcasterID(Block done);
+    void loadStreamKey(Block done);
+    void takeStreamKey(const JsonAnswer& answer);
+    void loadServers(Block done);
+    void takeServers(const QList<QVariantMap>& entries);
+    void selectPreferredServer();
+    void selectedServerDidChange();
+    void sendChannelTitle(const QString& title);
+    void takeChannelTitle(const QVariantMap& channel);
+    bool loadPreparedStreamSettings();
+
+    Property<QString> preferredServerName{this, "preferredServerName"};
+    QString loadedStreamKey_, loadedBroadcasterID_, loadedChannelURL_;
+};
+
+} // namespace vela

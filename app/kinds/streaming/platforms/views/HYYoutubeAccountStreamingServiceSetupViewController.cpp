@@ -1,0 +1,117 @@
+#include "app/base/uikit/controls/kit/Fonts.h"
+#include "app/kinds/streaming/platforms/views/PlatformViewController.h"
+#include "app/kinds/streaming/platforms/youtube/HYYouTubeStreamingService.h"
+#include "app/window/outputlist/OutputStatusViewController.h"
+#include "libs/accounts/NMAccountConstants.h"
+#include "libs/networking/NMOnlineDefaults.h"
+#include "platform/ui/Desktop.h"
+#include "platform/ui/Views.h"
+
+#include <QCheckBox>
+
+namespace vela {
+
+namespace {
+
+using Service = Ref<HYYouTubeStreamingService>;
+
+// Whether the broadcast ends with the stream. In the settings, and in the status of the output.
+class HYYoutubeAccountStreamingServiceDetailsViewController : public ViewController {
+public:
+    explicit HYYoutubeAccountStreamingServiceDetailsViewController(const Service& service) : service_(service) {
+        addAction("openDashboard:", [](auto&) { openURL(QUrl(NMAccountConstants::YouTube::newDashboardURL())); });
+    }
+
+private:
+    QWidget* loadView() override {
+        endWithShowEnd_ = new QCheckBox("End broadcast with the show");
+        endWithShowEnd_->setObjectName("endWithShowEnd");
+        QObject::connect(endWithShowEnd_, &QCheckBox::clicked, [service = service_](bool isOn) {
+            if (const auto broadcast = service->selectedBroadcast()) broadcast->isReusable = isOn;
+            service->preferredBroadcastEndEventWithShowEnd = isOn;
+            service->countChoice();
+        });
+        Form form(this, Form::Style::Embedded);
+        form.bindTo(service_)
+            .row("", endWithShowEnd_)
+            .follow("preferredBroadcastEndEventWithShowEnd",
+                    [this](const QVariant& isOn) { endWithShowEnd_->setChecked(isOn.toBool()); })
+            .follow("selectedBroadcast", [this](const QVariant&) {
+                if (!service_->selectedBroadcast()) endWithShowEnd_->setEnabled(true); // as after a stream
+            });
+        form.button("Open Dashboard", "openDashboard:");
+        return form.view();
+    }
+
+    void viewWillAppear() override { endWithShowEnd_->setEnabled(!service_->selectedBroadcast()); }
+
+    const Service service_;
+    QCheckBox* endWithShowEnd_ = nullptr;
+};
+
+QString madeForKidsStatus(const HYYouTubeLiveBroadcast& broadcast) {
+    if (!broadcast.isMadeForKids) return QStringLiteral("Unable to determine status of \"made for Kids\"");
+    return (broadcast.title.isNull() ? "The selected broadcast" : broadcast.title) + " is marked as " +
+           (*broadcast.isMadeForKids ? "\"made for kids\"" : "\"not made for kids\"");
+}
+
+class HYYoutubeAccountStreamingServiceSetupViewController : public PlatformViewController {
+public:
+    explicit HYYoutubeAccountStreamingServiceSetupViewController(const Service& service) : service_(service) {
+        addAction("openMoreInfo:", [](auto&) {
+            NMOnlineDefaults::sharedOnlineDefaults().openURLForKey("YouTubeMadeForKidsSupportURL");
+        });
+    }
+
+private:
+    QWidget* loadView() override {
+        Form form(this, Form::Style::Embedded);
+        FormRow& row = addPopUp(form.bindTo(service_), "Broadcast:", [this] { service_->loadBroadcasts(true); });
+        madeForKids_ = wrappingLabel();
+        madeForKids_->setObjectName("madeForKids");
+        madeForKids_->setTextFormat(Qt::PlainText);
+        madeForKidsRow_ = &form.row("", madeForKids_).addButton("More Info", "openMoreInfo:");
+        form.check("Receive comments", "receiveComments")
+            .toolTip("What viewers write to the broadcast appears in the Comments window.");
+        form.child(viewFor(service_, StatusRole));
+        choices_ = countChoices(service_, {"receiveComments"});
+        // The chat is taken up when the state of the broadcast is told, so on air that is asked for.
+        choices_.push_back(service_->receiveComments.observe(this, [this](bool) {
+            if (service_->streaming()) service_->loadBroadcasts(true);
+        }));
+        const auto update = [this](const QVariant&) { updateMenu(); };
+        row.follow("broadcasts", update).follow("selectedBroadcast", update);
+        return form.view();
+    }
+
+    void updateMenu() override {
+        popUp_->clear();
+        for (const auto& broadcast : service_->broadcasts()) {
+            const bool isLive = broadcast->status() == u"live";
+            addChoice(broadcast->title + (isLive ? " (live)" : ""), broadcast);
+            if (isLive) popUp_->setItemData(popUp_->count() - 1, textColor(Tone::Error), Qt::ForegroundRole);
+        }
+        const auto selected = service_->selectedBroadcast();
+        if (!showChoice(selected)) addEmptyMenuItem("Please select");
+        addLastMenuItem("Create New Broadcast…", NMAccountConstants::YouTube::newDashboardURL());
+        madeForKidsRow_->setVisible(bool(selected));
+        if (selected) madeForKids_->setText(madeForKidsStatus(*selected));
+    }
+
+    void choose(const Ref<Object>& choice) override {
+        service_->selectedBroadcast = std::static_pointer_cast<HYYouTubeLiveBroadcast>(choice);
+    }
+
+    const Service service_;
+    QLabel* madeForKids_ = nullptr;
+    QWidget* madeForKidsRow_ = nullptr;
+    std::vector<Token> choices_;
+};
+
+const bool added =
+    addView<HYYouTubeStreamingService, HYYoutubeAccountStreamingServiceSetupViewController>() &&
+    addView<HYYouTubeStreamingService, HYYoutubeAccountStreamingServiceDetailsViewController>(StatusRole);
+
+} // namespace
+
+} // namespace vela

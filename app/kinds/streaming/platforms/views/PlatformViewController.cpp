@@ -1,0 +1,86 @@
+#include "app/kinds/streaming/platforms/views/PlatformViewController.h"
+
+#include "platform/ui/Desktop.h"
+
+#include <QProgressBar>
+#include <QUrl>
+
+namespace vela {
+
+static Ref<Object> choiceIn(const QVariant& item) {
+    return item.value<Ref<Object>>();
+}
+
+std::vector<Token> countChoices(const Ref<PlatformStreamingService>& service, const QStringList& keys) {
+    std::vector<Token> tokens;
+    for (const QString& key : keys)
+        tokens.push_back(
+            service->observe(service.get(), key, New | Old, [service = service.get()](const Change& change) {
+                if (change.newValue != change.oldValue) service->countChoice();
+            }));
+    return tokens;
+}
+
+PlatformViewController::PlatformViewController() {
+    addAction("chooseItem:", [this](const ActionSender& sender) {
+        if (const auto choice = choiceIn(sender.representedObject)) {
+            const auto service = std::static_pointer_cast<HYStreamingService>(representedObject());
+            const QVariantMap before = service->dictionaryRepresentation();
+            choose(choice);
+            if (service->dictionaryRepresentation() != before) service->countChoice();
+            return;
+        }
+        if (const QUrl url = sender.representedObject.toUrl(); !url.isEmpty()) openURL(url);
+        updateMenu();
+    });
+}
+
+FormRow& PlatformViewController::addPopUp(Form& form, const QString& label, std::function<void()> reload,
+                                          PopUpButton* popUp) {
+    popUp_ = popUp ? popUp : new PopUpButton;
+    popUp_->setObjectName("platformChoice");
+    popUp_->setAction("chooseItem:", this);
+    // The platform's titles may be of any length.
+    popUp_->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+    popUp_->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    FormRow& row = form.row(label, popUp_);
+    if (!reload) return row;
+
+    addAction("reload:", [reload](auto&) { reload(); });
+    auto* busy = new QProgressBar;
+    busy->setRange(0, 0);
+    busy->setFixedSize(24, 6);
+    row.add(busy).addButton("Reload", "reload:");
+    return row.follow("loading", [busy](const QVariant& isLoading) { busy->setVisible(isLoading.toBool()); });
+}
+
+void PlatformViewController::addHeading(const QString& title) {
+    popUp_->addItem(title);
+    popUp_->setItemEnabled(popUp_->count() - 1, false);
+}
+
+void PlatformViewController::addEmptyMenuItem(const QString& title) {
+    popUp_->insertItem(0, title);
+    popUp_->setCurrentIndex(0);
+}
+
+void PlatformViewController::addLastMenuItem(const QString& title, const QUrl& url) {
+    if (popUp_->count() > 0) popUp_->addSeparatorItem();
+    popUp_->addItem(title, url);
+}
+
+void PlatformViewController::addChoice(const QString& title, const Ref<Object>& choice, bool isIndented) {
+    popUp_->addItem(isIndented ? "   " + title : title, QVariant::fromValue(choice));
+}
+
+bool PlatformViewController::showChoice(const Ref<Object>& choice) {
+    return choice && popUp_->selectItemWithRepresentedObject(QVariant::fromValue(choice));
+}
+
+Ref<Object> PlatformViewController::firstChoice() const {
+    for (int index = 0; index < popUp_->count(); ++index)
+        if (const auto choice = choiceIn(popUp_->representedObject(index))) return choice;
+    return nullptr;
+}
+
+} // namespace vela

@@ -1,0 +1,120 @@
+#include "../../tests/PlatformTest.h"
+#include "app/base/uikit/controls/HYTheme.h"
+#include "platform/ui/PopUpButton.h"
+#include "platform/ui/Views.h"
+#include "platform/ui/WindowController.h"
+
+#include <QCheckBox>
+#include <QLabel>
+
+namespace vela::testing {
+namespace {
+
+// With VELA_GALLERY it leaves pictures in that folder.
+struct Panes : PlatformTest {
+    Ref<Output> output;
+    Ref<ViewController> pane;
+
+    Panes() { HYTheme::sharedTheme().applyToApplication(); }
+    ~Panes() override { pane.reset(); }
+    void present(const Ref<ViewController>& controller, const QString& name) {
+        pane = controller;
+        pane->view()->setFixedWidth(407);
+        pane->view()->show();
+        settleServices();
+        pane->view()->adjustSize();
+        if (const QString gallery = qEnvironmentVariable("VELA_GALLERY"); !gallery.isEmpty())
+            pane->view()->grab().save(gallery + '/' + name + ".png");
+    }
+    void open(NMWebServiceProvider provider) {
+        output = addOutput(provider);
+        present(viewFor(output->streamSettings()), traitsOf(provider).word);
+    }
+    template <typename T> T* find(const QString& name) { return pane->view()->findChild<T*>(name); }
+    std::string menu() {
+        const auto* popUp = find<PopUpButton>("platformChoice");
+        QStringList titles;
+        for (int i = 0; i < popUp->count(); ++i)
+            titles.append((i == popUp->currentIndex() ? "*" : "") + popUp->itemText(i).trimmed());
+        return titles.join('|').toStdString();
+    }
+    void choose(const QString& title) {
+        auto* popUp = find<PopUpButton>("platformChoice");
+        popUp->setCurrentIndex(popUp->findText(title, Qt::MatchContains));
+        Q_EMIT popUp->activated(popUp->currentIndex());
+        settleServices();
+    }
+};
+
+TEST_F(Panes, ListWhatThePlatformOffersAndKeepTheChoice) {
+    const struct {
+        NMWebServiceProvider provider;
+        const char *first, *pick, *picked;
+    } cases[] = {{twitch, "*Berlin|Oslo|Vienna", "Oslo", "*Oslo"},
+                 {youtube, "*Please select|Morning|News||Create New Broadcast…", "News", "Morning|*News"},
+                 {facebook, "Ann|*News Feed|Club||Bakery|News Feed||Theatre|News Feed", "Club", "*Club"},
+                 {boxCast, "Church|*Service||Concert", "Concert", "*Concert"},
+                 {screen9,
+                  "*2030-12-30 18:00:00 +0000 (Hall 5)|2030-12-30 18:00:00 +0000 (Hall 6)||Quickchannel Console...",
+                  "Hall 6", "|*2030"}};
+    for (const auto& [provider, first, pick, picked] : cases) {
+        open(provider);
+        EXPECT_EQ(menu(), first);
+        show->undo->updateChangeCount(DocumentUndo::Cleared);
+        choose(pick);
+        EXPECT_EQ(show->isDocumentEdited(), provider != screen9); // whose choice is not saved
+        present(viewFor(output->streamSettings()), traitsOf(provider).word + "-chosen");
+        EXPECT_THAT(menu(), ::testing::HasSubstr(picked));
+        pane.reset();
+        EXPECT_TRUE(output->streamSettings()->ready());
+    }
+    ASSERT_EQ(alerts.size(), 1);
+    EXPECT_THAT(alerts[0].toStdString(), ::testing::HasSubstr("The group \"Club\" has not added"));
+}
+
+TEST_F(Panes, YouTubeTellsOfTheBroadcastAndItsEnd) {
+    open(youtube);
+    choose("News");
+    EXPECT_EQ(find<QLabel>("madeForKids")->text(), "News is marked as \"not made for kids\"");
+    find<QCheckBox>("endWithShowEnd")->click();
+    EXPECT_EQ(serviceOf(output)->dictionaryRepresentation()["endEventWithShowEnd"], false);
+    find<QCheckBox>("receiveComments")->click();
+    EXPECT_EQ(serviceOf(output)->dictionaryRepresentation()["receivingComments"], true);
+    present(viewFor(output, "status"), "youtube-status");
+    EXPECT_FALSE(find<QCheckBox>("endWithShowEnd")->isEnabled());
+}
+
+TEST_F(Panes, TheStatusHasFacebooksTimeLeft) {
+    output = addOutput(facebook);
+    as<HYFacebookStreamingService>(output)->streamTimeLeft = 3605;
+    present(viewFor(output, "status"), "facebook-status");
+    EXPECT_EQ(find<QLabel>("remainingTime")->text(), "1:00:05");
+    as<HYFacebookStreamingService>(output)->streamTimeLeft = -1;
+    EXPECT_EQ(find<QLabel>("remainingTime")->text(), "-");
+}
+
+TEST_F(Panes, SharingNeedsTheAgreementOnTheSheet) {
+    setHasDisplay(true);
+    signIn(nembaConnect);
+    open(periscope);
+    auto* box = find<QCheckBox>("submitPublicURL");
+    box->click();
+    EXPECT_FALSE(box->isChecked());
+    QWidget* sheet = existingWindowWithTitle("Share Public URL");
+    ASSERT_TRUE(sheet);
+    auto* agree = sheet->findChild<QAbstractButton*>("agreeToTermsAndConditions:");
+    EXPECT_FALSE(agree->isEnabled());
+    sheet->findChild<QCheckBox*>()->click();
+    agree->click();
+    EXPECT_TRUE(serviceOf(output)->submitPublicURL() && box->isChecked());
+    box->click();
+    EXPECT_FALSE(serviceOf(output)->submitPublicURL());
+
+    output->streamSettings()->naggUserAboutStreamSharing = true;
+    present(viewFor(output->streamSettings()), "periscope");
+    EXPECT_TRUE(spinUntil([&] { return alerts.size() == 1; }, 30000));
+    EXPECT_FALSE(output->streamSettings()->naggUserAboutStreamSharing());
+}
+
+} // namespace
+} // namespace vela::testing

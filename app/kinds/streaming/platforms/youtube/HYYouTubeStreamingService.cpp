@@ -1,0 +1,204 @@
+#include "app/kinds/streaming/platforms/youtube/HYYouTubeStreamingService.h"
+
+#include "app/kinds/streaming/services/HYStreamingServicesManager.h"
+#include "libs/accounts/kinds/NMYoutubeAccount.h"
+#include "libs/accounts/services/NMNetworkService.h"
+#include "libs/accounts/web/Printable.h"
+#include "libs/accounts/web/WebServices.h"
+#include "libs/social/SocialReading.h"
+#include "libs/social/youtube/NMYouTubeClient.h"
+#include "platform/data/Values.h"
+
+namespace vela {
+
+static const bool added = addStreamingServiceKind<HYYouTubeStreamingService>(NMYoutubeAccount::provider);
+
+HYYouTubeStreamingService::HYYouTubeStreamingService(Ref<NMAccount> account)
+    : PlatformStreamingService(std::move(account), {"YouTube", "Y", "youtube"}) {}
+
+void HYYouTubeStreamingService::setup() {
+    PlatformStreamingService::setup();
+    followAccount([this] {
+        if (!accessToken().isEmpty()) loadBroadcasts(false);
+    });
+}
+
+QStringList HYYouTubeStreamingService::keyPathsAffecting(const QString& key) const {
+    if (key == "readyForStreaming") return {"selectedBroadcast"};
+    return PlatformStreamingService::keyPathsAffecting(key);
+}
+
+// A show that was saved without a title has an empty one, which YouTube refuses.
+QString HYYouTubeStreamingService::getBestVideoTitleWithDefault(const QString& other) const {
+    return !videoTitle().isEmpty() ? videoTitle() : !other.isEmpty() ? other : "velaCast Livestream";
+}
+
+// Ours must not take the place of what the user has written at YouTube.
+QString HYYouTubeStreamingService::getBestVideoDescriptionWithDefault(const QString& other) const {
+    const QString own = videoDescription;
+    return !own.isEmpty() && own != usualDescription ? own : !other.isEmpty() ? other : usualDescription;
+}
+
+void HYYouTubeStreamingService::loadBroadcasts(bool restartOnAuthFail) {
+    const auto youtubeAccount = std::dynamic_pointer_cast<NMYoutubeAccount>(account);
+    if (!youtubeAccount || accessToken().isEmpty())
+        return log("Error: Loading broadcast failed because the preparation requirements were not met.");
+    NMYouTubeClient::shared().fetchLiveBroadcastsAdvanced(
+        accessToken(), youtubeAccount->quotaUser(),
+        whenAnswered([=, this](const std::optional<QVariantMap>& answer, const Error& error) {
+            if (error) return didFailToLoadBroadcasts(error, restartOnAuthFail);
+            if (!answer) return log("Error: Missing dictionary response without an error.");
+            const auto items = objectsOf(answer->value("items"));
+            items ? takeBroadcasts(*items) : log("Error: Missing items dictionary inside the response dictionary.");
+        }));
+}
+
+void HYYouTubeStreamingService::didFailToLoadBroadcasts(const Error& error, bool restartOnAuthFail) {
+    if (!isExpiredTokenError(error)) {
+        const auto body = errorResponseOf(error);
+        report(error);
+        return log(body ? "Error userinfo = " + printable(body->value("error"))
+                        : "Error: " + error.localizedDescription());
+    }
+    if (!restartOnAuthFail) return log("Error: (401) No restart is required and won't be done.");
+    account->networkService()->requestAccountAccessTokenRenewal(whenAnswered([this, error](bool isRenewed) {
+        if (isRenewed) return loadBroadcasts(false);
+        log("Error: Access token renewal failed.");
+        report(error);
+    }));
+}
+
+void HYYouTubeStreamingService::takeBroadcasts(const QList<QVariantMap>& items) {
+    QList<Broadcast> valid;
+    for (const QVariantMap& item : items)
+        if (const auto broadcast = NMYoutubeLiveBroadcast::parse<HYYouTubeLiveBroadcast>(item);
+            broadcast && broadcast->isValid())
+            valid.append(broadcast);
+    std::ranges::stable_sort(valid, {}, [](const Broadcast& each) {
+        return std::pair(each->status() != u"live", each->scheduledStartTime);
+    });
+    broadcasts = valid;
+    updateSelection();
+    QStringList listed;
+    for (const Broadcast& each : std::as_const(valid)) listed.append(each->description());
+    logProgress("Loaded broadcast = [" + listed.join(", ") + ']');
+}
+
+void HYYouTubeStreamingService::updateSelection() {
+    const auto chosen =
+        HYYoutubeLiveBroadcastHandler::handleSelection(selectedBroadcast, broadcasts, preferredBroadcast);
+    if (chosen) chosen->isReusable = preferredBroadcastEndEventWithShowEnd();
+    selectedBroadcast = chosen;
+}
+
+void HYYouTubeStreamingService::selectedBroadcastDidChange() {
+    const auto broadcast = selectedBroadcast();
+    if (!broadcast) return;
+    preferredBroadcast = QString();
+    preferredBroadcastEndEventWithShowEnd = broadcast->isReusable();
+    if (started_ && started_->id == broadcast->id) started_ = broadcast;
+}
+
+void HYYouTubeStreamingService::prepare(bool isReconnect, Prepared done) {
+    if (!isReconnect) started_ = selectedBroadcast();
+    if (!started_) return done(false);
+    if (!isReconnect) {
+        startedStreamID_ = started_->boundStreamID;
+        statusBeforeStart_ = started_->status();
+    }
+    streamRTMPSettings->broadcastServerUrlString =
+        WebServices::shared().address(NMYoutubeAccount::provider, "web", "/watch?v=" + percentEncoded(started_->id));
+    startedStreamID_.isEmpty() ? useNewStream(done) : useBoundStream(isReconnect, done);
+}
+
+bool HYYouTubeStreamingService::takeStream(const QVariantMap& stream) {
+    const QVariant ingestion = memberAt(stream, {"cdn", "ingestionInfo"});
+    const QString address = textAt(ingestion, {"ingestionAddress"}), key = textAt(ingestion, {"streamName"});
+    if (address.isEmpty() || key.isEmpty()) return false;
+    const QString secure = textAt(ingestion, {"rtmpsIngestionAddress"}); // another host, with its own certificate
+    streamRTMPSettings->ingestServerUrlString = ensureRTMPS(secure.isEmpty() ? address : secure);
+    streamRTMPSettings->streamKey = key;
+    return true;
+}
+
+void HYYouTubeStreamingService::useBoundStream(bool isReconnect, Prepared done) {
+    requests_.loadLiveStreamWithID(startedStreamID_, [=, this](const QVariantMap& stream) {
+        if (!takeStream(stream)) {
+            log("Error fetching availabile live streams");
+            if (mayAlert())
+                showAlertWith("The Youtube streaming service failed to load the livestream id while preparing for "
+                              "automatic reconnect. There was no stream data fetched for stream settings.");
+            return done(false);
+        }
+        logProgress("Availabile live stream fetched.");
+        logProgress("Server response stream dict = " + printable(stream));
+        started_->start();
+        // An attempt is made each second, and updates at that rate would use up the day's quota within minutes.
+        if (!isReconnect) requests_.updateStreamForBroadcast(started_);
+        done(true);
+    });
+}
+
+void HYYouTubeStreamingService::useNewStream(Prepared done) {
+    const auto fail = [this, done](const QString& message) {
+        log(message);
+        if (mayAlert()) showAlertWith(message);
+        done(false);
+    };
+    requests_.createLiveStreamForBroadcast(started_, [=, this](const QVariantMap& stream) {
+        if (!takeStream(stream))
+            return fail("The Youtube streaming service failed to create a livestream id for a given broadcast while "
+                        "preparing for automatic reconnect. There was no stream data fetched for stream settings.");
+        logProgress("New live stream id has been created.");
+        const QString id = textOf(stream["id"]);
+        requests_.bindStreamWithID(id, started_, [=, this](bool isBound) {
+            const QString outcome = QStringLiteral("The Youtube streaming service %1 to bind the Youtube livestream id "
+                                                   "to a given broadcast while preparing for automatic reconnect.");
+            if (!isBound) return fail(outcome.arg("failed"));
+            logProgress(outcome.arg("succeeded"));
+            startedStreamID_ = id;
+            started_->start();
+            done(true);
+        });
+    });
+}
+
+void HYYouTubeStreamingService::end(Ended done) {
+    if (!started_) return done({});
+    const Ended finish = [this, done](const Error& error) {
+        const auto broadcast = std::exchange(started_, {});
+        hasRun() ? broadcast->stop() : broadcast->updateStatus(statusBeforeStart_);
+        loadBroadcasts(true);
+        done(error);
+    };
+    hasRun() && started_->isReusable() ? requests_.completeBroadcast(started_, finish) : finish({});
+}
+
+QVariantMap HYYouTubeStreamingService::dictionaryRepresentation() const {
+    const auto present = [](const QString& text) { return text.isNull() ? QString("") : text; };
+    const auto broadcast = selectedBroadcast();
+    QVariantMap dictionary = PlatformStreamingService::dictionaryRepresentation();
+    dictionary.insert(
+        {{"endEventWithShowEnd", broadcast ? broadcast->isReusable() : preferredBroadcastEndEventWithShowEnd()},
+         {"title", present(videoTitle)},
+         {"description", present(videoDescription)},
+         {"receivingComments", receiveComments()}});
+    // A show that is saved before the list has come keeps its choice.
+    if (const QString id = broadcast ? broadcast->id : preferredBroadcast(); !id.isNull())
+        dictionary["ytBroadcast"] = id;
+    return dictionary;
+}
+
+void HYYouTubeStreamingService::restoreWithDictionary(const QVariantMap& dictionary) {
+    PlatformStreamingService::restoreWithDictionary(dictionary);
+    if (const auto flag = boolValue(dictionary["endEventWithShowEnd"])) preferredBroadcastEndEventWithShowEnd = *flag;
+    if (const auto flag = boolValue(dictionary["receivingComments"])) receiveComments = *flag;
+    for (const auto& [key, property] :
+         {std::pair("ytBroadcast", &preferredBroadcast), {"title", &videoTitle}, {"description", &videoDescription}})
+        if (const QString text = textOf(dictionary[key]); !text.isNull()) *property = text;
+    soon([this] {
+        if (!broadcasts.isEmpty()) updateSelection();
+    });
+}
+
+} // namespace vela

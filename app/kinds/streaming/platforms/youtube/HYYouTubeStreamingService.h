@@ -1,0 +1,54 @@
+#pragma once
+
+#include "app/kinds/streaming/platforms/PlatformStreamingService.h"
+#include "app/kinds/streaming/platforms/youtube/YouTubeStreamRequests.h"
+
+namespace vela {
+
+// Streams to one of the broadcasts that are scheduled on a YouTube channel, and gives it a live stream if it has none.
+// A broadcast whose `isReusable` is set is completed on YouTube when the stream ends.
+class HYYouTubeStreamingService : public PlatformStreamingService {
+public:
+    using Broadcast = Ref<HYYouTubeLiveBroadcast>;
+    explicit HYYouTubeStreamingService(Ref<NMAccount> account);
+
+    ListProperty<Broadcast> broadcasts{this, "broadcasts"}; // the live ones first, then by their start
+    Property<Broadcast> selectedBroadcast{this, "selectedBroadcast", nullptr,
+                                          &HYYouTubeStreamingService::selectedBroadcastDidChange};
+    Property<QString> preferredBroadcast{this, "preferredBroadcast"}; // the stored id, until one is selected
+    Property<bool> preferredBroadcastEndEventWithShowEnd{this, "preferredBroadcastEndEventWithShowEnd"};
+    static inline const QString usualDescription = QStringLiteral("#velaCast");
+    Property<QString> videoTitle{this, "videoTitle"}, videoDescription{this, "videoDescription", usualDescription};
+    Property<bool> receiveComments{this, "receiveComments"};
+
+    // Replaces the objects of the list and of the selection. A failure changes nothing and shows nothing.
+    void loadBroadcasts(bool restartOnAuthFail);
+    // What was set for the stream, else that of the broadcast.
+    QString getBestVideoTitleWithDefault(const QString& other) const;
+    QString getBestVideoDescriptionWithDefault(const QString& other) const;
+
+    bool readyForStreaming() const override { return enabled() && selectedBroadcast(); }
+    QStringList keyPathsAffecting(const QString& key) const override;
+    QVariantMap dictionaryRepresentation() const override;
+    void restoreWithDictionary(const QVariantMap& dictionary) override;
+
+protected:
+    void setup() override;
+    void prepare(bool isReconnect, Prepared done) override;
+    void end(Ended done) override;
+
+private:
+    void takeBroadcasts(const QList<QVariantMap>& items);
+    void didFailToLoadBroadcasts(const Error& error, bool restartOnAuthFail);
+    void updateSelection();
+    void selectedBroadcastDidChange();
+    void useBoundStream(bool isReconnect, Prepared done);
+    void useNewStream(Prepared done);
+    bool takeStream(const QVariantMap& stream);
+
+    YouTubeStreamRequests requests_{*this};
+    Broadcast started_; // from the start to the end, whatever is selected meanwhile
+    QString startedStreamID_, statusBeforeStart_;
+};
+
+} // namespace vela

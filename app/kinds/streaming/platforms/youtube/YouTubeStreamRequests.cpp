@@ -1,0 +1,184 @@
+#include "app/kinds/streaming/platforms/youtube/YouTubeStreamRequests.h"
+
+#include "app/kinds/streaming/platforms/youtube/HYYouTubeStreamingService.h"
+#include "libs/accounts/kinds/NMYoutubeAccount.h"
+#include "libs/accounts/services/NMYoutubeNetworkService.h"
+#include "libs/accounts/web/WebServices.h"
+#include "libs/social/SocialReading.h"
+#include "libs/social/errors/SocialErrors.h"
+#include "platform/data/Json.h"
+#include "platform/data/Values.h"
+
+namespace vela {
+
+// The address ends in a part of the token and the answer may hold the stream key: neither is ever logged.
+void YouTubeStreamRequests::send(const QByteArray& method, const QString& path, const QVariantMap& body,
+                                 Handler handler, bool restartIfAuthFails) {
+    const auto account = std::dynamic_pointer_cast<NMYoutubeAccount>(service_.account);
+    const auto client =
+        account ? std::dynamic_pointer_cast<NMYoutubeNetworkService>(account->networkService()) : nullptr;
+    const auto answered = service_.whenAnswered([=, this](const JsonAnswer& answer) {
+        if (answer.status != 401 || !restartIfAuthFails) return handler(answer);
+        client->requestAccountAccessTokenRenewal(service_.whenAnswered([=, this](bool isRenewed) {
+            if (!isRenewed) {
+                service_.log("Requesting new access token failed.");
+                return handler(answer);
+            }
+            service_.logProgress("Requesting new access token succeeded.");
+            send(method, path, body, handler, false);
+        }));
+    });
+    const QUrl url = WebServices::shared().url(NMYoutubeAccount::provider, "api", "/youtube/v3/" + path);
+    auto request =
+        client ? client->userDataUrlRequestWith(url, account->accessToken(), account->quotaUser()) : std::nullopt;
+    if (!request) return answered(JsonAnswer::of(socialError(NMSocialNetworkingRequestError::urlNotProvided)));
+    request->method = method;
+    if (!body.isEmpty()) {
+        request->body = *writeJson(body);
+        request->headers.set("Content-Type", "application/json");
+    }
+    sendToService(*request, [answered](Result<HttpAnswer> answer) { answered(JsonAnswer::of(answer)); });
+}
+
+bool YouTubeStreamRequests::tellIfUnanswered(const JsonAnswer& answer, const QString& doing, const QString& what) {
+    if (answer.failure != JsonAnswer::Transport) return false;
+    service_.tellFailure("Youtube", doing + " the Youtube API", what + " failed with error", answer.error);
+    return true;
+}
+
+void YouTubeStreamRequests::loadLiveStreamWithID(const QString& streamID, StreamCompletion done) {
+    send("GET", "liveStreams?part=snippet%2Ccdn&id=" + percentEncoded(streamID), {},
+         [=, this](const JsonAnswer& answer) {
+             if (tellIfUnanswered(answer, "fetching available live streams from", "Loading Youtube live streams"))
+                 return done({});
+             const auto items = objectsOf(answer.object.value("items"));
+             const QString status = QString::number(answer.status);
+             if (!answer)
+                 service_.log("Loading Youtube live streams failed. NSJSONSerialization failed with error: " +
+                              answer.error.localizedDescription() + " HTTP-Responds-Code=" + status);
+             else if (answer.status != 200)
+                 service_.log("Loading Youtube live stream with ID " + streamID + " failed with a " + status +
+                              " responds. request-URL: /youtube/v3/liveStreams");
+             else if (!items)
+                 service_.log(
+                     "Loading Youtube live streams failed while parsing. There were no live streams returned by "
+                     "the youtube API (no items).");
+             else if (items->isEmpty())
+                 service_.log("Loading Youtube live streams failed while parsing. Live stream count is zero.");
+             else {
+                 service_.logProgress("Loading Youtube live streams succeeded.");
+                 return done(items->first());
+             }
+             done({});
+         });
+}
+
+QString YouTubeStreamRequests::resolutionFor(int height) {
+    for (const int step : {1440, 1080, 720, 480, 360})
+        if (height >= step) return QString::number(step) + 'p';
+    return QStringLiteral("240p");
+}
+
+QVariantMap YouTubeStreamRequests::contentDelivery() const {
+    const auto video = service_.streamAdvancedSettings->videoDataSettings();
+    const auto context = video->context();
+    const int height = video->videoSizeHeight() ? video->videoSizeHeight()
+                       : context                ? context->videoSize().height()
+                                                : 0;
+    const bool isSlow = context && context->frameRate().seconds() * 30 > 0.9999;
+    return {
+        {"resolution", resolutionFor(height)}, {"frameRate", isSlow ? "30fps" : "60fps"}, {"ingestionType", "rtmp"}};
+}
+
+void YouTubeStreamRequests::createLiveStreamForBroadcast(const Broadcast& broadcast, StreamCompletion done) {
+    const QVariantMap snippet{
+        {"title", service_.getBestVideoTitleWithDefault(broadcast->title)},
+        {"description", service_.getBestVideoDescriptionWithDefault(broadcast->broadcastDescription)}};
+    const auto handler = [=, this, title = broadcast->title](const JsonAnswer& answer) {
+        if (tellIfUnanswered(answer, "creating a live stream using", "Creating Youtube live stream")) return done({});
+        if (!answer)
+            service_.log("Creating Youtube live stream for broadcast failed. NSJSONSerialization failed with error: " +
+                         answer.error.localizedDescription());
+        else if (answer.status != 200)
+            service_.log("Creating Youtube live stream for broadcast : " + title +
+                         " failed with status code: " + QString::number(answer.status));
+        else if (!answer.object.contains("cdn"))
+            service_.log("Parsing created youtube livestream for broadcast : " + title +
+                         " failed. The youtube API respond didn't contain a created livestream id (cdn).");
+        else {
+            service_.logProgress("Parsing created youtube livestream for broadcast " + title + " succeeded.");
+            return done(answer.object);
+        }
+        done({});
+    };
+    send("POST", "liveStreams?part=id%2Csnippet%2Ccdn", {{"snippet", snippet}, {"cdn", contentDelivery()}}, handler);
+}
+
+void YouTubeStreamRequests::bindStreamWithID(const QString& streamID, const Broadcast& broadcast,
+                                             std::function<void(bool)> done) {
+    const QString ids = "&id=" + percentEncoded(broadcast->id) + "&streamId=" + percentEncoded(streamID);
+    send("POST", "liveBroadcasts/bind?part=id" + ids, {}, [=, this](const JsonAnswer& answer) {
+        const QString what = QStringLiteral("Binding Youtube live stream id to broadcast");
+        tellIfUnanswered(answer, "binding the stream id to the broadcast using", what);
+        if (answer.status == 200) service_.logProgress(what + " succeeded.");
+        done(answer.status == 200);
+    });
+}
+
+void YouTubeStreamRequests::updateStreamForBroadcast(const Broadcast& broadcast) {
+    QVariantMap snippet;
+    for (const auto& [key, text] :
+         {std::pair("title", service_.getBestVideoTitleWithDefault(broadcast->title)),
+          {"description", service_.getBestVideoDescriptionWithDefault(broadcast->broadcastDescription)},
+          {"scheduledStartTime", broadcast->scheduledStartTime}})
+        if (!text.isEmpty()) snippet[key] = text;
+
+    send("PUT", "liveBroadcasts?part=snippet", {{"id", broadcast->id}, {"snippet", snippet}},
+         [this](const JsonAnswer& answer) {
+             Error error = answer.error;
+             if (answer.failure != JsonAnswer::Transport) {
+                 const QString status = QString::number(answer.status),
+                               message = textAt(answer.json, {"error", "message"});
+                 if (answer.status < 400) service_.logProgress("Updating broadcast with new metadata succeeded.");
+                 if (answer.status < 400 && answer.status != 200) service_.report(Error(status, answer.status));
+                 if (answer.status < 400 || message.isNull()) return;
+                 const QVariant given = memberAt(answer.json, {"error", "code"});
+                 const QString code = given.isValid() ? given.toString() : status;
+                 error = Error(
+                     code, answer.status,
+                     {{ErrorDescriptionKey, message},
+                      {ErrorFailureReasonKey, code},
+                      {ErrorRecoverySuggestionKey,
+                       "The Youtube streaming service has encountered an error while updating the stream metadata "
+                       "using the Youtube API. Please update stream metadata manually using Youtube Studio or "
+                       "Youtube Dashboard."}});
+             }
+             service_.report(error);
+             service_.showAlertForError(error);
+             service_.log("Updating broadcast with new metadata failed with error: " + error.localizedDescription());
+         });
+}
+
+void YouTubeStreamRequests::completeBroadcast(const Broadcast& broadcast, std::function<void(const Error&)> done) {
+    const QString path =
+        "liveBroadcasts/transition/?broadcastStatus=complete&part=id&id=" + percentEncoded(broadcast->id);
+    send("POST", path, {}, [=, this](const JsonAnswer& answer) {
+        // The user may have ended it at YouTube.
+        const QVariant refusal = memberAt(answer.json, {"error", "errors"}).toList().value(0);
+        const bool isOver = textAt(refusal, {"reason"}) == u"redundantTransition";
+        if (isOver || (answer.status >= 200 && answer.status < 300)) {
+            service_.logProgress("Youtube live stream has ended.");
+            return done({});
+        }
+        const QString message = textAt(answer.json, {"error", "message"});
+        const Error error = answer.failure == JsonAnswer::Transport
+                                ? answer.error
+                                : Error::describing(QString::number(answer.status), answer.status,
+                                                    message.isEmpty() ? "The request was refused." : message);
+        service_.tellFailure("Youtube", "ending your stream using the Youtube API",
+                             "Ending Youtube live stream failed with error", error);
+        done(error);
+    });
+}
+
+} // namespace vela

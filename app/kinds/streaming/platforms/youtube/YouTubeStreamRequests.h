@@ -1,0 +1,39 @@
+#pragma once
+
+#include "app/kinds/streaming/platforms/youtube/HYYoutubeLiveBroadcastHandler.h"
+
+namespace vela {
+
+class HYYouTubeStreamingService;
+struct JsonAnswer;
+
+// What a stream's start and end ask of YouTube. A request that meets a 401 renews the token and is repeated, once.
+// Failures are told through the service. Each completion runs once, on the main queue, while the service lives.
+class YouTubeStreamRequests {
+public:
+    using Broadcast = Ref<HYYouTubeLiveBroadcast>;
+    using StreamCompletion = std::function<void(const QVariantMap& stream)>; // empty when there is none
+
+    explicit YouTubeStreamRequests(HYYouTubeStreamingService& service) : service_(service) {}
+
+    void loadLiveStreamWithID(const QString& streamID, StreamCompletion done);
+    void createLiveStreamForBroadcast(const Broadcast& broadcast, StreamCompletion done);
+    void bindStreamWithID(const QString& streamID, const Broadcast& broadcast, std::function<void(bool)> done);
+    // Writes the service's title and description to the broadcast.
+    void updateStreamForBroadcast(const Broadcast& broadcast);
+    void completeBroadcast(const Broadcast& broadcast, std::function<void(const Error&)> done);
+
+    static QString resolutionFor(int height);
+
+private:
+    using Handler = std::function<void(const JsonAnswer&)>;
+    void send(const QByteArray& method, const QString& path, const QVariantMap& body, Handler handler,
+              bool restartIfAuthFails = true);
+    // False unless the request got no answer.
+    bool tellIfUnanswered(const JsonAnswer& answer, const QString& doing, const QString& what);
+    QVariantMap contentDelivery() const;
+
+    HYYouTubeStreamingService& service_;
+};
+
+} // namespace vela

@@ -1,0 +1,194 @@
+#include "app/kinds/streaming/services/HYStreamingService.h"
+
+#include "app/base/shell/preferences/SS_PreferencePaneProtocol.h"
+#include "app/core/show/Show.h"
+#include "app/core/undo/DocumentUndo.h"
+#include "app/core/undo/HYUndoManager.h"
+#include "libs/accounts/NMAccountManager.h"
+#include "libs/foundation/BundleInformation.h"
+#include "platform/data/Values.h"
+#include "platform/ui/Alert.h"
+
+#include <QSet>
+#include <QUuid>
+
+namespace vela {
+
+namespace {
+
+const QString technicalDataKey = QStringLiteral("streamServiceSettingsTechnicalData");
+
+QVariantMap merged(QVariantMap first, const QVariantMap& second) {
+    first.insert(second);
+    return first;
+}
+
+// Each output has services of its own, and all of them may meet the same failure.
+void showSoon(
+    Alert alert, std::function<void(int)> answered = [](int) {}) {
+    Queue::main().async([alert, answered]() mutable {
+        static QSet<QString> open; // their texts
+        const QString texts = alert.messageText + '\n' + alert.informativeText;
+        if (open.contains(texts)) return;
+        open.insert(texts);
+        alert.beginSheet(nullptr, [texts, answered](int response, bool) {
+            open.remove(texts);
+            answered(response);
+        });
+    });
+}
+
+} // namespace
+
+QString HYStreamingService::newUUIDString() {
+    return QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
+}
+
+Block HYStreamingService::takeNewUUID() {
+    const QString before = uuidString;
+    uuidString = newUUIDString();
+    keepSecrets();
+    return [self = refOf(this), before] { self->uuidString = before; };
+}
+
+HYStreamingService::HYStreamingService(Ref<NMAccount> account) : account(std::move(account)) {
+    uuidString.storeSilently(newUUIDString());
+}
+
+void HYStreamingService::setup() {
+    followSecrets();
+}
+
+void HYStreamingService::cleanup() {
+    secretsToken_.reset();
+    secrets_.settle();
+    streamAdvancedSettings->cleanup();
+    streamRTMPSettings->removeKVOObservers();
+    if (const auto undoManager = streamRTMPSettings->undoManager())
+        undoManager->removeAllActions(streamRTMPSettings().get());
+    setDelegate({});
+}
+
+void HYStreamingService::setDelegate(const HYStreamContextProvider::Delegate& delegate) {
+    streamRTMPSettings->setDelegate(delegate);
+    streamAdvancedSettings->setDelegate(delegate);
+}
+
+bool HYStreamingService::enabled() const {
+    return account && NMAccountManager::shared().activeAccountsFor(account->serviceType());
+}
+
+QString HYStreamingService::streamingServiceAccountName() const {
+    const QString userName = account ? account->userName() : QString();
+    if (userName.isEmpty()) return name();
+    const QString label = name() + " - " + userName, id = account->identifier;
+    const bool hasNamesake = NMAccountManager::shared().accountsForName(userName, account->serviceName()).size() > 1;
+    return hasNamesake && !id.isEmpty() ? label + " ( " + id.left(8) + " )" : label;
+}
+
+QString HYStreamingService::uniqueStreamingIdentifierWithAccount() const {
+    if (!account || account->userName().isEmpty()) return {};
+    return "com.nemba.velaCast.streaming." + account->serviceName().toLower() + '.' + account->userName();
+}
+
+QString HYStreamingService::defaultStreamTitle() const {
+    const auto context = streamRTMPSettings->context();
+    if (!context || context->showTitle().isEmpty()) return QStringLiteral("Untitled");
+    const QString title = context->showTitle(), album = context->showAlbum();
+    return album.isEmpty() ? title : QStringLiteral("%1 – %2").arg(title, album);
+}
+
+QString HYStreamingService::ensureRTMPS(const QString& url) {
+    QUrl secure(url);
+    if (!secure.isValid() || secure.scheme() != "rtmp") return url;
+    secure.setScheme("rtmps");
+    secure.setPort(443);
+    return secure.toString();
+}
+
+QVariantMap HYStreamingService::dictionaryRepresentation() const {
+    return {{technicalDataKey, merged(streamRTMPSettings->dictionaryRepresentation(),
+                                      streamAdvancedSettings->dictionaryRepresentation())},
+            {uuidKey, uuidString()},
+            {"submitPublicURL", submitPublicURL()}};
+}
+
+QVariantMap HYStreamingService::privacySensitiveDictionaryRepresentation() const {
+    return {{technicalDataKey, merged(streamRTMPSettings->privacySensitiveDictionaryRepresentation(),
+                                      streamAdvancedSettings->privacySensitiveDictionaryRepresentation())},
+            {uuidKey, uuidString()}};
+}
+
+void HYStreamingService::restoreWithDictionary(const QVariantMap& dictionary) {
+    const QVariantMap technicalData =
+        mapValue(dictionary[technicalDataKey]).value_or(mapValue(dictionary["settings"]).value_or(QVariantMap()));
+    secretsToken_.reset();
+    if (const auto stored = stringValue(dictionary[uuidKey])) uuidString = *stored;
+    if (const auto stored = boolValue(dictionary["submitPublicURL"])) submitPublicURL = *stored;
+    streamRTMPSettings->restorePropertyValuesToDefaultValues();
+    streamRTMPSettings->restoreWithDictionary(technicalData);
+    streamAdvancedSettings->restoreWithDictionary(technicalData);
+    readSecrets();
+    keepSecrets(); // those that an older show had in it
+    followSecrets();
+}
+
+void HYStreamingService::countChoice() const {
+    const auto context = streamRTMPSettings->context();
+    if (const auto show = context ? context->document() : nullptr) show->undo->updateChangeCountWithNonUndoableChange();
+}
+
+void HYStreamingService::followSecrets() {
+    secretsToken_ =
+        streamRTMPSettings->diagnosticsNeedsUpdateForSettingsChange.observe(this, [this](bool) { keepSecrets(); });
+}
+
+void HYStreamingService::readSecrets() {
+    const auto settings = streamRTMPSettings();
+    const QString key = secrets_.read(StreamSecrets::streamKey, uuidString);
+    if (settings->streamKey().isEmpty()) settings->streamKey = key;
+
+    const QString saved = settings->ingestServerUrlString, whole = secrets_.read(StreamSecrets::server, uuidString);
+    if (whole.isEmpty()) return;
+    settings->ingestServerUrlString = whole;
+    // Another address may have been typed after the show was saved.
+    if (settings->ingestServerWithoutSecrets() != saved) settings->ingestServerUrlString = saved;
+}
+
+void HYStreamingService::keepSecrets() {
+    const auto settings = streamRTMPSettings();
+    const QString server = settings->ingestServerUrlString;
+    secrets_.keep(StreamSecrets::streamKey, uuidString, settings->streamKey);
+    secrets_.keep(StreamSecrets::server, uuidString, server == settings->ingestServerWithoutSecrets() ? "" : server);
+}
+
+void HYStreamingService::countLoading(int change) {
+    Queue::main().async([self = refOf(this), change] { self->loadingCount = self->loadingCount() + change; });
+}
+
+void HYStreamingService::showAlertWith(const QString& message) {
+    const QString advice = QStringLiteral("Please make sure that your accounts are set up correctly and try again. "
+                                          "If the problem persists, please contact %1.")
+                               .arg(infoDict().value("NMSupportAddress").toString());
+    showSoon(Alert(message, advice, {"Cancel", "Show Accounts"}), [](int response) {
+        if (response == Alert::SecondButton) selectPrefPane("HYPrefsAccounts");
+    });
+}
+
+void HYStreamingService::showAlertWith(const QString& message, const QString& description) {
+    showSoon(Alert(message, description));
+}
+
+void HYStreamingService::showAlertForError(const Error& error) {
+    showSoon(Alert::forError(error));
+}
+
+bool HYStreamingService::hasKey(const QString& key) const {
+    return key == "readyForStreaming" || Object::hasKey(key);
+}
+
+QVariant HYStreamingService::valueForUndefinedKey(const QString& key) const {
+    return key == "readyForStreaming" ? readyForStreaming() : Object::valueForUndefinedKey(key);
+}
+
+} // namespace vela

@@ -1,0 +1,97 @@
+#pragma once
+
+#include "app/kinds/streaming/HYStreamRTMPSettings.h"
+#include "app/kinds/streaming/services/StreamSecrets.h"
+#include "app/kinds/writers/encoders/HYAVEncoderSettings.h"
+
+namespace vela {
+
+class NMAccount;
+
+// The base of what a stream output can publish to: a server of the user's, or an account at a platform. Made and
+// restored by the thread that reads the show, from then on changed on the main thread, also after a web request.
+//
+// A platform's service adds itself with `addStreamingServiceKind`. Overrides of what is not pure call the base.
+class HYStreamingService : public Object, public HYPersistableProtocol {
+public:
+    // Without an account it stands for a platform that the user has yet to sign in to.
+    explicit HYStreamingService(Ref<NMAccount> account = nullptr);
+    virtual void cleanup();
+
+    // ---- Who it is
+
+    const Ref<NMAccount> account; // of the class that belongs to the provider of its kind
+    virtual QString name() const = 0;
+    virtual QString identifier() const = 0; // under which it is saved
+    virtual QString sortKey() const = 0;
+    virtual bool enabled() const; // while somebody is signed in to its platform
+    bool removeable() const { return false; }
+    QString streamingServiceAccountName() const;
+    Property<QString> uuidString{this, "uuidString"}; // also names its secrets
+    static QString newUUIDString();
+    // Copies its secrets, so that two shows can change theirs. The block goes back to the old ones.
+    Block takeNewUUID();
+    static inline const QString uuidKey = QStringLiteral("streamServiceUUID"); // in its dictionary
+
+    // ---- Settings. Both objects stay the same for good.
+
+    Property<Ref<HYStreamRTMPSettings>> streamRTMPSettings{this, "streamRTMPSettings", make<HYStreamRTMPSettings>()};
+    Property<Ref<HYAVEncoderSettings>> streamAdvancedSettings{this, "streamAdvancedSettings",
+                                                              make<HYAVEncoderSettings>()};
+    Property<bool> submitPublicURL{this, "submitPublicURL"}; // the user lets the maker know where to watch
+    Property<bool> publicURLHasBeenSubmitted{this, "publicURLHasBeenSubmitted"};
+    Ref<HYOutputDestinationContextProvider> delegate() const { return streamRTMPSettings->delegate(); }
+    void setDelegate(const HYStreamContextProvider::Delegate& delegate);
+
+    QVariantMap dictionaryRepresentation() const override;
+    QVariantMap privacySensitiveDictionaryRepresentation() const override;
+    // Waits for the secrets.
+    void restoreWithDictionary(const QVariantMap& dictionary) override;
+    // Makes the show edited, after a choice of the user's that is saved but can't be undone.
+    void countChoice() const;
+
+    // ---- For the output
+
+    virtual void hasBeenSelected() {}
+    // Another one was chosen. The end of the output or of the show is no such occasion.
+    virtual void hasBeenDeselected() {}
+    // Observed by this name: a service names what it follows in `keyPathsAffecting`.
+    virtual bool readyForStreaming() const = 0;
+    // Fills the RTMP settings before each connection. The handlers of both are called once, on any thread.
+    virtual void prepareForStreamingAutomaticReconnect(bool isReconnect, std::function<void(bool isPrepared)> done) = 0;
+    // The last call for each start has no reconnect pending, also when the stream never came about.
+    virtual void endStreamWithPendingReconnect(bool isReconnectPending, std::function<void(const Error&)> done) = 0;
+    Property<bool> streaming{this, "streaming"}; // from the first connection to the end, through all reconnects
+
+    // ---- For the services of platforms. From any thread.
+
+    Property<int> loadingCount{this, "loadingCount"}; // web requests on their way
+    Computed<bool> loading{this, "loading", {"loadingCount"}, [this] { return loadingCount() > 0; }};
+    void startLoading() { countLoading(+1); }
+    void stopLoading() { countLoading(-1); }
+    // None of them blocks the show's window. The first offers the accounts.
+    static void showAlertWith(const QString& message);
+    static void showAlertWith(const QString& message, const QString& description);
+    static void showAlertForError(const Error& error);
+    QString uniqueStreamingIdentifierWithAccount() const; // empty without a user name
+    QString defaultStreamTitle() const;
+    static QString ensureRTMPS(const QString& url);
+
+    bool hasKey(const QString& key) const override;
+    QVariant valueForUndefinedKey(const QString& key) const override;
+
+protected:
+    void setup() override;
+    // After a restore; and after each change of the RTMP settings.
+    virtual void readSecrets();
+    virtual void keepSecrets();
+    StreamSecrets secrets_;
+
+private:
+    void followSecrets();
+    void countLoading(int change);
+
+    Token secretsToken_;
+};
+
+} // namespace vela

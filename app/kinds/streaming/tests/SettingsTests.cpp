@@ -1,0 +1,305 @@
+#include "StreamTest.h"
+#include "app/kinds/streaming/services/HYStreamFMLEParser.h"
+#include "app/kinds/streaming/services/PublicURLSubmission.h"
+#include "libs/networking/NMOnlineDefaults.h"
+#include "platform/testing/LocalServer.h"
+#include "platform/ui/Alert.h"
+
+#include <QApplication>
+#include <QJsonDocument>
+#include <QTemporaryFile>
+#include <future>
+
+namespace vela::testing {
+namespace {
+
+struct StreamSettings : StreamTest {
+    // Closes the output and reads it again; answers what was saved.
+    QString reopen() {
+        const QVariantList saved = outputs->dictionaryRepresentations();
+        UndoDisabled undoDisabled(show->undo);
+        outputs->restoreWithDictionaryRepresentations(saved);
+        output = std::static_pointer_cast<Output>(outputs->toArray()[0]);
+        return QJsonDocument::fromVariant(saved).toJson();
+    }
+};
+
+TEST(RTMPSettings, BuildsTheAddressToPublishTo) {
+    const struct {
+        const char *server, *key, *user, *password, *url;
+    } cases[] = {{"rtmp://h/live", "abc", "", "", "rtmp://h:1935/live/abc"},
+                 {" rtmp://h:7/live/\n", "s_%i", "", "", "rtmp://h:7/live/s_4500"},
+                 {"rtmps://h/app?auth=1", "k", "", "", "rtmps://h:443/app/k?auth=1"},
+                 {"h:80/live/k", "", "me", "p@:%41", "rtmp://me:p%40:%2541@h:80/live/k"},
+                 {"rtmp://a:b@h/live", "ä b#c", "me", "pw", "rtmp://a:b@h:1935/live/%C3%A4%20b%23c"},
+                 {"", "k", "", "", ""},
+                 {"rtmp://[h/live", "k", "", "", ""}};
+    for (const auto& each : cases) {
+        const auto settings = make<HYStreamRTMPSettings>();
+        settings->ingestServerUrlString = each.server;
+        settings->streamKey = each.key;
+        settings->username = each.user;
+        settings->password = each.password;
+        EXPECT_EQ(settings->createRTMPUrlWithVideoDataRateValue(4500).toEncoded().toStdString(), each.url);
+    }
+    EXPECT_EQ(HYStreamingService::ensureRTMPS("rtmp://h:1935/a?b=c"), "rtmps://h:443/a?b=c");
+    EXPECT_EQ(HYStreamingService::ensureRTMPS("rtmps://h/a"), "rtmps://h/a");
+}
+
+TEST_F(StreamSettings, SecretsComeBackButAreNeverSaved) {
+    const struct {
+        QString server, key, password, savedServer;
+    } cases[] = {{"rtmp://h:19/live/a", "secret1", "secret2", "rtmp://h:19/live/a"},
+                 {"rtmp://h/live/secret3?t=secret4", "", "", "rtmp://h/live"},
+                 {"rtmp://me:secret@5@h/live", "secret6", "", "rtmp://me@h/live"},
+                 {"h/live/secret7", "", "", "h/live"},
+                 {"rtmp://h/live?user=me&password=secret8", "secret9", "", "rtmp://h/live"},
+                 {"rtmp://me:secret/10@h/live", "secret11", "", "rtmp://me@h/live"},
+                 {"rtmp://h:19/a@b", "secret12", "", "rtmp://h:19/a@b"},
+                 {"rtmp://[::1]/a@b", "secret13", "", "rtmp://[::1]/a@b"},
+                 {"rtmp://h/live/", "", "", "rtmp://h/live/"}};
+    for (const auto& each : cases) {
+        rtmp()->ingestServerUrlString = each.server;
+        rtmp()->streamKey = each.key;
+        rtmp()->password = each.password;
+        const auto shared = QJsonDocument::fromVariant(settings()->privacySensitiveDictionaryRepresentation()).toJson();
+        EXPECT_FALSE(shared.contains("secret")) << shared.constData();
+        const QString saved = reopen();
+        EXPECT_FALSE(saved.contains("secret")) << qPrintable(saved);
+        EXPECT_TRUE(saved.contains('"' + each.savedServer + '"')) << qPrintable(saved);
+        EXPECT_EQ(rtmp()->ingestServerUrlString(), each.server);
+        EXPECT_EQ(rtmp()->streamKey(), each.key);
+        EXPECT_EQ(rtmp()->password(), each.password);
+        EXPECT_TRUE(output->isReadyToGoLive());
+    }
+}
+
+TEST_F(StreamSettings, ACopyOfTheShowHasAKeyOfItsOwn) {
+    rtmp()->ingestServerUrlString = "rtmp://h/live";
+    rtmp()->streamKey = "first";
+    const Block goBack = outputs->takeNewIdentities();
+    const QVariantList copy = outputs->dictionaryRepresentations();
+    goBack();
+    rtmp()->streamKey = "second";
+    reopen();
+    EXPECT_EQ(rtmp()->streamKey(), "second");
+    UndoDisabled undoDisabled(show->undo);
+    outputs->restoreWithDictionaryRepresentations(copy);
+    output = std::static_pointer_cast<Output>(outputs->toArray()[0]);
+    EXPECT_EQ(rtmp()->streamKey(), "first");
+}
+
+TEST_F(StreamSettings, TheKeyOfAnOlderShowMovesToTheSecrets) {
+    const QString custom = "com.nemba.velaCast.streaming.rtmp";
+    const QVariantMap values{
+        {"server", "rtmp://h/live"}, {"streamKey", "secret"}, {"username", 5}, {"videoDataRate", 9}};
+    settings()->restoreWithDictionary(
+        {{"serviceContainingAccountData", custom},
+         {"startStreamOnShowStart", true},
+         {"serviceSettingsContainingAccountData", QVariantMap{{custom, QVariantMap{{"settings", values}}}}}});
+    EXPECT_FALSE(reopen().contains("secret"));
+    EXPECT_EQ(rtmp()->streamKey(), "secret");
+    EXPECT_EQ(rtmp()->username(), "");
+    EXPECT_TRUE(output->shouldStartOnBatchStart());
+    EXPECT_EQ(output->summaryText(), "Custom RTMP Server, H.264 320 x 180 @ ~9 kBit/s, AAC @ 64 kBit/s ");
+}
+
+TEST_F(StreamSettings, ADuplicateHasTheKeyOfItsOriginalButCannotChangeIt) {
+    rtmp()->ingestServerUrlString = "rtmp://h/live";
+    rtmp()->streamKey = "first";
+    const auto copy = std::static_pointer_cast<Output>(outputs->duplicateOutputDestination(output));
+    EXPECT_EQ(copy->settings->apiRepresentation()["streamingkey"], "XXXXX");
+    copy->settings->updateWithApiRepresentation({{"streamingkey", "second"}});
+    reopen();
+    EXPECT_EQ(rtmp()->streamKey(), "first");
+}
+
+TEST_F(StreamSettings, EditsAreUndoneAndTheReadinessFollows) {
+    rtmp()->ingestServerUrlString = "rtmp://h/live";
+    EXPECT_EQ(output->liveState(), HYLiveState::Preview);
+    rtmp()->streamKey = "key";
+    settings()->shouldSelectedStreamingServiceAutomaticallyReconnect = false;
+    rtmp()->password = "is no step";
+    rtmp()->leaveUndoToOwner({"username"});
+    rtmp()->username = "nor is this";
+    for (int i = 0; i < 3; ++i) show->undoManager()->undo();
+    EXPECT_TRUE(settings()->shouldSelectedStreamingServiceAutomaticallyReconnect());
+    EXPECT_EQ(output->liveState(), HYLiveState::Off);
+    reopen();
+    EXPECT_EQ(rtmp()->streamKey(), "");
+}
+
+TEST_F(StreamSettings, RemoteControlSeesMasksAndMayWriteThemBack) {
+    settings()->updateWithApiRepresentation(
+        {{"rtmpurl", "h/live"}, {"streamingkey", "123456789abc"}, {"publicurl", 1}});
+    const QVariantMap shown = settings()->apiRepresentation();
+    EXPECT_EQ(shown, (QVariantMap{{"rtmpurl", "XXXXXX"}, {"streamingkey", "XXXXXXXX9abc"}, {"publicurl", ""}}));
+    settings()->updateWithApiRepresentation(shown);
+    EXPECT_EQ(rtmp()->createRTMPUrlWithVideoDataRateValue(1), QUrl("rtmp://h:1935/live/123456789abc"));
+}
+
+TEST_F(StreamSettings, ServicesFollowTheAccounts) {
+    EXPECT_EQ(services.unAvailableStreamingServiceTypes().size(), 1);
+    rtmp()->ingestServerUrlString = "rtmp://forgotten/live";
+    rtmp()->password = "secret";
+    const QString customUUID = settings()->selectedStreamingService->uuidString;
+    const auto password = [&] { return StreamSecrets().read(StreamSecrets::password, customUUID); };
+    EXPECT_EQ(password(), "secret");
+    const auto ann = selectPlatform();
+    EXPECT_EQ(password(), "");
+    EXPECT_EQ(ann->streamingServiceAccountName(), "Slow - ann");
+    EXPECT_TRUE(services.unAvailableStreamingServiceTypes().isEmpty());
+
+    rtmp()->username = "of the selected one";
+    accounts = {accountOf(NMWebServiceProvider::twitter, "other", "1"), ann->account,
+                accountOf(SlowPlatform::provider, "ann", "B")};
+    settings()->updateStreamingServices();
+    ASSERT_EQ(settings()->streamingServices.size(), 3);
+    EXPECT_EQ(settings()->streamingServices.at(1), ann);
+    EXPECT_EQ(settings()->streamingServices.at(2)->delegate(), settings());
+    EXPECT_EQ(ann->streamingServiceAccountName(), "Slow - ann ( A-123456 )");
+    EXPECT_FALSE(reopen().contains("forgotten"));
+    EXPECT_EQ(rtmp()->username(), "of the selected one");
+
+    accounts.clear();
+    settings()->updateStreamingServices();
+    EXPECT_EQ(settings()->selectedStreamingService->name(), "Custom RTMP Server");
+    accounts = {accountOf(SlowPlatform::provider, "ann", "new")}; // as one does to sign in again
+    settings()->updateStreamingServices();
+    EXPECT_EQ(rtmp()->username(), "of the selected one");
+}
+
+TEST_F(StreamSettings, TheAccountsAreFollowedWithoutAPane) {
+    selectPlatform();
+    rtmp()->username = "of the first ann";
+    const auto offers = [&](int services) {
+        return spinUntil([&] { return settings()->streamingServices.size() == services; }, 30000);
+    };
+    accounts.append(accountOf(SlowPlatform::provider, "ann", "B"));
+    ASSERT_TRUE(offers(3));
+    accounts.removeAt(1);
+    ASSERT_TRUE(offers(2));
+    EXPECT_EQ(rtmp()->username(), "of the first ann");
+
+    const auto again = accountOf(SlowPlatform::provider, "ann", "A"); // as one does to sign in again
+    accounts = {again};
+    EXPECT_TRUE(spinUntil([&] { return settings()->selectedStreamingService->account == again; }, 30000));
+    EXPECT_EQ(rtmp()->username(), "of the first ann");
+}
+
+TEST_F(StreamSettings, AShowThatIsSavedWithoutItsAccountKeepsWhatWasSetForIt) {
+    for (const bool isAddedWhileOpen : {true, false}) {
+        const auto ann = selectPlatform()->account;
+        rtmp()->username = "for ann";
+        const auto isTakenUp = [&] {
+            accounts = {ann};
+            if (isAddedWhileOpen)
+                settings()->updateStreamingServices();
+            else
+                reopen();
+            const auto service = settings()->streamingServices().at(1);
+            EXPECT_EQ(service->streamRTMPSettings->username(), "for ann");
+            return settings()->selectedStreamingService() == service;
+        };
+        accounts.clear();
+        for (int times = 0; times < 2; ++times) reopen();
+        EXPECT_EQ(settings()->selectedStreamingService->name(), "Custom RTMP Server");
+        EXPECT_TRUE(isTakenUp());
+
+        accounts.clear();
+        reopen();
+        rtmp()->ingestServerUrlString = "rtmp://h/live"; // the user streams to this meanwhile
+        rtmp()->streamKey = "key";
+        reopen();
+        EXPECT_FALSE(isTakenUp());
+        EXPECT_EQ(rtmp()->streamKey(), "key");
+    }
+}
+
+TEST_F(StreamSettings, WhatIsCopiedWithoutItsAccountHasAKeyOfItsOwnToo) {
+    const auto ann = selectPlatform()->account;
+    rtmp()->streamKey = "first";
+    accounts.clear();
+    reopen();
+    const auto copy = std::static_pointer_cast<Output>(outputs->duplicateOutputDestination(output));
+    accounts = {ann};
+    const auto keyOf = [](const Output& one) {
+        one.streamSettings()->updateStreamingServices();
+        return one.streamSettings()->selectedStreamingService->streamRTMPSettings();
+    };
+    EXPECT_EQ(keyOf(*copy)->streamKey(), "first");
+    keyOf(*copy)->streamKey = "second";
+    reopen();
+    EXPECT_EQ(rtmp()->streamKey(), "first");
+}
+
+TEST_F(StreamSettings, AFailureOfSeveralOutputsHasOneWindow) {
+    setHasDisplay(true);
+    int windows = 0;
+    Alert::setAnswerer([&](Alert&) { return ++windows, std::optional<int>(); });
+    for (int output = 0; output < 3; ++output) HYStreamingService::showAlertWith("Offline");
+    EXPECT_FALSE(spinUntil([&] { return windows > 1; }, 300));
+    EXPECT_EQ(windows, 1);
+    const auto closeAll = [] {
+        for (QWidget* window : QApplication::topLevelWidgets())
+            if (window->objectName() == "alert") window->close();
+    };
+    closeAll();
+    HYStreamingService::showAlertWith("Offline");
+    EXPECT_TRUE(spinUntil([&] { return windows == 2; }, 30000));
+    closeAll();
+    Alert::setAnswerer({});
+    setHasDisplay(false);
+}
+
+TEST_F(StreamSettings, ThePublicAddressIsSubmittedOnceAndOnlyWithConsent) {
+    LocalServer maker([](const auto&, auto& client) { client.answer(200); });
+    NMOnlineDefaults::sharedOnlineDefaults().setLocaleDefaults({QVariantMap{
+        {NMLocaleNameKey, NMOnlineDefaults::currentUserLocale()}, {NMFeedbackAssistantFormURL, maker.url("/form")}}});
+    const auto service = settings()->selectedStreamingService();
+    const auto submits = [&] { return submitPublicStreamingURLNow(*service), service->publicURLHasBeenSubmitted(); };
+    accounts = {accountOf(NMWebServiceProvider::nembaConnect, "ann", "7")};
+    accounts.at(0)->email = "a&b";
+    rtmp()->broadcastServerUrlString = "watch";
+    EXPECT_FALSE(submits());
+    service->submitPublicURL = true;
+    EXPECT_TRUE(submits());
+    ASSERT_TRUE(spinUntil([&] { return !maker.requests().isEmpty(); }, 30000));
+    EXPECT_THAT(QByteArray::fromPercentEncoding(maker.requests()[0].body).toStdString(),
+                "feedbacktype=com.nemba.feedback.publicURLsubmission&answer2=7&answer3=ann&answer4=a&b&answer5=watch&"
+                "answer6=N/A");
+    EXPECT_EQ(maker.requests()[0].body.count('&'), 5);
+}
+
+Result<HYStreamFMLEParseResult> parseProfile(const std::optional<QByteArray>& contents) {
+    QTemporaryFile file;
+    if (contents && file.open()) file.write(*contents);
+    file.close();
+    const auto result = std::make_shared<std::promise<Result<HYStreamFMLEParseResult>>>();
+    auto parsed = result->get_future();
+    HYStreamFMLEParser(QUrl::fromLocalFile(contents ? file.fileName() : "/nowhere.xml"))
+        .parseWithCompletionHandler([result](const auto& outcome) { result->set_value(outcome); });
+    return parsed.get();
+}
+
+TEST_F(StreamSettings, AProfileFillsInTheCustomServer) {
+    const QByteArray profile = "<flashmedialiveencoder_profile><encode><video><datarate>800;300;</datarate>"
+                               "<outputsize>160x90;80x44;</outputsize><advanced><keyframe_frequency>4 Seconds"
+                               "</keyframe_frequency></advanced></video><audio><datarate>-5</datarate></audio></encode>"
+                               "<output><rtmp><url>rtmp://h/<!-- -->live</url><stream>a&amp;b</stream></rtmp></output>"
+                               "</flashmedialiveencoder_profile>";
+    rtmp()->password = "of another server";
+    const auto parsed = parseProfile(profile);
+    ASSERT_TRUE(parsed);
+    parsed->applyTo(*settings()->selectedStreamingService());
+    EXPECT_EQ(rtmp()->createRTMPUrlWithVideoDataRateValue(1), QUrl("rtmp://h:1935/live/a&b"));
+    EXPECT_EQ(output->summaryText(), "Custom RTMP Server, H.264 160 x 90 @ ~800 kBit/s, AAC @ 64 kBit/s ");
+    EXPECT_EQ(parsed->videoKeyFrameInterval, 4);
+
+    EXPECT_EQ(parseProfile(QByteArray(profile).replace("_profile", "_other"))->server, "");
+    EXPECT_FALSE(parseProfile(profile.chopped(9)));
+    EXPECT_FALSE(parseProfile(std::nullopt));
+}
+
+} // namespace
+} // namespace vela::testing

@@ -1,0 +1,212 @@
+#include "StreamTest.h"
+#include "app/kinds/writers/recording/HYFileWriterOutputDestination.h"
+#include "libs/mediawriters/testservers/Servers.h"
+#include "platform/testing/LocalServer.h"
+
+#include <QRegularExpression>
+
+namespace vela::testing {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::Not;
+using ::testing::StartsWith;
+
+const QString key = QStringLiteral("secret#key");
+
+// The show runs, and all that its output tells is noted.
+struct Streaming : StreamTest {
+    Streaming() {
+        show->activate();
+        auto& center = NotificationCenter::shared();
+        const auto noteCodeIn = [](std::vector<int>& codes) {
+            return [&codes](Notification& told) { codes.push_back(int(told.userInfo["error"].value<Error>().code())); };
+        };
+        tokens[0] = center.observe(HYOutputDestinationDidStartNotification, noteCodeIn(starts));
+        tokens[1] = center.observe(HYOutputDestinationDidStopNotification, noteCodeIn(stops));
+        tokens[2] = center.observe(eventWasLoggedNotification, [this](Notification& told) {
+            std::lock_guard lock(mutex);
+            const auto& event = static_cast<const HYLogEvent&>(*told.sender);
+            const QString text = event.message + '|' + event.recoveryMessage;
+            if (text.contains(QRegularExpression("^(St|Recon|RTMP|Failed)"))) entries.push_back(text.toStdString());
+        });
+        tokens[3] = output->liveState.observe(output.get(), [this](HYLiveState state) {
+            if (states.empty() || states.back() != int(state)) states.push_back(int(state));
+        });
+    }
+    ~Streaming() override {
+        tokens[2].reset();
+        output->issueLog->flush();
+    }
+    void aimAt(int port) {
+        rtmp()->streamKey = key;
+        rtmp()->ingestServerUrlString = QStringLiteral("rtmp://127.0.0.1:%1/live").arg(port);
+    }
+    bool reaches(HYLiveState state) {
+        return spinUntil([&] { return output->liveState() == state; }, 60000);
+    }
+    bool sendsPictures() {
+        return reaches(HYLiveState::Live) &&
+               spinUntil([&] { return output->outputDispatcher->frameCounter() > 40; }, 60000);
+    }
+    std::vector<std::string> log() {
+        output->issueLog->flush();
+        std::lock_guard lock(mutex);
+        return entries;
+    }
+
+    std::vector<int> starts, stops, states;
+    std::vector<std::string> entries; // without those about the machine's speed
+    std::mutex mutex;                 // for the entries
+    Token tokens[4];
+};
+
+std::string tracksOf(const QString& path) {
+    QProcess probe;
+    probe.start("ffprobe", {"-v", "error", "-count_frames", "-show_entries",
+                            "stream=codec_name,width,height,channels,nb_read_frames", "-of", "csv=p=0", path});
+    probe.waitForFinished(60000);
+    return probe.readAllStandardOutput().toStdString();
+}
+
+TEST_F(Streaming, ComesBackByItselfWhenTheServerDoes) {
+    RtmpServer server;
+    aimAt(server.port());
+    output->start();
+    ASSERT_TRUE(sendsPictures());
+    EXPECT_EQ(output->presentedDetails(), Output::Details::Status);
+
+    int attempts = 0;
+    const Token counting = settings()->startUpStreaming.observe(output.get(), [&](bool is) { attempts += is; });
+    server.kill();
+    ASSERT_TRUE(spinUntil([&] { return attempts == 3; }, 60000));
+    EXPECT_TRUE(settings()->selectedStreamingService->streaming());
+    server.start();
+    ASSERT_TRUE(sendsPictures());
+    EXPECT_EQ(settings()->automaticReconnectionCounter(), 1);
+    output->stop();
+
+    EXPECT_THAT(states, ElementsAre(1, 2, 3, 4, 2, 3, 4, 1));
+    EXPECT_THAT(log(),
+                ElementsAre("Started|", ::testing::MatchesRegex(R"(RTMP connection lost: .*\|Trying.*\(1\))"),
+                            "Stopped|", StartsWith("Failed to reconnect: "), "Reconnected to RTMP host.|", "Stopped|"));
+    EXPECT_FALSE(settings()->selectedStreamingService->streaming());
+    ASSERT_TRUE(HYOutputDispatcher::waitUntilAllWritersAreClosed(Seconds(30)));
+    const std::string tracks = tracksOf(server.recording("secret%23key"));
+    EXPECT_THAT(tracks, ::testing::ContainsRegex("h264,320,180,[0-9]{2}"));
+    EXPECT_THAT(tracks, ::testing::ContainsRegex("aac,2,[0-9]{2}"));
+}
+
+TEST_F(Streaming, TheRecordingBesideItKeepsEveryFrame) {
+    RtmpServer server;
+    aimAt(server.port());
+    const QTemporaryDir folder;
+    const auto recording = std::static_pointer_cast<HYFileWriterOutputDestination>(
+        outputs->addOutputDestination(*HYOutputDestinationTemplate::forClassName("HYFileWriterOutputDestination")));
+    recording->recordSettings()->recordLocation = folder.path();
+    recording->start();
+    output->start();
+    ASSERT_TRUE(spinUntil([&] { return recording->outputDispatcher() && output->outputDispatcher(); }, 60000));
+    const auto recorded = recording->outputDispatcher();
+    server.kill();
+    ASSERT_TRUE(reaches(HYLiveState::LiveStartup));
+    server.start();
+    ASSERT_TRUE(sendsPictures());
+    EXPECT_EQ(recording->outputDispatcher(), recorded);
+
+    show->cleanup();
+    ASSERT_TRUE(HYOutputDispatcher::waitUntilAllWritersAreClosed(Seconds(30)));
+    EXPECT_FALSE(output->isActive());
+    EXPECT_EQ(recorded->droppedFramesCount(), 0u);
+    EXPECT_THAT(tracksOf(recorded->URL().toLocalFile()),
+                HasSubstr("320,180," + std::to_string(recorded->frameCounter())));
+    recording->issueLog->flush();
+}
+
+TEST_F(Streaming, StartsAgainRightAfterAStopAndStaysDownWhenToldSo) {
+    RtmpServer server;
+    aimAt(server.port());
+    output->start();
+    ASSERT_TRUE(reaches(HYLiveState::Live));
+    output->stop();
+    output->start();
+    output->start();
+    ASSERT_TRUE(reaches(HYLiveState::Live));
+    settings()->shouldSelectedStreamingServiceAutomaticallyReconnect = false;
+    output->debugMode = true;
+    ASSERT_TRUE(reaches(HYLiveState::Preview));
+    EXPECT_THAT(starts, ElementsAre(0, -2, 0));
+    EXPECT_THAT(stops, ElementsAre(0, 0));
+    output->issueLog->flush();
+    EXPECT_EQ(output->latestIssue()->recoveryMessage, "Consider activating automatic reconnect.");
+}
+
+TEST_F(Streaming, AFirstStartThatFailsSaysWhyAndTellsNoSecret) {
+    LocalServer guard([](const auto&, auto& client) { client.answer(403); });
+    RtmpServer refusing(guard.url("/publish"));
+    LoginServer login("me", "right");
+    const auto at = [](int port) { return QStringLiteral("rtmp://127.0.0.1:%1/live").arg(port); };
+    const std::pair<QString, std::string> cases[] = {{at(refusing.port()), "refuses"},
+                                                     {at(login.port()), "user name or password"},
+                                                     {at(1), "127.0.0.1:1"},
+                                                     {"http://h/live", "Failed to create writer. The server's address"},
+                                                     {"rtmp://[", "No RMTP URL provided."}};
+    rtmp()->streamKey = key;
+    rtmp()->username = "me";
+    rtmp()->password = "secret too";
+    ::testing::internal::CaptureStderr();
+    for (const auto& [address, reason] : cases) {
+        rtmp()->ingestServerUrlString = address;
+        output->start();
+        EXPECT_TRUE(reaches(HYLiveState::Preview));
+        EXPECT_THAT(log().back(),
+                    AllOf(StartsWith("Failed to connect: "), HasSubstr(reason), Not(HasSubstr("secret"))));
+        EXPECT_FALSE(output->videoProvider()->isActivated());
+    }
+    EXPECT_THAT(::testing::internal::GetCapturedStderr(), Not(HasSubstr("secret")));
+    EXPECT_EQ(starts.size(), std::size(cases));
+}
+
+TEST_F(Streaming, APreparationThatFailsOrIsStoppedSendsNothing) {
+    RtmpServer server;
+    const auto platform = selectPlatform();
+    aimAt(server.port());
+    output->start();
+    platform->prepared(false);
+    ASSERT_TRUE(reaches(HYLiveState::Preview));
+    output->start();
+    output->stop();
+    platform->prepared(true);
+    ASSERT_TRUE(reaches(HYLiveState::Preview));
+    EXPECT_FALSE(output->isActive());
+    EXPECT_THAT(starts, ElementsAre(-3, -6));
+    EXPECT_THAT(stops, ElementsAre(-6));
+    EXPECT_THAT(platform->calls, ElementsAre("prepare", "end", "prepare", "end"));
+}
+
+TEST_F(Streaming, TheServiceThatBeganIsEndedAlsoWhileReconnecting) {
+    RtmpServer server;
+    const auto platform = selectPlatform();
+    aimAt(server.port());
+    output->start();
+    platform->prepared(true);
+    ASSERT_TRUE(reaches(HYLiveState::Live));
+    settings()->selectedStreamingService = settings()->streamingServices.at(0);
+    output->debugMode = true;
+    ASSERT_TRUE(spinUntil([&] { return platform->calls.size() == 3; }, 60000));
+    platform->prepared(false);
+    ASSERT_TRUE(reaches(HYLiveState::Live));
+
+    server.kill();
+    ASSERT_TRUE(reaches(HYLiveState::LiveStartup));
+    output->stop();
+    ASSERT_TRUE(reaches(HYLiveState::Off));
+    EXPECT_FALSE(spinUntil([&] { return platform->calls.last() != "end"; }, 1300));
+    EXPECT_THAT(platform->calls.first(4), ElementsAre("prepare", "pause", "prepare again", "pause"));
+    EXPECT_FALSE(platform->streaming() || output->isReconnecting());
+    EXPECT_EQ(stops.back(), -6);
+}
+
+} // namespace
+} // namespace vela::testing

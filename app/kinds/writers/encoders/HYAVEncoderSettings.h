@@ -1,0 +1,42 @@
+#pragma once
+
+#include "app/kinds/writers/encoders/HYAudioEncoderSettings.h"
+#include "app/kinds/writers/encoders/HYVideoEncoderSettings.h"
+
+namespace vela {
+
+// How an output encodes pictures and sound, saved as one flat dictionary. The two halves are always there and carry
+// its delegate. The defaults and a restore replace them, and hand on the video provider.
+class HYAVEncoderSettings : public HYStreamContextProvider {
+public:
+    using HYStreamContextProvider::HYStreamContextProvider;
+    void setDelegate(const Delegate& delegate) override;
+    // Withdraws what the halves have left to be undone.
+    void cleanup();
+
+    Property<Ref<HYVideoEncoderSettings>> videoDataSettings{this, "videoDataSettings"};
+    Property<Ref<HYAudioEncoderSettings>> audioDataSettings{this, "audioDataSettings"};
+    Computed<QString> advancedStreamSettingsDescription{
+        this,
+        "advancedStreamSettingsDescription",
+        {"videoDataSettings.videoCodecType", "videoDataSettings.videoDataRate", "videoDataSettings.videoSizeWidth",
+         "videoDataSettings.videoSizeHeight", "videoDataSettings.constantBitRate", "audioDataSettings.audioCodec",
+         "audioDataSettings.audioDataRate"},
+        [this] { return summary(); }};
+
+    void addKVOObservers() override;
+    void removeKVOObservers() override;
+    QVariantMap dictionaryRepresentation() const override;
+    // What is missing takes its first value.
+    void restoreWithDictionary(const QVariantMap& dictionary) override { replaceHalves(dictionary); }
+    void restorePropertyValuesToDefaultValues() override { replaceHalves(std::nullopt); }
+
+protected:
+    void setup() override;
+
+private:
+    void replaceHalves(const std::optional<QVariantMap>& stored);
+    QString summary() const;
+};
+
+} // namespace vela

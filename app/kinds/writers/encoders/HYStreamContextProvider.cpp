@@ -1,0 +1,47 @@
+#include "app/kinds/writers/encoders/HYStreamContextProvider.h"
+
+#include "app/core/undo/HYUndoManager.h"
+#include "platform/data/Bundle.h"
+
+namespace vela {
+
+Ref<HYOutputDestinationContextProvider> HYStreamContextProvider::delegate() const {
+    std::lock_guard lock(delegateMutex_);
+    return delegate_.lock();
+}
+
+void HYStreamContextProvider::setDelegate(const Delegate& delegate) {
+    std::lock_guard lock(delegateMutex_);
+    delegate_ = delegate;
+}
+
+Ref<HYOutputDestinationContext> HYStreamContextProvider::context() const {
+    const auto provider = delegate();
+    return provider ? provider->context() : nullptr;
+}
+
+Ref<HYUndoManager> HYStreamContextProvider::undoManager() const {
+    const auto found = context();
+    return found ? found->undoManager() : nullptr;
+}
+
+void HYStreamContextProvider::addKVOObservers() {
+    if (std::exchange(isKVORegistered_, true)) return;
+    undoTokens_ = fields().registerUndo(*this, [this] { return undoManager(); });
+}
+
+void HYStreamContextProvider::removeKVOObservers() {
+    isKVORegistered_ = false;
+    undoTokens_.clear();
+}
+
+const Fields& HYStreamContextProvider::fields() const {
+    static const Fields none;
+    return none;
+}
+
+QString HYStreamContextProvider::undoName(const char* suffix, const char* text) {
+    return Bundle::main().localizedString(QStringLiteral("UndoActionStreamSettings") + suffix, text);
+}
+
+} // namespace vela

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "app/core/outputs/HYWriterOutputDestinationSettings.h"
+#include "app/kinds/writers/files/HYRecordFilenameTokenizer.h"
+#include "platform/threads/TimedQuestions.h"
+
+namespace vela {
+
+// The settings of an output that writes files: into which folder, under which names, and how much room is left there.
+class FileOutputSettings : public HYWriterOutputDestinationSettings, public HYRecordFilenameTokenizerDelegate {
+public:
+    using HYWriterOutputDestinationSettings::HYWriterOutputDestinationSettings;
+    void cleanup() override;
+
+    Property<QString> recordLocation{this, "recordLocation"}; // may begin with "~"
+    Property<QString> recordFilename{this, "recordFilename"}; // with tokens
+    const HYRecordFilenameTokenizer filenameTokenizer{*this};
+    QString folder() const;
+    // Of a file that is begun now.
+    QString resolvedPath() const;
+    void showRecordFolderInFinder() const;
+
+    // -1: unknown. Stored every five seconds, and when the folder changes.
+    Property<int64_t> bytesAvailableOnVolume{this, "bytesAvailableOnVolume", -1};
+    virtual void triggerVolumeCheck();
+    // Why no file can be begun in the folder; empty when one can. A folder that does not answer holds nobody up.
+    Error folderProblem() const { return folderProblem(briefPatience); }
+    // The same after a fresh look. The default folder, which not every desktop has made, is made.
+    Error prepareFolder();
+
+    Computed<bool> hasVideo{this, "hasVideo", {"videoProvider.providerType"}, [this] { return providerHasVideo(); }};
+    bool ready() const override;
+    void updateWithApiRepresentation(const QVariantMap& attributes) override;
+    QStringList keyPathsAffecting(const QString& key) const override;
+
+    QString fileName() const override { return context()->name(); }
+    QString title() const override { return context()->showTitle(); }
+    QString videoSourceName() const override { return videoName({}); }
+    QString fullVideoSourceName() const { return videoName(QStringLiteral("Program Output")); }
+
+protected:
+    void setup() override;
+    virtual QString defaultRecordLocation() const = 0;
+    virtual QString defaultFilename() const = 0;
+    // With what remote control is told about the two.
+    static Fields locationAndFilename(const QString& aboutLocation, const QString& aboutFilename);
+    // The folder, and then these.
+    QString summaryWith(QStringList parts) const;
+    // Measured now. -1 when the folder is not there.
+    virtual int64_t queryBytesAvailable() const;
+
+private:
+    static constexpr Seconds briefPatience{0.5};
+
+    Error folderProblem(Seconds patience) const;
+    Error accessProblem(Seconds patience) const;
+    QString fileInFolder() const { return folder() + "/file"; }
+    bool providerHasVideo() const;
+    QString videoName(const QString& programName) const;
+    void tellDiagnostics() const;
+
+    const TimedQuestions disk_{QStringLiteral("targetVolume")};
+    Timer targetVolumeCheckTimer_;
+    Token locationToken_, filenameToken_;
+};
+
+} // namespace vela

@@ -1,0 +1,68 @@
+#include "app/kinds/writers/files/HYRecordFilenameTokenizer.h"
+
+#include "libs/foundation/BundleInformation.h"
+
+#include <QCoreApplication>
+
+namespace vela {
+
+namespace {
+
+QString orElse(const QString& text, const QString& otherwise) {
+    return text.isEmpty() ? otherwise : text;
+}
+
+QString inBrackets(const QString& text) {
+    return text.isEmpty() ? text : '(' + text + ')';
+}
+
+QString digits(int number, int count) {
+    return QString::number(number).rightJustified(count, '0');
+}
+
+QString applicationName() {
+    return orElse(bundleDisplayName(), QCoreApplication::applicationName()).remove(".app");
+}
+
+} // namespace
+
+QString HYRecordFilenameTokenizer::detokenizeFilename(const QString& pattern, const QDateTime& moment) const {
+    const QDate date = moment.date();
+    const QTime time = moment.time();
+    // In this order: what one puts in, the later ones see.
+    const std::pair<QString, QString> replacements[] = {{"%document", orElse(delegate_.fileName(), applicationName())},
+                                                        {"%show", orElse(delegate_.title(), "Show")},
+                                                        {"%extension", delegate_.extension()},
+                                                        {"%year", digits(date.year(), 4)},
+                                                        {"%month", digits(date.month(), 2)},
+                                                        {"%day", digits(date.day(), 2)},
+                                                        {"%hour", digits(time.hour(), 2)},
+                                                        {"%minute", digits(time.minute(), 2)},
+                                                        {"%second", digits(time.second(), 2)},
+                                                        {"%millisecond", digits(time.msec(), 3)},
+                                                        {"%audiomix", inBrackets(delegate_.audioMixName())},
+                                                        {"%videosource", inBrackets(delegate_.videoSourceName())},
+                                                        {"   ", " "},
+                                                        {"  ", " "},
+                                                        {"/", "_"},
+                                                        {":", "_"}};
+    QString name = orElse(pattern, defaultFilename());
+    for (const auto& [token, value] : replacements) name.replace(token, value);
+    // Names reach the commands of upload tools, where a line break would begin another one.
+    return name.removeIf([](QChar character) { return character.category() == QChar::Other_Control; });
+}
+
+QString HYRecordFilenameTokenizer::defaultFilename() {
+    return QStringLiteral("%show %videosource %audiomix %year-%month-%day %hour-%minute-%second.%extension");
+}
+
+QString HYRecordFilenameTokenizer::defaultFilenameForImages() {
+    return QStringLiteral("%show %videosource %year-%month-%day %hour-%minute-%second-%millisecond.%extension");
+}
+
+QStringList HYRecordFilenameTokenizer::tokens() {
+    return {"document", "show", "videosource", "audiomix", "extension", "year",
+            "month",    "day",  "hour",        "minute",   "second"};
+}
+
+} // namespace vela

@@ -1,0 +1,135 @@
+#include "app/kinds/writers/imagesequence/HYImageWriterOutputDestination.h"
+
+#include "app/base/uikit/controls/images/NumberedImages.h"
+#include "app/core/rendering/NMFrameConverter.h"
+#include "app/core/rendering/NMVideoFrame.h"
+#include "platform/data/Files.h"
+#include "platform/media/DiskError.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/HostClock.h"
+
+namespace vela {
+
+namespace {
+
+const bool added = addOutputKind<HYImageWriterOutputDestination>(
+    {.representedType = "HYImageWriterOutputDestination",
+     .typeIdentifier = "com.nemba.velaCast.outputDestination.imageSequence",
+     .outputType = HYShowStateProvider::ImageWriter,
+     .typeDescription = "Image Sequence Writer",
+     .settingsKey = "imageWriterSettings",
+     .name = "Image Sequence Writer",
+     .categoryKey = "cccc Writer",
+     .iconType = HYImageImageWriterOutputType,
+     .helpText = "Writes the program or one source as still images, once or at an interval.",
+     .helpTopic = "HYHTOutputDestinationsImageWriter"});
+
+} // namespace
+
+void HYImageWriterOutputDestination::setup() {
+    FileOutputDestination::setup();
+    imageWritingQueue_ = Queue(className() + ' ' + uuid());
+}
+
+Ref<HYOutputDestinationSettings> HYImageWriterOutputDestination::makeSettings() {
+    return make<HYImageWriterSettings>(context(), videoProvider());
+}
+
+Ref<HYImageWriterSettings> HYImageWriterOutputDestination::imageWriterSettings() const {
+    return std::static_pointer_cast<HYImageWriterSettings>(settings());
+}
+
+void HYImageWriterOutputDestination::willCleanUp() {
+    imageWritingQueue_.sync([] {}); // the program may be about to end
+    FileOutputDestination::willCleanUp();
+}
+
+std::optional<HYLiveState> HYImageWriterOutputDestination::runningState() const {
+    std::lock_guard lock(mutex_);
+    return schedule_ ? std::optional(HYLiveState::Live) : std::nullopt;
+}
+
+void HYImageWriterOutputDestination::start() {
+    if (!mayStart()) return;
+    {
+        std::lock_guard lock(mutex_);
+        schedule_.emplace();
+        ++run_;
+    }
+    isFailing_ = false;
+    writtenSize = 0;
+    writtenFileCount = 0;
+    droppedFileCount = 0;
+    videoProvider()->startVideoPovider();
+    updateLiveState();
+    if (imageWriterSettings()->recordIntervalEnabled()) presentDetails(Details::Status);
+    logEvent(QStringLiteral("Started"));
+}
+
+void HYImageWriterOutputDestination::stopWithError(const Error& reason) {
+    if (std::lock_guard lock(mutex_); !std::exchange(schedule_, std::nullopt)) return;
+    videoProvider()->stopVideoProvider();
+    updateLiveState();
+    presentDetails(Details::Settings);
+    NotificationCenter::shared().post(HYImageWriterOutputDestinationDidStopNotification, this,
+                                      lastImageURL().isEmpty() ? QVariantMap() : QVariantMap{{"URL", lastImageURL()}});
+    logEvent(QStringLiteral("Stopped"));
+    didStop(reason);
+}
+
+void HYImageWriterOutputDestination::videoProviderProvidesVideoFrame(HYVideoProvider&, const FrameSupplier& supplier) {
+    const auto own = imageWriterSettings();
+    const auto interval = own->recordIntervalEnabled() ? std::optional(own->recordInterval()) : std::nullopt;
+    std::unique_lock lock(mutex_);
+    const auto missed = schedule_ ? schedule_->takeFrame(hostSeconds(), interval) : std::nullopt;
+    if (!missed) return;
+    Image image{.run = run_, .endsRun = !interval, .dropped = *missed};
+    lock.unlock();
+
+    if (isWriting_.exchange(true)) {
+        ++image.dropped;
+        return Queue::main().async([self = refOf(this), image] { self->account(image); });
+    }
+    imageWritingQueue_.async([self = refOf(this), supplier, image]() mutable {
+        {
+            const Token slot([&] { self->isWriting_ = false; });
+            self->write(supplier(), image);
+        }
+        Queue::main().async([self, image] { self->account(image); });
+    });
+}
+
+void HYImageWriterOutputDestination::write(const RenderedFrameRef& frame, Image& image) const {
+    if (!frame || !frame->pixelBuffer) return;
+    const auto own = imageWriterSettings();
+    const QString path = own->resolvedPath();
+    const NMCoreVideoFrame picture(frame->pixelBuffer);
+    const double quality = std::clamp(own->recordFormatQuality() / 100, 0.0, 1.0);
+    const QByteArray data = own->recordFormat() == HYImageWriterSettings::JPEG
+                                ? NMFrameConverter::convertFrameToJPEG(picture, QSizeF(0, 0), quality)
+                                : NMFrameConverter::convertFrameToPNG(picture, QSizeF(0, 0));
+    if (data.isEmpty()) return;
+    image.error = own->folderProblem(); // it may be another one than at the start
+    if (image.error) return;
+    if (const auto written = writeFileAtomically(path, data); !written) {
+        image.error = diskError(int(written.error().code()), path);
+        return;
+    }
+    image.url = QUrl::fromLocalFile(path);
+    image.size = data.size();
+}
+
+void HYImageWriterOutputDestination::account(const Image& image) {
+    if (!image.url.isEmpty()) lastImageURL = image.url;
+    if (image.error && !std::exchange(isFailing_, true)) logError(image.error);
+    if (image.run != run_) return;
+    droppedFileCount = droppedFileCount() + image.dropped + (image.error ? 1 : 0);
+    if (!image.url.isEmpty()) {
+        isFailing_ = false;
+        writtenSize = writtenSize() + image.size;
+        writtenFileCount = writtenFileCount() + 1;
+    }
+    if (image.endsRun) stopWithError(image.error);
+}
+
+} // namespace vela

@@ -1,0 +1,185 @@
+#include "app/kinds/writers/recording/HYFileWriterOutputDestination.h"
+
+#include "app/base/files/HYMovieUtilities.h"
+#include "app/base/shell/diagnostics/HYDiagnostics.h"
+#include "app/base/uikit/controls/images/NumberedImages.h"
+#include "app/base/uikit/values/Texts.h"
+#include "app/core/outputs/HYOutputDestinationError.h"
+#include "app/core/undo/HYUndoManager.h"
+#include "libs/foundation/Paths.h"
+#include "libs/mediawriters/MovieFileWriter.h"
+#include "platform/data/FileTypes.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/ui/Actions.h"
+
+#include <cerrno>
+
+namespace vela {
+
+namespace {
+
+using OutputError = HYOutputDestinationError;
+
+constexpr int attemptsAtAFreeName = 100;
+
+const bool added = addOutputKind<HYFileWriterOutputDestination>(
+    {.representedType = "HYFileWriterOutputDestination",
+     .typeIdentifier = "com.nemba.velaCast.outputDestination.fileRecording",
+     .outputType = HYShowStateProvider::Recording,
+     .typeDescription = "File Recording",
+     .settingsKey = "recordSettings",
+     .name = "File Recording",
+     .categoryKey = "cccc Writer",
+     .iconType = HYImageRecordingOutputType,
+     .helpText = "Records the program or one source to a movie or audio file.",
+     .helpTopic = "HYHTOutputDestinationsRecording"});
+
+} // namespace
+
+Ref<HYOutputDestinationSettings> HYFileWriterOutputDestination::makeSettings() {
+    return make<HYRecordSettings>(context(), videoProvider(), audioProvider());
+}
+
+void HYFileWriterOutputDestination::didJoinShow() {
+    FileOutputDestination::didJoinShow();
+    estimateToken_ = recordSettings()->estimatedTimeRemaining.observe(
+        this, [this](const MediaTime& estimate) { estimatedTimeRemainingChanged(estimate); });
+    soloToken_ = audioProvider()->observe(this, "audioSourceIdentifier", New | Old, [this](const Change& change) {
+        registerUndoOfSoloSource(change.old<QString>());
+    });
+}
+
+void HYFileWriterOutputDestination::willLeaveShow() {
+    estimateToken_.reset();
+    soloToken_.reset();
+    FileOutputDestination::willLeaveShow();
+}
+
+// The provider tells of the source before it changes its mix.
+void HYFileWriterOutputDestination::registerUndoOfSoloSource(const QString& before) {
+    const auto undoManager = context()->undoManager();
+    if (!undoManager) return;
+    undoManager->registerUndo(recordSettings(), [before, mix = audioProvider()->audioMix()](HYRecordSettings& own) {
+        if (const auto audio = own.audioProvider())
+            before.isEmpty() ? audio->selectAudioMix(mix) : audio->selectSoloSource(before);
+    });
+    undoManager->setActionName(QStringLiteral("Audio Mix Chance"));
+}
+
+void HYFileWriterOutputDestination::start() {
+    if (isActive()) return didStart(OutputError::errorWithCode(OutputError::AlreadyActive));
+    const double delay = UserDefaults::standard().doubleValue("MovieRecordingDelay");
+    if (!(delay > 0.001)) return startNow();
+    delayedStart_ = Timer::once(Queue::main(), Seconds(delay), [weak = weakOf(this)] {
+        if (const auto self = weak.lock()) self->startNow();
+    });
+}
+
+void HYFileWriterOutputDestination::startNow(int attempt) {
+    delayedStart_.reset();
+    if (!mayStart()) return;
+    startRun([this] { return makeDispatcher(); },
+             [this, attempt](const Result<void>& result) {
+                 const Error& error = result.error();
+                 // Another recording chose the same free name, and was first.
+                 if (error.is(PosixErrorDomain, EEXIST) && attempt < attemptsAtAFreeName) return startNow(attempt + 1);
+                 if (result)
+                     recordingDidStart();
+                 else if (!error.is(OutputError::domain, OutputError::NotActive))
+                     logError(error);
+                 didStart(error);
+             });
+}
+
+Result<Ref<NMMOWriter>> HYFileWriterOutputDestination::recordWriter() const {
+    const auto own = recordSettings();
+    QString path = own->resolvedPath();
+    // Of "Take 0.4" the end is no extension.
+    if (!typeConformsTo(typeIdentifierForExtension(pathExtension(path)), "public.audiovisual-content")) path += ".mov";
+    const auto writer = NMMOAVFoundationURLWriter::create(hy_uniqueFileURL(QUrl::fromLocalFile(path)));
+    if (!writer) return OutputError::errorWithCode(OutputError::FailedToCreateWriter);
+
+    const auto encoders = own->streamAdvancedSettings();
+    if (own->hasVideo())
+        encoders->videoDataSettings->configureWriter(**writer, HYMovieUtilities::sharedUtilities().defaultVideoCodec);
+    if (own->hasAudio()) encoders->audioDataSettings->configureWriter(**writer);
+    return Ref<NMMOWriter>(*writer);
+}
+
+Result<Ref<HYOutputDispatcher>> HYFileWriterOutputDestination::makeDispatcher() {
+    const auto writer = recordWriter();
+    if (!writer) return writer.error();
+    const auto dispatcher =
+        make<HYRecordOutputDispatcher>(context(), videoProvider(), *writer, audioProviderAudioMix());
+    dispatcher->setFrameRateOption(recordSettings()->streamAdvancedSettings->videoDataSettings->frameRateOption);
+    return dispatcher;
+}
+
+void HYFileWriterOutputDestination::recordingDidStart() {
+    presentDetails(Details::Status);
+    lastFileRecordingURL = writer()->URL();
+    logEvent(QStringLiteral("Started"));
+    changeEstimation(HYRecordSettings::Dynamic);
+
+    const auto& utilities = HYMovieUtilities::sharedUtilities();
+    const auto encoders = recordSettings()->streamAdvancedSettings();
+    HYDiagnostics::shared().reportEventWithName(
+        "RecordingStarted",
+        {{"VideoFormat", utilities.displayValueForVideoCodec(encoders->videoDataSettings->videoCodecType)},
+         {"AudioFormat", utilities.displayValueForAudioCodec(encoders->audioDataSettings->audioCodec)}});
+}
+
+void HYFileWriterOutputDestination::stopWithError(const Error& reason) {
+    delayedStart_.reset();
+    const auto dispatcher = outputDispatcher();
+    if (!dispatcher) return stopRun([this](const Result<void>& result) { didStop(result.error()); });
+
+    QVariantMap usage{{"Duration", secondsSince2001(QDateTime::currentDateTimeUtc()) - dispatcher->startTime()}};
+    if (reason) usage["Error"] = reason.localizedDescription();
+    stopRun([self = refOf(this), url = dispatcher->URL(), reason, announces = isInShow()](const Result<void>& closed) {
+        if (!closed && closed.error() != reason) self->logError(closed.error());
+        if (announces) self->fileDidClose(url);
+    });
+    presentDetails(Details::Settings);
+    logEvent(QStringLiteral("Stopped"));
+    if (reason) // which no warning about the room shall push aside
+        recordSettings()->estimationStrategy = HYRecordSettings::Static;
+    else
+        changeEstimation(HYRecordSettings::Static);
+    HYDiagnostics::shared().reportEventWithName("RecordingStopped", usage);
+    didStop(reason);
+}
+
+void HYFileWriterOutputDestination::fileDidClose(const QUrl& url) {
+    NotificationCenter::shared().post(HYFileWriterOutputDestinationDidStopNotification, this,
+                                      {{HYFileWriterOutputDestinationDidStopNotificationURLKey, url}});
+    if (UserDefaults::standard().boolValue("RecentRecordingsWindowShowAutomatically"))
+        Actions::send("showRecordings:", {.representedObject = toVariant(Ref<Object>(refOf(this)))});
+}
+
+// A disk that is short of room is told of again.
+void HYFileWriterOutputDestination::changeEstimation(HYRecordSettings::EstimationStrategy strategy) {
+    timeRemainingStatus = Plenty;
+    recordSettings()->estimationStrategy = strategy;
+}
+
+void HYFileWriterOutputDestination::estimatedTimeRemainingChanged(const MediaTime& estimate) {
+    if (!estimate.isNumeric()) return;
+    const double seconds = estimate.seconds();
+    const unsigned level = seconds < 600 ? UnderTenMinutes : seconds < 1800 ? UnderThirtyMinutes : Plenty;
+    if (level == timeRemainingStatus()) return;
+    timeRemainingStatus = level;
+    if (level == UnderThirtyMinutes)
+        logWarning(isLive() ? "Disk space is running low. Recording will stop in less than ~30 minutes."
+                            : "Disk space will not fit recordings longer than ~30 minutes.");
+    else if (level == UnderTenMinutes && isLive())
+        logError("Disk space is running very low. Recording will stop in less than ~10 minutes.",
+                 "Delete files or start another recording to a different volume.");
+    else if (level == UnderTenMinutes)
+        logError("Disk space will not fit recordings longer than ~10 minutes.",
+                 "Delete files, select a different video codec, or choose a different destination volume.");
+}
+
+} // namespace vela

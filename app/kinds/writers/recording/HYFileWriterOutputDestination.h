@@ -1,0 +1,45 @@
+#pragma once
+
+#include "app/core/show/RecordingNotification.h"
+#include "app/kinds/writers/files/FileOutputDestination.h"
+#include "app/kinds/writers/recording/HYRecordSettings.h"
+
+namespace vela {
+
+// Records the program, or one source, with one mix. Each start makes a new file, and never touches one that exists.
+class HYFileWriterOutputDestination : public FileOutputDestination {
+public:
+    using FileOutputDestination::FileOutputDestination;
+    Ref<HYRecordSettings> recordSettings() const { return std::static_pointer_cast<HYRecordSettings>(settings()); }
+
+    // After the user's "MovieRecordingDelay".
+    void start() override;
+    void stopWithError(const Error& reason) override;
+    bool isActive() const override { return delayedStart_.has_value() || FileOutputDestination::isActive(); }
+
+    // Of the last recording that started.
+    Property<QUrl> lastFileRecordingURL{this, "lastFileRecordingURL"};
+    // How short of room the operator was last told that the disk is.
+    enum TimeRemaining : unsigned { Plenty = 0, UnderThirtyMinutes = 1, UnderTenMinutes = 2 };
+    Property<unsigned> timeRemainingStatus{this, "timeRemainingStatus", Plenty};
+
+protected:
+    Ref<HYOutputDestinationSettings> makeSettings() override;
+    void didJoinShow() override;
+    void willLeaveShow() override;
+
+private:
+    void startNow(int attempt = 1);
+    Result<Ref<NMMOWriter>> recordWriter() const;
+    Result<Ref<HYOutputDispatcher>> makeDispatcher();
+    void recordingDidStart();
+    void fileDidClose(const QUrl& url);
+    void changeEstimation(HYRecordSettings::EstimationStrategy strategy);
+    void estimatedTimeRemainingChanged(const MediaTime& estimate);
+    void registerUndoOfSoloSource(const QString& before);
+
+    std::optional<Timer> delayedStart_;
+    Token estimateToken_, soloToken_;
+};
+
+} // namespace vela

@@ -1,0 +1,229 @@
+#include "WriterTest.h"
+#include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/kinds/writers/recording/HYRecordingManager.h"
+#include "platform/data/UserDefaults.h"
+
+#include <QProcess>
+#include <csignal>
+#include <sys/resource.h>
+
+namespace vela::testing {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using Recorder = Ref<HYFileWriterOutputDestination>;
+
+QByteArray printed(const QString& program, const QStringList& arguments) {
+    QProcess process;
+    process.start(program, arguments);
+    EXPECT_TRUE(process.waitForFinished(60000) && process.exitCode() == 0)
+        << process.readAllStandardError().constData();
+    return process.readAllStandardOutput();
+}
+
+QStringList probe(const QString& path, const QString& entries, const QStringList& more = {}) {
+    const QStringList arguments{"-v", "error", "-show_entries", entries, "-of", "csv=p=0", path};
+    return QString(printed("ffprobe", more + arguments)).split('\n', Qt::SkipEmptyParts);
+}
+
+struct Recording : WriterTest {
+    QStringList closed;
+    std::vector<int> starts, stops;
+    const Token tokens[3] = {NotificationCenter::shared().observe(
+                                 HYFileWriterOutputDestinationDidStopNotification,
+                                 [this](Notification& told) { closed << told.userInfo["URL"].toUrl().toLocalFile(); }),
+                             codes(HYOutputDestinationDidStartNotification, starts),
+                             codes(HYOutputDestinationDidStopNotification, stops)};
+
+    static Token codes(const QString& name, std::vector<int>& into) {
+        return NotificationCenter::shared().observe(
+            name, [&into](Notification& told) { into.push_back(int(told.userInfo["error"].value<Error>().code())); });
+    }
+    static bool records(const Recorder& output, unsigned frames) {
+        return eventually([&] { return output->isLive() && output->outputDispatcher->frameCounter() >= frames; });
+    }
+    static void encode(const Recorder& output, const QVariantMap& stored) {
+        output->recordSettings()->streamAdvancedSettings->restoreWithDictionary(stored);
+    }
+};
+
+TEST_F(Recording, OutputsOfOneNameWriteAFileEachInTheirOwnFormats) {
+    show->showController->showSettings->frameRate = MediaTime(1001, 30000);
+    ASSERT_TRUE(shows(*show, Qt::blue));
+    QFile earlier(folder.filePath("Take.mov"));
+    ASSERT_TRUE(earlier.open(QFile::WriteOnly) && earlier.write("mine") && earlier.flush());
+
+    const Recorder plain = addRecording(), small = addRecording(), mute = addRecording();
+    const Recorder sound = addRecording("Take.%extension");
+    encode(small, {{"videoCodecType", 0}, {"audioCodec", "Linear PCM"}, {"videoSizeType", 4}});
+    encode(mute, {{"videoSizeType", 2}, {"width", 64}, {"height", 48}, {"videoFrameRateOption", 15}});
+    mute->audioProvider()->selectAudioMix(HYAudioNoMix);
+    sound->videoProvider()->updateProviderType(HYVideoProviderKind::None);
+    manager->startAll();
+    ASSERT_TRUE(records(plain, 45) && records(small, 30) && records(mute, 15) && records(sound, 0));
+    EXPECT_THAT(starts, ElementsAre(0, 0, 0, 0));
+    EXPECT_FALSE(manager->hasOutputDestinationsRequestingUserAttention());
+    manager->stopAll();
+    ASSERT_TRUE(eventually([&] { return closed.size() == 4; }));
+
+    EXPECT_EQ(files(), (QStringList{"Take 2.mov", "Take 3.mov", "Take 4.mov", "Take.m4a", "Take.mov"}));
+    EXPECT_EQ(earlier.size(), 4);
+    const std::pair<Recorder, QString> cases[] = {{plain, "h264,320,180,30000/1001 aac,2,0/0"},
+                                                  {small, "prores,160,90,30000/1001 pcm_f32be,2,0/0"},
+                                                  {mute, "h264,64,48,15/1"},
+                                                  {sound, "aac,2,0/0"}};
+    for (const auto& [output, tracks] : cases) {
+        const QString file = output->lastFileRecordingURL().toLocalFile();
+        EXPECT_TRUE(closed.contains(file));
+        EXPECT_EQ(probe(file, "stream=codec_name,width,height,channels,r_frame_rate").join(' ').toStdString(),
+                  tracks.toStdString());
+    }
+
+    const QString film = plain->lastFileRecordingURL().toLocalFile();
+    const QStringList durations = probe(film, "stream=duration");
+    EXPECT_NEAR(durations.value(0).toDouble(), durations.value(1).toDouble(), 1001.0 / 30000);
+    const QStringList times = probe(film, "packet=pts_time", {"-select_streams", "v"});
+    for (int i = 0; i < times.size(); ++i) EXPECT_NEAR(times[i].toDouble(), i * 1001.0 / 30000, 1e-3);
+    const QByteArray demuxed = printed("gst-launch-1.0", {"-v", "filesrc", "location=" + film, "!", "qtdemux", "!",
+                                                          "video/x-h264", "!", "fakesink", "silent=false"});
+    EXPECT_EQ(demuxed.count("last-message = chain"), times.size());
+    const QByteArray pixels = printed("ffmpeg", {"-v", "error", "-i", film, "-f", "rawvideo", "-pix_fmt", "rgb0", "-"});
+    ASSERT_EQ(pixels.size(), times.size() * 320 * 180 * 4);
+    const auto* middle = reinterpret_cast<const uchar*>(pixels.constData()) + (90 * 320 + 160) * 4;
+    EXPECT_TRUE(middle[0] < 12 && middle[1] < 12 && middle[2] > 243) << +middle[0] << ' ' << +middle[1];
+}
+
+TEST_F(Recording, AStartThatWaitsRefusesAnotherAndIsEndedByAStop) {
+    const Recorder output = addRecording("Take 0.4");
+    for (const double delay : {1000.0, 0.0}) {
+        UserDefaults::standard().setValue("MovieRecordingDelay", delay);
+        output->start();
+        output->start();
+        output->stop();
+        EXPECT_FALSE(output->isActive());
+    }
+    EXPECT_THAT(starts, ElementsAre(-2, -2, -6));
+    EXPECT_THAT(stops, ElementsAre(-6, -6));
+    EXPECT_EQ(issueOf(output), "");
+
+    UserDefaults::standard().setValue("MovieRecordingDelay", 0.01);
+    output->start();
+    UserDefaults::standard().remove("MovieRecordingDelay");
+    EXPECT_TRUE(records(output, 1));
+    EXPECT_EQ(closed, QStringList());
+    EXPECT_TRUE(eventually([&] { return files().size() == 1; })) << files().join(' ').toStdString();
+    EXPECT_TRUE(files().value(0).startsWith("Take 0.4") && files().value(0).endsWith(".mov"));
+}
+
+TEST_F(Recording, WhatCannotBeginIsToldAndTheOthersGoOn) {
+    const Recorder good = addRecording(), lost = addRecording(), unfit = addRecording("Take.mp4");
+    lost->recordSettings()->recordLocation = folder.filePath("gone");
+    EXPECT_EQ(lost->liveState(), HYLiveState::Off);
+    encode(unfit, {{"videoCodecType", fourCharCode("apcn")}});
+    manager->startAll();
+    ASSERT_TRUE(records(good, 5) && eventually([&] { return starts.size() == 2; }));
+    EXPECT_THAT(issueOf(lost), HasSubstr("is not there"));
+    EXPECT_NE(issueOf(unfit), "");
+    EXPECT_TRUE(unfit->issueLog->needsUserIntervention());
+    EXPECT_FALSE(unfit->isActive() || unfit->videoProvider()->isActivated());
+    EXPECT_EQ(files(), QStringList{"Take.mov"});
+}
+
+TEST_F(Recording, ADiskThatTakesNoMoreEndsItWithAFileThatPlays) {
+    const Recorder output = addRecording();
+    encode(output, {{"audioCodec", "Linear PCM"}});
+    rlimit before{};
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit small{900'000, before.rlim_max};
+    std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    output->start();
+    const bool hasEnded = eventually([&] { return !closed.isEmpty(); });
+    setrlimit(RLIMIT_FSIZE, &before);
+    ASSERT_TRUE(hasEnded);
+    EXPECT_THAT(stops, ElementsAre(EFBIG));
+    EXPECT_THAT(issueOf(output), HasSubstr("takes no file larger"));
+    EXPECT_GT(probe(closed[0], "packet=pts_time", {"-select_streams", "v"}).size(), 10);
+}
+
+TEST_F(Recording, ClosingTheShowLeavesAWholeFileAndAnnouncesNone) {
+    const Recorder output = addRecording();
+    output->start();
+    ASSERT_TRUE(records(output, 10));
+    const auto dispatcher = output->outputDispatcher();
+    show->close();
+    ASSERT_TRUE(eventually([&] { return dispatcher->startTime() == 0; }));
+    EXPECT_EQ(probe(folder.filePath("Take.mov"), "stream=nb_frames").value(0).toUInt(), dispatcher->frameCounter());
+    EXPECT_EQ(closed, QStringList());
+}
+
+TEST_F(Recording, EachLevelOfShortRoomIsToldOnce) {
+    const Recorder output = addRecording();
+    const auto settings = output->recordSettings();
+    settings->bytesAvailableOnVolume = int64_t(1) << 40;
+    const double bytesPerSecond = double(int64_t(1) << 40) / settings->estimatedTimeRemaining().seconds();
+    const std::pair<int, const char*> steps[] = {
+        {2000, ""}, {1700, "Disk space will not fit recordings longer than ~30 minutes."},
+        {1600, ""}, {550, "Disk space will not fit recordings longer than ~10 minutes."},
+        {500, ""},  {1900, ""}};
+    for (const auto& [seconds, told] : steps) {
+        output->clearNeedsUserIntervention();
+        settings->bytesAvailableOnVolume = int64_t(seconds * bytesPerSecond);
+        EXPECT_EQ(issueOf(output), told) << seconds;
+    }
+    settings->bytesAvailableOnVolume = 0;
+    EXPECT_EQ(output->liveState(), HYLiveState::Off);
+}
+
+TEST_F(Recording, TheRecentOnesAreRememberedNewestFirst) {
+    UserDefaults::standard().setValue("HYRecentRecordings", QVariantList{"/nowhere/Old.mov", 5});
+    const auto recent = make<HYRecordingManager>();
+    const Recorder output = addRecording();
+    for (int count : {1, 2}) {
+        output->start();
+        ASSERT_TRUE(records(output, 2));
+        output->stop();
+        ASSERT_TRUE(eventually([&] { return closed.size() == count; }));
+    }
+    EXPECT_EQ(UserDefaults::standard().value("HYRecentRecordings").toStringList(),
+              (QStringList{folder.filePath("Take 2.mov"), folder.filePath("Take.mov")}));
+    QFile::remove(closed[0]);
+    EXPECT_EQ(make<HYRecordingManager>()->arrangedObjects(), QList<QUrl>{QUrl::fromLocalFile(closed[1])});
+}
+
+using Images = WriterTest;
+
+TEST_F(Images, ASingleShotWritesOneImageAndStopsByItself) {
+    ASSERT_TRUE(shows(*show, Qt::blue));
+    const auto output = addImages("%millisecond.%extension");
+    QUrl told;
+    const Token token =
+        NotificationCenter::shared().observe(HYImageWriterOutputDestinationDidStopNotification,
+                                             [&](Notification& stop) { told = stop.userInfo["URL"].toUrl(); });
+    output->start();
+    ASSERT_TRUE(eventually([&] { return !output->isLive(); }));
+    ASSERT_EQ(files().size(), 1);
+    const QImage image(told.toLocalFile(), "PNG");
+    ASSERT_EQ(image.size(), QSize(320, 180));
+    EXPECT_EQ(image.pixelColor(160, 90), QColor(Qt::blue));
+    EXPECT_EQ(output->writtenSize(), QFileInfo(told.toLocalFile()).size());
+}
+
+TEST_F(Images, ThoseThatCannotBeWrittenAreToldAndNotCounted) {
+    const auto output = addImages("Still.%extension");
+    output->settings->updateWithApiRepresentation({{"mode", 1}, {"interval", 0.05}, {"format", 0}});
+    ASSERT_TRUE(QDir(folder.path()).mkpath("Still.jpg/in the way"));
+    output->start();
+    ASSERT_TRUE(
+        eventually([&] { return output->issueLog->needsUserIntervention() && output->droppedFileCount() > 1; }));
+    EXPECT_EQ(output->writtenFileCount(), 0);
+    EXPECT_TRUE(output->lastImageURL().isEmpty());
+
+    QDir(folder.filePath("Still.jpg")).removeRecursively();
+    ASSERT_TRUE(eventually([&] { return output->writtenFileCount() > 1; }));
+    EXPECT_EQ(QImage(folder.filePath("Still.jpg"), "JPEG").size(), QSize(320, 180));
+}
+
+} // namespace
+} // namespace vela::testing

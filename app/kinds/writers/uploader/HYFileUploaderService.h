@@ -1,0 +1,71 @@
+#pragma once
+
+#include "app/core/show/Field.h"
+#include "platform/object/Property.h"
+#include "platform/object/Result.h"
+
+namespace vela {
+
+// One way of getting a file to another place. One upload at a time, whose end is told once, by one of the two
+// notifications below. Main thread; made and restored on any.
+class HYFileUploaderService : public Object {
+public:
+    virtual QString serviceTypeIdentifier() const = 0;
+    virtual bool isReady() const = 0;
+    virtual QString summary() const = 0;
+    // Observed, not read: changes whenever one of the two above may have.
+    Property<int> revision{this, "revision"};
+
+    // False when it can't begin. An upload that still runs ends without a word.
+    bool startUpload(const QString& path);
+    // Nothing happens while no upload runs. The file stays where it is.
+    void cancelUploadWithError(const Error& error);
+    Property<double> fractionCompleted{this, "fractionCompleted"};
+
+    // What the user sets; saving, undo and remote control follow from it.
+    virtual const Fields& fields() const = 0;
+    virtual QVariantMap dictionaryRepresentation() const;
+    virtual void restoreFromDictionaryRepresentation(const QVariantMap& dictionary);
+    virtual QVariantMap apiRepresentation() const;
+    virtual void updateWithApiRepresentation(const QVariantMap& attributes);
+    // When its output ends for good.
+    virtual void cleanUp() {}
+
+protected:
+    void setup() override;
+    void revise() { revision = revision() + 1; }
+
+    // The outcome comes later, never before this has returned.
+    virtual bool beginUpload(const QString& path) = 0;
+    // Stops whatever is under way, without waiting.
+    virtual void cancelUploadTask() = 0;
+    void finishedUpload();
+    bool isUploading() const { return bool(upload_); }
+
+    // The handler as a function for the main queue, which does nothing once the present upload has ended.
+    template <typename Handler> auto duringThisUpload(Handler handler) {
+        return [weak = weakOf(this), upload = std::weak_ptr(upload_), handler](const auto&... arguments) {
+            if (const auto self = weak.lock(); self && !upload.expired()) handler(arguments...);
+        };
+    }
+    // Expires with the present upload; for other threads.
+    std::weak_ptr<void> presentUpload() const { return upload_; }
+
+private:
+    bool end();
+
+    std::shared_ptr<void> upload_;
+    std::vector<Token> fieldTokens_;
+};
+
+inline const QString HYFileUploaderErrorDomain = QStringLiteral("com.nemba.velacast.fileuploader");
+// "File upload failed." and the reason.
+Error uploadError(int code, const QString& reason);
+
+// With the service as sender. The second has an Error under "error", unless the user has stopped the upload.
+inline const QString HYFileUploaderServiceDidFinishUploadNotification =
+    QStringLiteral("HYFileUploaderServiceDidFinishUploadNotification");
+inline const QString HYFileUploaderServiceDidCancleUploadNotification =
+    QStringLiteral("HYFileUploaderServiceDidCancleUploadNotification");
+
+} // namespace vela

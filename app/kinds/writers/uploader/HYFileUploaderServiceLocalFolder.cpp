@@ -1,0 +1,68 @@
+#include "app/kinds/writers/uploader/HYFileUploaderServiceLocalFolder.h"
+
+#include "platform/data/FileDescriptor.h"
+#include "platform/data/Files.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/Queue.h"
+#include "platform/ui/Desktop.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <fcntl.h>
+#include <unistd.h>
+
+namespace vela {
+
+// A volume on the network may tell only now that it is full, and the recording is about to be removed.
+static Error errorOfWritingThrough(const QString& path) {
+    const FileDescriptor file(::open(QFile::encodeName(path), O_RDONLY | O_CLOEXEC));
+    return file >= 0 && (::fsync(file) == 0 || errno == EINVAL) ? Error() : posixError(errno, path);
+}
+
+const Fields& HYFileUploaderServiceLocalFolder::fields() const {
+    static const Fields own{{.key = "folderPath", .apiKey = "folderPath", .name = "Upload Folder"},
+                            {.key = "copyFile", .apiKey = "copyFile", .name = "Copy or Move"}};
+    return own;
+}
+
+bool HYFileUploaderServiceLocalFolder::isReady() const {
+    return !folderPath().isEmpty() && QFileInfo(pathWithoutTilde(folderPath)).isWritable();
+}
+
+QString HYFileUploaderServiceLocalFolder::summary() const {
+    return (copyFile() ? "Copying to " : "Moving to ") + (folderPath().isEmpty() ? "Folder" : folderPath());
+}
+
+void HYFileUploaderServiceLocalFolder::showFolderInFinder() const {
+    const QString folder = pathWithoutTilde(folderPath);
+    if (!QFileInfo(folder).isDir() || !openFile(folder)) beep();
+}
+
+bool HYFileUploaderServiceLocalFolder::beginUpload(const QString& path) {
+    if (!isReady()) {
+        velaLog(LogGeneral, 1, QStringLiteral("Uploader is not ready."));
+        return false;
+    }
+    const QString folder = pathWithoutTilde(folderPath), target = QDir(folder).filePath(QFileInfo(path).fileName());
+    const auto ended = duringThisUpload([this, path](const Error& error) {
+        if (error) return cancelUploadWithError(error);
+        didCopy(path);
+    });
+    Queue::global().async([=, upload = presentUpload()] {
+        const auto copied = copyItem(path, target, [&](qint64) { return !upload.expired(); });
+        const Error error = copied ? errorOfWritingThrough(target) : copied.error();
+        if (!error) synchronizeItem(QFile::encodeName(folder));
+        if (copied && (error || upload.expired())) (void)removeItem(target);
+        Queue::main().async([ended, error] { ended(error); });
+    });
+    return true;
+}
+
+// From here on a stop comes too late.
+void HYFileUploaderServiceLocalFolder::didCopy(const QString& path) {
+    fractionCompleted = 1;
+    if (!copyFile()) Queue::global().async([path] { (void)removeItem(path); });
+    finishedUpload();
+}
+
+} // namespace vela

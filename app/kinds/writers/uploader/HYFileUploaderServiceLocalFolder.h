@@ -1,0 +1,30 @@
+#pragma once
+
+#include "app/kinds/writers/uploader/HYFileUploaderService.h"
+
+namespace vela {
+
+// Copies or moves the file into a folder. Nothing there is overwritten, and the file leaves its place only when its
+// copy is on the disk.
+class HYFileUploaderServiceLocalFolder : public HYFileUploaderService {
+public:
+    static inline const QString identifier = QStringLiteral("com.nemba.fileuploaderservice.localfolder");
+
+    Property<QString> folderPath{this, "folderPath"}; // may begin with "~"
+    Property<bool> copyFile{this, "copyFile"};
+
+    QString serviceTypeIdentifier() const override { return identifier; }
+    bool isReady() const override;
+    QString summary() const override;
+    const Fields& fields() const override;
+    void showFolderInFinder() const;
+
+protected:
+    bool beginUpload(const QString& path) override;
+    void cancelUploadTask() override {} // the copy sees that its upload is over
+
+private:
+    void didCopy(const QString& path);
+};
+
+} // namespace vela

@@ -1,0 +1,217 @@
+#include "app/kinds/writers/uploader/HYFileUploaderServiceVimeo.h"
+
+#include "libs/accounts/AccountChanges.h"
+#include "libs/accounts/NMAccountManager.h"
+#include "libs/accounts/web/Answers.h"
+#include "libs/accounts/web/Printable.h"
+#include "libs/accounts/web/WebServices.h"
+#include "libs/foundation/Paths.h"
+#include "platform/data/Json.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/data/Values.h"
+#include "platform/threads/Log.h"
+#include "platform/ui/Desktop.h"
+
+#include <QFileInfo>
+
+namespace vela {
+
+namespace {
+
+const QString passwordItem = QStringLiteral("fileUploaderVideoPassword");
+constexpr int transferFailed = -7;
+
+Ref<NMAccount> vimeoAccountFor(const QString& uuid) {
+    const auto account = NMAccountManager::shared().accountFor(QUuid(uuid));
+    return account && account->serviceType() == NMWebServiceProvider::vimeo ? account : nullptr;
+}
+
+QString messageForInvalidParameter(const QVariantMap& response) {
+    const auto code = integerValue(response["invalid_parameters"].toList().value(0).toMap()["error_code"]);
+    if (code == 2410 || code == 2204)
+        return QStringLiteral(
+                   "Can't set the %1 option for the video. You may need to upgrade your Vimeo account to do so.")
+            .arg(code == 2410 ? "privacy" : "download");
+    return "There seems to be an unknown problem in comunication with the Vimeo server. Please contact Nemba Software "
+           "Support.";
+}
+
+} // namespace
+
+void HYFileUploaderServiceVimeo::setup() {
+    HYFileUploaderService::setup();
+    accountChanges_ = observeAccountChanges(this, [this] { revise(); });
+}
+
+const Fields& HYFileUploaderServiceVimeo::fields() const {
+    static const Fields own{{.key = "listingOption", .name = "Listing", .min = 0, .max = 4, .storedKey = "listing"},
+                            {.key = "downloadOption", .name = "Download Option", .min = 0, .max = 2},
+                            {.key = "videoTitle", .name = "Video Title", .storedKey = "title"},
+                            {.key = "videoDescription", .name = "Video Description", .storedKey = "description"}};
+    return own;
+}
+
+Ref<NMAccount> HYFileUploaderServiceVimeo::vimeoAccount() const {
+    return vimeoAccountFor(accountUUID_);
+}
+
+QString HYFileUploaderServiceVimeo::summary() const {
+    const auto account = vimeoAccount();
+    const QString userName = account ? account->userName() : QString();
+    return "Upload to Vimeo" + (userName.isEmpty() ? QString() : " - " + userName);
+}
+
+void HYFileUploaderServiceVimeo::openViewLinkInBrowser() const {
+    if (!openURL(QUrl(viewLink()))) beep();
+}
+
+void HYFileUploaderServiceVimeo::copyViewLinkToPasteboard() const {
+    viewLink().isEmpty() ? beep() : copyToClipboard(viewLink());
+}
+
+// ---- Saving and remote control
+
+void HYFileUploaderServiceVimeo::keepPassword() {
+    secrets_.keep(passwordItem, owner_, videoPassword);
+}
+
+QVariantMap HYFileUploaderServiceVimeo::dictionaryRepresentation() const {
+    QVariantMap dictionary = HYFileUploaderService::dictionaryRepresentation();
+    if (!accountUUID_().isEmpty()) dictionary[accountKey] = accountUUID_();
+    return dictionary;
+}
+
+void HYFileUploaderServiceVimeo::restoreFromDictionaryRepresentation(const QVariantMap& dictionary) {
+    videoPassword.storeSilently(secrets_.read(passwordItem, owner_));
+    updateWithApiRepresentation(dictionary);
+}
+
+QVariantMap HYFileUploaderServiceVimeo::apiRepresentation() const {
+    QVariantMap attributes = dictionaryRepresentation();
+    if (isUploading()) attributes["uploadProgress"] = fractionCompleted();
+    if (!viewLink().isEmpty()) attributes["viewLink"] = viewLink();
+    return attributes;
+}
+
+void HYFileUploaderServiceVimeo::updateWithApiRepresentation(const QVariantMap& attributes) {
+    fields().restore(*this, attributes);
+    if (const auto password = stringValue(attributes["password"])) videoPassword = *password;
+    const auto uuid = stringValue(attributes[accountKey]);
+    if (uuid && (vimeoAccountFor(*uuid) || !vimeoAccount())) accountUUID_ = *uuid;
+    revise();
+}
+
+// ---- Uploading
+
+QVariantMap HYFileUploaderServiceVimeo::creationParameters(const QString& path, qint64 size) const {
+    QVariantMap parameters{{"upload", QVariantMap{{"approach", "tus"}, {"size", size}}},
+                           {"name", videoTitle().isEmpty() ? QFileInfo(path).completeBaseName() : videoTitle()},
+                           {"description", videoDescription().isEmpty() ? "" : videoDescription()}};
+    QVariantMap privacy;
+    if (const QString view = QStringList{"", "anybody", "unlisted", "nobody", "password"}.value(listingOption);
+        !view.isEmpty())
+        privacy["view"] = view;
+    if (downloadOption() != DefaultDownload) privacy["download"] = downloadOption() == DownloadAllowed ? 1 : 0;
+    if (!privacy.isEmpty()) parameters["privacy"] = privacy;
+
+    const QString password = videoPassword().isEmpty()
+                                 ? UserDefaults::standard().stringValue("HYFileUploaderDefaultVideoPassword")
+                                 : videoPassword();
+    if (listingOption() == Password && !password.isEmpty()) parameters["password"] = password;
+    return parameters;
+}
+
+bool HYFileUploaderServiceVimeo::beginUpload(const QString& path) {
+    const auto account = vimeoAccount();
+    if (!account || account->accessToken().isEmpty()) return false;
+    const auto size = qint64(fileSize(path));
+    const HttpRequest request{.url = WebServices::shared().url(NMWebServiceProvider::vimeo, "api", "/me/videos"),
+                              .method = "POST",
+                              .headers = {{"Authorization", "Bearer " + account->accessToken().toUtf8()},
+                                          {"Content-Type", "application/json"},
+                                          {"Accept", "application/vnd.vimeo.*+json;version=3.4"}},
+                              .body = writeJson(creationParameters(path, size)).valueOr({}),
+                              .sizeLimit = largestAnswer};
+    viewLink = QString();
+    task_ = sendRequest(request, Queue::main(), duringThisUpload([this, path, size](const Result<HttpAnswer>& answer) {
+                            didCreate(answer, path, size);
+                        }));
+    return true;
+}
+
+void HYFileUploaderServiceVimeo::fail(const QString& logLine, const Error& error) {
+    velaLog(LogGeneral, 1, logLine);
+    cancelUploadWithError(error);
+}
+
+void HYFileUploaderServiceVimeo::didCreate(const Result<HttpAnswer>& answer, const QString& path, qint64 size) {
+    if (!answer) return fail("Error: " + answer.error().localizedDescription(), answer.error());
+    const auto json = readJson(answer->body);
+    if (!json)
+        return fail("Error parsing JSON: " + json.error().localizedDescription() + "\n\n" + printableBody(answer->body),
+                    json.error());
+    const QVariantMap response = json->toMap();
+    if (const Error error = errorFromResponse(response))
+        return fail("Reponds with Error: " + printable(response), error);
+    const auto link = stringValue(response["upload"].toMap()["upload_link"]);
+    if (!link)
+        return fail(
+            "Can't get upload URL from dictionary: " + printable(*json),
+            Error::describing(CocoaErrorDomain, -1, "File upload failed. Vimeo named no address to upload to."));
+
+    viewLink = textOf(response["link"]);
+    // Not the whole answer: whoever knows the upload link can write the video.
+    if (viewLink().isEmpty())
+        velaLog(LogGeneral, 1, "Can't get view URL from dictionary: " + response.keys().join(", "));
+    transfer(QUrl(*link), path, size);
+}
+
+void HYFileUploaderServiceVimeo::transfer(const QUrl& link, const QString& path, qint64 size) {
+    const HttpRequest request{.url = link,
+                              .method = "PATCH",
+                              .headers = {{"Tus-Resumable", "1.0.0"},
+                                          {"Upload-Offset", "0"},
+                                          {"Content-Type", "application/offset+octet-stream"}},
+                              .bodyFile = path,
+                              .sizeLimit = largestAnswer};
+    task_ = sendRequest(request, Queue::main(),
+                        duringThisUpload([this, size](const Result<HttpAnswer>& answer) { didTransfer(answer, size); }),
+                        duringThisUpload([this](qint64 done, qint64 total) {
+                            if (total > 0) fractionCompleted = double(done) / double(total);
+                        }));
+}
+
+void HYFileUploaderServiceVimeo::didTransfer(const Result<HttpAnswer>& answer, qint64 size) {
+    if (!answer) return fail("Upload error: " + answer.error().localizedDescription(), answer.error());
+    if (answer->status != 204)
+        return fail(QStringLiteral("unknown responds: %1").arg(answer->status),
+                    uploadError(transferFailed, QStringLiteral("Vimeo answered with status %1.").arg(answer->status)));
+    velaLog(LogGeneral, 1, QStringLiteral("Upload chunk success."));
+    const Error incomplete = uploadError(transferFailed, "Vimeo did not confirm the whole file.");
+    bool isNumber = false;
+    const qint64 offset = answer->headers.value("Upload-Offset").toLongLong(&isNumber);
+    if (!isNumber) return fail("'Upload-Offset' header is missing.", incomplete);
+    velaLog(LogGeneral, 1, QStringLiteral("Next 'Upload-Offset': %1").arg(offset));
+    if (offset != size) return cancelUploadWithError(incomplete);
+    velaLog(LogGeneral, 1, QStringLiteral("Upload successful!"));
+    finishedUpload();
+}
+
+Error HYFileUploaderServiceVimeo::errorFromResponse(const QVariantMap& response) {
+    static const QMap<qint64, QString> messages{
+        {4003, "Vimeo server internal error. Please try again later."},
+        {4101, "Not enough disk space available in your Vimeo account."},
+        {4102, "You reached your weekly quota in your Vimeo account."},
+        {4104, "You reached your daily quota in your Vimeo account."},
+        {8002, "There is a Vimeo Account issue. Please try to remove your Vimeo Account and log in again the velaCast "
+               "settings."}};
+    const auto code = integerValue(response["error_code"]);
+    if (!code) return {};
+    const QString message = *code == 2204
+                                ? messageForInvalidParameter(response)
+                                : messages.value(*code, stringValue(response["error"]).value_or("Unknown error"));
+    const QString reason = stringValue(response["developer_message"]).value_or("No additional information");
+    return Error("com.vimeo.error", *code, {{ErrorDescriptionKey, message}, {ErrorFailureReasonKey, reason}});
+}
+
+} // namespace vela

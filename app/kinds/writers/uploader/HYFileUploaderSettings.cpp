@@ -1,0 +1,234 @@
+#include "app/kinds/writers/uploader/HYFileUploaderSettings.h"
+
+#include "app/base/files/HYMovieUtilities.h"
+#include "app/core/outputs/HYOutputDestination.h"
+#include "app/core/show/RecordingNotification.h"
+#include "app/core/undo/HYUndoManager.h"
+#include "app/kinds/writers/uploader/HYFileUploaderServiceLocalFolder.h"
+#include "app/kinds/writers/uploader/HYFileUploaderServiceServer.h"
+#include "app/kinds/writers/uploader/HYFileUploaderServiceVimeo.h"
+#include "libs/foundation/Paths.h"
+#include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/MainThread.h"
+#include "platform/ui/Desktop.h"
+
+namespace vela {
+
+namespace {
+
+const QString typeKey = QStringLiteral("uploadServiceType"), configKey = QStringLiteral("uploadServiceConfig");
+
+QVariantMap described(const char* key, const char* name, const char* description, const char* type, QVariantMap more) {
+    more.insert({{"key", key}, {"name", name}, {"description", description}, {"type", type}});
+    return more;
+}
+
+} // namespace
+
+HYFileUploaderSettings::HYFileUploaderSettings(const Ref<HYOutputDestination>& output)
+    : HYOutputDestinationSettings(output->context()), fileUploaderOutputDestination_(output) {}
+
+void HYFileUploaderSettings::setup() {
+    HYOutputDestinationSettings::setup();
+    uploadService = make<HYFileUploaderServiceScp>();
+    serviceDidChange(nullptr);
+    static const Fields undone{{.key = "uploadService", .name = "Upload Service"}};
+    tokens_ = undone.registerUndo(*this, [context = context()] { return context->undoManager(); });
+    tokens_.push_back(observe(this, "uploadService", New | Old, [this](const Change& change) {
+        serviceDidChange(change.old<Ref<HYFileUploaderService>>());
+    }));
+    tokens_.push_back(NotificationCenter::shared().observe(
+        this, HYFileWriterOutputDestinationDidStopNotification, nullptr,
+        [this](Notification& told) {
+            recordingDidEnd(told.userInfo.value(HYFileWriterOutputDestinationDidStopNotificationURLKey).toUrl());
+        },
+        dispatch_async_to_main_if_needed));
+}
+
+void HYFileUploaderSettings::cleanup() {
+    tokens_.clear();
+    serviceTokens_.clear();
+    if (const auto service = uploadService()) {
+        service->cleanUp();
+        if (const auto undoManager = context()->undoManager()) undoManager->removeAllActions(service.get());
+    }
+    HYOutputDestinationSettings::cleanup();
+}
+
+// ---- The service
+
+Ref<HYFileUploaderService> HYFileUploaderSettings::uploaderServiceForTypeIdentifier(const QString& identifier) const {
+    if (identifier == HYFileUploaderServiceSftp::identifier) return make<HYFileUploaderServiceSftp>();
+    if (identifier == HYFileUploaderServiceScp::identifier) return make<HYFileUploaderServiceScp>();
+    if (identifier == HYFileUploaderServiceRsync::identifier) return make<HYFileUploaderServiceRsync>();
+    if (identifier == HYFileUploaderServiceLocalFolder::identifier) return make<HYFileUploaderServiceLocalFolder>();
+    if (const auto output = fileUploaderOutputDestination_.lock();
+        output && identifier == HYFileUploaderServiceVimeo::identifier)
+        return make<HYFileUploaderServiceVimeo>(output->uuid());
+    velaLog(LogGeneral, 1, "Unknown service type: " + identifier);
+    return nullptr;
+}
+
+void HYFileUploaderSettings::updateUploadServiceWithServiceIdentifier(const QString& identifier,
+                                                                      const QString& accountUUID) {
+    const QString& accountKey = HYFileUploaderServiceVimeo::accountKey;
+    if (const auto current = uploadService(); current && current->serviceTypeIdentifier() == identifier)
+        if (accountUUID.isEmpty() || current->dictionaryRepresentation()[accountKey] == accountUUID) return;
+    const auto service = uploaderServiceForTypeIdentifier(identifier);
+    if (service) service->restoreFromDictionaryRepresentation({{accountKey, accountUUID}});
+    uploadService = service;
+}
+
+void HYFileUploaderSettings::serviceDidChange(const Ref<HYFileUploaderService>& before) {
+    const auto service = uploadService();
+    if (service == before) return;
+    if (before) before->cancelUploadWithError({});
+    serviceTokens_.clear();
+    if (!service) return;
+
+    serviceTokens_ = service->fields().registerUndo(*service, [context = context()] { return context->undoManager(); });
+    serviceTokens_.push_back(service->fractionCompleted.observe(this, [this](double now) { updateProgress(now); }));
+    auto& center = NotificationCenter::shared();
+    serviceTokens_.push_back(center.observe(this, HYFileUploaderServiceDidFinishUploadNotification, service.get(),
+                                            [this](Notification&) { endUpload(true, {}); }));
+    serviceTokens_.push_back(
+        center.observe(this, HYFileUploaderServiceDidCancleUploadNotification, service.get(),
+                       [this](Notification& told) { endUpload(false, told.userInfo.value("error").value<Error>()); }));
+}
+
+bool HYFileUploaderSettings::ready() const {
+    const auto service = uploadService();
+    return service && service->isReady();
+}
+
+QString HYFileUploaderSettings::summary() const {
+    const auto service = uploadService();
+    return service ? service->summary() : QString();
+}
+
+QStringList HYFileUploaderSettings::keyPathsAffecting(const QString& key) const {
+    if (key == "ready" || key == "summary") return {"uploadService.revision"};
+    return HYOutputDestinationSettings::keyPathsAffecting(key);
+}
+
+// ---- Uploading
+
+void HYFileUploaderSettings::recordingDidEnd(const QUrl& url) {
+    if (url.isEmpty()) return;
+    uploadSucceeded = false;
+    lastRecordingURLoutput = url.toLocalFile();
+    lastRecordingFileSize = qint64(fileSize(url.toLocalFile()));
+    lastRecordingFileSizeString = HYMovieUtilities::sharedUtilities().displayValueForFileSize(lastRecordingFileSize);
+    lastRecordingURL = url;
+}
+
+bool HYFileUploaderSettings::start() {
+    if (lastRecordingURL().isEmpty()) {
+        beep();
+        return false;
+    }
+    const auto service = uploadService();
+    if (!service || !service->startUpload(lastRecordingURL().toLocalFile())) return false;
+    fractionCompleted = 0;
+    currentUploadFileSize = lastRecordingFileSize();
+    currentUploadFileSizeString = lastRecordingFileSizeString();
+    currentUploadSpeedString = "-";
+    remainingTimeString = "(estimating)";
+    initialUploadedBytes_ = 0;
+    currentlyUploadingURL = lastRecordingURL();
+    return true;
+}
+
+void HYFileUploaderSettings::stop() {
+    if (const auto service = uploadService()) service->cancelUploadWithError({});
+}
+
+void HYFileUploaderSettings::updateProgress(double fraction) {
+    fractionCompleted = fraction;
+    const auto bytes = qint64(double(currentUploadFileSize()) * fraction);
+    if (initialUploadedBytes_ == 0) {
+        initialTimestamp_ = hostSeconds();
+        initialUploadedBytes_ = bytes;
+    }
+    const double elapsed = hostSeconds() - initialTimestamp_;
+    if (elapsed <= 0 || bytes <= initialUploadedBytes_) return;
+    const double speed = double(bytes - initialUploadedBytes_) / elapsed;
+    const double remaining = double(currentUploadFileSize() - bytes) / speed;
+    const auto& utilities = HYMovieUtilities::sharedUtilities();
+    currentUploadSpeedString = utilities.displayValueForBitrate(int64_t(speed * 8));
+    remainingTimeString = utilities.displayValueForEstimatedDuration(MediaTime(int64_t(remaining * 1000), 1000));
+}
+
+void HYFileUploaderSettings::endUpload(bool hasSucceeded, const Error& error) {
+    uploadSucceeded = hasSucceeded;
+    currentlyUploadingURL = QUrl();
+    if (uploadDidEnd) uploadDidEnd(error);
+}
+
+// ---- Saving and remote control
+
+QVariantMap HYFileUploaderSettings::dictionaryRepresentation() const {
+    QVariantMap dictionary = HYOutputDestinationSettings::dictionaryRepresentation();
+    const auto service = uploadService();
+    dictionary[typeKey] = service ? service->serviceTypeIdentifier() : HYFileUploaderServiceSftp::identifier;
+    if (service)
+        dictionary[configKey] = service->dictionaryRepresentation();
+    else
+        velaLog(LogGeneral, 1, QStringLiteral("Error: upload service configuration is nil."));
+    return dictionary;
+}
+
+void HYFileUploaderSettings::restoreWithDictionary(const QVariantMap& dictionary) {
+    HYOutputDestinationSettings::restoreWithDictionary(dictionary);
+    auto service = uploaderServiceForTypeIdentifier(dictionary[typeKey].toString());
+    if (!service) service = make<HYFileUploaderServiceSftp>();
+    service->restoreFromDictionaryRepresentation(dictionary[configKey].toMap());
+    uploadService = service;
+}
+
+QVariantMap HYFileUploaderSettings::apiRepresentation() const {
+    const QUrl file = isUploading() ? currentlyUploadingURL() : lastRecordingURL();
+    const char* idleStatus = file.isEmpty() ? "waitingForLastRecording" : "readyForUpload";
+    QVariantMap attributes{{"uploadStatus", isUploading() ? "uploading" : idleStatus},
+                           {"uploadSuccessful", uploadSucceeded()}};
+    if (const auto service = uploadService()) {
+        attributes["uploadService"] = service->serviceTypeIdentifier();
+        attributes["serviceSettings"] = service->apiRepresentation();
+    }
+    if (!file.isEmpty()) attributes["fileName"] = file.fileName();
+    if (isUploading() || uploadSucceeded())
+        attributes["uploadFractionCompleted"] = uploadSucceeded() ? 1.0 : fractionCompleted();
+    return attributes;
+}
+
+void HYFileUploaderSettings::updateWithApiRepresentation(const QVariantMap& attributes) {
+    if (const auto identifier = stringValue(attributes["uploadService"]))
+        updateUploadServiceWithServiceIdentifier(*identifier);
+    const auto values = mapValue(attributes["serviceSettings"]);
+    if (const auto service = uploadService(); service && values) service->updateWithApiRepresentation(*values);
+}
+
+void HYFileUploaderSettings::addOutputDestinationSettingsParameterDescriptions(QVariantList& descriptions) const {
+    const QVariantList states{"waitingForLastRecording", "readyForUpload", "uploading"};
+    descriptions += QVariantList{
+        described("uploadService", "Upload Service",
+                  "Identifier of the upload service backend (e.g. sftp, scp, rsync, localFolder, vimeo). Setting this "
+                  "switches the active uploader.",
+                  "string", {{"default-value", ""}}),
+        described("serviceSettings", "Service Settings",
+                  "Nested settings object whose keys are specific to the currently selected upload service.", "object",
+                  {}),
+        described("fileName", "File Name", "File name of the recording currently being (or about to be) uploaded.",
+                  "string", {{"read-only", true}}),
+        described("uploadStatus", "Upload Status", "Current state of the uploader.", "enum",
+                  {{"value-list", states}, {"read-only", true}}),
+        described("uploadFractionCompleted", "Upload Fraction Completed", "Progress of the current upload, 0.0..1.0.",
+                  "number", {{"value-min", 0.0}, {"value-max", 1.0}, {"read-only", true}}),
+        described("uploadSuccessful", "Upload Successful", "Whether the most recent upload completed successfully.",
+                  "boolean", {{"read-only", true}})};
+}
+
+} // namespace vela

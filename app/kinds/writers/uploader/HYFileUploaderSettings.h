@@ -1,0 +1,69 @@
+#pragma once
+
+#include "app/core/outputs/HYOutputDestinationSettings.h"
+#include "app/kinds/writers/uploader/HYFileUploaderService.h"
+
+#include <QUrl>
+
+namespace vela {
+
+class HYOutputDestination;
+
+// The service of an uploader, the recording that ended last in any show, and how far its upload has come. Only the
+// service is saved.
+class HYFileUploaderSettings : public HYOutputDestinationSettings {
+public:
+    explicit HYFileUploaderSettings(const Ref<HYOutputDestination>& output);
+    void cleanup() override;
+
+    // Null after remote control has named an unknown one. A change stops the upload of the one before.
+    Property<Ref<HYFileUploaderService>> uploadService{this, "uploadService"};
+    // The user's choice. The service stays when it is that one already.
+    void updateUploadServiceWithServiceIdentifier(const QString& identifier, const QString& accountUUID = {});
+
+    Property<QUrl> lastRecordingURL{this, "lastRecordingURL"};
+    Property<qint64> lastRecordingFileSize{this, "lastRecordingFileSize"};
+    Property<QString> lastRecordingURLoutput{this, "lastRecordingURLoutput"};
+    Property<QString> lastRecordingFileSizeString{this, "lastRecordingFileSizeString"};
+
+    // False, with a beep, before any recording has ended; false when the service refuses.
+    bool start();
+    void stop();
+    Property<QUrl> currentlyUploadingURL{this, "currentlyUploadingURL"}; // empty while no upload runs
+    bool isUploading() const { return !currentlyUploadingURL().isEmpty(); }
+    Property<qint64> currentUploadFileSize{this, "currentUploadFileSize"};
+    Property<QString> currentUploadFileSizeString{this, "currentUploadFileSizeString"};
+    Property<double> fractionCompleted{this, "fractionCompleted"};
+    Property<QString> currentUploadSpeedString{this, "currentUploadSpeedString"};
+    Property<QString> remainingTimeString{this, "remainingTimeString"};
+    Property<bool> uploadSucceeded{this, "uploadSucceeded"};
+    // For the output, after the values above are right. No error and no success: the user has stopped it.
+    std::function<void(const Error&)> uploadDidEnd;
+
+    bool ready() const override;
+    QString summary() const override;
+    bool hasAudio() const override { return false; }
+    QVariantMap dictionaryRepresentation() const override;
+    void restoreWithDictionary(const QVariantMap& dictionary) override;
+    QVariantMap apiRepresentation() const override;
+    void updateWithApiRepresentation(const QVariantMap& attributes) override;
+    void addOutputDestinationSettingsParameterDescriptions(QVariantList& descriptions) const override;
+    QStringList keyPathsAffecting(const QString& key) const override;
+
+protected:
+    void setup() override;
+
+private:
+    Ref<HYFileUploaderService> uploaderServiceForTypeIdentifier(const QString& identifier) const;
+    void serviceDidChange(const Ref<HYFileUploaderService>& before);
+    void recordingDidEnd(const QUrl& url);
+    void updateProgress(double fraction);
+    void endUpload(bool hasSucceeded, const Error& error);
+
+    const Weak<HYOutputDestination> fileUploaderOutputDestination_;
+    qint64 initialUploadedBytes_ = 0; // when the speed began to be measured
+    double initialTimestamp_ = 0;
+    std::vector<Token> tokens_, serviceTokens_;
+};
+
+} // namespace vela

@@ -1,0 +1,207 @@
+#include "app/core/document/HYDocument.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/show/RecordingNotification.h"
+#include "app/core/undo/HYUndoManager.h"
+#include "app/kinds/writers/uploader/HYFileUploaderOutputDestination.h"
+#include "app/kinds/writers/uploader/HYFileUploaderServiceLocalFolder.h"
+#include "app/kinds/writers/uploader/HYFileUploaderServiceServer.h"
+#include "app/kinds/writers/uploader/HYFileUploaderServiceVimeo.h"
+#include "libs/accounts/testproviders/AccountsTest.h"
+#include "platform/data/Files.h"
+#include "platform/data/Json.h"
+
+#include <QDir>
+#include <QFile>
+#include <QSemaphore>
+#include <QTemporaryDir>
+
+namespace vela::testing {
+namespace {
+
+using Folder = HYFileUploaderServiceLocalFolder;
+using Vimeo = HYFileUploaderServiceVimeo;
+
+struct Uploader : AccountsTest {
+    Uploader() { EXPECT_TRUE(writeFileAtomically(recording, film)); }
+    ~Uploader() override { show->cleanup(); }
+
+    template <typename Service> Ref<Service> choose(const QString& account = {}) {
+        settings->updateUploadServiceWithServiceIdentifier(Service::identifier, account);
+        return std::dynamic_pointer_cast<Service>(settings->uploadService());
+    }
+    void record() {
+        NotificationCenter::shared().post(HYFileWriterOutputDestinationDidStopNotification, nullptr,
+                                          {{"URL", QUrl::fromLocalFile(recording)}});
+    }
+    bool hasIssue() const {
+        output->issueLog->flush();
+        return output->issueLog->needsUserIntervention;
+    }
+    bool upload() {
+        record();
+        output->start();
+        EXPECT_TRUE(output->isLive());
+        EXPECT_TRUE(spinUntil([&] { return !output->isLive(); }, 30000));
+        EXPECT_EQ(settings->uploadSucceeded(), !hasIssue());
+        return settings->uploadSucceeded();
+    }
+
+    const QTemporaryDir home, target;
+    const QString recording = home.filePath("My \"show\".mov"), copy = target.filePath("My \"show\".mov");
+    const QByteArray film = QByteArray(300'000, 'x');
+    const Ref<HYDocument> show = make<HYDocument>();
+    const Ref<HYFileUploaderOutputDestination> output =
+        std::static_pointer_cast<HYFileUploaderOutputDestination>(show->outputDestinationManager->addOutputDestination(
+            *HYOutputDestinationTemplate::forClassName("HYFileUploaderOutputDestination")));
+    const Ref<HYFileUploaderSettings> settings = output->fileUploaderSettings();
+};
+
+TEST_F(Uploader, MovesTheRecordingOnlyWhenItsCopyIsWhole) {
+    const auto service = choose<Folder>();
+    EXPECT_EQ(output->liveState(), HYLiveState::Off);
+    service->folderPath = target.path();
+    EXPECT_EQ(output->liveState(), HYLiveState::Preview);
+    output->start();
+    EXPECT_EQ(settings->apiRepresentation()["uploadStatus"], "waitingForLastRecording");
+
+    ASSERT_TRUE(writeFileAtomically(copy, "another"));
+    EXPECT_FALSE(upload());
+    EXPECT_EQ(*readFile(copy), "another");
+    EXPECT_TRUE(QFile::exists(recording));
+
+    QFile::remove(copy);
+    EXPECT_TRUE(upload());
+    EXPECT_EQ(*readFile(copy), film);
+    EXPECT_TRUE(spinUntil([&] { return !QFile::exists(recording); }, 30000));
+}
+
+TEST_F(Uploader, SaysThatTheFolderHasGoneAndTakesItBack) {
+    const QString volume = home.filePath("volume");
+    ASSERT_TRUE(QDir().mkdir(volume));
+    choose<Folder>()->folderPath = volume;
+    record();
+    ASSERT_TRUE(QDir().rmdir(volume));
+    output->start();
+    EXPECT_FALSE(output->isLive());
+    EXPECT_TRUE(hasIssue());
+    ASSERT_TRUE(QDir().mkdir(volume));
+    EXPECT_TRUE(upload());
+}
+
+TEST_F(Uploader, AnotherServiceEndsTheUploadAndUndoBringsTheOldOneBack) {
+    const auto service = choose<Folder>();
+    service->folderPath = target.path();
+    ASSERT_TRUE(spinUntil([&] { return show->undoManager()->groupingLevel() == 0; }, 30000));
+    record();
+    output->start();
+    choose<HYFileUploaderServiceRsync>();
+    EXPECT_FALSE(output->isLive());
+    EXPECT_FALSE(settings->uploadSucceeded());
+    show->undoManager()->undo();
+    EXPECT_EQ(settings->uploadService(), service);
+    EXPECT_EQ(output->summaryText(), "Moving to " + target.path());
+    EXPECT_TRUE(QFile::exists(recording));
+}
+
+TEST_F(Uploader, NoNameBecomesAnOptionOrACommand) {
+    const struct {
+        const char *user, *host, *folder, *file, *target; // no target: refused
+    } cases[] = {{"a nn", "ho st", "My Uploads", "/a", "ann@host:My_Uploads/"},
+                 {"", "::1", "~/in/", "/a", "[::1]:in/"},
+                 {"", "host", "", "/-a; $(b)", "host:"},
+                 {"-oProxyCommand=x", "host", "", "/a", nullptr},
+                 {"", "-oProxyCommand=x", "", "/a", nullptr},
+                 {"", "./here", "", "/a", nullptr},
+                 {"", "host", "`id`", "/a", nullptr},
+                 {"", "host", ":module", "/a", nullptr},
+                 {"", "host", "", "/a\n!id", nullptr},
+                 {"", "host", "", "/a\n", nullptr}};
+    const auto service = choose<HYFileUploaderServiceSftp>();
+    for (const auto& [user, host, folder, file, expected] : cases) {
+        service->restoreFromDictionaryRepresentation(
+            {{"serverUserName", user}, {"serverHost", host}, {"serverFolderPath", folder}});
+        const auto command = service->buildShellCommandFor(file);
+        EXPECT_EQ(command ? command->arguments.last() : QString(), expected) << user << host << folder << file;
+    }
+    EXPECT_EQ(service->buildShellCommandFor("/a\"b\\")->input, "put \"/a\\\"b\\\\\"\n");
+    service->serverHost = "-oProxyCommand=x";
+    EXPECT_FALSE(upload());
+}
+
+TEST_F(Uploader, SaysWhyTheServerRefused) {
+    const struct {
+        const char *output, *reason;
+    } cases[] = {{"debug1: load_hostkeys: fopen /etc/ssh/ssh_known_hosts: No such file or directory\n"
+                  "Host key verification failed.\nscp: Connection closed\n",
+                  "You need to add this server to your SSH list of known hosts."},
+                 {"ann@host: Permission denied (publickey).\nrsync: connection unexpectedly closed\n",
+                  "Server responds 'Permis"},
+                 {"scp: debug1: stat remote: No such file or directory\nscp: dest open \"a/\": Failure\n",
+                  "Server responds 'Folder not found'."},
+                 {"File \"/home/ann/a/\" not found.\n", "Server responds 'Folder not found'."},
+                 {"debug1: load_hostkeys: fopen /etc/ssh/ssh_known_hosts: No such file or directory\n"
+                  "ssh: connect to host h port 22: Connection refused\r\nscp: Connection closed\n",
+                  "connect to host h port 22: Connection refused."},
+                 {"debug1: Exit status 1\n", "An unknown error occurred (-5)."}};
+    for (const auto& [output, reason] : cases)
+        EXPECT_TRUE(HYFileUploaderServiceServer::errorInOutput(output).localizedDescription().startsWith(
+            QStringLiteral("File upload failed. ") + reason))
+            << output;
+}
+
+TEST_F(Uploader, SendsToTheVideoHostAndKeepsThePasswordOutOfTheShow) {
+    const auto account = signIn(vimeo);
+    const auto service = choose<Vimeo>(account->uuidString());
+    settings->updateWithApiRepresentation(
+        {{"serviceSettings", QVariantMap{{"listing", 4}, {"downloadOption", 2}, {"password", "sesame"}}}});
+    ASSERT_TRUE(upload());
+    EXPECT_EQ(server(vimeo).requests("/me/videos")[0].body,
+              R"({"description":"Video uploaded by velaCast","name":"My \"show\"","password":"sesame",)"
+              R"("privacy":{"download":0,"view":"password"},"upload":{"approach":"tus","size":300000}})");
+    EXPECT_EQ(server(vimeo).requests("/uploads/1")[0].body, film);
+    EXPECT_EQ(service->viewLink(), server(vimeo).url("/videos/1"));
+
+    const QVariantMap saved = settings->dictionaryRepresentation();
+    EXPECT_FALSE(writeJson(QVariantList{saved, settings->apiRepresentation()})->contains("sesame"));
+    settings->restoreWithDictionary(saved);
+    EXPECT_EQ(choose<Vimeo>()->videoPassword(), "sesame");
+    manager.removeAccount(account);
+    EXPECT_TRUE(spinUntil([&] { return output->liveState() == HYLiveState::Off; }, 30000));
+}
+
+TEST_F(Uploader, EveryBadAnswerOfTheVideoHostEndsInAnIssue) {
+    choose<Vimeo>(signIn(vimeo)->uuidString());
+    auto replies = LocalProvider::brokenReplies();
+    replies.append({"short", {.status = 204, .headers = {"Upload-Offset: 5"}}});
+    replies.append({"no offset", {.status = 204}});
+    for (const char* path : {"/me/videos", "/uploads/1"})
+        for (const auto& [name, reply] : replies) {
+            output->clearNeedsUserIntervention();
+            server(vimeo).answerNext(path, reply);
+            EXPECT_FALSE(upload()) << path << ' ' << qPrintable(name);
+        }
+    EXPECT_EQ(Vimeo::errorFromResponse({{"error_code", 4102}}).localizedDescription(),
+              "You reached your weekly quota in your Vimeo account.");
+}
+
+TEST_F(Uploader, AStoppedUploadIsNotPublished) {
+    choose<Vimeo>(signIn(vimeo)->uuidString());
+    const auto stopped = std::make_shared<QSemaphore>();
+    const QVariantMap link{{"upload_link", server(vimeo).url("/uploads/1")}};
+    server(vimeo).on("POST", "/me/videos", [=](const auto&) {
+        stopped->acquire();
+        return Reply::json(QVariantMap{{"upload", link}});
+    });
+    record();
+    output->start();
+    EXPECT_TRUE(spinUntil([&] { return !server(vimeo).requests("/me/videos").isEmpty(); }, 30000));
+    output->stop();
+    stopped->release(2);
+    EXPECT_FALSE(output->isLive());
+    EXPECT_FALSE(hasIssue());
+    EXPECT_TRUE(upload());
+    EXPECT_EQ(server(vimeo).requests("/uploads/1").size(), 1);
+}
+
+} // namespace
+} // namespace vela::testing

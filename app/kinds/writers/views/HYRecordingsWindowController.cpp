@@ -1,0 +1,53 @@
+#include "app/base/shell/MenuEntries.h"
+#include "app/base/shell/windows/SharedWindows.h"
+#include "app/kinds/writers/views/HYRecordingsViewController.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/Menu.h"
+#include "platform/ui/WindowController.h"
+
+namespace vela {
+
+namespace {
+
+class HYRecordingsWindowController : public WindowController {
+public:
+    static HYRecordingsWindowController& sharedWindowController() {
+        static auto& controller = *new Ref<HYRecordingsWindowController>(make<HYRecordingsWindowController>());
+        return *controller;
+    }
+
+    // A show may be running, and its operator typing.
+    void showUnasked() {
+        if (isVisible() || !hasDisplay()) return;
+        window()->setAttribute(Qt::WA_ShowWithoutActivating);
+        window()->show();
+        window()->setAttribute(Qt::WA_ShowWithoutActivating, false);
+        moveWindowIfOccludedByAnyFullscreenOutputDestination(window());
+    }
+
+private:
+    void windowDidLoad() override {
+        setContentController(make<HYRecordingsViewController>());
+        window()->setWindowTitle("Recent Recordings");
+        window()->setAttribute(Qt::WA_QuitOnClose, false);
+        window()->resize(460, 280);
+        setFrameAutosaveName("RecordingsWindowPosition");
+    }
+};
+
+// An output that has finished a recording names itself.
+const bool added = addApplicationAction(
+    "showRecordings:",
+    [](const ActionSender& sender) {
+        auto& controller = HYRecordingsWindowController::sharedWindowController();
+        sender.representedObject.isValid() ? controller.showUnasked() : toggleWindowOf(controller);
+    },
+    [](MenuItem& item) {
+        const bool isVisible = HYRecordingsWindowController::sharedWindowController().isVisible();
+        item.setTitle(isVisible ? "Hide Recent Recordings" : "Show Recent Recordings");
+        return true;
+    });
+
+} // namespace
+
+} // namespace vela

@@ -1,0 +1,133 @@
+#include "app/launch/FirstInstance.h"
+
+#include "platform/data/FileDescriptor.h"
+#include "platform/threads/Log.h"
+
+#include <QDataStream>
+#include <QFile>
+#include <QLockFile>
+#include <QSocketNotifier>
+#include <QStandardPaths>
+#include <algorithm>
+#include <cstring>
+#include <optional>
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+namespace vela {
+
+namespace {
+
+constexpr int MostPatience = 60000; // with another instance, in milliseconds
+
+// Nothing when the path is longer than an address may be.
+std::optional<sockaddr_un> addressOf(const QString& path) {
+    const QByteArray name = QFile::encodeName(path);
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    if (size_t(name.size()) >= sizeof address.sun_path) return {};
+    std::ranges::copy(name, address.sun_path);
+    return address;
+}
+
+void tellThatItIsAlone(const char* reason) {
+    velaLog(LogGeneral, 1, QStringLiteral("A second start won't find this one: %1").arg(reason));
+}
+
+// False when nobody listens, or the listener went away before it answered.
+bool send(const sockaddr_un& address, const QByteArray& message) {
+    const FileDescriptor other(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    if (connect(other, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) return false;
+    const timeval patience{.tv_sec = MostPatience / 1000, .tv_usec = 0};
+    setsockopt(other, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
+    for (qsizetype sent = 0; sent < message.size();) {
+        const ssize_t count = ::send(other, message.constData() + sent, size_t(message.size() - sent), MSG_NOSIGNAL);
+        if (count < 0 && errno != EINTR) return false;
+        if (count > 0) sent += count;
+    }
+    shutdown(other, SHUT_WR);
+    pollfd answer{.fd = other, .events = POLLIN, .revents = 0};
+    if (poll(&answer, 1, MostPatience) == 0) return true; // it is busy, and reads it later
+    char taken = 0;
+    return read(other, &taken, 1) == 1;
+}
+
+// Collects what a later instance sends, and goes when that is done.
+class Visitor : public QSocketNotifier {
+public:
+    Visitor(int socket, QObject* parent, const std::function<void(const QStringList&)>& open)
+        : QSocketNotifier(socket, Read, parent), socket_(socket), open_(open) {
+        connect(this, &QSocketNotifier::activated, this, [this] { receive(); });
+    }
+
+private:
+    void receive() {
+        char bytes[4096];
+        const ssize_t count = read(socket_, bytes, sizeof bytes);
+        if (count > 0) message_.append(bytes, count);
+        if (count > 0 || (count < 0 && (errno == EAGAIN || errno == EINTR))) return;
+        setEnabled(false);
+        deleteLater();
+        QStringList filesAndUrls;
+        QDataStream stream(message_);
+        stream >> filesAndUrls;
+        if (count < 0 || stream.status() != QDataStream::Ok) return;
+        ::send(socket_, "t", 1, MSG_NOSIGNAL);
+        open_(filesAndUrls);
+    }
+
+    const FileDescriptor socket_;
+    const std::function<void(const QStringList&)>& open_;
+    QByteArray message_;
+};
+
+} // namespace
+
+FirstInstance::FirstInstance(std::function<void(const QStringList&)> open) : open_(std::move(open)) {}
+
+FirstInstance::~FirstInstance() = default;
+
+bool FirstInstance::handOver(const QStringList& filesAndUrls) {
+    const QString folder = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation);
+    const QString path = QStringLiteral("%1/velacast-%2").arg(folder).arg(getuid());
+    const auto address = addressOf(path);
+    if (folder.isEmpty() || !address) {
+        tellThatItIsAlone(address ? "there is no folder for its socket" : "the path of its socket is too long");
+        return false;
+    }
+    QLockFile turn(path + ".lock"); // several may start at the same moment
+    turn.setStaleLockTime(0);
+    turn.tryLock(MostPatience);
+    QByteArray message;
+    QDataStream stream(&message, QIODevice::WriteOnly);
+    stream << filesAndUrls;
+    if (send(*address, message)) return true;
+    listen(*address);
+    return false;
+}
+
+void FirstInstance::listen(const sockaddr_un& address) {
+    unlink(address.sun_path); // left by a crash
+    socket_ = std::make_unique<FileDescriptor>(socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+    fchmod(*socket_, 0600); // nobody else's
+    if (bind(*socket_, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 || ::listen(*socket_, 20) != 0)
+        return tellThatItIsAlone(strerror(errno));
+    notifier_ = std::make_unique<QSocketNotifier>(*socket_, QSocketNotifier::Read);
+    QObject::connect(notifier_.get(), &QSocketNotifier::activated, notifier_.get(), [this] { accept(); });
+}
+
+void FirstInstance::accept() {
+    const int visitor = accept4(*socket_, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+    if (visitor >= 0) new Visitor(visitor, notifier_.get(), open_);
+}
+
+void FirstInstance::stop() {
+    if (!notifier_) return;
+    notifier_->setEnabled(false);
+    // Who is just handing over waits as well: a closed connection would tell that this instance is gone.
+    for (auto* visitor : notifier_->findChildren<QSocketNotifier*>()) visitor->setEnabled(false);
+}
+
+} // namespace vela

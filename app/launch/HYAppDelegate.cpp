@@ -1,0 +1,239 @@
+#include "app/launch/HYAppDelegate.h"
+
+#include "app/base/shell/LaunchSteps.h"
+#include "app/base/shell/MenuEntries.h"
+#include "app/base/shell/Openers.h"
+#include "app/base/uikit/controls/menus/HYMenu.h"
+#include "app/launch/HYApplication.h"
+#include "app/launch/QuitSignals.h"
+#include "app/launch/preferences/SS_PrefsController.h"
+#include "libs/networking/NMOnlineDefaults.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/Log.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/WindowController.h"
+
+#include <QDialog>
+#include <QDir>
+#include <QFileInfo>
+#include <QKeyEvent>
+#include <QMenuBar>
+#include <QUrl>
+#include <algorithm>
+#include <source_location>
+
+namespace vela {
+
+namespace {
+
+HYAppDelegate* delegate = nullptr;
+
+// The menus in their order; entries may bring further ones, which stand before "Window".
+const QStringList menuTitles{"velaCast", "File",    "Edit",   "Show",  "Layers",
+                             "Sources",  "Outputs", "Window", "Debug", "Help"};
+
+const bool added = addMenuEntry({"velaCast", 900, "Quit velaCast", "terminate:", "Ctrl+Q"}, [](const ActionSender&) {
+    Queue::main().async([] { HYAppDelegate::shared()->terminate(); });
+});
+
+// Opens the first menu at F10, unless that is somebody's hot key.
+class MenuBarKey : public QObject {
+public:
+    explicit MenuBarKey(QMenuBar* bar) : QObject(bar) {}
+
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() != QEvent::KeyPress || static_cast<QKeyEvent*>(event)->key() != Qt::Key_F10) return false;
+        auto* bar = static_cast<QMenuBar*>(parent());
+        bar->setActiveAction(bar->actions().value(0));
+        return true;
+    }
+};
+
+// Questions to the user are none: they go when they are answered.
+bool hasVisibleWindow() {
+    const auto windows = existingWindowsInCurrentProcess();
+    return std::any_of(windows.begin(), windows.end(),
+                       [](QWidget* window) { return window->isVisible() && !qobject_cast<QDialog*>(window); });
+}
+
+bool hasVisibleMenuBar() {
+    return std::ranges::any_of(existingWindowsInCurrentProcess(),
+                               [](QWidget* window) { return window->isVisible() && window->findChild<QMenuBar*>(); });
+}
+
+// None for a web address. A package is a folder, which shells complete with a slash.
+std::optional<QString> pathOf(const QString& fileOrUrl) {
+    const QUrl url(fileOrUrl);
+    if (url.isLocalFile()) return QDir::cleanPath(url.toLocalFile());
+    if (!url.scheme().isEmpty() && !QFileInfo::exists(fileOrUrl)) return {};
+    return QDir::cleanPath(QFileInfo(fileOrUrl).absoluteFilePath());
+}
+
+// What a log line may say of an address: a query can hold passwords and codes.
+QString harmless(const QUrl& url) {
+    return url.toString(QUrl::RemoveQuery | QUrl::RemoveFragment | QUrl::RemoveUserInfo);
+}
+
+void trace(const QString& text, const QUrl& url, std::source_location from = std::source_location::current()) {
+    if (!UserDefaults::standard().boolValue("Debug")) return;
+    const QString file = QFileInfo(from.file_name()).fileName();
+    logMessage(QStringLiteral("%1:%2: %3: %4").arg(file).arg(from.line()).arg(text, harmless(url)));
+}
+
+} // namespace
+
+HYAppDelegate* HYAppDelegate::shared() {
+    return delegate;
+}
+
+HYAppDelegate::HYAppDelegate(HYApplication& application) : application_(application) {
+    delegate = this;
+    QObject::connect(&application, &QCoreApplication::aboutToQuit, &application, [this] { takeDown(); });
+    application.setQuitOnLastWindowClosed(false);
+    handleQuitSignals([this] { quit(); });
+    // Its first user waits for the server a little, so it had better be asked by now.
+    Queue::global().async([] { NMOnlineDefaults::sharedOnlineDefaults(); });
+
+    LaunchSteps::provide("URLHandler", [this] {
+        QObject::connect(&application_, &HYApplication::openRequested, &application_,
+                         [this](const QString& wanted) { openOrTell(wanted); });
+    });
+    LaunchSteps::provide("DeliverURLs", [this] { application_.resumeOpening(); });
+    LaunchSteps::provide("WindowObservation", [this] {
+        windowsToken_ =
+            NotificationCenter::shared().observe(WindowWillCloseNotification, [this](Notification& closing) {
+                // Whoever closes the window that offers a new document does not want one.
+                const auto* window = dynamic_cast<const Responder*>(closing.sender.get());
+                windowWillClose(!window || !window->answers("newDocument:"));
+            });
+    });
+    LaunchSteps::run(LaunchSteps::Initialize);
+    LaunchSteps::run(LaunchSteps::Init);
+}
+
+HYAppDelegate::~HYAppDelegate() {
+    takeDown();
+    delegate = nullptr;
+}
+
+void HYAppDelegate::finishLaunching() {
+    buildMainMenu();
+    application_.setKeyHandler([this](const QKeyEvent& event) { return mainMenu_->performKeyEquivalent(event); });
+    LaunchSteps::run(LaunchSteps::WillFinishLaunching);
+    if (!isQuitting_) LaunchSteps::run(LaunchSteps::DidFinishLaunching);
+    if (isQuitting_) return;
+    velaLog(LogGeneral, 1, QStringLiteral("velaCast is running"));
+    isRunning_ = true;
+    for (const QString& file : std::exchange(waitingFiles_, {})) openOrTell(file);
+    // Now, so that questions which wait for the next turn come up in front.
+    if (hasDisplay() && !hasVisibleWindow()) openUntitledFile();
+}
+
+// Whoever has documents offers a new one. Without them there are only the preferences.
+void HYAppDelegate::openUntitledFile() {
+    if (Actions::target("newDocument:"))
+        Actions::send("newDocument:");
+    else
+        SS_PrefsController::shared().openPreferenceWindow();
+}
+
+// The menus stand in some of the windows, so nobody could do anything without one of those.
+void HYAppDelegate::windowWillClose(bool mayOfferDocument) {
+    Queue::main().after(Seconds(0.25), [this, mayOfferDocument] {
+        if (isQuitting_ || !hasDisplay() || hasVisibleMenuBar()) return;
+        if (QApplication::activeModalWidget()) return windowWillClose(mayOfferDocument); // the user is still reading
+        const bool offersDocument =
+            mayOfferDocument &&
+            UserDefaults::standard().boolValue("HYUserDefaultsNewDocumentWindowShowWhenNoDocumentsAreOpen") &&
+            Actions::target("newDocument:");
+        if (offersDocument)
+            Actions::send("newDocument:");
+        else
+            terminate();
+    });
+}
+
+void HYAppDelegate::terminate() {
+    if (!isQuitting_ && mayQuit()) quit();
+}
+
+void HYAppDelegate::quit() {
+    if (std::exchange(isQuitting_, true)) return;
+    application_.firstInstance().stop();
+    LaunchSteps::run(LaunchSteps::ShouldTerminate);
+    QCoreApplication::exit(); // `quit` would stay when a window does not want to close
+}
+
+void HYAppDelegate::takeDown() {
+    if (std::exchange(isDown_, true)) return;
+    LaunchSteps::run(LaunchSteps::WillTerminate);
+    UserDefaults::standard().synchronize();
+}
+
+void HYAppDelegate::openOrTell(const QString& fileOrUrl) {
+    const auto path = pathOf(fileOrUrl);
+    if (path && !isRunning_) return waitingFiles_.append(*path); // until all who open files are there
+    if (path ? openWithOwner(*path) : handleURL(QUrl(fileOrUrl))) return;
+    velaLog(LogGeneral, 1, QStringLiteral("Nothing opens %1").arg(path ? *path : harmless(QUrl(fileOrUrl))));
+    if (!path || !hasDisplay()) return;
+    Alert(QStringLiteral("\"%1\" could not be opened.").arg(QFileInfo(*path).fileName()),
+          "velaCast does not open files of this kind.")
+        .beginSheet(nullptr, [](int, bool) {});
+}
+
+bool HYAppDelegate::handleURL(const QUrl& url) {
+    trace("URL to process", url);
+    const bool handled = openWithOwner(url);
+    trace(handled ? "URL to process handled" : "URL to process NOT HANDLED", url);
+    return handled;
+}
+
+void HYAppDelegate::buildMainMenu() {
+    const QList<MenuEntry> entries = menuEntries();
+    QStringList titles = menuTitles;
+    for (const MenuEntry& entry : entries)
+        if (const QString title = entry.menu.section('/', 0, 0); !titles.contains(title))
+            titles.insert(titles.indexOf("Window"), title);
+    mainMenu_ = std::make_unique<HYMenu>("Main");
+    std::map<QString, Menu*> menus; // by path
+    for (const QString& title : titles) menus[title] = mainMenu_->addSubmenu(title);
+    std::map<Menu*, int> tens; // of each menu's last entry
+    const auto separate = [&tens](Menu* menu, int place) {
+        const auto [last, isFirst] = tens.try_emplace(menu, place / 10);
+        if (!isFirst && last->second != place / 10) menu->addSeparator();
+        last->second = place / 10;
+    };
+    for (const MenuEntry& entry : entries) {
+        Menu*& menu = menus[entry.menu];
+        if (!menu) {
+            Menu* above = menus[entry.menu.section('/', 0, 0)];
+            separate(above, entry.place);
+            menu = above->addSubmenu(entry.menu.section('/', 1));
+        }
+        separate(menu, entry.place);
+        menu->addItem(entry.title, entry.action, QKeySequence(entry.key))->tag = entry.tag;
+    }
+    // Menus to which nothing has come yet don't show.
+    for (MenuItem* item : mainMenu_->items())
+        if (item->submenu() && item->submenu()->isEmpty()) item->setHidden(true);
+}
+
+QMenuBar* HYAppDelegate::makeMenuBar(QWidget* window) {
+    auto* bar = new QMenuBar(window);
+    bar->setFixedHeight(24);
+    QString taken; // each menu gets the first letter of its title that is free
+    for (MenuItem* item : mainMenu_->items()) {
+        QString title = item->title();
+        const auto letter = std::ranges::find_if(title, [&](QChar each) { return !taken.contains(each.toLower()); });
+        if (letter != title.end()) {
+            taken += letter->toLower();
+            item->setText(title.insert(letter - title.begin(), '&'));
+        }
+        bar->addAction(item);
+    }
+    window->installEventFilter(new MenuBarKey(bar));
+    return bar;
+}
+
+} // namespace vela

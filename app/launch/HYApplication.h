@@ -1,0 +1,50 @@
+#pragma once
+
+#include "app/launch/FirstInstance.h"
+#include "platform/object/Result.h"
+
+#include <QApplication>
+#include <functional>
+
+class QKeyEvent;
+
+namespace vela {
+
+// The application object. An exception that leaves an event or an action is reported and shown, and the event loop goes
+// on. Each action that the user triggers leaves a breadcrumb.
+class HYApplication : public QApplication {
+    Q_OBJECT
+public:
+    HYApplication(int& argc, char** argv);
+    ~HYApplication() override;
+
+    bool notify(QObject* receiver, QEvent* event) override;
+    // From any thread; the alert comes up on the main one.
+    void reportException(const Exception& exception);
+
+    // Hears keys before the focused view when they come with Control, Alt or as function keys, and those that no view
+    // wanted. Answers whether it took them.
+    void setKeyHandler(std::function<bool(const QKeyEvent&)> handler) { keyHandler_ = std::move(handler); }
+
+    // What later instances were asked to open comes by `openRequested`.
+    FirstInstance& firstInstance() { return firstInstance_; }
+
+Q_SIGNALS:
+    // From the desktop, the command line or a second start. Held back until `resumeOpening`.
+    void openRequested(const QString& fileOrUrl);
+
+public:
+    void open(const QStringList& filesAndUrls);
+    void resumeOpening();
+
+protected:
+    bool event(QEvent* event) override;
+
+private:
+    FirstInstance firstInstance_;
+    std::function<bool(const QKeyEvent&)> keyHandler_;
+    QStringList held_;
+    bool isHolding_ = true;
+};
+
+} // namespace vela

@@ -1,0 +1,81 @@
+#include "app/base/shell/LaunchSteps.h"
+#include "app/base/shell/MenuEntries.h"
+#include "app/base/shell/settings/HYUserDefaults.h"
+#include "app/base/shell/settings/YouTubeAppName.h"
+#include "app/base/uikit/controls/menus/HYMenu.h"
+#include "app/launch/HYAppDelegate.h"
+#include "libs/networking/NMWebsnippetFeed.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/Desktop.h"
+#include "platform/ui/DragAndDrop.h"
+
+#include <QInputDialog>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QUrl>
+
+// The menu "Debug", for developers and for support. Only there while the user default "Debug" is on.
+
+namespace vela {
+
+namespace {
+
+void manuallyProcessURL() {
+    Alert alert("Manual URL Processing",
+                "Please enter the URL you want velaCast to process manually:", {"OK", "Cancel"});
+    auto* field = new QLineEdit;
+    field->setMinimumWidth(400);
+    QString text; // the field goes with the alert
+    QObject::connect(field, &QLineEdit::textChanged, field, [&text](const QString& now) { text = now; });
+    alert.accessoryView = field;
+    if (alert.runModal() == Alert::FirstButton) HYAppDelegate::shared()->handleURL(QUrl(text.trimmed()));
+}
+
+void throwException() {
+    throw Exception("NSRangeException", "index 0 beyond bounds for empty list");
+}
+
+bool addSwitch(int place, const QString& title, const QString& action, const QString& setting) {
+    return addMenuEntry(
+        {"Debug", place, title, action},
+        [setting](const ActionSender&) {
+            UserDefaults::standard().setValue(setting, !UserDefaults::standard().boolValue(setting));
+        },
+        [setting](MenuItem& item) {
+            item.setState(UserDefaults::standard().boolValue(setting));
+            return true;
+        });
+}
+
+const bool entries = [] {
+    addMenuEntry({"Debug", 10, "Process URL…", "manuallyProcessURL:"},
+                 [](const ActionSender&) { manuallyProcessURL(); });
+    addSwitch(20, "Work Around Two Graphics Cards", "debugToggleDualGraphicsCardFix:", "HYDualGraphicsCardFix");
+    addSwitch(21, "Copy Frames of Captured Screens",
+              "debugToggleScreenCaptureSourceCopyBuffer:", "HYScreenCaptureSourceCopyBuffer");
+    addMenuEntry({"Debug", 31, "Show YouTube Application Name", "reportYouTubeAppName:"}, [](const ActionSender&) {
+        Alert alert(QStringLiteral("Used YouTube Application Name: %1").arg(resolveYouTubeAppName()), {});
+        alert.style = Alert::Informational;
+        alert.runModal();
+    });
+    addMenuEntry({"Debug", 40, "Clear User Defaults", "debugClearUserDefaults:"},
+                 [](const ActionSender&) { HYUserDefaults::clearUserDefaults(); });
+    addMenuEntry({"Debug", 41, "Reset News Feed", "debugResetNewsFeed:"},
+                 [](const ActionSender&) { NMWebsnippetFeed_legacy::velaCastFeed().markAsUnread(); });
+    addMenuEntry({"Debug", 50, "Throw an Exception", "throwException:"}, [](const ActionSender&) { throwException(); });
+    addMenuEntry({"Debug", 51, "Crash", "crashApplication:"}, [](const ActionSender&) { qFatal("Crash requested"); });
+    return true;
+}();
+
+const bool provided = LaunchSteps::provide("DebugMenu", [] {
+    static const Token token = UserDefaults::standard().observe("Debug", Initial, [](const Change&) {
+        HYAppDelegate* application = HYAppDelegate::shared();
+        if (MenuItem* menu = application ? application->mainMenu().itemWithTitle("Debug") : nullptr)
+            menu->setHidden(!UserDefaults::standard().boolValue("Debug"));
+    });
+});
+
+} // namespace
+
+} // namespace vela

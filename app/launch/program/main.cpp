@@ -1,0 +1,64 @@
+#include "app/base/uikit/controls/HYTheme.h"
+#include "app/launch/HYAppDelegate.h"
+#include "app/launch/HYApplication.h"
+#include "app/launch/LogSetup.h"
+#include "app/launch/services/PreferencesReset.h"
+#include "libs/foundation/NMLog.h"
+#include "platform/threads/Queue.h"
+#include "platform/ui/Images.h"
+
+#include <QFileInfo>
+#include <QFontMetrics>
+#include <cstdio>
+#include <malloc.h>
+
+using namespace vela;
+
+namespace {
+
+bool hasWindowSystem() {
+    return !qEnvironmentVariableIsEmpty("DISPLAY") || !qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY");
+}
+
+int run(int argc, char** argv) {
+    // As early as may be, for what goes wrong with the display; but a second start keeps out of the first one's log.
+    const bool mayBeSecond = isLogInUse();
+    if (!mayBeSecond) openLog();
+    HYApplication application(argc, argv);
+    QStringList wanted = application.arguments().mid(1);
+    for (QString& file : wanted) // whoever opens it may run in another folder
+        if (QFileInfo::exists(file)) file = QFileInfo(file).absoluteFilePath();
+    if (application.firstInstance().handOver(wanted)) {
+        std::fputs("velaCast is running already.\n", stderr);
+        return 0;
+    }
+    if (mayBeSecond) openLog();
+    // Finding the font among all that are installed takes a while. Nothing needs it before the first window.
+    Queue::global().async([] { QFontMetrics(QFont()).boundingRect("velaCast"); });
+    HYTheme::sharedTheme().applyToApplication();
+    application.setWindowIcon(imageNamed("velaCast"));
+    HYAppDelegate delegate(application);
+    application.open(wanted);
+    Queue::main().async([&] { delegate.finishLaunching(); });
+    return application.exec();
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    mallopt(M_ARENA_MAX, 16); // else each of a hundred threads keeps the most that it ever needed
+    QCoreApplication::setApplicationName("velaCast");
+    QCoreApplication::setOrganizationName("nemba");
+    QGuiApplication::setDesktopFileName("velacast");
+    if (!hasWindowSystem() && qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM")) {
+        qputenv("QT_QPA_PLATFORM", "offscreen");
+        std::fputs("velaCast: there is no display, so it runs without windows.\n", stderr);
+    }
+    // Also where there is Wayland as well: only there pictures go on while the main thread is busy.
+    if (!qEnvironmentVariableIsEmpty("DISPLAY") && qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
+        qputenv("QT_QPA_PLATFORM", "xcb");
+    const int result = run(argc, argv);
+    NMLogClose();
+    relaunchIfPrepared();
+    return result;
+}

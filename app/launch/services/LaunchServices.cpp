@@ -1,0 +1,44 @@
+#include "app/base/shell/LaunchSteps.h"
+#include "app/base/shell/diagnostics/DiagnosticsSetup.h"
+#include "app/base/shell/diagnostics/HYDiagnostics.h"
+#include "app/base/shell/packages/NMRemoteResourcesController.h"
+#include "app/base/shell/settings/HYUserDefaults.h"
+#include "app/launch/QuartzComposerPlugIns.h"
+#include "libs/foundation/BundleInformation.h"
+#include "libs/networking/NMOnlineDefaults.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/Log.h"
+
+// The steps of the launch that only call a service of the shell.
+
+namespace vela {
+
+namespace {
+
+void reportLaunch() {
+    const QString version = shortVersionString();
+    const QVariantMap counts = NotificationCenter::shared().post(ApplicationLaunchNotification).userInfo;
+    QVariantMap properties{{"ShortVersionString", version.isEmpty() ? "-" : version}};
+    properties.insert(counts);
+    HYDiagnostics::shared().reportEventWithName("ApplicationLaunch", properties);
+}
+
+const bool provided = [] {
+    LaunchSteps::provide("Diagnostics", setupDiagnostics);
+    LaunchSteps::provide("QCPlugIns", [] {
+        const bool haveAllLoaded = loadQCPlugInsFromBundle();
+        velaLog(LogSources, 3, QStringLiteral("QC Plug-Ins %1").arg(int(haveAllLoaded)));
+    });
+    LaunchSteps::provide("UserDefaults", HYUserDefaults::registerUserDefaults);
+    LaunchSteps::provide("DiagnosticsPermission", askForDiagnosticsPermission);
+    LaunchSteps::provide("CompositionDemoMode",
+                         [] { UserDefaults::standard().setValue("HYCompositionDemoMode", false); });
+    LaunchSteps::provide("RemoteResources", [] { NMRemoteResourcesController::loadRemoteResources([] {}); });
+    LaunchSteps::provide("LaunchEvent", reportLaunch);
+    return true;
+}();
+
+} // namespace
+
+} // namespace vela

@@ -1,0 +1,210 @@
+#include "app/base/shell/LaunchSteps.h"
+#include "app/launch/HYApplication.h"
+#include "platform/data/Files.h"
+#include "platform/testing/Testing.h"
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QFile>
+#include <QLocalServer>
+#include <QLocalSocket>
+#include <QProcess>
+#include <QRegularExpression>
+#include <QTemporaryDir>
+#include <csignal>
+#include <future>
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+// The program itself, as it is started from a terminal.
+
+namespace vela {
+namespace {
+
+class Program {
+public:
+    explicit Program(const QTemporaryDir& home, const QStringList& arguments = {},
+                     const QString& folder = QCoreApplication::applicationDirPath()) {
+        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+        for (const char* variable : {"DISPLAY", "WAYLAND_DISPLAY", "QT_QPA_PLATFORM"}) environment.remove(variable);
+        for (const char* variable : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME", "XDG_RUNTIME_DIR"})
+            environment.insert(variable, home.path());
+        process.setProcessEnvironment(environment);
+        process.setProcessChannelMode(QProcess::MergedChannels);
+        process.setWorkingDirectory(home.path());
+        process.start(folder + "/velacast", arguments);
+    }
+    ~Program() {
+        process.kill();
+        process.waitForFinished();
+    }
+    bool tells(const QString& text) {
+        return testing::spinUntil(
+            [&] {
+                output += QString::fromUtf8(process.readAll());
+                return output.contains(text);
+            },
+            60000);
+    }
+    bool ends() { return process.state() == QProcess::NotRunning || process.waitForFinished(60000); }
+
+    QProcess process;
+    QString output;
+};
+
+TEST(Program, RunsWithoutDisplayAndTellsItsStepsInOrder) {
+    const QTemporaryDir home;
+    Program program(home);
+    ASSERT_TRUE(program.tells("velaCast is running")) << program.output.toStdString();
+    EXPECT_TRUE(program.output.contains("there is no display"));
+    // Its plug-ins use our libraries as they are in the program, and bring no second copy.
+    QFile loaded(QStringLiteral("/proc/%1/maps").arg(program.process.processId()));
+    ASSERT_TRUE(loaded.open(QIODevice::ReadOnly));
+    const QByteArray files = loaded.readAll();
+    EXPECT_TRUE(files.contains("QCNMMapImage.so"));
+    EXPECT_FALSE(files.contains("/libvela_"));
+    kill(pid_t(program.process.processId()), SIGTERM);
+    ASSERT_TRUE(program.ends());
+    EXPECT_EQ(program.process.exitStatus(), QProcess::NormalExit);
+    EXPECT_EQ(program.process.exitCode(), 0);
+
+    QStringList order, told;
+    for (int phase = LaunchSteps::Initialize; phase <= LaunchSteps::DidFinishLaunching; ++phase)
+        order += LaunchSteps::steps(LaunchSteps::Phase(phase));
+    QDir folder(home.path());
+    QFile log(folder.filePath("com.nemba.velaCast/Logs/velaCast.log"));
+    ASSERT_TRUE(log.open(QIODevice::ReadOnly));
+    const QString text = QString::fromUtf8(log.readAll());
+    static const QRegularExpression step("Application (?:init|will finish launching|did finish launching): (\\w+)");
+    for (const auto& match : step.globalMatch(text)) told += match.captured(1);
+    EXPECT_GT(told.size(), 10);
+    qsizetype last = -1;
+    for (const QString& name : told) {
+        EXPECT_GT(order.indexOf(name, last + 1), last) << name.toStdString();
+        last = order.indexOf(name, last + 1);
+    }
+}
+
+TEST(Program, RunsWhereverItLies) {
+    const QTemporaryDir home, prefix;
+    const QString built = QCoreApplication::applicationDirPath();
+    ASSERT_TRUE(QDir(prefix.path()).mkdir("bin") && QFile::copy(built + "/velacast", prefix.filePath("bin/velacast")) &&
+                QFile::link(built + "/../share", prefix.filePath("share")));
+    Program program(home, {}, prefix.filePath("bin"));
+    ASSERT_TRUE(program.tells("velaCast is running")) << program.output.toStdString();
+    EXPECT_FALSE(program.output.contains("Applications")) << program.output.toStdString();
+}
+
+TEST(Program, ASecondStartHandsOverWhatItGot) {
+    const QTemporaryDir home;
+    Program first(home);
+    ASSERT_TRUE(first.tells("velaCast is running"));
+    const QString file = "two\nlines.xyz";
+    QFile(home.filePath(file)).open(QIODevice::WriteOnly);
+    Program second(home, {file, "velacast2://nobody/path?pw=secret#code"});
+    EXPECT_TRUE(second.ends());
+    EXPECT_TRUE(second.tells("running already"));
+    EXPECT_TRUE(first.tells("Nothing opens " + home.filePath(file))) << first.output.toStdString();
+    EXPECT_TRUE(first.tells("Nothing opens velacast2://nobody/path"));
+    EXPECT_FALSE(first.output.contains("secret"));
+    EXPECT_FALSE(first.output.contains("code"));
+    const QByteArray log = readFile(home.filePath("com.nemba.velaCast/Logs/velaCast.log")).valueOr({});
+    EXPECT_EQ(log.count("New session"), 1);
+    EXPECT_FALSE(log.contains("running already"));
+}
+
+class FirstInstanceTest : public ::testing::Test {
+protected:
+    FirstInstanceTest() { setRuntimeFolder(folder.path()); }
+    ~FirstInstanceTest() override { qputenv("XDG_RUNTIME_DIR", before); }
+    static void setRuntimeFolder(const QString& path) { qputenv("XDG_RUNTIME_DIR", path.toLocal8Bit()); }
+    static QString socketIn(const QString& folder) {
+        return QStringLiteral("%1/velacast-%2").arg(folder).arg(getuid());
+    }
+
+    const QByteArray before = qgetenv("XDG_RUNTIME_DIR");
+    const QTemporaryDir folder;
+};
+
+TEST_F(FirstInstanceTest, TakesThePlaceOfOneThatIsAboutToQuit) {
+    std::promise<void> isListening;
+    std::thread first([&] {
+        QLocalServer server;
+        server.listen(socketIn(folder.path()));
+        isListening.set_value();
+        std::this_thread::sleep_for(std::chrono::milliseconds(300)); // takes nothing any more
+    });
+    isListening.get_future().wait();
+    EXPECT_FALSE(FirstInstance([](const QStringList&) {}).handOver({"show.hytemplate"}));
+    first.join();
+}
+
+TEST_F(FirstInstanceTest, WhoIsHandingOverWaitsUntilAQuittingOneIsGone) {
+    auto first = std::make_unique<FirstInstance>([](const QStringList&) {});
+    ASSERT_FALSE(first->handOver({}));
+    QLocalSocket second;
+    second.connectToServer(socketIn(folder.path()));
+    second.write("half");
+    const auto isGone = [&] { return second.state() == QLocalSocket::UnconnectedState; };
+    EXPECT_FALSE(testing::spinUntil(isGone, 100)); // it is being heard
+    first->stop();
+    EXPECT_FALSE(testing::spinUntil(isGone, 100));
+    first.reset();
+    EXPECT_TRUE(testing::spinUntil(isGone));
+}
+
+TEST_F(FirstInstanceTest, RunsAloneWhereASocketsPathWouldBeTooLong) {
+    const QDir longOne(folder.filePath(QString(120, 'x')));
+    ASSERT_TRUE(QDir().mkpath(longOne.path()));
+    QFile::setPermissions(longOne.path(), QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    setRuntimeFolder(longOne.path());
+    FirstInstance first([](const QStringList&) {}), second([](const QStringList&) {});
+    ::testing::internal::CaptureStderr();
+    EXPECT_FALSE(first.handOver({}));
+    EXPECT_FALSE(second.handOver({}));
+    EXPECT_THAT(::testing::internal::GetCapturedStderr(), ::testing::HasSubstr("too long"));
+    first.stop();
+    const auto all = QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot;
+    EXPECT_EQ(QDir(folder.path()).entryList(all), QStringList(longOne.dirName())); // nothing under a part of the path
+}
+
+TEST(LaunchSteps, QuittingLeavesOutTheRestOfTheLaunch) {
+    QStringList done;
+    for (int each = 0; each < 2; ++each)
+        LaunchSteps::provide("RendererContext", [&done] {
+            done += "RendererContext";
+            if (done.size() == 1) LaunchSteps::run(LaunchSteps::ShouldTerminate);
+        });
+    LaunchSteps::provide("StopOutputs", [&done] { done += "StopOutputs"; });
+    LaunchSteps::run(LaunchSteps::Initialize);
+    EXPECT_EQ(done, QStringList({"RendererContext", "StopOutputs"}));
+    for (const char* step : {"RendererContext", "StopOutputs"}) LaunchSteps::withdraw(step);
+}
+
+TEST(LaunchSteps, AllThatServeAStepRunAlthoughOneFails) {
+    QStringList done;
+    for (const char* name : {"first", "failing", "last"})
+        LaunchSteps::provide("RendererContext", [&done, name] {
+            done += name;
+            if (done.last() == "failing") throw std::runtime_error("no");
+        });
+    LaunchSteps::run(LaunchSteps::Initialize);
+    LaunchSteps::withdraw("RendererContext");
+    EXPECT_EQ(done, QStringList({"first", "failing", "last"}));
+}
+
+TEST(LaunchSteps, TheUserIsAskedOnceBeforeQuitting) {
+    static int asked = 0;
+    static bool wantsToStay = true;
+    addQuitReview([] {
+        const bool again = wantsToStay && ++asked < 5 && mayQuit(); // Control-Q instead of an answer
+        return !wantsToStay || again;
+    });
+    EXPECT_FALSE(mayQuit());
+    EXPECT_EQ(asked, 1);
+    wantsToStay = false;
+    EXPECT_TRUE(mayQuit());
+}
+
+} // namespace
+} // namespace vela

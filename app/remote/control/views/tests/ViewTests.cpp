@@ -1,0 +1,29 @@
+#include "app/base/uikit/controls/HYTheme.h"
+#include "app/remote/control/tests/ControlTest.h"
+#include "platform/ui/Views.h"
+
+#include <QComboBox>
+
+using namespace vela;
+using namespace vela::testing;
+
+TEST_F(ControlTest, ThePopoverGivesAPanelItsSurface) {
+    HYTheme::sharedTheme().applyToApplication();
+    const auto controller = viewFor(show, "remoteDeviceSetup");
+    QWidget* view = controller->view();
+    EXPECT_FALSE(view->findChild<QComboBox*>());
+
+    const VirtualPanel panel("XK-24", 1029);
+    const auto desk = storeSurface("desk", {{"title", "Desk"}});
+    server->setEnabled(false);
+    auto* choice = view->findChildren<QComboBox*>().last();
+    ASSERT_EQ(choice->itemText(1), "Desk");
+    EXPECT_EQ(choice->currentText(), "None");
+    if (const QString gallery = qEnvironmentVariable("VELA_GALLERY"); !gallery.isEmpty())
+        view->grab().save(gallery + "/devices.png");
+    for (const int index : {1, 0}) {
+        choice->setCurrentIndex(index);
+        Q_EMIT choice->activated(index);
+        EXPECT_EQ(setupOf(*show, "XK-24")->remoteSurface(), index ? desk : nullptr);
+    }
+}

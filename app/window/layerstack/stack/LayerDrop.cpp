@@ -1,0 +1,167 @@
+#include "LayerDrop.h"
+
+#include "RowDrag.h"
+#include "app/core/interfaces/HYAudioSource.h"
+#include "app/core/layers/HYVideoLayer.h"
+#include "app/core/layers/LayerDictionaries.h"
+#include "app/core/layers/LayerPasteboard.h"
+#include "app/core/layers/LayerStack.h"
+#include "app/core/layers/templates/HYLayerTemplateRepository.h"
+#include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/show/Show.h"
+#include "app/core/sources/repository/DocumentSources.h"
+#include "app/core/sources/repository/HYSourceRepository.h"
+#include "platform/data/FileTypes.h"
+
+#include <QRegularExpression>
+
+namespace vela {
+
+namespace {
+
+bool isOfType(const QUrl& file, const QStringList& types) {
+    const QString own = typeIdentifierOfFile(file.toLocalFile());
+    return std::ranges::any_of(types, [&](const QString& type) { return typeConformsTo(own, type); });
+}
+
+Ref<HYLayerTemplate> layerTemplate(const QString& identifier) {
+    return HYLayerTemplateRepository::sharedLayerTemplateRepository().layerTemplate(identifier);
+}
+
+// Null for a source with neither picture nor sound.
+Ref<HYLayerTemplate> layerTemplateFor(const HYSource& source) {
+    if (source.isVideoSource() && source.hasVideo()) return layerTemplate("com.nemba.marbeck.layer.singlevideo");
+    return dynamic_cast<const HYAudioSource*>(&source) ? layerTemplate("com.nemba.marbeck.layer.audioonly") : nullptr;
+}
+
+bool insertLayerForSource(LayerStack& stack, const Ref<HYSource>& source, int index) {
+    const auto layer = stack.insertLayerTemplate(layerTemplateFor(*source), index);
+    if (!layer) return false;
+    layer->editSetting()->setSource(source, layer->ports().sourceInputKeys.value(0));
+    stack.setActionName("UndoActionInsertLayers");
+    return true;
+}
+
+// The inputs that take sources and that the composition does not hide just now.
+QStringList dropTargetKeys(const HYVideoLayer& layer, const HYVideoLayerSetting& setting) {
+    QStringList keys = layer.ports().videoInputKeys + layer.ports().audioInputKeys;
+    for (const QString& key : layer.ports().imageInputKeys)
+        if (!layer.acceptedSourcesForInputKey(key).isEmpty()) keys.append(key);
+    keys.removeDuplicates();
+    keys.removeIf([&](const QString& key) {
+        const QString output = HYCompositionParameterPrefixHideInput + key;
+        return layer.outputKeys().contains(output) && setting.valueForKeyPath("patchProxyUI." + output).toBool();
+    });
+    return keys;
+}
+
+void eliminateCommonPrefix(QList<QStringList>& labels) {
+    const auto sharesFirstWord = [&](const QStringList& words) {
+        return words.size() > 1 && words.first() == labels.first().first();
+    };
+    while (labels.size() > 1 && std::ranges::all_of(labels, sharesFirstWord))
+        for (QStringList& words : labels) words.removeFirst();
+}
+
+} // namespace
+
+LayerDrop::LayerDrop(const Ref<Show>& show, const QList<DragItem>& items) : show_(show) {
+    const QString templateType = HYLayerTemplate::writableTypesForPasteboard().first();
+    for (const DragItem& item : items) {
+        if (item.contains(HYLayerPasteboardType)) {
+            layer_ = item[HYLayerPasteboardType].toMap();
+        } else if (item.contains(templateType)) {
+            templateIdentifier_ = item[templateType].toMap()["layerTemplateIdentifier"].toString();
+        } else if (item.contains(HYSourcePasteboardType)) {
+            const QString identifier = item[HYSourcePasteboardType].toMap()["identifier"].toString();
+            if (auto source = show->sourceRepository->sourceForIdentifier(identifier)) sources_.append(source);
+        } else if (item.contains("file")) {
+            hasFiles_ = true;
+            const QUrl file = QUrl::fromLocalFile(item["file"].toString());
+            if (isOfType(file, SourceLoader::supportedUTITypes())) files_.append(file);
+        }
+    }
+}
+
+// ---- Between the rows
+
+DragOperation LayerDrop::operationBetweenRows() const {
+    const auto show = show_.lock();
+    if (!show) return DragNone;
+    if (hasLayer()) return isFromDocument(layer_, *show) ? DragMove : DragCopy;
+    if (const auto found = layerTemplate(templateIdentifier_); found && found->composition()) return DragCopy;
+    const auto givesLayer = [](const Ref<HYSource>& source) { return layerTemplateFor(*source) != nullptr; };
+    return std::ranges::any_of(sources_, givesLayer) ? DragCopy : DragNone;
+}
+
+bool LayerDrop::insertAtIndex(int index) const {
+    const auto show = show_.lock();
+    if (!show) return false;
+    if (hasLayer()) return isFromDocument(layer_, *show) ? moveLayer(*show, index) : pasteAtIndex(index);
+    if (sources_.isEmpty())
+        return show->layers->insertLayerTemplate(layerTemplate(templateIdentifier_), index) != nullptr;
+    bool isDone = false;
+    for (const auto& source : sources_) isDone |= insertLayerForSource(*show->layers, source, index);
+    return isDone;
+}
+
+// By its identifier: remote control may have changed the stack since the drag began.
+bool LayerDrop::moveLayer(Show& show, int index) const {
+    const auto layer = show.layers->layerForIdentifier(layer_["DehydratedLayer"].toMap()["identifier"].toString());
+    if (!layer || !layer_.contains(previousIndexKey)) return false;
+    show.layers->rearrangeLayers(int(show.layers->layers().indexOf(layer)), index);
+    return true;
+}
+
+bool LayerDrop::pasteAtIndex(int index) const {
+    const auto show = show_.lock();
+    QVariantMap dried = layer_["DehydratedLayer"].toMap();
+    if (!show || dried.isEmpty()) return false;
+    if (layer_.contains("Document") && !isFromDocument(layer_, *show)) {
+        const auto loaded = DocumentSources(*show).addSourcesFromPropertyList(layer_["DehydratedSources"].toList());
+        dried = layerDictionaryByUpdatingSourceIdentifiers(dried, loaded.effectiveIdentifiers);
+    }
+    return !show->layers->insertDriedLayers({{index, dried}}).isEmpty();
+}
+
+// ---- On a row
+
+QStringList LayerDrop::inputKeysOf(const HYVideoLayer& layer) const {
+    const auto setting = layer.editSetting();
+    if (!setting || (sources_.isEmpty() && files_.isEmpty())) return {};
+    QStringList keys = dropTargetKeys(layer, *setting);
+    keys.removeIf([&](const QString& key) {
+        if (!sources_.isEmpty()) return !setting->acceptsSource(*sources_.first(), key);
+        if (!setting->acceptedSourcesForInputKey(key).isEmpty()) return true;
+        return key.endsWith(HYProtocolSuffixTypeAudio) && !isOfType(files_.first(), {"public.movie", "public.audio"});
+    });
+    return keys;
+}
+
+DragOperation LayerDrop::operationOnInput(DragOperations allowed) const {
+    return sources_.isEmpty() ? operationForFiles(allowed) : DragGeneric;
+}
+
+bool LayerDrop::putIntoInput(HYVideoLayer& layer, const QString& inputKey, DragOperations allowed) const {
+    const auto show = show_.lock();
+    const auto setting = layer.editSetting();
+    if (!show || !setting) return false;
+    const auto sources =
+        sources_.isEmpty() ? DocumentSources(*show).addMediaSources(files_, leavesFilesInPlace(allowed)) : sources_;
+    return !sources.isEmpty() && setting->setSource(sources.first(), inputKey);
+}
+
+QStringList dropTargetTitles(const QStringList& labels) {
+    static const QRegularExpression blank("\\s");
+    QList<QStringList> words;
+    for (const QString& label : labels) words.append(label.split(blank));
+    for (int end = 0; end < 2; ++end) {
+        eliminateCommonPrefix(words);
+        for (QStringList& each : words) std::ranges::reverse(each);
+    }
+    QStringList titles;
+    for (const QStringList& each : words) titles.append(each.join(' '));
+    return titles;
+}
+
+} // namespace vela

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "platform/object/Object.h"
+#include "platform/ui/DragAndDrop.h"
+
+#include <QUrl>
+
+namespace vela {
+
+class HYSource;
+class HYVideoLayer;
+class Show;
+
+// What is dragged over the stack or pasted into it, read once, and what it does to the show there. Main thread.
+class LayerDrop {
+public:
+    LayerDrop(const Ref<Show>& show, const QList<DragItem>& items);
+
+    // ---- Between the rows: layers, templates and sources give new layers.
+    // None for all else, files too.
+    DragOperation operationBetweenRows() const;
+    // A layer that is dragged within its show moves; the index is counted before it is taken out.
+    bool insertAtIndex(int index) const;
+    // A copy of the layer, also of one of this show. Beyond the end appends.
+    bool pasteAtIndex(int index) const;
+    bool hasLayer() const { return layer_.contains(QStringLiteral("DehydratedLayer")); }
+
+    // ---- On a row: a source or a file goes into an input of the layer's edit variant.
+    bool isForInputs() const { return !sources_.isEmpty() || hasFiles_; }
+    // Those that take it, in the order in which they are offered.
+    QStringList inputKeysOf(const HYVideoLayer& layer) const;
+    DragOperation operationOnInput(DragOperations allowed) const;
+    bool putIntoInput(HYVideoLayer& layer, const QString& inputKey, DragOperations allowed) const;
+
+private:
+    bool moveLayer(Show& show, int index) const;
+
+    Weak<Show> show_;
+    QVariantMap layer_;
+    QString templateIdentifier_;
+    QList<Ref<HYSource>> sources_;
+    QList<QUrl> files_; // those that some kind of source takes
+    bool hasFiles_ = false;
+};
+
+// The labels without the words that all of them begin or end with: "A" and "B" for "Source A" and "Source B".
+QStringList dropTargetTitles(const QStringList& labels);
+
+} // namespace vela

@@ -1,0 +1,53 @@
+#include "app/window/mixer/HYAudioMixConfigurationManagerWindowController.h"
+
+#include "app/base/shell/windows/SharedWindows.h"
+#include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/window/mixer/HYAudioMixConfigurationManagerViewController.h"
+#include "platform/threads/Queue.h"
+
+#include <QLayout>
+
+namespace vela {
+
+HYAudioMixConfigurationManagerWindowController& HYAudioMixConfigurationManagerWindowController::shared() {
+    static auto& controller = *new Ref<HYAudioMixConfigurationManagerWindowController>(
+        make<HYAudioMixConfigurationManagerWindowController>());
+    return *controller;
+}
+
+void HYAudioMixConfigurationManagerWindowController::windowDidLoad() {
+    manager_ = make<HYAudioMixConfigurationManagerViewController>();
+    setContentController(manager_);
+    window()->setWindowTitle("Audio Mixes");
+    window()->setAttribute(Qt::WA_QuitOnClose, false);
+    window()->layout()->setSizeConstraint(QLayout::SetFixedSize);
+    setFrameAutosaveName("HYAudioMixConfigurationManagerWindowPosition");
+}
+
+void HYAudioMixConfigurationManagerWindowController::showMix(const Ref<HYAudioGraph>& engine, uint32_t mix) {
+    if (!engine->masterMixConfiguration()) return;
+    setAudioEngine(engine, mix);
+    showWindowOf(*this);
+}
+
+void HYAudioMixConfigurationManagerWindowController::followAudioEngine(const Ref<HYAudioGraph>& engine) {
+    if (isVisible() && engine != engine_.lock()) setAudioEngine(engine, HYAudioNoMix);
+}
+
+void HYAudioMixConfigurationManagerWindowController::setAudioEngine(const Ref<HYAudioGraph>& engine, uint32_t mix) {
+    const auto program = engine->masterMixConfiguration();
+    if (!program) return;
+    window();
+    engine_ = engine;
+    manager_->showMix(engine, mix);
+    endToken_ = program->mixID.observe(this, [this](uint32_t bus) {
+        if (bus != HYAudioNoMix) return;
+        Queue::main().async([this] {
+            if (manager_->hasMixes()) return; // another show's by now
+            manager_->showMix(nullptr, HYAudioNoMix);
+            close();
+        });
+    });
+}
+
+} // namespace vela

@@ -1,0 +1,128 @@
+#include "app/window/previews/HYPreviewPanelController.h"
+
+#include "app/window/previews/HYPreviewPanel.h"
+#include "app/window/previews/StoredFrames.h"
+#include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/ui/windows/Stacking.h"
+
+#include <QGuiApplication>
+#include <QScreen>
+
+namespace vela {
+
+namespace {
+
+const QString openKey = QStringLiteral("open"), frameKey = QStringLiteral("frame"),
+              borderlessKey = QStringLiteral("borderless"), floatingKey = QStringLiteral("floating");
+
+bool isOnAScreen(const QRectF& frame) {
+    return std::ranges::any_of(QGuiApplication::screens(),
+                               [&](const QScreen* screen) { return frame.intersects(screen->availableGeometry()); });
+}
+
+} // namespace
+
+HYPreviewPanelController::HYPreviewPanelController(const QString& panelID, const Ref<Show>& document)
+    : panelID_(panelID), hyDocument_(document) {}
+
+void HYPreviewPanelController::cleanup() {
+    closePreviewPanel();
+    previewPanel_.reset();
+}
+
+void HYPreviewPanelController::makePanel() {
+    previewPanel_ = make<HYPreviewPanel>(hyDocument(), createContentView());
+    if (owner) {
+        previewPanel_->window()->setParent(owner, Qt::Window);
+        keepAboveParent(previewPanel_->window());
+    }
+    configurePanel(*previewPanel_);
+    if (previewPanelHideTitleBar()) previewPanel_->hideTitleBar();
+    if (previewPanelFloatOnTop()) previewPanel_->floatWindow();
+    constexpr double least = 100, most = 16384;
+    const QRectF frame = frameFromStoredString(storedVolatileState_.value(frameKey).toString()).value_or(QRectF());
+    if (std::min(frame.width(), frame.height()) > least && std::max(frame.width(), frame.height()) <= most &&
+        isOnAScreen(frame))
+        previewPanel_->window()->setGeometry(frame.toRect());
+
+    const auto calling = [weak = weakOf(this)](auto member) {
+        return [weak, member] {
+            if (const auto self = weak.lock()) std::invoke(member, *self);
+        };
+    };
+    previewPanel_->didResize = calling(&HYPreviewPanelController::updateWindowTitle);
+    previewPanel_->didChangeState = calling(&HYPreviewPanelController::updateState);
+    previewPanel_->willClose = calling([](HYPreviewPanelController& self) {
+        self.previewPanelOpen = false;
+        NotificationCenter::shared().post(HYPreviewPanelControllerWindowWillCloseNotification, &self);
+    });
+}
+
+void HYPreviewPanelController::showPreviewPanel() {
+    if (!hyDocument()) return;
+    if (!previewPanel_) makePanel();
+    previewPanelOpen = true;
+    previewPanel_->showWindow();
+    updateWindowTitle();
+    NotificationCenter::shared().post(HYPreviewPanelControllerWindowDidShowNotification, this);
+}
+
+void HYPreviewPanelController::closePreviewPanel() {
+    storedVolatileState_ = dictionaryRepresentationOfVolatileState().value(panelID_).toMap();
+    previewPanelOpen = false;
+    if (previewPanel_) previewPanel_->window()->hide();
+}
+
+void HYPreviewPanelController::togglePreviewPanelOpenState() {
+    previewPanelOpen() ? closePreviewPanel() : showPreviewPanel();
+}
+
+void HYPreviewPanelController::switchPreviewPanelToFullscreen() {
+    if (!previewPanelOpen()) showPreviewPanel();
+    if (previewPanel_) previewPanel_->toggleFullScreen();
+}
+
+void HYPreviewPanelController::floatPanel() {
+    if (previewPanel_) return previewPanel_->floatWindow();
+    previewPanelFloatOnTop = !previewPanelFloatOnTop();
+}
+
+void HYPreviewPanelController::hidePanelTitleBar() {
+    if (previewPanel_) return previewPanel_->hideTitleBar();
+    previewPanelHideTitleBar = !previewPanelHideTitleBar();
+}
+
+void HYPreviewPanelController::updateState() {
+    if (!previewPanel_) return;
+    previewPanelFloatOnTop = previewPanel_->isFloating();
+    previewPanelHideTitleBar = previewPanel_->isBorderless();
+}
+
+void HYPreviewPanelController::updateWindowTitle() {
+    if (previewPanel_ && hyDocument()) previewPanel_->window()->setWindowTitle(windowTitle());
+}
+
+void HYPreviewPanelController::adjustUIToVolatileState(const QVariantMap& volatileState) {
+    if (volatileState.isEmpty()) return;
+    storedVolatileState_ = mapValue(volatileState.value(panelID_)).value_or(QVariantMap());
+    const auto stored = [this](const QString& key) { return boolValue(storedVolatileState_.value(key)) == true; };
+    if (stored(floatingKey) != previewPanelFloatOnTop()) floatPanel();
+    if (stored(borderlessKey) != previewPanelHideTitleBar()) hidePanelTitleBar();
+    stored(openKey) ? showPreviewPanel() : closePreviewPanel();
+}
+
+QVariantMap HYPreviewPanelController::dictionaryRepresentationOfVolatileState() const {
+    QVariantMap state = storedVolatileState_;
+    state.insert(openKey, previewPanelOpen());
+    state.insert(borderlessKey, previewPanelHideTitleBar());
+    state.insert(floatingKey, previewPanelFloatOnTop());
+    if (previewPanel_) {
+        state.insert(frameKey, storedStringFromFrameOf(previewPanel_->window()));
+    } else if (!state.contains(frameKey)) {
+        state.insert(frameKey, stringFromRect({}));
+    }
+    return {{panelID_, state}};
+}
+
+} // namespace vela

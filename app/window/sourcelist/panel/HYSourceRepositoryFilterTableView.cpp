@@ -1,0 +1,120 @@
+#include "app/window/sourcelist/panel/HYSourceRepositoryFilterTableView.h"
+
+#include "app/base/uikit/controls/HYTheme.h"
+#include "app/core/rendering/compositions/HYFilter.h"
+#include "app/core/rendering/templates/HYCompositionTemplate.h"
+#include "app/window/sourcelist/panel/HYSourceRepositoryCellView.h"
+#include "app/window/sourcelist/panel/HYSourceRepositoryFilterCellView.h"
+#include "platform/ui/Button.h"
+#include "platform/ui/DragAndDrop.h"
+
+namespace vela {
+
+namespace {
+const QString filterRowsType = QStringLiteral("FilterRows");
+}
+
+HYSourceRepositoryFilterTableView::HYSourceRepositoryFilterTableView(HYSourceRepositoryCellView& cell, QWidget* parent)
+    : QWidget(parent), cell_(cell) {}
+
+// Rows stay, since the popover of a filter points at one.
+void HYSourceRepositoryFilterTableView::setFilters(const QList<Ref<HYFilter>>& filters) {
+    for (int index = int(rows_.size()); index < filters.size(); ++index) {
+        auto* row = new HYSourceRepositoryFilterCellView(this);
+        connect(row->settingsButton, &Button::clicked, this, [this, index] { configureFilter(index); });
+        connect(row->removeButton, &Button::clicked, this, [this, index] { removeFilter(index); });
+        rows_.append(row);
+    }
+    for (int index = 0; index < rows_.size(); ++index) {
+        const auto filterTemplate = index < filters.size() ? filters[index]->compositionTemplate() : nullptr;
+        rows_[index]->setTitle(filterTemplate ? filterTemplate->name() : QString());
+        rows_[index]->setVisible(index < filters.size());
+    }
+    layOut();
+}
+
+void HYSourceRepositoryFilterTableView::layOut() {
+    for (int index = 0; index < rows_.size(); ++index)
+        rows_[index]->setGeometry(0, index * rowHeight, width(), rowHeight);
+}
+
+void HYSourceRepositoryFilterTableView::configureFilter(int index) {
+    if (const auto delegate = cell_.source() ? cell_.delegate.lock() : nullptr)
+        delegate->cellViewConfigureFilter(cell_, index, rows_[index]->settingsButton);
+}
+
+void HYSourceRepositoryFilterTableView::removeFilter(int index) {
+    if (const auto delegate = cell_.source() ? cell_.delegate.lock() : nullptr)
+        delegate->cellViewRemoveFilter(cell_, index);
+}
+
+void HYSourceRepositoryFilterTableView::contextMenuEvent(QContextMenuEvent* event) {
+    const int index = event->pos().y() / rowHeight;
+    if (index >= rows_.size()) return;
+    const auto handler = [self = QPointer(this), source = cell_.source()](std::function<void()> run) {
+        return [=](MenuItem&) { // the card may show another source by now
+            if (self && self->cell_.source() == source) run();
+        };
+    };
+    Menu menu;
+    menu.addItem("Configure Filter…")->setHandler(handler([this, index] { configureFilter(index); }));
+    menu.addItem("Remove Filter")->setHandler(handler([this, index] { removeFilter(index); }));
+    menu.addSeparator();
+    menu.addItem("Copy Filter's API Endpoint")->setHandler(handler([this, index] {
+        if (const auto delegate = cell_.delegate.lock()) delegate->cellViewCopyFiltersAPIEndpoint(cell_, index);
+    }));
+    menu.exec(event->globalPos());
+}
+
+// ---- Reordering
+
+void HYSourceRepositoryFilterTableView::mousePressEvent(QMouseEvent* event) {
+    pressed_ = event->position().toPoint();
+    event->ignore(); // the source is selected
+}
+
+void HYSourceRepositoryFilterTableView::mouseMoveEvent(QMouseEvent* event) {
+    if (height() == rowHeight || !(event->buttons() & Qt::LeftButton)) return event->ignore();
+    const int index = pressed_.y() / rowHeight;
+    if ((event->position().toPoint() - pressed_).manhattanLength() < QApplication::startDragDistance()) return;
+    if (index >= rows_.size()) return;
+    const QPointer self(this);
+    setAcceptDrops(true); // only its own: an index means nothing among the filters of another source
+    runDrag(this, {{{filterRowsType, index}}}, DragMove, rows_[index]->grab(), pressed_ - rows_[index]->pos());
+    if (self) setAcceptDrops(false);
+}
+
+void HYSourceRepositoryFilterTableView::showGap(int gap) {
+    dropGap_ = gap;
+    update();
+}
+
+void HYSourceRepositoryFilterTableView::dragEnterEvent(QDragEnterEvent* event) {
+    dragMoveEvent(event);
+}
+
+void HYSourceRepositoryFilterTableView::dragMoveEvent(QDragMoveEvent* event) {
+    showGap(qRound(event->position().y() / rowHeight));
+    answerDrag(*event, DragMove);
+}
+
+void HYSourceRepositoryFilterTableView::dragLeaveEvent(QDragLeaveEvent*) {
+    showGap(-1);
+}
+
+void HYSourceRepositoryFilterTableView::dropEvent(QDropEvent* event) {
+    const int from = dragValues(*event->mimeData(), filterRowsType).value(0).toInt();
+    const int gap = qRound(event->position().y() / rowHeight);
+    showGap(-1);
+    if (const auto delegate = cell_.source() ? cell_.delegate.lock() : nullptr)
+        delegate->cellViewMoveFilter(cell_, from, from < gap ? gap - 1 : gap);
+    answerDrag(*event, DragMove);
+}
+
+void HYSourceRepositoryFilterTableView::paintEvent(QPaintEvent*) {
+    if (dropGap_ < 0) return;
+    QPainter(this).fillRect(0, std::clamp(dropGap_ * rowHeight - 1, 0, height() - 2), width(), 2,
+                            themeFor(this).selectionColor.lighter(150));
+}
+
+} // namespace vela

@@ -1,0 +1,256 @@
+#include "app/window/sourcelist/panel/SourceDrops.h"
+
+#include "app/core/show/Show.h"
+#include "app/core/sources/repository/DocumentSources.h"
+#include "app/core/sources/repository/HYSourceRepository.h"
+#include "app/core/sources/templates/HYSourceTemplatesRepository.h"
+#include "app/window/sourcelist/UndoNames.h"
+#include "app/window/sourcelist/adding/HYAddMediaLargeFiles.h"
+#include "platform/data/FileTypes.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/ui/Alert.h"
+
+namespace vela {
+
+namespace {
+
+const QString urlType = QStringLiteral("url");
+const QString suppressLargeFilesKey = QStringLiteral("HYSourceRepositoryViewControllerSuppressCopyLargeFilesWarning");
+constexpr unsigned copyFiles = 0, referToFiles = 1;
+
+Ref<HYSourceTemplate> draggedTemplate(const QMimeData& data) {
+    return HYSourceTemplatesRepository::sharedSourceTemplatesRepository().templateWithPasteboardPropertyList(
+        dragValues(data, HYSourceTemplatePasteboardType).value(0));
+}
+
+Ref<HYSourceTemplate> websiteTemplate() {
+    return HYSourceTemplatesRepository::sharedSourceTemplatesRepository().templateWithTypeIdentifier(
+        QStringLiteral("com.nemba.velaCast.sources.webBrowserSource"));
+}
+
+QList<QUrl> urlsFromPasteboard(const QMimeData& data) {
+    const QStringList supported = SourceLoader::supportedUTITypes();
+    QList<QUrl> urls;
+    for (const QVariant& path : dragValues(data, "file")) {
+        const QString type = typeIdentifierOfFile(path.toString());
+        if (std::ranges::any_of(supported, [&](const QString& each) { return typeConformsTo(type, each); }))
+            urls.append(QUrl::fromLocalFile(path.toString()));
+    }
+    return urls;
+}
+
+// Nothing when the user cancels.
+std::optional<unsigned> chooseCreationMask(const QList<QUrl>& urls, const Show& show) {
+    if (UserDefaults::standard().boolValue(suppressLargeFilesKey) ||
+        !HYAddMediaLargeFiles::isCopyProblematicForFiles(urls, HYAddMediaLargeFiles::destinationOfCopies(show)))
+        return copyFiles;
+    Alert alert("Copy Large Files into Document?",
+                "The files that are about to be copied into the document are larger than 1 GB, which reduces free "
+                "space on your volume.",
+                {"Copy Files", "Use Absolute Reference", "Cancel"});
+    alert.showsSuppressionButton = true;
+    const int response = alert.runModal();
+    if (response != Alert::FirstButton && response != Alert::SecondButton) return std::nullopt;
+    if (alert.isSuppressed) UserDefaults::standard().setValue(suppressLargeFilesKey, true);
+    return response == Alert::FirstButton ? copyFiles : referToFiles;
+}
+
+} // namespace
+
+QList<DragItem> SourceDrops::dragItemsFor(const QList<Ref<Object>>& items) {
+    QList<DragItem> dragged;
+    for (const auto& item : items) {
+        if (const auto source = std::dynamic_pointer_cast<HYSource>(item))
+            dragged.append({{HYSourcePasteboardType, source->pasteboardPropertyList()}});
+        else if (const auto head = std::dynamic_pointer_cast<HYSourceGroupItem>(item))
+            dragged.append({{HYSourceGroupPasteboardType, head->identifier}});
+    }
+    return dragged;
+}
+
+QList<HYSourceGroup> SourceDrops::groups() const {
+    return show_->sourceRepository->groups.sourceGroups();
+}
+
+qsizetype SourceDrops::indexOfGroup(const Ref<Object>& item) const {
+    const auto all = groups();
+    const auto source = std::dynamic_pointer_cast<HYSource>(item);
+    for (qsizetype index = 0; index < all.size(); ++index)
+        if (source ? all[index].sources.contains(source) : all[index].groupItem == item) return index;
+    return -1;
+}
+
+std::optional<HYSourceGroup> SourceDrops::groupAt(const DropPlace& place) const {
+    const qsizetype index = indexOfGroup(place.item);
+    return index < 0 ? std::nullopt : std::optional(groups().at(index));
+}
+
+bool SourceDrops::isFromOtherOutline(const DragInfo& info) const {
+    return qobject_cast<OutlineView*>(info.source.data()) && info.source != &outline_;
+}
+
+// ---- Before the drop
+
+DragOperation SourceDrops::validateDrop(const DragInfo& info, DropPlace& place) const {
+    const auto has = [&](const QString& type) { return hasDragType(*info.data, type); };
+    const DragOperation moving = info.operations & DragMove && !isFromOtherOutline(info) ? DragMove : DragGeneric;
+    if (has(HYSourceGroupTemplatePasteboardType)) {
+        validateGroupDrop(place);
+        return DragGeneric;
+    }
+    if (has(HYSourceGroupPasteboardType)) {
+        validateGroupDrop(place);
+        return isFromOtherOutline(info) ? DragNone : moving;
+    }
+    if (!validateSourceDrop(place)) return DragNone;
+    if (has(HYSourceTemplatePasteboardType)) return draggedTemplate(*info.data) ? DragGeneric : DragNone;
+    if (has(HYSourcePasteboardType)) return moving;
+    if (has(urlType)) return websiteTemplate() ? DragCopy : DragNone;
+    if (urlsFromPasteboard(*info.data).isEmpty()) return DragNone;
+    return operationForFiles(info.operations);
+}
+
+bool SourceDrops::validateSourceDrop(DropPlace& place) const {
+    const auto all = groups();
+    if (place.item) {
+        const auto group = groupAt(place);
+        if (group && place.index < 0) // below the source that it is on, or at the top of the group
+            place = {group->groupItem,
+                     int(group->sources.indexOf(std::dynamic_pointer_cast<HYSource>(place.item)) + 1)};
+        return group.has_value();
+    }
+    if (all.isEmpty()) {
+        place = {};
+        return true;
+    }
+    const qsizetype above = place.index < 0 ? all.size() - 1 : std::min<qsizetype>(place.index, all.size()) - 1;
+    if (above < 0) return false;
+    place = {all[above].groupItem, int(all[above].sources.size())};
+    return true;
+}
+
+void SourceDrops::validateGroupDrop(DropPlace& place) const {
+    if (place.item)
+        place = {nullptr, int(indexOfGroup(place.item) + 1)};
+    else if (place.index < 0)
+        place.index = int(groups().size());
+}
+
+// ---- The drop
+
+bool SourceDrops::acceptDrop(const DragInfo& info, const DropPlace& place) const {
+    const QMimeData& data = *info.data;
+    if (hasDragType(data, HYSourceTemplatePasteboardType)) return acceptSourceTemplateDrop(data, place);
+    if (hasDragType(data, HYSourcePasteboardType))
+        return isFromOtherOutline(info) ? acceptSourceCopyDrop(data, place) : acceptSourceReorderDrop(data, place);
+    if (hasDragType(data, HYSourceGroupTemplatePasteboardType)) {
+        show_->sourceRepository->groups.addNewSourceGroupAt(place.index);
+        nameUndoAction(*show_, "Create Source Group");
+        return true;
+    }
+    if (hasDragType(data, urlType)) return acceptURLDrop(data, place);
+    if (hasDragType(data, HYSourceGroupPasteboardType))
+        return !isFromOtherOutline(info) && acceptGroupDrop(data, std::max(place.index, 0));
+    return acceptFileDrop(info, place);
+}
+
+bool SourceDrops::acceptNewSources(const QList<Ref<HYSource>>& sources, const DropPlace& place) const {
+    HYSourceRepository& repository = *show_->sourceRepository;
+    const auto group = groupAt(place);
+    quint64 position = std::max(place.index, 0);
+    for (const auto& source : sources) {
+        source->setCreator(HYSourceOfCreation::User);
+        if (group)
+            repository.groups.insert(source, *group, position++);
+        else
+            repository.insertSource(source);
+    }
+    if (!sources.isEmpty()) nameUndoAction(*show_, "Create Source", sources.size());
+    return true;
+}
+
+bool SourceDrops::acceptSourceTemplateDrop(const QMimeData& data, const DropPlace& place) const {
+    const auto dragged = draggedTemplate(data);
+    const auto source = dragged ? dragged->instantiateNewSource(show_) : nullptr;
+    return source && acceptNewSources({source}, place);
+}
+
+bool SourceDrops::acceptURLDrop(const QMimeData& data, const DropPlace& place) const {
+    const auto website = websiteTemplate();
+    const auto source = website ? website->instantiateNewSource(show_) : nullptr;
+    if (!source) return false;
+    source->setValueForKey("websiteURL", dragValues(data, urlType).first().toString());
+    return acceptNewSources({source}, place);
+}
+
+bool SourceDrops::acceptFileDrop(const DragInfo& info, const DropPlace& place) const {
+    const auto urls = urlsFromPasteboard(*info.data);
+    if (urls.isEmpty()) return false;
+    const auto mask = leavesFilesInPlace(info.operations) ? referToFiles : chooseCreationMask(urls, *show_);
+    if (!mask || show_->documentIsClosing()) return false;
+    return acceptNewSources(show_->sourceRepository->loader.createSourcesWithURLs(urls, *mask), place);
+}
+
+bool SourceDrops::acceptSourceReorderDrop(const QMimeData& data, const DropPlace& place) const {
+    QStringList identifiers;
+    for (const QVariant& stored : dragValues(data, HYSourcePasteboardType))
+        if (const QString identifier = stored.toMap().value(HYSourceIdentifierKey).toString(); !identifier.isEmpty())
+            identifiers.append(identifier);
+    const auto group = groupAt(place);
+    if (identifiers.isEmpty() || !group || !moveSources(identifiers, group, std::max(place.index, 0))) return false;
+    nameUndoAction(*show_, "Move Source", identifiers.size());
+    return true;
+}
+
+bool SourceDrops::acceptSourceCopyDrop(const QMimeData& data, const DropPlace& place) const {
+    QStringList identifiers;
+    for (const auto& source :
+         DocumentSources(*show_).addSourcesFromPropertyList(dragValues(data, HYSourcePasteboardType)).sources)
+        identifiers.append(source->identifier());
+    if (const auto group = groupAt(place); group && !identifiers.isEmpty())
+        moveSources(identifiers, group, std::max(place.index, 0));
+    nameUndoAction(*show_, "Create Source", identifiers.size());
+    return true;
+}
+
+bool SourceDrops::acceptGroupDrop(const QMimeData& data, int index) const {
+    const auto before = groups();
+    QList<qsizetype> moved;
+    for (const QVariant& identifier : dragValues(data, HYSourceGroupPasteboardType)) {
+        const auto found = std::ranges::find(before, identifier.toString(),
+                                             [](const HYSourceGroup& group) { return group.groupItem->identifier; });
+        if (found == before.end()) return false;
+        moved.append(found - before.begin());
+    }
+    SourceGroups& all = show_->sourceRepository->groups;
+    all.beginUpdates();
+    int next = index;
+    for (const qsizetype from : moved) {
+        if (from < index) --next;
+        all.moveGroup(before[from], next++);
+    }
+    all.endUpdates();
+    nameUndoAction(*show_, "Move Source Group", moved.size());
+    return true;
+}
+
+bool SourceDrops::moveSources(const QStringList& identifiers, std::optional<HYSourceGroup> target,
+                              qsizetype position) const {
+    HYSourceRepository& repository = *show_->sourceRepository;
+    QList<Ref<HYSource>> sources;
+    for (const QString& identifier : identifiers) {
+        sources.append(repository.sourceForIdentifier(identifier));
+        if (indexOfGroup(sources.last()) < 0) return false;
+    }
+    repository.groups.beginUpdates();
+    if (!target) target = repository.groups.addNewSourceGroupAt(0);
+    const auto above = target->sources.mid(0, position);
+    for (const auto& source : sources) {
+        if (above.contains(source)) --position;
+        repository.groups.move(source, *target, quint64(position++));
+    }
+    repository.groups.endUpdates();
+    return true;
+}
+
+} // namespace vela

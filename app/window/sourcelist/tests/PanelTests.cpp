@@ -1,0 +1,277 @@
+#include "PanelFixture.h"
+#include "app/base/uikit/controls/kit/Picker.h"
+#include "app/core/rendering/compositions/HYFilter.h"
+#include "app/core/sources/kinds/HYFileReferenceSource.h"
+#include "app/core/sources/templates/HYSourceTemplate.h"
+#include "app/window/sourcelist/adding/HYAddMediaLargeFiles.h"
+#include "platform/ui/Button.h"
+#include "platform/ui/FilePanels.h"
+#include "platform/ui/PopUpButton.h"
+#include "platform/ui/TextField.h"
+
+#include <QListWidget>
+#include <QTest>
+
+namespace vela::testing {
+namespace {
+
+using Panel = PanelTest;
+
+TEST_F(Panel, FollowsTheRepository) {
+    const auto* note = list->viewport()->findChild<QLabel*>();
+    EXPECT_TRUE(note->isVisible());
+    fill();
+    EXPECT_FALSE(note->isVisible());
+    EXPECT_EQ(list->rowCount(), 6);
+
+    list->expand(item("Video"), false);
+    EXPECT_FALSE(group(0).groupItem->isExpanded());
+    const auto added = add("e"); // opens its group
+    EXPECT_TRUE(group(0).groupItem->isExpanded());
+    EXPECT_EQ(list->selectedItems(), QList<Ref<Object>>{added});
+
+    select({"Video", "a", "c"});
+    EXPECT_EQ(panel->dictionaryRepresentationOfVolatileState()["selectionIndexes"], (QVariantList{1, 3}));
+    panel->restoreVolatileStateFromDictionaryRepresentation({{"selectionIndexes", QVariantList{2, 99}}});
+    EXPECT_TRUE(cellOf(find("b"))->isSelected());
+    EXPECT_FALSE(cellOf(find("a"))->isSelected());
+}
+
+TEST_F(Panel, CommandsAreOneNamedStepEach) {
+    const struct {
+        QStringList selection;
+        const char *action, *title, *outline, *step;
+    } cases[] = {
+        {{"a", "c"}, "removeSelectedSourceItems:", "Delete 2 Sources", "Video(b) Audio(d)", "Delete Sources"},
+        {{"d"}, "contextMenuRemoveSource:", "Delete", "Video(a b c)", "Delete Source"},
+        {{"Video"}, "contextMenuRemoveGroup:", "Delete Group", "Audio(d)", "Delete Source Group"},
+        {{"a"}, "contextMenuDuplicateSource:", "", "Video(a a 2 b c) Audio(d)", "Duplicate Source"},
+        {{"b", "d"},
+         "newGroup:",
+         "New Group with Selection (2 Sources)",
+         "New Group(b d) Video(a c)",
+         "Create Source Group"},
+        {{}, "newGroup:", "New Group", "New Group() Video(a b c) Audio(d)", "Create Source Group"},
+    };
+    fill();
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.outline);
+        select(each.selection);
+        MenuItem entry({}, each.action);
+        entry.setTarget(panel.get());
+        ASSERT_TRUE(entry.perform());
+        EXPECT_EQ(entry.title(), each.title);
+        EXPECT_EQ(outline(), each.outline);
+        EXPECT_EQ(lastStep(), each.step);
+        undo->undo();
+        EXPECT_EQ(outline(), "Video(a b c) Audio(d)");
+        EXPECT_EQ(list->rowCount(), 6);
+    }
+}
+
+TEST_F(Panel, AsksBeforeAUsedSourceGoes) {
+    fill();
+    {
+        UndoDisabled disabled(show->undo);
+        const auto mask = addMask(*find("a"));
+        for (const QString& key : mask->ports().sourceInputKeys)
+            if (key != CompositionInputImageKey) mask->setSource(find("b"), key);
+    }
+    int answer = Alert::SecondButton;
+    QStringList rows;
+    Alert::setAnswerer([&](Alert& alert) {
+        const auto* uses = qobject_cast<QListWidget*>(alert.accessoryView);
+        rows = {uses->item(0)->text(), uses->item(1)->text().left(7)};
+        return answer;
+    });
+    select({"b", "c"});
+    panel->perform("removeSelectedSourceItems:", {});
+    EXPECT_EQ(rows, (QStringList{"b is used by:", "a (Mask"}));
+    EXPECT_EQ(outline(), "Video(a b c) Audio(d)");
+    EXPECT_EQ(lastStep(), "nothing");
+
+    answer = Alert::FirstButton;
+    panel->perform("removeSelectedSourceItems:", {});
+    EXPECT_EQ(outline(), "Video(a) Audio(d)");
+}
+
+TEST_F(Panel, RenamesInPlace) {
+    const struct {
+        const char *name, *action;
+        Qt::Key end;
+        const char *outline, *step;
+    } cases[] = {{"a", "renameSource:", Qt::Key_Escape, "Video(a b c) Audio(d)", "nothing"},
+                 {"a", "renameSource:", Qt::Key_Return, "Video(new b c) Audio(d)", "new Name"},
+                 {"Audio", "renameGroup:", Qt::Key_Return, "Video(new b c) new(d)", "Rename Source Group"}};
+    fill();
+    for (const auto& each : cases) {
+        select({each.name});
+        panel->perform(each.action, {});
+        auto* field = qobject_cast<QLineEdit*>(panel->view()->focusWidget());
+        ASSERT_TRUE(field);
+        QTest::keyClicks(field, "new");
+        QTest::keyClick(field, each.end);
+        EXPECT_EQ(outline(), each.outline);
+        EXPECT_EQ(lastStep(), each.step);
+    }
+}
+
+TEST_F(Panel, RowsGrowWithTheirFilters) {
+    const auto source = add("a");
+    const auto height = [&] { return list->rectOf(1).height() - 5; };
+    for (int i = 0; i < 3; ++i) addMask(*source);
+    EXPECT_EQ(height(), 55);
+    EXPECT_EQ(cellOf(source)->findChild<QLabel*>("secondLine")->text(), "3 Filters");
+    cellOf(source)->findChild<Button*>("expandFiltersButton")->click();
+    EXPECT_EQ(height(), 55 + 38);
+    lastStep();
+
+    const auto filters = source->filters();
+    cellOf(source)->findChildren<Button*>("removeButton").at(1)->click();
+    EXPECT_EQ(source->filters(), (QList{filters[0], filters[2]}));
+    EXPECT_EQ(height(), 55 + 19);
+    EXPECT_EQ(lastStep(), "Remove Filter");
+}
+
+// ---- Drops
+
+class Drops : public PanelTest {
+protected:
+    // On the row, or in the gap above or below it.
+    enum Where { Above = 1, On = 50, Below = 99 };
+    bool drop(const QList<DragItem>& items, const Ref<Object>& target, Where where,
+              Qt::DropActions actions = Qt::CopyAction | Qt::MoveAction) const {
+        const std::unique_ptr<QMimeData> data(makeDragData(items));
+        const QRect row = list->rectOf(list->rowOf(target));
+        const QPoint place(50, target ? row.top() + row.height() * where / 100 : 800);
+        QDragEnterEvent enter(place, actions, data.get(), Qt::LeftButton, {});
+        QApplication::sendEvent(list->viewport(), &enter);
+        if (!enter.isAccepted()) return false;
+        QDropEvent event(place, actions, data.get(), Qt::LeftButton, {});
+        QApplication::sendEvent(list->viewport(), &event);
+        return event.isAccepted();
+    }
+    static DragItem source(const QString& name) { return {{HYSourcePasteboardType, stored(name)}}; }
+    static DragItem ofTemplate(const QString& name, const QString& composition = {}) {
+        QVariantMap dragged{{"sourceTemplateClass", name}};
+        if (!composition.isEmpty()) dragged.insert("compositionTemplateIdentifier", composition);
+        return {{HYSourceTemplatePasteboardType, dragged}};
+    }
+    QString picture(const QString& name) const {
+        QImage image(8, 8, QImage::Format_RGB32);
+        image.fill(Qt::red);
+        image.save(folder.filePath(name));
+        return folder.filePath(name);
+    }
+    QTemporaryDir folder;
+};
+
+TEST_F(Drops, LandWhereTheyWereShown) {
+    fill();
+    const DragItem audio{{HYSourceGroupPasteboardType, group(1).groupItem->identifier}};
+    const DragItem video{{HYSourceGroupPasteboardType, group(0).groupItem->identifier}};
+    const struct {
+        QList<DragItem> items;
+        const char* target;
+        Where where;
+        const char *outline, *step;
+    } cases[] = {
+        {{source("a"), source("b")}, "c", Below, "Video(c a b) Audio(d)", "Move Sources"},
+        {{source("a"), source("c")}, "b", Above, "Video(a c b) Audio(d)", "Move Sources"},
+        {{source("d")}, "a", On, "Video(a d b c)", "Move Source"},
+        {{source("c")}, "Audio", On, "Video(a b) Audio(c d)", "Move Source"},
+        {{source("a")}, "Audio", Above, "Video(b c a) Audio(d)", "Move Source"},
+        {{source("a")}, "Video", Above, nullptr},
+        {{source("a"), source("gone")}, "c", On, nullptr},
+        {{audio}, "Video", Above, "Audio(d) Video(a b c)", "Move Source Group"},
+        {{video}, "d", On, "Audio(d) Video(a b c)", "Move Source Group"},
+        {{{{HYSourceGroupTemplatePasteboardType, ""}}},
+         "b",
+         On,
+         "Video(a b c) New Group() Audio(d)",
+         "Create Source Group"},
+        {{ofTemplate("HYVideoCompositionSourceTemplate", "com.nemba.velacast.source.color")},
+         "d",
+         Above,
+         "Video(a b c) Audio(Color d)",
+         "Create Source"},
+        {{ofTemplate("HYAddMediaSourceTemplate")}, "d", Above, nullptr},
+        {{{{"file", picture("x.png")}}, {{"file", "/etc/passwd"}}, {{"file", picture("y.png")}}},
+         "a",
+         On,
+         "Video(a x y b c) Audio(d)",
+         "Create Sources"},
+        {{{{"file", "/etc/passwd"}}}, "a", On, nullptr},
+        {{{{"text", "words"}}}, "a", On, nullptr},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        ASSERT_EQ(drop(each.items, item(each.target), each.where), each.outline != nullptr);
+        if (each.outline) {
+            EXPECT_EQ(outline(), each.outline);
+            EXPECT_EQ(lastStep(), each.step);
+            undo->undo();
+        }
+        EXPECT_EQ(outline(), "Video(a b c) Audio(d)");
+        EXPECT_EQ(lastStep(), "nothing");
+    }
+}
+
+TEST_F(Drops, LargeFilesAreNotCopiedUnasked) {
+    const QString large = picture("large.png");
+    const QList<QUrl> urls{QUrl::fromLocalFile(large)};
+    QFile::resize(large, 1'000'000'000);
+    EXPECT_FALSE(HYAddMediaLargeFiles::isCopyProblematicForFiles(urls, QUrl::fromLocalFile("/proc")));
+    QFile::resize(large, 1'000'000'001);
+    EXPECT_TRUE(HYAddMediaLargeFiles::isCopyProblematicForFiles(urls, QUrl::fromLocalFile("/proc")));
+
+    show->fileURL = QUrl::fromLocalFile("/proc");
+    int questions = 0;
+    Alert::setAnswerer([&](Alert&) { return ++questions, int(Alert::ThirdButton); });
+    EXPECT_FALSE(drop({{{"file", large}}}, nullptr, On));
+    EXPECT_EQ(questions, 1);
+    EXPECT_EQ(outline(), "");
+
+    EXPECT_TRUE(drop({{{"file", picture("x.png")}}}, nullptr, On, Qt::LinkAction));
+    const auto dropped = repository->sourcesWithKindOfClass<HYFileReferenceSource>().at(0);
+    EXPECT_EQ(dropped->fileReference()->referenceMode(), HYFileReferenceModeAbsolutePath);
+    EXPECT_EQ(dropped->creator(), HYSourceOfCreation::User) << "compositions then choose their accounts themselves";
+}
+
+// ---- The picker
+
+Picker* search(HYSourceRepositoryViewController& panel, const QString& text) {
+    panel.perform("showSourceTemplates:", {});
+    auto* picker = panel.view()->findChild<Picker*>();
+    if (picker) QTest::keyClicks(picker->searchField(), text);
+    return picker;
+}
+
+TEST_F(Panel, PickerMakesSourcesWithNamesOfTheirOwn) {
+    for (int i = 0; i < 2; ++i) {
+        Picker* picker = search(*panel, "color");
+        ASSERT_TRUE(picker);
+        QTest::keyClick(picker->searchField(), Qt::Key_Return);
+        EXPECT_FALSE(picker->isVisible());
+        EXPECT_EQ(lastStep(), "Create Source");
+    }
+    EXPECT_EQ(group(0).sources[0]->name(), "Color");
+    EXPECT_EQ(group(0).sources[1]->name(), "Color 2");
+    EXPECT_EQ(group(0).sources[1]->creator(), HYSourceOfCreation::User);
+}
+
+TEST_F(Drops, PickerAsksForFilesAndHowToKeepThem) {
+    const auto before = FilePanel::setAnswerer([&](FilePanel& open) {
+        open.accessoryView->findChild<PopUpButton*>()->setCurrentIndex(0);
+        return QStringList{picture("x.png")};
+    });
+    QTest::keyClick(search(*panel, "still")->searchField(), Qt::Key_Return);
+    FilePanel::setAnswerer(before);
+    ASSERT_EQ(outline(), "Media(x)");
+    EXPECT_EQ(lastStep(), "Create Media Source");
+    EXPECT_EQ(repository->sourcesWithKindOfClass<HYFileReferenceSource>().at(0)->fileReference()->referenceMode(),
+              HYFileReferenceModeAbsolutePath);
+}
+
+} // namespace
+} // namespace vela::testing

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "platform/object/Result.h"
+
+#include <QList>
+#include <QUrl>
+#include <functional>
+#include <memory>
+#include <vector>
+
+namespace vela {
+
+class FolderWatcher;
+
+// Knows the folders of the templates for shows, watches them, and takes new templates in. From any thread.
+class HYDocumentTemplateManager {
+public:
+    static inline const QString TemplatesGroupIdentifier = QStringLiteral("com.nemba.HYTemplates");
+    static HYDocumentTemplateManager& shared();
+
+    // From all of the user's folders and those within, by name. A link stands for its target.
+    QList<QUrl> readInUserTemplates() const;
+    // All that lies in the application's folder of templates.
+    QList<QUrl> readInBundledTemplates() const;
+    // The folder into which new templates go. It exists when it is answered; empty when it can't be made.
+    static QUrl userTemplateURL();
+
+    enum class Existing { Replace, Keep };
+    using Completion = std::function<void(const Result<QUrl>& copy)>;
+    // Copies in the background and answers on the main queue. What can't be read as a template is refused, and after
+    // any failure a template of the same name is as it was.
+    static void importTemplate(const QUrl& url, Existing existing, Completion completion);
+    // Replaces, and tells the user what came of it.
+    static void importTemplateWithAlertConformation(const QUrl& sourceUrl);
+
+private:
+    HYDocumentTemplateManager();
+    ~HYDocumentTemplateManager();
+
+    QStringList userTemplatePaths_;
+    std::vector<std::unique_ptr<FolderWatcher>> directoryObservers_;
+};
+
+// Posted on any thread, without a sender.
+inline const QString HYTemplateRepositoryTemplatesChangedNotification =
+    QStringLiteral("HYTemplateRepositoryTemplatesChangedNotification");
+
+} // namespace vela

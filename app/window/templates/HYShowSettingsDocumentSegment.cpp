@@ -1,0 +1,81 @@
+#include "app/window/templates/HYShowSettingsDocumentSegment.h"
+
+#include "app/base/shell/diagnostics/HYDiagnostics.h"
+#include "app/base/shell/errors/HYRequirementError.h"
+#include "app/base/shell/help/HYHelpManager.h"
+#include "app/base/shell/packages/NMRemoteResourcesPackage.h"
+#include "app/core/show/HYShowSettings.h"
+#include "app/window/templates/TemplateFiles.h"
+#include "libs/accounts/NMAccountManager.h"
+#include "platform/data/PropertyList.h"
+#include "platform/data/Values.h"
+
+namespace vela {
+
+namespace {
+
+using Segment = HYShowSettingsDocumentSegment;
+
+Error readFailure(const QString& reason) {
+    HYDiagnostics::shared().reportErrorWithMessage(
+        "Document segment data parsing failed due a dictionary read failure. " + reason + '.');
+    return Error::describing("HYDocumentSegmentError", 0,
+                             "Partial document creation failed. Could not create dictionary.");
+}
+
+} // namespace
+
+std::optional<HYDocumentTemplateCategorie> templateCategory(qint64 number) {
+    if (number < 0 || number > qint64(HYDocumentTemplateCategorie::content)) return std::nullopt;
+    return HYDocumentTemplateCategorie(number);
+}
+
+HYShowSettingsDocumentSegment::HYShowSettingsDocumentSegment(const QUrl& url)
+    : fileURL(url), showSettings(make<HYShowSettings>()) {}
+
+Result<Ref<Segment>> HYShowSettingsDocumentSegment::withURL(const QUrl& url) {
+    if (const auto package = remotePackageOfTemplate(url)) return withPackage(package);
+    const auto segment = make<Segment>(url);
+    const auto read = segment->read();
+    if (read) return segment;
+    HYDiagnostics::shared().reportErrorWithMessage("Document segment reading failed with error - " +
+                                                   read.error().localizedDescription() + '.');
+    return read.error();
+}
+
+Ref<Segment> HYShowSettingsDocumentSegment::withPackage(const Ref<NMRemoteResourcesPackage>& package) {
+    const auto segment = make<Segment>(QUrl::fromLocalFile(package->localPath()));
+    segment->package = package;
+    segment->documentDescription = package->descriptions.value("en");
+    segment->helpUrl = package->helpURLs.value("en");
+    return segment;
+}
+
+Result<void> HYShowSettingsDocumentSegment::read() {
+    const auto document = readDictionaryFile(fileURL.toLocalFile() + "/Document.plist");
+    if (!document) return readFailure("Could not create dictionary from " + fileURL.toString());
+    readMetadata(mapValue(document->value("templateMetadata")).value_or(QVariantMap()));
+
+    const auto state = mapValue(document->value("documentState"));
+    if (!state) return readFailure("Failed to parse document state for show settings data");
+    auto settings = mapValue(state->value("showController").toMap().value("showSettings"));
+    if (!settings) settings = mapValue(state->value("showSettings"));
+    if (!settings) return readFailure("Failed to parse document show controller/show settings for show settings data");
+    showSettings->fillWithDictionaryRepresentation(*settings);
+    return {};
+}
+
+void HYShowSettingsDocumentSegment::readMetadata(const QVariantMap& metadata) {
+    documentDescription = stringValue(metadata["description"]).value_or(QString());
+    if (const auto address = stringValue(metadata["helpURL"]))
+        helpUrl = HYHelpManager::processOnlineHelpURLString(*address);
+    if (const auto account = stringValue(metadata["requirement"]))
+        requirement = HYRequirementError::errorForRequirement(*account, [](const QString& provider) {
+            return NMAccountManager::shared().accountExistsForProviderName(provider);
+        });
+    preferredAspectRatio = boolValue(metadata["preferredAspectRatio"]).value_or(false);
+    browserCategory = templateCategory(integerValue(metadata["browserCategory"]).value_or(-1));
+    browserSortorder = integerValue(metadata["browserSortorder"]).value_or(0);
+}
+
+} // namespace vela

@@ -1,0 +1,102 @@
+#include "TemplateFolders.h"
+#include "app/core/show/HYShowSettings.h"
+#include "app/window/templates/HYDocumentTemplateViewModel.h"
+#include "app/window/templates/HYUrlContentDownloader.h"
+#include "app/window/templates/TemplateFiles.h"
+#include "platform/testing/Testing.h"
+
+#include <QTemporaryDir>
+
+namespace vela::testing {
+namespace {
+
+using Manager = HYDocumentTemplateManager;
+using Category = HYDocumentTemplateCategorie;
+
+struct Templates : ::testing::Test {
+    const QTemporaryDir elsewhere;
+    void TearDown() override { removeOwnTemplates(); }
+
+    static QStringList listed(Category category) {
+        HYDocumentTemplateViewModel model;
+        model.updateTemplates();
+        QStringList names;
+        for (const auto& segment : model.sectionsAttributes().at(category)) names += segment->fileURL.fileName();
+        return names;
+    }
+    static Error import(const QString& path, Manager::Existing existing) {
+        std::optional<Error> error;
+        Manager::importTemplate(QUrl::fromLocalFile(path), existing, [&](auto& copy) { error = copy.error(); });
+        if (!spinUntil([&] { return error.has_value(); }, 60000)) qFatal("The import did not end.");
+        return *error;
+    }
+};
+
+TEST_F(Templates, ListsThoseThatCanBeRead) {
+    EXPECT_EQ(listed(Category::userDefined), QStringList());
+    for (const char* name : {"beta.hytemplate", "Zulu.hyshow", "Loud.HYTEMPLATE", "within/Deep.hytemplate"})
+        writeTemplate(ownTemplate(name));
+    QFile::link(writeTemplate(elsewhere.filePath("Target.hyshow")).toLocalFile(), ownTemplate("Link.hytemplate"));
+    QFile::link(elsewhere.filePath("gone"), ownTemplate("Dangling.hytemplate"));
+    QFile::link(ownTemplate(), ownTemplate("circle"));
+    writeTemplate(ownTemplate("Damaged.hytemplate"));
+    ASSERT_TRUE(writeFileAtomically(ownTemplate("Damaged.hytemplate/Document.plist"), "bplist00\xff\xff"));
+
+    EXPECT_EQ(listed(Category::userDefined),
+              QStringList({"Deep.hytemplate", "Target.hyshow", "Zulu.hyshow", "beta.hytemplate"}));
+    EXPECT_EQ(listed(Category::quickstart), QStringList({"Blank.hyshow", "Interview.hyshow", "Presentation.hyshow"}));
+}
+
+TEST_F(Templates, MetadataThatIsWrongIsSkippedKeyByKey) {
+    const auto segment = HYShowSettingsDocumentSegment::withURL(
+        writeTemplate(elsewhere.filePath("Odd.hytemplate"),
+                      {{"description", 3}, {"browserCategory", 7}, {"browserSortorder", 4}, {"requirement", "Twitch"}},
+                      {{"width", 640}}));
+    ASSERT_TRUE(segment);
+    EXPECT_EQ((*segment)->documentDescription, "");
+    EXPECT_FALSE((*segment)->browserCategory);
+    EXPECT_EQ((*segment)->browserSortorder, 4);
+    EXPECT_EQ((*segment)->showSettings->width(), 640);
+    EXPECT_EQ((*segment)->requirement.value_or(Error()).localizedDescription(), "Twitch Account Required");
+}
+
+TEST_F(Templates, AnImportThatFailsLeavesTheOldTemplate) {
+    const QString own = ownTemplate("News.hytemplate"), other = elsewhere.filePath("News.hytemplate");
+    writeTemplate(own, {{"description", "old"}});
+    EXPECT_TRUE(import(other, Manager::Existing::Replace)) << "missing";
+    QFile::link(own, other);
+    EXPECT_TRUE(import(other, Manager::Existing::Replace).localizedDescription().startsWith("Could not re-import"));
+    QFile::remove(other);
+    QDir().mkpath(other);
+    EXPECT_TRUE(import(other, Manager::Existing::Replace)) << "damaged";
+    writeTemplate(other, {{"description", "new"}});
+    EXPECT_TRUE(import(other, Manager::Existing::Keep));
+    EXPECT_EQ(descriptionOf(own), "old");
+
+    EXPECT_FALSE(import(other, Manager::Existing::Replace));
+    EXPECT_EQ(descriptionOf(own), "new");
+    EXPECT_EQ(descriptionOf(other), "new");
+}
+
+TEST_F(Templates, RenamingStaysInTheFolderAndOverwritesNothing) {
+    const QUrl url = writeTemplate(ownTemplate("Show 1.0.hytemplate"));
+    writeTemplate(ownTemplate("Taken.0.hytemplate"));
+    for (const char* name : {"", " ", "..", "../Out", "a/b", ".hidden", "Taken"})
+        EXPECT_FALSE(renameTemplate(url, name)) << name;
+    EXPECT_TRUE(renameTemplate(url, "Show 1"));
+    EXPECT_TRUE(renameTemplate(url, "Evening"));
+    EXPECT_EQ(listed(Category::userDefined), QStringList({"Evening.0.hytemplate", "Taken.0.hytemplate"}));
+}
+
+TEST_F(Templates, WhatCannotBeFetchedComesWithAdvice) {
+    const QUrl there = writeTemplate(elsewhere.filePath("There.hytemplate"));
+    for (const QUrl& url : {there, QUrl::fromLocalFile(elsewhere.filePath("Gone.hytemplate"))}) {
+        std::optional<Error> error;
+        HYUrlContentDownloader::downloadUbiquitiousItem(url, [&](auto& result) { error = result.error(); });
+        ASSERT_TRUE(spinUntil([&] { return error.has_value(); }, 60000));
+        EXPECT_EQ(error->localizedDescription().contains("Download the file manually"), url != there);
+    }
+}
+
+} // namespace
+} // namespace vela::testing

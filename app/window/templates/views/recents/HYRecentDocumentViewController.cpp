@@ -1,0 +1,139 @@
+#include "app/window/templates/views/recents/HYRecentDocumentViewController.h"
+
+#include "app/base/files/HYQuickLookManager.h"
+#include "app/base/shell/errors/HYErrorController.h"
+#include "app/base/uikit/controls/HYTheme.h"
+#include "app/base/uikit/controls/kit/DefaultButton.h"
+#include "app/base/uikit/controls/kit/Fonts.h"
+#include "app/base/uikit/controls/tables/HYTableView.h"
+#include "app/base/uikit/controls/views/HYThemeView.h"
+#include "app/core/document/HYDocumentController.h"
+#include "app/core/document/ShowPackage.h"
+#include "app/window/templates/TemplateFiles.h"
+#include "app/window/templates/views/ShowRow.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/MainThread.h"
+#include "platform/ui/Desktop.h"
+
+#include <QDateTime>
+#include <QFileInfo>
+#include <QHBoxLayout>
+
+namespace vela {
+
+namespace {
+
+struct RecentDocument : Object {
+    explicit RecentDocument(const QUrl& url) : url(url) {}
+    const QUrl url;
+};
+
+QUrl urlOf(const Ref<Object>& item) {
+    return static_cast<const RecentDocument&>(*item).url;
+}
+
+// Of the file that opening reads: that of the folder changes only when somebody lists it.
+QString lastOpenedDate(const ShowPackage& package) {
+    const QDateTime date = QFileInfo(package.documentPath()).lastRead();
+    const QLocale locale;
+    const QString time = locale.timeFormat(QLocale::ShortFormat).remove(":ss"); // that of "C" has seconds
+    if (date.isValid()) return locale.toString(date.date()) + " at " + locale.toString(date.time(), time);
+    logMessage("lastOpenedDate() Error: " + posixError(ENOENT, package.documentPath()).localizedDescription());
+    return {};
+}
+
+class HYRecentDocumentView : public ShowRow {
+public:
+    explicit HYRecentDocumentView(const ShowPackage& package) : ShowRow({112, 63}) {
+        setImage(HYQuickLookViewModel{"velaCastDocument", allRecentCases}.fetchQuickLookDocumentRepresentationImage(
+            package.path()));
+        auto* path = new Label(package.path(), Font::Note);
+        path->setElideMode(Qt::ElideMiddle);
+        addLine(new Label(package.name(), Font::Name));
+        addSecondaryLine(new Label(lastOpenedDate(package), Font::Note));
+        addSecondaryLine(path);
+    }
+};
+
+} // namespace
+
+HYRecentDocumentViewController::HYRecentDocumentViewController() = default;
+
+HYRecentDocumentViewController::~HYRecentDocumentViewController() = default;
+
+QWidget* HYRecentDocumentViewController::loadView() {
+    addAction("openDocumentButtonClicked:", [this](auto&) { openSelectedDocument(); });
+    addAction("createNewDocumentButtonClicked:",
+              [](auto&) { NotificationCenter::shared().post(ForcedTemplateSelectionDidChange); });
+
+    auto* view = new HYThemeView(HYTheme::sharedTheme().windowContentBackgroundColor);
+    auto* column = new QVBoxLayout(view);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(0);
+    column->addWidget(list_ = makeShowList(this), 1);
+    column->addWidget(makeButtons());
+    QObject::connect(list_, &OutlineView::activated, view, [this] { openSelectedDocument(); });
+    QObject::connect(list_, &OutlineView::selectionChanged, view, [this] {
+        const int row = list_->selectedRows().value(0, -1);
+        openDocumentButton_->setEnabled(row >= 0);
+        list_->scrollToRow(row);
+    });
+
+    loadRecentDocuments();
+    recentDocumentsDidChangeObserver_ = NotificationCenter::shared().observe(
+        this, HYDocumentControllerRecentDocumentsDidChangeNotification, nullptr,
+        [this](Notification&) { loadRecentDocuments(); }, dispatch_async_to_main_if_needed);
+    return view;
+}
+
+QWidget* HYRecentDocumentViewController::makeButtons() {
+    auto* bar = new HYThemeView(HYTheme::sharedTheme().windowFrameBackgroundColor);
+    auto* row = new QHBoxLayout(bar);
+    row->setContentsMargins(ShowRow::margin, ShowRow::margin, ShowRow::margin, ShowRow::margin);
+    row->setSpacing(8);
+    row->addStretch();
+    openDocumentButton_ = defaultButton("Open", "openDocumentButtonClicked:");
+    openDocumentButton_->setEnabled(false);
+    for (Button* button : {new Button("New Show…", "createNewDocumentButtonClicked:"), openDocumentButton_}) {
+        button->setFixedSize(ShowRow::buttonWidth, ShowRow::buttonHeight);
+        row->addWidget(button);
+    }
+    return bar;
+}
+
+void HYRecentDocumentViewController::loadRecentDocuments() {
+    recentDocuments_.clear();
+    for (const QUrl& url : HYDocumentController::sharedDocumentController().recentDocumentURLs())
+        if (!url.path().endsWith('.' + TemplateExtension)) recentDocuments_ += make<RecentDocument>(url);
+    list_->reloadData();
+}
+
+void HYRecentDocumentViewController::openSelectedDocument() {
+    const auto item = list_->selectedItems().value(0);
+    if (!item) return;
+    HYDocumentController::sharedDocumentController().openDocumentWithContentsOfURL(
+        urlOf(item), true, [self = refOf(this)](const Ref<HYDocument>& document, bool wasOpen, const Error& error) {
+            if (document && wasOpen) self->view()->window()->close(); // for a new one it goes by itself
+            if (error) HYErrorController::sharedErrorController().displayError(error, "OpenRecentDocument");
+        });
+}
+
+QList<Ref<Object>> HYRecentDocumentViewController::childrenOf(const Ref<Object>& item) {
+    return item ? QList<Ref<Object>>() : recentDocuments_;
+}
+
+QWidget* HYRecentDocumentViewController::viewFor(const Ref<Object>& item, OutlineView& outline) {
+    auto* row = new HYRecentDocumentView(ShowPackage(urlOf(item).toLocalFile()));
+    row->setSelected(outline.selectedItems().contains(item));
+    return row;
+}
+
+Menu* HYRecentDocumentViewController::contextMenu(OutlineView& outline) {
+    const auto item = outline.itemAt(outline.clickedRow());
+    if (!item) return nullptr;
+    menu_ = makeFileMenu(1, [path = urlOf(item).toLocalFile()](HYFileAction) { revealFiles({path}); });
+    return menu_.get();
+}
+
+} // namespace vela

@@ -1,0 +1,273 @@
+#include "../../tests/TemplateFolders.h"
+#include "DocumentTest.h"
+#include "app/base/shell/packages/NMRemoteResourcesController.h"
+#include "app/kinds/devices/HYDeviceManager.h"
+#include "app/kinds/devices/sources/HYDeviceVideoSource.h"
+#include "app/window/templates/views/HYSaveAsTemplateController.h"
+#include "app/window/templates/views/window/HYNewDocumentWindowController.h"
+#include "platform/capture/SimulatedCameras.h"
+#include "platform/data/Bundle.h"
+#include "platform/data/Json.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/testing/LocalServer.h"
+#include "platform/ui/Button.h"
+#include "platform/ui/OutlineView.h"
+#include "platform/ui/SegmentedControl.h"
+#include "platform/ui/TextField.h"
+
+#include <QApplication>
+#include <QComboBox>
+#include <QCryptographicHash>
+#include <QDropEvent>
+#include <QLabel>
+#include <QTest>
+
+namespace vela::testing {
+namespace {
+
+constexpr int Patience = 120000;
+
+struct NewShow : DocumentTest {
+    const Ref<HYNewDocumentWindowController> windowController = make<HYNewDocumentWindowController>();
+    QWidget* window = nullptr;
+
+    void SetUp() override {
+        DocumentTest::SetUp();
+        setHasDisplay(true);
+        for (const char* key : {"NewDocumentDefaultWidth", "NewDocumentDefaultHeight", "NewDocumentDefaultFPS",
+                                "HYNewDocumentTabViewControllerTabViewItemTypeKey"})
+            UserDefaults::standard().setValue(key, {});
+    }
+    void TearDown() override {
+        windowController->close();
+        DocumentTest::TearDown();
+        setHasDisplay(false);
+        removeOwnTemplates();
+    }
+
+    void showWindow() {
+        windowController->showWindow();
+        window = windowController->window();
+        endTurn();
+    }
+    // Among what can be seen and used.
+    template <typename T> T* find(const std::function<bool(T&)>& isWanted) const {
+        for (T* each : window->findChildren<T*>())
+            if (each->isVisible() && each->isEnabled() && isWanted(*each)) return each;
+        return nullptr;
+    }
+    template <typename T> T* named(const QString& name) const {
+        return find<T>([&](T& each) { return each.objectName() == name; });
+    }
+    bool says(const QString& text) const {
+        return find<QLabel>([&](QLabel& label) { return label.text() == text; });
+    }
+    OutlineView& list() const {
+        return *find<OutlineView>([](auto&) { return true; });
+    }
+    // The index of the row of that title, which is brought into sight; -1 without one.
+    int rowTitled(const QString& title) const {
+        for (int row = 0; row < list().rowCount(); ++row) {
+            list().scrollToRow(row);
+            for (const QLabel* label : list().viewAt(row)->findChildren<QLabel*>())
+                if (label->text() == title) return row;
+        }
+        return -1;
+    }
+    void select(const QString& title) { list().selectRows({rowTitled(title)}); }
+    void choose(const QString& popUp, const QString& title) {
+        auto* control = named<QComboBox>(popUp);
+        control->setCurrentText(title);
+        Q_EMIT control->activated(control->currentIndex());
+    }
+    void press(const QString& title) {
+        auto* button = find<Button>([&](Button& each) { return each.title() == title || each.toolTip() == title; });
+        ASSERT_TRUE(button) << qPrintable(title);
+        button->click();
+    }
+    // Null when an alert comes instead.
+    Ref<HYDocument> showAfterPressing(const QString& title) {
+        controller.closeAllDocuments();
+        press(title);
+        EXPECT_TRUE(spinUntil([&] { return !window->isVisible() || !asked.isEmpty(); }, Patience));
+        return controller.documents().value(0);
+    }
+    void drop(const QString& file) {
+        QMimeData data;
+        data.setUrls({QUrl::fromLocalFile(file)});
+        QDragEnterEvent enter({}, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QDropEvent drop({}, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(list().parentWidget(), &enter);
+        QApplication::sendEvent(list().parentWidget(), &drop);
+    }
+    // Types into the sheet and presses Return. Whether that has closed it.
+    bool saveAsTemplate(const Ref<HYDocument>& show, const QString& name, const QString& description) {
+        QWidget owner;
+        HYSaveAsTemplateController::saveAsTemplate(show, &owner);
+        QTest::keyClicks(owner.findChild<TextField*>("templateName"), name);
+        QTest::keyClicks(owner.findChild<TextField*>("templateDescription"), description);
+        QTest::keyClick(owner.findChild<TextField*>("templateDescription"), Qt::Key_Return);
+        auto* stillThere = owner.findChild<TextField*>("templateName");
+        if (stillThere) QTest::keyClick(stillThere, Qt::Key_Escape);
+        return !stillThere;
+    }
+};
+
+TEST_F(NewShow, TheShippedTemplatesFillThePictureWithoutACamera) {
+    for (const char* name : {"Interview", "Presentation"}) {
+        showWindow();
+        select(name);
+        choose("dimensionsPopup", "NTSC");
+        const auto show = showAfterPressing("Create Show");
+        ASSERT_TRUE(show) << name;
+        EXPECT_EQ(show->videoSize(), QSize(640, 480));
+        EXPECT_EQ(show->frameRate(), MediaTime(1, 25));
+        EXPECT_TRUE(show->fileURL().isEmpty() && show->isDocumentEdited() && !show->undoManager()->canUndo());
+        EXPECT_EQ(show->layers->layers().size(),
+                  stored(Bundle::main().resourcePath() + "/Templates/" + name + ".hyshow")["layers"].toList().size());
+        const auto isFilled = [&] {
+            const auto frame = show->programRenderingEngine->latestFrame();
+            const QImage picture = frame ? PixelBuffer::image(frame) : QImage();
+            return !picture.isNull() && std::ranges::all_of(QList{QPoint(2, 2), QPoint(637, 477)}, [&](QPoint place) {
+                return picture.pixelColor(place).alpha() == 255 && picture.pixelColor(place).value() > 10;
+            });
+        };
+        EXPECT_TRUE(spinUntil(isFilled, 30000)) << name;
+    }
+}
+
+TEST_F(NewShow, TheInterviewTakesTheCamerasOfTheMachine) {
+    const auto cameras = std::make_shared<SimulatedCameras>();
+    for (const QString name : {"A", "B"}) cameras->plugIn({.identity = {.uniqueID = name, .localizedName = name}});
+    Cameras::setShared(cameras);
+    HYDeviceManager::setSharedDeviceManager(make<HYDeviceManager>(QStringList{"NMMAVCaptureDeviceManager"}));
+    showWindow();
+    select("Interview");
+    const auto show = showAfterPressing("Create Show");
+    QList<Ref<HYDeviceVideoSource>> sources;
+    for (const auto& source : show->sourceRepository->sources())
+        if (auto camera = std::dynamic_pointer_cast<HYDeviceVideoSource>(source)) sources += camera;
+    ASSERT_EQ(sources.size(), 2);
+    EXPECT_TRUE(sources[0]->videoDevice() && sources[1]->videoDevice());
+    EXPECT_NE(sources[0]->videoDevice(), sources[1]->videoDevice());
+    EXPECT_TRUE(spinUntil([&] { return sources[0]->unfilteredVideoFrame() != nullptr; }, 30000));
+    controller.closeAllDocuments();
+    Cameras::setShared(std::make_shared<SimulatedCameras>());
+    HYDeviceManager::setSharedDeviceManager(nullptr);
+}
+
+TEST_F(NewShow, RemembersAnOwnSizeAndSkipsWhatCannotBe) {
+    showWindow();
+    ASSERT_TRUE(says("Blank Settings:"));
+    EXPECT_EQ(named<QComboBox>("dimensionsPopup")->currentText(), "HD");
+    EXPECT_FALSE(named<TextField>("Width"));
+    choose("dimensionsPopup", "Custom");
+    EXPECT_EQ(named<TextField>("Width")->text(), "1.280");
+    named<TextField>("Width")->setText("1.000");
+    named<TextField>("Height")->setText("8000");
+    EXPECT_EQ(showAfterPressing("Create Show")->videoSize(), QSize(1000, 720));
+
+    showWindow();
+    EXPECT_FALSE(says("Blank Settings:")) << "only the first time";
+    select("Blank");
+    EXPECT_EQ(named<TextField>("Width")->text(), "1.000");
+}
+
+TEST_F(NewShow, DownloadsATemplateAndRefusesAForgedOne) {
+    const QByteArray plist = *readFile(Bundle::main().resourcePath() + "/Templates/Blank.hyshow/Document.plist");
+    const auto package = [&](const QString& title, const QByteArray& promised) {
+        const QString sum = QCryptographicHash::hash(promised, QCryptographicHash::Sha256).toHex();
+        const QVariantMap file{
+            {"path", title + ".hyshow/Document.plist"}, {"url", "show"}, {"size", plist.size()}, {"sha256", sum}};
+        const QVariantMap item{{"source", title + ".hyshow"},
+                               {"destinations", QStringList{"%RemoteResources%/Templates"}}};
+        return QVariantMap{{"identifier", title},
+                           {"type", "remote.template.unheardof"},
+                           {"titles", QVariantMap{{"en", title}}},
+                           {"files", QVariantList{file}},
+                           {"installItems", QVariantList{item}}};
+    };
+    const QByteArray index =
+        *writeJson(QVariantMap{{"packages", QVariantList{package("Talk", plist), package("Forged", "other")}}});
+    LocalServer server(
+        [&](auto& request, auto& client) { client.answer(200, request.target == "/show" ? plist : index); });
+    NMRemoteResourcesController::shared().loadIndex(QUrl(server.url("/index.json")), [] {});
+    showWindow();
+    ASSERT_TRUE(spinUntil([] { return !NMRemoteResourcesController::shared().isLoading(); }, Patience));
+    ASSERT_TRUE(spinUntil([&] { return rowTitled("Genres") >= 0; }, Patience));
+    EXPECT_TRUE(says("Blank Settings:")) << "the index takes nothing from under the user's hand";
+
+    const auto download = [&](const QString& title) {
+        select(title);
+        EXPECT_TRUE(says(title + " - Please download first"));
+        EXPECT_FALSE(named<Button>("createNewDocumentButtonClicked:"));
+        list().viewAt(rowTitled(title))->findChild<Button*>("downloadButtonPressed:")->click();
+        EXPECT_TRUE(spinUntil([] { return NMRemoteResourcesController::shared().jobs().isEmpty(); }, Patience));
+    };
+    download("Forged");
+    EXPECT_TRUE(spinUntil([&] { return !asked.isEmpty(); }, Patience));
+    EXPECT_EQ(std::exchange(asked, {}), QStringList("The template could not be downloaded."));
+    download("Talk");
+    select("Talk");
+    EXPECT_TRUE(showAfterPressing("Create Show"));
+
+    showWindow();
+    select("Talk");
+    press("Delete");
+    EXPECT_FALSE(NMRemoteResourcesController::isPackageInstalled("Talk"));
+}
+
+// These change the user's folder, whose watcher may drop a selection a moment later.
+
+TEST_F(NewShow, AShowBecomesATemplateAndThatARecentShow) {
+    const auto news = newsShow();
+    news->showController->showSettings->frameRate = MediaTime(1, 50);
+    EXPECT_FALSE(saveAsTemplate(news, "../Out", ""));
+    EXPECT_TRUE(saveAsTemplate(news, "News", "first"));
+    answers = {"Cancel", "Replace"};
+    EXPECT_FALSE(saveAsTemplate(news, "News", "second"));
+    EXPECT_EQ(descriptionOf(ownTemplate("News.hytemplate")), "first");
+    EXPECT_TRUE(saveAsTemplate(news, "News", "third"));
+    asked.clear();
+
+    showWindow();
+    select("third");
+    const auto show = showAfterPressing("Create Show");
+    ASSERT_TRUE(show);
+    EXPECT_EQ(show->videoSize(), QSize(320, 180));
+    EXPECT_EQ(show->frameRate(), MediaTime(1, 50));
+    EXPECT_FALSE(UserDefaults::standard().value("NewDocumentDefaultWidth").isValid());
+    EXPECT_TRUE(shows(*show, Qt::blue));
+    chosenPath = folder.filePath("Evening.hyshow");
+    ASSERT_TRUE(show->saveDocument());
+
+    showWindow();
+    auto* tabs = window->findChild<SegmentedControl*>();
+    QTest::mouseClick(tabs, Qt::LeftButton, {}, tabs->rectOf(1).center());
+    select("Evening");
+    EXPECT_EQ(showAfterPressing("Open")->displayName(), "Evening");
+    showWindow();
+    press("New Show…");
+    EXPECT_TRUE(spinUntil([&] { return says("Blank Settings:"); }, Patience));
+}
+
+TEST_F(NewShow, TakesDroppedTemplatesAndTellsOfDamagedOnes) {
+    showWindow();
+    drop(writeTemplate(folder.filePath("Show.hyshow")).toLocalFile());
+    const QString file = writeTemplate(folder.filePath("Desk.hytemplate")).toLocalFile();
+    drop(file + '/');
+    ASSERT_TRUE(spinUntil([&] { return rowTitled("Desk") >= 0; }, Patience));
+    EXPECT_EQ(rowTitled("Show"), -1);
+    drop(file);
+    ASSERT_TRUE(spinUntil([&] { return !asked.isEmpty(); }, Patience));
+    EXPECT_EQ(std::exchange(asked, {}), QStringList("The template creation failed."));
+
+    select("Desk");
+    ASSERT_TRUE(writeFileAtomically(ownTemplate("Desk.hytemplate/Document.plist"), "damaged meanwhile"));
+    EXPECT_FALSE(showAfterPressing("Create Show"));
+    EXPECT_EQ(asked, QStringList("The document \"Desk\" could not be opened."));
+    EXPECT_TRUE(window->isVisible());
+}
+
+} // namespace
+} // namespace vela::testing
