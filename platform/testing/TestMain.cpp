@@ -46,6 +46,7 @@ int main(int argc, char** argv) {
         qputenv("VELA_SHARED_OBJECTS", "velaCastTests" + QByteArray::number(getpid()) + '-');
     // Nor does any run reach into the desktop of whoever runs it. Tests that need a bus start one.
     qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/dev/null");
+    qputenv("VELA_END_AT_BROKEN_PROMISE", "1"); // platform/threads/ThreadChecks.h
     ::testing::InitGoogleTest(&argc, argv);
     const auto application = vela::testing::makeApplication(argc, argv);
     QCoreApplication::setApplicationName("velaCastTests");
