@@ -1,0 +1,170 @@
+#include "platform/data/FileLooks.h"
+
+#include "platform/threads/HostClock.h"
+#include "platform/threads/Log.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QHash>
+#include <QSet>
+#include <climits>
+#include <condition_variable>
+#include <mutex>
+#include <sys/statfs.h>
+#include <unistd.h>
+#include <vector>
+
+namespace vela {
+
+namespace {
+
+// A place where something is mounted that may stop answering. Lives as long as the process.
+class FarVolume {
+public:
+    explicit FarVolume(const QString& mountPath) : mountPath_(mountPath), late_(QStringLiteral("lateFiles")) {}
+
+    // Waits until the volume has answered. While an earlier question is open, its time counts, too.
+    bool answers(Seconds patience) {
+        std::unique_lock lock(mutex_);
+        if (!askedAt_) ask();
+        const uint64_t question = questions_;
+        return came_.wait_until(lock, *askedAt_ + clockSpan(patience),
+                                [&] { return questions_ != question || !askedAt_; });
+    }
+
+    // Runs these one after the other, as soon as the volume answers.
+    void whenItAnswers(Block look) {
+        std::unique_lock lock(mutex_);
+        if (!askedAt_) ask();
+        waiting_.push_back(std::move(look));
+    }
+
+private:
+    // Under the mutex. The size of a volume is never taken from a cache, as what is known of its files may be.
+    void ask() {
+        askedAt_ = Clock::now();
+        ++questions_;
+        Queue(QStringLiteral("volume")).async([this] {
+            struct statfs status;
+            (void)::statfs(QFile::encodeName(mountPath_).constData(), &status);
+            std::lock_guard lock(mutex_);
+            if (const Seconds silence = Clock::now() - *askedAt_; silence > playingPatience)
+                velaLog(LogGeneral, 1,
+                        QStringLiteral("The volume %1 did not answer for %2 s.").arg(mountPath_).arg(silence.count()));
+            askedAt_.reset();
+            came_.notify_all();
+            for (Block& look : waiting_) late_.async(std::move(look));
+            waiting_.clear();
+        });
+    }
+
+    const QString mountPath_;
+    const Queue late_;
+    std::mutex mutex_;
+    std::condition_variable came_;
+    std::optional<Clock::time_point> askedAt_; // none while no question is open
+    uint64_t questions_ = 0;
+    std::vector<Block> waiting_;
+};
+
+// The mounted volumes, longest path first. The system tells them without asking any.
+QStringList mountPaths() {
+    QFile table(QStringLiteral("/proc/self/mountinfo"));
+    QStringList paths{QStringLiteral("/")}; // may be missing in the table
+    if (!table.open(QIODevice::ReadOnly)) return paths;
+    for (const QByteArray& line : table.readAll().split('\n')) {
+        QByteArray path = line.split(' ').value(4);
+        for (const auto& [code, sign] : {std::pair("\\040", " "), {"\\011", "\t"}, {"\\012", "\n"}, {"\\134", "\\"}})
+            path.replace(code, sign);
+        if (!path.isEmpty()) paths.append(QFile::decodeName(path));
+    }
+    std::ranges::sort(paths, std::greater(), &QString::size);
+    return paths;
+}
+
+QString mountPathOf(const QString& path, const QStringList& mounts) {
+    const auto holds = [&](const QString& mount) {
+        return path == mount || mount == u"/" || path.startsWith(mount + u'/');
+    };
+    return *std::ranges::find_if(mounts, holds);
+}
+
+// Follows the links on the way for as long as they lie on near volumes, which is safe.
+QString farMountPath(const QString& path) {
+    const QStringList mounts = mountPaths();
+    static const QSet<QString> nearMounts = [&] {
+        QSet<QString> near;
+        for (const QString& own : {QStringLiteral("/"), QDir::homePath(), QDir::tempPath()})
+            near.insert(mountPathOf(own, mounts));
+        return near;
+    }();
+    QString reached = QStringLiteral("/");
+    QStringList ahead = QDir::cleanPath(QFileInfo(path).absoluteFilePath()).split(u'/', Qt::SkipEmptyParts);
+    for (int links = 0; !ahead.isEmpty() && links < 40;) { // as many as the kernel follows
+        const QString next = QDir::cleanPath(reached + u'/' + ahead.takeFirst());
+        if (const QString mount = mountPathOf(next, mounts); !nearMounts.contains(mount)) return mount;
+        char target[PATH_MAX]; // read by hand, for Qt looks at the target as well
+        const ssize_t length = ::readlink(QFile::encodeName(next).constData(), target, sizeof target);
+        if (length < 0) {
+            reached = next;
+            continue;
+        }
+        ++links;
+        const QString link = QFile::decodeName(QByteArray(target, length));
+        if (link.startsWith(u'/')) reached = QStringLiteral("/");
+        ahead = link.split(u'/', Qt::SkipEmptyParts) + ahead;
+    }
+    return {};
+}
+
+FarVolume* farVolumeOf(const QString& path) {
+    const QString mount = farMountPath(path);
+    if (mount.isEmpty()) return nullptr;
+    static auto& mutex = *new std::mutex;
+    static auto& volumes = *new QHash<QString, FarVolume*>;
+    std::lock_guard lock(mutex);
+    FarVolume*& volume = volumes[mount];
+    if (!volume) volume = new FarVolume(mount);
+    return volume;
+}
+
+} // namespace
+
+FilePresence presenceOfFile(const QString& path, Seconds patience) {
+    const auto look = [path] {
+        const QFileInfo file(path);
+        return (file.isFile() || file.isDir()) && file.isReadable();
+    };
+    const auto isThere = lookAtFile(path, patience, look);
+    return !isThere ? FilePresence::Silent : *isThere ? FilePresence::There : FilePresence::Missing;
+}
+
+bool lookInTime(const QString& path, Seconds patience, const Block& look, const Block& late) {
+    FarVolume* const volume = farVolumeOf(path);
+    if (!volume) return look(), true;
+
+    struct Wait {
+        std::mutex mutex;
+        std::condition_variable came;
+        bool isOver = false, isGivenUp = false;
+    };
+    const auto wait = std::make_shared<Wait>();
+    const auto ask = [wait, look, late] {
+        look();
+        std::lock_guard lock(wait->mutex);
+        wait->isOver = true;
+        wait->came.notify_all();
+        if (wait->isGivenUp && late) Queue::main().async(late);
+    };
+    if (!volume->answers(patience)) {
+        wait->isGivenUp = true;
+        if (late) volume->whenItAnswers(ask);
+        return false;
+    }
+    Queue(QStringLiteral("farFile")).async(ask);
+    std::unique_lock lock(wait->mutex);
+    wait->isGivenUp = !wait->came.wait_for(lock, patience, [&] { return wait->isOver; });
+    return !wait->isGivenUp;
+}
+
+} // namespace vela

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "platform/threads/Queue.h"
+
+// Looks at files that may not answer. Whoever touches a file on a share that hangs is held up for minutes, and nothing
+// can interrupt that: so another thread touches it, and the caller waits only so long. Files on the volumes that the
+// program itself lives on, which answer or all is lost, are looked at by the caller. Safe from any thread.
+
+namespace vela {
+
+// How long a click may wait for a file, and how long somebody may who wants to play it.
+constexpr Seconds briefPatience(0.1), playingPatience(3);
+
+enum class FilePresence { Missing, There, Silent };
+// Whether a file or folder is there and can be read. Pipes and devices never count: they would block or flood whoever
+// opens them.
+FilePresence presenceOfFile(const QString& path, Seconds patience = briefPatience);
+
+// What `look` answers, which touches the file at `path` and owns all that it uses; nothing when that takes longer than
+// the patience. While a volume is silent nobody waits for it a second time. An answer that comes too late for the
+// caller goes to `late`, on the main queue, however long it takes.
+template <typename Look, typename Answer = std::invoke_result_t<Look>>
+std::optional<Answer> lookAtFile(const QString& path, Seconds patience, Look look,
+                                 std::type_identity_t<std::function<void(const Answer&)>> late = {});
+
+// For the function above. Tells whether the look was over in time.
+bool lookInTime(const QString& path, Seconds patience, const Block& look, const Block& late);
+
+template <typename Look, typename Answer>
+std::optional<Answer> lookAtFile(const QString& path, Seconds patience, Look look,
+                                 std::type_identity_t<std::function<void(const Answer&)>> late) {
+    const auto answer = std::make_shared<std::optional<Answer>>();
+    const Block tellLate = late ? Block([answer, late = std::move(late)] { late(**answer); }) : Block();
+    const bool isInTime = lookInTime(
+        path, patience, [answer, look = std::move(look)] { *answer = look(); }, tellLate);
+    return isInTime ? std::move(*answer) : std::nullopt;
+}
+
+} // namespace vela

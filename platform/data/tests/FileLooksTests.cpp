@@ -1,0 +1,60 @@
+#include "platform/data/FileLooks.h"
+
+#include "platform/testing/SilentVolume.h"
+#include "platform/testing/Testing.h"
+#include "platform/threads/HostClock.h"
+
+#include <QFile>
+#include <gtest/gtest.h>
+
+namespace vela {
+namespace {
+
+double secondsFor(const Block& block) {
+    const double start = hostSeconds();
+    block();
+    return hostSeconds() - start;
+}
+
+TEST(FileLooks, TellWhatIsThere) {
+    const QTemporaryDir folder;
+    QFile(folder.filePath("file")).open(QIODevice::WriteOnly);
+    ASSERT_TRUE(QFile::link(folder.filePath("file"), folder.filePath("link")));
+    ASSERT_TRUE(QFile::link(folder.filePath("circle"), folder.filePath("circle")));
+    const std::pair<QString, FilePresence> cases[] = {
+        {folder.filePath("file"), FilePresence::There},      {folder.path(), FilePresence::There},
+        {folder.filePath("link"), FilePresence::There},      {folder.filePath("none"), FilePresence::Missing},
+        {folder.filePath("circle"), FilePresence::Missing},  {QString(), FilePresence::Missing},
+        {QStringLiteral("/dev/null"), FilePresence::Missing}};
+    for (const auto& [path, presence] : cases)
+        EXPECT_EQ(presenceOfFile(path, Seconds(60)), presence) << qPrintable(path);
+}
+
+TEST(FileLooks, NobodyWaitsLongForASilentVolume) {
+    testing::SilentVolume volume;
+    if (!volume.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    const QTemporaryDir folder;
+    const QString file = volume.path("here"), link = folder.filePath("link");
+    ASSERT_TRUE(QFile::link(file, link));
+    EXPECT_EQ(presenceOfFile(link, Seconds(60)), FilePresence::There);
+
+    volume.stop();
+    EXPECT_EQ(presenceOfFile(link), FilePresence::Silent);
+    EXPECT_LT(secondsFor([&] {
+                  for (int time = 0; time < 100; ++time) EXPECT_EQ(presenceOfFile(file), FilePresence::Silent);
+              }),
+              5 * briefPatience.count()); // only the first one waits
+    EXPECT_EQ(presenceOfFile(folder.path()), FilePresence::There);
+
+    std::optional<qint64> late;
+    const auto size = [file] { return QFile(file).size(); };
+    EXPECT_EQ(lookAtFile(file, briefPatience, size, [&](qint64 size) { late = size; }), std::nullopt);
+    EXPECT_FALSE(testing::spinUntil([&] { return late.has_value(); }, 100));
+    volume.goOn();
+    EXPECT_TRUE(testing::spinUntil([&] { return late.has_value(); }));
+    EXPECT_EQ(late, 0);
+    EXPECT_EQ(presenceOfFile(file, Seconds(60)), FilePresence::There);
+}
+
+} // namespace
+} // namespace vela

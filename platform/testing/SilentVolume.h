@@ -1,0 +1,31 @@
+// A volume that can be made to hang, as a network share does whose server is gone.
+#pragma once
+
+#include <QProcess>
+#include <QTemporaryDir>
+
+namespace vela::testing {
+
+class SilentVolume {
+public:
+    // Shows the content of a folder of its own at another place. Not mounted where the system allows no such volumes:
+    // the test is to be skipped then.
+    SilentVolume();
+    ~SilentVolume();
+    bool isMounted() const { return isMounted_; }
+
+    // Of a file on the volume, and of the same file where it always answers.
+    QString path(const QString& name) const { return folder_.filePath("mounted/" + name); }
+    QString nearPath(const QString& name) const { return folder_.filePath("content/" + name); }
+
+    // From now on whoever touches the volume is held up until it goes on.
+    void stop();
+    void goOn();
+
+private:
+    const QTemporaryDir folder_;
+    QProcess server_;
+    bool isMounted_ = false;
+};
+
+} // namespace vela::testing
