@@ -27,6 +27,7 @@
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
+#include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/FilePanels.h"
@@ -169,6 +170,7 @@ Result<Ref<HYDocument>> HYDocument::open(const QUrl& url, bool isTemplate) {
 // ---- Running
 
 void HYDocument::activate() {
+    requireMainThread();
     if (isCleanedUp_ || std::exchange(isActive_, true)) return;
     const UndoDisabled noUndo(undo);
     followSetting("width", &HYDocument::updateVideoSize);
@@ -222,11 +224,13 @@ void HYDocument::updateAudioSampleRate() {
 }
 
 void HYDocument::startRenderingEngine() {
+    requireMainThread();
     programRenderingEngine->startRendering();
     previewRenderingEngine->startRendering();
 }
 
 void HYDocument::stopRenderingEngine() {
+    requireMainThread();
     programRenderingEngine->stopRendering();
     previewRenderingEngine->stopRendering();
     velaLog(LogRendering, 3,
@@ -243,10 +247,12 @@ Responder* HYDocument::nextResponder() const {
 }
 
 void HYDocument::startShow() {
+    requireMainThread();
     commands_->startShow();
 }
 
 void HYDocument::stopShow() {
+    requireMainThread();
     commands_->stopShow();
 }
 
@@ -377,6 +383,7 @@ bool HYDocument::requestClose() {
 }
 
 void HYDocument::close() {
+    requireMainThread();
     if (isCleanedUp_) return;
     const auto self = refOf(this);
     QVariantMap counts{{"LayerCount", int(layers->layers().size())}};
@@ -391,6 +398,7 @@ void HYDocument::close() {
 }
 
 void HYDocument::cleanup() {
+    requireMainThread();
     if (std::exchange(isCleanedUp_, true)) return;
     observations_.clear();
     undo->close();

@@ -17,6 +17,7 @@
 #include "platform/threads/Guard.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
+#include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Alert.h"
 
 #include <QCoreApplication>
@@ -80,10 +81,12 @@ bool HYDocumentController::isOffAir() const {
 }
 
 void HYDocumentController::addDocument(const Ref<HYDocument>& document) {
+    requireMainThread();
     if (!documents.contains(document)) documents_.append(document);
 }
 
 void HYDocumentController::removeDocument(const Ref<HYDocument>& document) {
+    requireMainThread();
     documents_.removeOne(document);
 }
 
@@ -91,6 +94,7 @@ void HYDocumentController::removeDocument(const Ref<HYDocument>& document) {
 
 void HYDocumentController::load(const QString& title, Read read, std::function<void(const Ref<HYDocument>&)> adopt,
                                 Completion completion, const QString& text) {
+    requireMainThread();
     if (++loads_ == 1 && progressWindow && progressWindow->isVisible())
         NMProgressController::sharedController().beginProgressSheet(title, text, 0, progressWindow);
     else
@@ -102,6 +106,7 @@ void HYDocumentController::load(const QString& title, Read read, std::function<v
         completion(result.valueOr(nullptr), false, result.error());
     };
     Queue::global(Queue::Quality::UserInitiated).async([read, finish] {
+        const MainThreadStandIn reader; // nobody else knows the show yet
         Result<Ref<HYDocument>> result =
             Error::describing(HYErrorDomain, 3, "The document could not be opened.", "The log tells more.");
         runGuarded([&] { result = read(); }, "Reading a document");
@@ -110,6 +115,7 @@ void HYDocumentController::load(const QString& title, Read read, std::function<v
 }
 
 void HYDocumentController::run(const Ref<HYDocument>& document, bool display) {
+    requireMainThread();
     reportOpened(*document, documents.size());
     addDocument(document);
     document->activate();
@@ -181,6 +187,7 @@ void HYDocumentController::warnOfSameIdentifier(const HYDocument& document) cons
 }
 
 void HYDocumentController::revertDocument(const Ref<HYDocument>& document, Completion completion) {
+    requireMainThread();
     const QUrl url = document->fileURL();
     load(
         openingTitle(url), [url] { return HYDocument::withContentsOfURL(url); },
@@ -194,11 +201,13 @@ void HYDocumentController::revertDocument(const Ref<HYDocument>& document, Compl
 // ---- Closing
 
 bool HYDocumentController::reviewUnsavedDocuments() {
+    requireMainThread();
     return std::ranges::all_of(documents(),
                                [](const Ref<HYDocument>& document) { return document->canCloseDocument(); });
 }
 
 void HYDocumentController::stopAllOutputs() {
+    requireMainThread();
     for (const auto& document : documents()) document->outputDestinationManager->stopForGood();
     if (!HYOutputDispatcher::waitUntilAllWritersAreClosed(LongestClosing))
         logMessage(QStringLiteral("Quitting although an output has not finished writing"));
@@ -206,6 +215,7 @@ void HYDocumentController::stopAllOutputs() {
 }
 
 void HYDocumentController::closeAllDocuments() {
+    requireMainThread();
     while (loads_ > 0)
         QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
     for (const auto& document : documents()) document->close();

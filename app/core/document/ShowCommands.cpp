@@ -11,6 +11,7 @@
 #include "platform/data/UserDefaults.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
+#include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Menu.h"
 #include "platform/ui/keyboard/KeyCodes.h"
@@ -106,6 +107,7 @@ QVariant ShowCommands::getValueOfProperty(unsigned property, unsigned outputType
 // ---- The show
 
 void ShowCommands::startOrStopShow(uint32_t modifierFlags) {
+    requireMainThread();
     const bool callsOff = showState() == HYLiveState::Preview && (modifierFlags & KeyCodes::Option);
     callsOff || isOnAir(showState()) ? stopShow() : startShow();
 }
@@ -117,6 +119,7 @@ std::function<void()> ShowCommands::later(void (ShowCommands::*step)()) {
 }
 
 void ShowCommands::startShow() {
+    requireMainThread();
     const auto show = openShow();
     if (!show) return;
     finalizeUserInput(); // else the warning would be about what has just been typed
@@ -125,6 +128,7 @@ void ShowCommands::startShow() {
 }
 
 void ShowCommands::stopShow() {
+    requireMainThread();
     if (const auto show = openShow())
         show->showController->stopWithWillStopBlock(later(&ShowCommands::showWillEnd),
                                                     later(&ShowCommands::showDidEnd));
@@ -170,16 +174,19 @@ bool ShowCommands::isRunning(OutputType type) const {
 }
 
 void ShowCommands::startOrStopOutputs(OutputType type) {
+    requireMainThread();
     isRunning(type) ? stopOutputs(type) : startOutputs(type);
 }
 
 void ShowCommands::startOutputs(OutputType type) {
+    requireMainThread();
     if (type == Recording || type == Stream) finalizeUserInput();
     if (const auto show = openShow())
         for (const auto& output : show->outputDestinationManager->outputDestinationsOfType(type)) output->start();
 }
 
 void ShowCommands::stopOutputs(OutputType type) {
+    requireMainThread();
     if (const auto show = openShow())
         for (const auto& output : show->outputDestinationManager->outputDestinationsOfType(type)) output->stop();
 }
@@ -187,6 +194,7 @@ void ShowCommands::stopOutputs(OutputType type) {
 // ---- Input
 
 bool ShowCommands::performTriggerEvent(const HYTriggerEvent& event) {
+    requireMainThread();
     const auto show = openShow();
     if (!show) return false;
     velaLog(LogTriggers, 4,
@@ -198,6 +206,7 @@ bool ShowCommands::performTriggerEvent(const HYTriggerEvent& event) {
 }
 
 void ShowCommands::finalizeUserInput() {
+    requireMainThread();
     const QPointer<QWidget> view = Actions::focusedView();
     if (!view || Actions::target("startShow:", view) != this) return;
     view->clearFocus();

@@ -14,6 +14,7 @@
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
+#include "platform/threads/ThreadChecks.h"
 
 namespace vela {
 
@@ -80,6 +81,7 @@ Ref<HYLayerTemplate> HYVideoLayer::layerTemplate() const {
 }
 
 void HYVideoLayer::setCreator(HYSourceOfCreation creator) {
+    requireMainThread();
     for (const Setting& setting : settings()) setting->setCreator(creator);
     HYProtocolRenderer::setCreator(creator);
 }
@@ -137,6 +139,7 @@ Ref<HYVideoLayer> HYVideoLayer::withDictionaryRepresentation(const Ref<Show>& sh
 }
 
 void HYVideoLayer::restoreSettings(const QVariantList& dictionaries) {
+    requireMainThread();
     ListController::Objects made;
     QSet<QString> identifiers;
     for (int index = 0; index < dictionaries.size(); ++index) {
@@ -222,6 +225,7 @@ bool HYVideoLayer::canAddSetting() const {
 }
 
 HYVideoLayer::Setting HYVideoLayer::addLayerSetting(const Setting& original) {
+    requireMainThread();
     if (!original || original->layer().get() != this) return nullptr;
     const Setting added = original->copy();
     insertSettings({{int(settings().size()), added}});
@@ -233,10 +237,12 @@ void HYVideoLayer::removeEditSetting() {
 }
 
 void HYVideoLayer::removeLayerSetting(const Setting& setting) {
+    requireMainThread();
     removeSettings({int(settings().indexOf(setting))});
 }
 
 void HYVideoLayer::insertSettings(const QMap<int, Setting>& settingsByIndex) {
+    requireMainThread();
     velaLog(LogUndo, 4, QStringLiteral("%1 insertSettings: %2").arg(description()).arg(settingsByIndex.size()));
     if (settingsByIndex.isEmpty()) return;
     for (const Setting& setting : settingsByIndex) setting->name(); // they are numbered in the order of their coming
@@ -253,6 +259,7 @@ void HYVideoLayer::insertSettings(const QMap<int, Setting>& settingsByIndex) {
 }
 
 void HYVideoLayer::insertDriedSettings(const QMap<int, QVariantMap>& dictionariesByIndex) {
+    requireMainThread();
     QMap<int, Setting> made;
     for (auto entry = dictionariesByIndex.begin(); entry != dictionariesByIndex.end(); ++entry)
         if (const auto setting = HYVideoLayerSetting::withDictionaryRepresentation(refOf(this), *entry))
@@ -261,6 +268,7 @@ void HYVideoLayer::insertDriedSettings(const QMap<int, QVariantMap>& dictionarie
 }
 
 void HYVideoLayer::removeSettings(const QList<int>& indexes) {
+    requireMainThread();
     velaLog(LogUndo, 4, QStringLiteral("%1 removeSettings: %2").arg(description()).arg(indexes.size()));
     const QMap<int, Setting> removed = entriesAt(settings(), indexes);
     if (removed.isEmpty() || removed.size() == settings().size()) return;
@@ -282,6 +290,7 @@ void HYVideoLayer::removeSettings(const QList<int>& indexes) {
 }
 
 void HYVideoLayer::rearrangeSettings(int oldIndex, int newIndex) {
+    requireMainThread();
     velaLog(LogUndo, 4,
             QStringLiteral("%1 rearrangeSettings: %2 to %3").arg(description()).arg(oldIndex).arg(newIndex));
     std::unique_lock lock(settingsManipulationLock);
@@ -317,6 +326,7 @@ HYVideoLayer::Setting HYVideoLayer::requestedSetting() const {
 }
 
 void HYVideoLayer::changeLiveSetting(const Setting& setting, bool doneSignal) {
+    requireMainThread();
     if (!isMainThread())
         return Queue::main().async([weak = weakOf(this), setting, doneSignal] {
             if (const auto self = weak.lock()) self->changeLiveSetting(setting, doneSignal);
@@ -404,11 +414,13 @@ void HYVideoLayer::doneSignalReceived() {
 }
 
 void HYVideoLayer::toggleActiveState() {
+    requireMainThread();
     changeLiveSetting(requestedSetting() ? nullptr : editSetting());
     if (const auto owner = stack()) owner->setActionName("UndoActionVideoLayerToggleActiveState");
 }
 
 void HYVideoLayer::layerWillBeRemoved() {
+    requireMainThread();
     NotificationCenter::shared().post(HYVideoLayerWillBeRemovedNotification, this);
     shutdownForced(true);
 }
@@ -416,6 +428,7 @@ void HYVideoLayer::layerWillBeRemoved() {
 // ---- Triggers
 
 bool HYVideoLayer::performTriggerEvent(const HYTriggerEvent& event) {
+    requireMainThread();
     velaLog(LogTriggers, 3, QStringLiteral("%1 sent to layer %2").arg(event.debugDescription(), description()));
     for (const Setting& setting : settings())
         if (setting->performTriggerEvent(event)) return true;
@@ -501,6 +514,7 @@ void HYVideoLayer::takeOverOutputs(HYVideoLayerSetting& live) {
 // ---- Sound
 
 bool HYVideoLayer::setSource(const Ref<RenderedSource>& source, const QString& inputKey) {
+    requireMainThread();
     if (!HYProtocolRenderer::setSource(source, inputKey)) return false;
     // While a variant is copied in, the program waits: the sound follows afterwards.
     if (inputKey == audioInputKey_ && !stateLock().isHeldByCurrentThread()) updateConnectedAudioSources();

@@ -16,6 +16,7 @@
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
+#include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/Images.h"
 
@@ -44,6 +45,7 @@ void LayerStack::setup() {
 }
 
 void LayerStack::cleanup() {
+    requireMainThread();
     const QList<Layer> all = layers();
     closeUndoGroups(all); // not under the lock below: undo takes the two the other way round
     if (!all.isEmpty()) post(HYDocumentWillRemoveLayersNotification, all);
@@ -140,6 +142,7 @@ void LayerStack::sourceWasRenamed(const Object* renamed) {
 // ---- Changes
 
 LayerStack::Layer LayerStack::insertLayerTemplate(const Ref<HYLayerTemplate>& layerTemplate, int index) {
+    requireMainThread();
     const auto show = show_.lock();
     if (!show || !layerTemplate || !layerTemplate->composition() || index < 0) return nullptr;
     const Layer layer = make<HYVideoLayer>(show, layerTemplate);
@@ -147,6 +150,7 @@ LayerStack::Layer LayerStack::insertLayerTemplate(const Ref<HYLayerTemplate>& la
 }
 
 bool LayerStack::insertLayer(const Layer& layer, int index, NamingStrategy strategy) {
+    requireMainThread();
     if (!layer || layer->stack() || index < 0) return false;
     if (strategy != KeepName) {
         QSet<QString> taken;
@@ -161,6 +165,7 @@ bool LayerStack::insertLayer(const Layer& layer, int index, NamingStrategy strat
 }
 
 void LayerStack::insertLayers(const QMap<int, Layer>& layersByIndex) {
+    requireMainThread();
     velaLog(LogUndo, 4, QStringLiteral("%1 insertLayers: %2").arg(description()).arg(layersByIndex.size()));
     if (layersByIndex.isEmpty()) return;
     const QList<int> indexes = add(layersByIndex);
@@ -168,6 +173,7 @@ void LayerStack::insertLayers(const QMap<int, Layer>& layersByIndex) {
 }
 
 QList<LayerStack::Layer> LayerStack::insertDriedLayers(const QMap<int, QVariantMap>& dictionariesByIndex) {
+    requireMainThread();
     const auto show = show_.lock();
     if (!show) return {};
     QSet<QString> taken;
@@ -216,6 +222,7 @@ QList<int> LayerStack::add(const QMap<int, Layer>& layersByIndex) {
 }
 
 void LayerStack::removeLayers(const QList<int>& indexes) {
+    requireMainThread();
     velaLog(LogUndo, 4, QStringLiteral("%1 removeLayers: %2").arg(description()).arg(indexes.size()));
     const QMap<int, Layer> removed = entriesAt(layers(), indexes);
     if (removed.isEmpty()) return;
@@ -244,6 +251,7 @@ void LayerStack::takeOut(const QList<Layer>& removed) {
 }
 
 void LayerStack::rearrangeLayers(int oldIndex, int newIndex) {
+    requireMainThread();
     velaLog(LogUndo, 3, QStringLiteral("%1 rearrangeLayers: %2 to %3").arg(description()).arg(oldIndex).arg(newIndex));
     std::unique_lock lock(layersManipulationLock);
     const auto back = moveToDropPlace(*layersController, oldIndex, newIndex);
@@ -272,40 +280,48 @@ void LayerStack::reportToDiagnostics() const {
 // ---- Commands
 
 void LayerStack::deleteLayers() {
+    requireMainThread();
     if (layers().isEmpty()) return beep();
     removeLayers(layersController->selectionIndexes());
 }
 
 LayerStack::Layer LayerStack::duplicateLayer() {
+    requireMainThread();
     const Layer original = selectedLayer(), copy = original ? original->layerWithDuplicatedSettings() : nullptr;
     return insertLayer(copy, int(layers().indexOf(original)), UniqueCopyName) ? copy : nullptr;
 }
 
 void LayerStack::toggleLiveStateOfSelectedLayer() {
+    requireMainThread();
     if (const Layer layer = selectedLayer())
         layer->changeLiveSetting(layer->editSetting() == layer->requestedSetting() ? nullptr : layer->editSetting());
 }
 
 void LayerStack::selectAllActiveSettings() {
+    requireMainThread();
     for (const Layer& layer : layers())
         if (const auto live = layer->liveSetting()) layer->settingsController->setSelectedObjects({live});
 }
 
 void LayerStack::selectNextSetting() {
+    requireMainThread();
     if (const Layer layer = selectedLayer()) layer->settingsController->selectNext();
 }
 
 void LayerStack::selectPreviousSetting() {
+    requireMainThread();
     if (const Layer layer = selectedLayer()) layer->settingsController->selectPrevious();
 }
 
 void LayerStack::addSetting() {
+    requireMainThread();
     const Layer layer = selectedLayer();
     if (!layer || !layer->canAddSetting()) return beep();
     layer->addSetting();
 }
 
 void LayerStack::removeSetting() {
+    requireMainThread();
     if (const Layer layer = selectedLayer()) layer->removeEditSetting();
 }
 
@@ -331,6 +347,7 @@ bool LayerStack::performTriggerEvent(const HYTriggerEvent& event) {
 
 void LayerStack::loadLayersFromArray(const QVariantList& dictionaries,
                                      const std::function<void(double)>& progressHandler) {
+    requireMainThread();
     const auto show = show_.lock();
     const int first = int(layers().size());
     QMap<int, Layer> made;

@@ -45,7 +45,7 @@ public:
         QList<int> onAir;           // indexes of those that are Live or LiveShutdown, ascending
         QSet<QString> sourcesInUse; // identifiers of what any variant has on an input; follows within a turn
     };
-    // Immutable, and another one after each change. Never waits; to be taken under the renderingLock.
+    // Immutable, and another one after each change. Never waits. Only a frame takes it under the renderingLock.
     std::shared_ptr<const Arrangement> arrangement() const;
     // The layers that came since the last call, and need their first render.
     QList<Layer> takeLayersToWarmUp();

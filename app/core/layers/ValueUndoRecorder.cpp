@@ -6,6 +6,8 @@
 #include "app/core/show/Show.h"
 #include "app/core/undo/HYUndoManager.h"
 #include "platform/threads/Log.h"
+#include "platform/threads/MainThread.h"
+#include "platform/threads/ThreadChecks.h"
 
 namespace vela {
 
@@ -56,11 +58,14 @@ void ValueUndoRecorder::closeUndoGroup() {
     const auto manager = std::exchange(groupingManager_, {});
     if (!manager) return;
     closeUndoGroupTimer_.cancel();
-    manager->endUndoGrouping();
-    manager->setUndoEnabled(true);
+    dispatch_async_to_main_if_needed([manager] { // the last to hold a recorder may be the preview's thread
+        manager->endUndoGrouping();
+        manager->setUndoEnabled(true);
+    });
 }
 
 void ValueUndoRecorder::registerValue(const QString& key, const QVariant& value) {
+    requireMainThread();
     if (const auto setting = setting_.lock())
         setting->registerUndo([key, value](HYVideoLayerSetting& found) { found.valueUndo()->restoreValue(key, value); },
                               "UndoActionSettingValueChange");
@@ -68,12 +73,14 @@ void ValueUndoRecorder::registerValue(const QString& key, const QVariant& value)
 
 // Registers the way back itself: a variant that undo has just made anew was never rendered.
 void ValueUndoRecorder::restoreValue(const QString& key, const QVariant& value) {
+    requireMainThread();
     const auto setting = setting_.lock();
     registerValue(key, setting->valueForInputKey(key));
     withoutRecording(key, [&] { setting->setValue(value, key); });
 }
 
 void ValueUndoRecorder::withoutRecording(const QString& key, const Block& edit) {
+    requireMainThread();
     const bool wasSuspended = undoSuspendedForInputKey(key);
     undoSuspensions_.insert(key);
     edit();
@@ -83,16 +90,19 @@ void ValueUndoRecorder::withoutRecording(const QString& key, const Block& edit) 
 // ---- Groups by hand
 
 void ValueUndoRecorder::suspendUndoForInputKey(const QString& key) {
+    requireMainThread();
     undoSuspensions_.insert(key);
     velaLog(LogUndo, 3, QStringLiteral("undo recording suspended for KVO key path patchProxy.%1").arg(key));
 }
 
 void ValueUndoRecorder::resumeUndoForInputKey(const QString& key) {
+    requireMainThread();
     undoSuspensions_.remove(key);
     velaLog(LogUndo, 3, QStringLiteral("undo recording resumed for KVO key path patchProxy.%1").arg(key));
 }
 
 bool ValueUndoRecorder::beginUndoGroupForInputKeyAtIndex(int index) {
+    requireMainThread();
     const auto setting = setting_.lock();
     const QString key = setting ? setting->inputKeys().value(index) : QString();
     const QVariant value = key.isEmpty() ? QVariant() : setting->valueForInputKey(key);
@@ -106,6 +116,7 @@ bool ValueUndoRecorder::beginUndoGroupForInputKeyAtIndex(int index) {
 }
 
 bool ValueUndoRecorder::endUndoGroupForInputKeyAtIndex(int index) {
+    requireMainThread();
     const auto setting = setting_.lock();
     const QString key = setting ? setting->inputKeys().value(index) : QString();
     if (key.isEmpty()) return false;

@@ -6,6 +6,7 @@
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
+#include "platform/threads/ThreadChecks.h"
 
 namespace vela {
 
@@ -39,18 +40,21 @@ void HYOutputDestination::setup() {
 }
 
 void HYOutputDestination::joinShow() {
+    requireMainThread();
     if (isCleanedUp_ || isInShow_.exchange(true)) return;
     didJoinShow();
     updateLiveState();
 }
 
 void HYOutputDestination::leaveShow() {
+    requireMainThread();
     if (!isInShow_.exchange(false)) return;
     if (isActive()) stop();
     willLeaveShow();
 }
 
 void HYOutputDestination::cleanup() {
+    requireMainThread();
     if (isCleanedUp_.exchange(true)) return;
     leaveShow();
     willCleanUp();
@@ -113,6 +117,7 @@ QVariantMap HYOutputDestination::dictionaryRepresentation() const {
 }
 
 void HYOutputDestination::restoreFromDictionaryRepresentation(const QVariantMap& dictionary) {
+    requireMainThread();
     if (const QUuid stored(stringValue(dictionary["uuid"]).value_or(QString())); !stored.isNull())
         uuid_ = textOf(stored);
     if (const auto stored = stringValue(dictionary["title"])) title_backingStore = *stored;
@@ -132,6 +137,7 @@ QVariantMap HYOutputDestination::pasteboardPropertyList() const {
 }
 
 void HYOutputDestination::restoreActivity() {
+    requireMainThread();
     logEvent(QStringLiteral("Restored activity"));
 }
 

@@ -7,6 +7,7 @@
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
+#include "platform/threads/ThreadChecks.h"
 
 #include <algorithm>
 
@@ -47,6 +48,7 @@ void HYOutputDestinationManager::setup() {
 }
 
 void HYOutputDestinationManager::cleanup() {
+    requireMainThread();
     removeAll();
     context_->cleanup();
 }
@@ -101,16 +103,19 @@ QList<HYSourceUse> HYOutputDestinationManager::uses(const Ref<HYSource>& source)
 
 // One that the operator has started, or stopped, by hand before is left alone.
 void HYOutputDestinationManager::startAll() {
+    requireMainThread();
     for (const auto& output : toArray())
         if (output->shouldStartOnBatchStart() && !output->isActive()) output->start();
 }
 
 void HYOutputDestinationManager::stopAll() {
+    requireMainThread();
     for (const auto& output : toArray())
         if (output->shouldStopOnBatchEnd() && output->isActive()) output->stop();
 }
 
 void HYOutputDestinationManager::stopForGood() {
+    requireMainThread();
     for (const auto& output : toArray()) output->leaveShow();
 }
 
@@ -120,6 +125,7 @@ void HYOutputDestinationManager::restoreActivity() {
 
 Ref<HYOutputDestination> HYOutputDestinationManager::addOutputDestination(const HYOutputDestinationTemplate& kind,
                                                                           const QString& title, int index) {
+    requireMainThread();
     const auto output = makeOutput(kind, title.isEmpty() ? QVariantMap() : QVariantMap{{"title", title}});
     if (const auto show = context_->document(); show && kind.prepare) {
         const UndoDisabled undoDisabled(show->undo);
@@ -131,6 +137,7 @@ Ref<HYOutputDestination> HYOutputDestinationManager::addOutputDestination(const 
 
 Ref<HYOutputDestination>
 HYOutputDestinationManager::duplicateOutputDestination(const Ref<HYOutputDestination>& output) {
+    requireMainThread();
     const Block goBack = output->takeNewIdentity();
     const auto copy = makeOutput(output->kind(), output->dictionaryForDuplicate());
     goBack();
@@ -139,10 +146,12 @@ HYOutputDestinationManager::duplicateOutputDestination(const Ref<HYOutputDestina
 }
 
 void HYOutputDestinationManager::removeOutputDestination(const Ref<HYOutputDestination>& output) {
+    requireMainThread();
     remove(output, QStringLiteral("Remove Output Destination"));
 }
 
 void HYOutputDestinationManager::moveOutputDestination(const Ref<HYOutputDestination>& output, int index) {
+    requireMainThread();
     Outputs outputs = toArray();
     const int before = int(outputs.indexOf(output));
     if (index < 0 || index >= outputs.size()) index = int(outputs.size()) - 1;
@@ -185,7 +194,7 @@ void HYOutputDestinationManager::remove(const Ref<HYOutputDestination>& output, 
 void HYOutputDestinationManager::attach(const Ref<HYOutputDestination>& output, int index) {
     outputs_.insert(index, output);
     auto& tokens = observations_[output.get()];
-    tokens.push_back(output->liveState.observe(this, [this, &one = *output](HYLiveState) { liveStateDidChange(one); }));
+    tokens.push_back(output->liveState.observe(this, [this](HYLiveState) { updateLiveStates(); }));
     for (const char* option : {"settings.startOnShowStart", "settings.stopOnShowEnd"})
         tokens.push_back(output->observe(this, option, [this](const Change&) {
             tellShow(HYShowControllerOutputDestinationStartStopOptionsDidChangeNotification);
@@ -199,11 +208,12 @@ void HYOutputDestinationManager::detach(const Ref<HYOutputDestination>& output) 
     post(HYDocumentWillRemoveOutputDestinationNotification, output);
     observations_.erase(output.get());
     outputs_.removeOne(output);
-    tellShow(HYShowControllerOutputDestinationStateDidChangeNotification);
+    updateLiveStates();
     tellShow(HYShowControllerOutputDestinationStartStopOptionsDidChangeNotification);
 }
 
 void HYOutputDestinationManager::removeAll() {
+    requireMainThread();
     for (const auto& output : toArray()) {
         detach(output);
         output->cleanup();
@@ -273,13 +283,13 @@ QStringList HYOutputDestinationManager::backwardsCompatibleKeys() {
     return keys;
 }
 
-void HYOutputDestinationManager::liveStateDidChange(const HYOutputDestination& output) {
+void HYOutputDestinationManager::updateLiveStates() {
     const std::pair<OutputType, Property<HYLiveState>*> states[] = {
         {HYShowStateProvider::Recording, &recordState},    {HYShowStateProvider::Stream, &streamState},
         {HYShowStateProvider::Playout, &playoutState},     {HYShowStateProvider::Fullscreen, &fullscreenState},
         {HYShowStateProvider::NDISender, &ndiSenderState}, {HYShowStateProvider::PartnerCall, &webRTCOutputState}};
     for (const auto& [type, state] : states)
-        if (output.outputType() == type) state->set(output.liveState());
+        state->set(HYLiveState(getValueOfProperty(HYShowStateProvider::HighestLiveState, type).toInt()));
     tellShow(HYShowControllerOutputDestinationStateDidChangeNotification);
 }
 

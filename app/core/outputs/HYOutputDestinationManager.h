@@ -33,7 +33,7 @@ public:
     bool hasOutputDestinationsRequestingUserAttention() const;
     QList<HYSourceUse> uses(const Ref<HYSource>& source) const override;
 
-    // What any output of that type has told last; no sum over them.
+    // The highest state among the outputs of that type: one that is live counts before one that is ready.
     Property<HYLiveState> recordState{this, "recordState"}, streamState{this, "streamState"};
     Property<HYLiveState> playoutState{this, "playoutState"}, fullscreenState{this, "fullscreenState"};
     Property<HYLiveState> ndiSenderState{this, "ndiSenderState"}, webRTCOutputState{this, "webRTCOutputState"};
@@ -82,7 +82,7 @@ private:
     void detach(const Ref<HYOutputDestination>& output);
     void removeAll();
     void registerUndo(const QString& actionName, std::function<void(HYOutputDestinationManager&)> undo);
-    void liveStateDidChange(const HYOutputDestination& output);
+    void updateLiveStates();
     void tellShow(const QString& notification) const;
     void post(const QString& notification, const Ref<HYOutputDestination>& output = nullptr) const;
 

@@ -7,6 +7,7 @@
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
+#include "platform/threads/ThreadChecks.h"
 
 namespace vela {
 
@@ -20,6 +21,7 @@ void HYShowController::setup() {
 }
 
 void HYShowController::start(Block startBlock, Block scheduledStopBlock) {
+    requireMainThread();
     if (!startBlock) return;
     showStartTimer_ = {};
     if (isOnAir(showState())) return;
@@ -57,6 +59,7 @@ void HYShowController::goLive(const Block& startBlock, Block scheduledStopBlock)
 }
 
 void HYShowController::stopWithWillStopBlock(const Block& willStopBlock, Block stopBlock) {
+    requireMainThread();
     if (!stopBlock) return;
     showStartTimer_ = {};
     showDurationTimer_ = {};
@@ -90,6 +93,7 @@ double HYShowController::clock() const {
 }
 
 void HYShowController::notifyShowTimerChanged() {
+    requireMainThread();
     willChangeValueForKey("showTimer");
     didChangeValueForKey("showTimer");
 }
@@ -120,6 +124,7 @@ QVariantMap HYShowController::dictionaryRepresentation() const {
 }
 
 void HYShowController::restoreFromDictionaryRepresentation(const QVariantMap& dictionary) {
+    requireMainThread();
     if (const auto stored = mapValue(dictionary.value("showSettings")))
         showSettings->fillWithDictionaryRepresentation(*stored);
     if (const auto stored = mapValue(dictionary.value("showMetadata")))
@@ -127,6 +132,7 @@ void HYShowController::restoreFromDictionaryRepresentation(const QVariantMap& di
 }
 
 void HYShowController::cleanup() {
+    requireMainThread();
     stateToken_.reset();
     for (Timer* timer : {&showStartTimer_, &showDurationTimer_, &showEndTimer_, &tick_}) *timer = {};
 }

@@ -38,7 +38,7 @@ const bool added = addSourceKind<HYTestVideoAudioSource>(
                          .categoryKey = "Testing Source",
                          .order = 20,
                          .iconType = "HYImageTestVideoAudioType",
-                         .helpText = "Test the video and audio engine with this precise oszilator."});
+                         .helpText = "Test the video and audio engine with this precise oscillator."});
 
 } // namespace
 

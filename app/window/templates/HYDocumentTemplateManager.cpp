@@ -123,7 +123,7 @@ void HYDocumentTemplateManager::importTemplateWithAlertConformation(const QUrl& 
     importTemplate(sourceUrl, Existing::Replace, [name = templateName(sourceUrl)](const Result<QUrl>& copy) {
         if (name.isEmpty()) return;
         Alert alert =
-            copy ? Alert("Template Import sucessful.", "The template " + name + " has been successfully imported.")
+            copy ? Alert("Template Import successful.", "The template " + name + " has been successfully imported.")
                  : Alert("Template Import failed.",
                          "The file " + name + " could not be imported.\n" + copy.error().localizedDescription());
         alert.icon = imageNamed("velaCastTemplate");

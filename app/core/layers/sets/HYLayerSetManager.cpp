@@ -8,6 +8,7 @@
 #include "libs/foundation/Strings.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/MainThread.h"
+#include "platform/threads/ThreadChecks.h"
 
 namespace vela {
 
@@ -21,6 +22,7 @@ void HYLayerSetManager::setup() {
 }
 
 void HYLayerSetManager::cleanup() {
+    requireMainThread();
     retryTimer_.cancel();
     waitingBlocks_.clear();
     restoreWithDictionaryRepresentations({});
@@ -43,16 +45,19 @@ HYLayerSetManager::Set HYLayerSetManager::makeSet(const QString& name, const QSt
 }
 
 HYLayerSetManager::Set HYLayerSetManager::createEmptyLayerSet() {
+    requireMainThread();
     return makeSet("Layer Set", {}, {});
 }
 
 HYLayerSetManager::Set HYLayerSetManager::createLayerSetFromCurrentLayerStack() {
+    requireMainThread();
     const auto show = show_.lock();
     return show ? makeSet("Layer Set", {}, HYLayerSet::membersRepresentingCurrentStateOfLayerStack(*show->layers))
                 : nullptr;
 }
 
 HYLayerSetManager::Set HYLayerSetManager::createDuplicateOfLayerSet(const HYLayerSet& original) {
+    requireMainThread();
     const Set copy = decode(original.dictionaryRepresentation());
     return copy ? makeSet(original.name(), "Copy", copy->members()) : nullptr;
 }
@@ -75,6 +80,7 @@ void HYLayerSetManager::post(const QString& name, const Set& set) const {
 }
 
 void HYLayerSetManager::insertLayerSet(const Set& set, int index) {
+    requireMainThread();
     QList<Set> sets = layerSets();
     if (!set || index < 0 || index > sets.size() || sets.contains(set)) return;
     sets.insert(index, set);
@@ -84,6 +90,7 @@ void HYLayerSetManager::insertLayerSet(const Set& set, int index) {
 }
 
 void HYLayerSetManager::removeLayerSetAt(int index) {
+    requireMainThread();
     QList<Set> sets = layerSets();
     if (index < 0 || index >= sets.size()) return;
     const Set set = sets.takeAt(index);
@@ -96,6 +103,7 @@ void HYLayerSetManager::removeLayerSetAt(int index) {
 }
 
 void HYLayerSetManager::moveLayerSet(int from, int to) {
+    requireMainThread();
     QList<Set> sets = layerSets();
     if (from == to || std::min(from, to) < 0 || std::max(from, to) >= sets.size()) return;
     sets.move(from, to);
@@ -117,6 +125,7 @@ void HYLayerSetManager::registerLayerSetChange(const HYLayerSet& set) {
 }
 
 void HYLayerSetManager::restoreLayerSet(const QVariantMap& snapshot) {
+    requireMainThread();
     const Set restored = decode(snapshot), current = restored ? layerSetForIdentifier(restored->identifier()) : nullptr;
     if (!current) return;
     registerLayerSetChange(*current);
@@ -151,6 +160,7 @@ void HYLayerSetManager::synchronizeWithRenderingEngine(Block block) {
 }
 
 void HYLayerSetManager::runWaitingBlocks() {
+    requireMainThread();
     const auto show = show_.lock();
     if (!show) return waitingBlocks_.clear();
     if (std::unique_lock frame(show->layers->renderingLock, std::try_to_lock); frame) {
@@ -172,6 +182,7 @@ QVariantList HYLayerSetManager::dictionaryRepresentations() const {
 }
 
 void HYLayerSetManager::restoreWithDictionaryRepresentations(const QVariantList& records) {
+    requireMainThread();
     QList<Set> sets;
     QMap<int, QVariant> unmade;
     for (int index = 0; index < records.size(); ++index) {

@@ -2,6 +2,7 @@
 #include "app/core/layers/LayerPasteboard.h"
 #include "app/core/layers/tests/LayersTest.h"
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
+#include "platform/threads/ThreadChecks.h"
 
 #include <QBuffer>
 #include <QImage>
@@ -105,7 +106,10 @@ TEST_F(Stack, WhatCannotBeMadeOrUnderstoodIsWrittenBack) {
     const auto other = newShow();
     other->sourceRepository->loader.readSources({unmadeSource});
     QList<double> progress;
-    std::jthread([&] { other->layers->loadLayersFromArray(stored, [&](double done) { progress << done; }); }).join();
+    std::jthread([&] {
+        const MainThreadStandIn reader;
+        other->layers->loadLayersFromArray(stored, [&](double done) { progress << done; });
+    }).join();
     EXPECT_EQ(progress, (QList{0.25, 0.5, 0.75, 1.0}));
     ASSERT_EQ(other->layers->layers().size(), 2);
     EXPECT_FALSE(other->undoManager()->canUndo());

@@ -11,6 +11,7 @@
 #include "platform/graphics/Canvas.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
+#include "platform/threads/ThreadChecks.h"
 
 #include <condition_variable>
 
@@ -99,6 +100,7 @@ bool HYOutputDispatcher::waitUntilAllWritersAreClosed(Seconds timeout) {
 }
 
 void HYOutputDispatcher::startWithCompletionHandler(Completion handler) {
+    requireMainThread();
     if (State fresh = State::New; !state_.compare_exchange_strong(fresh, State::Starting))
         return onMain(handler, HYOutputDestinationError::errorWithCode(HYOutputDestinationError::AlreadyActive));
     frameDuration_ = frameDurationFor(frameRateOption_, *context_, videoProvider_.lock());
@@ -140,6 +142,7 @@ void HYOutputDispatcher::writerDidStart(const Result<void>& result, const Comple
 }
 
 void HYOutputDispatcher::stopWithCompletionHandler(Completion handler) {
+    requireMainThread();
     state_ = State::Stopped;
     performanceTimer_.cancel();
     ioQueue_.async([self = refOf(this), handler] { self->finish(handler); });

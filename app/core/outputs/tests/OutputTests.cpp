@@ -259,6 +259,18 @@ TEST_F(Outputs, AWriterThatFailsStopsItsOutputAndCallsForTheOperator) {
     EXPECT_FALSE(manager->hasOutputDestinationsRequestingUserAttention());
 }
 
+TEST_F(Outputs, ARecordingRunsAsLongAsOneOfThemDoes) {
+    const auto first = add(), second = add();
+    first->start();
+    second->start();
+    ASSERT_TRUE(spinUntil([&] { return first->isLive() && second->isLive(); }));
+    first->stop();
+    ASSERT_TRUE(spinUntil([&] { return !first->isActive(); }));
+    EXPECT_EQ(manager->recordState(), HYLiveState::Live);
+    manager->removeOutputDestination(second);
+    EXPECT_EQ(manager->recordState(), HYLiveState::Preview);
+}
+
 TEST_F(Outputs, AStillPictureMakesAFilmAndHasItsTallyUntilTheOutputGoes) {
     const auto card = addCard();
     const auto output = add();

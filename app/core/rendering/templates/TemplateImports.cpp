@@ -34,8 +34,8 @@ void reportTemplateImport(const QString& kind, const QString& noun, const QUrl& 
                           const Ref<HYCompositionTemplate>& imported, const Error& error) {
     Queue::main().async([=] {
         const QString file = QFileInfo(url.toString(QUrl::FullyEncoded)).completeBaseName();
-        Alert alert(kind + (imported ? " Import sucessful" : " Import failed"),
-                    imported ? QStringLiteral("The %1 '%2' has been succesfully imported.").arg(noun, imported->name())
+        Alert alert(kind + (imported ? " Import successful" : " Import failed"),
+                    imported ? QStringLiteral("The %1 '%2' has been successfully imported.").arg(noun, imported->name())
                              : QStringLiteral("The file '%1' could not be imported\n%2")
                                    .arg(file, error ? error.localizedDescription() : QString()));
         alert.icon = imageNamed("velaCast" + kind);

@@ -9,6 +9,7 @@
 #include "app/core/sources/base/SourceSuppliers.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
+#include "platform/threads/ThreadChecks.h"
 #include "platform/ui/keyboard/KeyCodes.h"
 
 namespace vela {
@@ -72,6 +73,7 @@ void SourceFilters::insert(const Ref<HYFilter>& filter, int index) {
 }
 
 Ref<HYFilter> SourceFilters::addNewFilterFromTemplate(const Ref<HYCompositionTemplate>& filterTemplate) {
+    requireMainThread();
     const auto filter = filterTemplate ? makeFilter(filterTemplate) : nullptr;
     if (!filter) return nullptr;
     insert(filter, -1);
@@ -80,12 +82,14 @@ Ref<HYFilter> SourceFilters::addNewFilterFromTemplate(const Ref<HYCompositionTem
 }
 
 void SourceFilters::addFilter(const Ref<HYFilter>& filter, int index) {
+    requireMainThread();
     if (!filter || chain().contains(filter)) return;
     insert(filter, index);
     post(HYSourceMovedFilterNotification);
 }
 
 Ref<HYFilter> SourceFilters::removeFilterAtIndex(int index) {
+    requireMainThread();
     Filters filters = chain();
     if (index < 0 || index >= filters.size()) return nullptr;
     const auto filter = filters.takeAt(index);
@@ -100,6 +104,7 @@ Ref<HYFilter> SourceFilters::filterAtIndex(int index) const {
 }
 
 void SourceFilters::moveFilterFromIndex(int from, int to) {
+    requireMainThread();
     Filters filters = chain();
     if (filters.isEmpty()) return;
     from = std::clamp(from, 0, int(filters.size()) - 1);
@@ -151,6 +156,7 @@ SourceFilters::HotKeys SourceFilters::hotKeysForFilter(const HYFilter& filter) c
 }
 
 void SourceFilters::setHotKeys(const HotKeys& hotKeys, const HYFilter& filter) {
+    requireMainThread();
     std::lock_guard lock(mutex_);
     hotKeys_.insert(filter.identifier(), hotKeys);
 }

@@ -4,6 +4,7 @@
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
+#include "platform/threads/ThreadChecks.h"
 
 namespace vela {
 
@@ -33,12 +34,14 @@ std::optional<PlacementRequest> lastPlacementRequest(const QVariantList& propert
 } // namespace
 
 void SourceGroups::beginUpdates() {
+    requireMainThread();
     repository_.undo.registerUndo([](HYSourceRepository& repository) { repository.groups.endUpdates(); });
     if (++batchUpdateCounter_ == 1)
         NotificationCenter::shared().post(HYSourceRepositoryWillBeginUpdatesNoficiation, &repository_);
 }
 
 void SourceGroups::endUpdates() {
+    requireMainThread();
     repository_.undo.registerUndo([](HYSourceRepository& repository) { repository.groups.beginUpdates(); });
     if (--batchUpdateCounter_ != 0) return;
     purgeGroups();
@@ -46,6 +49,7 @@ void SourceGroups::endUpdates() {
 }
 
 void SourceGroups::insert(const Ref<HYSource>& source, const HYSourceGroup& group, quint64 position) {
+    requireMainThread();
     if (indexOfGroup(group.groupItem->identifier) >= 0) insertAnywhere(source, group.groupItem->identifier, position);
 }
 
@@ -63,6 +67,7 @@ void SourceGroups::insertAnywhere(const Ref<HYSource>& source, const QString& gr
 }
 
 void SourceGroups::move(const Ref<HYSource>& source, const HYSourceGroup& group, quint64 position) {
+    requireMainThread();
     const auto from = placeOf(source);
     const qsizetype to = indexOfGroup(group.groupItem->identifier);
     if (!from || to < 0) return;
@@ -112,12 +117,14 @@ void SourceGroups::takeGroup(qsizetype index) {
 }
 
 HYSourceGroup SourceGroups::addNewSourceGroupAt(int index) {
+    requireMainThread();
     const HYSourceGroup group{makeGroupItem(QStringLiteral("New Group"))};
     insertGroup(group, index);
     return group;
 }
 
 void SourceGroups::insertGroup(const HYSourceGroup& group, int index) {
+    requireMainThread();
     if (groups_.contains(group)) return;
     groups_.insert(std::clamp<qsizetype>(index, 0, groups_.size()), group);
     repository_.undo.registerUndo([head = HYSourceGroup{group.groupItem}](HYSourceRepository& repository) {
@@ -127,6 +134,7 @@ void SourceGroups::insertGroup(const HYSourceGroup& group, int index) {
 }
 
 void SourceGroups::removeGroup(const HYSourceGroup& group) {
+    requireMainThread();
     const qsizetype index = groups_.indexOf(group);
     if (index < 0 || !groups_[index].sources.isEmpty()) return;
     takeGroup(index);
@@ -134,6 +142,7 @@ void SourceGroups::removeGroup(const HYSourceGroup& group) {
 }
 
 void SourceGroups::moveGroup(const HYSourceGroup& group, int index) {
+    requireMainThread();
     const qsizetype from = groups_.indexOf(group);
     if (from < 0) return;
     repository_.undo.registerUndo([head = HYSourceGroup{group.groupItem}, from](HYSourceRepository& repository) {
@@ -165,6 +174,7 @@ QVariantList SourceGroups::dictionaryRepresentationOfStructure() const {
 }
 
 void SourceGroups::restoreStructureWithDictionaryRepresentations(const QVariant& structure) {
+    requireMainThread();
     if (const auto list = listValue(structure)) {
         if (auto decoded = decodeGroups(*list))
             groups_ = *decoded;

@@ -5,6 +5,7 @@
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
 #include "libs/foundation/Strings.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/threads/ThreadChecks.h"
 
 namespace vela {
 
@@ -31,6 +32,7 @@ HYSourceRepository::~HYSourceRepository() {
 }
 
 void HYSourceRepository::cleanup() {
+    requireMainThread();
     if (cleanedUp_.exchange(true)) return;
     for (const auto& source : sources()) {
         undo.unregisterUndoObserversFor(*source);
@@ -83,6 +85,7 @@ QString HYSourceRepository::createUniqueSourceName(const QString& name) const {
 }
 
 void HYSourceRepository::insertSource(const Ref<HYSource>& source, const QString& groupIdentifier) {
+    requireMainThread();
     if (!source->hideFromSourceRepository())
         return groups.insertAnywhere(source, groupIdentifier, SourceGroups::endPosition);
     if (sourceForIdentifier(source->identifier())) return;
@@ -91,6 +94,7 @@ void HYSourceRepository::insertSource(const Ref<HYSource>& source, const QString
 }
 
 void HYSourceRepository::removeSource(Ref<HYSource> source) {
+    requireMainThread();
     if (!removeObjectFromSourcesAtIndex(sources.indexOf(source))) return;
     groups.remove(source);
     announce(HYSourceRepositoryDidRemoveSourceNotification,
@@ -99,6 +103,7 @@ void HYSourceRepository::removeSource(Ref<HYSource> source) {
 }
 
 void HYSourceRepository::showHiddenSources() {
+    requireMainThread();
     const Sources hidden =
         matching(sources(), [](const HYSource& source) { return source.hideFromSourceRepository(); });
     for (const auto& source : hidden) source->hideFromSourceRepository = false;
@@ -109,6 +114,7 @@ void HYSourceRepository::showHiddenSources() {
 }
 
 void HYSourceRepository::appendSource(const Ref<HYSource>& source) {
+    requireMainThread();
     sourceWasConfigured(source);
     appendUnconfigured(source);
 }
@@ -129,6 +135,7 @@ void HYSourceRepository::sourceWasConfigured(const Ref<HYSource>& source) {
 }
 
 Ref<HYSource> HYSourceRepository::removeObjectFromSourcesAtIndex(int index) {
+    requireMainThread();
     const Ref<HYSource> source = sources().value(index);
     if (!source) return nullptr;
     undo.unregisterUndoObserversFor(*source);
@@ -142,6 +149,7 @@ Ref<HYSource> HYSourceRepository::removeObjectFromSourcesAtIndex(int index) {
 }
 
 void HYSourceRepository::removeSourcesAtIndexes(const QList<int>& indexes) {
+    requireMainThread();
     const Sources before = sources();
     for (int index : indexes)
         if (const auto source = removeObjectFromSourcesAtIndex(sources.indexOf(before.value(index)))) source->cleanup();

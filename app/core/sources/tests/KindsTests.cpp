@@ -386,7 +386,7 @@ TEST_F(Kinds, AnImportedAnimationIsThereAfterARestart) {
         first->importAnimationAtURLWithAlertConfirmation(url);
     EXPECT_TRUE(spinUntil([&] { return alerts.size() == 3; }));
     Alert::setAnswerer(answerer);
-    EXPECT_EQ(alerts, (QStringList{"Source Import sucessful", "Source Import sucessful", "Source Import failed"}));
+    EXPECT_EQ(alerts, (QStringList{"Source Import successful", "Source Import successful", "Source Import failed"}));
 
     const auto second = make<HYAnimationTemplateRepository>(places);
     ASSERT_TRUE(spinUntil([&] { return second->templatesLoaded(); }));

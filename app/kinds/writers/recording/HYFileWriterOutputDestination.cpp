@@ -65,7 +65,7 @@ void HYFileWriterOutputDestination::registerUndoOfSoloSource(const QString& befo
         if (const auto audio = own.audioProvider())
             before.isEmpty() ? audio->selectAudioMix(mix) : audio->selectSoloSource(before);
     });
-    undoManager->setActionName(QStringLiteral("Audio Mix Chance"));
+    undoManager->setActionName(QStringLiteral("Audio Mix Change"));
 }
 
 void HYFileWriterOutputDestination::start() {
