@@ -1,5 +1,7 @@
 #include "platform/media/FilmTrack.h"
 
+#include "platform/media/Deinterlacer.h"
+
 #include <cmath>
 
 extern "C" {
@@ -8,6 +10,10 @@ extern "C" {
 }
 
 namespace vela {
+
+FilmTrack::FilmTrack() = default;
+
+FilmTrack::~FilmTrack() = default;
 
 Result<std::unique_ptr<FilmTrack>> FilmTrack::open(const QString& path, const AssetTrack& track,
                                                    const std::atomic<bool>* isCancelled) {
@@ -58,6 +64,19 @@ Result<FilmTrack::Picture> FilmTrack::next() {
 }
 
 Result<FilmTrack::Picture> FilmTrack::decode() {
+    for (;;) {
+        if (fields_)
+            if (auto picture = fields_->take()) return picture;
+        auto decoded = decodeWhole();
+        if (!decoded) return decoded;
+        if (!fields_ && *decoded && decoded->frame->interlaced_frame) fields_ = std::make_unique<Deinterlacer>();
+        if (!fields_) return decoded;
+        if (auto added = fields_->add(*decoded); !added) return added.error();
+        if (!*decoded) return fields_->take();
+    }
+}
+
+Result<FilmTrack::Picture> FilmTrack::decodeWhole() {
     LibavPtr<AVFrame> frame(av_frame_alloc());
     if (!frame) return mediaError(QStringLiteral("Cannot decode"), AVERROR(ENOMEM));
     for (;;) {
@@ -103,6 +122,7 @@ Result<void> FilmTrack::sendPacket() {
 
 Result<void> FilmTrack::seek(const MediaTime& time) {
     current_ = following_ = {};
+    fields_.reset();
     damage_.reset();
     const int64_t start = stream_->start_time == AV_NOPTS_VALUE ? 0 : stream_->start_time;
     // Decoding begins before the first picture is shown.

@@ -7,7 +7,10 @@
 
 namespace vela {
 
-// Decodes the pictures of one track in the order of presentation, from any time on. Use it from one thread at a time.
+class Deinterlacer;
+
+// Decodes the pictures of one track in the order of presentation, from any time on. A picture that holds two fields
+// comes as two. Use it from one thread at a time.
 class FilmTrack {
 public:
     // A decoded picture and when it is shown; the frame is null behind the last.
@@ -19,6 +22,7 @@ public:
 
     static Result<std::unique_ptr<FilmTrack>> open(const QString& path, const AssetTrack& track,
                                                    const std::atomic<bool>* isCancelled);
+    ~FilmTrack();
 
     // The picture that is shown at the time: the last that begins by then, or the very first one. Times that lie just
     // ahead are reached without going back to a key frame.
@@ -27,8 +31,9 @@ public:
     Result<Picture> next();
 
 private:
-    FilmTrack() = default;
+    FilmTrack();
     Result<Picture> decode();
+    Result<Picture> decodeWhole();
     Result<void> sendPacket();
     Result<void> seek(const MediaTime& time);
     bool isAheadInSameGroup(const MediaTime& time) const;
@@ -40,7 +45,8 @@ private:
     LibavPtr<AVPacket> packet_;
     AVStream* stream_ = nullptr;
     int64_t offset_ = 0;
-    Picture current_, following_; // given out last; decoded already
+    std::unique_ptr<Deinterlacer> fields_; // since the first picture that needs it
+    Picture current_, following_;          // given out last; decoded already
     bool waitsForKeyFrame_ = false;
     MediaTime nextTime_; // for a picture that has none of its own; invalid while unknown, after a search
     bool hasDecoded_ = false;

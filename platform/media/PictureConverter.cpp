@@ -43,6 +43,10 @@ PixelBufferRef PictureConverter::convert(const AVFrame& frame) {
     if (frame.width <= 0 || frame.height <= 0) return nullptr;
     auto buffer = PixelBuffer::create(size_.isEmpty() ? QSize(frame.width, frame.height) : size_, format_);
     if (!buffer) return nullptr;
+    if (format_ == PixelFormat::BGRA && HdrToning::isFor(frame)) {
+        buffer->attachments.opaque = true;
+        return toning_.convert(frame, *buffer) ? buffer : nullptr;
+    }
     const Scaler::Side from{{frame.width, frame.height}, frame.format, matrixOf(frame), isFullRange(frame)};
     const bool is601 = from.matrix == SWS_CS_ITU601;
     const Scaler::Side to{buffer->size(), libavPixelFormat(format_), is601 ? SWS_CS_ITU601 : SWS_CS_ITU709,

@@ -1,10 +1,11 @@
 #pragma once
 
-#include "platform/media/Scaler.h"
+#include "platform/media/HdrToning.h"
 
 namespace vela {
 
-// Turns decoded pictures into pixel buffers of one size and format. Use it from one thread at a time.
+// Turns decoded pictures into pixel buffers of one size and format, as an ordinary screen shows them. Use it from one
+// thread at a time.
 class PictureConverter {
 public:
     // An empty size keeps the one of each picture.
@@ -17,6 +18,7 @@ private:
     const PixelFormat format_;
     const QSize size_;
     Scaler scaler_;
+    HdrToning toning_;
 };
 
 } // namespace vela

@@ -1,0 +1,116 @@
+#include "Clips.h"
+#include "platform/media/AssetReader.h"
+
+#include <set>
+
+namespace vela {
+namespace {
+
+const Clips& clips() {
+    static const Clips clips;
+    return clips;
+}
+
+std::vector<SampleBufferRef> picturesOf(const QString& path, const MediaTime& start = MediaTime::zero()) {
+    std::vector<SampleBufferRef> pictures;
+    const auto asset = Asset::open(path);
+    if (!asset) return pictures;
+    AssetReader reader(*asset);
+    reader.setTimeRange({start, MediaTime::positiveInfinity()});
+    const auto output = reader.addVideoOutput(*(*asset)->firstTrack(MediaType::Video));
+    EXPECT_TRUE(output && reader.startReading());
+    while (auto picture = output->copyNextSampleBuffer()) pictures.push_back(picture);
+    return pictures;
+}
+
+struct HdrKind {
+    const char *name, *pixels;
+    double white, brightest; // values of 203 and 1000 nits
+};
+const HdrKind hdrKinds[] = {{"arib-std-b67", "yuv420p10le", 0.75, 1}, {"smpte2084", "yuv444p12le", 0.5806, 0.7518}};
+
+QString tags(const HdrKind& kind) {
+    return QStringLiteral(",format=%1 -frames:v 1 -c:v ffv1 -color_trc %2 -color_primaries bt2020 -colorspace bt2020nc "
+                          "-color_range tv")
+        .arg(kind.pixels, kind.name);
+}
+
+TEST(Pictures, HighDynamicRangeLooksAsItDoesOnAnOrdinaryScreen) {
+    for (const HdrKind& kind : hdrKinds) {
+        // Greys above, and colours below, that change from left to right.
+        const QString path =
+            clips().make(QStringLiteral("%1.mkv").arg(kind.name),
+                         QStringLiteral("-f lavfi -i color=s=320x64:r=25,format=gbrp,"
+                                        "geq=r='17*floor(X/20)':g='if(lt(Y,32),17*floor(X/20),255-17*floor(X/20))':"
+                                        "b='if(lt(Y,32),17*floor(X/20),128)',"
+                                        "zscale=matrixin=gbr:transferin=bt709:primariesin=bt709:rangein=full:"
+                                        "matrix=2020_ncl:transfer=%1:primaries=2020:range=limited:npl=203")
+                                 .arg(kind.name) +
+                             tags(kind));
+        const auto pictures = picturesOf(path);
+        ASSERT_EQ(pictures.size(), 1u);
+        for (int i = 0; i < 16; ++i) {
+            const uint8_t *grey = pictures[0]->image->row(16) + 4 * (20 * i + 10),
+                          *color = pictures[0]->image->row(48) + 4 * (20 * i + 10);
+            const int value = 17 * i, expected[] = {128, 255 - value, value};
+            for (int part = 0; part < 3; ++part) {
+                EXPECT_NEAR(grey[part], value, 20) << kind.name << " grey " << i;
+                EXPECT_NEAR(color[part], expected[part], 20) << kind.name << " colour " << i << ", " << part;
+            }
+        }
+    }
+}
+
+TEST(Pictures, LightsBrighterThanPaperAreToldApart) {
+    for (const HdrKind& kind : hdrKinds) {
+        const QString path = clips().make(
+            QStringLiteral("ramp %1.mkv").arg(kind.name).replace(' ', '-'),
+            QStringLiteral(
+                "-f lavfi -i color=s=320x64:r=25,format=yuv444p10le,geq=lum='64+876*(%1+%2*X/319)':cb=512:cr=512")
+                    .arg(kind.white)
+                    .arg(kind.brightest - kind.white) +
+                tags(kind));
+        const auto pictures = picturesOf(path);
+        ASSERT_EQ(pictures.size(), 1u);
+        std::set<int> steps;
+        int before = 0;
+        for (int x = 0; x < 320; ++x) {
+            const int value = pictures[0]->image->row(32)[4 * x];
+            EXPECT_GE(value, before) << kind.name;
+            steps.insert(before = value);
+        }
+        EXPECT_GE(steps.size(), 8u) << kind.name;
+    }
+}
+
+// A bar that moves four columns with each field.
+TEST(Pictures, EachFieldOfAnInterlacedFilmGivesAWholePicture) {
+    constexpr int step = 4, fields = 60;
+    for (const auto& [name, codec] : {std::pair("fields.ts", "mpeg2video -q:v 2"), {"fields.mov", "libx264 -bf 2"}}) {
+        const QString path =
+            clips().make(name, QStringLiteral("-f lavfi -i color=black:s=320x192:r=50,trim=end_frame=%1[a];"
+                                              "color=white:s=32x192:r=50[b];[a][b]overlay=x='%2*(n-1)':shortest=1,"
+                                              "interlace=bff:lowpass=off -pix_fmt yuv420p "
+                                              "-flags +ildct+ilme -c:v %3")
+                                   .arg(fields)
+                                   .arg(step)
+                                   .arg(codec));
+        for (const int first : {0, 21}) {
+            const auto pictures = picturesOf(path, {first, 50});
+            EXPECT_EQ(int(pictures.size()), fields - first) << name;
+            for (size_t i = 0; i < pictures.size(); ++i) {
+                const int number = first + int(i);
+                EXPECT_NEAR(pictures[i]->presentationTime().seconds(), number / 50.0, 1e-4);
+                for (int y = 60; y < 70; ++y) {
+                    const uint8_t* row = pictures[i]->image->row(y);
+                    int edge = 0;
+                    while (edge < 319 && row[4 * edge] < 128) ++edge;
+                    EXPECT_NEAR(edge, step * number, 1) << name << ", field " << number << ", row " << y;
+                }
+            }
+        }
+    }
+}
+
+} // namespace
+} // namespace vela
