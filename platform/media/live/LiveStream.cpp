@@ -1,6 +1,7 @@
 #include "platform/media/live/LiveStream.h"
 
 #include "platform/media/live/LiveTracks.h"
+#include "platform/media/live/RawPictures.h"
 #include "platform/threads/HostClock.h"
 
 extern "C" {
@@ -25,7 +26,7 @@ public:
 
     Result<void> play() {
         if (const int status = open(); status < 0) return failure("Cannot open the stream", status);
-        LiveTracks tracks(stream_);
+        LiveTracks tracks(stream_, raw_ ? &*raw_ : nullptr);
         const LibavPtr<AVPacket> packet(av_packet_alloc());
         int status = packet ? 0 : AVERROR(ENOMEM);
         while (!isOver() && (status >= 0 || status == AVERROR(EAGAIN) || status == AVERROR_INVALIDDATA) && !hasEnded_) {
@@ -49,6 +50,8 @@ private:
         input->interrupt_callback = {[](void* self) { return int(static_cast<Reader*>(self)->isOver()); }, this};
         AVDictionary* options = nullptr;
         if (stream_.read) {
+            if (qstrcmp(stream_.format, "avi") == 0)
+                raw_.emplace([this](std::span<uint8_t> into) { return fill(into); });
             const auto read = [](void* self, uint8_t* into, int size) {
                 return static_cast<Reader*>(self)->read({into, size_t(size)});
             };
@@ -67,6 +70,21 @@ private:
     }
 
     int read(std::span<uint8_t> into) {
+        if (!raw_) return receive(into);
+        const auto count = raw_->read(into);
+        return count ? int(*count) : isOver() ? AVERROR_EXIT : AVERROR_EOF;
+    }
+
+    bool fill(std::span<uint8_t> into) {
+        while (!into.empty()) {
+            const int count = receive(into);
+            if (count < 0) return false;
+            into = into.subspan(size_t(count));
+        }
+        return true;
+    }
+
+    int receive(std::span<uint8_t> into) {
         while (!isOver()) {
             const std::optional<size_t> count = stream_.read(into);
             hasEnded_ = !count;
@@ -90,6 +108,7 @@ private:
     double deadline_;
     size_t bytesInVain_ = 0; // since the last sample
     bool hasEnded_ = false;
+    std::optional<RawPictures> raw_;
     AVIOContext* bytes_ = nullptr;
     LibavPtr<AVFormatContext> input_;
 };

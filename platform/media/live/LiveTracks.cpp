@@ -1,6 +1,7 @@
 #include "platform/media/live/LiveTracks.h"
 
 #include "platform/media/Resampling.h"
+#include "platform/media/live/RawPictures.h"
 #include "platform/threads/HostClock.h"
 
 #include <thread>
@@ -32,8 +33,9 @@ void nap() {
 
 } // namespace
 
-LiveTracks::LiveTracks(const LiveStream& stream)
+LiveTracks::LiveTracks(const LiveStream& stream, RawPictures* raw)
     : stream_(stream),
+      raw_(raw),
       pictures_("LivePictures", clock_, greatestPictureLead),
       sounds_("LiveSound", clock_, soundLead) {}
 
@@ -44,10 +46,13 @@ LiveTracks::~LiveTracks() {
 bool LiveTracks::take(const AVStream& stream, const AVPacket& packet) {
     const AVMediaType type = stream.codecpar->codec_type;
     if ((type != AVMEDIA_TYPE_VIDEO && type != AVMEDIA_TYPE_AUDIO) || packet.size == 0) return false;
+    const PixelBufferRef picture = raw_ && type == AVMEDIA_TYPE_VIDEO ? raw_->next() : nullptr;
     Track& track = type == AVMEDIA_TYPE_VIDEO ? video_ : audio_;
     if (!track.stream) track.stream = &stream;
     if (track.stream == &stream && open(track, packet)) {
-        if (&track == &video_ && !stream_.mayRunAhead)
+        if (picture)
+            addRawPicture(picture, packet);
+        else if (&track == &video_ && !stream_.mayRunAhead)
             decodePicture(packet);
         else // a sender that is to be made to wait must be read no faster than this
             decode(track, &packet);
@@ -130,7 +135,16 @@ void LiveTracks::arrive(PlayoutClock::Track track, double time, double need) {
     clock_.arrived(track, time, hostSeconds() + need);
 }
 
-void LiveTracks::addPicture(LibavPtr<AVFrame> decoded) {
+void LiveTracks::addRawPicture(const PixelBufferRef& picture, const AVPacket& packet) {
+    LibavPtr<AVFrame> frame(av_frame_alloc()); // only tells of it
+    if (!frame) return;
+    frame->width = picture->width(), frame->height = picture->height();
+    frame->best_effort_timestamp = packet.pts != AV_NOPTS_VALUE ? packet.pts : packet.dts;
+    addPicture(std::move(frame), picture);
+    hasSample_ = true;
+}
+
+void LiveTracks::addPicture(LibavPtr<AVFrame> decoded, const PixelBufferRef& converted) {
     const std::optional<double> before = video_.last;
     const double time = timeOf(video_, *decoded);
     if (before && time - *before > 0.002 && time - *before < 1) frameDuration_ = time - *before;
@@ -144,9 +158,9 @@ void LiveTracks::addPicture(LibavPtr<AVFrame> decoded) {
     arrive(PlayoutClock::Track::Picture, time, lead);
     if (pictures_.size() >= mostPictures) return;
     const MediaTime duration = MediaTime::fromSeconds(video_.duration, timescale);
-    pictures_.add(time, [this, duration, frame = std::shared_ptr<AVFrame>(std::move(decoded))](double due) {
+    pictures_.add(time, [this, duration, converted, frame = std::shared_ptr<AVFrame>(std::move(decoded))](double due) {
         if (hostSeconds() - due > 0.1 && pictures_.size() > 0) return; // the machine is behind
-        if (const PixelBufferRef image = converter_.convert(*frame))
+        if (const PixelBufferRef image = converted ? converted : converter_.convert(*frame))
             stream_.onPicture(SampleBuffer::video(image, {duration, MediaTime::fromSeconds(due, timescale)}));
     });
 }

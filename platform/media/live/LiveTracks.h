@@ -7,11 +7,14 @@
 
 namespace vela {
 
+class RawPictures;
+
 // The decoders of a live stream, and the way from them to its handlers. For the thread that reads it. Pictures are
 // decoded on a thread of their own, so that slow ones never hold up the sound.
 class LiveTracks {
 public:
-    explicit LiveTracks(const LiveStream& stream);
+    // `raw` has the pictures in place of packets that hold none; may be null.
+    LiveTracks(const LiveStream& stream, RawPictures* raw);
     ~LiveTracks();
 
     // Whether a picture or sound has come since the last packet.
@@ -34,11 +37,13 @@ private:
     void decode(Track& track, const AVPacket* packet);
     double timeOf(Track& track, const AVFrame& frame);
     void describe(Track& track, const QString& description);
-    void addPicture(LibavPtr<AVFrame> frame);
+    void addRawPicture(const PixelBufferRef& picture, const AVPacket& packet);
+    void addPicture(LibavPtr<AVFrame> frame, const PixelBufferRef& converted = nullptr);
     void addSound(const AVFrame& frame);
     void arrive(PlayoutClock::Track track, double time, double need);
 
     const LiveStream& stream_;
+    RawPictures* const raw_;
     Track video_, audio_;
     std::mutex mutex_; // for the next two, and for remarks
     double latestShift_ = 0;
