@@ -39,36 +39,63 @@ int64_t agreedPlace(std::vector<int64_t> places, int rate) {
 
 Result<std::unique_ptr<SoundTrack>> SoundTrack::open(const QString& path, const AssetTrack& track, int sampleRate,
                                                      int channels, const std::atomic<bool>* isCancelled) {
-    auto file = openMediaFile(path, track.index, isCancelled);
-    if (!file) return file.error();
-    AVStream* stream = (*file)->streams[track.index];
-    auto decoder = openDecoder(stream, DecoderThreads::Few);
-    if (!decoder) return decoder.error();
     std::unique_ptr<SoundTrack> sound(new SoundTrack);
-    sound->stream_ = stream;
-    sound->offset_ = streamTime(track.zeroStamp, stream->time_base);
-    sound->file_ = std::move(*file);
-    sound->decoder_ = std::move(*decoder);
+    sound->path_ = path;
+    sound->isCancelled_ = isCancelled;
+    if (auto opened = sound->openFile(track.index); !opened) return opened.error();
+    sound->offset_ = streamTime(track.zeroStamp, sound->stream_->time_base);
     sound->packet_.reset(av_packet_alloc());
     sound->sampleRate_ = sampleRate;
     sound->ready_.resize(size_t(channels));
     return sound;
 }
 
+// At its beginning.
+Result<void> SoundTrack::openFile(int stream) {
+    auto file = openMediaFile(path_, stream, isCancelled_);
+    if (!file) return file.error();
+    auto decoder = openDecoder((*file)->streams[stream], DecoderThreads::Few);
+    if (!decoder) return decoder.error();
+    stream_ = (*file)->streams[stream];
+    file_ = std::move(*file);
+    decoder_ = std::move(*decoder);
+    decoded_.clear();
+    isDecoded_ = false;
+    failure_.reset();
+    return {};
+}
+
 Result<void> SoundTrack::startAt(int64_t sample) {
     start_ = readyEnd_ = sample;
     // Decoders need what came just before, and the resampler, too.
-    const MediaTime target = MediaTime(sample, sampleRate_) - MediaTime(1, 2);
-    if (target <= MediaTime::zero()) return {};
+    const MediaTime start(sample, sampleRate_);
+    constexpr double before = 0.5;
+    if (start.seconds() <= before) return {};
     mustHaveSound_ = false;
-    const int64_t time = streamTime(target, stream_->time_base) + offset_;
-    if (int status = av_seek_frame(file_.get(), stream_->index, time, AVSEEK_FLAG_BACKWARD); status < 0) {
-        // A file that cannot be searched is decoded from its beginning.
-        status = av_seek_frame(file_.get(), stream_->index, 0, AVSEEK_FLAG_BYTE);
-        if (status < 0) return mediaError(QStringLiteral("Cannot search the sound"), status);
+    for (double lead = before; lead < start.seconds(); lead *= 4)
+        if (seekBefore(start - MediaTime::fromSeconds(lead, 1000))) return {};
+    return openFile(stream_->index); // what cannot be searched is decoded from its beginning
+}
+
+// Some files know the places of their pictures only, and some lead behind the time that was asked for.
+bool SoundTrack::seekBefore(const MediaTime& target) {
+    std::vector<int> streams(file_->nb_streams);
+    std::iota(streams.begin(), streams.end(), 0);
+    std::swap(streams[0], streams[size_t(stream_->index)]);
+    for (const int stream : streams) {
+        const AVRational base = file_->streams[stream]->time_base;
+        const int64_t time = streamTime(target, base) + av_rescale_q(offset_, stream_->time_base, base);
+        if (av_seek_frame(file_.get(), stream, time, AVSEEK_FLAG_BACKWARD) < 0) continue;
+        avcodec_flush_buffers(decoder_.get());
+        decoded_.clear();
+        isDecoded_ = false;
+        decodeAhead();
+        if (decoded_.empty()) continue;
+        const int64_t first = decoded_.front()->best_effort_timestamp;
+        const MediaTime start(start_, sampleRate_);
+        if (first == AV_NOPTS_VALUE || mediaTime(first - offset_, stream_->time_base) <= start) return true;
     }
-    avcodec_flush_buffers(decoder_.get());
-    return {};
+    return false;
 }
 
 Result<SoundTrack::Channels> SoundTrack::read(int frames) {

@@ -24,6 +24,8 @@ public:
 
 private:
     SoundTrack() = default;
+    Result<void> openFile(int stream);
+    bool seekBefore(const MediaTime& target);
     Result<void> produce();
     void decodeAhead();
     int samplesOf(const AVFrame& frame) const;
@@ -33,6 +35,8 @@ private:
     void feed(const uint8_t* const* data, int frames);
     void feedSilence();
 
+    QString path_;
+    const std::atomic<bool>* isCancelled_ = nullptr;
     LibavPtr<AVFormatContext> file_;
     LibavPtr<AVCodecContext> decoder_;
     LibavPtr<AVPacket> packet_;
