@@ -4,6 +4,7 @@
 #include "platform/graphics/PictureFile.h"
 
 #include <QColorSpace>
+#include <QXmlStreamReader>
 
 namespace vela {
 
@@ -20,6 +21,17 @@ static QImage readyToDraw(QImage picture) {
     return picture;
 }
 
+// Whether a drawing leaves its size to whoever shows it.
+static bool isOfAnySize(const QByteArray& bytes) {
+    QXmlStreamReader drawing(bytes);
+    if (!drawing.readNextStartElement()) return false;
+    const auto isMissing = [&](const char* name) {
+        const auto side = drawing.attributes().value(QLatin1String(name));
+        return side.isEmpty() || side.endsWith(u'%');
+    };
+    return isMissing("width") && isMissing("height");
+}
+
 ImageFile ImageFile::decode(const QByteArray& bytes) {
     QBuffer file;
     file.setData(bytes);
@@ -28,6 +40,8 @@ ImageFile ImageFile::decode(const QByteArray& bytes) {
     if (!reader.canRead()) return {};
     const int count = reader.imageCount();
     const bool isAnimated = count > 1 && reader.supportsAnimation(), isIcon = reader.format().startsWith("ic");
+    if (reader.format() == "svg" && isOfAnySize(bytes))
+        reader.setScaledSize(reader.size().scaled(1920, 1080, Qt::KeepAspectRatio));
     QImage picture = readPicture(reader);
     for (int index = 1; isIcon && index < count && reader.jumpToImage(index); ++index)
         if (QImage other = reader.read(); other.width() > picture.width()) picture = other;

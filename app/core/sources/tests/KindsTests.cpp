@@ -145,6 +145,17 @@ TEST_F(Kinds, AnImageFollowsItsFileAndSurvivesABadOne) {
     EXPECT_TRUE(source->hasWarning());
 }
 
+TEST_F(Kinds, ADrawingWithoutASizeIsAsSharpAsTheProgram) {
+    const std::pair<QByteArray, QSize> cases[] = {
+        {"", {1920, 1080}}, {"width='100%'", {1920, 1080}}, {"width='320' height='180'", {320, 180}}};
+    for (const auto& [size, expected] : cases) {
+        const auto source = add<HYImageVideoSource>(
+            write("drawing.svg", "<svg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 160 90' " + size +
+                                     "><rect width='80' height='90' fill='red'/></svg>"));
+        EXPECT_EQ(source->image().size(), expected) << size.constData();
+    }
+}
+
 TEST_F(Kinds, TheModeOfAFileIsUndone) {
     const auto source = add<HYImageVideoSource>(writePicture("red.png", Qt::red));
     spinUntil([&] { return !source->bigPreviewIcon().isNull(); });
