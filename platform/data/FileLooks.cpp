@@ -130,13 +130,17 @@ FarVolume* farVolumeOf(const QString& path) {
 
 } // namespace
 
-FilePresence presenceOfFile(const QString& path, Seconds patience) {
+FilePresence presenceOfFile(const QString& path, Seconds patience, const std::function<void(FilePresence)>& late) {
     const auto look = [path] {
         const QFileInfo file(path);
-        return (file.isFile() || file.isDir()) && file.isReadable();
+        const bool isThere = (file.isFile() || file.isDir()) && file.isReadable();
+        return isThere ? FilePresence::There : FilePresence::Missing;
     };
-    const auto isThere = lookAtFile(path, patience, look);
-    return !isThere ? FilePresence::Silent : *isThere ? FilePresence::There : FilePresence::Missing;
+    return lookAtFile(path, patience, look, late).value_or(FilePresence::Silent);
+}
+
+bool isFarFile(const QString& path) {
+    return !farMountPath(path).isEmpty();
 }
 
 bool lookInTime(const QString& path, Seconds patience, const Block& look, const Block& late) {

@@ -13,8 +13,11 @@ constexpr Seconds briefPatience(0.1), playingPatience(3);
 
 enum class FilePresence { Missing, There, Silent };
 // Whether a file or folder is there and can be read. Pipes and devices never count: they would block or flood whoever
-// opens them.
-FilePresence presenceOfFile(const QString& path, Seconds patience = briefPatience);
+// opens them. When it is silent now, `late` hears on the main queue what it is when it answers.
+FilePresence presenceOfFile(const QString& path, Seconds patience = briefPatience,
+                            const std::function<void(FilePresence)>& late = {});
+// Whether it lies on a volume that may hang or be slow.
+bool isFarFile(const QString& path);
 
 // What `look` answers, which touches the file at `path` and owns all that it uses; nothing when that takes longer than
 // the patience. While a volume is silent nobody waits for it a second time. An answer that comes too late for the

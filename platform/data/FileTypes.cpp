@@ -1,5 +1,7 @@
 #include "platform/data/FileTypes.h"
 
+#include "platform/data/FileLooks.h"
+
 #include <QFileInfo>
 #include <QMimeDatabase>
 #include <algorithm>
@@ -132,7 +134,7 @@ QString typeIdentifierForExtension(const QString& extension) {
     return type ? QString::fromLatin1(type->identifier) : QString();
 }
 
-QString typeIdentifierOfFile(const QString& path) {
+static QString typeByLookingAt(const QString& path) {
     const QFileInfo file(path);
     if (!file.exists()) return {};
     const QString byExtension = typeIdentifierForExtension(file.suffix());
@@ -143,6 +145,11 @@ QString typeIdentifierOfFile(const QString& path) {
     const QString mimeType = QMimeDatabase().mimeTypeForFile(path, QMimeDatabase::MatchContent).name();
     const Type* type = findType([&](const Type& candidate) { return words(candidate.mimeTypes).contains(mimeType); });
     return QString::fromLatin1(type ? type->identifier : "public.data");
+}
+
+QString typeIdentifierOfFile(const QString& path) {
+    const auto type = lookAtFile(path, briefPatience, [path] { return typeByLookingAt(path); });
+    return type.value_or(typeIdentifierForExtension(QFileInfo(path).suffix()));
 }
 
 bool typeConformsTo(const QString& type, const QString& ancestor) {

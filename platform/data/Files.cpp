@@ -2,6 +2,7 @@
 
 #include "platform/data/Bundle.h"
 #include "platform/data/FileDescriptor.h"
+#include "platform/data/FileLooks.h"
 #include "platform/data/Folders.h"
 #include "platform/data/TemporaryFiles.h"
 
@@ -174,10 +175,18 @@ QString pathWithoutLinks(const QString& path) {
 }
 
 bool isSameItem(const QString& one, const QString& other) {
-    struct stat first, second;
-    return ::stat(QFile::encodeName(one).constData(), &first) == 0 &&
-           ::stat(QFile::encodeName(other).constData(), &second) == 0 && first.st_dev == second.st_dev &&
-           first.st_ino == second.st_ino;
+    using Identity = std::optional<std::pair<dev_t, ino_t>>;
+    const auto identityOf = [](const QString& path) {
+        const auto look = [path]() -> Identity {
+            struct stat status;
+            if (::stat(QFile::encodeName(path).constData(), &status) != 0) return std::nullopt;
+            return std::pair(status.st_dev, status.st_ino);
+        };
+        return lookAtFile(path, briefPatience, look);
+    };
+    const auto first = identityOf(one), second = identityOf(other);
+    if (!first && !second) return QDir::cleanPath(one) == QDir::cleanPath(other); // on a volume that is silent
+    return first && *first && first == second;
 }
 
 QStringList filesBelow(const QString& folder, const QStringList& extensions) {

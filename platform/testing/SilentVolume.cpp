@@ -28,11 +28,11 @@ SilentVolume::~SilentVolume() {
     server_.waitForFinished();
 }
 
-void SilentVolume::stop() {
+void SilentVolume::stop() const {
     ::kill(pid_t(server_.processId()), SIGSTOP);
 }
 
-void SilentVolume::goOn() {
+void SilentVolume::goOn() const {
     if (server_.state() == QProcess::Running) ::kill(pid_t(server_.processId()), SIGCONT);
 }
 

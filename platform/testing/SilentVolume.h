@@ -19,8 +19,8 @@ public:
     QString nearPath(const QString& name) const { return folder_.filePath("content/" + name); }
 
     // From now on whoever touches the volume is held up until it goes on.
-    void stop();
-    void goOn();
+    void stop() const;
+    void goOn() const;
 
 private:
     const QTemporaryDir folder_;

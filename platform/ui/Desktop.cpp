@@ -1,6 +1,7 @@
 #include "platform/ui/Desktop.h"
 
 #include "platform/data/ChildProcess.h"
+#include "platform/data/FileLooks.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/Queue.h"
 #include "platform/ui/Alert.h"
@@ -62,10 +63,9 @@ bool openFile(const QString& path) {
 bool revealFiles(const QStringList& paths) {
     QStringList present, urls;
     for (const QString& path : paths) {
-        const QFileInfo file(path);
-        if (!file.exists()) continue;
+        if (presenceOfFile(path) != FilePresence::There) continue;
         present.append(path);
-        urls.append(QString::fromLatin1(QUrl::fromLocalFile(file.absoluteFilePath()).toEncoded()));
+        urls.append(QString::fromLatin1(QUrl::fromLocalFile(QFileInfo(path).absoluteFilePath()).toEncoded()));
     }
     if (present.isEmpty()) return false;
     if (auto done = answered("reveal", present)) return *done;
@@ -90,9 +90,8 @@ void beep() {
 }
 
 QIcon iconForFile(const QString& path) {
-    const QFileInfo file(path);
     static const auto& provider = *new QFileIconProvider; // each one reads the icons anew, and they are never freed
-    return file.exists() ? provider.icon(file) : QIcon();
+    return presenceOfFile(path) == FilePresence::There ? provider.icon(QFileInfo(path)) : QIcon();
 }
 
 namespace {

@@ -32,8 +32,7 @@ QString relativePathRepresentationToPath(const QString& path, const QString& bas
 }
 
 bool isReadableFile(const QString& path) {
-    const QFileInfo file(path);
-    return (file.isFile() || file.isDir()) && file.isReadable();
+    return presenceOfFile(path) == FilePresence::There;
 }
 
 static void showFailure(const Error& error) {
@@ -94,8 +93,12 @@ void HYFileReference::referenceModeWasStored() {
 void HYFileReference::applyReferenceMode(const QUrl& fileToCopy) {
     const auto repository = fileRepository_.lock();
     const QString path = fileToCopy.toLocalFile();
-    if (referenceMode() == HYFileReferenceModeCopiedIntoDocument && repository && isReadableFile(path)) {
-        if (const QFileInfo file(path); file.isFile() && !isQuickToCopy(file)) {
+    const auto whenItAnswers = [weak = weakOf(this), fileToCopy](FilePresence) {
+        if (const auto self = weak.lock(); self && self->fileURL() == fileToCopy) self->applyReferenceMode(fileToCopy);
+    };
+    if (referenceMode() == HYFileReferenceModeCopiedIntoDocument && repository &&
+        presenceOfFile(path, briefPatience, whenItAnswers) == FilePresence::There) {
+        if (const QFileInfo file(path); file.isFile() && (isFarFile(path) || !isQuickToCopy(file))) {
             pointAt(fileToCopy);
             checkFileStatus();
             return takeCopyInBackground(fileURL());
@@ -112,8 +115,11 @@ void HYFileReference::applyReferenceMode(const QUrl& fileToCopy) {
 }
 
 void HYFileReference::takeCopyInBackground(const QUrl& file) {
-    static const auto& queue =
-        *new Queue(QStringLiteral("HYFileReference copies"), Queue::Serial, Queue::Quality::Utility);
+    static const auto makeQueue = [] {
+        return new Queue(QStringLiteral("HYFileReference copies"), Queue::Serial, Queue::Quality::Utility);
+    };
+    static const auto &nearQueue = *makeQueue(), &farQueue = *makeQueue(); // the second may hang
+    const Queue& queue = isFarFile(file.toLocalFile()) ? farQueue : nearQueue;
     const auto repository = fileRepository_.lock();
     const auto copy =
         repository ? repository->placeForCopy(filenameInBundle()) : posixError(EACCES, file.toLocalFile());
@@ -151,7 +157,21 @@ QString HYFileReference::pathBesideDocument() const {
     return QDir::cleanPath(document + '/' + documentRelativePath());
 }
 
-HYFileStatus HYFileReference::checkFileStatus() {
+bool HYFileReference::canBeOpened() const {
+    return fileStatus() == HYFileStatusFound || fileStatus() == HYFileStatusFoundAtFallback;
+}
+
+// Whoever hears of one sees both.
+HYFileStatus HYFileReference::storePlace(const QUrl& url, HYFileStatus status) {
+    Notices notices;
+    fileStatus.set(status, notices);
+    if (fileURL() != url) fileURL.set(url, notices);
+    notices.deliver();
+    return status;
+}
+
+// One place that is silent ends the search: what lies at the others may be older.
+HYFileStatus HYFileReference::checkFileStatus(Seconds patience) {
     const bool isCopied = referenceMode() == HYFileReferenceModeCopiedIntoDocument;
     const bool isAbsolute = referenceMode() == HYFileReferenceModeAbsolutePath;
     const QUrl original = originalURL(), beside = QUrl::fromLocalFile(pathBesideDocument());
@@ -161,12 +181,14 @@ HYFileStatus HYFileReference::checkFileStatus() {
     const std::pair<QUrl, HYFileStatus> places[] = {
         {expected, HYFileStatusFound}, {beside, HYFileStatusFoundAtFallback}, {original, HYFileStatusFoundAtFallback}};
     for (const auto& [url, status] : places) {
-        if (!isReadableFile(url.toLocalFile())) continue;
-        Notices notices; // whoever hears of one sees both
-        fileStatus.set(status, notices);
-        if (fileURL() != url) fileURL.set(url, notices);
-        notices.deliver();
-        return status;
+        const auto late = [weak = weakOf(this), url, status](FilePresence presence) {
+            const auto self = weak.lock();
+            if (self && self->fileStatus() == HYFileStatusSilent && self->fileURL() == url)
+                self->storePlace(url, presence == FilePresence::There ? status : HYFileStatusMissing);
+        };
+        const FilePresence presence = presenceOfFile(url.toLocalFile(), patience, late);
+        if (presence == FilePresence::Missing) continue;
+        return storePlace(url, presence == FilePresence::There ? status : HYFileStatusSilent);
     }
     fileStatus = HYFileStatusMissing;
     return HYFileStatusMissing;
@@ -198,6 +220,11 @@ QString HYFileReference::filenameInBundle() const {
 
 bool HYFileReference::canOpenOriginalURL() const {
     return isReadableFile(originalURL().toLocalFile());
+}
+
+qint64 HYFileReference::fileSize() const {
+    const QString path = fileURL().toLocalFile();
+    return lookAtFile(path, briefPatience, [path] { return QFileInfo(path).size(); }).value_or(0);
 }
 
 QString HYFileReference::referencedLocationString() const {

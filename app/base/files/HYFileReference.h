@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/data/FileLooks.h"
 #include "platform/object/Property.h"
 
 #include <QUrl>
@@ -10,7 +11,12 @@ class HYFileRepository;
 
 // How a show keeps a file. The numbers are stored.
 enum HYFileReferenceMode : qint64 { HYFileReferenceModeAbsolutePath = 0, HYFileReferenceModeCopiedIntoDocument = 1 };
-enum HYFileStatus { HYFileStatusMissing = 0, HYFileStatusFoundAtFallback = 1, HYFileStatusFound = 2 };
+enum HYFileStatus {
+    HYFileStatusMissing = 0,
+    HYFileStatusFoundAtFallback = 1,
+    HYFileStatusFound = 2,
+    HYFileStatusSilent = 3, // its volume does not answer; changes by itself when it does
+};
 
 // One media file of a show: where it came from, where it can be opened now, and whether the show has a copy of its own.
 // Nobody keeps a path: users keep the reference and ask for `fileURL` whenever they open the file. Made by the show's
@@ -39,7 +45,10 @@ public:
     Property<HYFileStatus> fileStatus{this, "fileStatus", HYFileStatusMissing};
 
     // Looks for the file where the mode expects it, then beside the document and where it came from.
-    HYFileStatus checkFileStatus();
+    HYFileStatus checkFileStatus(Seconds patience = briefPatience);
+    // Whether the file was found, and did answer, at the last check.
+    bool canBeOpened() const;
+    qint64 fileSize() const; // 0 when it is not known
     void updateRelativePaths();
     // Relocates: the identifier stays, and a reference that is copied into the document copies the new file.
     void setOriginalURL(const QUrl& url, HYFileReferenceMode mode);
@@ -63,6 +72,7 @@ private:
     void takeCopyInBackground(const QUrl& file);
     void backgroundCopyDidEnd(const QUrl& file, const QString& copy, const Error& error);
     void pointAt(const QUrl& url);
+    HYFileStatus storePlace(const QUrl& url, HYFileStatus status);
     QString pathBesideDocument() const;
 
     const Weak<HYFileRepository> fileRepository_;
@@ -72,7 +82,7 @@ private:
 
 // The way from the folder `basePath` to `path`, with ".." as needed; `path` itself when they share only the root.
 QString relativePathRepresentationToPath(const QString& path, const QString& basePath);
-// Only regular files and folders count: a pipe or a device named by a show would block or flood whoever opens it.
+// False also for one that does not answer.
 bool isReadableFile(const QString& path);
 
 } // namespace vela

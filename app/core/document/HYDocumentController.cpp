@@ -10,6 +10,7 @@
 #include "app/core/outputs/dispatch/HYOutputDispatcher.h"
 #include "app/core/undo/DocumentUndo.h"
 #include "platform/data/Bundle.h"
+#include "platform/data/FileLooks.h"
 #include "platform/data/Files.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/frames/MediaTime.h"
@@ -31,6 +32,7 @@ namespace {
 const QString RecentDocumentsKey = QStringLiteral("HYRecentDocuments");
 constexpr int MostRecentDocuments = 10;
 constexpr Seconds LongestClosing(60); // of what outputs write, when the application quits
+constexpr Seconds LongestWaking(10);  // of the disk that a show lies on
 
 QString openingTitle(const QUrl& url) {
     return QStringLiteral("Opening document \"%1\"").arg(ShowPackage(url.toLocalFile()).name());
@@ -146,10 +148,20 @@ void HYDocumentController::newDocumentWithTemplateURL(const QUrl& url, std::func
 }
 
 void HYDocumentController::openDocumentWithContentsOfURL(const QUrl& url, bool display, Completion completion) {
-    dispatch_async_to_main_if_needed([=, this] {
+    const auto openIt = [=, this] {
         const auto checked = documentForURL(url) ? url : validateFormatOfDocumentAtURL(url);
         if (!checked || checked->isEmpty()) return completion(nullptr, false, checked.error());
         open(*checked, display, completion);
+    };
+    const QString path = url.toLocalFile();
+    if (!isFarFile(path)) return dispatch_async_to_main_if_needed(openIt);
+    // A disk may have to wake up, and a share may never answer: neither holds up the windows.
+    Queue::global().async([=] {
+        const bool isSilent = presenceOfFile(path, LongestWaking) == FilePresence::Silent;
+        const auto error = Error::describing(
+            HYErrorDomain, 3, QStringLiteral("The document \"%1\" could not be opened.").arg(ShowPackage(path).name()),
+            "Its disk doesn't answer.");
+        Queue::main().async([=] { isSilent ? completion(nullptr, false, error) : openIt(); });
     });
 }
 

@@ -4,6 +4,7 @@
 #include "app/launch/LogSetup.h"
 #include "app/launch/services/PreferencesReset.h"
 #include "libs/foundation/NMLog.h"
+#include "platform/data/FileLooks.h"
 #include "platform/threads/Queue.h"
 #include "platform/ui/Images.h"
 
@@ -27,7 +28,7 @@ int run(int argc, char** argv) {
     HYApplication application(argc, argv);
     QStringList wanted = application.arguments().mid(1);
     for (QString& file : wanted) // whoever opens it may run in another folder
-        if (QFileInfo::exists(file)) file = QFileInfo(file).absoluteFilePath();
+        if (presenceOfFile(file) != FilePresence::Missing) file = QFileInfo(file).absoluteFilePath();
     if (application.firstInstance().handOver(wanted)) {
         std::fputs("velaCast is running already.\n", stderr);
         return 0;

@@ -41,7 +41,7 @@ static const bool added = addSourceKind<HYCompositionVideoSource>(
                          .makeWithFile = &HYCompositionVideoSource::withFileReference});
 
 static Ref<HYCompositionTemplate> templateInFile(const Ref<HYFileReference>& file) {
-    if (!file || file->fileStatus() == HYFileStatusMissing) return nullptr;
+    if (!file || !file->canBeOpened()) return nullptr;
     const auto inFile = HYCompositionTemplate::withCompositionURL<HYCompositionTemplate>(file->fileURL());
     if (inFile) inFile->isFromDocument = true;
     return inFile;

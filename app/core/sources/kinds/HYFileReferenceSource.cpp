@@ -59,7 +59,7 @@ void HYFileReferenceSource::fileReferenceDidChange() {
 
 void HYFileReferenceSource::updateQuicklookInformation() {
     const auto file = fileReference();
-    if (!file || file->fileStatus() == HYFileStatusMissing) return;
+    if (!file || !file->canBeOpened()) return;
     Queue::global().async([weak = weakOf(this), file] {
         const QIcon thumbnail = quickLookImageWithURL(file->fileURL(), {256, 256});
         if (thumbnail.isNull()) return;

@@ -66,12 +66,20 @@ void HYImageVideoSource::fileReferenceDidChange() {
 
 bool HYImageVideoSource::loadImageFromFileReference() {
     const auto file = fileReference();
-    if (!file || file->fileStatus() == HYFileStatusMissing) return false;
-    const auto bytes = readFile(file->fileURL().toLocalFile(), qint64(1) << 30);
-    if (!bytes) return false;
-    const size_t digest = qHash(*bytes);
+    if (!file || !file->canBeOpened()) return false;
+    const QString path = file->fileURL().toLocalFile();
+    const auto read = [path] { return readFile(path, qint64(1) << 30).valueOr({}); };
+    const auto late = [weak = weakOf(this), file](const QByteArray& bytes) {
+        if (const auto self = weak.lock(); self && self->fileReference() == file) self->takeImage(bytes);
+    };
+    const auto bytes = lookAtFile(path, briefPatience, read, late);
+    return bytes && takeImage(*bytes);
+}
+
+bool HYImageVideoSource::takeImage(const QByteArray& bytes) {
+    const size_t digest = qHash(bytes);
     if (std::lock_guard lock(mutex_); fileDigest_ == digest) return true;
-    const ImageFile content = ImageFile::decode(*bytes);
+    const ImageFile content = ImageFile::decode(bytes);
     if (content.picture.isNull()) return false;
     setContent(content, digest);
     return true;
@@ -166,7 +174,7 @@ QStringList HYImageVideoSource::keyPathsAffecting(const QString& key) const {
 
 QString HYImageVideoSource::fileSizeDescriptionString() const {
     const auto file = fileReference();
-    const qint64 size = file ? QFileInfo(file->fileURL().toLocalFile()).size() : 0;
+    const qint64 size = file ? file->fileSize() : 0;
     return size < 1 ? QString()
                     : QStringLiteral("Size:\u2008") + HYMovieUtilities::sharedUtilities().displayValueForFileSize(size);
 }

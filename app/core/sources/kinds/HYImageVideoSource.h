@@ -22,7 +22,7 @@ public:
 
     QImage image() const { return image_; } // observed by its name; null while there is none
     void setImage(const QImage& image);
-    // False, and the image stays, when the file is missing or can't be decoded.
+    // False, and the image stays, when the file is missing or can't be decoded. One that does not answer comes later.
     bool loadImageFromFileReference();
     bool isMissing() const { return image().isNull(); }
     bool animationIsRunning() const;
@@ -53,6 +53,7 @@ protected:
     void didDeactivate() override;
 
 private:
+    bool takeImage(const QByteArray& bytes);
     void setContent(const ImageFile& content, std::optional<size_t> digest);
     void setIsPlaying(bool isPlaying);
     void restartAnimation(); // with the mutex held

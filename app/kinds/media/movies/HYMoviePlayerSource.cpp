@@ -93,7 +93,17 @@ void HYMoviePlayerSource::cleanup() {
 void HYMoviePlayerSource::fileReferenceDidChange() {
     HYFileReferenceSource::fileReferenceDidChange();
     const auto file = fileReference();
-    const AssetRef asset = file ? Asset::open(file->fileURL().toLocalFile()).valueOr(nullptr) : nullptr;
+    const QString path = file ? file->fileURL().toLocalFile() : QString();
+    const auto open = [path] { return Asset::open(path).valueOr(nullptr); };
+    const auto late = [weak = weakOf(this), file](const AssetRef& asset) {
+        const auto self = weak.lock();
+        if (self && self->fileReference() == file && !self->isCleanedUp()) self->takeAsset(asset);
+    };
+    takeAsset(file ? lookAtFile(path, patience(), open, late).value_or(nullptr) : nullptr);
+}
+
+void HYMoviePlayerSource::takeAsset(const AssetRef& asset) {
+    const auto file = fileReference();
     const AssetTrack* video = asset ? asset->firstTrack(MediaType::Video) : nullptr;
     const TimeRange whole{MediaTime::zero(), asset ? asset->duration() : MediaTime::zero()};
     // The range that was saved counts again when the file is back.
@@ -142,7 +152,7 @@ QString HYMoviePlayerSource::summaryLine() const {
 
 QString HYMoviePlayerSource::fileSizeDescriptionString() const {
     const auto file = fileReference();
-    const qint64 size = file ? QFileInfo(file->fileURL().toLocalFile()).size() : 0;
+    const qint64 size = file ? file->fileSize() : 0;
     if (size <= 0) return {};
     return QStringLiteral("Size:\u2008") + HYMovieUtilities::sharedUtilities().displayValueForFileSize(size);
 }
@@ -156,14 +166,18 @@ QStringList HYMoviePlayerSource::keyPathsAffecting(const QString& key) const {
 void HYMoviePlayerSource::updateQuicklookInformation() {
     static const auto* queue = new Queue(QStringLiteral("movieThumbnails"), Queue::Serial, Queue::Quality::Utility);
     const auto file = fileReference();
-    if (!file || file->fileStatus() == HYFileStatusMissing) return;
+    if (!file || !file->canBeOpened()) return;
     queue->async([weak = weakOf(this), file] {
-        const QImage picture = weak.expired() ? QImage() : movieThumbnail(file->fileURL().toLocalFile());
-        if (picture.isNull()) return;
-        Queue::main().async([weak, file, picture] {
-            if (const auto self = weak.lock(); self && self->fileReference() == file)
+        if (weak.expired()) return;
+        const auto show = [weak, file](const QImage& picture) {
+            const auto self = weak.lock();
+            if (self && self->fileReference() == file && !picture.isNull())
                 self->sourceRepositoryIcon = imageOfPicture(picture, picture.size());
-        });
+        };
+        const QString path = file->fileURL().toLocalFile();
+        const auto picture = lookAtFile(
+            path, playingPatience, [path] { return movieThumbnail(path); }, show);
+        if (picture) Queue::main().async([show, picture = *picture] { show(picture); });
     });
 }
 
@@ -248,8 +262,11 @@ void HYMoviePlayerSource::stopPlaybackWithRestart(bool restart) {
     const MediaTime seek = seeks ? std::exchange(seekTime_, {}) : MediaTime::zero();
     movieQueue_.async([self = refOf(this), over = std::move(playback_), restart, generation, target, seek]() mutable {
         if (target != HYRenderingTargetEmbedded && self->subgraph()) self->disconnectFromMixer();
-        over.reset();
+        Queue::global().async([over = std::move(over)] {}); // closing its file may hang
+        std::unique_lock lock(self->soundMutex_);
+        self->heardGeneration_ = generation;
         self->soundDidStop();
+        lock.unlock();
         if (restart) self->startPlayback(generation, target, seek);
     });
 }
@@ -267,30 +284,37 @@ void HYMoviePlayerSource::startPlayback(uint64_t generation, HYRenderingTarget t
             const auto self = weak.lock();
             return self ? self->audioDelegates().value(0) : nullptr;
         };
+        // What a playback that has been stopped still brings is not heard.
+        const auto during = [weak = weakOf(this), generation](const std::function<void(HYMoviePlayerSource&)>& block) {
+            const auto self = weak.lock();
+            if (!self) return;
+            std::lock_guard lock(self->soundMutex_);
+            if (generation == self->heardGeneration_) block(*self);
+        };
         if (input())
-            film.sound = {.wantsMore =
-                              [input] {
-                                  const auto to = input();
-                                  return to && to->prefetchedAudioSamples() < samplesAhead &&
-                                         to->availablePrefetchAudioSampleSize() >= samplesAhead;
-                              },
-                          .take =
-                              [weak = weakOf(this)](const SampleBufferRef& piece) {
-                                  if (const auto self = weak.lock()) self->deliverAudio(piece);
-                              },
-                          .heard =
-                              [input](int64_t samples) {
-                                  const auto to = input();
-                                  return to ? to->currentPlaybackTimeWithSampleReferenceCount(samples).seconds()
-                                            : INFINITY;
-                              },
-                          .end =
-                              [weak = weakOf(this)] {
-                                  if (const auto self = weak.lock()) self->soundDidEnd();
-                              }};
+            film.sound = {
+                .wantsMore =
+                    [input] {
+                        const auto to = input();
+                        return to && to->prefetchedAudioSamples() < samplesAhead &&
+                               to->availablePrefetchAudioSampleSize() >= samplesAhead;
+                    },
+                .take =
+                    [during](const SampleBufferRef& piece) { during([&](auto& self) { self.deliverAudio(piece); }); },
+                .heard =
+                    [input](int64_t samples) {
+                        const auto to = input();
+                        return to ? to->currentPlaybackTimeWithSampleReferenceCount(samples).seconds() : INFINITY;
+                    },
+                .end = [during] { during([](auto& self) { self.soundDidEnd(); }); }};
     }
-    const auto opened = MoviePlayback::open(film, movieQueue_);
+    const Queue reading(QStringLiteral("movieReading"), Queue::Serial, Queue::Quality::UserInitiated);
+    reading.async([self = refOf(this), film = std::move(film), reading, generation] {
+        self->playbackDidOpen(MoviePlayback::open(film, reading), generation);
+    });
+}
 
+void HYMoviePlayerSource::playbackDidOpen(const Result<std::shared_ptr<MoviePlayback>>& opened, uint64_t generation) {
     std::lock_guard lock(mutex_);
     if (generation != generation_) return;
     if (!opened) return playbackDidFail(opened.error());
@@ -342,6 +366,11 @@ void HYMoviePlayerSource::playbackDidFail(const Error& error) {
 }
 
 // ---- Playing
+
+bool HYMoviePlayerSource::hangs() const {
+    std::lock_guard lock(mutex_);
+    return playback_ && playback_->hangs();
+}
 
 bool HYMoviePlayerSource::isReadyToPlay() const {
     std::lock_guard lock(mutex_);

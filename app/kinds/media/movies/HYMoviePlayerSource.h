@@ -6,6 +6,7 @@
 
 namespace vela {
 
+class Asset;
 class MoviePlayback;
 
 // What a film does at the end of its range. The numbers are stored.
@@ -64,6 +65,8 @@ public:
     void activateForEmbeddedRenderingTarget(HYRenderingTarget target, const Ref<HYAudioSubgraph>& audioSubgraph);
     // The file is open and its first picture is there; its time begins with the next cycle.
     bool isReadyToPlay() const;
+    // Its file has not answered for some seconds.
+    bool hangs() const;
     void cycleWithLayerTime(double time, double frameDuration) override;
 
     void setMediaControllableDelegate(const Weak<HYMediaControllableDelegate>& delegate) override;
@@ -77,6 +80,8 @@ public:
 
 protected:
     void setup() override;
+    // How long the source that is given a file waits for it. It takes a later answer as well.
+    virtual Seconds patience() const { return briefPatience; }
     // For a film that brings its own input. The first two come from the queue that delivers the sound.
     virtual void soundDidEnd() {}  // all of it has been delivered
     virtual void soundDidStop() {} // what has been delivered is void
@@ -92,7 +97,9 @@ private:
     bool seek(const QVariant& seconds);
     bool loops() const;
 
+    void takeAsset(const std::shared_ptr<const Asset>& asset);
     void startPlayback(uint64_t generation, HYRenderingTarget target, const MediaTime& seek); // on the queue
+    void playbackDidOpen(const Result<std::shared_ptr<MoviePlayback>>& opened, uint64_t generation);
     TimeRange rangeToRead() const;
     Ref<HYMediaControllableDelegate> controlDelegate() const;
 
@@ -100,8 +107,11 @@ private:
     Property<QSize> naturalSize_{this, "naturalSize", QSize(0, 0)};
     Property<MediaTime> playbackTime_{this, "playbackTime", MediaTime::zero()};
     Weak<HYFileReference> missingFile_; // could not be read the last time
-    const Queue movieQueue_;
+    const Queue movieQueue_;            // starts and stops playbacks, which read on queues of their own
     std::vector<Token> observations_;
+
+    std::mutex soundMutex_; // for the next, and held while sound is handed on
+    uint64_t heardGeneration_ = 0;
 
     mutable std::recursive_mutex mutex_; // for the rest; never held while a file is read
     std::shared_ptr<MoviePlayback> playback_;

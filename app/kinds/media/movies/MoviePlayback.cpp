@@ -1,6 +1,6 @@
 #include "app/kinds/media/movies/MoviePlayback.h"
 
-#include "platform/threads/HostClock.h"
+#include "platform/data/FileLooks.h"
 
 #include <cmath>
 
@@ -45,6 +45,11 @@ Result<std::shared_ptr<MoviePlayback>> MoviePlayback::open(const Film& film, con
 void MoviePlayback::setRange(const TimeRange& range) {
     std::lock_guard lock(mutex_);
     range_ = range;
+}
+
+bool MoviePlayback::hangs() {
+    std::lock_guard lock(mutex_);
+    return hostSeconds() - heardAt_ > playingPatience.count();
 }
 
 void MoviePlayback::pause() {
@@ -148,7 +153,7 @@ bool MoviePlayback::beginNextRound() {
     openNextRound();
     if (!isReady(nextRound_)) return false;
     const Opened next = nextRound_.get();
-    if (!next) return finish(next.error());
+    if (!next) return film_.path() == nextPath_ && finish(next.error()); // a file that was moved is opened anew
     releaseElsewhere(std::exchange(round_, *next));
     isFirstRound_ = false;
     roundBegin_ = end;
@@ -165,9 +170,10 @@ void MoviePlayback::openNextRound() {
     if (nextRound_.valid() && (range == nextRange_ || !isReady(nextRound_))) return;
     if (nextRound_.valid()) releaseElsewhere(nextRound_.get());
     nextRange_ = range;
+    nextPath_ = film_.path();
     const auto promise = std::make_shared<std::promise<Opened>>();
     nextRound_ = promise->get_future();
-    Queue::global().async([promise, path = film_.path(), range, withSound = film_.sound.has_value()] {
+    Queue::global().async([promise, path = nextPath_, range, withSound = film_.sound.has_value()] {
         promise->set_value(MovieRound::open(path, range, withSound));
     });
 }

@@ -3,6 +3,7 @@
 #include "app/kinds/media/movies/MovieRound.h"
 #include "app/kinds/media/movies/SoundFollower.h"
 #include "platform/object/Object.h"
+#include "platform/threads/HostClock.h"
 #include "platform/threads/Queue.h"
 
 #include <cmath>
@@ -37,6 +38,8 @@ public:
     void setLoops(bool loops) { loops_ = loops; }
     // For the rounds that have not begun.
     void setRange(const TimeRange& range);
+    // Whether its file has not answered for some seconds.
+    bool hangs();
     // The time between this and the next `advance` does not count.
     void pause();
 
@@ -75,6 +78,7 @@ private:
     std::shared_ptr<MovieRound> round_;
     std::future<Opened> nextRound_;
     TimeRange nextRange_;
+    QString nextPath_;
     bool isFirstRound_ = true;
     double roundBegin_ = 0;
     int64_t samples_ = 0;
@@ -87,7 +91,8 @@ private:
     std::optional<double> end_;
     Error error_;
     bool isEmpty_ = false;
-    double heard_ = INFINITY, heardAt_ = 0; // the second in the host's seconds, as is the next
+    double heard_ = INFINITY,
+           heardAt_ = hostSeconds(); // when it was last read ahead; in the host's seconds, as the next
     double advancedAt_ = -INFINITY;
     std::optional<double> lastLayerTime_;
     double elapsed_ = 0, time_ = 0; // by the renderer's clock, and after following the sound

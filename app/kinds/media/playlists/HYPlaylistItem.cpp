@@ -20,24 +20,29 @@ MediaTime durationOf(const QVariant& value) {
 } // namespace
 
 Ref<HYPlaylistItem> HYPlaylistItem::withFileReference(const Ref<HYFileReference>& file, const QVariantMap& track) {
-    const QVariantMap own = file->fileStatus() == HYFileStatusMissing
-                                ? QVariantMap()
-                                : HYPlaylistParser::metadataOfMediaFile(file->fileURL());
+    const auto item = make<HYPlaylistItem>();
+    item->fileReference = file;
+    item->notAvailable = !file->canBeOpened();
+    const auto read = [url = file->fileURL()] { return HYPlaylistParser::metadataOfMediaFile(url); };
+    const auto late = [item, track](const QVariantMap& own) { item->takeMetadata(own, track); };
+    const bool isMissing = file->fileStatus() == HYFileStatusMissing;
+    const auto own = isMissing ? std::nullopt : lookAtFile(file->fileURL().toLocalFile(), Seconds(0), read, late);
+    item->takeMetadata(own.value_or(QVariantMap()), track);
+    return item;
+}
+
+void HYPlaylistItem::takeMetadata(const QVariantMap& own, const QVariantMap& track) {
     const auto text = [&](const QString& key) {
         const QString listed = track.value(key).toString();
         const bool asksFile = track.isEmpty() || (track.contains(key) && listed.isEmpty());
         return asksFile ? own.value(key).toString() : listed;
     };
     const MediaTime listed = durationOf(track.value(HYPlaylistParserTrackDuration));
-    const auto item = make<HYPlaylistItem>();
-    item->fileReference = file;
-    item->notAvailable = file->fileStatus() == HYFileStatusMissing;
-    item->duration = listed > MediaTime::zero() ? listed : durationOf(own.value(HYPlaylistParserTrackDuration));
-    item->title = text(HYPlaylistParserTrackTitle);
-    item->artist = text(HYPlaylistParserTrackArtist);
-    item->album = own.value(HYPlaylistParserTrackAlbum).toString();
-    item->year = own.value(HYPlaylistParserTrackYear).toInt();
-    return item;
+    duration = listed > MediaTime::zero() ? listed : durationOf(own.value(HYPlaylistParserTrackDuration));
+    title = text(HYPlaylistParserTrackTitle);
+    artist = text(HYPlaylistParserTrackArtist);
+    album = own.value(HYPlaylistParserTrackAlbum).toString();
+    year = own.value(HYPlaylistParserTrackYear).toInt();
 }
 
 Ref<HYPlaylistItem> HYPlaylistItem::withProperties(const QVariantMap& properties, const HYFileRepository* files) {
@@ -64,11 +69,21 @@ QVariantMap HYPlaylistItem::dictionaryRepresentation() const {
             {"fileReferenceIdentifier", file ? file->identifier() : QString()}};
 }
 
-void HYPlaylistItem::readTracks() {
+void HYPlaylistItem::readTracks(std::function<void()> didRead) {
     const auto file = fileReference();
-    if (hasAudio || hasVideo || !file) return;
+    if (hasAudio || hasVideo || !file || !file->canBeOpened()) return;
     const QString path = file->fileURL().toLocalFile();
-    const AssetRef asset = isReadableFile(path) ? Asset::open(path).valueOr(nullptr) : nullptr;
+    const auto open = [path] { return isReadableFile(path) ? Asset::open(path).valueOr(nullptr) : nullptr; };
+    const auto late = [weak = weakOf(this), didRead = std::move(didRead)](const AssetRef& asset) {
+        const auto self = weak.lock();
+        if (!self) return;
+        self->takeTracks(asset);
+        didRead();
+    };
+    if (const auto asset = lookAtFile(path, Seconds(0), open, late)) takeTracks(*asset);
+}
+
+void HYPlaylistItem::takeTracks(const AssetRef& asset) {
     hasAudio = asset && asset->firstTrack(MediaType::Audio);
     hasVideo = asset && asset->firstTrack(MediaType::Video);
 }

@@ -5,10 +5,13 @@
 
 namespace vela {
 
+class Asset;
+
 // One entry of a playlist: a media file, what is known of it, and the marks that playback sets on its own threads.
 class HYPlaylistItem : public Object {
 public:
-    // `track` is a record of HYPlaylistParser. What it leaves empty, and album and year, are read from the file.
+    // `track` is a record of HYPlaylistParser. What it leaves empty, and album and year, are read from the file: at
+    // once from a near disk, later from a far one.
     static Ref<HYPlaylistItem> withFileReference(const Ref<HYFileReference>& file, const QVariantMap& track = {});
     // Without a file when the store does not know the one that is named.
     static Ref<HYPlaylistItem> withProperties(const QVariantMap& properties, const HYFileRepository* files);
@@ -26,8 +29,8 @@ public:
 
     // As the file was when it was last opened.
     std::atomic<bool> hasAudio = false, hasVideo = false;
-    // Opens the file, unless its tracks are known.
-    void readTracks();
+    // Opens the file, unless its tracks are known. `didRead` is called when that took longer.
+    void readTracks(std::function<void()> didRead);
 
     QString indexDisplayString() const;
     QString durationDisplayString() const;
@@ -37,6 +40,8 @@ public:
     QString description() const override;
 
 private:
+    void takeMetadata(const QVariantMap& own, const QVariantMap& track);
+    void takeTracks(const std::shared_ptr<const Asset>& asset);
     QString titleFallback() const;
 };
 

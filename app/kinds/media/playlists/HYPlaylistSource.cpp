@@ -165,7 +165,12 @@ void HYPlaylistSource::updatePlaylistItemsAndSource() {
     quint64 index = 0;
     for (const auto& item : playlist()) {
         item->index = index++;
-        item->readTracks();
+        item->readTracks([weak = weakOf(this)] {
+            const auto self = weak.lock();
+            if (!self || self->isCleanedUp()) return;
+            self->updateVideoSourceProperties();
+            self->player_->updateTimes();
+        });
     }
     updateVideoSourceProperties();
     player_->updateCurrentPlaylist();
@@ -232,14 +237,18 @@ void HYPlaylistSource::updateBigPreviewIconWithQuicklookInformationOfItemAtIndex
     const uint64_t request = ++previewRequest_;
     const auto item = playlist().value(index);
     const auto file = item ? item->fileReference() : nullptr;
-    if (!file || file->fileStatus() == HYFileStatusMissing) return;
+    if (!file || !file->canBeOpened()) return;
     accessQueue_.async([weak = weakOf(this), file, request] {
-        const QImage picture = weak.expired() ? QImage() : movieThumbnail(file->fileURL().toLocalFile());
-        if (picture.isNull()) return;
-        Queue::main().async([weak, picture, request] {
-            if (const auto self = weak.lock(); self && self->previewRequest_ == request)
+        if (weak.expired()) return;
+        const auto show = [weak, request](const QImage& picture) {
+            const auto self = weak.lock();
+            if (self && self->previewRequest_ == request && !picture.isNull())
                 self->bigPreviewIcon = imageOfPicture(picture, picture.size());
-        });
+        };
+        const QString path = file->fileURL().toLocalFile();
+        const auto picture = lookAtFile(
+            path, playingPatience, [path] { return movieThumbnail(path); }, show);
+        if (picture) Queue::main().async([show, picture = *picture] { show(picture); });
     });
 }
 

@@ -19,6 +19,7 @@ public:
     void updateQuicklookInformation() override {} // nobody sees its icon
 
 protected:
+    Seconds patience() const override { return playingPatience; } // it is opened ahead
     void soundDidEnd() override { voice->markEnd(); }
     void soundDidStop() override { voice->clear(); }
     void pauseSound(bool paused) const override { voice->isPaused = paused; }

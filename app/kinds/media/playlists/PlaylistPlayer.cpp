@@ -9,6 +9,7 @@
 namespace vela {
 
 constexpr double openAhead = 5; // s before an item's turn
+constexpr Seconds retryDelay(5);
 
 PlaylistPlayer::PlaylistPlayer(HYPlaylistSource& source)
     : source_(source),
@@ -148,7 +149,7 @@ PlaylistPlayer::Turn PlaylistPlayer::nextTurn() const {
 
 bool PlaylistPlayer::nearsEnd() const {
     if (mode_ == Mode::Off) return false;
-    if (isCued_ || !current_) return true;
+    if (isCued_ || !current_ || current_->hangs()) return true;
     return current_->remainingTime() < openAhead + (source_.crossfadeActive() ? source_.crossfadeTime() : 0);
 }
 
@@ -158,18 +159,39 @@ PlaylistPlayer::Turn PlaylistPlayer::prepareNext() {
     if (turn.item == opening_) return turn;
     dropNext();
     opening_ = turn.item;
-    if (opening_)
-        advanceQueue_.async([this, weak = weakOf(&source_), item = opening_, mode = mode_, request = request_] {
+    if (!opening_) return turn;
+    Queue(QStringLiteral("playlistItem"), Queue::Serial, Queue::Quality::UserInitiated)
+        .async([this, weak = weakOf(&source_), item = opening_, mode = mode_, request = request_] {
             if (const auto source = weak.lock()) open(item, mode, request);
         });
+    watchOpening(request_);
     return turn;
+}
+
+// An item is passed over when its disk does not answer; one that is only slow has all the time that it wants.
+void PlaylistPlayer::watchOpening(uint64_t request) {
+    advanceQueue_.after(playingPatience, [this, weak = weakOf(&source_), request] {
+        const auto source = weak.lock();
+        if (!source) return;
+        std::unique_lock lock(mutex_);
+        if (request != request_ || !opening_ || (next_ && next_->isReadyToPlay())) return;
+        const auto file = opening_->fileReference();
+        lock.unlock();
+        if (!file || presenceOfFile(file->fileURL().toLocalFile()) != FilePresence::Silent)
+            return watchOpening(request);
+        lock.lock();
+        if (request != request_ || !opening_) return;
+        skip(opening_);
+        prepareNext();
+    });
 }
 
 void PlaylistPlayer::open(const Item& item, Mode mode, uint64_t request) {
     if (std::lock_guard lock(mutex_); request != request_) return;
     const auto film = make<PlaylistFilm>(item);
     const auto file = item->fileReference();
-    if (file && file->checkFileStatus() != HYFileStatusMissing) film->setupWithFileReference(file);
+    if (file && file->checkFileStatus(playingPatience) != HYFileStatusMissing) film->setupWithFileReference(file);
+    if (std::lock_guard lock(mutex_); request != request_) return stop(film);
     const bool isPlayable = film->hasVideo() || (film->hasAudio() && mode == Mode::Program);
     if (isPlayable) {
         item->hasAudio = film->hasAudio();
@@ -197,6 +219,13 @@ void PlaylistPlayer::skip(Item item) {
     item->notAvailable = true;
     dropNext();
     updateTimes();
+    // Where nothing is left to play, all are tried again.
+    advanceQueue_.after(retryDelay, [this, weak = weakOf(&source_), request = request_] {
+        const auto source = weak.lock();
+        if (!source) return;
+        std::lock_guard lock(mutex_);
+        if (request == request_ && (!current_ || source_.loopActive())) skipped_.clear();
+    });
 }
 
 void PlaylistPlayer::dropNext() {
@@ -233,7 +262,9 @@ void PlaylistPlayer::cycle(double time, double frameDuration) {
 
 void PlaylistPlayer::advanceIfDue(const Turn& turn, double time, double frameDuration) {
     double fade = 0;
-    if (current_ && !isCued_) {
+    const bool hangs = current_ && current_->hangs();
+    if (hangs) current_->item->notAvailable = true;
+    if (current_ && !isCued_ && !hangs) {
         const double left = current_->remainingTime();
         fade = left < 0 ? 0 : crossfadeBetween(*current_->item, *turn.item);
         // Without a fade the sound changes over by itself, between two samples, and the picture follows it.

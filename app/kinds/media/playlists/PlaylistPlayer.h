@@ -61,11 +61,13 @@ private:
     void stop(Ref<PlaylistFilm> film);
     void dropNext();
 
-    void open(const Item& item, Mode mode, uint64_t request); // on the queue
+    // Each on a thread of its own, so that an item whose file hangs holds up no other.
+    void open(const Item& item, Mode mode, uint64_t request);
+    void watchOpening(uint64_t request);
 
     HYPlaylistSource& source_;
     const std::shared_ptr<PlaylistMixer> mixer_;
-    const Queue advanceQueue_;
+    const Queue advanceQueue_; // never waits for a file
 
     mutable std::recursive_mutex mutex_; // for the rest; taken before those of the films
     Mode mode_ = Mode::Off;

@@ -32,7 +32,7 @@ QWidget* HYMovieSourceSettingsViewController::loadView() {
 
 bool HYMovieSourceSettingsViewController::canOpenAdvancedSettings() const {
     const auto file = source<HYMoviePlayerSource>()->fileReference();
-    return file && file->fileStatus() != HYFileStatusMissing;
+    return file && file->canBeOpened();
 }
 
 void HYMovieSourceSettingsViewController::updateView() {

@@ -94,7 +94,7 @@ void FileOutputSettings::showRecordFolderInFinder() const {
 }
 
 int64_t FileOutputSettings::queryBytesAvailable() const {
-    return disk_.ask([folder = folder()] { return bytesAvailableIn(folder); }, briefPatience).value_or(-1);
+    return lookAtFile(folder(), briefPatience, [folder = folder()] { return bytesAvailableIn(folder); }).value_or(-1);
 }
 
 void FileOutputSettings::triggerVolumeCheck() {
@@ -116,7 +116,8 @@ Error FileOutputSettings::folderProblem(Seconds patience) const {
 
 Error FileOutputSettings::accessProblem(Seconds patience) const {
     if (folder().isEmpty()) return Error::describing(PosixErrorDomain, ENOENT, "No folder is chosen.");
-    const int error = disk_.ask([folder = folder()] { return writeErrorOf(folder); }, patience).value_or(ETIMEDOUT);
+    const int error =
+        lookAtFile(folder(), patience, [folder = folder()] { return writeErrorOf(folder); }).value_or(ETIMEDOUT);
     const bool willBeMade = error == ENOENT && recordLocation() == defaultRecordLocation();
     return error && !willBeMade ? diskError(error, fileInFolder()) : Error();
 }

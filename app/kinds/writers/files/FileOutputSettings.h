@@ -2,7 +2,7 @@
 
 #include "app/core/outputs/HYWriterOutputDestinationSettings.h"
 #include "app/kinds/writers/files/HYRecordFilenameTokenizer.h"
-#include "platform/threads/TimedQuestions.h"
+#include "platform/data/FileLooks.h"
 
 namespace vela {
 
@@ -50,8 +50,6 @@ protected:
     virtual int64_t queryBytesAvailable() const;
 
 private:
-    static constexpr Seconds briefPatience{0.5};
-
     Error folderProblem(Seconds patience) const;
     Error accessProblem(Seconds patience) const;
     QString fileInFolder() const { return folder() + "/file"; }
@@ -59,7 +57,6 @@ private:
     QString videoName(const QString& programName) const;
     void tellDiagnostics() const;
 
-    const TimedQuestions disk_{QStringLiteral("targetVolume")};
     Timer targetVolumeCheckTimer_;
     Token locationToken_, filenameToken_;
 };

@@ -19,10 +19,12 @@ bool canBeCloned(const QUrl& file, const QStorageInfo& target) {
 } // namespace
 
 bool HYAddMediaLargeFiles::isCopyProblematicForFiles(const QList<QUrl>& files, const QUrl& target) {
+    if (!isReadableFile(target.toLocalFile())) return false;
     const QStorageInfo volume(target.toLocalFile());
     qint64 bytes = 0;
     for (const QUrl& file : files)
-        if (!canBeCloned(file, volume)) bytes += QFileInfo(file.toLocalFile()).size();
+        if (isReadableFile(file.toLocalFile()) && !canBeCloned(file, volume))
+            bytes += QFileInfo(file.toLocalFile()).size();
     return bytes > harmlessBytes;
 }
 

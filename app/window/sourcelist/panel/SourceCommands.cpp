@@ -191,7 +191,7 @@ void SourceCommands::toggleSourceExpanded() {
 QString SourceCommands::pathToReveal() const {
     const auto source = firstTarget<HYFileReferenceSource>();
     const auto file = source && outline_->view->targetItems().size() == 1 ? source->fileReference() : nullptr;
-    return file && file->fileStatus() != HYFileStatusMissing ? file->fileURL().toLocalFile() : QString();
+    return file && file->canBeOpened() ? file->fileURL().toLocalFile() : QString();
 }
 
 void SourceCommands::showSourceTemplates() {

@@ -61,7 +61,10 @@ void HYFileReferenceSourceSettingsViewController::updateView() {
     const auto file = source<HYFileReferenceSource>()->fileReference();
     fileReferenceModeView_->setEnabled(file && !source()->isApplicationProvided());
     if (file) fileReferenceModeView_->selectItemWithRepresentedObject(int(file->referenceMode()));
-    fileRow_->setError(file && file->fileStatus() == HYFileStatusMissing ? "The file can't be found." : "");
+    const HYFileStatus status = file ? file->fileStatus() : HYFileStatusFound;
+    fileRow_->setError(status == HYFileStatusMissing  ? "The file can't be found."
+                       : status == HYFileStatusSilent ? "The disk of the file doesn't answer."
+                                                      : "");
 }
 
 void HYFileReferenceSourceSettingsViewController::changeFileReferenceMode() {

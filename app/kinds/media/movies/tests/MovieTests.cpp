@@ -6,6 +6,7 @@
 #include "app/kinds/media/movies/SoundFollower.h"
 #include "platform/media/tests/Clips.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/testing/SilentVolume.h"
 #include "platform/testing/Testing.h"
 
 #include <gmock/gmock.h>
@@ -326,6 +327,32 @@ TEST(SoundFollower, MovesThePictureByWholeFramesAndNeverToAndFro) {
             }
         }
     }
+}
+
+TEST_F(Movie, AFileOnASilentVolumeHoldsNobodyUpAndPlaysWhenItAnswers) {
+    const testing::SilentVolume volume;
+    if (!volume.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    ASSERT_TRUE(QFile::copy(film(), volume.nearPath("film.mov")));
+    open(volume.path("film.mov"), HYMoviePlaybackModeLoop);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows(0));
+    ASSERT_TRUE(shows(3, 3));
+
+    volume.stop();
+    const auto far = source->fileReference();
+    const auto fileAt = [](const QString& path) {
+        return make<HYFileReference>(nullptr, QUrl::fromLocalFile(path), HYFileReferenceModeAbsolutePath);
+    };
+    source->fileReference = fileAt(film());
+    ASSERT_TRUE(shows(0));
+    ASSERT_TRUE(shows(7, 7));
+
+    source->fileReference = fileAt(far->fileURL().toLocalFile());
+    EXPECT_EQ(source->fileReference()->fileStatus(), HYFileStatusSilent);
+    EXPECT_FALSE(source->hasVideo());
+    volume.goOn();
+    ASSERT_TRUE(shows(0));
+    EXPECT_EQ(source->fileReference()->fileStatus(), HYFileStatusFound);
 }
 
 } // namespace

@@ -7,6 +7,7 @@
 #include "app/kinds/media/playlists/PlaylistMixer.h"
 #include "app/kinds/media/playlists/PlaylistVoice.h"
 #include "platform/media/tests/Clips.h"
+#include "platform/testing/SilentVolume.h"
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>
@@ -285,6 +286,28 @@ TEST_F(Playlist, SoundGoesOnThroughASkipAndARebuildInTheMiddleOfAFade) {
             return source->levelMeterAverage().levels[2] > -30;
         },
         60000));
+}
+
+TEST_F(Playlist, AnItemOnASilentVolumeIsPassedOverAndComesBack) {
+    const SilentVolume volume;
+    if (!volume.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    ASSERT_TRUE(QFile::copy(film(48), volume.nearPath("far.mov")));
+    add({film(32), volume.path("far.mov"), film(64)});
+    ASSERT_TRUE(spinUntil([&] { return source->playlist()[1]->hasVideo.load(); }));
+    source->loopActive = true;
+
+    volume.stop();
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(playsUntil([&] { return seen.size() >= 3; }));
+    EXPECT_THAT(seen, ElementsAre(32, 64, 32));
+    EXPECT_TRUE(source->playlist()[1]->notAvailable());
+    source->movePlayheadToIndex(1);
+    source->movePlayheadToIndex(2); // does not wait for the one before
+    ASSERT_TRUE(playsUntil([&] { return seen.last() == 64; }));
+
+    volume.goOn();
+    EXPECT_TRUE(playsUntil([&] { return seen.last() == 48; }));
+    EXPECT_FALSE(source->playlist()[1]->notAvailable());
 }
 
 } // namespace

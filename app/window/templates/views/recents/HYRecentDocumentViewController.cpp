@@ -11,6 +11,7 @@
 #include "app/core/document/ShowPackage.h"
 #include "app/window/templates/TemplateFiles.h"
 #include "app/window/templates/views/ShowRow.h"
+#include "platform/data/FileLooks.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
@@ -46,12 +47,14 @@ QString lastOpenedDate(const ShowPackage& package) {
 class HYRecentDocumentView : public ShowRow {
 public:
     explicit HYRecentDocumentView(const ShowPackage& package) : ShowRow({112, 63}) {
-        setImage(HYQuickLookViewModel{"velaCastDocument", allRecentCases}.fetchQuickLookDocumentRepresentationImage(
-            package.path()));
+        const bool isSilent = presenceOfFile(package.path()) == FilePresence::Silent;
+        if (!isSilent)
+            setImage(HYQuickLookViewModel{"velaCastDocument", allRecentCases}.fetchQuickLookDocumentRepresentationImage(
+                package.path()));
         auto* path = new Label(package.path(), Font::Note);
         path->setElideMode(Qt::ElideMiddle);
         addLine(new Label(package.name(), Font::Name));
-        addSecondaryLine(new Label(lastOpenedDate(package), Font::Note));
+        addSecondaryLine(new Label(isSilent ? "Its disk doesn't answer." : lastOpenedDate(package), Font::Note));
         addSecondaryLine(path);
     }
 };
