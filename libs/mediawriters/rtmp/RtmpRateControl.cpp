@@ -3,18 +3,33 @@
 namespace vela {
 
 RtmpRateControl::RtmpRateControl(int64_t requestedRate, int64_t soundRate)
-    : requestedRate_(std::max<int64_t>(requestedRate, 1000)), soundRate_(soundRate), rate_(requestedRate_) {}
+    : requestedRate_(std::max<int64_t>(requestedRate, 1000)),
+      soundRate_(soundRate),
+      rate_(requestedRate_),
+      limit_(requestedRate_) {}
+
+double RtmpRateControl::secondsIn(int64_t bytes) const {
+    return double(bytes) * 8 / double(rate_ + soundRate_);
+}
 
 int64_t RtmpRateControl::update(int64_t waitingBytes, int64_t sentBytes) {
-    const double behind = double(waitingBytes) * 8 / double(requestedRate_ + soundRate_); // seconds
-    if (behind > 1) {
-        const int64_t carried = sentBytes * 8 * 4 / 5 - soundRate_;
-        rate_ = std::clamp(carried, requestedRate_ / 10, requestedRate_);
-    }
-    calmSeconds_ = behind < 0.25 ? calmSeconds_ + 1 : 0;
-    if (calmSeconds_ >= 10) {
+    const int64_t carried = sentBytes * 8;
+    const double behind = secondsIn(waitingBytes);
+    // A tenth is left for what has to be made up for.
+    const int64_t fitting = std::clamp(carried * 9 / 10 - soundRate_, requestedRate_ / 10, requestedRate_);
+    // Only a network that leaves something behind shows its limit, and only while it carries anything.
+    const bool isPause = carried < requestedRate_ / 50;
+    const int64_t limit = behind > 0.5 && !isPause ? fitting : requestedRate_;
+    // The second in which a pause begins or ends looks like a slow network, so two in a row must agree.
+    const int64_t agreed = std::max(limit, std::exchange(limit_, limit));
+    rate_ = std::max(fitting, std::min(rate_, agreed));
+
+    // More is tried once the present rate has got through. The encoder takes its time to make use of a new one.
+    const bool isUsed = carried > (rate_ + soundRate_) * 9 / 10;
+    calmSeconds_ = behind < 0.25 && isUsed ? calmSeconds_ + 1 : 0;
+    if (calmSeconds_ >= 2) {
         calmSeconds_ = 0;
-        rate_ = std::min(requestedRate_, rate_ + requestedRate_ / 10);
+        rate_ = std::min(requestedRate_, rate_ * 3 / 2);
     }
     state_ = std::exchange(hasDropped_, false) ? StreamState::FramesDropped
              : rate_ < requestedRate_          ? StreamState::RateAdjusted
@@ -23,10 +38,10 @@ int64_t RtmpRateControl::update(int64_t waitingBytes, int64_t sentBytes) {
 }
 
 RtmpRateControl::Verdict RtmpRateControl::judge(bool isKeyFrame, int64_t waitingBytes) {
-    // By the present rate: sound waits behind the pictures, and must not come late by more than this.
-    const double behind = double(waitingBytes) * 8 / double(rate_ + soundRate_);
+    // Sound waits behind the pictures, and must not come late by more than this.
+    const bool isLate = secondsIn(waitingBytes) > 3;
     const bool isFirst = !isDropping_ || isKeyFrame;
-    isDropping_ = behind > 3 || (isDropping_ && !isKeyFrame);
+    isDropping_ = isLate || (isDropping_ && !isKeyFrame);
     if (!isDropping_) return Verdict::Send;
     hasDropped_ = true;
     return isFirst ? Verdict::DropWithAllWaiting : Verdict::Drop;

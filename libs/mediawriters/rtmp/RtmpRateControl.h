@@ -5,7 +5,7 @@
 namespace vela {
 
 // Fits a stream to what the network carries: first the pictures get fewer bits, then some are left out. Sound always
-// goes through, so room is kept for it. Rates in bit/s.
+// goes through, so room is kept for it. A network that pauses is no slow one: the rate stays as it is. Rates in bit/s.
 class RtmpRateControl {
 public:
     RtmpRateControl(int64_t requestedRate, int64_t soundRate);
@@ -23,8 +23,11 @@ public:
     StreamState state() const { return state_; }
 
 private:
+    double secondsIn(int64_t bytes) const; // at the present rate
+
     const int64_t requestedRate_, soundRate_;
     int64_t rate_;
+    int64_t limit_; // the rate that the network had room for in the last second, as far as that was seen
     int calmSeconds_ = 0;
     bool isDropping_ = false, hasDropped_ = false; // the latter since the last update
     StreamState state_ = StreamState::Normal;

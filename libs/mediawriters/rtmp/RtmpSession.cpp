@@ -144,7 +144,15 @@ Result<QVariantList> RtmpSession::connectApplication(const QString& login, Clock
     const QByteArray connect = amf0({QStringLiteral("connect"), 1, who});
     if (auto sent = send(rtmpChunks({RtmpMessage::Command, 0, 0, connect}, firstChunkSize), deadline); !sent)
         return sent.error();
-    return answerTo(1, deadline);
+    auto answer = answerTo(1, deadline);
+    // Some servers just hang up on an application that they do not know.
+    if (!answer && answer.error().is(RtmpErrorDomain, int(RtmpFailure::ConnectionLost))) return applicationRefused();
+    return answer;
+}
+
+Error RtmpSession::applicationRefused() const {
+    return failure(RtmpFailure::PublishRefused, QStringLiteral("The server %1 refuses the application \"") +
+                                                    address_.application + QStringLiteral("\". Is the address right?"));
 }
 
 // A server that wants a login refuses the first connection and says how, and the second with a challenge.
@@ -162,8 +170,7 @@ Result<void> RtmpSession::logIn(Clock::time_point deadline) {
 }
 
 Result<QString> RtmpSession::answerToChallenge(const QString& challenge) const {
-    if (!challenge.contains(QLatin1String("authmod=adobe")))
-        return failure(RtmpFailure::PublishRefused, QStringLiteral("The server %1 refuses the application"));
+    if (!challenge.contains(QLatin1String("authmod=adobe"))) return applicationRefused();
     if (address_.user.isEmpty())
         return failure(RtmpFailure::LoginRefused, QStringLiteral("The server %1 asks for a user name and password"));
     // Nothing in here is escaped: these servers take it as it stands.

@@ -40,6 +40,7 @@ private:
     // With the server's place for "%1".
     Error failure(RtmpFailure kind, const QString& text) const;
     Error loginRefused() const;
+    Error applicationRefused() const;
     Error speaksNoRtmp() const;
     Result<void> checkPatience(Clock::time_point deadline) const;
 

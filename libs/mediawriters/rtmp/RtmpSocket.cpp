@@ -19,6 +19,8 @@ namespace vela {
 
 namespace {
 
+// What a server may take to begin a secure connection. One that speaks plainly says nothing at all.
+constexpr Seconds securingTime{5};
 // What the system may hold unsent. With more, a slow network would show up here late.
 constexpr int unsentLimit = 32 * 1024;
 
@@ -142,6 +144,11 @@ Result<void> RtmpSocket::reach(const RtmpAddress& address, Clock::time_point dea
 }
 
 Result<void> RtmpSocket::secure(const RtmpAddress& address, Clock::time_point deadline) {
+    deadline = std::min(deadline, Clock::now() + clockSpan(securingTime));
+    const Error speaksPlainly = rtmpError(RtmpFailure::Unreachable,
+                                          QStringLiteral("The server %1 does not answer with a secure connection. Does "
+                                                         "its address begin with \"rtmp:\"?")
+                                              .arg(address.place()));
     context_ = SSL_CTX_new(TLS_client_method());
     if (context_) {
         SSL_CTX_set_min_proto_version(context_, TLS1_2_VERSION);
@@ -165,15 +172,12 @@ Result<void> RtmpSocket::secure(const RtmpAddress& address, Clock::time_point de
         const int reason = SSL_get_error(tls_, status);
         if (reason != SSL_ERROR_WANT_READ && reason != SSL_ERROR_WANT_WRITE) break;
         if (isCancelled_) return rtmpError(RtmpFailure::Cancelled, QStringLiteral("The stream was stopped"));
-        if (Clock::now() >= deadline) return tooLate(address);
+        if (Clock::now() >= deadline) return speaksPlainly;
         wantsRoom_ = reason == SSL_ERROR_WANT_WRITE;
         wait(false, deadline);
     }
     const long verdict = SSL_get_verify_result(tls_);
-    if (verdict == X509_V_OK) {
-        return rtmpError(RtmpFailure::Unreachable,
-                         QStringLiteral("The server %1 does not answer with a secure connection").arg(address.place()));
-    }
+    if (verdict == X509_V_OK) return speaksPlainly;
     return rtmpError(RtmpFailure::CertificateRefused,
                      QStringLiteral("The server %1 cannot prove who it is: %2")
                          .arg(address.place(), QString::fromUtf8(X509_verify_cert_error_string(verdict))));

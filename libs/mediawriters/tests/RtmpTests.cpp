@@ -100,7 +100,8 @@ TEST(Rtmp, EachFailureHasAnErrorOfItsOwn) {
         {"refused key", addressOf(server.port()), RtmpFailure::PublishRefused},
         {"no server", addressOf(1), RtmpFailure::Unreachable},
         {"no answer", addressOf(silence.port()), RtmpFailure::NoAnswer},
-        {"no secure answer", secure.arg("localhost").arg(silence.port()), RtmpFailure::NoAnswer},
+        {"no secure answer", secure.arg("localhost").arg(silence.port()), RtmpFailure::Unreachable},
+        {"other application", addressOf(server.port()).replace("live", "life"), RtmpFailure::PublishRefused},
         {"unknown certificate", secure.arg("localhost").arg(server.securePort()), RtmpFailure::CertificateRefused},
         {"another's certificate", secure.arg("127.0.0.1").arg(server.securePort()), RtmpFailure::CertificateRefused,
          true},
@@ -257,24 +258,63 @@ TEST(Rtmp, ASlowNetworkCostsPicturesButNoSound) {
     EXPECT_NEAR(last, double(feed.frames) / 30, 0.05);
 }
 
-TEST(RtmpRateControl, FallsWithTheNetworkAndRecovers) {
+TEST(RtmpRateControl, LeavesPicturesOutUpToAKeyFrame) {
     RtmpRateControl control(2'000'000, 100'000);
-    auto bytes = [](double bits) { return int64_t(bits / 8); };
-    EXPECT_EQ(control.update(bytes(2e6), bytes(1.5e6)), 2'000'000); // less than a second behind
-    EXPECT_EQ(control.update(bytes(2.5e6), bytes(1e6)), 700'000);   // four fifths of what went through, less the sound
-    EXPECT_EQ(control.state(), StreamState::RateAdjusted);
-    EXPECT_EQ(control.update(bytes(3e6), 0), 200'000); // never less than a tenth
-    EXPECT_EQ(control.judge(false, bytes(1e5)), RtmpRateControl::Verdict::Send);
-    EXPECT_EQ(control.judge(false, bytes(3e6)), RtmpRateControl::Verdict::DropWithAllWaiting);
-    EXPECT_EQ(control.judge(false, bytes(3e6)), RtmpRateControl::Verdict::Drop);
+    EXPECT_EQ(control.judge(false, 100'000), RtmpRateControl::Verdict::Send);
+    EXPECT_EQ(control.judge(false, 800'000), RtmpRateControl::Verdict::DropWithAllWaiting);
+    EXPECT_EQ(control.judge(false, 800'000), RtmpRateControl::Verdict::Drop);
     EXPECT_EQ(control.judge(false, 0), RtmpRateControl::Verdict::Drop); // needs a key frame first
     EXPECT_EQ(control.judge(true, 0), RtmpRateControl::Verdict::Send);
     EXPECT_EQ(control.judge(false, 0), RtmpRateControl::Verdict::Send);
     control.update(0, 0);
     EXPECT_EQ(control.state(), StreamState::FramesDropped);
-    for (int second = 1; second < 90; ++second) control.update(0, bytes(3e5));
-    EXPECT_EQ(control.rate(), 2'000'000);
+    control.update(0, 0);
     EXPECT_EQ(control.state(), StreamState::Normal);
+}
+
+// 4500 kbit/s with sound of 128, for a minute over a network that carries `line(t)` kbit/s.
+TEST(RtmpRateControl, FollowsTheNetworkButNotItsPauses) {
+    struct {
+        const char* name;
+        std::function<double(double)> line;
+        int from, least, most; // kbit/s, from that second on
+        int lastDrop;
+    } cases[] = {
+        {"a pause of 1 s", [](double t) { return t > 9.5 && t < 10.5 ? 0.0 : 20000; }, 0, 4500, 4500, 0},
+        {"a pause of 2 s", [](double t) { return t > 9.9 && t < 12.5 ? 0.0 : 20000; }, 0, 4500, 4500, 13},
+        {"a pause of 5 s", [](double t) { return t > 9.2 && t < 15.9 ? 0.0 : 20000; }, 0, 4500, 4500, 16},
+        {"slow", [](double) { return 1450.0; }, 4, 1150, 1800, 4},
+        {"very slow", [](double) { return 700.0; }, 4, 450, 800, 6},
+        {"slow for 10 s", [](double t) { return t > 9.5 && t < 20 ? 1000.0 : 20000; }, 35, 4500, 4500, 14},
+        {"just enough", [](double) { return 4750.0; }, 0, 4000, 4500, 0},
+    };
+    for (const auto& [name, line, from, least, most, lastDrop] : cases) {
+        SCOPED_TRACE(name);
+        RtmpRateControl control(4'500'000, 128'000);
+        double pictures = 0, sound = 0, sent = 0; // bytes; the first two wait
+        bool wantsKeyFrame = true;
+        for (int frame = 0; frame < 60 * 30; ++frame) {
+            const int second = frame / 30;
+            const bool isKeyFrame = std::exchange(wantsKeyFrame, false) || frame % 60 == 0;
+            const auto verdict = control.judge(isKeyFrame, int64_t(pictures + sound));
+            if (verdict == RtmpRateControl::Verdict::Send) {
+                pictures += double(control.rate()) / 240 * (isKeyFrame ? 6 : 54.0 / 59);
+            } else {
+                EXPECT_LE(second, lastDrop);
+                if (verdict == RtmpRateControl::Verdict::DropWithAllWaiting) pictures = 0, wantsKeyFrame = true;
+            }
+            sound += 128'000 / 240;
+            const double carried = std::min(pictures + sound, line(frame / 30.0) * 1000 / 240);
+            sent += carried;
+            const double ofPictures = std::min(pictures, carried);
+            pictures -= ofPictures, sound -= carried - ofPictures;
+            if (frame % 30 != 29) continue;
+            control.update(int64_t(pictures + sound), int64_t(std::exchange(sent, 0)));
+            if (second < from) continue;
+            EXPECT_GE(control.rate(), least * 1000) << second;
+            EXPECT_LE(control.rate(), most * 1000) << second;
+        }
+    }
 }
 
 TEST(RtmpMessage, SurvivesLongStreamsAndAnyCut) {
