@@ -75,6 +75,15 @@ TEST(V4L2Unpacker, SkipsPaddingAndRefusesShortPictures) {
     }
 }
 
+TEST(V4L2Unpacker, BringsPackedPicturesToTheRangeOfVideo) {
+    v4l2_pix_format format{2, 1, V4L2_PIX_FMT_UYVY, V4L2_FIELD_NONE, 4};
+    format.quantization = V4L2_QUANTIZATION_FULL_RANGE;
+    const auto picture = V4L2Unpacker(format).unpack(std::vector<uint8_t>{0, 255, 128, 0});
+    ASSERT_TRUE(picture);
+    const uint8_t* row = picture->row(0);
+    EXPECT_EQ((std::vector<int>{row[0], row[1], row[2], row[3]}), (std::vector<int>{16, 235, 128, 16}));
+}
+
 TEST(V4L2Unpacker, DecodesJpegAlsoAfterRubbish) {
     QImage image(1280, 720, QImage::Format_RGB32);
     image.fill(QColor(200, 120, 40));

@@ -36,6 +36,9 @@ Result<void> V4L2Stream::start(const CameraFormat& format, MediaTime frameDurati
 
 // A driver that can't do what is asked does the nearest, and says so.
 bool V4L2Stream::setFormat(const CameraFormat& format, MediaTime frameDuration) {
+    // Some cards keep a timing of their own until they are told that of the signal.
+    if (v4l2_dv_timings signal{}; node_.call(VIDIOC_QUERY_DV_TIMINGS, &signal))
+        node_.call(VIDIOC_S_DV_TIMINGS, &signal);
     v4l2_format wanted{.type = Capture};
     wanted.fmt.pix = {uint32_t(format.dimensions.width()), uint32_t(format.dimensions.height()),
                       driverFormatOfSubtype(node_, format.subtype),

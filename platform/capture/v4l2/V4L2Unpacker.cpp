@@ -18,6 +18,14 @@ VELA_VECTORIZED void interleave(const uint8_t* u, const uint8_t* v, uint8_t* __r
     for (size_t i = 0; i < pairs; ++i) to[2 * i] = u[i], to[2 * i + 1] = v[i];
 }
 
+// Brings U Y V Y from the full range to that of video, 16 to 235 and 240, as no packed format has the other.
+VELA_VECTORIZED void narrow(uint8_t* row, size_t bytes) {
+    for (size_t i = 0; i < bytes / 2; ++i) {
+        row[2 * i] = uint8_t(((row[2 * i] - 128) * 225 + 128 * 256 + 128) >> 8);
+        row[2 * i + 1] = uint8_t((row[2 * i + 1] * 220 + 16 * 256 + 128) >> 8);
+    }
+}
+
 // Empty when the driver does not know.
 QString matrixOf(const v4l2_pix_format& format) {
     if (!format.ycbcr_enc && !format.colorspace) return {};
@@ -72,6 +80,7 @@ bool V4L2Unpacker::copyPacked(std::span<const uint8_t> bytes, PixelBuffer& pictu
             swapPairs(&bytes[y * stride], picture.row(y), length);
         else
             std::memcpy(picture.row(y), &bytes[y * stride], length);
+        if (format_.quantization == V4L2_QUANTIZATION_FULL_RANGE) narrow(picture.row(y), length);
     }
     return true;
 }
