@@ -12,8 +12,7 @@ PixelBufferRef qrCode(const QString& message, QRCorrection correction) {
     constexpr QRecLevel levels[] = {QR_ECLEVEL_L, QR_ECLEVEL_M, QR_ECLEVEL_Q, QR_ECLEVEL_H};
     const QRecLevel level = levels[int(correction)];
     constexpr int border = 4;
-    if (std::any_of(message.begin(), message.end(), [](QChar c) { return c.unicode() > 127; })) return nullptr;
-    const QByteArray bytes = message.toLatin1();
+    const QByteArray bytes = message.toUtf8();
     const std::unique_ptr<QRcode, void (*)(QRcode*)> code(
         QRcode_encodeData(int(bytes.size()), reinterpret_cast<const unsigned char*>(bytes.constData()), 0, level),
         QRcode_free);

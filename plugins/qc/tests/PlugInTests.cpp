@@ -95,7 +95,7 @@ TEST(PlugIns, AQrCodeIsReadableByItsSizeAndCorners) {
     int greys = 0;
     for (int x = 0; x < 300; ++x) greys += qRed(large.pixel(x, 150)) % 255 != 0;
     EXPECT_EQ(greys, 0) << "enlarged";
-    EXPECT_FALSE(run("QCNMQRCode", {{"inputContent", "Grüße"}}, "outputImage").isValid());
+    EXPECT_TRUE(run("QCNMQRCode", {{"inputContent", "Grüße"}}, "outputImage").isValid());
 }
 
 TEST(PlugIns, AMemberIsSetInACopyAtAnyDepth) {
