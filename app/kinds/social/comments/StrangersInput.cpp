@@ -22,7 +22,8 @@ QString shownText(const QString& text, int length) {
     char32_t before = 0;
     bool isKept = true;
     QString shown("");
-    for (const char32_t character : QStringView(text).left(length).toUcs4()) {
+    for (const char32_t character : text.left(length).replace(u'\t', u' ').toUcs4()) {
+        if (QChar::category(character) == QChar::Other_Control && character != '\n') continue; // no font has them
         marks = QChar::isMark(character) ? marks + 1 : 0;
         if (isEmoji(character) || (character == asEmoji && !isEmoji(before)))
             isKept = emojiLeft-- > 0;

@@ -11,7 +11,8 @@ namespace vela {
 QUrl webAddressOrNone(const QUrl& address);
 
 inline constexpr int LongestShownComment = 500, LongestShownName = 80;
-// At most `length` characters and then an ellipsis, without towers of accents and with only the first few emoji.
+// At most `length` characters and then an ellipsis, without control characters and towers of accents, and with only the
+// first few emoji.
 QString shownText(const QString& text, int length);
 
 // Made small. Null for what is no plain bitmap: a drawing could name files. Keep it off the main thread.

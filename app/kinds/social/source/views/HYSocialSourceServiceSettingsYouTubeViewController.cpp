@@ -8,14 +8,15 @@
 
 namespace vela {
 
-// A kind of content, and one of the account's chats, broadcasts or channels. A choice counts at once.
+// A kind of content, and one of the account's chats, broadcasts or channels. A choice counts at once, and nothing is
+// followed without one: what is written there may go on air.
 class HYSocialSourceServiceSettingsYouTubeViewController : public HYSocialSourceServiceSettingsViewController {
     using Service = HYSocialSourceServiceYouTube;
 
 public:
     explicit HYSocialSourceServiceSettingsYouTubeViewController(Ref<Service> service) : service_(std::move(service)) {
-        addAction("contentTypeWasSelected:", [this](const ActionSender&) { loadTargets(true); });
-        addAction("reloadTargets:", [this](const ActionSender&) { loadTargets(true); });
+        addAction("contentTypeWasSelected:", [this](const ActionSender&) { loadTargets(); });
+        addAction("reloadTargets:", [this](const ActionSender&) { loadTargets(); });
         addAction("targetWasSelected:", [this](const ActionSender&) { targetWasSelected(); });
     }
 
@@ -38,12 +39,12 @@ private:
     void viewDidLoad() override {
         const auto running = service_->ownConfiguration();
         if (running) contentTypePopUp_->setCurrentIndex(int(running->type));
-        loadTargets(!running);
+        loadTargets();
     }
 
     Service::ContentType contentType() const { return Service::ContentType(contentTypePopUp_->currentIndex()); }
 
-    void loadTargets(bool choosesOne) {
+    void loadTargets() {
         const Service::ContentType type = contentType();
         targetLabel_->setText(std::array{"Live Chats", "Live Broadcasts", "Channels"}.at(int(type)));
         populateTargetMenu({}, "Loading...");
@@ -52,21 +53,20 @@ private:
             if (!targets) return;
             Queue::main().async([=] {
                 if (const auto self = weak.lock(); self && self->isViewLoaded() && self->contentType() == type)
-                    self->takeTargets(*targets, choosesOne);
+                    self->takeTargets(*targets);
             });
         });
     }
 
-    // A target that is followed already stays so: reloading on air must not switch to another chat.
-    void takeTargets(const QList<Service::Resource>& targets, bool choosesOne) {
+    void takeTargets(const QList<Service::Resource>& targets) {
         populateTargetMenu(targets, "None");
         isLoadingTargets = false;
         const auto running = service_->ownConfiguration();
         const qsizetype place = running && running->type == contentType() ? targets.indexOf(running->resource) : -1;
         if (place >= 0)
             targetPopUp_->setCurrentIndex(int(place));
-        else if (choosesOne)
-            targetWasSelected();
+        else if (!targets.isEmpty())
+            targetPopUp_->addEmptyItem(true, "Please select");
     }
 
     void populateTargetMenu(const QList<Service::Resource>& targets, const QString& whenEmpty) {
@@ -79,9 +79,9 @@ private:
     }
 
     void targetWasSelected() {
-        if (targets_.isEmpty()) return propagate(nullptr);
-        propagate(
-            std::make_shared<Service::Configuration>(contentType(), targets_.value(targetPopUp_->currentIndex())));
+        const int place = targetPopUp_->currentIndex(); // that for no choice comes last
+        if (place < targets_.size())
+            propagate(std::make_shared<Service::Configuration>(contentType(), targets_[place]));
     }
 
     const Ref<Service> service_;

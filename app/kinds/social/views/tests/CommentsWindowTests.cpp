@@ -140,6 +140,7 @@ TEST(StrangersInput, NamesNoFileAndHasAnEnd) {
     for (const char* address : {"file:///etc/passwd", "/etc/passwd", "../x.png", "qrc:/x", "data:image/png,x"})
         EXPECT_TRUE(webAddressOrNone(QUrl(address)).isEmpty()) << address;
     EXPECT_EQ(shownText("ab😀cd", 3), "ab…");
+    EXPECT_EQ(shownText("a\x01\u0085\tb\nc", 100), "a b\nc");
     EXPECT_EQ(shownText("e" + QString(90, QChar(0x301)) + "x", 100).size(), 8);
     EXPECT_EQ(shownText(QString("😀").repeated(30) + "!", 80), "😀😀😀😀!");
     const auto endless = HYComment::commentWithMessage(QString(1'000'000, 'w'), QString(1'000'000, 'n'), {}, {});

@@ -32,20 +32,23 @@ struct SocialSettings : SocialSourceTest {
 
 } // namespace
 
-TEST_F(SocialSettings, ANewSourceTakesTheFirstAccountAndChatAndFollowsTheUser) {
+TEST_F(SocialSettings, ANewSourceTakesTheFirstAccountAndWaitsForAChat) {
     const auto source = addSource();
     source->setCreator(HYSourceOfCreation::User);
     settings = viewFor(source);
     EXPECT_EQ(popUp("servicePopupChanged:").currentText(), "YouTube - Ann");
-    ASSERT_TRUE(comesToShow("targetWasSelected:", "Morning"));
+    ASSERT_TRUE(comesToShow("targetWasSelected:", "Please select"));
+    EXPECT_FALSE(source->service->configuration()) << "what is written there could go on air";
+    choose("targetWasSelected:", "Morning");
     EXPECT_EQ(source->summaryLine(), "Morning Live Chat");
 
     // The list for the first of two quick choices comes, but counts no more.
     choose("contentTypeWasSelected:", "Live Chat");
     choose("contentTypeWasSelected:", "Live Broadcast Statistics");
-    ASSERT_TRUE(eventually([&] { return source->service->data().contains("liveBroadcastStatistics"); }));
+    ASSERT_TRUE(comesToShow("targetWasSelected:", "Please select"));
     settle();
     choose("targetWasSelected:", "Evening");
+    ASSERT_TRUE(eventually([&] { return source->service->data().contains("liveBroadcastStatistics"); }));
     const auto running = std::static_pointer_cast<YouTube>(source->service())->ownConfiguration();
     EXPECT_EQ(running->resource.identifier, "b");
 
