@@ -148,10 +148,24 @@ QVariantMap NMAccount::emptyReadableConfigurationDictionary() {
 }
 
 void NMAccount::creationFinished(std::function<void()> completion) {
+    const QString own = identifier;
+    if (const auto stored = findDuplicate();
+        stored && (own.isNull() || stored->identifier().isNull() || stored->identifier == own)) {
+        stored->renewFrom(*this);
+        return Queue::main().async([completion = std::move(completion)] {
+            if (completion) completion();
+        });
+    }
     if (isDuplicate(true)) return;
     NMAccountDelegate* manager = delegate();
     if (!manager) return NMAccountLog::log("The account delegate is nil for : " + description());
     manager->finalizedAccountCreationFor(refOf(this), std::move(completion));
+}
+
+void NMAccount::renewFrom(const NMAccount& newer) {
+    dataStorageService_->configure(newer.dictionary());
+    isTokenValid = true;
+    dataUpdated();
 }
 
 void NMAccount::dataUpdated() {
@@ -172,8 +186,7 @@ bool NMAccount::isSameUser(const NMAccount& other) const {
 }
 
 bool NMAccount::isDuplicate(bool notifyUser) const {
-    const auto accounts = NMAccountManager::shared().accountsFor(provider_);
-    if (std::ranges::none_of(accounts, [this](const auto& other) { return isSameUser(*other); })) return false;
+    if (!findDuplicate()) return false;
     if (const QString name = userName; notifyUser && !name.isNull())
         NotificationCenter::shared().post(
             NMAccountErrorNotification, this,
@@ -183,7 +196,7 @@ bool NMAccount::isDuplicate(bool notifyUser) const {
 
 Ref<NMAccount> NMAccount::findDuplicate() const {
     for (const auto& other : NMAccountManager::shared().accountsFor(provider_))
-        if (isEqualByUsernameAnyTypeFrom(*other)) return other;
+        if (isSameUser(*other)) return other;
     return nullptr;
 }
 

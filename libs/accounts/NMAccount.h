@@ -86,9 +86,12 @@ public:
     // The manager, which outlives all accounts; null while the account is restored.
     NMAccountDelegate* delegate() const { return delegate_; }
     void setDelegate(NMAccountDelegate* delegate) { delegate_ = delegate; }
-    // Ends a sign-in. The completion runs on the main queue when the account is first in the list and saved; for a
-    // duplicate, of which the user is told, and without a delegate it does not run.
+    // Ends a sign-in. The completion runs on the main queue when the account is first in the list and saved, or has
+    // renewed the one that its user had. It does not run without a delegate, nor for a namesake, of whom the user is
+    // told.
     void creationFinished(std::function<void()> completion);
+    // Takes tokens and data of another sign-in of the same user, and has them saved.
+    void renewFrom(const NMAccount& newer);
     // Has all accounts saved.
     void dataUpdated();
     virtual void willBeDeleted() {}
@@ -97,13 +100,13 @@ public:
 
     // Whether a managed account, which may be this one, is the same user's.
     bool isDuplicate(bool notifyUser) const;
-    // The first managed account of this service and user name, which may be this one.
-    virtual Ref<NMAccount> findDuplicate() const;
+    // The first managed account of the same user, which may be this one.
+    Ref<NMAccount> findDuplicate() const;
     bool isEqualByUsernameAnyTypeFrom(const NMAccount& other) const;
 
 protected:
     void setup() override;
-    // The rule of `isDuplicate` for two accounts of one service.
+    // For two accounts of one service.
     virtual bool isSameUser(const NMAccount& other) const;
     virtual Ref<NMAccountDataStorageProvisioningService> makeStorageService();
     // On the host of that role; null without one.

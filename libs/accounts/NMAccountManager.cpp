@@ -257,11 +257,11 @@ void NMAccountManager::checkFacebookPermissions(std::function<void(const QString
 
 bool NMAccountManager::isErrorAllowed(const QVariantMap& newUserInfo) {
     std::lock_guard lock(mutex_);
-    if (lastErrorInfo_) {
-        if (newUserInfo.isEmpty()) return false;
-        for (const QString& key : {ErrorDescriptionKey, ErrorFailureReasonKey, ErrorRecoverySuggestionKey})
-            if (stringValue(newUserInfo.value(key)) == stringValue(lastErrorInfo_->value(key))) return false;
-    }
+    const auto isSame = [&](const QString& key) {
+        return stringValue(newUserInfo.value(key)) == stringValue(lastErrorInfo_->value(key));
+    };
+    const QStringList texts{ErrorDescriptionKey, ErrorFailureReasonKey, ErrorRecoverySuggestionKey};
+    if (lastErrorInfo_ && (newUserInfo.isEmpty() || std::ranges::all_of(texts, isSame))) return false;
     lastErrorInfo_ = newUserInfo;
     return true;
 }

@@ -62,7 +62,7 @@ public:
     // accounts the report is null.
     void checkFacebookPermissions(std::function<void(const QString& report, const Error& error)> completion) const;
 
-    // Whether to show an error: the first one, and then one that differs from the last one shown in all three texts.
+    // Whether to show an error: not if it is the one that was shown last.
     bool isErrorAllowed(const QVariantMap& newUserInfo);
     // The next error is shown whatever it says.
     void forgetLastError();

@@ -6,6 +6,7 @@
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "libs/accounts/AccountChanges.h"
 #include "libs/accounts/NMAccountConstants.h"
+#include "libs/accounts/NMAccountFactory.h"
 #include "libs/accounts/NMAccountManager.h"
 #include "libs/accounts/kinds/NMBoxCastAccount.h"
 #include "libs/accounts/kinds/NMPeriscopeAccount.h"
@@ -69,6 +70,7 @@ QWidget* NMAccountDetailsViewController::loadView() {
 
 void NMAccountDetailsViewController::viewDidLoad() {
     const auto update = [this] {
+        if (signIn_ && !signIn_->isPending()) issueView_->stopFixing(); // somebody else may have signed in
         updateIssueView();
         updateUserNameAndEmail();
     };
@@ -100,7 +102,7 @@ void NMAccountDetailsViewController::updateUserNameAndEmail() {
 void NMAccountDetailsViewController::updateIssueView() {
     const auto withAddOn = std::dynamic_pointer_cast<NMBoxCastAccount>(account_);
     issueView_->setTexts(withAddOn && !withAddOn->hasStaticRTMPFeatureAccess() ? missingAddOn : NMIssueView::Texts());
-    const bool hasIssue = account_->serviceType() != youtube && !account_->isValid();
+    const bool hasIssue = !account_->isValid();
     if (!hasIssue) issueView_->stopFixing();
     issueRow_->setVisible(hasIssue);
 }
@@ -114,28 +116,30 @@ void NMAccountDetailsViewController::fixIssue() {
             .beginSheet(view()->window(), [](int, bool) {});
     }
     switch (account_->serviceType()) {
-    case facebook:
-    case screen9: // it has tried to renew the token before it gave up
-        return signInAgain();
     case boxCast:
         return account_->isTokenValid() ? fixBoxCastIssue() : signInAgain();
     case periscope:
         return static_cast<NMPeriscopeAccount&>(*account_).isUserLoggedInBrowser() ? renew() : signInAgain();
     case twitch:
+    case youtube:
     case zoom:
         return account_->refreshToken().isEmpty() ? signInAgain() : renew();
-    default: // their accounts never have an issue
-        return issueView_->stopFixing();
+    default:
+        return signInAgain();
     }
 }
 
 void NMAccountDetailsViewController::signInAgain() {
-    const auto begun = PendingSignIn::begin(account_, [this](const QString& code) {
+    // The browser may be signed in as somebody else. A new account renews the one that its user has, and no other.
+    const NMWebServiceProvider provider = account_->serviceType();
+    const bool isNew = provider == youtube || provider == twitch || provider == vimeo;
+    const auto account = isNew ? NMAccountFactory::shared().createAccountFor({}, std::nullopt, provider) : account_;
+    const auto begun = PendingSignIn::begin(account, [this, account, isNew](const QString& code) {
         if (code.isEmpty()) return issueView_->stopFixing();
-        account_->networkService()->requestAccountAccessTokenWith(code, false);
+        account->networkService()->requestAccountAccessTokenWith(code, isNew);
     });
     signIn_ = begun.valueOr(nullptr);
-    if (signIn_ && openURL(account_->networkService()->loginUrl())) return;
+    if (signIn_ && openURL(account->networkService()->loginUrl())) return;
     issueView_->stopFixing();
     if (!begun) Alert::forError(begun.error()).beginSheet(view()->window(), [](int, bool) {});
 }

@@ -128,7 +128,7 @@ void HYStreamWriterOutputDestination::start() {
 void HYStreamWriterOutputDestination::startFromReconnect(bool isReconnect) {
     // A reconnect can do with what the service had before.
     const Answer prepared = expect(servicePatience, [this, isReconnect](bool isPrepared) {
-        if (!isPrepared && !isReconnect) return didFailToConnect(Failure::errorWithCode(Failure::NoURL));
+        if (!isPrepared && !isReconnect) return didFailToConnect(notPreparedError());
         if (closingWriters_ == 0) return connect();
         // A server refuses a key that is still in use.
         whenWritersAreClosed_ = std::bind(expect(closingPatience, [this](bool) { connect(); }), true);
@@ -137,6 +137,13 @@ void HYStreamWriterOutputDestination::startFromReconnect(bool isReconnect) {
     streamSettings()->startUpStreaming = true;
     updateLiveState();
     if (step == step_) service_->prepareForStreamingAutomaticReconnect(isReconnect, prepared);
+}
+
+// In the words of the platform, if it has refused something.
+Error HYStreamWriterOutputDestination::notPreparedError() const {
+    const Error noUrl = Failure::errorWithCode(Failure::NoURL);
+    const QString reason = service_->failureReason;
+    return reason.isEmpty() ? noUrl : Error::describing(noUrl.domain(), noUrl.code(), reason);
 }
 
 void HYStreamWriterOutputDestination::connect() {
@@ -169,6 +176,7 @@ Result<Ref<HYOutputDispatcher>> HYStreamWriterOutputDestination::makeDispatcher(
 void HYStreamWriterOutputDestination::didConnect() {
     streamSettings()->startUpStreaming = false;
     presentDetails(Details::Status);
+    unstickNeedsUserIntervention(); // what was said of the lost connection
     isReconnecting() ? logWarning(QStringLiteral("Reconnected to RTMP host.")) : logEvent(QStringLiteral("Started"));
     isReconnecting = false;
     service_->streaming = true;
@@ -230,7 +238,7 @@ void HYStreamWriterOutputDestination::stopWithError(const Error& reason) {
 void HYStreamWriterOutputDestination::stopWithError(const Error& reason, bool pendingReconnect) {
     QVariantMap usage{{"Duration", secondsSince2001(QDateTime::currentDateTimeUtc()) - outputDispatcher->startTime()}};
     if (reason) usage["Error"] = reason.localizedDescription();
-    presentDetails(Details::Settings);
+    if (!pendingReconnect) presentDetails(Details::Settings); // these may show the stream key
     streamIsStoppingNormally_ = true;
     endStream(pendingReconnect, [this, reason, usage] {
         logEvent(QStringLiteral("Stopped"));

@@ -42,6 +42,7 @@ private:
     void stopExpecting();
 
     void startFromReconnect(bool isReconnect);
+    Error notPreparedError() const;
     void connect();
     Result<Ref<HYOutputDispatcher>> makeDispatcher() const;
     void didConnect();

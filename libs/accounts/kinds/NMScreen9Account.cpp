@@ -1,6 +1,5 @@
 #include "libs/accounts/kinds/NMScreen9Account.h"
 
-#include "libs/accounts/NMAccountManager.h"
 #include "libs/accounts/services/NMNetworkService.h"
 
 namespace vela {
@@ -16,12 +15,6 @@ QString NMScreen9Account::profileUrlString() const {
 
 bool NMScreen9Account::isSameUser(const NMAccount& other) const {
     return areEqualTexts(userName, other.userName) && areEqualTexts(email, other.email);
-}
-
-Ref<NMAccount> NMScreen9Account::findDuplicate() const {
-    for (const auto& other : NMAccountManager::shared().accountsFor(provider))
-        if (isSameUser(*other)) return other;
-    return nullptr;
 }
 
 void NMScreen9Account::checkOAuthExpirationMessage() {

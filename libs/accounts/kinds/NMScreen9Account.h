@@ -17,8 +17,6 @@ public:
     explicit NMScreen9Account(const QUuid& uuid = {}) : NMAccount(provider, uuid) {}
 
     QString profileUrlString() const override;
-    // By user name and e-mail address.
-    Ref<NMAccount> findDuplicate() const override;
     // Loads the user data anew, which shows whether the token still holds.
     void checkOAuthExpirationMessage();
 

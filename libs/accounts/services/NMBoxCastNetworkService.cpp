@@ -30,9 +30,8 @@ void NMBoxCastNetworkService::requestAccountAccessTokenWith(const QString& code,
                                                        authorizationCodeRequestBody(code), *credential, "POST");
     send(request, {operation}, [=, this](const JsonAnswer& answer) {
         const auto owner = account();
-        if (answer.object.contains("error")) {
-            logKnownFailure("accesstoken with auth code ", answer);
-            reportToUser(Error({}, 0, {{owner->uuidString(), unknownError}}));
+        if (const auto refusal = answer.refusal()) {
+            reportRefusal(*refusal);
             return requestAccountUserData(inLoginFlow); // the token from before may still be good
         }
         if (answer.text("access_token").isEmpty()) {

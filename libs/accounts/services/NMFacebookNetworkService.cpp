@@ -88,7 +88,7 @@ void NMFacebookNetworkService::requestFacebookAccessToken(
         if (!text.isEmpty()) return completion(FacebookToken{.text = text, .permissions = codeToken.permissions});
         if (answer) {
             report(noToken);
-            handleErrorViaSupport(NMAccountsInternalError::noTokenProvided);
+            tellWhy(Refusal::in(*answer, 0), NMAccountsInternalError::noTokenProvided);
         } else {
             reportRequestError(answer.error());
         }
@@ -111,7 +111,7 @@ void NMFacebookNetworkService::retrieveUserDataFor(const FacebookToken& token, b
         const QString name = textOf(answer->value("name")), id = textOf(answer->value("id"));
         if (name.isNull() || id.isNull()) {
             reportMissingValues("retrieveUserDataFor");
-            if (isLoginFlow) handleErrorViaSupport(NMAccountsInternalError::unknownProviderError);
+            if (isLoginFlow) tellWhy(Refusal::in(*answer, 0), NMAccountsInternalError::unknownProviderError);
             return;
         }
         if (!owner->identifier().isNull() && owner->identifier() != id) return reportOtherUser(name);

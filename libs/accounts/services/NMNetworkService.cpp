@@ -115,7 +115,7 @@ void NMNetworkService::reportFailure(JsonAnswer& answer, const Expected& expecte
     else
         report(ReportText::notJson + " for " + providerText());
     answer.hasToldUser = answer.failure == JsonAnswer::NoData || rulesOf(provider_).tellsUserOfUnreadable;
-    if (answer.hasToldUser) handleErrorViaSupport(NMAccountsInternalError::unknownProviderError);
+    if (answer.hasToldUser) tellWhy(answer.refusal(), NMAccountsInternalError::unknownProviderError);
 }
 
 void NMNetworkService::checkTokenByStatus(const HttpRequest& request, int expiredError, int unknownError,
@@ -191,8 +191,9 @@ bool NMNetworkService::takeTokens(const JsonAnswer& answer) {
 }
 
 void NMNetworkService::forgetRefusedToken(const QString& sent, const JsonAnswer& answer) {
-    const bool isStated = !answer.text("error").isNull() || !answer.text("message").isNull();
-    const bool isRefused = isStated && (answer.status == 400 || answer.status == 401);
+    const auto refusal = answer.refusal();
+    const bool isRefused = refusal && !answer.object.isEmpty() && !refusal->concernsRegistration() &&
+                           (answer.status == 400 || answer.status == 401);
     const bool isStillInUse = account()->refreshToken() == sent; // the user may have signed in again meanwhile
     if (isRefused && isStillInUse) account()->setRefreshToken(QStringLiteral(""));
 }
@@ -200,11 +201,7 @@ void NMNetworkService::forgetRefusedToken(const QString& sent, const JsonAnswer&
 bool NMNetworkService::mergeIntoDuplicate() {
     const auto owner = account(), stored = owner->findDuplicate();
     if (!stored) return false;
-    stored->setAccessToken(owner->accessToken());
-    if (!owner->refreshToken().isNull()) stored->setRefreshToken(owner->refreshToken());
-    stored->email = owner->email();
-    stored->isTokenValid = true;
-    stored->dataUpdated();
+    stored->renewFrom(*owner);
     return true;
 }
 
@@ -294,38 +291,24 @@ void NMNetworkService::reportMissingValues(const QString& operation, std::source
 }
 
 void NMNetworkService::reportSignInWithoutToken(const JsonAnswer& answer) {
-    if (!answer.hasToldUser) handleErrorViaSupport(NMAccountsInternalError::noTokenProvided);
+    if (!answer.hasToldUser) tellWhy(answer.refusal(), NMAccountsInternalError::noTokenProvided);
 }
 
 void NMNetworkService::reportUnusableUserData(const JsonAnswer& answer, bool inLoginFlow) {
-    if (inLoginFlow && !answer.hasToldUser) handleErrorViaSupport(NMAccountsInternalError::unknownProviderError);
+    if (inLoginFlow && !answer.hasToldUser) tellWhy(answer.refusal(), NMAccountsInternalError::unknownProviderError);
 }
 
-NMNetworkService::RefusalTexts NMNetworkService::refusalTexts(const QString& message) const {
+void NMNetworkService::tellWhy(const std::optional<Refusal>& refusal, NMAccountsInternalError otherwise) {
+    refusal ? reportRefusal(*refusal) : handleErrorViaSupport(otherwise);
+}
+
+void NMNetworkService::reportRefusal(const Refusal& refusal, std::source_location where) {
     const auto owner = account();
-    const QString service = getStringKeyFor(provider_), name = owner ? owner->userName() : QString();
-    const QString label = service + " account" + (name.isNull() ? QString() : " \"" + name + '"');
-    const QString addAgain = "Please remove and add your " + service + " account again in the velaCast Preferences.";
-    if (message == u"Invalid Credentials" || message == u"unauthorized_client")
-        return {"Credentials are invalid", "The credentials for the " + label + " are invalid.", addAgain};
-    if (message == u"Refresh Token Missing")
-        return {"Refresh token is missing", "The refresh token for the " + label + " is missing.", addAgain};
-    return {
-        "Unknown " + service + " response error", service + " API responded with an unknow error response code.", {}};
-}
-
-QVariantMap NMNetworkService::refusalUserInfo(const RefusalTexts& texts, const QString& code) {
-    const QString reason = texts.failureReason + (code.isNull() ? QString() : " Failed with code " + code + '.');
-    const QString recovery =
-        texts.recoverySuggestion + "\nIf the problem persists, please contact Nemba Software Support.";
-    return {{ErrorDescriptionKey, texts.description},
-            {ErrorFailureReasonKey, reason},
-            {ErrorRecoverySuggestionKey, recovery}};
-}
-
-void NMNetworkService::reportRefusal(const QVariantMap& userInfo, std::source_location where) {
-    report(Error({}, 0, userInfo), where);
-    handleError(userInfo);
+    const QString name = owner ? owner->userName() : QString(), service = getStringKeyFor(provider_);
+    report(service + " has refused a request: " + printable(refusal.text), where);
+    handleError({{ErrorDescriptionKey, service + (name.isEmpty() ? "" : " (" + name + ')') + " has refused a request"},
+                 {ErrorFailureReasonKey, refusal.text},
+                 {ErrorRecoverySuggestionKey, refusal.advice(provider_)}});
 }
 
 } // namespace vela

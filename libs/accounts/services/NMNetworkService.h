@@ -61,6 +61,8 @@ public:
     void handleError(const QVariantMap& userInfo);
     void handleError(const QString& title, const QString& message);
     void handleErrorViaSupport(NMAccountsInternalError error);
+    // To the log as well.
+    void reportRefusal(const Refusal& refusal, std::source_location where = std::source_location::current());
     // Posts {the account's UUID: code} without a sender.
     void postAccountError(int code);
 
@@ -114,8 +116,8 @@ protected:
     // After a renewal that failed. Forgets the refresh token that was sent if the service has refused it: then only
     // signing in again helps. An outage says nothing about a token.
     void forgetRefusedToken(const QString& sent, const JsonAnswer& answer);
-    // Gives tokens and e-mail address to the managed account of this user name, which is mostly this one, marks it as
-    // valid and saves. False when there is none.
+    // Gives all that a sign-in has brought to the user's managed account, which is mostly this one. False when there is
+    // none.
     bool mergeIntoDuplicate();
     // Posts the service's own notification.
     void announceAccountChange() const;
@@ -148,15 +150,8 @@ protected:
     void reportSignInWithoutToken(const JsonAnswer& answer);
     // The same for user data that could not be used; only in the login flow, where no account comes without them.
     void reportUnusableUserData(const JsonAnswer& answer, bool inLoginFlow);
-
-    // The three texts for the user about a refusal in the words of YouTube or Vimeo. `code` may be null.
-    struct RefusalTexts {
-        QString description, failureReason, recoverySuggestion;
-    };
-    RefusalTexts refusalTexts(const QString& message) const;
-    static QVariantMap refusalUserInfo(const RefusalTexts& texts, const QString& code);
-    // Logs it and tells the user.
-    void reportRefusal(const QVariantMap& userInfo, std::source_location where = std::source_location::current());
+    // In the service's words or, when it gave no reason, as that error.
+    void tellWhy(const std::optional<Refusal>& refusal, NMAccountsInternalError otherwise);
 
 private:
     const Weak<NMAccount> account_;

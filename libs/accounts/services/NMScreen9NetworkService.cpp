@@ -61,10 +61,7 @@ void NMScreen9NetworkService::requestAccountAccessTokenWith(const QString& code,
         if (answer.failure == JsonAnswer::NotJson) return handleResponseError(answer.status);
         if (!answer) return reportSignInWithoutToken(answer);
         const auto owner = account();
-        if (answer.object.contains("error")) {
-            logKnownFailure("the access token with the authorization code", answer);
-            return reportToUser(Error({}, 0, {{owner->uuidString(), unknownError}}));
-        }
+        if (const auto refusal = answer.refusal()) return reportRefusal(*refusal);
         if (!takeTokens(answer)) {
             logUnknownFailure("account tokens");
             return handleResponseError(answer.status);

@@ -2,6 +2,7 @@
 
 #include "libs/accounts/signin/PendingSignIn.h"
 #include "libs/accounts/web/OAuth2.h"
+#include "platform/data/Values.h"
 
 namespace vela {
 
@@ -11,8 +12,7 @@ const bool registered = addNetworkService<NMTwitchNetworkService>(NMWebServicePr
 
 constexpr int tokenExpired = 401, unknownError = 499;
 const QString tokenPath = QStringLiteral("/oauth2/token?");
-const QString usualScope =
-    QStringLiteral("user:read:email+channel_read+channel_editor+chat:edit+chat:read+channel_subscriptions");
+const QString usualScope = QStringLiteral("user:read:email channel:read:stream_key channel:manage:broadcast");
 
 // The first of the users that has the key decides. Answers whether the field has changed.
 bool takeText(const QList<QVariantMap>& users, const QString& key, Property<QString>& field) {
@@ -116,14 +116,23 @@ void NMTwitchNetworkService::checkHasTokenExpired(TokenCheckCompletion completio
 }
 
 void NMTwitchNetworkService::refreshAccountData() {
-    checkHasTokenExpired([this](std::optional<bool> hasExpired, const Error&) {
-        if (!hasExpired) return;
-        account()->isTokenValid = !*hasExpired;
-        if (*hasExpired)
-            renewAndRetrieveUserData(false);
-        else
-            requestAccountUserData(false);
+    const auto request = ownRequest(endpoint("identity", "/oauth2/validate?"));
+    if (!request) return;
+    send(*request, {.shape = Expected::Status}, [this](const JsonAnswer& answer) {
+        if (answer.status != 200 && answer.status != 401) return;
+        account()->isTokenValid = answer.status == 200;
+        if (answer.status == 401) return renewAndRetrieveUserData(false);
+        if (!lacksPermission(answer)) return requestAccountUserData(false);
+        account()->setRefreshToken(QStringLiteral("")); // a renewed token would have the same gaps
+        reportTokenExpired(tokenExpired);
     });
+}
+
+// Whether the token was given before velaCast asked for all that it asks for today.
+bool NMTwitchNetworkService::lacksPermission(const JsonAnswer& validation) const {
+    const auto given = listValue(validation.object.value("scopes"));
+    const QStringList wanted = scope(usualScope).replace('+', ' ').split(' ', Qt::SkipEmptyParts);
+    return given && std::ranges::any_of(wanted, [&](const QString& each) { return !given->contains(each); });
 }
 
 QUrl NMTwitchNetworkService::refreshTokenUrl() const {
@@ -136,7 +145,7 @@ QUrl NMTwitchNetworkService::refreshTokenUrl() const {
 }
 
 void NMTwitchNetworkService::renewAccessToken(RenewalCompletion done) {
-    auto request = ownRequest(refreshTokenUrl());
+    auto request = account()->refreshToken().isEmpty() ? std::nullopt : ownRequest(refreshTokenUrl());
     if (!request) return done(false);
     request->method = "POST";
     send(*request, {.shape = Expected::Json}, [=, this, sent = account()->refreshToken()](const JsonAnswer& answer) {

@@ -26,6 +26,7 @@ private:
     QUrl refreshTokenUrl() const;
     void retrieveUserData(bool inLoginFlow, bool mayRenew);
     void renewAndRetrieveUserData(bool inLoginFlow);
+    bool lacksPermission(const JsonAnswer& validation) const;
     void takeUsers(const QList<QVariantMap>& users, bool inLoginFlow);
 };
 

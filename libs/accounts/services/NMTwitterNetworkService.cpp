@@ -39,8 +39,9 @@ void NMTwitterNetworkService::fetch(const QByteArray& method, const QString& pat
 
 void NMTwitterNetworkService::requestAccessPin() {
     fetch("POST", "/oauth/request_token", std::nullopt, [this](const HttpAnswer& answer) {
+        if (const auto refusal = JsonAnswer::of(answer).refusal()) return reportRefusal(*refusal);
         const auto token = OAuth1Token::fromAnswer(answer.body);
-        if (answer.status >= 400 || !token) return;
+        if (!token) return reportFailedSignIn(answer.body);
         accountAs<NMTwitterAccount>()->oaToken = token;
         Queue::main().async(
             [page = endpoint("api", "/oauth/authorize?oauth_token=" + escapedValue(token->key))] { openURL(page); });
@@ -53,7 +54,7 @@ void NMTwitterNetworkService::requestAccessTokenWith(const QString& pin) {
     if (!requestToken) return;
     requestToken->verifier = pin;
     fetch("POST", "/oauth/access_token", requestToken, [=, this](const HttpAnswer& answer) {
-        if (answer.status >= 400) return;
+        if (const auto refusal = JsonAnswer::of(answer).refusal()) return reportRefusal(*refusal);
         const auto token = OAuth1Token::fromAnswer(answer.body);
         if (!token) return reportFailedSignIn(answer.body);
         owner->oaToken = token;

@@ -2,7 +2,6 @@
 
 #include "libs/accounts/signin/PendingSignIn.h"
 #include "libs/accounts/web/OAuth2.h"
-#include "platform/data/Values.h"
 
 namespace vela {
 
@@ -32,7 +31,7 @@ void NMVimeoNetworkService::requestAccountAccessTokenWith(const QString& code, b
     send(formRequest(endpoint("api", "/oauth/access_token"), codeExchangeBody(*record, code)),
          {"requestAccessTokenWith"}, [=, this](const JsonAnswer& answer) {
              if (!answer) return;
-             if (const auto refusal = errorUserInfo(answer.object)) return reportRefusal(*refusal);
+             if (const auto refusal = answer.refusal()) return reportRefusal(*refusal);
              const QString token = answer.text("access_token");
              if (token.isEmpty()) {
                  report(ReportText::noAccessToken);
@@ -48,15 +47,6 @@ void NMVimeoNetworkService::updateAccount(const QVariantMap& user) {
     const QStringList parts = textOf(user.value("uri")).split('/');
     if (parts.size() == 3 && parts[1] == u"users") account()->identifier = parts[2];
     if (const QString name = textOf(user.value("name")); !name.isNull()) account()->userName = name;
-}
-
-std::optional<QVariantMap> NMVimeoNetworkService::errorUserInfo(const QVariantMap& response) const {
-    if (const auto code = integerValue(response.value("error_code"))) {
-        const QString message = stringValue(response.value("developer_message")).value_or("No specifc reason given.");
-        return refusalUserInfo(refusalTexts(message), QString::number(*code));
-    }
-    const auto message = stringValue(response.value("error"));
-    return message ? std::optional(refusalUserInfo(refusalTexts(*message), {})) : std::nullopt;
 }
 
 void NMVimeoNetworkService::refreshAccountData() {

@@ -14,9 +14,6 @@ public:
     // Sends nothing: the token counts as valid.
     void refreshAccountData() override;
 
-    // The texts for the user about an answer that is a refusal; none for any other.
-    std::optional<QVariantMap> errorUserInfo(const QVariantMap& response) const;
-
 private:
     void updateAccount(const QVariantMap& user);
 };

@@ -12,7 +12,6 @@ namespace {
 const bool registered = addNetworkService<NMYoutubeNetworkService>(NMWebServiceProvider::youtube);
 
 constexpr int tokenExpired = 201, unknownError = 299;
-constexpr int lookupRetries = 5;
 const QString tokenPath = QStringLiteral("/o/oauth2/token");
 const QString operation = QStringLiteral("requestAccessTokenWith");
 const QString lookupFailed = QStringLiteral("Unexpected error while talking to YouTube.");
@@ -23,12 +22,6 @@ QString noChannelMessage() {
                           "Verify that your account can live stream. The live streaming feature requires phone "
                           "verification.\n\nIf the problem persists, contact %1 .")
         .arg(infoDict().value("NMSupportAddress").toString());
-}
-
-QString firstReason(const QVariantMap& error) {
-    for (const QVariant& entry : error.value("errors").toList())
-        if (const QString reason = textOf(entry.toMap().value("reason")); !reason.isNull()) return reason;
-    return {};
 }
 
 } // namespace
@@ -62,23 +55,6 @@ std::optional<HttpRequest> NMYoutubeNetworkService::userDataUrlRequestWith(const
         .headers = {{"Authorization", "OAuth " + authToken.toUtf8()}, {"Client-ID", record->clientID.toUtf8()}}};
 }
 
-std::optional<QVariantMap> NMYoutubeNetworkService::errorUserInfo(const QVariantMap& response) const {
-    const auto error = mapValue(response.value("error"));
-    const QString message = textOf(error ? error->value("message") : response.value("error"));
-    if (message.isNull()) return std::nullopt;
-    const auto code = error ? integerValue(error->value("code")) : std::nullopt;
-    const QString reason = error ? firstReason(*error) : QString();
-
-    RefusalTexts texts = refusalTexts(message);
-    const bool isUnknown = texts.recoverySuggestion.isEmpty();
-    if (isUnknown && (reason == u"dailyLimitExceeded" || reason == u"quotaExceeded"))
-        texts = {"YouTube API daily limit exceeded",
-                 "Daily limit for all Youtube accounts has been exceeded. The quota will be reset at midnight Pacific "
-                 "Time (PT).",
-                 "In order to stream to YouTube setup a custom streaming output destination."};
-    return refusalUserInfo(texts, code ? QString::number(*code) : QString());
-}
-
 std::optional<NMWebServiceClientCredentials> NMYoutubeNetworkService::tokenCredentials() {
     const auto record = completeCredentials();
     if (!record) {
@@ -91,7 +67,7 @@ std::optional<NMWebServiceClientCredentials> NMYoutubeNetworkService::tokenCrede
 // False when there is none, which the user has then been told.
 bool NMYoutubeNetworkService::takeAccessToken(const JsonAnswer& answer) {
     if (!answer) return false;
-    if (const auto refusal = errorUserInfo(answer.object)) {
+    if (const auto refusal = answer.refusal()) {
         reportRefusal(*refusal);
         return false;
     }
@@ -111,7 +87,7 @@ void NMYoutubeNetworkService::requestAccountAccessTokenWith(const QString& code,
     send(formRequest(endpoint("account", tokenPath), codeExchangeBody(*record, code)), {operation},
          [=, this](const JsonAnswer& answer) {
              const QString refreshToken = answer.text("refresh_token");
-             if (!refreshToken.isNull() && !errorUserInfo(answer.object)) account()->setRefreshToken(refreshToken);
+             if (!refreshToken.isNull() && !answer.refusal()) account()->setRefreshToken(refreshToken);
              if (!takeAccessToken(answer)) return;
              if (!inLoginFlow) account()->dataUpdated(); // whatever becomes of the lookup
              requestAccountUserData(inLoginFlow);
@@ -120,17 +96,18 @@ void NMYoutubeNetworkService::requestAccountAccessTokenWith(const QString& code,
 
 void NMYoutubeNetworkService::renewAccessToken(RenewalCompletion done) {
     const auto owner = account();
-    if (!owner || owner->refreshToken().isNull()) {
-        reportRefusal(*errorUserInfo({{"error", "Refresh Token Missing"}}));
-        return done(false);
-    }
-    const auto record = tokenCredentials();
+    const QString sent = owner ? owner->refreshToken() : QString();
+    if (sent.isNull()) reportRefusal({"There is no permission that could be renewed.", "invalid_grant"});
+    const auto record = sent.isEmpty() ? std::nullopt : tokenCredentials();
     if (!record) return done(false);
-    const QString body =
-        QStringLiteral("client_id=%1&client_secret=%2&grant_type=refresh_token&refresh_token=%3")
-            .arg(record->clientID, escapedValue(record->clientSecret), escapedValue(owner->refreshToken()));
+    const QString body = QStringLiteral("client_id=%1&client_secret=%2&grant_type=refresh_token&refresh_token=%3")
+                             .arg(record->clientID, escapedValue(record->clientSecret), escapedValue(sent));
     send(formRequest(endpoint("account", tokenPath), body.toUtf8()), {operation}, [=, this](const JsonAnswer& answer) {
-        if (!takeAccessToken(answer)) return done(false);
+        if (!takeAccessToken(answer)) {
+            forgetRefusedToken(sent, answer);
+            if (owner->refreshToken().isEmpty()) owner->isTokenValid = false;
+            return done(false);
+        }
         owner->isTokenValid = true;
         owner->dataUpdated();
         announceAccountChange();
@@ -171,24 +148,20 @@ void NMYoutubeNetworkService::refreshAccountData() {
 }
 
 void NMYoutubeNetworkService::requestAccountUserData(bool inLoginFlow) {
-    retrieveUserName(inLoginFlow, lookupRetries);
+    retrieveUserName(inLoginFlow, true);
 }
 
-void NMYoutubeNetworkService::retrieveUserName(bool inLoginFlow, int remainingRetries) {
-    if (remainingRetries < 0)
-        return handleError(lookupFailed, "We are failing to load your account data from YouTube. Please try to delete "
-                                         "and re-add your YouTube account in the velaCast preferences.");
+void NMYoutubeNetworkService::retrieveUserName(bool inLoginFlow, bool mayRenew) {
     const auto request = ownChannelRequest();
     if (!request) return;
     send(*request, {operation}, [=, this](const JsonAnswer& answer) {
         if (!answer) return;
-        if (const auto refusal = errorUserInfo(answer.object)) {
-            if (answer.status == 403) return handleError(*refusal); // the quota, for one: no token helps
-            return requestAccountAccessTokenRenewal([=, this](bool isRenewed) {
-                if (isRenewed) retrieveUserName(inLoginFlow, remainingRetries - 1);
-            });
-        }
-        if (takeChannel(answer.object)) finishUserData(inLoginFlow);
+        const auto refusal = answer.refusal();
+        if (!refusal) return takeChannel(answer.object) ? finishUserData(inLoginFlow) : void();
+        if (!mayRenew || answer.status != 401) return reportRefusal(*refusal);
+        requestAccountAccessTokenRenewal([=, this](bool isRenewed) {
+            if (isRenewed) retrieveUserName(inLoginFlow, false);
+        });
     });
 }
 

@@ -19,8 +19,6 @@ public:
     // service is not set up, which is reported.
     std::optional<HttpRequest> userDataUrlRequestWith(const QUrl& url, const QString& authToken,
                                                       const QString& quotaUser = {});
-    // The texts for the user about an answer that is a refusal; none for any other.
-    std::optional<QVariantMap> errorUserInfo(const QVariantMap& response) const;
 
 protected:
     void renewAccessToken(RenewalCompletion done) override;
@@ -29,7 +27,7 @@ private:
     std::optional<NMWebServiceClientCredentials> tokenCredentials();
     std::optional<HttpRequest> ownChannelRequest();
     bool takeAccessToken(const JsonAnswer& answer);
-    void retrieveUserName(bool inLoginFlow, int remainingRetries);
+    void retrieveUserName(bool inLoginFlow, bool mayRenew);
     bool takeChannel(const QVariantMap& response);
 };
 

@@ -3,6 +3,7 @@
 #include "libs/accounts/AccountErrors.h"
 #include "libs/accounts/NMAccountManager.h"
 #include "libs/accounts/protocols/AccountNotificationNames.h"
+#include "libs/accounts/services/NMNetworkService.h"
 #include "libs/accounts/web/WebServices.h"
 #include "platform/net/HttpServer.h"
 
@@ -45,7 +46,7 @@ HttpServerAnswer page(int status, const QString& text) {
             {{"Content-Type", "text/html; charset=utf-8"},
              {"Cache-Control", "no-store"},
              {"Referrer-Policy", "no-referrer"}},
-            "<!DOCTYPE html><title>velaCast</title><p>" + text.toUtf8() + "</p>"};
+            "<!DOCTYPE html><title>velaCast</title><p>" + text.toHtmlEscaped().toUtf8() + "</p>"};
 }
 
 } // namespace
@@ -93,7 +94,9 @@ Result<void> PendingSignIn::listen(const QUrl& address) {
         const QUrl url("velacast2://nmaccounts/" + service.word + "/oauth/redirect?" +
                        QString::fromUtf8(request.query));
         if (!isRedirectFor(url, service, state)) return responder.send(page(400, httpReason(400)));
-        responder.send(page(200, "You can close this page and return to velaCast."));
+        const auto refusal = Refusal::inRedirect(url);
+        responder.send(page(200, refusal ? refusal->explanation(service.provider)
+                                         : "You can close this page and return to velaCast."));
         Queue::main().async([url] {
             NotificationCenter::shared().post(NMAccountURLEventNotification, nullptr,
                                               {{"URL", url}, {"handled", false}});
@@ -113,6 +116,7 @@ void PendingSignIn::take(Notification& event) {
     event.userInfo.insert("handled", true);
     const Handler handler = handler_;
     cancel();
+    if (const auto refusal = Refusal::inRedirect(url)) account_->networkService()->reportRefusal(*refusal);
     handler(queryItem(url, "code"));
 }
 

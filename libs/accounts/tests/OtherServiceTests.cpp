@@ -81,8 +81,8 @@ TEST_F(Services, SignInAndStaySignedInOverARestart) {
 
 TEST_F(Services, TheSignInPagesGetTheirQueries) {
     const std::pair<NMWebServiceProvider, QString> cases[] = {
-        {twitch, "&response_type=code&client_id=4711&redirect_uri=R&scope=user:read:email+channel_read+channel_editor+"
-                 "chat:edit+chat:read+channel_subscriptions&access_type=offline&force_verify=true&state=S"},
+        {twitch, "&response_type=code&client_id=4711&redirect_uri=R&scope=user:read:email+channel:read:"
+                 "stream_key+channel:manage:broadcast&access_type=offline&force_verify=true&state=S"},
         {nembaConnect, "client_id=4711&redirect_uri=R&response_type=code"},
         {vimeo, "response_type=code&client_id=4711&redirect_uri=R&scope=public%20upload&state=S"},
         {boxCast, "client_id=4711&response_type=code"},
@@ -242,11 +242,21 @@ TEST_F(Services, ZoomUsesARefreshTokenOnceAndSavesTheNext) {
     EXPECT_EQ(account->refreshToken(), second);
 }
 
+TEST_F(Services, TwitchIsAskedAgainForPermissionsThatATokenLacks) {
+    const auto account = signIn(twitch);
+    server(twitch).on("GET", "/oauth2/validate", [](const auto&) {
+        return Reply::json(Map{{"scopes", QVariantList{"user:read:email", "channel_read"}}});
+    });
+    checkHourly();
+    EXPECT_FALSE(account->isTokenValid);
+    EXPECT_TRUE(account->refreshToken().isEmpty()) << "a renewal would bring no more";
+    EXPECT_EQ(errors(), coded(account, 401));
+}
+
 TEST_F(Services, VimeoSaysWhyItRefuses) {
     const std::pair<Map, QString> cases[] = {
-        {{{"error", "unauthorized_client"}, {"error_code", "8003"}},
-         "The credentials for the Vimeo account are invalid."},
-        {{{"error_code", 8003}}, "Vimeo API responded with an unknow error response code. Failed with code 8003."}};
+        {{{"error", "unauthorized_client"}, {"error_description", "No such client"}}, "No such client"},
+        {{{"error_code", 8003}}, "401 Unauthorized"}};
     for (const auto& [answer, reason] : cases) {
         clearNotifications();
         server(vimeo).answerNext("/oauth/access_token", Reply::json(answer, 401));
@@ -335,7 +345,7 @@ TEST_F(Services, AnAnswerWithAnErrorAndTokensIsLoggedWithoutThem) {
     const auto account = newAccount(screen9);
     authorize(account);
     settle();
-    EXPECT_EQ(errors(), coded(account, 1099));
+    EXPECT_EQ(errors().value(0)[ErrorFailureReasonKey], "strange");
     EXPECT_TRUE(account->accessToken().isNull());
     EXPECT_TRUE(log().contains("strange"));
 }
@@ -381,7 +391,7 @@ TEST_F(Services, TwitterTakesTheRightPinAfterAWrongOne) {
         settle();
         EXPECT_EQ(manager.accountExists(account), pin == twitterPin);
     }
-    EXPECT_EQ(errors(), Errors());
+    EXPECT_EQ(errors().size(), 1) << "for the wrong one";
 }
 
 } // namespace vela::testing

@@ -89,7 +89,6 @@ TEST_F(YouTube, EveryRenewalAndCheckCompletesOnce) {
 
     const auto empty = newAccount(youtube);
     renewFails(empty);
-    EXPECT_EQ(errors()[0][ErrorDescriptionKey], "Refresh token is missing");
     int checks = 0;
     empty->networkService()->checkHasTokenExpired(
         [&](std::optional<bool> hasExpired, const Error&) { checks += !hasExpired; });
@@ -100,13 +99,15 @@ TEST_F(YouTube, ALookupGivesUp) {
     const auto account = signIn(youtube);
     const Map quota{
         {"code", 403}, {"message", "Over"}, {"errors", QVariantList{Map(), Map{{"reason", "quotaExceeded"}}}}};
+    const QString refused = "YouTube (Ann) has refused a request";
     const struct {
         Reply reply;
         int renewals;
         QString description, reasonEnding;
     } cases[] = {
-        {Reply::json(Map{{"error", quota}}, 403), 0, "YouTube API daily limit exceeded", "(PT). Failed with code 403."},
-        {Reply::json(Map{{"error", "backend"}}, 500), 6, "Unexpected error while talking to YouTube.", "preferences."},
+        {Reply::json(Map{{"error", quota}}, 403), 0, refused, "Over"},
+        {Reply::json(Map{{"error", "backend"}}, 500), 0, refused, "backend"},
+        {Reply::json(Map{{"error", Map{{"message", "Invalid Credentials"}}}}, 401), 1, refused, "Invalid Credentials"},
         {Reply::json(Map()), 0, "Unexpected error while talking to YouTube.", "support@nemba.example ."},
         {Reply::json(Map{{"items", QVariantList()}}), 0, "Youtube", "Nemba Software Support."}};
     for (const auto& [reply, renewals, description, reasonEnding] : cases) {

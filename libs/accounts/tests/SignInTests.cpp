@@ -110,20 +110,47 @@ TEST_F(SignIn, DoesNotBeginWhenAnotherProgramHasThePort) {
     EXPECT_TRUE(PendingSignIn::state().isEmpty());
 }
 
-TEST_F(SignIn, TheSameUserIsNotAddedTwice) {
-    for (const auto provider : {youtube, facebook}) {
-        const auto first = signIn(provider);
+TEST_F(SignIn, ANewOneOfAKnownUserRenewsTheStoredAccount) {
+    for (const auto provider : {youtube, twitch, facebook, vimeo, zoom}) {
+        SCOPED_TRACE(traitsOf(provider).word.toStdString());
+        const auto stored = signIn(provider);
+        const QString before = stored->accessToken();
+        stored->isTokenValid = false;
         clearNotifications();
-        server(provider).setUser(provider == youtube ? LocalProvider::User{.name = "Renamed"}
-                                                     : LocalProvider::User{.id = "2"});
-        const QString token = first->accessToken();
+        if (provider == youtube) server(provider).setUser({.name = "Renamed"});
         authorize(newAccount(provider));
         settle();
-        EXPECT_EQ(manager.accountsFor(provider).size(), 1);
-        EXPECT_EQ(first->accessToken(), token);
-        EXPECT_EQ(errors(), (QList<QVariantMap>{
-                                {{provider == youtube ? "YouTube(Renamed) error." : "Facebook(Ann) error.", 98}}}));
+        EXPECT_EQ(manager.accountsFor(provider), QList{stored});
+        EXPECT_NE(stored->accessToken(), before);
+        EXPECT_TRUE(stored->isTokenValid);
+        EXPECT_GT(count(traitsOf(provider).accountDidChangeNotificationString), 0) << "who uses it goes on";
+        EXPECT_EQ(errors(), QList<QVariantMap>());
     }
+}
+
+// Facebook's tokens are filed by name.
+TEST_F(SignIn, ANamesakeDoesNotTakeAnAccountOver) {
+    const auto ann = signIn(facebook);
+    const QString token = ann->accessToken();
+    server(facebook).setUser({.id = "2"});
+    authorize(newAccount(facebook));
+    settle();
+    EXPECT_EQ(manager.accountsFor(facebook).size(), 1);
+    EXPECT_EQ(ann->accessToken(), token);
+    EXPECT_EQ(errors(), (QList<QVariantMap>{{{"Facebook(Ann) error.", 98}}}));
+}
+
+TEST_F(SignIn, ARefusalOfTheSignInPageIsToldInItsWords) {
+    const auto pending = begin(twitch);
+    EXPECT_EQ(visit(server(twitch).redirectURI() +
+                    "?error=invalid_scope&error_description=invalid+scope+requested%3A+%27<b>x%27&state=" +
+                    PendingSignIn::state()),
+              200);
+    ASSERT_TRUE(spinUntil([&] { return !pending->isPending(); }, 30000));
+    EXPECT_EQ(codes, QStringList{""});
+    ASSERT_EQ(errors().size(), 1);
+    EXPECT_EQ(errors()[0][ErrorFailureReasonKey], "invalid scope requested: 'x'");
+    EXPECT_THAT(errors()[0][ErrorRecoverySuggestionKey].toString().toStdString(), HasSubstr("WebServices.json"));
 }
 
 TEST_F(SignIn, ABrokenAnswerEndsInOneMessageAndNoAccount) {
@@ -154,8 +181,7 @@ TEST_F(SignIn, ABrokenAnswerEndsInOneMessageAndNoAccount) {
             server(provider).answerNext(path, reply);
             authorize(newAccount(provider));
             settle();
-            const bool isLikeAWrongPin = provider == twitter && path == u"/oauth/access_token" && reply.status >= 400;
-            EXPECT_EQ(errors().size(), isLikeAWrongPin ? 0 : 1);
+            EXPECT_EQ(errors().size(), 1);
             EXPECT_TRUE(manager.accounts.isEmpty());
         }
 }

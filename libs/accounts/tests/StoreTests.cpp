@@ -181,15 +181,15 @@ TEST_F(Manager, FindsAccountsAndDuplicates) {
             << int(provider);
 }
 
-TEST_F(Manager, ShowsAnErrorOnlyWhenAllItsTextsAreNew) {
+TEST_F(Manager, ShowsAnErrorOnce) {
     const auto texts = [](const QString& a, const QString& b, const QString& c) {
         return Map{{ErrorDescriptionKey, a}, {ErrorFailureReasonKey, b}, {ErrorRecoverySuggestionKey, c}};
     };
     EXPECT_TRUE(manager.isErrorAllowed(texts("a", "b", "c")));
-    EXPECT_FALSE(manager.isErrorAllowed(texts("x", "y", "c")));
-    EXPECT_TRUE(manager.isErrorAllowed(texts("x", "y", "z")));
+    EXPECT_FALSE(manager.isErrorAllowed(texts("a", "b", "c")));
+    EXPECT_TRUE(manager.isErrorAllowed(texts("a", "z", "c")));
     manager.forgetLastError();
-    EXPECT_TRUE(manager.isErrorAllowed(texts("x", "y", "z")));
+    EXPECT_TRUE(manager.isErrorAllowed(texts("a", "z", "c")));
 }
 
 TEST_F(Manager, EveryServiceHasItsIconAndAUsersPictureComesLater) {

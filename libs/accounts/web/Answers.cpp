@@ -1,5 +1,6 @@
 #include "libs/accounts/web/Answers.h"
 
+#include "libs/accounts/web/YouTubeQuota.h"
 #include "platform/data/Json.h"
 #include "platform/data/Values.h"
 
@@ -17,8 +18,12 @@ const Queue& answerQueue() {
 HttpTask sendToService(HttpRequest request, HttpCompletion completion) {
     if (!request.sizeLimit) request.sizeLimit = largestAnswer;
     ++awaited;
-    return sendRequest(request, answerQueue(), [completion = std::move(completion)](Result<HttpAnswer> answer) {
+    const int units = YouTubeQuota::costOf(request);
+    if (units > 0) YouTubeQuota::spend(units);
+    return sendRequest(request, answerQueue(), [units, completion = std::move(completion)](Result<HttpAnswer> answer) {
         const auto counts = qScopeGuard([] { --awaited; });
+        if (units > 0 && answer && answer->status == 403 && JsonAnswer::of(answer).refusal()->isQuotaExceeded())
+            YouTubeQuota::setUsedUp();
         completion(std::move(answer));
     });
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "libs/accounts/web/Refusal.h"
 #include "platform/net/HttpClient.h"
 
 // What all clients of web services share to read answers.
@@ -41,6 +42,8 @@ struct JsonAnswer {
     static JsonAnswer of(const Result<HttpAnswer>& answer);
     explicit operator bool() const { return failure == None; }
     QString text(const QString& key) const { return textOf(object.value(key)); }
+    // Why the service has refused; none when it has not, or did not answer.
+    std::optional<Refusal> refusal() const { return Refusal::in(json, status); }
 };
 
 } // namespace vela

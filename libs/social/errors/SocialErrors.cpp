@@ -1,5 +1,6 @@
 #include "libs/social/errors/SocialErrors.h"
 
+#include "libs/accounts/web/Printable.h"
 #include "libs/social/SocialReading.h"
 
 #include <span>
@@ -77,7 +78,17 @@ Error statusCodeError(int status) {
 
 Error errorResponseError(const QVariantMap& body) {
     constexpr auto which = NMSocialNetworkingResponseError::errorResponse;
-    return responseError(which, responseTexts[int(which)], {.body = body});
+    const auto refusal = Refusal::in(body, 0);
+    return responseError(which, refusal ? printable(refusal->text) : responseTexts[int(which)], {.body = body});
+}
+
+Error graphError(const QVariantMap& answer) {
+    const auto refusal = Refusal::in(answer, 0);
+    if (!refusal) return {};
+    const QVariant code = memberAt(answer, {"error", "code"});
+    return Error(NMFacebookAPIErrorDomain, wholeNumberOf(code).value_or(-1),
+                 {{ErrorDescriptionKey, refusal->text},
+                  {ErrorRecoverySuggestionKey, refusal->advice(NMWebServiceProvider::facebook)}});
 }
 
 std::optional<int> statusCodeOf(const Error& error) {

@@ -38,9 +38,11 @@ template <typename Case> bool isSocialError(const Error& error, Case which) {
     return error.is(wanted.domain(), wanted.code());
 }
 
-// The two response errors that carry something. Printing an error does not show what the server sent.
+// The two response errors that carry something. The second is described in the server's words.
 Error statusCodeError(int status);
 Error errorResponseError(const QVariantMap& body);
+// Of a refusal by the Graph API, with its code, its words, and what the user can do. Empty for any other answer.
+Error graphError(const QVariantMap& answer);
 // None for any other error.
 std::optional<int> statusCodeOf(const Error& error);
 std::optional<QVariantMap> errorResponseOf(const Error& error);

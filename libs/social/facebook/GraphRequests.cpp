@@ -13,10 +13,8 @@ static Result<GraphObject> graphObjectOf(const Result<HttpAnswer>& answer) {
     if (!answer) return JsonAnswer::of(answer).error;
     const auto json = readJson(answer->body);
     if (answer->isSuccess()) return json ? Result<GraphObject>(mapValue(*json)) : json.error();
-    const auto refusal = mapValue(memberAt(json.valueOr({}), {"error"}));
-    if (!refusal) return statusCodeError(answer->status);
-    return Error::describing(NMFacebookAPIErrorDomain, wholeNumberOf(refusal->value("code")).value_or(-1),
-                             stringValue(refusal->value("message")).value_or("Unexpected Error"));
+    const Error refusal = graphError(json.valueOr({}).toMap());
+    return refusal ? refusal : statusCodeError(answer->status);
 }
 
 bool isGraphID(const QString& id) {

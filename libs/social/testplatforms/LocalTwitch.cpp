@@ -8,7 +8,10 @@ void LocalTwitch::addPaths() {
         if (request.fields.value("broadcaster_id") != id) return Reply::json(Map{{"status", 400}}, 400);
         return Reply::json(Map{{"data", List{Map{{"stream_key", keyOf(id)}}}}});
     });
-    on("PUT", "/helix/channels", [](const Request& request) { return Reply::json(bodyOf(request).value("channel")); });
+    on("PATCH", "/helix/channels", [this](const Request& request) {
+        const bool isOwn = request.fields.value("broadcaster_id") == server.user().id;
+        return isOwn && !request.fields.value("title").isEmpty() ? Reply{204} : Reply::json(Map{{"status", 400}}, 400);
+    });
     on("GET", "/ingests", [this](const Request&) {
         List ingests;
         for (const QString name : {"Vienna", "Berlin", "Oslo"})

@@ -1,5 +1,8 @@
 #include "libs/social/testplatforms/LocalYouTube.h"
 
+#include "libs/accounts/web/YouTubeQuota.h"
+#include "platform/data/UserDefaults.h"
+
 #include <QDateTime>
 
 namespace vela::testing {
@@ -91,6 +94,7 @@ QVariantMap LocalYouTube::streamResource(const QString& id) const {
 }
 
 void LocalYouTube::addPaths() {
+    UserDefaults::standard().setValue(YouTubeQuota::DailyUnits, 1'000'000'000); // so that nobody need wait
     on("GET", "/youtube/v3/liveBroadcasts", [this](const Request& request) { return listBroadcasts(request); });
     on("GET", "/youtube/v3/liveChat/messages", [this](const Request& request) { return listChat(request); });
     on("GET", "/youtube/v3/videos", [this](const Request& request) {

@@ -103,7 +103,7 @@ TEST_F(Facebook, RefusalsKeepTheirCodeAndNoErrorHoldsTheToken) {
     EXPECT_EQ(refusal.localizedDescription(), "Invalid OAuth access token.");
     platform.server.answerNext("/v8.0/1", {400, R"({"error": {"code": "190"}})"});
     EXPECT_EQ(outcomeOf(getPageLikes("1", ann))->error,
-              Error::describing(NMFacebookAPIErrorDomain, -1, "Unexpected Error"));
+              graphError({{"error", QVariantMap()}}));
 
     for (const auto& [name, reply] : LocalProvider::brokenReplies()) {
         platform.server.answerNext("/v8.0/1", reply);

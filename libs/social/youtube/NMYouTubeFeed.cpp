@@ -49,7 +49,8 @@ void NMYouTubeFeed::receive(const std::optional<QVariantMap>& json, const Error&
     if (!json) return owner->youTubeFeedDidFail(*this, error);
 
     const Results found = results(*json); // first: the next poll may need what this one has said
-    scheduleNextPoll(std::max(owner->youTubeFeedRefreshInterval(*this), intervalAskedFor(*json)));
+    scheduleNextPoll(
+        std::max({owner->youTubeFeedRefreshInterval(*this), intervalAskedFor(*json), YouTubeQuota::pauseFor(units())}));
     if (found) owner->youTubeFeedDidRespond(*this, *found);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "libs/accounts/web/YouTubeQuota.h"
 #include "libs/social/youtube/NMYouTubeClient.h"
 #include "libs/social/youtube/NMYouTubeRecords.h"
 #include "platform/object/Object.h"
@@ -25,8 +26,9 @@ public:
                                                        std::function<void(const QString& token)> completion) = 0;
 };
 
-// Polls one resource at YouTube, one request at a time, and never more often than the server wishes. The first poll is
-// in the main thread's next turn: make the feed there, so that its owner knows it by then. Ends when it is released.
+// Polls one resource at YouTube, one request at a time, and never more often than the server wishes and the day's quota
+// allows. The first poll is in the main thread's next turn: make the feed there, so that its owner knows it by then.
+// Ends when it is released.
 class NMYouTubeFeed : public Object {
 public:
     NMYouTubeFeed(QString resourceID, Weak<NMYouTubeFeedDelegate> delegate)
@@ -34,6 +36,8 @@ public:
 
     const QString resourceID;
     Ref<NMYouTubeFeedDelegate> delegate() const;
+    // What each poll costs of the day's quota.
+    virtual int units() const { return YouTubeQuota::readCost; }
     // No request and no call of the delegate begins after this. From any thread.
     void invalidate();
 

@@ -13,6 +13,7 @@ public:
     using NMYouTubeFeed::NMYouTubeFeed;
     // Each poll asks for the first page again.
     Property<bool> pullsAll{this, "pullsAll", false};
+    int units() const override { return YouTubeQuota::chatCost; }
 
 private:
     void fetch(const QString& accessToken, NMYouTubeClient::Completion done) override;

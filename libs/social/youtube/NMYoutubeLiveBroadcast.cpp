@@ -16,7 +16,8 @@ auto NMYoutubeLiveBroadcast::fieldsAndStatusOf(const QVariant& item) -> std::opt
     const auto snippet = [&](const char* key) { return textAt(item, {"snippet", key}); };
     return std::pair(Fields{id, snippet("title"), snippet("description"), snippet("scheduledStartTime"),
                             textAt(item, {"contentDetails", "boundStreamId"}), snippet("liveChatId"), *isDefault,
-                            boolValue(memberAt(item, {"status", "madeForKids"}))},
+                            boolValue(memberAt(item, {"status", "madeForKids"})),
+                            boolValue(memberAt(item, {"contentDetails", "enableAutoStart"})) == false},
                      status);
 }
 

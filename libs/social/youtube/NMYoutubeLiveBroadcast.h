@@ -11,6 +11,7 @@ struct NMYoutubeLiveBroadcastFields {
     QString boundStreamID, liveChatID;
     bool isDefaultBroadcast = false;
     std::optional<bool> isMadeForKids;
+    bool waitsForDashboard = false; // viewers see nothing until somebody presses "Go live" at YouTube
 };
 
 // One live broadcast of a YouTube channel. It sends nothing: its status changes only here.

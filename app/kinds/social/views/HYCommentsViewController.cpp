@@ -3,6 +3,7 @@
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/kinds/social/views/CommentList.h"
+#include "libs/accounts/web/YouTubeQuota.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/threads/MainThread.h"
 #include "platform/ui/SegmentedControl.h"
@@ -42,6 +43,11 @@ QWidget* HYCommentsViewController::loadView() {
     column->addWidget(form.view());
 
     commentsObserver_ = store_->comments.observe(this, [this](const Change& change) { commentsDidChange(change); });
+    quotaObserver_ = UserDefaults::standard().observe(this, YouTubeQuota::SpentUnits, [this](const Change&) {
+        Queue::main().async([weak = weakOf(this)] {
+            if (const auto self = weak.lock()) self->updateSummary();
+        });
+    });
     arrangeComments();
     return view;
 }
@@ -72,7 +78,9 @@ bool HYCommentsViewController::admit(const Ref<HYComment>& comment) {
 void HYCommentsViewController::updateSummary() {
     const qsizetype total = store_->comments.size(), shown = list_->comments().size();
     const QString all = QString::number(total) + (total == 1 ? " Comment" : " Comments");
-    summaryText = shown == total ? all : QString::number(shown) + " of " + all;
+    const QString note =
+        YouTubeQuota::isUsedUp() ? "YouTube sends no more today, as your project's quota is used up. " : "";
+    summaryText = note + (shown == total ? all : QString::number(shown) + " of " + all);
 }
 
 void HYCommentsViewController::switchLive(const Ref<HYComment>& comment) {

@@ -31,7 +31,7 @@ private:
 
     const Ref<CommentStore> store_;
     QPointer<CommentList> list_;
-    Token commentsObserver_;
+    Token commentsObserver_, quotaObserver_;
     std::vector<Token> favoriteObservers_; // only while they are filtered
 };
 

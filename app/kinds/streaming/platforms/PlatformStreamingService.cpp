@@ -5,6 +5,8 @@
 #include "libs/accounts/NMAccount.h"
 #include "libs/accounts/NMAccountConstants.h"
 #include "libs/accounts/NMAccountManager.h"
+#include "libs/accounts/services/NMNetworkService.h"
+#include "libs/accounts/web/Printable.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
@@ -90,6 +92,7 @@ void PlatformStreamingService::prepareForStreamingAutomaticReconnect(bool isReco
     isStarted_ = true;
     takeTurn([this, isReconnect, done] {
         isPreparing_ = true;
+        failureReason = QString();
         if (!isReconnect) hasRun_ = false;
         prepare(isReconnect, [self = refOf(this), done](bool isPrepared) {
             self->isPreparing_ = false;
@@ -170,9 +173,24 @@ void PlatformStreamingService::tellFailure(const QString& service, const QString
                                            const Error& error, Place place) {
     log(line + ": " + error.localizedDescription(), place);
     report(error);
+    if (isPreparing_) failureReason = error.localizedDescription();
     if (!mayAlert()) return;
-    showAlertWith(QStringLiteral("The %1 streaming service has encountered an error while %2. (Code %3: %4)")
-                      .arg(service, doing, QString::number(error.code()), error.localizedDescription()));
+    const QString message = QStringLiteral("The %1 streaming service has encountered an error while %2. (Code %3: %4)")
+                                .arg(service, doing, QString::number(error.code()), error.localizedDescription());
+    const QString advice = error.localizedRecoverySuggestion();
+    advice.isEmpty() ? showAlertWith(message) : showAlertWith(message, advice);
+}
+
+void PlatformStreamingService::tellRefusal(const QString& what, const Refusal& refusal, Place place) {
+    const QString message = name() + " has refused " + what;
+    log(message + ": " + printable(refusal.text), place);
+    if (isPreparing_) failureReason = refusal.text;
+    if (mayAlert()) showAlertWith(message, refusal.explanation(account->serviceType()));
+}
+
+void PlatformStreamingService::noteRefusal(const QString& what, const Refusal& refusal, Place place) {
+    log(name() + " has refused " + what + ": " + printable(refusal.text), place);
+    if (refusal.status != 401) account->networkService()->reportRefusal(refusal, place);
 }
 
 } // namespace vela

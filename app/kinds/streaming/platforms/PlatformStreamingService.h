@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/kinds/streaming/services/HYStreamingService.h"
+#include "libs/accounts/web/Refusal.h"
 #include "platform/threads/Queue.h"
 
 #include <QSet>
@@ -57,6 +58,10 @@ public:
     // All three, for a request that failed: "The … has encountered an error while <doing>. (Code …)".
     void tellFailure(const QString& service, const QString& doing, const QString& line, const Error& error,
                      Place place = Place::current());
+    // Tells why the platform has refused `what` the user wants, in its own words and with what can be done.
+    void tellRefusal(const QString& what, const Refusal& refusal, Place place = Place::current());
+    // The same for what nobody has asked for, so it is shown once. Of a refused token the account tells by itself.
+    void noteRefusal(const QString& what, const Refusal& refusal, Place place = Place::current());
     QString accessToken() const; // empty without one
 
 protected:

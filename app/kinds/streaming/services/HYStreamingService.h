@@ -61,6 +61,7 @@ public:
     virtual void prepareForStreamingAutomaticReconnect(bool isReconnect, std::function<void(bool isPrepared)> done) = 0;
     // The last call for each start has no reconnect pending, also when the stream never came about.
     virtual void endStreamWithPendingReconnect(bool isReconnectPending, std::function<void(const Error&)> done) = 0;
+    Property<QString> failureReason{this, "failureReason"}; // of the last preparation, in the platform's words
     Property<bool> streaming{this, "streaming"}; // from the first connection to the end, through all reconnects
 
     // ---- For the services of platforms. From any thread.

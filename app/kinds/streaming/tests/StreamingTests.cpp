@@ -85,6 +85,9 @@ TEST_F(Streaming, ComesBackByItselfWhenTheServerDoes) {
     server.start();
     ASSERT_TRUE(sendsPictures());
     EXPECT_EQ(settings()->automaticReconnectionCounter(), 1);
+    output->issueLog->flush();
+    EXPECT_EQ(output->latestIssue()->message, "Reconnected to RTMP host.");
+    EXPECT_FALSE(output->issueLog->needsUserIntervention());
     output->stop();
 
     EXPECT_THAT(states, ElementsAre(1, 2, 3, 4, 2, 3, 4, 1));

@@ -26,16 +26,6 @@ Ref<NMAccount> vimeoAccountFor(const QString& uuid) {
     return account && account->serviceType() == NMWebServiceProvider::vimeo ? account : nullptr;
 }
 
-QString messageForInvalidParameter(const QVariantMap& response) {
-    const auto code = integerValue(response["invalid_parameters"].toList().value(0).toMap()["error_code"]);
-    if (code == 2410 || code == 2204)
-        return QStringLiteral(
-                   "Can't set the %1 option for the video. You may need to upgrade your Vimeo account to do so.")
-            .arg(code == 2410 ? "privacy" : "download");
-    return "There seems to be an unknown problem in comunication with the Vimeo server. Please contact Nemba Software "
-           "Support.";
-}
-
 } // namespace
 
 void HYFileUploaderServiceVimeo::setup() {
@@ -151,8 +141,11 @@ void HYFileUploaderServiceVimeo::didCreate(const Result<HttpAnswer>& answer, con
         return fail("Error parsing JSON: " + json.error().localizedDescription() + "\n\n" + printableBody(answer->body),
                     json.error());
     const QVariantMap response = json->toMap();
-    if (const Error error = errorFromResponse(response))
-        return fail("Reponds with Error: " + printable(response), error);
+    if (const auto refusal = Refusal::in(response, answer->status))
+        return fail("Vimeo has refused the upload: " + printable(response),
+                    Error("com.vimeo.error", answer->status,
+                          {{ErrorDescriptionKey, refusal->text},
+                           {ErrorRecoverySuggestionKey, refusal->advice(NMWebServiceProvider::vimeo)}}));
     const auto link = stringValue(response["upload"].toMap()["upload_link"]);
     if (!link)
         return fail(
@@ -195,23 +188,6 @@ void HYFileUploaderServiceVimeo::didTransfer(const Result<HttpAnswer>& answer, q
     if (offset != size) return cancelUploadWithError(incomplete);
     velaLog(LogGeneral, 1, QStringLiteral("Upload successful!"));
     finishedUpload();
-}
-
-Error HYFileUploaderServiceVimeo::errorFromResponse(const QVariantMap& response) {
-    static const QMap<qint64, QString> messages{
-        {4003, "Vimeo server internal error. Please try again later."},
-        {4101, "Not enough disk space available in your Vimeo account."},
-        {4102, "You reached your weekly quota in your Vimeo account."},
-        {4104, "You reached your daily quota in your Vimeo account."},
-        {8002, "There is a Vimeo Account issue. Please try to remove your Vimeo Account and log in again the velaCast "
-               "settings."}};
-    const auto code = integerValue(response["error_code"]);
-    if (!code) return {};
-    const QString message = *code == 2204
-                                ? messageForInvalidParameter(response)
-                                : messages.value(*code, stringValue(response["error"]).value_or("Unknown error"));
-    const QString reason = stringValue(response["developer_message"]).value_or("No additional information");
-    return Error("com.vimeo.error", *code, {{ErrorDescriptionKey, message}, {ErrorFailureReasonKey, reason}});
 }
 
 } // namespace vela

@@ -42,9 +42,6 @@ public:
     void updateWithApiRepresentation(const QVariantMap& attributes) override;
     void cleanUp() override { secrets_.settle(); }
 
-    // Empty when the answer names none.
-    static Error errorFromResponse(const QVariantMap& response);
-
 protected:
     void setup() override;
     bool beginUpload(const QString& path) override;

@@ -148,11 +148,13 @@ void Service::youTubeFeedDidFail(NMYouTubeFeed& feed, const Error& error) {
     if (!isCurrent(feed)) return targetStatus.set(Status::wrongFeed);
     targetStatus = Status::noPermission;
     if (error) reportFeedError(error);
-    Queue::main().after(PauseAfterFailure, [weak = weakOf(this), failed = weakOf(&feed)] {
-        const auto self = weak.lock();
-        const auto feed = failed.lock();
-        if (self && feed && self->isCurrent(*feed)) self->restart(); // else it was started in between
-    });
+    Queue::main().after(std::max(PauseAfterFailure, YouTubeQuota::pauseFor(feed.units())),
+                        [weak = weakOf(this), failed = weakOf(&feed)] {
+                            const auto self = weak.lock();
+                            const auto feed = failed.lock();
+                            if (self && feed && self->isCurrent(*feed))
+                                self->restart(); // else it was started in between
+                        });
 }
 
 Seconds Service::youTubeFeedRefreshInterval(NMYouTubeFeed&) {

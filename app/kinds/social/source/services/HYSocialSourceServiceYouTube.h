@@ -7,7 +7,7 @@ namespace vela {
 
 class NMYoutubeAccount;
 
-// Follows a live chat, or the statistics of a broadcast or a channel. Ten seconds after a failure it begins anew.
+// Follows a live chat, or the statistics of a broadcast or a channel. Some time after a failure it begins anew.
 class HYSocialSourceServiceYouTube : public HYSocialSourceService, private NMYouTubeFeedDelegate {
 public:
     // The numbers of both are stored, and those that belong together are the same.

@@ -107,10 +107,9 @@ void HYFacebookStreamingAPIClient::request(const QByteArray& method, const QStri
                                            const FacebookLogin::Parameters& parameters, Completion done,
                                            const QString& otherToken) const {
     const auto handler = [done](const Result<QVariantMap>& answer) {
-        const auto refusal = answer ? mapValue(answer->value("error")) : std::nullopt;
+        const Error refusal = graphError(answer.valueOr({}));
         if (!refusal) return done(answer);
-        done(Error::describing(HYFacebookAPIErrorDomain, wholeNumberOf(refusal->value("code")).value_or(-1),
-                               stringValue(refusal->value("message")).value_or("Unexpected Error")));
+        done(Error(HYFacebookAPIErrorDomain, refusal.code(), refusal.userInfo()));
     };
     login_.request(path, parameters, handler, method, otherToken);
 }

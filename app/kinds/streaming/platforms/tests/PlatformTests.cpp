@@ -205,7 +205,7 @@ TEST_F(Platforms, YouTubeRenewsItsTokenOnceForEachRequest) {
     EXPECT_EQ(end(service).code(), 401);
     EXPECT_EQ(api.requests(transition).size(), 5);
     ASSERT_EQ(alerts.size(), 1);
-    EXPECT_THAT(alerts[0].toStdString(), HasSubstr("while ending your stream"));
+    EXPECT_EQ(alerts[0].section('|', 0, 0), "YouTube has refused to end the broadcast");
     EXPECT_EQ(service->loadingCount(), 0);
 }
 
@@ -287,8 +287,8 @@ TEST_F(Platforms, FacebooksDestinationsComeWhenOneHasSignedInAgain) {
 TEST_F(Platforms, TwitchKeepsItsServerAndLeavesTheTitleAlone) {
     server(twitch).answerNext("/helix/streams/key", Reply::json(Map{{"status", 403}}, 403));
     const auto service = as<HYTwitchStreamingService>(addOutput(twitch));
-    ASSERT_EQ(alerts.size(), 1);
-    EXPECT_THAT(alerts[0].toStdString(), HasSubstr("two-factor"));
+    ASSERT_EQ(errors().size(), 1);
+    EXPECT_THAT(errors()[0][ErrorFailureReasonKey].toString().toStdString(), HasSubstr("two-factor"));
     EXPECT_EQ(service->selectedServer->name, "Berlin");
     EXPECT_TRUE(prepare(service));
 
@@ -303,7 +303,53 @@ TEST_F(Platforms, TwitchKeepsItsServerAndLeavesTheTitleAlone) {
     for (int twice = 0; twice < 2; ++twice) service->restoreWithDictionary({{"streamTitle", "Tonight"}});
     settleServices();
     ASSERT_EQ(server(twitch).requests("/helix/channels").size(), 1);
-    EXPECT_EQ(server(twitch).requests("/helix/channels")[0].body, R"({"channel":{"status":"Tonight"}})");
+    const auto sent = server(twitch).requests("/helix/channels")[0];
+    EXPECT_EQ(sent.method, "PATCH");
+    EXPECT_EQ(sent.fields["broadcaster_id"], server(twitch).user().id);
+    EXPECT_EQ(sent.body, R"({"title":"Tonight"})");
+}
+
+TEST_F(Platforms, ARefusedStartIsToldInThePlatformsWords) {
+    const auto refusal = [](const QString& text, const char* reason, int status) {
+        const Map error{{"code", status}, {"message", text}, {"errors", QVariantList{Map{{"reason", reason}}}}};
+        return Reply::json(Map{{"error", error}}, status);
+    };
+    const struct {
+        NMWebServiceProvider provider;
+        const char *method, *path;
+        Reply reply;
+        QString text;
+    } cases[] = {
+        {twitch, "GET", "/helix/streams/key",
+         Reply::json(
+             Map{{"error", "Unauthorized"}, {"status", 401}, {"message", "Missing scope: channel:read:stream_key"}},
+             401),
+         "Missing scope: channel:read:stream_key"},
+        {youtube, "POST", "/youtube/v3/liveStreams",
+         refusal("The user is not enabled for live streaming.", "liveStreamingNotEnabled", 403),
+         "The user is not enabled for live streaming."},
+        {facebook, "POST", "/v8.0/82/live_videos",
+         Reply::json(Map{{"error", Map{{"message", "(#200) Permissions error"},
+                                       {"code", 200},
+                                       {"error_user_msg", "Ask the page's admin."}}}},
+                     403),
+         "Ask the page's admin."},
+    };
+    for (const auto& [provider, method, path, reply, text] : cases) {
+        SCOPED_TRACE(path);
+        server(provider).on(method, path, [reply = reply](const auto&) { return reply; });
+        const auto output = provider == twitch ? addOutput(provider) : addOutputWithChoice(provider);
+        alerts.clear();
+        output->start();
+        ASSERT_TRUE(spinUntil([&] { return output->liveState() != HYLiveState::LiveStartup; }, 60000));
+        settle();
+        ASSERT_EQ(alerts.size(), 1);
+        EXPECT_THAT(alerts[0].toStdString(), HasSubstr(text.toStdString()));
+        output->issueLog->flush();
+        ASSERT_TRUE(output->issueLog->latestIssue());
+        EXPECT_THAT(output->issueLog->latestIssue()->message.toStdString(), HasSubstr(text.toStdString()));
+    }
+    EXPECT_LE(server(twitch).requests("/oauth2/token").size(), 3) << "a renewal must not lead to another";
 }
 
 } // namespace

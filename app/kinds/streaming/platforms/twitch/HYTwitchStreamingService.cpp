@@ -1,11 +1,9 @@
 #include "app/kinds/streaming/platforms/twitch/HYTwitchStreamingService.h"
 
-#include "app/base/shell/errors/HYErrorFactory.h"
 #include "app/kinds/streaming/services/HYStreamingServicesManager.h"
 #include "libs/accounts/NMAccount.h"
 #include "libs/accounts/services/NMTwitchNetworkService.h"
 #include "libs/accounts/web/WebServices.h"
-#include "libs/foundation/BundleInformation.h"
 #include "libs/social/SocialReading.h"
 #include "libs/social/errors/SocialErrors.h"
 #include "platform/data/Json.h"
@@ -27,23 +25,10 @@ QString unreadable(const QString& what, const JsonAnswer& answer) {
            " failed. NSJSONSerialization failed with error: " + answer.error.localizedDescription();
 }
 
-Error errorCheckForDictionary(const QVariantMap& element) {
-    const QVariant status = element.value("status");
-    const qint64 code = integerValue(status).value_or(leadingInteger(textOf(status)));
-    return code >= 400 && code <= 600 ? HYErrorFactory::createTwitchAPINSErorr(int(code)) : Error();
-}
-
-QString twoFactorAdvice(const Error& error) {
-    return QStringLiteral(
-               "velaCast encountered an error (Code %1: %2) while fetching your stream key from Twitch. Take "
-               "these steps to resolve the issue:\n\n"
-               "* Enable two-factor authentication (2FA) for your Twitch account. This is required by Twitch "
-               "before you can begin brodacasting. Visit %3\n\n"
-               "* Remove and re-add your Twitch account in the velaCast Preferences.\n\n"
-               "If the problem persists, contact %4\n")
-        .arg(QString::number(error.code()), error.localizedDescription(),
-             WebServices::shared().address(twitch, "web", "/settings/security"),
-             infoDict().value("NMSupportAddress").toString());
+// Twitch gives no key to a user without it.
+QString twoFactorAdvice() {
+    return "Twitch wants two-factor authentication before you can stream. Switch it on at " +
+           WebServices::shared().address(twitch, "web", "/settings/security") + '.';
 }
 
 } // namespace
@@ -51,7 +36,7 @@ QString twoFactorAdvice(const Error& error) {
 HYTwitchIngestServer::HYTwitchIngestServer(const QVariantMap& entry)
     : defaultServer(boolValue(entry["default"]).value_or(false)),
       name(textOf(entry["name"])),
-      url(textOf(entry["url_template"])) {}
+      url(textOf(entry[entry.contains("url_template_secure") ? "url_template_secure" : "url_template"])) {}
 
 HYTwitchStreamingService::HYTwitchStreamingService(Ref<NMAccount> account)
     : PlatformStreamingService(std::move(account), {"Twitch", "T", "twitch"}) {}
@@ -63,66 +48,79 @@ void HYTwitchStreamingService::setup() {
 
 void HYTwitchStreamingService::twitchTokenDidChange() {
     if (accessToken().isEmpty()) return;
-    loadStreamKey([] {});
+    loadStreamKey(false, [] {});
     loadServers([] {});
 }
 
-void HYTwitchStreamingService::request(const QString& role, const QString& path,
+void HYTwitchStreamingService::request(const QString& role, const QString& path, bool isWanted,
                                        std::function<void(const JsonAnswer&)> handler, const QByteArray& body) {
-    const auto answered = whenAnswered(std::move(handler));
     const auto client =
         account ? std::dynamic_pointer_cast<NMTwitchNetworkService>(account->networkService()) : nullptr;
+    const auto answered = whenAnswered([=, this](const JsonAnswer& answer) {
+        if (answer.status != 401 || !isWanted) return handler(answer);
+        client->requestAccountAccessTokenRenewal(whenAnswered(
+            [=, this](bool isRenewed) { isRenewed ? request(role, path, false, handler, body) : handler(answer); }));
+    });
     auto request =
         client ? client->urlUserRequestForTwitchWith(WebServices::shared().url(twitch, role, path), accessToken())
                : std::nullopt;
     if (!request) return answered(JsonAnswer::of(socialError(NMSocialNetworkingRequestError::urlNotProvided)));
     if (!body.isEmpty()) {
-        request->method = "PUT";
+        request->method = "PATCH";
         request->body = body;
         request->headers.set("Content-Type", "application/json");
     }
     sendToService(*request, [answered](Result<HttpAnswer> answer) { answered(JsonAnswer::of(answer)); });
 }
 
-void HYTwitchStreamingService::loadBroadcasterID(Block done) {
+void HYTwitchStreamingService::tell(const QString& what, const Refusal& refusal, bool isWanted) {
+    isWanted ? tellRefusal(what, refusal) : noteRefusal(what, refusal);
+}
+
+void HYTwitchStreamingService::loadBroadcaster(bool isWanted, Block done) {
     if (!loadedBroadcasterID_.isEmpty()) return done();
-    request("api", "/helix/users?", [this, done](const JsonAnswer& answer) {
-        if (!answer) log(unreadable("broadcaster id", answer));
-        if (const auto id = stringValue(firstElement(answer).value("id"))) loadedBroadcasterID_ = *id;
+    request("api", "/helix/users?", isWanted, [=, this](const JsonAnswer& answer) {
+        const QVariantMap user = firstElement(answer);
+        loadedBroadcasterID_ = stringValue(user.value("id")).value_or("");
+        if (const QString login = textOf(user.value("login")); !login.isEmpty())
+            loadedChannelURL_ = WebServices::shared().address(twitch, "web", '/' + percentEncoded(login));
+        if (const auto refusal = answer.refusal())
+            tell("the look for your channel", *refusal, isWanted);
+        else if (loadedBroadcasterID_.isEmpty())
+            log(unreadable("broadcaster id", answer));
         done();
     });
 }
 
-void HYTwitchStreamingService::loadStreamKey(Block done) {
-    loadBroadcasterID([this, done] {
+void HYTwitchStreamingService::loadStreamKey(bool isWanted, Block done) {
+    loadBroadcaster(isWanted, [=, this] {
         if (loadedBroadcasterID_.isEmpty()) return done();
-        request("api", "/helix/streams/key?broadcaster_id=" + percentEncoded(loadedBroadcasterID_),
-                [this, done](const JsonAnswer& answer) {
-                    answer ? takeStreamKey(answer) : log(unreadable("stream key", answer));
+        request("api", "/helix/streams/key?broadcaster_id=" + percentEncoded(loadedBroadcasterID_), isWanted,
+                [=, this](const JsonAnswer& answer) {
+                    takeStreamKey(answer, isWanted);
                     done();
                 });
     });
 }
 
-void HYTwitchStreamingService::takeStreamKey(const JsonAnswer& answer) {
-    const QVariantMap element = firstElement(answer);
-    if (const auto key = stringValue(element["stream_key"])) loadedStreamKey_ = *key;
-    if (element.contains("url")) loadedChannelURL_ = textOf(element["url"]);
-    // A refusal has its status at the top. A token that has run out is renewed by the account, which tells of that.
-    const Error error = errorCheckForDictionary(element.isEmpty() && answer.status != 401 ? answer.object : element);
-    if (!error) return takeChannelTitle(element);
-    log("Loading Twitch stream key failed with error: " + error.localizedDescription());
-    report(error);
-    if (mayAlert())
-        showAlertWith("velaCast can't broadcast to Twitch using the provided account",
-                      error.code() == 403 ? twoFactorAdvice(error) : "");
+void HYTwitchStreamingService::takeStreamKey(const JsonAnswer& answer, bool isWanted) {
+    if (const auto key = stringValue(firstElement(answer)["stream_key"])) {
+        loadedStreamKey_ = *key;
+    } else if (auto refusal = answer.refusal()) {
+        if (answer.status == 403) refusal->text += "\n\n" + twoFactorAdvice();
+        tell("to give the stream key", *refusal, isWanted);
+    } else {
+        log(unreadable("stream key", answer));
+    }
 }
 
 void HYTwitchStreamingService::loadServers(Block done) {
-    request("ingests", "/ingests", [this, done](const JsonAnswer& answer) {
+    request("ingests", "/ingests", false, [this, done](const JsonAnswer& answer) {
         if (answer.failure == JsonAnswer::Transport)
             tellFailure("Twitch", "fetching the ingest servers from the Twitch API",
                         "Loading Twitch servers failed with error", answer.error);
+        else if (const auto refusal = answer.refusal())
+            noteRefusal("the list of servers", *refusal);
         else if (!answer)
             log(unreadable("servers", answer));
         else if (const auto entries = objectsOf(answer.object.value("ingests")))
@@ -154,27 +152,22 @@ void HYTwitchStreamingService::selectedServerDidChange() {
 void HYTwitchStreamingService::setChannelTitle(const QString& title) {
     if (title == channelTitle()) return;
     channelTitle = title;
-    if (!title.isNull()) soon([this, title] { sendChannelTitle(title); });
+    if (!title.isEmpty()) soon([this, title] { sendChannelTitle(title); });
 }
 
 void HYTwitchStreamingService::sendChannelTitle(const QString& title) {
-    const auto handler = [this](const JsonAnswer& answer) {
-        if (answer.failure == JsonAnswer::Transport)
-            tellFailure("Twitch", "updating the twitch channel title using the Twitch API",
-                        "Updating Twitch channel title failed with error", answer.error);
-        else if (answer.failure == JsonAnswer::NotJson || answer.status >= 400)
-            log("Fetching twitch channel title failed with error: " +
-                (answer.error ? answer.error : statusCodeError(answer.status)).localizedDescription());
-        else
-            takeChannelTitle(answer.object);
-    };
-    request("api", "/helix/channels", handler, *writeJson(QVariantMap{{"channel", QVariantMap{{"status", title}}}}));
-}
-
-void HYTwitchStreamingService::takeChannelTitle(const QVariantMap& channel) {
-    if (!channel.contains("status")) return;
-    const QString title = textOf(channel["status"]);
-    channelTitle = title.isEmpty() || title == u"null" ? QString("") : title;
+    loadBroadcaster(true, [this, title] {
+        if (loadedBroadcasterID_.isEmpty()) return;
+        const auto handler = [this](const JsonAnswer& answer) {
+            if (answer.failure == JsonAnswer::Transport)
+                tellFailure("Twitch", "updating the twitch channel title using the Twitch API",
+                            "Updating Twitch channel title failed with error", answer.error);
+            else if (const auto refusal = answer.refusal())
+                tellRefusal("the title of your channel", *refusal);
+        };
+        request("api", "/helix/channels?broadcaster_id=" + percentEncoded(loadedBroadcasterID_), true, handler,
+                *writeJson(QVariantMap{{"title", title}}));
+    });
 }
 
 bool HYTwitchStreamingService::loadPreparedStreamSettings() {
@@ -197,7 +190,7 @@ void HYTwitchStreamingService::prepare(bool, Prepared done) {
         done(isPrepared);
     };
     const Block findServer = [this, finish] { selectedServer() ? finish() : loadServers(finish); };
-    hadKey ? findServer() : loadStreamKey(findServer);
+    hadKey ? findServer() : loadStreamKey(true, findServer);
 }
 
 QVariantMap HYTwitchStreamingService::dictionaryRepresentation() const {

@@ -23,7 +23,7 @@ public:
     Property<Ref<HYTwitchIngestServer>> selectedServer{this, "selectedServer", nullptr,
                                                        &HYTwitchStreamingService::selectedServerDidChange};
     Property<QString> channelTitle{this, "channelTitle"};
-    // Also sends it to Twitch, unless it is the title already. From any thread.
+    // Also sends it to Twitch, unless it is the title already, or empty, which Twitch refuses. From any thread.
     void setChannelTitle(const QString& title);
 
     bool readyForStreaming() const override { return enabled(); }
@@ -35,19 +35,20 @@ protected:
     void prepare(bool isReconnect, Prepared done) override;
 
 private:
-    // A GET, or a PUT of the body.
-    void request(const QString& role, const QString& path, std::function<void(const JsonAnswer&)> handler,
-                 const QByteArray& body = {});
+    // A GET, or a PATCH with the body. For what the user wants, a token that is refused is renewed first, once. A
+    // change of the account, which sets off the rest, must not lead to another one.
+    void request(const QString& role, const QString& path, bool isWanted,
+                 std::function<void(const JsonAnswer&)> handler, const QByteArray& body = {});
     void twitchTokenDidChange();
-    void loadBroadcasterID(Block done);
-    void loadStreamKey(Block done);
-    void takeStreamKey(const JsonAnswer& answer);
+    void loadBroadcaster(bool isWanted, Block done);
+    void loadStreamKey(bool isWanted, Block done);
+    void takeStreamKey(const JsonAnswer& answer, bool isWanted);
+    void tell(const QString& what, const Refusal& refusal, bool isWanted);
     void loadServers(Block done);
     void takeServers(const QList<QVariantMap>& entries);
     void selectPreferredServer();
     void selectedServerDidChange();
     void sendChannelTitle(const QString& title);
-    void takeChannelTitle(const QVariantMap& channel);
     bool loadPreparedStreamSettings();
 
     Property<QString> preferredServerName{this, "preferredServerName"};

@@ -71,6 +71,9 @@ private:
         madeForKids_->setObjectName("madeForKids");
         madeForKids_->setTextFormat(Qt::PlainText);
         madeForKidsRow_ = &form.row("", madeForKids_).addButton("More Info", "openMoreInfo:");
+        waitsForDashboardRow_ = &form.row("", wrappingLabel("YouTube keeps this broadcast off air until you press “Go "
+                                                            "live” in its dashboard. To have it begin with your "
+                                                            "stream, switch on “Enable auto-start” there."));
         form.check("Receive comments", "receiveComments")
             .toolTip("What viewers write to the broadcast appears in the Comments window.");
         form.child(viewFor(service_, StatusRole));
@@ -95,6 +98,7 @@ private:
         if (!showChoice(selected)) addEmptyMenuItem("Please select");
         addLastMenuItem("Create New Broadcast…", NMAccountConstants::YouTube::newDashboardURL());
         madeForKidsRow_->setVisible(bool(selected));
+        waitsForDashboardRow_->setVisible(selected && selected->waitsForDashboard);
         if (selected) madeForKids_->setText(madeForKidsStatus(*selected));
     }
 
@@ -104,7 +108,7 @@ private:
 
     const Service service_;
     QLabel* madeForKids_ = nullptr;
-    QWidget* madeForKidsRow_ = nullptr;
+    QWidget *madeForKidsRow_ = nullptr, *waitsForDashboardRow_ = nullptr;
     std::vector<Token> choices_;
 };
 

@@ -55,10 +55,10 @@ void HYYouTubeStreamingService::loadBroadcasts(bool restartOnAuthFail) {
 
 void HYYouTubeStreamingService::didFailToLoadBroadcasts(const Error& error, bool restartOnAuthFail) {
     if (!isExpiredTokenError(error)) {
-        const auto body = errorResponseOf(error);
+        if (const auto refusal = Refusal::in(errorResponseOf(error).value_or(QVariantMap()), 0))
+            return noteRefusal("the list of your broadcasts", *refusal);
         report(error);
-        return log(body ? "Error userinfo = " + printable(body->value("error"))
-                        : "Error: " + error.localizedDescription());
+        return log("Error: " + error.localizedDescription());
     }
     if (!restartOnAuthFail) return log("Error: (401) No restart is required and won't be done.");
     account->networkService()->requestAccountAccessTokenRenewal(whenAnswered([this, error](bool isRenewed) {
@@ -100,15 +100,15 @@ void HYYouTubeStreamingService::selectedBroadcastDidChange() {
 }
 
 void HYYouTubeStreamingService::prepare(bool isReconnect, Prepared done) {
-    if (!isReconnect) started_ = selectedBroadcast();
+    // An attempt is made each second, and requests at that rate would use up the day's quota. The stream is the same.
+    if (isReconnect) return done(true);
+    started_ = selectedBroadcast();
     if (!started_) return done(false);
-    if (!isReconnect) {
-        startedStreamID_ = started_->boundStreamID;
-        statusBeforeStart_ = started_->status();
-    }
+    startedStreamID_ = started_->boundStreamID;
+    statusBeforeStart_ = started_->status();
     streamRTMPSettings->broadcastServerUrlString =
         WebServices::shared().address(NMYoutubeAccount::provider, "web", "/watch?v=" + percentEncoded(started_->id));
-    startedStreamID_.isEmpty() ? useNewStream(done) : useBoundStream(isReconnect, done);
+    startedStreamID_.isEmpty() ? useNewStream(done) : useBoundStream(done);
 }
 
 bool HYYouTubeStreamingService::takeStream(const QVariantMap& stream) {
@@ -121,7 +121,7 @@ bool HYYouTubeStreamingService::takeStream(const QVariantMap& stream) {
     return true;
 }
 
-void HYYouTubeStreamingService::useBoundStream(bool isReconnect, Prepared done) {
+void HYYouTubeStreamingService::useBoundStream(Prepared done) {
     requests_.loadLiveStreamWithID(startedStreamID_, [=, this](const QVariantMap& stream) {
         if (!takeStream(stream)) {
             log("Error fetching availabile live streams");
@@ -133,8 +133,7 @@ void HYYouTubeStreamingService::useBoundStream(bool isReconnect, Prepared done) 
         logProgress("Availabile live stream fetched.");
         logProgress("Server response stream dict = " + printable(stream));
         started_->start();
-        // An attempt is made each second, and updates at that rate would use up the day's quota within minutes.
-        if (!isReconnect) requests_.updateStreamForBroadcast(started_);
+        requests_.updateStreamForBroadcast(started_);
         done(true);
     });
 }

@@ -42,7 +42,7 @@ private:
     void didFailToLoadBroadcasts(const Error& error, bool restartOnAuthFail);
     void updateSelection();
     void selectedBroadcastDidChange();
-    void useBoundStream(bool isReconnect, Prepared done);
+    void useBoundStream(Prepared done);
     void useNewStream(Prepared done);
     bool takeStream(const QVariantMap& stream);
 

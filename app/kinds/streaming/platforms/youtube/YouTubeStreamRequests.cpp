@@ -40,25 +40,26 @@ void YouTubeStreamRequests::send(const QByteArray& method, const QString& path, 
     sendToService(*request, [answered](Result<HttpAnswer> answer) { answered(JsonAnswer::of(answer)); });
 }
 
-bool YouTubeStreamRequests::tellIfUnanswered(const JsonAnswer& answer, const QString& doing, const QString& what) {
-    if (answer.failure != JsonAnswer::Transport) return false;
-    service_.tellFailure("Youtube", doing + " the Youtube API", what + " failed with error", answer.error);
+bool YouTubeStreamRequests::tellIfFailed(const JsonAnswer& answer, const QString& doing, const QString& what) {
+    if (answer.failure == JsonAnswer::Transport)
+        service_.tellFailure("Youtube", doing, "The request for " + what + " failed with error", answer.error);
+    else if (const auto refusal = answer.refusal())
+        service_.tellRefusal(what, *refusal);
+    else
+        return false;
     return true;
 }
 
 void YouTubeStreamRequests::loadLiveStreamWithID(const QString& streamID, StreamCompletion done) {
     send("GET", "liveStreams?part=snippet%2Ccdn&id=" + percentEncoded(streamID), {},
          [=, this](const JsonAnswer& answer) {
-             if (tellIfUnanswered(answer, "fetching available live streams from", "Loading Youtube live streams"))
+             if (tellIfFailed(answer, "fetching available live streams from the Youtube API",
+                              "the stream of the broadcast"))
                  return done({});
              const auto items = objectsOf(answer.object.value("items"));
-             const QString status = QString::number(answer.status);
              if (!answer)
                  service_.log("Loading Youtube live streams failed. NSJSONSerialization failed with error: " +
-                              answer.error.localizedDescription() + " HTTP-Responds-Code=" + status);
-             else if (answer.status != 200)
-                 service_.log("Loading Youtube live stream with ID " + streamID + " failed with a " + status +
-                              " responds. request-URL: /youtube/v3/liveStreams");
+                              answer.error.localizedDescription());
              else if (!items)
                  service_.log(
                      "Loading Youtube live streams failed while parsing. There were no live streams returned by "
@@ -95,13 +96,10 @@ void YouTubeStreamRequests::createLiveStreamForBroadcast(const Broadcast& broadc
         {"title", service_.getBestVideoTitleWithDefault(broadcast->title)},
         {"description", service_.getBestVideoDescriptionWithDefault(broadcast->broadcastDescription)}};
     const auto handler = [=, this, title = broadcast->title](const JsonAnswer& answer) {
-        if (tellIfUnanswered(answer, "creating a live stream using", "Creating Youtube live stream")) return done({});
+        if (tellIfFailed(answer, "creating a live stream using the Youtube API", "a new stream")) return done({});
         if (!answer)
             service_.log("Creating Youtube live stream for broadcast failed. NSJSONSerialization failed with error: " +
                          answer.error.localizedDescription());
-        else if (answer.status != 200)
-            service_.log("Creating Youtube live stream for broadcast : " + title +
-                         " failed with status code: " + QString::number(answer.status));
         else if (!answer.object.contains("cdn"))
             service_.log("Parsing created youtube livestream for broadcast : " + title +
                          " failed. The youtube API respond didn't contain a created livestream id (cdn).");
@@ -118,9 +116,9 @@ void YouTubeStreamRequests::bindStreamWithID(const QString& streamID, const Broa
                                              std::function<void(bool)> done) {
     const QString ids = "&id=" + percentEncoded(broadcast->id) + "&streamId=" + percentEncoded(streamID);
     send("POST", "liveBroadcasts/bind?part=id" + ids, {}, [=, this](const JsonAnswer& answer) {
-        const QString what = QStringLiteral("Binding Youtube live stream id to broadcast");
-        tellIfUnanswered(answer, "binding the stream id to the broadcast using", what);
-        if (answer.status == 200) service_.logProgress(what + " succeeded.");
+        tellIfFailed(answer, "binding the stream id to the broadcast using the Youtube API",
+                     "to bind the stream to the broadcast");
+        if (answer.status == 200) service_.logProgress("Binding Youtube live stream id to broadcast succeeded.");
         done(answer.status == 200);
     });
 }
@@ -135,27 +133,9 @@ void YouTubeStreamRequests::updateStreamForBroadcast(const Broadcast& broadcast)
 
     send("PUT", "liveBroadcasts?part=snippet", {{"id", broadcast->id}, {"snippet", snippet}},
          [this](const JsonAnswer& answer) {
-             Error error = answer.error;
-             if (answer.failure != JsonAnswer::Transport) {
-                 const QString status = QString::number(answer.status),
-                               message = textAt(answer.json, {"error", "message"});
-                 if (answer.status < 400) service_.logProgress("Updating broadcast with new metadata succeeded.");
-                 if (answer.status < 400 && answer.status != 200) service_.report(Error(status, answer.status));
-                 if (answer.status < 400 || message.isNull()) return;
-                 const QVariant given = memberAt(answer.json, {"error", "code"});
-                 const QString code = given.isValid() ? given.toString() : status;
-                 error = Error(
-                     code, answer.status,
-                     {{ErrorDescriptionKey, message},
-                      {ErrorFailureReasonKey, code},
-                      {ErrorRecoverySuggestionKey,
-                       "The Youtube streaming service has encountered an error while updating the stream metadata "
-                       "using the Youtube API. Please update stream metadata manually using Youtube Studio or "
-                       "Youtube Dashboard."}});
-             }
-             service_.report(error);
-             service_.showAlertForError(error);
-             service_.log("Updating broadcast with new metadata failed with error: " + error.localizedDescription());
+             if (!tellIfFailed(answer, "updating the stream metadata using the Youtube API",
+                               "the title and description of the broadcast"))
+                 service_.logProgress("Updating broadcast with new metadata succeeded.");
          });
 }
 
@@ -164,20 +144,14 @@ void YouTubeStreamRequests::completeBroadcast(const Broadcast& broadcast, std::f
         "liveBroadcasts/transition/?broadcastStatus=complete&part=id&id=" + percentEncoded(broadcast->id);
     send("POST", path, {}, [=, this](const JsonAnswer& answer) {
         // The user may have ended it at YouTube.
-        const QVariant refusal = memberAt(answer.json, {"error", "errors"}).toList().value(0);
-        const bool isOver = textAt(refusal, {"reason"}) == u"redundantTransition";
+        const auto refusal = answer.refusal();
+        const bool isOver = refusal && refusal->reason == u"redundantTransition";
         if (isOver || (answer.status >= 200 && answer.status < 300)) {
             service_.logProgress("Youtube live stream has ended.");
             return done({});
         }
-        const QString message = textAt(answer.json, {"error", "message"});
-        const Error error = answer.failure == JsonAnswer::Transport
-                                ? answer.error
-                                : Error::describing(QString::number(answer.status), answer.status,
-                                                    message.isEmpty() ? "The request was refused." : message);
-        service_.tellFailure("Youtube", "ending your stream using the Youtube API",
-                             "Ending Youtube live stream failed with error", error);
-        done(error);
+        tellIfFailed(answer, "ending your stream using the Youtube API", "to end the broadcast");
+        done(refusal ? Error::describing(QString::number(answer.status), answer.status, refusal->text) : answer.error);
     });
 }
 

@@ -29,8 +29,8 @@ private:
     using Handler = std::function<void(const JsonAnswer&)>;
     void send(const QByteArray& method, const QString& path, const QVariantMap& body, Handler handler,
               bool restartIfAuthFails = true);
-    // False unless the request got no answer.
-    bool tellIfUnanswered(const JsonAnswer& answer, const QString& doing, const QString& what);
+    // False for a request that has neither been refused nor remained without answer.
+    bool tellIfFailed(const JsonAnswer& answer, const QString& doing, const QString& what);
     QVariantMap contentDelivery() const;
 
     HYYouTubeStreamingService& service_;

@@ -180,8 +180,12 @@ TEST_F(Uploader, EveryBadAnswerOfTheVideoHostEndsInAnIssue) {
             server(vimeo).answerNext(path, reply);
             EXPECT_FALSE(upload()) << path << ' ' << qPrintable(name);
         }
-    EXPECT_EQ(Vimeo::errorFromResponse({{"error_code", 4102}}).localizedDescription(),
-              "You reached your weekly quota in your Vimeo account.");
+    output->clearNeedsUserIntervention();
+    const QVariantMap refusal{{"error_code", 4102}, {"error", "Your weekly quota is used up."}};
+    server(vimeo).answerNext("/me/videos", LocalProvider::Reply::json(refusal, 403));
+    EXPECT_FALSE(upload());
+    output->issueLog->flush();
+    EXPECT_EQ(output->latestIssue()->message, "Your weekly quota is used up.");
 }
 
 TEST_F(Uploader, AStoppedUploadIsNotPublished) {

@@ -1,0 +1,109 @@
+#include "libs/accounts/web/Refusal.h"
+
+#include "libs/accounts/web/Answers.h"
+#include "libs/accounts/web/WebServices.h"
+#include "platform/data/Values.h"
+#include "platform/net/HttpServer.h"
+
+#include <QRegularExpression>
+#include <QUrlQuery>
+
+namespace vela {
+
+namespace {
+
+constexpr qsizetype longestText = 1000;
+
+QString firstText(const QVariantMap& map, const QStringList& keys) {
+    for (const QString& key : keys)
+        if (const QString text = textOf(map[key]); !text.isEmpty()) return text;
+    return {};
+}
+
+// Google writes "<a href=…>quota</a>".
+QString withoutMarkup(QString text) {
+    static const QRegularExpression tag(QStringLiteral("</?[A-Za-z][^<>]*>"));
+    return text.remove(tag).simplified().left(longestText);
+}
+
+// {"error": {"message": …}}, as Google and Facebook have it.
+Refusal fromObject(const QVariantMap& error) {
+    Refusal refusal{firstText(error, {"error_user_msg", "message"}), firstText(error, {"status", "type"})};
+    for (const QVariant& detail : error["errors"].toList())
+        if (const QString reason = textOf(detail.toMap()["reason"]); !reason.isEmpty()) refusal.reason = reason;
+    return refusal;
+}
+
+// Vimeo has a sentence for users under "error", another one for developers, and one for each wrong parameter.
+QString sentences(const QVariantMap& body) {
+    QStringList found{textOf(body["error"]), textOf(body["developer_message"])};
+    for (const QVariant& parameter : body["invalid_parameters"].toList())
+        found.append(firstText(parameter.toMap(), {"developer_message", "error"}));
+    found.removeAll({});
+    found.removeDuplicates();
+    return found.join(' ');
+}
+
+Refusal fromBody(const QVariantMap& body) {
+    if (const auto error = mapValue(body["error"])) return fromObject(*error);
+    const QString text = firstText(body, {"error_description", "message", "reason"});
+    if (!text.isEmpty() || body.contains("error"))
+        return {text.isEmpty() ? sentences(body) : text, textOf(body["error"])};
+    return {textOf(body["errors"].toList().value(0).toMap()["message"])}; // Twitter's
+}
+
+} // namespace
+
+std::optional<Refusal> Refusal::in(const QVariant& json, int status) {
+    const QVariantMap body = json.toMap();
+    const bool statesError = !textOf(body["error"]).isEmpty() || mapValue(body["error"]);
+    if (status < 400 && !statesError) return std::nullopt;
+    Refusal refusal = fromBody(body);
+    refusal.text = withoutMarkup(refusal.text);
+    refusal.status = status;
+    if (refusal.text.isEmpty())
+        refusal.text = status > 0 ? QString::number(status) + ' ' + httpReason(status) : "No reason was given.";
+    return refusal;
+}
+
+std::optional<Refusal> Refusal::inRedirect(const QUrl& url) {
+    const QUrlQuery query(url.query(QUrl::FullyEncoded).replace('+', "%20"));
+    const auto item = [&](const QString& name) { return query.queryItemValue(name, QUrl::FullyDecoded); };
+    const QString reason = item("error"), text = withoutMarkup(item("error_description"));
+    if (reason.isEmpty()) return std::nullopt;
+    return Refusal{text.isEmpty() ? reason : text, reason};
+}
+
+bool Refusal::concernsRegistration() const {
+    static const QStringList reasons{"invalid_client",        "unauthorized_client", "invalid_scope",
+                                     "redirect_uri_mismatch", "redirect_mismatch",   "invalid_request"};
+    return reasons.contains(reason);
+}
+
+bool Refusal::needsSignIn() const {
+    static const QStringList reasons{"invalid_grant", "invalid_token", "access_denied", "OAuthException",
+                                     "insufficientPermissions"};
+    return !concernsRegistration() && (status == 401 || reasons.contains(reason));
+}
+
+bool Refusal::isQuotaExceeded() const {
+    return reason == u"quotaExceeded" || reason == u"dailyLimitExceeded";
+}
+
+QString Refusal::advice(NMWebServiceProvider provider) const {
+    static const QStringList project{"accessNotConfigured", "SERVICE_DISABLED"};
+    if (isQuotaExceeded())
+        return "The quota is renewed at midnight Pacific Time. Until then, stream with a custom service: the platform "
+               "shows its server and stream key.";
+    if (concernsRegistration())
+        return "Compare your registration at the service with the one in " + WebServices::shared().path() + '.';
+    if (project.contains(reason))
+        return "Switch it on in your project at the service, and try again some minutes later.";
+    if (needsSignIn())
+        return "Sign in to " + getStringKeyFor(provider) +
+               " again under Preferences > Accounts, and allow all that velaCast asks for.";
+    if (status == 429 || status >= 500) return "Try again in some minutes.";
+    return "If that doesn't help, look at your account at " + getStringKeyFor(provider) + '.';
+}
+
+} // namespace vela
