@@ -24,13 +24,13 @@ std::optional<DisplayInfo> Screens::display(uint32_t id) const {
 }
 
 std::optional<WindowInfo> Screens::findWindow(const WindowInfo& wanted) const {
-    std::optional<WindowInfo> namesake;
+    QList<WindowInfo> namesakes;
     for (auto& window : windows()) {
-        if (window.ownerName != wanted.ownerName) continue;
-        if (window.number == wanted.number) return window;
-        if (window.title == wanted.title && !window.ownerName.isEmpty() && !window.title.isEmpty()) namesake = window;
+        if (window.isSameWindow(wanted)) return window;
+        if (window.mayReplace(wanted)) namesakes.append(window);
     }
-    return namesake;
+    if (namesakes.isEmpty() || (wanted.number && namesakes.size() > 1)) return std::nullopt;
+    return namesakes.last();
 }
 
 } // namespace vela

@@ -56,7 +56,8 @@ public:
     virtual void flashDisplay(uint32_t /*id*/) const {}
     // Those on screen, covered or not, from front to back; no panels and no desktop.
     virtual QList<WindowInfo> windows() const { return {}; }
-    // The window of that number if it has that owner, else the last with that owner and title.
+    // The window itself, whatever its title is by now. When it has gone: the one that was opened in its place, with its
+    // owner and title; none when there are several. Without a number, the last of that owner and title.
     std::optional<WindowInfo> findWindow(const WindowInfo& wanted) const;
     // The smallest that has at least this side, else the largest; null when the window has none.
     virtual QImage windowIcon(uint32_t /*number*/, int /*side*/) const { return {}; }

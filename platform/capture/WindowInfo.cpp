@@ -7,7 +7,18 @@ namespace vela {
 namespace {
 const QString NumberKey = QStringLiteral("kCGWindowNumber"), OwnerNameKey = QStringLiteral("kCGWindowOwnerName"),
               TitleKey = QStringLiteral("kCGWindowName"), OwnerProcessKey = QStringLiteral("kCGWindowOwnerPID"),
-              BoundsKey = QStringLiteral("kCGWindowBounds");
+              BoundsKey = QStringLiteral("kCGWindowBounds"), OwnerRunKey = QStringLiteral("velaWindowOwnerRun");
+}
+
+bool WindowInfo::isSameWindow(const WindowInfo& other) const {
+    return number == other.number && ownerRun == other.ownerRun && !ownerRun.isEmpty();
+}
+
+// A program numbers its windows upwards.
+bool WindowInfo::mayReplace(const WindowInfo& other) const {
+    if (ownerName.isEmpty() || title.isEmpty()) return false;
+    if (!ownerRun.isEmpty() && ownerRun == other.ownerRun && number < other.number) return false;
+    return ownerName == other.ownerName && title == other.title;
 }
 
 QVariantMap WindowInfo::toDictionary() const {
@@ -15,7 +26,8 @@ QVariantMap WindowInfo::toDictionary() const {
             {OwnerNameKey, ownerName},
             {TitleKey, title},
             {OwnerProcessKey, ownerProcess},
-            {BoundsKey, dictionaryFromRect(bounds)}};
+            {BoundsKey, dictionaryFromRect(bounds)},
+            {OwnerRunKey, ownerRun}};
 }
 
 WindowInfo WindowInfo::fromDictionary(const QVariantMap& dictionary) {
@@ -23,7 +35,8 @@ WindowInfo WindowInfo::fromDictionary(const QVariantMap& dictionary) {
             stringValue(dictionary[OwnerNameKey]).value_or(QString()),
             stringValue(dictionary[TitleKey]).value_or(QString()),
             int(integerValue(dictionary[OwnerProcessKey]).value_or(0)),
-            rectFromDictionary(dictionary[BoundsKey].toMap()).value_or(QRectF()).toRect()};
+            rectFromDictionary(dictionary[BoundsKey].toMap()).value_or(QRectF()).toRect(),
+            stringValue(dictionary[OwnerRunKey]).value_or(QString())};
 }
 
 } // namespace vela

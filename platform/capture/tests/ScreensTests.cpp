@@ -85,6 +85,8 @@ TEST_F(X11ScreensTest, FollowsAWindowThatIsCoveredResizedMinimisedClosedAndOpene
     const WindowInfo info = WindowInfo::fromDictionary(infoOf(*window).toDictionary());
     EXPECT_EQ(info.title, "Slides – ü");
     EXPECT_EQ(info.ownerProcess, QCoreApplication::applicationPid());
+    EXPECT_TRUE(info.ownerRun.startsWith(QString::number(QCoreApplication::applicationPid()) + ' '))
+        << qPrintable(info.ownerRun);
     EXPECT_EQ(screens->windowIcon(info.number, 16).pixelColor(8, 8), Qt::red);
 
     const PlainWindow cover("Cover", Qt::white, {100, 100, 800, 600});
@@ -119,12 +121,33 @@ QImage plain(const QColor& color) {
     return image;
 }
 
-TEST(Screens, ANumberCountsOnlyWithItsOwner) {
+TEST(Screens, FindTheWindowThatWasChosenOrNone) {
+    const auto window = [](uint32_t number, const char* title, const char* run, const char* owner = "Browser") {
+        return WindowInfo{number, owner, title, 0, {0, 0, 80, 80}, run};
+    };
+    const WindowInfo wanted = window(7, "Score 0:0", "Monday");
+    const struct {
+        const char* what;
+        QList<WindowInfo> open;
+        uint32_t found;
+    } cases[] = {
+        {"its title has changed", {window(7, "Score 2:1", "Monday")}, 7},
+        {"another window got its number", {window(7, "My Bank", "Tuesday")}, 0},
+        {"and it was opened again, too", {window(7, "My Bank", "Tuesday"), window(8, "Score 0:0", "Tuesday")}, 8},
+        {"it was opened again by the same run", {window(9, "Score 0:0", "Monday")}, 9},
+        {"a namesake was there beside it", {window(6, "Score 0:0", "Monday")}, 0},
+        {"nobody can tell which", {window(8, "Score 0:0", "Tuesday"), window(9, "Score 0:0", "Tuesday")}, 0},
+        {"it is of another program", {window(7, "Score 0:0", "Monday ", "Mail")}, 0}};
+    for (const auto& [what, open, found] : cases) {
+        SimulatedScreens screens;
+        for (const WindowInfo& each : open) screens.setWindow(each, plain(Qt::red));
+        EXPECT_EQ(screens.findWindow(wanted).value_or(WindowInfo()).number, found) << what;
+    }
+}
+
+TEST(Screens, AWindowThatIsMissingIsCapturedWhenItComes) {
     const auto screens = std::make_shared<SimulatedScreens>();
     screens->setWindow({7, "Mail", "Secrets", 1, {0, 0, 80, 80}}, plain(Qt::red));
-    EXPECT_FALSE(screens->findWindow({7, "Slides", "Talk"}));
-    EXPECT_TRUE(screens->findWindow({7, "Mail", "Another title"}));
-
     Received received;
     const Token stream = screens->captureWindow({{7, "Slides", "Talk"}}, received.receiver());
     ASSERT_TRUE(received.awaitFault(CaptureFault::Missing));

@@ -1,8 +1,10 @@
 #include "platform/capture/x11/X11Lists.h"
 
 #include <QCryptographicHash>
+#include <QFile>
 #include <QtEndian>
 #include <xcb/randr.h>
+#include <xcb/res.h>
 
 namespace vela {
 
@@ -37,6 +39,28 @@ std::optional<QRect> boundsOf(const X11Connection& x, xcb_window_t window) {
     return QRect(place->dst_x, place->dst_y, size->width, size->height);
 }
 
+// The process that opened the window, as the display server knows it: a program in a container gives another number. 0
+// for one on another computer.
+uint32_t processOf(const X11Connection& x, xcb_window_t window) {
+    const xcb_res_client_id_spec_t wanted{window, XCB_RES_CLIENT_ID_MASK_LOCAL_CLIENT_PID};
+    const auto reply = x.ask(xcb_res_query_client_ids_reply, xcb_res_query_client_ids, 1, &wanted);
+    const auto ids = reply ? xcb_res_query_client_ids_ids_iterator(reply.get()) : xcb_res_client_id_value_iterator_t{};
+    return ids.rem && xcb_res_client_id_value_value_length(ids.data) ? *xcb_res_client_id_value_value(ids.data) : 0;
+}
+
+// A process number comes back, but not with the same start since the same start of the computer.
+QString runOf(uint32_t process) {
+    constexpr int startField = 19; // of those behind the program's name, which may have blanks in it
+    const auto read = [](const QString& path) {
+        QFile file(path);
+        return file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.readAll()).trimmed() : QString();
+    };
+    const QString state = read(QStringLiteral("/proc/%1/stat").arg(process));
+    if (!process || state.isEmpty()) return {};
+    const QString start = state.mid(state.lastIndexOf(u')') + 2).section(u' ', startField, startField);
+    return QStringLiteral("%1 %2 %3").arg(process).arg(start, read("/proc/sys/kernel/random/boot_id"));
+}
+
 } // namespace
 
 QList<DisplayInfo> readDisplays(const X11Connection& x) {
@@ -62,6 +86,7 @@ QList<WindowInfo> readWindows(const X11Connection& x) {
     const xcb_atom_t type = x.atom("_NET_WM_WINDOW_TYPE"), desktop = x.atom("_NET_WM_WINDOW_TYPE_DESKTOP"),
                      panel = x.atom("_NET_WM_WINDOW_TYPE_DOCK"), name = x.atom("_NET_WM_NAME"),
                      process = x.atom("_NET_WM_PID");
+    if (x.has(xcb_res_id)) x.ask(xcb_res_query_version_reply, xcb_res_query_version, 1, 2);
     QList<WindowInfo> windows;
     for (xcb_window_t window : programWindows(x)) {
         const auto bounds = boundsOf(x, window);
@@ -71,7 +96,8 @@ QList<WindowInfo> readWindows(const X11Connection& x) {
         windows.prepend(
             {window, QString::fromUtf8(owner),
              title.isEmpty() ? QString::fromLatin1(x.bytes(window, XCB_ATOM_WM_NAME)) : QString::fromUtf8(title),
-             int(x.numbers(window, process).value(0)), *bounds});
+             int(x.numbers(window, process).value(0)), *bounds,
+             x.has(xcb_res_id) ? runOf(processOf(x, window)) : QString()});
     }
     return windows;
 }

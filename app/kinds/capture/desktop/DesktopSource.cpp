@@ -9,10 +9,14 @@ namespace vela {
 void DesktopSource::setup() {
     AudibleSource::setup();
     gainActive = false;
+    watch_ = Timer(displayStreamQueue_, Seconds(2), [weak = weakOf(this)] {
+        if (const auto self = weak.lock()) self->noteObstacle();
+    });
 }
 
 void DesktopSource::cleanup() {
     AudibleSource::cleanup();
+    watch_.cancel();
     displayStreamQueue_.sync([this] { stream_.reset(); });
     audioQueue_.sync([this] { sound_.reset(); });
 }
@@ -23,7 +27,7 @@ QMap<QString, QString> DesktopSource::undoablePropertiesAndActionNames() const {
 
 QStringList DesktopSource::keyPathsAffecting(const QString& key) const {
     QStringList paths = AudibleSource::keyPathsAffecting(key);
-    if (key == u"summaryLine") paths.append(isShared.name());
+    if (key == u"summaryLine") paths << isShared.name() << obstacle.name();
     return paths;
 }
 
@@ -95,6 +99,19 @@ void DesktopSource::noteShared(bool value) {
         Queue::main().async([self = refOf(this), value] { self->isShared = value; });
 }
 
+void DesktopSource::checkObstacle() {
+    displayStreamQueue_.async([self = refOf(this)] { self->noteObstacle(); });
+}
+
+void DesktopSource::noteObstacle() {
+    const QString found = Screens::shared()->picksInDialog() ? QString() : findObstacle();
+    if (std::exchange(knownObstacle_, found) == found) return;
+    Queue::main().async([self = refOf(this), found] {
+        self->obstacle = found;
+        self->hasWarning = !found.isEmpty();
+    });
+}
+
 void DesktopSource::receive(const SampleBuffer& sample) {
     noteShared(true);
     const MediaTime time = sample.presentationTime(), before = std::exchange(previousDisplayTime_, time);
@@ -109,6 +126,7 @@ void DesktopSource::didFail(const Error& error) {
     const bool wasRefused = isFault(error, CaptureFault::Refused);
     const QString prefix = wasRefused || isFault(error, CaptureFault::Missing) ? "" : "Error starting stream: ";
     report(prefix + error.localizedDescription());
+    checkObstacle();
     if (!wasRefused) return;
     didCapture(nullptr);
     noteShared(false);

@@ -31,6 +31,8 @@ public:
     // Whether pictures came since the user was asked last. Who refuses, or ends it, is asked no more until he chooses
     // again. The desktop tells the end of what was shared in the same way.
     Property<bool> isShared{this, "isShared"};
+    // What is missing, for people; empty when all is there. It stands in the summary, and is checked every two seconds.
+    Property<QString> obstacle{this, "obstacle"};
 
 protected:
     QStringList keyPathsAffecting(const QString& key) const override;
@@ -43,8 +45,12 @@ protected:
     // A line in the log.
     static void report(const QString& message);
 
+    // For whoever wants something else now.
+    void checkObstacle();
+
     // These run on the queue. The picture is null when there is none any more.
     virtual Token capture(CaptureReceiver receiver) = 0;
+    virtual QString findObstacle() const = 0;
     virtual void didCapture(const VideoFrameRef& frame) { setVideoFrameAndApplyFilter(frame); }
     virtual void didFail(const Error& error);
     const Queue displayStreamQueue_{QStringLiteral("ScreenCaptureStreamQueue"), Queue::Serial,
@@ -60,13 +66,15 @@ private:
     void openSound();
     void receive(const SampleBuffer& sample);
     void noteShared(bool value);
+    void noteObstacle();
     bool isInUse() const { return active() && !isCleanedUp(); }
 
     std::atomic<bool> isStarted_ = false;
     // The picture queue's.
     Token stream_;
     bool hasShared_ = false; // what `isShared` is about to be
-    Timer delayedStart_;
+    QString knownObstacle_;  // what `obstacle` is about to be
+    Timer delayedStart_, watch_;
     MediaTime previousDisplayTime_;
 
     const Queue audioQueue_{QStringLiteral("Desktop source audio")};

@@ -10,7 +10,8 @@ namespace vela {
 namespace {
 
 const QString InputRectKey = QStringLiteral("HYScreenCaptureSourceInputRect"),
-              DisplayNameKey = QStringLiteral("HYScreenCaptureSourceDisplayNameFallback");
+              DisplayNameKey = QStringLiteral("HYScreenCaptureSourceDisplayNameFallback"),
+              DisplaySizeKey = QStringLiteral("HYScreenCaptureSourceDisplaySize");
 constexpr double farthest = 1 << 16; // beyond any display
 
 const bool added = addSourceKind<HYScreenCaptureVideoSource>(
@@ -30,6 +31,7 @@ const Fields HYScreenCaptureVideoSource::fields{
      .storedKey = "HYScreenCaptureSourceCGDisplayID",
      .undoName = "UndoActionScreenCaptureSourceDisplayID"},
     {.key = "inputRect", .undoName = "UndoActionScreenCaptureSourceInputRect", .isStored = false},
+    {.key = "displaySize", .undoName = "UndoActionScreenCaptureSourceInputRect", .isStored = false},
     {.key = "includeMouseCursor",
      .storedKey = "HYScreenCaptureSourceIncludeMouseCursor",
      .undoName = "UndoActionScreenCaptureSourceIncludeMouseCursor"},
@@ -41,37 +43,74 @@ QRectF HYScreenCaptureVideoSource::flipped(const QRectF& area, QSize display) {
 }
 
 void HYScreenCaptureVideoSource::captureWholeDisplay(const DisplayInfo& display) {
+    captureArea(display, QRectF({}, display.frame.size()));
+}
+
+void HYScreenCaptureVideoSource::captureArea(const DisplayInfo& display, const QRectF& area) {
     displayID = display.id;
-    inputRect = QRectF({}, display.frame.size());
+    displayName_ = display.name;
+    displaySize = display.frame.size();
+    inputRect = area;
+}
+
+void HYScreenCaptureVideoSource::requestDidChange() {
+    restartDisplayStream();
+    checkObstacle();
+}
+
+std::optional<DisplayInfo> HYScreenCaptureVideoSource::display() const {
+    return Screens::shared()->display(displayID);
 }
 
 QString HYScreenCaptureVideoSource::displayName() const {
-    return Screens::shared()->display(displayID).value_or(DisplayInfo()).name;
+    const auto present = display();
+    return present ? present->name : displayName_();
 }
 
 QSize HYScreenCaptureVideoSource::expectedVideoFrameSize() const {
-    if (Screens::shared()->picksInDialog()) return DesktopSource::expectedVideoFrameSize();
+    const QSize latest = DesktopSource::expectedVideoFrameSize();
+    if (Screens::shared()->picksInDialog() || (capturesWholeDisplay() && !latest.isEmpty())) return latest;
     const QRectF area = inputRect;
     return {int(area.width()), int(area.height())};
 }
 
 QString HYScreenCaptureVideoSource::summaryLine() const {
     if (Screens::shared()->picksInDialog()) return summaryOfShared(QStringLiteral("Shared screen"));
-    const QRectF area = inputRect;
+    if (!obstacle().isEmpty()) return obstacle;
+    const auto present = display();
+    const QRectF area = present && capturesWholeDisplay() ? QRectF({}, present->frame.size()) : inputRect();
     return displayName() +
            QString::asprintf("\nOrigin: %.0f×%.0f Size: %.0f×%.0f", area.x(), area.y(), area.width(), area.height());
 }
 
+QString HYScreenCaptureVideoSource::findObstacle() const {
+    const auto present = display();
+    if (!present) return QStringLiteral("%1 is not connected").arg(displayName_());
+    const QRectF area = flipped(inputRect, displaySize), room({}, present->frame.size());
+    const bool isOutside = !capturesWholeDisplay() && !displaySize().isEmpty() && !area.intersects(room);
+    return isOutside ? QStringLiteral("The area lies outside of %1").arg(present->name) : QString();
+}
+
+// A display that is unknown yet is not asked for: where an area of it lies is found out when it comes.
 Token HYScreenCaptureVideoSource::capture(CaptureReceiver receiver) {
     const auto screens = Screens::shared();
-    DisplayRequest request{.display = displayID, .showsCursor = includeMouseCursor, .choice = identifier()};
-    if (const auto display = screens->display(request.display)) displaySize_ = display->frame.size();
-    if (const QRectF area = inputRect; displaySize_.isValid() && area != QRectF({}, displaySize_))
-        request.area = flipped(area, displaySize_).toRect();
+    DisplayRequest request{.showsCursor = includeMouseCursor, .choice = identifier()};
+    if (!screens->picksInDialog() && !displaySize().isEmpty()) {
+        request.display = displayID;
+        if (!capturesWholeDisplay()) request.area = flipped(inputRect, displaySize).toRect();
+    }
     return screens->captureDisplay(request, std::move(receiver));
 }
 
 // ---- Saving
+
+void HYScreenCaptureVideoSource::setup() {
+    DesktopSource::setup();
+    obstacleObservation_ = obstacle.observe(this, [this](const QString& now) {
+        const SourceUndoDisabled undoDisabled(*this);
+        if (now.isEmpty()) restoreDisplay();
+    });
+}
 
 void HYScreenCaptureVideoSource::setupAsNewSource() {
     nameFallback = QStringLiteral("Screen Source %1").arg(sourceNumber());
@@ -85,30 +124,35 @@ Result<void> HYScreenCaptureVideoSource::setupWithProperties(const QVariantMap& 
     const QRectF stored = rectFromDictionary(properties.value(InputRectKey).toMap()).value_or(QRectF());
     const bool isSound = !stored.isEmpty() && QRectF(-farthest, -farthest, 2 * farthest, 2 * farthest).contains(stored);
     inputRect = isSound ? stored : QRectF();
-    storedDisplayName_ = stringValue(properties.value(DisplayNameKey)).value_or(QString());
+    displaySize =
+        sizeFromString(stringValue(properties.value(DisplaySizeKey)).value_or(QString())).value_or(QSizeF()).toSize();
+    displayName_ = stringValue(properties.value(DisplayNameKey)).value_or(QString());
     restoreDisplay();
     setNumberedIcons(HYImageScreenType);
     return {};
 }
 
-// The display of that identifier, else of that name, else the main one. Where none is listed all stays as stored.
+// Finds the display by its identifier or its name. A source that names none, as in a new show, takes the main one.
 void HYScreenCaptureVideoSource::restoreDisplay() {
     const auto displays = Screens::shared()->displays();
     if (displays.isEmpty()) return;
-    auto display = std::ranges::find(displays, displayID(), &DisplayInfo::id);
-    if (display == displays.end()) display = std::ranges::find(displays, storedDisplayName_(), &DisplayInfo::name);
-    if (display == displays.end()) display = displays.begin();
-    storedDisplayName_ = QString();
-    displayID = display->id;
-    displaySize_ = display->frame.size(); // or a display that is away at the start would come back as a whole
-    if (!inputRect().intersects(QRectF({}, display->frame.size()))) captureWholeDisplay(*display);
+    auto found = std::ranges::find(displays, displayID(), &DisplayInfo::id);
+    if (found == displays.end()) found = std::ranges::find(displays, displayName_(), &DisplayInfo::name);
+    if (found == displays.end() && !displayID() && displayName_().isEmpty()) found = displays.begin();
+    if (found == displays.end()) return;
+    // Older shows did not store the size. An area in the corner was the whole display.
+    const bool isWhole = displaySize().isEmpty() ? inputRect().topLeft().isNull() : capturesWholeDisplay();
+    if (isWhole) return captureWholeDisplay(*found);
+    displayID = found->id;
+    displayName_ = found->name;
+    if (displaySize().isEmpty()) displaySize = found->frame.size();
 }
 
 QVariantMap HYScreenCaptureVideoSource::dictionaryRepresentation() const {
     QVariantMap dictionary = DesktopSource::dictionaryRepresentation();
-    const QString name = displayName();
     dictionary.insert({{InputRectKey, dictionaryFromRect(inputRect)},
-                       {DisplayNameKey, name.isEmpty() ? storedDisplayName_() : name}});
+                       {DisplaySizeKey, stringFromSize(displaySize())},
+                       {DisplayNameKey, displayName()}});
     return dictionary;
 }
 

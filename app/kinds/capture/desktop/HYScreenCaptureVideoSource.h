@@ -6,8 +6,9 @@ namespace vela {
 
 struct DisplayInfo;
 
-// A display or a rectangle of it, and on request all that the computer plays. Where the desktop's dialog picks, it is
-// the whole of what was picked, and display and rectangle are only kept.
+// A display or a rectangle of it, and on request all that the computer plays. No other display stands in for one that
+// is away. Where the desktop's dialog picks, it is the whole of what was picked, and display and rectangle are only
+// kept.
 class HYScreenCaptureVideoSource : public DesktopSource {
     using Self = HYScreenCaptureVideoSource;
 
@@ -16,14 +17,22 @@ public:
     static const Fields fields;
 
     Property<quint32> displayID{this, "displayID", 0, &Self::requestDidChange};
-    // Pixels from the display's bottom left.
+    // Pixels from the bottom left of a display of `displaySize`. When that changes, the area keeps its place below the
+    // upper edge, and the whole display stays the whole.
     Property<QRectF> inputRect{this, "inputRect", {}, &Self::requestDidChange};
+    Property<QSize> displaySize{this, "displaySize", {0, 0}, &Self::requestDidChange};
     Property<bool> includeMouseCursor{this, "includeMouseCursor", true, &Self::requestDidChange};
     Property<bool> captureSystemAudio{this, "captureSystemAudio", false, &Self::soundDidChange};
     // Only kept: no desktop here leaves a program's windows out.
     Property<QStringList> excludedAppsBundleIdentifier{this, "excludedAppsBundleIdentifier"};
 
     void captureWholeDisplay(const DisplayInfo& display);
+    // As `inputRect` counts it.
+    void captureArea(const DisplayInfo& display, const QRectF& area);
+    bool capturesWholeDisplay() const { return inputRect() == QRectF({}, displaySize()); }
+    // None while it is away.
+    std::optional<DisplayInfo> display() const;
+    QString displayName() const;
     // Between `inputRect` and the same area from the display's top left, either way.
     static QRectF flipped(const QRectF& area, QSize display);
 
@@ -34,17 +43,18 @@ public:
     QVariantMap dictionaryRepresentation() const override;
 
 protected:
+    void setup() override;
     Token capture(CaptureReceiver receiver) override;
+    QString findObstacle() const override;
     bool capturesSound() const override { return captureSystemAudio; }
 
 private:
     void soundDidChange() { restartSound(); }
-    void requestDidChange() { restartDisplayStream(); }
+    void requestDidChange();
     void restoreDisplay();
-    QString displayName() const;
 
-    Property<QString> storedDisplayName_{this, "storedDisplayName"};
-    QSize displaySize_; // as last seen; the queue's
+    Property<QString> displayName_{this, "displayName"}; // as last seen
+    Token obstacleObservation_;
 };
 
 } // namespace vela

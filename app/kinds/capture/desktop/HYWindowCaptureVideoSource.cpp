@@ -76,7 +76,8 @@ void HYWindowCaptureVideoSource::setup() {
 }
 
 QString HYWindowCaptureVideoSource::summaryLine() const {
-    return Screens::shared()->picksInDialog() ? summaryOfShared(QStringLiteral("Shared window")) : ownerName();
+    if (Screens::shared()->picksInDialog()) return summaryOfShared(QStringLiteral("Shared window"));
+    return obstacle().isEmpty() ? ownerName() : obstacle();
 }
 
 // ---- Capturing
@@ -84,6 +85,7 @@ QString HYWindowCaptureVideoSource::summaryLine() const {
 void HYWindowCaptureVideoSource::windowDidChange() {
     restartDisplayStream();
     restartSound();
+    checkObstacle();
 }
 
 Token HYWindowCaptureVideoSource::capture(CaptureReceiver receiver) {
@@ -103,6 +105,12 @@ Token HYWindowCaptureVideoSource::capture(CaptureReceiver receiver) {
         Queue::main().async([=] { self->adoptWindow(found, sought); });
     };
     return screens->captureWindow({info, identifier(), foundAnew}, std::move(receiver));
+}
+
+QString HYWindowCaptureVideoSource::findObstacle() const {
+    const WindowInfo wanted = windowInfo();
+    if (!wanted.number || Screens::shared()->findWindow(wanted)) return {};
+    return QStringLiteral("“%1” is closed or minimised").arg(wanted.title.isEmpty() ? wanted.ownerName : wanted.title);
 }
 
 // Unless the user has chosen another meanwhile.

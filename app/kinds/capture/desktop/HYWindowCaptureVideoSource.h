@@ -7,7 +7,7 @@
 namespace vela {
 
 // One window of another program, also while it is covered, less its crop edges, and on request that program's sound.
-// A window that was closed is found again by its owner and title.
+// A window that was closed is found again by its owner and title; until then there is no picture.
 class HYWindowCaptureVideoSource : public Cropped<DesktopSource> {
     using Self = HYWindowCaptureVideoSource;
 
@@ -35,6 +35,7 @@ public:
 protected:
     void setup() override;
     Token capture(CaptureReceiver receiver) override;
+    QString findObstacle() const override;
     void didCapture(const VideoFrameRef& frame) override;
     void didFail(const Error& error) override;
     bool capturesSound() const override { return captureWindowAudio; }

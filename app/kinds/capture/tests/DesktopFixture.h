@@ -60,7 +60,7 @@ protected:
 
     const std::shared_ptr<SimulatedScreens> screens = std::make_shared<SimulatedScreens>();
     const DisplayInfo first{7, "DP-1", {0, 0, 240, 200}}, second{9, "HDMI-1", {240, 0, 160, 120}};
-    const WindowInfo editor{41, "Editor", "Notes", 100, {10, 10, 200, 150}};
+    const WindowInfo editor{41, "Editor", "Notes", 100, {10, 10, 200, 150}, "first run"};
 };
 
 } // namespace vela::testing

@@ -45,27 +45,62 @@ TEST_F(DesktopTest, ADisplayThatWasAwayAtTheStartShowsNoMoreThanItsArea) {
     EXPECT_TRUE(shows(*source, {20, 0, 100, 80}));
 }
 
-TEST_F(DesktopTest, AStoredScreenFindsADisplayAndAnAreaOnIt) {
-    const QRectF part(150, 10, 50, 50), wholeFirst(0, 0, 240, 200), wholeSecond(0, 0, 160, 120);
+TEST_F(DesktopTest, AStoredScreenIsFoundWithItsAreaOrIsMissing) {
+    const QRectF part(150, 10, 50, 50), wholeFirst(0, 0, 240, 200), wholeSecond(0, 0, 160, 120), corner(0, 0, 99, 99);
     const struct {
         quint32 id;
         QString name;
         QRectF area;
+        QString sizeThen;
         quint32 display;
         QRectF captured;
-    } cases[] = {{9, "DP-1", part, 9, part},
-                 {3, "HDMI-1", part, 9, part},
-                 {3, "VGA-1", {}, 7, wholeFirst},
-                 {9, "", {160, 0, 50, 50}, 9, wholeSecond},
-                 {7, "", {0, 0, 1e30, 1e30}, 7, wholeFirst}};
-    for (const auto& [id, name, area, display, captured] : cases) {
+    } cases[] = {{9, "DP-1", part, {}, 9, part},
+                 {3, "HDMI-1", part, {}, 9, part},
+                 {0, "", {}, {}, 7, wholeFirst}, // of a template
+                 {7, "", {0, 0, 1e30, 1e30}, {}, 7, wholeFirst},
+                 {9, "", corner, "{99, 99}", 9, wholeSecond},
+                 {9, "", corner, {}, 9, wholeSecond},
+                 {9, "", corner, "{160, 120}", 9, corner},
+                 {3, "VGA-1", part, {}, 3, part}};
+    for (const auto& [id, name, area, sizeThen, display, captured] : cases) {
         const auto source = restored<Screen>({{"HYScreenCaptureSourceCGDisplayID", qint64(id)},
                                               {"HYScreenCaptureSourceDisplayNameFallback", name},
+                                              {"HYScreenCaptureSourceDisplaySize", sizeThen},
                                               {"HYScreenCaptureSourceInputRect", dictionaryFromRect(area)}});
         EXPECT_EQ(source->displayID(), display);
         EXPECT_EQ(source->inputRect(), captured);
         EXPECT_FALSE(source->includeMouseCursor() || source->gainActive());
     }
+}
+
+// Neither in the program nor in what is saved.
+TEST_F(DesktopTest, NoOtherDisplayStandsInForOneThatIsAway) {
+    const auto source = addNew<Screen>();
+    source->captureArea(second, {20, 60, 100, 50});
+    const QVariantMap document = saved();
+    screens->removeDisplay(second.id);
+    open();
+    read(document);
+    const auto again = std::static_pointer_cast<Screen>(find(source->identifier()));
+    again->activateForRenderingTarget(Program);
+    EXPECT_TRUE(spinUntil([&] { return again->summaryLine() == "HDMI-1 is not connected" && again->hasWarning(); }));
+    EXPECT_FALSE(again->videoFrame());
+    EXPECT_EQ(again->dictionaryRepresentation(), source->dictionaryRepresentation());
+
+    screens->setDisplay({second.id, second.name, {0, 200, 200, 160}}, ruler({200, 160}));
+    EXPECT_TRUE(shows(*again, {20, 10, 100, 50})) << "as far below the upper edge as before";
+    EXPECT_TRUE(spinUntil([&] { return !again->hasWarning(); }));
+}
+
+TEST_F(DesktopTest, TheWholeDisplayStaysTheWhole) {
+    const auto source = addNew<Screen>();
+    source->activateForRenderingTarget(Program);
+    EXPECT_TRUE(shows(*source, {0, 0, 240, 200}));
+    source->deactivateForRenderingTarget(Program);
+    screens->setDisplay({first.id, first.name, {0, 0, 250, 210}}, ruler({250, 210}));
+    source->activateForRenderingTarget(Program);
+    EXPECT_TRUE(shows(*source, {0, 0, 250, 210}));
+    EXPECT_EQ(source->summaryLine(), "DP-1\nOrigin: 0×0 Size: 250×210");
 }
 
 TEST_F(DesktopTest, WhereTheDialogPicksItIsShownOnceAndTheStoredAreaIsKept) {
@@ -111,8 +146,10 @@ TEST_F(DesktopTest, AWindowIsCroppedFollowedAndFoundAgain) {
     screens->removeWindow(editor.number);
     EXPECT_TRUE(shows(*source, {}));
     undo->removeAllActions();
-    openWindow({editor.number, "Mail", "Notes", 101, {0, 0, 250, 250}});
-    openWindow({42, "Editor", "Notes", 102, {0, 0, 100, 90}});
+    openWindow({editor.number, "Editor", "Passwords", 102, {0, 0, 250, 250}, "second run"});
+    EXPECT_TRUE(spinUntil([&] { return source->summaryLine() == "“Notes” is closed or minimised"; }));
+    EXPECT_TRUE(source->hasWarning() && !source->videoFrame());
+    openWindow({42, "Editor", "Notes", 102, {0, 0, 100, 90}, "second run"});
     EXPECT_TRUE(shows(*source, {10, 5, 70, 85}));
     EXPECT_TRUE(spinUntil([&] { return source->windowInfo().number == 42; }));
     EXPECT_FALSE(undo->canUndo());

@@ -44,7 +44,7 @@ class HYScreenCaptureSourceSettingsViewController : public HYSourceSettingsViewC
         captureAreaView_->setAction("changeCaptureArea:", this);
         form.row("Area:", captureAreaView_);
         showCaptureAreaButton_ = form.button("Show Area", "showOrHideCaptureArea:").control<Button>();
-        updateViewOnChange({"displayID", "inputRect"});
+        updateViewOnChange({"displayID", "inputRect", "obstacle"});
         for (const auto change : {&QGuiApplication::screenAdded, &QGuiApplication::screenRemoved})
             QObject::connect(
                 qGuiApp, change, captureAreaView_,
@@ -70,13 +70,14 @@ class HYScreenCaptureSourceSettingsViewController : public HYSourceSettingsViewC
         captureAreaView_->addItem("Document Size", DocumentArea);
         const auto displays = Screens::shared()->displays();
         if (!displays.isEmpty()) captureAreaView_->addSeparatorItem();
-        bool isWhole = false;
-        for (const DisplayInfo& display : displays) {
+        for (const DisplayInfo& display : displays)
             captureAreaView_->addItem(
                 display.name.isEmpty() ? QStringLiteral("Screen %1").arg(display.id) : display.name, display.id);
-            if (display.id != screen()->displayID() || area != QRectF({}, display.frame.size())) continue;
-            chosen = display.id;
-            isWhole = true;
+        const bool isWhole = screen()->capturesWholeDisplay();
+        if (isWhole) chosen = screen()->displayID();
+        if (isWhole && !screen()->display()) {
+            captureAreaView_->addItem(screen()->displayName(), chosen);
+            captureAreaView_->setItemEnabled(captureAreaView_->count() - 1, false);
         }
         captureAreaView_->selectItemWithRepresentedObject(chosen);
         showCaptureAreaButton_->setEnabled(!isWhole);
@@ -92,8 +93,10 @@ class HYScreenCaptureSourceSettingsViewController : public HYSourceSettingsViewC
         const auto screens = Screens::shared();
         if (chosen == CustomArea || chosen == DocumentArea) {
             const QSize size = chosen == DocumentArea ? videoSize() : videoSize() / 2;
-            const QSize room = screens->display(screen()->displayID).value_or(DisplayInfo()).frame.size() - size;
-            screen()->inputRect = QRect(QPoint(room.width() / 2, room.height() / 2), size);
+            const auto display = screen()->display();
+            if (!display) return updateView();
+            const QSize room = display->frame.size() - size;
+            screen()->captureArea(*display, QRect(QPoint(room.width() / 2, room.height() / 2), size));
         } else if (const auto display = screens->display(chosen.toUInt())) {
             screen()->captureWholeDisplay(*display);
             Queue::global().async([screens, id = display->id] { screens->flashDisplay(id); });

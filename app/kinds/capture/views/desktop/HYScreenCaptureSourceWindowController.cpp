@@ -159,9 +159,9 @@ void Controller::windowWillClose() {
 }
 
 void Controller::takeWindowPositionFromSource() {
-    const auto display = Screens::shared()->display(source_->displayID);
+    const auto display = source_->display();
     if (!display) return;
-    const QRectF pixels = HYScreenCaptureVideoSource::flipped(source_->inputRect, display->frame.size());
+    const QRectF pixels = HYScreenCaptureVideoSource::flipped(source_->inputRect, source_->displaySize);
     frame().setGeometry(scaled(pixels, 1 / scaleOf(*display)).toAlignedRect().translated(display->frame.topLeft()) +
                         border);
     updateWindowTitle();
@@ -175,15 +175,14 @@ std::optional<Controller::Area> Controller::screenCaptureSourceRect() {
         const QRectF pixels = scaled(points, scaleOf(display)), inside = pixels & QRectF({}, display.frame.size());
         if (inside.width() * inside.height() <= most) continue;
         most = inside.width() * inside.height();
-        best = Area{display.id, HYScreenCaptureVideoSource::flipped(pixels, display.frame.size())};
+        best = Area{display, HYScreenCaptureVideoSource::flipped(pixels, display.frame.size())};
     }
     return best;
 }
 
 void Controller::updateScreenCaptureSourceGeometry() {
     if (const auto area = screenCaptureSourceRect()) {
-        source_->displayID = area->display;
-        source_->inputRect = area->rect;
+        source_->captureArea(area->display, area->rect);
     } else {
         takeWindowPositionFromSource();
     }

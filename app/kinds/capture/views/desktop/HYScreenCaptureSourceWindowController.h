@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/capture/Screens.h"
 #include "platform/ui/WindowController.h"
 
 namespace vela {
@@ -22,7 +23,7 @@ protected:
 private:
     class Frame;
     struct Area {
-        quint32 display;
+        DisplayInfo display;
         QRectF rect;
     };
     Frame& frame();

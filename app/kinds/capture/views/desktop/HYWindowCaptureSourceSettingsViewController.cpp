@@ -30,7 +30,7 @@ public:
         for (const WindowInfo& each : windows) {
             if (std::min(each.bounds.width(), each.bounds.height()) < leastSide) continue;
             addWindow(each, Screens::shared()->windowIcon(each.number, 16));
-            if (each.number == wanted.number && each.ownerProcess == wanted.ownerProcess) setCurrentIndex(count() - 1);
+            if (each.isSameWindow(wanted)) setCurrentIndex(count() - 1);
         }
         if (currentIndex() > 0 || wanted.ownerName.isEmpty()) return;
         addWindow(wanted, {});
