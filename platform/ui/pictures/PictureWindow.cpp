@@ -16,7 +16,7 @@ struct PictureWindow::Waiting {
     std::function<PixelBufferRef()> picture;
 };
 
-PictureWindow::PictureWindow(QScreen* screen) : waiting_(std::make_shared<Waiting>(this)) {
+PictureWindow::PictureWindow(QScreen* screen) : screenName_(screen->name()), waiting_(std::make_shared<Waiting>(this)) {
     setWindowTitle(QGuiApplication::applicationDisplayName());
     setCursor(Qt::BlankCursor);
     setAttribute(Qt::WA_NoSystemBackground);
@@ -30,10 +30,42 @@ PictureWindow::PictureWindow(QScreen* screen) : waiting_(std::make_shared<Waitin
         setAttribute(Qt::WA_PaintOnScreen, presenter_ != nullptr);
     }
     showFullScreen();
+
+    setAttribute(Qt::WA_ShowWithoutActivating); // when it comes back, somebody may be typing elsewhere
+    for (const auto change : {&QGuiApplication::screenAdded, &QGuiApplication::screenRemoved})
+        connect(qGuiApp, change, this, [this] { screensDidChange(); });
+    geometryConnection_ = connect(screen, &QScreen::geometryChanged, this, [this] { screensDidChange(); });
+    connect(&settling_, &QTimer::timeout, this, [this] {
+        if (--checksLeft_ <= 0) settling_.stop();
+        followScreen();
+    });
 }
 
 PictureWindow::~PictureWindow() {
     waiting_->window = nullptr;
+}
+
+// Window managers move windows about when screens change, some of them a moment later.
+void PictureWindow::screensDidChange() {
+    checksLeft_ = 4;
+    settling_.start(500);
+    followScreen();
+}
+
+void PictureWindow::followScreen() {
+    const auto screens = QGuiApplication::screens();
+    const auto found = std::ranges::find(screens, screenName_, &QScreen::name);
+    const bool isThere = found != screens.end();
+    if (isThere ? isVisible() && geometry() == (*found)->geometry() : !isVisible()) return;
+    hide();
+    if (isThere) {
+        disconnect(geometryConnection_);
+        geometryConnection_ = connect(*found, &QScreen::geometryChanged, this, [this] { screensDidChange(); });
+        setScreen(*found);
+        setGeometry((*found)->geometry());
+        showFullScreen();
+    }
+    if (onScreenChange) onScreenChange();
 }
 
 PictureWindow::Inlet PictureWindow::inlet() {

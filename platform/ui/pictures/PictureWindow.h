@@ -2,6 +2,7 @@
 
 #include "platform/frames/PixelBuffer.h"
 
+#include <QTimer>
 #include <QWidget>
 
 namespace vela {
@@ -10,6 +11,9 @@ class PicturePresenter;
 
 // Covers a screen with moving pictures for an audience, fitted on black and without a pointer. On an X display they are
 // drawn by a thread of their own and go on while the main thread is busy; elsewhere the widget paints them.
+//
+// The window stays on the screen of that name, wherever that one goes among the others. It is hidden while the screen
+// is away, and never covers another.
 class PictureWindow : public QWidget {
 public:
     // Takes the next picture from any thread and never waits. It may outlive the window. The function that it is given
@@ -23,6 +27,8 @@ public:
 
     // The user has pressed Escape, or wants to close it. It stays until it is deleted.
     std::function<void()> onDismiss;
+    // The window has gone with its screen, come back with it (`isVisible` tells), or moved with it.
+    std::function<void()> onScreenChange;
 
 protected:
     QPaintEngine* paintEngine() const override;
@@ -32,7 +38,13 @@ protected:
 
 private:
     struct Waiting;
+    void screensDidChange();
+    void followScreen();
 
+    const QString screenName_;
+    QMetaObject::Connection geometryConnection_;
+    QTimer settling_;
+    int checksLeft_ = 0;
     std::shared_ptr<PicturePresenter> presenter_;
     const std::shared_ptr<Waiting> waiting_; // without a presenter
 };

@@ -44,6 +44,11 @@ void moveWindowAway(QWidget* window) {
     if (free != screens.end()) window->move((*free)->availableGeometry().center() - window->rect().center());
 }
 
+void moveAllWindowsAway() {
+    for (QWidget* window : QApplication::topLevelWidgets())
+        if (window->isVisible() && !dynamic_cast<PictureWindow*>(window)) moveWindowAway(window);
+}
+
 const bool added = [] {
     addWindowMover(moveWindowAway);
     return addOutputKind<HYFullscreenOutputDestination>(
@@ -121,8 +126,7 @@ void HYFullscreenOutputDestination::start() {
     openWindow(screen);
     videoProvider()->startVideoPovider();
     runningOutputs().add(refOf(this));
-    for (QWidget* other : QApplication::topLevelWidgets())
-        if (other->isVisible() && !dynamic_cast<PictureWindow*>(other)) moveWindowAway(other);
+    moveAllWindowsAway();
     clearNeedsUserIntervention();
     updateLiveState();
     logEvent(QStringLiteral("Started"));
@@ -135,15 +139,26 @@ void HYFullscreenOutputDestination::openWindow(QScreen* screen) {
     window_->onDismiss = [weak = weakOf(this)] {
         if (const auto self = weak.lock(); self && self->window_) self->stop();
     };
-    QObject::connect(qApp, &QGuiApplication::screenRemoved, window_, [weak = weakOf(this), screen](QScreen* gone) {
-        const auto self = weak.lock();
-        if (gone != screen || !self || !self->window_) return;
-        const Error error = HYOutputDestinationError::errorWithCode(HYOutputDestinationError::DeviceUnavailable);
-        self->logError(error);
-        self->stopWithError(error);
-    });
+    window_->onScreenChange = [weak = weakOf(this)] {
+        if (const auto self = weak.lock(); self && self->window_) self->screenDidChange();
+    };
+    hasScreen_ = true;
     std::lock_guard lock(mutex_);
     inlet_ = window_->inlet();
+}
+
+void HYFullscreenOutputDestination::screenDidChange() {
+    const bool isThere = window_->isVisible();
+    if (isThere) moveAllWindowsAway();
+    if (hasScreen_.exchange(isThere) == isThere) return;
+    if (isThere) {
+        clearNeedsUserIntervention();
+        logEvent(QStringLiteral("The screen is back"));
+    } else {
+        logError(QStringLiteral("The screen has been disconnected."),
+                 QStringLiteral("Connect it again, and the picture comes back."));
+    }
+    updateLiveState();
 }
 
 void HYFullscreenOutputDestination::stopWithError(const Error& reason) {
@@ -172,7 +187,8 @@ QString HYFullscreenOutputDestination::errorRecoveryMessage() const {
 
 std::optional<HYLiveState> HYFullscreenOutputDestination::runningState() const {
     std::lock_guard lock(mutex_);
-    return inlet_ ? std::optional(HYLiveState::Live) : std::nullopt;
+    if (!inlet_) return std::nullopt;
+    return hasScreen_ ? HYLiveState::Live : HYLiveState::LiveStartup;
 }
 
 void HYFullscreenOutputDestination::videoProviderProvidesVideoFrame(HYVideoProvider&, const FrameSupplier& supplier) {

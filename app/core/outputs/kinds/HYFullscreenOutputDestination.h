@@ -27,7 +27,8 @@ private:
     std::vector<Token> tokens_;
 };
 
-// Shows the program, or one source, on a whole screen. Escape stops it, and so does unplugging the screen.
+// Shows the program, or one source, on a whole screen. Escape stops it. When the screen is unplugged, the picture waits
+// for it and covers no other.
 class HYFullscreenOutputDestination : public HYWriterOutputDestination {
 public:
     using HYWriterOutputDestination::HYWriterOutputDestination;
@@ -47,10 +48,12 @@ protected:
 private:
     QScreen* chosenScreen() const;
     void openWindow(QScreen* screen);
+    void screenDidChange();
 
     PictureWindow* window_ = nullptr; // owned while it runs; the main thread's
     mutable std::mutex mutex_;        // for the next
     std::function<void(std::function<PixelBufferRef()>)> inlet_;
+    std::atomic<bool> hasScreen_ = false;
 };
 
 } // namespace vela
