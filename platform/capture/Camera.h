@@ -12,11 +12,14 @@ class CaptureRun;
 inline const QString VirtualDeviceModelID = QStringLiteral("velaCastVirtualDeviceModelUID");
 
 struct CameraIdentity {
-    QString uniqueID; // the same after a restart, and when it is plugged into the same socket again
+    QString uniqueID; // the same after a restart; at another socket only if it has a serial number
     QString modelID, localizedName;
     bool isBuiltIn = false;
     bool isForbidden = false; // it has no formats then; once it is allowed, it goes and comes as a new camera
     QString soundDeviceMark;  // part of the UID of each sound device in the same housing; may be empty
+    // None when another camera of the model has the same, as cheap ones do.
+    bool hasSerialNumber = false;
+    QString otherID; // under which a show may know it from a time when that was otherwise; may be empty
 };
 
 // One camera or capture card, from being plugged in until it is unplugged; what comes back is another object. It is

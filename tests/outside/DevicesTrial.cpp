@@ -110,7 +110,7 @@ TEST_F(DevicesTrial, Microphone) {
     const auto recording = addRecording(*show, folder.path(), "desk.mov");
     startShow();
     ASSERT_TRUE(runs(*recording, 240));
-    source->audioDevice()->captureDevice()->delayTime = lateness;
+    source->delayTime = lateness;
     ASSERT_TRUE(runs(*recording, 240));
     stopShow();
 

@@ -1,5 +1,6 @@
 #include "app/kinds/devices/HYDevice.h"
 
+#include "app/core/sources/HYSource.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/data/Values.h"
 #include "platform/threads/HostClock.h"
@@ -11,31 +12,47 @@ namespace vela {
 
 namespace {
 
-const QString deviceDefaultsKey = QStringLiteral("HYDeviceDefaults");
+const QString DeviceDefaultsKey = QStringLiteral("HYDeviceDefaults"),
+              DelayActiveKey = QStringLiteral("HYInputDelayActive"), DelayTimeKey = QStringLiteral("HYInputDelayTime");
 
 Queue queueFor(const NMMCaptureDevice& device, const char* medium) {
     return Queue(QStringLiteral("HYDevice %1 %2 %3").arg(device.displayName(), device.deviceIdentifier(), medium),
                  Queue::Serial, Queue::Quality::UserInteractive);
 }
 
-QVariantMap defaultsFor(const NMMCaptureDevice& device) {
-    return UserDefaults::standard().value(deviceDefaultsKey).toMap().value(device.deviceIdentifier()).toMap();
-}
-
 bool mayLoadDefaults() {
     return !UserDefaults::standard().boolValue(DisableMagicDevicePreferencesKey);
 }
 
-QVariantMap storedSettingsFor(const NMMCaptureDevice& device) {
-    return defaultsFor(device).value(HYDeviceSettingsKey).toMap();
+QVariantMap defaultsFor(const NMMCaptureDevice& device) {
+    if (!mayLoadDefaults()) return {};
+    const QVariantMap all = UserDefaults::standard().value(DeviceDefaultsKey).toMap();
+    return all.value(device.deviceIdentifier, all.value(device.otherIdentifier)).toMap();
 }
 
-QVariantMap delayOf(const NMMCaptureDevice& device) {
-    if (!device.isAudioDevice()) return {};
-    return {{HYInputDelayActiveKey, device.delayActive()}, {HYInputDelayTimeKey, device.delayTime()}};
+void storeDefaults(const NMMCaptureDevice& device, const QVariantMap& values) {
+    const QString identifier = device.deviceIdentifier;
+    if (identifier.isEmpty()) return;
+    UserDefaults::standard().updateValue(DeviceDefaultsKey, [&](const QVariant& stored) {
+        QVariantMap all = stored.toMap(), entry = all.value(identifier).toMap();
+        entry.insert(values);
+        all.insert(identifier, entry);
+        return all;
+    });
 }
 
 } // namespace
+
+void InputDelay::addTo(QVariantMap& dictionary) const {
+    dictionary.insert(DelayActiveKey, isActive);
+    dictionary.insert(DelayTimeKey, seconds);
+}
+
+InputDelay InputDelay::fromDictionary(const QVariantMap& dictionary, const InputDelay& otherwise) {
+    const double seconds = doubleValue(dictionary.value(DelayTimeKey)).value_or(otherwise.seconds);
+    return {boolValue(dictionary.value(DelayActiveKey)).value_or(otherwise.isActive),
+            seconds > 0 ? std::min(seconds, longest) : 0};
+}
 
 HYDevice::HYDevice(const Ref<NMMCaptureDevice>& device)
     : video_{MediaType::Video, queueFor(*device, "video"), nullptr},
@@ -48,7 +65,6 @@ HYDevice::~HYDevice() {
 }
 
 void HYDevice::setup() {
-    configure(*captureDevice(), std::nullopt, {});
     captureDevice_->setDelegate(weakOf(this));
 }
 
@@ -57,8 +73,8 @@ void HYDevice::updateCaptureDevice(const Ref<NMMCaptureDevice>& device) {
     before->setDelegate({});
     if (device->connected()) {
         QVariantMap settings = before->saveSettings();
-        if (settings.isEmpty() && mayLoadDefaults()) settings = storedSettingsFor(*device);
-        configure(*device, settings, delayOf(*before));
+        if (settings.isEmpty()) settings = defaultsFor(*device).value(HYDeviceSettingsKey).toMap();
+        loadSettings(*device, settings);
         hasFailed = false;
     } else if (!videoDelegates_.isEmpty() || !audioDelegates_.isEmpty()) {
         reportFailure(QStringLiteral("It is disconnected."));
@@ -86,6 +102,12 @@ QString HYDevice::description() const {
 }
 
 // ---- Consumers
+
+bool HYDevice::isChosen(const Show* show) const {
+    return std::ranges::any_of(choosers_.all(), [show](const auto& source) {
+        return !source->isCleanedUp() && (!show || source->show().get() == show);
+    });
+}
 
 void HYDevice::Medium::run(const Ref<NMMCaptureDevice>& device) {
     if (running == device) return;
@@ -188,50 +210,51 @@ void HYDevice::captureDeviceDidUpdatePTZValues(NMMCaptureDevice&, const QVariant
 
 // ---- Storing
 
-void HYDevice::hasNewParameter(NMMCaptureDevice& device, const QString& key) {
-    const QString identifier = device.deviceIdentifier;
-    if (ignoreParameterChanges_ > 0 || identifier.isEmpty()) return;
-    const QVariant value = key == HYDeviceSettingsKey ? device.saveSettings() : delayOf(device).value(key);
-    if (!value.isValid()) return;
-    UserDefaults::standard().updateValue(deviceDefaultsKey, [&](const QVariant& stored) {
-        QVariantMap all = stored.toMap(), entry = all.value(identifier).toMap();
-        entry.insert(key, value);
-        all.insert(identifier, entry);
-        return all;
-    });
+void HYDevice::hasNewSettings(NMMCaptureDevice& device) {
+    if (ignoreNewSettings_ == 0) storeDefaults(device, {{HYDeviceSettingsKey, device.saveSettings()}});
 }
 
-// What `delay` lacks comes from the user's defaults.
-void HYDevice::configure(NMMCaptureDevice& device, const std::optional<QVariantMap>& settings,
-                         const QVariantMap& delay) {
-    ++ignoreParameterChanges_;
-    const auto listenAgain = qScopeGuard([this] { --ignoreParameterChanges_; });
-    if (settings) device.loadSettings(*settings);
-    if (!device.isAudioDevice()) return;
-    const QVariantMap defaults = mayLoadDefaults() ? defaultsFor(device) : QVariantMap();
-    const auto valueOf = [&](const QString& key) { return (isNumber(delay.value(key)) ? delay : defaults).value(key); };
-    device.delayActive = boolValue(valueOf(HYInputDelayActiveKey)).value_or(true);
-    device.delayTime = doubleValue(valueOf(HYInputDelayTimeKey)).value_or(0);
+void HYDevice::loadSettings(NMMCaptureDevice& device, const QVariantMap& settings) {
+    ++ignoreNewSettings_;
+    const auto listenAgain = qScopeGuard([this] { --ignoreNewSettings_; });
+    device.loadSettings(settings);
 }
 
 void HYDevice::configureWithUserDefaults() {
     const auto device = captureDevice();
-    if (device->connected() && mayLoadDefaults()) configure(*device, storedSettingsFor(*device), {});
+    const bool isRunning = !videoDelegates_.isEmpty() || !audioDelegates_.isEmpty();
+    if (!device->connected() || !mayLoadDefaults() || isRunning || (hasSettingsOfShow_ && isChosen())) return;
+    hasSettingsOfShow_ = false;
+    loadSettings(*device, defaultsFor(*device).value(HYDeviceSettingsKey).toMap());
 }
 
 void HYDevice::configureWithProperties(const QVariantMap& properties) {
-    configure(*captureDevice(), mapValue(properties.value("settings")), properties);
+    const auto settings = mapValue(properties.value("settings"));
+    if (!settings || isChosen()) return;
+    hasSettingsOfShow_ = true;
+    loadSettings(*captureDevice(), *settings);
+}
+
+InputDelay HYDevice::usualDelay() const {
+    return InputDelay::fromDictionary(defaultsFor(*captureDevice()), {});
+}
+
+void HYDevice::setUsualDelay(const InputDelay& delay) const {
+    QVariantMap values;
+    delay.addTo(values);
+    storeDefaults(*captureDevice(), values);
 }
 
 QVariantMap HYDevice::dictionaryRepresentation() const {
     const auto device = captureDevice();
-    QVariantMap record = delayOf(*device);
+    QVariantMap record;
     const auto addText = [&](const char* key, const QString& text) {
         if (!text.isEmpty()) record.insert(key, text);
     };
     addText("uniqueID", device->deviceIdentifier);
     addText("modelUniqueID", device->modelIdentifier);
     addText("name", device->displayName);
+    if (device->hasSerialNumber()) record.insert("hasSerialNumber", true);
     if (const QVariantMap settings = device->saveSettings(); !settings.isEmpty()) record.insert("settings", settings);
     return record;
 }

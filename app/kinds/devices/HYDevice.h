@@ -8,6 +8,8 @@
 namespace vela {
 
 class HYDevice;
+class HYSource;
+class Show;
 
 // Takes a device's pictures.
 class HYDeviceVideoDelegate {
@@ -22,8 +24,21 @@ public:
     virtual void deviceDidUpdatePTZValues(HYDevice&, const QVariantMap&) {}
 };
 
+// How late a source plays the sound of a device, to bring it in time with pictures that come late.
+struct InputDelay {
+    static constexpr double longest = 2;
+    bool isActive = true;
+    double seconds = 0;
+    bool operator==(const InputDelay&) const = default;
+
+    // As shows and the user's defaults have it; what is missing there comes from `otherwise`.
+    void addTo(QVariantMap& dictionary) const;
+    static InputDelay fromDictionary(const QVariantMap& dictionary, const InputDelay& otherwise);
+};
+
 // What sources hold of a capture device. It stays while the hardware comes and goes, runs the device for as long as
-// somebody takes its pictures or its sound, and stores its delay and settings. Safe from any thread.
+// somebody takes its pictures or its sound, and stores its settings. All shows share it, so its settings change only by
+// the hand of the user while any source has chosen it. Safe from any thread.
 class HYDevice : public Object, public AudioInputDevice, public NMMCaptureDeviceDelegate {
     Property<Ref<NMMCaptureDevice>> captureDevice_{this, "captureDevice"};
     Computed<QString> identifier_{
@@ -34,7 +49,7 @@ public:
     ~HYDevice() override;
 
     Ref<NMMCaptureDevice> captureDevice() const { return captureDevice_; } // never null
-    // For the registry. The one before is stopped; one that returns gets the delay and the settings that it had.
+    // For the registry. The one before is stopped; one that returns gets the settings that it had.
     void updateCaptureDevice(const Ref<NMMCaptureDevice>& device);
 
     QString deviceIdentifier() const override { return captureDevice_->deviceIdentifier; }
@@ -43,10 +58,6 @@ public:
         this, "name", {"captureDevice.displayName"}, [this] { return captureDevice_->displayName(); }};
     Computed<bool> connected{
         this, "connected", {"captureDevice.connected"}, [this] { return captureDevice_->connected(); }};
-    Computed<bool> delayActive{
-        this, "delayActive", {"captureDevice.delayActive"}, [this] { return captureDevice_->delayActive(); }};
-    Computed<double> delayTime{
-        this, "delayTime", {"captureDevice.delayTime"}, [this] { return captureDevice_->delayTime(); }};
     // Only read: it is wanted but gives no pictures, or it vanished while it was in use.
     Property<bool> hasFailed{this, "hasFailed"};
     bool isVideoDevice() const { return captureDevice_->isVideoDevice(); }
@@ -54,6 +65,12 @@ public:
     HYDeviceType type() const;
     QString deviceTypeIdentifier() const;
     QString description() const override;
+
+    // A source says which device it has chosen, also while it doesn't show it. Held weakly.
+    void addChooser(const Ref<HYSource>& source) { choosers_.add(source); }
+    void removeChooser(const HYSource* source) { choosers_.remove(source); }
+    // By a source of that show, or of any.
+    bool isChosen(const Show* show = nullptr) const;
 
     // Consumers are held weakly. These wait for the queue of their media type: after a removal no buffer comes. When
     // the device has returned, consumers add themselves again.
@@ -69,17 +86,22 @@ public:
     QString audioDeviceUid() const override { return captureDevice_->audioDeviceUid(); }
     QList<int> validateChannelMap(const QList<int>& map) const override;
 
-    // The record by which shows find it again. Its values win over the user's defaults.
+    // The record by which shows find it again.
     QVariantMap dictionaryRepresentation() const;
+    // Sets it as the record says, unless it is chosen already.
     void configureWithProperties(const QVariantMap& properties);
-    void configureWithUserDefaults(); // one that is offline keeps what its show has brought
+    // Sets it as this user had it last, unless it runs or has the settings of an open show.
+    void configureWithUserDefaults();
+    // What this user last set for it on this computer.
+    InputDelay usualDelay() const;
+    void setUsualDelay(const InputDelay& delay) const;
 
     void captureDeviceDidOutputSampleBuffer(NMMCaptureDevice& device, const SampleBufferRef& buffer) override;
     void captureDeviceDidDropSampleBuffer(NMMCaptureDevice& device, const SampleBufferRef& buffer) override;
     void captureDeviceDidFail(NMMCaptureDevice& device, const QString& reason) override;
     void captureDeviceDidOutputMetadata(NMMCaptureDevice& device, const QVariantMap& metadata) override;
     void captureDeviceDidUpdatePTZValues(NMMCaptureDevice& device, const QVariantMap& values) override;
-    void hasNewParameter(NMMCaptureDevice& device, const QString& key) override;
+    void hasNewSettings(NMMCaptureDevice& device) override;
 
 protected:
     void setup() override;
@@ -92,16 +114,21 @@ private:
         // Null only stops.
         void run(const Ref<NMMCaptureDevice>& device);
     };
-    void configure(NMMCaptureDevice& device, const std::optional<QVariantMap>& settings, const QVariantMap& delay);
+    void loadSettings(NMMCaptureDevice& device, const QVariantMap& settings);
     void reportFailure(const QString& reason);
 
     Medium video_, audio_;
+    WeakList<HYSource> choosers_;
+    std::atomic<bool> hasSettingsOfShow_ = false; // of one that was open then
     WeakList<HYDeviceVideoDelegate> videoDelegates_;
     WeakList<HYAudioDataProviderDelegate> audioDelegates_;
     std::recursive_mutex tallyMutex_;
-    std::atomic<int> ignoreParameterChanges_ = 0;
+    std::atomic<int> ignoreNewSettings_ = 0;
     double lastDropLogged_ = -INFINITY; // belongs to the video queue
 };
+
+// Among a device's entries in the user default "HYDeviceDefaults".
+inline const QString HYDeviceSettingsKey = QStringLiteral("HYDeviceInternalSettingsUserDefaults");
 
 // The user default that keeps all devices from being set as they were the last time.
 inline const QString DisableMagicDevicePreferencesKey = QStringLiteral("DisableMagicDevicePreferences");

@@ -12,7 +12,6 @@
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
 
-#include <map>
 #include <thread>
 
 namespace vela {
@@ -24,10 +23,6 @@ template <typename Test> Ref<HYDevice> firstOf(const HYDeviceManager::Devices& d
     return found == devices.end() ? nullptr : *found;
 }
 
-bool isSameModel(const HYDevice& device, const QString& model) {
-    return !model.isEmpty() && model != NDIModelIdentifier && device.modelIdentifier() == model;
-}
-
 // This maker's cards come through their own discovery; its devices that are plain cameras are named by the online list.
 bool shouldIgnoreDevice(const NMMCaptureDevice& device) {
     const QString name = device.displayName;
@@ -37,14 +32,6 @@ bool shouldIgnoreDevice(const NMMCaptureDevice& device) {
         if (const auto allowed = stringValue(entry); allowed && name.contains(*allowed)) return false;
     velaLog(LogDevices, 3, QStringLiteral("Ignoring %1").arg(device.description()));
     return true;
-}
-
-// A show also tells its size when it has just been opened, with the settings and delays of its devices. Main thread.
-bool tellsOfAnotherSize(const Notification& notification) {
-    static std::map<Weak<Object>, QSize, std::owner_less<>> sizes;
-    std::erase_if(sizes, [](const auto& entry) { return entry.first.expired(); });
-    const QSize size = notification.userInfo.value(HYDocumentVideoSizeKey).toSize();
-    return std::exchange(sizes.try_emplace(notification.sender, size).first->second, size) != size;
 }
 
 const bool provided = LaunchSteps::provide("DeviceManager", [] {
@@ -70,10 +57,7 @@ void HYDeviceManager::setSharedDeviceManager(Ref<HYDeviceManager> manager) {
 
 void HYDeviceManager::setup() {
     sizeObservation_ = NotificationCenter::shared().observe(this, HYDocumentVideoSizeDidChangeNotification, nullptr,
-                                                            [this](Notification& notification) {
-                                                                if (tellsOfAnotherSize(notification))
-                                                                    loadUserDefaults();
-                                                            });
+                                                            [this](Notification&) { loadUserDefaults(); });
     for (const QString& name : discoveryNames_)
         if (auto made = DeviceDiscoveries::shared().make(name, weakOf(this))) discoveries_.append(std::move(made));
 }
@@ -107,7 +91,10 @@ HYDeviceManager::Devices HYDeviceManager::audioDevices() const {
 
 Ref<HYDevice> HYDeviceManager::deviceWithIdentifier(const QString& identifier) const {
     if (identifier.isEmpty()) return nullptr;
-    return firstOf(devices, [&](const HYDevice& device) { return device.deviceIdentifier() == identifier; });
+    if (auto found = firstOf(devices, [&](const HYDevice& device) { return device.deviceIdentifier() == identifier; }))
+        return found;
+    return firstOf(devices,
+                   [&](const HYDevice& device) { return device.captureDevice()->otherIdentifier() == identifier; });
 }
 
 Ref<HYDevice> HYDeviceManager::deviceForCaptureDevice(const Ref<NMMCaptureDevice>& wrapped) const {
@@ -137,12 +124,9 @@ Ref<HYDevice> HYDeviceManager::deviceWithProperties(const QVariantMap& propertie
     if (identifier.isEmpty() && model.isEmpty()) return nullptr;
 
     std::lock_guard lock(mutex_);
-    auto found = deviceWithIdentifier(identifier);
-    // One that is offline itself is no help, and two inputs of one model would become one.
-    const auto standsIn = [&](const HYDevice& device) {
-        return isSameModel(device, model) && (device.connected() || identifier.isEmpty());
-    };
-    if (!found) found = firstOf(devices, standsIn);
+    auto found = identifier.isEmpty()
+                     ? firstOf(devices, [&](const HYDevice& device) { return device.modelIdentifier() == model; })
+                     : deviceWithIdentifier(identifier);
     if (!found) {
         const auto offline = make<HYTemplateCaptureDevice>(properties);
         offline->deviceIdentifier = identifier;
@@ -173,16 +157,13 @@ QString HYDeviceManager::uniqueNameForDevice(const Ref<HYDevice>& device) const 
 
 // ---- Coming and going
 
-Ref<HYDevice> HYDeviceManager::templateDeviceForCaptureDevice(const NMMCaptureDevice& wanted) const {
-    if (auto same = deviceWithIdentifier(wanted.deviceIdentifier)) return same;
-    const QString model = wanted.modelIdentifier;
-    return firstOf(devices, [&](const HYDevice& device) { return !device.connected() && isSameModel(device, model); });
-}
-
 void HYDeviceManager::addCaptureDevice(const Ref<NMMCaptureDevice>& device) {
     if (shouldIgnoreDevice(*device)) return;
     std::lock_guard lock(mutex_);
-    if (const auto known = templateDeviceForCaptureDevice(*device)) {
+    auto known = deviceWithIdentifier(device->deviceIdentifier);
+    if (!known) known = deviceWithIdentifier(device->otherIdentifier);
+    if (known && known->connected() && known->deviceIdentifier() != device->deviceIdentifier()) known = nullptr;
+    if (known) {
         // One that is reported twice goes first, so that its sources begin anew.
         if (known->connected()) known->updateCaptureDevice(make<HYTemplateCaptureDevice>(*known->captureDevice()));
         known->updateCaptureDevice(device);

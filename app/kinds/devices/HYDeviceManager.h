@@ -41,15 +41,15 @@ public:
     Ref<HYDevice> videoDeviceForName(const QString& name) const;
     Ref<HYDevice> audioDeviceAtIndex(qint64 index) const { return audioDevices().value(index); }
     Ref<HYDevice> audioDeviceForName(const QString& name) const;
-    // The device of a stored record, else another of its model, else a new one that is offline; set as the record says.
-    // Null only for a record that names nothing.
+    // The device of a stored record, or a new one that is offline; set as the record says. No other stands in for it
+    // here: see StandInCameras. Null only for a record that names nothing.
     Ref<HYDevice> deviceWithProperties(const QVariantMap& properties);
     // The device itself if it has that medium, else one that belongs with it.
     Ref<HYDevice> linkedDeviceWithMediaType(MediaType type, const Ref<HYDevice>& device) const;
     // With its identifier, where another has the same name.
     QString uniqueNameForDevice(const Ref<HYDevice>& device) const;
 
-    // For discoveries. A device that comes takes the place of an offline one with its identifier, or else of its model.
+    // For discoveries. A device that comes takes the place of an offline one with its identifier.
     void addCaptureDevice(const Ref<NMMCaptureDevice>& device);
     void removeCaptureDevice(const Ref<NMMCaptureDevice>& device);
 
@@ -60,7 +60,6 @@ protected:
     void setup() override;
 
 private:
-    Ref<HYDevice> templateDeviceForCaptureDevice(const NMMCaptureDevice& device) const;
     void addDevice(const Ref<HYDevice>& device);
     void announce(const QString& notification, const Ref<NMMCaptureDevice>& device);
 

@@ -10,8 +10,8 @@ HYTemplateCaptureDevice::HYTemplateCaptureDevice(const NMMCaptureDevice& vanishe
     deviceIdentifier = vanished.deviceIdentifier;
     modelIdentifier = vanished.modelIdentifier;
     displayName = vanished.displayName;
-    delayActive = vanished.delayActive;
-    delayTime = vanished.delayTime;
+    hasSerialNumber = vanished.hasSerialNumber;
+    otherIdentifier = vanished.otherIdentifier;
     settings_ = vanished.saveSettings();
 }
 
@@ -20,6 +20,7 @@ HYTemplateCaptureDevice::HYTemplateCaptureDevice(const QVariantMap& properties) 
     deviceIdentifier = stringValue(properties.value("uniqueID")).value_or(QString());
     modelIdentifier = stringValue(properties.value("modelUniqueID")).value_or(QString());
     displayName = stringValue(properties.value("name")).value_or(QString());
+    hasSerialNumber = boolValue(properties.value("hasSerialNumber")).value_or(false);
     settings_ = mapValue(properties.value("settings")).value_or(QVariantMap());
 }
 

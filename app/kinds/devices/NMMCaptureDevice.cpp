@@ -2,15 +2,6 @@
 
 namespace vela {
 
-void NMMCaptureDevice::setup() {
-    delayObservations_[0] = delayActive.observe(this, [this](bool) { reportParameter(HYInputDelayActiveKey); });
-    delayObservations_[1] = delayTime.observe(this, [this](double) { reportParameter(HYInputDelayTimeKey); });
-}
-
-double NMMCaptureDevice::clipDelay(double seconds) {
-    return seconds > 0 ? std::min(seconds, delayTimeMax) : 0;
-}
-
 Ref<NMMCaptureDeviceDelegate> NMMCaptureDevice::delegate() const {
     std::lock_guard lock(delegateMutex_);
     return delegate_.lock();
@@ -22,11 +13,11 @@ void NMMCaptureDevice::setDelegate(const Weak<NMMCaptureDeviceDelegate>& delegat
 }
 
 void NMMCaptureDevice::captureDeviceHasNewSettings(const QString& name) {
-    if (persistedSettings().contains(name)) reportParameter(HYDeviceSettingsKey);
+    if (persistedSettings().contains(name)) reportSettings();
 }
 
-void NMMCaptureDevice::reportParameter(const QString& key) {
-    if (const auto listener = delegate()) listener->hasNewParameter(*this, key);
+void NMMCaptureDevice::reportSettings() {
+    if (const auto listener = delegate()) listener->hasNewSettings(*this);
 }
 
 QString NMMCaptureDevice::description() const {

@@ -24,13 +24,8 @@ public:
     virtual void captureDeviceDidFail(NMMCaptureDevice& device, const QString& reason) = 0;
     virtual void captureDeviceDidOutputMetadata(NMMCaptureDevice& device, const QVariantMap& metadata) = 0;
     virtual void captureDeviceDidUpdatePTZValues(NMMCaptureDevice& device, const QVariantMap& values) = 0;
-    // One of the three keys below; the value is read from the device.
-    virtual void hasNewParameter(NMMCaptureDevice& device, const QString& key) = 0;
+    virtual void hasNewSettings(NMMCaptureDevice& device) = 0;
 };
-
-inline const QString HYInputDelayActiveKey = QStringLiteral("HYInputDelayActive");
-inline const QString HYInputDelayTimeKey = QStringLiteral("HYInputDelayTime");
-inline const QString HYDeviceSettingsKey = QStringLiteral("HYDeviceInternalSettingsUserDefaults");
 
 // A piece of capture hardware or a feed, from its discovery until it vanishes. Safe from any thread. Its own settings
 // are shown by the view that was added for its class under `deviceSettingsRole`.
@@ -39,11 +34,9 @@ public:
     Property<QString> deviceIdentifier{this, "deviceIdentifier"}; // is stored; may be empty
     Property<QString> modelIdentifier{this, "modelIdentifier"}, displayName{this, "displayName"};
     Property<bool> connected{this, "connected", true};
-
-    // Of its sound, in seconds. They are only kept here: the audio engine applies them.
-    static constexpr double delayTimeMax = 2;
-    Property<bool> delayActive{this, "delayActive"};
-    Property<double> delayTime{this, "delayTime", 0.0, &NMMCaptureDevice::clipDelay};
+    // Its identifier names this piece of hardware, wherever it is plugged in.
+    Property<bool> hasSerialNumber{this, "hasSerialNumber"};
+    Property<QString> otherIdentifier{this, "otherIdentifier"}; // under which older shows may know it; may be empty
 
     // Its wrapper, for as long as it is in one, also while it does not run. Held weakly; may be null.
     Ref<NMMCaptureDeviceDelegate> delegate() const;
@@ -79,16 +72,12 @@ public:
     QString description() const override;
 
 protected:
-    void setup() override;
     virtual QStringList persistedSettings() const { return {}; }
-    void reportParameter(const QString& key);
+    void reportSettings();
 
 private:
-    double clipDelay(double seconds);
-
     mutable std::mutex delegateMutex_;
     Weak<NMMCaptureDeviceDelegate> delegate_;
-    Token delayObservations_[2];
 };
 
 // The role under which a device's view for that media type is added.

@@ -28,7 +28,6 @@ constexpr std::pair<const QString*, const QString*> ptzKeys[] = {
 } // namespace
 
 void NMMNDISource::setup() {
-    NMMCaptureDevice::setup();
     deviceIdentifier = source->name();
     modelIdentifier = NDIModelIdentifier;
     displayName = source->name() + " @" + source->IPAddress();

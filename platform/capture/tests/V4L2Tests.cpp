@@ -102,23 +102,36 @@ TEST(V4L2Unpacker, DecodesJpegAlsoAfterRubbish) {
     EXPECT_NEAR(color.blue(), 40, 4);
 }
 
-TEST(V4L2Camera, KnowsAUsbCameraByModelAndSocketNotByNumber) {
+TEST(V4L2Camera, KnowsAUsbCameraByItsSerialNumberElseByItsSocket) {
     const QTemporaryDir system;
-    const QMap<QString, QByteArray> files{
-        {"1-2/idVendor", "1234"},   {"1-2/idProduct", "abcd"},  {"1-2/product", "Fine Webcam"}, {"1-2/serial", "77"},
-        {"1-2/removable", "fixed"}, {"1-2/1-2:1.0/uevent", ""}, {"video4/name", "Fine: Fin"},   {"video4/index", "0"}};
-    for (auto [name, text] : files.asKeyValueRange()) {
-        QDir().mkpath(QFileInfo(system.filePath(name)).path());
-        QFile file(system.filePath(name));
-        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-        file.write(text + '\n');
-    }
-    QFile::link(system.filePath("1-2/1-2:1.0"), system.filePath("video4/device"));
-    const auto identity = V4L2Camera::identify(system.filePath("video4"));
-    EXPECT_EQ(identity.uniqueID, "usb:1234:abcd@1-2:1.0#0");
+    const auto plugIn = [&](const QString& socket, const QString& node, const QByteArray& serial) {
+        const QMap<QString, QByteArray> files{
+            {socket + "/idVendor", "1234"},       {socket + "/idProduct", "abcd"},
+            {socket + "/product", "Fine Webcam"}, {socket + "/serial", serial},
+            {socket + "/removable", "fixed"},     {socket + '/' + socket + ":1.0/uevent", ""},
+            {node + "/name", "Fine: Fin"},        {node + "/index", "0"}};
+        for (auto [name, text] : files.asKeyValueRange()) {
+            QDir().mkpath(QFileInfo(system.filePath(name)).path());
+            QFile file(system.filePath(name));
+            EXPECT_TRUE(file.open(QIODevice::WriteOnly));
+            file.write(text + '\n');
+        }
+        QFile::link(system.filePath(socket + '/' + socket + ":1.0"), system.filePath(node + "/device"));
+        return V4L2Camera::identify(system.filePath(node));
+    };
+    const auto identity = plugIn("1-2", "video4", "77");
+    EXPECT_EQ(identity.uniqueID, "usb:1234:abcd/77:1.0#0");
+    EXPECT_EQ(identity.otherID, "usb:1234:abcd@1-2:1.0#0");
+    EXPECT_TRUE(identity.hasSerialNumber);
     EXPECT_EQ(identity.localizedName, "Fine Webcam");
     EXPECT_TRUE(identity.isBuiltIn);
     EXPECT_TRUE(QString("alsa_input.usb-1234_Fine_Webcam_77-02.analog-stereo").contains(identity.soundDeviceMark));
+    EXPECT_EQ(plugIn("1-3", "video5", "78").uniqueID, "usb:1234:abcd/78:1.0#0");
+
+    const auto namesake = plugIn("1-4", "video6", "77");
+    EXPECT_EQ(namesake.uniqueID, "usb:1234:abcd@1-4:1.0#0");
+    EXPECT_FALSE(namesake.hasSerialNumber);
+    EXPECT_EQ(plugIn("1-5", "video7", "").uniqueID, "usb:1234:abcd@1-5:1.0#0");
 }
 
 } // namespace

@@ -4,6 +4,7 @@
 #include "platform/capture/v4l2/V4L2Formats.h"
 #include "platform/capture/v4l2/V4L2Stream.h"
 
+#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QRegularExpression>
@@ -27,13 +28,31 @@ QString udevName(const QString& usb) {
     return "usb-" + words.join('_').replace(other, QStringLiteral("_")) + '-';
 }
 
+// Where the folder's device hangs: a USB interface, whose parent is the camera.
+QFileInfo deviceOf(const QString& folder) {
+    return QFileInfo(QFileInfo(folder + "/device").canonicalFilePath());
+}
+
+QStringList hardwareOf(const QString& usb) {
+    return {attribute(usb, "idVendor"), attribute(usb, "idProduct"), attribute(usb, "serial")};
+}
+
+// Whether another camera calls itself by the same number.
+bool hasNamesake(const QString& folder, const QString& usb) {
+    const QDir all = QFileInfo(folder).dir();
+    return std::ranges::any_of(all.entryList(QDir::Dirs | QDir::NoDotAndDotDot), [&](const QString& name) {
+        const QString other = deviceOf(all.filePath(name)).path();
+        return other != usb && hardwareOf(other) == hardwareOf(usb);
+    });
+}
+
 } // namespace
 
 CameraIdentity V4L2Camera::identify(const QString& folder) {
     const QString name = attribute(folder, "name", QFileInfo(folder).fileName());
     CameraIdentity identity{.modelID = name, .localizedName = name};
     // What has no device behind it, as a loopback, has only its number for a place.
-    const QFileInfo device(QFileInfo(folder + "/device").canonicalFilePath());
+    const QFileInfo device = deviceOf(folder);
     const QString place = device.exists() ? device.fileName() : QFileInfo(folder).fileName();
     if (const QString usb = device.path(); device.exists() && QFile::exists(usb + "/idVendor")) {
         identity.modelID = "usb:" + attribute(usb, "idVendor") + ':' + attribute(usb, "idProduct");
@@ -43,7 +62,14 @@ CameraIdentity V4L2Camera::identify(const QString& folder) {
     } else if (!device.exists() && name.startsWith("velaCast")) {
         identity.modelID = VirtualDeviceModelID;
     }
-    identity.uniqueID = identity.modelID + '@' + place + '#' + attribute(folder, "index", QStringLiteral("0"));
+    const QString part = '#' + attribute(folder, "index", QStringLiteral("0"));
+    identity.uniqueID = identity.modelID + '@' + place + part;
+    if (const QString serial = attribute(device.path(), "serial");
+        !identity.soundDeviceMark.isEmpty() && !serial.isEmpty()) {
+        identity.otherID = identity.modelID + '/' + serial + place.mid(place.indexOf(':')) + part;
+        identity.hasSerialNumber = !hasNamesake(folder, device.path());
+        if (identity.hasSerialNumber) identity.uniqueID.swap(identity.otherID);
+    }
     return identity;
 }
 

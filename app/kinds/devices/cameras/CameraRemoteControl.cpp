@@ -12,8 +12,8 @@ static QStringList modeNames(CameraControl control) {
 }
 
 void addCameraParameterDescriptions(QVariantList& descriptions) {
-    const QString automatic = QStringLiteral(
-        "%1 mode of the capture device. Only available for devices that support AVCaptureDevice %2 modes.");
+    const QString automatic =
+        QStringLiteral("%1 mode of the capture device. Only available for devices with %2 modes.");
     const std::pair<QString, QString> texts[] = {
         {"Exposure Mode", automatic.arg("Exposure", "exposure")},
         {"Focus Mode", automatic.arg("Focus", "focus")},
@@ -30,14 +30,11 @@ void addCameraParameterDescriptions(QVariantList& descriptions) {
                         {"default-value", each.control == CameraControl::Torch ? "off" : "continuous-auto"}});
     }
     // No format here has it, but clients know the catalogue.
-    descriptions.append(
-        QVariantMap{{"key", "center-stage-enabled"},
-                    {"name", "Center Stage Enabled"},
-                    {"description", "Whether the system Center Stage feature is enabled. Requires macOS "
-                                    "12.3 or later and a compatible capture format. This setting applies "
-                                    "process-wide."},
-                    {"type", "boolean"},
-                    {"default-value", false}});
+    descriptions.append(QVariantMap{{"key", "center-stage-enabled"},
+                                    {"name", "Center Stage Enabled"},
+                                    {"description", "Whether the camera follows people by itself. Always off."},
+                                    {"type", "boolean"},
+                                    {"default-value", false}});
 }
 
 void addCameraAPIData(const NMMCaptureDevice& device, QVariantMap& attributes) {

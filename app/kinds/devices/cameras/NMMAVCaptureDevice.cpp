@@ -40,11 +40,12 @@ NMMAVCaptureDevice::NMMAVCaptureDevice(const Ref<Camera>& camera)
     deviceIdentifier = camera->identity.uniqueID;
     modelIdentifier = camera->identity.modelID;
     displayName = camera->identity.localizedName;
+    hasSerialNumber = camera->identity.hasSerialNumber;
+    otherIdentifier = camera->identity.otherID;
 }
 
 void NMMAVCaptureDevice::setup() {
-    NMMCaptureDevice::setup();
-    const auto store = [this](const auto&) { reportParameter(HYDeviceSettingsKey); };
+    const auto store = [this](const auto&) { reportSettings(); };
     observations_[0] = pixelAspectRatio.observe(this, store);
     observations_[1] = respectCleanAperture.observe(this, store);
 }

@@ -11,10 +11,23 @@ namespace vela {
 namespace {
 
 // `inversion` is 0 or 255.
-VELA_VECTORIZED void applyKey(const uint8_t* key, uint32_t* __restrict pixels, int width, uint32_t inversion) {
+uint32_t alphaOf(const uint8_t* key, int x, uint32_t inversion) {
+    const uint32_t luma = std::min(std::max(int(key[2 * x + 1]), 16), 235) - 16;
+    return ((luma * 76309 + 0x8000) >> 16) ^ inversion; // × 255 / 219
+}
+
+// Nothing may be brighter than its alpha.
+VELA_VECTORIZED void addKey(const uint8_t* key, uint32_t* __restrict pixels, int width, uint32_t inversion) {
     for (int x = 0; x < width; ++x) {
-        const uint32_t luma = std::min(std::max(int(key[2 * x + 1]), 16), 235) - 16;
-        const uint32_t alpha = ((luma * 76309 + 0x8000) >> 16) ^ inversion; // × 255 / 219
+        const uint32_t alpha = alphaOf(key, x, inversion), color = pixels[x];
+        const uint32_t red = std::min(color >> 16 & 0xff, alpha), green = std::min(color >> 8 & 0xff, alpha);
+        pixels[x] = alpha << 24 | red << 16 | green << 8 | std::min(color & 0xff, alpha);
+    }
+}
+
+VELA_VECTORIZED void multiplyByKey(const uint8_t* key, uint32_t* __restrict pixels, int width, uint32_t inversion) {
+    for (int x = 0; x < width; ++x) {
+        const uint32_t alpha = alphaOf(key, x, inversion);
         uint32_t redBlue = (pixels[x] & 0xff00ff) * alpha + 0x800080, green = (pixels[x] >> 8 & 0xff) * alpha + 0x80;
         redBlue = (redBlue + (redBlue >> 8 & 0xff00ff)) >> 8 & 0xff00ff;
         green = (green + (green >> 8)) & 0xff00;
@@ -33,7 +46,8 @@ void stretchRow(const PixelBuffer& from, PixelBuffer& to, int y) {
 
 } // namespace
 
-PixelBufferRef HYAlphaCompositingShader(const PixelBuffer& key, const PixelBuffer& fill, bool invertKeyMatte) {
+PixelBufferRef HYAlphaCompositingShader(const PixelBuffer& key, const PixelBuffer& fill, bool invertKeyMatte,
+                                        bool multipliesFill) {
     if (key.format() != PixelFormat::UYVY || fill.format() != PixelFormat::UYVY) return nullptr;
     const auto colors = PixelBuffer::create(fill.size());
     const auto result = key.size() == fill.size() ? colors : PixelBuffer::create(key.size());
@@ -45,7 +59,10 @@ PixelBufferRef HYAlphaCompositingShader(const PixelBuffer& key, const PixelBuffe
     parallelFor((key.height() + bandHeight - 1) / bandHeight, [&](int band) {
         for (int y = band * bandHeight; y < std::min(key.height(), (band + 1) * bandHeight); ++y) {
             if (result != colors) stretchRow(*colors, *result, y);
-            applyKey(key.row(y), reinterpret_cast<uint32_t*>(result->row(y)), key.width(), invertKeyMatte ? 255 : 0);
+            auto* pixels = reinterpret_cast<uint32_t*>(result->row(y));
+            const uint32_t inversion = invertKeyMatte ? 255 : 0;
+            multipliesFill ? multiplyByKey(key.row(y), pixels, key.width(), inversion)
+                           : addKey(key.row(y), pixels, key.width(), inversion);
         }
     });
     return result;

@@ -55,6 +55,7 @@ HYDeviceDualVideoInputSource::~HYDeviceDualVideoInputSource() {
 
 void HYDeviceDualVideoInputSource::setup() {
     HYDeviceVideoSource::setup();
+    observeChoice("secondVideoDevice", [] {});
     observations_.push_back(observe(this, "secondVideoDevice.connected", [this](const Change&) {
         willChangeValueForKey("isMissing");
         didChangeValueForKey("isMissing");
@@ -124,7 +125,8 @@ void HYDeviceDualVideoInputSource::deviceDidOutputVideoSampleBuffer(HYDevice& de
     std::lock_guard lock(pairingMutex_);
     const auto pair =
         pairing_.add(isKey ? KeyFillPairing::Key : KeyFillPairing::Fill, buffer->presentationTime(), buffer->image);
-    const auto joined = pair ? HYAlphaCompositingShader(*pair->key, *pair->fill, invertKeyMatte) : nullptr;
+    const auto joined =
+        pair ? HYAlphaCompositingShader(*pair->key, *pair->fill, invertKeyMatte, multipliesFill) : nullptr;
     if (!joined) return;
     setStatus(ServiceStatus::Synchronized);
     HYDeviceVideoSource::deviceDidOutputVideoSampleBuffer(device, SampleBuffer::video(joined, buffer->timing));
@@ -173,6 +175,7 @@ Result<void> HYDeviceDualVideoInputSource::setupWithProperties(const QVariantMap
     secondVideoDevice = index ? registry.videoDeviceAtIndex(*index)
                               : registry.deviceWithProperties(properties.value("secondVideoDevice").toMap());
     invertKeyMatte = boolValue(properties.value("invertKeyMatte")).value_or(false);
+    multipliesFill = boolValue(properties.value("multipliesFill")).value_or(false);
     return {};
 }
 
@@ -180,6 +183,7 @@ QVariantMap HYDeviceDualVideoInputSource::dictionaryRepresentation() const {
     QVariantMap dictionary = HYDeviceVideoSource::dictionaryRepresentation();
     if (const auto fill = secondVideoDevice()) dictionary.insert("secondVideoDevice", fill->dictionaryRepresentation());
     dictionary.insert("invertKeyMatte", invertKeyMatte());
+    dictionary.insert("multipliesFill", multipliesFill());
     return dictionary;
 }
 

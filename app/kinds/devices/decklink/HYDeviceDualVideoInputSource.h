@@ -14,6 +14,7 @@ public:
 
     Property<Ref<HYDevice>> secondVideoDevice{this, "secondVideoDevice"};
     Property<bool> invertKeyMatte{this, "invertKeyMatte"};
+    Property<bool> multipliesFill{this, "multipliesFill"}; // for a fill that is not multiplied by the key already
     enum class ServiceStatus { Waiting = 0, Synchronized = 1 };
     Property<ServiceStatus> targetStatus{this, "targetStatus"}; // only read; changes on the main thread
     Computed<QString> statusText{this, "statusText", {"targetStatus"}, [this] {
@@ -39,6 +40,9 @@ protected:
     void setup() override;
     void followVideoDevice() override;
     bool lacksDevice() const override { return !isPresent(secondVideoDevice); }
+    bool hasChosen(const HYDevice& device) const override {
+        return secondVideoDevice().get() == &device || HYDeviceVideoSource::hasChosen(device);
+    }
 
 private:
     using Inputs = std::array<Ref<HYDevice>, 2>; // key and fill; either may be null

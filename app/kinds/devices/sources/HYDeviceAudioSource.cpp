@@ -53,8 +53,8 @@ void HYDeviceAudioSource::setup() {
     };
     follow("audioDevice.connected", &HYDeviceAudioSource::followAudioDevice);
     follow("channelMap", &HYDeviceAudioSource::followAudioDevice);
-    follow("audioDevice.delayActive", &HYDeviceAudioSource::applyDelay);
-    follow("audioDevice.delayTime", &HYDeviceAudioSource::applyDelay);
+    follow("delayActive", &HYDeviceAudioSource::delayDidChange);
+    follow("delayTime", &HYDeviceAudioSource::delayDidChange);
     follow("dynamicsUnitActive", &HYDeviceAudioSource::applyDynamics);
     observations_.push_back(dynamicsParameters.observe(this, [this](const QVariantMap& parameters) {
         if (const auto engine = effects() ? audioEngine() : nullptr)
@@ -118,8 +118,11 @@ void HYDeviceAudioSource::followAudioDevice() {
         if (wanted) {
             velaLog(LogSources, 3, QStringLiteral("Connecting %1 to mixer").arg(description()));
             connectToMixer();
-            applyDelay();
             const auto input = subgraph();
+            if (input && input->counter == 1)
+                applyDelay();
+            else
+                takeDelayFromMixer();
             if (hasOwnDynamics_ && input && input->counter == 1) {
                 applyDynamics();
                 if (!dynamicsParameters().isEmpty())
@@ -135,12 +138,42 @@ void HYDeviceAudioSource::followAudioDevice() {
     });
 }
 
+// ---- Delay
+
+void HYDeviceAudioSource::audioDeviceDidChange() {
+    if (const auto device = audioDevice()) takeDelay(device->usualDelay());
+}
+
+void HYDeviceAudioSource::takeDelay(const InputDelay& delay) {
+    ++takesDelay_;
+    if (delayActive() != delay.isActive) delayActive = delay.isActive;
+    if (delayTime() != delay.seconds) delayTime = delay.seconds;
+    --takesDelay_;
+}
+
+// Another source of the show has the input already.
+void HYDeviceAudioSource::takeDelayFromMixer() {
+    const auto chain = effects();
+    const SourceUndoDisabled noUndo(*this);
+    if (chain) takeDelay({chain->delayUnitActive(), std::round(chain->delayTime() * 1000) / 1000});
+}
+
+void HYDeviceAudioSource::delayDidChange() {
+    applyDelay();
+    if (takesDelay_ > 0) return;
+    if (const auto device = audioDevice()) device->setUsualDelay(delay());
+    const auto engine = audioEngine();
+    for (const auto& sharing : engine ? engine->sourcesForSubgraph(subgraph()) : QList<Ref<HYAudioSource>>())
+        if (const auto other = std::dynamic_pointer_cast<HYDeviceAudioSource>(sharing); other && other.get() != this)
+            other->takeDelay(delay());
+}
+
 void HYDeviceAudioSource::applyDelay() {
     std::lock_guard lock(connectionMutex_);
     const auto chain = effects();
-    if (!chain || !connectedDevice_) return;
-    chain->setDelayTime(connectedDevice_->delayTime);
-    chain->setDelayUnitActive(connectedDevice_->delayActive);
+    if (!chain) return;
+    chain->setDelayTime(delayTime);
+    chain->setDelayUnitActive(delayActive);
 }
 
 // ---- Dynamics
@@ -240,6 +273,7 @@ Result<void> HYDeviceAudioSource::setupWithProperties(const QVariantMap& propert
     HYDeviceManager::sharedDeviceManager().waitForDeviceLists();
     chosenChannels = channelMapFrom(properties.value("channelMap")).value_or(QList<int>{0, 1});
     audioDevice = restoredAudioDevice(properties);
+    takeDelay(InputDelay::fromDictionary(properties.value("audioDevice").toMap(), delay()));
     if (const auto stored = boolValue(properties.value("dynamicsUnitActive"))) dynamicsUnitActive = *stored;
     if (const auto stored = properties.value("dynamicsParameters").toMap(); !stored.isEmpty())
         dynamicsParameters = stored;
@@ -253,7 +287,11 @@ QVariantMap HYDeviceAudioSource::dictionaryRepresentation() const {
     dictionary.insert({{"channelMap", chosenChannels.variant()},
                        {"dynamicsUnitActive", chain ? chain->dynamicsUnitActive() : dynamicsUnitActive()},
                        {"dynamicsParameters", chain ? chain->dynamicsUnitParameters() : dynamicsParameters()}});
-    if (const auto device = audioDevice()) dictionary.insert("audioDevice", device->dictionaryRepresentation());
+    if (const auto device = audioDevice()) {
+        QVariantMap record = device->dictionaryRepresentation();
+        delay().addTo(record);
+        dictionary.insert("audioDevice", record);
+    }
     return dictionary;
 }
 
@@ -261,6 +299,8 @@ QMap<QString, QString> HYDeviceAudioSource::undoablePropertiesAndActionNames() c
     auto names = AudibleSource::undoablePropertiesAndActionNames();
     names.insert({{"audioDevice", "UndoActionAudioSourceDevice"},
                   {"channelMap", "UndoActionAudioSourceChannelMap"},
+                  {"delayActive", "UndoActionAudioSourceDelayActive"},
+                  {"delayTime", "UndoActionAudioSourceDelay"},
                   {"dynamicsUnitActive", "UndoActionAudioSourceDynamicsActive"},
                   {"dynamicsParameters", "UndoActionAudioSourceDynamicsParameters"}});
     return names;

@@ -7,14 +7,18 @@ namespace vela {
 
 class HYDeviceAudioSourceEffectsSubgraph;
 
-// Plays two channels of a capture device, with the device's delay and its own gain and dynamics. It is in the mixer
-// whenever its device is there. Sources of the same device and channels share their dynamics.
+// Plays two channels of a capture device, with its own delay, gain and dynamics. It is in the mixer whenever its device
+// is there. Sources of a show with the same device and channels share their delay and dynamics.
 class HYDeviceAudioSource : public AudibleSource {
 public:
     using AudibleSource::AudibleSource;
     void cleanup() override;
 
-    Property<Ref<HYDevice>> audioDevice{this, "audioDevice"};
+    // Another device brings the delay that the user last set for it.
+    Property<Ref<HYDevice>> audioDevice{this, "audioDevice", nullptr, &HYDeviceAudioSource::audioDeviceDidChange};
+    Property<bool> delayActive{this, "delayActive", true};
+    Property<double> delayTime{this, "delayTime", 0.0, &HYDeviceAudioSource::clipDelay}; // seconds
+    InputDelay delay() const { return {delayActive, delayTime}; }
     // For left and right, from 0 on, as they were chosen; `channelMap()` is what the device has of them.
     Property<QList<int>> chosenChannels{this, "channelMap", {0, 1}};
     Property<bool> dynamicsUnitActive{this, "dynamicsUnitActive", true};
@@ -57,8 +61,13 @@ protected:
 
 private:
     Ref<HYDeviceAudioSourceEffectsSubgraph> effects() const;
+    double clipDelay(double seconds) { return seconds > 0 ? std::min(seconds, InputDelay::longest) : 0; }
+    void audioDeviceDidChange();
     void followAudioDevice();
+    void delayDidChange();
     void applyDelay();
+    void takeDelay(const InputDelay& delay);
+    void takeDelayFromMixer();
     void applyDynamics();
     void takeDynamicsFromMixer();
     void dynamicsDidChangeInMixer();
@@ -66,7 +75,8 @@ private:
     std::recursive_mutex connectionMutex_; // for the next three; the engine never needs it
     Ref<HYDevice> connectedDevice_;
     QList<int> connectedChannels_;
-    bool hasOwnDynamics_ = false; // else the mixer's defaults count
+    bool hasOwnDynamics_ = false;     // else the mixer's defaults count
+    std::atomic<int> takesDelay_ = 0; // it is changed by others than the user
     std::vector<Token> observations_;
 };
 

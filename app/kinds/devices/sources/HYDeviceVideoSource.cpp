@@ -72,9 +72,7 @@ HYDeviceVideoSource::~HYDeviceVideoSource() {
 
 void HYDeviceVideoSource::setup() {
     HYDeviceAudioSource::setup();
-    observations_.push_back(observe(this, "videoDevice", New | Old, [this](const Change& change) {
-        if (change.old<Ref<HYDevice>>() != change.value<Ref<HYDevice>>()) videoDeviceDidChange();
-    }));
+    observeChoice("videoDevice", [this] { videoDeviceDidChange(); });
     observations_.push_back(observe(this, "videoDevice.connected", [this](const Change&) {
         followVideoDevice();
         if (!isMissing()) // one that was offline did not tell its type
@@ -88,6 +86,16 @@ void HYDeviceVideoSource::setup() {
     }));
 }
 
+void HYDeviceVideoSource::observeChoice(const QString& key, Block didChange) {
+    observations_.push_back(observe(this, key, New | Old, [this, didChange](const Change& change) {
+        const auto before = change.old<Ref<HYDevice>>(), now = change.value<Ref<HYDevice>>();
+        if (before == now) return;
+        if (before && !hasChosen(*before)) before->removeChooser(this);
+        if (now) now->addChooser(refOf(this));
+        didChange();
+    }));
+}
+
 void HYDeviceVideoSource::setupAsNewSource() {
     nameFallback = Bundle::main().localizedString("Camera") + u' ' + QString::number(sourceNumber());
     generateIcons();
@@ -95,9 +103,12 @@ void HYDeviceVideoSource::setupAsNewSource() {
 
 void HYDeviceVideoSource::chooseDevicesOfType(HYDeviceType type) {
     const auto& registry = HYDeviceManager::sharedDeviceManager().waitForDeviceLists();
-    auto device = type == HYDeviceType::Any ? registry.videoDeviceAtIndex(qint64(sourceNumber()) - 1)
-                                            : registry.videoDevicesWithType(type).value(0);
-    if (!device) device = registry.videoDevices().value(0);
+    const auto isTaken = [owner = show()](const auto& device) { return device->isChosen(owner.get()); };
+    auto free = registry.videoDevicesWithType(type);
+    const auto usual = type == HYDeviceType::Any ? free.value(qsizetype(sourceNumber()) - 1) : nullptr;
+    free.removeIf(isTaken);
+    const auto device = usual && !isTaken(usual) ? usual : free.value(0);
+    if (device) device->configureWithUserDefaults();
     videoDevice = device;
     audioDevice = registry.linkedDeviceWithMediaType(MediaType::Audio, device);
 }

@@ -14,8 +14,8 @@ public:
 
     Property<Ref<HYDevice>> videoDevice{this, "videoDevice"};
     Computed<bool> isMissing{this, "isMissing", {"videoDevice.connected"}, [this] { return lacksDevice(); }};
-    // For a new source: the first device of that type, else the one of the source's number, else the first; and the
-    // sound that goes with it.
+    // For a new source: of the devices of that type that no other source of the show has, the one of the source's
+    // number, else the first; and the sound that goes with it.
     void chooseDevicesOfType(HYDeviceType type);
     // Names both.
     static QString summaryOfDevices(const Ref<HYDevice>& video, const Ref<HYDevice>& audio);
@@ -57,6 +57,9 @@ protected:
     // Takes the device's pictures, or no longer. Called on any thread when the source's activity, its video device or
     // that one's presence may have changed.
     virtual void followVideoDevice();
+    // Tells devices that they are chosen under that key.
+    void observeChoice(const QString& key, Block didChange);
+    virtual bool hasChosen(const HYDevice& device) const { return videoDevice().get() == &device; }
 
 private:
     void videoDeviceDidChange();

@@ -3,8 +3,10 @@
 #include "app/core/audio/inputs/HYDeviceAudioSourceEffectsSubgraph.h"
 #include "app/core/sources/SourceKind.h"
 #include "app/kinds/devices/sources/HYFakeDeviceSource.h"
+#include "app/kinds/devices/sources/StandInCameras.h"
 #include "platform/data/Bundle.h"
 #include "platform/media/tests/Clips.h"
+#include "platform/object/NotificationCenter.h"
 
 namespace vela::testing {
 namespace {
@@ -18,6 +20,8 @@ Ref<HYAudioInputSubgraph> inputOf(const AudibleSource& source) {
 TEST_F(DeviceSources, ACameraRunsOnlyWhileSomethingShowsIt) {
     const auto camera = plugCamera("cam");
     const auto first = addCamera(1), second = addCamera(2);
+    EXPECT_FALSE(second->videoDevice()) << "another source has the only one";
+    second->videoDevice = first->videoDevice();
     EXPECT_FALSE(camera->isRunning());
     for (const auto& source : {first, second}) source->activateForRenderingTarget(HYRenderingTargetProgram);
     ASSERT_TRUE(shows(*first, {640, 360}) && shows(*second, {640, 360}));
@@ -75,6 +79,94 @@ TEST_F(DeviceSources, AShowKeepsDevicesThatAreAbsentAndFindsThemLater) {
     EXPECT_EQ(registry->audioDevices().size(), 1);
 }
 
+// Cameras of one model, at other sockets than when the show was saved.
+TEST_F(DeviceSources, EachSourceShowsItsOwnCameraOrNone) {
+    struct Plugged {
+        QString name, otherName;
+    };
+    const Plugged leftAgain{"a/7", "a@1"}, rightAgain{"a/8", "a@2"}; // found to have serial numbers
+    const struct {
+        const char* what;
+        QList<Plugged> cameras;
+        QString left, right;
+    } cases[] = {{"as before", {{"a@1"}, {"a@2"}}, "a@1", "a@2"},
+                 {"in another order", {{"a@2"}, {"a@1"}}, "a@1", "a@2"},
+                 {"one is missing", {{"a@2"}}, "", "a@2"},
+                 {"one was moved", {{"a@2"}, {"a@3"}}, "a@3", "a@2"},
+                 {"both were moved", {{"a@6"}, {"a@5"}}, "a@5", "a@6"},
+                 {"one was moved and the other is missing", {{"a@5"}}, "", ""},
+                 {"with serial numbers by now", {rightAgain, leftAgain}, "a/7", "a/8"}};
+    const auto record = [](const char* name) {
+        return QVariantMap{{"videoDevice", QVariantMap{{"uniqueID", name}, {"modelUniqueID", "a"}}}};
+    };
+    for (const auto& [what, plugged, left, right] : cases) {
+        QList<Ref<SimulatedCamera>> present;
+        for (const auto& [name, otherName] : plugged)
+            present += cameras->plugIn(
+                {.identity = {.uniqueID = name, .modelID = "a", .localizedName = name, .otherID = otherName}});
+        relaunch();
+        const auto first = restore<HYDeviceVideoSource>(record("a@1"), "left"),
+                   second = restore<HYDeviceVideoSource>(record("a@2"), "right");
+        findStandInCameras(*show);
+        const auto shown = [](const HYDeviceVideoSource& source) {
+            return source.isMissing() ? QString() : source.videoDevice->deviceIdentifier();
+        };
+        EXPECT_TRUE(eventually([&] { return shown(*first) == left && shown(*second) == right; }))
+            << what << ": " << qPrintable(shown(*first) + ", " + shown(*second));
+        for (const auto& source : {first, second}) repository->removeSource(source);
+        for (const auto& camera : present) cameras->unplug(camera);
+    }
+}
+
+TEST_F(DeviceSources, ACameraWithASerialNumberIsNeverAnother) {
+    const QVariantMap record{{"uniqueID", "a/7"}, {"modelUniqueID", "a"}, {"hasSerialNumber", true}};
+    plugCamera("a/8", "a");
+    const auto source = restore<HYDeviceVideoSource>({{"videoDevice", record}}, "stored");
+    findStandInCameras(*show);
+    step([] {});
+    EXPECT_TRUE(source->isMissing());
+    EXPECT_EQ(source->dictionaryRepresentation()["videoDevice"], record);
+}
+
+// Another show with the same devices is opened, gets another size, and is closed.
+TEST_F(DeviceSources, WhatOthersBringChangesNothingOnADeviceThatIsChosen) {
+    plugMicrophone("mic");
+    const auto camera = plugCamera("cam");
+    const auto stored = [](const char* format, double delay) {
+        return QVariantMap{
+            {"videoDevice", QVariantMap{{"uniqueID", "cam"}, {"settings", QVariantMap{{"formatIdentifier", format}}}}},
+            {"audioDevice", QVariantMap{{"uniqueID", "mic"}, {"HYInputDelayTime", delay}}}};
+    };
+    const auto source = restore<HYDeviceVideoSource>(stored("video 320x240 420v", 0.25), "on air");
+    const auto other = make<Show>();
+    other->audioMixer = make<HYAudioGraph>(HYAudioGraph::Context{.layersController = make<ListController>()});
+    const auto prepared = make<HYDeviceVideoSource>(other);
+    prepared->setIdentifier("prepared");
+    QVariantMap record = stored("video 1280x720 dmb1", 1.5);
+    record["identifier"] = "prepared";
+    ASSERT_TRUE(prepared->setupWithProperties(record));
+    NotificationCenter::shared().post(HYDocumentVideoSizeDidChangeNotification, other.get(),
+                                      {{HYDocumentVideoSizeKey, QSize(1280, 720)}});
+    EXPECT_EQ(prepared->delayTime(), 1.5);
+    EXPECT_EQ(source->delayTime(), 0.25);
+    EXPECT_EQ(inputOf(*source)->effectsSubgraph()->delayTime(), 0.25);
+    EXPECT_EQ(camera->activeFormat().dimensions, QSize(320, 240));
+    prepared->cleanup();
+    other->audioMixer->cleanup();
+}
+
+TEST_F(DeviceSources, AMicrophoneBringsTheDelayThatTheUserLastSet) {
+    plugMicrophone("mic");
+    const auto source = addAudio();
+    source->delayTime = 99;
+    EXPECT_EQ(source->delayTime(), InputDelay::longest);
+    source->delayTime = 0.5;
+    restore<HYDeviceAudioSource>({{"audioDevice", QVariantMap{{"uniqueID", "mic"}, {"HYInputDelayTime", 0.75}}}},
+                                 "show");
+    relaunch();
+    EXPECT_EQ(registry->deviceWithIdentifier("mic")->usualDelay(), (InputDelay{true, 0.5}));
+}
+
 TEST_F(DeviceSources, TemplatesTakeTheNthCameraWithItsMicrophone) {
     plugMicrophone("usb-two-sound", 1);
     plugCamera("one");
@@ -106,7 +198,8 @@ TEST_F(DeviceSources, SoundReturnsWithItsDelayAndDynamics) {
     const bool isOn = !source->dynamicsUnitActive();
     step([&] { source->dynamicsUnitActive = isOn; });
     EXPECT_TRUE(eventually([&] { return other->dynamicsUnitActive() == isOn; }));
-    source->audioDevice()->captureDevice()->delayTime = 0.25;
+    source->delayTime = 0.25;
+    EXPECT_EQ(other->delayTime(), 0.25);
     QVariantMap parameters = source->dynamicsParameters;
     parameters["dynamicsThreshold"] = -30;
     inputOf(*source)->effectsSubgraph()->setDynamicsUnitParameters(parameters); // as its view does

@@ -9,21 +9,19 @@ namespace {
 
 using Registry = DevicesTest;
 
-TEST_F(Registry, AModelStandsInForItsKindButNoFeedForAnother) {
+TEST_F(Registry, ADeviceStandsForNoOther) {
     const auto first = plugCamera("left", "C9");
-    const auto wrapper = registry->deviceWithIdentifier("left");
-    EXPECT_EQ(registry->deviceWithProperties({{"uniqueID", "elsewhere"}, {"modelUniqueID", "C9"}}), wrapper);
-    unplug(first);
-    plugCamera("right", "C9");
-    EXPECT_EQ(registry->deviceWithIdentifier("right"), wrapper);
+    const auto absent = registry->deviceWithProperties({{"uniqueID", "elsewhere"}, {"modelUniqueID", "C9"}});
+    EXPECT_FALSE(absent->connected());
+    EXPECT_EQ(registry->deviceWithProperties({{"modelUniqueID", "C9"}}), registry->deviceWithIdentifier("left"));
 
-    const auto feed = make<ProbeFeed>("one");
-    registry->addCaptureDevice(feed);
-    registry->removeCaptureDevice(feed);
-    registry->addCaptureDevice(make<ProbeFeed>("two"));
-    registry->addCaptureDevice(make<ProbeFeed>("two"));
+    for (const char* name : {"one", "two", "two"}) {
+        const auto feed = make<ProbeFeed>(name);
+        registry->addCaptureDevice(feed);
+        if (feed->displayName() == "one") registry->removeCaptureDevice(feed);
+    }
     EXPECT_FALSE(registry->deviceWithIdentifier("one")->connected());
-    EXPECT_EQ(registry->devices.size(), 3);
+    EXPECT_EQ(registry->devices.size(), 4);
     EXPECT_EQ(registry->videoDevicesWithType(HYDeviceType::NDI).size(), 1);
 }
 
@@ -66,28 +64,6 @@ TEST_F(Registry, LosesNoDeviceOfThreeDiscoveriesAtOnce) {
     }
     EXPECT_EQ(registry->devices.size(), 30);
     EXPECT_EQ(registry->videoDevicesWithType(HYDeviceType::NDI).size(), 30);
-}
-
-TEST_F(Registry, RemembersWhatTheUserSetButNotWhatAShowBrought) {
-    plugMicrophone("mic");
-    registry->deviceWithIdentifier("mic")->captureDevice()->delayTime = 0.25;
-    EXPECT_EQ(registry->deviceWithProperties({{"uniqueID", "mic"}, {"HYInputDelayTime", 99}})->delayTime(), 2);
-    relaunch();
-    EXPECT_EQ(registry->deviceWithIdentifier("mic")->delayTime(), 0.25);
-    EXPECT_TRUE(registry->deviceWithIdentifier("mic")->delayActive());
-}
-
-TEST_F(Registry, WhatAShowBroughtOutlastsItsOpening) {
-    plugMicrophone("mic");
-    const auto device = registry->deviceWithProperties({{"uniqueID", "mic"}, {"HYInputDelayTime", 0.4}});
-    const auto delayAfterTelling = [&](QSize size) {
-        NotificationCenter::shared().post(HYDocumentVideoSizeDidChangeNotification, show.get(),
-                                          {{HYDocumentVideoSizeKey, size}});
-        return device->delayTime();
-    };
-    EXPECT_EQ(delayAfterTelling({1280, 720}), 0.4);
-    EXPECT_EQ(delayAfterTelling({1280, 720}), 0.4);
-    EXPECT_EQ(delayAfterTelling({1920, 1080}), 0);
 }
 
 TEST_F(Registry, ACameraWithoutSettingsTakesTheShowsSizeAtAFluentRate) {

@@ -2,7 +2,7 @@
 
 #include "app/base/files/HYMovieUtilities.h"
 #include "app/base/uikit/controls/kit/Form.h"
-#include "app/kinds/devices/NMMCaptureDevice.h"
+#include "app/kinds/devices/sources/HYDeviceAudioSource.h"
 #include "platform/ui/Views.h"
 
 #include <QLabel>
@@ -19,18 +19,21 @@ QWidget* DeviceSoundSettingsViewController::loadView() {
         form.row(
             "Sample Rate:",
             new QLabel(HYMovieUtilities::sharedUtilities().displayValueForAudioSampleRate(format.sampleRate) + " Hz"));
-    addInputDelayRows(form);
     return form.view();
 }
 
-void addInputDelayRows(Form& form) {
-    constexpr double longest = NMMCaptureDevice::delayTimeMax;
+QWidget* SourceSoundSettingsViewController::loadView() {
+    const auto ofDevice = viewFor(source_->audioDevice()->captureDevice(), deviceSettingsRole(MediaType::Audio));
+    Form form(this);
+    if (ofDevice) form.child(ofDevice);
+    form.bindTo(source_);
     form.check("Delay the sound", "delayActive").toolTip("To bring it in time with a picture that comes late");
-    form.slider("Delay:", "delayTime", 0, longest)
-        .addNumber("delayTime", 0, longest, "0.000")
+    form.slider("Delay:", "delayTime", 0, InputDelay::longest)
+        .addNumber("delayTime", 0, InputDelay::longest, "0.000")
         .addUnit("s")
         .enabledIf("delayActive")
         .setMinimumWidth(340);
+    return form.view();
 }
 
 } // namespace vela

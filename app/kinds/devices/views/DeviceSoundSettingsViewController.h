@@ -4,15 +4,24 @@
 
 namespace vela {
 
-class Form;
+class HYDeviceAudioSource;
 
-// The format and the delay of the sound of any capture device that has no view of its own for it.
+// The format of the sound of any capture device that has no view of its own for it.
 class DeviceSoundSettingsViewController : public ViewController {
 protected:
     QWidget* loadView() override;
 };
 
-// For a form whose represented object is a capture device.
-void addInputDelayRows(Form& form);
+// How a source plays the sound of its device: the device's own settings, and the source's delay.
+class SourceSoundSettingsViewController : public ViewController {
+public:
+    explicit SourceSoundSettingsViewController(const Ref<HYDeviceAudioSource>& source) : source_(source) {}
+
+protected:
+    QWidget* loadView() override;
+
+private:
+    const Ref<HYDeviceAudioSource> source_;
+};
 
 } // namespace vela

@@ -7,6 +7,7 @@
 #include "app/kinds/devices/HYDeviceManager.h"
 #include "app/kinds/devices/OfflineReasons.h"
 #include "app/kinds/devices/sources/HYDeviceAudioSource.h"
+#include "app/kinds/devices/views/DeviceSoundSettingsViewController.h"
 #include "app/window/mixer/HYAudioControl.h"
 #include "app/window/sourcelist/settings/GainRow.h"
 #include "platform/data/Bundle.h"
@@ -61,7 +62,9 @@ HYDeviceAudioSourceSettingsViewController::HYDeviceAudioSourceSettingsViewContro
         updateView();
     });
     addAction("showAudioDeviceSettings:", [this](const ActionSender&) {
-        showSettingsOfDevice(deviceForKey("audioDevice"), MediaType::Audio, audio_.settings);
+        const auto played = std::dynamic_pointer_cast<HYDeviceAudioSource>(source());
+        if (played && played->audioDevice())
+            togglePopup(make<SourceSoundSettingsViewController>(played), audio_.settings);
     });
     addAction("changeAudioInputChannel:",
               [this](const ActionSender& sender) { changeAudioInputChannel(sender.object == leftChannel_); });
@@ -209,9 +212,8 @@ void HYDeviceAudioSourceSettingsViewController::popoverWillClose() {
     if (std::exchange(popoverButton_, nullptr) == effectsButton_ && played) played->takeOverDynamicsParameters();
 }
 
-void HYDeviceAudioSourceSettingsViewController::showSettingsOfDevice(const Ref<HYDevice>& device, MediaType type,
-                                                                     QWidget* button) {
-    if (device) togglePopup(viewFor(device->captureDevice(), deviceSettingsRole(type)), button);
+void HYDeviceAudioSourceSettingsViewController::showSettingsOfCamera(const Ref<HYDevice>& device, QWidget* button) {
+    if (device) togglePopup(viewFor(device->captureDevice(), deviceSettingsRole(MediaType::Video)), button);
 }
 
 void HYDeviceAudioSourceSettingsViewController::showEffectsSettings() {

@@ -39,7 +39,7 @@ protected:
     Ref<HYDevice> deviceForKey(const QString& key) const;
     // A second call for the same button closes the popover.
     void togglePopup(const Ref<ViewController>& content, QWidget* button);
-    void showSettingsOfDevice(const Ref<HYDevice>& device, MediaType type, QWidget* button);
+    void showSettingsOfCamera(const Ref<HYDevice>& device, QWidget* button);
 
 private:
     void showOfflineReason(const DeviceRow& row, const Ref<HYDevice>& selected);

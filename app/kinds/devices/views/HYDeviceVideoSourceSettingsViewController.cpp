@@ -16,9 +16,8 @@ static const bool added = addView<HYDeviceVideoSource, HYDeviceVideoSourceSettin
 
 HYDeviceVideoSourceSettingsViewController::HYDeviceVideoSourceSettingsViewController() {
     addAction("changeVideoDevice:", [this](const ActionSender& choice) { changeVideoDevice(choice, "videoDevice"); });
-    addAction("showVideoDeviceSettings:", [this](const ActionSender&) {
-        showSettingsOfDevice(deviceForKey("videoDevice"), MediaType::Video, video_.settings);
-    });
+    addAction("showVideoDeviceSettings:",
+              [this](const ActionSender&) { showSettingsOfCamera(deviceForKey("videoDevice"), video_.settings); });
     addAction("showPTZSettings:", [this](const ActionSender&) {
         const auto positions = make<HYPTZSettingsViewController>();
         positions->representedObject = representedObject;

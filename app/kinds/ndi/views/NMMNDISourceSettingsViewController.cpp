@@ -1,6 +1,5 @@
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/base/uikit/controls/kit/Form.h"
-#include "app/kinds/devices/views/DeviceSoundSettingsViewController.h"
 #include "app/kinds/ndi/NMMNDISource.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/Views.h"
@@ -27,10 +26,7 @@ private:
         for (const QString& label : std::as_const(labels))
             form.row(label + ':', new Label(metadata[label].toString())).setMinimumWidth(340);
         form.gap();
-        if (isAudioSource)
-            addInputDelayRows(form);
-        else
-            form.check("Low bandwidth", "lowBandwidth");
+        if (!isAudioSource) form.check("Low bandwidth", "lowBandwidth");
         form.button("Open Web Control", "openRemoteControlURL:")
             .setEnabled(!device_->source->remoteControlURL().isEmpty());
         return form.view();

@@ -15,9 +15,8 @@ public:
     HYDeviceDualVideoInputSourceSettingsViewController() {
         addAction("changeSecondVideoDevice:",
                   [this](const ActionSender& choice) { changeVideoDevice(choice, fillKey); });
-        addAction("showSecondVideoDeviceSettings:", [this](const ActionSender&) {
-            showSettingsOfDevice(deviceForKey(fillKey), MediaType::Video, fill_.settings);
-        });
+        addAction("showSecondVideoDeviceSettings:",
+                  [this](const ActionSender&) { showSettingsOfCamera(deviceForKey(fillKey), fill_.settings); });
     }
 
     void updateView() override {
@@ -36,6 +35,8 @@ private:
         HYDeviceVideoSourceSettingsViewController::addVideoRows(form);
         fill_ = addDeviceRow(form, "Fill:", "changeSecondVideoDevice:", "showSecondVideoDeviceSettings:");
         form.check("Invert the key", "invertKeyMatte");
+        form.check("Fill is not multiplied", "multipliesFill")
+            .toolTip("For a fill that does not fade to black where the key is dark");
         form.value("Status:", "statusText");
     }
 

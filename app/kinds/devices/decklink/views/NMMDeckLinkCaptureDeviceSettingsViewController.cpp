@@ -1,6 +1,5 @@
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/kinds/devices/decklink/NMMDeckLinkCaptureDevice.h"
-#include "app/kinds/devices/views/DeviceSoundSettingsViewController.h"
 #include "platform/threads/Log.h"
 #include "platform/ui/PopUpButton.h"
 #include "platform/ui/Views.h"
@@ -37,7 +36,6 @@ private:
         Form form(this);
         form.row("Connection:", connectionView_ = popUp(connectionAction));
         form.row("Format:", formatView_ = popUp(formatAction)).setMinimumWidth(340);
-        if (!isVideo) addInputDelayRows(form);
 
         const DeckLinkCard& offers = card_.card;
         for (const QString& name : isVideo ? offers.captureVideoConnections : offers.captureAudioConnections)

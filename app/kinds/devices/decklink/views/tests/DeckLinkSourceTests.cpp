@@ -22,7 +22,8 @@ PixelBufferRef pattern(QSize size, int seed) {
 }
 
 // Against the standard's formulas in floating point. Alpha must be exact, a colour may be off by rounding twice.
-int wrongPixels(const PixelBuffer& result, const PixelBuffer& key, const PixelBuffer& fill, bool isInverted) {
+int wrongPixels(const PixelBuffer& result, const PixelBuffer& key, const PixelBuffer& fill, bool isInverted,
+                bool isMultiplied) {
     int wrong = 0;
     for (int y = 0; y < key.height(); ++y)
         for (int x = 0; x < key.width(); ++x) {
@@ -35,8 +36,10 @@ int wrongPixels(const PixelBuffer& result, const PixelBuffer& key, const PixelBu
             const double colors[] = {luma + 1.772 * u, luma - 0.344136 * u - 0.714136 * v, luma + 1.402 * v};
             const uint8_t* pixel = result.row(y) + 4 * x;
             bool isRight = std::abs(pixel[3] - 255 * alpha) <= 0.501;
-            for (int index : {0, 1, 2})
-                isRight &= std::abs(pixel[index] - 255 * alpha * std::clamp(colors[index], 0.0, 1.0)) < 1.6;
+            for (int index : {0, 1, 2}) {
+                const double color = std::clamp(colors[index], 0.0, 1.0);
+                isRight &= std::abs(pixel[index] - 255 * (isMultiplied ? alpha * color : std::min(alpha, color))) < 1.6;
+            }
             wrong += !isRight;
         }
     return wrong;
@@ -104,10 +107,10 @@ TEST(KeyAndFill, PairsOnlyEqualTimesAndEachOnce) {
 
 TEST(KeyAndFill, StretchesTheFillAndRefusesOtherFormats) {
     const auto key = pattern({260, 70}, 1), fill = pattern({130, 35}, 2);
-    const auto result = HYAlphaCompositingShader(*key, *fill, false);
+    const auto result = HYAlphaCompositingShader(*key, *fill, false, false);
     ASSERT_EQ(result->size(), key->size());
-    EXPECT_EQ(wrongPixels(*result, *key, *fill, false), 0);
-    EXPECT_FALSE(HYAlphaCompositingShader(*key, *result, false));
+    EXPECT_EQ(wrongPixels(*result, *key, *fill, false, false), 0);
+    EXPECT_FALSE(HYAlphaCompositingShader(*key, *result, false, false));
 }
 
 TEST_F(DeckLinkSources, KeyAndFillArePairedByTimeAndRightInEveryPixel) {
@@ -128,15 +131,17 @@ TEST_F(DeckLinkSources, KeyAndFillArePairedByTimeAndRightInEveryPixel) {
 
     feedKey(++frame);
     for (const int last = frame + 6; frame < last; ++frame) { // the fill comes a frame after its key
-        const bool isInverted = frame % 2;
+        const bool isInverted = frame % 2, multipliesFill = frame / 2 % 2;
         source->invertKeyMatte = isInverted;
+        source->multipliesFill = multipliesFill;
         const auto before = source->unfilteredVideoFrame();
         feedKey(frame + 1);
         feedFill(frame);
         ASSERT_TRUE(eventually([&] { return source->unfilteredVideoFrame() != before; }));
         const auto joined = source->unfilteredVideoFrame()->imageBuffer();
         EXPECT_FALSE(joined->attachments.opaque);
-        EXPECT_EQ(wrongPixels(*joined, *pattern(size, frame), *pattern(size, -frame), isInverted), 0) << frame;
+        EXPECT_EQ(wrongPixels(*joined, *pattern(size, frame), *pattern(size, -frame), isInverted, multipliesFill), 0)
+            << frame;
     }
 
     driver->unplug(fillCard);

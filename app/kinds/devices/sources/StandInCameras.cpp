@@ -1,0 +1,76 @@
+#include "app/kinds/devices/sources/StandInCameras.h"
+
+#include "app/core/show/Show.h"
+#include "app/core/show/ShowAttachment.h"
+#include "app/core/sources/repository/HYSourceRepository.h"
+#include "app/kinds/devices/HYDeviceManager.h"
+#include "app/kinds/devices/sources/HYDeviceVideoSource.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/ThreadChecks.h"
+
+#include <map>
+
+namespace vela {
+
+namespace {
+
+using Devices = HYDeviceManager::Devices;
+
+class StandInCameras : public ShowAttachment {
+public:
+    using ShowAttachment::ShowAttachment;
+    void activate() override {
+        arrivals_ = NotificationCenter::shared().observe(this, HYDeviceManagerDidAddDeviceNotification, nullptr,
+                                                         [this](Notification&) { findStandIns(); });
+        findStandIns();
+    }
+    void cleanup() override { arrivals_.reset(); }
+
+private:
+    void findStandIns() const {
+        if (const auto owner = show()) findStandInCameras(*owner);
+    }
+    Token arrivals_;
+};
+
+const bool added = addShowAttachment<StandInCameras>();
+
+// Setting a camera takes its time.
+void replace(const Ref<HYDevice>& absent, const Ref<HYDevice>& camera, const Weak<Show>& show) {
+    static const Queue& queue = *new Queue(QStringLiteral("Stand-in cameras"));
+    queue.async([=] {
+        camera->configureWithProperties(absent->dictionaryRepresentation());
+        Queue::main().async([=] {
+            const auto owner = show.lock();
+            if (!owner || camera->isChosen(owner.get())) return;
+            for (const auto& source : owner->sourceRepository->sourcesWithKindOfClass<HYDeviceVideoSource>()) {
+                const SourceUndoDisabled noUndo(*source);
+                if (source->videoDevice() == absent) source->videoDevice = camera;
+            }
+        });
+    });
+}
+
+} // namespace
+
+void findStandInCameras(Show& show) {
+    requireMainThread();
+    std::map<QString, Devices> missing, free; // by model, in the order of their sockets
+    for (const auto& device : HYDeviceManager::sharedDeviceManager().videoDevices()) {
+        const QString model = device->modelIdentifier();
+        const bool isConnected = device->connected(), isChosen = device->isChosen(&show);
+        if (model.isEmpty() || model == NDIModelIdentifier || isConnected == isChosen) continue;
+        if (isConnected)
+            free[model].append(device);
+        else if (!device->captureDevice()->hasSerialNumber())
+            missing[model].append(device);
+    }
+    for (auto& [model, absent] : missing) {
+        Devices& cameras = free[model];
+        if (cameras.size() < absent.size()) continue;
+        for (Devices* each : {&absent, &cameras}) std::ranges::sort(*each, {}, &HYDevice::deviceIdentifier);
+        for (qsizetype index = 0; index < absent.size(); ++index) replace(absent[index], cameras[index], weakOf(&show));
+    }
+}
+
+} // namespace vela
