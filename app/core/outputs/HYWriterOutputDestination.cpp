@@ -32,7 +32,7 @@ void HYWriterOutputDestination::willLeaveShow() {
     stopRun([](const Result<void>&) {}); // a kind may take its time to stop, but no more frames will come
     choicesWhileAway_.emplace(videoProvider_->dictionaryRepresentation(), audioProvider_->dictionaryRepresentation());
     videoProvider_->cleanUp();
-    audioProvider_->uninstallSoloAudioMixConfiguration();
+    audioProvider_->selectAudioMix(HYAudioNoMix);
 }
 
 void HYWriterOutputDestination::willCleanUp() {

@@ -4,6 +4,7 @@
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/audio/mixes/HYAudioMixConfiguration.h"
+#include "app/core/outputs/providers/HYAudioProvider.h"
 #include "app/window/mixer/HYAudioControl.h"
 #include "app/window/mixer/HYAudioMixConfigurationManagerWindowController.h"
 #include "app/window/mixer/MixLevels.h"
@@ -233,15 +234,16 @@ void HYAudioMixChooserViewController::renameSelectedAudioMix() {
 }
 
 void HYAudioMixChooserViewController::deleteSelectedAudioMix() {
-    const auto client = delegate.lock();
     const auto mix = selectedConfiguration();
-    if (!client || !mix || !audioEngine.lock()->destroyMixConfiguration(mix)) return;
+    if (!mix) return;
+    if (HYAudioProvider::isInUse(*mix)) {
+        Alert alert(QStringLiteral("An output uses “%1”.").arg(mix->title()),
+                    "Without it, the output takes the program mix.", {"Cancel", "Delete"});
+        if (alert.runModal() != Alert::SecondButton) return;
+    }
+    const auto engine = audioEngine.lock();
+    if (!engine || !engine->destroyMixConfiguration(mix)) return;
     for (QWidget* window : windowsWithIdentifier(mix->identifier)) window->close();
-    updateAudioMixMenu();
-    int first = 0;
-    while (first < audioMixPopUpButton_->count() && !audioMixPopUpButton_->isItemEnabled(first)) ++first;
-    client->audioMixChooserSelectedAudioMix(
-        mixOf(audioMixPopUpButton_->representedObject(first)).value_or(HYAudioNoMix));
     updateAudioMixMenu();
 }
 

@@ -6,6 +6,7 @@
 #include "app/core/sources/AudibleSource.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "platform/data/Values.h"
+#include "platform/object/WeakList.h"
 
 namespace vela {
 
@@ -23,6 +24,11 @@ ConfigurationType guessedType(const HYAudioMixConfiguration& mix) {
     return mix.soloSource() ? ConfigurationType::SoloSource : ConfigurationType::MixMinus;
 }
 
+WeakList<HYAudioProvider>& allProviders() {
+    static auto& providers = *new WeakList<HYAudioProvider>;
+    return providers;
+}
+
 } // namespace
 
 HYAudioProvider::HYAudioProvider(const Ref<Show>& document, const Ref<HYAudioMixConfiguration>& mixMinus)
@@ -30,7 +36,13 @@ HYAudioProvider::HYAudioProvider(const Ref<Show>& document, const Ref<HYAudioMix
 
 void HYAudioProvider::setup() {
     if (mixMinus) mixMinus->title = QStringLiteral("Program Mix (Mix-Minus)");
-    choose(mixMinus ? mixMinus->mixID() : 0);
+    choose(firstChoice());
+    allProviders().add(refOf(this));
+}
+
+bool HYAudioProvider::isInUse(const HYAudioMixConfiguration& mix) {
+    return std::ranges::any_of(allProviders().all(),
+                               [&](const auto& each) { return each->mixConfiguration().get() == &mix; });
 }
 
 Ref<HYAudioGraph> HYAudioProvider::audioEngine() const {
@@ -52,11 +64,22 @@ void HYAudioProvider::choose(uint32_t bus) {
         mix->configurationType = guessedType(*mix);
         mixToken_ = mix->mixID.observe(this, [this](uint32_t now) {
             playedMix_ = now;
-            if (now == HYAudioNoMix) mixConfiguration = nullptr;
+            if (now == HYAudioNoMix) mixWasDeleted();
         });
     }
     mixConfiguration = mix;
     audioMix = bus;
+}
+
+// At once for a recording that runs. The rest is for later, since whoever deletes the mix may choose another.
+void HYAudioProvider::mixWasDeleted() {
+    mixConfiguration = nullptr;
+    playedMix_ = firstChoice();
+    Queue::main().async([weak = weakOf(this)] {
+        const auto self = weak.lock();
+        if (self && !self->mixConfiguration() && self->audioMix() != HYAudioNoMix)
+            self->selectAudioMix(self->firstChoice());
+    });
 }
 
 void HYAudioProvider::selectAudioMix(uint32_t mix) {
@@ -130,12 +153,7 @@ void HYAudioProvider::updateTally() {
 
 QVariantMap HYAudioProvider::dictionaryRepresentation() const {
     const auto mix = mixConfiguration();
-    if (!mix) {
-        // The number must not name the mix that has the bus now.
-        const auto engine = audioEngine();
-        const bool isTaken = engine && engine->configurationForMix(audioMix);
-        return {{Keys::selectedAudioMix, qint64(isTaken ? HYAudioNoMix : audioMix())}};
-    }
+    if (!mix) return {{Keys::selectedAudioMix, qint64(HYAudioNoMix)}};
     const auto type = isUnknown(mix->configurationType) ? guessedType(*mix) : mix->configurationType();
     QVariantMap record{{Keys::audioMixType, stringForConfigurationType(type)}};
     if (type == ConfigurationType::MasterMix || type == ConfigurationType::CustomMix)
@@ -158,7 +176,7 @@ void HYAudioProvider::restoreWithDictionary(const QVariantMap& record) {
     } else if (mix && engine) {
         selectAudioMix(engine->mixConfigurationIDForIdentifier(*mix));
     } else if (type == ConfigurationType::MixMinus) {
-        selectAudioMix(mixMinus ? mixMinus->mixID() : 0);
+        selectAudioMix(firstChoice());
     } else if (type == ConfigurationType::SoloSource && source) {
         selectSoloSource(*source);
     }

@@ -20,11 +20,11 @@ public:
     // The program mix is chosen at first, or the mix-minus.
     explicit HYAudioProvider(const Ref<Show>& document, const Ref<HYAudioMixConfiguration>& mixMinus = nullptr);
 
-    // These three are only read. The number is the bus that was chosen, and stays when its mix is deleted.
+    // These three are only read. When the mix is deleted, the first choice takes its place.
     Property<uint32_t> audioMix{this, "audioMix"};
-    Property<Ref<HYAudioMixConfiguration>> mixConfiguration{this, "mixConfiguration"}; // null once it is deleted
+    Property<Ref<HYAudioMixConfiguration>> mixConfiguration{this, "mixConfiguration"}; // null for "None"
     Property<QString> audioSourceIdentifier{this, "audioSourceIdentifier"};
-    // The bus to play: HYAudioNoMix once the mix is deleted, whoever gets its bus then. Safe on real-time threads.
+    // The bus to play. Safe on real-time threads.
     uint32_t playedMix() const { return playedMix_; }
     Computed<bool> hasAudio{this, "hasAudio", {"audioMix", "audioSourceIdentifier"}, [this] {
                                 return audioMix() != HYAudioNoMix || !audioSourceIdentifier().isEmpty();
@@ -44,6 +44,8 @@ public:
     // For the chooser.
     static bool isOfferedAlone(const HYSource& source);
     bool allowsDeletion(uint32_t mix) const;
+    // Whether the output of any provider has chosen it.
+    static bool isInUse(const HYAudioMixConfiguration& mix);
 
     // While it is started, a source that is played alone has the tally of the program.
     void startAudioProvider();
@@ -57,6 +59,8 @@ protected:
 
 private:
     void choose(uint32_t mix);
+    uint32_t firstChoice() const { return mixMinus ? mixMinus->mixID() : 0; }
+    void mixWasDeleted();
     void restoreOlderRecord(const QVariantMap& record);
     void updateTally();
 

@@ -290,18 +290,22 @@ TEST_F(Outputs, AStillPictureMakesAFilmAndHasItsTallyUntilTheOutputGoes) {
     EXPECT_FALSE(output->isActive());
 }
 
-TEST_F(Outputs, TheMixThatTakesTheBusOfADeletedOneIsNeverPlayed) {
+TEST_F(Outputs, WithoutItsMixAnOutputTakesTheProgram) {
     const auto output = add();
     const auto mix = show->audioMixer->createMix();
     const uint32_t bus = mix->mixID;
     output->audioProvider()->selectAudioMix(bus);
+    const QVariantList withMix = manager->dictionaryRepresentations();
     EXPECT_EQ(output->audioProviderAudioMix(), bus);
     show->audioMixer->destroyMixConfiguration(mix);
+    EXPECT_EQ(output->audioProviderAudioMix(), 0u) << "at once, in a recording that runs";
     ASSERT_EQ(show->audioMixer->createMix()->mixID(), bus);
-    EXPECT_EQ(output->audioProviderAudioMix(), HYAudioNoMix);
+    const auto programMix = show->audioMixer->masterMixConfiguration();
+    EXPECT_TRUE(spinUntil([&] { return output->audioProvider()->mixConfiguration() == programMix; }));
 
-    manager->restoreWithDictionaryRepresentations(manager->dictionaryRepresentations());
-    EXPECT_EQ(std::static_pointer_cast<TapeOutput>(manager->toArray()[0])->audioProviderAudioMix(), HYAudioNoMix);
+    manager->restoreWithDictionaryRepresentations(withMix);
+    EXPECT_EQ(std::static_pointer_cast<TapeOutput>(manager->toArray()[0])->audioProvider()->mixConfiguration(),
+              programMix);
 }
 
 TEST_F(Outputs, ASourceIsHeardAloneThroughAMixThatGoesWithTheChoice) {

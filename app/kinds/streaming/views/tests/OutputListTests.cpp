@@ -199,10 +199,14 @@ TEST_F(OutputList, MixesAreMadeRenamedAndDeleted) {
         endTurn();
         EXPECT_EQ(chosen("audioMix"), "Guests");
     }
-    send("deleteSelectedAudioMix:");
-    endTurn();
+    for (const auto answer : {Alert::FirstButton, Alert::SecondButton}) {
+        EXPECT_EQ(output->audioProvider()->mixConfiguration(), mix);
+        Alert::setAnswerer([&](Alert&) { return answer; });
+        send("deleteSelectedAudioMix:");
+        endTurn();
+    }
     EXPECT_EQ(find<PopUpButton>("audioMix", window)->currentText().toStdString(), "Program Mix");
-    EXPECT_EQ(chosen("audioMix"), "None");
+    EXPECT_TRUE(eventually([&] { return chosen("audioMix") == "Program Mix"; }));
     show->close();
     EXPECT_TRUE(eventually([&] { return !window->isVisible(); }));
 }
