@@ -49,6 +49,19 @@ public:
     ~OpenWriter() { count(-1); }
     OpenWriter(const OpenWriter&) = delete;
 
+    // The program may also end in a library's call of `exit`: when the display server has gone, or the session. So may
+    // two threads at once, and each must find one of these to wait in.
+    static void closeAtExit(const Ref<HYOutputDispatcher>& started) {
+        static auto& dispatchers = *new WeakList<HYOutputDispatcher>;
+        static const auto close = [] {
+            for (const auto& each : dispatchers.all())
+                if (each->state_ != State::Stopped) each->stopWithCompletionHandler({});
+            waitUntilNone(Seconds(5));
+        };
+        static const bool isRegistered = std::atexit(close) == 0 && std::atexit(close) == 0 && std::atexit(close) == 0;
+        if (isRegistered) dispatchers.add(started);
+    }
+
     static bool waitUntilNone(Seconds timeout) {
         std::unique_lock lock(all().mutex);
         return all().changed.wait_for(lock, clockSpan(timeout), [] { return all().open == 0; });
@@ -104,6 +117,7 @@ void HYOutputDispatcher::startWithCompletionHandler(Completion handler) {
     if (State fresh = State::New; !state_.compare_exchange_strong(fresh, State::Starting))
         return onMain(handler, HYOutputDestinationError::errorWithCode(HYOutputDestinationError::AlreadyActive));
     frameDuration_ = frameDurationFor(frameRateOption_, *context_, videoProvider_.lock());
+    OpenWriter::closeAtExit(refOf(this));
     ioQueue_.async([self = refOf(this), handler, open = std::make_shared<OpenWriter>()]() mutable {
         self->open_ = std::move(open);
         self->writer_->startWithCompletionHandler([self, handler](const Result<void>& result) {
