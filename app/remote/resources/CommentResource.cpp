@@ -45,7 +45,7 @@ Result<ApiType::Created> create(const ApiObject& show, const QVariantMap& attrib
     write(*comment, attributes);
 
     const auto first = storeOf(show)->commentEqualTo(*comment);
-    postNewComments({comment});
+    storeOf(show)->addComments({comment});
     const auto kept = first ? first : comment;
     return ApiType::Created{{kept->uuid, kept}, !first};
 }

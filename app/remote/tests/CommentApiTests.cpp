@@ -6,7 +6,7 @@ using namespace vela::testing;
 
 using CommentApi = RemoteTest;
 
-TEST_F(CommentApi, ACommentReachesEveryShowOnce) {
+TEST_F(CommentApi, ACommentReachesItsShowOnce) {
     const auto other = blank();
     const QString body = R"({"comment": "Hello", "user-name": "Ada", "date": "2026-01-31T19:00:00+01:00",
                              "service": "Mail", "user-image-url": "file:///etc/passwd"})";
@@ -20,7 +20,5 @@ TEST_F(CommentApi, ACommentReachesEveryShowOnce) {
     EXPECT_EQ(ask("POST", D + "/comments", R"({"comment": "Nameless"})").status, 400);
 
     EXPECT_EQ(ask("PATCH", first.self(), R"({"is-favorite": true})").attribute("is-favorite"), "true");
-    const auto comments = other->attachment<CommentStore>()->comments();
-    ASSERT_EQ(comments.size(), 1);
-    EXPECT_TRUE(comments[0]->isFavorite());
+    EXPECT_TRUE(other->attachment<CommentStore>()->comments().isEmpty());
 }

@@ -36,15 +36,29 @@ int LocalYouTube::createdStreams() const {
     return createdStreams_;
 }
 
-void LocalYouTube::postChatMessage(const QString& broadcastID, const QString& author, const QString& text) {
-    const Map snippet{
-        {"type", "textMessageEvent"},
-        {"publishedAt", QDateTime::currentDateTimeUtc().toString(u"yyyy-MM-dd'T'HH:mm:ss.zzz'000+00:00'")},
-        {"textMessageDetails", Map{{"messageText", text}}}};
-    const Map details{{"displayName", author}, {"profileImageUrl", server.url("/picture.png")}};
+void LocalYouTube::addChatEvent(const QString& broadcastID, const QString& id, Map snippet, const Map& author) {
+    snippet.insert("publishedAt", QDateTime::currentDateTimeUtc().toString(u"yyyy-MM-dd'T'HH:mm:ss.zzz'000+00:00'"));
     std::lock_guard lock(mutex_);
     chats_[chatOf(broadcastID)].append(
-        Map{{"kind", "youtube#liveChatMessage"}, {"snippet", snippet}, {"authorDetails", details}});
+        Map{{"kind", "youtube#liveChatMessage"}, {"id", id}, {"snippet", snippet}, {"authorDetails", author}});
+}
+
+void LocalYouTube::postChatMessage(const QString& broadcastID, const QString& author, const QString& text) {
+    addChatEvent(broadcastID, text, {{"type", "textMessageEvent"}, {"textMessageDetails", Map{{"messageText", text}}}},
+                 {{"channelId", author}, {"displayName", author}, {"profileImageUrl", server.url("/picture.png")}});
+}
+
+void LocalYouTube::deleteChatMessage(const QString& broadcastID, const QString& text) {
+    addChatEvent(broadcastID, "deletion",
+                 {{"type", "messageDeletedEvent"}, {"messageDeletedDetails", Map{{"deletedMessageId", text}}}}, {});
+}
+
+void LocalYouTube::banFromChat(const QString& broadcastID, const QString& author) {
+    addChatEvent(
+        broadcastID, "ban",
+        {{"type", "userBannedEvent"},
+         {"userBannedDetails", Map{{"bannedUserDetails", Map{{"channelId", author}}}, {"banType", "permanent"}}}},
+        {});
 }
 
 void LocalYouTube::setPollingInterval(int milliseconds) {

@@ -26,6 +26,9 @@ public:
 
     static QString chatOf(const QString& broadcastID) { return "chat-" + broadcastID; }
     void postChatMessage(const QString& broadcastID, const QString& author, const QString& text);
+    // What a moderator does. A message's text is its ID, and an author's name that of the channel.
+    void deleteChatMessage(const QString& broadcastID, const QString& text);
+    void banFromChat(const QString& broadcastID, const QString& author);
     // What chat pages ask for; 0 at first.
     void setPollingInterval(int milliseconds);
 
@@ -37,6 +40,7 @@ private:
     Reply listBroadcasts(const Request& request) const;
     Reply listChat(const Request& request) const;
     Map streamResource(const QString& id) const;
+    void addChatEvent(const QString& broadcastID, const QString& id, Map snippet, const Map& author);
     // Answers 404 without such a broadcast.
     Reply change(const QString& id, const std::function<void(Broadcast&)>& how);
 

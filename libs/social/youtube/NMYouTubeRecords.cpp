@@ -77,9 +77,15 @@ NMYouTubeLiveChatAuthor NMYouTubeLiveChatAuthor::parse(const QVariantMap& json) 
 std::optional<NMYouTubeLiveChatMessage> NMYouTubeLiveChatMessage::parse(const QVariantMap& json) {
     if (textAt(json, {"kind"}) != u"youtube#liveChatMessage") return std::nullopt;
     NMYouTubeLiveChatMessage message{.type = messageTypeNamed(textAt(json, {"snippet", "type"})),
+                                     .id = textAt(json, {"id"}),
                                      .author = NMYouTubeLiveChatAuthor::parse(json.value("authorDetails").toMap())};
     if (message.type == NMYouTubeLiveChatMessageType::textMessage)
         message.messageText = textAt(json, {"snippet", "textMessageDetails", "messageText"});
+    if (message.type == NMYouTubeLiveChatMessageType::messageDeleted)
+        message.deletedMessageID = textAt(json, {"snippet", "messageDeletedDetails", "deletedMessageId"});
+    if (message.type == NMYouTubeLiveChatMessageType::tombstone) message.deletedMessageID = message.id;
+    if (message.type == NMYouTubeLiveChatMessageType::userBanned)
+        message.bannedChannelID = textAt(json, {"snippet", "userBannedDetails", "bannedUserDetails", "channelId"});
     readDate(message.publishedAt, json, {"snippet", "publishedAt"});
     return message;
 }

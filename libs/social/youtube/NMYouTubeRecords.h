@@ -38,7 +38,8 @@ struct NMYouTubeLiveChatAuthor {
 
 struct NMYouTubeLiveChatMessage {
     NMYouTubeLiveChatMessageType type = NMYouTubeLiveChatMessageType::unknown;
-    QString messageText; // only of a text message
+    QString id, messageText;                   // the text only of a text message
+    QString deletedMessageID, bannedChannelID; // only of an event that tells of one
     QDateTime publishedAt = QDateTime::currentDateTimeUtc();
     NMYouTubeLiveChatAuthor author;
 

@@ -15,6 +15,9 @@ public:
     Input<bool> add{this, "add", false, {.help = "Signal: puts the value at the end"}};
     Input<bool> removeFirst{this, "removeFirst", false, {.help = "Signal"}},
         clear{this, "clear", false, {.help = "Signal"}};
+    Input<Structure> unwanted{this, "unwanted", {}, {.help = "A list of entries"}};
+    Input<bool> remove{
+        this, "remove", false, {.help = "Signal: takes out what is unwanted, and refuses it from then on"}};
     Input<int> size{
         this, "size", 100, {.help = "With more entries the first go", .minimum = 1, .maximum = mostEntries}};
     Output<Structure> list{this, "list"};
@@ -28,6 +31,11 @@ public:
             else
                 entries_.append(value);
         }
+        if (isFired(remove)) {
+            refused_.append(unwanted().list());
+            if (refused_.size() > mostEntries) refused_.remove(0, refused_.size() - mostEntries);
+        }
+        if (!refused_.isEmpty()) entries_.removeIf([this](const QVariant& entry) { return refused_.contains(entry); });
         const int most = std::clamp(size(), 1, mostEntries);
         if (entries_.size() > most) entries_.remove(0, entries_.size() - most);
         list = Structure(entries_);
@@ -35,7 +43,7 @@ public:
     }
 
 private:
-    QVariantList entries_;
+    QVariantList entries_, refused_;
 };
 
 const bool registered =

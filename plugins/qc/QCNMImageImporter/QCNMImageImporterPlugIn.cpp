@@ -47,6 +47,8 @@ private:
     Output<double> outputDownloadProgress{this, "outputDownloadProgress", {.name = "Download Progress"}};
     Output<bool> outputDoneSignal{this, "outputDoneSignal", {.name = "Done Signal"}};
     Output<QString> outputError{this, "outputError", {.name = "Error"}};
+    // Tells whose picture it is: while another one loads, the last stays.
+    Output<QString> outputPictureLocation{this, "outputPictureLocation", {.name = "Picture Location"}};
 
     bool execute(const Execution& frame) override {
         if (inputImageLocation.changed() || (inputUpdateSignal.changed() && inputUpdateSignal)) isPending_ = true;
@@ -56,13 +58,19 @@ private:
         }
         // Each load runs to its end, so that something is seen also where locations change faster than they load.
         if (!isLoading_ && std::exchange(isPending_, false)) load();
+        if (inputImageLocation().isEmpty()) show({}, {});
         return true;
+    }
+
+    void show(const Image& picture, const QString& location) {
+        outputImage = picture;
+        outputPictureLocation = location;
     }
 
     void publish(const Result<Image>& answer, const Execution& frame) {
         outputDownloadProgress = answer ? 1 : 0;
         if (answer) {
-            outputImage = *answer; // after a failure the last picture stays
+            show(*answer, loadedLocation_); // after a failure the last picture stays
         } else {
             outputError = answer.error().localizedDescription();
             frame.logMessage(QStringLiteral("Image Import error: %1").arg(outputError()));
@@ -73,6 +81,7 @@ private:
         const QString location = inputImageLocation;
         if (location.isEmpty()) return;
         isLoading_ = true;
+        loadedLocation_ = location;
         const auto finish = [result = result_, request = result_->begin()](const Result<QByteArray>& bytes) {
             result->finish(request, decoded(bytes));
         };
@@ -98,6 +107,7 @@ private:
     const std::shared_ptr<WorkerResult<Image>> result_ = std::make_shared<WorkerResult<Image>>();
     const Queue queue_{"QCNMImageImporter"};
     HttpTask task_;
+    QString loadedLocation_;
     bool isPending_ = false, isLoading_ = false;
 };
 

@@ -195,6 +195,25 @@ TEST(PlugIns, APictureIsImportedBesideTheRendering) {
     stage.reset(); // waits for nobody
 }
 
+TEST(PlugIns, APictureTellsWhereItCameFrom) {
+    std::atomic<bool> isHeldUp = true;
+    testing::LocalServer server([&](const auto&, auto& client) {
+        while (isHeldUp) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        client.answer(200, jpeg(Qt::red));
+    });
+    Stage stage("QCNMImageImporter", {"inputImageLocation"}, {"outputImage", "outputPictureLocation"});
+    stage.set("inputImageLocation", server.url("/first"));
+    stage.render();
+    stage.set("inputImageLocation", server.url("/second"));
+    isHeldUp = false;
+    for (const char* path : {"/first", "/second"})
+        EXPECT_TRUE(stage.renderUntil([&] { return stage.get("outputPictureLocation") == server.url(path); })) << path;
+    stage.set("inputImageLocation", "");
+    stage.render();
+    EXPECT_FALSE(stage.get("outputImage").isValid());
+    EXPECT_EQ(stage.get("outputPictureLocation"), "");
+}
+
 TEST(PlugIns, PicturesThatChangeFasterThanTheyLoadAreSeen) {
     testing::LocalServer server([](const auto&, auto& client) {
         std::this_thread::sleep_for(std::chrono::milliseconds(100));

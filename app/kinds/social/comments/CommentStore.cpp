@@ -12,6 +12,7 @@
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
+#include "platform/threads/ThreadChecks.h"
 
 #include <source_location>
 
@@ -21,6 +22,8 @@ namespace {
 
 const bool added = addShowAttachment<CommentStore>();
 
+// An event like HYProtocolEventCommentsReceivedEventID, for comments that the platform has taken back.
+const QString CommentsRemovedEventID = QStringLiteral("com.nemba.velacast.comments.removed");
 const QString ListLayer = QStringLiteral("com.nemba.velacast.layer.comments");
 const QString SingleLayer = QStringLiteral("com.nemba.marbeck.layer.comment");
 
@@ -39,33 +42,23 @@ void assign(const Ref<HYComment>& comment, HYProtocolRenderer& renderer) {
 } // namespace
 
 void CommentStore::setup() {
-    const auto hear = [this](const QString& name, const Object* sender, const QString& key, auto handler) {
-        tokens_.push_back(NotificationCenter::shared().observe(
-            this, name, sender, [key, handler](Notification& heard) { handler(heard.userInfo.value(key)); },
-            dispatch_async_to_main_if_needed));
-    };
-    hear(HYNewCommentsReceivedNotification, nullptr, HYNewCommentsUserInfoKey,
-         [this](const QVariant& received) { newComments(received); });
-    hear(HYLiveCommentDidChangeNotification, nullptr, HYLiveCommentDidChangeUserInfoKey,
-         [this](const QVariant& live) { liveCommentDidChange(fromVariant<Ref<HYComment>>(live).value_or(nullptr)); });
-    hear(HYDocumentDidAddLayersNotification, show().get(), HYDocumentLayerUserInfoKey, [this](const QVariant& value) {
-        if (const auto layers = fromVariant<QList<Ref<HYVideoLayer>>>(value)) assignLiveComment(*layers);
-    });
+    layersObservation_ = NotificationCenter::shared().observe(
+        this, HYDocumentDidAddLayersNotification, show().get(),
+        [this](Notification& heard) {
+            const auto layers = fromVariant<QList<Ref<HYVideoLayer>>>(heard.userInfo.value(HYDocumentLayerUserInfoKey));
+            if (layers) assignLiveComment(*layers);
+        },
+        dispatch_async_to_main_if_needed);
 }
 
 void CommentStore::cleanup() {
-    tokens_.clear();
+    layersObservation_.reset();
     liveComment = nullptr;
-}
-
-void CommentStore::newComments(const QVariant& received) {
-    const QVariantList entries = fromVariant<QVariantList>(received).value_or(QVariantList());
-    trace(__func__, QStringLiteral("comments = %1").arg(entries.size()));
-    for (const QVariant& entry : entries) addComment(fromVariant<Ref<HYComment>>(entry).value_or(nullptr));
 }
 
 void CommentStore::addComments(const QList<Ref<HYComment>>& received) {
     dispatch_async_to_main_if_needed([self = refOf(this), received] {
+        trace("addComments", QStringLiteral("comments = %1").arg(received.size()));
         for (const auto& comment : received) self->addComment(comment);
     });
 }
@@ -77,18 +70,30 @@ void CommentStore::addComment(const Ref<HYComment>& comment) {
     if (!document || commentEqualTo(*comment)) return;
     commentsByHash_.insert(comment->hash(), comment);
     comments.insert(0, comment);
-    if (const auto& engine = document->programRenderingEngine)
-        engine->storeEvent(HYProtocolEventCommentsReceivedEventID,
-                           {{HYProtocolEventCommentDictionary, QVariantList{comment->dictionaryRepresentation()}}});
+    tellLayers(HYProtocolEventCommentsReceivedEventID, *comment);
     NotificationCenter::shared().post(HYNewCommentsApprovedNotification, document.get(),
                                       {{HYNewCommentsUserInfoKey, toVariant(QList<Ref<HYComment>>{comment})}});
 }
 
-void CommentStore::removeObjectFromCommentsAtIndex(int index) {
-    const auto comment = comments().value(index);
-    if (!comment) return;
-    commentsByHash_.remove(comment->hash(), comment);
-    comments.removeAt(index);
+void CommentStore::removeComments(std::function<bool(const HYComment&)> which) {
+    dispatch_async_to_main_if_needed([self = refOf(this), which = std::move(which)] {
+        const auto known = self->comments();
+        for (qsizetype index = known.size() - 1; index >= 0; --index) {
+            const auto& comment = known[index];
+            if (!which(*comment)) continue;
+            if (comment == self->liveComment()) self->switchLive(nullptr);
+            self->commentsByHash_.remove(comment->hash(), comment);
+            self->comments.removeAt(index);
+            self->tellLayers(CommentsRemovedEventID, *comment);
+        }
+    });
+}
+
+void CommentStore::tellLayers(const QString& event, const HYComment& comment) const {
+    const auto document = show();
+    if (const auto engine = document ? document->programRenderingEngine : nullptr)
+        engine->storeEvent(event,
+                           {{HYProtocolEventCommentDictionary, QVariantList{comment.dictionaryRepresentation()}}});
 }
 
 Ref<HYComment> CommentStore::commentEqualTo(const HYComment& comment) const {
@@ -97,7 +102,11 @@ Ref<HYComment> CommentStore::commentEqualTo(const HYComment& comment) const {
     return nullptr;
 }
 
-void CommentStore::liveCommentDidChange(const Ref<HYComment>& comment) {
+// No frame may fall between two comments, so the layers get the next in place of the one before.
+void CommentStore::switchLive(const Ref<HYComment>& comment) {
+    requireMainThread();
+    if (const Ref<HYComment> before = liveComment) before->isLive = false;
+    if (comment) comment->isLive = true;
     liveComment = comment;
     const auto document = show();
     if (!document) return;

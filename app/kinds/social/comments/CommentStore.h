@@ -7,8 +7,8 @@ namespace vela {
 
 class HYVideoLayer;
 
-// The comments of one show, `show.attachment<CommentStore>()`. It takes those that are announced, and hands them and
-// the one that is live to the show's compositions. They are not saved. Changed on the main thread.
+// The comments of one show, `show.attachment<CommentStore>()`. It hands them and the one that is live to the show's
+// compositions, and to those of no other show. They are not saved. Changed on the main thread.
 class CommentStore : public ShowAttachment {
 public:
     using ShowAttachment::ShowAttachment;
@@ -18,9 +18,12 @@ public:
     ListProperty<Ref<HYComment>> comments{this, "comments"};
     Property<Ref<HYComment>> liveComment{this, "liveComment"};
 
-    // For this show alone. From any thread.
+    // From any thread.
     void addComments(const QList<Ref<HYComment>>& received);
-    void removeObjectFromCommentsAtIndex(int index);
+    // Takes comments out of the list, and off the air. From any thread.
+    void removeComments(std::function<bool(const HYComment&)> which);
+    // Puts a comment on air in place of the one that is; null takes that one off.
+    void switchLive(const Ref<HYComment>& comment);
     // Null when there is none.
     Ref<HYComment> commentEqualTo(const HYComment& comment) const;
 
@@ -35,15 +38,14 @@ protected:
     void setup() override;
 
 private:
-    void newComments(const QVariant& received);
     void addComment(const Ref<HYComment>& comment);
-    void liveCommentDidChange(const Ref<HYComment>& comment);
+    void tellLayers(const QString& event, const HYComment& comment) const;
     void assignLiveComment(const QList<Ref<HYVideoLayer>>& layers) const;
     bool hasLayer(const QString& compositionIdentifier) const;
     void insertLayer(const QString& compositionIdentifier);
 
     QMultiHash<size_t, Ref<HYComment>> commentsByHash_;
-    std::vector<Token> tokens_;
+    Token layersObservation_;
 };
 
 } // namespace vela

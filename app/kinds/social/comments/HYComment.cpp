@@ -59,15 +59,4 @@ size_t HYComment::hash() const {
     return qHashMulti(0, comment(), date(), userName());
 }
 
-void postNewComments(const QList<Ref<HYComment>>& comments, const Object* producer) {
-    NotificationCenter::shared().post(HYNewCommentsReceivedNotification, producer,
-                                      {{HYNewCommentsUserInfoKey, toVariant(comments)}});
-}
-
-void postLiveComment(const Ref<HYComment>& comment, const Object* sender) {
-    QVariantMap userInfo;
-    if (comment) userInfo[HYLiveCommentDidChangeUserInfoKey] = toVariant(comment);
-    NotificationCenter::shared().post(HYLiveCommentDidChangeNotification, sender, userInfo);
-}
-
 } // namespace vela

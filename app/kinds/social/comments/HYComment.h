@@ -7,7 +7,7 @@
 
 namespace vela {
 
-// One message of a viewer. Made and read on any thread; once it is announced only its flags and its picture change.
+// One message of a viewer. Made and read on any thread; once a show has it only its flags and its picture change.
 // What it lacks is null, which for a text is not the same as empty.
 class HYComment : public Object {
 public:
@@ -17,6 +17,8 @@ public:
 
     Property<bool> isFavorite{this, "isFavorite"}, isLive{this, "isLive"};
     Property<QString> uuid{this, "uuid"};
+    // What the platform calls the message and its writer, by which it takes them back.
+    Property<QString> messageID{this, "messageID"}, writerID{this, "writerID"};
     Property<QString> userName{this, "userName"};
     Property<QUrl> userImageURL{this, "userImageURL"};
     Property<QImage> userImage{this, "userImage"};
@@ -41,17 +43,8 @@ private:
     QImage serviceIcon() const;
 };
 
-// Announces comments to every open show. From any thread.
-void postNewComments(const QList<Ref<HYComment>>& comments, const Object* producer = nullptr);
-// Puts a comment on air in every open show, or with null takes it off. The flags are the caller's. Main thread.
-void postLiveComment(const Ref<HYComment>& comment, const Object* sender = nullptr);
-
-// Both have a list of comments in their user info. A show posts the second on the main thread, for each that it takes.
-inline const QString HYNewCommentsReceivedNotification = QStringLiteral("HYNewCommentsReceivedNotification");
+// Posted by a show on the main thread, with a list of the comments that it has taken.
 inline const QString HYNewCommentsApprovedNotification = QStringLiteral("HYNewCommentsApprovedNotification");
 inline const QString HYNewCommentsUserInfoKey = QStringLiteral("HYNewCommentsKey");
-// Without user info when no comment is live any more.
-inline const QString HYLiveCommentDidChangeNotification = QStringLiteral("HYLiveCommentDidChangeNotification");
-inline const QString HYLiveCommentDidChangeUserInfoKey = QStringLiteral("liveComment");
 
 } // namespace vela

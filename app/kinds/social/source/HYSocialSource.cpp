@@ -5,6 +5,7 @@
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/SourceKind.h"
+#include "app/kinds/social/comments/CommentStore.h"
 #include "app/kinds/social/source/services/HYSocialSourceServiceFacebook.h"
 #include "app/kinds/social/source/services/HYSocialSourceServiceYouTube.h"
 #include "app/kinds/streaming/HYStreamWriterOutputDestination.h"
@@ -138,6 +139,16 @@ QStringList HYSocialSource::keyPathsAffecting(const QString& key) const {
     if (key == u"summaryLine") return {service.name()};
     if (key == u"isAvailableForUse") return {service.name(), OutputKey};
     return HYSource::keyPathsAffecting(key);
+}
+
+void HYSocialSource::socialSourceServiceDidReceiveComments(const QList<Ref<HYComment>>& comments) {
+    const auto owner = show();
+    if (const auto store = owner ? owner->attachment<CommentStore>() : nullptr) store->addComments(comments);
+}
+
+void HYSocialSource::socialSourceServiceDidTakeBackComments(std::function<bool(const HYComment&)> which) {
+    const auto owner = show();
+    if (const auto store = owner ? owner->attachment<CommentStore>() : nullptr) store->removeComments(std::move(which));
 }
 
 void HYSocialSource::socialSourceServiceDidChangeSummary(HYSocialSourceService&) {

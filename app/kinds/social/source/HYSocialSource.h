@@ -45,6 +45,8 @@ private:
     void followOutput();
     void followBroadcast();
     void broadcastStatusDidChange();
+    void socialSourceServiceDidReceiveComments(const QList<Ref<HYComment>>& comments) override;
+    void socialSourceServiceDidTakeBackComments(std::function<bool(const HYComment&)> which) override;
     void socialSourceServiceDidChangeName(HYSocialSourceService&) override { updateNameFallback(); }
     void socialSourceServiceDidChangeSummary(HYSocialSourceService&) override;
 

@@ -60,47 +60,57 @@ TEST(Comment, LoadsItsAuthorsPicture) {
     EXPECT_TRUE(spinUntil([&] { return comment->userImage().size() == QSize(3, 2); }, 30000));
 }
 
-TEST_F(Comments, EveryOpenShowTakesEachOnce) {
+TEST_F(Comments, AShowTakesEachOfItsOwnOnce) {
     const auto show = smallShow(), other = smallShow();
     const auto store = show->attachment<CommentStore>(), otherStore = other->attachment<CommentStore>();
     int approved = 0;
     const Token token = NotificationCenter::shared().observe(show.get(), HYNewCommentsApprovedNotification, show.get(),
                                                              [&](Notification&) { ++approved; });
     const auto one = written("one"), two = written("two");
-    std::thread([&] { postNewComments({one, nullptr, two, written("one")}); }).join();
+    std::thread([&] { store->addComments({one, nullptr, two, written("one")}); }).join();
     endTurn();
     EXPECT_EQ(store->comments(), (QList{two, one}));
-    EXPECT_EQ(otherStore->comments(), store->comments());
     EXPECT_EQ(approved, 2);
+    EXPECT_TRUE(otherStore->comments().isEmpty());
 
-    other->close();
-    store->removeObjectFromCommentsAtIndex(1);
-    postNewComments({one, written("three")});
-    EXPECT_EQ(store->comments.size(), 3);
-    EXPECT_EQ(otherStore->comments.size(), 2);
+    const auto onAirElsewhere = written("three");
+    otherStore->addComments({onAirElsewhere});
+    store->switchLive(one);
+    otherStore->switchLive(onAirElsewhere);
+    store->switchLive(nullptr);
+    EXPECT_EQ(otherStore->liveComment(), onAirElsewhere);
+    EXPECT_TRUE(onAirElsewhere->isLive() && !one->isLive());
 }
 
 TEST_F(Comments, TheLiveOneIsInTheProgramUntilItIsTakenOff) {
     const auto show = smallShow();
     const auto store = show->attachment<CommentStore>();
-    postLiveComment(written("Before its layer"));
+    store->switchLive(written("Before its layer"));
     EXPECT_FALSE(store->hasSingleCommentLayer());
     store->insertSingleCommentLayer();
     EXPECT_TRUE(store->hasSingleCommentLayer());
     EXPECT_FALSE(store->hasCommentsLayer());
     EXPECT_TRUE(comesToBePlain(*show, false));
-    postLiveComment(nullptr);
+    store->switchLive(nullptr);
     EXPECT_FALSE(store->liveComment());
     EXPECT_TRUE(comesToBePlain(*show, true));
-    postLiveComment(written("While it is on air"));
+    const auto insult = written("While it is on air");
+    store->addComments({insult});
+    store->switchLive(insult);
     EXPECT_TRUE(comesToBePlain(*show, false));
+    store->removeComments([&](const HYComment& each) { return &each == insult.get(); });
+    EXPECT_TRUE(store->comments().isEmpty());
+    EXPECT_TRUE(comesToBePlain(*show, true));
 }
 
-TEST_F(Comments, NewOnesReachTheListLayer) {
+TEST_F(Comments, NewOnesReachTheListLayerAndLeaveIt) {
     const auto show = smallShow();
-    show->attachment<CommentStore>()->insertCommentsLayer();
+    const auto store = show->attachment<CommentStore>();
+    store->insertCommentsLayer();
     ASSERT_TRUE(spinUntil([&] { return show->layers->layers().first()->liveState() == HYLiveState::Live; }, 30000));
     ASSERT_TRUE(comesToBePlain(*show, true));
-    postNewComments({written("Hello")});
+    store->addComments({written("Hello")});
     EXPECT_TRUE(comesToBePlain(*show, false));
+    store->removeComments([](const HYComment&) { return true; });
+    EXPECT_TRUE(comesToBePlain(*show, true));
 }

@@ -1,24 +1,37 @@
 #include "app/kinds/social/views/CommentList.h"
 
 #include "app/base/uikit/controls/kit/Card.h"
+#include "app/base/uikit/controls/kit/Fonts.h"
 
 #include <QScrollBar>
 
 namespace vela {
 
-CommentList::CommentList(HYCommentsTableCellView::SwitchLive switchLive) : switchLive_(std::move(switchLive)) {
+CommentList::CommentList(HYCommentsTableCellView::SwitchLive switchLive)
+    : switchLive_([this, switchLive = std::move(switchLive)](const Ref<HYComment>& comment) {
+          if (isMeant()) switchLive(comment);
+      }),
+      note_(new Label({}, Font::Note, Tone::Primary)) {
     setFrameShape(NoFrame);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn); // so that the Live buttons never move sideways
     verticalScrollBar()->setSingleStep(stepsPerRow / 3);
     viewport()->setBackgroundRole(QPalette::Window);
     layoutTimer_.setSingleShot(true);
-    connect(&layoutTimer_, &QTimer::timeout, this, [this] { layOutRows(); });
+    connect(&layoutTimer_, &QTimer::timeout, this, [this] { rearrange(); });
+    note_->setParent(this);
+    note_->setAutoFillBackground(true);
+    note_->setMargin(Card::distance);
+    note_->setAttribute(Qt::WA_TransparentForMouseEvents);
+    note_->hide();
 }
 
 void CommentList::setComments(QList<Ref<HYComment>> comments) {
+    const int first = verticalScrollBar()->value() / stepsPerRow;
+    const auto anchor = comments_.value(first + addedAbove_);
     comments_ = std::move(comments);
-    addedAbove_ = 0;
+    const auto place = anchor ? comments_.indexOf(anchor) : -1;
+    addedAbove_ = place < 0 ? 0 : int(place) - first;
     layoutTimer_.start(0);
 }
 
@@ -50,16 +63,69 @@ int CommentList::lastPosition() {
     return 0;
 }
 
+// What the hand was on its way to is not there any more.
+void CommentList::noteExchange() {
+    exchangedSince_.start();
+    exchangedAt_ = QCursor::pos();
+}
+
+bool CommentList::isMeant() const {
+    constexpr int stillHand = 8, timeToRead = 1000;
+    return !underMouse() || !exchangedSince_.isValid() || exchangedSince_.hasExpired(timeToRead) ||
+           (QCursor::pos() - exchangedAt_).manhattanLength() > stillHand;
+}
+
+const QWidget* CommentList::pointedRow() const {
+    return underMouse() ? viewport()->childAt(viewport()->mapFromGlobal(QCursor::pos())) : nullptr;
+}
+
+void CommentList::rearrange() {
+    const QWidget* before = pointedRow();
+    layOutRows();
+    if (pointedRow() != before) noteExchange();
+}
+
+void CommentList::showEvent(QShowEvent*) {
+    layOutRows();
+    noteExchange();
+}
+
+void CommentList::scrollContentsBy(int, int) {
+    isHeld_ = false;
+    layOutRows();
+}
+
+void CommentList::goToTopIfHeld() {
+    if (!std::exchange(isHeld_, false)) return;
+    const QSignalBlocker quiet(verticalScrollBar());
+    verticalScrollBar()->setValue(0);
+    layOutRows();
+}
+
+void CommentList::updateNote() {
+    if (verticalScrollBar()->value() == 0) newAbove_ = 0;
+    note_->setText(newAbove_ == 1 ? QStringLiteral("1 new comment") : QStringLiteral("%1 new comments").arg(newAbove_));
+    note_->adjustSize();
+    note_->move((width() - note_->width()) / 2, 0);
+    note_->setVisible(newAbove_ > 0);
+}
+
 void CommentList::layOutRows() {
     if (!isVisible()) return;
     QScrollBar& bar = *verticalScrollBar();
     {
         const QSignalBlocker quiet(bar);
-        const int added = std::exchange(addedAbove_, 0), position = bar.value();
-        bar.setMaximum(lastPosition());
+        const int added = std::exchange(addedAbove_, 0), before = bar.value();
+        const bool staysInPlace = before > 0 || underMouse();
+        const int position = staysInPlace ? std::max(0, before + added * stepsPerRow) : 0;
+        isHeld_ |= before == 0 && position > 0;
+        newAbove_ += std::max(0, added);
+        // Held rows leave room below them, if need be.
+        bar.setMaximum(isHeld_ ? std::max(position, lastPosition()) : lastPosition());
         bar.setPageStep(viewport()->height() * 2 / 3);
-        if (position > 0) bar.setValue(position + added * stepsPerRow);
+        bar.setValue(position);
     }
+    updateNote();
     auto outOfSight = std::exchange(cells_, {});
     const int first = bar.value() / stepsPerRow;
     int top = first < comments_.size() ? -heightOfRow(first) * (bar.value() % stepsPerRow) / stepsPerRow : 0;

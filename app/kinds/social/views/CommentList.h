@@ -3,13 +3,17 @@
 #include "app/kinds/social/views/HYCommentsTableCellView.h"
 
 #include <QAbstractScrollArea>
+#include <QElapsedTimer>
 #include <QTimer>
 
 namespace vela {
 
+class Label;
+
 // Shows any number of comments in rows of their own heights. Only the rows in sight and the last few are ever measured,
 // and only those in sight have a view, so nothing it does takes longer for a longer list: for the scroll bar all rows
-// count the same. Once it is scrolled, new rows leave those in sight where they are.
+// count the same. While the pointer is on the list, or it is scrolled, rows that come or go above leave those in sight
+// where they are. A click counts only for a row that the hand has pointed at: not when another has just come there.
 class CommentList : public QAbstractScrollArea {
 public:
     explicit CommentList(HYCommentsTableCellView::SwitchLive switchLive);
@@ -20,21 +24,36 @@ public:
 
 protected:
     void resizeEvent(QResizeEvent*) override;
-    void showEvent(QShowEvent*) override { layOutRows(); }
-    void scrollContentsBy(int, int) override { layOutRows(); }
+    void showEvent(QShowEvent*) override;
+    void leaveEvent(QEvent*) override { goToTopIfHeld(); }
+    void hideEvent(QHideEvent*) override { goToTopIfHeld(); }
+    void scrollContentsBy(int, int) override;
 
 private:
     static constexpr int stepsPerRow = HYCommentsTableCellView::leastHeight;
     int heightOfRow(int row);
     int lastPosition();
     void layOutRows();
+    void rearrange();
+    void goToTopIfHeld();
+    void updateNote();
+    const QWidget* pointedRow() const;
+    void noteExchange();
+    bool isMeant() const;
 
     const HYCommentsTableCellView::SwitchLive switchLive_;
     QList<Ref<HYComment>> comments_;
     QHash<QString, int> rowHeightCache_; // by UUID, for the present width
     QHash<const HYComment*, HYCommentsTableCellView*> cells_;
-    int addedAbove_ = 0; // rows, since the last layout
+    int addedAbove_ = 0;  // rows, since the last layout; fewer than 0 when some have gone
+    int newAbove_ = 0;    // since rows were last kept in place
+    bool isHeld_ = false; // at the newest, but for those that have come since the pointer is there
+    Label* const note_;
     QTimer layoutTimer_;
+
+    // When another comment has last come under a pointer that stood still, and where.
+    QElapsedTimer exchangedSince_;
+    QPoint exchangedAt_;
 };
 
 } // namespace vela

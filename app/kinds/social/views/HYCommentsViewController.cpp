@@ -84,13 +84,9 @@ void HYCommentsViewController::updateSummary() {
 }
 
 void HYCommentsViewController::switchLive(const Ref<HYComment>& comment) {
-    const Ref<HYComment> before = store_->liveComment;
-    if (before) before->isLive = false;
-    // No frame may fall between two comments, so nothing is announced in between.
-    if (!comment || comment == before) return postLiveComment(nullptr, this);
-    comment->isLive = true;
+    if (!comment || comment == store_->liveComment()) return store_->switchLive(nullptr);
     comment->loadUserImage();
-    postLiveComment(comment, this);
+    store_->switchLive(comment);
 }
 
 void HYCommentsViewController::createSampleComments() {
@@ -109,8 +105,7 @@ void HYCommentsViewController::createSampleComments() {
     for (int i = 0; i < 50; ++i) {
         const auto comment =
             HYComment::commentWithMessage(anyOf(texts), anyOf(names), QDateTime::currentDateTimeUtc(), {});
-        postNewComments({comment}, this);
-        postNewComments({comment}, this); // shows must drop this one
+        store_->addComments({comment, comment}); // it must drop the second
     }
 }
 

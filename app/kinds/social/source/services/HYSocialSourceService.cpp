@@ -32,6 +32,10 @@ void HYSocialSourceService::changeConfiguration(const SocialConfiguration& wante
     });
 }
 
+void HYSocialSourceService::announce(const QList<Ref<HYComment>>& comments) const {
+    if (const auto owner = delegate.lock()) owner->socialSourceServiceDidReceiveComments(comments);
+}
+
 Ref<HYComment> HYSocialSourceService::makeComment(const QString& text, const QString& author, const QDateTime& date,
                                                   const QUrl& picture) const {
     const auto comment = HYComment::commentWithMessage(text, author, date, socialServiceInfo_);

@@ -16,15 +16,18 @@ struct HYSocialSourceServiceConfiguration {
 };
 using SocialConfiguration = Ref<const HYSocialSourceServiceConfiguration>;
 
-// On the main thread, after each start.
 class HYSocialSourceServiceDelegate {
 public:
     virtual ~HYSocialSourceServiceDelegate() = default;
+    // From any thread. The platform takes comments back when somebody there has deleted them, or banned their writer.
+    virtual void socialSourceServiceDidReceiveComments(const QList<Ref<HYComment>>& comments) = 0;
+    virtual void socialSourceServiceDidTakeBackComments(std::function<bool(const HYComment&)> which) = 0;
+    // On the main thread, after each start.
     virtual void socialSourceServiceDidChangeName(HYSocialSourceService& service) = 0;
     virtual void socialSourceServiceDidChangeSummary(HYSocialSourceService& service) = 0;
 };
 
-// Follows one target at one platform for one account, announces its comments and keeps its figures in `data`. From any
+// Follows one target at one platform for one account, hands on its comments and keeps its figures in `data`. From any
 // thread. Releasing it stops it.
 class HYSocialSourceService : public Object {
 public:
@@ -53,6 +56,7 @@ protected:
     void changeConfiguration(const SocialConfiguration& wanted);
     // Ends all that runs, and begins what the configuration asks for.
     virtual void restart() = 0;
+    void announce(const QList<Ref<HYComment>>& comments) const;
     Ref<HYComment> makeComment(const QString& text, const QString& author, const QDateTime& date,
                                const QUrl& picture) const;
 

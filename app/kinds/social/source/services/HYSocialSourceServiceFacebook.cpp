@@ -176,7 +176,7 @@ void Service::facebookLiveReactionFeedReceivedComment(NMFacebookLiveReactionFeed
         makeComment(received.message, received.authorName, received.publishedAt, received.userImageURL);
     comment->attachmentURL = webAddressOrNone(received.attachmentURL);
     comment->attachmentImageURL = webAddressOrNone(received.attachmentImageURL);
-    postNewComments({comment});
+    announce({comment});
 }
 
 void Service::takeCounts(const Object& feed, const QString& key, const QVariant& counts) {

@@ -130,17 +130,31 @@ void Service::youTubeFeedDidRespond(NMYouTubeFeed& feed, const QList<NMYouTubeFe
 
 void Service::takeMessages(const QList<NMYouTubeFeedResult>& messages) {
     QList<Ref<HYComment>> comments;
-    QVariantList dictionaries;
+    QSet<QString> deletedMessages, bannedWriters;
     for (const NMYouTubeFeedResult& result : messages) {
         const auto& message = std::get<NMYouTubeLiveChatMessage>(result);
+        if (!message.deletedMessageID.isEmpty()) deletedMessages.insert(message.deletedMessageID);
+        if (!message.bannedChannelID.isEmpty()) bannedWriters.insert(message.bannedChannelID);
         if (message.type != NMYouTubeLiveChatMessageType::textMessage || message.messageText.isNull()) continue;
         const QString& author = message.author.displayName;
         comments.append(makeComment(message.messageText, author.isNull() ? QStringLiteral("Unknown") : author,
                                     message.publishedAt, message.author.profileImageURL));
-        dictionaries.append(comments.last()->dictionaryRepresentation());
+        comments.last()->messageID = message.id;
+        comments.last()->writerID = message.author.channelID;
     }
-    if (comments.isEmpty()) return targetStatus.set(Status::noComments);
-    postNewComments(comments);
+    const bool takesBack = !deletedMessages.isEmpty() || !bannedWriters.isEmpty();
+    const auto isTakenBack = [=](const HYComment& comment) {
+        return deletedMessages.contains(comment.messageID()) || bannedWriters.contains(comment.writerID());
+    };
+    if (const auto owner = takesBack ? delegate.lock() : nullptr)
+        owner->socialSourceServiceDidTakeBackComments(isTakenBack);
+    if (comments.isEmpty()) targetStatus = Status::noComments;
+    if (comments.isEmpty() && !takesBack) return;
+    if (!comments.isEmpty()) latest_ = comments;
+    QVariantList dictionaries;
+    latest_.removeIf([&](const auto& comment) { return isTakenBack(*comment); });
+    for (const auto& comment : std::as_const(latest_)) dictionaries.append(comment->dictionaryRepresentation());
+    if (!comments.isEmpty()) announce(latest_);
     data = QVariantMap{{HYProtocolSocialServiceYouTubeDataLiveChatMessages, dictionaries}};
 }
 

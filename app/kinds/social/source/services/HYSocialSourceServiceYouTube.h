@@ -68,6 +68,7 @@ private:
     void youTubeFeedRequestsAccessTokenRefresh(NMYouTubeFeed& feed,
                                                std::function<void(const QString& token)> completion) override;
 
+    QList<Ref<HYComment>> latest_;                    // the answer queue's
     Property<Ref<NMYouTubeFeed>> feed_{this, "feed"}; // changed on the main thread
 };
 

@@ -52,7 +52,7 @@ struct SocialSource : SocialSourceTest {
 
 } // namespace
 
-TEST_F(SocialSource, BringsAChatToEveryShowAndToLayersAlsoAcrossARenewal) {
+TEST_F(SocialSource, BringsAChatToItsShowAndToLayersAlsoAcrossARenewal) {
     const auto other = shows.blank();
     const auto source = addSource();
     source->setAccount(ann);
@@ -69,7 +69,15 @@ TEST_F(SocialSource, BringsAChatToEveryShowAndToLayersAlsoAcrossARenewal) {
     ASSERT_TRUE(arrives("two") && eventually([&] { return latest()["Comment"] == "two"; }));
     EXPECT_EQ(latest()["StreamingService"], "YouTube");
     EXPECT_EQ(textsIn(*show), (QStringList{"two", "one"}));
-    EXPECT_EQ(textsIn(*other), textsIn(*show));
+    EXPECT_TRUE(textsIn(*other).isEmpty());
+
+    youTube.postChatMessage("a", "Mallory", "insult");
+    youTube.postChatMessage("a", "Mallory", "threat");
+    ASSERT_TRUE(arrives("threat"));
+    youTube.deleteChatMessage("a", "one");
+    EXPECT_TRUE(eventually([&] { return textsIn(*show) == QStringList{"threat", "insult", "two"}; }));
+    youTube.banFromChat("a", "Mallory");
+    EXPECT_TRUE(eventually([&] { return textsIn(*show) == QStringList{"two"}; }));
 
     source->service->start(std::make_shared<YouTube::Configuration>(
         YouTube::ContentType::liveBroadcastStatistics, YouTube::Resource{YouTube::Resource::liveBroadcast, "a", "A"}));

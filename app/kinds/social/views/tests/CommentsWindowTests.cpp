@@ -35,9 +35,9 @@ struct CommentsWindow : DocumentTest {
     bool turnsTo(Tabs::Page page) {
         return spinUntil([&] { return tabs().page() == page; }, 30000);
     }
-    static Ref<HYComment> post(const QString& text) {
+    Ref<HYComment> post(const QString& text) {
         const auto comment = HYComment::commentWithMessage(text, "Ada", QDateTime::currentDateTimeUtc(), {});
-        postNewComments({comment});
+        store->addComments({comment});
         return comment;
     }
     QWidget* cellOf(const Ref<HYComment>& comment) {
@@ -123,6 +123,28 @@ TEST_F(CommentsWindow, ScrollsToTheOldestAndKeepsItsPlaceWhenMoreCome) {
     post("late");
     ASSERT_TRUE(spinUntil([&] { return area->verticalScrollBar()->maximum() > end; }, 30000));
     EXPECT_EQ(cellOf(oldest)->geometry(), place);
+}
+
+// Whoever reads a comment and then clicks means that one, however many come meanwhile.
+TEST_F(CommentsWindow, RowsStayUnderThePointer) {
+    store->insertSingleCommentLayer();
+    const auto meant = post("meant");
+    ASSERT_TRUE(comesIntoSight(meant));
+    auto* area = window->window()->findChild<QAbstractScrollArea*>();
+    const QRect place = cellOf(meant)->geometry();
+    QEnterEvent enter({10, 10}, {10, 10}, {10, 10});
+    QApplication::sendEvent(area, &enter);
+    for (int i = 0; i < 3; ++i) post(QString::number(i));
+    const auto* note = area->findChild<QLabel*>({}, Qt::FindDirectChildrenOnly);
+    ASSERT_TRUE(spinUntil([&] { return note->text() == "3 new comments"; }, 30000));
+    EXPECT_TRUE(note->isVisible());
+    EXPECT_EQ(cellOf(meant)->geometry(), place);
+
+    QEvent leave(QEvent::Leave);
+    QApplication::sendEvent(area, &leave);
+    EXPECT_FALSE(note->isVisible());
+    ASSERT_TRUE(cellOf(store->comments().first()));
+    EXPECT_EQ(cellOf(store->comments().first())->geometry(), place);
 }
 
 TEST(RelativeDate, CountsMinutesAndHours) {
