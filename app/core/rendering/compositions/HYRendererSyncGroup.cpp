@@ -45,7 +45,8 @@ Token HYRendererSyncGroup::watch(HYProtocolRenderer& renderer, const QString& ke
         return renderer.observe(this, "sources", New, [this, &renderer, key, bound](const Change&) {
             const auto source = renderer.sourceForInputKey(key);
             if (std::exchange(*bound, source).lock() == source) return;
-            if (propagate(renderer, [&](HYProtocolRenderer& to) { to.setSource(source, key); }) && didSync) didSync();
+            if (propagate(renderer, [&](HYProtocolRenderer& to) { to.setSource(source, key); }) && didSync)
+                didSync(key);
         });
     }
     if (renderer.ports().signalInputKeys.contains(key))
@@ -60,7 +61,7 @@ Token HYRendererSyncGroup::watch(HYProtocolRenderer& renderer, const QString& ke
     return renderer.observe(this, "patchProxyUI." + key, New, [this, &renderer, key, last](const Change&) {
         const QVariant value = renderer.valueForInputKey(key);
         if (std::exchange(*last, value) == value) return;
-        if (propagate(renderer, [&](HYProtocolRenderer& to) { copyInput(renderer, to, key); }) && didSync) didSync();
+        if (propagate(renderer, [&](HYProtocolRenderer& to) { copyInput(renderer, to, key); }) && didSync) didSync(key);
     });
 }
 

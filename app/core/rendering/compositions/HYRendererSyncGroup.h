@@ -13,7 +13,7 @@ public:
     // Asked for each input of a member that joins: whether its changes travel. Without it all do.
     std::function<bool(const QString& inputKey, const HYProtocolRenderer& from)> shouldSyncForInputKey;
     // Called when anything but a signal has travelled.
-    std::function<void()> didSync;
+    std::function<void(const QString& inputKey)> didSync;
 
     void addRenderer(const Ref<HYProtocolRenderer>& renderer);
     void removeRenderer(const Ref<HYProtocolRenderer>& renderer);

@@ -66,9 +66,17 @@ TEST_F(Editors, EditsReachTheLiveFilterAndNothingComesBack) {
     EXPECT_FALSE(editor->view()->findChild<HYCompositionParameterView*>()->parameterViewControllers().contains(
         CompositionInputImageKey));
 
-    copy->setValue(0.5, key);
+    for (const double value : {0.4, 0.5}) copy->setValue(value, key);
     EXPECT_EQ(filter->valueForInputKey(key), 0.5);
+    lastStep();
     EXPECT_TRUE(show->undo->isEdited());
+    undo->undo();
+    EXPECT_EQ(filter->valueForInputKey(key), 0.25);
+    EXPECT_EQ(copy->valueForInputKey(key), 0.25);
+    EXPECT_EQ(source->filters.size(), 1);
+    undo->redo();
+    EXPECT_EQ(filter->valueForInputKey(key), 0.5);
+    EXPECT_EQ(copy->valueForInputKey(key), 0.5);
     filter->setValue(0.75, key);
     EXPECT_EQ(copy->valueForInputKey(key), 0.5);
 

@@ -3,6 +3,7 @@
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/core/show/Show.h"
+#include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/undo/DocumentUndo.h"
 #include "app/kinds/media/movies/HYMoviePlayerSource.h"
 #include "app/kinds/media/movies/views/HYMovieInOutPointSelectionViewController.h"
@@ -74,6 +75,7 @@ QWidget* Controller::loadView() {
 }
 
 void Controller::viewWillAppear() {
+    rangeObserver_ = source_->playbackRange.observe(this, [this](const TimeRange&) { showRange(); });
     titleLabel_->setText(source_->name());
     showRange();
     updatePreview(range().start);
@@ -116,9 +118,20 @@ void Controller::selectTimePoint(TimePointType point, const MediaTime& time) {
     const MediaTime start = point == TimePointType::In ? std::min(time, before.end()) : before.start;
     const MediaTime end = point == TimePointType::Out ? std::max(time, before.start) : before.end();
     source_->playbackRange = TimeRange{start, end - start};
-    if (const auto show = source_->show(); show && range() != before)
-        show->undo->updateChangeCountWithNonUndoableChange();
     showRange();
+    const auto show = source_->show();
+    if (!show || range() == before) return;
+    const auto exchange = [weak = Weak<Show>(show), identifier = source_->identifier()](const QVariant& range) {
+        const auto owner = weak.lock();
+        const auto found = std::dynamic_pointer_cast<HYMoviePlayerSource>(
+            owner ? owner->sourceRepository->sourceForIdentifier(identifier) : nullptr);
+        if (!found) return range;
+        const TimeRange had = found->playbackRange;
+        found->playbackRange = range.value<TimeRange>();
+        return QVariant::fromValue(had);
+    };
+    undo_.didEdit(show->undo, point == TimePointType::In ? "in" : "out", QVariant::fromValue(before), exchange,
+                  source_->name() + " Trim");
 }
 
 void Controller::rangeSelectionDidDrag(TimePointType point, const MediaTime& time) {

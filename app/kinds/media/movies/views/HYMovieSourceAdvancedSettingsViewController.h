@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/core/undo/EditUndo.h"
 #include "app/kinds/media/movies/views/HYMovieRangeSelectionViewController.h"
 #include "app/window/mixer/preview/StoredPreviewAudio.h"
 
@@ -14,7 +15,7 @@ class MoviePreviewView;
 class PreviewPlayer;
 
 // Trims a film, and previews it with a player of its own, apart from what is on air. Of the source it changes only the
-// range that plays, and that can't be undone.
+// range that plays.
 class HYMovieSourceAdvancedSettingsViewController : public ViewController,
                                                     public HYMovieRangeSelectionViewControllerDelegate {
 public:
@@ -32,7 +33,10 @@ public:
 protected:
     QWidget* loadView() override;
     void viewWillAppear() override;
-    void viewDidDisappear() override { stopPlayer(); }
+    void viewDidDisappear() override {
+        rangeObserver_.reset();
+        stopPlayer();
+    }
 
 private:
     TimeRange range() const; // both ends are numbers
@@ -57,7 +61,8 @@ private:
     uint64_t run_ = 0; // counts starts and stops
     bool isPlaying_ = false, playerWasPlayingBeforeScrubbing_ = false;
     const std::shared_ptr<StoredPreviewAudio> monitorSettings_ = std::make_shared<StoredPreviewAudio>();
-    Token timeObserver_, failureObserver_, gainObserver_;
+    Token timeObserver_, failureObserver_, gainObserver_, rangeObserver_;
+    EditUndo undo_;
 
     Ref<HYMovieRangeSelectionViewController> rangeSelectionVC_;
     Ref<HYMovieInOutPointSelectionViewController> inOutSelectionVC_;
