@@ -104,17 +104,11 @@ QString HYWebBrowserSource::summaryLine() const {
 
 Token HYWebBrowserSource::followBrowsing() {
     return pageHost_->address.observe(this, [this](const QString& address) {
-        // Else undoing an address that is redirected would only bring the next step to undo.
-        SourceUndoDisabled undoDisabled(*this);
-        if (!address.isEmpty()) saveBrowsingUrl(address);
+        if (!address.isEmpty()) currentURL = address;
     });
 }
 
-void HYWebBrowserSource::useCurrentUrlAsStartUrl() {
-    saveBrowsingUrl(pageHost_->address);
-}
-
-void HYWebBrowserSource::saveBrowsingUrl(const QString& address) {
+void HYWebBrowserSource::startWith(const QString& address) {
     currentURL = address;
     websiteURL = address.isNull() ? QString("") : address;
 }

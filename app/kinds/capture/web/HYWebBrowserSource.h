@@ -31,9 +31,10 @@ public:
     const Ref<WebPageHost>& pageHost() const { return pageHost_; }
     // A page that still has the initial size takes that of the show.
     void updateWithDocument();
-    // While the token lives, wherever the page goes becomes the start address.
+    // While the token lives, `currentURL` goes along with the page.
     [[nodiscard]] Token followBrowsing();
-    void useCurrentUrlAsStartUrl();
+    // Makes the address of the page that is there, or is about to be loaded, the start address.
+    void startWith(const QString& address);
 
     // Makes the browser window. The views set this.
     static inline Ref<WindowController> (*windowController)(const Ref<HYWebBrowserSource>&) = nullptr;
@@ -63,7 +64,6 @@ protected:
 
 private:
     QSize admitSize(QSize size);
-    void saveBrowsingUrl(const QString& address);
 
     Ref<WebPageHost> pageHost_;
     Ref<WindowController> browserWindow_;

@@ -53,20 +53,18 @@ TEST_F(WebViews, TheWindowBrowsesAndGivesThePageBack) {
     EXPECT_EQ(source->websiteURL(), server.url("/next"));
 }
 
-TEST_F(WebViews, ATypedAddressIsLoadedAndFollowed) {
+TEST_F(WebViews, ATypedAddressStaysWhereverThePageGoes) {
     const auto settings = viewFor(source);
     enter(settings->view(), "websiteURL", server.url("/typed"));
     ASSERT_TRUE(eventually([&] { return source->currentURL() == server.url("/typed"); }));
     source->pageHost()->page()->evaluate("location = '/link'");
-    EXPECT_TRUE(eventually([&] { return source->websiteURL() == server.url("/link"); }));
+    EXPECT_TRUE(eventually([&] { return source->currentURL() == server.url("/link"); }));
+    EXPECT_EQ(source->websiteURL(), server.url("/typed"));
+    settings->view()->findChild<QAbstractButton*>("useCurrentUrlAsStartUrlButtonClicked:")->click();
+    EXPECT_EQ(source->websiteURL(), server.url("/link"));
 }
 
-TEST_F(WebViews, SizesFollowTheShowAndMustFitTheScreen) {
-    QStringList alerts;
-    Alert::setAnswerer([&](Alert& alert) {
-        alerts.append(alert.informativeText);
-        return Alert::FirstButton;
-    });
+TEST_F(WebViews, SizesFollowTheShowAndMayExceedTheScreen) {
     const auto showSettings = show->showController->showSettings;
     showSettings->width = 320;
     showSettings->height = 180;
@@ -75,10 +73,9 @@ TEST_F(WebViews, SizesFollowTheShowAndMustFitTheScreen) {
     auto* popUp = sizes->view()->findChild<PopUpButton*>();
     EXPECT_EQ(popUp->currentIndex(), popUp->count() - 1);
     enter(sizes->view(), "websiteWidthTextField", "wide");
-    enter(sizes->view(), "websiteWidthTextField", "7000");
-    ASSERT_TRUE(eventually([&] { return !alerts.isEmpty(); }));
-    EXPECT_TRUE(alerts.first().contains("(7000.0, 200.0)"));
     EXPECT_EQ(source->originalWebViewSize(), QSize(400, 200));
+    enter(sizes->view(), "websiteWidthTextField", "3000");
+    EXPECT_EQ(source->originalWebViewSize(), QSize(3000, 200));
     enter(sizes->view(), "websiteWidthTextField", "500");
     EXPECT_EQ(source->originalWebViewSize(), QSize(500, 200));
 

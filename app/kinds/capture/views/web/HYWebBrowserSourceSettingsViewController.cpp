@@ -19,7 +19,7 @@ class HYWebBrowserSourceSettingsViewController : public HYSourceSettingsViewCont
             web()->openWebsitePanel();
         });
         addAction("useCurrentUrlAsStartUrlButtonClicked:",
-                  [this](const ActionSender&) { web()->useCurrentUrlAsStartUrl(); });
+                  [this](const ActionSender&) { web()->startWith(web()->pageHost()->address); });
     }
 
     QWidget* loadView() override {
@@ -28,8 +28,9 @@ class HYWebBrowserSourceSettingsViewController : public HYSourceSettingsViewCont
         urlTextField_ = new HYObfuscatingTextField;
         urlTextField_->setPlaceholderText("https://");
         urlTextField_->onCommand = [this](TextField::Command command) {
-            if (command == TextField::Command::Return || command == TextField::Command::Escape)
-                web()->pageHost()->reloadURL();
+            if (command != TextField::Command::Return && command != TextField::Command::Escape) return false;
+            web()->currentURL = QString(); // the start address is wanted, wherever the page has gone since
+            web()->pageHost()->reloadURL();
             return false;
         };
         Form form(this, Form::Style::SourceCard);

@@ -89,8 +89,11 @@ Toolbar* HYWebBrowserSourceWindowController::makeToolbar() {
     urlField_->onCommand = [this](TextField::Command command) {
         if (command != TextField::Command::Return && command != TextField::Command::Escape) return false;
         urlField_->clearFocus();
-        if (const auto source = source_.lock())
-            source->pageHost()->reloadWithWebPageUrl(urlField_->objectValue().toString());
+        const QString typed = urlField_->objectValue().toString();
+        if (const auto source = source_.lock()) {
+            source->startWith(typed);
+            source->pageHost()->reloadWithWebPageUrl(typed);
+        }
         return true;
     };
     ToolbarItem* address = toolbar_->addItem(urlField_);

@@ -11,8 +11,6 @@
 #include "platform/ui/TextField.h"
 #include "platform/web/WebEngine.h"
 
-#include <QScreen>
-
 namespace vela {
 
 namespace {
@@ -26,19 +24,6 @@ QSize sizeOf(const QVariantMap& preset) {
 QVariantMap withSize(QVariantMap preset, QSize size) {
     preset.insert({{"width", size.width()}, {"height", size.height()}});
     return preset;
-}
-
-Alert tooLargeAlert(QSize wanted, QSize screen) {
-    const auto text = [](QSize size) { return QStringLiteral("(%1.0, %2.0)").arg(size.width()).arg(size.height()); };
-    return Alert("Current available screen size is insufficient",
-                 "The choosen website size: " + text(wanted) +
-                     " does not fully fit your current screen size: " + text(screen) +
-                     ".\n\nTo solve this issue you can do one of the following:\n"
-                     "• Manually resize the window: Drag the window's edge (top, bottom, or sides) to find the most "
-                     "appropriate size.\n"
-                     "• Choose: \"Custom Dimensions...\" and enter the desired height and width. \n"
-                     "• Change your display resolution under \"Settings\" if possible. \n"
-                     "• Use a different display with sufficient resolution if possible.\n");
 }
 
 } // namespace
@@ -120,14 +105,7 @@ void HYWebBrowserWindowSettingsViewController::updateWebsiteSizeWith(QSize size,
         field->setObjectValue(QLocale().toString(side));
         field->setEnabled(isCustom);
     }
-    if (!browserWindow_) return;
-    const QSize screen = browserWindow_->screen()->size();
-    if (size.boundedTo(screen) == size) {
-        source_->originalWebViewSize = size;
-        return;
-    }
-    Queue::main().async(
-        [=, window = browserWindow_] { tooLargeAlert(size, screen).beginSheet(window, [](int, bool) {}); });
+    source_->originalWebViewSize = size;
 }
 
 void HYWebBrowserWindowSettingsViewController::documentSizeDidChange() {
