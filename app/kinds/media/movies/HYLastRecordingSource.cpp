@@ -2,6 +2,7 @@
 
 #include "app/base/files/HYFileReference.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
+#include "app/core/show/LastRecording.h"
 #include "app/core/show/RecordingNotification.h"
 #include "app/core/sources/SourceKind.h"
 #include "platform/object/NotificationCenter.h"
@@ -25,12 +26,24 @@ void HYLastRecordingSource::setup() {
     recordingDidEndObserver_ = NotificationCenter::shared().observe(
         this, HYFileWriterOutputDestinationDidStopNotification, nullptr,
         [this](Notification& notification) {
-            const QUrl url =
-                notification.userInfo.value(HYFileWriterOutputDestinationDidStopNotificationURLKey).toUrl();
-            if (!url.isEmpty() && !isCleanedUp())
-                fileReference = make<HYFileReference>(nullptr, url, HYFileReferenceModeAbsolutePath);
+            play(notification.userInfo.value(HYFileWriterOutputDestinationDidStopNotificationURLKey).toUrl());
         },
         Queue::main());
+    findLastRecording(weakOf(this), [this](const QUrl& url) {
+        if (!fileReference()) play(url);
+    });
+}
+
+void HYLastRecordingSource::play(const QUrl& recording) {
+    if (recording.isEmpty() || isCleanedUp()) return;
+    waiting_ = recording;
+    if (renderingTarget() == HYRenderingTargetProgram && fileReference()) return;
+    fileReference = make<HYFileReference>(nullptr, std::exchange(waiting_, {}), HYFileReferenceModeAbsolutePath);
+}
+
+void HYLastRecordingSource::didDeactivate() {
+    HYMoviePlayerSource::didDeactivate();
+    Queue::main().async([self = refOf(this)] { self->play(std::exchange(self->waiting_, {})); });
 }
 
 void HYLastRecordingSource::cleanup() {

@@ -4,7 +4,8 @@
 
 namespace vela {
 
-// Plays the file of the recording that was finished last, in any open show. The file is not saved with it.
+// Plays the file of the recording that was finished last, in any show. While it is in the program, a newer one waits.
+// The file is not saved with it.
 class HYLastRecordingSource : public HYMoviePlayerSource {
 public:
     using HYMoviePlayerSource::HYMoviePlayerSource;
@@ -15,8 +16,12 @@ public:
 
 protected:
     void setup() override;
+    void didDeactivate() override;
 
 private:
+    void play(const QUrl& recording);
+
+    QUrl waiting_; // the main thread's
     Token recordingDidEndObserver_;
 };
 

@@ -77,9 +77,10 @@ void HYMoviePlayerSource::setup() {
     observations_.push_back(playbackTime_.observe(this, [this](const MediaTime&) {
         if (const auto delegate = controlDelegate()) delegate->playbackTimeDidChange(*this);
     }));
-    observations_.push_back(isPaused.observe(this, [this](bool) {
-        if (const auto delegate = controlDelegate()) delegate->availableMediaControlsDidChange(*this);
-    }));
+    for (const auto* state : {&isPaused, &hasEnded})
+        observations_.push_back(state->observe(this, [this](bool) {
+            if (const auto delegate = controlDelegate()) delegate->availableMediaControlsDidChange(*this);
+        }));
 }
 
 void HYMoviePlayerSource::cleanup() {
@@ -256,6 +257,7 @@ void HYMoviePlayerSource::followTarget() {
 void HYMoviePlayerSource::stopPlaybackWithRestart(bool restart) {
     const uint64_t generation = ++generation_;
     if (isPaused()) isPaused = false;
+    if (restart && hasEnded()) hasEnded = false;
     if (restart) movieRemainingTime = -1;
     const HYRenderingTarget target = renderingTarget();
     const bool seeks = restart && target != HYRenderingTargetNone && seekTime_.isValid();
@@ -341,6 +343,7 @@ bool HYMoviePlayerSource::loops() const {
 
 void HYMoviePlayerSource::stopOrRestart() {
     if (loops()) return stopPlaybackWithRestart(true);
+    if (!hasEnded()) hasEnded = true;
     const HYMoviePlaybackMode mode = playbackMode;
     if (mode != HYMoviePlaybackModePlayOnce && mode != HYMoviePlaybackModeResume) return;
     stopPlaybackWithRestart(false);
@@ -436,13 +439,13 @@ quint64 HYMoviePlayerSource::supportedMediaControls() const {
 }
 
 quint64 HYMoviePlayerSource::availableMediaControls() const {
-    return supportedMediaControls() & ~quint64(isPaused() ? Command::Pause : Command::Play);
+    return supportedMediaControls() & ~quint64(isPlaying() ? Command::Play : Command::Pause);
 }
 
 bool HYMoviePlayerSource::activateMediaControls(quint64 controls, const QVariantMap& options) {
     std::lock_guard lock(mutex_);
     if (controls & Command::Play) {
-        if (isPaused() && seekTime_.isValid()) stopPlaybackWithRestart(true);
+        if (hasEnded() || (isPaused() && seekTime_.isValid())) stopPlaybackWithRestart(true);
         setPaused(false);
     } else if (controls & Command::Pause) {
         setPaused(true);

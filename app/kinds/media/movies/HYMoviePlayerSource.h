@@ -33,6 +33,7 @@ public:
     Property<TimeRange> assetTimeRange{this, "assetTimeRange"};
     Property<double> nominalFrameRate{this, "nominalFrameRate"};
     Property<bool> isPaused{this, "isPaused"};
+    Property<bool> hasEnded{this, "hasEnded"}; // and waits to be played anew
     Property<double> movieRemainingTime{this, "movieRemainingTime", -1.0};
 
     HYSourceCategory category() const override { return HYSourceCategory::Media; }
@@ -70,7 +71,7 @@ public:
     void cycleWithLayerTime(double time, double frameDuration) override;
 
     void setMediaControllableDelegate(const Weak<HYMediaControllableDelegate>& delegate) override;
-    bool isPlaying() const override { return !isPaused(); }
+    bool isPlaying() const override { return !isPaused() && !hasEnded(); }
     MediaTime playbackTime() const override { return playbackTime_; } // in the range; observed by its name
     MediaTime playbackDuration() const override { return playbackRange().duration; }
     quint64 supportedMediaControls() const override;

@@ -68,7 +68,9 @@ MoviePlayback::Step MoviePlayback::advance(double layerTime, double frameDuratio
     advancedAt_ = hostSeconds();
 
     const bool isHeard = std::isfinite(heard_);
-    if (isHeard) follower_.add(elapsed_ - heard_ - (heard_ > 0 ? advancedAt_ - heardAt_ : 0), frameDuration);
+    // After a longer gap the whole program stood still, and the sound with it.
+    if (isHeard && advancedAt_ - heardAt_ <= longestGap)
+        follower_.add(elapsed_ - heard_ - (heard_ > 0 ? advancedAt_ - heardAt_ : 0), frameDuration);
     time_ = std::max(time_, elapsed_ - follower_.correction());
 
     Step step;

@@ -1,6 +1,7 @@
 #include "app/kinds/writers/recording/HYRecordingManager.h"
 
 #include "app/base/shell/LaunchSteps.h"
+#include "app/core/show/LastRecording.h"
 #include "app/kinds/writers/recording/HYFileWriterOutputDestination.h"
 #include "platform/data/Files.h"
 #include "platform/data/UserDefaults.h"
@@ -14,8 +15,6 @@ namespace vela {
 
 namespace {
 
-const QString storedKey = QStringLiteral("HYRecentRecordings");
-
 const bool provided = LaunchSteps::provide("RecordingManager", [] { HYRecordingManager::sharedManager(); });
 
 } // namespace
@@ -26,7 +25,8 @@ HYRecordingManager& HYRecordingManager::sharedManager() {
 }
 
 void HYRecordingManager::setup() {
-    for (const QVariant& entry : listValue(UserDefaults::standard().value(storedKey)).value_or(QVariantList()))
+    for (const QVariant& entry :
+         listValue(UserDefaults::standard().value(RecentRecordingsKey)).value_or(QVariantList()))
         if (const auto path = stringValue(entry); path && QFileInfo::exists(*path))
             recordings_.append(QUrl::fromLocalFile(*path));
     changeToken_ = recordings_.observe(this, [this](const Change&) { store(); });
@@ -49,7 +49,7 @@ Result<void> HYRecordingManager::moveRecordingToTrash(const QUrl& url) {
 void HYRecordingManager::store() const {
     QVariantList paths;
     for (const QUrl& url : recordings_()) paths.append(url.toLocalFile());
-    UserDefaults::standard().setValue(storedKey, paths);
+    UserDefaults::standard().setValue(RecentRecordingsKey, paths);
 }
 
 } // namespace vela

@@ -2,6 +2,7 @@
 
 #include "app/base/files/HYMovieUtilities.h"
 #include "app/core/outputs/HYOutputDestination.h"
+#include "app/core/show/LastRecording.h"
 #include "app/core/show/RecordingNotification.h"
 #include "app/core/undo/HYUndoManager.h"
 #include "app/kinds/writers/uploader/HYFileUploaderServiceLocalFolder.h"
@@ -46,6 +47,9 @@ void HYFileUploaderSettings::setup() {
             recordingDidEnd(told.userInfo.value(HYFileWriterOutputDestinationDidStopNotificationURLKey).toUrl());
         },
         dispatch_async_to_main_if_needed));
+    findLastRecording(weakOf(this), [this](const QUrl& url) {
+        if (lastRecordingURL().isEmpty()) recordingDidEnd(url);
+    });
 }
 
 void HYFileUploaderSettings::cleanup() {
