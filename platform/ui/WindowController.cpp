@@ -188,13 +188,26 @@ void shakeWindow(QWidget* window, double intensity, double seconds, int shakes) 
 bool restoreWindowFrame(QWidget* window, const QString& name) {
     const auto frame = rectFromString(UserDefaults::standard().stringValue("NSWindow Frame " + name));
     if (!frame || frame->isEmpty()) return false;
-    const QRect rect = frame->toRect();
-    for (QScreen* screen : QApplication::screens()) {
-        if (!screen->availableGeometry().intersects(rect)) continue;
-        window->setGeometry(rect);
-        return true;
+    QRect rect = frame->toRect();
+    const auto shownOn = [&](const QScreen* screen) {
+        const QRect part = screen->availableGeometry() & rect;
+        return part.isEmpty() ? 0 : part.width() * part.height();
+    };
+    const auto screens = QApplication::screens();
+    const auto best = std::ranges::max_element(screens, {}, shownOn);
+    if (best == screens.end() || shownOn(*best) == 0) return false;
+    // The screen may have been larger, or stood beside one that has gone.
+    constexpr int titleBar = 32;
+    const QRect room = (*best)->availableGeometry();
+    if (!room.contains(rect)) {
+        rect.setSize(rect.size().boundedTo(room.size() - QSize(0, titleBar)));
+        rect.moveRight(std::min(rect.right(), room.right()));
+        rect.moveBottom(std::min(rect.bottom(), room.bottom()));
+        rect.moveLeft(std::max(rect.left(), room.left()));
+        rect.moveTop(std::max(rect.top(), room.top() + titleBar));
     }
-    return false;
+    window->setGeometry(rect);
+    return true;
 }
 
 void saveWindowFrame(const QWidget* window, const QString& name) {
