@@ -57,7 +57,11 @@ private:
     void serve(bool mayStartServer) {
         isAsking_ = askAgain_ = false;
         pa_mainloop* const loop = pa_mainloop_new();
-        context_ = pa_context_new(pa_mainloop_get_api(loop), "velaCast");
+        context_ = loop ? pa_context_new(pa_mainloop_get_api(loop), "velaCast") : nullptr;
+        if (!context_) { // out of memory or files; the library would end the program
+            if (loop) pa_mainloop_free(loop);
+            return;
+        }
         pa_context_set_state_callback(
             context_, [](pa_context*, void* self) { static_cast<Connection*>(self)->stateChanged(); }, this);
         const auto& server = owner_.server_;

@@ -12,6 +12,7 @@
 #include <QFontMetrics>
 #include <cstdio>
 #include <malloc.h>
+#include <sys/resource.h>
 
 using namespace vela;
 
@@ -19,6 +20,14 @@ namespace {
 
 bool hasWindowSystem() {
     return !qEnvironmentVariableIsEmpty("DISPLAY") || !qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY");
+}
+
+// Films, connections and devices are many, and a session's usual limit is low.
+void allowManyOpenFiles() {
+    rlimit limit{};
+    if (getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
+    limit.rlim_cur = std::max(limit.rlim_cur, std::min<rlim_t>(limit.rlim_max, 65536));
+    setrlimit(RLIMIT_NOFILE, &limit);
 }
 
 int run(int argc, char** argv) {
@@ -48,6 +57,7 @@ int run(int argc, char** argv) {
 
 int main(int argc, char** argv) {
     mallopt(M_ARENA_MAX, 16); // else each of a hundred threads keeps the most that it ever needed
+    allowManyOpenFiles();
     QCoreApplication::setApplicationName("velaCast");
     QCoreApplication::setOrganizationName("nemba");
     QGuiApplication::setDesktopFileName("velacast");
