@@ -10,4 +10,9 @@ inline const QString HYFileWriterOutputDestinationDidStopNotification =
     QStringLiteral("HYFileWriterOutputDestinationDidStopNotification");
 inline const QString HYFileWriterOutputDestinationDidStopNotificationURLKey = QStringLiteral("URL");
 
+// Posted on the main thread when the program has moved a recording, with its former and its new QUrl.
+inline const QString HYRecordingDidMoveNotification = QStringLiteral("HYRecordingDidMoveNotification");
+inline const QString HYRecordingFormerURLKey = QStringLiteral("formerURL");
+inline const QString HYRecordingNewURLKey = QStringLiteral("newURL");
+
 } // namespace vela

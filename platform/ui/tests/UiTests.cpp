@@ -194,6 +194,23 @@ TEST(Alert, ShowsTextsOfAnyLengthWhole) {
     setHasDisplay(false);
 }
 
+// It may have been stored on a larger screen, or on one beside this.
+TEST(Windows, AStoredFrameOpensInsideTheScreen) {
+    const QRect room = QApplication::primaryScreen()->availableGeometry(), inside = room.adjusted(50, 60, -70, -80);
+    const QString name = "velaFrameTest";
+    for (const QRect& stored :
+         {inside, inside.translated(150, 200), inside.translated(-150, -200), QRect(room.topLeft(), room.size() * 2)}) {
+        QWidget before, window;
+        before.setGeometry(stored);
+        saveWindowFrame(&before, name);
+        ASSERT_TRUE(restoreWindowFrame(&window, name));
+        EXPECT_TRUE(room.contains(window.geometry()));
+        if (room.contains(stored)) {
+            EXPECT_EQ(window.geometry(), stored);
+        }
+    }
+}
+
 TEST(Popover, FollowsItsContentAndBecomesAWindow) {
     QPushButton button("Mix");
     button.show();

@@ -21,7 +21,7 @@ CommentList::CommentList(HYCommentsTableCellView::SwitchLive switchLive)
     connect(&layoutTimer_, &QTimer::timeout, this, [this] { rearrange(); });
     note_->setParent(this);
     note_->setAutoFillBackground(true);
-    note_->setMargin(Card::distance);
+    note_->setAlignment(Qt::AlignCenter);
     note_->setAttribute(Qt::WA_TransparentForMouseEvents);
     note_->hide();
 }
@@ -105,7 +105,7 @@ void CommentList::goToTopIfHeld() {
 void CommentList::updateNote() {
     if (verticalScrollBar()->value() == 0) newAbove_ = 0;
     note_->setText(newAbove_ == 1 ? QStringLiteral("1 new comment") : QStringLiteral("%1 new comments").arg(newAbove_));
-    note_->adjustSize();
+    note_->resize(note_->sizeHint() + QSize(4, 1) * Card::distance);
     note_->move((width() - note_->width()) / 2, 0);
     note_->setVisible(newAbove_ > 0);
 }

@@ -37,6 +37,11 @@ void HYRecordingManager::setup() {
             if (url.isLocalFile()) recordings_.insert(0, url);
         },
         dispatch_async_to_main_if_needed);
+    recordingDidMoveObserver_ =
+        NotificationCenter::shared().observe(this, HYRecordingDidMoveNotification, nullptr, [this](Notification& told) {
+            const auto place = recordings_().indexOf(told.userInfo.value(HYRecordingFormerURLKey).toUrl());
+            recordings_.replace(int(place), told.userInfo.value(HYRecordingNewURLKey).toUrl());
+        });
 }
 
 Result<void> HYRecordingManager::moveRecordingToTrash(const QUrl& url) {

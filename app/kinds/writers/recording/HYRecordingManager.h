@@ -26,7 +26,7 @@ protected:
 private:
     void store() const;
 
-    Token changeToken_, recordingDidEndObserver_;
+    Token changeToken_, recordingDidEndObserver_, recordingDidMoveObserver_;
 };
 
 } // namespace vela

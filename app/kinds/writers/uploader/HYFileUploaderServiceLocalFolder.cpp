@@ -1,7 +1,9 @@
 #include "app/kinds/writers/uploader/HYFileUploaderServiceLocalFolder.h"
 
+#include "app/core/show/RecordingNotification.h"
 #include "platform/data/FileDescriptor.h"
 #include "platform/data/Files.h"
+#include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/Queue.h"
 #include "platform/ui/Desktop.h"
@@ -44,11 +46,12 @@ bool HYFileUploaderServiceLocalFolder::beginUpload(const QString& path) {
         return false;
     }
     const QString folder = pathWithoutTilde(folderPath), target = QDir(folder).filePath(QFileInfo(path).fileName());
-    const auto ended = duringThisUpload([this, path](const Error& error) {
+    const auto ended = duringThisUpload([this, path, target](const Error& error) {
         if (error) return cancelUploadWithError(error);
-        didCopy(path);
+        didCopy(path, target);
     });
     Queue::global().async([=, upload = presentUpload()] {
+        if (QFileInfo(path) == QFileInfo(target)) return Queue::main().async([ended] { ended({}); }); // it is there
         const auto copied = copyItem(path, target, [&](qint64) { return !upload.expired(); });
         const Error error = copied ? errorOfWritingThrough(target) : copied.error();
         if (!error) synchronizeItem(QFile::encodeName(folder));
@@ -59,10 +62,14 @@ bool HYFileUploaderServiceLocalFolder::beginUpload(const QString& path) {
 }
 
 // From here on a stop comes too late.
-void HYFileUploaderServiceLocalFolder::didCopy(const QString& path) {
+void HYFileUploaderServiceLocalFolder::didCopy(const QString& path, const QString& target) {
     fractionCompleted = 1;
-    if (!copyFile()) Queue::global().async([path] { (void)removeItem(path); });
     finishedUpload();
+    if (copyFile() || path == target) return;
+    Queue::global().async([path] { (void)removeItem(path); });
+    NotificationCenter::shared().post(
+        HYRecordingDidMoveNotification, this,
+        {{HYRecordingFormerURLKey, QUrl::fromLocalFile(path)}, {HYRecordingNewURLKey, QUrl::fromLocalFile(target)}});
 }
 
 } // namespace vela

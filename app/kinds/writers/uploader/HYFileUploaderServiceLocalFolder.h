@@ -24,7 +24,7 @@ protected:
     void cancelUploadTask() override {} // the copy sees that its upload is over
 
 private:
-    void didCopy(const QString& path);
+    void didCopy(const QString& path, const QString& target);
 };
 
 } // namespace vela

@@ -47,6 +47,12 @@ void HYFileUploaderSettings::setup() {
             recordingDidEnd(told.userInfo.value(HYFileWriterOutputDestinationDidStopNotificationURLKey).toUrl());
         },
         dispatch_async_to_main_if_needed));
+    tokens_.push_back(
+        NotificationCenter::shared().observe(this, HYRecordingDidMoveNotification, nullptr, [this](Notification& told) {
+            if (lastRecordingURL() != told.userInfo.value(HYRecordingFormerURLKey).toUrl()) return;
+            lastRecordingURL = told.userInfo.value(HYRecordingNewURLKey).toUrl();
+            lastRecordingURLoutput = lastRecordingURL().toLocalFile();
+        }));
     findLastRecording(weakOf(this), [this](const QUrl& url) {
         if (lastRecordingURL().isEmpty()) recordingDidEnd(url);
     });

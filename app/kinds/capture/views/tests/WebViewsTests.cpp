@@ -37,7 +37,7 @@ TEST_F(WebViews, TheWindowBrowsesAndGivesThePageBack) {
     QWidget* window = page.view()->window();
     EXPECT_EQ(window->windowTitle(), "Web Browser");
     enter(window, "websiteSearchTextField", server.url("/next"));
-    EXPECT_TRUE(eventually([&] { return source->websiteURL() == server.url("/next"); }));
+    EXPECT_TRUE(eventually([&] { return source->pageHost()->address() == server.url("/next"); }));
 
     window->findChild<QAbstractButton*>("toggleCropWebsizeButtonClicked:")->click();
     QWidget* surface = page.view()->focusProxy();

@@ -101,6 +101,10 @@ TEST_F(Movie, ThePictureFollowsTheLayerTimeThroughLateFramesPauseAndSeek) {
     ASSERT_TRUE(shows(24, 15));
     ASSERT_TRUE(shows(-1));
     EXPECT_EQ(source->remainingTime(), 0);
+    EXPECT_TRUE(source->availableMediaControls() & Command::Play);
+    source->activateMediaControls(Command::Play);
+    ASSERT_TRUE(shows(5));
+    EXPECT_FALSE(source->availableMediaControls() & Command::Play);
 }
 
 TEST_F(Movie, ALoopHasEveryPictureAndUnbrokenSound) {

@@ -223,6 +223,7 @@ TEST_F(SocialSource, TheChatOfAReopenedShowRunsFromItsStreamsStartToItsEnd) {
 TEST_F(SocialSource, FacebookFollowsTheLiveVideoOfItsOwnOutput) {
     faceBook.setLiveVideo({.id = "77", .ownerID = "1001", .title = "Live"});
     const auto service = facebookService();
+    service->delegate = Weak<HYSocialSource>(addSource()); // whose show gets the comments
     const auto output = addStream();
     const auto tell = [&](const char* name, const Object* sender, const QVariantMap& info) {
         NotificationCenter::shared().post(name, sender, info);

@@ -73,6 +73,12 @@ TEST_F(Uploader, MovesTheRecordingOnlyWhenItsCopyIsWhole) {
     EXPECT_TRUE(upload());
     EXPECT_EQ(*readFile(copy), film);
     EXPECT_TRUE(spinUntil([&] { return !QFile::exists(recording); }, 30000));
+
+    EXPECT_EQ(settings->lastRecordingURL().toLocalFile(), copy);
+    output->start(); // once more, by mistake
+    EXPECT_TRUE(spinUntil([&] { return !output->isLive(); }, 30000));
+    EXPECT_TRUE(settings->uploadSucceeded() && !hasIssue());
+    EXPECT_EQ(*readFile(copy), film);
 }
 
 TEST_F(Uploader, SaysThatTheFolderHasGoneAndTakesItBack) {
