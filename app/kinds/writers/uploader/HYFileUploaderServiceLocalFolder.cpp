@@ -51,7 +51,7 @@ bool HYFileUploaderServiceLocalFolder::beginUpload(const QString& path) {
         didCopy(path, target);
     });
     Queue::global().async([=, upload = presentUpload()] {
-        if (QFileInfo(path) == QFileInfo(target)) return Queue::main().async([ended] { ended({}); }); // it is there
+        if (QFileInfo(path) == QFileInfo(target)) return Queue::main().async([ended] { ended(Error()); }); // it is there
         const auto copied = copyItem(path, target, [&](qint64) { return !upload.expired(); });
         const Error error = copied ? errorOfWritingThrough(target) : copied.error();
         if (!error) synchronizeItem(QFile::encodeName(folder));
