@@ -74,9 +74,9 @@ int main(int argc, char** argv) {
         for (int i = 0; i < count; ++i)
             comments.append(HYComment::commentWithMessage(QString::number(i) + ' ' + text, text.left(12),
                                                           QDateTime::currentDateTimeUtc(), {}));
-        Queue::main().async([comments] {
-            postNewComments(comments);
-            postLiveComment(comments.first());
+        Queue::main().async([store, comments] {
+            store->addComments(comments);
+            store->switchLive(comments.first());
         });
         const double cost = longest->within(60);
         std::printf("%s: %.1f ms, %.2f of a frame\n", name, cost, cost / slot);
