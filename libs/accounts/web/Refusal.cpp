@@ -13,6 +13,7 @@ namespace vela {
 namespace {
 
 constexpr qsizetype longestText = 1000;
+const QString rateLimit = QStringLiteral("rateLimitExceeded");
 
 QString firstText(const QVariantMap& map, const QStringList& keys) {
     for (const QString& key : keys)
@@ -29,8 +30,14 @@ QString withoutMarkup(QString text) {
 // {"error": {"message": …}}, as Google and Facebook have it.
 Refusal fromObject(const QVariantMap& error) {
     Refusal refusal{firstText(error, {"error_user_msg", "message"}), firstText(error, {"status", "type"})};
-    for (const QVariant& detail : error["errors"].toList())
-        if (const QString reason = textOf(detail.toMap()["reason"]); !reason.isEmpty()) refusal.reason = reason;
+    for (const QVariant& entry : error["errors"].toList()) {
+        const QVariantMap detail = entry.toMap();
+        if (const QString reason = textOf(detail["reason"]); !reason.isEmpty()) refusal.reason = reason;
+        if (const QString page = textOf(detail["extendedHelp"]); !page.isEmpty()) refusal.help = page;
+    }
+    // Facebook has one type for expired tokens, missing permissions and much else, but a code for each.
+    static const QList<qint64> temporary{1, 2, 4, 17, 32, 341, 613};
+    if (temporary.contains(integerValue(error["code"]).value_or(0))) refusal.reason = rateLimit;
     return refusal;
 }
 
@@ -102,7 +109,8 @@ QString Refusal::advice(NMWebServiceProvider provider) const {
     if (needsSignIn())
         return "Sign in to " + getStringKeyFor(provider) +
                " again under Preferences > Accounts, and allow all that velaCast asks for.";
-    if (status == 429 || status >= 500) return "Try again in some minutes.";
+    if (status == 429 || status >= 500 || reason == rateLimit) return "Try again in some minutes.";
+    if (!help.isEmpty()) return "See " + help;
     return "If that doesn't help, look at your account at " + getStringKeyFor(provider) + '.';
 }
 

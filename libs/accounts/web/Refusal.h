@@ -13,6 +13,7 @@ struct Refusal {
     QString text;   // for people: without markup, never empty
     QString reason; // the service's name for the case, such as "quotaExceeded"; may be null
     int status = 0; // of the answer; 0 for a redirect
+    QString help;   // the address of a page about it; mostly null
 
     // None for an answer that refuses nothing. One that gives no reason is told by its status.
     static std::optional<Refusal> in(const QVariant& json, int status);

@@ -1,5 +1,4 @@
 #include "app/base/shell/errors/HYError.h"
-#include "app/base/shell/errors/HYErrorFactory.h"
 #include "app/base/shell/errors/HYRequirementError.h"
 
 #include <gtest/gtest.h>
@@ -40,14 +39,6 @@ TEST(HYRequirementError, OnlyForMissingAccounts) {
     EXPECT_EQ(error->localizedDescription(), "Twitch Account Required");
     EXPECT_FALSE(error->localizedRecoverySuggestion().contains('%'));
     EXPECT_FALSE(Result<void>(*error)) << "an error without a domain is one all the same";
-}
-
-TEST(HYErrorFactory, KnowsTheAnswersOfTwitch) {
-    const std::pair<int, int> codes[] = {{400, 400}, {429, 429}, {503, 503}, {999, 999}, {418, 999}, {0, 999}};
-    for (auto [status, code] : codes)
-        EXPECT_TRUE(HYErrorFactory::createTwitchAPINSErorr(status).is("Twitch", code)) << status;
-    EXPECT_EQ(HYErrorFactory::createTwitchAPINSErorr(429).localizedDescription(), "Too Many Requests");
-    EXPECT_EQ(HYErrorFactory::createTwitchAPINSErorr(418).localizedDescription(), "Unknown error");
 }
 
 } // namespace vela

@@ -7,6 +7,7 @@
 #include "libs/accounts/NMAccountManager.h"
 #include "libs/accounts/services/NMNetworkService.h"
 #include "libs/accounts/web/Printable.h"
+#include "libs/social/errors/SocialErrors.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
@@ -191,6 +192,12 @@ void PlatformStreamingService::tellRefusal(const QString& what, const Refusal& r
 void PlatformStreamingService::noteRefusal(const QString& what, const Refusal& refusal, Place place) {
     log(name() + " has refused " + what + ": " + printable(refusal.text), place);
     if (refusal.status != 401) account->networkService()->reportRefusal(refusal, place);
+}
+
+void PlatformStreamingService::noteRefusal(const QString& what, const Error& error, Place place) {
+    const auto refusal =
+        Refusal::in(errorResponseOf(error).value_or(QVariantMap()), isExpiredTokenError(error) ? 401 : 0);
+    if (refusal) noteRefusal(what, *refusal, place);
 }
 
 } // namespace vela

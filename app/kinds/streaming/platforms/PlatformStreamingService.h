@@ -62,6 +62,8 @@ public:
     void tellRefusal(const QString& what, const Refusal& refusal, Place place = Place::current());
     // The same for what nobody has asked for, so it is shown once. Of a refused token the account tells by itself.
     void noteRefusal(const QString& what, const Refusal& refusal, Place place = Place::current());
+    // For the error of a client of `libs/social`; nothing for one that is no refusal.
+    void noteRefusal(const QString& what, const Error& error, Place place = Place::current());
     QString accessToken() const; // empty without one
 
 protected:

@@ -41,6 +41,7 @@ void HYBoxCastStreamingService::reloadBroadcastData(Completion done) {
     if (accessToken().isEmpty()) return done(false, {});
     const Completion finish = [this, done](bool hasSucceeded, const Error& error) {
         selectPreferredBroadcast();
+        noteRefusal("the list of your broadcasts", error);
         done(hasSucceeded, error);
     };
     updateBroadcastList([this, finish](bool hasSucceeded, const Error& error) {

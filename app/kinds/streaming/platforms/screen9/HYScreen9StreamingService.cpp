@@ -26,6 +26,7 @@ void HYScreen9StreamingService::reloadBroadcastData(std::function<void(bool, con
         percentEncoded(id) + NMAccountConstants::Screen9::liveChannelListPath, id, bearerHeader(accessToken()),
         whenAnswered([this, done](const std::optional<NMScreen9Client::Channels>& list, const Error& error) {
             if (list) liveChannels = *list;
+            noteRefusal("the list of your channels", error);
             done(list && !list->isEmpty(), error);
         }));
 }

@@ -55,8 +55,7 @@ void HYYouTubeStreamingService::loadBroadcasts(bool restartOnAuthFail) {
 
 void HYYouTubeStreamingService::didFailToLoadBroadcasts(const Error& error, bool restartOnAuthFail) {
     if (!isExpiredTokenError(error)) {
-        if (const auto refusal = Refusal::in(errorResponseOf(error).value_or(QVariantMap()), 0))
-            return noteRefusal("the list of your broadcasts", *refusal);
+        noteRefusal("the list of your broadcasts", error);
         report(error);
         return log("Error: " + error.localizedDescription());
     }
