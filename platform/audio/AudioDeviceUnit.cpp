@@ -24,9 +24,6 @@ struct AudioDeviceUnit::Device {
 
     Published<Map> channelMap{std::make_unique<Map>()};
     Published<AudioRenderCallback> inputCallback;
-    Published<std::shared_ptr<const AudioDeviceClock>> clock{
-        std::make_unique<std::shared_ptr<const AudioDeviceClock>>()};
-    std::atomic<bool> followsHostClock{false};
     AudioBufferList recorded; // during a call of the device, for its thread alone
 
     // The channel that goes to place `index`, or -1.
@@ -41,33 +38,13 @@ namespace {
 
 constexpr uint32_t ClientInput = 0, ClientOutput = 1; // the buses on the client's side
 
-// Works out how fast to read the client so that it keeps step with the host's clock.
-class HostClockFollower {
-public:
-    double speed(const AudioTimeStamp& time, double scalar, double clientRate, double clientFrames) {
-        double late = (double(time.hostTime) - start_) / 1e9 * clientRate - taken_; // frames
-        if (!start_ || std::abs(late) > clientRate / 2) { // it begins, or the device had stopped
-            start_ = double(time.hostTime);
-            taken_ = late = 0;
-        }
-        // What the measured rate misses is made up for within some 20 s, too slowly to be heard.
-        const double speed = (1 + std::clamp(late / clientRate / 20, -5e-4, 5e-4)) / scalar;
-        taken_ += clientFrames * speed;
-        return speed;
-    }
-
-private:
-    double start_ = 0, taken_ = 0;
-};
-
 class PlayingKernel : public AudioKernel {
 public:
     PlayingKernel(const AudioKernelSetup& setup, std::shared_ptr<AudioDeviceUnit::Device> device)
         : device_(std::move(device)),
           parameters_(setup.parameters),
           client_(setup.inputs[ClientInput]),
-          deviceRate_(setup.outputs[0].sampleRate),
-          input_(client_, deviceRate_, setup.maximumFrames),
+          input_(client_, setup.outputs[0].sampleRate, setup.maximumFrames),
           samples_(size_t(client_.channels) * setup.maximumFrames),
           buffers_(client_.channels),
           heard_(setup.outputs[0].channels) {}
@@ -79,7 +56,7 @@ public:
             buffers_[i] = {1, bytes, samples_.data() + size_t(i) * render.frames};
         AudioRender client = render;
         client.buffers = {client_.channels, buffers_.data()};
-        const AudioStatus status = input_.pull(unit, ClientInput, speed(render), client);
+        const AudioStatus status = input_.pull(unit, ClientInput, parameters_[AudioDeviceSpeed], client);
         render.flags = client.flags;
         if (status) return status;
 
@@ -115,19 +92,10 @@ private:
         for (uint32_t f = 0; f < frames; ++f) to[f] += (volumeBefore + step * float(f + 1)) * from[f];
     }
 
-    double speed(const AudioRender& render) {
-        if (!device_->followsHostClock) return 1;
-        const auto clock = device_->clock.read();
-        return follower_.speed(render.time, *clock ? (*clock)->rateScalar() : 1, client_.sampleRate,
-                               render.frames * client_.sampleRate / deviceRate_);
-    }
-
     const std::shared_ptr<AudioDeviceUnit::Device> device_;
     AudioParameterCopy parameters_;
     const AudioKernelSetup::Bus client_;
-    const double deviceRate_;
     ResampledInput input_;
-    HostClockFollower follower_;
     std::vector<float> samples_;
     std::vector<AudioBuffer> buffers_;
     std::vector<Heard> heard_; // at the end of the last render
@@ -164,13 +132,14 @@ private:
 } // namespace
 
 const AudioUnitClass& deviceClass() {
-    static const AudioUnitClass device{.kind = AudioUnitKind::Device,
-                                       .type = AudioUnitType::Output,
-                                       .inputs = 2,
-                                       .outputs = 2,
-                                       .maximumInputs = 2,
-                                       .maximumOutputs = 2,
-                                       .parameters = {{{{AudioDeviceVolume}, "volume", "", 0, 1, 1}}}};
+    static const AudioUnitClass device{
+        .kind = AudioUnitKind::Device,
+        .type = AudioUnitType::Output,
+        .inputs = 2,
+        .outputs = 2,
+        .maximumInputs = 2,
+        .maximumOutputs = 2,
+        .parameters = {{{{AudioDeviceVolume}, "volume", "", 0, 1, 1}}, {{{AudioDeviceSpeed}, "speed", "", 0.5, 2, 1}}}};
     return device;
 }
 
@@ -204,7 +173,6 @@ AudioStatus AudioDeviceUnit::setDevice(AudioDeviceId id) {
     if (!channels) return AudioBadDevice;
     const bool wasRunning = isRunning();
     stop();
-    device_->clock.publish(std::make_unique<std::shared_ptr<const AudioDeviceClock>>(devices->clock(id)));
     const uint32_t bus = plays ? 0 : ClientOutput;
     if (const auto status =
             setFormat(AudioScope::Output, bus, AudioStreamDescription::planarFloat(info->sampleRate, channels)))
@@ -230,10 +198,6 @@ AudioStatus AudioDeviceUnit::setChannelMap(std::vector<int> map) {
 
 std::vector<int> AudioDeviceUnit::channelMap() const {
     return *device_->channelMap.read();
-}
-
-void AudioDeviceUnit::setFollowsHostClock(bool follows) {
-    device_->followsHostClock = follows;
 }
 
 AudioStatus AudioDeviceUnit::setDeviceInputCallback(AudioRenderCallback callback) {

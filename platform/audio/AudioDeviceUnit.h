@@ -4,8 +4,9 @@
 
 namespace vela {
 
-// The volume of an output, 0 to 1.
-constexpr uint32_t AudioDeviceVolume = 0;
+// Parameters of an output: its volume, 0 to 1, and how fast it reads its client, 0.5 to 2 times as fast as that one's
+// rate says. The client may set the speed while it is rendered; it holds from the next time on.
+constexpr uint32_t AudioDeviceVolume = 0, AudioDeviceSpeed = 1;
 
 // Plays its input bus 0 on a sound device, or records from one. It takes the device from AudioDevices::shared().
 //
@@ -27,10 +28,6 @@ public:
     // channel that client channel j gets. Empty: each its own.
     AudioStatus setChannelMap(std::vector<int> map);
     std::vector<int> channelMap() const;
-
-    // Output only: resamples so that the client gives as many frames in an hour of the host's clock as its format says,
-    // however fast the device runs. Off unless set.
-    void setFollowsHostClock(bool follows);
 
     AudioStatus setDeviceInputCallback(AudioRenderCallback callback);
 

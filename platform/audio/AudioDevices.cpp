@@ -20,17 +20,13 @@ struct AudioDevices::State {
     std::vector<AudioDeviceInfo> devices;
     AudioDeviceId defaults[2] = {0, 0};
     std::vector<QString> uids; // device n is at n - 1, also when it is gone
-    std::vector<std::shared_ptr<AudioDeviceClock>> clocks;
     std::vector<std::shared_ptr<Observer>> observers;
 
     AudioDeviceId idOf(const QString& uid) {
         if (uid.isEmpty()) return 0;
         const auto found = std::find(uids.begin(), uids.end(), uid);
         const auto id = AudioDeviceId(found - uids.begin()) + 1;
-        if (found == uids.end()) {
-            uids.push_back(uid);
-            clocks.push_back(std::make_shared<AudioDeviceClock>());
-        }
+        if (found == uids.end()) uids.push_back(uid);
         return id;
     }
 };
@@ -141,11 +137,6 @@ Result<Token> AudioDevices::run(AudioDeviceId id, Direction direction, AudioDevi
     if (!info || !(direction == Output ? info->outputChannels : info->inputChannels))
         return Error::describing("AudioDevices", AudioBadDevice, "There is no such sound device.");
     return begin(id, direction, std::move(proc));
-}
-
-std::shared_ptr<AudioDeviceClock> AudioDevices::clock(AudioDeviceId id) const {
-    std::lock_guard lock(state_->mutex);
-    return id && id <= state_->clocks.size() ? state_->clocks[id - 1] : nullptr;
 }
 
 Token AudioDevices::observe(AudioDeviceId id, Property property, std::function<void()> handler) {

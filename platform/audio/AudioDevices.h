@@ -20,35 +20,6 @@ struct AudioDeviceInfo {
     bool operator==(const AudioDeviceInfo&) const = default;
 };
 
-// How fast one device runs, measured against the host's clock. Written by the device's thread, read from any, also
-// while rendering.
-class AudioDeviceClock {
-public:
-    // Measured rate / nominal rate: above 1 for a fast device. It settles within half a minute and is 1 until then.
-    double rateScalar() const { return scalar_.load(std::memory_order_relaxed); }
-    // The device's sample time and the host time when it was last measured, with the rate scalar; false while it does
-    // not run.
-    bool now(AudioTimeStamp& time) const;
-
-    // For back ends: by that time the stream had moved so many frames in all. Of several streams of one device one
-    // measures, and the others are ignored until it stops.
-    void measure(const void* stream, double nominalRate, uint64_t hostTime, double frames);
-    void stop(const void* stream);
-
-private:
-    void publish(uint64_t hostTime, double sampleTime);
-
-    std::atomic<double> scalar_{1}, sampleTime_{0};
-    std::atomic<uint64_t> hostTime_{0};
-    std::atomic<uint32_t> version_{0}; // odd while the two above change
-    std::atomic<const void*> stream_{nullptr};
-
-    // The thread of that stream alone: a regression, that forgets, of the frames beyond the believed rate over time.
-    double nominal_ = 0, believed_ = 0, firstFrames_ = 0, lastSeconds_ = 0, lastBeyond_ = 0;
-    uint64_t startTime_ = 0;
-    double weight_ = 0, meanTime_ = 0, meanBeyond_ = 0, timeSquares_ = 0, products_ = 0;
-};
-
 // Called by a device for each of its buffers, on its own thread. Inputs bring the samples, outputs want them.
 using AudioDeviceProc =
     std::function<void(const AudioTimeStamp& time, uint32_t frames, const AudioBufferList& buffers)>;
@@ -80,9 +51,6 @@ public:
     // Calls the handler after a change, on a thread of the back end; device 0 is the system with its list and defaults.
     // HasChanged tells of other channels.
     [[nodiscard]] Token observe(AudioDeviceId id, Property property, std::function<void()> handler);
-
-    // To be taken beforehand by who wants to read it while rendering. It outlives the device; null for an unknown one.
-    std::shared_ptr<AudioDeviceClock> clock(AudioDeviceId id) const;
 
     // Runs the device until the token goes, which waits for a call in progress. Buffers are planar floats at the
     // device's rate, one for each of its channels. A device that is unplugged stops calling; plugged in again it goes

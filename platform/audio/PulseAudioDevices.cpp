@@ -216,8 +216,7 @@ void PulseAudioDevices::reviveStreams() {
         if (runner->stream && !runner->stream->hasEnded()) continue;
         runner->stream.reset();
         if (const auto info = device(runner->id))
-            runner->stream =
-                std::make_unique<PulseStream>(server_, *info, runner->direction, runner->proc, clock(info->id));
+            runner->stream = std::make_unique<PulseStream>(server_, *info, runner->direction, runner->proc);
     }
 }
 

@@ -16,13 +16,12 @@ QByteArray pulseDeviceName(QByteArray uid) {
 }
 
 PulseStream::PulseStream(const QByteArray& server, const AudioDeviceInfo& device, AudioDevices::Direction direction,
-                         AudioDeviceProc proc, std::shared_ptr<AudioDeviceClock> clock)
+                         AudioDeviceProc proc)
     : device_(device),
       direction_(direction),
       channels_(uint32_t(direction == AudioDevices::Output ? device.outputChannels : device.inputChannels)),
       bufferFrames_(device.bufferFrames),
       proc_(std::move(proc)),
-      clock_(std::move(clock)),
       buffers_(makeAudioBufferList(channels_, bufferFrames_)),
       interleaved_(size_t(channels_) * bufferFrames_),
       loop_(pa_threaded_mainloop_new()) {
@@ -46,7 +45,6 @@ PulseStream::~PulseStream() {
     pa_context_disconnect(context_);
     pa_context_unref(context_);
     pa_threaded_mainloop_free(loop_);
-    clock_->stop(this);
 }
 
 void PulseStream::contextChanged() {
@@ -85,14 +83,11 @@ bool PulseStream::connectStream(const pa_channel_map& map) {
         stream_, [](pa_stream*, size_t bytes, void* self) { static_cast<PulseStream*>(self)->play(bytes); }, this);
     pa_stream_set_read_callback(
         stream_, [](pa_stream*, size_t, void* self) { static_cast<PulseStream*>(self)->record(); }, this);
-    pa_stream_set_latency_update_callback(
-        stream_, [](pa_stream*, void* self) { static_cast<PulseStream*>(self)->measure(); }, this);
     pa_stream_set_underflow_callback(
         stream_, [](pa_stream*, void* self) { static_cast<PulseStream*>(self)->addLatency(); }, this);
 
     const pa_buffer_attr attributes = bufferAttributes();
-    const auto flags = pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE | PA_STREAM_AUTO_TIMING_UPDATE |
-                                         PA_STREAM_NOT_MONOTONIC | PA_STREAM_NO_REMIX_CHANNELS);
+    const auto flags = pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE | PA_STREAM_NO_REMIX_CHANNELS);
     const QByteArray name = pulseDeviceName(device_.uid.toUtf8());
     return (plays ? pa_stream_connect_playback(stream_, name.constData(), &attributes, flags, nullptr, nullptr)
                   : pa_stream_connect_record(stream_, name.constData(), &attributes, flags)) == 0;
@@ -103,25 +98,18 @@ pa_buffer_attr PulseStream::bufferAttributes() const {
     return {UINT32_MAX, bufferCount_ * bytes, UINT32_MAX, bytes, bytes};
 }
 
-// The server ran out of sound: it takes more time between its turns than there was in store.
+// The server ran out of sound. Once is a hiccup, and what is added for it would be heard later for good. Soon again,
+// the server takes more time between its turns than there is in store.
 void PulseStream::addLatency() {
-    if (bufferCount_ * bufferFrames_ > device_.sampleRate * 0.2) return;
+    constexpr double same = 0.3, soon = 5, most = 0.1; // s
+    const double since = hostSeconds() - lastUnderflow_;
+    if (since < same) return;
+    lastUnderflow_ += since;
+    if (since > soon || bufferCount_ * bufferFrames_ > device_.sampleRate * most) return;
     bufferCount_ += 2;
     const pa_buffer_attr attributes = bufferAttributes();
     if (auto* operation = pa_stream_set_buffer_attr(stream_, &attributes, nullptr, nullptr))
         pa_operation_unref(operation);
-}
-
-// The server has told how far the device is.
-void PulseStream::measure() {
-    const pa_timing_info* info = pa_stream_get_timing_info(stream_);
-    pa_usec_t position = 0;
-    // An answer that was long on its way is not worth much.
-    if (!info || (direction_ == AudioDevices::Output && !info->playing) || info->transport_usec > 1500 ||
-        pa_stream_get_time(stream_, &position) < 0)
-        return;
-    const uint64_t age = pa_timeval_age(&info->timestamp) * 1000;
-    clock_->measure(this, device_.sampleRate, hostTime() - age, double(position) / 1e6 * device_.sampleRate);
 }
 
 void PulseStream::streamChanged() {
@@ -137,8 +125,7 @@ void PulseStream::callDevice() {
     AudioTimeStamp time;
     time.sampleTime = sampleTime_;
     time.hostTime = hostTime();
-    time.rateScalar = clock_->rateScalar();
-    time.flags = AudioTimeStamp::SampleTimeValid | AudioTimeStamp::HostTimeValid | AudioTimeStamp::RateScalarValid;
+    time.flags = AudioTimeStamp::SampleTimeValid | AudioTimeStamp::HostTimeValid;
     sampleTime_ += bufferFrames_;
     proc_(time, bufferFrames_, *buffers_);
 }

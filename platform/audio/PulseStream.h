@@ -19,7 +19,7 @@ QByteArray pulseDeviceName(QByteArray uid);
 class PulseStream {
 public:
     PulseStream(const QByteArray& server, const AudioDeviceInfo& device, AudioDevices::Direction direction,
-                AudioDeviceProc proc, std::shared_ptr<AudioDeviceClock> clock);
+                AudioDeviceProc proc);
     ~PulseStream();
     PulseStream(const PulseStream&) = delete;
     PulseStream& operator=(const PulseStream&) = delete;
@@ -36,19 +36,18 @@ private:
     void recordSamples(const float* samples, uint32_t frames);
     void callDevice();
     pa_buffer_attr bufferAttributes() const;
-    void measure();
     void addLatency();
 
     const AudioDeviceInfo device_;
     const AudioDevices::Direction direction_;
     const uint32_t channels_, bufferFrames_;
     const AudioDeviceProc proc_;
-    const std::shared_ptr<AudioDeviceClock> clock_;
     const OwnedAudioBufferList buffers_; // one device buffer
     std::vector<float> interleaved_;     // the same to be played
     uint32_t filled_ = 0;                // frames recorded into it
     double sampleTime_ = 0;
     uint32_t bufferCount_ = 6; // that the server keeps for playing
+    double lastUnderflow_ = 0; // s, of the host's clock
     std::atomic<bool> hasEnded_{false};
 
     pa_threaded_mainloop* loop_ = nullptr;

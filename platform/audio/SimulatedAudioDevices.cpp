@@ -159,7 +159,6 @@ std::optional<AudioDeviceInfo> SimulatedAudioDevices::nextDue(uint64_t end) {
         const bool isWanted = std::any_of(machine_->runners.begin(), machine_->runners.end(),
                                           [&, id = id](const auto& runner) { return runner->id == id; });
         if (info == all.end() || !isWanted) {
-            if (inside.due) clock(id)->stop(this);
             inside.due = 0;
             continue;
         }
@@ -187,13 +186,11 @@ void SimulatedAudioDevices::callDevice(const AudioDeviceInfo& info) {
         runners = machine_->runners;
     }
     std::erase_if(runners, [&](const auto& runner) { return runner->id != info.id; });
-    const auto host = uint64_t(inside.due);
-    machine_->now = host;
-    const auto clock = this->clock(info.id);
-    clock->measure(this, info.sampleRate, host, inside.sampleTime + info.bufferFrames);
+    machine_->now = uint64_t(inside.due);
     AudioTimeStamp time;
-    clock->now(time);
     time.sampleTime = inside.sampleTime;
+    time.hostTime = machine_->now;
+    time.flags = AudioTimeStamp::SampleTimeValid | AudioTimeStamp::HostTimeValid;
 
     for (const auto direction : {Input, Output}) {
         const auto channels = uint32_t(direction == Input ? info.inputChannels : info.outputChannels);

@@ -4,6 +4,7 @@
 #include "platform/testing/UnpackedServers.h"
 
 #include <QFile>
+#include <QThread>
 #include <csignal>
 #include <gtest/gtest.h>
 #include <spawn.h>
@@ -94,6 +95,12 @@ void SoundServer::startPipeWire() {
     ASSERT_TRUE(spinUntil([&] { return QFile::exists(socket_); }, Patience));
     run(parts + QStringList{unpackedFile("usr/bin/pipewire-media-session")});
     run({"sh", "-c", "until pactl load-module module-null-sink " + device_ + " >/dev/null; do sleep 0.1; done"});
+}
+
+void SoundServer::stall(int milliseconds) {
+    for (const pid_t process : processes_) kill(process, SIGSTOP);
+    QThread::msleep(milliseconds);
+    for (const pid_t process : processes_) kill(process, SIGCONT);
 }
 
 void SoundServer::stop() {

@@ -19,6 +19,8 @@ public:
 
     void start();
     void stop();
+    // Holds the whole server up for some time, as a busy machine does.
+    void stall(int milliseconds);
     QString address() const { return "unix:" + socket_; }
     // Starts a command that is ended with the server.
     void run(const QStringList& command);

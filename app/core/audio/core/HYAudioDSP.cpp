@@ -2,6 +2,7 @@
 
 #include "platform/frames/Vectorized.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 
@@ -26,6 +27,11 @@ VELA_VECTORIZED Measures measure(const float* samples, uint32_t frames) {
 
 VELA_VECTORIZED void ramp(const float* from, float* to, uint32_t frames, float start, float step) {
     for (uint32_t f = 0; f < frames; ++f) to[f] = from[f] * (start + step * float(int(f)));
+}
+
+VELA_VECTORIZED void crossFade(const float* before, float* to, uint32_t frames) {
+    for (uint32_t f = 0; f < frames; ++f)
+        to[f] = before[f] + (to[f] - before[f]) * (float(int(f)) / float(int(frames)));
 }
 
 VELA_VECTORIZED void interleave(const float* left, const float* right, float* to, uint32_t frames) {
@@ -80,6 +86,11 @@ void HYAudioDSP_Fade(const AudioBufferList& from, const AudioBufferList& to, uin
     const float step = frames ? 1 / float(frames) : 0;
     for (uint32_t i = 0; i < from.count; ++i)
         ramp(from[i].samples(), to[i].samples(), frames, fadesIn ? 0 : 1, fadesIn ? step : -step);
+}
+
+void HYAudioDSP_CrossFade(const AudioBufferList& before, const AudioBufferList& to, uint32_t frames) {
+    for (uint32_t i = 0; i < std::min(before.count, to.count); ++i)
+        crossFade(before[i].samples(), to[i].samples(), frames);
 }
 
 void HYAudioDSP_Scale(const AudioBufferList& from, const AudioBufferList& to, uint32_t frames, float gain) {

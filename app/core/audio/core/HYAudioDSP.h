@@ -25,6 +25,8 @@ AudioStatus HYAudioDSP_Interleave(const AudioBufferList& from, const AudioBuffer
 
 // Leads the sound from silence to full over all frames, or the other way. Both lists may be the same.
 void HYAudioDSP_Fade(const AudioBufferList& from, const AudioBufferList& to, uint32_t frames, bool fadesIn);
+// Leads from what `before` has to what `to` has, over all frames.
+void HYAudioDSP_CrossFade(const AudioBufferList& before, const AudioBufferList& to, uint32_t frames);
 void HYAudioDSP_Scale(const AudioBufferList& from, const AudioBufferList& to, uint32_t frames, float gain);
 
 } // namespace vela

@@ -24,8 +24,7 @@ bool SoundSeam::fill(const AudioBufferList& buffers, uint32_t done, uint32_t fra
         std::memset(samples + end, 0, (frames - end) * sizeof(float));
         last = samples[frames - 1];
     }
-    hasPlayed_ = hasPlayed_ || done > 0;
-    isOpen_ = done < frames && hasPlayed_;
+    isOpen_ = done < frames;
     return isHeard;
 }
 

@@ -256,7 +256,8 @@ AudioStatus HYAudioOutputDevice::rebuild(const OutputRouting& routing, const Rin
     Chain chain;
     const auto channels = uint32_t(routing.inputChannelMap().size());
     const uint32_t deviceFrames = devices_->device(deviceID_).value_or(*info).bufferFrames;
-    chain.playout = std::make_shared<MixPlayout>(inOrder(routing, rings), clock_, deviceFrames, sampleRate, info->name);
+    chain.output = AudioDeviceUnit::create(AudioDevices::Output);
+    chain.playout = std::make_shared<MixPlayout>(inOrder(routing, rings), clock_, deviceFrames, channels, info->name);
     AudioStatus status = createMatrixMixer(chain, routing, channels, sampleRate);
     if (!status) status = startAudioUnit(chain, routing, channels, sampleRate);
     if (status) return status;
@@ -274,10 +275,13 @@ AudioStatus HYAudioOutputDevice::createMatrixMixer(Chain& chain, const OutputRou
     if (logAudioError(status, "ERROR setting input busses on matrix mixer: (%1)")) return status;
     status = HYAudioUnitSetBusses(matrix, AudioScope::Output, 1, channels, sampleRate);
     if (logAudioError(status, "ERROR setting output busses on matrix mixer: (%1)")) return status;
-    status = matrix.setInputCallback(0, [playout = chain.playout](uint32_t& flags, const AudioTimeStamp& time, uint32_t,
+    status = matrix.setInputCallback(
+        0, [playout = chain.playout, output = chain.output.get()](uint32_t& flags, const AudioTimeStamp&, uint32_t,
                                                                   uint32_t frames, const AudioBufferList& buffers) {
-        return playout->render(flags, time, frames, buffers);
-    });
+            const AudioStatus status = playout->render(flags, frames, buffers);
+            output->setParameter({AudioDeviceSpeed}, float(playout->speed()));
+            return status;
+        });
     if (logAudioError(status, "ERROR setting input callback for matrix mixer: (%1)")) return status;
     status = matrix.initialize();
     if (logAudioError(status, "ERROR initializing matrix mixer: (%1)")) return status;
@@ -292,12 +296,11 @@ AudioStatus HYAudioOutputDevice::createMatrixMixer(Chain& chain, const OutputRou
 
 AudioStatus HYAudioOutputDevice::startAudioUnit(Chain& chain, const OutputRouting& routing, uint32_t channels,
                                                 double sampleRate) {
-    auto& output = *(chain.output = AudioDeviceUnit::create(AudioDevices::Output));
+    auto& output = *chain.output;
     AudioStatus status = output.setDevice(deviceID_);
     if (logAudioError(status, "ERROR setting output device: (%1)")) return status;
     status = output.setFormat(AudioScope::Input, 0, AudioStreamDescription::planarFloat(sampleRate, int(channels)));
     if (logAudioError(status, "ERROR setting input ASBD on output unit: (%1)")) return status;
-    output.setFollowsHostClock(true);
     const QList<int>& map = routing.outputChannelMap();
     output.setChannelMap({map.begin(), map.end()});
     status = output.setParameter({AudioDeviceVolume}, volume_);

@@ -38,20 +38,17 @@ HYDeviceAudioSourceCoreAudioDeviceSubgraph::HYDeviceAudioSourceCoreAudioDeviceSu
       devices_(AudioDevices::shared()),
       device_(device),
       deviceIdentifier_(device->deviceIdentifier()),
-      clock_(devices_->clock(info.id)),
       reporter_(make<HYAudioErrorReporter>()),
       writer_(reporter_->registerWriterWithDescription(QStringLiteral("CA-HALDeviceInputProc"))),
       unit_(AudioDeviceUnit::create(AudioDevices::Input)),
       recorded_(makeAudioBufferList(Channels, info.maximumBufferFrames)),
-      map_{0, 1},
-      driftCheck_(info.sampleRate) {}
+      map_{0, 1} {}
 
 HYDeviceAudioSourceCoreAudioDeviceSubgraph::~HYDeviceAudioSourceCoreAudioDeviceSubgraph() {
     unit_->stop();
 }
 
 AudioStatus HYDeviceAudioSourceCoreAudioDeviceSubgraph::open(const AudioDeviceInfo& info) {
-    playout().clock = clock_;
     if (info.sampleRate > UsualRate) playout().restart(uint32_t(kind().safetyOffset * info.sampleRate / UsualRate));
     logAudioError(setInputSampleRate(info.sampleRate),
                   "ERROR while setting sample rate to varispeed unit input scope: %1", 2);
@@ -102,10 +99,6 @@ QList<int> HYDeviceAudioSourceCoreAudioDeviceSubgraph::channelMap() const {
 
 AudioStatus HYDeviceAudioSourceCoreAudioDeviceSubgraph::deviceInputProc(const AudioTimeStamp& time, uint32_t frames) {
     if (resetRequested()) return AudioOk;
-    if (!driftCheck_.accepts(time.hostTime, frames, clock_->rateScalar())) {
-        requestReset();
-        return AudioOk;
-    }
     for (auto& buffer : *recorded_) buffer.byteSize = frames * uint32_t(sizeof(float));
     uint32_t flags = 0;
     if (const AudioStatus status = unit_->render(flags, time, 1, frames, *recorded_)) {
@@ -116,7 +109,7 @@ AudioStatus HYDeviceAudioSourceCoreAudioDeviceSubgraph::deviceInputProc(const Au
     AudioTimeStamp stored = time;
     stored.sampleTime = double(actualFramesCounter_);
     actualFramesCounter_ += frames;
-    if (!playout().store(*recorded_, frames, stored)) {
+    if (!playout().buffer.write(*recorded_, frames, stored)) {
         reporter_->report(writer_, AudioOperation::StoreFrames, AudioNoMemory, frames);
         playout().buffer.requestClear(); // the reader's side is the mixer's
     }

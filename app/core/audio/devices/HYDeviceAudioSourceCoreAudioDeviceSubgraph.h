@@ -1,6 +1,5 @@
 #pragma once
 
-#include "app/core/audio/devices/InputDriftCheck.h"
 #include "app/core/audio/inputs/HYAudioInputSubgraph.h"
 #include "app/core/interfaces/AudioInputDevice.h"
 #include "platform/audio/AudioDeviceUnit.h"
@@ -33,7 +32,6 @@ private:
     const std::shared_ptr<AudioDevices> devices_;
     const Weak<AudioInputDevice> device_;
     const QString deviceIdentifier_;
-    const std::shared_ptr<AudioDeviceClock> clock_;
     const Ref<HYAudioErrorReporter> reporter_;
     const uint64_t writer_;
     const std::shared_ptr<AudioDeviceUnit> unit_;
@@ -42,9 +40,7 @@ private:
     mutable std::mutex mapMutex_;
     QList<int> map_;
 
-    // The device's thread alone.
-    InputDriftCheck driftCheck_;
-    int64_t actualFramesCounter_ = 0;
+    int64_t actualFramesCounter_ = 0; // for the device's thread alone
 };
 
 } // namespace vela

@@ -1,14 +1,16 @@
 #include "app/core/audio/devices/MixPlayout.h"
 
+#include "app/core/audio/core/HYAudioDSP.h"
+
 #include <algorithm>
-#include <cmath>
 #include <cstring>
+#include <utility>
 
 namespace vela {
 
 namespace {
 
-constexpr double LongestDistance = 0.25; // s
+constexpr uint32_t Fade = 512; // frames
 
 void silence(const AudioBufferList& buffers, uint32_t first, uint32_t frames) {
     for (uint32_t i = first; i < buffers.count; ++i) std::memset(buffers[i].data, 0, frames * sizeof(float));
@@ -17,13 +19,13 @@ void silence(const AudioBufferList& buffers, uint32_t first, uint32_t frames) {
 } // namespace
 
 MixPlayout::MixPlayout(std::vector<Ring> mixes, std::shared_ptr<const MixClock> clock, uint32_t deviceBufferFrames,
-                       double sampleRate, const QString& deviceName)
+                       uint32_t channels, const QString& deviceName)
     : mixes_(std::make_unique<std::vector<Ring>>(std::move(mixes))),
       clock_(std::move(clock)),
-      longestDistance_(int64_t(LongestDistance * sampleRate)),
+      reserve_(deviceBufferFrames + clock_->bufferFrameSize),
       reporter_(make<HYAudioErrorReporter>()),
       writer_(reporter_->registerWriterWithDescription("OutputDeviceProc-" + QString(deviceName).replace(' ', '-'))),
-      distance_(int64_t(deviceBufferFrames) + clock_->bufferFrameSize) {}
+      leaving_(makeAudioBufferList(channels, Fade)) {}
 
 MixPlayout::~MixPlayout() {
     reporter_->cleanup();
@@ -33,37 +35,47 @@ void MixPlayout::setMixes(std::vector<Ring> mixes) {
     mixes_.publish(std::make_unique<std::vector<Ring>>(std::move(mixes)));
 }
 
-AudioStatus MixPlayout::render(uint32_t& flags, const AudioTimeStamp& time, uint32_t frames,
-                               const AudioBufferList& buffers) {
-    if (time.sampleTime >= nextSampleTime_ + 1) { // the device left something out
-        if (isSynchronized_)
-            reporter_->report(writer_, AudioOperation::ResyncOutput, 0, int64_t(time.sampleTime - nextSampleTime_), 2);
-        isSynchronized_ = false;
-    }
-    nextSampleTime_ = time.sampleTime + frames;
-    // When the engine stops, what it has stored is played to its end.
-    const uint64_t start = clock_->firstHostTime;
-    if (resyncRequested_.exchange(false) || (start && start != engineStart_)) isSynchronized_ = false;
-    if (start && !isSynchronized_) synchronize(frames);
-    engineStart_ = start ? start : engineStart_;
-
-    const bool isThere = isSynchronized_ && fetchSampleTime_ >= 0 && fetch(frames, buffers);
+AudioStatus MixPlayout::render(uint32_t& flags, uint32_t frames, const AudioBufferList& buffers) {
+    const bool isThere = isDue(frames) && read(frames, buffers);
     if (!seam_.fill(buffers, isThere ? frames : 0, frames)) flags |= AudioOutputIsSilence;
-    fetchSampleTime_ += frames;
     return AudioOk;
 }
 
-void MixPlayout::synchronize(uint32_t frames) {
-    fetchSampleTime_ = clock_->sampleTime + clock_->bufferFrameSize - distance_ - frames;
-    isSynchronized_ = true;
-    seam_.jump();
-    ++resyncs_;
+// Whether the engine has come far enough. When not, the place is kept until the reserve is there again: one gap instead
+// of many. When the engine stops, what it has stored is played to its end.
+bool MixPlayout::isDue(uint32_t frames) {
+    const uint64_t start = clock_->firstHostTime;
+    const int64_t end = clock_->sampleTime + clock_->bufferFrameSize;
+    if (start && (start != engineStart_ || resyncRequested_.exchange(false))) {
+        engineStart_ = start;
+        next_ = end - reserve_ - frames;
+        late_ = 0;
+        lateness_.forget();
+        seam_.jump();
+    }
+    const int64_t left = end - next_ - frames;
+    isWaiting_ = left < (isWaiting_ ? reserve_ : 0);
+    if (isWaiting_) lateness_.forget();
+    return engineStart_ && !isWaiting_;
+}
+
+// What is left out fades into what is played instead.
+bool MixPlayout::read(uint32_t frames, const AudioBufferList& buffers) {
+    const uint32_t late = std::exchange(late_, 0), fading = std::min({late, frames, Fade});
+    const bool fades = fading && fetch(fading, *leaving_);
+    if (late) reporter_->report(writer_, AudioOperation::ResyncOutput, 0, late, 2);
+    next_ += late;
+    const bool isThere = fetch(frames, buffers);
+    if (fades && isThere) HYAudioDSP_CrossFade(*leaving_, buffers, fading);
+    next_ += frames;
+    late_ = lateness_.afterRead(clock_->sampleTime + clock_->bufferFrameSize - next_, frames, reserve_);
+    return isThere;
 }
 
 // False when there is nothing to hear.
 bool MixPlayout::fetch(uint32_t frames, const AudioBufferList& buffers) {
-    uint32_t used = 0, fetched = 0;
-    int32_t failure = 0;
+    uint32_t used = 0;
+    bool isThere = false;
     const auto mixes = mixes_.read();
     for (const auto& mix : *mixes) {
         const auto channels = uint32_t(mix->numberChannels);
@@ -73,23 +85,16 @@ bool MixPlayout::fetch(uint32_t frames, const AudioBufferList& buffers) {
         }
         const AudioBufferList part{channels, buffers.buffers + used};
         used += channels;
-        const int32_t result = HYAudioRingBufferFetch(mix.get(), &part, frames, fetchSampleTime_);
-        if (!result) {
-            ++fetched;
-            continue;
+        if (const int32_t failure =
+                HYAudioRingBufferFetch(mix.get(), &part, frames, next_)) { // it has ended, or begins
+            silence(part, 0, frames);
+            reporter_->report(writer_, AudioOperation::FetchFrames, failure, frames, 3);
+        } else {
+            isThere = true;
         }
-        failure = result;
-        silence(part, 0, frames);
-        reporter_->report(writer_, AudioOperation::FetchFrames, result, frames, 3);
     }
     silence(buffers, used, frames);
-    // A single mix may have ended, or just begun. When all are missing, this is not the right time.
-    if (failure && !fetched) {
-        isSynchronized_ = false;
-        if (failure == HYAudioRingBufferSlightlyAhead && clock_->firstHostTime)
-            distance_ = std::min(distance_ + clock_->bufferFrameSize, longestDistance_);
-    }
-    return fetched > 0;
+    return isThere;
 }
 
 } // namespace vela

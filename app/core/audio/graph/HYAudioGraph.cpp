@@ -45,20 +45,11 @@ HYAudioGraph::~HYAudioGraph() {
 }
 
 void HYAudioGraph::setup() {
-    renderer_ = std::make_unique<MixRenderer>(
-        errorReporter_, configurationQueue_, [weak = weakOf(this)](double since, double elapsed, double allowed) {
-            const auto self = weak.lock();
-            if (!self || self->suspressUpdates_ || self->cleanedUp_) return;
-            const auto broken = self->sources_->liveAndBrokenSince(since);
-            velaLog(LogAudio, 2,
-                    QStringLiteral("Render duration %1 breached max allowed schedule interval %2.%3")
-                        .arg(elapsed)
-                        .arg(allowed)
-                        .arg(broken.empty() ? "" : " Restarting input subgraphs."));
-            if (broken.empty()) return;
-            self->sources_->restart(broken);
-            recordTime(HYDiagnosticsKeyAudioEngineInputSubgraphsRestart);
-        });
+    renderer_ = std::make_unique<MixRenderer>(errorReporter_, configurationQueue_, [](double elapsed, double allowed) {
+        velaLog(
+            LogAudio, 2,
+            QStringLiteral("Render duration %1 breached max allowed schedule interval %2.").arg(elapsed).arg(allowed));
+    });
     mixes_ = std::make_unique<Mixes>(*this, *renderer_, layersController_);
     sources_ = std::make_unique<SourceConnections>(*this, *renderer_);
     outputs_ = make<EngineOutputs>(refOf(this));
@@ -287,7 +278,7 @@ QList<Ref<HYAudioSource>> HYAudioGraph::sourcesForSubgraph(const Ref<HYAudioSubg
 
 void HYAudioGraph::restartInputSubgraph(const Ref<HYAudioSubgraph>& subgraph) {
     configurationQueue_.sync([&] {
-        if (!cleanedUp_) sources_->restart({subgraph});
+        if (!cleanedUp_ && sources_->restart(subgraph)) recordTime(HYDiagnosticsKeyAudioEngineInputSubgraphsRestart);
     });
 }
 

@@ -26,12 +26,11 @@ MixRenderer::Mix::Mix(uint32_t id, AudioGraph::Node node, Ring ring, double samp
       meter(sampleRate, bufferFrames) {}
 
 MixRenderer::MixRenderer(const Ref<HYAudioErrorReporter>& reporter, const Queue& queue,
-                         std::function<void(double, double, double)> fellBehind)
+                         std::function<void(double, double)> fellBehind)
     : reporter_(reporter),
       writer_(reporter->registerWriterWithDescription(QStringLiteral("PullGenericOutput"))),
       levels_(Mixes),
-      fellBehind_(queue,
-                  [this, fellBehind = std::move(fellBehind)] { fellBehind(heldUpSince_, heldUpFor_, allowed_); }) {}
+      fellBehind_(queue, [this, fellBehind = std::move(fellBehind)] { fellBehind(heldUpFor_, allowed_); }) {}
 
 MixRenderer::~MixRenderer() {
     stop();
@@ -98,10 +97,7 @@ std::optional<HYAudioLevels> MixRenderer::levels(uint32_t mix) const {
 void MixRenderer::tick(uint64_t due) {
     const RealtimeScope scope;
     const double now = double(due) / 1e9, elapsed = now - lastTick_;
-    if (elapsed > allowed_) {
-        if (untoldFor_ == 0) untoldSince_ = lastTick_;
-        untoldFor_ = std::max(untoldFor_, elapsed);
-    }
+    if (elapsed > allowed_) untoldFor_ = std::max(untoldFor_, elapsed);
     lastTick_ = now;
     for (frameDebt_ += elapsed * settings_.sampleRate; frameDebt_ >= 0; frameDebt_ -= settings_.bufferFrames) {
         time_.hostTime = startedAt_ + uint64_t(time_.sampleTime / settings_.sampleRate * 1e9);
@@ -110,7 +106,6 @@ void MixRenderer::tick(uint64_t due) {
     }
     if (untoldFor_ > 0 && now > nextComplaint_) {
         nextComplaint_ = now + ComplaintInterval;
-        heldUpSince_ = untoldSince_;
         heldUpFor_ = std::exchange(untoldFor_, 0);
         fellBehind_.send();
     }

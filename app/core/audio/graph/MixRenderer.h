@@ -38,9 +38,9 @@ public:
     };
 
     // `fellBehind` is called on the queue when the thread was held up for long and has caught up, at most twice a
-    // second: with the host's seconds when that began, the seconds that it lasted and those that it may.
+    // second: with the seconds that it lasted and those that it may.
     MixRenderer(const Ref<HYAudioErrorReporter>& reporter, const Queue& queue,
-                std::function<void(double since, double elapsed, double allowed)> fellBehind);
+                std::function<void(double elapsed, double allowed)> fellBehind);
     ~MixRenderer();
 
     void start(const Settings& settings);
@@ -86,9 +86,9 @@ private:
     AudioTimeStamp time_;
     uint64_t startedAt_ = 0; // the host time of sample time 0
     double lastTick_ = 0, nextComplaint_ = 0, frameDebt_ = 0;
-    double untoldSince_ = 0, untoldFor_ = 0; // held up, and not yet complained of
+    double untoldFor_ = 0; // s that it was held up, and has not yet complained of
     std::atomic<uint64_t> renderCount_{0};
-    std::atomic<double> heldUpSince_{0}, heldUpFor_{0}, allowed_{0};
+    std::atomic<double> heldUpFor_{0}, allowed_{0};
     RealtimeSignal fellBehind_;
     std::unique_ptr<HYPreciseTimer> timer_;
 };

@@ -218,22 +218,11 @@ void SourceConnections::putBack(const std::vector<Replaced>& replaced) {
             connect(source, settings, before); // those after the first share its subgraph
 }
 
-void SourceConnections::restart(const std::vector<Subgraph>& subgraphs) {
-    std::vector<Subgraph> present;
-    std::copy_if(subgraphs.begin(), subgraphs.end(), std::back_inserter(present), [&](const auto& subgraph) {
-        return std::find(subgraphs_.begin(), subgraphs_.end(), subgraph) != subgraphs_.end();
-    });
-    if (present.empty()) return;
-    for (const auto& subgraph : present)
-        velaLog(LogAudio, 3, QStringLiteral("Restarting input subgraph %1").arg(subgraph->description()));
-    putBack(takeOut(present));
-}
-
-std::vector<SourceConnections::Subgraph> SourceConnections::liveAndBrokenSince(double time) const {
-    std::vector<Subgraph> broken;
-    std::copy_if(subgraphs_.begin(), subgraphs_.end(), std::back_inserter(broken),
-                 [&](const auto& subgraph) { return !subgraph->isPrefetched() && subgraph->hasBrokenSince(time); });
-    return broken;
+bool SourceConnections::restart(const Subgraph& subgraph) {
+    if (std::find(subgraphs_.begin(), subgraphs_.end(), subgraph) == subgraphs_.end()) return false;
+    velaLog(LogAudio, 3, QStringLiteral("Restarting input subgraph %1").arg(subgraph->description()));
+    putBack(takeOut({subgraph}));
+    return true;
 }
 
 // Muting

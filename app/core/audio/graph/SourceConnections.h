@@ -24,10 +24,8 @@ public:
     bool unmute(const Source& source);
     void updateVolume(const Source& source);
 
-    // Puts new subgraphs in place of these, with the same settings.
-    void restart(const std::vector<Subgraph>& subgraphs);
-    // Those whose buffer could not bridge the time since then, in the host's seconds, and that would stay late.
-    std::vector<Subgraph> liveAndBrokenSince(double time) const;
+    // Puts a new subgraph in place of this one, with the same settings. False when it is not connected any more.
+    bool restart(const Subgraph& subgraph);
 
     // The two halves of a restart: between them the sources stay connected, to nothing.
     struct Replaced {

@@ -28,7 +28,6 @@ HYAudioInputSubgraph::HYAudioInputSubgraph(HYAudioGraph& graph, const Kind& kind
       playout_(before ? before->playout_
                       : std::make_shared<InputPlayout>(bufferBytes(kind), kind.safetyOffset, reporter_,
                                                        kind.writerDescription)) {
-    playout_->followsProducer = kind.followsProducer;
     varispeedNode_ = graph_->addNode(AudioUnitKind::Varispeed);
     varispeed_ = graph_->unit(varispeedNode_);
     logAudioError(HYAudioUnitSetSampleRate(*varispeed_, AudioScope::Global, 0, sampleRate_),

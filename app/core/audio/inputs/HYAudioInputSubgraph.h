@@ -18,11 +18,10 @@ class HYAudioInputSubgraph : public HYAudioSubgraph {
 public:
     struct Kind {
         uint32_t expectedFrameBufferSize = 1024;
-        uint32_t safetyOffset = 2 * 1024; // frames of silence before the first sound
+        uint32_t safetyOffset = 2 * 1024; // frames; 0 for sound that is not live
         const char* writerDescription = "GEN-VarispeedRenderProc";
-        size_t bufferBytes = 0;       // 0: about 17 expected buffers
-        bool followsProducer = false; // see InputPlayout
-        bool isStamped = false;       // each buffer says when it is to be heard
+        size_t bufferBytes = 0; // 0: about 17 expected buffers
+        bool isStamped = false; // each buffer says when it is to be heard
     };
 
     // Puts effects behind the input. AudioBadArgument when there are some already.
@@ -44,7 +43,6 @@ public:
     void requestReset();
     bool resetRequested() const { return resetRequested_; }
 
-    bool hasBrokenSince(double time) const override { return playout_->lastBreak() >= time; }
     AudioGraph::Node lastNode() const override;
     // Takes the effects along.
     AudioStatus removeFromMasterGraph() override;

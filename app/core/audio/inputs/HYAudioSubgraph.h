@@ -26,11 +26,6 @@ public:
     virtual QVariantMap subgraphSettingsDictionaryRepresentation() const = 0;
     virtual void configureSubgraphWithSettings(const QVariantMap& settings) = 0;
 
-    // Whether its sound waits until the engine asks for it. Then none is too late after the engine was held up.
-    virtual bool isPrefetched() const { return false; }
-    // Whether its buffer has run over or dry since then, in the host's seconds.
-    virtual bool hasBrokenSince(double) const { return false; }
-
     // In dB. From any thread.
     virtual std::optional<HYAudioLevels> audioLevelsAtTapPosition(uint64_t tap) const = 0;
 

@@ -37,7 +37,7 @@ bool isPlanarFloat(const AudioStreamDescription& format) {
 HYDeviceAudioSourceGenericSubgraph::HYDeviceAudioSourceGenericSubgraph(HYAudioGraph& graph,
                                                                        const Ref<HYAudioDataProvider>& provider,
                                                                        const QString& deviceIdentifier)
-    : HYDeviceAudioSourceGenericSubgraph(graph, provider, deviceIdentifier, {.followsProducer = true}) {}
+    : HYDeviceAudioSourceGenericSubgraph(graph, provider, deviceIdentifier, Kind()) {}
 
 HYDeviceAudioSourceGenericSubgraph::HYDeviceAudioSourceGenericSubgraph(HYAudioGraph& graph,
                                                                        const Ref<HYAudioDataProvider>& provider,
@@ -189,7 +189,7 @@ void HYDeviceAudioSourceGenericSubgraph::store(const AudioBufferList& list, uint
     time.sampleTime = kind().isStamped ? due.seconds() * inputSampleRate_ : double(framesStored_.load());
     time.hostTime = hostTime();
     time.flags = AudioTimeStamp::SampleTimeValid | AudioTimeStamp::HostTimeValid;
-    if (playout().store(list, frames, time))
+    if (playout().buffer.write(list, frames, time))
         framesStored_ += frames;
     else
         velaLog(LogAudio, 1, QStringLiteral("ERROR %1 while storing data into ring buffer").arg(int(AudioNoMemory)));
@@ -206,11 +206,11 @@ uint32_t HYDeviceAudioSourceGenericSubgraph::prefetchedAudioSamples() const {
 }
 
 MediaTime HYDeviceAudioSourceGenericSubgraph::currentPlaybackTimeWithSampleReferenceCount(int64_t count) const {
-    const int64_t played = playout().frameCounter();
+    const int64_t played = playout().framesPlayed();
     // Another subgraph has played what the provider delivered before this one came.
     if (inputSampleRate_ == 0 || played <= 0)
         return count > framesStored_ ? MediaTime::positiveInfinity() : MediaTime::zero();
-    if (played == playout().frameCounterAtRenderStart()) return MediaTime::positiveInfinity();
+    if (played == playout().framesPlayedAtRenderStart()) return MediaTime::positiveInfinity();
     return MediaTime::fromSeconds(double(played + count - framesStored_) / inputSampleRate_);
 }
 

@@ -24,7 +24,6 @@ public:
     QString deviceIdentifier() const override { return deviceIdentifier_; }
     AudioStatus removeFromMasterGraph() override;
 
-    bool isPrefetched() const override { return kind().isStamped; }
     uint32_t availablePrefetchAudioSampleSize() const override;
     uint32_t prefetchedAudioSamples() const override;
     // Positive infinity while nothing is played, zero before the first sound of all.

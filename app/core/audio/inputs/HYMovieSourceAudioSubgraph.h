@@ -12,7 +12,6 @@ public:
                                const HYMovieSourceAudioSubgraph* before = nullptr)
         : HYDeviceAudioSourceGenericSubgraph(graph, provider, {}, {8192, 0, "MOV-VarispeedRenderProc"}, before) {}
 
-    bool isPrefetched() const override { return true; }
     AudioStatus mapChannels(const QList<int>&) override { return AudioOk; } // always the first two
 };
 

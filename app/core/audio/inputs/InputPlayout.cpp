@@ -1,6 +1,6 @@
 #include "app/core/audio/inputs/InputPlayout.h"
 
-#include "platform/threads/HostClock.h"
+#include "app/core/audio/core/HYAudioDSP.h"
 
 #include <algorithm>
 #include <cmath>
@@ -10,9 +10,7 @@ namespace vela {
 
 namespace {
 
-constexpr uint32_t PaceSlice = 48000;   // frames over which the least reserve is taken, and …
-constexpr int PaceSlices = 8;           // … how many of them are compared
-constexpr double PaceCorrection = 1e-3; // too little to be heard
+constexpr uint32_t Channels = 2, Fade = 512;
 constexpr double StampTolerance = 0.03; // s that sound in time may be off before it leaps
 constexpr double StampSlack = 0.001;    // s that are no reason to change the speed
 
@@ -24,17 +22,11 @@ InputPlayout::InputPlayout(size_t bufferBytes, uint32_t safetyOffset, Ref<HYAudi
       reporter_(std::move(reporter)),
       writer_(reporter_->registerWriterWithDescription(writerDescription)),
       safetyOffset_(safetyOffset),
-      frameCounter_(-int64_t(safetyOffset)),
-      frameCounterAtRenderStart_(-int64_t(safetyOffset)) {}
+      wait_(safetyOffset),
+      leaving_(makeAudioBufferList(Channels, Fade)) {}
 
 InputPlayout::~InputPlayout() {
     reporter_->unregisterWriter(writer_);
-}
-
-bool InputPlayout::store(const AudioBufferList& list, uint32_t frames, const AudioTimeStamp& time) {
-    const bool fits = buffer.write(list, frames, time);
-    if (!fits) lastBreak_ = hostSeconds();
-    return fits;
 }
 
 void InputPlayout::restart(uint32_t safetyOffset) {
@@ -44,18 +36,12 @@ void InputPlayout::restart(uint32_t safetyOffset) {
 
 AudioStatus InputPlayout::render(AudioUnit& varispeed, uint32_t& flags, const AudioTimeStamp& time, uint32_t frames,
                                  const AudioBufferList& buffers) {
-    if (restartRequested_.exchange(false)) frameCounter_ = -int64_t(safetyOffset_);
-    frameCounterAtRenderStart_ = frameCounter_.load();
-    const double gap = nextExpectedSampleTime_ ? time.sampleTime - *nextExpectedSampleTime_ : 0;
-    nextExpectedSampleTime_ = time.sampleTime + frames;
-    const AudioStatus status = follow(varispeed, time, frames);
-
-    uint32_t done = 0;
-    if (!isPaused && frameCounter_ >= 0) {
-        if (gap > 0 && !stampRate) catchUp(gap, frames);
-        if (!stampRate || isDue(time, frames)) done = buffer.read(&buffers, frames);
-        frameCounter_ += done;
-    }
+    if (restartRequested_.exchange(false)) wait_ = safetyOffset_;
+    playedAtRenderStart_ = played_.load();
+    const AudioStatus status = follow(varispeed, time);
+    if (wait_ && played_ > 0) takeUpWhatPiledUp();
+    const bool isPlaying = !isPaused && !wait_ && (!stampRate || isDue(time, frames));
+    const uint32_t done = isPlaying ? read(buffers, frames) : 0;
     const bool isSilent = !seam_.fill(buffers, done, frames);
     if (done == frames) return status;
     waitOrComplain(done, frames);
@@ -63,11 +49,8 @@ AudioStatus InputPlayout::render(AudioUnit& varispeed, uint32_t& flags, const Au
     return status;
 }
 
-AudioStatus InputPlayout::follow(AudioUnit& varispeed, const AudioTimeStamp& time, uint32_t frames) {
-    const double rate = clock             ? clock->rateScalar()
-                        : stampRate       ? paceOfStamps(time)
-                        : followsProducer ? paceOfProducer(frames)
-                                          : 1;
+AudioStatus InputPlayout::follow(AudioUnit& varispeed, const AudioTimeStamp& time) {
+    const double rate = stampRate ? paceOfStamps(time) : lateness_.speed();
     if (rate == rate_) return AudioOk;
     const AudioStatus status = varispeed.setParameter({AudioVarispeedRate}, float(rate));
     if (status) reporter_->report(writer_, AudioOperation::SetUnitParameter, status);
@@ -75,21 +58,27 @@ AudioStatus InputPlayout::follow(AudioUnit& varispeed, const AudioTimeStamp& tim
     return status;
 }
 
-// Single buffers come early and late, and now and then a producer is held up. Only when its reserve is small in every
-// slice, or large in every slice, it runs slower or faster than the mixer.
-double InputPlayout::paceOfProducer(uint32_t frames) {
-    if (isPaused || frameCounter_ <= 0) return rate_;
-    leastStored_ = std::min(leastStored_, buffer.storedFrames());
-    watchedFrames_ += frames;
-    if (watchedFrames_ < PaceSlice) return rate_;
-    const uint32_t least = std::exchange(leastStored_, UINT32_MAX), wanted = safetyOffset_;
-    watchedFrames_ = 0;
-    slowSlices_ = least < frames + wanted / 8 ? slowSlices_ + 1 : 0;
-    fastSlices_ = least > frames + wanted * 2 ? fastSlices_ + 1 : 0;
-    if (slowSlices_ >= PaceSlices) return 1 - PaceCorrection;
-    if (fastSlices_ >= PaceSlices) return 1 + PaceCorrection;
-    const bool isDone = rate_ < 1 ? least >= frames + wanted / 2 : least <= frames + wanted;
-    return isDone ? 1 : rate_;
+// After a producer was held up, all that it kept may come at once. Then the reserve is there, and the rest is too late.
+void InputPlayout::takeUpWhatPiledUp() {
+    AudioBlockBuffer::Block block;
+    if (!buffer.peek(block)) return;
+    const uint32_t stored = buffer.storedFrames(), wanted = safetyOffset_ + block.frames;
+    if (stored < wanted) return;
+    wait_ = 0;
+    played_ += buffer.read(nullptr, stored - wanted);
+}
+
+uint32_t InputPlayout::read(const AudioBufferList& buffers, uint32_t frames) {
+    const uint32_t late = std::exchange(late_, 0), fading = buffer.read(leaving_.get(), std::min({late, frames, Fade}));
+    if (late) {
+        played_ += fading + buffer.read(nullptr, late - fading);
+        reporter_->report(writer_, AudioOperation::DropFrames, 0, late, 2);
+    }
+    const uint32_t done = buffer.read(&buffers, frames);
+    HYAudioDSP_CrossFade(*leaving_, buffers, std::min(fading, done));
+    played_ += done;
+    if (safetyOffset_) late_ = lateness_.afterRead(buffer.storedFrames(), frames, safetyOffset_);
+    return done;
 }
 
 // Seconds until the oldest sound is due; none when there is none.
@@ -117,33 +106,25 @@ bool InputPlayout::isDue(const AudioTimeStamp& time, uint32_t frames) {
         buffer.peek(block);
         const auto dropped = std::min(block.frames, uint32_t(std::ceil(-early * stampRate)));
         buffer.consume(dropped);
-        frameCounter_ += dropped;
+        played_ += dropped;
         seam_.jump();
     }
     return true;
 }
 
-// The mixer skipped some time. What the producer has stored beyond the safety offset meanwhile is too late.
-void InputPlayout::catchUp(double gap, uint32_t frames) {
-    const int64_t excess = int64_t(buffer.storedFrames()) - safetyOffset_ - frames;
-    if (excess <= 0) return;
-    const uint32_t dropped = buffer.read(nullptr, uint32_t(std::min(double(excess), gap)));
-    frameCounter_ += dropped;
-    reporter_->report(writer_, AudioOperation::DropFrames, 0, dropped, 2);
-}
-
 // A producer that gave nothing for a whole buffer has used up its reserve. It gets it back before it is heard again:
 // one gap instead of many.
 void InputPlayout::waitOrComplain(uint32_t done, uint32_t frames) {
-    if (frameCounter_ < 0) {
-        if (buffer.storedFrames()) frameCounter_ = std::min<int64_t>(frameCounter_ + frames, 0);
-        reporter_->report(writer_, AudioOperation::WaitForSafetyOffset, 0, frameCounter_, 3);
+    if (wait_) {
+        if (buffer.storedFrames()) wait_ -= std::min(wait_, frames);
+        reporter_->report(writer_, AudioOperation::WaitForSafetyOffset, 0, -int64_t(wait_), 3);
     } else if (stampRate) {
         if (std::exchange(isInTime_, false)) reporter_->report(writer_, AudioOperation::NoInput, 0, {}, 1);
-    } else if (frameCounter_ > 0) {
+    } else if (played_ > 0) {
         reporter_->report(writer_, AudioOperation::NoInput, 0, {}, isPaused ? 3 : 1);
-        if (!isPaused) lastBreak_ = hostSeconds();
-        if (!done && !isPaused && safetyOffset_) frameCounter_ = -int64_t(safetyOffset_);
+        if (done || isPaused) return;
+        wait_ = safetyOffset_;
+        lateness_.forget();
     }
 }
 

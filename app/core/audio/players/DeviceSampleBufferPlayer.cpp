@@ -14,9 +14,7 @@ constexpr double SameTime = 5e6; // ns
 } // namespace
 
 DeviceSampleBufferPlayer::DeviceSampleBufferPlayer(double allowedAudioDelay)
-    : allowedAudioDelay_(allowedAudioDelay), unit_(AudioDeviceUnit::create(AudioDevices::Output)) {
-    unit_->setFollowsHostClock(true);
-}
+    : allowedAudioDelay_(allowedAudioDelay), unit_(AudioDeviceUnit::create(AudioDevices::Output)) {}
 
 DeviceSampleBufferPlayer::~DeviceSampleBufferPlayer() {
     unit_->stop();
@@ -110,10 +108,12 @@ AudioStatus DeviceSampleBufferPlayer::connect(const AudioDeviceInfo& device) {
     if (!status) status = unit_->format(AudioScope::Input, 0, format);
     if (!status && format != timeline_->format()) status = unit_->setFormat(AudioScope::Input, 0, timeline_->format());
     if (!status)
-        status =
-            unit_->setInputCallback(0, [timeline = timeline_](uint32_t& flags, const AudioTimeStamp& time, uint32_t,
-                                                              uint32_t frames, const AudioBufferList& buffers) {
-                return timeline->render(flags, time, frames, buffers);
+        status = unit_->setInputCallback(
+            0, [timeline = timeline_, unit = unit_.get()](uint32_t& flags, const AudioTimeStamp& time, uint32_t,
+                                                          uint32_t frames, const AudioBufferList& buffers) {
+                const AudioStatus status = timeline->render(flags, time, frames, buffers);
+                unit->setParameter({AudioDeviceSpeed}, float(timeline->speed()));
+                return status;
             });
     if (!status) status = unit_->initialize();
     return status ? status : unit_->start();

@@ -43,6 +43,18 @@ void SampleBufferTimeline::clear() {
     pieces_.publish(std::make_unique<Pieces>());
 }
 
+// What the device's clock is off is made up for within some 20 s, too slowly to be heard.
+void SampleBufferTimeline::follow(uint64_t hostTime, int64_t frame) {
+    const double passed = double(int64_t(hostTime - followedSince_)) / 1e9;
+    double late = passed - double(frame - followedFrom_) / format_.sampleRate; // s
+    if (!followedSince_ || std::abs(late) > 0.5) {                             // it begins, or the device had stopped
+        followedSince_ = hostTime;
+        followedFrom_ = frame;
+        late = 0;
+    }
+    speed_ = 1 + std::clamp(late / 20, -5e-4, 5e-4);
+}
+
 AudioStatus SampleBufferTimeline::render(uint32_t& flags, const AudioTimeStamp& time, uint32_t frames,
                                          const AudioBufferList& buffers) {
     int64_t from = position_;
@@ -52,6 +64,7 @@ AudioStatus SampleBufferTimeline::render(uint32_t& flags, const AudioTimeStamp& 
                     ? std::llround(double(int64_t(time.hostTime - startHostTime_)) / 1e9 * format_.sampleRate)
                     : -int64_t(frames);
     hasBegun_ = true;
+    follow(time.hostTime, from);
     const int64_t to = from + frames;
     for (const AudioBuffer& buffer : buffers) std::memset(buffer.data, 0, frames * sizeof(float));
     bool isSilent = true;

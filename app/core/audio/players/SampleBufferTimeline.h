@@ -25,6 +25,8 @@ public:
 
     // The device's thread.
     AudioStatus render(uint32_t& flags, const AudioTimeStamp& time, uint32_t frames, const AudioBufferList& buffers);
+    // How fast to ask from now on, so that an hour of sound lasts an hour of the host's clock.
+    double speed() const { return speed_; }
 
 private:
     struct Piece {
@@ -33,6 +35,7 @@ private:
     };
     using Pieces = std::vector<Piece>;
     int64_t frameAt(const MediaTime& time) const;
+    void follow(uint64_t hostTime, int64_t frame);
 
     const AudioStreamDescription format_;
     const MediaTime start_;
@@ -40,7 +43,12 @@ private:
     Published<Pieces> pieces_{std::make_unique<Pieces>()};
     int64_t end_; // of what was added last
     std::atomic<int64_t> position_;
-    bool hasBegun_ = false; // for the device's thread
+
+    // The device's thread alone.
+    bool hasBegun_ = false;
+    uint64_t followedSince_ = 0; // host time at which `followedFrom_` was due
+    int64_t followedFrom_ = 0;
+    double speed_ = 1;
 };
 
 } // namespace vela

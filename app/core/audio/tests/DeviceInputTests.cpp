@@ -12,21 +12,6 @@ namespace {
 
 constexpr uint32_t Frames = 512;
 
-// A capture device with a sound device behind it.
-class Microphone : public AudioInputDevice {
-public:
-    explicit Microphone(const QString& uid) : uid_(uid) {}
-    QString deviceIdentifier() const override { return uid_; }
-    QString audioDeviceUid() const override { return uid_; }
-    QList<int> validateChannelMap(const QList<int>& map) const override { return map; }
-    void addAudioDelegate(const Ref<HYAudioDataProviderDelegate>&) override { ++delegates; }
-    void removeAudioDelegate(const HYAudioDataProviderDelegate*) override { --delegates; }
-    std::atomic<int> delegates{0};
-
-private:
-    const QString uid_;
-};
-
 class DeviceInputs : public ::testing::Test {
 protected:
     DeviceInputs() { AudioDevices::setShared(devices); }
@@ -59,14 +44,13 @@ protected:
     }
     // Lets time pass for the device and for a mixer that pulls it by the host's clock.
     template <typename Heard> void play(HYAudioInputSubgraph& subgraph, double seconds, Heard&& heard) {
-        const auto buffers = makeAudioBufferList(2, Frames);
-        const auto graph = engine->audioGraph();
-        for (const double end = time_ + seconds * 48000; time_ < end; time_ += Frames) {
-            devices->advance(Frames / 48000.0);
-            uint32_t flags = 0;
-            ASSERT_EQ(graph->render(subgraph.lastNode(), flags, at(time_), 0, Frames, *buffers), AudioOk);
-            for (uint32_t f = 0; f < Frames; ++f) heard((*buffers)[0].samples()[f], (*buffers)[1].samples()[f]);
-        }
+        run(subgraph, seconds, true, heard);
+    }
+    // The device delivers nothing for some time, and then all of it at once.
+    template <typename Heard> void stall(HYAudioInputSubgraph& subgraph, double seconds, Heard&& heard) {
+        const double begin = time_;
+        run(subgraph, seconds, false, heard);
+        devices->advance((time_ - begin) / 48000);
     }
 
     const std::shared_ptr<SimulatedAudioDevices> devices = std::make_shared<SimulatedAudioDevices>();
@@ -74,6 +58,17 @@ protected:
     const Ref<HYAudioGraph> engine = make<HYAudioGraph>(show->context());
 
 private:
+    template <typename Heard> void run(HYAudioInputSubgraph& subgraph, double seconds, bool delivers, Heard&& heard) {
+        const auto buffers = makeAudioBufferList(2, Frames);
+        const auto graph = engine->audioGraph();
+        for (const double end = time_ + seconds * 48000; time_ < end; time_ += Frames) {
+            if (delivers) devices->advance(Frames / 48000.0);
+            uint32_t flags = 0;
+            ASSERT_EQ(graph->render(subgraph.lastNode(), flags, at(time_), 0, Frames, *buffers), AudioOk);
+            for (uint32_t f = 0; f < Frames; ++f) heard((*buffers)[0].samples()[f], (*buffers)[1].samples()[f]);
+        }
+    }
+
     double time_ = 0;
 };
 
@@ -119,22 +114,33 @@ TEST_F(DeviceInputs, HearTheChannelsOfTheirMap) {
     EXPECT_FALSE(HYDeviceAudioSourceCoreAudioDeviceSubgraph::create(*engine, std::make_shared<Microphone>("none")));
 }
 
-TEST(InputDriftCheck, MissesWhatIsLost) {
-    struct {
-        double rate; // at which the device delivers
-        int lost;    // frames, after a minute
-        bool isAccepted;
-    } cases[] = {
-        {48000, 0, true}, {48004.8, 0, true}, {48000, 2000, true}, {48000, 3000, false}, {48000, -3000, false}};
-    for (const auto& [rate, lost, isAccepted] : cases) {
-        InputDriftCheck check(48000);
-        bool accepted = true;
-        double hostTime = 1e9;
-        for (int i = 0; i < 7200 * 48000 / 512; ++i) {
-            hostTime += 512 / rate * 1e9;
-            if (i == 60 * 48000 / 512) hostTime += lost / rate * 1e9;
-            accepted = accepted && check.accepts(uint64_t(hostTime), 512, rate / 48000);
-        }
-        EXPECT_EQ(accepted, isAccepted) << rate << ' ' << lost;
+// The sound server stops for a moment and then delivers what it had kept. Clicks come once a second.
+TEST_F(DeviceInputs, AreInTimeAgainSoonAfterAStall) {
+    const auto id = plugIn("a");
+    const auto click = [](const AudioTimeStamp& time, uint32_t frames, const AudioBufferList& list) {
+        for (uint32_t f = 0; f < frames; ++f)
+            for (uint32_t i = 0; i < list.count; ++i)
+                list[i].samples()[f] = int64_t(time.sampleTime + f) % 48000 < 48 ? 0.5f : 0.0f;
+    };
+    devices->setSignal(id, AudioDevices::Input, click);
+    const auto input = connect("a");
+    ASSERT_TRUE(input);
+    int64_t now = 0;
+    std::vector<int64_t> clicks; // when they are heard, in frames of the mixer
+    const auto listen = [&](float left, float) {
+        if (left > 0.25f && (clicks.empty() || now - clicks.back() > 4800)) clicks.push_back(now);
+        ++now;
+    };
+    const auto lateness = [&] {
+        clicks.clear();
+        play(*input, 2, listen);
+        return double(clicks.back() % 48000) / 48;
+    };
+    const double before = lateness();
+    for (int i = 0; i < 10; ++i) {
+        stall(*input, 0.15, listen);
+        play(*input, 3, listen);
+        EXPECT_NEAR(lateness(), before, 20) << "ms, after stall " << i;
     }
+    input->removeFromMasterGraph();
 }

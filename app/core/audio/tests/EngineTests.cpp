@@ -1,4 +1,5 @@
 #include "Show.h"
+#include "app/core/audio/inputs/HYDeviceAudioSourceGenericSubgraph.h"
 #include "platform/testing/traps/RealtimeTraps.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/PreciseTimer.h"
@@ -155,44 +156,43 @@ TEST(Engine, CatchesUpAfterAStall) {
     expectInStep(*engine, *ring, 44100, madeAt);
 }
 
-// Live inputs whose buffer ran dry or over begin anew, so that they do not stay late. The others play on, and a film
-// goes on where it was. The producers run in step with the engine, so that only the one stall can break anything.
-TEST(Engine, AStallRestartsOnlyTheInputsThatItBroke) {
+// Live inputs whose buffer ran dry or over are soon in time again, a film goes on where it was, and none of them is put
+// in place anew. The producers run in step with the engine, so that only the one stall can break anything.
+TEST(Engine, InputsAreInTimeAgainAfterAStall) {
     const auto show = make<Show>();
-    const auto steady = show->addSource("steady"), dry = show->addSource("dry"), full = show->addSource("full");
+    const auto dry = show->addSource("dry"), full = show->addSource("full");
     const auto film = make<Source>("film", AudioInputKind::Movie);
     show->addSource(film);
     const auto block = SampleBuffer::audio(AudioStreamDescription::interleaved(48000, 2, 16), 512,
                                            QByteArray(512 * 4, 1), MediaTime::zero());
     std::atomic<bool> feeds{false}, stalls{false};
     std::map<Ref<Source>, Ref<HYAudioSubgraph>> before;
-    bool hasStalled = false;
     int64_t fedAt = -1;
     const auto culprit = show->addSource("culprit", [&](int64_t time) {
         if (!feeds || time % 512 != 0 || std::exchange(fedAt, time) == time) return 0.0f;
-        if (steady->subgraph() == before.at(steady)) steady->provider->push(block);
-        if (!hasStalled)
-            for (const auto& source : {dry, full, film}) source->provider->push(block);
+        for (const auto& source : {dry, full, film}) source->provider->push(block);
         if (stalls.exchange(false)) {
-            hasStalled = true;
             for (int i = 0; i < 72; ++i) full->provider->push(block);
             std::this_thread::sleep_for(std::chrono::milliseconds(150));
         }
         return 0.0f;
     });
     const auto engine = make<HYAudioGraph>(show->context());
-    for (const auto& source : {culprit, steady, dry, full, film}) before[source] = engine->connectSource(source);
+    for (const auto& source : {culprit, dry, full, film}) before[source] = engine->connectSource(source);
     // They learn their rate here: it can't be set from inside a render.
-    for (const auto& source : {steady, dry, full, film})
+    for (const auto& source : {dry, full, film})
         source->provider->push(SampleBuffer::audio(block->format->audio, 0, {}, MediaTime::zero()));
     feeds = true;
     const auto ring = engine->ringBufferForMix(0);
     read(*ring, endOf(*ring), 9600); // all of them play
     stalls = true;
-    for (const auto& source : {dry, full})
-        EXPECT_TRUE(spinUntil([&] { return source->subgraph() && source->subgraph() != before[source]; }, 30000));
-    engine->subgraphConfigurationQueue().sync([] {});
-    for (const auto& source : {steady, film}) EXPECT_EQ(source->subgraph(), before[source]);
+    const auto waiting = [](const Ref<Source>& source) {
+        return std::dynamic_pointer_cast<HYDeviceAudioSourceGenericSubgraph>(source->subgraph())
+            ->prefetchedAudioSamples();
+    };
+    EXPECT_TRUE(spinUntil([&] { return waiting(full) > 30000; }, 30000));
+    for (const auto& source : {dry, full}) EXPECT_TRUE(spinUntil([&] { return waiting(source) < 4096; }, 30000));
+    for (const auto& [source, subgraph] : before) EXPECT_EQ(source->subgraph(), subgraph);
     engine->cleanup();
 }
 

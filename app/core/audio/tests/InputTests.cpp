@@ -25,9 +25,8 @@ struct Playout {
         ASSERT_TRUE(playout.buffer.write(*list, frames, at(0)));
     }
     // The first and the last sample of the right channel.
-    std::pair<float, float> render(double skip = 0) {
+    std::pair<float, float> render() {
         flags = 0;
-        time += skip;
         playout.render(*unit, flags, at(time), 512, *list);
         time += 512;
         return {list->buffers[1].samples()[0], list->buffers[1].samples()[511]};
@@ -52,7 +51,7 @@ TEST(InputPlayout, WaitsForTheSafetyOffset) {
         EXPECT_EQ(input.render(), Playout::Ends(0, 0)) << i;
         EXPECT_TRUE(input.flags & AudioOutputIsSilence);
     }
-    EXPECT_EQ(input.render(), Playout::Ends(1, 512));
+    EXPECT_EQ(input.render(), Playout::Ends(1 / Playout::Slope, 512));
     input.playout.isPaused = true;
     EXPECT_EQ(input.render(), Playout::Ends(512 - 512 / Playout::Slope, 0));
     EXPECT_FALSE(input.flags & AudioOutputIsSilence);
@@ -93,26 +92,36 @@ TEST(InputPlayout, RunsDryWithoutAClick) {
         input.render();
         heard.insert(heard.end(), input.list->buffers[0].samples(), input.list->buffers[0].samples() + 512);
     }
-    heard.erase(heard.begin()); // it may begin at once
     EXPECT_LT(largestStep(heard), 0.009f);
     EXPECT_EQ(*std::min_element(heard.begin(), heard.end()), 0);
 }
 
-TEST(InputPlayout, DropsWhatCameWhileTheMixerStood) {
-    Playout input(1024);
-    input.store(8192);
-    input.render();
-    input.render();
-    EXPECT_EQ(input.render().first, 1);
-    EXPECT_EQ(input.render(1000).first, 513 + 1000);              // late by that much
-    EXPECT_EQ(input.render(100000).first, 8192 - 1024 - 512 + 1); // keeps the safety offset
+// Sound that piled up is left out, and what was there before fades into what follows.
+TEST(InputPlayout, LeavesOutWhatStaysLate) {
+    Playout live(1024), film(0);
+    for (auto* input : {&live, &film}) {
+        input->store(9600);
+        float heard = 0, leap = 0, sharpest = 0;
+        for (int i = 0; i < 2 * 48000 / 512; ++i) {
+            input->store(512);
+            const auto [first, last] = input->render();
+            const float before = std::exchange(heard, last);
+            if (i < 4) continue;
+            leap = std::max(leap, last - before - 512);
+            for (int f = 1; f < 512; ++f)
+                sharpest =
+                    std::max(sharpest, input->list->buffers[1].samples()[f] - input->list->buffers[1].samples()[f - 1]);
+        }
+        EXPECT_NEAR(leap, input == &live ? 9600 : 0, 512);
+        EXPECT_LT(sharpest, 50);
+        EXPECT_EQ(float(input->playout.framesPlayed()), heard);
+    }
 }
 
 // A camera whose clock is 200 ppm off, for an hour.
 TEST(InputPlayout, FollowsAProducerForLong) {
     for (const double drift : {-2e-4, 2e-4}) {
         Playout input(2048);
-        input.playout.followsProducer = true;
         const auto block = makeAudioBufferList(2, 480);
         double produced = 0, rendered = 0, owed = 0;
         int gaps = 0;

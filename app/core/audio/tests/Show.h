@@ -68,6 +68,21 @@ private:
 
 class Device : public AudioInputDevice {};
 
+// A capture device with a sound device behind it.
+class Microphone : public AudioInputDevice {
+public:
+    explicit Microphone(const QString& uid) : uid_(uid) {}
+    QString deviceIdentifier() const override { return uid_; }
+    QString audioDeviceUid() const override { return uid_; }
+    QList<int> validateChannelMap(const QList<int>& map) const override { return map; }
+    void addAudioDelegate(const Ref<HYAudioDataProviderDelegate>&) override { ++delegates; }
+    void removeAudioDelegate(const HYAudioDataProviderDelegate*) override { --delegates; }
+    std::atomic<int> delegates{0};
+
+private:
+    const QString uid_;
+};
+
 // A subgraph that plays a function of the sample time, so that every sample is known.
 class SignalSubgraph : public HYAudioSubgraph {
 public:

@@ -11,7 +11,6 @@ class HYPlaylistSourceSubgraph : public HYAudioInputSubgraph {
 public:
     HYPlaylistSourceSubgraph(HYAudioGraph& graph, const std::shared_ptr<PlaylistMixer>& mixer);
 
-    bool isPrefetched() const override { return true; }
     AudioStatus mapChannels(const QList<int>&) override { return AudioOk; }
     QList<int> channelMap() const override { return {0, 1}; }
 };

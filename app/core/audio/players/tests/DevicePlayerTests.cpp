@@ -153,3 +153,15 @@ TEST_F(DevicePlayer, KeepsStepWithPictures) {
     pass(0.1);
     EXPECT_NEAR(heardFor(0.25f), 0.05, 0.012);
 }
+
+// Speakers that run slow: what they play keeps its distance to the host's clock.
+TEST_F(DevicePlayer, KeepsStepWithTheHost) {
+    devices->setDrift(devices->defaultDevice(AudioDevices::Output), -150);
+    front->play();
+    front->enqueue(sound(1, 0.5f));
+    const uint64_t begin = devices->now();
+    for (int minute = 1; minute <= 10; ++minute) {
+        pass(60);
+        EXPECT_NEAR(player->currentTime().seconds(), 1 + double(devices->now() - begin) / 1e9, 0.025) << minute;
+    }
+}

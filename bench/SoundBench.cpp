@@ -1,0 +1,197 @@
+// The way of sound from a microphone through the engine to a loudspeaker, with real sound servers and each buffer size:
+// how long it is, whether it holds without drop-outs, and whether sound keeps its speed.
+//
+// VELA_SOUND_SERVERS=PipeWire and VELA_SOUND_BUFFERS=64,512 pick some; VELA_SOUND_SECONDS says how long each one plays,
+// and VELA_SOUND_STALLS how often the server is held up for 0.15 s meanwhile. VELA_SOUND_DRIFT=300 has the microphone
+// run that many ppm fast.
+#include "../app/core/audio/tests/Show.h"
+#include "app/core/audio/outputs/EngineOutputs.h"
+#include "platform/audio/PulseAudioDevices.h"
+#include "platform/testing/SoundServer.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/PreciseTimer.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+using namespace vela;
+using namespace vela::testing;
+
+namespace {
+
+constexpr double Rate = 48000, Tone = 1000, Loudness = 0.1;
+constexpr int Circle = 4 * 48000; // frames after which the signal begins anew
+
+// On the left a tone, on the right when it was made.
+void makeSignal(int64_t time, uint32_t frames, float* left, float* right, int stride) {
+    for (uint32_t f = 0; f < frames; ++f) {
+        left[f * stride] = float(Loudness * std::sin(2 * M_PI * Tone / Rate * double((time + f) % 48000)));
+        right[f * stride] = float(Loudness * double((time + f) % Circle + 1) / Circle);
+    }
+}
+
+// Listens to that signal at some place.
+class Ear {
+public:
+    void hear(const float* left, const float* right, uint32_t frames) {
+        std::lock_guard lock(mutex_);
+        for (uint32_t f = 0; f < frames; ++f, ++heard_) {
+            const double now = left[f], turn = 2 * std::cos(2 * M_PI * Tone / Rate);
+            const bool isTorn = std::abs(now - turn * last_ + before_) > 0.02 * Loudness;
+            if (isTorn && heard_ - torn_ > 4800) ++tears_;
+            if (isTorn) torn_ = heard_;
+            if (now == 0 && last_ == 0) ++silent_;
+            before_ = std::exchange(last_, now);
+        }
+        made_ = right[frames - 1] / Loudness * Circle;
+        at_ = hostSeconds();
+    }
+    struct Heard {
+        double made, at; // frame of the signal, and host time
+        int64_t frames, silent;
+        int tears;
+        bool isClean; // for the last second
+    };
+    Heard now() const {
+        std::lock_guard lock(mutex_);
+        return {made_, at_, heard_, silent_, tears_, heard_ - torn_ > 48000};
+    }
+
+private:
+    mutable std::mutex mutex_;
+    double last_ = 0, before_ = 0, made_ = 0, at_ = 0;
+    int64_t heard_ = 0, torn_ = 0, silent_ = 0;
+    int tears_ = 0;
+};
+
+double medianOf(std::vector<double> values) {
+    if (values.empty()) return NAN;
+    std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
+    return values[values.size() / 2];
+}
+
+// Frames from one place of the signal to another, the shorter way round.
+double between(double from, double to) {
+    return std::remainder(to - from, double(Circle));
+}
+
+void measure(SoundServer::Kind kind, int frames, int seconds, int stalls, double drift) {
+    SoundServer server(kind);
+    const QTemporaryDir folder("/tmp/velaCastSoundBench-XXXXXX");
+    const QString pipe = folder.filePath("microphone");
+    server.run(drift ? QStringList{"pactl", "load-module", "module-pipe-source", "source_name=microphone",
+                                   "file=" + pipe, "format=float32le", "rate=48000", "channels=2"}
+                     : QStringList{"pactl", "load-module", "module-null-sink", "sink_name=room", "format=float32le",
+                                   "rate=48000", "channels=2"});
+    const QString microphone = drift ? "microphone" : "room.monitor";
+    const auto devices = std::make_shared<PulseAudioDevices>(server.address());
+    AudioDevices::setShared(devices);
+    ASSERT_TRUE(
+        spinUntil([&] { return devices->deviceForUid(microphone) && devices->deviceForUid("nowhere"); }, 30000));
+
+    int64_t made = 0;
+    Token sounding;
+    std::unique_ptr<HYPreciseTimer> feeding;
+    if (drift) {
+        const int file = open(pipe.toLocal8Bit().constData(), O_WRONLY);
+        feeding = std::make_unique<HYPreciseTimer>(240 / Rate / (1 + drift / 1e6), [&made, file](uint64_t) {
+            float samples[480];
+            makeSignal(made, 240, samples, samples + 1, 2);
+            made += 240;
+            if (write(file, samples, sizeof samples) < 0) std::abort();
+        });
+        feeding->startTimer();
+    } else {
+        auto playing = devices->run(devices->deviceForUid("room")->id, AudioDevices::Output,
+                                    [&](auto&, uint32_t count, const AudioBufferList& list) {
+                                        makeSignal(made, count, list[0].samples(), list[1].samples(), 1);
+                                        made += count;
+                                    });
+        sounding = std::move(*playing);
+    }
+
+    const auto show = make<Show>();
+    const auto source = make<Source>("Microphone", AudioInputKind::Device);
+    source->device = std::make_shared<Microphone>(microphone);
+    show->addSource(source);
+    const auto engine = make<HYAudioGraph>(show->context());
+    engine->setBufferFrameSize(frames);
+    const auto input = std::dynamic_pointer_cast<HYAudioInputSubgraph>(engine->connectSource(source));
+    ASSERT_TRUE(input);
+    ASSERT_EQ(engine->outputs()->connectMix(0, engine->outputs()->outputDeviceForUID("nowhere"), {0, 1}), AudioOk);
+
+    Ear atMicrophone, inMix, atSpeaker;
+    const auto listen = [&](const QString& uid, Ear& ear) {
+        const auto id = devices->deviceForUid(uid)->id;
+        devices->setBufferFrames(id, uint32_t(frames));
+        auto recording =
+            devices->run(id, AudioDevices::Input, [&ear](auto&, uint32_t count, const AudioBufferList& list) {
+                ear.hear(list[0].samples(), list[1].samples(), count);
+            });
+        return std::move(*recording);
+    };
+    const Token listening[] = {listen(microphone, atMicrophone), listen("nowhere.monitor", atSpeaker)};
+    const auto ring = engine->ringBufferForMix(0);
+    int64_t recorded = endOf(*ring);
+    const auto block = makeAudioBufferList(2, 480);
+    const auto record = [&] {
+        for (; endOf(*ring) >= recorded + 480; recorded += 480)
+            if (!HYAudioRingBufferFetch(ring.get(), block.get(), 480, recorded))
+                inMix.hear((*block)[0].samples(), (*block)[1].samples(), 480);
+    };
+
+    std::vector<double> delays, speeds;
+    Ear::Heard last{}, lastMix{}, begin[3]{};
+    const double start = hostSeconds();
+    double nextStall = stalls ? start + 20 : INFINITY;
+    for (int second = 0; hostSeconds() < start + seconds + 5;) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        record();
+        if (hostSeconds() > nextStall) {
+            server.stall(150);
+            nextStall += double(seconds - 20) / stalls;
+        }
+        if (hostSeconds() < start + 5 + second) continue;
+        const auto mic = atMicrophone.now(), mix = inMix.now(), speaker = atSpeaker.now();
+        if (!second++) begin[0] = mic, begin[1] = mix, begin[2] = speaker;
+        const double delay = between(speaker.made, mic.made + (speaker.at - mic.at) * Rate) / Rate * 1000;
+        if (speaker.isClean && mic.isClean) delays.push_back(delay);
+        if (mix.isClean && lastMix.frames)
+            speeds.push_back((between(lastMix.made, mix.made) / double(mix.frames - lastMix.frames) - 1) * 1e6);
+        if (qEnvironmentVariableIsSet("VELA_SOUND_VERBOSE"))
+            std::printf("%4d s: %.1f ms, tears %d %d %d\n", second, delay, mic.tears, mix.tears, speaker.tears);
+        lastMix = mix;
+    }
+    const auto mic = atMicrophone.now(), mix = inMix.now(), speaker = atSpeaker.now();
+    const auto silent = [](const Ear::Heard& from, const Ear::Heard& to) {
+        return double(to.silent - from.silent) / 48;
+    };
+    std::sort(delays.begin(), delays.end());
+    std::printf(
+        "%-10s %4d frames: %5.1f ms (%.1f to %.1f), speed %+.1f ppm (mean %+.1f); tears %d at the microphone, %d in "
+        "the mix, %d at the speaker; silence %.0f, %.0f, %.0f ms\n",
+        kind == SoundServer::PipeWire ? "PipeWire" : "PulseAudio", frames, medianOf(delays),
+        delays.empty() ? NAN : delays.front(), delays.empty() ? NAN : delays.back(), medianOf(speeds),
+        std::accumulate(speeds.begin(), speeds.end(), 0.0) / double(speeds.size()), mic.tears - begin[0].tears,
+        mix.tears - begin[1].tears, speaker.tears - begin[2].tears, silent(begin[0], mic), silent(begin[1], mix),
+        silent(begin[2], speaker));
+    std::fflush(stdout);
+    engine->cleanup();
+    AudioDevices::setShared(nullptr);
+    if (feeding) feeding->stopTimerSync();
+}
+
+int numberIn(const char* variable, int usual) {
+    return qEnvironmentVariableIsSet(variable) ? qEnvironmentVariableIntValue(variable) : usual;
+}
+
+} // namespace
+
+TEST(SoundBench, FromMicrophoneToSpeaker) {
+    const auto servers = qEnvironmentVariable("VELA_SOUND_SERVERS", "PulseAudio,PipeWire");
+    for (const QString& server : servers.split(','))
+        for (const QString& frames : qEnvironmentVariable("VELA_SOUND_BUFFERS", "64,128,256,512").split(','))
+            measure(server == "PipeWire" ? SoundServer::PipeWire : SoundServer::PulseAudio, frames.toInt(),
+                    numberIn("VELA_SOUND_SECONDS", 20), numberIn("VELA_SOUND_STALLS", 0),
+                    numberIn("VELA_SOUND_DRIFT", 0));
+}

@@ -1,0 +1,38 @@
+#include "platform/audio/Lateness.h"
+
+#include <algorithm>
+
+namespace vela {
+
+namespace {
+
+// All in frames, for 48 kHz; at other rates they last a little longer or shorter.
+constexpr uint32_t Slice = 48000;
+constexpr double CatchingUp = 2 * 48000; // the time in which the speed alone would make up for what is too much
+constexpr double MostDeviation = 1e-3;   // of the speed
+constexpr int64_t Leap = 960;            // more than this is left out at once
+
+} // namespace
+
+uint32_t Lateness::afterRead(int64_t left, uint32_t frames, uint32_t intended) {
+    least_ = std::min(least_, left);
+    watched_ += frames;
+    if (watched_ < Slice) return 0;
+    // Two clocks that are nearly the same may take minutes until a step of one comes before that of the other. Then
+    // there is suddenly one step less.
+    const int64_t step = frames, wanted = std::max<int64_t>(intended, 2 * step);
+    const int64_t tooMany = least_ - wanted - step;
+    const int64_t missing = std::max<int64_t>(std::max(wanted / 4, step) + step / 2 - least_, 0);
+    const uint32_t late = tooMany > Leap ? uint32_t(least_ - wanted) : 0;
+    const double beyond = late ? 0 : double(tooMany > 0 ? tooMany : -missing);
+    speed_ = 1 + std::clamp(beyond / CatchingUp, -MostDeviation, MostDeviation);
+    forget();
+    return late;
+}
+
+void Lateness::forget() {
+    least_ = std::numeric_limits<int64_t>::max();
+    watched_ = 0;
+}
+
+} // namespace vela
