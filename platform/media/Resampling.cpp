@@ -29,8 +29,8 @@ Result<LibavPtr<SwrContext>> makeResampler(int fromRate, int fromFormat, const A
         swr_alloc_set_opts2(&context, &to, AV_SAMPLE_FMT_FLTP, toRate, const_cast<AVChannelLayout*>(&fromLayout),
                             AVSampleFormat(fromFormat), fromRate, 0, nullptr);
     LibavPtr<SwrContext> resampler(context);
-    // Mixed down, no sound becomes louder than full scale, whatever the samples are coded as.
-    if (status >= 0) status = av_opt_set_double(context, "rematrix_maxval", 1, 0);
+    // Whatever the samples are coded as, their sum is neither turned down nor cut off.
+    if (status >= 0) status = av_opt_set_sample_fmt(context, "internal_sample_fmt", AV_SAMPLE_FMT_FLTP, 0);
     if (status >= 0 && isPlain) status = swr_set_matrix(context, plainMatrix(inputs, toChannels).data(), inputs);
     if (status >= 0) status = swr_init(context);
     if (status < 0) return mediaError(QStringLiteral("Cannot convert the sound"), status);

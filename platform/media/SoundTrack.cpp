@@ -265,6 +265,11 @@ void SoundTrack::feed(const uint8_t* const* data, int frames) {
         room > 0
             ? std::max(0, swr_convert(resampler_.get(), to.data(), room, const_cast<const uint8_t**>(data), frames))
             : 0;
+    if (inputChannels_ > int(to.size())) {
+        std::vector<float*> samples;
+        for (auto& channel : ready_) samples.push_back(channel.data() + before);
+        limiter_.limit(samples, made);
+    }
     for (auto& channel : ready_) channel.resize(before + size_t(made));
     readyEnd_ += made;
 }

@@ -2,6 +2,7 @@
 
 #include "platform/media/Asset.h"
 #include "platform/media/Libav.h"
+#include "platform/media/PeakLimiter.h"
 
 #include <deque>
 #include <optional>
@@ -42,6 +43,7 @@ private:
     LibavPtr<AVPacket> packet_;
     std::deque<LibavPtr<AVFrame>> decoded_; // the next frame, and some behind it
     LibavPtr<SwrContext> resampler_;
+    PeakLimiter limiter_; // of what is mixed down
     AVStream* stream_ = nullptr;
     int64_t offset_ = 0;
     int sampleRate_ = 0;

@@ -187,6 +187,7 @@ void LiveTracks::addSound(const AVFrame& frame) {
         const int frames =
             swr_convert(resampler_.get(), into, largestPiece, const_cast<const uint8_t**>(frame.extended_data), count);
         if (frames <= 0) return;
+        if (frame.ch_layout.nb_channels > 2) limiter_.limit(std::array{planes[0], planes[1]}, frames);
         QByteArray bytes;
         for (uint8_t* plane : into) bytes.append(reinterpret_cast<char*>(plane), frames * qsizetype(sizeof(float)));
         sounds_.add(time, [this, frames, bytes](double due) {

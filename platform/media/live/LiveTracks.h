@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/media/PeakLimiter.h"
 #include "platform/media/PictureConverter.h"
 #include "platform/media/live/LiveStream.h"
 #include "platform/media/live/PacedQueue.h"
@@ -52,6 +53,7 @@ private:
     std::atomic<int> undecoded_ = 0; // packets of pictures
     bool awaitsKey_ = false;         // since there were too many
     LibavPtr<SwrContext> resampler_;
+    PeakLimiter limiter_;                           // of sound that is mixed down
     PictureConverter converter_{PixelFormat::BGRA}; // of the thread that hands pictures on
     double frameDuration_ = 1 / 30.0;
     PlayoutClock clock_;

@@ -163,6 +163,24 @@ TEST(AssetReader, SoundDoesNotDependOnTheStart) {
     }
 }
 
+// Speech in the centre comes from both sides, together as loud as it was. What is loud everywhere is held back.
+TEST(AssetReader, SurroundSoundKeepsItsLoudness) {
+    const QString tone = "0.5*sin(2000*PI*t)", loud = "0.9*sin(2000*PI*t)";
+    const struct {
+        const char* name;
+        QStringList channels; // left, right, centre, bass, left and right behind
+        float peak;
+    } cases[] = {{"centre", {"0", "0", tone, "0", "0", "0"}, 0.3536f}, {"all", {loud, loud, loud, "0", loud, loud}, 1}};
+    for (const auto& [name, channels, peak] : cases) {
+        for (const QString coding : {"pcm_s16le", "pcm_f32le"}) {
+            const QString path = clips().make(name + coding + ".wav", "-f lavfi -i aevalsrc=" + channels.join('|') +
+                                                                          ":c=5.1:s=48000:d=1 -c:a " + coding);
+            const auto sound = soundOf(open(path));
+            EXPECT_NEAR(*std::ranges::max_element(sound), peak, 1e-3) << name << ' ' << qPrintable(coding);
+        }
+    }
+}
+
 TEST(AssetReader, SoundThatBeginsLateIsPrecededBySilence) {
     auto asset = open(clips().make("late.mov", Clips::numbered("25", 50) + " -itsoffset 0.5 " +
                                                    countingSound.arg(48000) + "-t 2 -c:v libx264"));
