@@ -150,6 +150,7 @@ QVariantMap HYStreamWriterOutputDestinationSettings::dictionaryWith(
     // A custom server that is not in use is forgotten.
     if (!std::dynamic_pointer_cast<HYCustomStreamingService>(selected)) {
         const auto blank = make<HYCustomStreamingService>();
+        blank->streamAdvancedSettings->setDelegate(selected->delegate());
         entries[blank->identifier()] = dictionaryOf(*blank);
     }
     // Last, since two accounts of one name have one identifier.

@@ -3,10 +3,13 @@
 #include "app/base/files/HYMovieUtilities.h"
 #include "app/core/undo/HYUndoManager.h"
 
+#include <cmath>
+
 namespace vela {
 
 void HYAVEncoderSettings::setup() {
     restorePropertyValuesToDefaultValues();
+    isNew_ = true;
     addKVOObservers();
 }
 
@@ -20,6 +23,7 @@ void HYAVEncoderSettings::cleanup() {
 
 void HYAVEncoderSettings::setDelegate(const Delegate& delegate) {
     HYStreamContextProvider::setDelegate(delegate);
+    if (isNew_ && context()) chooseDataRates(); // before the halves have a way to the undo
     audioDataSettings->setDelegate(delegate);
     videoDataSettings->setDelegate(delegate);
 }
@@ -36,7 +40,23 @@ void HYAVEncoderSettings::removeKVOObservers() {
     audioDataSettings->removeKVOObservers();
 }
 
+void HYAVEncoderSettings::chooseDataRates() {
+    constexpr int sound = 160; // kbit/s, up to 17 kHz
+    isNew_ = false;
+    const auto show = context();
+    videoDataSettings->videoDataRate = videoDataRateFor(use_, show->videoSize(), 1 / show->frameRate().seconds());
+    audioDataSettings->audioDataRate = sound;
+}
+
+// Twice as many pixels need about two thirds more.
+int HYAVEncoderSettings::videoDataRateFor(Use use, QSize size, double frameRate) {
+    const double fullHd = use == Use::Recording ? 16000 : 6000; // kbit/s at 30 pictures a second
+    const double pixels = double(size.width()) * size.height() * frameRate / (1920 * 1080 * 30);
+    return std::max(500, int(std::lround(fullHd * std::pow(pixels, 0.75) / 100)) * 100);
+}
+
 void HYAVEncoderSettings::replaceHalves(const std::optional<QVariantMap>& stored) {
+    isNew_ = false;
     const auto video = make<HYVideoEncoderSettings>(delegate(), stored);
     video->removeKVOObservers();
     if (const auto before = videoDataSettings()) video->videoProvider = before->videoProvider();

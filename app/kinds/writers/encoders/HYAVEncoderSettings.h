@@ -7,9 +7,13 @@ namespace vela {
 
 // How an output encodes pictures and sound, saved as one flat dictionary. The two halves are always there and carry
 // its delegate. The defaults and a restore replace them, and hand on the video provider.
+//
+// What is neither restored nor set to the defaults is new, and gets data rates that suit the show once it belongs to
+// one.
 class HYAVEncoderSettings : public HYStreamContextProvider {
 public:
-    using HYStreamContextProvider::HYStreamContextProvider;
+    enum class Use { Streaming, Recording };
+    explicit HYAVEncoderSettings(Use use = Use::Streaming) : use_(use) {}
     void setDelegate(const Delegate& delegate) override;
     // Withdraws what the halves have left to be undone.
     void cleanup();
@@ -31,12 +35,19 @@ public:
     void restoreWithDictionary(const QVariantMap& dictionary) override { replaceHalves(dictionary); }
     void restorePropertyValuesToDefaultValues() override { replaceHalves(std::nullopt); }
 
+    // In kbit/s, for H.264.
+    static int videoDataRateFor(Use use, QSize size, double frameRate);
+
 protected:
     void setup() override;
 
 private:
     void replaceHalves(const std::optional<QVariantMap>& stored);
+    void chooseDataRates();
     QString summary() const;
+
+    const Use use_;
+    bool isNew_ = false;
 };
 
 } // namespace vela

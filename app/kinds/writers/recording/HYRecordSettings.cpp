@@ -27,7 +27,7 @@ std::optional<uint32_t> olderCodec(const QVariant& stored) {
 } // namespace
 
 void HYRecordSettings::setup() {
-    const auto encoders = make<HYAVEncoderSettings>();
+    const auto encoders = make<HYAVEncoderSettings>(HYAVEncoderSettings::Use::Recording);
     encoders->videoDataSettings->videoProvider = videoProvider(); // before it has a way to the undo
     encoders->setDelegate(refOf(this));
     streamAdvancedSettings = encoders;
