@@ -83,14 +83,11 @@ private:
         settings_->deviceUID = uid;
     }
 
-    // A side that takes the other's channel gives it its own.
+    // Both may be the same: then the mix is heard there in mono.
     void changeChannels() {
-        const QList<int> before = settings_->channelMap();
-        int left = left_->currentIndex(), right = right_->currentIndex();
-        if (left == right) std::tie(left, right) = std::pair(before.value(1), before.value(0));
         Notices notices;
-        settings_->leftChannel.set(left, notices);
-        settings_->rightChannel.set(right, notices);
+        settings_->leftChannel.set(left_->currentIndex(), notices);
+        settings_->rightChannel.set(right_->currentIndex(), notices);
         notices.deliver();
     }
 

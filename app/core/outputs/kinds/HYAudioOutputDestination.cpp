@@ -78,6 +78,7 @@ void HYAudioOutputDestinationSettings::lookUpDevice() {
 QList<int> HYAudioOutputDestinationSettings::channelMap() const {
     if (leftChannel() >= 0 && rightChannel() >= 0) return {leftChannel(), rightChannel()};
     const auto device = outputDevice();
+    if (device && device->channelCount() == 1) return {0, 0};
     const QList<int> preferred = device ? device->preferredChannelMap() : QList<int>();
     return preferred.isEmpty() ? QList<int>{0, 1} : preferred;
 }

@@ -24,8 +24,8 @@ public:
     void play() {
         connectToMixer();
         timer_ = Timer(Queue(QStringLiteral("levels")), Seconds(0.02), [weak = weakOf(this), position = 0]() mutable {
-            std::vector<float> samples(1920, 0.5f);
-            std::fill_n(samples.begin(), 960, 0.25f);
+            std::vector<float> samples(1920, 0.25f);
+            std::fill_n(samples.begin(), 960, 0.125f);
             const QByteArray bytes(reinterpret_cast<const char*>(samples.data()), 1920 * sizeof(float));
             if (const auto self = weak.lock())
                 self->deliverAudio(SampleBuffer::audio(AudioStreamDescription::planarFloat(48000, 2), 960, bytes,
@@ -101,7 +101,7 @@ TEST_F(AudioOutputs, PlayOnTheChosenChannelsAndLeaveThoseOfOthersAlone) {
     const auto output = add({});
     ASSERT_TRUE(spinUntil([&] { return output->liveState() == HYLiveState::Preview; }, Patience));
     output->start();
-    EXPECT_TRUE(plays("nowhere", 0.25f, 0.5f));
+    EXPECT_TRUE(plays("nowhere", 0.125f, 0.25f));
 
     const auto second = add("nowhere");
     second->start();
@@ -110,10 +110,19 @@ TEST_F(AudioOutputs, PlayOnTheChosenChannelsAndLeaveThoseOfOthersAlone) {
     EXPECT_TRUE(second->issueLog->needsUserIntervention());
 
     output->settings->updateWithApiRepresentation({{"left-channel", 1}, {"right-channel", 0}});
-    EXPECT_TRUE(plays("nowhere", 0.5f, 0.25f));
+    EXPECT_TRUE(plays("nowhere", 0.25f, 0.125f));
     output->stop();
     second->start();
-    EXPECT_TRUE(plays("nowhere", 0.25f, 0.5f));
+    EXPECT_TRUE(plays("nowhere", 0.125f, 0.25f));
+}
+
+// As headsets are: both sides are heard on the only channel.
+TEST_F(AudioOutputs, PlayOnADeviceWithOneChannel) {
+    control({"load-module", "module-null-sink", "sink_name=headset", "channels=1", "channel_map=mono"});
+    const auto output = add("headset");
+    ASSERT_TRUE(spinUntil([&] { return output->liveState() == HYLiveState::Preview; }, Patience));
+    output->start();
+    EXPECT_TRUE(plays("headset", 0.1875f, 0.1875f));
 }
 
 TEST_F(AudioOutputs, PlayOnWhenTheirDeviceIsBack) {
@@ -124,7 +133,7 @@ TEST_F(AudioOutputs, PlayOnWhenTheirDeviceIsBack) {
     control(plugIn);
     ASSERT_TRUE(spinUntil([&] { return output->liveState() == HYLiveState::Preview; }, Patience));
     output->start();
-    EXPECT_TRUE(plays("usb", 0.25f, 0.5f));
+    EXPECT_TRUE(plays("usb", 0.125f, 0.25f));
 
     control({"unload-module", "module-remap-sink"});
     EXPECT_TRUE(spinUntil([&] { return output->issueLog->needsUserIntervention(); }, Patience));
@@ -133,7 +142,7 @@ TEST_F(AudioOutputs, PlayOnWhenTheirDeviceIsBack) {
     EXPECT_TRUE(output->isLive());
 
     control(plugIn);
-    EXPECT_TRUE(plays("usb", 0.25f, 0.5f));
+    EXPECT_TRUE(plays("usb", 0.125f, 0.25f));
     EXPECT_TRUE(spinUntil([&] { return !output->issueLog->needsUserIntervention(); }, Patience));
 }
 
