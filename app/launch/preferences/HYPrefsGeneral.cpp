@@ -4,8 +4,10 @@
 #include "app/base/shell/settings/HYUserDefaults.h"
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/document/HYDocumentController.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/ui/Alert.h"
 #include "platform/ui/PopUpButton.h"
 
 namespace vela {
@@ -53,6 +55,16 @@ void HYPrefsGeneral::updateAudioBufferSize() {
 }
 
 void HYPrefsGeneral::selectAudioBufferSize(int size) {
+    if (HYDocumentController::sharedDocumentController().isOffAir()) return setAudioBufferSize(size);
+    Alert alert("Change the audio buffer size while on air?",
+                "The sound breaks off for about a second, also in recordings.", {"Cancel", "Change"});
+    alert.beginSheet(audioBufferSizePopUpButton_->window(), [self = refOf(this), size](int response, bool) {
+        if (response == Alert::SecondButton) self->setAudioBufferSize(size);
+        if (self->isViewLoaded()) self->updateAudioBufferSize();
+    });
+}
+
+void HYPrefsGeneral::setAudioBufferSize(int size) {
     NotificationCenter::shared().post(HYAudioGraphNotificationFrameBufferSizeChanged, this,
                                       {{"HYAudioGraphNewFrameBufferSize", size}});
     HYUserDefaults::setUserDefault(size, bufferSizeKey);

@@ -18,6 +18,7 @@ protected:
 
 private:
     void selectAudioBufferSize(int size);
+    void setAudioBufferSize(int size);
     PopUpButton* audioBufferSizePopUpButton_ = nullptr;
 };
 
