@@ -9,6 +9,7 @@
 #include <QMouseEvent>
 #include <QPainter>
 #include <QPainterPath>
+#include <QToolTip>
 #include <QWindow>
 #include <cmath>
 
@@ -20,6 +21,7 @@ constexpr double PeakHold = 1;       // seconds
 constexpr double LeastPeak = 0.15;   // a lower one has no dot
 constexpr double TallestLinear = 17; // of a horizontal control
 constexpr double Sweep = 300;        // of the knob, in degrees
+constexpr double OverloadMark = 6, NarrowestScale = 80;
 
 HYAudioControl& control(QWidget* widget) {
     return *static_cast<HYAudioControl*>(widget);
@@ -110,6 +112,7 @@ void HYAudioControl::hideEvent(QHideEvent*) {
 
 void HYAudioControl::updateChannelLevel(int channel, double level) {
     Channel& shown = channels_[channel != 0];
+    const bool isNews = level > 1 && !std::exchange(shown.wasOverloaded, true);
     level = level > 0 ? std::min(level, 1.0) : 0;
     const bool hadDot = style_ == Linear && shown.peak >= LeastPeak; // which fades, also in silence
     const double now = hostSeconds();
@@ -118,7 +121,7 @@ void HYAudioControl::updateChannelLevel(int channel, double level) {
         shown.peak = level;
         shown.peakResetTime = now + PeakHold;
     }
-    if (std::exchange(shown.level, level) != level || hadDot) update();
+    if (std::exchange(shown.level, level) != level || hadDot || isNews) update();
 }
 
 // ---- Looks
@@ -170,9 +173,21 @@ void HYAudioControl::changeValue(double value) {
     const double before = value_;
     setValue(value);
     if (value_ != before) Q_EMIT valueChanged(value_);
+    showVolume();
+}
+
+QString HYAudioControl::volumeText() const {
+    const double volume = volumeAtValue_ ? volumeAtValue_(value_) : value_;
+    return volume > 0 ? QString::number(20 * std::log10(volume), 'f', 1) + " dB" : QStringLiteral("-∞ dB");
+}
+
+void HYAudioControl::showVolume() {
+    QToolTip::showText(mapToGlobal(knobRect().topLeft().toPoint() - QPoint(0, 40)), volumeText(), this);
 }
 
 void HYAudioControl::mousePressEvent(QMouseEvent* event) {
+    for (Channel& channel : channels_) channel.wasOverloaded = false;
+    update();
     if (!isKnobEnabled_ || event->button() != Qt::LeftButton) return event->ignore();
     isTracking_ = true;
     undoHold_.emplace();
@@ -180,7 +195,7 @@ void HYAudioControl::mousePressEvent(QMouseEvent* event) {
     // Taking hold of the knob beside its middle must not change what is heard.
     const QPointF offset = knobRect().contains(lastPlace_) ? lastPlace_ - knobRect().center() : QPointF();
     grip_ = isVertical() ? offset.y() : offset.x();
-    update();
+    showVolume();
     Q_EMIT trackingStarted();
     if (!knobRect().contains(lastPlace_)) mouseMoveEvent(event);
 }
@@ -201,6 +216,7 @@ void HYAudioControl::mouseReleaseEvent(QMouseEvent* event) {
 
 void HYAudioControl::stopTracking() {
     if (!std::exchange(isTracking_, false)) return;
+    QToolTip::hideText();
     update();
     Q_EMIT trackingStopped();
     undoHold_.reset();
@@ -281,6 +297,7 @@ void HYAudioControl::drawLinear(QPainter& painter) const {
         painter.drawRoundedRect(canvas(), radius, radius);
     }
     for (int channel : {0, 1}) drawBar(painter, channel);
+    if (!isVertical()) drawScale(painter);
     if (drawDBTicks_ && isVertical()) drawTicks(painter);
     if (!isKnobEnabled_ || !isEnabled()) return;
     drawImage(painter, knobRect().adjusted(1, 1, -1, -1), imageNamed(QStringLiteral("AudioSliderThumb")),
@@ -316,6 +333,22 @@ void HYAudioControl::drawBar(QPainter& painter, int channel) const {
     }
     if (shown.level > 0)
         painter.drawRoundedRect(QRectF(scale.p1(), scale.pointAt(shown.level) + across).normalized(), radius, radius);
+    if (!shown.wasOverloaded) return;
+    const QPointF mark = (scale.p1() - scale.p2()) / scale.length() * OverloadMark;
+    painter.setBrush(theme.audioLevelGradient.last().second);
+    painter.drawRoundedRect(QRectF(scale.p2() + mark, scale.p2() + across).normalized(), 1, 1);
+}
+
+// A fine line for every 10 dB or so.
+void HYAudioControl::drawScale(QPainter& painter) const {
+    const QRectF bars = barRect(0).united(barRect(1));
+    if (bars.width() < NarrowestScale) return;
+    painter.setPen(QColor(255, 255, 255, 70));
+    for (const Tick& tick : decibelTicksArray()) {
+        const double x = std::floor(bars.left() + tick.yPosition * bars.width()) + 0.5;
+        if (x > bars.left() + 1) painter.drawLine(QLineF(x, bars.top(), x, bars.bottom()));
+    }
+    painter.setPen(Qt::NoPen);
 }
 
 void HYAudioControl::drawTicks(QPainter& painter) const {

@@ -9,8 +9,9 @@
 namespace vela {
 
 // Shows two channels as bars that hold their peak for a second, with a fader over them; or as a ring around a rotary
-// knob. A linear one is vertical when it is taller than wide. Bind "value" and "muted". Main thread, unless it says
-// otherwise.
+// knob. A linear one is vertical when it is taller than wide. A bar that was overloaded has a red end until the control
+// is clicked. While the user changes the volume, it is shown in dB. Bind "value" and "muted". Main thread, unless it
+// says otherwise.
 class HYAudioControl : public QWidget {
     Q_OBJECT
 public:
@@ -25,17 +26,21 @@ public:
     // Has the display link hand it what `levels` answers, on the link's thread, while the control is shown. Empty for
     // none.
     void setLevelSource(std::function<HYAudioMeterValues()> levels);
-    // Channel 0 is the left one; levels go from 0 to 1.
+    // Channel 0 is the left one; levels go from 0 to 1, and above when it is overloaded.
     void updateChannelLevel(int channel, double level);
     double leftVolume() const { return channels_[0].level; }
     double rightVolume() const { return channels_[1].level; }
     double peakVolume(int channel) const { return channels_[channel != 0].peak; }
+    bool wasOverloaded(int channel) const { return channels_[channel != 0].wasOverloaded; }
 
     // Of the fader or knob, from 0 to `maxValue`.
     double value() const { return value_; }
     void setValue(double value);
     void setMaxValue(double maxValue);
     bool isTracking() const { return isTracking_; }
+    // The volume at a value, which is the value itself unless this is set.
+    void setVolumeAtValue(double (*volume)(double)) { volumeAtValue_ = volume; }
+    QString volumeText() const; // in dB
 
     void setMuted(bool muted);
     bool isMuted() const { return isMuted_; }
@@ -75,10 +80,12 @@ private:
     struct Inlet;
     struct Channel {
         double level = 0, peak = 0, peakResetTime = 0;
+        bool wasOverloaded = false;
     };
 
     void followLevelSource(bool isShown);
     void changeValue(double value);
+    void showVolume();
     void stopTracking();
     bool isVertical() const { return height() > width(); }
     QRectF canvas() const;
@@ -88,6 +95,7 @@ private:
     void drawLinear(QPainter& painter) const;
     void drawBar(QPainter& painter, int channel) const;
     void drawTicks(QPainter& painter) const;
+    void drawScale(QPainter& painter) const;
     void drawCircular(QPainter& painter) const;
 
     const Style style_;
@@ -96,6 +104,7 @@ private:
     Token displayLink_;
     Channel channels_[2];
     double value_ = 0, maxValue_ = 1, grip_ = 0;
+    double (*volumeAtValue_)(double) = nullptr;
     QPointF lastPlace_;
     std::optional<UndoTurnHold> undoHold_; // while tracking
     QColor mutedColor_;

@@ -19,6 +19,7 @@ void HYAudioMixConfigurationManagerWindowController::windowDidLoad() {
     manager_ = make<HYAudioMixConfigurationManagerViewController>();
     setContentController(manager_);
     window()->setWindowTitle("Audio Mixes");
+    window()->setWindowFlags(Qt::Tool); // it stays in front of the shows
     window()->setAttribute(Qt::WA_QuitOnClose, false);
     window()->layout()->setSizeConstraint(QLayout::SetFixedSize);
     setFrameAutosaveName("HYAudioMixConfigurationManagerWindowPosition");

@@ -27,6 +27,7 @@ HYAudioControl* faderFor(const Ref<Object>& object, const QString& key) {
     auto* fader = new HYAudioControl;
     fader->setObjectName(key);
     fader->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    fader->setVolumeAtValue(quadraticToLinearSlope);
     bindControl(fader, "value", object, key, {.transformerName = "HYLinearToQuadraticValueTransformer"});
     return fader;
 }

@@ -49,6 +49,34 @@ TEST(AudioControl, ShowsOneRecordAtATimeAndLetsItsPeakGoInSilence) {
     EXPECT_TRUE(spinUntil([&] { return meter->peakVolume(0) == 0; }, 30000));
 }
 
+TEST(AudioControl, RemembersAnOverloadUntilItIsClicked) {
+    HYAudioControl control;
+    control.resize(217, 17);
+    const auto end = [&] { return control.grab().toImage().pixelColor(205, 12); }; // of the right bar
+    control.updateChannelLevel(1, 1);
+    EXPECT_FALSE(control.wasOverloaded(1));
+    control.updateChannelLevel(1, 1.01);
+    control.updateChannelLevel(1, 0);
+    EXPECT_TRUE(control.wasOverloaded(1) && !control.wasOverloaded(0));
+    EXPECT_GT(end().red(), 150);
+    QTest::mouseClick(&control, Qt::LeftButton, {}, {50, 8});
+    EXPECT_FALSE(control.wasOverloaded(1));
+    EXPECT_LT(end().red(), 100);
+}
+
+TEST(AudioControl, TellsTheVolumeInDecibels) {
+    HYAudioControl control;
+    control.setMaxValue(2);
+    const std::pair<double, const char*> cases[] = {{0, "-∞ dB"}, {0.5, "-6.0 dB"}, {1, "0.0 dB"}, {2, "6.0 dB"}};
+    for (const auto& [value, text] : cases) {
+        control.setValue(value);
+        EXPECT_EQ(control.volumeText(), text);
+    }
+    control.setVolumeAtValue(quadraticToLinearSlope);
+    control.setValue(0.75);
+    EXPECT_EQ(control.volumeText(), "-6.0 dB");
+}
+
 TEST(AudioControl, FollowsTheHandOfItsUser) {
     struct Mix : Object {
         Property<double> volume{this, "volume", 0.5};
