@@ -293,7 +293,7 @@ TEST_F(StreamSettings, AProfileFillsInTheCustomServer) {
     ASSERT_TRUE(parsed);
     parsed->applyTo(*settings()->selectedStreamingService());
     EXPECT_EQ(rtmp()->createRTMPUrlWithVideoDataRateValue(1), QUrl("rtmp://h:1935/live/a&b"));
-    EXPECT_EQ(output->summaryText(), "Custom RTMP Server, H.264 160 x 90 @ ~800 kBit/s, AAC @ 64 kBit/s ");
+    EXPECT_EQ(output->summaryText(), "Custom RTMP Server, H.264 160 x 90 @ ~800 kBit/s, AAC @ 160 kBit/s ");
     EXPECT_EQ(parsed->videoKeyFrameInterval, 4);
 
     EXPECT_EQ(parseProfile(QByteArray(profile).replace("_profile", "_other"))->server, "");

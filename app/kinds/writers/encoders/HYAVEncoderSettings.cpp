@@ -1,7 +1,9 @@
 #include "app/kinds/writers/encoders/HYAVEncoderSettings.h"
 
 #include "app/base/files/HYMovieUtilities.h"
+#include "app/core/show/Show.h"
 #include "app/core/undo/HYUndoManager.h"
+#include "platform/object/NotificationCenter.h"
 
 #include <cmath>
 
@@ -14,6 +16,7 @@ void HYAVEncoderSettings::setup() {
 }
 
 void HYAVEncoderSettings::cleanup() {
+    formatTokens_.clear();
     removeKVOObservers();
     const auto manager = undoManager();
     if (!manager) return;
@@ -23,7 +26,12 @@ void HYAVEncoderSettings::cleanup() {
 
 void HYAVEncoderSettings::setDelegate(const Delegate& delegate) {
     HYStreamContextProvider::setDelegate(delegate);
-    if (isNew_ && context()) chooseDataRates(); // before the halves have a way to the undo
+    if (const auto show = context(); isNew_ && show && formatTokens_.empty()) {
+        chooseDataRates(); // before the halves have a way to the undo
+        for (const QString& name : {HYDocumentVideoSizeDidChangeNotification, HYDocumentFrameRateDidChangeNotification})
+            formatTokens_.push_back(NotificationCenter::shared().observe(this, name, show->document().get(),
+                                                                         [this](Notification&) { chooseDataRates(); }));
+    }
     audioDataSettings->setDelegate(delegate);
     videoDataSettings->setDelegate(delegate);
 }
@@ -40,12 +48,22 @@ void HYAVEncoderSettings::removeKVOObservers() {
     audioDataSettings->removeKVOObservers();
 }
 
+// There is nothing to undo.
 void HYAVEncoderSettings::chooseDataRates() {
     constexpr int sound = 160; // kbit/s, up to 17 kHz
-    isNew_ = false;
+    const auto video = videoDataSettings();
     const auto show = context();
-    videoDataSettings->videoDataRate = videoDataRateFor(use_, show->videoSize(), 1 / show->frameRate().seconds());
-    audioDataSettings->audioDataRate = sound;
+    const QSize size = show ? show->videoSize() : QSize();
+    const double frameDuration = show ? show->frameRate().seconds() : 0;
+    const bool isFirst = chosenVideoDataRate_ == 0;
+    if (size.isEmpty() || !(frameDuration > 0)) return;
+    if (!isFirst && video->videoDataRate() != chosenVideoDataRate_) return;
+    chosenVideoDataRate_ = videoDataRateFor(use_, size, 1 / frameDuration);
+    const bool wasObserved = video->isKVORegistered();
+    video->removeKVOObservers();
+    video->videoDataRate = chosenVideoDataRate_;
+    if (wasObserved) video->addKVOObservers();
+    if (isFirst) audioDataSettings->audioDataRate = sound;
 }
 
 // Twice as many pixels need about two thirds more.
@@ -57,6 +75,7 @@ int HYAVEncoderSettings::videoDataRateFor(Use use, QSize size, double frameRate)
 
 void HYAVEncoderSettings::replaceHalves(const std::optional<QVariantMap>& stored) {
     isNew_ = false;
+    formatTokens_.clear();
     const auto video = make<HYVideoEncoderSettings>(delegate(), stored);
     video->removeKVOObservers();
     if (const auto before = videoDataSettings()) video->videoProvider = before->videoProvider();

@@ -8,8 +8,8 @@ namespace vela {
 // How an output encodes pictures and sound, saved as one flat dictionary. The two halves are always there and carry
 // its delegate. The defaults and a restore replace them, and hand on the video provider.
 //
-// What is neither restored nor set to the defaults is new, and gets data rates that suit the show once it belongs to
-// one.
+// What is neither restored nor set to the defaults is new: its data rates suit the show, and follow the show's format
+// until the user sets them.
 class HYAVEncoderSettings : public HYStreamContextProvider {
 public:
     enum class Use { Streaming, Recording };
@@ -48,6 +48,8 @@ private:
 
     const Use use_;
     bool isNew_ = false;
+    int chosenVideoDataRate_ = 0; // kbit/s; 0 before the first choice
+    std::vector<Token> formatTokens_;
 };
 
 } // namespace vela

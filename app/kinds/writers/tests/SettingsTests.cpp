@@ -100,10 +100,44 @@ TEST_F(Settings, EachEditIsOneStepOfUndoAndSurvivesSaving) {
         show->undoManager()->redo();
         EXPECT_EQ(output->dictionaryRepresentation(), states[i]) << i;
     }
-    EXPECT_EQ(encoders->advancedStreamSettingsDescription(), "H.264 160 x 90 @ 2500 kBit/s, AAC @ 128 kBit/s ");
+    EXPECT_EQ(encoders->advancedStreamSettingsDescription(), "H.264 160 x 90 @ 1100 kBit/s, AAC @ 128 kBit/s ");
 
     manager->restoreWithDictionaryRepresentations(manager->dictionaryRepresentations());
     EXPECT_EQ(manager->toArray().at(0)->dictionaryRepresentation(), states.back());
+}
+
+TEST(EncoderSettings, DataRatesSuitThePicture) {
+    using Use = HYAVEncoderSettings::Use;
+    const struct {
+        QSize size;
+        double frameRate;
+        int streamed, recorded; // kbit/s
+    } cases[] = {{{1920, 1080}, 30, 6000, 16000},
+                 {{1920, 1080}, 60, 10100, 26900},
+                 {{1280, 720}, 30, 3300, 8700},
+                 {{3840, 2160}, 30, 17000, 45300},
+                 {{160, 90}, 30, 500, 500}};
+    for (const auto& [size, frameRate, streamed, recorded] : cases) {
+        EXPECT_EQ(HYAVEncoderSettings::videoDataRateFor(Use::Streaming, size, frameRate), streamed);
+        EXPECT_EQ(HYAVEncoderSettings::videoDataRateFor(Use::Recording, size, frameRate), recorded);
+    }
+}
+
+TEST_F(Settings, OnlyWhatIsNewGetsDataRatesForTheShow) {
+    const auto output = addRecording();
+    const auto encoders = output->recordSettings()->streamAdvancedSettings();
+    EXPECT_EQ(encoders->videoDataSettings->videoDataRate(), 1100);
+    EXPECT_EQ(encoders->audioDataSettings->audioDataRate(), 160);
+    QVariantMap stored = output->dictionaryRepresentation();
+    QVariantMap settings = stored["recordSettings"].toMap();
+    settings["recordSettings"] = QVariantMap{{"videoKeyFrameInterval", 3}};
+    stored["recordSettings"] = settings;
+    manager->restoreWithDictionaryRepresentations({stored});
+    const auto restored = std::static_pointer_cast<HYFileWriterOutputDestination>(manager->toArray().at(0))
+                              ->recordSettings()
+                              ->streamAdvancedSettings();
+    EXPECT_EQ(restored->videoDataSettings->videoDataRate(), 2500);
+    EXPECT_EQ(restored->audioDataSettings->audioDataRate(), 64);
 }
 
 TEST_F(Settings, TheSizeFollowsItsRuleAndIsKeptWithinTheShow) {
