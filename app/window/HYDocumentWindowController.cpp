@@ -183,6 +183,8 @@ void HYDocumentWindowController::observeDocument() {
     };
     observations_.push_back(show->observe(this, "displayName", Initial, retitle));
     observations_.push_back(show->undo->observe(this, "isEdited", retitle));
+    if (std::dynamic_pointer_cast<HYDocument>(show))
+        observations_.push_back(show->observe(this, "savingProgress", retitle));
     observations_.push_back(NotificationCenter::shared().observe(
         this, HYSourceRepositoryDidAddSourceNotification, show->sourceRepository.get(),
         [this](Notification& notice) {
@@ -195,8 +197,13 @@ void HYDocumentWindowController::observeDocument() {
 }
 
 void HYDocumentWindowController::updateTitle() {
-    if (const auto show = document())
-        window()->setWindowTitle(show->displayName() + (show->undo->isEdited() ? " — Edited" : ""));
+    const auto show = document();
+    if (!show) return;
+    const auto whole = std::dynamic_pointer_cast<HYDocument>(show);
+    QString state = show->undo->isEdited() ? " — Edited" : "";
+    if (const double saved = whole ? whole->savingProgress() : HYDocument::NotSaving; saved != HYDocument::NotSaving)
+        state = QStringLiteral(" — Saving %1 %").arg(int(saved * 100));
+    window()->setWindowTitle(show->displayName() + state);
 }
 
 void HYDocumentWindowController::showWindow() {

@@ -124,13 +124,19 @@ void HYFileReference::takeCopyInBackground(const QUrl& file) {
     const auto copy =
         repository ? repository->placeForCopy(filenameInBundle()) : posixError(EACCES, file.toLocalFile());
     if (!copy) return showFailure(copy.error());
-    queue.async([weak = weakOf(this), file, copy = *copy] {
-        const auto copied = copyItem(file.toLocalFile(), copy);
-        Queue::main().async([weak, file, copy, error = copied.error()] {
-            if (const auto self = weak.lock())
-                self->backgroundCopyDidEnd(file, copy, error);
-            else
-                (void)removeItem(copy); // its folder is gone as well
+    const auto progress = std::make_shared<MediaProgress>();
+    progress->total = QFileInfo(file.toLocalFile()).size();
+    copyUnderWay_.store(progress);
+    queue.async([weak = weakOf(this), file, copy = *copy, progress] {
+        const auto copied = copyItem(file.toLocalFile(), copy, [progress](qint64 bytes) {
+            progress->copied = bytes;
+            return true;
+        });
+        Queue::main().async([weak, file, copy, progress, error = copied.error()] {
+            const auto self = weak.lock();
+            if (!self) return (void)removeItem(copy); // its folder is gone as well
+            if (self->copyUnderWay_.load() == progress) self->copyUnderWay_.store({});
+            self->backgroundCopyDidEnd(file, copy, error);
         });
     });
 }
@@ -153,7 +159,7 @@ void HYFileReference::pointAt(const QUrl& url) {
 QString HYFileReference::pathBesideDocument() const {
     const auto repository = fileRepository_.lock();
     const QString document = repository ? repository->documentURL().toLocalFile() : QString();
-    if (document.isEmpty() || documentRelativePath().isEmpty()) return {};
+    if (document.isEmpty() || documentRelativePath().isEmpty() || documentRelativePath().startsWith('/')) return {};
     return QDir::cleanPath(document + '/' + documentRelativePath());
 }
 
@@ -202,6 +208,19 @@ void HYFileReference::updateRelativePaths() {
         documentRelativePath = relativePathRepresentationToPath(path, base.toLocalFile());
     if (const QUrl base = repository->mediaFolderURL(); !base.isEmpty())
         mediaFolderRelativePath = relativePathRepresentationToPath(path, base.toLocalFile());
+}
+
+// Where it was found last; else where it would lie beside the document, which may have moved with it.
+QString HYFileReference::pathOfOriginal() const {
+    if (referenceMode() == HYFileReferenceModeAbsolutePath && fileStatus() != HYFileStatusMissing)
+        return standardizedPath(fileURL().toLocalFile());
+    const QString beside = pathBesideDocument();
+    return beside.isEmpty() ? standardizedPath(originalURL().toLocalFile()) : beside;
+}
+
+void HYFileReference::documentWillMoveTo(const QUrl& document) {
+    if (!document.isEmpty())
+        documentRelativePath = relativePathRepresentationToPath(pathOfOriginal(), document.toLocalFile());
 }
 
 void HYFileReference::setOriginalURL(const QUrl& url, HYFileReferenceMode mode) {
@@ -256,6 +275,13 @@ QVariantMap HYFileReference::dictionaryRepresentation() const {
     put("mediaFolderRelativePath", mediaFolderRelativePath());
     put("filename", filename());
     dictionary["referenceMode"] = qint64(referenceMode());
+    return dictionary;
+}
+
+QVariantMap HYFileReference::dictionaryRepresentationInDocument(const QUrl& document) const {
+    QVariantMap dictionary = dictionaryRepresentation();
+    if (!document.isEmpty())
+        dictionary["documentRelativePath"] = relativePathRepresentationToPath(pathOfOriginal(), document.toLocalFile());
     return dictionary;
 }
 

@@ -8,6 +8,7 @@
 namespace vela {
 
 class HYFileRepository;
+struct MediaProgress;
 
 // How a show keeps a file. The numbers are stored.
 enum HYFileReferenceMode : qint64 { HYFileReferenceModeAbsolutePath = 0, HYFileReferenceModeCopiedIntoDocument = 1 };
@@ -49,7 +50,6 @@ public:
     // Whether the file was found, and did answer, at the last check.
     bool canBeOpened() const;
     qint64 fileSize() const; // 0 when it is not known
-    void updateRelativePaths();
     // Relocates: the identifier stays, and a reference that is copied into the document copies the new file.
     void setOriginalURL(const QUrl& url, HYFileReferenceMode mode);
 
@@ -57,10 +57,16 @@ public:
     bool canOpenOriginalURL() const;
     QString referencedLocationString() const;
     bool revealInFinder() const; // false when the original is gone
+    // How far the copy is that is being made in the background; null without one.
+    std::shared_ptr<const MediaProgress> copyUnderWay() const { return copyUnderWay_.load(); }
 
     // With the keys that it was restored from and does not know.
     QVariantMap dictionaryRepresentation() const;
     QVariantMap dictionaryRepresentationForPasteboard() const;
+    // The same for a document at that place, with the way from there to the original.
+    QVariantMap dictionaryRepresentationInDocument(const QUrl& document) const;
+    // Keeps the way to the original right. Called while the repository still has the place before.
+    void documentWillMoveTo(const QUrl& document);
     QString description() const override;
 
 protected:
@@ -74,10 +80,13 @@ private:
     void pointAt(const QUrl& url);
     HYFileStatus storePlace(const QUrl& url, HYFileStatus status);
     QString pathBesideDocument() const;
+    QString pathOfOriginal() const;
+    void updateRelativePaths();
 
     const Weak<HYFileRepository> fileRepository_;
     const QVariantMap originalRepresentation_;
     std::atomic<HYFileReferenceMode> appliedMode_{HYFileReferenceModeAbsolutePath};
+    std::atomic<std::shared_ptr<MediaProgress>> copyUnderWay_;
 };
 
 // The way from the folder `basePath` to `path`, with ".." as needed; `path` itself when they share only the root.

@@ -6,9 +6,7 @@
 #include "platform/data/Files.h"
 #include "platform/data/Folders.h"
 #include "platform/threads/Log.h"
-#include "platform/threads/MainThread.h"
 #include "platform/threads/Queue.h"
-#include "platform/ui/Alert.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -20,19 +18,8 @@ namespace {
 
 const QString documentPathKey = QStringLiteral("DocumentPath");
 
-Result<void> linkOrCopy(const QString& from, const QString& to) {
-    return linkItem(from, to) ? Result<void>() : copyItem(from, to);
-}
-
 bool liesIn(const QString& path, const QString& folder) {
     return !folder.isEmpty() && path.startsWith(folder + '/');
-}
-
-// Empty unless the package itself holds it. A link could make the next save take in any file of the user.
-QString copyInPackage(const QUrl& package, const QString& name) {
-    const QString folder = HYFileRepository::pathToFileRepositoryInDocument(package), path = folder + '/' + name;
-    const bool isThere = !folder.isEmpty() && isReadableFile(path);
-    return isThere && !QFileInfo(folder).isSymLink() && !QFileInfo(path).isSymLink() ? path : QString();
 }
 
 // Copies keep the time of their file.
@@ -49,50 +36,11 @@ QString copyInOtherWorkingFolder(const QVariantMap& pasted, const QString& ident
     return isCopy && !file.isSymLink() && isReadableFile(path) ? path : QString();
 }
 
-void reportUnsavedFiles(const QStringList& names) {
-    dispatch_async_to_main_if_needed([names] {
-        Alert alert("One or more media files couldn't be saved to the document bundle.",
-                    "These files couldn't be saved to the document:\n\n" + names.join(", ") +
-                        "\n\nPlease make a backup of the document, open it again and relocate the media file with the "
-                        "Replace option for each media source in the document that's missing.");
-        alert.style = Alert::Critical;
-        alert.beginSheet(nullptr, [](int, bool) {});
-    });
-}
-
-// False when the file is gone.
-Result<bool> putIntoPackage(const HYFileReference& reference, const QString& folder) {
-    if (!QDir().mkpath(folder)) {
-        const Error error = posixError(errno ? errno : EACCES, folder);
-        velaLog(LogSaving, 2, QStringLiteral("Failed to create the Files directory at %1.").arg(folder));
-        return error;
-    }
-    const auto logFailure = [&](const QString& reason) {
-        velaLog(LogSaving, 2,
-                QStringLiteral("Failed to save a file to the bundle for file with identifier %1: %2")
-                    .arg(reference.identifier(), reason));
-    };
-    const QString from = reference.fileURL().toLocalFile(), to = folder + '/' + reference.filenameInBundle();
-    if (!isReadableFile(from)) {
-        logFailure("Missing file path.");
-        return false;
-    }
-    // An original that stands in for the copy is not linked: the user may go on to change it.
-    const auto put = reference.fileStatus() == HYFileStatusFound ? linkOrCopy(from, to) : copyItem(from, to);
-    if (put || isSameItem(from, to)) return true;
-    logFailure(QStringLiteral("Can't either hardlink or copy the file from %1 to %2.").arg(from, to));
-    return put.error();
-}
-
 } // namespace
 
 HYFileRepository::~HYFileRepository() {
     if (!tempFolder_.isEmpty()) formerFolders_.append(tempFolder_);
     for (const QString& folder : std::as_const(formerFolders_)) (void)removeItem(folder); // only leftovers
-}
-
-QString HYFileRepository::pathToFileRepositoryInDocument(const QUrl& package) {
-    return package.isLocalFile() ? QDir::cleanPath(package.toLocalFile() + "/Files") : QString();
 }
 
 QUrl HYFileRepository::tempFolderURL() const {
@@ -117,9 +65,13 @@ Ref<HYFileReference> HYFileRepository::fileReferenceForIdentifier(const QString&
     return fileReferences_.value(identifier);
 }
 
-QList<Ref<HYFileReference>> HYFileRepository::copiedReferences() const {
+QList<Ref<HYFileReference>> HYFileRepository::allReferences() const {
     std::lock_guard lock(fileReferencesLock_);
-    auto references = fileReferences_.values();
+    return fileReferences_.values();
+}
+
+QList<Ref<HYFileReference>> HYFileRepository::copiedReferences() const {
+    auto references = allReferences();
     references.removeIf([](const auto& each) {
         return each->referenceMode() != HYFileReferenceModeCopiedIntoDocument ||
                each->fileStatus() != HYFileStatusFound;
@@ -178,14 +130,31 @@ Result<QString> HYFileRepository::placeForCopy(const QString& name) {
 }
 
 void HYFileRepository::documentDidChangeFileURL(const QUrl& url) {
-    {
-        std::lock_guard lock(fileReferencesLock_);
-        documentURL_ = url;
+    linkToVolumeOf(url, {})();
+    removeFormerFolders();
+}
+
+Block HYFileRepository::followDocument(const QUrl& url, const QList<PackageMedium>& written) {
+    return [self = refOf(this), moveTo = linkToVolumeOf(url, written)] {
+        moveTo();
+        Queue::global(Queue::Quality::Utility).async([self] { self->removeFormerFolders(); });
+    };
+}
+
+Block HYFileRepository::linkToVolumeOf(const QUrl& document, const QList<PackageMedium>& written) {
+    QHash<QString, QUrl> links;
+    if (std::lock_guard lock(folderMutex_); !document.isEmpty() && !copiedReferences().isEmpty()) {
+        moveTempFolderToTempFolderOnVolumeWithURL(document);
+        links = linkCopies(document.toLocalFile());
     }
-    std::lock_guard lock(folderMutex_);
-    if (url.isEmpty() || copiedReferences().isEmpty()) return;
-    moveTempFolderToTempFolderOnVolumeWithURL(url);
-    gatherCopies();
+    return [self = refOf(this), document, links, written] {
+        for (const auto& reference : self->allReferences()) reference->documentWillMoveTo(document);
+        {
+            std::lock_guard lock(self->fileReferencesLock_);
+            self->documentURL_ = document;
+        }
+        self->pointAtCopies(links, written);
+    };
 }
 
 // The copies stay behind until they are gathered.
@@ -206,46 +175,86 @@ void HYFileRepository::moveTempFolderToTempFolderOnVolumeWithURL(const QUrl& url
     tempFolder_ = folder;
 }
 
-// Brings in the copies that lie in a former folder or a package. One that does not fit stays where it is. What was just
-// saved to another volume is linked there, not copied a second time.
-void HYFileRepository::gatherCopies() {
+// Links the copies that lie in a former folder or a package into the working folder, and answers their new places. One
+// that can't be linked stays where it is. What was just saved to another volume is linked there.
+QHash<QString, QUrl> HYFileRepository::linkCopies(const QString& document) {
     const QString folder = tempFolderURL().toLocalFile();
-    QStringList stayed;
+    QHash<QString, QUrl> links;
     for (const auto& reference : copiedReferences()) {
         const QString from = reference->fileURL().toLocalFile();
         if (liesIn(from, folder)) continue;
         const bool isInPackage = !formerFolders_.contains(QFileInfo(from).path());
-        const QString saved = copyInPackage(documentURL(), reference->filenameInBundle());
-        const QString newest = !saved.isEmpty() && (isInPackage || isCopyOf(saved, from)) ? saved : from;
+        const QString saved = copyInPackage(document, reference->filenameInBundle());
+        const bool savedServes = !saved.isEmpty() && (isInPackage || isCopyOf(saved, from));
         const QString to = uniquePath(folder + '/' + reference->filenameInBundle(), "_", 1);
-        const QString path = !folder.isEmpty() && linkOrCopy(newest, to) ? to : newest;
-        if (path != from) reference->fileURL = QUrl::fromLocalFile(path);
-        stayed.append(QFileInfo(path).path());
+        const bool isLinked = !folder.isEmpty() && linkItem(savedServes ? saved : from, to);
+        if (isLinked || (isInPackage && savedServes))
+            links.insert(reference->identifier(), QUrl::fromLocalFile(isLinked ? to : saved));
     }
-    formerFolders_.removeIf([&](const QString& former) { return !stayed.contains(former) && removeItem(former); });
+    return links;
+}
+
+void HYFileRepository::pointAtCopies(const QHash<QString, QUrl>& links, const QList<PackageMedium>& written) {
+    QHash<QString, QString> stored, packaged;
+    for (const PackageMedium& medium : written) stored.insert(medium.name, medium.path);
+    for (const auto& reference : copiedReferences()) {
+        const QString name = reference->filenameInBundle();
+        const bool isStored = stored.value(name) == reference->fileURL().toLocalFile();
+        if (const QUrl link = links.value(reference->identifier()); !link.isEmpty() && link != reference->fileURL())
+            reference->fileURL = link;
+        if (isStored) packaged.insert(name, reference->fileURL().toLocalFile());
+    }
+    std::lock_guard lock(fileReferencesLock_);
+    packaged_ = packaged;
+}
+
+// Outside the lock, since many films take a while.
+void HYFileRepository::removeFormerFolders() {
+    QStringList used, unused;
+    for (const auto& reference : copiedReferences()) used.append(QFileInfo(reference->fileURL().toLocalFile()).path());
+    {
+        std::lock_guard lock(folderMutex_);
+        for (const QString& former : std::as_const(formerFolders_))
+            if (!used.contains(former)) unused.append(former);
+        formerFolders_.removeIf([&](const QString& former) { return unused.contains(former); });
+    }
+    for (const QString& folder : std::as_const(unused)) (void)removeItem(folder);
 }
 
 // ---- Saving and reading
 
-Result<QVariantList>
-HYFileRepository::propertyListRepresentationWithSavingDependencies(const QSet<QString>& identifiers,
-                                                                   const QUrl& documentLocation) {
-    QStringList sorted = identifiers.values(), lost;
+HYFileRepository::StoredFiles HYFileRepository::storedFiles(const QSet<QString>& identifiers,
+                                                            const QUrl& document) const {
+    QStringList sorted = identifiers.values();
     sorted.sort();
-    const QString folder = pathToFileRepositoryInDocument(documentLocation);
-    QVariantList list;
+    StoredFiles stored;
     for (const QString& identifier : std::as_const(sorted)) {
         const auto reference = fileReferenceForIdentifier(identifier);
         if (!reference) continue;
-        list.append(reference->dictionaryRepresentation());
-        if (folder.isEmpty() || reference->referenceMode() != HYFileReferenceModeCopiedIntoDocument) continue;
-        std::lock_guard lock(folderMutex_);
-        const auto wasThere = putIntoPackage(*reference, folder);
-        if (!wasThere) return wasThere.error();
-        if (!*wasThere) lost.append(reference->filename());
+        stored.references.append(reference->dictionaryRepresentationInDocument(document));
+        if (reference->referenceMode() != HYFileReferenceModeCopiedIntoDocument) continue;
+        const QString name = reference->filenameInBundle(), path = reference->fileURL().toLocalFile();
+        std::lock_guard lock(fileReferencesLock_);
+        stored.copies.append({.name = name,
+                              .filename = reference->filename(),
+                              .path = path,
+                              .isOwnCopy = reference->fileStatus() == HYFileStatusFound,
+                              .isInPackage = !path.isEmpty() && packaged_.value(name) == path});
     }
-    if (!lost.isEmpty()) reportUnsavedFiles(lost);
-    return list;
+    return stored;
+}
+
+bool HYFileRepository::isTakingCopies(MediaProgress* progress) const {
+    bool isTaking = false;
+    for (const auto& reference : allReferences()) {
+        const auto copy = reference->copyUnderWay();
+        if (!copy) continue;
+        isTaking = true;
+        if (!progress) return true;
+        progress->copied += copy->copied;
+        progress->total += copy->total;
+    }
+    return isTaking;
 }
 
 void HYFileRepository::addFileReferencesFromPropertyList(const QVariantList& list, const QUrl& originalDocumentURL) {
@@ -267,8 +276,11 @@ void HYFileRepository::addStoredReference(const QVariantMap& stored, const QUrl&
     if (reference->referenceMode() == HYFileReferenceModeCopiedIntoDocument) {
         // A package names no file outside of itself; the clipboard may be ahead of the last save.
         QString copy = isPasted ? copyInOtherWorkingFolder(stored, reference->identifier()) : QString();
-        if (copy.isEmpty()) copy = copyInPackage(package, reference->filenameInBundle());
+        if (copy.isEmpty()) copy = copyInPackage(package.toLocalFile(), reference->filenameInBundle());
         fetchCopy(*reference, copy);
+        std::lock_guard lock(fileReferencesLock_);
+        if (!isPasted && package == documentURL_ && !copy.isEmpty())
+            packaged_.insert(reference->filenameInBundle(), reference->fileURL().toLocalFile());
     }
     add(reference);
 }

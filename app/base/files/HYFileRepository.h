@@ -1,7 +1,9 @@
 #pragma once
 
 #include "app/base/files/HYFileReference.h"
+#include "app/base/files/PackageMedia.h"
 #include "app/base/files/WorkingFolderClaim.h"
+#include "platform/threads/Queue.h"
 
 #include <QHash>
 #include <QSet>
@@ -20,22 +22,28 @@ public:
     Property<QUrl> mediaFolderURL{this, "mediaFolderURL"}; // a base for relative paths; may be empty
     QUrl tempFolderURL() const;                            // the working folder; empty until one is needed
     QUrl documentURL() const;                              // empty for a show that was never saved
-    static QString pathToFileRepositoryInDocument(const QUrl& package);
 
     // The document calls this before it is read, and whenever it was saved to or moved to its own place, also the same
-    // as before. The working folder follows it to its volume.
+    // as before. The working folder follows it to its volume, with the copies that can be linked there.
     void documentDidChangeFileURL(const QUrl& url);
+    // The same for a show that runs, in two steps: it makes the links on any thread, and the block that it answers does
+    // the rest on the main one. `written` is what the package holds now.
+    Block followDocument(const QUrl& url, const QList<PackageMedium>& written);
 
     Ref<HYFileReference> addFileReferenceWithFileURL(const QUrl& url, HYFileReferenceMode mode);
     // Copied into the document. None when the data can't be written or the name is no plain file name.
     Ref<HYFileReference> addFileReferenceWithData(const QByteArray& data, const QString& filename);
     Ref<HYFileReference> fileReferenceForIdentifier(const QString& identifier) const;
 
-    // The document's "fileReferences" for these identifiers. Their copies are put into the fresh package at
-    // `documentLocation`, unless that is empty. A copy that is lost already is reported to the user and the save goes
-    // on; one that is there and can't be written fails it, so that the package before stays.
-    Result<QVariantList> propertyListRepresentationWithSavingDependencies(const QSet<QString>& identifiers,
-                                                                          const QUrl& documentLocation);
+    // What a save needs of these files: their entries for a document at that place, and the copies that its package is
+    // to hold. It looks at no disk.
+    struct StoredFiles {
+        QVariantList references;
+        QList<PackageMedium> copies;
+    };
+    StoredFiles storedFiles(const QSet<QString>& identifiers, const QUrl& document) const;
+    // Whether files are being copied into the show at this moment, and how far that is. A save waits for them.
+    bool isTakingCopies(MediaProgress* progress = nullptr) const;
     // Takes in stored references, with their copies from that package and from nowhere else. Entries that make no
     // sense, and those that are here already, are skipped.
     void addFileReferencesFromPropertyList(const QVariantList& list, const QUrl& originalDocumentURL);
@@ -51,10 +59,14 @@ private:
     Result<QString> placeForCopy(const QString& name);
     QString workingFolder();
     void moveTempFolderToTempFolderOnVolumeWithURL(const QUrl& url);
-    void gatherCopies();
+    Block linkToVolumeOf(const QUrl& document, const QList<PackageMedium>& written);
+    QHash<QString, QUrl> linkCopies(const QString& document);
+    void pointAtCopies(const QHash<QString, QUrl>& links, const QList<PackageMedium>& written);
+    void removeFormerFolders();
     void addStoredReference(const QVariantMap& stored, const QUrl& package, bool isPasted);
     void fetchCopy(HYFileReference& reference, const QString& from);
     void add(const Ref<HYFileReference>& reference);
+    QList<Ref<HYFileReference>> allReferences() const;
     QList<Ref<HYFileReference>> copiedReferences() const;
 
     // Held while files are put into the working folder or taken from it. Taken before the other.
@@ -64,6 +76,7 @@ private:
     // Held briefly, so that a lookup never waits for a disk.
     mutable std::mutex fileReferencesLock_;
     QHash<QString, Ref<HYFileReference>> fileReferences_;
+    QHash<QString, QString> packaged_; // by names in the package: the working copies that are stored there, too
     QString tempFolder_;
     QUrl documentURL_;
 };

@@ -72,9 +72,11 @@ Result<QUrl> convert(const ShowPackage& package, const QString& savedWith) {
     if (isSameItem(path, package.path()) || folder.startsWith(pathWithoutLinks(package.path()) + '/') ||
         HYDocumentController::sharedDocumentController().documentForURL(QUrl::fromLocalFile(path)))
         return failure("Choose another name or place for the copy.");
-    const auto converted = ShowPackage(path).replaceWith([&](const ShowPackage& fresh) {
-        const auto copied = copyItem(package.path(), fresh.path());
-        return copied ? fresh.markAsConverted() : copied;
+    const auto converted = ShowPackage(path).replaceWith([&](const ShowPackage& fresh) -> Result<QStringList> {
+        auto converted = copyItem(package.path(), fresh.path());
+        if (converted) converted = fresh.markAsConverted();
+        if (!converted) return converted.error();
+        return QStringList();
     });
     if (!converted) return failure(converted.error().localizedDescription());
     return QUrl::fromLocalFile(path);

@@ -9,7 +9,7 @@
 #include "app/core/document/HYDocumentController.h"
 #include "app/core/document/ShowCommands.h"
 #include "app/core/document/ShowReader.h"
-#include "app/core/document/ShowWriter.h"
+#include "app/core/document/ShowSaver.h"
 #include "app/core/engines/HYPreviewRenderingEngine.h"
 #include "app/core/engines/HYProgramRenderingEngine.h"
 #include "app/core/layers/LayerStack.h"
@@ -33,6 +33,8 @@
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/Menu.h"
 
+#include <QCoreApplication>
+#include <QFileInfo>
 #include <QStandardPaths>
 
 namespace vela {
@@ -94,6 +96,7 @@ void HYDocument::setup() {
     outputDestinationManager = make<HYOutputDestinationManager>(make<HYOutputDestinationContext>(refOf(this)));
     layerSetManager = make<HYLayerSetManager>(refOf(this));
     commands_ = make<ShowCommands>(refOf(this));
+    saver_ = std::make_unique<ShowSaver>(*this);
     driftLog_ = std::make_unique<DriftLog>(
         std::shared_ptr<EngineDrift>(programRenderingEngine, &programRenderingEngine->drift), audioDrift);
     addActions();
@@ -114,9 +117,9 @@ void HYDocument::makeRepositories() {
 }
 
 void HYDocument::addActions() {
-    addAction("saveDocument:", [this](auto&) { saveDocument(Save); });
-    addAction("saveDocumentAs:", [this](auto&) { saveDocument(SaveAs); });
-    addAction("saveDocumentTo:", [this](auto&) { saveDocument(SaveTo); });
+    addAction("saveDocument:", [this](auto&) { beginSaving(Save); });
+    addAction("saveDocumentAs:", [this](auto&) { beginSaving(SaveAs); });
+    addAction("saveDocumentTo:", [this](auto&) { beginSaving(SaveTo); });
     addAction(
         "revertDocumentToSaved:", [this](auto&) { revertDocumentToSaved(); },
         [this](MenuItem&) { return !fileURL().isEmpty() && (undo->isEdited() || mixesAreEdited()); });
@@ -153,6 +156,7 @@ Result<Ref<HYDocument>> HYDocument::open(const QUrl& url, bool isTemplate) {
     } else {
         document->fileURL = QUrl::fromLocalFile(package.path());
         document->fileRepository->documentDidChangeFileURL(document->fileURL());
+        document->saver_->setFingerprint(package.fingerprint());
     }
     auto stored = ShowReader(*document, package).read();
     if (!stored) {
@@ -259,58 +263,70 @@ void HYDocument::stopShow() {
 // ---- Saving
 
 Result<void> HYDocument::saveToURL(const QUrl& url, SaveOperation operation) {
-    const ShowPackage package(url.toLocalFile());
-    if (isCleanedUp_) return posixError(ECANCELED, package.path()); // its layers are gone
-    const auto there = HYDocumentController::sharedDocumentController().documentForURL(url);
-    if (there && there.get() != this) // it would lose its files
-        return Error::describing(PosixErrorDomain, EBUSY,
-                                 "A show of that name is open there. Close it first, or choose another name or place.");
-    layers->finishEdits(); // they are saved, and must not count as changes afterwards
-    const bool isAnotherShow = operation == SaveTo || (operation == SaveAs && !fileURL().isEmpty());
-    const int identifier = isAnotherShow ? newUniqueIdentifier() : uniqueIdentifier();
-    const Block keepIdentities = isAnotherShow ? outputDestinationManager->takeNewIdentities() : [] {};
-    const auto saved = package.replaceWith(
-        [&](const ShowPackage& fresh) { return ShowWriter(*this, stored_, fresh).writeShow(identifier); });
-    if (!saved || operation == SaveTo) keepIdentities();
-    if (!saved || operation == SaveTo) return saved;
-
-    if (isAnotherShow) uniqueIdentifier = identifier;
-    fileURL = QUrl::fromLocalFile(package.path());
-    fileRepository->documentDidChangeFileURL(fileURL());
-    forgetChanges();
-    return {};
+    std::optional<Result<void>> result;
+    saver_->save(url, operation, [&](const Result<void>& saved) { result = saved; });
+    waitWhileSaving([&] { return result.has_value(); });
+    return *result;
 }
 
 Result<void> HYDocument::saveAsTemplateToDestinationURL(const QUrl& url, const QString& description) {
-    if (isCleanedUp_) return posixError(ECANCELED, url.toLocalFile());
-    return ShowPackage(url.toLocalFile()).replaceWith([&](const ShowPackage& fresh) {
-        return ShowWriter(*this, stored_, fresh).writeTemplate(description);
+    std::optional<Result<void>> result;
+    saver_->saveAsTemplate(url, description, [&](const Result<void>& saved) { result = saved; });
+    waitWhileSaving([&] { return result.has_value(); });
+    return *result;
+}
+
+void HYDocument::waitWhileSaving(const std::function<bool()>& isDone) {
+    requireMainThread();
+    const auto self = refOf(this);
+    auto& progress = NMProgressController::sharedController();
+    bool isShown = false;
+    const auto token = savingProgress.observe(this, [&](double fraction) {
+        if (fraction == NotSaving) return;
+        if (!std::exchange(isShown, true)) progress.beginProgress("Saving " + displayName(), "", 0);
+        progress.setProgress(fraction * progress.maximumProgress());
     });
+    while (!isDone())
+        QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
+    if (isShown) progress.endProgress();
+}
+
+QUrl HYDocument::chooseWhereToSave(SaveOperation operation) {
+    commands_->finalizeUserInput();
+    const QUrl url = fileURL();
+    if (!url.isEmpty() && operation == Save) return url;
+    SavePanel panel;
+    panel.title = operation == SaveTo ? "Save a Copy" : "Save";
+    panel.allowedTypes = {ShowPackage::Type};
+    panel.nameFieldStringValue = displayName() + (operation == SaveTo ? " Copy" : "");
+    if (!url.isEmpty()) panel.folder = QFileInfo(url.toLocalFile()).path();
+    const QString path = panel.runModal();
+    return path.isEmpty() ? QUrl() : QUrl::fromLocalFile(path);
+}
+
+bool HYDocument::tellOfSaving(const QUrl& url, SaveOperation operation, const Result<void>& saved) {
+    if (!saved && !saved.error().is(PosixErrorDomain, ECANCELED)) {
+        const QString name = ShowPackage(url.toLocalFile()).name();
+        Alert(QStringLiteral("The document \"%1\" could not be saved.").arg(name), saved.error().localizedDescription())
+            .runModal();
+    } else if (saved && operation != SaveTo) {
+        HYDocumentController::sharedDocumentController().noteNewRecentDocumentURL(url);
+    }
+    return bool(saved);
 }
 
 bool HYDocument::saveDocument(SaveOperation operation) {
     const auto self = refOf(this); // it may be closed while the user chooses
-    commands_->finalizeUserInput();
-    QUrl url = fileURL();
-    if (url.isEmpty() || operation != Save) {
-        SavePanel panel;
-        panel.title = operation == SaveTo ? "Save a Copy" : "Save";
-        panel.allowedTypes = {ShowPackage::Type};
-        panel.nameFieldStringValue = displayName() + (operation == SaveTo ? " Copy" : "");
-        if (!url.isEmpty()) panel.folder = QFileInfo(url.toLocalFile()).path();
-        const QString path = panel.runModal();
-        if (path.isEmpty()) return false;
-        url = QUrl::fromLocalFile(path);
-    }
-    const auto saved = saveToURL(url, operation);
-    if (!saved) {
-        const QString name = ShowPackage(url.toLocalFile()).name();
-        Alert(QStringLiteral("The document \"%1\" could not be saved.").arg(name), saved.error().localizedDescription())
-            .runModal();
-    } else if (operation != SaveTo) {
-        HYDocumentController::sharedDocumentController().noteNewRecentDocumentURL(url);
-    }
-    return bool(saved);
+    const QUrl url = chooseWhereToSave(operation);
+    return !url.isEmpty() && tellOfSaving(url, operation, saveToURL(url, operation));
+}
+
+void HYDocument::beginSaving(SaveOperation operation) {
+    const auto self = refOf(this);
+    const QUrl url = chooseWhereToSave(operation);
+    if (url.isEmpty()) return;
+    saver_->save(url, operation,
+                 [self, url, operation](const Result<void>& saved) { self->tellOfSaving(url, operation, saved); });
 }
 
 bool HYDocument::isDocumentEdited() const {
@@ -366,6 +382,7 @@ bool HYDocument::mayGoOffAir() {
 bool HYDocument::canCloseDocument() {
     const auto self = refOf(this);
     commands_->finalizeUserInput();
+    waitWhileSaving([this] { return !saver_->isSaving(); });
     if (!clearDocumentChangesIfAllowed() && !documentCanClose() && !mayGoOffAir()) return false;
     if (!isDocumentEdited()) return true;
     Alert alert(QStringLiteral("Do you want to save the changes made to the document \"%1\"?").arg(displayName()),
@@ -405,6 +422,7 @@ void HYDocument::cleanup() {
     NotificationCenter::shared().post(HYDocumentWillCloseNotification, this);
     documentIsClosing = true;
     outputDestinationManager->stopForGood(); // first, so that pictures and sound end together
+    saver_->finishWriting();                 // its media must stay until then
     stopRenderingEngine();
     cancelAllDelayed(this);
     driftLog_->stopDriftLogging();

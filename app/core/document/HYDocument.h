@@ -8,6 +8,7 @@ namespace vela {
 
 class DriftLog;
 class ShowCommands;
+class ShowSaver;
 
 // A whole show: it makes all that belongs to one, keeps it in step with the settings, saves it and takes it down. It is
 // made and read on any thread, which waits until the templates are loaded; from then on it belongs to the main one. It
@@ -38,10 +39,16 @@ public:
         SaveAs = 1, // a show that had a file gets a new identifier
         SaveTo = 2  // a copy with an identifier of its own; the show stays as it is
     };
+    // These return when it is done. The show and remote control go on meanwhile, but the user has to wait.
     Result<void> saveToURL(const QUrl& url, SaveOperation operation);
     Result<void> saveAsTemplateToDestinationURL(const QUrl& url, const QString& description);
     // For the user, who is asked for a place if need be and told of a failure. False when nothing was saved.
     bool saveDocument(SaveOperation operation = Save);
+    // The same, and returns when the user has chosen.
+    void beginSaving(SaveOperation operation = Save);
+    // Between 0 and 1 while a save takes its time.
+    static constexpr double NotSaving = -1;
+    Property<double> savingProgress{this, "savingProgress", NotSaving};
     // Also while it is on air.
     bool isDocumentEdited() const;
 
@@ -58,6 +65,11 @@ public:
     void close();
     // Takes the show down for good. A second call does nothing.
     void cleanup();
+    bool isClosed() const { return isCleanedUp_; }
+
+    // ---- For whoever saves it
+    const StoredShow& stored() const { return stored_; }
+    void forgetChanges();
 
 protected:
     void setup() override;
@@ -73,11 +85,15 @@ private:
     bool mayGoOffAir();
     void revertDocumentToSaved();
     bool mixesAreEdited() const;
-    void forgetChanges();
+    QUrl chooseWhereToSave(SaveOperation operation);
+    bool tellOfSaving(const QUrl& url, SaveOperation operation, const Result<void>& saved);
+    // Serves all events but the user's, who sees how far the save is.
+    void waitWhileSaving(const std::function<bool()>& isDone);
 
     StoredShow stored_;
     std::optional<QVariantList> savedMixes_; // as they were set at the last save; none before it runs
     Ref<ShowCommands> commands_;
+    std::unique_ptr<ShowSaver> saver_;
     std::unique_ptr<DriftLog> driftLog_;
     std::vector<Token> observations_;
     Token activity_;

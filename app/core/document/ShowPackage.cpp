@@ -10,10 +10,13 @@
 #include "platform/data/Files.h"
 #include "platform/data/PropertyList.h"
 #include "platform/threads/Log.h"
+#include "platform/threads/Queue.h"
+#include "platform/ui/Alert.h"
 
 #include <QBuffer>
+#include <QCryptographicHash>
 #include <QDir>
-#include <QPixmap>
+#include <QDirIterator>
 #include <QScopeGuard>
 #include <QThread>
 #include <filesystem>
@@ -63,11 +66,22 @@ QByteArray previewOf(const PixelBufferRef& frame) {
     };
     if (!frame) return none("layer container view returned nil content image when trying to create quicklook files");
     const QImage picture = PixelBuffer::image(frame);
-    const QString name = QStringLiteral("%1 x %2").arg(picture.width()).arg(picture.height());
-    const QPixmap shown = imageWithCheckerboardBackground(QPixmap::fromImage(picture)).pixmap(picture.size(), 1.0);
-    if (shown.isNull()) return none("failed to create bitmap representation of image " + name);
     QBuffer file;
-    return shown.save(&file, "JPEG") ? file.data() : none("could not generate quicklook PNG representation of " + name);
+    if (pictureOnCheckerboard(picture).save(&file, "JPEG")) return file.data();
+    return none(QStringLiteral("could not generate quicklook PNG representation of %1 x %2")
+                    .arg(picture.width())
+                    .arg(picture.height()));
+}
+
+void reportLostMedia(const QStringList& names) {
+    Queue::main().async([names] {
+        Alert alert("One or more media files couldn't be saved to the document bundle.",
+                    "These files couldn't be saved to the document:\n\n" + names.join(", ") +
+                        "\n\nPlease make a backup of the document, open it again and relocate the media file with the "
+                        "Replace option for each media source in the document that's missing.");
+        alert.style = Alert::Critical;
+        alert.beginSheet(nullptr, [](int, bool) {});
+    });
 }
 
 } // namespace
@@ -120,14 +134,78 @@ Result<void> ShowPackage::markAsConverted() const {
     return writePropertyListFile(formatPath(), versions(), PropertyListFormat::Xml);
 }
 
-Result<void> ShowPackage::replaceWith(const std::function<Result<void>(const ShowPackage&)>& write) const {
+Result<void> ShowPackage::writeCompositions(const Compositions& kind, const ShowContents& contents,
+                                            QVariantMap& document) const {
+    auto entries = kind.repository.propertyListRepresentationWithSavingDependencies(contents.dependencies, path_);
+    if (!entries) return entries.error();
+    for (const auto& kept : contents.unreadableCompositions) {
+        const QString path = path_ + '/' + kind.folder + '/' + kept.entry.value("filename").toString();
+        if (kept.key != kind.key || QFileInfo::exists(path)) continue; // it has been installed meanwhile
+        if (auto written = writeFileAtomically(path, kept.file); !written) return written;
+        entries->append(kept.entry);
+    }
+    document.insert(kind.key, *entries);
+    return {};
+}
+
+Result<void> ShowPackage::store(const ShowContents& contents, MediaProgress& progress) const {
+    QStringList lost;
+    const auto stored = replaceWith([&](const ShowPackage& fresh) -> Result<QStringList> {
+        QVariantMap document = contents.propertyList;
+        Result<void> written = fresh.writeBasicBundle(contents.latestFrame);
+        for (const Compositions& kind : compositionKinds())
+            if (written) written = fresh.writeCompositions(kind, contents, document);
+        if (written) written = writePropertyListFile(fresh.documentPath(), document);
+        if (!written) return written.error();
+        const bool isReplaced = isSameItem(path_, contents.formerPackage);
+        const auto placed = placeMedia(contents.media, fresh.path(), contents.formerPackage, isReplaced, progress);
+        if (!placed) return placed.error();
+        lost = placed->lost;
+        return placed->staying;
+    });
+    if (stored && !lost.isEmpty()) reportLostMedia(lost);
+    return stored;
+}
+
+QByteArray ShowPackage::fingerprint() const {
+    const auto document = readFile(documentPath());
+    return document ? QCryptographicHash::hash(*document, QCryptographicHash::Sha1) : QByteArray();
+}
+
+Result<void> ShowPackage::replaceWith(const std::function<Result<QStringList>(const ShowPackage&)>& write) const {
     const QString target = QFileInfo::exists(path_) ? pathWithoutLinks(path_) : path_; // a link stays one
     const auto folder = replacementFolder(target);
     if (!folder) return folder.error();
     const auto clearAway = qScopeGuard([&] { (void)removeItem(*folder); });
     const ShowPackage fresh(*folder + '/' + QFileInfo(path_).fileName());
-    if (auto written = write(fresh); !written) return written;
-    return replaceItem(target, fresh.path());
+    const auto staying = write(fresh);
+    if (!staying) return staying.error();
+    return staying->isEmpty() ? replaceItem(target, fresh.path()) : ShowPackage(target).takeOver(fresh, *staying);
+}
+
+// Until the document is exchanged the old show is whole, and from then on the new one.
+Result<void> ShowPackage::takeOver(const ShowPackage& fresh, const QStringList& staying) const {
+    const auto filesIn = [](const ShowPackage& package) {
+        QStringList names;
+        for (QDirIterator files(package.path(), QDir::Files | QDir::Hidden | QDir::System,
+                                QDirIterator::Subdirectories);
+             files.hasNext();)
+            names.append(QDir(package.path()).relativeFilePath(files.next()));
+        return names;
+    };
+    const QString document = QFileInfo(documentPath()).fileName();
+    QStringList names = filesIn(fresh);
+    names.removeOne(document);
+    names.append(document);
+    for (const QString& name : std::as_const(names)) {
+        const QString path = path_ + '/' + name;
+        if (auto made = makeFolder(QFileInfo(path).path()); !made) return made;
+        if (auto replaced = replaceItem(path, fresh.path() + '/' + name); !replaced) return replaced;
+    }
+    for (const QString& medium : staying) names.append("Files/" + medium);
+    for (const QString& name : filesIn(*this))
+        if (!names.contains(name)) (void)removeItem(path_ + '/' + name);
+    return {};
 }
 
 } // namespace vela

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/frames/PixelBuffer.h"
+#include "app/core/document/StoredShow.h"
 #include "platform/object/Result.h"
 
 #include <functional>
@@ -9,7 +9,7 @@ namespace vela {
 
 class HYCompositionRepository;
 
-// The folder in which a show is stored, and its fixed files.
+// The folder in which a show is stored, and its fixed files. From any thread.
 class ShowPackage {
 public:
     static constexpr double CurrentFormatVersion = 3.2;
@@ -33,17 +33,25 @@ public:
     QString documentPath() const { return path_ + QStringLiteral("/Document.plist"); }
     QString formatPath() const { return path_ + QStringLiteral("/Format.plist"); }
 
-    // Makes the folder with all but the show itself. Fails when something is there. Main thread.
-    Result<void> writeBasicBundle(const PixelBufferRef& latestFrame) const;
     // Says that the package has the current format, and leaves the rest as it is.
     Result<void> markAsConverted() const;
 
-    // Has `write` make a package of this name elsewhere, and puts that in this one's place. Whatever happens, at any
-    // moment there is either all that was here before or all of the new one.
-    Result<void> replaceWith(const std::function<Result<void>(const ShowPackage& fresh)>& write) const;
+    // Puts the show in this one's place. At any moment there is either all that was here before or all of the new one;
+    // what the old package has is in the new one before it goes.
+    Result<void> store(const ShowContents& contents, MediaProgress& progress) const;
+    // Tells the stored show from any other that is put in its place. Empty when there is none.
+    QByteArray fingerprint() const;
+
+    // Has `write` make a package of this name elsewhere, and puts that in this one's place. It answers the names of
+    // media that this one has and the new one lacks, since the volume knows no links: then the new files are put among
+    // the old ones, the show itself last.
+    Result<void> replaceWith(const std::function<Result<QStringList>(const ShowPackage& fresh)>& write) const;
 
 private:
+    Result<void> writeBasicBundle(const PixelBufferRef& latestFrame) const;
     Result<void> writeQuickLookFiles(const PixelBufferRef& frame) const;
+    Result<void> writeCompositions(const Compositions& kind, const ShowContents& contents, QVariantMap& document) const;
+    Result<void> takeOver(const ShowPackage& fresh, const QStringList& staying) const;
 
     QString path_;
 };

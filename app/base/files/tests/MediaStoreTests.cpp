@@ -2,7 +2,6 @@
 #include "platform/data/Files.h"
 #include "platform/testing/Testing.h"
 #include "platform/threads/Queue.h"
-#include "platform/ui/Alert.h"
 
 #include <QDir>
 #include <QTemporaryDir>
@@ -36,14 +35,6 @@ struct FullDisk {
 };
 
 struct MediaStore : ::testing::Test {
-    MediaStore() {
-        answerer = Alert::setAnswerer([this](Alert& alert) {
-            alerts << alert.informativeText;
-            return Alert::FirstButton;
-        });
-    }
-    ~MediaStore() override { Alert::setAnswerer(answerer); }
-
     QUrl url(const QString& name) const { return QUrl::fromLocalFile(folder.filePath(name)); }
     QUrl write(const QString& name, const QByteArray& content = "the film") const {
         QDir().mkpath(QFileInfo(folder.filePath(name)).path());
@@ -57,9 +48,12 @@ struct MediaStore : ::testing::Test {
         return package.toLocalFile() + "/Files/" + file->filenameInBundle();
     }
     QVariantList save(const Ref<HYFileReference>& file, const QUrl& package) {
-        const auto list = store->propertyListRepresentationWithSavingDependencies({file->identifier(), "?"}, package);
-        EXPECT_TRUE(list);
-        return list.valueOr({});
+        const auto stored = store->storedFiles({file->identifier(), "?"}, package);
+        MediaProgress progress;
+        const auto placed = placeMedia(stored.copies, package.toLocalFile(), {}, false, progress);
+        EXPECT_TRUE(placed);
+        lost = placed.valueOr({}).lost;
+        return stored.references;
     }
     // In a new store, which takes the place of the one before.
     Ref<HYFileReference> open(const QVariantList& list, const QUrl& package) {
@@ -71,8 +65,7 @@ struct MediaStore : ::testing::Test {
 
     QTemporaryDir folder;
     Ref<HYFileRepository> store = make<HYFileRepository>();
-    QStringList alerts;
-    Alert::Answerer answerer;
+    QStringList lost; // by the last save
 };
 
 struct MediaStoreOnTwoVolumes : MediaStore {
@@ -171,8 +164,7 @@ TEST_F(MediaStore, ALostCopyIsReportedAndTheOriginalTakesItsPlace) {
     auto file = store->addFileReferenceWithFileURL(write("a.mov"), Copied);
     ASSERT_TRUE(removeItem(file->fileURL().toLocalFile()));
     const auto list = save(file, url("A.hyshow"));
-    ASSERT_EQ(alerts.size(), 1);
-    EXPECT_TRUE(alerts[0].contains("\n\na.mov\n\n"));
+    EXPECT_EQ(lost, QStringList("a.mov"));
     file = open(list, url("A.hyshow"));
     EXPECT_EQ(file->referenceMode(), Absolute);
     EXPECT_EQ(file->fileURL(), url("a.mov"));
@@ -242,7 +234,9 @@ TEST_F(MediaStoreOnTwoVolumes, CopiesFollowTheShowOnlyWhenTheyFit) {
     const QString first = file->fileURL().toLocalFile();
     {
         FullDisk full;
-        EXPECT_FALSE(store->propertyListRepresentationWithSavingDependencies({file->identifier()}, package));
+        MediaProgress progress;
+        const auto copies = store->storedFiles({file->identifier()}, package).copies;
+        EXPECT_FALSE(placeMedia(copies, package.toLocalFile(), {}, false, progress));
         store->documentDidChangeFileURL(package);
     }
     EXPECT_EQ(contentOf(file), "the film");

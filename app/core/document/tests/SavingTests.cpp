@@ -3,11 +3,23 @@
 #include "app/core/audio/mixes/HYAudioMixConfiguration.h"
 
 #include <QProcess>
+#include <cerrno>
 #include <csignal>
+#include <dlfcn.h>
 #include <sys/resource.h>
 
 using namespace vela;
 using namespace vela::testing;
+
+static bool knowsLinks = true;
+
+// Stands before the system's, so that any volume can be one without hard links, as USB sticks are.
+extern "C" int linkat(int fromFolder, const char* from, int toFolder, const char* to, int flags) noexcept {
+    static const auto link = reinterpret_cast<decltype(&linkat)>(dlsym(RTLD_NEXT, "linkat"));
+    if (knowsLinks) return link(fromFolder, from, toFolder, to, flags);
+    errno = EPERM;
+    return -1;
+}
 
 namespace {
 
@@ -202,6 +214,65 @@ TEST_F(Saving, WhatIsSetInTheMixesIsNotLostWithoutAQuestion) {
     const auto again = open(path);
     endTurn();
     EXPECT_FALSE(again->isDocumentEdited());
+}
+
+// A cleaner may empty the working folder of a show that is open.
+TEST_F(Saving, MediaThatOnlyTheOldPackageHasAreKept) {
+    for (const bool links : {true, false}) {
+        knowsLinks = links;
+        const auto show = blank();
+        const auto file = show->fileRepository->addFileReferenceWithData("the film", "a.png");
+        show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, file));
+        ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+        ASSERT_TRUE(removeItem(file->fileURL().toLocalFile()));
+        const QString stored = path + "/Files/" + file->filenameInBundle(), copy = folder.filePath("Copy.hyshow");
+        EXPECT_TRUE(show->saveToURL(url, HYDocument::Save));
+        EXPECT_EQ(readFile(stored).valueOr({}), "the film") << links;
+        EXPECT_TRUE(show->saveToURL(QUrl::fromLocalFile(copy), HYDocument::SaveTo));
+        EXPECT_EQ(readFile(copy + "/Files/" + file->filenameInBundle()).valueOr({}), "the film") << links;
+        show->close();
+    }
+    knowsLinks = true;
+    EXPECT_EQ(asked, QStringList());
+}
+
+TEST_F(Saving, WithoutLinksOnlyNewMediaAreCopied) {
+    storeNewsShow();
+    knowsLinks = false;
+    const auto show = open(path);
+    const auto media = [&] { return QDir(path + "/Files").entryInfoList(QDir::Files, QDir::Name); };
+    const QFileInfo before = media().value(0);
+    ASSERT_TRUE(linkItem(before.filePath(), "").error().is(PosixErrorDomain, EPERM));
+    QFile held(before.filePath());
+    ASSERT_TRUE(held.open(QFile::ReadOnly));
+
+    const auto added = addPicture(show, "Added", {8, 8}, Qt::red);
+    show->showController->showMetadata->title = "Later";
+    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    EXPECT_EQ(media().size(), 3);
+    EXPECT_TRUE(isSameItem(before.filePath(), "/proc/self/fd/" + QString::number(held.handle())));
+    show->sourceRepository->removeSource(added);
+    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    EXPECT_EQ(media().size(), 2);
+    knowsLinks = true;
+    show->close();
+    const auto again = open(path);
+    EXPECT_EQ(again->showController->showMetadata->title(), "Later");
+    EXPECT_TRUE(shows(*again, Qt::blue));
+}
+
+TEST_F(Saving, WhatSomebodyElseHasSavedMeanwhileIsNotReplacedWithoutAQuestion) {
+    storeNewsShow();
+    const auto show = open(path);
+    editStored([](QVariantMap& document) { document["theirs"] = 1; });
+    show->showController->showMetadata->title = "Ours";
+    answers = {"Cancel", "Save Anyway"};
+    EXPECT_FALSE(show->saveDocument());
+    EXPECT_EQ(stored(path)["theirs"], 1);
+    EXPECT_TRUE(show->saveDocument());
+    EXPECT_FALSE(stored(path).contains("theirs"));
+    EXPECT_TRUE(show->saveDocument());
+    EXPECT_EQ(asked, QStringList(2, "The document \"News\" has been changed by another program."));
 }
 
 // No file may grow beyond a size, which makes each write of a save fail in its turn, as on a full disk.

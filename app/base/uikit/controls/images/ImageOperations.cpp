@@ -48,17 +48,17 @@ QIcon subimageWithRect(const QIcon& image, const QRectF& rect) {
     });
 }
 
-QIcon imageWithCheckerboardBackground(const QIcon& image) {
-    const QSizeF size = imageSize(image);
-    return highResolutionImage(size, [image, size](QPainter& painter) {
-        const int tile = std::max(2, int(std::max(size.width(), size.height()) / 15));
-        painter.fillRect(QRectF(QPointF(), size), Qt::red); // seen as thin lines between the tiles
-        for (int row = 0; row * tile < size.height(); ++row)
-            for (int column = 0; column * tile < size.width(); ++column)
-                painter.fillRect(QRectF(column * tile + 0.5, row * tile + 0.5, tile - 1, tile - 1),
-                                 (row ^ column) & 1 ? Qt::lightGray : Qt::gray);
-        drawImage(painter, QRectF(QPointF(), size), image);
-    });
+QImage pictureOnCheckerboard(const QImage& picture) {
+    QImage shown(picture.size(), QImage::Format_RGB32);
+    shown.fill(Qt::red); // seen as thin lines between the tiles
+    QPainter painter(&shown);
+    const int tile = std::max(2, std::max(shown.width(), shown.height()) / 15);
+    for (int row = 0; row * tile < shown.height(); ++row)
+        for (int column = 0; column * tile < shown.width(); ++column)
+            painter.fillRect(QRectF(column * tile + 0.5, row * tile + 0.5, tile - 1, tile - 1),
+                             (row ^ column) & 1 ? Qt::lightGray : Qt::gray);
+    painter.drawImage(0, 0, picture);
+    return shown;
 }
 
 QIcon createBadgeCounterImage(unsigned count, const QColor& backgroundColor) {

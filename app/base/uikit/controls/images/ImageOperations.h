@@ -12,8 +12,8 @@ QIcon imageOfPicture(const QImage& picture, const QSizeF& points);
 // As large as it can be within the size, in its proportions and whole points.
 QIcon imageByFittingInSize(const QIcon& image, const QSizeF& size);
 QIcon subimageWithRect(const QIcon& image, const QRectF& rect); // y points down
-// Shows where the picture is transparent. Null for an empty one.
-QIcon imageWithCheckerboardBackground(const QIcon& image);
+// Shows where the picture is transparent. From any thread.
+QImage pictureOnCheckerboard(const QImage& picture);
 // A filled circle of 14 points with the count, at most 9.
 QIcon createBadgeCounterImage(unsigned count, const QColor& backgroundColor);
 

@@ -87,7 +87,9 @@ TEST(Images, AreTintedInTheirShapeAndSharpInEveryResolution) {
               QSizeF(100, 75));
     EXPECT_TRUE(imageNamed("NoSuchImage").isNull());
     EXPECT_TRUE(imageNamed("../../Info").isNull());
-    EXPECT_FALSE(bitmapOf(imageWithCheckerboardBackground(highResolutionImage({8, 8}, [](QPainter&) {}))).isNull());
+    QImage clear(8, 8, QImage::Format_ARGB32);
+    clear.fill(Qt::transparent);
+    EXPECT_EQ(pictureOnCheckerboard(clear).pixelColor(1, 1), Qt::gray);
 }
 
 TEST(QuickLook, IsSmallAndNullForOtherFiles) {

@@ -1,4 +1,4 @@
-#include "app/core/document/ShowWriter.h"
+#include "app/core/document/ShowGatherer.h"
 
 #include "app/base/files/HYFileRepository.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
@@ -16,9 +16,8 @@
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/undo/DocumentUndo.h"
 #include "platform/data/Bundle.h"
-#include "platform/data/Files.h"
-#include "platform/data/PropertyList.h"
 #include "platform/data/Values.h"
+#include "platform/threads/ThreadChecks.h"
 
 namespace vela {
 
@@ -111,36 +110,41 @@ QVariantMap updatedAudioGraph(const QVariant& stored, const QVariant& now) {
 
 } // namespace
 
-ShowWriter::ShowWriter(Show& show, const StoredShow& stored, ShowPackage package)
-    : show_(show), stored_(stored), package_(std::move(package)), document_(stored.propertyList) {}
+ShowGatherer::ShowGatherer(Show& show, const StoredShow& stored, ShowPackage package)
+    : show_(show),
+      package_(std::move(package)),
+      contents_{.propertyList = stored.propertyList, .unreadableCompositions = stored.unreadableCompositions} {
+    requireMainThread();
+}
 
-Result<void> ShowWriter::writeShow(int uniqueIdentifier) {
+ShowContents ShowGatherer::gatherShow(int uniqueIdentifier) {
     const UndoDisabled noUndo(show_.undo);
     auto& title = show_.showController->showMetadata->title;
     if (title().isEmpty()) title = package_.name();
-    if (auto written = writeContent(false); !written) return written;
+    gather(false);
     document_.insert("volatileState", dictionaryRepresentationOfVolatileState());
     document_.insert("uniqueIdentifier", uniqueIdentifier);
-    return writeDocument(false);
+    return finish(false);
 }
 
-Result<void> ShowWriter::writeTemplate(const QString& description) {
+ShowContents ShowGatherer::gatherTemplate(const QString& description) {
     const UndoDisabled noUndo(show_.undo);
-    if (auto written = writeContent(true); !written) return written;
+    gather(true);
     document_.insert("templateMetadata",
                      updated(document_.value("templateMetadata"), QVariantMap{{"description", description}}));
     document_.insert("sources", withoutCallIDs(withoutDevices(document_.value("sources").toList())));
     QVariantMap state = document_.value("documentState").toMap();
     state.insert("outputDestinations", withoutCallIDs(state.value("outputDestinations").toList()));
     document_.insert("documentState", state);
-    return writeDocument(true);
+    return finish(true);
 }
 
-Result<void> ShowWriter::writeContent(bool isTemplate) {
-    if (auto written = package_.writeBasicBundle(show_.programRenderingEngine->latestFrame()); !written) return written;
+void ShowGatherer::gather(bool isTemplate) {
+    contents_.latestFrame = show_.programRenderingEngine->latestFrame();
+    contents_.formerPackage = show_.fileURL().toLocalFile();
     document_.insert("documentState", dictionaryRepresentationOfDocumentState());
 
-    QVariantMap dependencies;
+    QVariantMap& dependencies = contents_.dependencies;
     document_.insert("layers", show_.layers->propertyListRepresentationOfLayers(&dependencies));
     show_.sourceRepository->determineSavingDependencies(dependencies);
     if (isTemplate) removeBuiltInCompositions(dependencies);
@@ -148,34 +152,18 @@ Result<void> ShowWriter::writeContent(bool isTemplate) {
 
     document_.insert("sources", show_.sourceRepository->propertyListRepresentation(dependencies));
     document_.insert("sourceGroups", show_.sourceRepository->groups.dictionaryRepresentationOfStructure());
-    for (const auto& kind : ShowPackage::compositionKinds())
-        if (auto written = writeCompositions(kind, dependencies); !written) return written;
     const QStringList files = dependencies.value("fileReferences").toStringList();
-    const auto references = show_.fileRepository->propertyListRepresentationWithSavingDependencies(
-        QSet<QString>(files.begin(), files.end()), QUrl::fromLocalFile(package_.path()));
-    if (!references) return references.error();
-    document_.insert("fileReferences", *references);
+    const auto stored = show_.fileRepository->storedFiles(QSet<QString>(files.begin(), files.end()),
+                                                          QUrl::fromLocalFile(package_.path()));
+    document_.insert("fileReferences", stored.references);
+    contents_.media = stored.copies;
 
     QVariant& audioGraph = document_["com.marbeck.document.audiograph"];
     audioGraph = updatedAudioGraph(audioGraph, show_.audioMixer->dictionaryRepresentation());
     document_.insert("remoteDataStore", show_.remoteDataStore());
-    return {};
 }
 
-Result<void> ShowWriter::writeCompositions(const ShowPackage::Compositions& kind, const QVariantMap& dependencies) {
-    auto entries = kind.repository.propertyListRepresentationWithSavingDependencies(dependencies, package_.path());
-    if (!entries) return entries.error();
-    for (const auto& kept : stored_.unreadableCompositions) {
-        const QString path = package_.path() + '/' + kind.folder + '/' + kept.entry.value("filename").toString();
-        if (kept.key != kind.key || QFileInfo::exists(path)) continue; // it has been installed meanwhile
-        if (auto written = writeFileAtomically(path, kept.file); !written) return written;
-        entries->append(kept.entry);
-    }
-    document_.insert(kind.key, *entries);
-    return {};
-}
-
-QVariantMap ShowWriter::dictionaryRepresentationOfDocumentState() const {
+QVariantMap ShowGatherer::dictionaryRepresentationOfDocumentState() const {
     QVariantMap state = document_.value("documentState").toMap();
     for (const QString& key : HYOutputDestinationManager::backwardsCompatibleKeys()) state.remove(key);
     state.insert("outputDestinations", show_.outputDestinationManager->dictionaryRepresentations());
@@ -189,7 +177,7 @@ QVariantMap ShowWriter::dictionaryRepresentationOfDocumentState() const {
     return state;
 }
 
-QVariantMap ShowWriter::dictionaryRepresentationOfVolatileState() const {
+QVariantMap ShowGatherer::dictionaryRepresentationOfVolatileState() const {
     QVariantMap state = document_.value("volatileState").toMap();
     state.remove("selectedLayer");
     if (const auto layer = show_.layers->selectedLayer()) state.insert("selectedLayer", layer->identifier());
@@ -201,9 +189,9 @@ QVariantMap ShowWriter::dictionaryRepresentationOfVolatileState() const {
     return state;
 }
 
-Result<void> ShowWriter::writeDocument(bool isTemplate) {
+ShowContents ShowGatherer::finish(bool isTemplate) {
     for (const auto& attachment : show_.attachments()) attachment->write(document_, isTemplate);
-    return writePropertyListFile(package_.documentPath(), document_);
+    return std::move(contents_);
 }
 
 } // namespace vela

@@ -1,0 +1,58 @@
+#include "app/base/files/PackageMedia.h"
+
+#include "app/base/files/HYFileReference.h"
+#include "platform/data/Files.h"
+#include "platform/threads/Log.h"
+
+#include <QDir>
+#include <QFileInfo>
+
+namespace vela {
+
+QString mediaFolderInPackage(const QString& package) {
+    return QDir::cleanPath(package + "/Files");
+}
+
+QString copyInPackage(const QString& package, const QString& name) {
+    if (package.isEmpty()) return {};
+    const QString folder = mediaFolderInPackage(package), path = folder + '/' + name;
+    return isReadableFile(path) && !QFileInfo(folder).isSymLink() && !QFileInfo(path).isSymLink() ? path : QString();
+}
+
+Result<PlacedMedia> placeMedia(const QList<PackageMedium>& media, const QString& freshPackage,
+                               const QString& formerPackage, bool formerIsReplaced, MediaProgress& progress) {
+    PlacedMedia placed;
+    const QString folder = mediaFolderInPackage(freshPackage);
+    if (!media.isEmpty() && !QDir().mkpath(folder)) return posixError(errno ? errno : EACCES, folder);
+
+    QList<std::pair<QString, QString>> copies; // from and to
+    for (const PackageMedium& medium : media) {
+        const QString to = folder + '/' + medium.name, kept = copyInPackage(formerPackage, medium.name);
+        const bool isThere = isReadableFile(medium.path);
+        const bool keptServes = !kept.isEmpty() && (medium.isInPackage || !isThere);
+        if (isThere && medium.isOwnCopy && linkItem(medium.path, to)) continue;
+        if (keptServes && linkItem(kept, to)) continue;
+        if (keptServes && formerIsReplaced) {
+            placed.staying.append(medium.name);
+        } else if (isThere || keptServes) {
+            copies.append({isThere ? medium.path : kept, to});
+            progress.total += QFileInfo(copies.last().first).size();
+        } else {
+            placed.lost.append(medium.filename);
+            velaLog(LogSaving, 2, QStringLiteral("The medium %1 is gone: %2").arg(medium.name, medium.path));
+        }
+    }
+    for (const auto& [from, to] : copies) {
+        const qint64 before = progress.copied;
+        const auto copied = copyItem(from, to, [&](qint64 bytes) {
+            progress.copied = before + bytes;
+            return true;
+        });
+        if (copied) continue;
+        velaLog(LogSaving, 2, QStringLiteral("Can't put %1 into the package as %2").arg(from, to));
+        return copied.error();
+    }
+    return placed;
+}
+
+} // namespace vela

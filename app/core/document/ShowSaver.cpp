@@ -1,0 +1,138 @@
+#include "app/core/document/ShowSaver.h"
+
+#include "app/base/files/HYFileRepository.h"
+#include "app/core/document/HYDocumentController.h"
+#include "app/core/document/ShowGatherer.h"
+#include "app/core/layers/LayerStack.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/undo/DocumentUndo.h"
+#include "platform/threads/ThreadChecks.h"
+#include "platform/ui/Alert.h"
+
+namespace vela {
+
+namespace {
+
+constexpr Seconds BetweenLooks(0.1);
+
+bool mayReplaceOtherChanges(const QString& name) {
+    Alert alert(QStringLiteral("The document \"%1\" has been changed by another program.").arg(name),
+                "If you save now, those changes are lost. To keep both, cancel and choose Save As.",
+                {"Cancel", "Save Anyway"});
+    alert.style = Alert::Critical;
+    return alert.runModal() == Alert::SecondButton;
+}
+
+} // namespace
+
+void ShowSaver::save(const QUrl& url, HYDocument::SaveOperation operation, Completion completion) {
+    append({.package = ShowPackage(url.toLocalFile()), .operation = operation, .completion = std::move(completion)});
+}
+
+void ShowSaver::saveAsTemplate(const QUrl& url, const QString& description, Completion completion) {
+    append(
+        {.package = ShowPackage(url.toLocalFile()), .description = description, .completion = std::move(completion)});
+}
+
+void ShowSaver::append(Save save) {
+    requireMainThread();
+    saves_.push_back(std::make_shared<Save>(std::move(save)));
+    if (saves_.size() == 1) begin(saves_.front());
+}
+
+void ShowSaver::begin(const SaveRef& save) {
+    const auto document = refOf(&document_); // until the save has ended
+    const QUrl url = QUrl::fromLocalFile(save->package.path());
+    const auto there = HYDocumentController::sharedDocumentController().documentForURL(url);
+    if (there && there != document) // it would lose its files
+        return end(save,
+                   Error::describing(PosixErrorDomain, EBUSY,
+                                     "A show of that name is open there. Close it first, or choose another name or "
+                                     "place."));
+    queue_.async([this, document, save, known = fingerprint_] {
+        const QByteArray found = save->operation == HYDocument::Save ? save->package.fingerprint() : QByteArray();
+        Queue::main().async([this, document, save, isForeign = !found.isEmpty() && found != known] {
+            if (isForeign && !document->isClosed() && !mayReplaceOtherChanges(save->package.name()))
+                return end(save, posixError(ECANCELED, save->package.path()));
+            waitForCopies(save);
+        });
+    });
+}
+
+void ShowSaver::waitForCopies(const SaveRef& save) {
+    const auto document = refOf(&document_);
+    if (document->isClosed()) return end(save, posixError(ECANCELED, save->package.path()));
+    progress_ = std::make_shared<MediaProgress>();
+    const bool isTaking = document->fileRepository->isTakingCopies(progress_.get());
+    if (!progressTimer_.isActive()) progressTimer_ = Timer(Queue::main(), Seconds(0.25), [this] { showProgress(); });
+    if (!isTaking) return write(save);
+    Queue::main().after(BetweenLooks, [this, document, save] { waitForCopies(save); });
+}
+
+void ShowSaver::write(const SaveRef& save) {
+    progress_ = std::make_shared<MediaProgress>();
+    queue_.async([this, document = refOf(&document_), save, contents = gather(*save), progress = progress_] {
+        const auto stored = save->package.store(contents, *progress);
+        QByteArray fingerprint;
+        Block followDocument;
+        if (stored && save->operation && save->operation != HYDocument::SaveTo) {
+            fingerprint = save->package.fingerprint();
+            followDocument =
+                document->fileRepository->followDocument(QUrl::fromLocalFile(save->package.path()), contents.media);
+        }
+        Queue::main().async([this, document, save, stored, fingerprint, followDocument] {
+            if (followDocument && !document->isClosed()) adopt(*save, fingerprint, followDocument);
+            end(save, stored);
+        });
+    });
+}
+
+ShowContents ShowSaver::gather(Save& save) {
+    if (!save.operation)
+        return ShowGatherer(document_, document_.stored(), save.package).gatherTemplate(save.description);
+    document_.layers->finishEdits(); // they are saved, and must not count as changes afterwards
+    const bool isAnotherShow = save.operation == HYDocument::SaveTo ||
+                               (save.operation == HYDocument::SaveAs && !document_.fileURL().isEmpty());
+    save.identifier = isAnotherShow ? Show::newUniqueIdentifier() : document_.uniqueIdentifier();
+    if (isAnotherShow) save.keepIdentities = document_.outputDestinationManager->takeNewIdentities();
+    ShowContents contents = ShowGatherer(document_, document_.stored(), save.package).gatherShow(save.identifier);
+    if (save.operation == HYDocument::SaveTo)
+        std::exchange(save.keepIdentities, [] {})();
+    else
+        document_.forgetChanges(); // what is changed from now on is not in this save
+    return contents;
+}
+
+void ShowSaver::adopt(const Save& save, const QByteArray& fingerprint, const Block& followDocument) {
+    fingerprint_ = fingerprint;
+    document_.uniqueIdentifier = save.identifier;
+    document_.fileURL = QUrl::fromLocalFile(save.package.path());
+    followDocument();
+}
+
+void ShowSaver::end(const SaveRef& save, const Result<void>& result) {
+    const auto document = refOf(&document_);
+    const bool hasGathered = save->identifier != 0;
+    if (!result && hasGathered) {
+        save->keepIdentities();
+        if (save->operation != HYDocument::SaveTo) document->undo->updateChangeCountWithNonUndoableChange();
+    }
+    saves_.pop_front();
+    if (saves_.empty()) {
+        progressTimer_ = {};
+        document->savingProgress = HYDocument::NotSaving;
+    }
+    save->completion(result);
+    if (!saves_.empty()) begin(saves_.front());
+}
+
+void ShowSaver::showProgress() {
+    const qint64 total = progress_->total;
+    document_.savingProgress = total > 0 ? std::min(1.0, double(progress_->copied) / double(total)) : 0;
+}
+
+void ShowSaver::finishWriting() const {
+    queue_.sync([] {});
+}
+
+} // namespace vela
