@@ -6,6 +6,7 @@
 #include "app/base/uikit/controls/menus/HYMenu.h"
 #include "app/launch/HYApplication.h"
 #include "app/launch/QuitSignals.h"
+#include "app/launch/SessionEnd.h"
 #include "app/launch/preferences/SS_PrefsController.h"
 #include "libs/networking/NMOnlineDefaults.h"
 #include "platform/data/UserDefaults.h"
@@ -19,6 +20,7 @@
 #include <QFileInfo>
 #include <QKeyEvent>
 #include <QMenuBar>
+#include <QSessionManager>
 #include <QUrl>
 #include <algorithm>
 #include <source_location>
@@ -91,7 +93,13 @@ HYAppDelegate::HYAppDelegate(HYApplication& application) : application_(applicat
     delegate = this;
     QObject::connect(&application, &QCoreApplication::aboutToQuit, &application, [this] { takeDown(); });
     application.setQuitOnLastWindowClosed(false);
-    handleQuitSignals([this] { quit(); });
+    handleQuitSignals([this] { quitUnasked(); });
+    outliveSessionManager();
+    QObject::connect(
+        &application, &QGuiApplication::commitDataRequest, &application,
+        [this](QSessionManager& session) { askBeforeSessionEnds(session); }, Qt::DirectConnection);
+    QObject::connect(&application, &HYApplication::quitRequested, &application,
+                     [this] { sessionMayEnd_ ? quit() : quitUnasked(); });
     // Its first user waits for the server a little, so it had better be asked by now.
     Queue::global().async([] { NMOnlineDefaults::sharedOnlineDefaults(); });
 
@@ -163,6 +171,18 @@ void HYAppDelegate::quit() {
     application_.firstInstance().stop();
     LaunchSteps::run(LaunchSteps::ShouldTerminate);
     QCoreApplication::exit(); // `quit` would stay when a window does not want to close
+}
+
+void HYAppDelegate::quitUnasked() {
+    if (!isQuitting_) LaunchSteps::run(LaunchSteps::IsEndedFromOutside);
+    quit();
+}
+
+void HYAppDelegate::askBeforeSessionEnds(QSessionManager& session) {
+    if (isQuitting_ || !session.allowsInteraction()) return;
+    sessionMayEnd_ = mayQuit();
+    if (!sessionMayEnd_) session.cancel();
+    session.release();
 }
 
 void HYAppDelegate::takeDown() {

@@ -5,6 +5,7 @@
 #include <memory>
 
 class QMenuBar;
+class QSessionManager;
 class QUrl;
 
 namespace vela {
@@ -26,6 +27,8 @@ public:
     // Stops everything in its order and ends the event loop, unless the user wants to stay. `quit` does not ask.
     void terminate();
     void quit();
+    // The same for an end from outside, when nobody can be asked: what is not saved is kept for the next launch.
+    void quitUnasked();
 
     // A web address of ours ("velacast2://api/v1/…"). False when it isn't for us.
     bool handleURL(const QUrl& url);
@@ -40,12 +43,14 @@ private:
     void openUntitledFile();
     void windowWillClose(bool mayOfferDocument);
     void takeDown();
+    void askBeforeSessionEnds(QSessionManager& session);
 
     HYApplication& application_;
     std::unique_ptr<HYMenu> mainMenu_;
     Token windowsToken_;
     QStringList waitingFiles_;
     bool isRunning_ = false, isQuitting_ = false, isDown_ = false;
+    bool sessionMayEnd_ = false; // says the user
 };
 
 } // namespace vela

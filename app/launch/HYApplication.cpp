@@ -147,6 +147,10 @@ void HYApplication::reportException(const Exception& exception) {
 // ---- Files and URLs from outside
 
 bool HYApplication::event(QEvent* event) {
+    if (event->type() == QEvent::Quit) {
+        Q_EMIT quitRequested();
+        return true;
+    }
     if (event->type() != QEvent::FileOpen) return QApplication::event(event);
     auto* request = static_cast<QFileOpenEvent*>(event);
     open({request->file().isEmpty() ? request->url().toString() : request->file()});

@@ -32,6 +32,8 @@ public:
 Q_SIGNALS:
     // From the desktop, the command line or a second start. Held back until `resumeOpening`.
     void openRequested(const QString& fileOrUrl);
+    // The session ends.
+    void quitRequested();
 
 public:
     void open(const QStringList& filesAndUrls);

@@ -21,6 +21,7 @@ void note(int) {
 } // namespace
 
 void handleQuitSignals(std::function<void()> quit) {
+    std::signal(SIGHUP, SIG_IGN); // also for the processes that are started from now on
     requests = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     if (requests < 0) return; // then the system ends the process as usual
     auto* notifier = new QSocketNotifier(requests, QSocketNotifier::Read, qApp);
@@ -31,7 +32,7 @@ void handleQuitSignals(std::function<void()> quit) {
     struct sigaction action {};
     action.sa_handler = note;
     action.sa_flags = int(SA_RESETHAND) | SA_RESTART;
-    for (int signal : {SIGTERM, SIGINT, SIGHUP}) sigaction(signal, &action, nullptr);
+    for (int signal : {SIGTERM, SIGINT}) sigaction(signal, &action, nullptr);
 }
 
 } // namespace vela

@@ -4,8 +4,8 @@
 
 namespace vela {
 
-// Calls the handler on the main thread when the system or a terminal asks the process to end. A second request ends it
-// at once. Once, when the event loop is there.
+// Calls the handler on the main thread when the system, or a key in the terminal, asks the process to end. A second
+// request ends it at once. A terminal that is closed ends nothing. Once, when the event loop is there.
 void handleQuitSignals(std::function<void()> quit);
 
 } // namespace vela

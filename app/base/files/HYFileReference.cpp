@@ -142,7 +142,9 @@ void HYFileReference::takeCopyInBackground(const QUrl& file) {
 }
 
 void HYFileReference::backgroundCopyDidEnd(const QUrl& file, const QString& copy, const Error& error) {
-    const bool isWanted = referenceMode() == HYFileReferenceModeCopiedIntoDocument && fileURL() == file;
+    const auto repository = fileRepository_.lock();
+    const bool isWanted = repository && !repository->isClosed() &&
+                          referenceMode() == HYFileReferenceModeCopiedIntoDocument && fileURL() == file;
     if (isWanted && !QFileInfo(copy).dir().exists()) return takeCopyInBackground(file); // the show has moved meanwhile
     if (error || !isWanted) (void)removeItem(copy);
     if (!isWanted) return;

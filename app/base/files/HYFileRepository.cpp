@@ -36,11 +36,49 @@ QString copyInOtherWorkingFolder(const QVariantMap& pasted, const QString& ident
     return isCopy && !file.isSymLink() && isReadableFile(path) ? path : QString();
 }
 
+// On the volume of the document. Among the user's data if that is there, too: many systems empty the temporary folder
+// when they start, and what a crash leaves must outlast that.
+QString folderForCopies(const QString& document) {
+    const QString own = applicationSupportFolder() + "/Working Copies";
+    const auto home = volumeOf(own), volume = volumeOf(document.isEmpty() ? own : document);
+    const bool isAtHome = home && volume && home->identifier == volume->identifier;
+    return isAtHome && makePrivateFolder(own) ? own : temporaryFolderOnVolume(document.isEmpty() ? own : document);
+}
+
 } // namespace
 
 HYFileRepository::~HYFileRepository() {
-    if (!tempFolder_.isEmpty()) formerFolders_.append(tempFolder_);
-    for (const QString& folder : std::as_const(formerFolders_)) (void)removeItem(folder); // only leftovers
+    close(false);
+}
+
+void HYFileRepository::close(bool keepsCopies) {
+    isClosed_ = true;
+    std::lock_guard lock(folderMutex_);
+    if (!tempFolderURL().isEmpty()) formerFolders_.append(tempFolderURL().toLocalFile());
+    for (const QString& folder : std::exchange(formerFolders_, {}))
+        if (!keepsCopies) (void)removeItem(folder);
+    std::lock_guard briefly(fileReferencesLock_);
+    tempFolder_.clear();
+}
+
+void HYFileRepository::keepCopiesFor(const QString& path) {
+    std::lock_guard lock(folderMutex_);
+    for (WorkingFolderClaim& claim : claims_) claim.keepFor(path);
+}
+
+void HYFileRepository::takeOverCopies(const QVariantMap& paths) {
+    std::lock_guard lock(folderMutex_);
+    QStringList folders;
+    for (const QVariant& path : paths)
+        if (const QFileInfo folder(QFileInfo(path.toString()).path()); !QUuid(folder.fileName()).isNull())
+            folders.append(folder.filePath());
+    folders.removeDuplicates();
+    folders.removeIf([](const QString& folder) { return !QFileInfo(folder).isDir(); });
+    for (const QString& folder : std::as_const(folders)) claims_.emplace_back(folder);
+    leftCopies_ = paths;
+    formerFolders_ = folders.mid(1);
+    std::lock_guard briefly(fileReferencesLock_);
+    tempFolder_ = folders.value(0);
 }
 
 QUrl HYFileRepository::tempFolderURL() const {
@@ -160,7 +198,7 @@ Block HYFileRepository::linkToVolumeOf(const QUrl& document, const QList<Package
 // The copies stay behind until they are gathered.
 void HYFileRepository::moveTempFolderToTempFolderOnVolumeWithURL(const QUrl& url) {
     const QString current = tempFolderURL().toLocalFile();
-    QString general = url.isLocalFile() ? temporaryFolderOnVolume(url.toLocalFile()) : QString();
+    QString general = folderForCopies(url.toLocalFile());
     if (general.isEmpty() && current.isEmpty()) general = temporaryFolder();
     velaLog(LogLoading, 3,
             QStringLiteral("tempFolderURL:%1 generalTempFolder:%2 for URL:%3").arg(current, general, url.toString()));
@@ -276,10 +314,16 @@ void HYFileRepository::addStoredReference(const QVariantMap& stored, const QUrl&
     if (reference->referenceMode() == HYFileReferenceModeCopiedIntoDocument) {
         // A package names no file outside of itself; the clipboard may be ahead of the last save.
         QString copy = isPasted ? copyInOtherWorkingFolder(stored, reference->identifier()) : QString();
+        if (const QString left = leftCopies_.value(reference->filenameInBundle()).toString(); isReadableFile(left)) {
+            reference->fileURL = QUrl::fromLocalFile(left);
+            reference->fileStatus = HYFileStatusFound;
+            return add(reference);
+        }
         if (copy.isEmpty()) copy = copyInPackage(package.toLocalFile(), reference->filenameInBundle());
+        if (copy.isEmpty()) copy = copyInPackage(documentURL().toLocalFile(), reference->filenameInBundle());
         fetchCopy(*reference, copy);
         std::lock_guard lock(fileReferencesLock_);
-        if (!isPasted && package == documentURL_ && !copy.isEmpty())
+        if (!documentURL_.isEmpty() && liesIn(copy, documentURL_.toLocalFile()))
             packaged_.insert(reference->filenameInBundle(), reference->fileURL().toLocalFile());
     }
     add(reference);

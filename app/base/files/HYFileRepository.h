@@ -13,7 +13,8 @@ namespace vela {
 
 // The media store of one show: all its file references, by identifier. The show's own copies lie in a private working
 // folder on the volume of the document, so that saving and opening only link them into and out of the package. The
-// folder goes with the store; one that a crash has left goes when the next is made beside it. Safe from any thread.
+// folder goes when the document closes; one that a crash has left goes when the next is made beside it, unless it
+// belongs to a recovery copy of the show. Safe from any thread.
 class HYFileRepository : public Object {
 public:
     HYFileRepository() = default;
@@ -42,6 +43,13 @@ public:
         QList<PackageMedium> copies;
     };
     StoredFiles storedFiles(const QSet<QString>& identifiers, const QUrl& document) const;
+    // The working copies then outlive a program that ends, for as long as there is something at that path.
+    void keepCopiesFor(const QString& path);
+    // For a show that is read from such a recovery copy: takes over what it had, by the names in a package.
+    void takeOverCopies(const QVariantMap& paths);
+    // The show has closed. Nobody asks for its copies any more.
+    void close(bool keepsCopies);
+    bool isClosed() const { return isClosed_; }
     // Whether files are being copied into the show at this moment, and how far that is. A save waits for them.
     bool isTakingCopies(MediaProgress* progress = nullptr) const;
     // Takes in stored references, with their copies from that package and from nowhere else. Entries that make no
@@ -76,6 +84,8 @@ private:
     // Held briefly, so that a lookup never waits for a disk.
     mutable std::mutex fileReferencesLock_;
     QHash<QString, Ref<HYFileReference>> fileReferences_;
+    std::atomic<bool> isClosed_ = false;
+    QVariantMap leftCopies_;
     QHash<QString, QString> packaged_; // by names in the package: the working copies that are stored there, too
     QString tempFolder_;
     QUrl documentURL_;

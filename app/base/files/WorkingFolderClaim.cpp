@@ -22,14 +22,24 @@ static bool tryLock(const FileDescriptor& folder) {
 }
 
 // Marked only once it is locked; a folder without the mark is never removed.
-WorkingFolderClaim::WorkingFolderClaim(const QString& folder) : lock_(openFolder(folder)) {
+WorkingFolderClaim::WorkingFolderClaim(const QString& folder) : folder_(folder), lock_(openFolder(folder)) {
     if (tryLock(lock_)) QFile(markIn(folder)).open(QIODevice::WriteOnly);
+}
+
+void WorkingFolderClaim::keepFor(const QString& path) {
+    const QString mark = markIn(folder_);
+    if (QFile::exists(mark)) (void)writeFileAtomically(mark, QFile::encodeName(path));
+}
+
+bool WorkingFolderClaim::isClaimed(const QString& folder) {
+    return !tryLock(FileDescriptor(openFolder(folder)));
 }
 
 void WorkingFolderClaim::removeAbandonedFolders(const QString& parent) {
     for (const QString& name : QDir(parent).entryList(QDir::Dirs | QDir::NoDotAndDotDot | QDir::NoSymLinks)) {
         const QString folder = parent + '/' + name;
-        if (!QFile::exists(markIn(folder))) continue;
+        const auto owner = readFile(markIn(folder));
+        if (!owner || (!owner->isEmpty() && QFile::exists(QFile::decodeName(*owner)))) continue;
         if (const FileDescriptor lock(openFolder(folder)); tryLock(lock)) (void)removeItem(folder); // or next time
     }
 }

@@ -19,7 +19,8 @@ public:
         Init,                // the delegate comes up
         WillFinishLaunching, // before the first window
         DidFinishLaunching,  // the application runs
-        ShouldTerminate,     // the user wants to quit
+        IsEndedFromOutside,  // it has to quit, and nobody can be asked
+        ShouldTerminate,     // the user wants to quit, or has to
         WillTerminate,       // nothing runs after these
     };
 

@@ -63,6 +63,8 @@ bool offerKeyToAllShows(const QKeyEvent& key) {
 const bool entries = [] {
     LaunchSteps::provide("DocumentController", [] { HYMenu::setTriggerHandler(offerKeyToAllShows); });
     LaunchSteps::provide("WebEngine", [] { WebEngine::openWhen([] { return controller().isOffAir(); }); });
+    LaunchSteps::provide("RecoveryCopies", [] { controller().offerRecoveryCopies(); });
+    LaunchSteps::provide("KeepChanges", [] { controller().keepChanges(); });
     LaunchSteps::provide("StopOutputs", [] { controller().stopAllOutputs(); });
     LaunchSteps::provide("CloseDocuments", [] {
         controller().closeAllDocuments();

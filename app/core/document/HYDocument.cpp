@@ -9,6 +9,7 @@
 #include "app/core/document/HYDocumentController.h"
 #include "app/core/document/ShowCommands.h"
 #include "app/core/document/ShowReader.h"
+#include "app/core/document/ShowRecovery.h"
 #include "app/core/document/ShowSaver.h"
 #include "app/core/engines/HYPreviewRenderingEngine.h"
 #include "app/core/engines/HYProgramRenderingEngine.h"
@@ -97,6 +98,7 @@ void HYDocument::setup() {
     layerSetManager = make<HYLayerSetManager>(refOf(this));
     commands_ = make<ShowCommands>(refOf(this));
     saver_ = std::make_unique<ShowSaver>(*this);
+    recovery_ = std::make_unique<ShowRecovery>(*this);
     driftLog_ = std::make_unique<DriftLog>(
         std::shared_ptr<EngineDrift>(programRenderingEngine, &programRenderingEngine->drift), audioDrift);
     addActions();
@@ -158,17 +160,36 @@ Result<Ref<HYDocument>> HYDocument::open(const QUrl& url, bool isTemplate) {
         document->fileRepository->documentDidChangeFileURL(document->fileURL());
         document->saver_->setFingerprint(package.fingerprint());
     }
-    auto stored = ShowReader(*document, package).read();
-    if (!stored) {
-        dispatch_async_to_main_if_needed([document] { document->cleanup(); });
-        return stored.error();
-    }
-    document->stored_ = std::move(*stored);
+    auto read = document->read(package);
+    if (!read) return read;
     // Else a stream key that is changed in one show of a template would change in all.
     if (isTemplate) document->outputDestinationManager->takeNewIdentities();
     auto& title = document->showController->showMetadata->title;
     if (!isTemplate && title().isEmpty()) title = package.name();
-    return document;
+    return read;
+}
+
+Result<Ref<HYDocument>> HYDocument::withRecoveryCopy(const RecoveryCopy& copy) {
+    const auto document = make<HYDocument>();
+    const UndoDisabled noUndo(document->undo);
+    document->fileURL = copy.document;
+    document->fileRepository->documentDidChangeFileURL(copy.document);
+    document->fileRepository->takeOverCopies(copy.media);
+    document->saver_->setFingerprint(copy.fingerprint);
+    document->recovery_->takeOver(copy);
+    auto read = document->read(copy.package);
+    document->undo->updateChangeCountWithNonUndoableChange();
+    return read;
+}
+
+Result<Ref<HYDocument>> HYDocument::read(const ShowPackage& package) {
+    auto stored = ShowReader(*this, package).read();
+    if (!stored) {
+        dispatch_async_to_main_if_needed([self = refOf(this)] { self->cleanup(); });
+        return stored.error();
+    }
+    stored_ = std::move(*stored);
+    return refOf(this);
 }
 
 // ---- Running
@@ -187,6 +208,7 @@ void HYDocument::activate() {
     startRenderingEngine();
     for (const auto& attachment : attachments()) attachment->activate();
     savedMixes_ = settingsOfMixes(*audioMixer);
+    recovery_->begin();
     documentIsOpening = false;
     Queue::main().async([self = refOf(this)] { // when its windows are there
         if (!self->isCleanedUp_) self->outputDestinationManager->restoreActivity();
@@ -329,10 +351,13 @@ void HYDocument::beginSaving(SaveOperation operation) {
                  [self, url, operation](const Result<void>& saved) { self->tellOfSaving(url, operation, saved); });
 }
 
-bool HYDocument::isDocumentEdited() const {
+bool HYDocument::hasUnsavedChanges() const {
     const auto manager = undoManager(); // a step counts only when it is complete
-    return undo->isEdited() || (manager && manager->groupingLevel() > 0 && manager->canUndo()) || mixesAreEdited() ||
-           !documentCanClose();
+    return undo->isEdited() || (manager && manager->groupingLevel() > 0 && manager->canUndo()) || mixesAreEdited();
+}
+
+bool HYDocument::isDocumentEdited() const {
+    return hasUnsavedChanges() || !documentCanClose();
 }
 
 // Most of what is set in a mix has no undo, and so is not counted there.
@@ -356,8 +381,14 @@ void HYDocument::revertDocumentToSaved() {
 // ---- Closing
 
 bool HYDocument::documentCanClose() const {
-    return showController->showState() == HYLiveState::Off && !commands_->isRunning(ShowCommands::Recording) &&
-           !commands_->isRunning(ShowCommands::Stream);
+    return showController->showState() == HYLiveState::Off && namesOfLiveOutputs().isEmpty();
+}
+
+QStringList HYDocument::namesOfLiveOutputs() const {
+    QStringList names;
+    for (const auto& output : outputDestinationManager->toArray())
+        if (output->isActive()) names.append(output->title());
+    return names;
 }
 
 bool HYDocument::clearDocumentChangesIfAllowed() {
@@ -370,9 +401,10 @@ bool HYDocument::clearDocumentChangesIfAllowed() {
 }
 
 bool HYDocument::mayGoOffAir() {
-    Alert alert("velaCast is currently recording or streaming.",
-                "You are about to close the document while velaCast is recording or streaming a show. This may render "
-                "the currently running recording unusable.",
+    const QStringList outputs = namesOfLiveOutputs();
+    Alert alert("The show is live.",
+                (outputs.isEmpty() ? QString() : "Live now: " + outputs.join(", ") + ".\n\n") +
+                    "Closing the document ends it for everybody who watches.",
                 {"Continue Show", "Close Document"});
     alert.style = Alert::Critical;
     alert.setDefaultButtonIndex(0, 0);
@@ -384,7 +416,7 @@ bool HYDocument::canCloseDocument() {
     commands_->finalizeUserInput();
     waitWhileSaving([this] { return !saver_->isSaving(); });
     if (!clearDocumentChangesIfAllowed() && !documentCanClose() && !mayGoOffAir()) return false;
-    if (!isDocumentEdited()) return true;
+    if (!hasUnsavedChanges()) return true;
     Alert alert(QStringLiteral("Do you want to save the changes made to the document \"%1\"?").arg(displayName()),
                 "Your changes will be lost if you don't save them.",
                 {fileURL().isEmpty() ? "Save…" : "Save", "Cancel", "Don't Save"});
@@ -432,6 +464,7 @@ void HYDocument::cleanup() {
     programRenderingEngine->cleanup();
     previewRenderingEngine->cleanup();
     sourceRepository->cleanup();
+    fileRepository->close(recovery_->end());
     outputDestinationManager->cleanup();
     showController->cleanup();
     audioMixer->cleanup();

@@ -7,8 +7,11 @@
 namespace vela {
 
 class DriftLog;
+class ShowPackage;
 class ShowCommands;
+class ShowRecovery;
 class ShowSaver;
+struct RecoveryCopy;
 
 // A whole show: it makes all that belongs to one, keeps it in step with the settings, saves it and takes it down. It is
 // made and read on any thread, which waits until the templates are loaded; from then on it belongs to the main one. It
@@ -20,6 +23,8 @@ public:
     // Neither looks at the format's version: that is for the document controller. A show from a template is untitled.
     static Result<Ref<HYDocument>> withContentsOfURL(const QUrl& url);
     static Result<Ref<HYDocument>> withContentsOfTemplateURL(const QUrl& url);
+    // As it was before the program ended without a question.
+    static Result<Ref<HYDocument>> withRecoveryCopy(const RecoveryCopy& copy);
 
     // Starts the engines, and follows the settings from now on. Once.
     void activate();
@@ -49,11 +54,12 @@ public:
     // Between 0 and 1 while a save takes its time.
     static constexpr double NotSaving = -1;
     Property<double> savingProgress{this, "savingProgress", NotSaving};
+    bool hasUnsavedChanges() const;
     // Also while it is on air.
     bool isDocumentEdited() const;
 
     // ---- Closing
-    // False while the show, a recording or a stream runs.
+    // False while the show or any of its outputs runs.
     bool documentCanClose() const;
     // In kiosk mode, for a show that wants it: forgets that there are changes.
     bool clearDocumentChangesIfAllowed();
@@ -69,6 +75,8 @@ public:
 
     // ---- For whoever saves it
     const StoredShow& stored() const { return stored_; }
+    const ShowSaver& saver() const { return *saver_; }
+    ShowRecovery& recovery() { return *recovery_; }
     void forgetChanges();
 
 protected:
@@ -76,6 +84,7 @@ protected:
 
 private:
     static Result<Ref<HYDocument>> open(const QUrl& url, bool isTemplate);
+    Result<Ref<HYDocument>> read(const ShowPackage& package);
     void makeRepositories();
     void addActions();
     void followSetting(const QString& key, void (HYDocument::*update)());
@@ -83,6 +92,7 @@ private:
     void updateFrameRate();
     void updateAudioSampleRate();
     bool mayGoOffAir();
+    QStringList namesOfLiveOutputs() const;
     void revertDocumentToSaved();
     bool mixesAreEdited() const;
     QUrl chooseWhereToSave(SaveOperation operation);
@@ -94,6 +104,7 @@ private:
     std::optional<QVariantList> savedMixes_; // as they were set at the last save; none before it runs
     Ref<ShowCommands> commands_;
     std::unique_ptr<ShowSaver> saver_;
+    std::unique_ptr<ShowRecovery> recovery_;
     std::unique_ptr<DriftLog> driftLog_;
     std::vector<Token> observations_;
     Token activity_;

@@ -5,7 +5,9 @@
 #include "app/base/shell/errors/HYError.h"
 #include "app/base/shell/windows/NMProgressController.h"
 #include "app/core/document/FormatCheck.h"
+#include "app/core/document/RecoveryCopy.h"
 #include "app/core/document/ShowPackage.h"
+#include "app/core/document/ShowRecovery.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/outputs/dispatch/HYOutputDispatcher.h"
 #include "app/core/undo/DocumentUndo.h"
@@ -24,6 +26,7 @@
 #include <QCoreApplication>
 #include <QDateTime>
 #include <QFile>
+#include <QLocale>
 
 namespace vela {
 
@@ -170,21 +173,54 @@ void HYDocumentController::open(const QUrl& url, bool display, Completion comple
         if (display) document->showWindows();
         return completion(document, true, {});
     }
-    const QString path = pathWithoutLinks(url.toLocalFile());
-    if (alsoWaiting_.contains(path)) return alsoWaiting_[path].append(std::move(completion));
-    alsoWaiting_.insert(path, {});
-    load(
-        openingTitle(url), [url] { return HYDocument::withContentsOfURL(url); },
+    loadOnce(
+        url, [url] { return HYDocument::withContentsOfURL(url); },
         [this, display](const Ref<HYDocument>& document) {
             noteNewRecentDocumentURL(document->fileURL());
             run(document, display);
         },
-        [this, path, completion](const Ref<HYDocument>& document, bool, const Error& error) {
-            const auto others = alsoWaiting_.take(path);
-            if (document) warnOfSameIdentifier(*document);
-            completion(document, false, error);
-            for (const Completion& other : others) other(document, document != nullptr, error);
-        });
+        std::move(completion));
+}
+
+void HYDocumentController::loadOnce(const QUrl& url, Read read, std::function<void(const Ref<HYDocument>&)> adopt,
+                                    Completion completion) {
+    const QString path = pathWithoutLinks(url.toLocalFile());
+    if (alsoWaiting_.contains(path)) return alsoWaiting_[path].append(std::move(completion));
+    alsoWaiting_.insert(path, {});
+    load(openingTitle(url), std::move(read), std::move(adopt),
+         [this, path, completion](const Ref<HYDocument>& document, bool, const Error& error) {
+             const auto others = alsoWaiting_.take(path);
+             if (document) warnOfSameIdentifier(*document);
+             completion(document, false, error);
+             for (const Completion& other : others) other(document, document != nullptr, error);
+         });
+}
+
+void HYDocumentController::offerRecoveryCopies() {
+    for (const RecoveryCopy& copy : RecoveryCopy::left()) {
+        const QString moment = QLocale().toString(copy.changed, QLocale::ShortFormat);
+        if (!hasDisplay()) {
+            logMessage(
+                QStringLiteral("Changes to %1 of %2 are not saved. They can be opened at a launch with a display.")
+                    .arg(copy.name(), moment));
+            continue;
+        }
+        Alert alert(QStringLiteral("velaCast ended before the changes to \"%1\" were saved.").arg(copy.name()),
+                    QStringLiteral("They were kept, up to %1.").arg(moment), {"Open", "Not Now", "Discard"});
+        alert.setDefaultButtonIndex(0, 1);
+        const int answer = alert.runModal();
+        if (answer == Alert::FirstButton) openRecoveryCopy(copy);
+        if (answer == Alert::ThirdButton) copy.remove();
+    }
+}
+
+void HYDocumentController::openRecoveryCopy(const RecoveryCopy& copy) {
+    const auto read = [copy] { return HYDocument::withRecoveryCopy(copy); };
+    const auto adopt = [this](const Ref<HYDocument>& document) { run(document, true); };
+    if (copy.document.isEmpty())
+        load(openingTitle(QUrl::fromLocalFile(copy.name())), read, adopt, presentFailure);
+    else
+        loadOnce(copy.document, read, adopt, presentFailure);
 }
 
 void HYDocumentController::warnOfSameIdentifier(const HYDocument& document) const {
@@ -216,6 +252,10 @@ bool HYDocumentController::reviewUnsavedDocuments() {
     requireMainThread();
     return std::ranges::all_of(documents(),
                                [](const Ref<HYDocument>& document) { return document->canCloseDocument(); });
+}
+
+void HYDocumentController::keepChanges() {
+    for (const auto& document : documents()) document->recovery().keep();
 }
 
 void HYDocumentController::stopAllOutputs() {

@@ -38,11 +38,15 @@ public:
     void newDocumentWithTemplateURL(const QUrl& url, std::function<void(HYDocument&)> prepare, Completion completion);
     // From any thread.
     void openDocumentWithContentsOfURL(const QUrl& url, bool display = true, Completion completion = presentFailure);
+    // At a launch: asks about each show that was changed and not saved when the program ended without a question.
+    void offerRecoveryCopies();
     // Reads the show's file into a new document, which takes its place. When that fails, the show runs on untouched.
     void revertDocument(const Ref<HYDocument>& document, Completion completion);
 
     // Asks about each show that is edited or on air. False when the user wants to stay.
     bool reviewUnsavedDocuments();
+    // For an end without a question: what is not saved is kept for the next launch.
+    void keepChanges();
     // For quitting: no output runs or starts any more, and it waits until all that they wrote is closed, also for
     // shows that were closed a moment ago.
     void stopAllOutputs();
@@ -61,6 +65,9 @@ private:
               const QString& text = QStringLiteral("Opening document…"));
     void run(const Ref<HYDocument>& document, bool display);
     void open(const QUrl& url, bool display, Completion completion);
+    void openRecoveryCopy(const RecoveryCopy& copy);
+    // The completion also serves those who ask for the same package while it is read.
+    void loadOnce(const QUrl& url, Read read, std::function<void(const Ref<HYDocument>&)> adopt, Completion completion);
     void warnOfSameIdentifier(const HYDocument& document) const;
     void setRecentDocuments(const QStringList& paths);
 

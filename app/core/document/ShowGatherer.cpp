@@ -119,8 +119,6 @@ ShowGatherer::ShowGatherer(Show& show, const StoredShow& stored, ShowPackage pac
 
 ShowContents ShowGatherer::gatherShow(int uniqueIdentifier) {
     const UndoDisabled noUndo(show_.undo);
-    auto& title = show_.showController->showMetadata->title;
-    if (title().isEmpty()) title = package_.name();
     gather(false);
     document_.insert("volatileState", dictionaryRepresentationOfVolatileState());
     document_.insert("uniqueIdentifier", uniqueIdentifier);

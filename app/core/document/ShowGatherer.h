@@ -13,7 +13,6 @@ public:
     // For a package at that place, where there need be nothing yet.
     ShowGatherer(Show& show, const StoredShow& stored, ShowPackage package);
 
-    // A show without a title gets the package's name.
     ShowContents gatherShow(int uniqueIdentifier);
     // Without built-in compositions, the choice of devices and the state of the windows.
     ShowContents gatherTemplate(const QString& description);

@@ -4,6 +4,7 @@
 #include "app/base/shell/errors/HYError.h"
 #include "app/base/shell/windows/NMProgressController.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/document/RecoveryCopy.h"
 #include "app/core/engines/HYProgramRenderingEngine.h"
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/HYVideoLayerSetting.h"
@@ -82,7 +83,7 @@ Result<void> ShowReader::readDocument() {
              {ErrorDescriptionKey, QStringLiteral("The document \"%1\" could not be opened.").arg(package_.name())},
              {ErrorRecoverySuggestionKey, QStringLiteral("Its file \"Document.plist\" is missing or damaged.")},
              {ErrorUnderlyingKey, QVariant::fromValue(document.error())}});
-    stored_.propertyList = *document;
+    stored_.propertyList = RecoveryCopy::withoutNote(*document);
     mark(" document.plist read");
     return {};
 }

@@ -3,8 +3,11 @@
 #include "app/base/files/HYFileRepository.h"
 #include "app/core/document/HYDocumentController.h"
 #include "app/core/document/ShowGatherer.h"
+#include "app/core/document/ShowRecovery.h"
 #include "app/core/layers/LayerStack.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/show/HYShowController.h"
+#include "app/core/show/HYShowMetadata.h"
 #include "app/core/undo/DocumentUndo.h"
 #include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Alert.h"
@@ -95,6 +98,10 @@ ShowContents ShowSaver::gather(Save& save) {
                                (save.operation == HYDocument::SaveAs && !document_.fileURL().isEmpty());
     save.identifier = isAnotherShow ? Show::newUniqueIdentifier() : document_.uniqueIdentifier();
     if (isAnotherShow) save.keepIdentities = document_.outputDestinationManager->takeNewIdentities();
+    if (auto& title = document_.showController->showMetadata->title; title().isEmpty()) {
+        const UndoDisabled noUndo(document_.undo);
+        title = save.package.name();
+    }
     ShowContents contents = ShowGatherer(document_, document_.stored(), save.package).gatherShow(save.identifier);
     if (save.operation == HYDocument::SaveTo)
         std::exchange(save.keepIdentities, [] {})();
@@ -122,6 +129,7 @@ void ShowSaver::end(const SaveRef& save, const Result<void>& result) {
         progressTimer_ = {};
         document->savingProgress = HYDocument::NotSaving;
     }
+    document->recovery().update();
     save->completion(result);
     if (!saves_.empty()) begin(saves_.front());
 }

@@ -24,6 +24,7 @@ public:
     void finishWriting() const;
 
     // What the package held when the show was read. A save asks before it replaces anything else.
+    const QByteArray& fingerprint() const { return fingerprint_; }
     void setFingerprint(const QByteArray& fingerprint) { fingerprint_ = fingerprint; }
 
 private:

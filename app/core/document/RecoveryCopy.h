@@ -1,0 +1,37 @@
+#pragma once
+
+#include "app/core/document/ShowPackage.h"
+
+#include <QDateTime>
+#include <QUrl>
+
+namespace vela {
+
+// A show as it was last, kept among the user's data while it has changes that are not saved. Its media stay in their
+// working folder, which belongs to the copy. From any thread.
+struct RecoveryCopy {
+    QString folder;         // its own
+    ShowPackage package;    // in that folder; without media
+    QUrl document;          // where the show was stored; empty for one that never was
+    QByteArray fingerprint; // of what was stored there
+    QVariantMap media;      // the paths of the working copies, by their names in a package
+    QDateTime changed;
+
+    QString name() const; // of the show
+
+    // Those that programs have left behind when they ended without a question.
+    static QList<RecoveryCopy> left();
+    // Nothing when the folder has none that is whole.
+    static std::optional<RecoveryCopy> in(const QString& folder);
+    // An empty folder for another one.
+    static Result<QString> makeFolder();
+
+    // Writes a show for which `package`, `document` and `fingerprint` are set. What was there before stays until then.
+    Result<void> write(ShowContents contents) const;
+    // With the working folders that belong to it.
+    void remove() const;
+    // What a show that was read from a copy goes on with.
+    static QVariantMap withoutNote(QVariantMap document);
+};
+
+} // namespace vela

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "app/base/files/WorkingFolderClaim.h"
+#include "app/core/document/RecoveryCopy.h"
+#include "platform/threads/Queue.h"
+
+namespace vela {
+
+class HYDocument;
+
+// Keeps a recovery copy of one show while that has changes which are not saved, at most half a minute old. Main thread.
+class ShowRecovery {
+public:
+    explicit ShowRecovery(HYDocument& document);
+    // Goes on with a copy that was left, for a show that is read from it. Until that runs the copy stays as it is.
+    void takeOver(const RecoveryCopy& copy);
+
+    void begin();
+    // Writes what has changed, or removes the copy when all is saved. Returns at once.
+    void update();
+    // For a program that ends without a question: writes what has changed, waits for it, and leaves it for the next
+    // launch. False when there is nothing to keep.
+    bool keep();
+    // The show closes: removes the copy unless it is to be kept, and tells whether it is.
+    bool end();
+
+private:
+    struct State;
+
+    HYDocument& document_;
+    const std::shared_ptr<State> state_; // the queue's
+    const Queue queue_{QStringLiteral("Recovery"), Queue::Serial, Queue::Quality::Utility};
+    Timer timer_;
+    bool isKept_ = false;
+};
+
+} // namespace vela
