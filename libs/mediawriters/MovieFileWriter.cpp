@@ -1,11 +1,16 @@
 #include "libs/mediawriters/MovieFileWriter.h"
 
+#include "libs/foundation/Paths.h"
 #include "libs/mediawriters/NMMOMetadata.h"
 #include "libs/mediawriters/NewFile.h"
+#include "platform/data/FileDescriptor.h"
+#include "platform/data/Files.h"
 #include "platform/media/DiskError.h"
 #include "platform/threads/Log.h"
 
+#include <QDir>
 #include <QFile>
+#include <QFileInfo>
 #include <cerrno>
 #include <thread>
 
@@ -15,6 +20,7 @@ namespace {
 
 // A disk that is so far behind holds up the encoder: better that pictures are left out than that memory runs out.
 constexpr int64_t waitingLimit = 256 << 20;
+constexpr auto betweenLooks = std::chrono::seconds(2);
 constexpr int64_t reserveBytes = 256 << 20; // of pictures that wait for the encoder
 
 template <typename Writer> Result<Ref<Writer>> createFor(const QUrl& url) {
@@ -28,6 +34,11 @@ template <typename Writer> Result<Ref<Writer>> createFor(const QUrl& url) {
 MovieFileWriter::MovieFileWriter(const QString& name, const QUrl& url, MovieWriter::Container container)
     : EncodingWriter(name), url_(url), container_(container), output_(name + QStringLiteral(".output")) {}
 MovieFileWriter::~MovieFileWriter() = default;
+
+QUrl MovieFileWriter::URL() const {
+    std::lock_guard lock(placeMutex_);
+    return place_.isEmpty() ? url_ : place_;
+}
 
 void MovieFileWriter::openOutput(CompletionHandler opened) {
     // Nobody waits for a recording, so a machine that is busy for a moment costs no picture.
@@ -95,11 +106,41 @@ void MovieFileWriter::append(const SampleBufferRef& coded) {
     tellSize();
     if (written) {
         hasSamples_ = true;
-        return;
+        return checkPlace();
     }
     failure_ = written.error();
     movie_.reset(); // closes the file, which plays up to here
     endWithError(failure_);
+}
+
+void MovieFileWriter::checkPlace() {
+    if (Clock::now() - checkedPlace_ < betweenLooks) return;
+    checkedPlace_ = Clock::now();
+    const QString path = url_.toLocalFile(), now = movie_->path();
+    if (now == path || URL() != url_) return;
+    const QFileInfo file(path);
+    const QString again = file.path() + '/' + file.completeBaseName() + " (restored)." + file.suffix();
+    {
+        std::lock_guard lock(placeMutex_);
+        place_ = now.isEmpty() ? QUrl::fromLocalFile(uniquePath(again, " ", 2)) : QUrl::fromLocalFile(now);
+    }
+    endWithError(
+        Error::describing(WriterErrorDomain, FileGone,
+                          QStringLiteral("The file \"%1\" was %2 while it was recorded.")
+                              .arg(file.fileName(), now.isEmpty() ? "deleted" : "moved"),
+                          QStringLiteral("The recording goes on in a new file. What was recorded until then is "
+                                         "in \"%1\".")
+                              .arg(URL().toLocalFile())));
+}
+
+// The system keeps a deleted file for as long as it is open.
+void MovieFileWriter::writeAgain(int deletedFile) {
+    Queue::global(Queue::Quality::Utility).async([deletedFile, path = URL().toLocalFile()] {
+        const FileDescriptor file(deletedFile);
+        QDir().mkpath(QFileInfo(path).path());
+        if (const auto copied = copyItem(QStringLiteral("/proc/self/fd/%1").arg(int(file)), path); !copied)
+            velaLog(LogRecording, 1, "A deleted recording is lost: " + copied.error().localizedDescription());
+    });
 }
 
 // Given by whoever comes first: the closed file, or the end of our patience.
@@ -125,6 +166,7 @@ void MovieFileWriter::waitFor(const std::shared_ptr<Answer>& closed) {
 
 Result<void> MovieFileWriter::finish() {
     if (!movie_) return failure_;
+    const int deletedFile = hasSamples_ && movie_->path().isEmpty() ? movie_->openAgain() : -1;
     auto finished = movie_->finish([self = refOf(this)](const Error& error) {
         velaLog(LogRecording, 2, error.localizedDescription());
         self->tellDelegate([error](auto& delegate, auto& writer) { delegate.writerDidFinishWithError(writer, error); });
@@ -132,6 +174,7 @@ Result<void> MovieFileWriter::finish() {
     tellSize();
     movie_.reset();
     if (!hasSamples_) QFile::remove(url_.toLocalFile()); // stopped before it had begun
+    if (deletedFile >= 0) writeAgain(deletedFile);
     if (!finished) failure_ = finished.error();
     return finished;
 }

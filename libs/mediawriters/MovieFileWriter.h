@@ -6,11 +6,15 @@
 namespace vela {
 
 // What writers of movie and sound files have in common. While it records, the file plays up to about a second ago; when
-// the finish handler runs it is closed and complete. A file that exists is never touched.
+// the finish handler runs it is closed and complete. A file that exists is never touched. A recording whose file is
+// moved or deleted ends with `FileGone` within seconds: it is whole in its new place, and what was deleted is written
+// again.
 class MovieFileWriter : public EncodingWriter {
 public:
     ~MovieFileWriter() override;
-    QUrl URL() const override { return url_; }
+    static constexpr int FileGone = 1; // of the WriterErrorDomain
+    // Where the recording lies in the end.
+    QUrl URL() const override;
     // A disk that does not answer for so long ends the recording. 30 s at first.
     void setPatience(Seconds patience) { patience_ = clockSpan(patience); }
 
@@ -30,6 +34,8 @@ private:
     void append(const SampleBufferRef& coded);
     Result<void> finish();
     void tellSize();
+    void checkPlace();
+    void writeAgain(int deletedFile);
 
     const QUrl url_;
     const MovieWriter::Container container_;
@@ -41,8 +47,11 @@ private:
     std::unique_ptr<MovieWriter> movie_; // while the file is open; this and the rest belong to the output queue
     int videoTrack_ = -1, audioTrack_ = -1;
     int64_t toldSize_ = 0;
+    Clock::time_point checkedPlace_ = Clock::now();
     bool hasSamples_ = false;
     Error failure_;
+    mutable std::mutex placeMutex_;
+    QUrl place_; // another than at first
 };
 
 // Movies and sound files: "m4v", "mp4" and "m4a" by extension, any other is a QuickTime movie.

@@ -12,6 +12,8 @@
 #include <QFileInfo>
 #include <QtEndian>
 #include <cerrno>
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 extern "C" {
@@ -304,6 +306,20 @@ Result<void> MovieWriter::finish(std::function<void(const Error&)> failed) {
     if (state_->failure) return state_->failure;
     if (status < 0) return mediaError(QStringLiteral("Cannot finish the movie"), status);
     return {};
+}
+
+QString MovieWriter::path() const {
+    const QFile& file = state_->file;
+    struct stat open, named;
+    if (::fstat(file.handle(), &open) != 0 || open.st_nlink == 0) return {};
+    if (::stat(QFile::encodeName(file.fileName()).constData(), &named) == 0 && named.st_ino == open.st_ino &&
+        named.st_dev == open.st_dev)
+        return file.fileName();
+    return QFile::symLinkTarget(QStringLiteral("/proc/self/fd/%1").arg(file.handle()));
+}
+
+int MovieWriter::openAgain() const {
+    return ::fcntl(state_->file.handle(), F_DUPFD_CLOEXEC, 0);
 }
 
 int64_t MovieWriter::bytesWritten() const {

@@ -32,6 +32,10 @@ public:
     // the work goes on elsewhere, the fragments play meanwhile, and `failed` hears if the disk loses something yet.
     Result<void> finish(std::function<void(const Error&)> failed = {});
     int64_t bytesWritten() const;
+    // Where the file lies now, for somebody may have moved it; empty once it was deleted.
+    QString path() const;
+    // Another descriptor of the open file, for the caller to close. Below 0 when there is none.
+    int openAgain() const;
 
 private:
     struct State;

@@ -24,6 +24,23 @@ QString applicationName() {
     return orElse(bundleDisplayName(), QCoreApplication::applicationName()).remove(".app");
 }
 
+// Without what a disk of another system refuses, and short enough for a number behind it.
+QString nameForAnyVolume(QString name) {
+    constexpr int mostBytes = 255 - 12;
+    // Names reach the commands of upload tools, where a line break would begin another one.
+    name.removeIf([](QChar character) { return character.category() == QChar::Other_Control; });
+    for (QChar& character : name)
+        if (QStringLiteral("/\\:?*\"<>|").contains(character)) character = '_';
+    const qsizetype dot = name.lastIndexOf('.');
+    QString extension = dot > 0 && name.size() - dot <= 6 ? name.mid(dot) : QString();
+    name.chop(extension.size());
+    while (name.toUtf8().size() + extension.toUtf8().size() > mostBytes)
+        name.chop(name.back().isLowSurrogate() ? 2 : 1);
+    for (QString* part : {&name, &extension})
+        if (part->endsWith('.') || part->endsWith(' ')) part->back() = '_';
+    return name + extension;
+}
+
 } // namespace
 
 QString HYRecordFilenameTokenizer::detokenizeFilename(const QString& pattern, const QDateTime& moment) const {
@@ -43,13 +60,10 @@ QString HYRecordFilenameTokenizer::detokenizeFilename(const QString& pattern, co
                                                         {"%audiomix", inBrackets(delegate_.audioMixName())},
                                                         {"%videosource", inBrackets(delegate_.videoSourceName())},
                                                         {"   ", " "},
-                                                        {"  ", " "},
-                                                        {"/", "_"},
-                                                        {":", "_"}};
+                                                        {"  ", " "}};
     QString name = orElse(pattern, defaultFilename());
     for (const auto& [token, value] : replacements) name.replace(token, value);
-    // Names reach the commands of upload tools, where a line break would begin another one.
-    return name.removeIf([](QChar character) { return character.category() == QChar::Other_Control; });
+    return nameForAnyVolume(name);
 }
 
 QString HYRecordFilenameTokenizer::defaultFilename() {

@@ -23,7 +23,7 @@ public:
     // The delegate outlives it.
     explicit HYRecordFilenameTokenizer(const HYRecordFilenameTokenizerDelegate& delegate) : delegate_(delegate) {}
 
-    // Without slashes, colons and control characters. An empty pattern is the default one.
+    // A name that every volume takes. An empty pattern is the default one.
     QString detokenizeFilename(const QString& pattern, const QDateTime& moment = QDateTime::currentDateTime()) const;
 
     static QString defaultFilename();

@@ -6,14 +6,15 @@
 #include "app/base/uikit/values/Texts.h"
 #include "app/core/outputs/HYOutputDestinationError.h"
 #include "app/core/undo/HYUndoManager.h"
+#include "app/kinds/writers/recording/HYRecordingManager.h"
 #include "libs/foundation/Paths.h"
 #include "libs/mediawriters/MovieFileWriter.h"
-#include "platform/data/FileTypes.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/ui/Actions.h"
 
+#include <QDir>
 #include <cerrno>
 
 namespace vela {
@@ -96,8 +97,8 @@ void HYFileWriterOutputDestination::startNow(int attempt) {
 Result<Ref<NMMOWriter>> HYFileWriterOutputDestination::recordWriter() const {
     const auto own = recordSettings();
     QString path = own->resolvedPath();
-    // Of "Take 0.4" the end is no extension.
-    if (!typeConformsTo(typeIdentifierForExtension(pathExtension(path)), "public.audiovisual-content")) path += ".mov";
+    // Of "Take 0.4" the end is no extension, and other kinds of movies are not written.
+    if (!QStringList{"mov", "mp4", "m4v", "m4a"}.contains(pathExtension(path).toLower())) path += ".mov";
     const auto writer = NMMOAVFoundationURLWriter::create(hy_uniqueFileURL(QUrl::fromLocalFile(path)));
     if (!writer) return OutputError::errorWithCode(OutputError::FailedToCreateWriter);
 
@@ -120,6 +121,7 @@ Result<Ref<HYOutputDispatcher>> HYFileWriterOutputDestination::makeDispatcher() 
 void HYFileWriterOutputDestination::recordingDidStart() {
     presentDetails(Details::Status);
     lastFileRecordingURL = writer()->URL();
+    HYRecordingManager::sharedManager().recordingDidBegin(lastFileRecordingURL);
     logEvent(QStringLiteral("Started"));
     changeEstimation(HYRecordSettings::Dynamic);
 
@@ -138,8 +140,11 @@ void HYFileWriterOutputDestination::stopWithError(const Error& reason) {
 
     QVariantMap usage{{"Duration", secondsSince2001(QDateTime::currentDateTimeUtc()) - dispatcher->startTime()}};
     if (reason) usage["Error"] = reason.localizedDescription();
-    stopRun([self = refOf(this), url = dispatcher->URL(), reason, announces = isInShow()](const Result<void>& closed) {
+    const QUrl begun = lastFileRecordingURL, url = dispatcher->URL();
+    if (url != begun) lastFileRecordingURL = url; // somebody has moved it
+    stopRun([self = refOf(this), begun, url, reason, announces = isInShow()](const Result<void>& closed) {
         if (!closed && closed.error() != reason) self->logError(closed.error());
+        HYRecordingManager::sharedManager().recordingDidEnd(begun);
         if (announces) self->fileDidClose(url);
     });
     presentDetails(Details::Settings);
@@ -150,6 +155,13 @@ void HYFileWriterOutputDestination::stopWithError(const Error& reason) {
         changeEstimation(HYRecordSettings::Static);
     HYDiagnostics::shared().reportEventWithName("RecordingStopped", usage);
     didStop(reason);
+    if (reason.is(WriterErrorDomain, MovieFileWriter::FileGone) && isInShow()) goOnInNewFile();
+}
+
+// Whoever took the file away may have taken its folder along.
+void HYFileWriterOutputDestination::goOnInNewFile() {
+    QDir().mkpath(recordSettings()->folder());
+    startNow();
 }
 
 void HYFileWriterOutputDestination::fileDidClose(const QUrl& url) {

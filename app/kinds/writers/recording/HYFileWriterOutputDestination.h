@@ -33,6 +33,7 @@ private:
     Result<Ref<NMMOWriter>> recordWriter() const;
     Result<Ref<HYOutputDispatcher>> makeDispatcher();
     void recordingDidStart();
+    void goOnInNewFile();
     void fileDidClose(const QUrl& url);
     void changeEstimation(HYRecordSettings::EstimationStrategy strategy);
     void estimatedTimeRemainingChanged(const MediaTime& estimate);

@@ -6,14 +6,27 @@
 #include "platform/data/Files.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/data/Values.h"
+#include "platform/media/CutOffMovie.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
+#include "platform/ui/Alert.h"
 
 #include <QFileInfo>
 
 namespace vela {
 
 namespace {
+
+const QString openKey = QStringLiteral("HYOpenRecordings");
+
+void tellOfCutOffRecordings(const QStringList& names) {
+    velaLog(LogRecording, 1, "Completed what was recorded when velaCast ended: " + names.join(", "));
+    if (!hasDisplay()) return;
+    Alert("velaCast ended while it was recording.",
+          "What was recorded until then is whole, and in the list of recent recordings:\n\n" + names.join("\n"))
+        .beginSheet(nullptr, [](int, bool) {});
+}
 
 const bool provided = LaunchSteps::provide("RecordingManager", [] { HYRecordingManager::sharedManager(); });
 
@@ -42,6 +55,42 @@ void HYRecordingManager::setup() {
             const auto place = recordings_().indexOf(told.userInfo.value(HYRecordingFormerURLKey).toUrl());
             recordings_.replace(int(place), told.userInfo.value(HYRecordingNewURLKey).toUrl());
         });
+    completeCutOffRecordings();
+}
+
+void HYRecordingManager::recordingDidBegin(const QUrl& url) {
+    UserDefaults::standard().updateValue(
+        openKey, [path = url.toLocalFile()](const QVariant& stored) { return QVariant(stored.toList() << path); });
+}
+
+void HYRecordingManager::recordingDidEnd(const QUrl& url) {
+    UserDefaults::standard().updateValue(openKey, [path = url.toLocalFile()](const QVariant& stored) {
+        QVariantList paths = stored.toList();
+        paths.removeOne(path);
+        return paths.isEmpty() ? QVariant() : QVariant(paths);
+    });
+}
+
+void HYRecordingManager::completeCutOffRecordings() {
+    const QVariantList paths = listValue(UserDefaults::standard().value(openKey)).value_or(QVariantList());
+    if (paths.isEmpty()) return;
+    Queue::global(Queue::Quality::Utility).async([self = refOf(this), paths] {
+        QStringList completed;
+        for (const QVariant& path : paths) {
+            const auto done = completeCutOffMovie(path.toString());
+            if (done)
+                completed.prepend(path.toString());
+            else
+                velaLog(LogRecording, 1, "A recording was cut off: " + done.error().localizedDescription());
+        }
+        Queue::main().async([self, paths, completed] {
+            for (const QVariant& path : paths) self->recordingDidEnd(QUrl::fromLocalFile(path.toString()));
+            for (const QString& path : completed)
+                if (const QUrl url = QUrl::fromLocalFile(path); !self->recordings_.contains(url))
+                    self->recordings_.insert(0, url);
+            if (!completed.isEmpty()) tellOfCutOffRecordings(completed);
+        });
+    });
 }
 
 Result<void> HYRecordingManager::moveRecordingToTrash(const QUrl& url) {

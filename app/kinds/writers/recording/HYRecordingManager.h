@@ -6,7 +6,8 @@
 
 namespace vela {
 
-// The recordings that any show has finished, newest first. Kept in the user's defaults. Main thread.
+// The recordings that any show has finished, newest first. Kept in the user's defaults. One that was cut off by the end
+// of the program is completed at the next launch, and listed then. Main thread.
 class HYRecordingManager : public Object {
     ListProperty<QUrl> recordings_{this, "arrangedObjects"};
 
@@ -15,6 +16,9 @@ public:
 
     // Those whose files were gone at launch are left out.
     const ListProperty<QUrl>& arrangedObjects = recordings_;
+    // Told by whoever records. What has begun and not ended is looked for at the next launch.
+    void recordingDidBegin(const QUrl& url);
+    void recordingDidEnd(const QUrl& url);
     void removeEntry(const QUrl& url) { recordings_.removeOne(url); }
     void removeAllEntries() { recordings_.clear(); }
     // The entry of a file that can't be moved stays.
@@ -25,6 +29,7 @@ protected:
 
 private:
     void store() const;
+    void completeCutOffRecordings();
 
     Token changeToken_, recordingDidEndObserver_, recordingDidMoveObserver_;
 };

@@ -2,6 +2,7 @@
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/kinds/writers/recording/HYRecordingManager.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/media/CutOffMovie.h"
 
 #include <QProcess>
 #include <csignal>
@@ -128,6 +129,50 @@ TEST_F(Recording, WhatCannotBeginIsToldAndTheOthersGoOn) {
     EXPECT_TRUE(unfit->issueLog->needsUserIntervention());
     EXPECT_FALSE(unfit->isActive() || unfit->videoProvider()->isActivated());
     EXPECT_EQ(files(), QStringList{"Take.mov"});
+}
+
+TEST_F(Recording, AFileThatIsTakenAwayIsKeptAndTheRecordingGoesOn) {
+    const Recorder output = addRecording("Take.mov");
+    output->start();
+    ASSERT_TRUE(records(output, 10));
+    const QString first = folder.filePath("Take.mov"), moved = folder.filePath("away/Moved.mov");
+    QDir(folder.path()).mkdir("away");
+    ASSERT_TRUE(QFile::rename(first, moved));
+    ASSERT_TRUE(eventually([&] { return closed.contains(moved); }));
+    EXPECT_THAT(issueOf(output), HasSubstr("moved"));
+    ASSERT_TRUE(records(output, 10));
+    EXPECT_EQ(output->lastFileRecordingURL().toLocalFile(), first);
+
+    ASSERT_TRUE(QFile::remove(first));
+    const QString restored = folder.filePath("Take (restored).mov");
+    ASSERT_TRUE(eventually([&] { return closed.contains(restored) && QFileInfo::exists(restored); }));
+    ASSERT_TRUE(records(output, 10));
+    output->stop();
+    ASSERT_TRUE(eventually([&] { return closed.size() == 3; }));
+    for (const QString& path : {first, moved, restored})
+        EXPECT_GE(probe(path, "stream=nb_frames", {"-select_streams", "v"}).value(0).toInt(), 10) << path.toStdString();
+}
+
+// As a crash leaves it.
+TEST_F(Recording, WhatWasCutOffBecomesAPlainMovie) {
+    const Recorder output = addRecording("Take.mov");
+    encode(output, {{"audioCodec", "Linear PCM"}});
+    output->start();
+    ASSERT_TRUE(records(output, 60));
+    const QString cut = folder.filePath("Cut.mov"), whole = folder.filePath("Take.mov");
+    ASSERT_TRUE(QFile::copy(whole, cut) && QFile(cut).resize(QFileInfo(cut).size() - 100));
+    output->stop();
+    ASSERT_TRUE(eventually([&] { return closed.size() == 1; }));
+    const auto frames = [](const QString& path) { return probe(path, "stream=nb_frames").join(' '); };
+    EXPECT_EQ(frames(cut).toInt(), 0);
+    for (const QString& path : {cut, cut, whole}) {
+        const QString before = path == whole ? frames(whole) : QString();
+        ASSERT_TRUE(completeCutOffMovie(path));
+        if (path == whole) EXPECT_EQ(frames(whole), before);
+        EXPECT_GE(frames(path).section(' ', 0, 0).toInt(), 20);
+        EXPECT_GE(frames(path).section(' ', 1, 1).toInt(), 20 * 1600);
+    }
+    EXPECT_FALSE(completeCutOffMovie(folder.filePath("missing.mov")));
 }
 
 TEST_F(Recording, ADiskThatTakesNoMoreEndsItWithAFileThatPlays) {

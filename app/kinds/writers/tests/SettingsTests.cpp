@@ -23,6 +23,8 @@ TEST(FileNames, TokensAreFilledInAndTheNameStaysOneComponent) {
                  {"", "", "", "Show 2024-03-05 07-08-09.mov"},
                  {"%show", "../B: %year", "", ".._B_ 2024"},
                  {"%show", "a\n!rm\r", "", "a!rm"},
+                 {"%show.%extension", "What now? *\"<>|\\", "", "What now_ ______.mov"},
+                 {"%show", "Finale. ", "", "Finale._"},
                  {"%document     %millisecond", "", "", "Doc  020"}};
     for (const auto& each : cases) {
         Names names;
@@ -31,6 +33,11 @@ TEST(FileNames, TokensAreFilledInAndTheNameStaysOneComponent) {
         const QDateTime moment(QDate(2024, 3, 5), QTime(7, 8, 9, 20));
         EXPECT_EQ(HYRecordFilenameTokenizer(names).detokenizeFilename(each.pattern, moment).toStdString(), each.name);
     }
+    Names names;
+    names.show = QString(300, QChar(0x65b0));
+    const QString long_ = HYRecordFilenameTokenizer(names).detokenizeFilename("%show.%extension");
+    EXPECT_LE(long_.toUtf8().size(), 250);
+    EXPECT_TRUE(long_.startsWith(QChar(0x65b0)) && long_.endsWith(".mov"));
 }
 
 TEST(FreeSpace, IsSmoothedButAFullDiskCountsAtOnce) {

@@ -1,0 +1,70 @@
+#include "platform/media/CutOffMovie.h"
+
+#include "platform/media/Libav.h"
+#include "platform/media/MovieBoxes.h"
+#include "platform/media/MovieIndex.h"
+
+#include <QFile>
+#include <cerrno>
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
+}
+
+namespace vela {
+
+namespace {
+
+constexpr Seconds longestSync{600};
+
+// Where the last fragment ends that has all its samples; 0 without any, and nothing when the movie is a plain one.
+std::optional<qint64> endOfFragments(QFile& file) {
+    qint64 end = 0;
+    bool hasHead = false, hasFragment = false;
+    for (qint64 at = 0; file.seek(at);) {
+        const QByteArray header = file.read(16);
+        if (header.size() < 8) break;
+        const qint64 narrow = numberAt<quint32>(header, 0);
+        const qint64 size = narrow == 1 && header.size() == 16 ? numberAt<qint64>(header, 8) : narrow;
+        const QByteArray type = header.mid(4, 4);
+        if (size < 8 || at + size > file.size()) break;
+        if (type == "mdat" && !hasHead) return std::nullopt;
+        if (type == "moov" && hasHead) break; // an index that was written, but not put in force
+        hasHead |= type == "moov";
+        hasFragment |= type == "moof";
+        at += size;
+        if (type == "mdat" && hasFragment) end = at;
+    }
+    return end;
+}
+
+// Only the codec tells which tracks are linear PCM.
+void describeSound(MovieIndex& index, const QString& path) {
+    const auto movie = openMediaFile(path);
+    if (!movie) return;
+    for (unsigned i = 0; i < (*movie)->nb_streams; ++i) {
+        const AVCodecParameters& codec = *(*movie)->streams[i]->codecpar;
+        if (codec.codec_type == AVMEDIA_TYPE_AUDIO && av_get_exact_bits_per_sample(codec.codec_id) > 0)
+            index.setBytesPerFrame(i + 1, quint32(codec.block_align));
+    }
+}
+
+} // namespace
+
+Result<void> completeCutOffMovie(const QString& path) {
+    QFile file(path);
+    if (!file.open(QFile::ReadWrite | QFile::ExistingOnly | QFile::Unbuffered)) return posixError(EACCES, path);
+    const auto end = endOfFragments(file);
+    if (!end) return {};
+    if (*end == 0) return mediaError(QStringLiteral("%1 ended before it had begun").arg(path));
+    MovieIndex index(file);
+    describeSound(index, path);
+    if (!file.resize(*end)) return posixError(EIO, path);
+    const auto patch = index.append();
+    if (!patch) return patch.error();
+    const int failure = DiskSync(file.handle()).finish(*patch, longestSync, {});
+    return failure ? posixError(failure, path) : Result<void>();
+}
+
+} // namespace vela

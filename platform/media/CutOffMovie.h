@@ -1,0 +1,11 @@
+#pragma once
+
+#include "platform/object/Result.h"
+
+namespace vela {
+
+// Makes a plain movie of one that was being recorded when its program ended, up to the last fragment that is whole. A
+// movie that is complete stays as it is. Fails when nothing of it can be played.
+Result<void> completeCutOffMovie(const QString& path);
+
+} // namespace vela
