@@ -48,6 +48,13 @@ QString nameOf(const QStringList& types) {
     return names.join(QStringLiteral(", "));
 }
 
+// Completed unless it ends in one of them already: "Episode 3.1" does not.
+QString withExtension(const QString& path, const QStringList& extensions) {
+    const bool fits =
+        path.isEmpty() || extensions.isEmpty() || extensions.contains(QFileInfo(path).suffix(), Qt::CaseInsensitive);
+    return fits ? path : path + u'.' + extensions.first();
+}
+
 // Takes folders with one of the extensions for documents: they are chosen, not entered.
 class PackageDialog : public QFileDialog {
 public:
@@ -75,6 +82,7 @@ public:
 
 protected:
     void accept() override {
+        if (acceptMode() == AcceptSave) completeName(); // so that the question is about what will be written
         QStringList paths = selectedFiles();
         if (std::ranges::none_of(paths, [this](const QString& path) { return isPackage(path); }))
             return QFileDialog::accept();
@@ -83,6 +91,11 @@ protected:
     }
 
 private:
+    void completeName() {
+        auto* name = findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
+        const QString path = selectedFiles().value(0), whole = withExtension(path, extensions_);
+        if (name && whole != path && !QFileInfo(path).isDir()) name->setText(name->text() + whole.mid(path.size()));
+    }
     bool isPackage(const QString& path) const {
         const QFileInfo item(path);
         return item.isDir() && extensions_.contains(item.suffix(), Qt::CaseInsensitive);
@@ -184,11 +197,8 @@ QStringList OpenPanel::runModal(QWidget* parent) {
 }
 
 QString SavePanel::runModal(QWidget* parent) {
-    const QString path = run({true, false, true, false, nameFieldStringValue}, parent).value(0);
-    const QStringList extensions = extensionsOf(allowedTypes);
-    const bool fits =
-        path.isEmpty() || extensions.isEmpty() || extensions.contains(QFileInfo(path).suffix(), Qt::CaseInsensitive);
-    return fits ? path : path + u'.' + extensions.first();
+    return withExtension(run({true, false, true, false, nameFieldStringValue}, parent).value(0),
+                         extensionsOf(allowedTypes));
 }
 
 } // namespace vela

@@ -20,6 +20,7 @@
 #include <QPushButton>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTimer>
 #include <QVariantAnimation>
 #include <gtest/gtest.h>
 
@@ -67,6 +68,33 @@ TEST(FilePanels, AreAnsweredWithoutAUser) {
     save.allowedTypes = {"hyshow"};
     EXPECT_EQ(save.runModal(), "/tmp/show.hyshow");
     FilePanel::setAnswerer(before);
+}
+
+// Names with dots are no names with an extension.
+TEST(FilePanels, AskAboutTheVeryPathThatWillBeWritten) {
+    setHasDisplay(true);
+    QTemporaryDir folder;
+    QDir(folder.path()).mkdir("Episode 3.1.hyshow");
+    SavePanel panel;
+    panel.folder = folder.path();
+    panel.allowedTypes = {"hyshow"};
+    bool wasAsked = false;
+    QTimer::singleShot(200, qApp, [] {
+        auto* name = QApplication::activeModalWidget()->findChild<QLineEdit*>("fileNameEdit");
+        QTest::keyClicks(name, "Episode 3.1");
+        QTest::keyClick(name, Qt::Key_Return);
+    });
+    QTimer::singleShot(600, qApp, [&] {
+        QWidget* question = QApplication::activeModalWidget();
+        if (!question) return; // it was taken without one
+        wasAsked = !qobject_cast<QFileDialog*>(question);
+        for (auto* button : question->findChildren<QPushButton*>())
+            if (button->text() == "Replace") return button->click();
+        question->close();
+    });
+    EXPECT_EQ(panel.runModal(), folder.filePath("Episode 3.1.hyshow"));
+    EXPECT_TRUE(wasAsked);
+    setHasDisplay(false);
 }
 
 TEST(FilePanels, ShowMessageAccessoryAndOnlyTheAllowedFiles) {
