@@ -45,18 +45,18 @@ void describeSound(MovieIndex& index, const QString& path) {
     if (!movie) return;
     for (unsigned i = 0; i < (*movie)->nb_streams; ++i) {
         const AVCodecParameters& codec = *(*movie)->streams[i]->codecpar;
-        if (codec.codec_type == AVMEDIA_TYPE_AUDIO && av_get_exact_bits_per_sample(codec.codec_id) > 0)
-            index.setBytesPerFrame(i + 1, quint32(codec.block_align));
+        const int bits = codec.codec_type == AVMEDIA_TYPE_AUDIO ? av_get_exact_bits_per_sample(codec.codec_id) : 0;
+        if (bits > 0) index.setBytesPerFrame(i + 1, quint32(bits / 8 * codec.ch_layout.nb_channels));
     }
 }
 
 } // namespace
 
-Result<void> completeCutOffMovie(const QString& path) {
+Result<bool> completeCutOffMovie(const QString& path) {
     QFile file(path);
     if (!file.open(QFile::ReadWrite | QFile::ExistingOnly | QFile::Unbuffered)) return posixError(EACCES, path);
     const auto end = endOfFragments(file);
-    if (!end) return {};
+    if (!end) return false;
     if (*end == 0) return mediaError(QStringLiteral("%1 ended before it had begun").arg(path));
     MovieIndex index(file);
     describeSound(index, path);
@@ -64,7 +64,8 @@ Result<void> completeCutOffMovie(const QString& path) {
     const auto patch = index.append();
     if (!patch) return patch.error();
     const int failure = DiskSync(file.handle()).finish(*patch, longestSync, {});
-    return failure ? posixError(failure, path) : Result<void>();
+    if (failure) return posixError(failure, path);
+    return true;
 }
 
 } // namespace vela

@@ -5,7 +5,7 @@
 namespace vela {
 
 // Makes a plain movie of one that was being recorded when its program ended, up to the last fragment that is whole. A
-// movie that is complete stays as it is. Fails when nothing of it can be played.
-Result<void> completeCutOffMovie(const QString& path);
+// movie that is complete stays as it is, and the answer is false. Fails when nothing of it can be played.
+Result<bool> completeCutOffMovie(const QString& path);
 
 } // namespace vela

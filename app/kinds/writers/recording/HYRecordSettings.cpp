@@ -3,6 +3,7 @@
 #include "app/base/files/HYMovieUtilities.h"
 #include "app/core/outputs/providers/HYAudioProvider.h"
 #include "app/core/show/Show.h"
+#include "app/kinds/writers/encoders/BitRate.h"
 #include "libs/mediawriters/NMMOBandwidthEstimator.h"
 #include "platform/data/Files.h"
 #include "platform/data/Values.h"
@@ -82,8 +83,14 @@ MediaTime HYRecordSettings::estimate() const {
 MediaTime HYRecordSettings::staticallyEstimatedTimeRemaining() const {
     const QSize size = context()->videoSize();
     const int64_t bytes = bytesAvailableOnVolume;
-    const int64_t rate = NMMOBandwidthEstimator::videoBitsPerSecondWithCodec(
-        streamAdvancedSettings->videoDataSettings->videoCodecType, size.width(), size.height(), context()->frameRate());
+    const auto video = streamAdvancedSettings()->videoDataSettings();
+    const uint32_t codec = video->videoCodecType;
+    // The others take what the picture needs.
+    const bool keepsRate = QList{0u, fourCharCode("avc1"), fourCharCode("hvc1"), fourCharCode("mp4v")}.contains(codec);
+    const int64_t rate = keepsRate && video->videoDataRate() > 0
+                             ? bitsPerSecond(video->videoDataRate)
+                             : NMMOBandwidthEstimator::videoBitsPerSecondWithCodec(codec, size.width(), size.height(),
+                                                                                   context()->frameRate());
     return bytes >= 0 && rate >= 8 ? MediaTime(bytes / (rate / 8), 1) : MediaTime();
 }
 

@@ -78,10 +78,8 @@ void HYRecordingManager::completeCutOffRecordings() {
         QStringList completed;
         for (const QVariant& path : paths) {
             const auto done = completeCutOffMovie(path.toString());
-            if (done)
-                completed.prepend(path.toString());
-            else
-                velaLog(LogRecording, 1, "A recording was cut off: " + done.error().localizedDescription());
+            if (done && *done) completed.prepend(path.toString());
+            if (!done) velaLog(LogRecording, 1, "A recording was cut off: " + done.error().localizedDescription());
         }
         Queue::main().async([self, paths, completed] {
             for (const QVariant& path : paths) self->recordingDidEnd(QUrl::fromLocalFile(path.toString()));

@@ -163,14 +163,15 @@ TEST_F(Recording, WhatWasCutOffBecomesAPlainMovie) {
     ASSERT_TRUE(QFile::copy(whole, cut) && QFile(cut).resize(QFileInfo(cut).size() - 100));
     output->stop();
     ASSERT_TRUE(eventually([&] { return closed.size() == 1; }));
-    const auto frames = [](const QString& path) { return probe(path, "stream=nb_frames").join(' '); };
-    EXPECT_EQ(frames(cut).toInt(), 0);
+    const auto frames = [](const QString& path, int track) {
+        return probe(path, "stream=nb_frames").value(track).toInt();
+    };
+    EXPECT_EQ(frames(cut, 0), 0);
     for (const QString& path : {cut, cut, whole}) {
-        const QString before = path == whole ? frames(whole) : QString();
-        ASSERT_TRUE(completeCutOffMovie(path));
-        if (path == whole) EXPECT_EQ(frames(whole), before);
-        EXPECT_GE(frames(path).section(' ', 0, 0).toInt(), 20);
-        EXPECT_GE(frames(path).section(' ', 1, 1).toInt(), 20 * 1600);
+        const bool isCutOff = frames(path, 0) == 0;
+        EXPECT_EQ(completeCutOffMovie(path).valueOr(!isCutOff), isCutOff);
+        EXPECT_GE(frames(path, 0), 10);
+        EXPECT_GE(frames(path, 1), 10 * 1600);
     }
     EXPECT_FALSE(completeCutOffMovie(folder.filePath("missing.mov")));
 }

@@ -41,7 +41,10 @@ void HYFileUploaderOutputDestination::start() {
     // The folder was there when the button to start was offered: its volume has been taken away.
     if (isInShow() && !isReadyToGoLive() && liveState() == HYLiveState::Preview)
         return logError(QStringLiteral("The destination is not there any more."), errorRecoveryMessage());
-    if (!verifyStartConditions() || !fileUploaderSettings()->start()) return;
+    if (!verifyStartConditions()) return;
+    if (fileUploaderSettings()->lastRecordingURL().isEmpty())
+        logWarning(QStringLiteral("There is no recording yet. Start the upload when one has ended."));
+    if (!fileUploaderSettings()->start()) return;
     logEvent(QStringLiteral("Started"));
     presentDetails(Details::Status);
     updateLiveState();
