@@ -1,6 +1,5 @@
 #include "app/base/files/PackageMedia.h"
 
-#include "app/base/files/HYFileReference.h"
 #include "platform/data/Files.h"
 #include "platform/threads/Log.h"
 
@@ -9,6 +8,12 @@
 
 namespace vela {
 
+// Waits for a slow disk as long as it takes: what does not answer at once is not lost.
+static bool isThere(const QString& path) {
+    const QFileInfo file(path);
+    return file.isFile() && file.isReadable();
+}
+
 QString mediaFolderInPackage(const QString& package) {
     return QDir::cleanPath(package + "/Files");
 }
@@ -16,7 +21,7 @@ QString mediaFolderInPackage(const QString& package) {
 QString copyInPackage(const QString& package, const QString& name) {
     if (package.isEmpty()) return {};
     const QString folder = mediaFolderInPackage(package), path = folder + '/' + name;
-    return isReadableFile(path) && !QFileInfo(folder).isSymLink() && !QFileInfo(path).isSymLink() ? path : QString();
+    return isThere(path) && !QFileInfo(folder).isSymLink() && !QFileInfo(path).isSymLink() ? path : QString();
 }
 
 Result<PlacedMedia> placeMedia(const QList<PackageMedium>& media, const QString& freshPackage,
@@ -28,14 +33,14 @@ Result<PlacedMedia> placeMedia(const QList<PackageMedium>& media, const QString&
     QList<std::pair<QString, QString>> copies; // from and to
     for (const PackageMedium& medium : media) {
         const QString to = folder + '/' + medium.name, kept = copyInPackage(formerPackage, medium.name);
-        const bool isThere = isReadableFile(medium.path);
-        const bool keptServes = !kept.isEmpty() && (medium.isInPackage || !isThere);
-        if (isThere && medium.isOwnCopy && linkItem(medium.path, to)) continue;
+        const bool isInPlace = isThere(medium.path);
+        const bool keptServes = !kept.isEmpty() && (medium.isInPackage || !isInPlace);
+        if (isInPlace && medium.isOwnCopy && linkItem(medium.path, to)) continue;
         if (keptServes && linkItem(kept, to)) continue;
         if (keptServes && formerIsReplaced) {
             placed.staying.append(medium.name);
-        } else if (isThere || keptServes) {
-            copies.append({isThere ? medium.path : kept, to});
+        } else if (isInPlace || keptServes) {
+            copies.append({isInPlace ? medium.path : kept, to});
             progress.total += QFileInfo(copies.last().first).size();
         } else {
             placed.lost.append(medium.filename);

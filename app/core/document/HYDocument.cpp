@@ -415,8 +415,8 @@ bool HYDocument::canCloseDocument() {
     const auto self = refOf(this);
     commands_->finalizeUserInput();
     waitWhileSaving([this] { return !saver_->isSaving(); });
-    if (!clearDocumentChangesIfAllowed() && !documentCanClose() && !mayGoOffAir()) return false;
-    if (!hasUnsavedChanges()) return true;
+    if (!documentCanClose() && !mayGoOffAir()) return false;
+    if (clearDocumentChangesIfAllowed() || !hasUnsavedChanges()) return true;
     Alert alert(QStringLiteral("Do you want to save the changes made to the document \"%1\"?").arg(displayName()),
                 "Your changes will be lost if you don't save them.",
                 {fileURL().isEmpty() ? "Save…" : "Save", "Cancel", "Don't Save"});

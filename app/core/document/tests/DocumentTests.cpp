@@ -182,9 +182,9 @@ TEST_F(Documents, ClosingAsksWhatItMust) {
                  {true, false, false, {"Don't Save"}, true},
                  {true, false, false, {"Save…"}, false}, // no place is chosen
                  {false, true, false, {"Continue Show"}, false},
-                 {false, true, false, {"Close Document", "Don't Save"}, true},
+                 {false, true, false, {"Close Document"}, true},
                  {true, false, true, {}, true},
-                 {true, true, true, {"Cancel"}, false}};
+                 {true, true, true, {"Continue Show"}, false}};
     for (const auto& each : cases) {
         SCOPED_TRACE(&each - cases);
         const auto show = blank();

@@ -1,0 +1,118 @@
+#include "DocumentTest.h"
+#include "app/core/document/RecoveryCopy.h"
+#include "app/core/document/ShowRecovery.h"
+#include "platform/data/Folders.h"
+
+#include <QProcess>
+
+using namespace vela;
+using namespace vela::testing;
+
+namespace {
+
+struct Recovery : DocumentTest {
+    void SetUp() override {
+        DocumentTest::SetUp();
+        for (const RecoveryCopy& copy : RecoveryCopy::left()) copy.remove();
+    }
+    // As a launch does it.
+    Ref<HYDocument> offer(const QString& answer) {
+        endTurn(); // nobody holds one any more that was closed
+        answers = {answer};
+        setHasDisplay(true);
+        controller.offerRecoveryCopies();
+        setHasDisplay(false);
+        spinUntil([&] { return !controller.documents().isEmpty(); }, answer == "Open" ? 60000 : 100);
+        return controller.documents().value(0);
+    }
+    static QString mediaFolder(const Show& show) { return show.fileRepository->tempFolderURL().toLocalFile(); }
+};
+
+TEST_F(Recovery, WhatWasNotSavedComesBackWithItsMedia) {
+    storeNewsShow();
+    auto show = open(path);
+    const auto added = addPicture(show, "Added", {8, 8}, Qt::red);
+    show->showController->showMetadata->title = "Changed";
+    show->undo->updateChangeCountWithNonUndoableChange();
+    const QString media = mediaFolder(*show);
+    ASSERT_TRUE(show->recovery().keep());
+    show->close();
+    show = nullptr;
+    EXPECT_TRUE(QFileInfo::exists(media));
+
+    EXPECT_FALSE(offer("Not Now"));
+    show = offer("Open");
+    ASSERT_TRUE(show);
+    EXPECT_EQ(asked.last(), "velaCast ended before the changes to \"News\" were saved.");
+    EXPECT_EQ(show->fileURL(), url);
+    EXPECT_EQ(show->showController->showMetadata->title(), "Changed");
+    EXPECT_TRUE(shows(*show, Qt::blue));
+    EXPECT_TRUE(show->hasUnsavedChanges());
+    EXPECT_TRUE(RecoveryCopy::left().isEmpty()); // it is in use again
+    EXPECT_TRUE(show->sourceRepository->sourceForIdentifier(added->identifier()));
+
+    ASSERT_TRUE(show->saveDocument());
+    EXPECT_EQ(QDir(path + "/Files").entryList(QDir::Files).size(), 3);
+    EXPECT_FALSE(stored(path).contains("recoveryCopy"));
+    EXPECT_FALSE(show->recovery().keep());
+    show->close();
+    EXPECT_TRUE(RecoveryCopy::left().isEmpty());
+    EXPECT_FALSE(QFileInfo::exists(media));
+}
+
+TEST_F(Recovery, WhatNobodyWantsGoesWithItsMedia) {
+    auto show = newsShow();
+    const QString media = mediaFolder(*show);
+    ASSERT_TRUE(show->recovery().keep());
+    show->close();
+    show = nullptr;
+    EXPECT_FALSE(offer("Discard"));
+    EXPECT_TRUE(RecoveryCopy::left().isEmpty());
+    EXPECT_FALSE(QFileInfo::exists(media));
+
+    show = newsShow();
+    show->recovery().update();
+    answers = {"Don't Save"};
+    EXPECT_TRUE(show->requestClose());
+    show = nullptr;
+    endTurn();
+    EXPECT_TRUE(RecoveryCopy::left().isEmpty());
+}
+
+// What the next test starts and kills.
+TEST_F(Recovery, DISABLED_ChangesUntilItIsKilled) {
+    const auto show = newsShow();
+    std::printf("in %s\n", qPrintable(applicationSupportFolder()));
+    for (int count = 1; count < 10000; ++count) {
+        show->remoteDataStore = QVariantMap{{"count", count}};
+        ASSERT_TRUE(show->recovery().keep());
+        std::printf("kept %d\n", count);
+        std::fflush(stdout);
+    }
+}
+
+TEST_F(Recovery, AKillAtAnyMomentLeavesTheLastCopy) {
+    for (const int milliseconds : {0, 7, 31, 59}) {
+        QProcess program;
+        program.start(QCoreApplication::applicationFilePath(),
+                      {"--gtest_also_run_disabled_tests", "--gtest_filter=*ChangesUntil*"});
+        QByteArray output;
+        while (!(output += program.readAll()).contains("kept 2\n")) ASSERT_TRUE(program.waitForReadyRead(120000));
+        std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+        program.kill();
+        program.waitForFinished(-1);
+        output += program.readAll();
+        const auto kept = output.count("kept ");
+        const QString theirs = output.mid(output.indexOf("in /") + 3).split('\n').value(0);
+        const QString copies = applicationSupportFolder() + "/Unsaved Shows";
+        (void)removeItem(copies);
+        ASSERT_TRUE(moveItem(theirs + "/Unsaved Shows", copies)); // each test program has folders of its own
+        const auto show = offer("Open");
+        ASSERT_TRUE(show) << milliseconds;
+        EXPECT_GE(show->remoteDataStore()["count"].toInt(), kept);
+        EXPECT_TRUE(shows(*show, Qt::blue));
+        show->close();
+    }
+}
+
+} // namespace
