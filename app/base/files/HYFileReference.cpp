@@ -125,7 +125,7 @@ void HYFileReference::takeCopyInBackground(const QUrl& file) {
         repository ? repository->placeForCopy(filenameInBundle()) : posixError(EACCES, file.toLocalFile());
     if (!copy) return showFailure(copy.error());
     const auto progress = std::make_shared<MediaProgress>();
-    progress->total = QFileInfo(file.toLocalFile()).size();
+    progress->total = fileSize();
     copyUnderWay_.store(progress);
     queue.async([weak = weakOf(this), file, copy = *copy, progress] {
         const auto copied = copyItem(file.toLocalFile(), copy, [progress](qint64 bytes) {

@@ -33,6 +33,8 @@ Result<PlacedMedia> placeMedia(const QList<PackageMedium>& media, const QString&
     QList<std::pair<QString, QString>> copies; // from and to
     for (const PackageMedium& medium : media) {
         const QString to = folder + '/' + medium.name, kept = copyInPackage(formerPackage, medium.name);
+        // Asked first: the working copy may lie on a volume that does not answer.
+        if (medium.isInPackage && !kept.isEmpty() && linkItem(kept, to)) continue;
         const bool isInPlace = isThere(medium.path);
         const bool keptServes = !kept.isEmpty() && (medium.isInPackage || !isInPlace);
         if (isInPlace && medium.isOwnCopy && linkItem(medium.path, to)) continue;
