@@ -181,8 +181,7 @@ void HYAppDelegate::quitUnasked() {
 void HYAppDelegate::askBeforeSessionEnds(QSessionManager& session) {
     if (isQuitting_ || !session.allowsInteraction()) return;
     sessionMayEnd_ = mayQuit();
-    if (!sessionMayEnd_) session.cancel();
-    session.release();
+    sessionMayEnd_ ? session.release() : session.cancel(); // a release would take the refusal back
 }
 
 void HYAppDelegate::takeDown() {
