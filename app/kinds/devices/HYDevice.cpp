@@ -103,6 +103,12 @@ QString HYDevice::description() const {
 
 // ---- Consumers
 
+bool HYDevice::isChosenOutside(const Show& show) const {
+    return std::ranges::any_of(choosers_.all(), [&show](const auto& source) {
+        return !source->isCleanedUp() && source->show().get() != &show;
+    });
+}
+
 bool HYDevice::isChosen(const Show* show) const {
     return std::ranges::any_of(choosers_.all(), [show](const auto& source) {
         return !source->isCleanedUp() && (!show || source->show().get() == show);
@@ -222,15 +228,24 @@ void HYDevice::loadSettings(NMMCaptureDevice& device, const QVariantMap& setting
 
 void HYDevice::configureWithUserDefaults() {
     const auto device = captureDevice();
-    const bool isRunning = !videoDelegates_.isEmpty() || !audioDelegates_.isEmpty();
-    if (!device->connected() || !mayLoadDefaults() || isRunning || (hasSettingsOfShow_ && isChosen())) return;
+    if (!device->connected() || !mayLoadDefaults() || isRunning() || (hasSettingsOfShow_ && isChosen())) return;
     hasSettingsOfShow_ = false;
     loadSettings(*device, defaultsFor(*device).value(HYDeviceSettingsKey).toMap());
 }
 
 void HYDevice::configureWithProperties(const QVariantMap& properties) {
+    if (!isChosen()) takeSettingsOfShow(properties);
+}
+
+bool HYDevice::configureForShow(const Show& show, const QVariantMap& properties) {
+    if (isRunning() || isChosenOutside(show)) return false;
+    takeSettingsOfShow(properties);
+    return true;
+}
+
+void HYDevice::takeSettingsOfShow(const QVariantMap& properties) {
     const auto settings = mapValue(properties.value("settings"));
-    if (!settings || isChosen()) return;
+    if (!settings) return;
     hasSettingsOfShow_ = true;
     loadSettings(*captureDevice(), *settings);
 }

@@ -71,6 +71,7 @@ public:
     void removeChooser(const HYSource* source) { choosers_.remove(source); }
     // By a source of that show, or of any.
     bool isChosen(const Show* show = nullptr) const;
+    bool isChosenOutside(const Show& show) const;
 
     // Consumers are held weakly. These wait for the queue of their media type: after a removal no buffer comes. When
     // the device has returned, consumers add themselves again.
@@ -90,6 +91,8 @@ public:
     QVariantMap dictionaryRepresentation() const;
     // Sets it as the record says, unless it is chosen already.
     void configureWithProperties(const QVariantMap& properties);
+    // The same for a show whose source has chosen it and had to wait. False while it runs, or another show has it.
+    bool configureForShow(const Show& show, const QVariantMap& properties);
     // Sets it as this user had it last, unless it runs or has the settings of an open show.
     void configureWithUserDefaults();
     // What this user last set for it on this computer.
@@ -115,6 +118,8 @@ private:
         void run(const Ref<NMMCaptureDevice>& device);
     };
     void loadSettings(NMMCaptureDevice& device, const QVariantMap& settings);
+    void takeSettingsOfShow(const QVariantMap& properties);
+    bool isRunning() const { return !videoDelegates_.isEmpty() || !audioDelegates_.isEmpty(); }
     void reportFailure(const QString& reason);
 
     Medium video_, audio_;

@@ -115,7 +115,16 @@ void HYDeviceVideoSource::chooseDevicesOfType(HYDeviceType type) {
 
 // ---- Following the device
 
+void HYDeviceVideoSource::takeUpSettings() {
+    const QVariantMap waiting = waitingRecord_;
+    const auto device = videoDevice();
+    const auto owner = show();
+    if (!waiting.isEmpty() && device && owner && device->configureForShow(*owner, waiting))
+        waitingRecord_ = QVariantMap();
+}
+
 void HYDeviceVideoSource::videoDeviceDidChange() {
+    waitingRecord_ = QVariantMap();
     hasPTZSupport = false;
     data_ = QVariantMap();
     generateIcons();
@@ -219,14 +228,22 @@ Result<void> HYDeviceVideoSource::setupWithProperties(const QVariantMap& propert
     if (auto result = HYDeviceAudioSource::setupWithProperties(properties); !result) return result;
     auto& registry = HYDeviceManager::sharedDeviceManager();
     const auto index = templateDeviceIndex(properties);
-    videoDevice = index ? registry.videoDeviceAtIndex(*index)
-                        : registry.deviceWithProperties(properties.value("videoDevice").toMap());
+    const QVariantMap record = properties.value("videoDevice").toMap();
+    const auto device = index ? registry.videoDeviceAtIndex(*index) : registry.deviceWithProperties(record);
+    const auto owner = show();
+    videoDevice = device;
+    if (!index && device && owner && device->isChosenOutside(*owner)) waitingRecord_ = record;
     return {};
 }
 
 QVariantMap HYDeviceVideoSource::dictionaryRepresentation() const {
     QVariantMap dictionary = HYDeviceAudioSource::dictionaryRepresentation();
-    if (const auto device = videoDevice()) dictionary.insert("videoDevice", device->dictionaryRepresentation());
+    const QVariantMap waiting = waitingRecord_;
+    if (const auto device = videoDevice()) {
+        QVariantMap record = device->dictionaryRepresentation();
+        if (waiting.contains("settings")) record.insert("settings", waiting["settings"]);
+        dictionary.insert("videoDevice", record);
+    }
     return dictionary;
 }
 

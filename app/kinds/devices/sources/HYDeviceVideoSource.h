@@ -30,6 +30,10 @@ public:
     QIcon defaultLayerSettingIcon() const override;
     QStringList keyPathsAffecting(const QString& key) const override;
 
+    // When another show may have let go of the device: gives it the settings that were stored with this source, if they
+    // had to wait. Waits for the device.
+    void takeUpSettings();
+
     void setupAsNewSource() override;
     Result<void> setupWithProperties(const QVariantMap& properties) override;
     QVariantMap dictionaryRepresentation() const override;
@@ -64,6 +68,7 @@ protected:
 private:
     void videoDeviceDidChange();
 
+    Property<QVariantMap> waitingRecord_{this, "waitingRecord"}; // of a device that another show had already
     Property<QVariantMap> data_{this, "data"};
     std::atomic<HYTallyState> programTallyState_ = HYTallyStateOff, previewTallyState_ = HYTallyStateOff;
     std::mutex registrationMutex_; // taken after the one of activation

@@ -16,29 +16,49 @@ namespace {
 
 using Devices = HYDeviceManager::Devices;
 
+const QString ShowHasLeftDevices = QStringLiteral("VelaShowHasLeftDevices");
+
+// Setting a camera takes its time.
+const Queue& cameraQueue() {
+    static const Queue& queue = *new Queue(QStringLiteral("Cameras of shows"));
+    return queue;
+}
+
+// When a camera comes, and when another show lets go of one.
 class StandInCameras : public ShowAttachment {
 public:
     using ShowAttachment::ShowAttachment;
     void activate() override {
         arrivals_ = NotificationCenter::shared().observe(this, HYDeviceManagerDidAddDeviceNotification, nullptr,
                                                          [this](Notification&) { findStandIns(); });
+        departures_ = NotificationCenter::shared().observe(this, ShowHasLeftDevices, nullptr,
+                                                           [this](Notification&) { takeUpSettings(); });
         findStandIns();
     }
-    void cleanup() override { arrivals_.reset(); }
+    void cleanup() override {
+        arrivals_.reset();
+        departures_.reset();
+        Queue::main().async(
+            [] { NotificationCenter::shared().post(ShowHasLeftDevices, nullptr); }); // its sources go now
+    }
 
 private:
     void findStandIns() const {
         if (const auto owner = show()) findStandInCameras(*owner);
     }
-    Token arrivals_;
+    void takeUpSettings() const {
+        const auto owner = show();
+        if (!owner) return;
+        for (const auto& source : owner->sourceRepository->sourcesWithKindOfClass<HYDeviceVideoSource>())
+            cameraQueue().async([source] { source->takeUpSettings(); });
+    }
+    Token arrivals_, departures_;
 };
 
 const bool added = addShowAttachment<StandInCameras>();
 
-// Setting a camera takes its time.
 void replace(const Ref<HYDevice>& absent, const Ref<HYDevice>& camera, const Weak<Show>& show) {
-    static const Queue& queue = *new Queue(QStringLiteral("Stand-in cameras"));
-    queue.async([=] {
+    cameraQueue().async([=] {
         camera->configureWithProperties(absent->dictionaryRepresentation());
         Queue::main().async([=] {
             const auto owner = show.lock();

@@ -151,6 +151,17 @@ TEST_F(DeviceSources, WhatOthersBringChangesNothingOnADeviceThatIsChosen) {
     EXPECT_EQ(source->delayTime(), 0.25);
     EXPECT_EQ(inputOf(*source)->effectsSubgraph()->delayTime(), 0.25);
     EXPECT_EQ(camera->activeFormat().dimensions, QSize(320, 240));
+
+    // What the other show has stored stays with it, and counts once it has the camera for itself.
+    prepared->takeUpSettings();
+    EXPECT_EQ(camera->activeFormat().dimensions, QSize(320, 240));
+    const auto settingsOf = [](const HYSource& one) {
+        return one.dictionaryRepresentation()["videoDevice"].toMap()["settings"].toMap()["formatIdentifier"].toString();
+    };
+    EXPECT_EQ(settingsOf(*prepared).toStdString(), "video 1280x720 dmb1");
+    source->cleanup();
+    prepared->takeUpSettings();
+    EXPECT_EQ(camera->activeFormat().dimensions, QSize(1280, 720));
     prepared->cleanup();
     other->audioMixer->cleanup();
 }
