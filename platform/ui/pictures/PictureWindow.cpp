@@ -2,6 +2,7 @@
 
 #include "platform/ui/pictures/PictureOverlay.h"
 #include "platform/ui/pictures/PicturePresenter.h"
+#include "platform/ui/pictures/X11Places.h"
 
 #include <QCloseEvent>
 #include <QGuiApplication>
@@ -16,7 +17,10 @@ struct PictureWindow::Waiting {
     std::function<PixelBufferRef()> picture;
 };
 
-PictureWindow::PictureWindow(QScreen* screen) : screenName_(screen->name()), waiting_(std::make_shared<Waiting>(this)) {
+PictureWindow::PictureWindow(QScreen* screen)
+    : screenName_(screen->name()),
+      places_(QGuiApplication::platformName() == "xcb" ? std::make_unique<X11Places>() : nullptr),
+      waiting_(std::make_shared<Waiting>(this)) {
     setWindowTitle(QGuiApplication::applicationDisplayName());
     setCursor(Qt::BlankCursor);
     setAttribute(Qt::WA_NoSystemBackground);
@@ -33,36 +37,36 @@ PictureWindow::PictureWindow(QScreen* screen) : screenName_(screen->name()), wai
 
     setAttribute(Qt::WA_ShowWithoutActivating); // when it comes back, somebody may be typing elsewhere
     for (const auto change : {&QGuiApplication::screenAdded, &QGuiApplication::screenRemoved})
-        connect(qGuiApp, change, this, [this] { screensDidChange(); });
-    geometryConnection_ = connect(screen, &QScreen::geometryChanged, this, [this] { screensDidChange(); });
-    connect(&settling_, &QTimer::timeout, this, [this] {
-        if (--checksLeft_ <= 0) settling_.stop();
-        followScreen();
-    });
+        connect(qGuiApp, change, this, [this] { followScreen(); });
+    // Window managers move windows about when screens change, some of them a moment later.
+    connect(&watch_, &QTimer::timeout, this, [this] { followScreen(); });
+    watch_.start(500);
 }
 
 PictureWindow::~PictureWindow() {
     waiting_->window = nullptr;
 }
 
-// Window managers move windows about when screens change, some of them a moment later.
-void PictureWindow::screensDidChange() {
-    checksLeft_ = 4;
-    settling_.start(500);
-    followScreen();
+bool PictureWindow::fills(const QRect& screen) const {
+    return places_ ? places_->window(uint32_t(winId())) == screen : geometry() == screen;
 }
 
 void PictureWindow::followScreen() {
     const auto screens = QGuiApplication::screens();
-    const auto found = std::ranges::find(screens, screenName_, &QScreen::name);
-    const bool isThere = found != screens.end();
-    if (isThere ? isVisible() && geometry() == (*found)->geometry() : !isVisible()) return;
-    hide();
-    if (isThere) {
-        disconnect(geometryConnection_);
-        geometryConnection_ = connect(*found, &QScreen::geometryChanged, this, [this] { screensDidChange(); });
-        setScreen(*found);
-        setGeometry((*found)->geometry());
+    const auto known = std::ranges::find(screens, screenName_, &QScreen::name);
+    std::optional<QRect> place;
+    if (known != screens.end()) place = places_ ? places_->screen(screenName_) : (*known)->geometry();
+    if (place ? isVisible() && fills(*place) : !isVisible()) return void(moves_ = 0);
+    if (!place) {
+        hide();
+    } else if (places_ && isVisible()) {
+        constexpr int patience = 10; // some managers have their own idea of a full screen
+        if (std::exchange(movedTo_, *place) != *place) moves_ = 0;
+        if (moves_++ >= patience) return;
+        places_->moveFullScreen(uint32_t(winId()), *place);
+    } else {
+        setScreen(*known);
+        setGeometry((*known)->geometry());
         showFullScreen();
     }
     if (onScreenChange) onScreenChange();

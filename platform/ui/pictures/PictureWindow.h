@@ -8,6 +8,7 @@
 namespace vela {
 
 class PicturePresenter;
+class X11Places;
 
 // Covers a screen with moving pictures for an audience, fitted on black and without a pointer. On an X display they are
 // drawn by a thread of their own and go on while the main thread is busy; elsewhere the widget paints them.
@@ -38,13 +39,14 @@ protected:
 
 private:
     struct Waiting;
-    void screensDidChange();
     void followScreen();
+    bool fills(const QRect& screen) const;
 
     const QString screenName_;
-    QMetaObject::Connection geometryConnection_;
-    QTimer settling_;
-    int checksLeft_ = 0;
+    const std::unique_ptr<X11Places> places_; // on an X display
+    QTimer watch_;
+    QRect movedTo_;
+    int moves_ = 0; // to there, in vain
     std::shared_ptr<PicturePresenter> presenter_;
     const std::shared_ptr<Waiting> waiting_; // without a presenter
 };
