@@ -18,6 +18,8 @@ namespace vela {
 
 namespace {
 
+constexpr Seconds livingPatience(1); // for a file on a volume that has just answered, but is busy
+
 // A place where something is mounted that may stop answering. Lives as long as the process.
 class FarVolume {
 public:
@@ -167,7 +169,7 @@ bool lookInTime(const QString& path, Seconds patience, const Block& look, const 
     }
     Queue(QStringLiteral("farFile")).async(ask);
     std::unique_lock lock(wait->mutex);
-    wait->isGivenUp = !wait->came.wait_for(lock, patience, [&] { return wait->isOver; });
+    wait->isGivenUp = !wait->came.wait_for(lock, std::max(patience, livingPatience), [&] { return wait->isOver; });
     return !wait->isGivenUp;
 }
 

@@ -19,9 +19,9 @@ FilePresence presenceOfFile(const QString& path, Seconds patience = briefPatienc
 // Whether it lies on a volume that may hang or be slow.
 bool isFarFile(const QString& path);
 
-// What `look` answers, which touches the file at `path` and owns all that it uses; nothing when that takes longer than
-// the patience. While a volume is silent nobody waits for it a second time. An answer that comes too late for the
-// caller goes to `late`, on the main queue, however long it takes.
+// What `look` answers, which touches the file at `path` and owns all that it uses; nothing when its volume is silent
+// for longer than the patience, or the look takes more than a second. Nobody waits a second time for a silent volume.
+// An answer that comes too late for the caller goes to `late`, on the main queue, however long it takes.
 template <typename Look, typename Answer = std::invoke_result_t<Look>>
 std::optional<Answer> lookAtFile(const QString& path, Seconds patience, Look look,
                                  std::type_identity_t<std::function<void(const Answer&)>> late = {});

@@ -248,6 +248,12 @@ qint64 HYFileReference::fileSize() const {
     return lookAtFile(path, briefPatience, [path] { return QFileInfo(path).size(); }).value_or(0);
 }
 
+QString HYFileReference::pathToRead(Seconds patience) const {
+    const QString path = fileURL().toLocalFile(), original = originalURL().toLocalFile();
+    const bool isSilent = path != original && presenceOfFile(path, patience) == FilePresence::Silent;
+    return isSilent && isReadableFile(original) ? original : path;
+}
+
 QString HYFileReference::referencedLocationString() const {
     return referenceMode() == HYFileReferenceModeCopiedIntoDocument ? QStringLiteral("<InDocument>")
                                                                     : fileURL().toLocalFile();

@@ -50,6 +50,8 @@ public:
     // Whether the file was found, and did answer, at the last check.
     bool canBeOpened() const;
     qint64 fileSize() const; // 0 when it is not known
+    // Where to read it now: the original stands in for a copy whose volume does not answer.
+    QString pathToRead(Seconds patience = briefPatience) const;
     // Relocates: the identifier stays, and a reference that is copied into the document copies the new file.
     void setOriginalURL(const QUrl& url, HYFileReferenceMode mode);
 

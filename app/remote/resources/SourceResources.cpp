@@ -19,6 +19,7 @@
 #include "app/remote/api/RemoteUndoStep.h"
 #include "app/remote/resources/RendererValues.h"
 #include "app/remote/server/RemoteExchange.h"
+#include "platform/data/FileLooks.h"
 #include "platform/data/Json.h"
 #include "platform/data/Values.h"
 
@@ -120,9 +121,9 @@ Result<void> checkWritable(const QVariantMap& attributes, const QVariantList& pa
     if (changedText("arguments") && !HYHTTPSecurityProvider::shared().isProtected())
         return apiError(403, "The arguments can be set only when remote control has a password.");
     if (const auto path = changedText("filepath")) {
-        const QFileInfo file(pathFromRemoteControl(*path));
-        const bool isOfRightKind = file.isFile() || (file.isDir() && takes("playlistItems"));
-        if (!file.isAbsolute() || !isOfRightKind || !file.isReadable()) return unreadable(*path);
+        const QString file = pathFromRemoteControl(*path);
+        const bool isThere = file.startsWith('/') && presenceOfFile(file) == FilePresence::There;
+        if (!isThere || (QFileInfo(file).isDir() && !takes("playlistItems"))) return unreadable(*path);
     }
     return {};
 }

@@ -94,7 +94,7 @@ void HYMoviePlayerSource::cleanup() {
 void HYMoviePlayerSource::fileReferenceDidChange() {
     HYFileReferenceSource::fileReferenceDidChange();
     const auto file = fileReference();
-    const QString path = file ? file->fileURL().toLocalFile() : QString();
+    const QString path = file ? file->pathToRead(patience()) : QString();
     const auto open = [path] { return Asset::open(path).valueOr(nullptr); };
     const auto late = [weak = weakOf(this), file](const AssetRef& asset) {
         const auto self = weak.lock();
@@ -278,7 +278,7 @@ void HYMoviePlayerSource::startPlayback(uint64_t generation, HYRenderingTarget t
     if (std::lock_guard lock(mutex_); generation != generation_ || !file || target == HYRenderingTargetNone) return;
     if (!isHeardOn(target) && !hasVideo()) return;
 
-    MoviePlayback::Film film{[file] { return file->fileURL().toLocalFile(); }, rangeToRead(), seek};
+    MoviePlayback::Film film{[file] { return file->pathToRead(playingPatience); }, rangeToRead(), seek};
     film.isJoined = target == HYRenderingTargetEmbedded;
     if (isHeardOn(target) && hasAudio()) {
         if (target == HYRenderingTargetProgram) connectToMixer();

@@ -24,7 +24,10 @@ Ref<HYPlaylistItem> HYPlaylistItem::withFileReference(const Ref<HYFileReference>
     item->fileReference = file;
     item->notAvailable = !file->canBeOpened();
     const auto read = [url = file->fileURL()] { return HYPlaylistParser::metadataOfMediaFile(url); };
-    const auto late = [item, track](const QVariantMap& own) { item->takeMetadata(own, track); };
+    const auto late = [item, track](const QVariantMap& own) {
+        item->takeMetadata(own, track);
+        if (!own.isEmpty()) item->notAvailable = false;
+    };
     const bool isMissing = file->fileStatus() == HYFileStatusMissing;
     const auto own = isMissing ? std::nullopt : lookAtFile(file->fileURL().toLocalFile(), Seconds(0), read, late);
     item->takeMetadata(own.value_or(QVariantMap()), track);

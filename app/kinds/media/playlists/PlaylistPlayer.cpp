@@ -177,8 +177,7 @@ void PlaylistPlayer::watchOpening(uint64_t request) {
         if (request != request_ || !opening_ || (next_ && next_->isReadyToPlay())) return;
         const auto file = opening_->fileReference();
         lock.unlock();
-        if (!file || presenceOfFile(file->fileURL().toLocalFile()) != FilePresence::Silent)
-            return watchOpening(request);
+        if (!file || presenceOfFile(file->pathToRead()) != FilePresence::Silent) return watchOpening(request);
         lock.lock();
         if (request != request_ || !opening_) return;
         skip(opening_);

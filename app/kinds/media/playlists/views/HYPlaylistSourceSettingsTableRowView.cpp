@@ -39,7 +39,7 @@ void HYPlaylistSourceSettingsTableRowView::setItem(const Ref<HYPlaylistItem>& it
     item_ = item;
     activateButton_->representedObject = minusButton_->representedObject = toVariant(item);
     observers_.clear();
-    for (const char* key : {"index", "notAvailable", "activeInCurrentPlaylist"})
+    for (const char* key : {"index", "title", "duration", "notAvailable", "activeInCurrentPlaylist"})
         observers_.push_back(item->observe(key, New, [row = QPointer(this)](const Change&) {
             Queue::main().async([row] { // never at once: playback holds its lock
                 if (row) row->updateView();
@@ -55,7 +55,11 @@ void HYPlaylistSourceSettingsTableRowView::updateView() {
     title_->setText(item_->artistTitleDisplayString());
     duration_->setText(item_->durationDisplayString());
     for (Label* label : {trackIndex_, title_, duration_}) setTone(label, isMissing ? Tone::Error : Tone::Primary);
-    duration_->setToolTip(isMissing ? QStringLiteral("The file is missing or can't be read.") : QString());
+    const auto file = item_->fileReference();
+    const bool isSilent = file && file->fileStatus() == HYFileStatusSilent;
+    duration_->setToolTip(!isMissing ? QString()
+                          : isSilent ? "The disk of the file doesn't answer."
+                                     : "The file is missing or can't be read.");
     trackIndex_->setVisible(!offersPlay);
     activateButton_->setVisible(offersPlay);
     minusButton_->setVisible(underMouse());
