@@ -15,19 +15,20 @@ class Deinterlacer {
 public:
     ~Deinterlacer();
 
-    // An empty picture is the end, after which the last ones come out.
-    Result<void> add(const FilmTrack::Picture& picture);
+    // An empty picture is the end, after which the last ones come out. False when nothing will come of it.
+    bool add(const FilmTrack::Picture& picture);
     // Empty when there is none yet.
     FilmTrack::Picture take();
 
 private:
-    Result<void> open(const AVFrame& first);
+    bool open(const AVFrame& first);
 
+    std::tuple<int, int, int> kind_; // width, height and format
     AVFilterGraph* graph_ = nullptr;
     AVFilterContext *source_ = nullptr, *sink_ = nullptr;
     int64_t count_ = 0;                     // of pictures that were added
     std::map<int64_t, SampleTiming> times_; // of those that may still come out
-    bool hasEnded_ = false;
+    bool hasEnded_ = false, hasFailed_ = false;
 };
 
 } // namespace vela

@@ -71,8 +71,7 @@ Result<FilmTrack::Picture> FilmTrack::decode() {
         if (!decoded) return decoded;
         if (!fields_ && *decoded && decoded->frame->interlaced_frame) fields_ = std::make_unique<Deinterlacer>();
         if (!fields_) return decoded;
-        if (auto added = fields_->add(*decoded); !added) return added.error();
-        if (!*decoded) return fields_->take();
+        if (!fields_->add(*decoded)) return decoded;
     }
 }
 
