@@ -1,7 +1,7 @@
 #pragma once
 
 #include "app/core/document/ShowPackage.h"
-#include "app/core/document/StoredShow.h"
+#include "app/core/document/ShowContents.h"
 
 namespace vela {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/core/document/StoredShow.h"
+#include "app/core/document/ShowContents.h"
 #include "platform/object/Result.h"
 
 #include <functional>

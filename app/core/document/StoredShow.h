@@ -1,8 +1,5 @@
 #pragma once
 
-#include "app/base/files/PackageMedia.h"
-#include "platform/frames/PixelBuffer.h"
-
 #include <QVariantMap>
 
 namespace vela {
@@ -18,16 +15,6 @@ struct StoredShow {
 
     QVariantMap propertyList;
     QList<Composition> unreadableCompositions;
-};
-
-// All that a save has gathered of a show. None of it changes any more, so any thread may write it.
-struct ShowContents {
-    QVariantMap propertyList; // lacks the entries of the compositions
-    QVariantMap dependencies; // names the compositions, for their repositories
-    QList<StoredShow::Composition> unreadableCompositions;
-    QList<PackageMedium> media;
-    QString formerPackage; // in which the show was stored before; empty without one
-    PixelBufferRef latestFrame;
 };
 
 } // namespace vela
