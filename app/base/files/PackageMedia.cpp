@@ -1,5 +1,6 @@
 #include "app/base/files/PackageMedia.h"
 
+#include "platform/data/FileLooks.h"
 #include "platform/data/Files.h"
 #include "platform/threads/Log.h"
 
@@ -8,10 +9,9 @@
 
 namespace vela {
 
-// Waits for a slow disk as long as it takes: what does not answer at once is not lost.
+// Patient, as nobody waits for it: what is on a slow disk is not lost.
 static bool isThere(const QString& path) {
-    const QFileInfo file(path);
-    return file.isFile() && file.isReadable();
+    return presenceOfFile(path, Seconds(10)) == FilePresence::There;
 }
 
 QString mediaFolderInPackage(const QString& package) {

@@ -17,6 +17,7 @@ namespace vela {
 namespace {
 
 constexpr Seconds BetweenLooks(0.1);
+constexpr auto LongestStandstill = std::chrono::seconds(10);
 
 bool mayReplaceOtherChanges(const QString& name) {
     Alert alert(QStringLiteral("The document \"%1\" has been changed by another program.").arg(name),
@@ -45,6 +46,7 @@ void ShowSaver::append(Save save) {
 
 void ShowSaver::begin(const SaveRef& save) {
     const auto document = refOf(&document_); // until the save has ended
+    grewAt_ = Clock::now();
     const QUrl url = QUrl::fromLocalFile(save->package.path());
     const auto there = HYDocumentController::sharedDocumentController().documentForURL(url);
     if (there && there != document) // it would lose its files
@@ -68,7 +70,8 @@ void ShowSaver::waitForCopies(const SaveRef& save) {
     progress_ = std::make_shared<MediaProgress>();
     const bool isTaking = document->fileRepository->isTakingCopies(progress_.get());
     if (!progressTimer_.isActive()) progressTimer_ = Timer(Queue::main(), Seconds(0.25), [this] { showProgress(); });
-    if (!isTaking) return write(save);
+    if (std::exchange(copiedBytes_, progress_->copied) != progress_->copied) grewAt_ = Clock::now();
+    if (!isTaking || Clock::now() - grewAt_ > LongestStandstill) return write(save);
     Queue::main().after(BetweenLooks, [this, document, save] { waitForCopies(save); });
 }
 

@@ -2,6 +2,7 @@
 
 #include "app/core/document/HYDocument.h"
 #include "app/core/document/ShowPackage.h"
+#include "platform/threads/HostClock.h"
 #include "platform/threads/Queue.h"
 
 #include <deque>
@@ -9,7 +10,8 @@
 namespace vela {
 
 // Saves one show, one save after the other. The main thread only gathers what is to be stored; media, lists and the
-// package are written away from it. A save waits for files that are still being copied into the show. Main thread.
+// package are written away from it. A save waits for files that are still being copied into the show, unless their disk
+// has stopped to answer. Main thread.
 class ShowSaver {
 public:
     // Fails with ECANCELED when the user has decided against it, or when the show has closed.
@@ -52,6 +54,8 @@ private:
     std::deque<SaveRef> saves_; // the first one is under way
     std::shared_ptr<MediaProgress> progress_;
     Timer progressTimer_;
+    qint64 copiedBytes_ = 0; // of those files, and when that grew last
+    Clock::time_point grewAt_;
     QByteArray fingerprint_;
 };
 
