@@ -27,7 +27,7 @@ public:
     // Stops everything in its order and ends the event loop, unless the user wants to stay. `quit` does not ask.
     void terminate();
     void quit();
-    // The same for an end from outside, when nobody can be asked: what is not saved is kept for the next launch.
+    // Quits at an end from outside, when nobody can be asked: what is not saved is kept for the next launch.
     void quitUnasked();
 
     // A web address of ours ("velacast2://api/v1/…"). False when it isn't for us.

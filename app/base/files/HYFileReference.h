@@ -65,7 +65,7 @@ public:
     // With the keys that it was restored from and does not know.
     QVariantMap dictionaryRepresentation() const;
     QVariantMap dictionaryRepresentationForPasteboard() const;
-    // The same for a document at that place, with the way from there to the original.
+    // What a document at that place stores, with the way from there to the original.
     QVariantMap dictionaryRepresentationInDocument(const QUrl& document) const;
     // Keeps the way to the original right. Called while the repository still has the place before.
     void documentWillMoveTo(const QUrl& document);

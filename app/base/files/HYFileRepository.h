@@ -27,7 +27,7 @@ public:
     // The document calls this before it is read, and whenever it was saved to or moved to its own place, also the same
     // as before. The working folder follows it to its volume, with the copies that can be linked there.
     void documentDidChangeFileURL(const QUrl& url);
-    // The same for a show that runs, in two steps: it makes the links on any thread, and the block that it answers does
+    // Follows a show that runs, in two steps: any thread makes the links, and the block that this answers does
     // the rest on the main one. `written` is what the package holds now.
     Block followDocument(const QUrl& url, const QList<PackageMedium>& written);
 

@@ -44,12 +44,12 @@ public:
         SaveAs = 1, // a show that had a file gets a new identifier
         SaveTo = 2  // a copy with an identifier of its own; the show stays as it is
     };
-    // These return when it is done. The show and remote control go on meanwhile, but the user has to wait.
+    // Saving that returns when it is done. The show and remote control go on meanwhile, but the user has to wait.
     Result<void> saveToURL(const QUrl& url, SaveOperation operation);
     Result<void> saveAsTemplateToDestinationURL(const QUrl& url, const QString& description);
     // For the user, who is asked for a place if need be and told of a failure. False when nothing was saved.
     bool saveDocument(SaveOperation operation = Save);
-    // The same, and returns when the user has chosen.
+    // Lets the user choose a place if need be, and saves while everything goes on.
     void beginSaving(SaveOperation operation = Save);
     // Between 0 and 1 while a save takes its time.
     static constexpr double NotSaving = -1;

@@ -19,16 +19,16 @@ struct RecoveryCopy {
 
     QString name() const; // of the show
 
-    // Those that programs have left behind when they ended without a question.
+    // Finds the copies that programs have left behind when they ended without a question.
     static QList<RecoveryCopy> left();
-    // Nothing when the folder has none that is whole.
+    // Reads the copy in a folder. Nothing when none there is whole.
     static std::optional<RecoveryCopy> in(const QString& folder);
-    // An empty folder for another one.
+    // Makes an empty folder for another copy.
     static Result<QString> makeFolder();
 
     // Writes a show for which `package`, `document` and `fingerprint` are set. What was there before stays until then.
     Result<void> write(ShowContents contents) const;
-    // With the working folders that belong to it.
+    // Removes the copy with the working folders that belong to it.
     void remove() const;
     // What a show that was read from a copy goes on with.
     static QVariantMap withoutNote(QVariantMap document);
