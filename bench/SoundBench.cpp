@@ -75,7 +75,8 @@ double between(double from, double to) {
     return std::remainder(to - from, double(Circle));
 }
 
-void measure(SoundServer::Kind kind, int frames, int seconds, int stalls, double drift) {
+// `shortest` is the shortest way on which nothing dropped out that the microphone heard, in ms.
+void measure(SoundServer::Kind kind, int frames, int seconds, int stalls, double drift, double& shortest) {
     SoundServer server(kind);
     const QTemporaryDir folder("/tmp/velaCastSoundBench-XXXXXX");
     const QString pipe = folder.filePath("microphone");
@@ -176,6 +177,7 @@ void measure(SoundServer::Kind kind, int frames, int seconds, int stalls, double
         mix.tears - begin[1].tears, speaker.tears - begin[2].tears, silent(begin[0], mic), silent(begin[1], mix),
         silent(begin[2], speaker));
     std::fflush(stdout);
+    if (speaker.tears - begin[2].tears <= mic.tears - begin[0].tears) shortest = std::min(shortest, medianOf(delays));
     engine->cleanup();
     AudioDevices::setShared(nullptr);
     if (feeding) feeding->stopTimerSync();
@@ -189,9 +191,11 @@ int numberIn(const char* variable, int usual) {
 
 TEST(SoundBench, FromMicrophoneToSpeaker) {
     const auto servers = qEnvironmentVariable("VELA_SOUND_SERVERS", "PulseAudio,PipeWire");
+    double shortest = INFINITY;
     for (const QString& server : servers.split(','))
         for (const QString& frames : qEnvironmentVariable("VELA_SOUND_BUFFERS", "64,128,256,512").split(','))
             measure(server == "PipeWire" ? SoundServer::PipeWire : SoundServer::PulseAudio, frames.toInt(),
                     numberIn("VELA_SOUND_SECONDS", 20), numberIn("VELA_SOUND_STALLS", 0),
-                    numberIn("VELA_SOUND_DRIFT", 0));
+                    numberIn("VELA_SOUND_DRIFT", 0), shortest);
+    std::printf("Shortest way without drop-outs: %.0f ms\n", shortest);
 }

@@ -20,9 +20,8 @@ uint32_t Lateness::afterRead(int64_t left, uint32_t frames, uint32_t intended) {
     if (watched_ < Slice) return 0;
     // Two clocks that are nearly the same may take minutes until a step of one comes before that of the other. Then
     // there is suddenly one step less.
-    const int64_t step = frames, wanted = std::max<int64_t>(intended, 2 * step);
-    const int64_t tooMany = least_ - wanted - step;
-    const int64_t missing = std::max<int64_t>(std::max(wanted / 4, step) + step / 2 - least_, 0);
+    const int64_t wanted = std::max<int64_t>(intended, 2 * int64_t(frames));
+    const int64_t tooMany = least_ - wanted - frames, missing = std::max<int64_t>(wanted * 3 / 4 - least_, 0);
     const uint32_t late = tooMany > Leap ? uint32_t(least_ - wanted) : 0;
     const double beyond = late ? 0 : double(tooMany > 0 ? tooMany : -missing);
     speed_ = 1 + std::clamp(beyond / CatchingUp, -MostDeviation, MostDeviation);

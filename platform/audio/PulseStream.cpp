@@ -101,12 +101,13 @@ pa_buffer_attr PulseStream::bufferAttributes() const {
 // The server ran out of sound. Once is a hiccup, and what is added for it would be heard later for good. Soon again,
 // the server takes more time between its turns than there is in store.
 void PulseStream::addLatency() {
-    constexpr double same = 0.3, soon = 5, most = 0.1; // s
+    constexpr double same = 0.3, soon = 5, longest = 0.085; // s
     const double since = hostSeconds() - lastUnderflow_;
     if (since < same) return;
     lastUnderflow_ += since;
-    if (since > soon || bufferCount_ * bufferFrames_ > device_.sampleRate * most) return;
-    bufferCount_ += 2;
+    const auto most = uint32_t(longest * device_.sampleRate / bufferFrames_) + 1;
+    if (since > soon || bufferCount_ >= most) return;
+    bufferCount_ = std::min(bufferCount_ * 3 / 2, most);
     const pa_buffer_attr attributes = bufferAttributes();
     if (auto* operation = pa_stream_set_buffer_attr(stream_, &attributes, nullptr, nullptr))
         pa_operation_unref(operation);
