@@ -5,7 +5,9 @@
 #include "app/window/mixer/HYAudioMixConfigurationManagerViewController.h"
 #include "platform/threads/Queue.h"
 
+#include <QApplication>
 #include <QLayout>
+#include <QWindow>
 
 namespace vela {
 
@@ -19,7 +21,7 @@ void HYAudioMixConfigurationManagerWindowController::windowDidLoad() {
     manager_ = make<HYAudioMixConfigurationManagerViewController>();
     setContentController(manager_);
     window()->setWindowTitle("Audio Mixes");
-    window()->setWindowFlags(Qt::Tool); // it stays in front of the shows
+    window()->setWindowFlags(Qt::Tool);
     window()->setAttribute(Qt::WA_QuitOnClose, false);
     window()->layout()->setSizeConstraint(QLayout::SetFixedSize);
     setFrameAutosaveName("HYAudioMixConfigurationManagerWindowPosition");
@@ -28,7 +30,17 @@ void HYAudioMixConfigurationManagerWindowController::windowDidLoad() {
 void HYAudioMixConfigurationManagerWindowController::showMix(const Ref<HYAudioGraph>& engine, uint32_t mix) {
     if (!engine->masterMixConfiguration()) return;
     setAudioEngine(engine, mix);
+    stayInFrontOf(QApplication::activeWindow());
     showWindowOf(*this);
+}
+
+// The window manager hears of it when the window is shown.
+void HYAudioMixConfigurationManagerWindowController::stayInFrontOf(QWidget* other) {
+    window()->winId(); // makes its handle
+    QWindow* const own = window()->windowHandle();
+    if (!other || other == window() || own->transientParent() == other->windowHandle()) return;
+    window()->hide();
+    own->setTransientParent(other->windowHandle());
 }
 
 void HYAudioMixConfigurationManagerWindowController::followAudioEngine(const Ref<HYAudioGraph>& engine) {

@@ -7,8 +7,8 @@ namespace vela {
 class HYAudioGraph;
 class HYAudioMixConfigurationManagerViewController;
 
-// The application's one window of mixes. It shows those of the engine that it was given last, and closes when that
-// ends.
+// The application's one window of mixes. It shows those of the engine that it was given last, stays in front of the
+// window in which it was opened, and closes when the engine ends.
 class HYAudioMixConfigurationManagerWindowController : public WindowController {
 public:
     static HYAudioMixConfigurationManagerWindowController& shared();
@@ -22,6 +22,7 @@ protected:
 
 private:
     void setAudioEngine(const Ref<HYAudioGraph>& engine, uint32_t mix);
+    void stayInFrontOf(QWidget* other);
 
     Weak<HYAudioGraph> engine_;
     Ref<HYAudioMixConfigurationManagerViewController> manager_;
