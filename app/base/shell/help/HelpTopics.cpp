@@ -8,7 +8,7 @@ constexpr char accounts[] = "docs/accounts.md", calls[] = "docs/calls.md",
                camera[] = "docs/feeds.md#the-virtual-camera", comments[] = "docs/accounts.md#viewers-comments",
                compositions[] = "docs/compositions.md", feeds[] = "docs/feeds.md",
                firstShow[] = "README.md#a-first-show-in-five-steps", limits[] = "README.md#what-it-does-not-do",
-               panels[] = "docs/surfaces.md#x-keys-panels", remote[] = "docs/remote.md",
+               panels[] = "docs/surfaces.md#x-keys-panels", remote[] = "docs/remote.md", sound[] = "docs/sound.md",
                uploads[] = "docs/accounts.md#uploading-recordings";
 
 } // namespace
@@ -19,7 +19,7 @@ extern const HelpTopic helpTopics[] = {
     {"HYHTCreateADocument", "<NMOnlineHelpBaseURLV6>using-velacast/templates/"},
     {"HYHTPlaybackSettings", "<NMOnlineHelpBaseURLV6>playout-output-destinations/sdi-playout/", limits},
     {"HYHTNDISenderSettings", "<NMOnlineHelpBaseURLV6>playout-output-destinations/nditm-playout/", limits},
-    {"HYHTAudioAuxSettings", "<NMOnlineHelpBaseURLV6>sources-input/audio/"},
+    {"HYHTAudioAuxSettings", "<NMOnlineHelpBaseURLV6>sources-input/audio/", sound},
     {"HYHTNDIGlobalSettings", "<NMOnlineHelpBaseURLV6>using-velacast/ndi-settings/", limits},
     {"HYHTVirtualCameraSettings", "<NMOnlineHelpBaseURLV6>playout-output-destinations/virtual-camera/", camera},
     {"HYHTLayerStack", "<NMOnlineHelpBaseURLV6>layers-and-variants"},
@@ -85,7 +85,7 @@ extern const HelpTopic helpTopics[] = {
     {"HYHTSourcesRTSP", "<NMOnlineHelpBaseURLV6>sources-input/rtsp/", feeds},
     {"HYHTSourcesFFmpeg", "<NMOnlineHelpBaseURLV6>sources-input/ffmpeg/", feeds},
     {"HYHTOutputDestinations", "<NMOnlineHelpBaseURLV6>playout-output-destinations/output-options/"},
-    {"HYHTOutputDestinationsAudioAux", "<NMOnlineHelpBaseURLV6>playout-output-destinations/audio-aux/"},
+    {"HYHTOutputDestinationsAudioAux", "<NMOnlineHelpBaseURLV6>playout-output-destinations/audio-aux/", sound},
     {"HYHTOutputDestinationsFullscreen", "<NMOnlineHelpBaseURLV6>playout-output-destinations/full-screen-playout/"},
     {"HYHTOutputDestinationsRecording", "<NMOnlineHelpBaseURLV6>playout-output-destinations/recording-to-disk/"},
     {"HYHTOutputDestinationsImageWriter", "<NMOnlineHelpBaseURLV6>playout-output-destinations/image-writer-output/"},
