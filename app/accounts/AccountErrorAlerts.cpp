@@ -5,6 +5,7 @@
 #include "libs/accounts/NMAccountManager.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/threads/HostClock.h"
 #include "platform/threads/Queue.h"
 #include "platform/ui/Alert.h"
 
@@ -27,6 +28,14 @@ void showAlert(const QVariantMap& userInfo) {
     alert.beginSheet(nullptr, [](int, bool) {});
 }
 
+const auto launch = Clock::now();
+
+// Accounts are checked at launch, and the windows that open then would cover the alert.
+void showAlertOverWindows(const QVariantMap& userInfo) {
+    const Seconds rest = hasDisplay() ? Seconds(5) - Seconds(Clock::now() - launch) : Seconds(0);
+    Queue::main().after(std::max(rest, Seconds(0)), [userInfo] { showAlert(userInfo); });
+}
+
 QString nameOf(const NMAccount& account) {
     const QString user = account.userName;
     return user.isEmpty() ? account.serviceName() : account.serviceName() + " - " + user;
@@ -40,7 +49,7 @@ void handleAccountErrors(const Notification& notification) {
     const int code = int(integerValue(userInfo.first()).value_or(0));
     const auto known = Converter::errorCodeToErrorDictionary(code);
     if (!account && !known) {
-        if (manager.isErrorAllowed(userInfo)) Queue::main().async([userInfo] { showAlert(userInfo); });
+        if (manager.isErrorAllowed(userInfo)) showAlertOverWindows(userInfo);
         return;
     }
     const QString body = known ? known->value(Converter::localizedDescriptionKey).toString() : QString();
