@@ -175,10 +175,7 @@ void HYMoviePlayerSource::updateQuicklookInformation() {
             if (self && self->fileReference() == file && !picture.isNull())
                 self->sourceRepositoryIcon = imageOfPicture(picture, picture.size());
         };
-        const QString path = file->fileURL().toLocalFile();
-        const auto picture = lookAtFile(
-            path, playingPatience, [path] { return movieThumbnail(path); }, show);
-        if (picture) Queue::main().async([show, picture = *picture] { show(picture); });
+        fetchMovieThumbnail(file->fileURL().toLocalFile(), show);
     });
 }
 

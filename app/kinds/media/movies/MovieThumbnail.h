@@ -1,10 +1,12 @@
 #pragma once
 
 #include <QImage>
+#include <functional>
 
 namespace vela {
 
-// A small picture from near the beginning of a film, or the cover of a sound file; null without one. Reads the file.
-QImage movieThumbnail(const QString& path);
+// Hands on a small picture from near the beginning of a film, or the cover of a sound file, on the main queue; null
+// without one. Reads the file, and waits for some seconds when it does not answer: its picture then comes later.
+void fetchMovieThumbnail(const QString& path, const std::function<void(const QImage&)>& show);
 
 } // namespace vela

@@ -74,7 +74,7 @@ QVariantMap HYPlaylistItem::dictionaryRepresentation() const {
 
 void HYPlaylistItem::readTracks(std::function<void()> didRead) {
     const auto file = fileReference();
-    if (hasAudio || hasVideo || !file || !file->canBeOpened()) return;
+    if (hasAudio || hasVideo || !file) return;
     const QString path = file->fileURL().toLocalFile();
     const auto open = [path] { return isReadableFile(path) ? Asset::open(path).valueOr(nullptr) : nullptr; };
     const auto late = [weak = weakOf(this), didRead = std::move(didRead)](const AssetRef& asset) {

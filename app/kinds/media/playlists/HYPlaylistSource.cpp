@@ -245,10 +245,7 @@ void HYPlaylistSource::updateBigPreviewIconWithQuicklookInformationOfItemAtIndex
             if (self && self->previewRequest_ == request && !picture.isNull())
                 self->bigPreviewIcon = imageOfPicture(picture, picture.size());
         };
-        const QString path = file->fileURL().toLocalFile();
-        const auto picture = lookAtFile(
-            path, playingPatience, [path] { return movieThumbnail(path); }, show);
-        if (picture) Queue::main().async([show, picture = *picture] { show(picture); });
+        fetchMovieThumbnail(file->fileURL().toLocalFile(), show);
     });
 }
 
