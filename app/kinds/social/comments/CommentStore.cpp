@@ -149,6 +149,13 @@ bool CommentStore::hasSingleCommentLayer() const {
     return hasLayer(SingleLayer);
 }
 
+bool CommentStore::isSingleCommentLayerLive() const {
+    const auto document = show();
+    return document && std::ranges::any_of(document->layers->layers(), [](const Ref<HYVideoLayer>& layer) {
+               return layer->compositionIdentifier() == SingleLayer && isOnAir(layer->liveState);
+           });
+}
+
 void CommentStore::insertCommentsLayer() {
     insertLayer(ListLayer);
 }

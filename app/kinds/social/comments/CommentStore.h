@@ -30,6 +30,7 @@ public:
     // The layer that lists the latest comments, and the one that shows the live one.
     bool hasCommentsLayer() const;
     bool hasSingleCommentLayer() const;
+    bool isSingleCommentLayerLive() const;
     // On top, and live; undoable.
     void insertCommentsLayer();
     void insertSingleCommentLayer();

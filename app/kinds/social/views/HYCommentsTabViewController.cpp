@@ -2,6 +2,7 @@
 
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
+#include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/LayerStack.h"
 #include "app/core/show/Show.h"
 #include "app/kinds/social/views/HYCommentsTableCellView.h"
@@ -68,22 +69,33 @@ QWidget* HYCommentsTabViewController::makeAddLayerPage() {
 QWidget* HYCommentsTabViewController::makeLiveCommentPage() {
     auto* page = new QWidget;
     liveColumn_ = tightColumn(page);
-    liveColumn_->addWidget(new HeaderStrip("On Air"));
+    auto* head = new HeaderStrip;
+    liveTitle_ = head->titleLabel();
+    liveColumn_->addWidget(head);
     liveColumn_->addWidget(emptyListNote("Switch it off to choose another comment."));
     liveColumn_->addStretch(1);
     return page;
 }
 
 void HYCommentsTabViewController::viewDidLoad() {
-    const auto chooseSoon = [this](const Change&) {
-        Queue::main().async([weak = weakOf(this)] {
-            if (const auto self = weak.lock()) self->choosePage();
-        });
-    };
-    tokens_.push_back(store_->observe(this, "liveComment", chooseSoon));
+    tokens_.push_back(store_->observe(this, "liveComment", [this](const Change&) { choosePageSoon(); }));
     if (const auto show = store_->show())
-        tokens_.push_back(show->layers->layersController->observe(this, "arrangedObjects", chooseSoon));
+        tokens_.push_back(show->layers->layersController->observe(this, "arrangedObjects",
+                                                                  [this](const Change&) { choosePageSoon(); }));
     choosePage();
+}
+
+void HYCommentsTabViewController::observeLayers() {
+    layerTokens_.clear();
+    const auto show = store_->show();
+    for (const auto& layer : show ? show->layers->layers() : QList<Ref<HYVideoLayer>>())
+        layerTokens_.push_back(layer->liveState.observe(this, [this](HYLiveState) { choosePageSoon(); }));
+}
+
+void HYCommentsTabViewController::choosePageSoon() {
+    Queue::main().async([weak = weakOf(this)] {
+        if (const auto self = weak.lock()) self->choosePage();
+    });
 }
 
 auto HYCommentsTabViewController::page() const -> Page {
@@ -92,8 +104,10 @@ auto HYCommentsTabViewController::page() const -> Page {
 
 void HYCommentsTabViewController::choosePage() {
     if (!isViewLoaded()) return;
+    observeLayers();
     hasCommentsLayer = store_->hasCommentsLayer();
     showLiveComment();
+    liveTitle_->setText(store_->isSingleCommentLayerLive() ? "On Air" : "Chosen, but its layer is off");
     pages_->setCurrentIndex(!store_->hasSingleCommentLayer() ? AddLayer : liveCell_ ? LiveComment : SelectComment);
 }
 

@@ -9,6 +9,7 @@ class QVBoxLayout;
 namespace vela {
 
 class HYCommentsViewController;
+class Label;
 
 // The content of the comments window: the page that fits the state of the show.
 class HYCommentsTabViewController : public ViewController {
@@ -28,14 +29,17 @@ private:
     QWidget* makeAddLayerPage();
     QWidget* makeLiveCommentPage();
     void choosePage();
+    void choosePageSoon();
+    void observeLayers();
     void showLiveComment();
 
     const Ref<CommentStore> store_;
     const Ref<HYCommentsViewController> selectCommentViewController_;
     QStackedWidget* pages_ = nullptr;
     QVBoxLayout* liveColumn_ = nullptr;
+    Label* liveTitle_ = nullptr;
     QPointer<class HYCommentsTableCellView> liveCell_;
-    std::vector<Token> tokens_;
+    std::vector<Token> tokens_, layerTokens_;
 };
 
 } // namespace vela

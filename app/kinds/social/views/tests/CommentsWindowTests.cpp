@@ -84,6 +84,21 @@ TEST_F(CommentsWindow, OneClickPutsACommentOnAirAndOneTakesItOff) {
     ASSERT_TRUE(turnsTo(Tabs::LiveComment));
     EXPECT_TRUE(comment->isLive());
     EXPECT_TRUE(programComesToBePlain(false));
+    const auto says = [&](const QString& text) {
+        return spinUntil(
+            [&] {
+                const auto labels = window->window()->findChildren<QLabel*>();
+                return std::ranges::any_of(labels, [&](auto* label) { return label->text() == text; });
+            },
+            30000);
+    };
+    const auto layer = show->layers->layers().first();
+    EXPECT_TRUE(says("On Air"));
+    const auto variant = layer->liveSetting();
+    layer->changeLiveSetting(nullptr);
+    EXPECT_TRUE(says("Chosen, but its layer is off"));
+    layer->changeLiveSetting(variant);
+    EXPECT_TRUE(says("On Air"));
     press(comment, "liveButton");
     ASSERT_TRUE(turnsTo(Tabs::SelectComment));
     EXPECT_FALSE(comment->isLive());
