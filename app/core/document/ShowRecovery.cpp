@@ -60,8 +60,11 @@ void ShowRecovery::begin() {
 
 void ShowRecovery::update() {
     requireMainThread();
-    if (document_.isClosed() || document_.saver().isSaving()) return; // until it has succeeded the copy stays
-    if (!document_.hasUnsavedChanges()) return queue_.async([state = state_] { state->remove(); });
+    if (document_.isClosed()) return;
+    if (!document_.hasUnsavedChanges()) {
+        if (document_.saver().isSaving()) return; // it may fail
+        return queue_.async([state = state_] { state->remove(); });
+    }
     const RecoveryCopy copy{.package = ShowPackage(document_.fileURL().toLocalFile()),
                             .document = document_.fileURL(),
                             .fingerprint = document_.saver().fingerprint()};
