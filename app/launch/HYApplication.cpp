@@ -9,13 +9,14 @@
 #include "platform/ui/Alert.h"
 #include "platform/ui/WindowController.h"
 
+#include <QAbstractScrollArea>
 #include <QAbstractSpinBox>
-#include <QComboBox>
 #include <QFileOpenEvent>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QScopeGuard>
+#include <QTextEdit>
 #include <QWindow>
 
 namespace vela {
@@ -61,9 +62,16 @@ bool isPartOfTyping(const QKeyEvent& key) {
     return std::ranges::count(editing, key.key());
 }
 
-// A pop-up that is closed takes each letter and digit, to choose the item that begins with it.
-bool isLetterForPopUp(const QKeyEvent& key) {
-    return qobject_cast<const QComboBox*>(Actions::focusedView()) && !key.text().trimmed().isEmpty();
+// Whether menus and layers get the plain keys that the view leaves over: those of a list or of the window itself. What
+// is typed on any other control, or in a list within a card, is meant for that one alone.
+bool leavesPlainKeys(const QWidget* view) {
+    if (!view || view->isWindow()) return true;
+    const auto isList = [](const QWidget* each) { return qobject_cast<const QAbstractScrollArea*>(each) != nullptr; };
+    if (!isList(view) || qobject_cast<const QPlainTextEdit*>(view) || qobject_cast<const QTextEdit*>(view))
+        return false;
+    while ((view = view->parentWidget()))
+        if (isList(view)) return false;
+    return true;
 }
 
 // A click beside a sheet or question gives the keyboard to a window that waits for the answer, and takes no keys.
@@ -128,10 +136,11 @@ bool HYApplication::notify(QObject* receiver, QEvent* event) {
         auto* key = static_cast<QKeyEvent*>(event);
         if (isPartOfTyping(*key)) return QApplication::notify(receiver, event);
         const bool isCommand = key->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier) ||
-                               (key->key() >= Qt::Key_F1 && key->key() <= Qt::Key_F35) || isLetterForPopUp(*key);
+                               (key->key() >= Qt::Key_F1 && key->key() <= Qt::Key_F35);
         if (isCommand && keyHandler_(*key)) return true;
+        const bool mayGoOn = !isCommand && leavesPlainKeys(Actions::focusedView());
         const bool delivered = QApplication::notify(receiver, event);
-        if (!isCommand && !event->isAccepted() && keyHandler_(*key)) event->accept();
+        if (mayGoOn && !event->isAccepted() && keyHandler_(*key)) event->accept();
         return delivered;
     } catch (const std::exception& thrown) {
         reportException(described(thrown));

@@ -152,14 +152,18 @@ bool Menu::selectLastElement() {
     return true;
 }
 
+void Menu::announceCommand(const QKeySequence& key) {
+    QShortcutEvent announcement(key, 0); // as for the toolkit's own
+    QApplication::sendEvent(this, &announcement);
+}
+
 bool Menu::performKeyEquivalent(const QKeySequence& key) {
     if (key.isEmpty()) return false;
     for (MenuItem* item : items()) {
         if (auto* below = item->submenu()) {
             if (below->performKeyEquivalent(key)) return true;
         } else if (item->keyEquivalent() == key && !item->isHidden()) {
-            QShortcutEvent announcement(key, 0); // as for the toolkit's own: editors finish what they are doing
-            QApplication::sendEvent(this, &announcement);
+            announceCommand(key);
             if (item->perform()) return true;
         }
     }

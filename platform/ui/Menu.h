@@ -81,6 +81,8 @@ public:
     // As if the first or last entry were chosen. False for an empty menu.
     bool selectFirstElement();
     bool selectLastElement();
+    // Tells the editors that a command follows, so that they finish what the user is typing.
+    void announceCommand(const QKeySequence& key);
     // Performs the enabled item with that key, here or in a submenu. False when none claims it.
     bool performKeyEquivalent(const QKeySequence& key);
     // Opens at the widget, the pointer's place by default, and returns when it is closed.

@@ -3,8 +3,11 @@
 #include "platform/ui/Binding.h"
 #include "platform/ui/Desktop.h"
 
+#include <QApplication>
 #include <QKeyEvent>
+#include <QMenu>
 #include <QPointer>
+#include <QShortcutEvent>
 #include <QValidator>
 
 namespace vela {
@@ -58,6 +61,14 @@ std::optional<TextField::Command> commandOf(const QKeyEvent& key) {
 
 } // namespace
 
+bool isOtherCommand(const QEvent& event) {
+    if (event.type() != QEvent::Shortcut) return false;
+    for (const auto editing : {QKeySequence::Cut, QKeySequence::Copy, QKeySequence::Paste, QKeySequence::SelectAll,
+                               QKeySequence::Undo, QKeySequence::Redo})
+        if (QKeySequence::keyBindings(editing).contains(static_cast<const QShortcutEvent&>(event).key())) return false;
+    return true;
+}
+
 TextField::TextField(QWidget* parent) : QLineEdit(parent) {
     connect(this, &QLineEdit::textEdited, this, &TextField::takeText);
     connect(this, &QLineEdit::returnPressed, this, &TextField::commit);
@@ -103,7 +114,7 @@ void TextField::setRefusal(const QString& reason) {
 }
 
 void TextField::takeText() {
-    isEdited_ = true;
+    if (!std::exchange(isEdited_, true)) qApp->installEventFilter(this);
     const QPointer<TextField> self = this;
     setRefusal({});
     if (!self) return;
@@ -113,8 +124,11 @@ void TextField::takeText() {
 
 void TextField::commit() {
     if (!std::exchange(isEdited_, false)) return setRefusal({});
-    const bool isRefused = formatter_ && !formatter_->valueForString(text());
+    qApp->removeEventFilter(this);
+    const auto typed = formatter_ ? formatter_->valueForString(text()) : text();
+    const bool isRefused = !typed;
     if (isRefused) beep();
+    if (formatter_ && typed) value_ = *typed; // the value may have changed elsewhere meanwhile
     if (!isRefused) valueBeforeEditing_ = value_;
     const QPointer<TextField> self = this;
     setRefusal(isRefused ? formatter_->errorDescription() : QString());
@@ -138,6 +152,14 @@ bool TextField::event(QEvent* event) {
         if (command && onCommand(*command)) return true;
     }
     return QLineEdit::event(event);
+}
+
+// Buttons and the keys of menus act without taking the keyboard from the field.
+bool TextField::eventFilter(QObject* receiver, QEvent* event) {
+    const auto* pressed = event->type() == QEvent::MouseButtonPress ? qobject_cast<QWidget*>(receiver) : nullptr;
+    const bool isOwn = pressed == this || isAncestorOf(pressed) || qobject_cast<const QMenu*>(pressed);
+    if ((pressed && !isOwn) || isOtherCommand(*event)) commit();
+    return false;
 }
 
 void TextField::focusInEvent(QFocusEvent* event) {

@@ -8,8 +8,12 @@
 
 namespace vela {
 
+// Whether the event ends what a user is typing: it is the key of a menu item, but not of one that edits the text.
+bool isOtherCommand(const QEvent& event);
+
 // A text field with a value behind its text. It checks while the user types; a text that is no value when editing ends
-// is refused, and gives way to the value before editing began. Bound as "value" it hands on the value, not the text.
+// is refused, and gives way to the value before editing began. Editing ends with Return, when the field loses the
+// keyboard, and before a command of a menu or a click elsewhere. Bound as "value" it hands on the value, not the text.
 class TextField : public QLineEdit {
     Q_OBJECT
 public:
@@ -24,6 +28,8 @@ public:
     std::function<bool(Command)> onCommand;
     // Without a frame and not editable, as a label that can be edited at times.
     void setLooksLikeLabel(bool looks);
+    // Ends editing, as Return does.
+    void commit();
 
 Q_SIGNALS:
     // The user has entered another value: at each keystroke, and at the end. Both spare a text that is refused.
@@ -34,12 +40,12 @@ Q_SIGNALS:
 
 protected:
     bool event(QEvent* event) override;
+    bool eventFilter(QObject* receiver, QEvent* event) override;
     void focusInEvent(QFocusEvent* event) override;
     void focusOutEvent(QFocusEvent* event) override;
 
 private:
     void takeText();
-    void commit();
     void setRefusal(const QString& reason);
     void showValue();
     void show(const QString& text);

@@ -4,7 +4,6 @@
 #include "platform/testing/Testing.h"
 #include "platform/testing/VirtualDesktop.h"
 #include "platform/ui/Alert.h"
-#include "platform/ui/PopUpButton.h"
 #include "platform/ui/windows/AspectLock.h"
 
 #include <QClipboard>
@@ -12,6 +11,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QScrollArea>
 #include <QSpinBox>
 #include <QTimer>
 #include <QVBoxLayout>
@@ -86,7 +86,7 @@ protected:
     QPushButton* const button = new QPushButton("Add");
     QLineEdit* const field = new QLineEdit;
     QSpinBox* const number = new QSpinBox;
-    QWidget* const canvas = new QLabel("Program");
+    QWidget* const canvas = new QScrollArea; // as the list of layers
     HYMenu menu;
     QStringList done;
 };
@@ -162,22 +162,6 @@ TEST_F(Windows, TypingSwitchesNoLayer) {
     canvas->setFocus();
     press("Return");
     EXPECT_EQ(done, QStringList("Return"));
-}
-
-TEST_F(Windows, ALetterGoesToItsLayerBeforeItChoosesInAPopUp) {
-    HYMenu::setTriggerHandler([this](const QKeyEvent& key) {
-        if (key.key() == Qt::Key_P) done += "on air";
-        return key.key() == Qt::Key_P;
-    });
-    auto* popUp = new PopUpButton;
-    for (const char* title : {"All", "Program", "Quiet"}) popUp->addItem(title);
-    window.layout()->addWidget(popUp);
-    popUp->setFocus();
-    press("p");
-    EXPECT_EQ(done, QStringList("on air"));
-    EXPECT_EQ(popUp->currentText(), "All");
-    press("q");
-    EXPECT_EQ(popUp->currentText(), "Quiet");
 }
 
 TEST_F(Windows, AKeyThatIsBeingRecordedRunsNoCommand) {

@@ -2,6 +2,9 @@
 
 #include "app/base/uikit/controls/HYTheme.h"
 #include "platform/ui/Binding.h"
+#include "platform/ui/TextField.h"
+
+#include <QApplication>
 
 namespace vela {
 
@@ -25,6 +28,7 @@ const bool isBindable = [] {
 HYDatePicker::HYDatePicker(QWidget* parent) : QTimeEdit(QTime(0, 0), parent) {
     setDisplayFormat(QStringLiteral("HH:mm:ss"));
     setFocusPolicy(Qt::StrongFocus);
+    setKeyboardTracking(false);
     setHighlighted(false);
 }
 
@@ -48,12 +52,19 @@ void HYDatePicker::setHighlighted(bool isHighlighted) {
     setPalette(colors);
 }
 
+bool HYDatePicker::eventFilter(QObject* receiver, QEvent* event) {
+    if (event->type() == QEvent::MouseButtonPress || isOtherCommand(*event)) interpretText();
+    return QTimeEdit::eventFilter(receiver, event);
+}
+
 void HYDatePicker::focusInEvent(QFocusEvent* event) {
+    qApp->installEventFilter(this);
     setHighlighted(true);
     QTimeEdit::focusInEvent(event);
 }
 
 void HYDatePicker::focusOutEvent(QFocusEvent* event) {
+    qApp->removeEventFilter(this);
     QTimeEdit::focusOutEvent(event);
     if (seconds() <= 0) setHighlighted(false);
 }

@@ -4,8 +4,9 @@
 
 namespace vela {
 
-// A length of time below a day, as hours, minutes and seconds. Its text is bright while it has the keyboard or holds
-// more than zero. Bound as "value" it hands on seconds, as a double.
+// A length of time below a day, as hours, minutes and seconds. What is typed counts when the field is left, at Return,
+// and before a click or a command. Its text is bright while it has the keyboard or holds more than zero. Bound as
+// "value" it hands on seconds, as a double.
 class HYDatePicker : public QTimeEdit {
     Q_OBJECT
 public:
@@ -19,6 +20,7 @@ public:
     bool valueIsValid = false; // for its owner
 
 protected:
+    bool eventFilter(QObject* receiver, QEvent* event) override;
     void focusInEvent(QFocusEvent* event) override;
     void focusOutEvent(QFocusEvent* event) override;
 

@@ -3,9 +3,12 @@
 #include "platform/ui/Binding.h"
 #include "platform/ui/Cursors.h"
 #include "platform/ui/Images.h"
+#include "platform/ui/TextField.h"
 
-#include <QKeyEvent>
+#include <QGuiApplication>
+#include <QMouseEvent>
 #include <QPainter>
+#include <QPointer>
 #include <cmath>
 #include <numbers>
 
@@ -29,7 +32,6 @@ const bool isBindable = [] {
 } // namespace
 
 LXJogWheel::LXJogWheel(QWidget* parent) : QWidget(parent) {
-    setFocusPolicy(Qt::TabFocus); // after a click the arrows are still hot keys
     setMouseTracking(true);
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     scrollTimer_.setSingleShot(true);
@@ -69,9 +71,6 @@ void LXJogWheel::paintEvent(QPaintEvent*) {
         painter.setPen(QPen(QColor::fromRgbF(white, white, white, float(facing * 0.33 + 0.5)), 1));
         painter.drawLine(QLineF(x, drum.top() + 4, x, drum.bottom() - 4));
     }
-    if (!hasFocus() || !window()->testAttribute(Qt::WA_KeyboardFocusChange)) return;
-    painter.setPen(QPen(palette().link(), 1));
-    painter.drawRoundedRect(drum.adjusted(0.5, -0.5, -0.5, 0.5), 4, 4);
 }
 
 LXJogWheel::Area LXJogWheel::areaAt(const QPointF& place) const {
@@ -85,6 +84,16 @@ double LXJogWheel::step(Qt::KeyboardModifiers modifiers) const {
                           : modifiers & (Qt::ControlModifier | Qt::AltModifier) ? 10
                                                                                 : 1;
     return fullRotationScale_ / 360 * factor;
+}
+
+void LXJogWheel::takeArrowKeysOf(TextField* field) {
+    field->onCommand = [wheel = QPointer(this), field, before = field->onCommand](TextField::Command command) {
+        const bool isUp = command == TextField::Command::Up;
+        if (!wheel || (!isUp && command != TextField::Command::Down)) return before && before(command);
+        field->commit(); // the step begins at what was typed
+        wheel->turnTo(wheel->value_ + (isUp ? 1 : -1) * wheel->step(QGuiApplication::keyboardModifiers()));
+        return true;
+    };
 }
 
 void LXJogWheel::turnTo(double value) {
@@ -141,11 +150,6 @@ void LXJogWheel::wheelEvent(QWheelEvent* event) {
     if (std::abs(delta.x()) <= std::abs(delta.y()) || areaAt(event->position()) != Area::Middle) return event->ignore();
     scrolled_ += delta.x() * step(event->modifiers());
     if (!scrollTimer_.isActive()) scrollTimer_.start();
-}
-
-void LXJogWheel::keyPressEvent(QKeyEvent* event) {
-    if (event->key() != Qt::Key_Left && event->key() != Qt::Key_Right) return event->ignore();
-    turnTo(value_ + (event->key() == Qt::Key_Right ? 1 : -1) * step(event->modifiers()));
 }
 
 } // namespace vela

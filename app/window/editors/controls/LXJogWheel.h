@@ -6,8 +6,11 @@
 
 namespace vela {
 
-// Changes a number by motion: a step for each point that it is dragged or scrolled sideways, for a click at either end
-// and for an arrow key. Shift makes steps a tenth as large, Ctrl or Alt ten times. Bind "value".
+class TextField;
+
+// Changes a number by motion: a step for each point that it is dragged or scrolled sideways, and for a click at either
+// end. Shift makes steps a tenth as large, Ctrl or Alt ten times. Bind "value". It never takes the keyboard: that stays
+// in the field beside it.
 class LXJogWheel : public QWidget {
     Q_OBJECT
 public:
@@ -22,6 +25,8 @@ public:
     double fullRotationScale() const { return fullRotationScale_; }
     void setNumberOfTickMarks(int number);
     int numberOfTickMarks() const { return numberOfTickMarks_; }
+    // Up and Down in the field beside the wheel turn it by a step. After the field's own `onCommand` is set.
+    void takeArrowKeysOf(TextField* field);
 
     // New limits leave the value as it is.
     double minValue = std::numeric_limits<double>::lowest(), maxValue = std::numeric_limits<double>::max();
@@ -44,7 +49,6 @@ protected:
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;
-    void keyPressEvent(QKeyEvent* event) override;
 
 private:
     enum class Area { None, Minus, Middle, Plus };

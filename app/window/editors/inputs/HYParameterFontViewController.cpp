@@ -58,8 +58,10 @@ void HYParameterFontViewController::addSizeField(FormRow& row) {
     field->setToolTip(QStringLiteral("Size"));
     row.add(field);
     field->setFixedWidth(companionWidth);
-    if (!plain.isEmpty()) return bindField(field, {}, plain);
-    bindField(field, {.transformer = HYOffsetAndScalingValueTransformer::transformerForSize(show->videoSize(), true)},
+    if (!plain.isEmpty()) return bindField(field, {.continuous = false}, plain);
+    bindField(field,
+              {.transformer = HYOffsetAndScalingValueTransformer::transformerForSize(show->videoSize(), true),
+               .continuous = false},
               relative);
 }
 

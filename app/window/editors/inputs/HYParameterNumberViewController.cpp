@@ -104,8 +104,9 @@ QWidget* HYParameterNumberViewController::loadView() {
     addLimit(PortAttributeMaximumValueKey, scale.noMaximum, Qt::AlignLeft, wheel->maxValue);
 
     row->add(field).add(turning);
-    bindField(field, {.transformer = scale.transformer});
+    bindField(field, {.transformer = scale.transformer, .continuous = false});
     bind(wheel, "value");
+    wheel->takeArrowKeysOf(field);
     return row;
 }
 

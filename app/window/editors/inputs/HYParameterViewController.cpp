@@ -104,7 +104,10 @@ TextEditUndo* HYParameterViewController::groupUndoOfTyping(QWidget* control, con
 
 void HYParameterViewController::bindField(TextField* field, const BindingOptions& options, const QString& port) {
     TextEditUndo* typing = groupUndoOfTyping(field, port);
-    QObject::connect(field, &TextField::valueEdited, typing, &TextEditUndo::begin); // before the binding writes
+    // The binding writes between the two.
+    QObject::connect(field, options.continuous ? &TextField::valueEdited : &TextField::valueCommitted, typing,
+                     &TextEditUndo::begin);
+    bind(field, "value", options, port);
     QObject::connect(field, &TextField::valueCommitted, typing, [=, this] {
         typing->end();
         showInputAgain(*field, options, port.isEmpty() ? key() : port);
@@ -114,7 +117,6 @@ void HYParameterViewController::bindField(TextField* field, const BindingOptions
         if (command == TextField::Command::Escape) leaveTextControl(field);
         return command == TextField::Command::Escape;
     };
-    bind(field, "value", options, port);
 }
 
 // The input may have taken the value otherwise than it was typed, as an index takes a fraction.

@@ -6,21 +6,12 @@
 #include "app/core/show/Show.h"
 #include "app/core/undo/HYUndoManager.h"
 #include "platform/threads/Log.h"
+#include "platform/ui/TextField.h"
 
 #include <QApplication>
-#include <QShortcutEvent>
 #include <QWidget>
 
 namespace vela {
-
-// The key of a menu item, but not of one that edits the text.
-static bool isOtherCommand(const QEvent& event) {
-    if (event.type() != QEvent::Shortcut) return false;
-    for (const auto editing : {QKeySequence::Cut, QKeySequence::Copy, QKeySequence::Paste, QKeySequence::SelectAll,
-                               QKeySequence::Undo, QKeySequence::Redo})
-        if (QKeySequence::keyBindings(editing).contains(static_cast<const QShortcutEvent&>(event).key())) return false;
-    return true;
-}
 
 TextEditUndo::TextEditUndo(QWidget* control, const Ref<HYVideoLayerSetting>& setting, const QString& inputKey)
     : QObject(control), setting_(setting), index_(setting ? int(setting->inputKeys().indexOf(inputKey)) : -1) {}

@@ -3,6 +3,7 @@
 #include "platform/object/NotificationCenter.h"
 
 #include <QKeyEvent>
+#include <algorithm>
 #include <atomic>
 
 namespace vela {
@@ -14,6 +15,13 @@ std::atomic<bool> triggersDisabled{false};
 HYMenu::TriggerHandler& triggerHandler() {
     static HYMenu::TriggerHandler handler;
     return handler;
+}
+
+// A modifier key that is pressed alone begins a command and is none.
+bool isModifier(const QKeyEvent& event) {
+    static constexpr int keys[] = {Qt::Key_Shift, Qt::Key_Control, Qt::Key_Meta,    Qt::Key_Alt,
+                                   Qt::Key_AltGr, Qt::Key_Super_L, Qt::Key_Super_R, Qt::Key_CapsLock};
+    return std::ranges::count(keys, event.key());
 }
 
 } // namespace
@@ -36,8 +44,10 @@ bool HYMenu::eventTriggersEnabled() {
 
 bool HYMenu::performKeyEquivalent(const QKeyEvent& event) {
     if (triggersDisabled) return false; // a key that is being recorded runs no command either
-    if (Menu::performKeyEquivalent(QKeySequence(event.keyCombination()))) return true;
-    if (event.type() != QEvent::KeyPress || !triggerHandler()) return false;
+    const QKeySequence key(event.keyCombination());
+    if (Menu::performKeyEquivalent(key)) return true;
+    if (event.type() != QEvent::KeyPress || !triggerHandler() || isModifier(event)) return false;
+    announceCommand(key);
     return triggerHandler()(event);
 }
 

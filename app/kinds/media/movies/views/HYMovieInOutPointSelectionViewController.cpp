@@ -31,6 +31,7 @@ auto HYMovieInOutPointSelectionViewController::addEditor(Form& form, const QStri
     editor.field->setFormatter(editor.formatter);
     editor.field->setFixedWidth(Form::labelWidth);
     editor.field->onCommand = [](TextField::Command command) { return command == TextField::Command::Escape; };
+    editor.wheel->takeArrowKeysOf(editor.field);
     editor.wheel->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     FormRow* row = &form.row(label, editor.field).add(editor.wheel);
     QObject::connect(editor.field, &TextField::valueCommitted, [weak = weakOf(this), type, field = editor.field] {

@@ -1,0 +1,161 @@
+#include "app/base/uikit/controls/menus/HYMenu.h"
+#include "app/core/document/tests/DocumentTest.h"
+#include "app/core/layers/sets/HYLayerSetManager.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/outputs/HYOutputDestinationTemplate.h"
+#include "app/core/sources/templates/HYSourceTemplate.h"
+#include "app/core/sources/templates/HYSourceTemplatesRepository.h"
+#include "app/launch/HYApplication.h"
+#include "app/window/DocumentWindows.h"
+#include "app/window/HYDocumentWindowController.h"
+#include "app/window/TabOrder.h"
+#include "app/window/layerstack/stack/HYLayerContainerView.h"
+#include "platform/ui/TextField.h"
+
+#include <QAbstractButton>
+#include <QAbstractScrollArea>
+#include <QPlainTextEdit>
+#include <QTest>
+#include <QWindow>
+
+namespace vela {
+
+std::unique_ptr<QApplication> testing::makeApplication(int& argc, char** argv) {
+    return std::make_unique<HYApplication>(argc, argv);
+}
+
+namespace testing {
+namespace {
+
+constexpr int typed[] = {Qt::Key_1, Qt::Key_X, Qt::Key_Return, Qt::Key_Up, Qt::Key_Down, Qt::Key_Left, Qt::Key_Right};
+
+// A show with all that has settings, in its window. Each key that is typed is the hot key of a layer of its own.
+struct Keyboard : DocumentTest {
+    void SetUp() override {
+        DocumentTest::SetUp();
+        Alert::setAnswerer([](Alert&) { return Alert::FirstButton; });
+        setHasDisplay(true);
+        HYMenu::setTriggerHandler([this](const QKeyEvent& key) {
+            return show->layers->performTriggerEvent(HYTriggerEvent::triggerEventWithEvent(key));
+        });
+        static_cast<HYApplication*>(qApp)->setKeyHandler(
+            [this](const QKeyEvent& key) { return menu.performKeyEquivalent(key); });
+        show = blank();
+        for (const int key : typed) {
+            const auto layer = addLayer(*show, "lowerthirds");
+            const QKeyEvent press(QEvent::KeyPress, key, Qt::NoModifier);
+            layer->trigger = NMHotkey::hotkeyWithEvent(press);
+            victims.append(layer);
+        }
+        addSources();
+        for (const auto* kind : HYOutputDestinationTemplate::all())
+            if (!kind->name.isEmpty()) show->outputDestinationManager->addOutputDestination(*kind);
+        edited = addLayer(*show, "pipwindow");
+        show->layers->layersController->setSelectedObjects({edited});
+        show->showWindows();
+        window = show->attachment<DocumentWindows>()->windowController->window();
+        window->resize(1900, 3000); // rows have views only while they are in sight
+        window->activateWindow();
+        endTurn();
+        ASSERT_TRUE(spinUntil([&] { return window->isActiveWindow() && tabStopsIn(*window).size() > 60; }, 30000))
+            << tabStopsIn(*window).size();
+    }
+    void TearDown() override {
+        static_cast<HYApplication*>(qApp)->setKeyHandler({});
+        HYMenu::setTriggerHandler({});
+        DocumentTest::TearDown();
+        setHasDisplay(false);
+    }
+
+    void addSources() const {
+        auto& repository = HYSourceTemplatesRepository::sharedSourceTemplatesRepository();
+        repository.loadSourceTemplates();
+        for (const auto& each : repository.sourceTemplatesArrayController->arrangedObjects()) {
+            const auto kind = std::static_pointer_cast<HYSourceTemplate>(each);
+            if (kind->role != HYSourceTemplate::Role::Source || !kind->enabled() || kind->animationTemplate()) continue;
+            if (const auto source = kind->instantiateNewSource(show)) {
+                source->isExpanded = true;
+                show->sourceRepository->insertSource(source);
+            }
+        }
+    }
+
+    // What no key on a control may change.
+    QString state() const {
+        QStringList all{show->layers->selectedLayer()->name()};
+        for (const auto& layer : victims) all += layer->requestedSetting() ? layer->name() + " is live" : QString();
+        for (const auto& source : show->sourceRepository->sources())
+            all += source->className() + (source->isExpanded() ? " is open" : " is closed");
+        for (const auto& output : show->outputDestinationManager->toArray())
+            all += output->title() + QString::number(int(output->liveState()));
+        return all.join('\n');
+    }
+    void press(int key) const { QTest::keyClick(window->windowHandle(), Qt::Key(key)); }
+
+    Ref<HYDocument> show;
+    HYMenu menu;
+    QWidget* window = nullptr;
+    QList<Ref<HYVideoLayer>> victims;
+    Ref<HYVideoLayer> edited;
+};
+
+TEST_F(Keyboard, WhatIsTypedOnAControlChangesNothingElse) {
+    const QString before = state();
+    int controls = 0;
+    QList<QPointer<QWidget>> stops;
+    for (QWidget* each : window->findChildren<QWidget*>())
+        if (each->focusPolicy() != Qt::NoFocus && each->isVisible() && each->isEnabled()) stops.append(each);
+    for (const auto& control : stops) {
+        const bool isText = qobject_cast<QPlainTextEdit*>(control);
+        if (!control || !control->isVisible() || (qobject_cast<QAbstractScrollArea*>(control) && !isText)) continue;
+        const QString what = QString("%1 %2 in %3")
+                                 .arg(control->metaObject()->className(), control->objectName(),
+                                      control->parentWidget()->metaObject()->className());
+        for (const int key : typed) {
+            if (!control || (key == Qt::Key_Return && qobject_cast<QAbstractButton*>(control)))
+                continue; // its own click
+            control->setFocus(Qt::TabFocusReason);
+            if (!control->hasFocus()) continue;
+            press(key);
+            ASSERT_EQ(state().toStdString(), before.toStdString())
+                << qPrintable(what) << " after " << qPrintable(QKeySequence(key).toString());
+        }
+        ++controls;
+    }
+    EXPECT_GT(controls, 60);
+
+    // The keys do work as soon as the keyboard is in a list.
+    window->findChild<HYLayerContainerView*>()->setFocus();
+    press(Qt::Key_1);
+    EXPECT_TRUE(victims[0]->requestedSetting());
+}
+
+TEST_F(Keyboard, ATypedNumberCountsWhenItIsFinished) {
+    const auto variant = edited->editSetting();
+    const QString key = "hyGroup_Window__Width";
+    ASSERT_TRUE(variant->inputKeys().contains(key)) << qPrintable(variant->inputKeys().join(' '));
+    TextField* field = nullptr;
+    ASSERT_TRUE(
+        spinUntil([&] { return (field = window->findChild<TextField*>(key)) && !field->text().isEmpty(); }, 30000));
+    const QVariant before = variant->valueForInputKey(key);
+    const std::function<void()> ends[] = {[&] { press(Qt::Key_Return); }, [&] { press(Qt::Key_Tab); },
+                                          [&] { press(Qt::Key_F5); },
+                                          [&] {
+                                              QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {}, {2, 2});
+                                          }};
+    for (const auto& end : ends) {
+        variant->setValue(before, key);
+        field->setFocus();
+        field->selectAll();
+        for (const int digit : {Qt::Key_5, Qt::Key_5}) {
+            press(digit);
+            EXPECT_EQ(variant->valueForInputKey(key), before);
+        }
+        end();
+        EXPECT_EQ(variant->valueForInputKey(key), 55) << &end - ends;
+    }
+}
+
+} // namespace
+} // namespace testing
+} // namespace vela
