@@ -200,7 +200,7 @@ bool ShowCommands::performTriggerEvent(const HYTriggerEvent& event) {
     velaLog(LogTriggers, 4,
             QString::asprintf("%s <%p> - Document handling trigger event: ", __func__, static_cast<void*>(show.get())) +
                 event.debugDescription());
-    const std::lock_guard betweenFrames(show->layers->renderingLock);
+    const LiveSwitches::Together oneFrame(*show->layers);
     const bool byLayer = show->layers->performTriggerEvent(event);
     return show->layerSetManager->performTriggerEvent(event) || byLayer;
 }

@@ -61,8 +61,7 @@ void HYVideoLayer::observeOwnProperties() {
 void HYVideoLayer::cleanup() {
     if (isCleanedUp_.exchange(true)) return;
     stack_ = Weak<LayerStack>();
-    waitingSetting_ = nullptr;
-    if (liveSetting()) turnOff(true);
+    if (liveSetting()) turnOff();
     updateConnectedAudioSources();
     tokens_.clear();
     {
@@ -131,8 +130,7 @@ Ref<HYVideoLayer> HYVideoLayer::withDictionaryRepresentation(const Ref<Show>& sh
     if (layer->settings().isEmpty()) return nullptr;
     layer->restoreTriggers(dictionary);
     // Nobody else knows the layer yet, so this need not be the main thread.
-    layer->waitingSetting_ = layer->settingWithIdentifier(text("liveSetting"));
-    layer->tryTurnOn();
+    if (const Setting live = layer->settingWithIdentifier(text("liveSetting"))) layer->request(live, false);
     layer->restoredAppearance_ = layer->appearance_;
     velaLog(LogUndo, 3, layer->description());
     return layer;
@@ -276,7 +274,7 @@ void HYVideoLayer::removeSettings(const QList<int>& indexes) {
     QMap<int, QVariantMap> dried;
     for (auto entry = removed.begin(); entry != removed.end(); ++entry) {
         if (*entry == requestedSetting()) shutdownForced(true);
-        if (*entry == liveSetting()) turnOff(true); // another one waits to take its place
+        if (*entry == liveSetting()) turnOff(); // another one waits to take its place
         (*entry)->settingWillBeRemoved();
         dried.insert(entry.key(), (*entry)->dictionaryRepresentation());
     }
@@ -310,7 +308,10 @@ void HYVideoLayer::layerSettingDidChangeValue(const HYVideoLayerSetting& setting
 void HYVideoLayer::layerSettingDidChangeSource(const HYVideoLayerSetting& setting, const QString& key) {
     const Setting known = settingWithIdentifier(setting.identifier());
     if (known.get() != &setting) return;
-    if (known == liveSetting()) setSource(setting.sourceForInputKey(key), key);
+    if (known == requestedSetting())
+        request(known, false);
+    else if (known == liveSetting())
+        setSource(setting.sourceForInputKey(key), key);
     updateAssociatedAudioSource();
     if (const auto owner = stack()) {
         owner->sourceUsesDidChange();
@@ -321,95 +322,98 @@ void HYVideoLayer::layerSettingDidChangeSource(const HYVideoLayerSetting& settin
 // ---- On air
 
 HYVideoLayer::Setting HYVideoLayer::requestedSetting() const {
-    const Setting waiting = waitingSetting_();
-    return waiting ? waiting : liveSetting();
+    if (std::lock_guard lock(requestMutex_); request_) return request_->setting;
+    return liveState() == HYLiveState::LiveShutdown ? nullptr : liveSetting();
 }
 
 void HYVideoLayer::changeLiveSetting(const Setting& setting, bool doneSignal) {
     requireMainThread();
-    if (!isMainThread())
-        return Queue::main().async([weak = weakOf(this), setting, doneSignal] {
-            if (const auto self = weak.lock()) self->changeLiveSetting(setting, doneSignal);
-        });
-    if (setting == requestedSetting()) return tryTurnOn(); // one that waits joins the frame of a recall
     if (setting && !settings().contains(setting)) return;
-    registerUndoThatRestoresCurrentLiveSetting();
-    waitingSetting_ = setting == liveSetting() ? nullptr : setting;
-    if (setting)
-        tryTurnOn();
-    else if (liveSetting())
-        turnOff(doneSignal || liveState() != HYLiveState::Live);
+    if (const Setting current = requestedSetting(); setting != current)
+        registerUndo([identifier = current ? current->identifier() : QString()](HYVideoLayer& found) {
+            found.changeLiveSetting(found.settingWithIdentifier(identifier));
+        });
+    else if (setting ? !isWaiting() : !liveSetting())
+        return;
+    request(setting, doneSignal || liveState() != HYLiveState::Live);
 }
 
-void HYVideoLayer::registerUndoThatRestoresCurrentLiveSetting() {
-    const Setting current = requestedSetting();
-    registerUndo([identifier = current ? current->identifier() : QString()](HYVideoLayer& found) {
-        const Setting wanted = found.settingWithIdentifier(identifier);
-        // One that is still on its way out begins anew.
-        if (wanted && wanted == found.requestedSetting() && found.liveState() == HYLiveState::LiveShutdown)
-            found.turnOff(true);
-        found.changeLiveSetting(wanted);
-    });
-}
-
-void HYVideoLayer::tryTurnOn() {
-    const Setting setting = waitingSetting_();
-    if (!setting) return;
-    Notices notices;
+void HYVideoLayer::request(const Setting& setting, bool endsAtOnce) {
     {
-        // Who holds up the program wants all changes in one frame, and no frame is being drawn meanwhile.
-        const auto owner = stack();
-        std::unique_lock state(stateLock(), std::defer_lock);
-        if (owner && owner->renderingLock.isHeldByCurrentThread())
-            state.lock();
-        else if (!state.try_lock())
-            return Queue::main().after(Seconds(0.001), [weak = weakOf(this)] {
-                if (const auto self = weak.lock()) self->tryTurnOn();
-            });
+        std::lock_guard lock(requestMutex_);
+        request_ = {setting, endsAtOnce};
+    }
+    if (const auto owner = stack()) {
+        owner->liveSwitches.add(refOf(this));
+    } else {
+        Notices notices;
+        takeRequest(notices);
+        didTakeRequest();
+    }
+    std::unique_lock lock(requestMutex_);
+    const bool waits = request_.has_value();
+    lock.unlock();
+    if (waits != isWaiting()) isWaiting = waits;
+}
+
+void HYVideoLayer::takeRequest(Notices& notices) {
+    std::unique_lock lock(requestMutex_);
+    const auto request = std::exchange(request_, std::nullopt);
+    lock.unlock();
+    if (!request || isCleanedUp_) return;
+    if (request->setting)
+        turnOn(request->setting, notices);
+    else if (liveSetting())
+        takeOff(request->endsAtOnce, notices);
+}
+
+void HYVideoLayer::turnOn(const Setting& setting, Notices& notices) {
+    const bool comesBack = setting == liveSetting();
+    if (comesBack) {
+        for (const QString& key : ports().sourceInputKeys) setSource(setting->sourceForInputKey(key), key);
+        if (liveState() == HYLiveState::Live) return;
+    } else {
         clearVideoInputs();
         syncValuesFromRenderer(*setting);
         setting->resetScheduledSignals();
         (liveSetting() ? switched : reset) = true;
         if (!liveSetting()) compositionVolume.storeSilently(1); // it may have faded out when it last went
         isOpaque = false; // until its first frame says so: an entrance shows the layers below
-        ++appearance_;
-        liveSetting.set(setting, notices);
-        liveState.set(HYLiveState::Live, notices);
     }
-    waitingSetting_ = nullptr;
-    activateSourcesForRenderingTarget(HYRenderingTargetProgram);
-    didChangeLiveState(notices);
+    ++appearance_;
+    liveSetting.set(setting, notices);
+    liveState.set(HYLiveState::Live, notices);
 }
 
-void HYVideoLayer::turnOff(bool atOnce) {
-    Notices notices;
+void HYVideoLayer::takeOff(bool atOnce, Notices& notices) {
     liveState.set(atOnce ? HYLiveState::Off : HYLiveState::LiveShutdown, notices);
-    if (atOnce) {
-        liveSetting.set(nullptr, notices);
-        lastLayersBelowImage.set(nullptr, notices);
-        if (canHaveCounter_) liveAdjustedCounter.set(-1, notices);
-        deactivateSources();
-    }
-    didChangeLiveState(notices);
+    if (!atOnce) return;
+    liveSetting.set(nullptr, notices);
+    lastLayersBelowImage.set(nullptr, notices);
+    if (canHaveCounter_) liveAdjustedCounter.set(-1, notices);
 }
 
-// Observers hear of it when the picture has followed.
-void HYVideoLayer::didChangeLiveState(Notices& notices) {
-    const auto owner = stack();
-    if (owner) owner->layerDidChangeLiveState();
-    // The program must not wait for the audio engine.
-    if (owner && owner->renderingLock.isHeldByCurrentThread())
-        Queue::main().async([self = refOf(this)] { self->updateConnectedAudioSources(); });
+void HYVideoLayer::didTakeRequest() {
+    if (liveSetting())
+        activateSourcesForRenderingTarget(HYRenderingTargetProgram);
     else
-        updateConnectedAudioSources();
-    notices.deliver();
+        deactivateSources();
+    updateConnectedAudioSources();
+    if (isWaiting()) isWaiting = false;
+}
+
+void HYVideoLayer::turnOff() {
+    Notices notices; // observers hear of it when the picture has followed
+    takeOff(true, notices);
+    if (const auto owner = stack()) owner->layerDidChangeLiveState();
+    didTakeRequest();
 }
 
 void HYVideoLayer::doneSignalReceived() {
     const unsigned ended = isMainThread() ? appearance_.load() : renderedAppearance_.load();
     dispatch_async_to_main_if_needed([weak = weakOf(this), ended] {
         const auto self = weak.lock();
-        if (self && self->appearance_ == ended && self->liveSetting()) self->turnOff(true);
+        if (self && self->appearance_ == ended && self->liveSetting()) self->turnOff();
     });
 }
 

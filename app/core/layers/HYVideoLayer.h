@@ -73,16 +73,22 @@ public:
     // so other threads may find no variant beside any state.
     Property<HYLiveState> liveState{this, "liveState", HYLiveState::Off};
     Property<Setting> liveSetting{this, "liveSetting"};
-    // Undoable. Null takes the layer off, after its out-animation unless `doneSignal`. From any thread: the change is
-    // made on the main one, which never waits for a frame. Of requests that have to wait, the last one counts.
+    // Undoable. Null takes the layer off, after its out-animation unless `doneSignal`; a variant on its way out comes back.
+    // It waits neither for a frame nor for the first picture of a source: `isWaiting` tells that the change has still to
+    // come. Of requests that have to wait, the last one counts.
     void changeLiveSetting(const Setting& setting, bool doneSignal = false);
-    // The one that is on air, or about to be.
+    // The variant that is on air to stay, or about to be.
     Setting requestedSetting() const;
     void shutdownForced(bool forced) { changeLiveSetting(nullptr, forced); }
     void toggleActiveState();
     // From the program thread, after a render: the composition has ended. Void if the layer goes on anew meanwhile.
     void doneSignalReceived();
     void layerWillBeRemoved();
+    // What was asked for has still to come, because the program or a source needs a moment.
+    Property<bool> isWaiting{this, "isWaiting"};
+    // For LiveSwitches, in this order: under the state lock, if a variant comes, and without any lock.
+    void takeRequest(Notices& notices);
+    void didTakeRequest();
 
     // ---- Triggers
     Property<NMHotkey> trigger{this, "trigger"};         // undoable; toggles the layer
@@ -146,9 +152,10 @@ private:
     void postLayerChangeNotification(const QString& key);
 
     void registerUndoThatRestoresCurrentLiveSetting();
-    void tryTurnOn();
-    void turnOff(bool atOnce);
-    void didChangeLiveState(Notices& notices);
+    void request(const Setting& setting, bool endsAtOnce);
+    void turnOn(const Setting& setting, Notices& notices);
+    void takeOff(bool atOnce, Notices& notices);
+    void turnOff();
     bool handleKeyEquivalent(const HYTriggerEvent& event);
 
     void takeOverOutputs(HYVideoLayerSetting& live);
@@ -168,7 +175,13 @@ private:
 
     std::atomic<unsigned> settingCount_ = 0;
     std::atomic<bool> isCleanedUp_ = false;
-    Property<Setting> waitingSetting_{this, "waitingSetting"}; // goes on air when the frame is drawn
+    // What was asked for last, until the program can follow.
+    struct Request {
+        Setting setting;
+        bool endsAtOnce = false;
+    };
+    mutable BriefLock requestMutex_;
+    std::optional<Request> request_;
     // Counts the variants that went on air, and names the one that was drawn last.
     std::atomic<unsigned> appearance_ = 0, renderedAppearance_ = 0;
     unsigned restoredAppearance_ = 0; // settled before anybody sees the layer

@@ -134,7 +134,9 @@ Ref<HYVideoLayerSetting> HYVideoLayerSetting::withDictionaryRepresentation(const
     setting->setConstantProtocolInputs();
     setting->triggerHotKey = storedHotkey(dictionary["triggerHotKey"]);
     setting->triggerEvent = integerValue(dictionary["triggerEvent"]).value_or(0);
+    setting->isRestoring_ = true;
     setting->restoreSourcesAndFiles(dictionary);
+    setting->isRestoring_ = false;
     if (dictionary.contains(AccountInputs::storedKey))
         AccountInputs::autoSelectAccountFromDictionary(*setting, dictionary,
                                                        setting->creator() != HYSourceOfCreation::Restored);
@@ -335,7 +337,15 @@ bool HYVideoLayerSetting::setSource(const Ref<RenderedSource>& source, const QSt
     registerUndo([key, identifier = before ? before->identifier() : unmadeBefore](
                      HYVideoLayerSetting& found) { found.restoreSource(identifier, key); },
                  "Change Source");
+    beginWithSoundOf(source, *owner);
     return true;
+}
+
+// A layer whose sound is chosen apart from its pictures begins with the first source that has any.
+void HYVideoLayerSetting::beginWithSoundOf(const Ref<RenderedSource>& source, const HYVideoLayer& owner) {
+    const QString& soundKey = owner.inputKeyForVideoSourceProvidingAudio();
+    const bool isChosenApart = soundKey.endsWith(HYProtocolSuffixTypeAudio) && !isRestoring_;
+    if (isChosenApart && source && source->hasAudio() && !sourceForInputKey(soundKey)) setSource(source, soundKey);
 }
 
 void HYVideoLayerSetting::restoreSource(const QString& identifier, const QString& key) {

@@ -2,6 +2,7 @@
 
 #include "app/base/shell/diagnostics/NMDiagnostics.h"
 #include "app/core/layers/HYVideoLayer.h"
+#include "app/core/layers/HotKeys.h"
 #include "app/core/layers/LayerDictionaries.h"
 #include "app/core/layers/OrderedLists.h"
 #include "app/core/layers/ValueUndoRecorder.h"
@@ -34,10 +35,20 @@ LayerStack::~LayerStack() {
 }
 
 void LayerStack::setup() {
+    // What a step changes on air changes in one frame.
+    if (const auto show = show_.lock(); const auto undo = show ? show->undoManager() : nullptr)
+        undo->performStep = [weak = weakOf(this)](const Block& step) {
+            const auto stack = isMainThread() ? weak.lock() : nullptr;
+            if (!stack) return step();
+            const LiveSwitches::Together oneFrame(*stack);
+            step();
+        };
     tokens_[0] = layersController->observe(this, "selection.editSetting", [this](const Change&) {
         const Layer layer = selectedLayer();
         const Ref<Object> setting = layer ? layer->editSetting() : nullptr;
-        if (setting != selectedSetting()) selectedSetting = setting;
+        if (setting == selectedSetting()) return;
+        selectedSetting = setting;
+        cuedSources.follow();
     });
     tokens_[1] = NotificationCenter::shared().observe(
         this, HYSourceNameDidChangeNotification, nullptr,
@@ -102,6 +113,7 @@ void LayerStack::publish(bool withSources) {
             for (const auto& source : setting->allSources())
                 if (source) next->sourcesInUse.insert(source->identifier());
     }
+    cuedSources.follow();
     std::lock_guard lock(mutex_);
     before = std::exchange(arrangement_, std::move(next));
 }
@@ -168,6 +180,8 @@ void LayerStack::insertLayers(const QMap<int, Layer>& layersByIndex) {
     requireMainThread();
     velaLog(LogUndo, 4, QStringLiteral("%1 insertLayers: %2").arg(description()).arg(layersByIndex.size()));
     if (layersByIndex.isEmpty()) return;
+    if (const auto show = show_.lock())
+        for (const Layer& layer : layersByIndex) dropHotKeysInUse(*layer, *show);
     const QList<int> indexes = add(layersByIndex);
     registerUndo([indexes](LayerStack& stack) { stack.removeLayers(indexes); }, "UndoActionInsertLayers");
 }
@@ -184,8 +198,9 @@ QList<LayerStack::Layer> LayerStack::insertDriedLayers(const QMap<int, QVariantM
     QMap<int, Layer> made;
     int failed = 0; // those below move up
     for (auto entry = dictionariesByIndex.begin(); entry != dictionariesByIndex.end(); ++entry) {
-        if (const Layer layer =
-                HYVideoLayer::withDictionaryRepresentation(show, replaceUUIDsInLayerDictionary(*entry, &taken)))
+        QVariantMap dried = replaceUUIDsInLayerDictionary(*entry, &taken);
+        dried.remove("liveSetting"); // nobody has asked for it on air
+        if (const Layer layer = HYVideoLayer::withDictionaryRepresentation(show, dried))
             made.insert(entry.key() - failed, layer);
         else
             ++failed;

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "app/base/uikit/concurrency/HYRecursiveLock.h"
+#include "app/core/layers/CuedSources.h"
+#include "app/core/layers/LiveSwitches.h"
 #include "app/core/sources/repository/HYHasSourceUses.h"
 #include "platform/object/ListController.h"
 
@@ -52,12 +54,13 @@ public:
     // Posts HYLayerStackRenderOnceNotification.
     void renderSettingsOnce(const QList<Ref<HYVideoLayerSetting>>& settings);
 
-    // ---- Changes, all undoable. An index beyond the end appends, a negative one is refused.
+    // ---- Changes, all undoable. An index beyond the end appends, a negative one is refused. A layer that joins the
+    // stack loses the hot keys that something in the show has already.
     enum NamingStrategy { KeepName = 0, UniqueName = 1, UniqueCopyName = 2 };
     Layer insertLayerTemplate(const Ref<HYLayerTemplate>& layerTemplate, int index);
     bool insertLayer(const Layer& layer, int index, NamingStrategy strategy);
     void insertLayers(const QMap<int, Layer>& layersByIndex);
-    // From their dictionaries. Identifiers that are taken are replaced; what cannot be made is left out.
+    // From their dictionaries, off air. Identifiers that are taken are replaced; what cannot be made is left out.
     QList<Layer> insertDriedLayers(const QMap<int, QVariantMap>& dictionariesByIndex);
     void removeLayers(const QList<int>& indexes);
     // `newIndex` is the place of a drop, counted before the layer is taken out.
@@ -100,6 +103,9 @@ public:
     void finishEdits() const;
     void layerDidChangeLiveState();
     void sourceUsesDidChange();
+    LiveSwitches liveSwitches{*this};
+    CuedSources cuedSources{*this};
+    Ref<Show> show() const { return show_.lock(); }
 
 protected:
     void setup() override;

@@ -6,11 +6,15 @@
 namespace vela {
 
 void HYUndoManager::undo() {
-    if (undoEnabled_) UndoManager::undo();
+    perform([this] { UndoManager::undo(); });
 }
 
 void HYUndoManager::redo() {
-    if (undoEnabled_) UndoManager::redo();
+    perform([this] { UndoManager::redo(); });
+}
+
+void HYUndoManager::perform(const Block& step) const {
+    if (undoEnabled_) performStep ? performStep(step) : step();
 }
 
 void HYUndoManager::performThreadSafeUndoRegistrations(const std::function<void()>& block) {

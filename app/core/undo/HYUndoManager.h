@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/object/UndoManager.h"
+#include "platform/threads/Queue.h"
 
 #include <atomic>
 
@@ -14,6 +15,8 @@ public:
     void setUndoEnabled(bool enabled) { undoEnabled_ = enabled; }
     bool undoEnabled() const { return undoEnabled_; }
 
+    // Makes each step back or forth, if it is set: whoever sets it surrounds the step with what that needs.
+    std::function<void(const Block& step)> performStep;
     void undo() override;
     void redo() override;
     using UndoManager::endTurn;
@@ -23,6 +26,7 @@ public:
     void performThreadSafeUndoRegistrations(const std::function<void()>& block);
 
 private:
+    void perform(const Block& step) const;
     std::atomic<bool> undoEnabled_ = true;
 };
 

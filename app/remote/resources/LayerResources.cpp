@@ -20,6 +20,13 @@ namespace {
 
 using Variant = Ref<HYVideoLayerSetting>;
 
+// What was asked for and waits for the first picture of a source is on its way.
+QString stateOfVariant(const HYVideoLayer& layer, const Variant& variant) {
+    if (variant && variant == layer.liveSetting()) return liveStateText(layer.liveState());
+    const bool comes = variant && layer.isWaiting() && variant == layer.requestedSetting();
+    return liveStateText(comes ? HYLiveState::LiveStartup : HYLiveState::Off);
+}
+
 // ---- Variants
 
 QVariantMap variantAttributes(const ApiObject& object) {
@@ -28,7 +35,7 @@ QVariantMap variantAttributes(const ApiObject& object) {
     const bool isLive = layer->liveSetting() == variant;
     QVariantMap attributes = apiAttributesOfRenderer(*variant, *object.document());
     attributes["name"] = variant->name();
-    attributes["live-state"] = liveStateText(isLive ? layer->liveState() : HYLiveState::Off);
+    attributes["live-state"] = stateOfVariant(*layer, variant);
     // The program draws the layer in its place; the variant itself may not have been drawn for long.
     if (isLive && layer->renderedOnce()) attributes["output-values"] = apiRepresentationOfOutputValues(*layer);
     return attributes;
@@ -115,7 +122,8 @@ QVariantMap layerAttributes(const ApiObject& object) {
     const auto layer = object.as<HYVideoLayer>();
     return {{"name", layer->name()},
             {"layerType", layer->layerTemplate()->compositionIdentifier()},
-            {"live-state", liveStateText(layer->liveState)}};
+            {"live-state",
+             stateOfVariant(*layer, layer->liveSetting() ? layer->liveSetting() : layer->requestedSetting())}};
 }
 
 QVariantMap layerRelationships(const ApiObject& object) {

@@ -64,18 +64,9 @@ Result<void> removeSet(const ApiObject& object) {
     return {};
 }
 
-// It may have to wait for the end of a frame, and is a step of its own then.
 Result<void> recall(const ApiObject& object, const QString&) {
-    const auto document = object.document();
-    document->layerSetManager->synchronizeWithRenderingEngine(
-        [set = object.as<HYLayerSet>(), weak = Weak<Show>(document)] {
-            const auto show = weak.lock();
-            if (!show) return;
-            const RemoteUndoStep step(show);
-            for (const auto& member : set->members()) member->apply();
-            setUndoActionName(*show, "Recall Layer Set");
-        });
-    setUndoActionName(*document, "Recall Layer Set");
+    object.as<HYLayerSet>()->recall();
+    setUndoActionName(*object.document(), "Recall Layer Set");
     return {};
 }
 

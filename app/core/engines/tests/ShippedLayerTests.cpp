@@ -28,6 +28,7 @@ struct Camera : HYSource {
         : HYSource(show), frame(std::make_shared<NMCoreImageFrame>(Image(filled(color)))) {}
     HYSourceCategory category() const override { return {}; }
     HYVideoSourceType type() const override { return HYVideoSourceType::Live; }
+    bool hasVideo() const override { return false; } // layers do not wait for it
     VideoFrameRef getVideoFrameForTime(double) override { return isStarting ? nullptr : frame; }
     bool isStarting = false;
     const VideoFrameRef frame;
@@ -60,6 +61,10 @@ struct ShippedLayers : ::testing::Test, Stage {
         const Ref<HYSource> source = make<Camera>(show, color);
         show->sourceRepository->insertSource(source);
         return source;
+    }
+    static void take(const Ref<HYVideoLayer>& layer, const Ref<HYVideoLayerSetting>& variant) {
+        layer->changeLiveSetting(variant);
+        EXPECT_TRUE(spinUntil([&] { return !layer->isWaiting(); })); // for the placeholder of an empty input
     }
     // The last of that many frames, 25 a second.
     QImage play(int frames = 1) {
@@ -121,7 +126,7 @@ TEST_F(ShippedLayers, GoOnChangeAndGoOff) {
             for (const auto& variant : {first, second}) variant->setValue(comment, HYProtocolInputLiveComment);
         EXPECT_EQ(play(2), nothing);
 
-        layer->changeLiveSetting(first);
+        take(layer, first);
         program->storeEvent(HYProtocolEventCommentsReceivedEventID,
                             {{HYProtocolEventCommentDictionary, QVariantList{comment}}});
         EXPECT_EQ(play(), nothing) << "an entrance";
@@ -131,11 +136,11 @@ TEST_F(ShippedLayers, GoOnChangeAndGoOff) {
 
         layer->shutdownForced(true);
         EXPECT_EQ(play(50), nothing);
-        layer->changeLiveSetting(first);
+        take(layer, first);
         EXPECT_EQ(play(), nothing) << "an entrance also after a forced off";
         EXPECT_EQ(play(30), onAir);
 
-        layer->changeLiveSetting(second);
+        take(layer, second);
         const QImage begun = play(), between = play(6), changed = play(30);
         EXPECT_NE(changed, onAir);
         if (isGradual) {
@@ -163,11 +168,11 @@ TEST_F(ShippedLayers, ADissolveWaitsForTheFirstPictureOfWhatComes) {
         late->isStarting = true;
         first->setSource(camera(Qt::red), videoA);
         second->setSource(late, videoA);
-        layer->changeLiveSetting(first);
+        take(layer, first);
         const QColor red(Qt::red), blue(Qt::blue);
         const auto colorAfter = [&](int frames) { return play(frames).pixelColor(253, 43); };
         ASSERT_EQ(colorAfter(30), red) << file;
-        layer->changeLiveSetting(second);
+        take(layer, second);
         EXPECT_EQ(colorAfter(15), red) << file;
         late->isStarting = false;
         const QColor between = colorAfter(6);
@@ -181,7 +186,7 @@ TEST_F(ShippedLayers, ALowerThirdStaysItsTimeAfterAForcedOff) {
     const auto layer = add("LowerThirds");
     layer->editSetting()->setValue(2, "hyGroup_Time__Stay_TypeDuration");
     for (int round = 0; round < 2; ++round) {
-        layer->changeLiveSetting(layer->editSetting());
+        take(layer, layer->editSetting());
         play(45);
         EXPECT_EQ(layer->liveState(), HYLiveState::Live);
         if (round == 0) layer->shutdownForced(true);
@@ -192,7 +197,7 @@ TEST_F(ShippedLayers, ALowerThirdStaysItsTimeAfterAForcedOff) {
 
 TEST_F(ShippedLayers, TheCommentWaitsOnAirAndShowsItsAuthor) {
     const auto layer = add("Comment");
-    layer->changeLiveSetting(layer->editSetting());
+    take(layer, layer->editSetting());
     play(5);
     ASSERT_EQ(layer->liveState(), HYLiveState::Live);
 
@@ -208,7 +213,7 @@ TEST_F(ShippedLayers, TheCommentWaitsOnAirAndShowsItsAuthor) {
 TEST_F(ShippedLayers, AuthorsKeepTheirPicturesWhileTheListMovesUp) {
     const auto layer = add("Comments");
     layer->editSetting()->setValue(2, "hyGroup_List__Count");
-    layer->changeLiveSetting(layer->editSetting());
+    take(layer, layer->editSetting());
     play(20);
     const QTemporaryDir folder;
     const QPoint lowest(206, 158), above(206, 135);
@@ -233,7 +238,7 @@ TEST_F(ShippedLayers, AuthorsKeepTheirPicturesWhileTheListMovesUp) {
 TEST_F(ShippedLayers, AKeyedWindowShowsWhatLiesBelow) {
     const auto layer = add("PipWindow");
     layer->editSetting()->setSource(camera(Qt::transparent), videoA);
-    layer->changeLiveSetting(layer->editSetting());
+    take(layer, layer->editSetting());
     const QImage picture = play(20);
     EXPECT_EQ(picture.pixelColor(253, 43).alpha(), 0);
     EXPECT_GT(picture.pixelColor(253, 74).alpha(), 0) << "the shadow";
@@ -246,7 +251,7 @@ TEST_F(ShippedLayers, TheSwitcherRunsAShow) {
     variant->setSource(red, videoA);
     variant->setSource(green, "hyIn_VideoSourceCImage");
     variant->setSource(blue, "hyIn_VideoSourceFImage");
-    layer->changeLiveSetting(variant);
+    take(layer, variant);
     const auto expectOnAir = [&](const Ref<HYSource>& wanted, Qt::GlobalColor color) {
         EXPECT_EQ(play(25).pixelColor(9, 9), QColor(color));
         for (const auto& source : {red, green, blue})
@@ -301,10 +306,10 @@ TEST_F(ShippedLayers, AutomationCallsOnceForEachOccasion) {
         for (int i = 0; i < 2; ++i) drawPreview();
         EXPECT_TRUE(spinUntil([&] { return calls.size() >= count; }));
     };
-    layer->changeLiveSetting(variant);
+    take(layer, variant);
     awaitCalls(1);
     layer->shutdownForced(true);
-    layer->changeLiveSetting(variant);
+    take(layer, variant);
     awaitCalls(2);
     variant->scheduleSignalForInputKey("hyGroup_Test__Now_TypeSignal");
     awaitCalls(3);

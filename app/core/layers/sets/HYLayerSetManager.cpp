@@ -23,8 +23,6 @@ void HYLayerSetManager::setup() {
 
 void HYLayerSetManager::cleanup() {
     requireMainThread();
-    retryTimer_.cancel();
-    waitingBlocks_.clear();
     restoreWithDictionaryRepresentations({});
 }
 
@@ -71,7 +69,10 @@ HYLayerSetManager::Set HYLayerSetManager::decode(const QVariantMap& record) {
 
 void HYLayerSetManager::store(const QList<Set>& sets) {
     layerSets_ = sets;
-    if (!show_.expired()) NotificationCenter::shared().post(HYLayerSetsChanged, this);
+    const auto show = show_.lock();
+    if (!show) return;
+    if (show->layers) show->layers->cuedSources.follow();
+    NotificationCenter::shared().post(HYLayerSetsChanged, this);
 }
 
 void HYLayerSetManager::post(const QString& name, const Set& set) const {
@@ -151,25 +152,11 @@ bool HYLayerSetManager::performTriggerEvent(const HYTriggerEvent& event) {
 }
 
 void HYLayerSetManager::synchronizeWithRenderingEngine(Block block) {
-    dispatch_async_to_main_if_needed([weak = weakOf(this), block = std::move(block)] {
-        const auto self = weak.lock();
-        if (!self) return;
-        self->waitingBlocks_.append(block);
-        self->runWaitingBlocks();
-    });
-}
-
-void HYLayerSetManager::runWaitingBlocks() {
-    requireMainThread();
-    const auto show = show_.lock();
-    if (!show) return waitingBlocks_.clear();
-    if (std::unique_lock frame(show->layers->renderingLock, std::try_to_lock); frame) {
-        while (!waitingBlocks_.isEmpty()) waitingBlocks_.takeFirst()();
-        return;
-    }
-    // Short beside a frame, so that the gap between two is found also when it is narrow.
-    retryTimer_ = Timer::once(Queue::main(), Seconds(0.002), [weak = weakOf(this)] {
-        if (const auto self = weak.lock()) self->runWaitingBlocks();
+    dispatch_async_to_main_if_needed([weak = show_, block = std::move(block)] {
+        const auto show = weak.lock();
+        if (!show) return;
+        const LiveSwitches::Together oneFrame(*show->layers);
+        block();
     });
 }
 

@@ -15,7 +15,7 @@ public:
     using Set = Ref<HYLayerSet>;
 
     explicit HYLayerSetManager(const Ref<Show>& show) : show_(show) {}
-    // Lets go of all sets, without undo. Recalls that still wait are dropped.
+    // Lets go of all sets, without undo.
     void cleanup();
 
     QList<Set> layerSets() const { return layerSets_; } // observed by this name
@@ -36,8 +36,8 @@ public:
 
     // Recalls every set that the event triggers; whether there was one.
     bool performTriggerEvent(const HYTriggerEvent& event);
-    // Runs the block on the main thread between two frames of the program: at once if that can be, else as soon as it
-    // can, in the order of the calls. From any thread; never waits.
+    // Runs the block on the main thread. All that it asks of layers changes in one frame of the program, which may come
+    // a moment later.
     void synchronizeWithRenderingEngine(Block block);
 
     QVariantList dictionaryRepresentations() const;
@@ -55,15 +55,11 @@ private:
     void registerUndo(std::function<void(HYLayerSetManager&)> action);
     void registerLayerSetChange(const HYLayerSet& set);
     void restoreLayerSet(const QVariantMap& snapshot);
-    void runWaitingBlocks();
 
     const Weak<Show> show_;
     Property<QList<Set>> layerSets_{this, "layerSets"};
     Property<QMap<int, QVariant>> unmadeSets_{this, "unmadeSets"}; // by their place in the stored list
     Token changeToken_;
-    // Main thread.
-    QList<Block> waitingBlocks_;
-    Timer retryTimer_;
 };
 
 // Posted by the manager after each change of its list.

@@ -71,6 +71,11 @@ Ref<HYVideoLayerSetting> Member::variant(const HYVideoLayer& layer) const {
     return identifier ? layer.settingWithIdentifier(*identifier) : layer.editSetting();
 }
 
+Ref<HYVideoLayerSetting> Member::liveVariant() const {
+    const auto own = layer();
+    return own && action().kind == Action::Live ? variant(*own) : nullptr;
+}
+
 bool Member::matches() const {
     const auto own = layer();
     if (!own) return false;
@@ -84,7 +89,6 @@ void Member::apply() const {
     const auto own = layer();
     if (!own) return;
     if (action().kind != Action::Live) return own->shutdownForced(action().kind == Action::ForceOff);
-    if (own->liveState() == HYLiveState::LiveShutdown) own->shutdownForced(true);
     own->changeLiveSetting(variant(*own));
 }
 

@@ -33,6 +33,8 @@ public:
     using AudibleSource::AudibleSource;
     HYSourceCategory category() const override { return HYSourceCategory::Video; }
     HYVideoSourceType type() const override { return HYVideoSourceType::Live; }
+    bool hasVideo() const override { return isLate; }
+    bool isLate = false; // layers wait for its first picture
 };
 
 // Calls the block again and again on a thread of its own, as long as it lives.
@@ -97,6 +99,9 @@ protected:
     Layer addLayer(int variants = 1, QList<PassedPort> ports = {}, const QVariantMap& attributes = {}) {
         ports += QList<PassedPort>{{"x", "number", "outX", 0.0}, {"y", "number", "outY", 0.0}, {videoA, "image"}};
         const Layer layer = stack.insertLayerTemplate(templateOf(ports, attributes), 1000);
+        // A layer would wait for the placeholder to be drawn.
+        const auto given = std::dynamic_pointer_cast<HYSource>(layer->editSetting()->sourceForInputKey(videoA));
+        if (given && given->isPlaceholderSource()) layer->editSetting()->setSource(nullptr, videoA);
         for (int number = 1; number < variants; ++number) {
             const Setting added = layer->addSetting();
             for (const char* key : {"x", "y"}) added->setValue(double(number), key);

@@ -1,4 +1,5 @@
 #include "app/core/layers/tests/LayersTest.h"
+#include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/rendering/templates/HYFilterTemplateRepository.h"
 #include "app/core/sources/base/SourceFilters.h"
@@ -16,8 +17,8 @@ TEST_F(LiveState, FollowsRequests) {
         std::string requests;
         HYLiveState state;
         int variant;
-    } cases[] = {{"0", Live, 0},   {"01", Live, 1}, {"0-", LiveShutdown, 0},  {"0--", Off, -1}, {"0!", Off, -1},
-                 {"0-d", Off, -1}, {"0d", Off, -1}, {"0-0", LiveShutdown, 0}, {"0-1", Live, 1}, {"-d", Off, -1}};
+    } cases[] = {{"0", Live, 0},   {"01", Live, 1}, {"0-", LiveShutdown, 0}, {"0--", Off, -1}, {"0!", Off, -1},
+                 {"0-d", Off, -1}, {"0d", Off, -1}, {"0-0", Live, 0},        {"0-1", Live, 1}, {"-d", Off, -1}};
     const auto camera = addCamera();
     for (const auto& [requests, state, variant] : cases) {
         SCOPED_TRACE(requests);
@@ -41,6 +42,49 @@ TEST_F(LiveState, FollowsRequests) {
         stack.removeLayers({0});
         EXPECT_FALSE(camera->active());
     }
+}
+
+TEST_F(LiveState, TheOldPictureStaysUntilTheNewOneIsThere) {
+    const auto shown = addCamera(), late = addCamera();
+    const Layer layer = addLayer(2, {}, {{"hy_UseAudioFromSource", videoA}}), other = addLayer(), leaving = addLayer();
+    layer->settings()[0]->setSource(shown, videoA);
+    layer->settings()[1]->setSource(late, videoA);
+    layer->changeLiveSetting(layer->settings()[0]);
+    leaving->toggleActiveState();
+    late->isLate = true;
+    const auto set = show->layerSetManager->createEmptyLayerSet();
+    set->appendLayerSetting({HYLayerSetMemberLayerSetting::Action::Live, layer->settings()[1]->identifier()}, layer);
+    set->appendLayerSetting({HYLayerSetMemberLayerSetting::Action::Live}, other);
+    set->appendLayerSetting({HYLayerSetMemberLayerSetting::Action::ForceOff}, leaving);
+    set->recall();
+    drain(0.05);
+    EXPECT_TRUE(late->active());
+    EXPECT_TRUE(layer->isWaiting());
+    EXPECT_EQ(layer->liveSetting(), layer->settings()[0]);
+    EXPECT_EQ(layer->connectedAudioSource(), shown);
+    EXPECT_EQ(other->liveState(), Off);
+    EXPECT_EQ(leaving->liveState(), Live);
+    EXPECT_EQ(leaving->requestedSetting(), nullptr);
+
+    late->scheduleVideoFrame(std::make_shared<NMNSImageFrame>(QImage(4, 4, QImage::Format_RGB32)));
+    ASSERT_TRUE(spinUntil([&] { return layer->liveSetting() == layer->settings()[1]; }));
+    EXPECT_EQ(layer->connectedAudioSource(), late);
+    EXPECT_EQ(other->liveState(), Live);
+    EXPECT_EQ(leaving->liveState(), Off);
+    EXPECT_FALSE(layer->isWaiting() || shown->active());
+}
+
+TEST_F(LiveState, ASourceWithoutAPictureHoldsUpNothingForLong) {
+    const auto dead = addCamera();
+    dead->isLate = true;
+    const Layer layer = addLayer();
+    layer->editSetting()->setSource(dead, videoA);
+    layer->toggleActiveState();
+    EXPECT_EQ(layer->liveState(), Off);
+    layer->toggleActiveState(); // the operator thinks better of it
+    EXPECT_FALSE(dead->active());
+    layer->toggleActiveState();
+    EXPECT_TRUE(spinUntil([&] { return layer->liveState() == Live; }));
 }
 
 TEST_F(LiveState, TheLastRequestCountsWhileAFrameIsDrawn) {

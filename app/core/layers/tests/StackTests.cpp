@@ -88,6 +88,25 @@ TEST_F(Stack, CopiesHaveNamesAndIdentifiersOfTheirOwn) {
     EXPECT_EQ(stack.layers()[1], copy);
 }
 
+TEST_F(Stack, ALayerComesOffAirAndWithoutTheHotKeysOfOthers) {
+    const auto other = newShow();
+    const Layer original = addLayer(2);
+    original->trigger = hotkey(Qt::Key_1);
+    original->settings()[1]->triggerHotKey = hotkey(Qt::Key_2);
+    original->inputTriggers = {{"x", hotkey(Qt::Key_3)}};
+    original->toggleActiveState();
+    const QVariantMap copied = original->dictionaryRepresentation();
+    const auto keysOf = [](const Layer& layer) {
+        return QList{layer->trigger(), layer->settings()[1]->triggerHotKey(), layer->inputTriggers()["x"]};
+    };
+    EXPECT_EQ(keysOf(stack.duplicateLayer()), QList<NMHotkey>(3));
+
+    const Layer first = other->layers->insertDriedLayers({{0, copied}}).value(0);
+    EXPECT_EQ(first->liveState(), HYLiveState::Off);
+    EXPECT_EQ(keysOf(first), keysOf(original));
+    EXPECT_EQ(keysOf(other->layers->insertDriedLayers({{0, copied}}).value(0)), QList<NMHotkey>(3));
+}
+
 TEST_F(Stack, WhatCannotBeMadeOrUnderstoodIsWrittenBack) {
     const QVariantMap unmadeSource{{"class", "NoSuchSource"}, {"identifier", "S"}};
     const auto withSource = [](QVariantMap layer, const QString& source) {

@@ -55,7 +55,8 @@ QString groupNameFromInputKey(const QString& inputKey) {
     if (inputKey.startsWith(HYCompositionParameterPrefixTransition)) return QStringLiteral("Transition");
     if (inputKey.startsWith(HYCompositionParameterPrefixInTransition)) return QStringLiteral("In Transition");
     if (inputKey.startsWith(HYCompositionParameterPrefixOutTransition)) return QStringLiteral("Out Transition");
-    if (inputKey.startsWith(HYCompositionParameterPrefixVideoSources)) return QStringLiteral("Content");
+    if (inputKey.startsWith(HYCompositionParameterPrefixVideoSources) || inputKey.endsWith(HYProtocolSuffixTypeAudio))
+        return QStringLiteral("Content");
     return QStringLiteral("Parameters");
 }
 

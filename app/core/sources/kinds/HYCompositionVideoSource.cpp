@@ -302,6 +302,12 @@ double HYCompositionVideoSource::masterRenderTime() const {
 
 // ---- Asking for pictures
 
+bool HYCompositionVideoSource::bringFirstPicture() {
+    if (isMissing() || videoFrame()) return true;
+    if (outstandingRenders_ == 0) triggerCompositionRenderingForTime(masterRenderTime());
+    return false;
+}
+
 void HYCompositionVideoSource::cycleWithLayerTime(double time, double frameDuration) {
     if (const auto renderer = composition()) {
         const bool isDue = isStaticContent() ? renderer->needsRendering.load() : advanceLastRenderTime(time);

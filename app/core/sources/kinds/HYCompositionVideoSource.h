@@ -72,6 +72,7 @@ public:
     // Going on air, or into the preview from nowhere, restarts the composition.
     void activateForRenderingTarget(HYRenderingTarget target) override;
     bool shouldUseFrameScheduler() const override { return !isStaticContent(); }
+    bool bringFirstPicture() override;
     void cycleWithLayerTime(double time, double frameDuration) override;
     QStringList keyPathsAffecting(const QString& key) const override;
 

@@ -77,8 +77,23 @@ bool HYFileReferenceSource::filtersNeedRendering() const {
            std::ranges::any_of(filters(), [](const auto& filter) { return filter->needsRendering.load(); });
 }
 
+bool HYFileReferenceSource::bringFirstPicture() {
+    return !hasVideo() || videoFrame();
+}
+
+void HYFileReferenceSource::holdFirstPicture(bool holds) {
+    if (holds) return void(++holds_);
+    // The preview may still be at the frame that the program has drawn before.
+    if (const auto owner = show(); owner && holds_ == 1) {
+        lastRenderTime = std::max<double>(lastRenderTime, owner->masterRenderTime());
+        lastAdvance_ = hostSeconds();
+    }
+    --holds_;
+}
+
 bool HYFileReferenceSource::advanceLastRenderTime(double time) {
     constexpr double otherClock = 1, silence = 0.25; // seconds
+    if (holdsFirstPicture()) return false;
     const double now = hostSeconds();
     const bool isLeftAlone = now - lastAdvance_ > silence;
     for (double last = lastRenderTime; last < time || (isLeftAlone && last - time > otherClock);) {

@@ -2,12 +2,13 @@
 
 #include "app/base/files/HYFileReference.h"
 #include "app/core/sources/AudibleSource.h"
+#include "app/core/sources/base/AwaitedSource.h"
 
 namespace vela {
 
 // The base of sources that play a file of the show's media store. It saves the file with the show, takes it along when
 // the source is copied, offers its path to remote control, and keeps the icons in line with it.
-class HYFileReferenceSource : public AudibleSource {
+class HYFileReferenceSource : public AudibleSource, public FirstPictureOnDemand {
 public:
     using AudibleSource::AudibleSource;
 
@@ -35,6 +36,10 @@ public:
     void addSourceSpecificAPIData(QVariantMap& attributes) const override;
     void updateWithAPIData(const QVariantMap& attributes) override;
 
+    bool bringFirstPicture() override;
+    void holdFirstPicture(bool holds) override;
+    bool holdsFirstPicture() const override { return holds_ > 0; }
+
     // For undo, "fileReference.referenceMode" is one key as well as a path.
     QVariant valueForUndefinedKey(const QString& key) const override;
     bool setValueForUndefinedKey(const QString& key, const QVariant& value) override;
@@ -46,8 +51,9 @@ protected:
     void onMainQueue(std::function<void()> block);
     // Whether the filters would make another picture of the same frame.
     bool filtersNeedRendering() const;
-    // True for the first who comes with a layer time later than any before: several renderers cycle one source.
-    // Filters and compositions have clocks of their own; when the one that is ahead falls silent, another takes over.
+    // True for the first who comes with a layer time later than any before: several renderers cycle one source. Nobody
+    // is the first while the source holds its first picture. Filters and compositions have clocks of their own; when
+    // the one that is ahead falls silent, another takes over.
     bool advanceLastRenderTime(double time);
     static Error restoreError(const QString& reason);
 
@@ -56,6 +62,7 @@ protected:
 private:
     Token fileObservation_;
     std::atomic<double> lastAdvance_ = 0; // on the host clock
+    std::atomic<int> holds_ = 0;
 };
 
 } // namespace vela

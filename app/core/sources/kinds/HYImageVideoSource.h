@@ -44,6 +44,7 @@ public:
     Result<void> setupWithProperties(const QVariantMap& properties) override;
 
     bool shouldUseFrameScheduler() const override { return false; }
+    bool bringFirstPicture() override { return isMissing() || HYFileReferenceSource::bringFirstPicture(); }
     void cycleWithLayerTime(double time, double frameDuration) override;
     QStringList keyPathsAffecting(const QString& key) const override;
 

@@ -25,6 +25,7 @@ using Command = HYMediaCommand;
 constexpr uint32_t samplesAhead = 24576; // half a second, for a machine that is busy or starts another program
 constexpr double windingStep = 10;       // s
 constexpr Seconds retryDelay(1);
+constexpr uint64_t unheard = UINT64_MAX; // the generation of a playback that has still to be taken
 
 const bool added =
     addSourceKind<HYMoviePlayerSource>("HYMoviePlayerSource", "com.nemba.velaCast.sources.moviePlayerSource",
@@ -267,53 +268,101 @@ void HYMoviePlayerSource::stopPlaybackWithRestart(bool restart) {
         self->soundDidStop();
         lock.unlock();
         if (restart) self->startPlayback(generation, target, seek);
+        self->updateCue();
     });
 }
+
+// ---- Ready for the program
+
+bool HYMoviePlayerSource::canBeCued() const {
+    constexpr int mostPixels = 1920 * 1200; // larger pictures take much memory
+    const QSize size = naturalSize_();
+    return hasVideo() && size.width() * size.height() <= mostPixels;
+}
+
+void HYMoviePlayerSource::setIsCued(bool isCued) {
+    isCued_ = isCued;
+    movieQueue_.async([self = refOf(this)] { self->updateCue(); });
+}
+
+void HYMoviePlayerSource::updateCue() {
+    const auto release = [this] { Queue::global().async([over = std::exchange(cue_, nullptr)] {}); };
+    const auto file = fileReference();
+    if (!isCued_ || !file || isCleanedUp() || renderingTarget() == HYRenderingTargetProgram) return release();
+    const Cue wanted{
+        file->fileURL().toLocalFile(), rangeToRead(), std::make_shared<std::atomic<uint64_t>>(unheard), {}};
+    if (cue_ && cue_->path == wanted.path && cue_->range == wanted.range) return;
+    release();
+    cue_ = std::make_shared<Cue>(wanted);
+    open(HYRenderingTargetProgram, MediaTime::zero(), cue_->heardAs,
+         [queue = movieQueue_, weak = std::weak_ptr(cue_)](const Opened& opened) {
+             queue.async([weak, playback = opened.valueOr(nullptr)] {
+                 if (const auto cue = weak.lock()) cue->playback = playback;
+             });
+         });
+}
+
+bool HYMoviePlayerSource::playCue(uint64_t generation) {
+    const auto cue = std::exchange(cue_, nullptr);
+    const auto file = fileReference();
+    if (!cue || !cue->playback || cue->path != file->fileURL().toLocalFile() || cue->range != rangeToRead())
+        return false;
+    *cue->heardAs = generation;
+    playbackDidOpen(cue->playback, generation);
+    return true;
+}
+
+// ---- Starting
 
 void HYMoviePlayerSource::startPlayback(uint64_t generation, HYRenderingTarget target, const MediaTime& seek) {
     const auto file = fileReference();
     if (std::lock_guard lock(mutex_); generation != generation_ || !file || target == HYRenderingTargetNone) return;
     if (!isHeardOn(target) && !hasVideo()) return;
-
-    MoviePlayback::Film film{[file] { return file->pathToRead(playingPatience); }, rangeToRead(), seek};
-    film.isJoined = target == HYRenderingTargetEmbedded;
-    if (isHeardOn(target) && hasAudio()) {
-        if (target == HYRenderingTargetProgram) connectToMixer();
-        const auto input = [weak = weakOf(this)] {
-            const auto self = weak.lock();
-            return self ? self->audioDelegates().value(0) : nullptr;
-        };
-        // What a playback that has been stopped still brings is not heard.
-        const auto during = [weak = weakOf(this), generation](const std::function<void(HYMoviePlayerSource&)>& block) {
-            const auto self = weak.lock();
-            if (!self) return;
-            std::lock_guard lock(self->soundMutex_);
-            if (generation == self->heardGeneration_) block(*self);
-        };
-        if (input())
-            film.sound = {
-                .wantsMore =
-                    [input] {
-                        const auto to = input();
-                        return to && to->prefetchedAudioSamples() < samplesAhead &&
-                               to->availablePrefetchAudioSampleSize() >= samplesAhead;
-                    },
-                .take =
-                    [during](const SampleBufferRef& piece) { during([&](auto& self) { self.deliverAudio(piece); }); },
-                .heard =
-                    [input](int64_t samples) {
-                        const auto to = input();
-                        return to ? to->currentPlaybackTimeWithSampleReferenceCount(samples).seconds() : INFINITY;
-                    },
-                .end = [during] { during([](auto& self) { self.soundDidEnd(); }); }};
-    }
-    const Queue reading(QStringLiteral("movieReading"), Queue::Serial, Queue::Quality::UserInitiated);
-    reading.async([self = refOf(this), film = std::move(film), reading, generation] {
-        self->playbackDidOpen(MoviePlayback::open(film, reading), generation);
-    });
+    if (target == HYRenderingTargetProgram && hasAudio()) connectToMixer();
+    if (target == HYRenderingTargetProgram && seek == MediaTime::zero() && playCue(generation)) return;
+    open(target, seek, std::make_shared<std::atomic<uint64_t>>(generation),
+         [self = refOf(this), generation](const Opened& opened) { self->playbackDidOpen(opened, generation); });
 }
 
-void HYMoviePlayerSource::playbackDidOpen(const Result<std::shared_ptr<MoviePlayback>>& opened, uint64_t generation) {
+void HYMoviePlayerSource::open(HYRenderingTarget target, const MediaTime& seek,
+                               const std::shared_ptr<std::atomic<uint64_t>>& heardAs,
+                               std::function<void(const Opened&)> done) {
+    const auto file = fileReference();
+    MoviePlayback::Film film{[file] { return file->pathToRead(playingPatience); }, rangeToRead(), seek};
+    film.isJoined = target == HYRenderingTargetEmbedded;
+    const auto input = [weak = weakOf(this)] {
+        const auto self = weak.lock();
+        return self ? self->audioDelegates().value(0) : nullptr;
+    };
+    // What a playback that has been stopped still brings is not heard.
+    const auto during = [weak = weakOf(this), heardAs](const std::function<void(HYMoviePlayerSource&)>& block) {
+        const auto self = weak.lock();
+        if (!self) return;
+        std::lock_guard lock(self->soundMutex_);
+        if (*heardAs == self->heardGeneration_) block(*self);
+    };
+    const bool willHaveInput = *heardAs == unheard && audioEngine();
+    if (isHeardOn(target) && hasAudio() && (input() || willHaveInput))
+        film.sound = {
+            .wantsMore =
+                [input] {
+                    const auto to = input();
+                    return to && to->prefetchedAudioSamples() < samplesAhead &&
+                           to->availablePrefetchAudioSampleSize() >= samplesAhead;
+                },
+            .take = [during](const SampleBufferRef& piece) { during([&](auto& self) { self.deliverAudio(piece); }); },
+            .heard =
+                [input](int64_t samples) {
+                    const auto to = input();
+                    return to ? to->currentPlaybackTimeWithSampleReferenceCount(samples).seconds() : INFINITY;
+                },
+            .end = [during] { during([](auto& self) { self.soundDidEnd(); }); }};
+    const Queue reading(QStringLiteral("movieReading"), Queue::Serial, Queue::Quality::UserInitiated);
+    reading.async(
+        [film = std::move(film), reading, done = std::move(done)] { done(MoviePlayback::open(film, reading)); });
+}
+
+void HYMoviePlayerSource::playbackDidOpen(const Opened& opened, uint64_t generation) {
     std::lock_guard lock(mutex_);
     if (generation != generation_) return;
     if (!opened) return playbackDidFail(opened.error());
@@ -377,6 +426,20 @@ bool HYMoviePlayerSource::isReadyToPlay() const {
     return playback_ != nullptr;
 }
 
+bool HYMoviePlayerSource::bringFirstPicture() {
+    std::lock_guard lock(mutex_);
+    if (playback_ && !unfilteredVideoFrame())
+        if (const auto picture = playback_->firstPicture()) showPicture(*picture);
+    return hasFailed_ || HYFileReferenceSource::bringFirstPicture();
+}
+
+void HYMoviePlayerSource::showPicture(const SampleBuffer& picture) {
+    const auto frame = std::make_shared<NMCoreVideoFrame>(picture.image);
+    frame->setPresentationTimestamp(picture.presentationTime());
+    frame->setDuration(picture.duration());
+    setVideoFrameAndApplyFilter(frame);
+}
+
 void HYMoviePlayerSource::cycleWithLayerTime(double time, double frameDuration) {
     std::lock_guard lock(mutex_); // first: who comes second with the same time must find its picture
     if (!advanceLastRenderTime(time)) return;
@@ -387,10 +450,7 @@ void HYMoviePlayerSource::cycleWithLayerTime(double time, double frameDuration) 
         step = playback_->advance(time, frameDuration);
     }
     if (step.picture) {
-        const auto frame = std::make_shared<NMCoreVideoFrame>(step.picture->image);
-        frame->setPresentationTimestamp(step.picture->presentationTime());
-        frame->setDuration(step.picture->duration());
-        setVideoFrameAndApplyFilter(frame);
+        showPicture(*step.picture);
     } else if (const auto frame = unfilteredVideoFrame(); frame && filtersNeedRendering()) {
         setVideoFrameAndApplyFilter(frame);
     }

@@ -68,6 +68,9 @@ public:
     bool isReadyToPlay() const;
     // Its file has not answered for some seconds.
     bool hangs() const;
+    bool bringFirstPicture() override;
+    void setIsCued(bool isCued) override;
+    bool canBeCued() const override;
     void cycleWithLayerTime(double time, double frameDuration) override;
 
     void setMediaControllableDelegate(const Weak<HYMediaControllableDelegate>& delegate) override;
@@ -99,8 +102,16 @@ private:
     bool loops() const;
 
     void takeAsset(const std::shared_ptr<const Asset>& asset);
-    void startPlayback(uint64_t generation, HYRenderingTarget target, const MediaTime& seek); // on the queue
-    void playbackDidOpen(const Result<std::shared_ptr<MoviePlayback>>& opened, uint64_t generation);
+    void showPicture(const SampleBuffer& picture);
+    // The next three on the queue.
+    void startPlayback(uint64_t generation, HYRenderingTarget target, const MediaTime& seek);
+    void updateCue();
+    bool playCue(uint64_t generation);
+    // Opens and reads the file on a queue of its own. Its sound counts while `heardAs` is the generation that is heard.
+    using Opened = Result<std::shared_ptr<MoviePlayback>>;
+    void open(HYRenderingTarget target, const MediaTime& seek, const std::shared_ptr<std::atomic<uint64_t>>& heardAs,
+              std::function<void(const Opened&)> done);
+    void playbackDidOpen(const Opened& opened, uint64_t generation);
     TimeRange rangeToRead() const;
     Ref<HYMediaControllableDelegate> controlDelegate() const;
 
@@ -110,6 +121,15 @@ private:
     Weak<HYFileReference> missingFile_; // could not be read the last time
     const Queue movieQueue_;            // starts and stops playbacks, which read on queues of their own
     std::vector<Token> observations_;
+    // Open for the program, at its first picture, while the operator may take the film next.
+    struct Cue {
+        QString path;
+        TimeRange range;
+        std::shared_ptr<std::atomic<uint64_t>> heardAs;
+        std::shared_ptr<MoviePlayback> playback; // null until it is open
+    };
+    std::atomic<bool> isCued_ = false;
+    std::shared_ptr<Cue> cue_; // the queue's
 
     std::mutex soundMutex_; // for the next, and held while sound is handed on
     uint64_t heardGeneration_ = 0;

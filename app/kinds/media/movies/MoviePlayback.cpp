@@ -59,6 +59,11 @@ void MoviePlayback::pause() {
     heard_ = INFINITY;
 }
 
+SampleBufferRef MoviePlayback::firstPicture() {
+    std::lock_guard lock(mutex_);
+    return hasBegun_ || pictures_.empty() ? nullptr : pictures_.front().sample;
+}
+
 MoviePlayback::Step MoviePlayback::advance(double layerTime, double frameDuration) {
     std::lock_guard lock(mutex_);
     const bool goesOn = lastLayerTime_ && layerTime - *lastLayerTime_ <= longestGap;

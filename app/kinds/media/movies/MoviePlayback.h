@@ -43,6 +43,8 @@ public:
     // The time between this and the next `advance` does not count.
     void pause();
 
+    // Null when there is none, or once it has begun.
+    SampleBufferRef firstPicture();
     struct Step {
         SampleBufferRef picture; // null: the last one stays
         double fileTime = 0;

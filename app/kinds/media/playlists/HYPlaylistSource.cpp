@@ -381,6 +381,10 @@ void HYPlaylistSource::deactivateForRenderingTarget(HYRenderingTarget target) {
     player_->followTarget();
 }
 
+bool HYPlaylistSource::bringFirstPicture() {
+    return player_->bringFirstPicture();
+}
+
 void HYPlaylistSource::cycleWithLayerTime(double time, double frameDuration) {
     player_->cycle(time, frameDuration);
 }

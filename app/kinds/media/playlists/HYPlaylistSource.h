@@ -72,6 +72,7 @@ public:
 
     void activateForRenderingTarget(HYRenderingTarget target) override;
     void deactivateForRenderingTarget(HYRenderingTarget target) override;
+    bool bringFirstPicture() override;
     void cycleWithLayerTime(double time, double frameDuration) override;
 
     void setMediaControllableDelegate(const Weak<HYMediaControllableDelegate>& delegate) override;

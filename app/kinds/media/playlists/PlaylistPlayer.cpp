@@ -246,6 +246,18 @@ void PlaylistPlayer::stop(Ref<PlaylistFilm> film) {
 
 // ---- Playing
 
+bool PlaylistPlayer::bringFirstPicture() {
+    std::lock_guard lock(mutex_);
+    if (current_ && !isCued_) return true;
+    prepareNext();
+    if (!next_ || !next_->isReadyToPlay()) return !opening_;
+    if (!next_->hasVideo()) return true;
+    next_->bringFirstPicture();
+    const auto first = next_->unfilteredVideoFrame();
+    if (first && std::exchange(picture_, first) != first) source_.setVideoFrameAndApplyFilter(first);
+    return source_.videoFrame() != nullptr;
+}
+
 void PlaylistPlayer::cycle(double time, double frameDuration) {
     std::lock_guard lock(mutex_); // first: who comes second with the same time must find its picture
     if (!source_.advanceLastRenderTime(time)) return;

@@ -28,6 +28,8 @@ public:
     void updateTimes();
     // On air it is cut to as soon as it is open; else it plays next.
     void movePlayheadTo(const Ref<HYPlaylistItem>& item);
+    // Whether the picture with which it begins is there, or none will come.
+    bool bringFirstPicture();
     void cycle(double time, double frameDuration);
 
     double remainingTime() const;

@@ -14,6 +14,7 @@
 #include "app/window/layerstack/ViewCommands.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/Popover.h"
+#include "platform/ui/TextField.h"
 #include "platform/ui/WindowController.h"
 
 #include <QApplication>
@@ -186,9 +187,7 @@ HYLayerSetTableCellView* HYLayerSetsViewController::newCell() {
     QObject::connect(cell->settingsButton, &Button::clicked, [this, cell] { showSetEditor(cell->layerSet()); });
     QObject::connect(cell->recallButton, &Button::clicked, [this, cell] {
         cell->layerSet()->recall();
-        // In turn behind the recall, which may have to wait for a frame.
-        if (const auto sets = manager())
-            sets->synchronizeWithRenderingEngine([show = show_] { nameUndoStep(show, "Recall Layer Set"); });
+        nameUndoStep(show_, "Recall Layer Set");
     });
     return cell;
 }
@@ -202,6 +201,9 @@ void HYLayerSetsViewController::addLayerSet() {
     if (column && tableView->isHidden()) column->toggleLayerSets();
     manager()->appendLayerSet(set);
     nameUndoStep(show_, "Create Layer Set");
+    Queue::main().async(whileAlive(this, [set](Self& self) { // when the list has its row
+        if (auto* cell = self.cellFor(set)) cell->textField->beginEditing();
+    }));
 }
 
 void HYLayerSetsViewController::removeLayerSets(const QList<Ref<Object>>& items) {
@@ -238,6 +240,7 @@ Ref<Popover> HYLayerSetsViewController::showSetEditor(const Set& set) {
     const QRect button =
         cell ? QRect(cell->settingsButton->mapTo(view(), QPoint()), cell->settingsButton->size()) : header_->geometry();
     popover->show(view(), Popover::Edge::Right, button);
+    if (auto* name = editor->view()->findChild<TextField*>()) name->selectAll();
     return popover;
 }
 

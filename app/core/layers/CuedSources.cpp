@@ -1,0 +1,61 @@
+#include "app/core/layers/CuedSources.h"
+
+#include "app/core/layers/HYVideoLayer.h"
+#include "app/core/layers/LayerStack.h"
+#include "app/core/layers/sets/HYLayerSetManager.h"
+#include "app/core/show/Show.h"
+#include "app/core/sources/base/AwaitedSource.h"
+
+namespace vela {
+
+constexpr int mostCued = 8;              // each costs an open file, its decoder and a few pictures
+constexpr Seconds calmBeforeCueing(0.3); // a cut and its consequences come first
+
+static void cue(Object& source, bool isCued) {
+    dynamic_cast<FirstPictureOnDemand&>(source).setIsCued(isCued);
+}
+
+CuedSources::~CuedSources() {
+    for (const auto& source : cued_) cue(*source, false);
+}
+
+void CuedSources::follow() {
+    if (isDue_.exchange(true)) return;
+    Queue::main().after(calmBeforeCueing, [weak = weakOf(&stack_)] {
+        if (const auto stack = weak.lock()) stack->cuedSources.update();
+    });
+}
+
+CuedSources::Sources CuedSources::choose() const {
+    QList<Ref<HYVideoLayerSetting>> likely;
+    if (const auto previewed = std::dynamic_pointer_cast<HYVideoLayerSetting>(stack_.selectedSetting()))
+        likely.append(previewed);
+    for (const auto& layer : stack_.layers())
+        if (layer->liveSetting()) likely += layer->settings();
+    const auto show = stack_.show();
+    if (show && show->layerSetManager)
+        for (const auto& set : show->layerSetManager->layerSets())
+            for (const auto& member : set->members())
+                if (const auto variant = member->liveVariant()) likely.append(variant);
+
+    Sources chosen;
+    for (const auto& setting : std::as_const(likely))
+        for (const auto& bound : setting->allSources()) {
+            const auto* onDemand = dynamic_cast<const FirstPictureOnDemand*>(bound.get());
+            if (!onDemand || !onDemand->canBeCued() || chosen.size() >= mostCued) continue;
+            if (const auto source = std::dynamic_pointer_cast<Object>(bound); !chosen.contains(source))
+                chosen.append(source);
+        }
+    return chosen;
+}
+
+void CuedSources::update() {
+    isDue_ = false;
+    const Sources before = std::exchange(cued_, choose());
+    for (const auto& source : before)
+        if (!cued_.contains(source)) cue(*source, false);
+    for (const auto& source : std::as_const(cued_))
+        if (!before.contains(source)) cue(*source, true);
+}
+
+} // namespace vela

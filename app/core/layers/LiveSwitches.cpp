@@ -1,0 +1,126 @@
+#include "app/core/layers/LiveSwitches.h"
+
+#include "app/core/layers/HYVideoLayer.h"
+#include "app/core/layers/LayerStack.h"
+#include "app/core/rendering/compositions/HYFilter.h"
+#include "app/core/sources/HYSource.h"
+#include "app/core/sources/base/AwaitedSource.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/ThreadChecks.h"
+
+#include <QScopedValueRollback>
+
+namespace vela {
+
+namespace {
+
+constexpr double patience = 1; // s for the first pictures
+constexpr Seconds
+    retryDelay(0.002); // short beside a frame, so that the gap between two is found also when it is narrow
+
+// The sources of the renderer, then those that they draw with, and so on.
+void await(const HYProtocolRenderer& renderer, std::list<AwaitedSource>& awaited, QSet<const RenderedSource*>& known) {
+    const auto sources = renderer.allSources();
+    QList<Ref<HYSource>> found;
+    for (const auto& [key, source] : sources.asKeyValueRange()) {
+        if (!source || known.contains(source.get()) || !renderer.shouldActivateSourceForInputKey(key)) continue;
+        known.insert(source.get());
+        awaited.emplace_back(source);
+        if (const auto whole = std::dynamic_pointer_cast<HYSource>(source)) found.append(whole);
+    }
+    for (const auto& source : found) {
+        for (const auto& filter : source->filters()) await(*filter, awaited, known);
+        if (const auto composition = source->composition()) await(*composition, awaited, known);
+    }
+}
+
+} // namespace
+
+LiveSwitches::LiveSwitches(LayerStack& stack) : stack_(stack) {}
+
+LiveSwitches::~LiveSwitches() = default;
+
+LiveSwitches::Together::Together(LayerStack& stack) : stack_(refOf(&stack)) {
+    stack_->liveSwitches.begin();
+}
+
+LiveSwitches::Together::~Together() {
+    stack_->liveSwitches.end();
+}
+
+void LiveSwitches::begin() {
+    requireMainThread();
+    ++openings_;
+}
+
+void LiveSwitches::end() {
+    if (--openings_ > 0 || open_.members.empty()) return;
+    open_.isTogether = true;
+    waiting_.push_back(std::exchange(open_, {}));
+    performWhatIsReady();
+}
+
+void LiveSwitches::add(const Ref<HYVideoLayer>& layer) {
+    requireMainThread();
+    Member member{layer, {}};
+    QSet<const RenderedSource*> known;
+    if (const auto setting = layer->requestedSetting()) await(*setting, member.sources, known);
+
+    const auto isOfLayer = [&](const Member& other) { return other.layer == layer; };
+    std::list<Member> outdated; // its sources go on if they are wanted again
+    const auto takeOut = [&](Cut& cut) {
+        for (auto at = cut.members.begin(); at != cut.members.end();)
+            if (const auto here = at++; isOfLayer(*here)) outdated.splice(outdated.end(), cut.members, here);
+    };
+    for (Cut& cut : waiting_) takeOut(cut);
+    takeOut(open_);
+    open_.members.push_back(std::move(member));
+    open_.deadline = hostSeconds() + patience;
+    if (openings_ > 0) return;
+    waiting_.push_back(std::exchange(open_, {}));
+    performWhatIsReady();
+}
+
+bool LiveSwitches::isReady(const Cut& cut) {
+    return std::ranges::all_of(cut.members, [](const Member& member) {
+        return std::all_of(member.sources.rbegin(), member.sources.rend(), std::mem_fn(&AwaitedSource::isReady));
+    });
+}
+
+bool LiveSwitches::perform(Cut& cut) {
+    if (!isReady(cut)) {
+        if (hostSeconds() < cut.deadline) return false;
+        for (const Member& member : cut.members) std::ranges::for_each(member.sources, &AwaitedSource::giveUp);
+    }
+    Notices notices;
+    {
+        std::unique_lock frame(stack_.renderingLock, std::defer_lock);
+        if (cut.isTogether && !frame.try_lock()) return false;
+        // Going off does not wait for a frame.
+        std::list<std::unique_lock<RecursiveLock>> states;
+        for (const Member& member : cut.members)
+            if (member.layer->requestedSetting() && !states.emplace_back(member.layer->stateLock(), std::try_to_lock))
+                return false;
+        for (const Member& member : cut.members) member.layer->takeRequest(notices);
+        stack_.layerDidChangeLiveState();
+    }
+    for (const Member& member : cut.members) member.layer->didTakeRequest();
+    notices.deliver();
+    return true;
+}
+
+void LiveSwitches::performWhatIsReady() {
+    if (isPerforming_) return; // an observer has asked for another change, which comes next
+    const QScopedValueRollback performing(isPerforming_, true);
+    for (auto next = waiting_.begin(); next != waiting_.end();) {
+        std::list<Cut> cut;
+        cut.splice(cut.end(), waiting_, next++);
+        if (!cut.front().members.empty() && !perform(cut.front())) waiting_.splice(next, cut);
+    }
+    if (waiting_.empty()) return;
+    retryTimer_ = Timer::once(Queue::main(), retryDelay, [weak = weakOf(&stack_)] {
+        if (const auto stack = weak.lock()) stack->liveSwitches.performWhatIsReady();
+    });
+}
+
+} // namespace vela

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "platform/object/Object.h"
+#include "platform/threads/Queue.h"
+
+#include <list>
+
+namespace vela {
+
+class AwaitedSource;
+class HYVideoLayer;
+class LayerStack;
+
+// Brings variants on air and takes layers off, between two frames of the program. What comes waits for the first
+// pictures of its sources, a second at most, so that the old picture stays until the new one is there. Main thread.
+class LiveSwitches {
+public:
+    explicit LiveSwitches(LayerStack& stack);
+    ~LiveSwitches();
+
+    // Gives the layer what it is asked for: at once if that can be. An earlier request that still waits is void.
+    void add(const Ref<HYVideoLayer>& layer);
+
+    // All that is asked for while one lives changes in one and the same frame.
+    class Together {
+    public:
+        explicit Together(LayerStack& stack);
+        ~Together();
+        Together(const Together&) = delete;
+
+    private:
+        const Ref<LayerStack> stack_;
+    };
+
+private:
+    struct Member {
+        Ref<HYVideoLayer> layer;
+        std::list<AwaitedSource> sources; // those that others draw with come last
+    };
+    struct Cut {
+        std::list<Member> members;
+        bool isTogether = false;
+        double deadline = 0; // in the host's seconds
+    };
+    void begin();
+    void end();
+    bool perform(Cut& cut);
+    void performWhatIsReady();
+    static bool isReady(const Cut& cut);
+
+    LayerStack& stack_;
+    int openings_ = 0; // of `Together`
+    bool isPerforming_ = false;
+    Cut open_;
+    std::list<Cut> waiting_;
+    Timer retryTimer_;
+};
+
+} // namespace vela

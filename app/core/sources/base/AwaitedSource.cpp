@@ -1,0 +1,48 @@
+#include "app/core/sources/base/AwaitedSource.h"
+
+#include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/sources/HYSource.h"
+
+#include <QPainter>
+
+namespace vela {
+
+AwaitedSource::AwaitedSource(Ref<RenderedSource> source) : source_(std::move(source)) {
+    const auto* whole = dynamic_cast<const HYSource*>(source_.get());
+    const bool worksForProgram = whole && whole->renderingTarget() == HYRenderingTargetProgram;
+    auto* onDemand = dynamic_cast<FirstPictureOnDemand*>(source_.get());
+    if (onDemand && (!worksForProgram || onDemand->holdsFirstPicture())) held_ = onDemand;
+    if (held_) held_->holdFirstPicture(true);
+    source_->activateForRenderingTarget(HYRenderingTargetProgram);
+}
+
+AwaitedSource::~AwaitedSource() {
+    if (held_) held_->holdFirstPicture(false);
+    source_->deactivateForRenderingTarget(HYRenderingTargetProgram);
+}
+
+bool AwaitedSource::isReady() const {
+    if (auto* onDemand = dynamic_cast<FirstPictureOnDemand*>(source_.get())) return onDemand->bringFirstPicture();
+    const auto* whole = dynamic_cast<const HYSource*>(source_.get());
+    return !whole || !whole->show() || !whole->hasVideo() || whole->videoFrame(); // "None" is in no show
+}
+
+// A card with the source's name: what is on air must not be taken for a fault of the program.
+static VideoFrameRef placeholder(const QString& name) {
+    QImage picture(1280, 720, QImage::Format_RGB32);
+    picture.fill(QColor(31, 36, 48));
+    QPainter painter(&picture);
+    QFont font = painter.font();
+    font.setPixelSize(56);
+    painter.setFont(font);
+    painter.setPen(QColor(154, 164, 184));
+    painter.drawText(picture.rect().adjusted(80, 80, -80, -80), Qt::AlignCenter | Qt::TextWordWrap, name);
+    return std::make_shared<NMNSImageFrame>(picture);
+}
+
+void AwaitedSource::giveUp() const {
+    if (auto* whole = dynamic_cast<HYSource*>(source_.get()); whole && !isReady())
+        whole->scheduleVideoFrame(placeholder(whole->name()));
+}
+
+} // namespace vela
