@@ -10,6 +10,7 @@
 #include "app/core/sources/HYSource.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
 #include "platform/threads/ThreadChecks.h"
@@ -24,6 +25,9 @@ const bool added = addShowAttachment<CommentStore>();
 
 // An event like HYProtocolEventCommentsReceivedEventID, for comments that the platform has taken back.
 const QString CommentsRemovedEventID = QStringLiteral("com.nemba.velacast.comments.removed");
+constexpr double readingTime = 3.5; // s; in the first and last of them a list moves
+constexpr int longestList = 12;     // what the layer of comments can show at most
+
 const QString ListLayer = QStringLiteral("com.nemba.velacast.layer.comments");
 const QString SingleLayer = QStringLiteral("com.nemba.marbeck.layer.comment");
 
@@ -53,6 +57,7 @@ void CommentStore::setup() {
 
 void CommentStore::cleanup() {
     layersObservation_.reset();
+    untold_.clear();
     liveComment = nullptr;
 }
 
@@ -60,6 +65,7 @@ void CommentStore::addComments(const QList<Ref<HYComment>>& received) {
     dispatch_async_to_main_if_needed([self = refOf(this), received] {
         trace("addComments", QStringLiteral("comments = %1").arg(received.size()));
         for (const auto& comment : received) self->addComment(comment);
+        self->tellOfNewComments();
     });
 }
 
@@ -70,7 +76,7 @@ void CommentStore::addComment(const Ref<HYComment>& comment) {
     if (!document || commentEqualTo(*comment)) return;
     commentsByHash_.insert(comment->hash(), comment);
     comments.insert(0, comment);
-    tellLayers(HYProtocolEventCommentsReceivedEventID, *comment);
+    untold_.append(comment);
     NotificationCenter::shared().post(HYNewCommentsApprovedNotification, document.get(),
                                       {{HYNewCommentsUserInfoKey, toVariant(QList<Ref<HYComment>>{comment})}});
 }
@@ -83,17 +89,33 @@ void CommentStore::removeComments(std::function<bool(const HYComment&)> which) {
             if (!which(*comment)) continue;
             if (comment == self->liveComment()) self->switchLive(nullptr);
             self->commentsByHash_.remove(comment->hash(), comment);
+            self->untold_.removeOne(comment);
             self->comments.removeAt(index);
-            self->tellLayers(CommentsRemovedEventID, *comment);
+            self->tellLayers(CommentsRemovedEventID, {comment});
         }
     });
 }
 
-void CommentStore::tellLayers(const QString& event, const HYComment& comment) const {
+void CommentStore::tellOfNewComments() {
+    if (untold_.isEmpty()) return;
+    const double rest = toldAt_ + readingTime - hostSeconds();
+    if (rest > 0) {
+        nextTelling_ = Timer::once(Queue::main(), Seconds(rest), [weak = weakOf(this)] {
+            if (const auto self = weak.lock()) self->tellOfNewComments();
+        });
+        return;
+    }
+    toldAt_ = hostSeconds();
+    tellLayers(HYProtocolEventCommentsReceivedEventID, untold_.last(std::min<qsizetype>(untold_.size(), longestList)));
+    untold_.clear();
+}
+
+void CommentStore::tellLayers(const QString& event, const QList<Ref<HYComment>>& comments) const {
+    QVariantList told;
+    for (const auto& comment : comments) told.append(comment->dictionaryRepresentation());
     const auto document = show();
     if (const auto engine = document ? document->programRenderingEngine : nullptr)
-        engine->storeEvent(event,
-                           {{HYProtocolEventCommentDictionary, QVariantList{comment.dictionaryRepresentation()}}});
+        engine->storeEvent(event, {{HYProtocolEventCommentDictionary, told}});
 }
 
 Ref<HYComment> CommentStore::commentEqualTo(const HYComment& comment) const {

@@ -2,13 +2,15 @@
 
 #include "app/core/show/ShowAttachment.h"
 #include "app/kinds/social/comments/HYComment.h"
+#include "platform/threads/Queue.h"
 
 namespace vela {
 
 class HYVideoLayer;
 
 // The comments of one show, `show.attachment<CommentStore>()`. It hands them and the one that is live to the show's
-// compositions, and to those of no other show. They are not saved. Changed on the main thread.
+// compositions, and to those of no other show. Compositions hear of new ones together, and of the next only when these
+// could be read; of too many they get the last. Comments are not saved. Changed on the main thread.
 class CommentStore : public ShowAttachment {
 public:
     using ShowAttachment::ShowAttachment;
@@ -40,12 +42,16 @@ protected:
 
 private:
     void addComment(const Ref<HYComment>& comment);
-    void tellLayers(const QString& event, const HYComment& comment) const;
+    void tellOfNewComments();
+    void tellLayers(const QString& event, const QList<Ref<HYComment>>& comments) const;
     void assignLiveComment(const QList<Ref<HYVideoLayer>>& layers) const;
     bool hasLayer(const QString& compositionIdentifier) const;
     void insertLayer(const QString& compositionIdentifier);
 
     QMultiHash<size_t, Ref<HYComment>> commentsByHash_;
+    QList<Ref<HYComment>> untold_; // of which the compositions have still to hear
+    double toldAt_ = -INFINITY;    // in the host's seconds
+    Timer nextTelling_;
     Token layersObservation_;
 };
 
