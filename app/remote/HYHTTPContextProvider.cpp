@@ -10,12 +10,49 @@
 #include "app/core/layers/sets/HYLayerSetManager.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/rendering/compositions/HYFilter.h"
+#include "app/core/show/ShowAttachment.h"
 #include "app/core/sources/HYSource.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 
 namespace vela {
 
 using Provider = HYHTTPContextProvider;
+
+namespace {
+
+// The numbers that a show had before it was saved as another one. Scripts and surfaces hold addresses with them, so
+// they are answered until the show closes.
+class FormerIdentifiers : public ShowAttachment {
+public:
+    using ShowAttachment::ShowAttachment;
+
+    QStringList all() const {
+        std::lock_guard lock(mutex_);
+        return all_;
+    }
+
+protected:
+    void setup() override {
+        token_ = show()->observe(this, "uniqueIdentifier", Old | New, [this](const Change& change) {
+            std::lock_guard lock(mutex_);
+            all_.append(change.oldValue.toString());
+        });
+    }
+
+private:
+    mutable std::mutex mutex_;
+    QStringList all_;
+    Token token_;
+};
+
+const bool added = addShowAttachment<FormerIdentifiers>();
+
+QStringList formerIdentifiersOf(const Show& show) {
+    const auto former = show.attachment<FormerIdentifiers>();
+    return former ? former->all() : QStringList();
+}
+
+} // namespace
 
 template <typename T> static Ref<T> withIdentifier(const QList<Ref<T>>& list, const QString& identifier) {
     for (const Ref<T>& each : list)
@@ -28,7 +65,11 @@ QList<Provider::Document> Provider::documents() {
 }
 
 Provider::Document Provider::documentWithIdentifier(const QString& identifier) {
-    return withIdentifier(documents(), identifier);
+    const auto all = documents();
+    if (const auto document = withIdentifier(all, identifier)) return document;
+    const auto found = std::ranges::find_if(
+        all, [&](const Document& each) { return formerIdentifiersOf(*each).contains(identifier); });
+    return found != all.end() ? *found : nullptr;
 }
 
 QList<Ref<HYVideoLayer>> Provider::layersFromDocument(const Document& document) {
@@ -54,7 +95,9 @@ QList<Ref<HYSource>> Provider::sourcesFromDocument(const Document& document) {
 Ref<HYSource> Provider::sourceFromDocument(const Document& document, const QString& identifier) {
     if (!document) return nullptr;
     // A source's own identifier may happen to hold the show's.
-    const QString prefix = document->identifier() + '-';
+    QString prefix = document->identifier() + '-';
+    for (const QString& former : formerIdentifiersOf(*document))
+        if (identifier.startsWith(former + '-')) prefix = former + '-';
     const QString unqualified = identifier.startsWith(prefix) ? identifier.mid(prefix.size()) : identifier;
     for (const QString& text : {identifier, unqualified, QString(identifier).remove(prefix)}) {
         if (document->sourceRepository)

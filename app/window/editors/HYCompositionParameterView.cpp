@@ -80,7 +80,7 @@ void HYCompositionParameterView::buildRows() {
 }
 
 QList<std::pair<QString, QStringList>> HYCompositionParameterView::inputsByGroup() const {
-    QStringList order{"Control", "Content", "Transition", "In Transition", "Out Transition"};
+    QStringList order{"Control", "Switch", "Content", "Transition", "In Transition", "Out Transition"};
     QHash<QString, QStringList> keys;
     for (const QString& key : renderer_->inputKeys()) {
         if (shouldDisplayParameter && !shouldDisplayParameter(key, renderer_->attributes().value(key).toMap()))

@@ -44,8 +44,8 @@ QString reasonAgainstTriggerEvent(qint64 type, const HYVideoLayer& layer, const 
 
 QString reasonAgainstHotKey(const NMHotkey& hotkey, const HYVideoLayer& layer, const HYVideoLayerSetting* variant) {
     if (hotkey.isEmpty()) return {};
-    const QString consequence = variant ? "therfore it can't be used as trigger for this setting"
-                                        : "therfore it can't be used as layer trigger";
+    const QString consequence = variant ? "therefore it can't be used as trigger for this setting"
+                                        : "therefore it can't be used as layer trigger";
     if (variant && layer.trigger() == hotkey)
         return "it's already being used as trigger by the layer and " + consequence;
     for (const auto& other : layer.settings())

@@ -27,6 +27,10 @@ void NameLabel::setOpacity(double opacity) {
     update();
 }
 
+void NameLabel::setIsLive(bool isLive) {
+    if (std::exchange(isLive_, isLive) != isLive) update();
+}
+
 QSize NameLabel::sizeHint() const {
     return {fontMetrics().horizontalAdvance(text_) + 1, fontMetrics().height()};
 }
@@ -80,8 +84,9 @@ void NameLabel::mouseDoubleClickEvent(QMouseEvent* event) {
 
 void NameLabel::paintEvent(QPaintEvent*) {
     QPainter painter(this);
-    painter.setOpacity(opacity_);
-    painter.setPen(themeFor(this).foregroundColor);
+    const HYTheme& theme = themeFor(this);
+    painter.setOpacity(isLive_ ? 1 : opacity_);
+    painter.setPen(isLive_ ? theme.errorTextColor : theme.foregroundColor); // the red that can be read on a card
     painter.drawText(rect(), Qt::AlignVCenter | Qt::TextSingleLine,
                      fontMetrics().elidedText(text_, Qt::ElideRight, width()));
 }

@@ -17,6 +17,8 @@ public:
     void setText(const QString& text);
     const QString& text() const { return text_; }
     void setOpacity(double opacity);
+    // Names what is on air: in red, whatever the opacity.
+    void setIsLive(bool isLive);
     void beginEditing();
     QSize sizeHint() const override;
 
@@ -36,6 +38,7 @@ private:
 
     QString text_;
     double opacity_ = 1;
+    bool isLive_ = false;
     QPointer<TextField> field_; // while it is edited
     QString textAtStart_;
     std::function<void(const QString&)> renameEdited_;

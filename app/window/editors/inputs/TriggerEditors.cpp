@@ -16,6 +16,9 @@
 
 namespace vela {
 
+// Names an output of the composition with the title of that button, where this changes.
+static const QString titleOutputPrefix = QStringLiteral("hyOut_title_");
+
 static void setHotkey(HYVideoLayer& layer, const NMHotkey& hotkey, const QString& inputKey) {
     QMap<QString, NMHotkey> hotkeys = layer.inputTriggers();
     const NMHotkey before = hotkeys.take(inputKey);
@@ -30,12 +33,12 @@ static void setHotkey(HYVideoLayer& layer, const NMHotkey& hotkey, const QString
 
 static QString reasonIfTaken(const HYVideoLayer& layer, const NMHotkey& hotkey, const QString& label) {
     if (layer.trigger() == hotkey)
-        return QStringLiteral("it's already being used as trigger by the layer and therfore it can't be used for %1 "
+        return QStringLiteral("it's already being used as trigger by the layer and therefore it can't be used for %1 "
                               "for this layer")
             .arg(label);
     for (const auto& setting : layer.settings())
         if (setting->triggerHotKey() == hotkey)
-            return QStringLiteral("it's already being used by another layer setting and therfore it can't be used for "
+            return QStringLiteral("it's already being used by another layer setting and therefore it can't be used for "
                                   "%1 of this layer")
                 .arg(label);
     return {};
@@ -96,6 +99,12 @@ QWidget* HYParameterSignalViewController::loadView() {
                               .replace(u'_', u' ');
     auto* button = new HYButtonWithContextMenu(title);
     button->setMinimumWidth(FormRow::numberWidth); // a long title widens no column
+    if (const QString output = titleOutputPrefix + key(); renderer()->outputKeys().contains(output))
+        tokens_.push_back(renderer()->observe(this, keyPathFor(output), Initial | New, [=](const Change& change) {
+            dispatch_async_to_main_if_needed([shown = QPointer(button), title, given = change.newValue.toString()] {
+                if (shown) shown->setTitle(given.isEmpty() ? title : given);
+            });
+        }));
     button->setAction("triggerSignal:", this);
     addAction("triggerSignal:", [this](const ActionSender&) {
         if (const auto edited = renderer()) edited->scheduleSignalForInputKey(key());

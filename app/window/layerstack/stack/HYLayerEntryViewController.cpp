@@ -72,9 +72,11 @@ QWidget* HYLayerEntryViewController::loadView() {
     backgroundView_->contextMenu = [this] { return newMenu(); };
     addHead();
     addVariantControls();
-    for (const char* key : {"name", "editSetting.name", "isObscured", "backgroundColorName", "userControlVolume"})
+    for (const char* key :
+         {"name", "editSetting.name", "liveSetting.name", "isObscured", "backgroundColorName", "userControlVolume"})
         tokens_.push_back(observeOnMain(*layer, key, whileAlive(this, &Self::validateButtons)));
-    tokens_.push_back(observeOnMain(*layer, "liveState", whileAlive(this, &Self::followLiveState)));
+    for (const char* key : {"liveState", "isWaiting"})
+        tokens_.push_back(observeOnMain(*layer, key, whileAlive(this, &Self::followLiveState)));
     variantsDidChange();
     followLiveState();
     return backgroundView_;
@@ -165,15 +167,13 @@ void HYLayerEntryViewController::layOut() {
 
 void HYLayerEntryViewController::validateButtons() {
     const ListController& variants = *layer->settingsController();
-    const auto setting = layer->editSetting();
+    const auto live = layer->liveSetting(), setting = live ? live : layer->editSetting();
     const bool hasSeveral = layer->canRemoveEditSetting(), isOpen = showsVariantRows();
     backgroundView_->setObscured(layer->isObscured());
     backgroundView_->setBackgroundColorName(layer->backgroundColorName());
     layerNameTextField->setText(layer->name());
-    settingNameTextField->setText(setting ? setting->name() : QString());
-    settingNameTextField->onRename = [setting](const QString& name) {
-        if (setting) setting->setName(name);
-    };
+    nameVariant(setting);
+    settingNameTextField->setIsLive(live != nullptr);
     settingNameTextField->setVisible(!isOpen);
     layerLiveButton->setObjectName(
         QStringLiteral("Layer Live Button '%1' - %2").arg(layer->name(), layer->identifier()));
@@ -191,12 +191,21 @@ void HYLayerEntryViewController::validateButtons() {
     settingsDotView_->setSelectionIndexes(variants.selectionIndexes());
 }
 
+void HYLayerEntryViewController::nameVariant(const Ref<HYVideoLayerSetting>& setting) {
+    settingNameTextField->setText(setting ? setting->name() : QString());
+    settingNameTextField->onRename = [setting](const QString& name) {
+        if (setting) setting->setName(name);
+    };
+}
+
 // ---- On air
 
 // Meter and countdown are asked for, and only while they can show something: the program's thread is not bothered.
 void HYLayerEntryViewController::followLiveState() {
     const bool isLive = isOnAir(layer->liveState());
-    layerLiveButton->setLiveState(int(layer->liveState()));
+    // One that waits for the first picture of a source is on its way.
+    const bool comes = layer->isWaiting() && !isLive && layer->requestedSetting();
+    layerLiveButton->setLiveState(int(comes ? HYLiveState::LiveStartup : layer->liveState()));
     if (audioSlider && isLive) {
         audioSlider->setLevelSource([heard = layer] { return heard->levelMeterValues(); });
     } else if (audioSlider) {
@@ -231,7 +240,10 @@ void HYLayerEntryViewController::editLayerName() {
 
 void HYLayerEntryViewController::editSettingName() {
     view();
-    if (!showsVariantRows()) return settingNameTextField->beginEditing();
+    if (!showsVariantRows()) {
+        nameVariant(layer->editSetting()); // another one may be on air, and is named otherwise
+        return settingNameTextField->beginEditing();
+    }
     if (const auto row = expandedSettingContainerView->viewControllerForSetting(layer->editSetting()))
         row->editSettingName();
 }

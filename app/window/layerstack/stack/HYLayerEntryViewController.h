@@ -13,6 +13,7 @@ class HYLayerEntryBackgroundView;
 class HYLayerSettingContainerView;
 class HYThemeLiveButton;
 class HYVideoLayer;
+class HYVideoLayerSetting;
 class NameLabel;
 
 // The row of one layer in the stack: picture, name, knob and Live button, its variants, and its commands. It knows its
@@ -56,6 +57,7 @@ private:
     bool showsVariantRows() const;
     void variantsDidChange();
     void validateButtons();
+    void nameVariant(const Ref<HYVideoLayerSetting>& setting);
     void followLiveState();
     void updateCountDown();
     void tellDelegateWeWantSelection();

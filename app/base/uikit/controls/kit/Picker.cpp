@@ -188,7 +188,11 @@ void Picker::filter() {
     }
     dropEmptyHeading();
     for (const PickerItem& item : shown_) (new QListWidgetItem(item.title, list_))->setToolTip(item.toolTip);
-    if (!search.isEmpty()) step(1);
+    if (search.isEmpty()) return;
+    step(1);
+    const auto isNamedSo = [&](const PickerItem& item) { return item.title.compare(search, Qt::CaseInsensitive) == 0; };
+    if (const auto exact = std::ranges::find_if(shown_, isNamedSo); exact != shown_.end())
+        selectRow(int(exact - shown_.begin()));
 }
 
 bool Picker::isSelectable(int row) const {

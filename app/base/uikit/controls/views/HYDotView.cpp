@@ -86,12 +86,13 @@ void HYDotView::paintEvent(QPaintEvent*) {
     const double step = dots.width() / settings_.size();
     for (int i = 0; i < settings_.size(); ++i) {
         QString color = QStringLiteral("White");
-        if (settings_[i]->valueForKey("isLiveSetting").toBool()) {
+        const bool isLive = settings_[i]->valueForKey("isLiveSetting").toBool();
+        if (isLive) {
             const int state = settings_[i]->valueForKeyPath("layer.liveState").toInt();
             color = state == int(HYLiveState::LiveShutdown) ? QStringLiteral("Yellow") : QStringLiteral("Red");
         }
-        const QIcon dot =
-            imageNamed(color + (selection_.contains(i) ? QStringLiteral("DotActive") : QStringLiteral("DotInactive")));
+        const QIcon dot = imageNamed(
+            color + (isLive || selection_.contains(i) ? QStringLiteral("DotActive") : QStringLiteral("DotInactive")));
         const QSizeF size = imageSize(dot);
         drawImage(painter, QRectF({dots.left() + i * step, std::round((height() - size.height()) / 2)}, size), dot);
     }
