@@ -382,7 +382,7 @@ int OutlineView::rowForMenu(const QContextMenuEvent& event) const {
 }
 
 void OutlineView::keyPressEvent(QKeyEvent* event) {
-    if (!hasFocus()) return event->ignore(); // left over by a control in a row
+    if (focusWidget() && focusWidget() != this) return event->ignore(); // left over by a control in a row
     const auto item = selected_.isEmpty() ? nullptr : selected_.first();
     switch (event->key()) {
     case Qt::Key_Up:

@@ -9,7 +9,6 @@
 #include "app/window/DocumentWindows.h"
 #include "app/window/HYDocumentWindowController.h"
 #include "app/window/TabOrder.h"
-#include "app/window/layerstack/stack/HYLayerContainerView.h"
 #include "platform/ui/TextField.h"
 
 #include <QAbstractButton>
@@ -100,6 +99,12 @@ struct Keyboard : DocumentTest {
 };
 
 TEST_F(Keyboard, WhatIsTypedOnAControlChangesNothingElse) {
+    for (auto* list : window->findChildren<QAbstractScrollArea*>())
+        if (list->accessibleName() == "Layer Stack") list->setFocus();
+    for (const bool goesOn : {true, false}) { // hot keys do work while the keyboard is in the list
+        press(Qt::Key_1);
+        EXPECT_EQ(victims[0]->requestedSetting() != nullptr, goesOn);
+    }
     const QString before = state();
     int controls = 0;
     QList<QPointer<QWidget>> stops;
@@ -123,11 +128,6 @@ TEST_F(Keyboard, WhatIsTypedOnAControlChangesNothingElse) {
         ++controls;
     }
     EXPECT_GT(controls, 60);
-
-    // The keys do work as soon as the keyboard is in a list.
-    window->findChild<HYLayerContainerView*>()->setFocus();
-    press(Qt::Key_1);
-    EXPECT_TRUE(victims[0]->requestedSetting());
 }
 
 TEST_F(Keyboard, ATypedNumberCountsWhenItIsFinished) {

@@ -141,8 +141,10 @@ TEST_F(ParameterView, NumbersHaveTheirUnitsAndSteps) {
     EXPECT_TRUE(writePropertyList(variant->dictionaryRepresentation(), PropertyListFormat::Binary));
 
     type(control<TextField>("ten"), "3q");
-    EXPECT_EQ(value("ten"), 3);
     EXPECT_EQ(qobject_cast<FormRow*>(editor("ten")->view())->error(), "Must be a number.");
+    EXPECT_EQ(value("ten"), 0.5) << "not before it is finished";
+    QTest::keyClick(control<TextField>("ten"), Qt::Key_Return);
+    EXPECT_EQ(value("ten"), 3);
 }
 
 TEST_F(ParameterView, AllThatIsTypedIsOneStepOfUndo) {
