@@ -242,6 +242,19 @@ TEST_F(Services, ZoomUsesARefreshTokenOnceAndSavesTheNext) {
     EXPECT_EQ(account->refreshToken(), second);
 }
 
+TEST_F(Services, TwitchKeepsTheSignInWhenTheRegistrationIsWrong) {
+    const auto account = signIn(twitch);
+    const QString token = account->refreshToken();
+    for (const auto& [message, kept] : {std::pair{"missing client secret", token}, {"Invalid refresh token", ""}}) {
+        server(twitch).on("GET", "/oauth2/validate", [](const auto&) {
+            return Reply::json(Map{{"status", 401}}, 401);
+        });
+        server(twitch).answerNext("/oauth2/token", Reply::json(Map{{"status", 400}, {"message", message}}, 400));
+        checkHourly();
+        EXPECT_EQ(account->refreshToken(), kept) << message;
+    }
+}
+
 TEST_F(Services, TwitchIsAskedAgainForPermissionsThatATokenLacks) {
     const auto account = signIn(twitch);
     server(twitch).on("GET", "/oauth2/validate", [](const auto&) {

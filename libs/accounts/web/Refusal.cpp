@@ -13,7 +13,7 @@ namespace vela {
 namespace {
 
 constexpr qsizetype longestText = 1000;
-const QString rateLimit = QStringLiteral("rateLimitExceeded");
+const QString rateLimit = QStringLiteral("rateLimitExceeded"), invalidToken = QStringLiteral("invalid_token");
 
 QString firstText(const QVariantMap& map, const QStringList& keys) {
     for (const QString& key : keys)
@@ -27,25 +27,44 @@ QString withoutMarkup(QString text) {
     return text.remove(tag).simplified().left(longestText);
 }
 
+// Facebook has one type for expired tokens, missing permissions, wrong parameters and much else, but a code for each.
+QString graphReason(const QString& type, qint64 code) {
+    static const QList<qint64> temporary{1, 2, 4, 17, 32, 341, 368, 613};
+    if (temporary.contains(code)) return rateLimit;
+    const bool concernsPermission = code == 10 || code == 102 || code == 190 || (code >= 200 && code < 300);
+    return concernsPermission ? invalidToken : type;
+}
+
+// Some answers of Twitch, Facebook and Vimeo name no case, or a wrong one: their sentence tells it. Null for most.
+QString reasonToldBy(const QString& text) {
+    static const QRegularExpression registration(QStringLiteral("client secret|invalid client"),
+                                                 QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression permission(QStringLiteral("refresh token|invalid grant|\\bscopes?\\b"),
+                                               QRegularExpression::CaseInsensitiveOption);
+    if (text.contains(registration)) return QStringLiteral("invalid_client");
+    return text.contains(permission) ? invalidToken : QString();
+}
+
 // {"error": {"message": …}}, as Google and Facebook have it.
 Refusal fromObject(const QVariantMap& error) {
-    Refusal refusal{firstText(error, {"error_user_msg", "message"}), firstText(error, {"status", "type"})};
+    Refusal refusal{firstText(error, {"error_user_msg", "message"}), textOf(error["status"])};
+    if (const QString type = textOf(error["type"]); !type.isEmpty())
+        refusal.reason = graphReason(type, integerValue(error["code"]).value_or(0));
     for (const QVariant& entry : error["errors"].toList()) {
         const QVariantMap detail = entry.toMap();
         if (const QString reason = textOf(detail["reason"]); !reason.isEmpty()) refusal.reason = reason;
         if (const QString page = textOf(detail["extendedHelp"]); !page.isEmpty()) refusal.help = page;
     }
-    // Facebook has one type for expired tokens, missing permissions and much else, but a code for each.
-    static const QList<qint64> temporary{1, 2, 4, 17, 32, 341, 613};
-    if (temporary.contains(integerValue(error["code"]).value_or(0))) refusal.reason = rateLimit;
     return refusal;
 }
 
-// Vimeo has a sentence for users under "error", another one for developers, and one for each wrong parameter.
+// Vimeo has a sentence for users under "error" and another one for developers. Where parameters are wrong, these say
+// only that, and each parameter has its own two.
 QString sentences(const QVariantMap& body) {
-    QStringList found{textOf(body["error"]), textOf(body["developer_message"])};
+    QStringList found;
     for (const QVariant& parameter : body["invalid_parameters"].toList())
-        found.append(firstText(parameter.toMap(), {"developer_message", "error"}));
+        found.append(textOf(parameter.toMap()["field"]) + ": " + sentences(parameter.toMap()));
+    if (found.isEmpty()) found = {textOf(body["error"]), textOf(body["developer_message"])};
     found.removeAll({});
     found.removeDuplicates();
     return found.join(' ');
@@ -68,6 +87,8 @@ std::optional<Refusal> Refusal::in(const QVariant& json, int status) {
     Refusal refusal = fromBody(body);
     refusal.text = withoutMarkup(refusal.text);
     refusal.status = status;
+    const QString told = refusal.concernsRegistration() ? QString() : reasonToldBy(refusal.text);
+    if (!told.isEmpty()) refusal.reason = told;
     if (refusal.text.isEmpty())
         refusal.text = status > 0 ? QString::number(status) + ' ' + httpReason(status) : "No reason was given.";
     return refusal;
@@ -77,8 +98,10 @@ std::optional<Refusal> Refusal::inRedirect(const QUrl& url) {
     const QUrlQuery query(url.query(QUrl::FullyEncoded).replace('+', "%20"));
     const auto item = [&](const QString& name) { return query.queryItemValue(name, QUrl::FullyDecoded); };
     const QString reason = item("error"), text = withoutMarkup(item("error_description"));
-    if (reason.isEmpty()) return std::nullopt;
-    return Refusal{text.isEmpty() ? reason : text, reason};
+    if (!reason.isEmpty()) return Refusal{text.isEmpty() ? QString(reason).replace('_', ' ') : text, reason};
+    // Facebook's, when what was registered doesn't let it show its page.
+    const QString message = withoutMarkup(item("error_message"));
+    return message.isEmpty() ? std::nullopt : std::optional(Refusal{message, "invalid_request"});
 }
 
 bool Refusal::concernsRegistration() const {
@@ -88,8 +111,7 @@ bool Refusal::concernsRegistration() const {
 }
 
 bool Refusal::needsSignIn() const {
-    static const QStringList reasons{"invalid_grant", "invalid_token", "access_denied", "OAuthException",
-                                     "insufficientPermissions"};
+    static const QStringList reasons{"invalid_grant", invalidToken, "access_denied", "insufficientPermissions"};
     return !concernsRegistration() && (status == 401 || reasons.contains(reason));
 }
 
