@@ -1,4 +1,3 @@
-#include "app/base/uikit/controls/fields/HYObfuscatingTextField.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/kinds/streaming/services/HYCustomStreamingService.h"
@@ -24,9 +23,9 @@ private:
         Form form(this, Form::Style::Embedded);
         form.bindTo(server_);
         form.text("Server:", "ingestServerUrlString", "rtmp://example.com/live");
-        form.row("Stream key:", new HYObfuscatingTextField, "streamKey");
+        addSecret(form.text("Stream key:", "streamKey"));
         form.text("User name:", "username", "Optional");
-        addPassword(form);
+        addSecret(form.text("Password:", "password", "Optional"));
         FormRow& watch = form.text("Public URL:", "broadcastServerUrlString", "Where viewers watch");
         QWidget* open = watch.addButton("Open", "showBroadcastServer:").control();
         watch.follow("broadcastServerUrlString",
@@ -34,8 +33,11 @@ private:
         return form.view();
     }
 
-    void addPassword(Form& form) {
-        FormRow& row = form.text("Password:", "password", "Optional");
+    // The settings come back by themselves when a stream has ended, maybe on a screen that is on air.
+    void viewDidDisappear() override { server_->showPassword = false; }
+
+    // Hides the row's text until the eye in it is clicked, which shows all secrets.
+    void addSecret(FormRow& row) {
         auto* field = row.control<QLineEdit>();
         QAction* eye = field->addAction(QIcon(), QLineEdit::TrailingPosition);
         QObject::connect(eye, &QAction::triggered,
@@ -44,7 +46,7 @@ private:
             const bool isPlain = value.toBool();
             field->setEchoMode(isPlain ? QLineEdit::Normal : QLineEdit::Password);
             eye->setIcon(imageNamed(isPlain ? "eye" : "eye.slash", {}, iconColor()));
-            eye->setToolTip(isPlain ? "Hide the password" : "Show the password");
+            eye->setToolTip(isPlain ? "Hide key and password" : "Show key and password");
         });
     }
 

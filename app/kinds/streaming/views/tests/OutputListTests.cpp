@@ -299,6 +299,9 @@ TEST_F(OutputList, StreamIsSetUpFromAProfileAndShowsItsStatus) {
     ASSERT_TRUE(eventually([&] { return find("startOrStopOutputDestination:")->isEnabled(); }));
     EXPECT_EQ(chosen("streamingServices"), "Custom RTMP Server");
     EXPECT_EQ(find<QLineEdit>("password")->echoMode(), QLineEdit::Password);
+    EXPECT_EQ(find<QLineEdit>("streamKey")->echoMode(), QLineEdit::Password);
+    find<QLineEdit>("streamKey")->actions().last()->trigger();
+    EXPECT_EQ(find<QLineEdit>("streamKey")->echoMode(), QLineEdit::Normal);
     openAdvanced();
     EXPECT_EQ(find<PopUpButton>("videoCodecType")->count(), 1);
     picture("stream");
@@ -309,5 +312,5 @@ TEST_F(OutputList, StreamIsSetUpFromAProfileAndShowsItsStatus) {
     picture("streaming");
     click("startOrStopOutputDestination:");
     EXPECT_TRUE(eventually([&] { return !output->isActive(); }));
-    EXPECT_TRUE(find("streamKey"));
+    EXPECT_EQ(find<QLineEdit>("streamKey")->echoMode(), QLineEdit::Password);
 }
