@@ -238,7 +238,6 @@ void HYStreamWriterOutputDestination::stopWithError(const Error& reason) {
 void HYStreamWriterOutputDestination::stopWithError(const Error& reason, bool pendingReconnect) {
     QVariantMap usage{{"Duration", secondsSince2001(QDateTime::currentDateTimeUtc()) - outputDispatcher->startTime()}};
     if (reason) usage["Error"] = reason.localizedDescription();
-    if (!pendingReconnect) presentDetails(Details::Settings); // these may show the stream key
     streamIsStoppingNormally_ = true;
     endStream(pendingReconnect, [this, reason, usage] {
         logEvent(QStringLiteral("Stopped"));
@@ -260,6 +259,7 @@ void HYStreamWriterOutputDestination::endStream(bool pendingReconnect, Block end
     isReconnecting = pendingReconnect;
     streamSettings()->startUpStreaming = false;
     if (!pendingReconnect) {
+        presentDetails(Details::Settings);
         broadcastURLToken_.reset();
         service_->streaming = false;
         streamSettings()->automaticReconnectionCounter = 0;

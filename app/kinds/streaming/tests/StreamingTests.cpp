@@ -208,6 +208,7 @@ TEST_F(Streaming, TheServiceThatBeganIsEndedAlsoWhileReconnecting) {
     EXPECT_FALSE(spinUntil([&] { return platform->calls.last() != "end"; }, 1300));
     EXPECT_THAT(platform->calls.first(4), ElementsAre("prepare", "pause", "prepare again", "pause"));
     EXPECT_FALSE(platform->streaming() || output->isReconnecting());
+    EXPECT_EQ(output->presentedDetails(), Output::Details::Settings);
     EXPECT_EQ(stops.back(), -6);
 }
 
