@@ -6,6 +6,7 @@
 #include "app/core/layers/LayerStack.h"
 #include "app/core/layers/sets/HYLayerSetManager.h"
 #include "app/core/layers/templates/HYLayerTemplateRepository.h"
+#include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/rendering/tests/Compositions.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/AudibleSource.h"
@@ -33,8 +34,6 @@ public:
     using AudibleSource::AudibleSource;
     HYSourceCategory category() const override { return HYSourceCategory::Video; }
     HYVideoSourceType type() const override { return HYVideoSourceType::Live; }
-    bool hasVideo() const override { return isLate; }
-    bool isLate = false; // layers wait for its first picture
 };
 
 // Calls the block again and again on a thread of its own, as long as it lives.
@@ -111,8 +110,10 @@ protected:
         return layer;
     }
 
+    // With a picture, so that no layer waits for it.
     Ref<Camera> addCamera() {
         auto camera = make<Camera>(show);
+        camera->scheduleVideoFrame(std::make_shared<NMNSImageFrame>(QImage(4, 4, QImage::Format_RGB32)));
         show->sourceRepository->appendSource(camera);
         return camera;
     }

@@ -51,7 +51,7 @@ TEST_F(LiveState, TheOldPictureStaysUntilTheNewOneIsThere) {
     layer->settings()[1]->setSource(late, videoA);
     layer->changeLiveSetting(layer->settings()[0]);
     leaving->toggleActiveState();
-    late->isLate = true;
+    late->scheduleVideoFrame(nullptr);
     const auto set = show->layerSetManager->createEmptyLayerSet();
     set->appendLayerSetting({HYLayerSetMemberLayerSetting::Action::Live, layer->settings()[1]->identifier()}, layer);
     set->appendLayerSetting({HYLayerSetMemberLayerSetting::Action::Live}, other);
@@ -76,7 +76,7 @@ TEST_F(LiveState, TheOldPictureStaysUntilTheNewOneIsThere) {
 
 TEST_F(LiveState, ASourceWithoutAPictureHoldsUpNothingForLong) {
     const auto dead = addCamera();
-    dead->isLate = true;
+    dead->scheduleVideoFrame(nullptr);
     const Layer layer = addLayer();
     layer->editSetting()->setSource(dead, videoA);
     layer->toggleActiveState();
