@@ -2,10 +2,11 @@
 
 #include "app/base/files/HYMovieUtilities.h"
 #include "app/kinds/streaming/services/HYStreamingService.h"
+#include "platform/data/Files.h"
 #include "platform/data/Values.h"
 #include "platform/threads/Queue.h"
 
-#include <QFile>
+#include <QStringDecoder>
 #include <QXmlStreamReader>
 
 namespace vela {
@@ -13,13 +14,26 @@ namespace vela {
 namespace {
 
 constexpr int deepestPath = 5;
+constexpr qint64 largestProfile = 1 << 20;
+const QString profileElement = QStringLiteral("flashmedialiveencoder_profile");
+
+Error refusal(int code, const QString& message) {
+    return Error::describing(QStringLiteral("NSXMLParserErrorDomain"), code, message);
+}
+
+// The text as it is stored, whatever encoding it claims; only an old one of a single byte has to be believed.
+void addTo(QXmlStreamReader& reader, const QByteArray& data) {
+    QStringDecoder decoder(QStringConverter::encodingForData(data, u'<').value_or(QStringConverter::Utf8));
+    const QString text = decoder(data);
+    decoder.hasError() ? reader.addData(data) : reader.addData(text);
+}
 
 int countIn(const QString& text) {
     return int(std::clamp<qint64>(leadingInteger(text), 0, INT_MAX));
 }
 
 void take(HYStreamFMLEParseResult& result, const QStringList& elements, const QString& text) {
-    if (elements.size() > deepestPath || elements.first() != "flashmedialiveencoder_profile") return;
+    if (elements.size() > deepestPath) return;
     const QString path = elements.mid(1).join('/');
     if (path == "output/rtmp/url") result.server = text;
     if (path == "output/rtmp/stream") result.streamKey = text;
@@ -34,16 +48,18 @@ void take(HYStreamFMLEParseResult& result, const QStringList& elements, const QS
 }
 
 Result<HYStreamFMLEParseResult> parse(const QString& path) {
-    QFile file(path);
-    if (!file.open(QFile::ReadOnly))
-        return Error::describing(CocoaErrorDomain, 256, "The profile can't be opened: " + file.errorString());
+    const auto data = readFile(path, largestProfile);
+    if (!data) return data.error();
     HYStreamFMLEParseResult result;
-    QXmlStreamReader reader(&file);
+    QXmlStreamReader reader;
+    addTo(reader, *data);
     QStringList elements;
     std::optional<QString> text; // of the element that began last, until it ends
     while (!reader.atEnd()) {
         reader.readNext();
         if (reader.isStartElement()) {
+            if (elements.isEmpty() && reader.qualifiedName() != profileElement)
+                return refusal(0, QStringLiteral("This file is not an encoder's profile."));
             elements.append(reader.qualifiedName().toString());
             text = "";
         } else if (reader.isCharacters() && text) {
@@ -54,8 +70,8 @@ Result<HYStreamFMLEParseResult> parse(const QString& path) {
         }
     }
     if (!reader.hasError()) return result;
-    return Error::describing(
-        QStringLiteral("NSXMLParserErrorDomain"), reader.error(),
+    return refusal(
+        reader.error(),
         QStringLiteral("The profile is damaged in line %1: %2").arg(reader.lineNumber()).arg(reader.errorString()));
 }
 
@@ -67,11 +83,11 @@ void HYStreamFMLEParser::parseWithCompletionHandler(
 }
 
 void HYStreamFMLEParseResult::applyTo(HYStreamingService& service) const {
-    const auto settings = service.streamRTMPSettings();
-    settings->ingestServerUrlString = server;
-    settings->streamKey = streamKey;
-    settings->username = "";
-    settings->password = "";
+    if (const auto settings = service.streamRTMPSettings(); !server.isEmpty()) {
+        settings->ingestServerUrlString = server;
+        settings->streamKey = streamKey;
+        for (auto* text : {&settings->username, &settings->password, &settings->broadcastServerUrlString}) *text = "";
+    }
 
     const auto video = service.streamAdvancedSettings->videoDataSettings();
     const auto& limits = HYMovieUtilities::sharedUtilities();

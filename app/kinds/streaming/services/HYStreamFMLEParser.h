@@ -16,11 +16,13 @@ struct HYStreamFMLEParseResult {
     int videoDataRate = 0, audioDataRate = 0; // kbit/s
     double videoKeyFrameInterval = 0;         // s
 
-    // Replaces server, key and login, and those of the encoder's settings that it has. Main thread.
+    // Replaces server, key and login when it names a server, and those of the encoder's settings that it has. Main
+    // thread.
     void applyTo(HYStreamingService& service) const;
 };
 
-// Reads the XML files in which platforms hand out their server, a key and what they recommend for the encoder.
+// Reads the XML files in which platforms hand out their server, a key and what they recommend for the encoder. Any
+// other file is an error.
 class HYStreamFMLEParser {
 public:
     explicit HYStreamFMLEParser(const QUrl& fileURL) : fileURL_(fileURL) {}
