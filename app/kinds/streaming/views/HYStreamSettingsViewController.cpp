@@ -55,7 +55,7 @@ QWidget* HYStreamSettingsViewController::loadView() {
     addAudioChooser(form, *settings_);
     addShowOptions(form);
     form.check("Reconnect automatically", "shouldSelectedStreamingServiceAutomaticallyReconnect");
-    addSharingOption(form);
+    if (isStreamSharingSetUp()) addSharingOption(form);
     form.line();
     form.wide(makeAdvancedSection(encoder_->view(), helpButton("HYHTStreamSettings")));
     service.follow("selectedStreamingService", [this](const QVariant&) { showSelectedService(); });

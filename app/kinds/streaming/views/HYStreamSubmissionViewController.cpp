@@ -5,6 +5,7 @@
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/kinds/streaming/services/HYStreamingService.h"
 #include "libs/accounts/NMAccountManager.h"
+#include "libs/accounts/web/WebServices.h"
 #include "libs/networking/NMOnlineDefaults.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/data/Values.h"
@@ -87,8 +88,12 @@ void HYStreamSubmissionViewController::dismiss() {
     if (sheet_) sheet_->endSheet(WindowController::SheetCancelled);
 }
 
+bool isStreamSharingSetUp() {
+    return WebServices::shared().credentials(NMWebServiceProvider::nembaConnect).isComplete();
+}
+
 bool wantsStreamSharingReminder() {
-    return !UserDefaults::standard().boolValue(dontShowAgainKey);
+    return isStreamSharingSetUp() && !UserDefaults::standard().boolValue(dontShowAgainKey);
 }
 
 void showStreamSharingReminder(std::function<void()> showLearnMore) {

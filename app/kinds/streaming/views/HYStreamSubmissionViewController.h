@@ -25,7 +25,9 @@ private:
     Ref<WindowController> sheet_;
 };
 
-// Whether the user has not asked to be spared the reminder that there is such an option.
+// Whether the maker's service is set up, without which nothing can be shared.
+bool isStreamSharingSetUp();
+// Whether it is, and the user has not asked to be spared the reminder of that option.
 bool wantsStreamSharingReminder();
 void showStreamSharingReminder(std::function<void()> showLearnMore);
 
