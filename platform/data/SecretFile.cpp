@@ -1,5 +1,6 @@
 #include "platform/data/SecretFile.h"
 
+#include "platform/data/Encryption.h"
 #include "platform/data/FileDescriptor.h"
 #include "platform/data/Files.h"
 #include "platform/data/PropertyList.h"
@@ -8,62 +9,13 @@
 #include <QDir>
 #include <QFileInfo>
 #include <cerrno>
-#include <openssl/evp.h>
-#include <openssl/rand.h>
-#include <optional>
 
 namespace vela {
 
 namespace {
 
-// The file: its kind, a number used once, a seal over everything, and the encrypted property list.
+// The file is an encrypted property list.
 const QByteArray kind("vela secrets 1\n");
-constexpr int nonceSize = 12, sealSize = 16, keySize = 32;
-
-using Cipher = std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)>;
-
-const unsigned char* bytes(const QByteArray& data) {
-    return reinterpret_cast<const unsigned char*>(data.constData());
-}
-unsigned char* bytes(QByteArray& data) {
-    return reinterpret_cast<unsigned char*>(data.data());
-}
-
-QByteArray randomBytes(int count) {
-    QByteArray result(count, Qt::Uninitialized);
-    return RAND_bytes(bytes(result), count) == 1 ? result : QByteArray();
-}
-
-// Empty on failure.
-QByteArray encrypted(const QByteArray& text, const QByteArray& key) {
-    const QByteArray nonce = randomBytes(nonceSize);
-    const Cipher cipher(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
-    QByteArray output(text.size(), Qt::Uninitialized), seal(sealSize, Qt::Uninitialized);
-    int length = 0;
-    const bool isDone = !nonce.isEmpty() && cipher &&
-                        EVP_EncryptInit_ex(cipher.get(), EVP_aes_256_gcm(), nullptr, bytes(key), bytes(nonce)) == 1 &&
-                        EVP_EncryptUpdate(cipher.get(), nullptr, &length, bytes(kind), int(kind.size())) == 1 &&
-                        EVP_EncryptUpdate(cipher.get(), bytes(output), &length, bytes(text), int(text.size())) == 1 &&
-                        EVP_EncryptFinal_ex(cipher.get(), bytes(output) + length, &length) == 1 &&
-                        EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_GET_TAG, sealSize, bytes(seal)) == 1;
-    return isDone ? kind + nonce + seal + output : QByteArray();
-}
-
-std::optional<QByteArray> decrypted(const QByteArray& file, const QByteArray& key) {
-    const qsizetype start = kind.size() + nonceSize + sealSize;
-    if (!file.startsWith(kind) || file.size() < start) return std::nullopt;
-    const QByteArray nonce = file.mid(kind.size(), nonceSize), input = file.mid(start);
-    QByteArray seal = file.mid(kind.size() + nonceSize, sealSize), output(input.size(), Qt::Uninitialized);
-    const Cipher cipher(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
-    int length = 0;
-    const bool isDone = cipher &&
-                        EVP_DecryptInit_ex(cipher.get(), EVP_aes_256_gcm(), nullptr, bytes(key), bytes(nonce)) == 1 &&
-                        EVP_DecryptUpdate(cipher.get(), nullptr, &length, bytes(kind), int(kind.size())) == 1 &&
-                        EVP_DecryptUpdate(cipher.get(), bytes(output), &length, bytes(input), int(input.size())) == 1 &&
-                        EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_SET_TAG, sealSize, bytes(seal)) == 1 &&
-                        EVP_DecryptFinal_ex(cipher.get(), bytes(output) + length, &length) == 1;
-    return isDone ? std::optional(output) : std::nullopt;
-}
 
 Error damaged() {
     return Error::describing(SecretErrorDomain, SecretsDamaged,
@@ -80,8 +32,8 @@ SecretFile::SecretFile(const QString& folder)
     : folder_(folder), path_(folder + QStringLiteral("/secrets")), keyPath_(folder + QStringLiteral("/key")) {}
 
 Result<QByteArray> SecretFile::key() const {
-    auto key = readFile(keyPath_, keySize);
-    if (key && key->size() == keySize) return key;
+    auto key = readFile(keyPath_, encryptionKeySize);
+    if (key && key->size() == encryptionKeySize) return key;
     return key || key.error().is(PosixErrorDomain, EFBIG) ? damaged() : key.error();
 }
 
@@ -91,7 +43,7 @@ Result<QVariantMap> SecretFile::read() const {
     if (!file) return file.error();
     auto secret = key();
     if (!secret) return secret.error().is(PosixErrorDomain, ENOENT) ? damaged() : secret.error();
-    const auto text = decrypted(*file, *secret);
+    const auto text = decrypted(*file, *secret, kind);
     // The text of an error could quote what was decrypted, so it is not passed on.
     auto list = text ? readPropertyList(*text) : damaged();
     return list ? Result<QVariantMap>(list->root.toMap()) : damaged();
@@ -101,13 +53,13 @@ Result<void> SecretFile::write(const QVariantMap& secrets) {
     auto secret = key();
     if (!secret) {
         if (!secret.error().is(PosixErrorDomain, ENOENT)) return secret.error();
-        secret = randomBytes(keySize);
+        secret = randomBytes(encryptionKeySize);
         if (secret->isEmpty()) return posixError(EIO, keyPath_);
         if (auto written = writeFileAtomically(keyPath_, *secret, 0600); !written) return written;
     }
     auto text = writePropertyList(secrets);
     if (!text) return text.error();
-    const QByteArray file = encrypted(*text, *secret);
+    const QByteArray file = encrypted(*text, *secret, kind);
     return file.isEmpty() ? posixError(EIO, path_) : writeFileAtomically(path_, file, 0600);
 }
 

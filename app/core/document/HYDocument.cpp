@@ -162,8 +162,6 @@ Result<Ref<HYDocument>> HYDocument::open(const QUrl& url, bool isTemplate) {
     }
     auto read = document->read(package);
     if (!read) return read;
-    // Else a stream key that is changed in one show of a template would change in all.
-    if (isTemplate) document->outputDestinationManager->takeNewIdentities();
     auto& title = document->showController->showMetadata->title;
     if (!isTemplate && title().isEmpty()) title = package.name();
     return read;

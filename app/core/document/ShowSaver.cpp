@@ -100,15 +100,12 @@ ShowContents ShowSaver::gather(Save& save) {
     const bool isAnotherShow = save.operation == HYDocument::SaveTo ||
                                (save.operation == HYDocument::SaveAs && !document_.fileURL().isEmpty());
     save.identifier = isAnotherShow ? Show::newUniqueIdentifier() : document_.uniqueIdentifier();
-    if (isAnotherShow) save.keepIdentities = document_.outputDestinationManager->takeNewIdentities();
     if (auto& title = document_.showController->showMetadata->title; title().isEmpty()) {
         const UndoDisabled noUndo(document_.undo);
         title = save.package.name();
     }
     ShowContents contents = ShowGatherer(document_, document_.stored(), save.package).gatherShow(save.identifier);
-    if (save.operation == HYDocument::SaveTo)
-        std::exchange(save.keepIdentities, [] {})();
-    else
+    if (save.operation != HYDocument::SaveTo)
         document_.forgetChanges(); // what is changed from now on is not in this save
     return contents;
 }
@@ -123,10 +120,8 @@ void ShowSaver::adopt(const Save& save, const QByteArray& fingerprint, const Blo
 void ShowSaver::end(const SaveRef& save, const Result<void>& result) {
     const auto document = refOf(&document_);
     const bool hasGathered = save->identifier != 0;
-    if (!result && hasGathered) {
-        save->keepIdentities();
-        if (save->operation != HYDocument::SaveTo) document->undo->updateChangeCountWithNonUndoableChange();
-    }
+    if (!result && hasGathered && save->operation != HYDocument::SaveTo)
+        document->undo->updateChangeCountWithNonUndoableChange();
     saves_.pop_front();
     if (saves_.empty()) {
         progressTimer_ = {};

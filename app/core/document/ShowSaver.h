@@ -36,7 +36,6 @@ private:
         QString description;
         Completion completion;
         int identifier = 0; // the stored show's
-        Block keepIdentities = [] {};
     };
     using SaveRef = std::shared_ptr<Save>;
 

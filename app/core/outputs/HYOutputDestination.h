@@ -65,11 +65,6 @@ public:
     virtual void restoreFromDictionaryRepresentation(const QVariantMap& dictionary);
     // For the copy of an output: leaves out what only one of the two may have.
     virtual QVariantMap dictionaryForDuplicate() const;
-    // Before a copy of the output or of its show is written: what is kept for it outside of the show, such as a
-    // password, is copied under a new name, which the copy gets. The block goes back to the old one.
-    virtual Block takeNewIdentity() {
-        return [] {};
-    }
     QVariantMap pasteboardPropertyList() const;
     QList<HYSourceUse> uses(const Ref<HYSource>&) const override { return {}; }
 

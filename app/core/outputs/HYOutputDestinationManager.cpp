@@ -138,9 +138,7 @@ Ref<HYOutputDestination> HYOutputDestinationManager::addOutputDestination(const 
 Ref<HYOutputDestination>
 HYOutputDestinationManager::duplicateOutputDestination(const Ref<HYOutputDestination>& output) {
     requireMainThread();
-    const Block goBack = output->takeNewIdentity();
     const auto copy = makeOutput(output->kind(), output->dictionaryForDuplicate());
-    goBack();
     insert(copy, outputs_.indexOf(output) + 1, QStringLiteral("Duplicate Output Destination"));
     return copy;
 }
@@ -226,14 +224,6 @@ void HYOutputDestinationManager::registerUndo(const QString& actionName,
     if (!undoManager) return;
     undoManager->registerUndo(refOf(this), std::move(undo));
     undoManager->setActionName(actionName);
-}
-
-Block HYOutputDestinationManager::takeNewIdentities() {
-    std::vector<Block> ways;
-    for (const auto& output : toArray()) ways.push_back(output->takeNewIdentity());
-    return [ways] {
-        for (const Block& goBack : ways) goBack();
-    };
 }
 
 QVariantList HYOutputDestinationManager::dictionaryRepresentations() const {

@@ -55,9 +55,6 @@ public:
     // `index` is its place afterwards.
     void moveOutputDestination(const Ref<HYOutputDestination>& output, int index);
 
-    // Of all outputs; see HYOutputDestination.
-    Block takeNewIdentities();
-
     // With those of kinds that are not known here, at their places.
     QVariantList dictionaryRepresentations() const;
     // These replace the list, and tell of no single output that they add.

@@ -4,6 +4,8 @@
 #include "app/base/uikit/values/Addresses.h"
 #include "app/core/sources/SourceKind.h"
 #include "app/kinds/network/SrtConnection.h"
+#include "platform/data/KeptSecrets.h"
+#include "platform/data/Values.h"
 #include "platform/media/live/LiveStream.h"
 
 #include <QUrlQuery>
@@ -21,7 +23,7 @@ const bool added =
                                                     .iconType = "HYImageSRTType",
                                                     .helpText = "Receive a stream from an encoder over SRT."});
 
-const QString passphraseItem = QStringLiteral("srtSourcePassphrase");
+const QString passphraseKey = QStringLiteral("srtSourcePassphrase");
 
 Error refusal(const QString& text) {
     return Error::describing(QStringLiteral("com.nemba.velacast.srt"), 2, text);
@@ -44,6 +46,7 @@ const Fields HYSRTSource::fields{
      .min = 20,
      .max = 8000,
      .unit = "ms"},
+    {.key = "passphrase", .name = "Passphrase", .isStored = false},
     {.key = "srtStreamID", .apiKey = "stream-id", .name = "Stream ID", .description = "Names the stream."},
     {.key = "keepActive",
      .apiKey = "keep-active",
@@ -55,18 +58,25 @@ void HYSRTSource::setup() {
     NetworkSource::setup();
     nameFallback = QStringLiteral("SRT");
     setNumberedIcons(HYImageSRTType);
-    passphraseObservation_ =
-        passphrase.observe(this, [this](const QString& text) { secrets_.keep(passphraseItem, identifier(), text); });
 }
 
 Result<void> HYSRTSource::setupWithProperties(const QVariantMap& properties) {
-    passphrase = secrets_.read(passphraseItem, identifier());
+    const auto sealed = stringValue(properties[passphraseKey]);
+    // That of an older show lies among the user's secrets.
+    passphrase = sealed ? sealedPassphrase_.open(*sealed)[passphraseKey].toString()
+                        : KeptSecrets().read(passphraseKey, identifier());
     return NetworkSource::setupWithProperties(properties);
+}
+
+QVariantMap HYSRTSource::dictionaryRepresentation() const {
+    QVariantMap dictionary = NetworkSource::dictionaryRepresentation();
+    dictionary[passphraseKey] = sealedPassphrase_.seal({{passphraseKey, passphrase()}});
+    return dictionary;
 }
 
 void HYSRTSource::cleanup() {
     NetworkSource::cleanup();
-    secrets_.settle();
+    SealedTexts::settle();
 }
 
 Result<void> HYSRTSource::validateValueForKey(const QString& key, QVariant& value) {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "app/kinds/network/NetworkSource.h"
-#include "platform/data/KeptSecrets.h"
+#include "platform/data/SealedTexts.h"
 
 namespace vela {
 
@@ -14,7 +14,7 @@ public:
     Property<int> srtConnectionMode{this, "srtConnectionMode", Caller};
     Property<QString> srtHost{this, "srtHost"}, srtStreamID{this, "srtStreamID"};
     Property<int> srtPort{this, "srtPort", 9000}, srtLatency{this, "srtLatency", 120}; // ms
-    Property<QString> passphrase{this, "passphrase"}; // among the user's secrets, never in the show
+    Property<QString> passphrase{this, "passphrase"};                                  // sealed in the show
     Computed<bool> isCaller{
         this, "isCaller", {"srtConnectionMode"}, [this] { return srtConnectionMode() != Listener; }};
     static const Fields fields;
@@ -27,6 +27,7 @@ public:
     Result<void> performAction(const QString& action) override;
     Result<void> setupWithProperties(const QVariantMap& properties) override;
     Result<void> validateValueForKey(const QString& key, QVariant& value) override;
+    QVariantMap dictionaryRepresentation() const override;
     void cleanup() override;
 
 protected:
@@ -35,8 +36,7 @@ protected:
     QStringList connectionKeys() const override;
 
 private:
-    KeptSecrets secrets_;
-    Token passphraseObservation_;
+    SealedTexts sealedPassphrase_;
 };
 
 } // namespace vela

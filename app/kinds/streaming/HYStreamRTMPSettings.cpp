@@ -19,7 +19,8 @@ const Fields& HYStreamRTMPSettings::texts() {
          .storedKey = "broadcastServer",
          .undoName = undoName("BroadcastServerURL", "Change Public URL")},
         {.key = "streamKey", .undoName = undoName("StreamKey", "Change Stream Key")},
-        {.key = "username", .undoName = undoName("UserName", "Change User Name")}};
+        {.key = "username", .undoName = undoName("UserName", "Change User Name")},
+        {.key = "password", .undoName = undoName("Password", "Change Password"), .isStored = false}};
     return fields;
 }
 

@@ -6,7 +6,7 @@
 
 namespace vela {
 
-// Where one streaming service publishes. Its dictionaries hold neither key nor password: the service keeps those.
+// Where one streaming service publishes. Its dictionaries hold neither key nor password: the service seals those.
 class HYStreamRTMPSettings : public HYStreamContextProvider {
 public:
     // Both are null until they are set.
@@ -18,12 +18,6 @@ public:
     Property<QString> username{this, "username", ""};
     Property<QString> password{this, "password", "", &HYStreamRTMPSettings::serverDidChange};
     Property<bool> showPassword{this, "showPassword"};
-    // Has no value worth reading: its observers hear of each change of the five texts.
-    Computed<bool> diagnosticsNeedsUpdateForSettingsChange{
-        this,
-        "diagnosticsNeedsUpdateForSettingsChange",
-        {"ingestServerUrlString", "broadcastServerUrlString", "streamKey", "username", "password"},
-        [] { return false; }};
 
     bool areFullSettingsProvided() const;
     bool areRequiredSettingsProvided() const { return !ingestServerUrlString().isNull(); }

@@ -24,7 +24,6 @@ public:
     void outputDispatcherDidFinishWithError(HYOutputDispatcher& dispatcher, const Error& error) override;
 
     void restoreFromDictionaryRepresentation(const QVariantMap& dictionary) override;
-    Block takeNewIdentity() override { return streamSettings()->takeNewIdentity(); }
 
 protected:
     void setup() override;

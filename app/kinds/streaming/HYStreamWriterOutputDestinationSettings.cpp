@@ -33,9 +33,7 @@ const Fields& HYStreamWriterOutputDestinationSettings::fields() const {
 
 void HYStreamWriterOutputDestinationSettings::setup() {
     HYWriterOutputDestinationSettings::setup();
-    selectionToken_ = observe(this, "selectedStreamingService", New | Old, [this](const Change& change) {
-        selectionDidChange(change.old<Ref<HYStreamingService>>());
-    });
+    selectionToken_ = selectedStreamingService.observe(this, [this](const auto&) { selectionDidChange(); });
     streamingServices = HYStreamingServicesManager::shared().fetchNewAvailableStreamingServices();
     for (const auto& service : streamingServices()) service->setDelegate(refOf(this));
     selectedStreamingService = streamingServices().value(0);
@@ -48,12 +46,10 @@ void HYStreamWriterOutputDestinationSettings::cleanup() {
     streamingServices.clear();
 }
 
-void HYStreamWriterOutputDestinationSettings::selectionDidChange(const Ref<HYStreamingService>& before) {
+void HYStreamWriterOutputDestinationSettings::selectionDidChange() {
     absentSelection_.clear();
     const auto service = selectedStreamingService();
-    if (before && before != service) before->hasBeenDeselected();
     if (!service) return;
-    service->hasBeenSelected();
     service->setDelegate(refOf(this));
     service->streamAdvancedSettings->videoDataSettings->videoProvider = videoProvider();
 }
@@ -77,15 +73,12 @@ void HYStreamWriterOutputDestinationSettings::updateStreamingServices() {
         });
         if (!hasNamesake) absentServices_[service->identifier()] = service->dictionaryRepresentation();
     }
-    if (!now.contains(selected)) {
-        selectedStreamingService = now.value(0);
-        absentSelection_ = selected ? selected->uuidString() : QString();
+    QString selection = absentSelection_;
+    if (selected && !now.contains(selected)) {
+        selection = selected->uuidString();
+        selectedStreamingService = nullptr; // no other may take its place
     }
-    restoreServices(QVariantMap(absentServices_), absentSelection());
-}
-
-QString HYStreamWriterOutputDestinationSettings::absentSelection() const {
-    return ready() ? QString() : absentSelection_;
+    restoreServices(QVariantMap(absentServices_), selection);
 }
 
 bool HYStreamWriterOutputDestinationSettings::ready() const {
@@ -95,7 +88,7 @@ bool HYStreamWriterOutputDestinationSettings::ready() const {
 
 QString HYStreamWriterOutputDestinationSettings::summary() const {
     const auto service = selectedStreamingService();
-    if (!service) return QStringLiteral("?, ?");
+    if (!service) return QStringLiteral("Not signed in to the chosen account");
     return service->streamingServiceAccountName() + ", " +
            service->streamAdvancedSettings->advancedStreamSettingsDescription();
 }
@@ -114,50 +107,18 @@ QVariantMap HYStreamWriterOutputDestinationSettings::privacySensitiveDictionaryR
     return dictionaryWith(&HYStreamingService::privacySensitiveDictionaryRepresentation);
 }
 
-Block HYStreamWriterOutputDestinationSettings::takeNewIdentity() {
-    std::vector<Block> ways;
-    for (const auto& service : streamingServices()) ways.push_back(service->takeNewUUID());
-    ways.push_back([this, services = absentServices_, selection = absentSelection_] {
-        absentServices_ = services;
-        absentSelection_ = selection;
-    });
-    StreamSecrets secrets;
-    for (QVariant& entry : absentServices_) {
-        QVariantMap stored = entry.toMap();
-        const QString before = stored[HYStreamingService::uuidKey].toString();
-        if (before.isEmpty()) continue;
-        const QString uuid = HYStreamingService::newUUIDString();
-        for (const QString& item : {StreamSecrets::password, StreamSecrets::streamKey, StreamSecrets::server})
-            secrets.keep(item, uuid, secrets.read(item, before));
-        if (absentSelection_ == before) absentSelection_ = uuid;
-        stored[HYStreamingService::uuidKey] = uuid;
-        entry = stored;
-    }
-    return [self = refOf(this), ways] {
-        for (const Block& goBack : ways) goBack();
-    };
-}
-
 QVariantMap HYStreamWriterOutputDestinationSettings::dictionaryWith(
     const std::function<QVariantMap(const HYStreamingService&)>& dictionaryOf) const {
     QVariantMap dictionary = HYWriterOutputDestinationSettings::dictionaryRepresentation();
-    const auto selected = selectedStreamingService();
-    if (!selected) return dictionary;
     showStates().save(*this, dictionary);
 
     QVariantMap entries;
     for (const auto& service : streamingServices()) entries[service->identifier()] = dictionaryOf(*service);
-    // A custom server that is not in use is forgotten.
-    if (!std::dynamic_pointer_cast<HYCustomStreamingService>(selected)) {
-        const auto blank = make<HYCustomStreamingService>();
-        blank->streamAdvancedSettings->setDelegate(selected->delegate());
-        entries[blank->identifier()] = dictionaryOf(*blank);
+    if (const auto selected = selectedStreamingService()) {
+        entries[selected->identifier()] = dictionaryOf(*selected); // last, as two accounts of one name share that
+        dictionary[selectionKey] = selected->uuidString();
     }
-    // Last, since two accounts of one name have one identifier.
-    const QVariantMap ofSelected = dictionaryOf(*selected);
-    entries[selected->identifier()] = ofSelected;
     dictionary[servicesKey] = entries;
-    dictionary[selectionKey] = ofSelected[HYStreamingService::uuidKey];
     return dictionary;
 }
 
@@ -166,7 +127,7 @@ QVariantMap HYStreamWriterOutputDestinationSettings::withAbsentServices(QVariant
     QVariantMap entries = absentServices_;
     entries.insert(dictionary[servicesKey].toMap());
     dictionary[servicesKey] = entries;
-    if (const QString selection = absentSelection(); !selection.isEmpty()) dictionary[selectionKey] = selection;
+    if (!absentSelection_.isEmpty()) dictionary[selectionKey] = absentSelection_;
     return dictionary;
 }
 
@@ -175,7 +136,9 @@ void HYStreamWriterOutputDestinationSettings::restoreWithDictionary(const QVaria
     showStates().restore(*this, dictionary);
 
     if (const auto entries = mapValue(dictionary[servicesKey])) {
-        if (const auto selection = stringValue(dictionary[selectionKey])) restoreServices(*entries, *selection);
+        const auto selection = stringValue(dictionary[selectionKey]);
+        if (!selection) selectedStreamingService = nullptr;
+        restoreServices(*entries, selection.value_or(QString()));
     } else if (const auto identifier = stringValue(dictionary["serviceContainingAccountData"])) {
         const auto older = mapValue(dictionary["serviceSettingsContainingAccountData"]).value_or(QVariantMap());
         if (const auto service = restoreService(*identifier, older[*identifier])) selectedStreamingService = service;
@@ -194,10 +157,12 @@ void HYStreamWriterOutputDestinationSettings::restoreServices(const QVariantMap&
     const bool isAbsent = std::ranges::any_of(absentServices_, [&](const QVariant& entry) {
         return stringValue(entry.toMap()[HYStreamingService::uuidKey]) == selection;
     });
-    absentSelection_ = isAbsent ? selection : QString();
+    if (!isAbsent) return;
+    selectedStreamingService = nullptr;
+    absentSelection_ = selection;
 }
 
-// Only the first of that identifier: two services of one UUID would write over each other's secrets.
+// Only the first of that identifier: two services of one UUID could not be told apart.
 Ref<HYStreamingService> HYStreamWriterOutputDestinationSettings::restoreService(const QString& identifier,
                                                                                 const QVariant& entry) {
     const auto stored = mapValue(entry);

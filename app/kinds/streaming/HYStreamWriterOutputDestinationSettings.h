@@ -12,9 +12,10 @@ public:
     void cleanup() override;
 
     ListProperty<Ref<HYStreamingService>> streamingServices{this, "streamingServices"}; // the custom server first
+    // Null while the account of the one that was chosen is absent, until that is added again or the user chooses
+    // another.
     Property<Ref<HYStreamingService>> selectedStreamingService{this, "selectedStreamingService"};
-    // After a change of the accounts. When that of the selected service is gone, the custom server is selected until
-    // the account is added again.
+    // After a change of the accounts.
     void updateStreamingServices();
 
     Property<bool> shouldSelectedStreamingServiceAutomaticallyReconnect{
@@ -30,8 +31,6 @@ public:
 
     QVariantMap dictionaryRepresentation() const override;
     QVariantMap privacySensitiveDictionaryRepresentation() const;
-    // Also that of services whose account is absent. See the output's.
-    Block takeNewIdentity();
     // What was stored for accounts that this user doesn't have is kept, and taken up when one of them is added.
     void restoreWithDictionary(const QVariantMap& dictionary) override;
 
@@ -49,16 +48,13 @@ protected:
 
 private:
     QVariantMap dictionaryWith(const std::function<QVariantMap(const HYStreamingService&)>& dictionaryOf) const;
-    void selectionDidChange(const Ref<HYStreamingService>& before);
+    void selectionDidChange();
     void restoreServices(const QVariantMap& entries, const QString& selection);
     Ref<HYStreamingService> restoreService(const QString& identifier, const QVariant& entry);
     QVariantMap withAbsentServices(QVariantMap dictionary) const;
-    // The UUID of an absent service that was selected, until there is another that can be streamed to.
-    QString absentSelection() const;
-
     Token selectionToken_;
     QVariantMap absentServices_; // by identifier, as stored
-    QString absentSelection_;
+    QString absentSelection_;    // the UUID of that which was chosen
 };
 
 } // namespace vela

@@ -1,5 +1,6 @@
 #include "platform/data/Files.h"
 #include "platform/data/Folders.h"
+#include "platform/data/SealedTexts.h"
 #include "platform/data/SecretService.h"
 #include "platform/data/Secrets.h"
 #include "platform/testing/Testing.h"
@@ -83,6 +84,26 @@ TEST(SecretFile, SurvivesAKillDuringWriting) {
         EXPECT_TRUE(secret ? secret->size() == 2000 : isMissing(secret.error()))
             << qPrintable(secret.error().localizedDescription());
     }
+}
+
+TEST(SealedTexts, AreReadableHereOnlyAndStayAsTheyAreUntilTheyChange) {
+    SealedTexts first, second;
+    EXPECT_EQ(first.seal({{"key", ""}}), "");
+    const QString sealed = first.seal({{"key", "hunter2"}, {"none", ""}}, "rtmp://h");
+    EXPECT_EQ(first.seal({{"key", "hunter2"}}, "rtmp://h"), sealed);
+    EXPECT_EQ(second.open(sealed, "rtmp://h"), (QVariantMap{{"key", "hunter2"}}));
+    EXPECT_EQ(second.seal({{"key", "hunter2"}}, "rtmp://h"), sealed);
+    EXPECT_NE(second.seal({{"key", "hunter3"}}, "rtmp://h"), sealed);
+    EXPECT_EQ(first.seal({{"key", "a"}}).size(), first.seal({{"key", "much longer"}}).size());
+
+    const QString ofAnotherUser = "0123" + sealed;
+    QString changed = sealed;
+    changed[changed.size() - 9] = changed[changed.size() - 9] == 'A' ? 'B' : 'A';
+    for (const QString& foreign : {ofAnotherUser, changed, QString("nonsense")}) {
+        EXPECT_EQ(second.open(foreign, "rtmp://h"), QVariantMap());
+        EXPECT_EQ(second.seal({}, "rtmp://h"), foreign);
+    }
+    EXPECT_EQ(second.open(sealed, "rtmp://other"), QVariantMap());
 }
 
 // A bus of its own with a key ring on it.

@@ -43,13 +43,9 @@ struct ReelOutput : HYWriterOutputDestination {
         stopRun([](auto&) {});
     }
     void restoreActivity() override { ++restored; }
-    Block takeNewIdentity() override {
-        ++identitiesTaken;
-        return [] {};
-    }
 
     const Ref<ReelWriter> reel = make<ReelWriter>();
-    int restored = 0, identitiesTaken = 0;
+    int restored = 0;
 };
 
 namespace {
@@ -81,17 +77,6 @@ struct Commands : testing::DocumentTest {
         return spinUntil([&] { return output.reel->samples > 1; }, 30000);
     }
 };
-
-TEST_F(Commands, OutputsOfAShowFromATemplateAreItsOwn) {
-    const auto show = smallShow();
-    addReel(*show, "Reel", false);
-    const QUrl target = QUrl::fromLocalFile(folder.filePath("Desk.hytemplate"));
-    ASSERT_TRUE(show->saveAsTemplateToDestinationURL(target, {}));
-    const auto made = await([&](auto done) { controller.newDocumentWithTemplateURL(target, {}, done); });
-    const auto reel = std::dynamic_pointer_cast<ReelOutput>(made->outputDestinationManager->toArray().value(0));
-    ASSERT_TRUE(reel);
-    EXPECT_EQ(reel->identitiesTaken, 1);
-}
 
 TEST_F(Commands, TheShowTakesItsOutputsAndLayersAlong) {
     const auto show = smallShow();

@@ -68,8 +68,7 @@ public:
 
 protected:
     void setup() override;
-    void readSecrets() final {}
-    void keepSecrets() final {}
+    bool isSetByUser() const final { return false; }
 
     virtual void prepare(bool isReconnect, Prepared done) = 0;
     // The connection is lost, and another will be tried.

@@ -4,7 +4,7 @@
 
 namespace vela {
 
-// Any RTMP or RTMPS server that the user names. Its password is kept only while it is the selected service.
+// Any RTMP or RTMPS server that the user names.
 class HYCustomStreamingService : public HYStreamingService {
 public:
     QString name() const override { return QStringLiteral("Custom RTMP Server"); }
@@ -12,22 +12,10 @@ public:
     QString sortKey() const override { return QStringLiteral("A"); }
     bool enabled() const override { return true; }
 
-    void hasBeenSelected() override;
-    void hasBeenDeselected() override;
     bool readyForStreaming() const override { return !streamRTMPSettings->ingestServerUrlString().isEmpty(); }
     QStringList keyPathsAffecting(const QString& key) const override;
     void prepareForStreamingAutomaticReconnect(bool, std::function<void(bool)> done) override { done(true); }
     void endStreamWithPendingReconnect(bool, std::function<void(const Error&)> done) override { done({}); }
-
-protected:
-    void readSecrets() override;
-    void keepSecrets() override;
-
-private:
-    void savePasswordToKeychain() { secrets_.keep(StreamSecrets::password, uuidString, streamRTMPSettings->password); }
-    void deletePasswordFromKeychain() { secrets_.keep(StreamSecrets::password, uuidString, {}); }
-
-    bool isSelected_ = false;
 };
 
 } // namespace vela

@@ -6,6 +6,7 @@
 #include "app/core/undo/HYUndoManager.h"
 #include "libs/accounts/NMAccountManager.h"
 #include "libs/foundation/BundleInformation.h"
+#include "platform/data/KeptSecrets.h"
 #include "platform/data/Values.h"
 #include "platform/ui/Alert.h"
 
@@ -17,6 +18,11 @@ namespace vela {
 namespace {
 
 const QString technicalDataKey = QStringLiteral("streamServiceSettingsTechnicalData");
+const QString sealedSecretsKey = QStringLiteral("sealedSecrets");
+
+const QString keySecret = QStringLiteral("streamServicesStreamKey");
+const QString passwordSecret = QStringLiteral("streamServicesPassword");
+const QString serverSecret = QStringLiteral("streamServicesServer"); // an address with a secret in it
 
 QVariantMap merged(QVariantMap first, const QVariantMap& second) {
     first.insert(second);
@@ -40,28 +46,12 @@ void showSoon(
 
 } // namespace
 
-QString HYStreamingService::newUUIDString() {
-    return QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
-}
-
-Block HYStreamingService::takeNewUUID() {
-    const QString before = uuidString;
-    uuidString = newUUIDString();
-    keepSecrets();
-    return [self = refOf(this), before] { self->uuidString = before; };
-}
-
 HYStreamingService::HYStreamingService(Ref<NMAccount> account) : account(std::move(account)) {
-    uuidString.storeSilently(newUUIDString());
-}
-
-void HYStreamingService::setup() {
-    followSecrets();
+    uuidString.storeSilently(QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper());
 }
 
 void HYStreamingService::cleanup() {
-    secretsToken_.reset();
-    secrets_.settle();
+    SealedTexts::settle();
     streamAdvancedSettings->cleanup();
     streamRTMPSettings->removeKVOObservers();
     if (const auto undoManager = streamRTMPSettings->undoManager())
@@ -107,10 +97,13 @@ QString HYStreamingService::ensureRTMPS(const QString& url) {
 }
 
 QVariantMap HYStreamingService::dictionaryRepresentation() const {
-    return {{technicalDataKey, merged(streamRTMPSettings->dictionaryRepresentation(),
-                                      streamAdvancedSettings->dictionaryRepresentation())},
-            {uuidKey, uuidString()},
-            {"submitPublicURL", submitPublicURL()}};
+    QVariantMap dictionary{{technicalDataKey, merged(streamRTMPSettings->dictionaryRepresentation(),
+                                                     streamAdvancedSettings->dictionaryRepresentation())},
+                           {uuidKey, uuidString()},
+                           {"submitPublicURL", submitPublicURL()}};
+    if (isSetByUser())
+        dictionary[sealedSecretsKey] = sealedSecrets_.seal(secrets(), streamRTMPSettings->ingestServerWithoutSecrets());
+    return dictionary;
 }
 
 QVariantMap HYStreamingService::privacySensitiveDictionaryRepresentation() const {
@@ -122,15 +115,15 @@ QVariantMap HYStreamingService::privacySensitiveDictionaryRepresentation() const
 void HYStreamingService::restoreWithDictionary(const QVariantMap& dictionary) {
     const QVariantMap technicalData =
         mapValue(dictionary[technicalDataKey]).value_or(mapValue(dictionary["settings"]).value_or(QVariantMap()));
-    secretsToken_.reset();
     if (const auto stored = stringValue(dictionary[uuidKey])) uuidString = *stored;
     if (const auto stored = boolValue(dictionary["submitPublicURL"])) submitPublicURL = *stored;
     streamRTMPSettings->restorePropertyValuesToDefaultValues();
     streamRTMPSettings->restoreWithDictionary(technicalData);
     streamAdvancedSettings->restoreWithDictionary(technicalData);
-    readSecrets();
-    keepSecrets(); // those that an older show had in it
-    followSecrets();
+    if (!isSetByUser()) return;
+    const auto sealed = stringValue(dictionary[sealedSecretsKey]);
+    takeSecrets(sealed ? sealedSecrets_.open(*sealed, streamRTMPSettings->ingestServerUrlString)
+                       : secretsOfOlderShow());
 }
 
 void HYStreamingService::countChoice() const {
@@ -138,28 +131,32 @@ void HYStreamingService::countChoice() const {
     if (const auto show = context ? context->document() : nullptr) show->undo->updateChangeCountWithNonUndoableChange();
 }
 
-void HYStreamingService::followSecrets() {
-    secretsToken_ =
-        streamRTMPSettings->diagnosticsNeedsUpdateForSettingsChange.observe(this, [this](bool) { keepSecrets(); });
+QVariantMap HYStreamingService::secrets() const {
+    const auto settings = streamRTMPSettings();
+    const QString server = settings->ingestServerUrlString;
+    return {{keySecret, settings->streamKey()},
+            {passwordSecret, settings->password()},
+            {serverSecret, server == settings->ingestServerWithoutSecrets() ? QString() : server}};
 }
 
-void HYStreamingService::readSecrets() {
+void HYStreamingService::takeSecrets(const QVariantMap& secrets) {
     const auto settings = streamRTMPSettings();
-    const QString key = secrets_.read(StreamSecrets::streamKey, uuidString);
-    if (settings->streamKey().isEmpty()) settings->streamKey = key;
+    if (settings->streamKey().isEmpty()) settings->streamKey = secrets[keySecret].toString();
+    settings->password = secrets[passwordSecret].toString();
 
-    const QString saved = settings->ingestServerUrlString, whole = secrets_.read(StreamSecrets::server, uuidString);
+    const QString saved = settings->ingestServerUrlString, whole = secrets[serverSecret].toString();
     if (whole.isEmpty()) return;
     settings->ingestServerUrlString = whole;
-    // Another address may have been typed after the show was saved.
+    // That of an older show may belong to an address that was typed later, and not saved.
     if (settings->ingestServerWithoutSecrets() != saved) settings->ingestServerUrlString = saved;
 }
 
-void HYStreamingService::keepSecrets() {
-    const auto settings = streamRTMPSettings();
-    const QString server = settings->ingestServerUrlString;
-    secrets_.keep(StreamSecrets::streamKey, uuidString, settings->streamKey);
-    secrets_.keep(StreamSecrets::server, uuidString, server == settings->ingestServerWithoutSecrets() ? "" : server);
+// Once they lay under the service's name among the user's secrets. They stay there for other copies of the show.
+QVariantMap HYStreamingService::secretsOfOlderShow() const {
+    QVariantMap secrets;
+    for (const QString& item : {keySecret, passwordSecret, serverSecret})
+        secrets[item] = KeptSecrets().read(item, uuidString);
+    return secrets;
 }
 
 void HYStreamingService::countLoading(int change) {

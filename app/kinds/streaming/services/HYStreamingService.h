@@ -1,8 +1,8 @@
 #pragma once
 
 #include "app/kinds/streaming/HYStreamRTMPSettings.h"
-#include "app/kinds/streaming/services/StreamSecrets.h"
 #include "app/kinds/writers/encoders/HYAVEncoderSettings.h"
+#include "platform/data/SealedTexts.h"
 
 namespace vela {
 
@@ -27,10 +27,7 @@ public:
     virtual bool enabled() const; // while somebody is signed in to its platform
     bool removeable() const { return false; }
     QString streamingServiceAccountName() const;
-    Property<QString> uuidString{this, "uuidString"}; // also names its secrets
-    static QString newUUIDString();
-    // Copies its secrets, so that two shows can change theirs. The block goes back to the old ones.
-    Block takeNewUUID();
+    Property<QString> uuidString{this, "uuidString"}; // among the services of its output; copies have the same
     static inline const QString uuidKey = QStringLiteral("streamServiceUUID"); // in its dictionary
 
     // ---- Settings. Both objects stay the same for good.
@@ -43,18 +40,16 @@ public:
     Ref<HYOutputDestinationContextProvider> delegate() const { return streamRTMPSettings->delegate(); }
     void setDelegate(const HYStreamContextProvider::Delegate& delegate);
 
+    // Has key and password in it, sealed.
     QVariantMap dictionaryRepresentation() const override;
     QVariantMap privacySensitiveDictionaryRepresentation() const override;
-    // Waits for the secrets.
+    // Waits for the user's secrets.
     void restoreWithDictionary(const QVariantMap& dictionary) override;
     // Makes the show edited, after a choice of the user's that is saved but can't be undone.
     void countChoice() const;
 
     // ---- For the output
 
-    virtual void hasBeenSelected() {}
-    // Another one was chosen. The end of the output or of the show is no such occasion.
-    virtual void hasBeenDeselected() {}
     // Observed by this name: a service names what it follows in `keyPathsAffecting`.
     virtual bool readyForStreaming() const = 0;
     // Fills the RTMP settings before each connection. The handlers of both are called once, on any thread.
@@ -82,17 +77,16 @@ public:
     QVariant valueForUndefinedKey(const QString& key) const override;
 
 protected:
-    void setup() override;
-    // After a restore; and after each change of the RTMP settings.
-    virtual void readSecrets();
-    virtual void keepSecrets();
-    StreamSecrets secrets_;
+    // Whether server, key and password are what the user typed, and not what a platform names for each stream.
+    virtual bool isSetByUser() const { return true; }
 
 private:
-    void followSecrets();
+    QVariantMap secrets() const;
+    void takeSecrets(const QVariantMap& secrets);
+    QVariantMap secretsOfOlderShow() const;
     void countLoading(int change);
 
-    Token secretsToken_;
+    SealedTexts sealedSecrets_;
 };
 
 } // namespace vela

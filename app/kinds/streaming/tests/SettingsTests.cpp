@@ -2,11 +2,14 @@
 #include "app/kinds/streaming/services/HYStreamFMLEParser.h"
 #include "app/kinds/streaming/services/PublicURLSubmission.h"
 #include "libs/networking/NMOnlineDefaults.h"
+#include "platform/data/Json.h"
+#include "platform/data/KeptSecrets.h"
 #include "platform/testing/LocalServer.h"
 #include "platform/ui/Alert.h"
 
 #include <QApplication>
 #include <QJsonDocument>
+#include <QStringEncoder>
 #include <QTemporaryFile>
 #include <future>
 
@@ -17,10 +20,13 @@ struct StreamSettings : StreamTest {
     // Closes the output and reads it again; answers what was saved.
     QString reopen() {
         const QVariantList saved = outputs->dictionaryRepresentations();
+        open(saved);
+        return QJsonDocument::fromVariant(saved).toJson();
+    }
+    void open(const QVariantList& saved) {
         UndoDisabled undoDisabled(show->undo);
         outputs->restoreWithDictionaryRepresentations(saved);
         output = std::static_pointer_cast<Output>(outputs->toArray()[0]);
-        return QJsonDocument::fromVariant(saved).toJson();
     }
 };
 
@@ -46,7 +52,7 @@ TEST(RTMPSettings, BuildsTheAddressToPublishTo) {
     EXPECT_EQ(HYStreamingService::ensureRTMPS("rtmps://h/a"), "rtmps://h/a");
 }
 
-TEST_F(StreamSettings, SecretsComeBackButAreNeverSaved) {
+TEST_F(StreamSettings, SecretsComeBackButCanNotBeReadInTheShow) {
     const struct {
         QString server, key, password, savedServer;
     } cases[] = {{"rtmp://h:19/live/a", "secret1", "secret2", "rtmp://h:19/live/a"},
@@ -74,22 +80,50 @@ TEST_F(StreamSettings, SecretsComeBackButAreNeverSaved) {
     }
 }
 
-TEST_F(StreamSettings, ACopyOfTheShowHasAKeyOfItsOwn) {
+TEST_F(StreamSettings, EachSavedShowHasTheKeysThatItWasSavedWith) {
     rtmp()->ingestServerUrlString = "rtmp://h/live";
-    rtmp()->streamKey = "first";
-    const Block goBack = outputs->takeNewIdentities();
-    const QVariantList copy = outputs->dictionaryRepresentations();
-    goBack();
-    rtmp()->streamKey = "second";
-    reopen();
-    EXPECT_EQ(rtmp()->streamKey(), "second");
-    UndoDisabled undoDisabled(show->undo);
-    outputs->restoreWithDictionaryRepresentations(copy);
-    output = std::static_pointer_cast<Output>(outputs->toArray()[0]);
-    EXPECT_EQ(rtmp()->streamKey(), "first");
+    rtmp()->streamKey = "of the event";
+    rtmp()->password = "secret";
+    const QVariantList event = outputs->dictionaryRepresentations();
+    EXPECT_EQ(outputs->dictionaryRepresentations(), event);
+    rtmp()->streamKey = "of the rehearsal";
+    rtmp()->password = "";
+    const QVariantList rehearsal = outputs->dictionaryRepresentations();
+    rtmp()->streamKey = "never saved";
+    for (const auto& [saved, key, password] : {std::tuple(event, "of the event", "secret"),
+                                               {rehearsal, "of the rehearsal", ""},
+                                               {event, "of the event", "secret"}}) {
+        open(saved);
+        EXPECT_EQ(rtmp()->streamKey(), key);
+        EXPECT_EQ(rtmp()->password(), password);
+    }
 }
 
-TEST_F(StreamSettings, TheKeyOfAnOlderShowMovesToTheSecrets) {
+TEST_F(StreamSettings, TheKeyGoesToNoServerThatSomebodyElseWroteIntoTheShow) {
+    rtmp()->ingestServerUrlString = "rtmp://h/live";
+    rtmp()->streamKey = "secret";
+    const QByteArray saved = *writeJson(outputs->dictionaryRepresentations());
+    open(readJson(QByteArray(saved).replace("rtmp://h/live", "rtmp://other/live"))->toList());
+    EXPECT_EQ(rtmp()->ingestServerUrlString(), "rtmp://other/live");
+    EXPECT_EQ(rtmp()->streamKey(), "");
+    open(readJson(saved)->toList());
+    EXPECT_EQ(rtmp()->streamKey(), "secret");
+}
+
+TEST_F(StreamSettings, TheSecretsOfAnOlderShowAreFound) {
+    const auto service = settings()->selectedStreamingService();
+    rtmp()->ingestServerUrlString = "rtmp://h/live";
+    QVariantMap stored = service->dictionaryRepresentation();
+    stored.remove("sealedSecrets");
+    KeptSecrets secrets;
+    secrets.keep("streamServicesStreamKey", service->uuidString, "key");
+    secrets.keep("streamServicesPassword", service->uuidString, "password");
+    service->restoreWithDictionary(stored);
+    EXPECT_EQ(rtmp()->streamKey(), "key");
+    EXPECT_EQ(rtmp()->password(), "password");
+}
+
+TEST_F(StreamSettings, TheKeyInAnOlderShowIsSealed) {
     const QString custom = "com.nemba.velaCast.streaming.rtmp";
     const QVariantMap values{
         {"server", "rtmp://h/live"}, {"streamKey", "secret"}, {"username", 5}, {"videoDataRate", 9}};
@@ -119,9 +153,11 @@ TEST_F(StreamSettings, EditsAreUndoneAndTheReadinessFollows) {
     EXPECT_EQ(output->liveState(), HYLiveState::Preview);
     rtmp()->streamKey = "key";
     settings()->shouldSelectedStreamingServiceAutomaticallyReconnect = false;
-    rtmp()->password = "is no step";
+    rtmp()->password = "password";
     rtmp()->leaveUndoToOwner({"username"});
     rtmp()->username = "nor is this";
+    show->undoManager()->undo();
+    EXPECT_EQ(rtmp()->password(), "");
     for (int i = 0; i < 3; ++i) show->undoManager()->undo();
     EXPECT_TRUE(settings()->shouldSelectedStreamingServiceAutomaticallyReconnect());
     EXPECT_EQ(output->liveState(), HYLiveState::Off);
@@ -140,13 +176,9 @@ TEST_F(StreamSettings, RemoteControlSeesMasksAndMayWriteThemBack) {
 
 TEST_F(StreamSettings, ServicesFollowTheAccounts) {
     EXPECT_EQ(services.unAvailableStreamingServiceTypes().size(), 1);
-    rtmp()->ingestServerUrlString = "rtmp://forgotten/live";
+    rtmp()->ingestServerUrlString = "rtmp://h/live";
     rtmp()->password = "secret";
-    const QString customUUID = settings()->selectedStreamingService->uuidString;
-    const auto password = [&] { return StreamSecrets().read(StreamSecrets::password, customUUID); };
-    EXPECT_EQ(password(), "secret");
     const auto ann = selectPlatform();
-    EXPECT_EQ(password(), "");
     EXPECT_EQ(ann->streamingServiceAccountName(), "Slow - ann");
     EXPECT_TRUE(services.unAvailableStreamingServiceTypes().isEmpty());
 
@@ -158,12 +190,15 @@ TEST_F(StreamSettings, ServicesFollowTheAccounts) {
     EXPECT_EQ(settings()->streamingServices.at(1), ann);
     EXPECT_EQ(settings()->streamingServices.at(2)->delegate(), settings());
     EXPECT_EQ(ann->streamingServiceAccountName(), "Slow - ann ( A-123456 )");
-    EXPECT_FALSE(reopen().contains("forgotten"));
+    reopen();
     EXPECT_EQ(rtmp()->username(), "of the selected one");
+    const auto custom = settings()->streamingServices.at(0)->streamRTMPSettings();
+    EXPECT_EQ(custom->ingestServerUrlString(), "rtmp://h/live"); // though another was in use
+    EXPECT_EQ(custom->password(), "secret");
 
     accounts.clear();
     settings()->updateStreamingServices();
-    EXPECT_EQ(settings()->selectedStreamingService->name(), "Custom RTMP Server");
+    EXPECT_FALSE(output->isReadyToGoLive());                      // though the custom server is
     accounts = {accountOf(SlowPlatform::provider, "ann", "new")}; // as one does to sign in again
     settings()->updateStreamingServices();
     EXPECT_EQ(rtmp()->username(), "of the selected one");
@@ -203,12 +238,13 @@ TEST_F(StreamSettings, AShowThatIsSavedWithoutItsAccountKeepsWhatWasSetForIt) {
         };
         accounts.clear();
         for (int times = 0; times < 2; ++times) reopen();
-        EXPECT_EQ(settings()->selectedStreamingService->name(), "Custom RTMP Server");
+        EXPECT_FALSE(settings()->selectedStreamingService());
         EXPECT_TRUE(isTakenUp());
 
         accounts.clear();
         reopen();
-        rtmp()->ingestServerUrlString = "rtmp://h/live"; // the user streams to this meanwhile
+        settings()->selectedStreamingService = settings()->streamingServices.at(0); // the user's choice meanwhile
+        rtmp()->ingestServerUrlString = "rtmp://h/live";
         rtmp()->streamKey = "key";
         reopen();
         EXPECT_FALSE(isTakenUp());
@@ -289,14 +325,22 @@ TEST_F(StreamSettings, AProfileFillsInTheCustomServer) {
                                "<output><rtmp><url>rtmp://h/<!-- -->live</url><stream>a&amp;b</stream></rtmp></output>"
                                "</flashmedialiveencoder_profile>";
     rtmp()->password = "of another server";
+    rtmp()->broadcastServerUrlString = "http://another.server";
     const auto parsed = parseProfile(profile);
     ASSERT_TRUE(parsed);
     parsed->applyTo(*settings()->selectedStreamingService());
     EXPECT_EQ(rtmp()->createRTMPUrlWithVideoDataRateValue(1), QUrl("rtmp://h:1935/live/a&b"));
     EXPECT_EQ(output->summaryText(), "Custom RTMP Server, H.264 160 x 90 @ ~800 kBit/s, AAC @ 160 kBit/s ");
     EXPECT_EQ(parsed->videoKeyFrameInterval, 4);
+    EXPECT_EQ(rtmp()->broadcastServerUrlString(), "");
 
-    EXPECT_EQ(parseProfile(QByteArray(profile).replace("_profile", "_other"))->server, "");
+    parseProfile("<flashmedialiveencoder_profile/>")->applyTo(*settings()->selectedStreamingService());
+    EXPECT_EQ(rtmp()->ingestServerUrlString(), "rtmp://h/live");
+    EXPECT_FALSE(parseProfile(QByteArray(profile).replace("_profile", "_other")));
+    QStringEncoder utf16(QStringConverter::Utf16, QStringConverter::Flag::WriteBom);
+    const QByteArray claim = R"(<?xml version="1.0" encoding="UTF-16"?>)" + profile;
+    for (const QByteArray& each : {claim, QByteArray(utf16(QString(claim)))})
+        EXPECT_EQ(parseProfile(each).valueOr({}).server, "rtmp://h/live");
     EXPECT_FALSE(parseProfile(profile.chopped(9)));
     EXPECT_FALSE(parseProfile(std::nullopt));
 }

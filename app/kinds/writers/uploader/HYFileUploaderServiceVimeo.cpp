@@ -7,6 +7,7 @@
 #include "libs/accounts/web/WebServices.h"
 #include "libs/foundation/Paths.h"
 #include "platform/data/Json.h"
+#include "platform/data/KeptSecrets.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/data/Values.h"
 #include "platform/threads/Log.h"
@@ -18,7 +19,7 @@ namespace vela {
 
 namespace {
 
-const QString passwordItem = QStringLiteral("fileUploaderVideoPassword");
+const QString passwordKey = QStringLiteral("fileUploaderVideoPassword");
 constexpr int transferFailed = -7;
 
 Ref<NMAccount> vimeoAccountFor(const QString& uuid) {
@@ -36,6 +37,7 @@ void HYFileUploaderServiceVimeo::setup() {
 const Fields& HYFileUploaderServiceVimeo::fields() const {
     static const Fields own{{.key = "listingOption", .name = "Listing", .min = 0, .max = 4, .storedKey = "listing"},
                             {.key = "downloadOption", .name = "Download Option", .min = 0, .max = 2},
+                            {.key = "videoPassword", .name = "Video Password", .isStored = false},
                             {.key = "videoTitle", .name = "Video Title", .storedKey = "title"},
                             {.key = "videoDescription", .name = "Video Description", .storedKey = "description"}};
     return own;
@@ -61,23 +63,23 @@ void HYFileUploaderServiceVimeo::copyViewLinkToPasteboard() const {
 
 // ---- Saving and remote control
 
-void HYFileUploaderServiceVimeo::keepPassword() {
-    secrets_.keep(passwordItem, owner_, videoPassword);
-}
-
 QVariantMap HYFileUploaderServiceVimeo::dictionaryRepresentation() const {
     QVariantMap dictionary = HYFileUploaderService::dictionaryRepresentation();
     if (!accountUUID_().isEmpty()) dictionary[accountKey] = accountUUID_();
+    dictionary[passwordKey] = sealedPassword_.seal({{passwordKey, videoPassword()}});
     return dictionary;
 }
 
 void HYFileUploaderServiceVimeo::restoreFromDictionaryRepresentation(const QVariantMap& dictionary) {
-    videoPassword.storeSilently(secrets_.read(passwordItem, owner_));
+    const auto sealed = stringValue(dictionary[passwordKey]);
+    videoPassword =
+        sealed ? sealedPassword_.open(*sealed)[passwordKey].toString() : KeptSecrets().read(passwordKey, owner_);
     updateWithApiRepresentation(dictionary);
 }
 
 QVariantMap HYFileUploaderServiceVimeo::apiRepresentation() const {
     QVariantMap attributes = dictionaryRepresentation();
+    attributes.remove(passwordKey);
     if (isUploading()) attributes["uploadProgress"] = fractionCompleted();
     if (!viewLink().isEmpty()) attributes["viewLink"] = viewLink();
     return attributes;

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "app/kinds/writers/uploader/HYFileUploaderService.h"
-#include "platform/data/KeptSecrets.h"
+#include "platform/data/SealedTexts.h"
 #include "platform/net/HttpClient.h"
 
 namespace vela {
@@ -16,14 +16,14 @@ public:
     enum Listing { DefaultListing, Anybody, Unlisted, Nobody, Password };
     enum Download { DefaultDownload, DownloadAllowed, DownloadRefused };
 
-    // The password lies among the user's secrets under the owner's name, never in a show.
+    // In older shows the password lies among the user's secrets, under the owner's name.
     explicit HYFileUploaderServiceVimeo(const QString& owner) : owner_(owner) {}
 
     // Null while it is not among the user's accounts; its UUID is saved all the same.
     Ref<NMAccount> vimeoAccount() const;
     Property<QString> videoTitle{this, "videoTitle", ""}; // empty: the name of the file
     Property<QString> videoDescription{this, "videoDescription", "Video uploaded by velaCast"};
-    Property<QString> videoPassword{this, "videoPassword", "", &HYFileUploaderServiceVimeo::keepPassword};
+    Property<QString> videoPassword{this, "videoPassword", ""}; // sealed in the show
     Property<int> listingOption{this, "listingOption"}, downloadOption{this, "downloadOption"};
     Computed<bool> isPasswordFieldHidden{
         this, "isPasswordFieldHidden", {"listingOption"}, [this] { return listingOption() != Password; }};
@@ -40,7 +40,7 @@ public:
     void restoreFromDictionaryRepresentation(const QVariantMap& dictionary) override;
     QVariantMap apiRepresentation() const override;
     void updateWithApiRepresentation(const QVariantMap& attributes) override;
-    void cleanUp() override { secrets_.settle(); }
+    void cleanUp() override { SealedTexts::settle(); }
 
 protected:
     void setup() override;
@@ -48,7 +48,6 @@ protected:
     void cancelUploadTask() override { task_.cancel(); }
 
 private:
-    void keepPassword();
     QVariantMap creationParameters(const QString& path, qint64 size) const;
     void didCreate(const Result<HttpAnswer>& answer, const QString& path, qint64 size);
     void transfer(const QUrl& link, const QString& path, qint64 size);
@@ -57,7 +56,7 @@ private:
 
     const QString owner_;
     Property<QString> accountUUID_{this, "accountUUID"};
-    KeptSecrets secrets_;
+    SealedTexts sealedPassword_;
     HttpTask task_;
     std::vector<Token> accountChanges_;
 };

@@ -88,7 +88,7 @@ void HYFileUploaderSettings::updateUploadServiceWithServiceIdentifier(const QStr
     if (const auto current = uploadService(); current && current->serviceTypeIdentifier() == identifier)
         if (accountUUID.isEmpty() || current->dictionaryRepresentation()[accountKey] == accountUUID) return;
     const auto service = uploaderServiceForTypeIdentifier(identifier);
-    if (service) service->restoreFromDictionaryRepresentation({{accountKey, accountUUID}});
+    if (service) service->updateWithApiRepresentation({{accountKey, accountUUID}});
     uploadService = service;
 }
 
