@@ -89,13 +89,16 @@ bool HYStreamWriterOutputDestinationSettings::ready() const {
 QString HYStreamWriterOutputDestinationSettings::summary() const {
     const auto service = selectedStreamingService();
     if (!service) return QStringLiteral("Not signed in to the chosen account");
+    const QString reason = service->reasonNotReady();
     return service->streamingServiceAccountName() + ", " +
-           service->streamAdvancedSettings->advancedStreamSettingsDescription();
+           (reason.isEmpty() ? service->streamAdvancedSettings->advancedStreamSettingsDescription() : reason);
 }
 
 QStringList HYStreamWriterOutputDestinationSettings::keyPathsAffecting(const QString& key) const {
     if (key == "ready") return {"selectedStreamingService.readyForStreaming"};
-    if (key == "summary") return {"selectedStreamingService.streamAdvancedSettings.advancedStreamSettingsDescription"};
+    if (key == "summary")
+        return {"selectedStreamingService.streamAdvancedSettings.advancedStreamSettingsDescription",
+                "selectedStreamingService.reasonNotReady"};
     return HYWriterOutputDestinationSettings::keyPathsAffecting(key);
 }
 

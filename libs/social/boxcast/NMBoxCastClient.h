@@ -5,9 +5,9 @@
 
 namespace vela {
 
-// Reads what an account can stream to at BoxCast. Completions run on the `answerQueue` or the main queue. A list that
-// is empty, or whose request failed in any way, gives the error `noArrayProvided`; entries that are of no use are left
-// out, the rest keeps its order.
+// Reads what an account can stream to at BoxCast. Completions run on the `answerQueue` or the main queue. An
+// empty list gives the error `noArrayProvided`, and one of which a part could not be had the error of that request.
+// Entries that are of no use are left out, the rest keeps its order.
 class NMBoxCastClient : public NMSocialClient {
 public:
     using Broadcasts = QList<Ref<NMBoxCastBroadcast>>;

@@ -62,8 +62,8 @@ void NMScreen9Client::fetchLiveChannelList(const QString& path, const QString& a
             if (const auto channel = NMScreen9LiveChannel::parse(item)) channels.append(channel);
         if (channels.isEmpty()) return done(channels, {});
         client.fetchEventList(percentEncoded(accountId) + "/live/events", authHeader,
-                              [=](const std::optional<Events>& events, const Error&) {
-                                  done(withTheirEvents(channels, events.value_or(Events())), {});
+                              [=](const std::optional<Events>& events, const Error& error) {
+                                  events ? done(withTheirEvents(channels, *events), {}) : done(std::nullopt, error);
                               });
     });
 }

@@ -127,11 +127,12 @@ TEST_F(SocialClient, BoxCastKeepsWhatCanBeStreamedTo) {
     for (const char* id : {"a", "b", "c", "d"}) platform.setBroadcast({id, id, "c3", *id != 'b'});
     platform.setBroadcast({"e", "e", "c1", false});
     api.answerNext("/broadcasts/c", {500});
+    EXPECT_EQ(channels()->error, statusCodeError(500)); // or nobody would know that "c" is missing
 
     const auto found = channels()->value.value();
     ASSERT_EQ(found.size(), 1);
-    ASSERT_EQ(found[0]->broadcasts.size(), 2);
-    const auto last = found[0]->broadcasts.at(1);
+    ASSERT_EQ(found[0]->broadcasts.size(), 3);
+    const auto last = found[0]->broadcasts.at(2);
     EXPECT_EQ(last->rtmpURL().toString(), platform.ingestUrl() + '/' + platform.keyOf("d"));
     EXPECT_EQ(last->startDate, QDateTime({2030, 12, 30}, {18, 0}, Qt::UTC)); // in the first week of 2031
     EXPECT_EQ(api.requests("/channels/c3/broadcasts")[0].fields.value("q"), "timeframe:future timeframe:current");
@@ -171,6 +172,8 @@ TEST_F(SocialClient, Screen9GivesEachChannelItsOwnEvents) {
     ASSERT_EQ(found[1]->events.size(), 1);
     EXPECT_EQ(NMScreen9DateFormatter::stringFromDate(found[1]->events[0].startDate), "2030-06-01T10:00:00");
     EXPECT_EQ(channels("old")->error, socialError(JSONError::noDictionaryProvided));
+    server(screen9).answerNext("/11/live/events", {503});
+    EXPECT_FALSE(channels(token(screen9))->value);
 }
 
 TEST_F(SocialClient, PeriscopeCreatesPublishesAndStops) {

@@ -19,6 +19,9 @@ namespace vela {
 
 namespace {
 
+constexpr Seconds firstPause(2.5); // each is twice as long as the one before
+constexpr int mostLooks = 6;
+
 int openTurns = 0; // of all services
 
 // A request that is still on its way when the process ends would leave its broadcast open.
@@ -70,6 +73,27 @@ void PlatformStreamingService::cleanup() {
 QString PlatformStreamingService::identifier() const {
     const QString unique = uniqueStreamingIdentifierWithAccount();
     return unique.isEmpty() ? "com.nemba.velaCast.streaming." + kind_.word : unique;
+}
+
+QString PlatformStreamingService::reasonNotReady() const {
+    if (readyForStreaming() || !enabled()) return {};
+    if (chosenTitle().isEmpty()) return QStringLiteral("Nothing is chosen to stream to");
+    return QStringLiteral(u"%1 “%2”").arg(loading() ? "Looking for" : "Can't find", chosenTitle());
+}
+
+QStringList PlatformStreamingService::keyPathsAffecting(const QString& key) const {
+    if (key == "reasonNotReady") return {"readyForStreaming", "chosenTitle", "loading"};
+    return HYStreamingService::keyPathsAffecting(key);
+}
+
+void PlatformStreamingService::lookAgainIfMissing(Block look) {
+    const bool isMissing = !readyForStreaming() && !chosenTitle().isEmpty();
+    misses_ = isMissing ? misses_ + 1 : 0;
+    if (!isMissing || misses_ > mostLooks) return;
+    Queue::main().after(firstPause * (1 << misses_), [weak = weakOf(this), look, misses = misses_] {
+        const auto self = weak.lock();
+        if (self && !self->isCleanedUp_ && self->misses_ == misses) look();
+    });
 }
 
 QVariantMap PlatformStreamingService::withoutKey(QVariantMap dictionary, const QString& server) const {
@@ -150,7 +174,8 @@ QString PlatformStreamingService::accessToken() const {
 }
 
 bool PlatformStreamingService::mayAlert() {
-    return !isPreparing_ || !std::exchange(hasAlerted_, true);
+    if (!isPreparing_) return misses_ == 0;
+    return !std::exchange(hasAlerted_, true);
 }
 
 void PlatformStreamingService::log(const QString& line, Place place) {

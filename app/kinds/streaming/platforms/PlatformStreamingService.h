@@ -30,6 +30,10 @@ public:
     QString name() const final { return kind_.name; }
     QString sortKey() const final { return kind_.sortKey; }
     QString identifier() const final;
+    // Of what the user has chosen to stream to, also while the platform doesn't offer it. Nothing else takes its place.
+    Property<QString> chosenTitle{this, "chosenTitle"};
+    QString reasonNotReady() const final;
+    QStringList keyPathsAffecting(const QString& key) const override;
     QVariantMap dictionaryRepresentation() const override;
     QVariantMap privacySensitiveDictionaryRepresentation() const final;
 
@@ -80,6 +84,8 @@ protected:
 
     // From any thread. Not run once the service is gone or cleaned up.
     void soon(Block work);
+    // After each look at what the platform offers: while the user's choice isn't there, looks again a few times.
+    void lookAgainIfMissing(Block look);
     // Runs the handler soon, and after each change of an account of this platform. Never for a placeholder.
     void followAccount(Block handler);
 
@@ -93,6 +99,7 @@ private:
     Token streamingToken_, accountToken_, accountsToken_;
     QList<Block> turns_; // the first is under way
     QSet<QString> logged_;
+    int misses_ = 0; // looks in a row that did not find the user's choice
     bool isStarted_ = false, isPreparing_ = false, hasAlerted_ = false, hasRun_ = false;
     std::atomic<bool> isCleanedUp_ = false;
 };

@@ -181,11 +181,17 @@ void HYStreamingService::showAlertForError(const Error& error) {
 }
 
 bool HYStreamingService::hasKey(const QString& key) const {
-    return key == "readyForStreaming" || Object::hasKey(key);
+    return key == "readyForStreaming" || key == "reasonNotReady" || Object::hasKey(key);
 }
 
 QVariant HYStreamingService::valueForUndefinedKey(const QString& key) const {
+    if (key == "reasonNotReady") return reasonNotReady();
     return key == "readyForStreaming" ? readyForStreaming() : Object::valueForUndefinedKey(key);
+}
+
+QStringList HYStreamingService::keyPathsAffecting(const QString& key) const {
+    if (key == "reasonNotReady") return {"readyForStreaming"};
+    return Object::keyPathsAffecting(key);
 }
 
 } // namespace vela

@@ -52,6 +52,9 @@ public:
 
     // Observed by this name: a service names what it follows in `keyPathsAffecting`.
     virtual bool readyForStreaming() const = 0;
+    // Why it isn't, for the user, where the settings don't show it. Observed in the same way.
+    virtual QString reasonNotReady() const { return {}; }
+    QStringList keyPathsAffecting(const QString& key) const override;
     // Fills the RTMP settings before each connection. The handlers of both are called once, on any thread.
     virtual void prepareForStreamingAutomaticReconnect(bool isReconnect, std::function<void(bool isPrepared)> done) = 0;
     // The last call for each start has no reconnect pending, also when the stream never came about.

@@ -12,7 +12,8 @@ const bool added = addStreamingServiceKind<HYBoxCastStreamingService>(NMWebServi
 
 const Fields& storedFields() {
     static const Fields fields{{.key = "preferredBroadcast", .storedKey = "boxCastBroadcast"},
-                               {.key = "preferredChannel", .storedKey = "boxCastChannel"}};
+                               {.key = "preferredChannel", .storedKey = "boxCastChannel"},
+                               {.key = "chosenTitle", .storedKey = "boxCastTitle"}};
     return fields;
 }
 
@@ -40,7 +41,8 @@ QStringList HYBoxCastStreamingService::keyPathsAffecting(const QString& key) con
 void HYBoxCastStreamingService::reloadBroadcastData(Completion done) {
     if (accessToken().isEmpty()) return done(false, {});
     const Completion finish = [this, done](bool hasSucceeded, const Error& error) {
-        selectPreferredBroadcast();
+        if (hasSucceeded) selectPreferredBroadcast();
+        lookAgainIfMissing([this] { findStoredChoice(); });
         noteRefusal("the list of your broadcasts", error);
         done(hasSucceeded, error);
     };
@@ -76,13 +78,15 @@ void HYBoxCastStreamingService::selectPreferredBroadcast() {
     const auto found = std::ranges::find_if(listed, [this](const Broadcast& each) {
         return each->id == preferredBroadcast() && each->channelId == preferredChannel();
     });
-    if (found != listed.end()) selectedBroadcast = *found;
+    selectedBroadcast = found == listed.end() ? nullptr : *found;
 }
 
 void HYBoxCastStreamingService::selectedBroadcastDidChange() {
     const auto broadcast = selectedBroadcast();
-    preferredBroadcast = broadcast ? broadcast->id : QString();
-    preferredChannel = broadcast ? broadcast->channelId : QString();
+    if (!broadcast) return;
+    preferredBroadcast = broadcast->id;
+    preferredChannel = broadcast->channelId;
+    chosenTitle = broadcast->name;
 }
 
 void HYBoxCastStreamingService::prepare(bool isReconnect, Prepared done) {
@@ -108,6 +112,7 @@ QVariantMap HYBoxCastStreamingService::dictionaryRepresentation() const {
 void HYBoxCastStreamingService::restoreWithDictionary(const QVariantMap& dictionary) {
     PlatformStreamingService::restoreWithDictionary(dictionary);
     storedFields().restore(*this, dictionary);
+    if (chosenTitle().isEmpty()) chosenTitle = preferredBroadcast;
     soon([this] { findStoredChoice(); });
 }
 

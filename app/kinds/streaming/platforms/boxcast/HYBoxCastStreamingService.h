@@ -17,7 +17,7 @@ public:
     ListProperty<Broadcast> channelBroadcasts{this, "channelBroadcasts"}; // channel after channel
     Property<Broadcast> selectedBroadcast{this, "selectedBroadcast", nullptr,
                                           &HYBoxCastStreamingService::selectedBroadcastDidChange};
-    // The ids of the choice, which is selected again after each reload that lists it.
+    // The ids of the choice. Only what has both is selected after a reload.
     Property<QString> preferredBroadcast{this, "preferredBroadcast"}, preferredChannel{this, "preferredChannel"};
 
     // Both lists. One that can't be had stays as it is. Completes on the main thread.

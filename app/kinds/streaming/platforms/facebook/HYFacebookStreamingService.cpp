@@ -23,7 +23,7 @@ const Fields& storedFields() {
                                {.key = "videoDescription", .storedKey = "description"},
                                {.key = "preferredDestinationIdentifier", .storedKey = "destination"},
                                {.key = "preferredDestinationGroupIdentifier", .storedKey = "destinationGroup"},
-                               {.key = "preferredDestinationTitle", .storedKey = "destinationTitle"},
+                               {.key = "chosenTitle", .storedKey = "destinationTitle"},
                                {.key = "isSpherical"},
                                {.key = "privacy"}};
     return fields;
@@ -89,6 +89,7 @@ void HYFacebookStreamingService::reloadStreamDestinations() {
                 tellFailure("Facebook", "fetching available stream destinations from the Facebook API",
                             "Error fetching availabile live streams", groups.error());
             }
+            lookAgainIfMissing([this] { reloadStreamDestinations(); });
         }));
 }
 
@@ -108,7 +109,7 @@ void HYFacebookStreamingService::destinationDidChange() {
     if (!chosen) return;
     preferredDestinationIdentifier = chosen->identifier;
     preferredDestinationGroupIdentifier = chosen->group() ? chosen->group()->identifier : QString();
-    preferredDestinationTitle = chosen->compoundDescription();
+    chosenTitle = chosen->compoundDescription();
 }
 
 void HYFacebookStreamingService::prepare(bool isReconnect, Prepared done) {

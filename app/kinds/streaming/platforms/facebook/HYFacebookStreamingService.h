@@ -29,8 +29,7 @@ public:
     Property<Destination> destination{this, "destination", nullptr, &HYFacebookStreamingService::destinationDidChange};
     // Of the destination that was last chosen, also while the list lacks it.
     Property<QString> preferredDestinationIdentifier{this, "preferredDestinationIdentifier"},
-        preferredDestinationGroupIdentifier{this, "preferredDestinationGroupIdentifier"},
-        preferredDestinationTitle{this, "preferredDestinationTitle"};
+        preferredDestinationGroupIdentifier{this, "preferredDestinationGroupIdentifier"};
     Property<QString> videoTitle{this, "videoTitle"}, videoDescription{this, "videoDescription", "#velaCast"};
     Property<int> privacy{this, "privacy", DefaultPrivacy};
     Property<bool> ambientStream{this, "ambientStream"}, isSpherical{this, "isSpherical"};

@@ -8,10 +8,30 @@
 
 namespace vela {
 
-static const bool added = addStreamingServiceKind<HYScreen9StreamingService>(NMScreen9Account::provider);
+namespace {
+
+const bool added = addStreamingServiceKind<HYScreen9StreamingService>(NMScreen9Account::provider);
+
+const Fields& storedFields() {
+    static const Fields fields{{.key = "preferredChannel", .storedKey = "screen9Channel"},
+                               {.key = "chosenTitle", .storedKey = "screen9Title"}};
+    return fields;
+}
+
+} // namespace
 
 HYScreen9StreamingService::HYScreen9StreamingService(Ref<NMAccount> account)
     : PlatformStreamingService(std::move(account), {"Quickchannel", "S", "screen9"}) {}
+
+void HYScreen9StreamingService::setup() {
+    PlatformStreamingService::setup();
+    followAccount([this] { findStoredChoice(); });
+}
+
+// So that a show can stream without its pane having been opened.
+void HYScreen9StreamingService::findStoredChoice() {
+    if (!selectedLiveChannel() && !preferredChannel().isNull()) reloadBroadcastData([](bool, const Error&) {});
+}
 
 QStringList HYScreen9StreamingService::keyPathsAffecting(const QString& key) const {
     if (key == "readyForStreaming") return {"selectedLiveChannel"};
@@ -25,10 +45,28 @@ void HYScreen9StreamingService::reloadBroadcastData(std::function<void(bool, con
     NMScreen9Client::shared().fetchLiveChannelList(
         percentEncoded(id) + NMAccountConstants::Screen9::liveChannelListPath, id, bearerHeader(accessToken()),
         whenAnswered([this, done](const std::optional<NMScreen9Client::Channels>& list, const Error& error) {
-            if (list) liveChannels = *list;
+            if (list) {
+                liveChannels = *list;
+                selectPreferredChannel();
+            }
+            lookAgainIfMissing([this] { findStoredChoice(); });
             noteRefusal("the list of your channels", error);
             done(list && !list->isEmpty(), error);
         }));
+}
+
+void HYScreen9StreamingService::selectPreferredChannel() {
+    const auto listed = liveChannels();
+    const auto found =
+        std::ranges::find_if(listed, [this](const auto& each) { return each->id == preferredChannel(); });
+    selectedLiveChannel = found == listed.end() ? nullptr : *found;
+}
+
+void HYScreen9StreamingService::selectedLiveChannelDidChange() {
+    const auto channel = selectedLiveChannel();
+    if (!channel) return;
+    preferredChannel = channel->id;
+    chosenTitle = channel->name;
 }
 
 void HYScreen9StreamingService::prepare(bool isReconnect, Prepared done) {
@@ -39,6 +77,18 @@ void HYScreen9StreamingService::prepare(bool isReconnect, Prepared done) {
     streamRTMPSettings->ingestServerUrlString = channel->ingestUrls.first();
     streamRTMPSettings->streamKey = channel->ingestStream;
     done(true);
+}
+
+QVariantMap HYScreen9StreamingService::dictionaryRepresentation() const {
+    QVariantMap dictionary = PlatformStreamingService::dictionaryRepresentation();
+    storedFields().save(*this, dictionary);
+    return dictionary;
+}
+
+void HYScreen9StreamingService::restoreWithDictionary(const QVariantMap& dictionary) {
+    PlatformStreamingService::restoreWithDictionary(dictionary);
+    storedFields().restore(*this, dictionary);
+    soon([this] { findStoredChoice(); });
 }
 
 } // namespace vela

@@ -5,21 +5,31 @@
 
 namespace vela {
 
-// Streams to one of the live channels of a Quickchannel account. The choice is not saved, and there is nothing to end.
+// Streams to one of the live channels of a Quickchannel account. There is nothing to end.
 class HYScreen9StreamingService : public PlatformStreamingService {
 public:
     explicit HYScreen9StreamingService(Ref<NMAccount> account);
 
     ListProperty<Ref<NMScreen9LiveChannel>> liveChannels{this, "liveChannels"};
-    Property<Ref<NMScreen9LiveChannel>> selectedLiveChannel{this, "selectedLiveChannel"};
-    // Leaves the selection alone. An empty list is no success. Completes on the main thread.
+    Property<Ref<NMScreen9LiveChannel>> selectedLiveChannel{this, "selectedLiveChannel", nullptr,
+                                                            &HYScreen9StreamingService::selectedLiveChannelDidChange};
+    Property<QString> preferredChannel{this, "preferredChannel"}; // the id of the choice
+    // A list that can't be had stays as it is, and an empty one is no success. Completes on the main thread.
     void reloadBroadcastData(std::function<void(bool hasSucceeded, const Error& error)> done);
 
     bool readyForStreaming() const override { return enabled() && selectedLiveChannel(); }
     QStringList keyPathsAffecting(const QString& key) const override;
+    QVariantMap dictionaryRepresentation() const override;
+    void restoreWithDictionary(const QVariantMap& dictionary) override;
 
 protected:
+    void setup() override;
     void prepare(bool isReconnect, Prepared done) override;
+
+private:
+    void findStoredChoice();
+    void selectPreferredChannel();
+    void selectedLiveChannelDidChange();
 };
 
 } // namespace vela

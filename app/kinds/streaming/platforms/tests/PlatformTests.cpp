@@ -153,7 +153,8 @@ TEST_F(Platforms, AnyBrokenAnswerFailsTheStartWithOneAlertAtMost) {
 }
 
 TEST_F(Platforms, ChoicesAreRestoredWithoutAPaneAndSurviveAnEarlySave) {
-    for (const auto& [provider, key] : {std::pair(youtube, "stream1"), {facebook, "9001"}, {boxCast, "b2"}}) {
+    for (const auto& [provider, key] :
+         {std::pair(youtube, "stream1"), {facebook, "9001"}, {boxCast, "b2"}, {screen9, "6"}}) {
         const Map saved = serviceOf(addOutputWithChoice(provider))->dictionaryRepresentation();
         const auto output = addOutput(provider);
         const auto service = serviceOf(output);
@@ -161,7 +162,7 @@ TEST_F(Platforms, ChoicesAreRestoredWithoutAPaneAndSurviveAnEarlySave) {
         int changes = 0;
         const Token counting = output->streamSettings()->observe("ready", New, [&](const Change&) { ++changes; });
         service->restoreWithDictionary(saved);
-        for (const char* choice : {"ytBroadcast", "destination", "boxCastBroadcast"})
+        for (const char* choice : {"ytBroadcast", "destination", "boxCastBroadcast", "screen9Channel"})
             EXPECT_EQ(service->dictionaryRepresentation().value(choice), saved.value(choice));
         settleServices();
         EXPECT_GT(changes, 0);

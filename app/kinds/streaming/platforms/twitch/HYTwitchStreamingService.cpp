@@ -134,9 +134,12 @@ void HYTwitchStreamingService::takeServers(const QList<QVariantMap>& entries) {
     for (const QVariantMap& entry : entries) servers.append(make<HYTwitchIngestServer>(entry));
     ingestServers = servers;
     selectPreferredServer();
-    if (selectedServer() || servers.isEmpty()) return;
+    if (servers.isEmpty() || servers.contains(selectedServer())) return;
+    // Any server leads to the same channel, but the user's choice is kept until it is listed again.
     const auto usual = std::ranges::find_if(servers, [](const auto& server) { return server->defaultServer; });
+    const QString chosen = preferredServerName;
     selectedServer = usual == servers.end() ? servers.first() : *usual;
+    if (!chosen.isEmpty()) preferredServerName = chosen;
 }
 
 void HYTwitchStreamingService::selectPreferredServer() {

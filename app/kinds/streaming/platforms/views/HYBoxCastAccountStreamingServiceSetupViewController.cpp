@@ -16,6 +16,7 @@ private:
     QWidget* loadView() override {
         Form form(this, Form::Style::Embedded);
         FormRow& row = addPopUp(form.bindTo(service_), "Broadcast:", [this] { reload(); });
+        row.follow("selectedBroadcast", [this](const QVariant&) { updateMenu(); });
         auto* warning = new WarningRow;
         warningRow_ = &form.wide(warning);
         warning->setMessage(WarningRow::Kind::Warning, "BoxCast takes video of up to 1920 × 1080 pixels.",
@@ -38,10 +39,7 @@ private:
 
     void reload() {
         service_->reloadBroadcastData([weak = weakOf(this)](bool, const Error&) {
-            const auto self = weak.lock();
-            if (!self) return;
-            self->hasReloaded_ = true;
-            self->updateMenu();
+            if (const auto self = weak.lock()) self->updateMenu();
         });
     }
 
@@ -58,10 +56,7 @@ private:
         if (popUp_->count() > 0 && !others.isEmpty()) popUp_->addSeparatorItem();
         for (const auto& broadcast : std::as_const(others)) addChoice(broadcast->name, broadcast, true);
 
-        if (showChoice(service_->selectedBroadcast())) return;
-        // Until then the service may still be looking for the stored choice.
-        const auto first = hasReloaded_ ? firstChoice() : nullptr;
-        showChoice(first) ? choose(first) : addEmptyMenuItem();
+        showChoiceOrFirst(service_->selectedBroadcast());
     }
 
     void choose(const Ref<Object>& choice) override {
@@ -70,7 +65,6 @@ private:
 
     const Ref<HYBoxCastStreamingService> service_;
     QWidget* warningRow_ = nullptr;
-    bool hasReloaded_ = false;
 };
 
 const bool added = addView<HYBoxCastStreamingService, HYBoxCastAccountStreamingServiceSetupViewController>();

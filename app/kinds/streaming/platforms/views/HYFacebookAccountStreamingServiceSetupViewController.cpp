@@ -94,14 +94,7 @@ private:
                 addChoice(destination->description(), destination, true);
         }
         updateControls();
-        if (showChoice(service_->destination())) return;
-        if (const QString remembered = service_->preferredDestinationTitle; !remembered.isNull()) {
-            if (popUp_->count() > 0) popUp_->addSeparatorItem();
-            addHeading(remembered);
-            popUp_->setCurrentIndex(popUp_->count() - 1);
-        } else if (const auto first = firstChoice()) {
-            choose(first);
-        }
+        showChoiceOrFirst(service_->destination());
     }
 
     void updateControls() {

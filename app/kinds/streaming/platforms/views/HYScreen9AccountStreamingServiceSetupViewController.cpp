@@ -16,7 +16,9 @@ public:
 private:
     QWidget* loadView() override {
         Form form(this, Form::Style::Embedded);
-        addPopUp(form.bindTo(service_), "Channel:", [this] { reloadBroadcastServiceData(); });
+        addPopUp(form.bindTo(service_), "Channel:", [this] {
+            reloadBroadcastServiceData();
+        }).follow("selectedLiveChannel", [this](const QVariant&) { updateMenu(); });
         return form.view();
     }
 
@@ -35,19 +37,14 @@ private:
     }
 
     void updateMenu() override {
-        const auto selected = service_->selectedLiveChannel();
-        Ref<Object> chosen;
         popUp_->clear();
         for (const auto& channel : service_->liveChannels()) {
             if (channel->events.isEmpty()) continue;
             const QString start = channel->events.first().startDate.toUTC().toString(u"yyyy-MM-dd HH:mm:ss");
             addChoice(start + " +0000 (" + channel->name + ')', channel);
-            if (selected && selected->isEqual(*channel)) chosen = channel;
         }
-        if (!chosen) chosen = firstChoice();
-        if (!showChoice(chosen)) addEmptyMenuItem();
         addLastMenuItem(service_->name() + " Console...", NMAccountConstants::Screen9::dashboardUrl());
-        choose(chosen);
+        showChoiceOrFirst(service_->selectedLiveChannel());
     }
 
     void choose(const Ref<Object>& choice) override {

@@ -95,7 +95,7 @@ private:
             if (isLive) popUp_->setItemData(popUp_->count() - 1, textColor(Tone::Error), Qt::ForegroundRole);
         }
         const auto selected = service_->selectedBroadcast();
-        if (!showChoice(selected)) addEmptyMenuItem("Please select");
+        if (!showChoice(selected)) addMissingChoice("Please select");
         addLastMenuItem("Create New Broadcast…", NMAccountConstants::YouTube::newDashboardURL());
         madeForKidsRow_->setVisible(bool(selected));
         waitsForDashboardRow_->setVisible(selected && selected->waitsForDashboard);

@@ -59,8 +59,9 @@ void PlatformViewController::addHeading(const QString& title) {
     popUp_->setItemEnabled(popUp_->count() - 1, false);
 }
 
-void PlatformViewController::addEmptyMenuItem(const QString& title) {
-    popUp_->insertItem(0, title);
+void PlatformViewController::addMissingChoice(const QString& none) {
+    const QString title = std::static_pointer_cast<PlatformStreamingService>(representedObject())->chosenTitle;
+    popUp_->insertItem(0, title.isEmpty() ? none : title + " (not found)");
     popUp_->setCurrentIndex(0);
 }
 
@@ -77,10 +78,15 @@ bool PlatformViewController::showChoice(const Ref<Object>& choice) {
     return choice && popUp_->selectItemWithRepresentedObject(QVariant::fromValue(choice));
 }
 
-Ref<Object> PlatformViewController::firstChoice() const {
-    for (int index = 0; index < popUp_->count(); ++index)
-        if (const auto choice = choiceIn(popUp_->representedObject(index))) return choice;
-    return nullptr;
+void PlatformViewController::showChoiceOrFirst(const Ref<Object>& choice) {
+    if (showChoice(choice)) return;
+    if (std::static_pointer_cast<PlatformStreamingService>(representedObject())->chosenTitle().isEmpty())
+        for (int index = 0; index < popUp_->count(); ++index)
+            if (const auto first = choiceIn(popUp_->representedObject(index))) {
+                popUp_->setCurrentIndex(index);
+                return choose(first);
+            }
+    addMissingChoice();
 }
 
 } // namespace vela

@@ -20,13 +20,14 @@ protected:
                       PopUpButton* popUp = nullptr);
     // Can not be chosen.
     void addHeading(const QString& title);
-    // For no choice: at the top, and selected.
-    void addEmptyMenuItem(const QString& title = QStringLiteral("None"));
     // After a line; choosing it opens the address.
     void addLastMenuItem(const QString& title, const QUrl& url);
     void addChoice(const QString& title, const Ref<Object>& choice, bool isIndented = false);
     bool showChoice(const Ref<Object>& choice); // false when the pop-up lacks it
-    Ref<Object> firstChoice() const;
+    // Shows the service's choice. One that the pop-up lacks is named; only who has never chosen gets the first.
+    void showChoiceOrFirst(const Ref<Object>& choice);
+    // For a choice that the pop-up lacks: its name, or that there is none.
+    void addMissingChoice(const QString& none = QStringLiteral("None"));
 
     // The user has picked one.
     virtual void choose(const Ref<Object>& choice) = 0;

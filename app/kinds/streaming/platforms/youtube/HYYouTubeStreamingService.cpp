@@ -54,6 +54,7 @@ void HYYouTubeStreamingService::loadBroadcasts(bool restartOnAuthFail) {
 }
 
 void HYYouTubeStreamingService::didFailToLoadBroadcasts(const Error& error, bool restartOnAuthFail) {
+    lookAgainIfMissing([this] { loadBroadcasts(true); });
     if (!isExpiredTokenError(error)) {
         noteRefusal("the list of your broadcasts", error);
         report(error);
@@ -78,6 +79,7 @@ void HYYouTubeStreamingService::takeBroadcasts(const QList<QVariantMap>& items) 
     });
     broadcasts = valid;
     updateSelection();
+    lookAgainIfMissing([this] { loadBroadcasts(false); });
     QStringList listed;
     for (const Broadcast& each : std::as_const(valid)) listed.append(each->description());
     logProgress("Loaded broadcast = [" + listed.join(", ") + ']');
@@ -87,6 +89,7 @@ void HYYouTubeStreamingService::updateSelection() {
     const auto chosen =
         HYYoutubeLiveBroadcastHandler::handleSelection(selectedBroadcast, broadcasts, preferredBroadcast);
     if (chosen) chosen->isReusable = preferredBroadcastEndEventWithShowEnd();
+    if (const auto before = selectedBroadcast(); before && !chosen) preferredBroadcast = before->id;
     selectedBroadcast = chosen;
 }
 
@@ -94,6 +97,7 @@ void HYYouTubeStreamingService::selectedBroadcastDidChange() {
     const auto broadcast = selectedBroadcast();
     if (!broadcast) return;
     preferredBroadcast = QString();
+    chosenTitle = broadcast->title;
     preferredBroadcastEndEventWithShowEnd = broadcast->isReusable();
     if (started_ && started_->id == broadcast->id) started_ = broadcast;
 }
@@ -163,13 +167,15 @@ void HYYouTubeStreamingService::useNewStream(Prepared done) {
 
 void HYYouTubeStreamingService::end(Ended done) {
     if (!started_) return done({});
-    const Ended finish = [this, done](const Error& error) {
+    const bool isOver = hasRun() && started_->isReusable();
+    const Ended finish = [this, done, isOver](const Error& error) {
+        if (isOver) chosenTitle = QString(); // nothing to look for
         const auto broadcast = std::exchange(started_, {});
         hasRun() ? broadcast->stop() : broadcast->updateStatus(statusBeforeStart_);
         loadBroadcasts(true);
         done(error);
     };
-    hasRun() && started_->isReusable() ? requests_.completeBroadcast(started_, finish) : finish({});
+    isOver ? requests_.completeBroadcast(started_, finish) : finish({});
 }
 
 QVariantMap HYYouTubeStreamingService::dictionaryRepresentation() const {
@@ -183,7 +189,7 @@ QVariantMap HYYouTubeStreamingService::dictionaryRepresentation() const {
          {"receivingComments", receiveComments()}});
     // A show that is saved before the list has come keeps its choice.
     if (const QString id = broadcast ? broadcast->id : preferredBroadcast(); !id.isNull())
-        dictionary["ytBroadcast"] = id;
+        dictionary.insert({{"ytBroadcast", id}, {"ytBroadcastTitle", chosenTitle()}});
     return dictionary;
 }
 
@@ -191,9 +197,12 @@ void HYYouTubeStreamingService::restoreWithDictionary(const QVariantMap& diction
     PlatformStreamingService::restoreWithDictionary(dictionary);
     if (const auto flag = boolValue(dictionary["endEventWithShowEnd"])) preferredBroadcastEndEventWithShowEnd = *flag;
     if (const auto flag = boolValue(dictionary["receivingComments"])) receiveComments = *flag;
-    for (const auto& [key, property] :
-         {std::pair("ytBroadcast", &preferredBroadcast), {"title", &videoTitle}, {"description", &videoDescription}})
+    for (const auto& [key, property] : {std::pair("ytBroadcast", &preferredBroadcast),
+                                        {"ytBroadcastTitle", &chosenTitle},
+                                        {"title", &videoTitle},
+                                        {"description", &videoDescription}})
         if (const QString text = textOf(dictionary[key]); !text.isNull()) *property = text;
+    if (chosenTitle().isEmpty()) chosenTitle = preferredBroadcast;
     soon([this] {
         if (!broadcasts.isEmpty()) updateSelection();
     });

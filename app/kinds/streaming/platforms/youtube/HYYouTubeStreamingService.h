@@ -15,7 +15,7 @@ public:
     ListProperty<Broadcast> broadcasts{this, "broadcasts"}; // the live ones first, then by their start
     Property<Broadcast> selectedBroadcast{this, "selectedBroadcast", nullptr,
                                           &HYYouTubeStreamingService::selectedBroadcastDidChange};
-    Property<QString> preferredBroadcast{this, "preferredBroadcast"}; // the stored id, until one is selected
+    Property<QString> preferredBroadcast{this, "preferredBroadcast"}; // the id of the choice while it isn't listed
     Property<bool> preferredBroadcastEndEventWithShowEnd{this, "preferredBroadcastEndEventWithShowEnd"};
     static inline const QString usualDescription = QStringLiteral("#velaCast");
     Property<QString> videoTitle{this, "videoTitle"}, videoDescription{this, "videoDescription", usualDescription};

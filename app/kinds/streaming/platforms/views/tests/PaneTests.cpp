@@ -62,7 +62,7 @@ TEST_F(Panes, ListWhatThePlatformOffersAndKeepTheChoice) {
         EXPECT_EQ(menu(), first);
         show->undo->updateChangeCount(DocumentUndo::Cleared);
         choose(pick);
-        EXPECT_EQ(show->isDocumentEdited(), provider != screen9); // whose choice is not saved
+        EXPECT_TRUE(show->isDocumentEdited());
         present(viewFor(output->streamSettings()), traitsOf(provider).word + "-chosen");
         EXPECT_THAT(menu(), ::testing::HasSubstr(picked));
         pane.reset();
@@ -70,6 +70,32 @@ TEST_F(Panes, ListWhatThePlatformOffersAndKeepTheChoice) {
     }
     ASSERT_EQ(alerts.size(), 1);
     EXPECT_THAT(alerts[0].toStdString(), ::testing::HasSubstr("The group \"Club\" has not added"));
+}
+
+TEST_F(Panes, WhatIsNotOfferedIsNamedAndNothingTakesItsPlace) {
+    const struct {
+        NMWebServiceProvider provider;
+        const char *path, *title;
+    } cases[] = {{youtube, "/youtube/v3/liveBroadcasts", "News"},
+                 {facebook, "/v8.0/me", "Theatre – News Feed"},
+                 {boxCast, "/account/broadcasts", "Concert"},
+                 {boxCast, "/broadcasts/b2", "Concert"},
+                 {screen9, "/11/live/events", "Hall 6"}};
+    for (const auto& [provider, path, title] : cases) {
+        SCOPED_TRACE(path);
+        const auto stored = addOutputWithChoice(provider)->dictionaryRepresentation();
+        for (int times = 0; times < 3; ++times) server(provider).answerNext(path, {503, "<html>"});
+        UndoDisabled undoDisabled(show->undo);
+        show->outputDestinationManager->restoreWithDictionaryRepresentations({stored});
+        output = std::static_pointer_cast<Output>(show->outputDestinationManager->toArray()[0]);
+        present(viewFor(output->streamSettings()), traitsOf(provider).word + "-missing");
+        EXPECT_THAT(menu(), ::testing::HasSubstr(std::string("*") + title + " (not found)"));
+        EXPECT_FALSE(output->isReadyToGoLive());
+        EXPECT_THAT(output->summaryText().toStdString(), ::testing::HasSubstr(title));
+        EXPECT_TRUE(spinUntil([&] { return output->isReadyToGoLive(); }, 60000));
+        EXPECT_EQ(as<PlatformStreamingService>(output)->chosenTitle(), title);
+        pane.reset();
+    }
 }
 
 TEST_F(Panes, YouTubeTellsOfTheBroadcastAndItsEnd) {
