@@ -88,7 +88,8 @@ QList<HYSourceUse> LayerStack::uses(const Ref<HYSource>& source) const {
                 found.append({{layer->name(), setting->name(), groupNameFromInputKey(key),
                                labelStringForInputKey(key, setting->attributes())},
                               imageNamed("GenericLayerIcon"),
-                              [setting, key] { setting->setSource(HYNoneVideoSource::sharedNoneSource(), key); }});
+                              [setting, key] { setting->setSource(HYNoneVideoSource::sharedNoneSource(), key); },
+                              setting == layer->liveSetting()});
     return found;
 }
 

@@ -16,6 +16,7 @@ struct HYSourceUse {
     QIcon icon;           // may be null
     // Lets go of the source, which usually leaves the None source in its place.
     std::function<void()> unuse;
+    bool isOnAir = false;
 
     // "Owner (Variant → Input)"
     QString title() const;

@@ -6,6 +6,7 @@
 #include "HYLayerSettingViewController.h"
 #include "LayerDrop.h"
 #include "LayerMoves.h"
+#include "OffAirQuestion.h"
 #include "app/base/uikit/controls/buttons/HYDropTargetVisualisationButton.h"
 #include "app/base/uikit/controls/buttons/HYThemeLiveStateButton.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
@@ -263,11 +264,12 @@ Menu* HYLayerEntryViewController::newMenu() {
         row.tellDelegateWeWantSelection();
         if (const auto own = row.layer->stack()) own->duplicateLayer();
     }));
-    addCommand(
-        *menu, "Delete Layer",
-        whileAlive(stack.get(),
-                   [removed = layer](LayerStack& from) { from.removeLayers({int(from.layers().indexOf(removed))}); }),
-        stack->layers().size() > 1);
+    addCommand(*menu, "Delete Layer",
+               whileAlive(stack.get(),
+                          [removed = layer](LayerStack& from) {
+                              if (mayDelete({removed})) from.removeLayers({int(from.layers().indexOf(removed))});
+                          }),
+               stack->layers().size() > 1);
     menu->addSeparator();
     for (const LayerMove& move : layerMoves())
         addCommand(*menu, move.title, whileAlive(layer.get(), [move](auto& moved) { move.perform(moved); }),
@@ -276,7 +278,11 @@ Menu* HYLayerEntryViewController::newMenu() {
     const auto variants = layer->settingsController();
     addCommand(*menu, "Add Variant", whileAlive(layer.get(), &HYVideoLayer::addSetting));
     addCommand(*menu, "Rename Variant", whileAlive(this, &Self::editSettingName));
-    addCommand(*menu, "Delete Variant", whileAlive(layer.get(), &HYVideoLayer::removeEditSetting),
+    addCommand(*menu, "Delete Variant",
+               whileAlive(layer.get(),
+                          [](HYVideoLayer& of) {
+                              if (mayDelete({of.editSetting()})) of.removeEditSetting();
+                          }),
                layer->canRemoveEditSetting());
     addCommand(*menu, "Previous Variant", whileAlive(variants.get(), &ListController::selectPrevious),
                variants->canSelectPrevious());

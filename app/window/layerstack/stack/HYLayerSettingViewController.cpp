@@ -1,6 +1,7 @@
 #include "HYLayerSettingViewController.h"
 
 #include "HYLayerEntryBackgroundView.h"
+#include "OffAirQuestion.h"
 #include "app/base/uikit/controls/buttons/HYThemeLiveStateButton.h"
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/core/layers/HYVideoLayer.h"
@@ -73,7 +74,10 @@ Menu* HYLayerSettingViewController::newMenu() {
     addCommand(*menu, "Duplicate Variant",
                whileAlive(layer.get(), [variant = setting](auto& of) { of.addLayerSetting(variant); }));
     addCommand(*menu, "Delete Variant",
-               whileAlive(layer.get(), [variant = setting](auto& of) { of.removeLayerSetting(variant); }),
+               whileAlive(layer.get(),
+                          [variant = setting](auto& of) {
+                              if (mayDelete({variant})) of.removeLayerSetting(variant);
+                          }),
                layer->canRemoveEditSetting());
     menu->addSeparator();
     addAttributeCommands(*menu, setting);

@@ -4,6 +4,7 @@
 #include "HYLayerEntryBackgroundView.h"
 #include "HYLayerEntryViewController.h"
 #include "LayerMoves.h"
+#include "OffAirQuestion.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/base/uikit/controls/windows/Panels.h"
 #include "app/core/layers/HYVideoLayer.h"
@@ -45,7 +46,9 @@ void HYLayerStackViewController::addSelectionAction(const QString& name, Command
 void HYLayerStackViewController::addLayerActions() {
     using Layer = HYVideoLayer;
     for (const char* name : {"deleteLayers:", "delete:"})
-        addSelectionAction(name, [](LayerStack& stack, Layer&) { stack.deleteLayers(); });
+        addSelectionAction(name, [](LayerStack& stack, Layer&) {
+            if (mayDelete(stack.layersController->selectedObjects)) stack.deleteLayers();
+        });
     addSelectionAction("copy:", [this](LayerStack&, Layer&) { layerContainerView()->copy(); });
     addSelectionAction("duplicateLayer:", [](LayerStack& stack, Layer&) { stack.duplicateLayer(); });
     addSelectionAction("editLayerName:", [this](LayerStack&, Layer&) { editLayerName(); });
@@ -81,7 +84,10 @@ void HYLayerStackViewController::addVariantActions() {
     addSelectionAction("editSettingName:", [this](LayerStack&, Layer&) { editSettingName(); });
     addSelectionAction("selectAllActiveSettings:", [](LayerStack& stack, Layer&) { stack.selectAllActiveSettings(); });
     addSelectionAction(
-        "removeSetting:", [](LayerStack& stack, Layer&) { stack.removeSetting(); },
+        "removeSetting:",
+        [](LayerStack& stack, Layer& layer) {
+            if (mayDelete(layer.settingsController->selectedObjects)) stack.removeSetting();
+        },
         [](Layer& layer, MenuItem&) { return layer.canRemoveEditSetting(); });
     addSelectionAction(
         "selectPreviousSetting:", [](LayerStack& stack, Layer&) { stack.selectPreviousSetting(); },

@@ -105,6 +105,33 @@ TEST_F(LayerColumn, RowsFollowLayersVariantsAndUndo) {
     EXPECT_EQ(stack.layers().first(), last);
 }
 
+TEST_F(LayerColumn, AsksBeforeWhatIsOnAirIsDeleted) {
+    const Layer layer = addLayer(2);
+    layer->settingsController->setSelectionIndex(0);
+    layer->changeLiveSetting(layer->editSetting());
+    ASSERT_TRUE(spinUntil([&] { return isOnAir(layer->liveState()); }));
+    int questions = 0, answer = Alert::FirstButton;
+    Alert::setAnswerer([&](Alert& alert) { return EXPECT_EQ(alert.buttons.first(), "Cancel"), ++questions, answer; });
+    const auto tryAll = [&] {
+        pane.perform("removeSetting:", {});
+        choose(row(layer)->newMenu(), "Delete Variant");
+        pane.perform("deleteLayers:", {});
+        choose(row(layer)->newMenu(), "Delete Layer");
+    };
+    tryAll();
+    EXPECT_EQ(questions, 4);
+    EXPECT_EQ(layer->settings().size(), 2);
+    EXPECT_TRUE(stack.layers().contains(layer));
+
+    answer = Alert::SecondButton;
+    pane.perform("removeSetting:", {});
+    EXPECT_EQ(layer->settings().size(), 1);
+    pane.perform("deleteLayers:", {}); // no longer on air
+    EXPECT_EQ(questions, 5);
+    EXPECT_FALSE(stack.layers().contains(layer));
+    Alert::setAnswerer({});
+}
+
 TEST_F(LayerColumn, OnlyRowsInSightHaveViews) {
     const auto kind = templateOf({{"x", "number"}});
     column->view()->hide();

@@ -14,13 +14,14 @@ namespace {
 constexpr int rowHeight = 20, mostRows = 10;
 constexpr QSize iconSize(16, 16);
 
-void addRow(QListWidget& list, const QString& text, const QIcon& image, Font font) {
+void addRow(QListWidget& list, const QString& text, const QIcon& image, Font font, bool isOnAir) {
     QIcon shown = image.isMask() ? imageTintedWithColor(image, textColor(Tone::Primary)) : image;
     if (shown.isNull()) shown = highResolutionImage(iconSize, [](QPainter&) {});
     auto* item = new QListWidgetItem(shown, text, &list);
     item->setFont(themeFont(font));
     item->setToolTip(text.toHtmlEscaped());
     item->setSizeHint({0, rowHeight});
+    if (isOnAir) item->setForeground(textColor(Tone::Error));
 }
 
 } // namespace
@@ -32,8 +33,10 @@ QWidget* HYSourceUsesListViewController::loadView() {
     list->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     list->setIconSize(iconSize);
     for (const auto& [source, uses] : sources_) {
-        addRow(*list, source->name() + " is used by:", source->layerSettingIcon(), Font::Header);
-        for (const HYSourceUse& use : uses) addRow(*list, use.title(), use.icon, Font::Text);
+        const bool isOnAir = source->tallyState() >= HYTallyStateEffect;
+        addRow(*list, source->name() + (isOnAir ? " is on air, used by:" : " is used by:"), source->layerSettingIcon(),
+               Font::Header, isOnAir);
+        for (const HYSourceUse& use : uses) addRow(*list, use.title(), use.icon, Font::Text, use.isOnAir);
     }
     list->setFixedHeight(std::min(list->count(), mostRows) * rowHeight + 2 * list->frameWidth() + 4);
     return list;
@@ -44,10 +47,10 @@ bool confirmRemovalOfUsedSources(const QList<SourceUses::UsedSource>& sources) {
                 "Some of the sources selected for deletion are currently in use. If you don’t assign an alternative "
                 "source in the settings of the following layers, sources or output destinations, it will be reset to "
                 "the default value.",
-                {"Delete Sources", "Cancel"});
+                {"Cancel", "Delete Sources"});
     const auto list = make<HYSourceUsesListViewController>(sources);
     alert.accessoryView = list->view();
-    return alert.runModal() == Alert::FirstButton;
+    return alert.runModal() == Alert::SecondButton;
 }
 
 } // namespace vela

@@ -77,7 +77,7 @@ TEST_F(Panel, AsksBeforeAUsedSourceGoes) {
         for (const QString& key : mask->ports().sourceInputKeys)
             if (key != CompositionInputImageKey) mask->setSource(find("b"), key);
     }
-    int answer = Alert::SecondButton;
+    int answer = Alert::FirstButton;
     QStringList rows;
     Alert::setAnswerer([&](Alert& alert) {
         const auto* uses = qobject_cast<QListWidget*>(alert.accessoryView);
@@ -90,7 +90,7 @@ TEST_F(Panel, AsksBeforeAUsedSourceGoes) {
     EXPECT_EQ(outline(), "Video(a b c) Audio(d)");
     EXPECT_EQ(lastStep(), "nothing");
 
-    answer = Alert::FirstButton;
+    answer = Alert::SecondButton;
     panel->perform("removeSelectedSourceItems:", {});
     EXPECT_EQ(outline(), "Video(a) Audio(d)");
 }
