@@ -1,6 +1,5 @@
 #include "app/kinds/ndi/NMMNDISettings.h"
 
-#include "app/base/uikit/values/Addresses.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
@@ -19,7 +18,6 @@ QVariantMap NMMNDISettings::defaultGroups() {
 
 void NMMNDISettings::setup() {
     configureWithUserDefaults();
-    lookUpLocalAddress();
     observeKeys(extraIPs);
     for (const Groups& groups : groups_) observeGroups(groups);
     tokens_.push_back(includeLocalSources.observe(this, [this](bool) {
@@ -77,21 +75,6 @@ void NMMNDISettings::observeGroups(const Groups& groups) {
 void NMMNDISettings::didChange(const QString& key) const {
     NotificationCenter::shared().post(NMMNDISettingsDidChangeNotification, this,
                                       {{NMMNDISettingsDidChangeNotificationChangeKey, key}});
-}
-
-void NMMNDISettings::lookUpLocalAddress() {
-    Queue::global(Queue::Quality::Utility).async([weak = weakOf(this)] {
-        Queue::main().async([weak, address = localIPv4Address()] {
-            if (const auto self = weak.lock(); self && self->localNetworkIPAddress() != address)
-                self->localNetworkIPAddress = address;
-        });
-    });
-}
-
-bool NMMNDISettings::isOutputOfShow(const QString& name, const QString& address, const QString& showTitle) const {
-    const QString host = hostOfNDIAddress(address);
-    return name.contains(showTitle.isEmpty() ? QStringLiteral("Untitled") : showTitle) && !host.isEmpty() &&
-           (host == localNetworkIPAddress() || host.startsWith(u"127."));
 }
 
 } // namespace vela

@@ -20,12 +20,6 @@ public:
     Property<bool> includePublicReceiveGroup{this, "includePublicReceiveGroup", true};
     Property<bool> includePublicSendGroup{this, "includePublicSendGroup", true};
 
-    // Absent until it was looked up, and empty while the machine has none.
-    Property<std::optional<QString>> localNetworkIPAddress{this, "localNetworkIPAddress"};
-    void lookUpLocalAddress();
-    // Whether the source is on this machine and has the show's title in its name: it is taken for that show's output.
-    bool isOutputOfShow(const QString& name, const QString& address, const QString& showTitle) const;
-
 protected:
     void setup() override;
 
@@ -50,6 +44,8 @@ inline QString hostOfNDIAddress(const QString& address) {
     return address.section(':', 0, 0);
 }
 
+// Begins the addresses that stand in the list until the user has typed the real ones. Nothing is searched there.
+inline const QString NMMNDISettingsPlaceholderAddress = QStringLiteral("123.123.123.");
 inline const QString NMMNDISettingsPublicGroupIdentifier = QStringLiteral("public");
 inline const QString HYUserDefaultsNMMNDISettingsKey = QStringLiteral("HYUserDefaultsNMMNDISettings");
 

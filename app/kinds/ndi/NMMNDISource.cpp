@@ -46,6 +46,11 @@ QVariantMap NMMNDISource::metadata() const {
 
 // ---- Pictures and sound
 
+bool NMMNDISource::isReceiving() const {
+    std::lock_guard lock(startMutex_);
+    return takesVideo_ || takesAudio_;
+}
+
 void NMMNDISource::startMediaType(MediaType type, const Queue& queue) {
     if (!hasMediaType(type)) return;
     std::lock_guard lock(startMutex_);

@@ -21,6 +21,8 @@ public:
 
     HYDeviceType deviceType() const override { return HYDeviceType::NDI; }
     bool hasMediaType(MediaType type) const override { return type == MediaType::Video || type == MediaType::Audio; }
+    // Whether anybody takes its pictures or sound.
+    bool isReceiving() const;
     void startMediaType(MediaType type, const Queue& queue) override;
     void stopMediaType(MediaType type) override;
     void loadSettings(const QVariantMap& settings) override;
@@ -42,7 +44,7 @@ protected:
 private:
     void applyBandwidth() { source->setLowBandwidth(lowBandwidth); }
 
-    std::mutex startMutex_; // for the next two
+    mutable std::mutex startMutex_; // for the next two
     bool takesVideo_ = false, takesAudio_ = false;
 
     mutable std::mutex formatMutex_;

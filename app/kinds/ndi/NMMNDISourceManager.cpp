@@ -1,8 +1,5 @@
 #include "app/kinds/ndi/NMMNDISourceManager.h"
 
-#include "app/core/document/HYDocumentController.h"
-#include "app/core/show/HYShowController.h"
-#include "app/core/show/HYShowMetadata.h"
 #include "app/core/sources/templates/UnavailableTemplates.h"
 #include "app/kinds/devices/OfflineReasons.h"
 #include "app/kinds/ndi/NMMNDISettings.h"
@@ -22,22 +19,7 @@ const bool added = DeviceDiscoveries::shared().add<NMMNDISourceManager>("NMMNDIS
                    addUnavailableReason("HYNDIVideoDeviceSourceTemplate", NDIInformation::unavailableReason) &&
                    addOfflineReason(whyAFeedIsOffline);
 
-bool isExcluded(const NDIReceiveSource& source) {
-    const QString name = source.name(), address = source.IPAddress();
-    if (name.isEmpty() || address.isEmpty()) {
-        velaLog(LogStreaming, 2,
-                QStringLiteral("Warning: NDI source with name %1 and IP %2 could not be checked for validity.")
-                    .arg(name, address));
-        return false;
-    }
-    for (const auto& show : HYDocumentController::sharedDocumentController().documents()) {
-        if (!NMMNDISettings::sharedSettings().isOutputOfShow(name, address, show->showController->showMetadata->title))
-            continue;
-        velaLog(LogStreaming, 3, QStringLiteral("Excluding NDI source with name %1 @%2.").arg(name, address));
-        return true;
-    }
-    return false;
-}
+constexpr Seconds searchTime(10); // in which a search has found all that is there
 
 void updateSource(const NMMNDISource& device, const NMMMetadata& metadata) {
     device.source->setMetadata(NMMMetadataConverter::updateNDIMetadata(*device.source->metadata(), metadata));
@@ -60,39 +42,47 @@ void NMMNDISourceManager::begin() {
             if (notice.userInfo.value(NMMNDISettingsDidChangeNotificationChangeKey) != NMMNDISettingsSendGroupsKey)
                 createNDISourceBrowser();
         });
-    addressToken_ = settings.localNetworkIPAddress.observe(this, [this](const auto&) { offerSourcesAgain(); });
     velaLog(LogSources, 3, NDIInformation::APIVersion());
 }
 
 void NMMNDISourceManager::createNDISourceBrowser() {
-    for (const auto& device : ndiSources()) remove(device);
     if (sourceBrowser_) sourceBrowser_->stopAndCleanUp();
     const auto& settings = NMMNDISettings::sharedSettings();
+    QStringList addresses = settings.extraIPs().keys();
+    addresses.removeIf([](const QString& each) { return each.startsWith(NMMNDISettingsPlaceholderAddress); });
     sourceBrowser_ = NDISourceBrowser::create({.pollingInterval = Seconds(5),
-                                               .extraIPs = settings.extraIPs().keys(),
+                                               .extraIPs = addresses,
                                                .groups = settings.receiveGroups().keys(),
                                                .includeLocalSources = settings.includeLocalSources},
                                               weakOf(this));
+    if (!ndiSources.isEmpty())
+        clearing_ = Timer(Queue::main(), searchTime, [weak = weakOf(this)] {
+            if (const auto self = weak.lock()) self->removeWhatWasNotFound();
+        });
 }
 
-void NMMNDISourceManager::offerSourcesAgain() {
-    if (!sourceBrowser_) return;
-    for (const auto& source : sourceBrowser_->availableSources()) browserDidAddSource(*sourceBrowser_, source);
+void NMMNDISourceManager::removeWhatWasNotFound() {
+    QList<NDISourceRecord> found;
+    if (sourceBrowser_)
+        for (const auto& source : sourceBrowser_->availableSources()) found.append(source->source());
+    bool isComplete = true;
+    for (const auto& device : ndiSources()) {
+        if (found.contains(device->source->source())) continue;
+        device->isReceiving() ? void(isComplete = false) : remove(device);
+    }
+    if (isComplete) clearing_.cancel();
 }
 
+// The browser makes other objects than the one before it did.
 Ref<NMMNDISource> NMMNDISourceManager::sourceWithNDISource(const Ref<NDIReceiveSource>& source) const {
     const auto devices = ndiSources();
-    const auto found = std::ranges::find(devices, source, &NMMNDISource::source);
+    const auto found =
+        std::ranges::find_if(devices, [&](const auto& device) { return device->source->source() == source->source(); });
     return found == devices.end() ? nullptr : *found;
 }
 
 void NMMNDISourceManager::browserDidAddSource(NDISourceBrowser& browser, const Ref<NDIReceiveSource>& source) {
-    auto& settings = NMMNDISettings::sharedSettings();
-    const auto localAddress = settings.localNetworkIPAddress();
-    if (&browser != sourceBrowser_.get() || !localAddress) return; // it is offered again when that is known
-    if (localAddress->isEmpty()) settings.lookUpLocalAddress();
-    if (sourceWithNDISource(source) || isExcluded(*source)) return;
-
+    if (&browser != sourceBrowser_.get() || sourceWithNDISource(source)) return;
     const auto device = make<NMMNDISource>(source);
     updateSource(*device, NMMMetadataListener::sharedListener().metadata());
     ndiSources.append(device);

@@ -7,8 +7,8 @@
 
 namespace vela {
 
-// Brings the NDI sources of the network into the registry, but not the outputs of the open shows. When the user changes
-// where to look, all go and are found anew. It works on the main thread.
+// Brings the NDI sources of the network into the registry. When the user changes where to look, those stay that are
+// found there or in use. It works on the main thread.
 class NMMNDISourceManager : public DeviceDiscovery,
                             public NDISourceBrowserDelegate,
                             public NMMMetadataListenerDelegate {
@@ -28,13 +28,14 @@ protected:
 private:
     void begin();
     void createNDISourceBrowser();
-    void offerSourcesAgain();
+    void removeWhatWasNotFound();
     Ref<NMMNDISource> sourceWithNDISource(const Ref<NDIReceiveSource>& source) const;
     void remove(const Ref<NMMNDISource>& device);
     void post(const QString& notification, const Ref<NMMNDISource>& device) const;
 
     Ref<NDISourceBrowser> sourceBrowser_;
-    Token settingsToken_, addressToken_;
+    Timer clearing_; // after a change, until all that is left has been found
+    Token settingsToken_;
 };
 
 // Posted on the main thread, with the NMMNDISource under the key.

@@ -158,16 +158,11 @@ void HYNDISenderSettings::chooseFailsafeSource(const Failsafe& source) {
     failsafeSource = source;
 }
 
-QString HYNDISenderSettings::documentTitle() const {
-    const auto show = context()->document();
-    return show ? show->showController->showMetadata->title() : QString();
-}
-
 QList<Ref<NDIReceiveSource>> HYNDISenderSettings::failsafeCandidates() const {
     auto sources = availableSources();
-    sources.removeIf([title = documentTitle()](const auto& source) {
-        return NMMNDISettings::sharedSettings().isOutputOfShow(source->name(), source->IPAddress(), title);
-    });
+    const auto output = delegate.lock();
+    const QString own = QSysInfo::machineHostName() + " (" + (output ? output->senderName() : QString()) + ')';
+    sources.removeIf([&](const auto& source) { return source->name().compare(own, Qt::CaseInsensitive) == 0; });
     std::ranges::stable_sort(sources, std::less(), [](const auto& source) { return source->name(); });
     return sources;
 }

@@ -23,6 +23,7 @@ struct HYNDISenderFailsafeSource {
 class HYNDISenderSettingsDelegate {
 public:
     virtual ~HYNDISenderSettingsDelegate() = default;
+    virtual QString senderName() const = 0; // without the machine's
     virtual void failsafeSourceDidVanish(const QString& name, HYNDISenderSettings& settings) = 0;
     virtual void failsafeSourceDidReappear(const QString& name, HYNDISenderSettings& settings) = 0;
 };
@@ -47,7 +48,7 @@ public:
     void chooseFailsafeSource(const Failsafe& source); // with undo
     // All that the shared browser knows. Only read.
     ListProperty<Ref<NDIReceiveSource>> availableSources{this, "availableSources"};
-    // Those but the show's own outputs, by name.
+    // All but the output itself, by name.
     QList<Ref<NDIReceiveSource>> failsafeCandidates() const;
 
     // The output writes these.
@@ -66,7 +67,6 @@ protected:
     const Fields& fields() const override;
 
 private:
-    QString documentTitle() const;
     void updateAvailableSources();
     void sourceDidAppear(const Ref<NDIReceiveSource>& source);
     void sourceDidVanish(const Ref<NDIReceiveSource>& source);

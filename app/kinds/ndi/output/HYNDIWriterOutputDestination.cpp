@@ -5,8 +5,11 @@
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/outputs/HYOutputDestinationError.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/show/Show.h"
 #include "app/kinds/ndi/NMMNDISettings.h"
 #include "app/kinds/ndi/output/HYNDIOutputDispatcher.h"
+#include "libs/foundation/Strings.h"
 #include "libs/ndi/NDIInformation.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
@@ -16,6 +19,16 @@ namespace vela {
 namespace {
 
 using OutputError = HYOutputDestinationError;
+
+// So that two outputs that nobody has named can be told apart.
+void numberTitle(HYOutputDestination& output) {
+    QStringList titles;
+    for (const auto& other : output.context()->document()->outputDestinationManager->toArray())
+        titles.append(other->title());
+    const QString title =
+        uniqueStringByIncrementing(output.title(), [&](const QString& each) { return titles.contains(each); });
+    if (title != output.title()) output.title_backingStore = title;
+}
 
 const bool added = addOutputKind<HYNDIWriterOutputDestination>(
     {.representedType = "HYNDIWriterOutputDestination",
@@ -28,7 +41,33 @@ const bool added = addOutputKind<HYNDIWriterOutputDestination>(
      .iconType = HYImageNDIOutputType,
      .helpText = "Creates an NDI® sender that broadcasts the program output on the network.",
      .helpTopic = "HYHTOutputDestinationsNDI",
+     .prepare = numberTitle,
      .unavailableReason = NDIInformation::unavailableReason});
+
+// The names under which this process sends. Receivers find a source by its name alone.
+class SenderNames {
+public:
+    QString take(const QString& wanted) {
+        std::lock_guard lock(mutex_);
+        const QString name =
+            uniqueStringByIncrementing(wanted, [this](const QString& each) { return taken_.contains(each); });
+        taken_.insert(name);
+        return name;
+    }
+    void giveBack(const QString& name) {
+        std::lock_guard lock(mutex_);
+        taken_.remove(name);
+    }
+
+private:
+    std::mutex mutex_;
+    QSet<QString> taken_;
+};
+
+SenderNames& senderNames() {
+    static auto& names = *new SenderNames;
+    return names;
+}
 
 QStringList sendGroups() {
     return NMMNDISettings::sharedSettings().sendGroups().keys();
@@ -66,6 +105,7 @@ void HYNDIWriterOutputDestination::willLeaveShow() {
     tokens_.clear();
     HYWriterOutputDestination::willLeaveShow();
     ndiWriter_.reset();
+    senderNames().giveBack(std::exchange(senderName_, {}));
 }
 
 QString HYNDIWriterOutputDestination::senderNameForTitle(QString title) {
@@ -79,7 +119,10 @@ QString HYNDIWriterOutputDestination::senderNameForTitle(QString title) {
 
 void HYNDIWriterOutputDestination::createNDIWriter() {
     const auto engine = audioEngine();
-    ndiWriter_ = make<NMMONDIWriter>(senderNameForTitle(title_backingStore), sendGroups());
+    senderNames().giveBack(senderName_);
+    wantedName_ = senderNameForTitle(title_backingStore);
+    senderName_ = senderNames().take(wantedName_);
+    ndiWriter_ = make<NMMONDIWriter>(senderName_, sendGroups());
     ndiWriter_->setNdiDelegate(weakOf(this));
     ndiWriter_->setAudioFormatDescription(std::make_shared<FormatDescription>(
         FormatDescription{.mediaType = MediaType::Audio,
@@ -90,7 +133,7 @@ void HYNDIWriterOutputDestination::createNDIWriter() {
 
 // The title may have been set to what it was: remote control sends it with every change.
 void HYNDIWriterOutputDestination::rename() {
-    if (senderNameForTitle(title_backingStore) == ndiWriter_->name()) return;
+    if (senderNameForTitle(title_backingStore) == wantedName_) return;
     const bool wasActive = isActive();
     if (wasActive) stop();
     createNDIWriter();

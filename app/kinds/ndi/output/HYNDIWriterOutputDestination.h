@@ -30,6 +30,7 @@ public:
     void writerIsOnPreview(NMMONDIWriter&, bool, bool) override { readWriterStateSoon(); }
     void writerUpdatedConnections(NMMONDIWriter&, unsigned) override { readWriterStateSoon(); }
     void writerReceivedMetadata(NMMONDIWriter&, const QVariantMap&) override {}
+    QString senderName() const override { return senderName_; }
     void failsafeSourceDidVanish(const QString& name, HYNDISenderSettings&) override;
     void failsafeSourceDidReappear(const QString& name, HYNDISenderSettings&) override;
 
@@ -47,6 +48,7 @@ private:
     void readWriterState();
 
     Ref<NMMONDIWriter> ndiWriter_;
+    QString wantedName_, senderName_; // that of the title, and with a number when another output has that
     bool initiallyLive_ = false;
     // All runs share the writer, so one waits until the one before is done with it.
     bool isClosing_ = false, startsWhenClosed_ = false;

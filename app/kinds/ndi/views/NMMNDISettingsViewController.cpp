@@ -78,7 +78,7 @@ void NMMNDISettingsViewController::updateTable() {
 void NMMNDISettingsViewController::addEntry() {
     QVariantMap entries = content();
     for (int number = 0; number < 256; ++number) {
-        const QString key = (isOfGroups() ? "customgroup" : "123.123.123.") + QString::number(number);
+        const QString key = (isOfGroups() ? "customgroup" : NMMNDISettingsPlaceholderAddress) + QString::number(number);
         if (entries.contains(key)) continue;
         entries.insert(key, QString(""));
         setContent(entries);

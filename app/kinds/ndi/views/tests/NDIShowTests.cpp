@@ -268,9 +268,34 @@ TEST_F(NDIShows, GroupsAndTitlesDecideWhatIsFound) {
     ASSERT_TRUE(eventually([] { return onTheNetwork("studio").size() == 3; }));
     settings.receiveGroups = QVariantMap{{"studio", ""}};
     ASSERT_TRUE(eventually([] { return feed("velaCast NDI") && feed("Mark"); }));
-    EXPECT_FALSE(feed("Untitled"));
+    EXPECT_TRUE(feed("Untitled")); // though that is the show's title
     settings.receiveGroups = QVariantMap();
     EXPECT_TRUE(eventually([&] { return settings.receiveGroups().keys() == QStringList{"public"} && !feed("Mark"); }));
+}
+
+TEST_F(NDIShows, ASourceOnAirStaysWhileTheUserEditsWhereToLook) {
+    const auto camera = runtime->makeSender("Camera", {}), idle = runtime->makeSender("Idle", {});
+    ASSERT_TRUE(discover("Camera") && discover("Idle"));
+    const auto source = putOnAir(show, "Camera");
+    const auto device = feed("Camera");
+    ASSERT_TRUE(eventually([&] { return device->isReceiving(); }));
+    settings.extraIPs = QVariantMap{{"123.123.123.0", ""}};
+    EXPECT_EQ(feed("Camera"), device);
+    settings.receiveGroups = QVariantMap{{"studio", ""}}; // neither is in there
+    EXPECT_TRUE(eventually([] { return !feed("Idle"); }));
+    EXPECT_EQ(feed("Camera"), device);
+    EXPECT_TRUE(device->isReceiving());
+    settings.extraIPs = QVariantMap();
+}
+
+TEST_F(NDIShows, NoTwoOutputsSendUnderOneName) {
+    const auto second = std::static_pointer_cast<Output>(show->outputDestinationManager->addOutputDestination(kind()));
+    EXPECT_NE(second->title(), output->title());
+    second->title_backingStore = output->title_backingStore();
+    EXPECT_NE(second->senderName(), output->senderName());
+    const QString name = second->senderName();
+    second->title_backingStore = second->title_backingStore();
+    EXPECT_EQ(second->senderName(), name);
 }
 
 TEST_F(NDIShows, StartsStopsAndRenamesInQuickSuccession) {
@@ -354,10 +379,6 @@ TEST(NDISettings, ListsAreEditedRepairedAndStored) {
     EXPECT_EQ(next->sendGroups().keys(), QStringList{"customgroup0"});
     EXPECT_FALSE(next->includePublicSendGroup());
     EXPECT_EQ(next->receiveGroups().keys(), QStringList{"public"});
-
-    next->localNetworkIPAddress = QString("10.0.0.7");
-    EXPECT_TRUE(next->isOutputOfShow("HOST (News)", "10.0.0.7:5961", "News"));
-    EXPECT_FALSE(next->isOutputOfShow("HOST (News)", "10.0.0.70:5961", "News"));
 }
 
 } // namespace
