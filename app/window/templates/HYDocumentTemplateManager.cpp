@@ -4,6 +4,7 @@
 #include "app/base/shell/diagnostics/HYDiagnostics.h"
 #include "app/window/templates/HYShowSettingsDocumentSegment.h"
 #include "app/window/templates/TemplateFiles.h"
+#include "libs/foundation/Paths.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/Files.h"
 #include "platform/data/FolderWatcher.h"
@@ -39,19 +40,20 @@ QString targetOf(const QFileInfo& item) {
     return item.filePath();
 }
 
-Result<QUrl> copyToUserTemplates(const QUrl& url, Manager::Existing existing) {
+Result<QUrl> copyToUserTemplates(const QUrl& url, Manager::NameTaken nameTaken) {
     const QString source = QDir::cleanPath(url.toLocalFile()), folder = Manager::userTemplateURL().toLocalFile();
     if (folder.isEmpty()) return Error::describing(PosixErrorDomain, ENOENT, "There is no folder for templates.");
-    const QString destination = folder + '/' + QFileInfo(source).fileName();
-    if (isSameItem(source, destination))
+    const QString wanted = folder + '/' + QFileInfo(source).fileName();
+    if (isSameItem(source, wanted))
         return Error::describing(
             {}, 0,
             QStringLiteral("Could not re-import the same template because the template is already located at %1.")
                 .arg(url.toString()));
-    if (existing == Manager::Existing::Keep && QFileInfo::exists(destination)) return posixError(EEXIST, destination);
+    if (nameTaken == Manager::NameTaken::Refuse && QFileInfo::exists(wanted)) return posixError(EEXIST, wanted);
     if (!HYShowSettingsDocumentSegment::withURL(QUrl::fromLocalFile(source)))
         return Error::describing(PosixErrorDomain, EINVAL, "It is damaged, or is no velaCast template.");
 
+    const QString destination = uniquePath(wanted, " ", 2);
     const auto aside = replacementFolder(destination);
     if (!aside) return aside.error();
     const auto clearAway = qScopeGuard([&] { (void)removeItem(*aside); });
@@ -110,9 +112,9 @@ QList<QUrl> HYDocumentTemplateManager::readInBundledTemplates() const {
     return urls;
 }
 
-void HYDocumentTemplateManager::importTemplate(const QUrl& url, Existing existing, Completion completion) {
+void HYDocumentTemplateManager::importTemplate(const QUrl& url, NameTaken nameTaken, Completion completion) {
     Queue::global(Queue::Quality::Utility).async([=] {
-        Queue::main().async([completion, copy = copyToUserTemplates(url, existing)] {
+        Queue::main().async([completion, copy = copyToUserTemplates(url, nameTaken)] {
             if (copy) postChange();
             completion(copy);
         });
@@ -120,7 +122,8 @@ void HYDocumentTemplateManager::importTemplate(const QUrl& url, Existing existin
 }
 
 void HYDocumentTemplateManager::importTemplateWithAlertConformation(const QUrl& sourceUrl) {
-    importTemplate(sourceUrl, Existing::Replace, [name = templateName(sourceUrl)](const Result<QUrl>& copy) {
+    importTemplate(sourceUrl, NameTaken::Number, [sourceUrl](const Result<QUrl>& copy) {
+        const QString name = templateName(copy.valueOr(sourceUrl));
         if (name.isEmpty()) return;
         Alert alert =
             copy ? Alert("Template Import successful.", "The template " + name + " has been successfully imported.")

@@ -25,12 +25,12 @@ public:
     // The folder into which new templates go. It exists when it is answered; empty when it can't be made.
     static QUrl userTemplateURL();
 
-    enum class Existing { Replace, Keep };
+    // What becomes of a template whose name is taken: "News 2", or an error.
+    enum class NameTaken { Number, Refuse };
     using Completion = std::function<void(const Result<QUrl>& copy)>;
-    // Copies in the background and answers on the main queue. What can't be read as a template is refused, and after
-    // any failure a template of the same name is as it was.
-    static void importTemplate(const QUrl& url, Existing existing, Completion completion);
-    // Replaces, and tells the user what came of it.
+    // Copies in the background and answers on the main queue. What can't be read as a template is refused.
+    static void importTemplate(const QUrl& url, NameTaken nameTaken, Completion completion);
+    // Numbers, and tells the user what came of it.
     static void importTemplateWithAlertConformation(const QUrl& sourceUrl);
 
 private:

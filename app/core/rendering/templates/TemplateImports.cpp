@@ -4,6 +4,7 @@
 #include "app/base/shell/packages/NMRemoteResourcesController.h"
 #include "app/core/rendering/templates/HYCompositionRepository.h"
 #include "app/core/rendering/templates/HYProtocolCompositionTemplate.h"
+#include "libs/foundation/Paths.h"
 #include "platform/data/Files.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Images.h"
@@ -16,15 +17,16 @@ namespace vela {
 using Store = NMRemoteResourcesController;
 
 Result<QString> installTemplateFile(const QString& path, const QString& folder) {
-    const QString name = QFileInfo(path).fileName(), destination = folder + '/' + name;
+    const QString name = QFileInfo(path).fileName(), wanted = folder + '/' + name;
     if (!isPlainFileName(name)) return posixError(EINVAL, path);
     if (!QDir().mkpath(folder)) return posixError(EACCES, folder);
-    if (isSameItem(path, destination)) return destination;
+    if (isSameItem(path, wanted)) return wanted;
+    const QString destination = uniquePath(wanted, " ", 2);
     const auto workplace = replacementFolder(destination);
     if (!workplace) return workplace.error();
     const QString copy = *workplace + '/' + name;
     Result<void> done = copyItem(path, copy);
-    if (done) done = QFileInfo::exists(destination) ? replaceItem(destination, copy) : moveItem(copy, destination);
+    if (done) done = moveItem(copy, destination);
     (void)removeItem(*workplace); // only a leftover
     if (!done) return done.error();
     return destination;

@@ -13,7 +13,7 @@ class HYCompositionRepository;
 class HYCompositionTemplate;
 class HYProtocolCompositionTemplate;
 
-// The file at its new place in the folder, which is whole at every moment; also when it lies there already.
+// Copies the file into the folder, with a number when another has its name. The path, also when it lies there already.
 Result<QString> installTemplateFile(const QString& path, const QString& folder);
 
 // Tells the user how an import went, later on the main thread. `kind` is "Filter" or the like, `noun` how a sentence

@@ -24,9 +24,9 @@ struct Templates : ::testing::Test {
         for (const auto& segment : model.sectionsAttributes().at(category)) names += segment->fileURL.fileName();
         return names;
     }
-    static Error import(const QString& path, Manager::Existing existing) {
+    static Error import(const QString& path, Manager::NameTaken nameTaken) {
         std::optional<Error> error;
-        Manager::importTemplate(QUrl::fromLocalFile(path), existing, [&](auto& copy) { error = copy.error(); });
+        Manager::importTemplate(QUrl::fromLocalFile(path), nameTaken, [&](auto& copy) { error = copy.error(); });
         if (!spinUntil([&] { return error.has_value(); }, 60000)) qFatal("The import did not end.");
         return *error;
     }
@@ -60,21 +60,22 @@ TEST_F(Templates, MetadataThatIsWrongIsSkippedKeyByKey) {
     EXPECT_EQ((*segment)->requirement.value_or(Error()).localizedDescription(), "Twitch Account Required");
 }
 
-TEST_F(Templates, AnImportThatFailsLeavesTheOldTemplate) {
+TEST_F(Templates, AnImportLeavesTheOldTemplateOfThatName) {
     const QString own = ownTemplate("News.hytemplate"), other = elsewhere.filePath("News.hytemplate");
     writeTemplate(own, {{"description", "old"}});
-    EXPECT_TRUE(import(other, Manager::Existing::Replace)) << "missing";
+    EXPECT_TRUE(import(other, Manager::NameTaken::Number)) << "missing";
     QFile::link(own, other);
-    EXPECT_TRUE(import(other, Manager::Existing::Replace).localizedDescription().startsWith("Could not re-import"));
+    EXPECT_TRUE(import(other, Manager::NameTaken::Number).localizedDescription().startsWith("Could not re-import"));
     QFile::remove(other);
     QDir().mkpath(other);
-    EXPECT_TRUE(import(other, Manager::Existing::Replace)) << "damaged";
+    EXPECT_TRUE(import(other, Manager::NameTaken::Number)) << "damaged";
     writeTemplate(other, {{"description", "new"}});
-    EXPECT_TRUE(import(other, Manager::Existing::Keep));
+    EXPECT_TRUE(import(other, Manager::NameTaken::Refuse));
     EXPECT_EQ(descriptionOf(own), "old");
 
-    EXPECT_FALSE(import(other, Manager::Existing::Replace));
-    EXPECT_EQ(descriptionOf(own), "new");
+    EXPECT_FALSE(import(other, Manager::NameTaken::Number));
+    EXPECT_EQ(descriptionOf(own), "old");
+    EXPECT_EQ(descriptionOf(ownTemplate("News 2.hytemplate")), "new");
     EXPECT_EQ(descriptionOf(other), "new");
 }
 

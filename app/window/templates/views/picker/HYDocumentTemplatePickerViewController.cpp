@@ -224,7 +224,7 @@ void HYDocumentTemplatePickerViewController::handleFileAction(HYFileAction actio
 void HYDocumentTemplatePickerViewController::userDraggedNewTemplate(const QUrl& url) {
     const auto import = [self = refOf(this), url](const Result<void>& available) {
         if (!available) return self->fileActionDidEnd(available.error());
-        HYDocumentTemplateManager::importTemplate(url, HYDocumentTemplateManager::Existing::Keep,
+        HYDocumentTemplateManager::importTemplate(url, HYDocumentTemplateManager::NameTaken::Refuse,
                                                   [self](const auto& copy) { self->fileActionDidEnd(copy.error()); });
     };
     if (HYUrlContentDownloader::isUbiquitousItem(url))
