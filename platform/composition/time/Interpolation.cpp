@@ -36,7 +36,10 @@ double Interpolation::position(double time, double duration, int repeat) {
 }
 
 bool Interpolation::execute(const Execution& frame) {
-    const double phase = position(time(frame), inputDuration, inputRepeat) / inputDuration;
+    const double now = time(frame), duration = inputDuration;
+    // Without a duration the end is reached at once, which for a mirrored way is its beginning.
+    const bool isAtEnd = now >= 0 && inputRepeat < 2;
+    const double phase = duration > 0 ? position(now, duration, inputRepeat) / duration : isAtEnd;
     const double part = FloatUtility::interpolateValue(float(phase), inputInterpolation_);
     outputValue = std::fma(part, inputValue2 - inputValue1, inputValue1);
     return true;
