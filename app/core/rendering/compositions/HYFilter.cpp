@@ -54,23 +54,34 @@ PixelBufferRef HYFilter::filteredPicture(const Image& picture, QSize size, doubl
     return result;
 }
 
+PixelBufferRef HYFilter::pictureBefore() const {
+    std::lock_guard lock(mutex_);
+    return pictureBefore_;
+}
+
+void HYFilter::setPictureBefore(const PixelBufferRef& picture) {
+    std::lock_guard lock(mutex_);
+    pictureBefore_ = picture;
+}
+
 void HYFilter::finishFiltering() {
     disposeRenderer();
+    setPictureBefore(nullptr);
     target_.reset();
 }
 
 uint64_t HYFilter::updateTimeRequiredToRender(uint64_t duration) {
-    std::lock_guard lock(meteringMutex_);
+    std::lock_guard lock(mutex_);
     return uint64_t(renderTimes_.averageWith(double(duration)));
 }
 
 uint64_t HYFilter::averagedTimeRequiredToRender() const {
-    std::lock_guard lock(meteringMutex_);
+    std::lock_guard lock(mutex_);
     return uint64_t(renderTimes_.currentAverage());
 }
 
 void HYFilter::resetFilterPerformanceMetering() {
-    std::lock_guard lock(meteringMutex_);
+    std::lock_guard lock(mutex_);
     renderTimes_.clearWith(0);
 }
 

@@ -33,6 +33,9 @@ public:
     // The picture after this filter: in the size that the composition asks for, else in `size`. Null when nothing could
     // be drawn. On the thread that renders it; the time that it takes is metered.
     PixelBufferRef filteredPicture(const Image& picture, QSize size, double time);
+    // What the filter before this one gave last, for editors; null for the first of a source. From any thread.
+    PixelBufferRef pictureBefore() const;
+    void setPictureBefore(const PixelBufferRef& picture);
     // On that thread too, when it is done with the filter. Another one may go on with it.
     void finishFiltering();
 
@@ -48,8 +51,9 @@ private:
     bool draw(QSize size, double time);
 
     std::unique_ptr<HYSharedTextureHelper> target_; // of the thread that renders
-    mutable std::mutex meteringMutex_;
+    mutable std::mutex mutex_;                      // for the next two
     HYMovingAverage renderTimes_{8};
+    PixelBufferRef pictureBefore_;
 };
 
 } // namespace vela

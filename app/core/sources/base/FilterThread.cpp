@@ -22,6 +22,7 @@ static VideoFrameRef renderFiltersOnFrame(const NMVideoFrame& frame, const Filte
     QSize size = frame.videoSize();
     PixelBufferRef pixels;
     for (const auto& filter : filters) {
+        filter->setPictureBefore(pixels);
         pixels = filter->filteredPicture(picture, size, stamp.isNumeric() ? stamp.seconds() : 0);
         if (!pixels) return nullptr;
         picture = pixels;

@@ -8,7 +8,7 @@ namespace vela {
 class HYFilter;
 class HYSource;
 
-// Edits one filter of a source. The preview shows the source with that filter alone, in the size that it asks for.
+// Edits one filter of a source. The preview shows the source up to that filter, in the size that it asks for.
 class HYFilteredVideoSourceParametersViewController : public SourceParametersViewController,
                                                       public HYFilterRenderingEngineDelegate {
 public:
@@ -22,6 +22,7 @@ protected:
 
 private:
     const Ref<HYSource> source_;
+    const Ref<HYFilter> filter_;
 };
 
 } // namespace vela

@@ -96,6 +96,17 @@ TEST_F(Editors, PreviewAppliesTheFilterOnce) {
     }));
 }
 
+TEST_F(Editors, PreviewHasTheFiltersBefore) {
+    const auto source = addPicture();
+    addFilter(*source, "mirror");
+    const auto editor = make<HYFilteredVideoSourceParametersViewController>(source, addFilter(*source, "mirror"));
+    editor->view()->show();
+    EXPECT_TRUE(spinUntil([&] { // mirrored twice
+        const auto frame = editor->renderingEngine()->latestFrame();
+        return frame && PixelBuffer::image(frame).pixelColor(4, 16) == Qt::red;
+    }));
+}
+
 TEST_F(Editors, SourcesOfAFilterTravelAndStay) {
     const auto source = addPicture();
     const auto filter = addMask(*source);
