@@ -30,18 +30,35 @@ QString HYTimeCodeFormatter::stringForValue(const QVariant& value) const {
            padded(count % unitsPerSecond(), subSecondDigits());
 }
 
-QString HYTimeCodeFormatter::subSecondPattern() const {
-    if (!countsFrames()) return QStringLiteral("[0-9]{0,3}");
+QString HYTimeCodeFormatter::framePattern() const {
     if (frameRate >= 100) return QStringLiteral("[0-9]{1,%1}").arg(subSecondDigits());
     return QStringLiteral("[0-%1][0-%2]|[0-%1]").arg(frameRate / 10).arg(std::min<uint64_t>(frameRate, 9));
 }
 
 std::optional<QVariant> HYTimeCodeFormatter::valueForString(const QString& text) const {
+    const auto count = countsFrames() ? framesIn(text) : millisecondsIn(text);
+    return count ? std::optional(QVariant(qulonglong(std::min(std::max(*count, minFrames), maxFrames)))) : std::nullopt;
+}
+
+// Only what stands behind a full stop is a fraction of a second.
+std::optional<uint64_t> HYTimeCodeFormatter::millisecondsIn(const QString& text) {
+    static const QRegularExpression time(
+        QStringLiteral("^(?:(?:([0-9]{1,2}):)?([0-5]?[0-9]):(?=[0-5]?[0-9](?:\\.|$)))?([0-9]*)(?:\\.([0-9]{0,3}))?$"));
+    const auto parts = time.match(text);
+    if (!parts.hasMatch()) return std::nullopt;
+    const QString seconds = parts.captured(3);
+    if (seconds.size() > 15) return UINT64_MAX;
+    return (parts.captured(1).toULongLong() * 3600 + parts.captured(2).toULongLong() * 60 + seconds.toULongLong()) *
+               1000 +
+           parts.captured(4).leftJustified(3, '0').toULongLong();
+}
+
+std::optional<uint64_t> HYTimeCodeFormatter::framesIn(const QString& text) const {
     static const QRegularExpression plainCount(QStringLiteral("^[0-9]*$"));
     // Hours need minutes, and minutes need seconds, each behind a colon or a full stop.
     const QRegularExpression timeCode(QStringLiteral("^((((((([0-9]{1,2})(:|\\.))|^)(([0-5][0-9]|[0-9])(:|\\.)))|^)"
                                                      "([0-5][0-9]|[0-9])(:|\\.))|^)(%1)$")
-                                          .arg(subSecondPattern()));
+                                          .arg(framePattern()));
     if (!plainCount.match(text).hasMatch() && !timeCode.match(text).hasMatch()) return std::nullopt;
 
     static const QRegularExpression separator(QStringLiteral("[:.]"));
@@ -52,13 +69,15 @@ std::optional<QVariant> HYTimeCodeFormatter::valueForString(const QString& text)
         bool fits = true;
         const uint64_t part = parts[parts.size() - 1 - i].toULongLong(&fits);
         // Only a plain count can be too long for a number.
-        if (!fits && !parts[parts.size() - 1 - i].isEmpty()) return QVariant(qulonglong(maxFrames));
+        if (!fits && !parts[parts.size() - 1 - i].isEmpty()) return UINT64_MAX;
         count += part * weights[i];
     }
-    return QVariant(qulonglong(std::min(std::max(count, minFrames), maxFrames)));
+    return count;
 }
 
 bool HYTimeCodeFormatter::isPartialStringValid(QString& text, int&) const {
+    static const QRegularExpression begunTime(QStringLiteral("^([0-9]{1,2}:){0,2}[0-9]*(\\.[0-9]{0,3})?$"));
+    if (!countsFrames()) return begunTime.match(text).hasMatch();
     const QRegularExpression begun(QStringLiteral("^((([0-9]{1,2})(:|\\.)?){0,3})[0-9]{0,%1}$").arg(subSecondDigits()));
     return begun.match(text).hasMatch();
 }

@@ -6,8 +6,8 @@
 
 namespace vela {
 
-// Writes a count of frames as "00:00:03:05", or a count of milliseconds as "00:00:03.005", and reads both. Typed counts
-// are moved into the allowed range.
+// Writes a count of frames as "00:00:03:05", or a count of milliseconds as "00:00:03.005", and reads both. A plain
+// number is typed for frames, or for seconds: "1.5". Typed counts are moved into the allowed range.
 class HYTimeCodeFormatter : public Formatter {
 public:
     enum class SubSecondsFormat { Frames, Milliseconds };
@@ -23,9 +23,11 @@ public:
 
 private:
     bool countsFrames() const { return subSecondsFormat == SubSecondsFormat::Frames; }
+    std::optional<uint64_t> framesIn(const QString& text) const;
+    static std::optional<uint64_t> millisecondsIn(const QString& text);
     uint64_t unitsPerSecond() const;
     int subSecondDigits() const;
-    QString subSecondPattern() const;
+    QString framePattern() const;
 };
 
 } // namespace vela

@@ -103,7 +103,12 @@ TEST(HYTimeCodeFormatter, WritesAndReadsTimeCodes) {
         {Format::Frames, 30, "00:00:01:35", 65, false},
         {Format::Frames, 30, "00:60:00:00", none, false},
         {Format::Frames, 30, "100:00:00:00", none, false},
-        {Format::Milliseconds, 30, "00:00:01.5", 1005, false},
+        {Format::Milliseconds, 30, "00:00:01.5", 1500, false},
+        {Format::Milliseconds, 30, "0:20", 20000, false},
+        {Format::Milliseconds, 30, "1:02:03.25", 3723250, false},
+        {Format::Milliseconds, 30, "90", 90000, false},
+        {Format::Milliseconds, 30, ".5", 500, false},
+        {Format::Milliseconds, 30, "0:90", none, false},
         // Rates that need a third digit.
         {Format::Frames, 120, "00:00:01:119", 239, true},
         {Format::Frames, 240, "00:00:00:007", 7, true},
@@ -138,6 +143,7 @@ TEST(HYTimeCodeFormatter, RefusesWhatCannotBecomeATimeCode) {
     EXPECT_TRUE(accepts(frames, "00:0"));
     EXPECT_TRUE(accepts(frames, "00:00:"));
     EXPECT_FALSE(accepts(frames, "00:00:00:000"));
-    EXPECT_TRUE(accepts(milliseconds, "00:00:00:000"));
+    EXPECT_TRUE(accepts(milliseconds, "00:00:00.000"));
+    EXPECT_FALSE(accepts(milliseconds, "00:00:00:000"));
     EXPECT_FALSE(accepts(frames, "0a"));
 }
