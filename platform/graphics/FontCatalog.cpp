@@ -6,9 +6,9 @@
 
 namespace vela {
 
-static QString stringOf(const FcPattern* font, const char* key) {
+static QString stringOf(const FcPattern* font, const char* key, int index = 0) {
     FcChar8* value = nullptr;
-    FcPatternGetString(font, key, 0, &value);
+    FcPatternGetString(font, key, index, &value);
     return QString::fromUtf8(reinterpret_cast<const char*>(value));
 }
 
@@ -30,7 +30,16 @@ FontCatalog::FontCatalog() {
         const Face face{stringOf(font, FC_FAMILY), stringOf(font, FC_STYLE),
                         FcWeightToOpenType(numberOf(font, FC_WEIGHT, FC_WEIGHT_REGULAR)),
                         numberOf(font, FC_SLANT, FC_SLANT_ROMAN) != FC_SLANT_ROMAN};
-        if (const QString name = stringOf(font, FC_POSTSCRIPT_NAME); !name.isEmpty()) faces_.insert(name, face);
+        if (const QString name = stringOf(font, FC_POSTSCRIPT_NAME); !name.isEmpty()) {
+            faces_.insert(name, face);
+            // "DejaVu Serif" has the style "Condensed Bold", which is "Bold" of "DejaVu Serif Condensed".
+            QString family = face.family, style = face.style;
+            for (int index = 0; !family.isEmpty() && !style.isEmpty(); ++index) {
+                namesOfFaces_.insert({family, style}, name);
+                family = stringOf(font, FC_FAMILY, index + 1);
+                style = stringOf(font, FC_STYLE, index + 1);
+            }
+        }
         FcCharSet* letters = nullptr;
         const bool isPlain = face.weight == 400 && !face.italic;
         if (FcPatternGetCharSet(font, FC_CHARSET, 0, &letters) == FcResultMatch &&
@@ -51,9 +60,7 @@ const FontCatalog::Face* FontCatalog::faceNamed(const QString& name) const {
 
 QString FontCatalog::nameOfFace(const QString& family, const QString& style) const {
     if (style == u"Regular") return family;
-    for (auto face = faces_.cbegin(); face != faces_.cend(); ++face)
-        if (face->family == family && face->style == style) return face.key();
-    return family;
+    return namesOfFaces_.value({family, style}, family);
 }
 
 bool FontCatalog::hasLetter(const QString& family, char32_t letter) const {

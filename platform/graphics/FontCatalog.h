@@ -36,6 +36,7 @@ private:
     FontCatalog();
 
     QHash<QString, Face> faces_;
+    QHash<std::pair<QString, QString>, QString> namesOfFaces_; // by each family and style that a face goes by
     QHash<QString, const _FcCharSet*> lettersByFamily_;
     std::vector<Coverage> substitutes_; // the best first
 };

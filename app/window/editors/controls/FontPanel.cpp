@@ -65,12 +65,17 @@ FontPanel::FontPanel(QWidget* parent, const QString& fontName)
 void FontPanel::showFaces(const QString& family, const QString& style) {
     const QSignalBlocker silent(faces_);
     QStringList styles = QFontDatabase::styles(family);
+    const auto oddityOf = [&](const QString& one) { // a narrow one has the longer name: "Condensed", not "Book"
+        return std::tuple(std::abs(QFontDatabase::weight(family, one) - QFont::Normal),
+                          QFontDatabase::italic(family, one), one.size());
+    };
+    const QString plain = styles.isEmpty() ? QString() : *std::ranges::min_element(styles, {}, oddityOf);
     std::ranges::sort(styles, {}, [&](const QString& one) {
         return std::pair(QFontDatabase::weight(family, one), QFontDatabase::italic(family, one));
     });
     faces_->clear();
     faces_->addItems(styles);
-    faces_->setCurrentRow(int(std::max<qsizetype>(styles.indexOf(styles.contains(style) ? style : "Regular"), 0)));
+    faces_->setCurrentRow(int(styles.indexOf(styles.contains(style) ? style : plain)));
 }
 
 void FontPanel::tellChoice() {
