@@ -50,7 +50,10 @@ void HYParameterAccountViewController::updateSelectedItem() {
 void HYParameterAccountViewController::changeParameter(const ActionSender& item) {
     const auto edited = renderer();
     if (!edited) return;
-    if (item.tag == PreferencesTag) selectPrefPane("HYPrefsAccounts");
+    if (item.tag == PreferencesTag) {
+        updateSelectedItem();
+        return selectPrefPane("HYPrefsAccounts");
+    }
     // Empty and not absent, so that it can be undone.
     edited->setValue(item.representedObject.isValid() ? item.representedObject : QString(""), key());
     edited->needsRendering = true;
