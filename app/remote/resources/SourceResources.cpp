@@ -152,6 +152,22 @@ Result<Ref<HYSource>> makeSource(const SourceType& type, const QString& path, co
     return unreadable(path);
 }
 
+// A new source takes a device by itself, which must not go on air in place of one that is named but not there.
+Result<void> takeNamedDevices(HYSource& source, const QVariantMap& attributes) {
+    QVariantMap named, taken;
+    for (const char* key : {"video-device-id", "video-device-name", "audio-device-id", "audio-device-name"})
+        if (attributes.contains(key)) named[key] = attributes[key];
+    if (named.isEmpty()) return {};
+    source.updateWithAPIData(named);
+    source.addSourceSpecificAPIData(taken);
+    for (const auto& [key, device] : named.asKeyValueRange()) {
+        const QString found = taken[key].toString(); // a name may have the identifier behind it
+        if (found.isEmpty() || !device.toString().startsWith(found))
+            return apiError(422, "There is no such device now: " + device.toString());
+    }
+    return {};
+}
+
 Result<ApiType::Created> createSource(const ApiObject& show, QVariantMap attributes) {
     const Result<QString> identifier = requiredText(attributes, "source-type");
     if (!identifier) return identifier.error();
@@ -167,6 +183,10 @@ Result<ApiType::Created> createSource(const ApiObject& show, QVariantMap attribu
     const auto made = makeSource(*type, path.valueOr({}), document);
     if (!made) return made.error();
     const Ref<HYSource> source = *made;
+    if (const auto known = takeNamedDevices(*source, attributes); !known) {
+        source->cleanup();
+        return known.error();
+    }
     if (type->fileKind) attributes.remove("filepath");
     if (source->composition())
         attributes["input-values"] = withDirectParameters(attributes, "input-values", parameters);
