@@ -420,8 +420,18 @@ void OutlineView::startDrag() {
     const auto items = clickedItems();
     const QList<DragItem> parcel = source_->dragItemsFor(items);
     if (parcel.isEmpty()) return;
-    const QRect rect = rectOf(clickedRow_);
-    runDrag(this, parcel, source_->dragOperations(), viewport()->grab(rect), pressed_ - rect.topLeft());
+    // A small piece, half transparent and beside the pointer, since the place to drop lies below that.
+    constexpr QSize largest(140, 48);
+    const QRect row = rectOf(clickedRow_);
+    const QPixmap piece = viewport()->grab(QRect(row.topLeft(), row.size().boundedTo(largest)));
+    QPixmap picture(piece.size());
+    picture.setDevicePixelRatio(piece.devicePixelRatio());
+    picture.fill(Qt::transparent);
+    QPainter painter(&picture);
+    painter.setOpacity(0.6);
+    painter.drawPixmap(0, 0, piece);
+    painter.end();
+    runDrag(this, parcel, source_->dragOperations(), picture, QPoint(-12, -12));
 }
 
 // The middle half of a row is the row, its edges are the gaps above and below.

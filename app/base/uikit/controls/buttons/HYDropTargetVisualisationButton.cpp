@@ -45,8 +45,11 @@ void HYDropTargetVisualisationButton::paintEvent(QPaintEvent*) {
     if (!isLeftEnd_) painter.fillRect(0, 0, 1, height(), stroke);
     if (!isRightEnd_) painter.fillRect(width() - 1, 0, 1, height(), stroke);
     painter.setPen(Qt::white);
-    painter.drawText(rect(), Qt::AlignCenter,
-                     QFontMetrics(font()).elidedText(title(), Qt::ElideMiddle, std::max(0, width() - 4)));
+    // Where there is little room the last word tells them apart: "E" of "Source E".
+    const QFontMetrics metrics(font());
+    const int room = std::max(0, width() - 4);
+    const QString text = metrics.horizontalAdvance(title()) <= room ? title() : title().section(' ', -1);
+    painter.drawText(rect(), Qt::AlignCenter, metrics.elidedText(text, Qt::ElideMiddle, room));
 }
 
 } // namespace vela
