@@ -173,8 +173,9 @@ void SourceCommands::duplicateSource() {
 void SourceCommands::newGroup() {
     QStringList identifiers;
     for (const auto& source : targets<HYSource>()) identifiers.append(source->identifier());
-    if (SourceDrops(show(), *outline_->view).moveSources(identifiers, std::nullopt, 0))
-        nameUndoAction(*show(), "Create Source Group");
+    if (!SourceDrops(show(), *outline_->view).moveSources(identifiers, std::nullopt, 0)) return;
+    nameUndoAction(*show(), "Create Source Group");
+    startRenaming(outline_->groups().first().groupItem);
 }
 
 void SourceCommands::startRenaming(const Ref<Object>& item) {
