@@ -41,8 +41,8 @@ const bool added = addOutputKind<HYNDIWriterOutputDestination>(
      .iconType = HYImageNDIOutputType,
      .helpText = "Creates an NDI® sender that broadcasts the program output on the network.",
      .helpTopic = "HYHTOutputDestinationsNDI",
-     .prepare = numberTitle,
-     .unavailableReason = NDIInformation::unavailableReason});
+     .unavailableReason = NDIInformation::unavailableReason,
+     .prepare = numberTitle});
 
 // The names under which this process sends. Receivers find a source by its name alone.
 class SenderNames {

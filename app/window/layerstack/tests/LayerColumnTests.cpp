@@ -17,6 +17,7 @@
 #include "app/window/layerstack/stack/HYLayerSettingViewController.h"
 #include "app/window/layerstack/stack/HYLayerStackViewController.h"
 #include "app/window/mixer/HYAudioControl.h"
+#include "platform/ui/Alert.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/PopUpButton.h"
 #include "platform/ui/Popover.h"
@@ -111,7 +112,11 @@ TEST_F(LayerColumn, AsksBeforeWhatIsOnAirIsDeleted) {
     layer->changeLiveSetting(layer->editSetting());
     ASSERT_TRUE(spinUntil([&] { return isOnAir(layer->liveState()); }));
     int questions = 0, answer = Alert::FirstButton;
-    Alert::setAnswerer([&](Alert& alert) { return EXPECT_EQ(alert.buttons.first(), "Cancel"), ++questions, answer; });
+    Alert::setAnswerer([&](Alert& alert) {
+        ++questions;
+        EXPECT_EQ(alert.buttons.first(), "Cancel");
+        return answer;
+    });
     const auto tryAll = [&] {
         pane.perform("removeSetting:", {});
         choose(row(layer)->newMenu(), "Delete Variant");
