@@ -5,7 +5,6 @@
 #include "app/core/document/ShowGatherer.h"
 #include "app/core/document/ShowRecovery.h"
 #include "app/core/layers/LayerStack.h"
-#include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/HYShowMetadata.h"
 #include "app/core/undo/DocumentUndo.h"

@@ -107,6 +107,7 @@ TEST_F(LayerColumn, RowsFollowLayersVariantsAndUndo) {
 }
 
 TEST_F(LayerColumn, AsksBeforeWhatIsOnAirIsDeleted) {
+    addLayer();
     const Layer layer = addLayer(2);
     layer->settingsController->setSelectionIndex(0);
     layer->changeLiveSetting(layer->editSetting());
