@@ -54,6 +54,7 @@ TEST_F(Columns, ThePreviewFollowsTheSelection) {
     choose("addSetting:");
     EXPECT_EQ(header(), "Guest (v1)");
     EXPECT_EQ(editors(), 1);
+    answers = {"Delete"}; // though it is on air
     choose("deleteLayers:");
     EXPECT_EQ(editors(), 0);
     EXPECT_FALSE(find("layerTriggerEventPopup")->isVisible());
