@@ -80,7 +80,8 @@ struct HttpServerOptions {
     bool loopbackOnly = false;   // else all addresses; IPv4 and IPv6 either way
     qint64 headLimit = 64 << 10; // 431 beyond it
     qint64 bodyLimit = 8 << 20;  // 413
-    int connectionLimit = 256;   // 503
+    // 503 beyond it. No other machine gets more than a quarter of the places, and a quarter is kept for this one.
+    int connectionLimit = 256;
     int handlerLimit = 8;        // that run at once; further requests wait
     Seconds requestTimeout{30};  // from a request's first byte to its last
     Seconds idleTimeout{60};     // between requests

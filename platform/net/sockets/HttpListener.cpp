@@ -9,6 +9,18 @@ namespace vela {
 
 using asio::ip::tcp;
 
+// A machine has as many IPv6 addresses as it likes, but the first half of them is its network's.
+static QString clientAt(const QString& address) {
+    boost::system::error_code error;
+    const auto parsed = asio::ip::make_address(address.toStdString(), error);
+    if (error) return address;
+    if (parsed.is_loopback()) return {};
+    if (!parsed.is_v6()) return address;
+    auto bytes = parsed.to_v6().to_bytes();
+    std::fill(bytes.begin() + 8, bytes.end(), 0);
+    return QString::fromStdString(asio::ip::address_v6(bytes).to_string());
+}
+
 HttpListener::HttpListener(HttpServerOptions options, HttpServer::Handler handler)
     : options_(std::move(options)), handler_(std::move(handler)) {}
 
@@ -51,7 +63,7 @@ void HttpListener::close() {
     isClosed_ = true;
     ports_.clear();
     for (const auto* list : {&connections_, &refused_}) {
-        for (const auto& each : *list) {
+        for (const auto& [each, client] : *list) {
             if (const auto transport = each.lock()) transport->close();
         }
     }
@@ -76,11 +88,24 @@ void HttpListener::accept(Port& port) {
 
     const auto transport = std::make_shared<Transport>();
     transport->adopt(descriptor, port.isIPv6);
-    for (auto* list : {&connections_, &refused_}) std::erase_if(*list, [](const auto& each) { return each.expired(); });
-    const bool hasRoom = std::ssize(connections_) < options_.connectionLimit;
+    for (auto* list : {&connections_, &refused_})
+        std::erase_if(*list, [](const auto& each) { return each.first.expired(); });
+    const QString client = clientAt(transport->peerAddress());
+    const bool hasRoom = hasRoomFor(client);
     if (!hasRoom && std::ssize(refused_) >= options_.connectionLimit) return;
-    (hasRoom ? connections_ : refused_).push_back(transport);
+    (hasRoom ? connections_ : refused_).emplace_back(transport, client);
     std::make_shared<HttpConnection>(shared_from_this(), transport)->start(hasRoom);
+}
+
+bool HttpListener::hasRoomFor(const QString& client) const {
+    const auto count = [this](auto&& isMeant) {
+        return std::ranges::count_if(connections_, [&](const auto& each) { return isMeant(each.second); });
+    };
+    if (std::ssize(connections_) >= options_.connectionLimit) return false;
+    if (client.isEmpty()) return true;
+    const int quarter = std::max(options_.connectionLimit / 4, 1);
+    return count([&](const QString& each) { return each == client; }) < quarter &&
+           count([](const QString& each) { return !each.isEmpty(); }) < std::max(options_.connectionLimit - quarter, 1);
 }
 
 HttpServerAnswer HttpListener::refusal(int status) const {

@@ -32,6 +32,7 @@ private:
     Result<int> open(bool isIPv6, int port);
     void awaitConnection(Port& port);
     void accept(Port& port);
+    bool hasRoomFor(const QString& client) const;
     void runHandlers();
 
     const HttpServerOptions options_;
@@ -39,7 +40,8 @@ private:
     const Queue queue_{QStringLiteral("HttpServer"), Queue::Concurrent};
     TlsContext tls_;
     std::list<Port> ports_;
-    std::vector<std::weak_ptr<Transport>> connections_, refused_; // WebSockets too
+    // WebSockets too. The client is empty for this machine.
+    std::vector<std::pair<std::weak_ptr<Transport>, QString>> connections_, refused_;
     std::deque<std::pair<HttpServerRequest, HttpResponder>> waiting_;
     int running_ = 0;
     std::atomic<bool> isClosed_ = false;

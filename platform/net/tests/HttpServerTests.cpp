@@ -1,11 +1,13 @@
 #include "platform/net/HttpClient.h"
 #include "platform/net/HttpServer.h"
+#include "platform/net/NetworkStatus.h"
 #include "platform/net/TlsTunnel.h"
 #include "platform/testing/Testing.h"
 
 #include <QProcess>
 #include <QTemporaryDir>
 #include <arpa/inet.h>
+#include <deque>
 #include <future>
 #include <gmock/gmock.h>
 #include <unistd.h>
@@ -21,8 +23,9 @@ namespace {
 // A client that says exactly what it is told to.
 class RawClient {
 public:
-    explicit RawClient(int port, const QByteArray& first = {}) {
-        const sockaddr_in address{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}};
+    // Both ends have the address.
+    explicit RawClient(int port, const QByteArray& first = {}, in_addr_t own = INADDR_LOOPBACK) {
+        const sockaddr_in address{AF_INET, htons(port), {htonl(own)}};
         const timeval patience{20, 0};
         setsockopt(socket_, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
         isConnected = connect(socket_, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
@@ -126,6 +129,22 @@ TEST(HttpServer, ClosesWhatIsSlowAndRefusesTooMany) {
     first.hear("a:.");
     EXPECT_THAT(RawClient(small.port()).hear(), StartsWith("HTTP/1.1 503"));
     EXPECT_TRUE(HttpServer({}, echo).start(small.port()).error().is(PosixErrorDomain, EADDRINUSE));
+}
+
+TEST(HttpServer, OneMachineCannotTakeAllPlaces) {
+    in_addr_t outer = 0;
+    for (const NetworkInterface& each : networkInterfaces())
+        for (const auto& address : each.addresses)
+            if (!address.isIPv6 && each.kind != NetworkInterface::Loopback)
+                outer = ntohl(inet_addr(address.text.toLatin1().constData()));
+    if (!outer) GTEST_SKIP() << "This machine has no address but loopback.";
+    HttpServer server({}, echo);
+    const int port = *server.start(0);
+    std::deque<RawClient> slow;
+    for (int i = 0; i < 300; ++i) slow.emplace_back(port, "GET /slow HTTP/1.1\r\n", outer);
+    const QByteArray request = "GET /a HTTP/1.1\r\nConnection: close\r\n\r\n";
+    EXPECT_THAT(RawClient(port, request, outer).hear(), StartsWith("HTTP/1.1 503"));
+    EXPECT_THAT(RawClient(port, request).hear(), EndsWith("a:."));
 }
 
 TEST(HttpServer, StopsWithoutWaitingForAHandler) {
