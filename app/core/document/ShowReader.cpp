@@ -117,7 +117,7 @@ Result<void> ShowReader::readMedia() {
 
     QStringList stages{" read filter references", " read animation templates", " read composition templates"};
     for (const auto& kind : ShowPackage::compositionKinds()) {
-        if (!kind.repository.addCompositionTemplatesFromPropertyList(list(kind.key), package_.path())) {
+        if (!kind.repository.addCompositionTemplatesFromPropertyList(list(kind.key), package_.path(), refOf(&show_))) {
             logMessage(QStringLiteral("ShowReader::read loading of %1Repository failed").arg(kind.key.chopped(1)));
             return HYError::errorWithCode(UnableToReadDocument,
                                           {{ErrorFilePathKey, package_.path() + '/' + kind.folder}});
@@ -133,7 +133,7 @@ void ShowReader::keepUnreadable(const ShowPackage::Compositions& kind) {
         const QVariantMap entry = each.toMap();
         const QString name = entry.value("filename").toString();
         const QString identifier = entry.value("compositionIdentifier").toString();
-        if (kind.repository.templateForCompositionIdentifier(identifier, entry.value("version").toDouble())) continue;
+        if (kind.repository.templateForShow(refOf(&show_), identifier, entry.value("version").toDouble())) continue;
         const QString path = pathWithoutLinks(package_.path() + '/' + kind.folder + '/' + name);
         if (!isPlainFileName(name) || !path.startsWith(pathWithoutLinks(package_.path()) + '/')) continue;
         if (const auto file = readFile(path, LargestComposition))

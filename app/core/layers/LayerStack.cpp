@@ -390,7 +390,7 @@ QVariantList LayerStack::propertyListRepresentationOfLayers(QVariantMap* depende
     LayerDependencies needed;
     for (const Layer& layer : layers()) {
         stored.append(layer->dictionaryRepresentation());
-        // A show that was opened since may have brought a newer one, which has taken its place.
+        // One that was installed since may have taken its place.
         const auto used = layer->layerTemplate();
         const auto known = HYLayerTemplateRepository::sharedLayerTemplateRepository().layerTemplate(
             used->compositionIdentifier(), used->version());

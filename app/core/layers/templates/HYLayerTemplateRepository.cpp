@@ -101,6 +101,12 @@ Ref<HYLayerTemplate> HYLayerTemplateRepository::layerTemplate(const QString& com
                 : templateForCompositionIdentifier(compositionIdentifier));
 }
 
+Ref<HYLayerTemplate> HYLayerTemplateRepository::layerTemplateForShow(const Ref<Show>& show,
+                                                                     const QString& compositionIdentifier,
+                                                                     double version) const {
+    return std::dynamic_pointer_cast<HYLayerTemplate>(templateForShow(show, compositionIdentifier, version));
+}
+
 // ---- Importing and exporting
 
 static void announce(const QString& name, const Ref<HYLayerTemplate>& layerTemplate) {
@@ -176,8 +182,9 @@ HYLayerTemplateRepository::propertyListRepresentationWithSavingDependencies(cons
 }
 
 bool HYLayerTemplateRepository::addCompositionTemplatesFromPropertyList(const QVariantList& entries,
-                                                                        const QString& documentLocation) {
-    addCompositionTemplates(entries, documentLocation + layersFolder);
+                                                                        const QString& documentLocation,
+                                                                        const Ref<Show>& show) {
+    addCompositionTemplates(entries, documentLocation + layersFolder, show);
     return true;
 }
 

@@ -5,8 +5,8 @@
 
 namespace vela {
 
-// All kinds of layers: the application's, the user's, the maker's packages, and those that open shows brought along.
-// Listed by category, favourites first.
+// All kinds of layers: the application's, the user's, the maker's packages, and apart from them what shows brought
+// along. Listed by category, favourites first.
 class HYLayerTemplateRepository : public HYCompositionRepository {
 public:
     struct Places {
@@ -24,6 +24,9 @@ public:
 
     // The newest, or the one that fits a stored version. Null when there is none.
     Ref<HYLayerTemplate> layerTemplate(const QString& compositionIdentifier, std::optional<double> version = {}) const;
+    // See `templateForShow`.
+    Ref<HYLayerTemplate> layerTemplateForShow(const Ref<Show>& show, const QString& compositionIdentifier,
+                                              double version) const;
 
     // Handlers are called once, on the main thread.
     using ImportHandler = std::function<void(const Ref<HYLayerTemplate>& layerTemplate, const Error& error)>;
@@ -41,7 +44,8 @@ public:
     // In the package's folder "Layers", those under "layerTemplates".
     Result<QVariantList> propertyListRepresentationWithSavingDependencies(const QVariantMap& dependencies,
                                                                           const QString& documentLocation) override;
-    bool addCompositionTemplatesFromPropertyList(const QVariantList& entries, const QString& documentLocation) override;
+    bool addCompositionTemplatesFromPropertyList(const QVariantList& entries, const QString& documentLocation,
+                                                 const Ref<Show>& show) override;
 
 protected:
     void setup() override;

@@ -93,8 +93,10 @@ TEST_F(LayerTemplates, TravelAsFilesAndInsideShows) {
     write("own/a.qtz", {{"hy_LayerIdentifier", "com.nemba.a"}, {"hy_LayerVersion", 2.3}});
     load();
     EXPECT_FALSE(repository->layerTemplate("com.nemba.a", 2.5));
-    repository->addCompositionTemplatesFromPropertyList(*entries, folder.filePath("show"));
-    EXPECT_TRUE(repository->layerTemplate("com.nemba.a", 2.5));
+    const auto show = make<Show>();
+    repository->addCompositionTemplatesFromPropertyList(*entries, folder.filePath("show"), show);
+    EXPECT_TRUE(repository->layerTemplateForShow(show, "com.nemba.a", 2.5));
+    EXPECT_FALSE(repository->layerTemplate("com.nemba.a", 2.5));
 }
 
 } // namespace vela::testing

@@ -1,5 +1,6 @@
 #include "app/core/rendering/templates/HYCompositionRepository.h"
 
+#include "app/core/show/Show.h"
 #include "platform/data/Files.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
@@ -14,10 +15,14 @@ static qint64 majorVersion(double version) {
     return fromVariant<qint64>(version).value_or(0); // within bounds, whatever the file says
 }
 
-// What the user installs may do more than the same that a show has brought along.
-static bool takesThePlaceOf(const HYCompositionTemplate& known, const HYCompositionTemplate& added) {
-    return known.version() < added.version() ||
-           (known.version() == added.version() && known.isFromDocument && !added.isFromDocument);
+// Of the same major version, and not older. A stored version may be off by a rounding error.
+static bool fits(double found, double asked) {
+    return found - asked > -0.0001 && std::floor(found) == std::floor(asked);
+}
+
+// Without keeping the show, whose end must not come under a lock.
+static bool isSame(const Weak<Show>& owner, const Ref<Show>& show) {
+    return show && !owner.owner_before(show) && !show.owner_before(owner);
 }
 
 HYCompositionRepository::HYCompositionRepository()
@@ -75,7 +80,7 @@ bool HYCompositionRepository::updateWithTemplate(const Template& newTemplate, bo
         std::lock_guard lock(mutex_);
         Template& place = templateLookUpTable_[identifier][majorVersion(newTemplate->version())];
         old = place;
-        if (!old || takesThePlaceOf(*old, *newTemplate)) {
+        if (!old || old->version() < newTemplate->version()) {
             place = newTemplate;
             if (!doRepositoryUpdate) return true;
             if (old) templates_.removeOne(Ref<Object>(old));
@@ -165,12 +170,34 @@ HYCompositionRepository::templateForCompositionIdentifier(const QString& composi
     double bestVersion = 0;
     for (const auto& [major, known] : versions->second) {
         const double found = known->version();
-        // A stored version may be off by a rounding error.
-        if (found <= bestVersion || found - version <= -0.0001 || std::floor(found) != std::floor(version)) continue;
+        if (found <= bestVersion || !fits(found, version)) continue;
         best = known;
         bestVersion = found;
     }
     return best;
+}
+
+HYCompositionRepository::Template HYCompositionRepository::templateForShow(const Ref<Show>& show,
+                                                                           const QString& compositionIdentifier,
+                                                                           double version) const {
+    if (auto known = templateForCompositionIdentifier(compositionIdentifier, version)) return known;
+    const bool isPasted = show && !show->documentIsOpening();
+    Template pasted;
+    std::lock_guard lock(mutex_);
+    for (const auto& [owner, brought] : brought_) {
+        if (brought->compositionIdentifier() != compositionIdentifier || !fits(brought->version(), version)) continue;
+        if (isSame(owner, show)) return brought;
+        if (isPasted) pasted = brought;
+    }
+    return pasted;
+}
+
+QList<HYCompositionRepository::Template> HYCompositionRepository::templatesBroughtBy(const Ref<Show>& show) const {
+    QList<Template> found;
+    std::lock_guard lock(mutex_);
+    for (const auto& [owner, brought] : brought_)
+        if (isSame(owner, show)) found.append(brought);
+    return found;
 }
 
 // ---- Categories
@@ -219,7 +246,8 @@ static QString fileInside(const QString& folder, const QString& name) {
     return path.startsWith(pathWithoutLinks(folder) + '/') ? path : QString();
 }
 
-void HYCompositionRepository::addCompositionTemplates(const QVariantList& entries, const QString& directory) {
+void HYCompositionRepository::addCompositionTemplates(const QVariantList& entries, const QString& directory,
+                                                      const Ref<Show>& show) {
     for (const QVariant& value : entries) {
         const QVariantMap entry = value.toMap();
         const auto text = [&](const char* key) {
@@ -233,7 +261,10 @@ void HYCompositionRepository::addCompositionTemplates(const QVariantList& entrie
         if (!added) continue;
         added->isFromDocument = true;
         if (!identifier.isEmpty()) added->compositionIdentifier = identifier;
-        addTemplate(added);
+        replacedTemplates_.add(added);
+        std::lock_guard lock(mutex_);
+        std::erase_if(brought_, [](const auto& each) { return each.first.expired(); });
+        brought_.emplace_back(show, added);
     }
 }
 
@@ -242,7 +273,8 @@ Result<QVariantList> HYCompositionRepository::propertyListRepresentationWithSavi
     return Error(CocoaErrorDomain, 0);
 }
 
-bool HYCompositionRepository::addCompositionTemplatesFromPropertyList(const QVariantList&, const QString&) {
+bool HYCompositionRepository::addCompositionTemplatesFromPropertyList(const QVariantList&, const QString&,
+                                                                      const Ref<Show>&) {
     return false;
 }
 

@@ -8,8 +8,12 @@
 
 namespace vela {
 
+class Show;
+
 // All templates of a kind. Of each composition the newest of every major version is kept; a document that was made with
-// another one gets what fits. Safe from any thread; only `templatesController` belongs to the main thread and follows.
+// another one gets what fits. What a show brings along is kept apart: it serves that show alone, and never takes the
+// place of what is shipped or installed. Safe from any thread; only `templatesController` belongs to the main thread
+// and follows.
 class HYCompositionRepository : public Object {
 public:
     using Template = Ref<HYCompositionTemplate>;
@@ -37,6 +41,10 @@ public:
     virtual Template templateForCompositionIdentifier(const QString& compositionIdentifier) const;
     // Of the same major version, and not older.
     virtual Template templateForCompositionIdentifier(const QString& compositionIdentifier, double version) const;
+    // The same for something that is stored in the show, or pasted into it: where nothing shipped or installed fits,
+    // what the show has brought along, and for what is pasted also what another one has.
+    Template templateForShow(const Ref<Show>& show, const QString& compositionIdentifier, double version) const;
+    QList<Template> templatesBroughtBy(const Ref<Show>& show) const;
 
     // In their order. A category that is there already stays where it is.
     void addCategories(const QStringList& names);
@@ -49,14 +57,15 @@ public:
     // identifiers are left out.
     Result<QVariantList> propertyListRepresentation(const QStringList& dependentUUIDs,
                                                     const QString& compositionDirectory) const;
-    // The way back. What is installed goes before what the document brought.
-    void addCompositionTemplates(const QVariantList& entries, const QString& directory);
+    // The way back.
+    void addCompositionTemplates(const QVariantList& entries, const QString& directory, const Ref<Show>& show);
 
     // The same for a document package; `dependencies` has a list of identifiers for each kind of template.
     virtual void determineSavingDependencies(QVariantMap&) const {}
     virtual Result<QVariantList> propertyListRepresentationWithSavingDependencies(const QVariantMap& dependencies,
                                                                                   const QString& documentLocation);
-    virtual bool addCompositionTemplatesFromPropertyList(const QVariantList& entries, const QString& documentLocation);
+    virtual bool addCompositionTemplatesFromPropertyList(const QVariantList& entries, const QString& documentLocation,
+                                                         const Ref<Show>& show);
 
     QString description() const override;
 
@@ -69,11 +78,12 @@ private:
 
     const Ref<HYCompositionTemplateArrayController> templatesController_;
     Token updateObserver_;
-    WeakList<HYCompositionTemplate> replacedTemplates_;
+    WeakList<HYCompositionTemplate> replacedTemplates_; // and those that shows have brought along
 
     mutable std::mutex mutex_;                                          // for the rest
     std::map<QString, std::map<qint64, Template>> templateLookUpTable_; // by composition identifier and major version
     QList<Ref<Object>> templates_;                                      // what the list is to show
+    std::vector<std::pair<Weak<Show>, Template>> brought_;
     bool isListUpdateDue_ = false;
     QStringList availableCategories_;
 };

@@ -106,8 +106,9 @@ HYFilterTemplateRepository::propertyListRepresentationWithSavingDependencies(con
 }
 
 bool HYFilterTemplateRepository::addCompositionTemplatesFromPropertyList(const QVariantList& entries,
-                                                                         const QString& documentLocation) {
-    addCompositionTemplates(entries, documentLocation + '/' + filtersFolder);
+                                                                         const QString& documentLocation,
+                                                                         const Ref<Show>& show) {
+    addCompositionTemplates(entries, documentLocation + '/' + filtersFolder, show);
     return true;
 }
 

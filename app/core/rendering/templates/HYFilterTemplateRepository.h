@@ -31,7 +31,8 @@ public:
     // In the package's folder "Filters", those under "filterTemplates".
     Result<QVariantList> propertyListRepresentationWithSavingDependencies(const QVariantMap& dependencies,
                                                                           const QString& documentLocation) override;
-    bool addCompositionTemplatesFromPropertyList(const QVariantList& entries, const QString& documentLocation) override;
+    bool addCompositionTemplatesFromPropertyList(const QVariantList& entries, const QString& documentLocation,
+                                                 const Ref<Show>& show) override;
 
 protected:
     void setup() override;

@@ -2,6 +2,7 @@
 #include "app/core/rendering/templates/HYFilterTemplateMenuFactory.h"
 #include "app/core/rendering/templates/HYFilterTemplateRepository.h"
 #include "app/core/rendering/templates/HYProtocolCompositionTemplate.h"
+#include "app/core/show/Show.h"
 #include "libs/foundation/Strings.h"
 #include "platform/composition/PatchDescription.h"
 #include "platform/data/Files.h"
@@ -129,12 +130,7 @@ TEST_F(Templates, TheNewestOfEachMajorVersionIsKept) {
     EXPECT_FALSE(repository->addTemplate(make("x", 1.2)));
     EXPECT_FALSE(repository->addTemplate(make("x", 1.5)));
     EXPECT_TRUE(repository->addTemplate(make("x", 2.0)));
-    const auto brought = make("y", 1.0);
-    brought->isFromDocument = true;
-    EXPECT_TRUE(repository->addTemplate(brought));
-    EXPECT_TRUE(repository->addTemplate(make("y", 1.0))); // installed since
-    EXPECT_FALSE(repository->templateForCompositionIdentifier("y")->isFromDocument);
-    EXPECT_EQ(repository->templatesController()->content.size(), 3);
+    EXPECT_EQ(repository->templatesController()->content.size(), 2);
     EXPECT_EQ(repository->templateWithIdentifier(first->identifier()), first);
     EXPECT_EQ(repository->templateForCompositionIdentifier("x")->version(), 2.0);
     const struct {
@@ -149,7 +145,44 @@ TEST_F(Templates, TheNewestOfEachMajorVersionIsKept) {
     EXPECT_TRUE(repository->getCategoryAtSortIndex(2).isNull());
 }
 
-// Another show that is opened meanwhile may bring a newer version along.
+TEST_F(Templates, WhatAShowBringsServesThatShowAlone) {
+    auto repository = vela::make<HYCompositionRepository>();
+    const auto shipped = make("title", 1.2);
+    repository->addTemplate(shipped);
+    const auto bring = [&](const Ref<Show>& show, const QString& name, const QString& identifier, double version) {
+        write(name + "/it.qtz", {{"name", name}, {"hy_LayerIdentifier", identifier}, {"hy_LayerVersion", version}});
+        repository->addCompositionTemplates(
+            {QVariantMap{{"compositionIdentifier", identifier}, {"version", version}, {"filename", "it.qtz"}}},
+            folder.filePath(name), show);
+    };
+    const auto mine = vela::make<Show>();
+    auto strangers = vela::make<Show>();
+    bring(strangers, "Trap", "title", 99.0);
+    bring(strangers, "Stranger's", "own", 1.0);
+    bring(mine, "Mine", "own", 1.0);
+    EXPECT_EQ(repository->templateForCompositionIdentifier("title"), shipped);
+    EXPECT_EQ(repository->templatesController()->content.size(), 1);
+    const auto nameFor = [&](const Ref<Show>& show, const QString& identifier, double version) {
+        const auto found = repository->templateForShow(show, identifier, version);
+        return found ? found->name() : QString();
+    };
+    mine->documentIsOpening = true;
+    strangers->documentIsOpening = true;
+    EXPECT_EQ(nameFor(strangers, "title", 99.0), "Trap");
+    EXPECT_EQ(nameFor(mine, "title", 99.0), "");
+    EXPECT_EQ(nameFor(mine, "title", 1.0), shipped->name());
+    EXPECT_EQ(nameFor(mine, "own", 1.0), "Mine");
+    EXPECT_EQ(nameFor(strangers, "own", 1.0), "Stranger's");
+
+    mine->documentIsOpening = false;
+    const auto pasted = repository->templateForShow(mine, "title", 99.0);
+    ASSERT_TRUE(pasted);
+    strangers.reset();
+    EXPECT_EQ(repository->propertyListRepresentation({pasted->identifier()}, folder.path())->size(), 1)
+        << "it is saved with the show that it was pasted into";
+}
+
+// One that is installed meanwhile may be newer.
 TEST_F(Templates, AReplacedCompositionIsStillSavedWithItsShow) {
     auto repository = vela::make<HYCompositionRepository>();
     const auto used = make("x", 1.0);
@@ -171,9 +204,10 @@ TEST_F(Templates, ADocumentReachesNoFileOutsideItsFolder) {
     for (const QString name : {"../outside.qtz", "", ".", "..", "link.qtz", "missing.qtz", "inside.qtz"})
         entries.append(QVariantMap{{"compositionIdentifier", "from " + name}, {"version", 1.0}, {"filename", name}});
     entries.append(QVariantMap{{"filename", folder.filePath("outside.qtz")}});
-    repository->addCompositionTemplates(entries, package);
-    ASSERT_EQ(repository->templatesController()->content.size(), 1);
-    EXPECT_EQ(repository->templateForCompositionIdentifier("from inside.qtz")->name(), "Inside");
+    const auto show = vela::make<Show>();
+    repository->addCompositionTemplates(entries, package, show);
+    ASSERT_EQ(repository->templatesBroughtBy(show).size(), 1);
+    EXPECT_EQ(repository->templatesBroughtBy(show).first()->name(), "Inside");
 }
 
 TEST_F(Templates, AreSearchedWithoutCaseAndAccents) {
@@ -278,6 +312,7 @@ TEST_F(Templates, FiltersAreImportedAndStay) {
     ASSERT_TRUE(entries);
     ASSERT_EQ(entries->size(), 1);
     auto elsewhere = vela::make<HYFilterTemplateRepository>(HYFilterTemplateRepository::Places{});
-    elsewhere->addCompositionTemplatesFromPropertyList(*entries, document);
-    EXPECT_EQ(elsewhere->templateForCompositionIdentifier("alpha", 1.5)->name(), "Alpha");
+    const auto show = vela::make<Show>();
+    elsewhere->addCompositionTemplatesFromPropertyList(*entries, document, show);
+    EXPECT_EQ(elsewhere->templateForShow(show, "alpha", 1.5)->name(), "Alpha");
 }

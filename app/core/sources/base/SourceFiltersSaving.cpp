@@ -19,15 +19,15 @@ void logUnusable(const QVariantMap& record, const QString& key) {
     logMessage(QStringLiteral("key %1 is %2").arg(key, record.value(key, QStringLiteral("(null)")).toString()));
 }
 
-Ref<HYCompositionTemplate> templateOf(const QVariantMap& record) {
+Ref<HYCompositionTemplate> templateOf(const QVariantMap& record, const Ref<Show>& show) {
     const auto identifier = stringValue(record.value(compositionKey));
     const auto version = doubleValue(record.value(versionKey));
     if (!identifier || !version) {
         logUnusable(record, identifier ? versionKey : compositionKey);
         return nullptr;
     }
-    auto found = HYFilterTemplateRepository::sharedFilterTemplateRepository().templateForCompositionIdentifier(
-        *identifier, *version);
+    auto found =
+        HYFilterTemplateRepository::sharedFilterTemplateRepository().templateForShow(show, *identifier, *version);
     if (!found)
         logMessage(QStringLiteral("ERROR: could not get filter template %1 version %2")
                        .arg(*identifier, QString::number(*version)));
@@ -41,7 +41,7 @@ QVariantMap dictionaryIn(const QVariantMap& record, const QString& key) {
 } // namespace
 
 Ref<HYFilter> SourceFilters::makeFilter(const QVariantMap& record) {
-    const auto filterTemplate = templateOf(record);
+    const auto filterTemplate = templateOf(record, source_.show());
     const auto filter = filterTemplate ? makeFilter(filterTemplate) : nullptr;
     if (!filter) return nullptr;
     if (const auto uuid = stringValue(record.value(uuidKey)))

@@ -226,7 +226,10 @@ Result<void> HYCompositionVideoSource::setupWithProperties(const QVariantMap& pr
     // A file may be a changed copy of a composition that is installed.
     const auto& installed = HYAnimationTemplateRepository::sharedAnimationTemplateRepository();
     if (!configureWithCompositionTemplate(templateInFile(fileReference()), properties) &&
-        !configureWithCompositionTemplate(installed.templateForCompositionIdentifier(wanted), properties))
+        !configureWithCompositionTemplate(installed.templateForCompositionIdentifier(wanted), properties) &&
+        std::ranges::none_of(installed.templatesBroughtBy(show()), [&](const auto& brought) {
+            return brought->compositionIdentifier() == wanted && configureWithCompositionTemplate(brought, properties);
+        }))
         return restoreError(QStringLiteral("The composition of the source is missing. %1").arg(wanted).trimmed());
     storedAccounts_ = properties.value(AccountInputs::storedKey);
     AccountInputs::autoSelectAccountFromDictionary(*composition(), properties,

@@ -39,12 +39,11 @@ void addFilesNamedIn(const QVariant& value, const HYFileRepository& files, QVari
     }
 }
 
-void addFilterTemplatesOf(const QVariantMap& source, QVariantMap& dependencies) {
+void addFilterTemplatesOf(const QVariantMap& source, const Ref<Show>& show, QVariantMap& dependencies) {
     for (const QVariant& entry : source.value("filters").toList()) {
         const QVariantMap record = entry.toMap();
-        if (const auto found =
-                HYFilterTemplateRepository::sharedFilterTemplateRepository().templateForCompositionIdentifier(
-                    record.value("filterIdentifier").toString(), record.value("filterVersion").toDouble()))
+        if (const auto found = HYFilterTemplateRepository::sharedFilterTemplateRepository().templateForShow(
+                show, record.value("filterIdentifier").toString(), record.value("filterVersion").toDouble()))
             addSavingDependency(dependencies, "filterTemplates", found->identifier());
     }
 }
@@ -133,7 +132,7 @@ void SourceLoader::addDependenciesOfUnmade(QVariantMap& dependencies) const {
     const auto show = repository_.document();
     for (const Unmade& unmade : unmade_) {
         if (show && show->fileRepository) addFilesNamedIn(unmade.dictionary, *show->fileRepository, dependencies);
-        addFilterTemplatesOf(unmade.dictionary, dependencies);
+        addFilterTemplatesOf(unmade.dictionary, show, dependencies);
     }
 }
 

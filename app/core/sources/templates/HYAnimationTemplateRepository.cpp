@@ -120,8 +120,9 @@ HYAnimationTemplateRepository::propertyListRepresentationWithSavingDependencies(
 }
 
 bool HYAnimationTemplateRepository::addCompositionTemplatesFromPropertyList(const QVariantList& entries,
-                                                                            const QString& documentLocation) {
-    addCompositionTemplates(entries, documentLocation + documentFolder);
+                                                                            const QString& documentLocation,
+                                                                            const Ref<Show>& show) {
+    addCompositionTemplates(entries, documentLocation + documentFolder, show);
     return true;
 }
 

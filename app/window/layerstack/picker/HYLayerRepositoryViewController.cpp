@@ -123,6 +123,10 @@ void HYLayerRepositoryViewController::updateItems() {
         else if (layerTemplate->isRemoteResource() || !layerTemplate->compositionURL().isEmpty())
             items.append(itemFor(layerTemplate));
     }
+    const auto show = show_.lock();
+    const auto brought = show ? repository().templatesBroughtBy(show) : QList<Ref<HYCompositionTemplate>>();
+    if (!brought.isEmpty()) items.append(PickerItem::heading(QStringLiteral("From \"%1\"").arg(show->displayName())));
+    for (const auto& each : brought) items.append(itemFor(std::static_pointer_cast<HYLayerTemplate>(each)));
     picker_->setItems(items);
     cancelDelayed(this, "items"); // what the headings have changed is shown
 }
