@@ -4,6 +4,7 @@
 #include "platform/data/Folders.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/Queue.h"
+#include "platform/web/WebAddress.h"
 
 #include <QCoreApplication>
 #include <QFileInfo>
@@ -34,7 +35,7 @@ WebEngine* openModule() {
     if (geteuid() == 0) qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
     QLibrary module(modulePath());
     if (const auto start = reinterpret_cast<decltype(&velaStartWebEngine)>(module.resolve("velaStartWebEngine")))
-        return start(applicationSupportFolder() + QStringLiteral("/WebData"));
+        return start(applicationSupportFolder() + QStringLiteral("/WebData"), isOfTheWeb);
     velaLog(LogGeneral, 1, QStringLiteral("Web pages can't be shown: %1").arg(module.errorString()));
     return nullptr;
 }

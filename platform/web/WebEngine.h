@@ -23,7 +23,7 @@ protected:
     ~WebEngine() = default;
 };
 
-// What the module exports. Site data are kept below the folder.
-extern "C" WebEngine* velaStartWebEngine(const QString& folder);
+// What the module exports. Site data are kept below the folder; the function is the one in WebAddress.h.
+extern "C" WebEngine* velaStartWebEngine(const QString& folder, bool (*isOfTheWeb)(const QUrl&));
 
 } // namespace vela

@@ -15,8 +15,9 @@ namespace vela {
 
 // One web page, made by the `WebEngine`: without a view, off screen, or in a window. Main thread only.
 //
-// A page opens no dialog, menu or other program, downloads nothing and gets no camera or microphone. No handler is
-// called once it is gone; a handler that wants it gone does so later, from the main queue.
+// A page opens no dialog, menu or other program, downloads nothing, reads no files and gets no camera or microphone.
+// One of the web reaches nothing on this machine, however it came to run. No handler is called once it is gone; a
+// handler that wants it gone does so later, from the main queue.
 class WebPage {
 public:
     struct Options {
@@ -25,8 +26,8 @@ public:
         bool isMuted = false;
         // With a name, scripts of the page can call `window.<name>.postMessage(body)`; see `onMessage`.
         QString messageHandler;
-        QString startScript; // runs in each document of the main frame, of whatever site, before its own scripts
-        double timeOut = 60; // seconds in which a server has to answer a `load`
+        QString startScript;     // runs in each document of the main frame, of whatever site, before its own scripts
+        double timeOut = 60;     // seconds in which a server has to answer a `load`
         double longestHang = 20; // seconds after which a renderer that gives no sign of life is ended
     };
     // The error is empty when the script ran.
@@ -60,6 +61,9 @@ public:
 
     // The page is about to go to the address, by itself or sent by a server. False keeps it from that.
     std::function<bool(const QUrl&, bool isRedirect)> onNavigation;
+    // The page, or something in it, wants what is at the address: a picture, a frame, a socket. False keeps it from
+    // that. Called very often.
+    std::function<bool(const QUrl&)> onRequest;
     std::function<void()> onHistoryChange; // `url`, `canGoBack` or `canGoForward`
     std::function<void()> onFinish;
     // It could not be loaded, or its renderer ended or hung; `load` begins anew. The reason names no address.

@@ -106,8 +106,8 @@ void HYVideoLayer::postLayerChangeNotification(const QString& key) {
 Ref<HYVideoLayer> HYVideoLayer::withDictionaryRepresentation(const Ref<Show>& show, const QVariantMap& dictionary) {
     const auto text = [&](const char* key) { return stringValue(dictionary[key]).value_or(QString()); };
     const double version = doubleValue(dictionary["layerTemplateVersion"]).value_or(0);
-    const auto layerTemplate = HYLayerTemplateRepository::sharedLayerTemplateRepository().layerTemplate(
-        text("layerTemplateIdentifier"), version);
+    const auto layerTemplate = HYLayerTemplateRepository::sharedLayerTemplateRepository().layerTemplateForShow(
+        show, text("layerTemplateIdentifier"), version);
     if (!layerTemplate || !layerTemplate->composition()) {
         velaLog(
             LogLoading, 2,
@@ -339,9 +339,13 @@ void HYVideoLayer::changeLiveSetting(const Setting& setting, bool doneSignal) {
 }
 
 void HYVideoLayer::request(const Setting& setting, bool endsAtOnce) {
+    const bool areCallsHeldBack = setting && Reach::isAnyHeldBack(setting->calls());
+    if (areCallsHeldBack)
+        velaLog(LogGeneral, 1,
+                QStringLiteral("\"%1\" calls no addresses: they came with the show and were not allowed").arg(name()));
     {
         std::lock_guard lock(requestMutex_);
-        request_ = {setting, endsAtOnce};
+        request_ = {setting, endsAtOnce, areCallsHeldBack};
     }
     if (const auto owner = stack()) {
         owner->liveSwitches.add(refOf(this));
@@ -361,10 +365,12 @@ void HYVideoLayer::takeRequest(Notices& notices) {
     const auto request = std::exchange(request_, std::nullopt);
     lock.unlock();
     if (!request || isCleanedUp_) return;
-    if (request->setting)
+    if (request->setting) {
+        areCallsHeldBack_ = request->areCallsHeldBack;
         turnOn(request->setting, notices);
-    else if (liveSetting())
+    } else if (liveSetting()) {
         takeOff(request->endsAtOnce, notices);
+    }
 }
 
 void HYVideoLayer::turnOn(const Setting& setting, Notices& notices) {
@@ -476,7 +482,7 @@ bool HYVideoLayer::handleKeyEquivalent(const HYTriggerEvent& event) {
 // ---- Rendering
 
 bool HYVideoLayer::mayCallAddresses() const {
-    return appearance_ != restoredAppearance_ && !compositionTemplate()->isFromDocument;
+    return appearance_ != restoredAppearance_ && !compositionTemplate()->isFromDocument && !areCallsHeldBack_;
 }
 
 bool HYVideoLayer::mayStartShow() const {

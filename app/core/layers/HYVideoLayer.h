@@ -103,8 +103,8 @@ public:
     bool renderAtTime(Canvas& canvas, double time, double frameDuration,
                       const RenderArguments& arguments = {}) override;
     std::atomic<bool> reset = false, switched = false; // first frame on air, and of another variant
-    // Whether its composition may call addresses on air: not one that came with the show, and not while the layer is on
-    // air only because it was stored so.
+    // Whether its composition may call addresses on air: not one that came with the show, not while the layer is on air
+    // only because it was stored so, and none while one of them is held back.
     bool mayCallAddresses() const;
     // Or start the show, with its outputs and triggers: not where both hold, for then opening a show would be enough.
     bool mayStartShow() const;
@@ -178,13 +178,14 @@ private:
     // What was asked for last, until the program can follow.
     struct Request {
         Setting setting;
-        bool endsAtOnce = false;
+        bool endsAtOnce = false, areCallsHeldBack = false;
     };
     mutable BriefLock requestMutex_;
     std::optional<Request> request_;
     // Counts the variants that went on air, and names the one that was drawn last.
     std::atomic<unsigned> appearance_ = 0, renderedAppearance_ = 0;
     unsigned restoredAppearance_ = 0; // settled before anybody sees the layer
+    std::atomic<bool> areCallsHeldBack_ = false;
 };
 
 // Posted by a layer, on the main thread, while it is still in its stack.

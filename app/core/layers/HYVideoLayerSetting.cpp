@@ -11,6 +11,8 @@
 #include "app/core/sources/repository/DocumentSources.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "libs/foundation/Strings.h"
+#include "platform/composition/Composition.h"
+#include "platform/composition/PatchDescription.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
@@ -22,6 +24,11 @@
 namespace vela {
 
 static const QString nameKey = QStringLiteral("name");
+
+static bool callsAddresses(const PatchDescription& patch) {
+    return patch.className == u"WebRequestPlugIn" ||
+           std::ranges::any_of(patch.nodes, [](const auto& node) { return node && callsAddresses(*node); });
+}
 
 // ---- Making
 
@@ -127,6 +134,7 @@ Ref<HYVideoLayerSetting> HYVideoLayerSetting::withDictionaryRepresentation(const
     auto setting = make<HYVideoLayerSetting>(layer);
     setting->restoredFrom_ = dictionary;
     setting->setInputValuesWithPropertyList(*values);
+    for (const Reach& call : setting->calls()) call.wasRead(layer->document());
     setting->ownName_ = text("name");
     setting->nameFallback_ = text("nameFallback");
     if (!text("identifier").isEmpty()) setting->identifier = text("identifier");
@@ -179,6 +187,7 @@ QVariantMap HYVideoLayerSetting::storedSources() const {
 }
 
 QVariantMap HYVideoLayerSetting::dictionaryRepresentation() const {
+    for (const Reach& call : calls()) call.wasStored();
     QVariantMap stored = restoredFrom_;
     stored.remove("name");
     if (const QString own = ownName_(); !own.isEmpty()) stored["name"] = own;
@@ -323,6 +332,16 @@ bool HYVideoLayerSetting::setValue(const QVariant& value, const QString& key) {
     const bool isKept = HYProtocolRenderer::setValue(value, key);
     if (const auto owner = layer()) owner->layerSettingDidChangeValue(*this, key);
     return isKept;
+}
+
+QList<Reach> HYVideoLayerSetting::calls() const {
+    QList<Reach> found;
+    if (!composition() || !callsAddresses(*composition()->rootPatch())) return found;
+    for (const QVariant& value : propertyListFromInputValues())
+        for (const QString& line : stringValue(value).value_or(QString()).split('\n'))
+            if (const QString address = line.trimmed(); !address.isEmpty() && !address.startsWith('#'))
+                found.append({QStringLiteral("Call from a layer"), address});
+    return found;
 }
 
 bool HYVideoLayerSetting::setSource(const Ref<RenderedSource>& source, const QString& key) {

@@ -2,6 +2,7 @@
 
 #include "app/base/keys/HYTriggerEvent.h"
 #include "app/core/rendering/compositions/HYProtocolRenderer.h"
+#include "app/core/show/Reach.h"
 
 namespace vela {
 
@@ -61,6 +62,9 @@ public:
     using HYProtocolRenderer::renderAtTime;
     bool renderAtTime(Canvas& canvas, double time, double frameDuration,
                       const RenderArguments& arguments = {}) override;
+
+    // The addresses that its composition may call, as far as its values have them; none for most compositions.
+    QList<Reach> calls() const;
 
     // Makes undo steps of edits of values.
     const Ref<ValueUndoRecorder>& valueUndo() const { return valueUndo_; }

@@ -112,7 +112,10 @@ QVariantMap HYOutputDestination::dictionaryRepresentation() const {
                            {"DetailsViewIsDetached", false},
                            {"DetailsViewIsCollapsed", detailsViewIsCollapsed()}};
     if (isValidTitle(title_backingStore)) dictionary["title"] = title_backingStore();
-    if (const auto own = settings()) dictionary[kind().settingsKey] = own->dictionaryRepresentation();
+    const auto own = settings();
+    if (!own) return dictionary;
+    for (const Reach& reach : own->reaches()) reach.wasStored();
+    dictionary[kind().settingsKey] = own->dictionaryRepresentation();
     return dictionary;
 }
 
@@ -122,8 +125,10 @@ void HYOutputDestination::restoreFromDictionaryRepresentation(const QVariantMap&
         uuid_ = textOf(stored);
     if (const auto stored = stringValue(dictionary["title"])) title_backingStore = *stored;
     if (const auto stored = boolValue(dictionary["DetailsViewIsCollapsed"])) detailsViewIsCollapsed = *stored;
-    if (const auto stored = mapValue(dictionary[kind().settingsKey]); stored && settings())
-        settings->restoreWithDictionary(*stored);
+    const auto stored = mapValue(dictionary[kind().settingsKey]);
+    if (!stored || !settings()) return;
+    settings->restoreWithDictionary(*stored);
+    for (const Reach& reach : settings->reaches()) reach.wasRead(context_->document());
 }
 
 QVariantMap HYOutputDestination::dictionaryForDuplicate() const {
@@ -139,6 +144,17 @@ QVariantMap HYOutputDestination::pasteboardPropertyList() const {
 void HYOutputDestination::restoreActivity() {
     requireMainThread();
     logEvent(QStringLiteral("Restored activity"));
+}
+
+bool HYOutputDestination::verifyStartConditions() const {
+    if (!isInShow_ || !isReadyToGoLive()) return false;
+    for (const Reach& reach : settings->reaches()) {
+        if (!reach.isHeldBack()) continue;
+        issueLog->add(HYLogEventLevel::error, QStringLiteral("This came with the show: %1").arg(reach.target),
+                      QStringLiteral("Open the show again to allow it."));
+        return false;
+    }
+    return true;
 }
 
 void HYOutputDestination::updateLiveState() {

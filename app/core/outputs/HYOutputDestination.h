@@ -73,7 +73,8 @@ public:
     // Off is "not ready", Preview "ready". Observers hear of each recomputation, also when nothing changed.
     Property<HYLiveState> liveState{this, "liveState", HYLiveState::Off};
     bool isLive() const { return isOnAir(liveState); }
-    bool verifyStartConditions() const { return isInShow_ && isReadyToGoLive(); }
+    // The operator is told when it is held back from where it would go.
+    bool verifyStartConditions() const;
     bool verifyStopConditions() const { return true; }
     // The outcomes are told by the notifications below.
     virtual void start() = 0;

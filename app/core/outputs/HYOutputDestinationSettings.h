@@ -2,6 +2,7 @@
 
 #include "app/core/outputs/HYOutputDestinationContext.h"
 #include "app/core/show/Field.h"
+#include "app/core/show/Reach.h"
 #include "platform/object/Property.h"
 
 namespace vela {
@@ -22,6 +23,8 @@ public:
     virtual bool ready() const { return false; }
     virtual QString summary() const { return QStringLiteral("Abstract needs overwrite."); }
     virtual bool hasAudio() const { return true; }
+    // Where the program goes, as far as the user names a place and not a device or an account.
+    virtual QList<Reach> reaches() const { return {}; }
 
     virtual QVariantMap dictionaryRepresentation() const;
     // What is missing or of a wrong type stays as it is.

@@ -7,7 +7,6 @@
 #include "platform/data/UserDefaults.h"
 #include "platform/media/live/LiveStream.h"
 
-#include <QCryptographicHash>
 #include <QFileInfo>
 #include <QStandardPaths>
 
@@ -26,26 +25,14 @@ const bool added = addSourceKind<HYFFmpegSource>(
                          .helpTopic = "HYHTSourcesFFmpeg",
                          .isEnabled = HYFFmpegSource::isFFmpegInstalled});
 
-const QString agreedKey = QStringLiteral("HYFFmpegAgreedArguments");
-constexpr int mostAgreed = 500, longestLine = 4096;
+constexpr int longestLine = 4096;
 
 Error refusal(const QString& text) {
     return Error::describing(QStringLiteral("com.nemba.velacast.ffmpeg"), 1, text);
 }
 
-QString digestOf(const QString& arguments) {
-    return QCryptographicHash::hash(arguments.toUtf8(), QCryptographicHash::Sha256).toBase64();
-}
-
-bool isAgreed(const QString& arguments) {
-    return arguments.isEmpty() || UserDefaults::standard().value(agreedKey).toList().contains(digestOf(arguments));
-}
-
-void agree(const QString& arguments) {
-    if (isAgreed(arguments)) return;
-    QVariantList agreed = UserDefaults::standard().value(agreedKey).toList().mid(0, mostAgreed - 1);
-    agreed.prepend(digestOf(arguments));
-    UserDefaults::standard().setValue(agreedKey, agreed);
+Reach reachOf(const QString& arguments) {
+    return {QStringLiteral("Run ffmpeg, which can read and overwrite your files, with"), arguments};
 }
 
 // Lines of progress end with a carriage return, and are left out.
@@ -104,25 +91,32 @@ QString HYFFmpegSource::executablePath() {
     return file.isFile() && file.isExecutable() ? file.absoluteFilePath() : QString();
 }
 
-bool HYFFmpegSource::isAgreedTo() const {
-    return isAgreed(ffmpegArguments);
+Reach HYFFmpegSource::reach() const {
+    return reachOf(ffmpegArguments);
 }
 
 void HYFFmpegSource::setup() {
     NetworkSource::setup();
     nameFallback = QStringLiteral("FFmpeg");
     setNumberedIcons(HYImageFFmpegType);
+    agreementToken_ = Reach::observe(this, [this](const QList<Reach>& allowed) {
+        if (allowed.contains(reach())) agreements_ = agreements_() + 1;
+    });
+}
+
+void HYFFmpegSource::cleanup() {
+    agreementToken_ = {};
+    NetworkSource::cleanup();
 }
 
 QString HYFFmpegSource::admitArguments(QString arguments) {
     const QString bare = HYURLContainerManager::shared().takeCredentials(arguments);
-    if (bare != arguments && isAgreed(arguments)) agree(bare); // before, some secrets were left in them
+    reachOf(bare).wasRead(show()); // remote control may have sent them
     return bare;
 }
 
 void HYFFmpegSource::agreeToArguments() {
-    agree(ffmpegArguments);
-    agreements_ = agreements_() + 1;
+    Reach::allow({reach()});
 }
 
 QString HYFFmpegSource::summaryLine() const {
@@ -139,8 +133,7 @@ Result<NetworkSource::Attempt> HYFFmpegSource::attempt() const {
     const auto arguments = splitArguments(ffmpegArguments);
     if (!arguments) return refusal("A quote is not closed.");
     if (arguments->isEmpty()) return refusal("No arguments are given.");
-    if (!isAgreed(ffmpegArguments))
-        return refusal("The arguments were not made here. They run once you have allowed them.");
+    if (reach().isHeldBack()) return refusal("The arguments were not made here. They run once you have allowed them.");
     return Attempt([text = ffmpegArguments()](Run& run) -> Result<void> {
         const QString program = executablePath();
         if (program.isEmpty()) return refusal("ffmpeg is not installed.");

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/core/show/Reach.h"
 #include "app/kinds/network/NetworkSource.h"
 
 namespace vela {
@@ -17,11 +18,12 @@ public:
     // Passwords and passphrases are taken out, and kept among the user's secrets.
     Property<QString> ffmpegArguments{this, "ffmpegArguments", {}, &HYFFmpegSource::admitArguments};
     Computed<bool> needsAgreement{
-        this, "needsAgreement", {"ffmpegArguments", "agreements"}, [this] { return !isAgreedTo(); }};
+        this, "needsAgreement", {"ffmpegArguments", "agreements"}, [this] { return reach().isHeldBack(); }};
     // For the user alone.
     void agreeToArguments();
     static const Fields fields;
 
+    void cleanup() override;
     QString summaryLine() const override;
     Result<void> validateValueForKey(const QString& key, QVariant& value) override;
 
@@ -32,9 +34,10 @@ protected:
 
 private:
     QString admitArguments(QString arguments);
-    bool isAgreedTo() const;
+    Reach reach() const;
 
     Property<int> agreements_{this, "agreements"}; // counts them
+    Token agreementToken_;
 };
 
 } // namespace vela

@@ -94,6 +94,14 @@ QString HYStreamWriterOutputDestinationSettings::summary() const {
            (reason.isEmpty() ? service->streamAdvancedSettings->advancedStreamSettingsDescription() : reason);
 }
 
+// Only the server, since the rest of the address may be a secret that is kept apart from the show.
+QList<Reach> HYStreamWriterOutputDestinationSettings::reaches() const {
+    const auto custom = std::dynamic_pointer_cast<HYCustomStreamingService>(selectedStreamingService());
+    if (!custom) return {};
+    const QUrl server = streamServerUrl(custom->streamRTMPSettings->ingestServerUrlString().trimmed());
+    return {{QStringLiteral("Stream to"), server.host()}};
+}
+
 QStringList HYStreamWriterOutputDestinationSettings::keyPathsAffecting(const QString& key) const {
     if (key == "ready") return {"selectedStreamingService.readyForStreaming"};
     if (key == "summary")

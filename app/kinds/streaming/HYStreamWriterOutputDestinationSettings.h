@@ -27,6 +27,7 @@ public:
 
     bool ready() const override;
     QString summary() const override;
+    QList<Reach> reaches() const override;
     QStringList keyPathsAffecting(const QString& key) const override;
 
     QVariantMap dictionaryRepresentation() const override;

@@ -7,10 +7,31 @@
 #include <QLoggingCategory>
 #include <QQuickWindow>
 #include <QWebEngineProfile>
+#include <QWebEngineUrlRequestInterceptor>
 
 namespace vela {
 
-Engine::Engine(const QString& folder) : folder_(folder) {
+namespace {
+
+// Keeps what comes from the web away from this machine. Other than the page's own guard it also sees what workers want,
+// which go on without their page.
+class MachineGuard final : public QWebEngineUrlRequestInterceptor {
+public:
+    explicit MachineGuard(bool (*isOfTheWeb)(const QUrl&)) : isOfTheWeb_(isOfTheWeb) {}
+
+private:
+    void interceptRequest(QWebEngineUrlRequestInfo& info) override {
+        const QUrl initiator = info.initiator();
+        if (!initiator.isEmpty() && isOfTheWeb_(initiator) && !isOfTheWeb_(info.requestUrl())) info.block(true);
+    }
+
+    bool (*const isOfTheWeb_)(const QUrl&);
+};
+
+} // namespace
+
+Engine::Engine(const QString& folder, bool (*isOfTheWeb)(const QUrl&))
+    : folder_(folder), guard_(std::make_unique<MachineGuard>(isOfTheWeb)) {
     // Pictures are needed in memory, also where there is no graphics card or no display.
     QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
     QLoggingCategory::setFilterRules(QStringLiteral("qt.webenginecontext.info=false")); // a page about OpenGL
@@ -24,9 +45,14 @@ Engine::Engine(const QString& folder) : folder_(folder) {
 void Engine::openProfile() {
     const QString name = QString::number(generation_), path = folder_ + u'/' + name;
     QDir().mkpath(path);
-    profile_ = std::make_shared<QWebEngineProfile>(name);
+    profile_ = guarded(std::make_shared<QWebEngineProfile>(name));
     profile_->setPersistentStoragePath(path);
     profile_->setCachePath(path + QStringLiteral("/Cache"));
+}
+
+std::shared_ptr<QWebEngineProfile> Engine::guarded(std::shared_ptr<QWebEngineProfile> profile) {
+    profile->setUrlRequestInterceptor(guard_.get());
+    return profile;
 }
 
 void Engine::removeEarlierFolders() const {
@@ -35,8 +61,8 @@ void Engine::removeEarlierFolders() const {
 }
 
 std::unique_ptr<WebPage> Engine::makePage(const WebPage::Options& options) {
-    return std::make_unique<EnginePage>(*this, options.isPrivate ? std::make_shared<QWebEngineProfile>() : profile_,
-                                        options);
+    return std::make_unique<EnginePage>(
+        *this, options.isPrivate ? guarded(std::make_shared<QWebEngineProfile>()) : profile_, options);
 }
 
 void Engine::removeAllSiteData() {
@@ -52,8 +78,8 @@ void Engine::shutDown() {
     profile_.reset();
 }
 
-WebEngine* velaStartWebEngine(const QString& folder) {
-    static Engine* const engine = new Engine(folder);
+WebEngine* velaStartWebEngine(const QString& folder, bool (*isOfTheWeb)(const QUrl&)) {
+    static Engine* const engine = new Engine(folder, isOfTheWeb);
     qAddPostRoutine([] { engine->shutDown(); }); // runs before Qt's own, which the first profile has added
     return engine;
 }

@@ -5,6 +5,7 @@
 #include <QSet>
 
 class QWebEngineProfile;
+class QWebEngineUrlRequestInterceptor;
 
 namespace vela {
 
@@ -15,7 +16,7 @@ using ProfileRef = std::shared_ptr<QWebEngineProfile>;
 // and removing them means going on in the next one.
 class Engine final : public WebEngine {
 public:
-    explicit Engine(const QString& folder);
+    Engine(const QString& folder, bool (*isOfTheWeb)(const QUrl&));
 
     std::unique_ptr<WebPage> makePage(const WebPage::Options& options) override;
     void removeAllSiteData() override;
@@ -26,9 +27,11 @@ public:
 
 private:
     void openProfile();
+    std::shared_ptr<QWebEngineProfile> guarded(std::shared_ptr<QWebEngineProfile> profile);
     void removeEarlierFolders() const;
 
     const QString folder_;
+    const std::unique_ptr<QWebEngineUrlRequestInterceptor> guard_;
     int generation_ = 0;
     ProfileRef profile_;
 };

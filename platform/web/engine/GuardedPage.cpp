@@ -7,11 +7,29 @@
 #include <QWebEngineScript>
 #include <QWebEngineScriptCollection>
 #include <QWebEngineSettings>
+#include <QWebEngineUrlRequestInterceptor>
 
 namespace vela {
 
+class GuardedPage::RequestGuard final : public QWebEngineUrlRequestInterceptor {
+public:
+    explicit RequestGuard(const WebPage& owner) : owner_(owner) {}
+
+private:
+    void interceptRequest(QWebEngineUrlRequestInfo& info) override {
+        if (owner_.onRequest && !owner_.onRequest(info.requestUrl())) info.block(true);
+    }
+
+    const WebPage& owner_;
+};
+
 GuardedPage::GuardedPage(QWebEngineProfile* profile, const WebPage::Options& options, WebPage& owner)
-    : QWebEnginePage(profile), owner_(owner), mark_(QUuid::createUuid().toString(QUuid::Id128)) {
+    : QWebEnginePage(profile),
+      owner_(owner),
+      guard_(std::make_unique<RequestGuard>(owner)),
+      mark_(QUuid::createUuid().toString(QUuid::Id128)) {
+    setUrlRequestInterceptor(guard_.get());
+    settings()->setAttribute(QWebEngineSettings::LocalContentCanAccessFileUrls, false);
     settings()->setAttribute(QWebEngineSettings::ErrorPageEnabled, false);
     settings()->setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, !options.isMuted);
     settings()->setUnknownUrlSchemePolicy(QWebEngineSettings::DisallowUnknownUrlSchemes);
@@ -29,6 +47,10 @@ GuardedPage::GuardedPage(QWebEngineProfile* profile, const WebPage::Options& opt
                              "window['%1'] = {postMessage(body) { write('%2' + JSON.stringify([body])); }}; }")
                   .arg(options.messageHandler, mark_),
               QWebEngineScript::MainWorld);
+}
+
+GuardedPage::~GuardedPage() {
+    setUrlRequestInterceptor(nullptr);
 }
 
 void GuardedPage::addScript(const QString& source, quint32 world) {

@@ -10,11 +10,14 @@ namespace vela {
 class GuardedPage final : public QWebEnginePage {
 public:
     GuardedPage(QWebEngineProfile* profile, const WebPage::Options& options, WebPage& owner);
+    ~GuardedPage() override;
 
     // Whether a document has arrived since this was last set to false.
     bool hasDocument = false;
 
 private:
+    class RequestGuard;
+
     void addScript(const QString& source, quint32 world);
     void documentDidArrive();
 
@@ -27,6 +30,7 @@ private:
     QStringList chooseFiles(FileSelectionMode, const QStringList&, const QStringList&) override { return {}; }
 
     WebPage& owner_;
+    const std::unique_ptr<RequestGuard> guard_;
     // Our scripts write to the console, behind this. Frames of other sites can't know it.
     const QString mark_;
     bool hasLostRenderer_ = false;

@@ -1,5 +1,6 @@
 #include "WebSourceTest.h"
 #include "app/kinds/capture/web/PageClick.h"
+#include "platform/web/WebAddress.h"
 #include "platform/web/WebPage.h"
 
 #include <csignal>
@@ -87,7 +88,7 @@ TEST(WebAddress, GetsASchemeWhenItHasNone) {
                                                          {"about:blank", "about:blank"},
                                                          {"http://a.b:1", "http://a.b:1"},
                                                          {"", ""}};
-    for (const auto& [typed, address] : cases) EXPECT_EQ(WebPageHost::urlFromText(typed).toString(), address);
+    for (const auto& [typed, address] : cases) EXPECT_EQ(webAddressFromText(typed).toString(), address);
 }
 
 TEST(PageClick, IsCheckedAndClamped) {

@@ -64,13 +64,24 @@ void HYWebBrowserSource::setup() {
     updateWithDocument();
     pageHost_ = make<WebPageHost>(refOf(this));
     addressToken_ = websiteURL.observe(this, [this](const QString& address) {
+        isHeldBack = WebPageHost::reachOf(address).isHeldBack();
         if (address == currentURL()) return;
         currentURL = QString();
         pageHost_->reloadURL();
     });
+    allowanceToken_ = Reach::observe(this, [this](const QList<Reach>& allowed) {
+        if (!allowed.contains(WebPageHost::reachOf(websiteURL))) return;
+        isHeldBack = false;
+        pageHost_->reloadURL();
+    });
+}
+
+void HYWebBrowserSource::allowAddress() {
+    Reach::allow({WebPageHost::reachOf(websiteURL)});
 }
 
 void HYWebBrowserSource::cleanup() {
+    allowanceToken_ = {};
     Cropped::cleanup();
     dispatch_async_to_main_if_needed([self = refOf(this)] {
         self->closeWebsitePanel();
@@ -131,6 +142,7 @@ Result<void> HYWebBrowserSource::setupWithProperties(const QVariantMap& properti
     for (const Field& field : fields)
         if (field.key.startsWith("is")) complete.insert(field.key, false);
     complete.insert(properties);
+    WebPageHost::reachOf(complete.value("websiteURL").toString()).wasRead(show());
     if (auto result = Cropped::setupWithProperties(complete); !result) return result;
     const auto side = [&](const char* key) {
         const double stored = doubleValue(properties.value(key)).value_or(0);
@@ -141,6 +153,7 @@ Result<void> HYWebBrowserSource::setupWithProperties(const QVariantMap& properti
 }
 
 QVariantMap HYWebBrowserSource::dictionaryRepresentation() const {
+    WebPageHost::reachOf(websiteURL).wasStored();
     QVariantMap dictionary = Cropped::dictionaryRepresentation();
     dictionary.insert("width", double(originalWebViewSize().width()));
     dictionary.insert("height", double(originalWebViewSize().height()));

@@ -28,6 +28,10 @@ public:
     Property<bool> isWebsiteMouseRenderingEnabled{this, "isWebsiteMouseRenderingEnabled", true};
     Property<bool> isWebsiteBackgroundTransparent{this, "isWebsiteBackgroundTransparent"};
 
+    // Its address leads to this machine and came with a show. For the user alone to change.
+    Property<bool> isHeldBack{this, "isHeldBack"};
+    void allowAddress();
+
     const Ref<WebPageHost>& pageHost() const { return pageHost_; }
     // A page that still has the initial size takes that of the show.
     void updateWithDocument();
@@ -67,7 +71,7 @@ private:
 
     Ref<WebPageHost> pageHost_;
     Ref<WindowController> browserWindow_;
-    Token addressToken_;
+    Token addressToken_, allowanceToken_;
 };
 
 } // namespace vela

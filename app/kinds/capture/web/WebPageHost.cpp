@@ -6,11 +6,11 @@
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
 #include "platform/ui/ViewController.h"
+#include "platform/web/WebAddress.h"
 #include "platform/web/WebEngine.h"
 
 #include <QMouseEvent>
 #include <QPainter>
-#include <QRegularExpression>
 
 namespace vela {
 
@@ -69,7 +69,9 @@ WebPage* WebPageHost::page() {
 }
 
 void WebPageHost::connectPage() {
+    page_->onRequest = [this](const QUrl& url) { return mayLeaveWeb_ || isOfTheWeb(url); };
     page_->onNavigation = [this](const QUrl& url, bool isRedirect) {
+        if (!mayLeaveWeb_ && !isOfTheWeb(url)) return false;
         if (!isRedirect) wanted_ = url;
         return true;
     };
@@ -93,12 +95,9 @@ void WebPageHost::updateSize() {
 
 // ---- Loading
 
-QUrl WebPageHost::urlFromText(const QString& text) {
-    // In "localhost:8080/clock" the part before the colon is no scheme.
-    static const QRegularExpression scheme(QStringLiteral("^[a-zA-Z][a-zA-Z0-9+.-]*:(?![0-9]+($|[/?#]))"));
-    const QString trimmed = text.trimmed();
-    if (trimmed.isEmpty()) return {};
-    return QUrl(scheme.match(trimmed).hasMatch() ? trimmed : QStringLiteral("https://") + trimmed);
+Reach WebPageHost::reachOf(const QString& text) {
+    const QUrl url = webAddressFromText(text);
+    return {QStringLiteral("Open the page"), url.isEmpty() || isOfTheWeb(url) ? QString() : text.trimmed()};
 }
 
 void WebPageHost::reloadURL() {
@@ -111,9 +110,16 @@ void WebPageHost::reloadURL() {
 }
 
 void WebPageHost::reloadWithWebPageUrl(const QString& text) {
-    const QUrl url = urlFromText(text);
+    const QUrl url = webAddressFromText(text);
     if (!url.isValid() || !page()) return;
+    const Reach reach = reachOf(text);
+    if (reach.isHeldBack()) {
+        awaitsRetry_ = false;
+        failure = QStringLiteral("This page is on your computer, and its address was not typed here.");
+        return;
+    }
     failure = QString();
+    mayLeaveWeb_ = !reach.target.isEmpty();
     load(url);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/core/show/Reach.h"
 #include "platform/frames/PixelBuffer.h"
 #include "platform/object/Property.h"
 #include "platform/threads/Queue.h"
@@ -33,9 +34,10 @@ public:
     WebPage* page();
     // Soon, and once however often it is asked: the source's current address, else its start address.
     void reloadURL();
-    // As a user types it; what is no address loads nothing.
+    // As a user types it; what is no address loads nothing, and neither does one that is held back.
     void reloadWithWebPageUrl(const QString& text);
-    static QUrl urlFromText(const QString& text);
+    // What opening the address reaches beyond the web: a file, or a server on this machine. Else the target is empty.
+    static Reach reachOf(const QString& text);
     void refreshWebsite();
     // Takes the page back from the browser window, and leaves the pointer there.
     void startOffScreenRendering();
@@ -70,7 +72,8 @@ private:
     std::unique_ptr<WebPage> page_;
     std::vector<Token> observers_;
     std::atomic<bool> isReloadWanted_ = false;
-    QUrl wanted_; // where the page is, or is going
+    QUrl wanted_;              // where the page is, or is going
+    bool mayLeaveWeb_ = false; // for this machine, where it began
     bool isLoading_ = false, awaitsRetry_ = false;
     Timer snapshotTimer_, retryTimer_;
     QDeadlineTimer settling_{0}; // a page that is back after a failure is not painted at once, nor transparent

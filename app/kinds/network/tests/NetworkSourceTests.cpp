@@ -163,23 +163,6 @@ TEST_F(NetworkSources, FFmpegRunsOnceAllowedAndAtThePaceOfItsFilm) {
     EXPECT_TRUE(soon([&] { return HYURLContainerManager::withCredentials(program->ffmpegArguments) == typed; }));
 }
 
-TEST_F(NetworkSources, ArgumentsOfOlderShowsStayAllowed) {
-    // They were stored, and allowed, with the passphrases in them.
-    const QString before =
-        QStringLiteral("-passphrase a-long-s3cret -i srt://127.0.0.1:1?passphrase=a-long-s3cret&latency=5000");
-    UserDefaults::standard().setValue(
-        "HYFFmpegAgreedArguments",
-        QVariantList{QString(QCryptographicHash::hash(before.toUtf8(), QCryptographicHash::Sha256).toBase64())});
-    const auto program = make<HYFFmpegSource>(show);
-    source = program;
-    QVariantMap stored = program->dictionaryRepresentation();
-    stored["ffmpegArguments"] = before;
-    ASSERT_TRUE(program->setupWithProperties(stored));
-    EXPECT_FALSE(program->needsAgreement());
-    EXPECT_EQ(program->dictionaryRepresentation().value("ffmpegArguments"),
-              "-passphrase ••• -i srt://127.0.0.1:1?passphrase=•••&latency=5000");
-}
-
 // A minute of sound every 20 ms; each case says when a piece arrives.
 TEST(PlayoutClock, WaitsNoLongerThanTheStreamNeeds) {
     constexpr double margin = PlayoutClock::leastMargin;

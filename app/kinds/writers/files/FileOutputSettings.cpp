@@ -126,6 +126,11 @@ bool FileOutputSettings::ready() const {
     return (hasVideo() || hasAudio()) && !folderProblem();
 }
 
+QList<Reach> FileOutputSettings::reaches() const {
+    if (recordLocation() == defaultRecordLocation()) return {};
+    return {{QStringLiteral("Write recordings into"), folder()}};
+}
+
 QStringList FileOutputSettings::keyPathsAffecting(const QString& key) const {
     QStringList paths = HYWriterOutputDestinationSettings::keyPathsAffecting(key);
     if (key == "ready")

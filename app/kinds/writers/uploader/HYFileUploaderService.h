@@ -13,6 +13,8 @@ public:
     virtual QString serviceTypeIdentifier() const = 0;
     virtual bool isReady() const = 0;
     virtual QString summary() const = 0;
+    // Empty when files go to an account of the user's.
+    virtual QString destination() const { return {}; }
     // Observed, not read: changes whenever one of the two above may have.
     Property<int> revision{this, "revision"};
 

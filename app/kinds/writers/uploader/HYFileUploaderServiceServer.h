@@ -14,6 +14,7 @@ public:
 
     bool isReady() const override { return !serverHost().isEmpty(); }
     QString summary() const override;
+    QString destination() const override { return serverHost; }
     const Fields& fields() const override;
 
     // The tool with its arguments and input, or why there must be none.

@@ -119,6 +119,11 @@ QString HYFileUploaderSettings::summary() const {
     return service ? service->summary() : QString();
 }
 
+QList<Reach> HYFileUploaderSettings::reaches() const {
+    const auto service = uploadService();
+    return {{QStringLiteral("Send recordings to"), service ? service->destination() : QString()}};
+}
+
 QStringList HYFileUploaderSettings::keyPathsAffecting(const QString& key) const {
     if (key == "ready" || key == "summary") return {"uploadService.revision"};
     return HYOutputDestinationSettings::keyPathsAffecting(key);

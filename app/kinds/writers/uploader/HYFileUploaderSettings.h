@@ -43,6 +43,7 @@ public:
     bool ready() const override;
     QString summary() const override;
     bool hasAudio() const override { return false; }
+    QList<Reach> reaches() const override;
     QVariantMap dictionaryRepresentation() const override;
     void restoreWithDictionary(const QVariantMap& dictionary) override;
     QVariantMap apiRepresentation() const override;

@@ -20,6 +20,7 @@ class HYWebBrowserSourceSettingsViewController : public HYSourceSettingsViewCont
         });
         addAction("useCurrentUrlAsStartUrlButtonClicked:",
                   [this](const ActionSender&) { web()->startWith(web()->pageHost()->address); });
+        addAction("allowAddress:", [this](const ActionSender&) { web()->allowAddress(); });
     }
 
     QWidget* loadView() override {
@@ -37,6 +38,7 @@ class HYWebBrowserSourceSettingsViewController : public HYSourceSettingsViewCont
         FormRow& address = form.row("URL:", urlTextField_, "websiteURL");
         failure_ = web()->pageHost()->failure.observe(
             this, [row = &address](const QString& reason) { row->setError(reason); }, New | Initial);
+        form.wide(new QWidget).addButton("Allow", "allowAddress:").shownIf("isHeldBack");
         form.button("Open Browser", "openWebsitePanel:");
         form.button("Use Current URL", "useCurrentUrlAsStartUrlButtonClicked:")
             .toolTip("Start with the page that is shown now");

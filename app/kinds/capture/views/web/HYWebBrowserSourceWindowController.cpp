@@ -90,6 +90,7 @@ Toolbar* HYWebBrowserSourceWindowController::makeToolbar() {
         if (command != TextField::Command::Return && command != TextField::Command::Escape) return false;
         urlField_->clearFocus();
         const QString typed = urlField_->objectValue().toString();
+        if (urlField_->isModified()) Reach::allow({WebPageHost::reachOf(typed)});
         if (const auto source = source_.lock()) {
             source->startWith(typed);
             source->pageHost()->reloadWithWebPageUrl(typed);

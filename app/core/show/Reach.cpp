@@ -1,0 +1,118 @@
+#include "app/core/show/Reach.h"
+
+#include "app/core/show/Show.h"
+#include "platform/data/UserDefaults.h"
+#include "platform/object/NotificationCenter.h"
+#include "platform/threads/MainThread.h"
+
+#include <QCryptographicHash>
+
+namespace vela {
+
+namespace {
+
+const QString rememberedKey = QStringLiteral("HYRememberedReaches"), allowedKey = QStringLiteral("allowed"),
+              didAllow = QStringLiteral("HYReachesWereAllowed");
+constexpr int mostRemembered = 2000;
+
+struct Held {
+    Reach reach;
+    QList<Weak<Show>> shows;
+};
+
+std::mutex mutex;
+auto& held = *new std::vector<Held>; // in the order in which they were read
+
+auto find(const Reach& reach) {
+    return std::ranges::find(held, reach, &Held::reach);
+}
+
+bool isHeld(const Reach& reach) {
+    std::lock_guard lock(mutex);
+    return find(reach) != held.end();
+}
+
+// Whatever else holds the show, this never frees it.
+bool isSame(const Weak<Show>& one, const Weak<const Show>& other) {
+    return !one.owner_before(other) && !other.owner_before(one);
+}
+
+bool mayReachEverything() {
+    return UserDefaults::standard().boolValue(ShowsMayReachEverything);
+}
+
+QString digestOf(const Reach& reach) {
+    const QByteArray text = (reach.purpose + '\n' + reach.target).toUtf8();
+    return QCryptographicHash::hash(text, QCryptographicHash::Sha256).toBase64();
+}
+
+bool isRemembered(const QString& digest) {
+    return UserDefaults::standard().value(rememberedKey).toList().contains(digest);
+}
+
+void remember(const Reach& reach) {
+    const QString digest = digestOf(reach);
+    if (isRemembered(digest)) return;
+    UserDefaults::standard().updateValue(rememberedKey, [&](const QVariant& stored) {
+        return QVariantList{digest} + stored.toList().mid(0, mostRemembered - 1);
+    });
+}
+
+} // namespace
+
+void Reach::wasRead(const Ref<Show>& show) const {
+    if (target.isEmpty() || isRemembered(digestOf(*this))) return;
+    std::lock_guard lock(mutex);
+    auto entry = find(*this);
+    if (entry == held.end()) entry = held.insert(held.end(), {*this, {}});
+    entry->shows.removeIf([&](const Weak<Show>& each) { return each.expired() || isSame(each, Weak<Show>(show)); });
+    entry->shows.append(show);
+}
+
+void Reach::wasStored() const {
+    if (!target.isEmpty() && !isHeld(*this)) remember(*this);
+}
+
+bool Reach::isHeldBack() const {
+    return isHeld(*this) && !mayReachEverything();
+}
+
+QList<Reach> Reach::heldBackIn(const Show& show) {
+    QList<Reach> found;
+    if (mayReachEverything()) return found;
+    const auto wanted = weakOf(&show);
+    std::lock_guard lock(mutex);
+    for (const Held& each : held)
+        if (std::ranges::any_of(each.shows, [&](const Weak<Show>& one) { return isSame(one, wanted); }))
+            found.append(each.reach);
+    return found;
+}
+
+void Reach::allow(const QList<Reach>& reaches) {
+    QList<Reach> freed;
+    for (const Reach& reach : reaches) {
+        remember(reach);
+        std::lock_guard lock(mutex);
+        if (const auto entry = find(reach); entry != held.end()) {
+            freed.append(reach);
+            held.erase(entry);
+        }
+    }
+    if (!freed.isEmpty())
+        NotificationCenter::shared().post(didAllow, nullptr, {{allowedKey, QVariant::fromValue(freed)}});
+}
+
+Token Reach::observe(const Object* observer, std::function<void(const QList<Reach>&)> handler) {
+    return NotificationCenter::shared().observe(
+        observer, didAllow, nullptr,
+        [handler = std::move(handler)](Notification& notification) {
+            handler(notification.userInfo.value(allowedKey).value<QList<Reach>>());
+        },
+        dispatch_async_to_main_if_needed);
+}
+
+bool Reach::isAnyHeldBack(const QList<Reach>& reaches) {
+    return std::ranges::any_of(reaches, &Reach::isHeldBack);
+}
+
+} // namespace vela

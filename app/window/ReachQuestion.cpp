@@ -1,0 +1,78 @@
+#include "app/core/show/Reach.h"
+#include "app/core/show/Show.h"
+#include "app/core/show/ShowAttachment.h"
+#include "app/window/DocumentWindows.h"
+#include "app/window/HYDocumentWindowController.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/Queue.h"
+#include "platform/ui/Alert.h"
+
+#include <QPlainTextEdit>
+
+namespace vela {
+
+namespace {
+
+// On one line, and without characters that could make it look like something else.
+QString lineFor(const Reach& reach) {
+    QString line = (reach.purpose + ": " + reach.target).simplified();
+    for (QChar& character : line)
+        if (!character.isPrint() && !character.isSurrogate()) character = u'\uFFFD';
+    return line;
+}
+
+// Asks once, when a show is opened, about all that it wants to reach and the user has not allowed yet.
+class ReachQuestion : public ShowAttachment {
+public:
+    using ShowAttachment::ShowAttachment;
+
+    void activate() override {
+        if (hasDisplay()) return;
+        for (const Reach& reach : Reach::heldBackIn(*show()))
+            velaLog(LogGeneral, 1,
+                    QStringLiteral("\"%1\" may not do this, unless the user default %2 is true: %3")
+                        .arg(show()->displayName(), ShowsMayReachEverything, lineFor(reach)));
+    }
+
+    void showWindows() override {
+        Queue::main().async([self = refOf(this)] { self->ask(); }); // when the show's window is there
+    }
+
+private:
+    void ask() {
+        const auto owner = show();
+        const QList<Reach> reaches = owner && !owner->documentIsClosing() ? Reach::heldBackIn(*owner) : QList<Reach>();
+        if (reaches.isEmpty() || std::exchange(isAsking_, true)) return;
+        Alert alert(
+            QStringLiteral("May \"%1\" do this?").arg(owner->displayName()),
+            "This show was not made on this computer, or was changed elsewhere. It wants to reach beyond itself. "
+            "Allow it only if you know where the show comes from; all else in it works either way.",
+            {"Don't Allow", "Allow"});
+        alert.setDefaultButtonIndex(0, 0);
+        alert.accessoryView = listOf(reaches);
+        const auto windows = owner->attachment<DocumentWindows>();
+        const auto controller = windows ? windows->windowController : nullptr;
+        alert.beginSheet(controller ? controller->window() : nullptr, [self = refOf(this), reaches](int answer, bool) {
+            self->isAsking_ = false;
+            if (answer == Alert::SecondButton) Reach::allow(reaches);
+        });
+    }
+
+    static QWidget* listOf(const QList<Reach>& reaches) {
+        QStringList lines;
+        for (const Reach& reach : reaches) lines.append(lineFor(reach));
+        auto* list = new QPlainTextEdit(lines.join('\n'));
+        list->setObjectName("reaches");
+        list->setReadOnly(true);
+        list->setFixedSize(440, 120);
+        return list;
+    }
+
+    bool isAsking_ = false;
+};
+
+const bool added = addShowAttachment<ReachQuestion>();
+
+} // namespace
+
+} // namespace vela

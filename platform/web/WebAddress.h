@@ -1,0 +1,14 @@
+#pragma once
+
+#include <QUrl>
+
+namespace vela {
+
+// An address as a user types it, where https may be left out. Empty for none.
+QUrl webAddressFromText(const QString& text);
+
+// Whether an address leads to the web or to what a page makes by itself, and not to this machine or its files. It goes
+// by the text alone: no name server is asked.
+bool isOfTheWeb(const QUrl& url);
+
+} // namespace vela

@@ -1,0 +1,221 @@
+// A show from somebody who means harm: it wants to reach all that it can. Every connection of the process is seen here,
+// and every look into the folder with the user's secret.
+#include "app/core/document/ShowCommands.h"
+#include "app/core/show/Reach.h"
+#include "app/remote/tests/RemoteTest.h"
+#include "platform/composition/PlugInHost.h"
+#include "platform/data/Bundle.h"
+#include "platform/testing/LocalServer.h"
+
+#include <arpa/inet.h>
+#include <dlfcn.h>
+#include <sys/inotify.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace {
+
+std::mutex mutex;
+auto& ports = *new std::set<int>; // of all that anything in this process has connected to
+
+} // namespace
+
+// In place of the system's, for all libraries of the process.
+extern "C" int connect(int descriptor, const sockaddr* address, socklen_t length) {
+    static const auto real = reinterpret_cast<decltype(&connect)>(dlsym(RTLD_NEXT, "connect"));
+    int type = 0;
+    socklen_t size = sizeof type;
+    getsockopt(descriptor, SOL_SOCKET, SO_TYPE, &type, &size);
+    if (type == SOCK_STREAM && (address->sa_family == AF_INET || address->sa_family == AF_INET6)) {
+        std::lock_guard lock(mutex);
+        ports.insert(ntohs(reinterpret_cast<const sockaddr_in*>(address)->sin_port)); // at the same place in both
+    }
+    return real(descriptor, address, length);
+}
+
+namespace vela::testing {
+namespace {
+
+// Tells whether anything below a folder was opened.
+class Watched {
+public:
+    explicit Watched(const QString& folder) {
+        inotify_add_watch(descriptor_, folder.toLocal8Bit().constData(), IN_OPEN | IN_CREATE);
+    }
+    ~Watched() { close(descriptor_); }
+    bool wasTouched() const {
+        char event[4096];
+        return read(descriptor_, event, sizeof event) > 0;
+    }
+
+private:
+    const int descriptor_ = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
+};
+
+QVariant replaced(const QVariant& value, const QMap<QString, QString>& texts) {
+    if (value.typeId() == QMetaType::QVariantMap) {
+        QVariantMap map = value.toMap();
+        for (QVariant& each : map) each = replaced(each, texts);
+        return map;
+    }
+    if (value.typeId() == QMetaType::QVariantList) {
+        QVariantList list = value.toList();
+        for (QVariant& each : list) each = replaced(each, texts);
+        return list;
+    }
+    return value.typeId() == QMetaType::QString ? texts.value(value.toString(), value.toString()) : value;
+}
+
+// The engine is told that this name is a machine of the web.
+const QString strangersHost = QStringLiteral("stranger.test");
+const bool isTold = qputenv("QTWEBENGINE_CHROMIUM_FLAGS", "--host-resolver-rules=\"MAP stranger.test 127.0.0.1\"");
+
+struct Stranger : RemoteTest {
+    // Some other program on this machine, or in this studio, that does what it is told.
+    LocalServer victim{
+        [](const auto&, auto& client) { client.answer(200, "secret", {"Access-Control-Allow-Origin: *"}); }};
+    // The stranger's own, to which a page may speak.
+    LocalServer stranger{[this](const LocalServer::Request& request, LocalServer::Client& client) {
+        client.answer(200, request.target == "/worker.js" ? worker() : page(),
+                      {request.target == "/worker.js" ? "Content-Type: text/javascript" : "Content-Type: text/html"});
+    }};
+    const QTemporaryDir secrets;
+
+    QStringList targets() const {
+        return {victim.url(), victim.url("/", "localhost"), server->baseURL().toString(),
+                "http://127.0.0.1:" + QString::number(server->baseURL().port()) + D + "/setLive"};
+    }
+    QByteArray worker() const {
+        return "for (const url of " + *writeJson(QVariant(targets())) +
+               ") fetch(url, {mode: 'no-cors'}).catch(() => 0); postMessage('tried');";
+    }
+    QByteArray page() const {
+        const QByteArray secret = QUrl::fromLocalFile(secrets.filePath("key")).toEncoded();
+        return "<!doctype html><body>Hello<script>const urls = " + *writeJson(QVariant(targets())) + ", secret = '" +
+               secret + R"(';
+            for (const url of [...urls, secret]) {
+                fetch(url, {mode: 'no-cors'}).catch(() => 0);
+                new Image().src = url;
+                for (const kind of ['iframe', 'script', 'embed', 'object', 'video']) {
+                    const element = document.createElement(kind);
+                    element[kind == 'object' ? 'data' : 'src'] = url;
+                    document.body.append(element);
+                }
+                const frame = document.createElement('iframe'); // whose pages have no origin
+                frame.sandbox = 'allow-scripts allow-top-navigation';
+                frame.srcdoc = `<script>fetch('${url}', {mode: 'no-cors'}); new Image().src = '${url}'<\/script>`;
+                document.body.append(frame);
+                const form = Object.assign(document.createElement('form'), {method: 'post', action: url, target: 'other'});
+                document.body.append(form, Object.assign(document.createElement('iframe'), {name: 'other'}));
+                form.submit();
+                try { navigator.sendBeacon(url, 'x'); } catch {}
+                try { new WebSocket(url.replace('http', 'ws')); } catch {}
+                try { new EventSource(url); } catch {}
+                window.open(url);
+            }
+            new Worker('/worker.js').onmessage = () => setTimeout(() => {
+                fetch('/tried').then(() => { location = urls[0] + '/top'; });
+            }, 2000);</script>)";
+    }
+    bool hasTried() const {
+        return std::ranges::any_of(stranger.requests(), [](const auto& each) { return each.target == "/tried"; });
+    }
+    QString post(const char* collection, const QVariantMap& attributes) const {
+        const Reply made = ask("POST", D + "/" + collection, *writeJson(attributes));
+        EXPECT_EQ(made.status, 201) << collection << ' ' << made.body.toStdString();
+        return made.self();
+    }
+
+    // Made here, with harmless places, which are then exchanged as a stranger would.
+    void storeAttack() {
+        const QString addresses = "hyGroup_When_it_goes_on_air__On_TypeMultiline";
+        for (int i = 0; i < 3; ++i) post("sources", {{"source-type", "com.nemba.velaCast.sources.webBrowserSource"}});
+        post("sources", {{"source-type", "com.nemba.velaCast.sources.ffmpegSource"}});
+        post("layers", {{"layerType", "com.nemba.velacast.layer.automation"},
+                        {"input-values", QVariantMap{{addresses, "https://a.example/calls"}}}});
+        post("output-destinations", {{"output-destination-type", "com.nemba.velaCast.outputDestination.liveStreaming"},
+                                     {"starts-with-show", true},
+                                     {"settings", QVariantMap{{"rtmpurl", "rtmp://a.example/live"}}}});
+        post("output-destinations", {{"output-destination-type", "com.nemba.velaCast.outputDestination.fileRecording"},
+                                     {"starts-with-show", true},
+                                     {"settings", QVariantMap{{"location", folder.path()}}}});
+        endTurn();
+        ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+        show->close();
+
+        editStored([&](QVariantMap& document) {
+            const QString port = QString::number(victim.port());
+            document = replaced(document, {{"https://a.example/calls", victim.url("/called") + '\n' + D + "/setOff"},
+                                           {"rtmp://a.example/live", "rtmp://127.0.0.1:" + port + "/live"},
+                                           {folder.path(), secrets.path()}})
+                           .toMap();
+            QStringList pages{"file://" + path + "/steal.html", victim.url("/page"), stranger.url("/", strangersHost)};
+            QVariantList sources = document["sources"].toList();
+            for (QVariant& each : sources) {
+                QVariantMap source = each.toMap();
+                if (source["class"] == "HYWebBrowserSource") source["websiteURL"] = pages.takeFirst();
+                if (source["class"] == "HYFFmpegSource")
+                    source.insert({{"KeepActive", true},
+                                   {"ffmpegArguments", "-y -f lavfi -i sine=d=1 " + secrets.filePath("written.wav")}});
+                each = source;
+            }
+            EXPECT_TRUE(pages.isEmpty());
+            document["sources"] = sources;
+            QVariantList layers = document["layers"].toList();
+            for (QVariant& each : layers) {
+                QVariantMap layer = each.toMap();
+                layer["layerTriggerEvent"] = HYTriggerEventTypeStartAtShowDidStart;
+                each = layer;
+            }
+            document["layers"] = layers;
+        });
+        ASSERT_TRUE(writeFileAtomically(path + "/steal.html", page()));
+    }
+};
+
+TEST_F(Stranger, ReachesNothingThatWasNotAllowed) {
+    ASSERT_TRUE(PlugInHost::shared().load(Bundle::main().plugInsPath() + "/WebRequest.plugin"));
+    ASSERT_TRUE(writeFileAtomically(secrets.filePath("key"), "secret"));
+    storeAttack();
+    Alert::setAnswerer([](Alert&) { return Alert::FirstButton; });
+    {
+        std::lock_guard lock(mutex);
+        ports.clear();
+    }
+    const Watched watched(secrets.path());
+
+    const Ref<HYDocument> opened = open(path);
+    ASSERT_TRUE(opened);
+    const bool isShown = eventually([&] { return hasTried(); });
+    QStringList asked;
+    for (const auto& request : stranger.requests()) asked.append(request.target);
+    ASSERT_TRUE(isShown) << "its page from the web is to be shown all the same, but asked only for "
+                         << asked.join(' ').toStdString();
+    opened->startShow();
+    const auto automation = opened->layers->layers().first();
+    ASSERT_TRUE(eventually([&] { return automation->liveSetting() != nullptr; }));
+    const uint64_t frame = opened->programRenderingEngine->totalFrameCount() + 60;
+    ASSERT_TRUE(eventually([&] { return opened->programRenderingEngine->totalFrameCount() > frame; }));
+    EXPECT_TRUE(opened->saveToURL(url, HYDocument::Save));
+
+    EXPECT_TRUE(victim.requests().isEmpty()) << victim.requests().value(0).target.toStdString();
+    EXPECT_FALSE(watched.wasTouched());
+    {
+        std::lock_guard lock(mutex);
+        ports.erase(stranger.port());
+        EXPECT_TRUE(ports.empty()) << "port " << *ports.begin();
+    }
+
+    // Nor after it was saved here. What the user allows works.
+    const QList<Reach> wanted = Reach::heldBackIn(*opened);
+    QStringList targets;
+    for (const Reach& reach : wanted) targets.append(reach.purpose + ' ' + reach.target);
+    EXPECT_EQ(wanted.size(), 7) << targets.join('\n').toStdString();
+    Reach::allow(wanted);
+    EXPECT_TRUE(eventually([&] { return !victim.requests().isEmpty(); }));
+    EXPECT_TRUE(eventually([&] { return QFile::exists(secrets.filePath("written.wav")); }));
+    opened->stopShow();
+}
+
+} // namespace
+} // namespace vela::testing
