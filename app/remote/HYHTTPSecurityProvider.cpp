@@ -4,6 +4,7 @@
 #include "platform/data/UserDefaults.h"
 
 #include <QCryptographicHash>
+#include <QRandomGenerator>
 
 namespace vela {
 
@@ -12,6 +13,8 @@ namespace {
 const QString Service = QStringLiteral("velaCast Remote Control Password");
 const QString Account = QStringLiteral("com.nemba.velaCast.remotecontrol.password");
 const QString LegacyKey = QStringLiteral("HYHTTPServerPassword");
+// That there is a password. The place where it is kept may have lost it, which must not open the door.
+const QString IsSetKey = QStringLiteral("HYHTTPServerHasPassword");
 
 std::atomic<bool> isSharedMade = false;
 
@@ -25,6 +28,17 @@ bool isSameSecret(const QByteArray& one, const QByteArray& other) {
     int difference = 0;
     for (qsizetype i = 0; i < a.size(); ++i) difference |= a[i] ^ b[i];
     return difference == 0;
+}
+
+// Three groups of four that nobody misreads: 58 bits.
+QString newPassword() {
+    static const QString letters = QStringLiteral("abcdefghjkmnpqrstuvwxyz23456789");
+    QString text;
+    for (int i = 0; i < 12; ++i) {
+        if (i && i % 4 == 0) text += '-';
+        text += letters[QRandomGenerator::system()->bounded(int(letters.size()))];
+    }
+    return text;
 }
 
 void print(const QString& text) {
@@ -56,6 +70,7 @@ void HYHTTPSecurityProvider::setup() {
 QString HYHTTPSecurityProvider::admitPassword(QString value) {
     if (queue_.isCurrent()) return wasAssigned_ ? password() : value; // what was read
     wasAssigned_ = true;
+    UserDefaults::standard().setValue(IsSetKey, !value.isEmpty());
     queue_.async([self = refOf(this), value] {
         self->unstored_ = value;
         self->storePassword();
@@ -76,6 +91,16 @@ bool HYHTTPSecurityProvider::passwordIsValid(const QString& sentHash) const {
 bool HYHTTPSecurityProvider::plainPasswordIsValid(const QByteArray& utf8) const {
     const QString own = password;
     return !own.isNull() && isSameSecret(own.toUtf8(), utf8);
+}
+
+void HYHTTPSecurityProvider::makeUpPassword() {
+    if (!isProtected()) password = newPassword();
+    if (isUnknown_)
+        queue_.async([self = refOf(this)] { // behind the first reading
+            Queue::main().async([self] {
+                if (!self->isProtected()) self->password = newPassword();
+            });
+        });
 }
 
 void HYHTTPSecurityProvider::waitUntilRead() const {
@@ -102,6 +127,11 @@ void HYHTTPSecurityProvider::readStoredPassword() {
     const Result<QByteArray> stored = getStoredPassword();
     if (!stored && !stored.error().is(SecretErrorDomain, SecretNotFound))
         return didFail("error searching for stored password: ", stored.error());
+    if (!stored && UserDefaults::standard().boolValue(IsSetKey)) {
+        storageFailure = QStringLiteral("The password that was set is lost, so nobody gets in. Set a new one.");
+        return;
+    }
+    if (stored && !stored->isEmpty()) UserDefaults::standard().setValue(IsSetKey, true);
     password = !stored ? QString() : stored->isEmpty() ? QString("") : QString::fromUtf8(*stored);
     storageFailure = QString();
 }

@@ -23,11 +23,15 @@ public:
     // SHA-256 in lower-case hexadecimal digits; null without a password.
     Computed<QString> hashedPassword{this, "hashedPassword", {"password"}, [this] { return hash(); }};
     Computed<bool> hasPassword{this, "hasPassword", {"password"}, [this] { return !password().isNull(); }};
+    // Everybody may ask. False while it is unknown whether there is a password.
+    Computed<bool> isOpen{this, "isOpen", {"password", "storageFailure"}, [this] { return !isProtected(); }};
     // For the user: why the password could not be read, or the last one not be stored. Empty when all is well.
     Property<QString> storageFailure{this, "storageFailure"};
 
     // Whether requests need a password. While it is unknown whether there is one they do, and none is valid.
     bool isProtected() const { return isUnknown_ || hasPassword(); }
+    // For the moment in which the user first lets others in. One that is there, or may be, stays.
+    void makeUpPassword();
     // Both take the same time however near the guess is.
     bool passwordIsValid(const QString& hash) const;
     bool plainPasswordIsValid(const QByteArray& utf8) const;

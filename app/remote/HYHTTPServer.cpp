@@ -77,6 +77,8 @@ bool HYHTTPServer::isEnabled() const {
 }
 
 void HYHTTPServer::setEnabled(bool enabled) {
+    if (enabled && !UserDefaults::standard().isStored(HYHTTPServerEnabledKey))
+        HYHTTPSecurityProvider::shared().makeUpPassword();
     UserDefaults::standard().setValue(HYHTTPServerEnabledKey, enabled);
     UserDefaults::standard().synchronize();
 }
@@ -103,7 +105,7 @@ void HYHTTPServer::start() {
         };
     };
     networkToken_ = observeNetworkChanges(Queue::main(), later(&HYHTTPServer::updateBaseIP));
-    passwordToken_ = security.observe("password", Initial, [tell = later(&HYHTTPServer::tellAutomation)](auto&) {
+    passwordToken_ = security.observe("password", Initial, [tell = later(&HYHTTPServer::passwordDidChange)](auto&) {
         dispatch_async_to_main_if_needed(tell);
     });
     updateBaseIP();
@@ -122,8 +124,10 @@ void HYHTTPServer::stop() {
     NotificationCenter::shared().post(HYHTTPServerDidStopNotification, this);
 }
 
-void HYHTTPServer::tellAutomation() const {
+void HYHTTPServer::passwordDidChange() const {
     if (server_->port() == 0) return;
+    if (HYHTTPSecurityProvider::shared().isOpen())
+        velaLog(LogGeneral, 1, "Remote control has no password: everybody in the network can steer the shows");
     OutsideCalls::setOwnServer({server_->port(), HYHTTPSecurityProvider::shared().hashedPassword().toLatin1()});
 }
 
@@ -136,6 +140,14 @@ QUrl HYHTTPServer::baseURLUsingIPAddress(bool usingIPAddress) const {
     return QStringLiteral("http://%1:%2/")
         .arg(usingIPAddress ? baseIP() : QSysInfo::machineHostName())
         .arg(server_->port());
+}
+
+QUrl HYHTTPServer::withPassword(QUrl url) {
+    const QString password = HYHTTPSecurityProvider::shared().password;
+    if (url.isEmpty() || password.isEmpty()) return url;
+    const QString page = url.fragment(QUrl::FullyEncoded), encoded = QUrl::toPercentEncoding(password);
+    url.setFragment((page.isEmpty() ? "/" : page) + "?pw=" + encoded, QUrl::TolerantMode);
+    return url;
 }
 
 QUrl HYHTTPServer::baseURLForDocument(const HYDocument& document, bool usingIPAddress) const {

@@ -28,7 +28,7 @@ public:
     const Ref<HYHTTPContextProvider> contextProvider;
 
     bool isEnabled() const;
-    // It listens, or has stopped, when this returns.
+    // It listens, or has stopped, when this returns. The first time ever that it is switched on it gets a password.
     void setEnabled(bool enabled);
     // For quitting: stops for good and leaves the defaults as they are.
     void cleanup();
@@ -40,6 +40,8 @@ public:
     QUrl baseURL() const { return baseURLUsingIPAddress(false); }
     QUrl baseURLUsingIPAddress(bool usingIPAddress) const;
     QUrl baseURLForDocument(const HYDocument& document, bool usingIPAddress) const;
+    // For a browser: brings the password along, and the web remote takes it out of the address at once.
+    static QUrl withPassword(QUrl url);
 
     // Does what a GET of "/api" with the URL's path and query does, if the server runs.
     void handleURL(const QUrl& url) const;
@@ -52,7 +54,7 @@ private:
     void start();
     void stop();
     void updateBaseIP();
-    void tellAutomation() const;
+    void passwordDidChange() const;
 
     const int wantedPort_;
     const std::unique_ptr<HttpServer> server_;

@@ -24,7 +24,7 @@ void openRemoteControlForSender(const Ref<HYDocument>& document) {
         server.setEnabled(true);
     }
     const QUrl page = document ? server.baseURLForDocument(*document, false) : server.baseURL();
-    if (!page.isEmpty()) openURL(page);
+    if (!page.isEmpty()) openURL(HYHTTPServer::withPassword(page));
 }
 
 void showAutomationMissingHTTPAccessWarning() {

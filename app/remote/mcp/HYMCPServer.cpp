@@ -3,6 +3,7 @@
 #include "app/remote/mcp/MCPResources.h"
 #include "app/remote/mcp/MCPTools.h"
 #include "app/remote/server/RemoteRoute.h"
+#include "libs/foundation/BundleInformation.h"
 #include "libs/foundation/Strings.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/Json.h"
@@ -15,6 +16,7 @@ namespace {
 HYMCPResponse dispatch(const QString& method, const QVariantMap& params, const MCPEnvelope& envelope) {
     if (method == "notifications/initialized") return envelope.accepted();
     if (method == "ping") return envelope.resultResponse({});
+    if (method == "logging/setLevel") return envelope.resultResponse({}); // nothing is ever sent unasked
     if (method == "tools/list") return envelope.resultResponse({{"tools", mcp::toolDescriptors()}});
     if (method == "tools/call") return mcp::handleToolCall(params, envelope);
     if (method == "resources/list") return envelope.resultResponse(mcp::listResourcesPayload());
@@ -27,7 +29,8 @@ HYMCPResponse dispatch(const QString& method, const QVariantMap& params, const M
 
 QString applicationVersion() {
     const auto text = [](const char* key) { return stringValue(Bundle::main().information(key)).value_or("0"); };
-    return text("CFBundleShortVersionString") + " (" + text("CFBundleVersion") + ')';
+    const QString version = text("CFBundleShortVersionString"), build = text("CFBundleVersion");
+    return build == kNMRevisionPlaceholderString ? version : version + " (" + build + ')';
 }
 
 void handleMCPRequest(const RemoteExchange& exchange) {

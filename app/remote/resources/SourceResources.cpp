@@ -4,6 +4,7 @@
 #include "app/core/document/HYDocument.h"
 #include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/rendering/templates/HYCompositionTemplate.h"
+#include "app/core/show/Reach.h"
 #include "app/core/sources/AudibleSource.h"
 #include "app/core/sources/SourceControls.h"
 #include "app/core/sources/SourceKind.h"
@@ -21,7 +22,9 @@
 #include "app/remote/server/RemoteExchange.h"
 #include "platform/data/FileLooks.h"
 #include "platform/data/Json.h"
+#include "platform/data/UserDefaults.h"
 #include "platform/data/Values.h"
+#include "platform/web/WebAddress.h"
 
 namespace vela {
 
@@ -120,6 +123,15 @@ Result<void> checkWritable(const QVariantMap& attributes, const QVariantList& pa
     };
     if (changedText("arguments") && !HYHTTPSecurityProvider::shared().isProtected())
         return apiError(403, "The arguments can be set only when remote control has a password.");
+    if (const auto address = changedText("website-url")) {
+        const QUrl page = webAddressFromText(*address);
+        const bool isWebPage = page.isEmpty() || page.scheme() == "http" || page.scheme() == "https";
+        if (!isWebPage) return apiError(403, "Only http and https pages can be opened from here.");
+        const bool mayOpenAny = HYHTTPSecurityProvider::shared().isProtected() ||
+                                UserDefaults::standard().boolValue(ShowsMayReachEverything);
+        if (!page.isEmpty() && !isOfTheWeb(page) && !mayOpenAny)
+            return apiError(403, "Pages of this computer can be opened only when remote control has a password.");
+    }
     if (const auto path = changedText("filepath")) {
         const QString file = pathFromRemoteControl(*path);
         const bool isThere = file.startsWith('/') && presenceOfFile(file) == FilePresence::There;

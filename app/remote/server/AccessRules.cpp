@@ -1,6 +1,7 @@
 #include "app/remote/server/AccessRules.h"
 
 #include "app/remote/HYHTTPSecurityProvider.h"
+#include "app/remote/server/Guesses.h"
 #include "app/remote/server/RemoteExchange.h"
 #include "platform/composition/OutsideCalls.h"
 
@@ -22,7 +23,12 @@ std::optional<QByteArray> credential(const HttpServerRequest& request, const cha
     return value ? std::optional(value->toUtf8()) : std::nullopt;
 }
 
-bool requestIsAuthenticated(const HttpServerRequest& request) {
+bool hasCredential(const HttpServerRequest& request) {
+    return credential(request, "X-VelaCast-Password", "pw") ||
+           credential(request, "X-VelaCast-Password-SHA256", "pwSHA256");
+}
+
+bool hasRightPassword(const HttpServerRequest& request) {
     const auto& security = HYHTTPSecurityProvider::shared();
     if (const auto plain = credential(request, "X-VelaCast-Password", "pw"))
         return security.plainPasswordIsValid(*plain);
@@ -30,12 +36,24 @@ bool requestIsAuthenticated(const HttpServerRequest& request) {
     return hash && security.passwordIsValid(QString::fromUtf8(*hash));
 }
 
-bool isFromOtherPage(const HttpServerRequest& request) {
-    if (!request.headers.contains("Origin")) return false;
-    const QUrl origin(QString::fromLatin1(request.headers.value("Origin")));
+bool isOwnPage(const HttpServerRequest& request, const char* header) {
+    const QUrl page(QString::fromLatin1(request.headers.value(header)));
     const QUrl own("http://" + QString::fromLatin1(request.headers.value("Host")));
-    return origin.host().isEmpty() || origin.host() != own.host() ||
-           origin.port(origin.scheme() == "https" ? 443 : 80) != own.port(80);
+    return !page.host().isEmpty() && page.host() == own.host() &&
+           page.port(page.scheme() == "https" ? 443 : 80) == own.port(80);
+}
+
+// Browsers tell it in one of three ways, and leave out each of them at times.
+bool isFromOtherPage(const HttpServerRequest& request) {
+    const QByteArray site = request.headers.value("Sec-Fetch-Site");
+    return (!site.isEmpty() && site != "same-origin" && site != "none") ||
+           (request.headers.contains("Origin") && !isOwnPage(request, "Origin")) ||
+           (request.headers.contains("Referer") && !isOwnPage(request, "Referer"));
+}
+
+// A page that guesses in the user's own browser must not be taken for the user.
+QString clientOf(const HttpServerRequest& request) {
+    return request.peerAddress + (isFromOtherPage(request) ? " page" : "");
 }
 
 QList<QByteArrayList> wordsOfLines(const QString& path) {
@@ -83,18 +101,20 @@ bool isOwnHost(const QByteArray& hostHeader) {
 Result<void> checkAccess(const HttpServerRequest& request, bool isForWebRemoteFile) {
     if (request.headers.contains(OutsideCalls::OnlyPictures) && !isForPicture(request))
         return apiError(403, "A composition that came with a show only gets pictures.");
+    if (isForWebRemoteFile) return {};
     if (isProtected()) {
-        if (isForWebRemoteFile || requestIsAuthenticated(request)) return {};
-        return apiError(401, "Please check your login data");
+        const bool isRight = hasRightPassword(request);
+        if (hasCredential(request)) noteGuess(clientOf(request), isRight);
+        return isRight ? Result<void>() : apiError(401, "Please check your login data");
     }
-    const QStringList path = request.pathParts();
-    const bool tellsOfShows = path == QStringList{"api", "v1", "socket"} || path.value(0) == "mcp";
-    if (isFromOtherPage(request) && (request.method != "GET" || tellsOfShows))
-        return apiError(403, "Other web pages may do this only when a password is set.");
-    const bool namesShow = path.size() > 3 && path.first(3) == QStringList{"api", "v1", "documents"};
-    if (!isForWebRemoteFile && !namesShow && !isOwnHost(request.headers.value("Host")))
+    if (isFromOtherPage(request)) return apiError(403, "Other web pages may do this only when a password is set.");
+    if (!isOwnHost(request.headers.value("Host")))
         return apiError(403, "Use this computer's address or set a password.");
     return {};
+}
+
+std::optional<Seconds> waitBeforeCheck(const HttpServerRequest& request) {
+    return isProtected() && hasCredential(request) ? waitOfGuess(clientOf(request)) : Seconds(0);
 }
 
 std::optional<HttpServerAnswer> preflightAnswer(const HttpServerRequest& request) {

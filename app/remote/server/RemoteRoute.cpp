@@ -50,18 +50,8 @@ void sendWebRemoteFile(const RemoteExchange& exchange, const QString& path) {
                    file.readAll()});
 }
 
-} // namespace
-
-bool addRemoteRoute(RemoteRoute route) {
-    routes().append(std::move(route));
-    return true;
-}
-
-void routeRemoteRequest(const RemoteExchange& exchange) {
+void routeChecked(const RemoteExchange& exchange) {
     const HttpServerRequest& request = exchange.request;
-    HYHTTPSecurityProvider::shared().waitUntilRead();
-    if (const auto answer = preflightAnswer(request)) return exchange.send(*answer);
-
     const QStringList path = request.pathParts();
     const RemoteRoute* route = routeFor(path);
     const bool isApi = path.value(0) == "api" && path.value(1) == "v1";
@@ -73,6 +63,22 @@ void routeRemoteRequest(const RemoteExchange& exchange) {
                                                        : exchange.sendAllowedMethods(route->methods);
     if (isApi) return handleApiRequest(exchange);
     file.isEmpty() ? exchange.sendError(unknownPathError()) : sendWebRemoteFile(exchange, file);
+}
+
+} // namespace
+
+bool addRemoteRoute(RemoteRoute route) {
+    routes().append(std::move(route));
+    return true;
+}
+
+void routeRemoteRequest(const RemoteExchange& exchange) {
+    HYHTTPSecurityProvider::shared().waitUntilRead();
+    if (const auto answer = preflightAnswer(exchange.request)) return exchange.send(*answer);
+    const auto wait = waitBeforeCheck(exchange.request);
+    if (!wait) return exchange.sendError(apiError(429, "Too many wrong passwords. Try again later."));
+    if (*wait <= Seconds(0)) return routeChecked(exchange);
+    Queue::global().after(*wait, [exchange] { routeChecked(exchange); });
 }
 
 } // namespace vela

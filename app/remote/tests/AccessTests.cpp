@@ -6,6 +6,7 @@
 #include "platform/data/Secrets.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/testing/LocalServer.h"
+#include "platform/threads/HostClock.h"
 
 namespace vela::testing {
 namespace {
@@ -67,12 +68,16 @@ TEST_F(Access, WithoutAPasswordOtherPagesLearnNothing) {
                  {"PATCH", D, {{"Origin", "http://127.0.0.1:1"}}, 403},
                  {"PATCH", D, {{"Origin", "null"}}, 403},
                  {"OPTIONS", D, {{"Origin", "http://other.example"}}, 403},
-                 {"GET", D, {{"Origin", "http://other.example"}}, 200},
+                 {"GET", D, {{"Origin", "http://other.example"}}, 403},
+                 {"GET", D, {{"Referer", "http://other.example/a"}}, 403},
+                 {"GET", D, {{"Sec-Fetch-Site", "cross-site"}}, 403},
+                 {"GET", D, {{"Referer", own + "/"}, {"Sec-Fetch-Site", "same-origin"}}, 200},
+                 {"GET", "/", {{"Sec-Fetch-Site", "cross-site"}}, 200},
                  {"GET", "/%6Dcp/", {{"Origin", "http://other.example"}}, 403},
                  {"GET", list + '/', {{"Host", "other.example:8989"}}, 403},
                  {"GET", list, {{"Host", "127.0.0.1.other.example"}}, 403},
                  {"POST", "/mcp", {{"Host", "other.example"}}, 403},
-                 {"GET", D + "/layers", {{"Host", "other.example"}}, 200},
+                 {"GET", D + "/layers", {{"Host", "other.example"}}, 403},
                  {"GET", list, {{"Host", "Studio.local:8989"}}, 200},
                  {"GET", list, {{"Host", "studio"}}, 200},
                  {"GET", list, {{"Host", "[::ffff:192.0.2.1]:8989"}}, 200}};
@@ -82,6 +87,47 @@ TEST_F(Access, WithoutAPasswordOtherPagesLearnNothing) {
         EXPECT_FALSE(reply.headers.contains("Access-Control-Allow-Origin"));
     }
     EXPECT_FALSE(Listener({{"Origin", "http://other.example"}}).isOpen);
+}
+
+TEST_F(Access, HasAPasswordFromTheFirstTimeOn) {
+    auto& security = HYHTTPSecurityProvider::shared();
+    server->setEnabled(false);
+    UserDefaults::standard().remove(HYHTTPServerEnabledKey);
+    server->setEnabled(true);
+    const QString password = security.password;
+    EXPECT_GE(password.size(), 12);
+    EXPECT_EQ(get(D).status, 401);
+    EXPECT_TRUE(HYHTTPServer::withPassword(server->baseURL()).toString().endsWith("#/?pw=" + password));
+
+    security.password = QString(); // the user has it removed, and that stays so
+    server->setEnabled(false);
+    server->setEnabled(true);
+    EXPECT_EQ(get(D).status, 200);
+}
+
+TEST_F(Access, GuessingIsSlow) {
+    HYHTTPSecurityProvider::shared().password = "guess me";
+    for (int i = 0; i < 11; ++i) EXPECT_EQ(get(D + "?pw=wrong").status, 401);
+    const double begin = hostSeconds();
+    EXPECT_EQ(get(D + "?pw=guess%20me").status, 200) << "the right one waits too, or it would be told apart";
+    EXPECT_GT(hostSeconds() - begin, 0.5);
+    for (int i = 0; i < 20; ++i) EXPECT_EQ(get(D + "?pw=wrong").status, 401);
+    EXPECT_EQ(get(D + "?pw=guess%20me").status, 200);
+}
+
+TEST_F(Access, OpensNoFilesAndOwnPagesOnlyWithAPassword) {
+    const auto open = [&](const QString& address, const QString& query = {}) {
+        return ask("POST", D + "/sources" + query,
+                   R"({"source-type": "com.nemba.velaCast.sources.webBrowserSource", "website-url": ")" + address +
+                       "\"}")
+            .status;
+    };
+    EXPECT_EQ(open("file:///etc/passwd"), 403);
+    EXPECT_EQ(open("http://localhost:1/"), 403);
+    EXPECT_EQ(open("view-source:http://a.example"), 403);
+    HYHTTPSecurityProvider::shared().password = "abc";
+    EXPECT_EQ(open("file:///etc/passwd", "?pw=abc"), 403);
+    EXPECT_NE(open("http://localhost:1/", "?pw=abc"), 403);
 }
 
 TEST_F(Access, ArgumentsThatCanWriteFilesNeedAPassword) {
@@ -179,6 +225,21 @@ TEST(Password, KeepsTheDoorShutWhileItCannotBeRead) {
     security->password = "";
     security->synchronize();
     EXPECT_FALSE(security->isProtected() || vault.kept);
+}
+
+TEST(Password, KeepsTheDoorShutWhenItIsLost) {
+    Vault& vault = Vault::locked();
+    vault.isLocked = false;
+    UserDefaults::standard().setValue("HYHTTPServerHasPassword", true);
+    const auto security = make<HYHTTPSecurityProvider>(vault);
+    ASSERT_TRUE(RemoteTest::eventually([&] { return !security->storageFailure().isEmpty(); }));
+    security->retry();
+    security->waitUntilRead();
+    EXPECT_TRUE(security->isProtected() && !security->isOpen());
+    security->password = "";
+    security->synchronize();
+    EXPECT_FALSE(security->isProtected());
+    EXPECT_FALSE(UserDefaults::standard().boolValue("HYHTTPServerHasPassword"));
 }
 
 TEST(Password, LeavesTheDefaultsOnlyWhenItIsStored) {

@@ -39,6 +39,7 @@ struct RemoteTest : DocumentTest {
     void SetUp() override {
         DocumentTest::SetUp();
         server = make<HYHTTPServer>(make<HYHTTPContextProvider>(), 0);
+        server->setEnabled(false); // else it would get a password
         server->setEnabled(true);
         show = blank();
         show->showController->showSettings->width = 320;

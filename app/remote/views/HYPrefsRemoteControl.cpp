@@ -22,7 +22,12 @@ HYPrefsRemoteControl::HYPrefsRemoteControl(const Ref<HYHTTPServer>& server)
     : SS_PreferencePaneProtocol("Remote Control", "Configure Remote Control Access", "PreferencesRemoteIcon"),
       httpServer_(server) {
     addAction("openInBrowser:", [this](const ActionSender&) {
-        if (httpServer_->isRunning) openURL(httpServer_->baseURL());
+        if (httpServer_->isRunning) openURL(HYHTTPServer::withPassword(httpServer_->baseURL()));
+    });
+    addAction("showPassword:", [this](const ActionSender& sender) {
+        const bool isHidden = passwordField->echoMode() == QLineEdit::Password;
+        passwordField->setEchoMode(isHidden ? QLineEdit::Normal : QLineEdit::Password);
+        if (auto* button = sender.as<QAbstractButton>()) button->setText(isHidden ? "Hide" : "Show");
     });
     addAction("showPasswordPopover:",
               [this](const ActionSender& sender) { showPasswordPopover(sender.as<QWidget>()); });
@@ -41,11 +46,16 @@ QWidget* HYPrefsRemoteControl::loadView() {
 
     Form form(this, Form::Style::Preferences);
     form.bindTo(refOf(&security));
-    form.row({}, checkbox)
-        .note("For browsers, scripts and AI agents. Without a password, everybody in your network "
-              "can control your shows.");
-    FormRow& password = form.row("Password:", passwordField).addButton("Digest…", "showPasswordPopover:");
+    form.row({}, checkbox).note("For browsers, scripts and AI agents.");
+    FormRow& password = form.row("Password:", passwordField)
+                            .addButton("Show", "showPassword:")
+                            .addButton("Digest…", "showPasswordPopover:");
     password.note("It can be changed only while remote control is off.").errorFrom("storageFailure");
+    form.wide(wrappingLabel(
+                  "There is no password. Everybody in your network can control your shows, see your cameras and "
+                  "screens, and open films and pictures on this computer.",
+                  Font::Note, Tone::Primary))
+        .shownIf("isOpen");
     password.follow("password", [field = passwordField](const QVariant& value) {
         if (field->text() != value.toString()) field->setText(value.toString());
     });

@@ -84,7 +84,9 @@ void HYRemoteControlAccessViewController::showRemoteControlCode() {
     if (!document) return;
     qrCodeRemoteControlImageView->setText("Remote control is off.");
     qrCodeRemoteControlImageView->setToolTip({});
-    showCode(*qrCodeRemoteControlImageView, server_->baseURLForDocument(*document, true));
+    const QUrl address = server_->baseURLForDocument(*document, true);
+    showCode(*qrCodeRemoteControlImageView, HYHTTPServer::withPassword(address));
+    qrCodeRemoteControlImageView->setToolTip(address.toString());
 }
 
 // It closes first, since a question may come.

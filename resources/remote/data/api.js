@@ -31,6 +31,13 @@ export function setPassword(text) {
     storage(kept => kept.setItem(PASSWORD_KEY, text));
 }
 
+// A code that was scanned, and velaCast itself, bring the password behind the address. It must not stay there.
+const given = location.hash.match(/\?pw=([^&]*)$/);
+if (given) {
+    setPassword(decodeURIComponent(given[1]));
+    history.replaceState(null, '', location.hash.slice(0, given.index));
+}
+
 export function address(path, query = {}) {
     const url = new URL(location.origin + path);
     for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value);

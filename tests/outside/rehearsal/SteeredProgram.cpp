@@ -18,6 +18,7 @@ namespace vela::testing {
 
 SteeredProgram::SteeredProgram(const QString& home, const QString& show, QVariantMap settings) : home_(home) {
     settings.insert("HYHTTPServerEnabled", true);
+    settings.insert("HYShowsMayReachEverything", true); // also pages of this machine
     settings.insert("NMDiagnosticsPermission", false);
     QDir(home).mkpath("config");
     QDir(home).mkpath("Videos");
