@@ -4,7 +4,9 @@
 #include "app/launch/LogSetup.h"
 #include "app/launch/services/PreferencesReset.h"
 #include "libs/foundation/NMLog.h"
+#include "libs/foundation/NMLogSniffer.h"
 #include "platform/data/FileLooks.h"
+#include "platform/data/UserDefaults.h"
 #include "platform/threads/Queue.h"
 #include "platform/ui/Images.h"
 
@@ -13,6 +15,7 @@
 #include <cstdio>
 #include <malloc.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 using namespace vela;
 
@@ -53,6 +56,14 @@ int run(int argc, char** argv) {
     return application.exec();
 }
 
+// Without the destructors of the libraries' statics, which some thirty threads may still be using.
+[[noreturn]] void endProcess(int result) {
+    UserDefaults::standard().synchronize();
+    NMLogSniffer::sharedLogSniffer().finishLogging();
+    std::fflush(nullptr);
+    _exit(result);
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
@@ -71,5 +82,5 @@ int main(int argc, char** argv) {
     const int result = run(argc, argv);
     NMLogClose();
     relaunchIfPrepared();
-    return result;
+    endProcess(result);
 }

@@ -15,7 +15,8 @@ HttpServerAnswer answer(int status, const QByteArray& type, const QByteArray& bo
              {"Cache-Control", "no-store"},
              {"X-Content-Type-Options", "nosniff"},
              {"Referrer-Policy", "no-referrer"},
-             {"Content-Security-Policy", "default-src 'self'; img-src data:; frame-ancestors 'none'"}},
+             {"Content-Security-Policy",
+              "default-src 'self'; connect-src 'self' ws: wss:; img-src data:; frame-ancestors 'none'"}},
             body};
 }
 

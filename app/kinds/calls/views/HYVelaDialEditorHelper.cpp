@@ -11,6 +11,7 @@
 #include "platform/ui/FilePanels.h"
 
 #include <QPainter>
+#include <QPlainTextEdit>
 
 namespace vela {
 
@@ -65,7 +66,16 @@ private:
         form.wide(preview).follow("velaDialUIEditorPropertyList", [preview](const QVariant&) { preview->update(); });
         form.gap();
         form.text("Title:", "title", "velaDial");
-        form.text("Welcome text:", "welcomeText");
+        auto* welcome = new QPlainTextEdit;
+        welcome->setFixedHeight(4 * welcome->fontMetrics().lineSpacing());
+        welcome->setTabChangesFocus(true);
+        QObject::connect(welcome, &QPlainTextEdit::textChanged, welcome, [skin = skin_, welcome] {
+            if (skin->valueForKey("welcomeText").toString() != welcome->toPlainText())
+                skin->setValueForKey("welcomeText", welcome->toPlainText());
+        });
+        form.row("Welcome text:", welcome).follow("welcomeText", [welcome](const QVariant& text) {
+            if (text.toString() != welcome->toPlainText()) welcome->setPlainText(text.toString());
+        });
         logoRow_ = &form.row("Logo:").addButton("Choose…", "chooseLogo:").addButton("Remove", "removeLogo:");
         logoRow_->follow("logo", [remove = logoRow_->control()](const QVariant& logo) {
             remove->setEnabled(!logo.toByteArray().isEmpty());

@@ -8,7 +8,7 @@ namespace vela {
 
 namespace {
 
-constexpr int leastColumn = 95;
+constexpr int leastColumn = 110; // room for "402.68 Kbit/s" and a gap
 
 struct Cell {
     QString text;
@@ -76,7 +76,7 @@ void FigureLabel::paintEvent(QPaintEvent*) {
 
 FigureGrid::FigureGrid(QWidget* parent) : QWidget(parent), grid_(new QGridLayout(this)) {
     grid_->setContentsMargins(0, 0, 0, 0);
-    grid_->setHorizontalSpacing(0);
+    grid_->setHorizontalSpacing(8);
     grid_->setVerticalSpacing(6);
     grid_->setSizeConstraint(QLayout::SetNoConstraint);
 }
