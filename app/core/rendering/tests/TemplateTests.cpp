@@ -146,7 +146,10 @@ TEST_F(Templates, TheNewestOfEachMajorVersionIsKept) {
 }
 
 TEST_F(Templates, WhatAShowBringsServesThatShowAlone) {
-    auto repository = vela::make<HYCompositionRepository>();
+    struct Repository : HYCompositionRepository {
+        Template templateAtURL(const QUrl& url) const override { return read(url.toLocalFile()); }
+    };
+    auto repository = vela::make<Repository>();
     const auto shipped = make("title", 1.2);
     repository->addTemplate(shipped);
     const auto bring = [&](const Ref<Show>& show, const QString& name, const QString& identifier, double version) {
