@@ -330,7 +330,7 @@ bool HYDocument::tellOfSaving(const QUrl& url, SaveOperation operation, const Re
         Alert(QStringLiteral("The document \"%1\" could not be saved.").arg(name), saved.error().localizedDescription())
             .runModal();
     } else if (saved && operation != SaveTo) {
-        HYDocumentController::sharedDocumentController().noteNewRecentDocumentURL(url);
+        HYDocumentController::sharedDocumentController().noteNewRecentDocumentURL(isClosed() ? url : fileURL());
     }
     return bool(saved);
 }
@@ -414,12 +414,16 @@ bool HYDocument::canCloseDocument() {
     commands_->finalizeUserInput();
     waitWhileSaving([this] { return !saver_->isSaving(); });
     if (!documentCanClose() && !mayGoOffAir()) return false;
-    if (clearDocumentChangesIfAllowed() || !hasUnsavedChanges()) return true;
-    Alert alert(QStringLiteral("Do you want to save the changes made to the document \"%1\"?").arg(displayName()),
-                "Your changes will be lost if you don't save them.",
-                {fileURL().isEmpty() ? "Save…" : "Save", "Cancel", "Don't Save"});
-    const int answer = alert.runModal();
-    return answer == Alert::FirstButton ? saveDocument() : answer == Alert::ThirdButton;
+    if (clearDocumentChangesIfAllowed()) return true;
+    while (hasUnsavedChanges()) { // remote control may change the show while it is saved
+        Alert alert(QStringLiteral("Do you want to save the changes made to the document \"%1\"?").arg(displayName()),
+                    "Your changes will be lost if you don't save them.",
+                    {fileURL().isEmpty() ? "Save…" : "Save", "Cancel", "Don't Save"});
+        const int answer = alert.runModal();
+        if (answer != Alert::FirstButton) return answer == Alert::ThirdButton;
+        if (!saveDocument()) return false;
+    }
+    return true;
 }
 
 bool HYDocument::requestClose() {

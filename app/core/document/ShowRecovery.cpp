@@ -61,10 +61,9 @@ void ShowRecovery::begin() {
 void ShowRecovery::update() {
     requireMainThread();
     if (document_.isClosed()) return;
-    if (!document_.hasUnsavedChanges()) {
-        if (document_.saver().isSaving()) return; // it may fail
+    // What is being saved is not safe before the save has ended.
+    if (!document_.hasUnsavedChanges() && !document_.saver().isSaving())
         return queue_.async([state = state_] { state->remove(); });
-    }
     const RecoveryCopy copy{.package = ShowPackage(document_.fileURL().toLocalFile()),
                             .document = document_.fileURL(),
                             .fingerprint = document_.saver().fingerprint()};

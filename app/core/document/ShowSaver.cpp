@@ -29,7 +29,10 @@ bool mayReplaceOtherChanges(const QString& name) {
 } // namespace
 
 void ShowSaver::save(const QUrl& url, HYDocument::SaveOperation operation, Completion completion) {
-    append({.package = ShowPackage(url.toLocalFile()), .operation = operation, .completion = std::move(completion)});
+    append({.package = ShowPackage(url.toLocalFile()),
+            .operation = operation,
+            .completion = std::move(completion),
+            .isInPlace = operation == HYDocument::Save && url == document_.fileURL()});
 }
 
 void ShowSaver::saveAsTemplate(const QUrl& url, const QString& description, Completion completion) {
@@ -46,6 +49,7 @@ void ShowSaver::append(Save save) {
 void ShowSaver::begin(const SaveRef& save) {
     const auto document = refOf(&document_); // until the save has ended
     grewAt_ = Clock::now();
+    if (save->isInPlace) save->package = ShowPackage(document_.fileURL().toLocalFile()); // after a "Save As"
     const QUrl url = QUrl::fromLocalFile(save->package.path());
     const auto there = HYDocumentController::sharedDocumentController().documentForURL(url);
     if (there && there != document) // it would lose its files

@@ -35,7 +35,8 @@ private:
         std::optional<HYDocument::SaveOperation> operation; // none for a template
         QString description;
         Completion completion;
-        int identifier = 0; // the stored show's
+        int identifier = 0;     // the stored show's
+        bool isInPlace = false; // goes wherever the show is stored when its turn comes
     };
     using SaveRef = std::shared_ptr<Save>;
 

@@ -79,6 +79,17 @@ TEST_F(Recovery, WhatNobodyWantsGoesWithItsMedia) {
     EXPECT_TRUE(RecoveryCopy::left().isEmpty());
 }
 
+TEST_F(Recovery, WhatIsBeingSavedIsKeptUntilThatHasEnded) {
+    const auto show = newsShow();
+    std::optional<bool> isKept;
+    const auto token = show->undo->isEdited.observe(show.get(), [&](bool isEdited) {
+        if (!isEdited) isKept = show->recovery().keep(); // while the package is not written yet
+    });
+    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    EXPECT_EQ(isKept, true);
+    EXPECT_FALSE(show->recovery().keep());
+}
+
 // What the next test starts and kills.
 TEST_F(Recovery, DISABLED_ChangesUntilItIsKilled) {
     const auto show = newsShow();

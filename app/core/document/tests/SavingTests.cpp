@@ -275,6 +275,34 @@ TEST_F(Saving, WhatSomebodyElseHasSavedMeanwhileIsNotReplacedWithoutAQuestion) {
     EXPECT_EQ(asked, QStringList(2, "The document \"News\" has been changed by another program."));
 }
 
+TEST_F(Saving, ASaveThatWaitedForSaveAsLeavesTheOldShowAlone) {
+    storeNewsShow();
+    const QVariantMap before = stored(path);
+    const auto show = open(path);
+    show->showController->showMetadata->title = "Changed";
+    chosenPath = folder.filePath("Later.hyshow");
+    show->perform("saveDocumentAs:", {});
+    ASSERT_EQ(show->fileURL(), url);
+    EXPECT_TRUE(show->saveDocument());
+    EXPECT_EQ(show->displayName(), "Later");
+    EXPECT_EQ(controller.recentDocumentURLs().value(0), show->fileURL());
+    EXPECT_EQ(stored(path), before);
+    EXPECT_EQ(asked, QStringList());
+}
+
+TEST_F(Saving, WhatIsChangedWhileAClosingShowIsSavedIsAskedAboutToo) {
+    storeNewsShow();
+    const auto show = open(path);
+    show->undo->updateChangeCountWithNonUndoableChange();
+    const auto token = show->undo->isEdited.observe(show.get(), [&](bool isEdited) {
+        if (!isEdited && asked.size() == 1)
+            Queue::main().async([undo = show->undo] { undo->updateChangeCountWithNonUndoableChange(); });
+    });
+    answers = {"Save", "Cancel"};
+    EXPECT_FALSE(show->requestClose());
+    EXPECT_EQ(asked, QStringList(2, "Do you want to save the changes made to the document \"News\"?"));
+}
+
 // No file may grow beyond a size, which makes each write of a save fail in its turn, as on a full disk.
 TEST_F(Saving, WithoutRoomTheOldShowStays) {
     storeNewsShow();
