@@ -62,7 +62,7 @@ HYHTTPServer::~HYHTTPServer() = default;
 void HYHTTPServer::setup() {
     defaultsToken_ = NotificationCenter::shared().observe(
         this, UserDefaultsDidChangeNotification, nullptr, [this](Notification&) { followDefaults(); },
-        dispatch_async_to_main_if_needed);
+        Queue::main()); // later: the one who changes them may be the password's keeper, which is still being made
     updateBaseIP();
     followDefaults();
 }
@@ -81,6 +81,7 @@ void HYHTTPServer::setEnabled(bool enabled) {
         HYHTTPSecurityProvider::shared().makeUpPassword();
     UserDefaults::standard().setValue(HYHTTPServerEnabledKey, enabled);
     UserDefaults::standard().synchronize();
+    followDefaults();
 }
 
 void HYHTTPServer::followDefaults() {

@@ -105,6 +105,19 @@ TEST_F(Access, HasAPasswordFromTheFirstTimeOn) {
     EXPECT_EQ(get(D).status, 200);
 }
 
+// As a launch does, so in a process that has not asked for the password yet.
+TEST(AccessDeathTest, APasswordInTheDefaultsCountsFromTheLaunch) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto launch = [] {
+        alarm(30);
+        UserDefaults::standard().setValue("HYHTTPServerPassword", "from the defaults");
+        UserDefaults::standard().setValue(HYHTTPServerEnabledKey, true);
+        const bool isRunning = HYHTTPServer::shared().isRunning;
+        _exit(isRunning && HYHTTPSecurityProvider::shared().plainPasswordIsValid("from the defaults") ? 0 : 1);
+    };
+    EXPECT_EXIT(launch(), ::testing::ExitedWithCode(0), "");
+}
+
 TEST_F(Access, GuessingIsSlow) {
     HYHTTPSecurityProvider::shared().password = "guess me";
     for (int i = 0; i < 11; ++i) EXPECT_EQ(get(D + "?pw=wrong").status, 401);
