@@ -8,11 +8,23 @@
 #include "platform/ui/Alert.h"
 #include "platform/ui/Images.h"
 
+#include <algorithm>
+
 // The menu "Help": pages of the online help and of the maker's web site.
 
 namespace vela {
 
 namespace {
+
+QUrl mainPage() {
+    return NMOnlineDefaults::sharedOnlineDefaults().URLForKey(NMHelpPageURLKey);
+}
+
+// An entry without a page is hidden.
+bool offer(MenuItem& item, bool hasPage) {
+    item.setHidden(!hasPage);
+    return hasPage;
+}
 
 const bool pages = [] {
     struct Page {
@@ -35,11 +47,14 @@ const bool pages = [] {
              {connect, 51, "Technical Support", "showNembaConnectTechSupport:", "HYHTConnectTechSupport"},
              {connect, 60, "Newsletter", "showNembaConnectNewsletter:", "HYHTConnectNewsletter"},
          })
-        addMenuEntry({menu, place, title, action},
-                     [topic](const ActionSender&) { HYHelpManager::sharedManager().openOnlineHelpForTopic(topic); });
-    addMenuEntry({connect, 40, "Nemba Connect", "showNembaConnectMain:"}, [](const ActionSender&) {
-        HYHelpManager::openPage(NMOnlineDefaults::sharedOnlineDefaults().URLForKey(NMHelpPageURLKey));
-    });
+        addMenuEntry(
+            {menu, place, title, action},
+            [topic](const ActionSender&) { HYHelpManager::sharedManager().openOnlineHelpForTopic(topic); },
+            [topic](MenuItem& item) { return offer(item, HYHelpManager::sharedManager().hasHelpForTopic(topic)); });
+    addMenuEntry(
+        {connect, 40, "Nemba Connect", "showNembaConnectMain:"},
+        [](const ActionSender&) { HYHelpManager::openPage(mainPage()); },
+        [](MenuItem& item) { return offer(item, !mainPage().isEmpty()); });
     addMenuEntry({"velaCast", 10, "About velaCast", "orderFrontStandardAboutPanel:"}, [](const ActionSender&) {
         Alert about(fullProductName(), versionString());
         about.icon = imageNamed("velaCast");
@@ -52,6 +67,13 @@ const bool pages = [] {
 void modifyHelpMenu() {
     MenuItem* help = HYAppDelegate::shared()->mainMenu().itemWithTitle("Help");
     if (!help) return;
+    // A submenu without pages is hidden, too.
+    help->submenu()->setNeedsUpdate([](Menu& menu) {
+        MenuItem* connect = menu.itemWithTitle("Nemba Connect");
+        if (!connect) return;
+        connect->submenu()->update();
+        connect->setHidden(std::ranges::all_of(connect->submenu()->items(), &MenuItem::isHidden));
+    });
     QAction* offer =
         NMOnlineDefaults::sharedOnlineDefaults().menuItemForURLKey(NMUpsale1to1RemoteCoaching, help->submenu());
     if (!offer) return;

@@ -12,6 +12,16 @@
 
 namespace vela {
 
+namespace {
+
+QString guidePageFor(const QString& topic) {
+    const auto* end = helpTopics + helpTopicCount;
+    const auto* known = std::find_if(helpTopics, end, [&](const HelpTopic& each) { return topic == each.key; });
+    return known == end ? QString() : QString(known->guide);
+}
+
+} // namespace
+
 HYHelpManager& HYHelpManager::sharedManager() {
     static HYHelpManager manager;
     return manager;
@@ -52,10 +62,13 @@ void HYHelpManager::openPage(const QUrl& page, const QString& guidePage) {
     if (openURL(page)) HYDiagnostics::shared().reportEventWithName("Help", {{"URL", page.toString()}});
 }
 
+bool HYHelpManager::hasHelpForTopic(const QString& topic) const {
+    return !guidePageFor(topic).isEmpty() || !processOnlineHelpURLString(topicSubURLs.value(topic)).isEmpty();
+}
+
 void HYHelpManager::openOnlineHelpForTopic(const QString& topic) const {
-    const auto* end = helpTopics + helpTopicCount;
-    const auto* known = std::find_if(helpTopics, end, [&](const HelpTopic& each) { return topic == each.key; });
-    openPage(urlForHelpTopic(topic), known == end ? HelpTopic{}.guide : known->guide);
+    const QString page = guidePageFor(topic);
+    openPage(urlForHelpTopic(topic), page.isEmpty() ? QStringLiteral("docs/guide.md") : page);
 }
 
 void HYHelpManager::provideOnlineHelpFor(int provider) const {

@@ -17,7 +17,9 @@ public:
     // such addresses, too. Empty when a base address is not known.
     static QString processOnlineHelpURLString(const QString& text);
     // In the user's browser. Without an address a page of the guide that comes with the application is shown.
-    static void openPage(const QUrl& page, const QString& guidePage = QStringLiteral("README.md"));
+    static void openPage(const QUrl& page, const QString& guidePage = QStringLiteral("docs/guide.md"));
+    // Whether there is an address or a page of the guide. Unknown topics have neither.
+    bool hasHelpForTopic(const QString& topic) const;
     void openOnlineHelpForTopic(const QString& topic) const;
     // The page about signing in to a kind of account, by the number of its provider.
     void provideOnlineHelpFor(int provider) const;

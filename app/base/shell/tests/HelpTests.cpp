@@ -5,7 +5,7 @@
 #include "libs/networking/NMOnlineDefaults.h"
 #include "platform/ui/Desktop.h"
 
-#include <QScrollBar>
+#include <QTextBlock>
 #include <QTextBrowser>
 #include <gtest/gtest.h>
 
@@ -50,21 +50,28 @@ TEST_F(OnlineHelp, ButtonsOpenTheirAddressRatherThanTheirTopic) {
 TEST(HelpWithoutAddress, IsTheGuideWithItsPages) {
     HYHelpManager::sharedManager().openOnlineHelpForTopic("HYHTShowSettings");
     auto* guide = static_cast<QTextBrowser*>(GuideWindow::shared().window());
-    EXPECT_TRUE(guide->toPlainText().startsWith("velaCast")) << guide->toPlainText().left(80).toStdString();
-    Q_EMIT guide->anchorClicked(QUrl("docs/remote.md"));
+    EXPECT_TRUE(guide->toPlainText().startsWith("A guide for operators"))
+        << guide->toPlainText().left(80).toStdString();
+    Q_EMIT guide->anchorClicked(QUrl("remote.md"));
     EXPECT_TRUE(guide->toPlainText().startsWith("Remote control"));
 }
 
-TEST(HelpWithoutAddress, IsWhereTheGuideTellsOfTheTopic) {
+TEST(HelpWithoutAddress, IsTheHeadingThatTellsOfTheTopic) {
     auto* guide = static_cast<QTextBrowser*>(GuideWindow::shared().window());
+    const auto hasHeading = [&](const QString& anchor) {
+        for (QTextBlock block = guide->document()->begin(); block.isValid(); block = block.next())
+            for (auto part = block.begin(); !part.atEnd(); ++part)
+                if (part.fragment().charFormat().anchorNames().contains(anchor)) return true;
+        return false;
+    };
     for (const HelpTopic* topic = helpTopics; topic != helpTopics + helpTopicCount; ++topic) {
         if (*topic->address != '<') continue; // has an address
+        const QString page = topic->guide;
+        EXPECT_EQ(HYHelpManager::sharedManager().hasHelpForTopic(topic->key), !page.isEmpty()) << topic->key;
+        if (page.isEmpty()) continue;
         HYHelpManager::sharedManager().openOnlineHelpForTopic(topic->key);
-        EXPECT_TRUE(guide->source().toString().endsWith(topic->guide));
-        EXPECT_FALSE(guide->toPlainText().isEmpty()) << topic->guide;
-        const auto* scroller = guide->verticalScrollBar();
-        const bool isWithin = QString(topic->guide).contains('#') && scroller->maximum() > 0;
-        EXPECT_EQ(scroller->value() > 0, isWithin) << topic->guide;
+        EXPECT_TRUE(guide->source().toString().endsWith(page)) << topic->key;
+        EXPECT_TRUE(!page.contains('#') || hasHeading(page.section('#', 1))) << page.toStdString();
     }
 }
 

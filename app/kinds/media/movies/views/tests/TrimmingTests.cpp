@@ -106,7 +106,7 @@ TEST_F(Trimming, ASoundCountsMillisecondsAndIsHeardOnTheChosenDevice) {
     devices->plugIn({.uid = "speakers", .name = "Speakers", .outputChannels = 2, .sampleRate = 48000});
     devices->runInRealTime();
     open(clips.make("tone.wav", "-f lavfi -i aevalsrc=0.5:s=48000:d=20"));
-    type("inPoint", "1500");
+    type("inPoint", "1.5");
     EXPECT_EQ(find<TextField>("inPoint")->text(), "00:00:01.500");
     EXPECT_EQ(source->playbackRange().start, MediaTime(3, 2));
 
