@@ -209,7 +209,7 @@ TEST_F(NMLogTest, TellsTheLastLines) {
 
 TEST_F(NMLogTest, BeginsASession) {
     EXPECT_EXIT((NMLogSessionHeader("night shift"), exit(0)), ::testing::ExitedWithCode(0),
-                "\n\n\n-{99}\nNew session: .+ \\(night shift\\)\nVersion: .+ \\(Rev\\. .+-F.+-.\\)\n"
+                "\n\n-{99}\nNew session: .+ \\(night shift\\)\nVersion: .+ \\(Rev\\. .+-F.+-.\\)\n"
                 "System: .+ \\(Linux .+, Qt 6.+\\)\nDate: .{10} .{8} \\+0000\nUser: .+\n\n$");
 }
 
