@@ -265,10 +265,7 @@ Menu* HYLayerEntryViewController::newMenu() {
         if (const auto own = row.layer->stack()) own->duplicateLayer();
     }));
     addCommand(*menu, "Delete Layer",
-               whileAlive(stack.get(),
-                          [removed = layer](LayerStack& from) {
-                              if (mayDelete({removed})) from.removeLayers({int(from.layers().indexOf(removed))});
-                          }),
+               whileAlive(stack.get(), [removed = layer](LayerStack& from) { deleteWithQuestion(from, {removed}); }),
                stack->layers().size() > 1);
     menu->addSeparator();
     for (const LayerMove& move : layerMoves())
@@ -279,10 +276,7 @@ Menu* HYLayerEntryViewController::newMenu() {
     addCommand(*menu, "Add Variant", whileAlive(layer.get(), &HYVideoLayer::addSetting));
     addCommand(*menu, "Rename Variant", whileAlive(this, &Self::editSettingName));
     addCommand(*menu, "Delete Variant",
-               whileAlive(layer.get(),
-                          [](HYVideoLayer& of) {
-                              if (mayDelete({of.editSetting()})) of.removeEditSetting();
-                          }),
+               whileAlive(layer.get(), [](HYVideoLayer& of) { deleteWithQuestion(of, {of.editSetting()}); }),
                layer->canRemoveEditSetting());
     addCommand(*menu, "Previous Variant", whileAlive(variants.get(), &ListController::selectPrevious),
                variants->canSelectPrevious());

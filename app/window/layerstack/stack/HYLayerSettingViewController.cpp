@@ -74,10 +74,7 @@ Menu* HYLayerSettingViewController::newMenu() {
     addCommand(*menu, "Duplicate Variant",
                whileAlive(layer.get(), [variant = setting](auto& of) { of.addLayerSetting(variant); }));
     addCommand(*menu, "Delete Variant",
-               whileAlive(layer.get(),
-                          [variant = setting](auto& of) {
-                              if (mayDelete({variant})) of.removeLayerSetting(variant);
-                          }),
+               whileAlive(layer.get(), [variant = setting](auto& of) { deleteWithQuestion(of, {variant}); }),
                layer->canRemoveEditSetting());
     menu->addSeparator();
     addAttributeCommands(*menu, setting);

@@ -47,7 +47,7 @@ void HYLayerStackViewController::addLayerActions() {
     using Layer = HYVideoLayer;
     for (const char* name : {"deleteLayers:", "delete:"})
         addSelectionAction(name, [](LayerStack& stack, Layer&) {
-            if (mayDelete(stack.layersController->selectedObjects)) stack.deleteLayers();
+            deleteWithQuestion(stack, stack.layersController->selectedObjects);
         });
     addSelectionAction("copy:", [this](LayerStack&, Layer&) { layerContainerView()->copy(); });
     addSelectionAction("duplicateLayer:", [](LayerStack& stack, Layer&) { stack.duplicateLayer(); });
@@ -85,9 +85,7 @@ void HYLayerStackViewController::addVariantActions() {
     addSelectionAction("selectAllActiveSettings:", [](LayerStack& stack, Layer&) { stack.selectAllActiveSettings(); });
     addSelectionAction(
         "removeSetting:",
-        [](LayerStack& stack, Layer& layer) {
-            if (mayDelete(layer.settingsController->selectedObjects)) stack.removeSetting();
-        },
+        [](LayerStack&, Layer& layer) { deleteWithQuestion(layer, layer.settingsController->selectedObjects); },
         [](Layer& layer, MenuItem&) { return layer.canRemoveEditSetting(); });
     addSelectionAction(
         "selectPreviousSetting:", [](LayerStack& stack, Layer&) { stack.selectPreviousSetting(); },

@@ -138,6 +138,30 @@ TEST_F(LayerColumn, AsksBeforeWhatIsOnAirIsDeleted) {
     Alert::setAnswerer({});
 }
 
+TEST_F(LayerColumn, TheAnswerIsForWhatWasAskedAbout) {
+    const Layer layer = addLayer(2), other = addLayer(2);
+    layer->changeLiveSetting(layer->settings()[0]);
+    ASSERT_TRUE(spinUntil([&] { return isOnAir(layer->liveState()); }));
+    stack.layersController->setSelectedObjects({layer});
+    layer->settingsController->setSelectionIndex(0);
+    const auto variant = layer->settings()[1];
+    Alert::setAnswerer([&](Alert&) { // meanwhile remote control selects something else
+        layer->settingsController->setSelectionIndex(1);
+        stack.layersController->setSelectedObjects({other});
+        return Alert::SecondButton;
+    });
+    pane.perform("removeSetting:", {});
+    EXPECT_EQ(layer->settings(), QList{variant});
+    EXPECT_EQ(other->settings().size(), 2);
+
+    layer->changeLiveSetting(variant);
+    ASSERT_TRUE(spinUntil([&] { return isOnAir(layer->liveState()); }));
+    stack.layersController->setSelectedObjects({layer});
+    pane.perform("deleteLayers:", {});
+    EXPECT_EQ(stack.layers(), QList{other});
+    Alert::setAnswerer({});
+}
+
 TEST_F(LayerColumn, OnlyRowsInSightHaveViews) {
     const auto kind = templateOf({{"x", "number"}});
     column->view()->hide();
