@@ -20,6 +20,7 @@
 #include "platform/threads/MainThread.h"
 
 #include <QColor>
+#include <ranges>
 
 namespace vela {
 
@@ -68,8 +69,13 @@ Ref<HYVideoLayerSetting> HYVideoLayerSetting::withDefaults(const Ref<HYVideoLaye
 void HYVideoLayerSetting::autoSelectSourceIfNeeded() {
     const QString& key = ports().inputAutoSelectionInputKey;
     if (creator() == HYSourceOfCreation::Restored || !ports().sourceInputKeys.contains(key)) return;
-    for (const auto& source : layer()->document()->sourceRepository->sources())
-        if (acceptsSource(*source, key)) return void(setSource(source, key));
+    // The user has most likely brought it for this layer.
+    const auto sources = layer()->document()->sourceRepository->sources();
+    for (const auto& source : sources | std::views::reverse) {
+        const bool isUsers =
+            !source->isApplicationProvided() && !source->isLayerProvided() && !source->hideFromSourceRepository();
+        if (isUsers && acceptsSource(*source, key)) return void(setSource(source, key));
+    }
 }
 
 void HYVideoLayerSetting::setConstantProtocolInputs() {

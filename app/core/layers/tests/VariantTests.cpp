@@ -36,6 +36,17 @@ TEST_F(Variants, AreNamedByTheUserTheCompositionOrTheirNumber) {
     EXPECT_EQ(names, (QStringList{"Variant 2", "Ada", "Intro", "Ada"}));
 }
 
+TEST_F(Variants, BeginWithTheLatestSourceOfTheUser) {
+    const auto chosen = [&] {
+        return addLayer(1, {}, {{"hy_InputAutoSelection", videoA}})->editSetting()->sourceForInputKey(videoA);
+    };
+    addCamera()->isApplicationProvided = true;
+    EXPECT_EQ(chosen(), nullptr);
+    addCamera();
+    const auto latest = addCamera();
+    EXPECT_EQ(chosen(), latest);
+}
+
 TEST_F(Variants, QuickEditsAreOneStep) {
     const Setting setting = addLayer()->editSetting();
     render(*setting);
