@@ -61,7 +61,11 @@ void HYDocumentController::presentFailure(const Ref<HYDocument>&, bool, const Er
     if (!error) return;
     logMessage(QStringLiteral("Error opening document: %1 %2")
                    .arg(error.localizedDescription(), error.localizedRecoverySuggestion()));
-    if (hasDisplay()) Alert::forError(error).runModal();
+    if (!hasDisplay()) return;
+    Alert::forError(error).runModal();
+    // Without any window the application would end now, though nobody has asked for that.
+    const auto& shows = sharedDocumentController();
+    if (shows.loads_ == 0 && shows.documents().isEmpty()) Actions::send("newDocument:");
 }
 
 // ---- The list
