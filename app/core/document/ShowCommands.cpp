@@ -22,6 +22,8 @@ namespace vela {
 
 namespace {
 
+constexpr Seconds LongestStartOfRecordings(1);
+
 const QString SuppressWarningKey = QStringLiteral("HYSuppressOutputDestinationNotReadyAlert");
 
 void tellWhenNDIIsUnavailable(const HYOutputDestination& output, const Error& error) {
@@ -53,6 +55,7 @@ void ShowCommands::setup() {
         }));
     tokens_.push_back(
         center.observe(this, HYOutputDestinationDidStartNotification, nullptr, [this](Notification& notice) {
+            if (entrance_.isActive()) enterOnceRecorded();
             const auto open = openShow();
             if (!open) return;
             for (const auto& output : open->outputDestinationManager->toArray())
@@ -137,10 +140,25 @@ void ShowCommands::stopShow() {
 void ShowCommands::showWillGoLive() {
     finalizeUserInput();
     if (const auto show = openShow()) show->outputDestinationManager->startAll();
+    entrance_ = Timer::once(Queue::main(), LongestStartOfRecordings, later(&ShowCommands::enterWithShow));
+    enterOnceRecorded();
+}
+
+// Recordings take a moment to start, and would miss the beginning of what enters meanwhile.
+void ShowCommands::enterOnceRecorded() {
+    const auto isStarting = [](const auto& output) { return output->isActive() && !output->isLive(); };
+    const auto show = openShow();
+    if (!show || std::ranges::none_of(show->outputDestinationManager->outputDestinationsOfType(Recording), isStarting))
+        enterWithShow();
+}
+
+void ShowCommands::enterWithShow() {
+    entrance_ = {};
     performTriggerEvent(HYTriggerEvent::triggerEventForStartAtShowDidStart());
 }
 
 void ShowCommands::showWillEnd() {
+    entrance_ = {};
     performTriggerEvent(HYTriggerEvent::triggerEventForStartAtShowWillEnd());
     performTriggerEvent(HYTriggerEvent::triggerEventForStopAtShowWillEnd());
 }

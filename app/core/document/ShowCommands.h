@@ -3,6 +3,7 @@
 #include "app/base/uikit/values/HYLiveState.h"
 #include "app/base/uikit/values/HYShowStateProvider.h"
 #include "platform/object/Property.h"
+#include "platform/threads/Queue.h"
 #include "platform/ui/Actions.h"
 
 namespace vela {
@@ -47,12 +48,15 @@ private:
     Ref<Show> openShow() const; // null once it closes
     std::function<void()> later(void (ShowCommands::*step)());
     void showWillGoLive();
+    void enterOnceRecorded();
+    void enterWithShow();
     void showWillEnd();
     void showDidEnd();
     void validateShowStart();
 
     const Weak<Show> show_;
     std::vector<Token> tokens_;
+    Timer entrance_; // runs while what enters with the show waits for its recordings
     bool isWarning_ = false;
 };
 

@@ -37,7 +37,8 @@ struct ReelOutput : HYWriterOutputDestination {
     Ref<HYOutputDestinationSettings> makeSettings() override { return make<ReelSettings>(context()); }
     void start() override {
         if (!verifyStartConditions()) return;
-        startRun([this] { return make<HYOutputDispatcher>(context(), videoProvider(), reel, 0); }, [](auto&) {});
+        startRun([this] { return make<HYOutputDispatcher>(context(), videoProvider(), reel, 0); },
+                 [this](const Result<void>& result) { didStart(result.error()); });
     }
     void stopWithError(const Error&) override {
         stopRun([](auto&) {});
@@ -90,6 +91,7 @@ TEST_F(Commands, TheShowTakesItsOutputsAndLayersAlong) {
 
     show->startShow();
     EXPECT_EQ(asked.size(), 1);
+    EXPECT_FALSE(opener->liveSetting()); // its beginning would be missing
     ASSERT_TRUE(records(*with));
     EXPECT_FALSE(byHand->isActive());
     EXPECT_TRUE(opener->liveSetting());
