@@ -25,8 +25,12 @@ PulseStream::PulseStream(const QByteArray& server, const AudioDeviceInfo& device
       buffers_(makeAudioBufferList(channels_, bufferFrames_)),
       interleaved_(size_t(channels_) * bufferFrames_),
       loop_(pa_threaded_mainloop_new()) {
+    if (loop_) context_ = pa_context_new(pa_threaded_mainloop_get_api(loop_), "velaCast");
+    if (!context_) { // out of memory or files; the library would end the program
+        hasEnded_ = true;
+        return;
+    }
     pa_threaded_mainloop_set_name(loop_, "SoundDevice");
-    context_ = pa_context_new(pa_threaded_mainloop_get_api(loop_), "velaCast");
     pa_context_set_state_callback(
         context_, [](pa_context*, void* self) { static_cast<PulseStream*>(self)->contextChanged(); }, this);
     const char* address = server.isEmpty() ? nullptr : server.constData();
@@ -35,15 +39,18 @@ PulseStream::PulseStream(const QByteArray& server, const AudioDeviceInfo& device
 }
 
 PulseStream::~PulseStream() {
+    if (!loop_) return;
     pa_threaded_mainloop_stop(loop_);
     if (stream_) {
         pa_stream_set_state_callback(stream_, nullptr, nullptr);
         pa_stream_disconnect(stream_);
         pa_stream_unref(stream_);
     }
-    pa_context_set_state_callback(context_, nullptr, nullptr);
-    pa_context_disconnect(context_);
-    pa_context_unref(context_);
+    if (context_) {
+        pa_context_set_state_callback(context_, nullptr, nullptr);
+        pa_context_disconnect(context_);
+        pa_context_unref(context_);
+    }
     pa_threaded_mainloop_free(loop_);
 }
 

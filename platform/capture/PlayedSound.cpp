@@ -35,6 +35,7 @@ struct Voice {
 class Listener {
 public:
     explicit Listener(const PlayedSoundRequest& request) : request_(request) {
+        if (!context_) return;
         pa_context_set_state_callback(context_, call<&Listener::contextChanged>, this);
         pa_context_set_subscribe_callback(
             context_, [](pa_context*, pa_subscription_event_type_t, uint32_t, void* self) { of(self).ask(); }, this);
@@ -42,13 +43,17 @@ public:
     }
     ~Listener() {
         listenTo({});
-        pa_context_disconnect(context_);
-        pa_context_unref(context_);
-        pa_mainloop_free(loop_);
+        if (context_) {
+            pa_context_disconnect(context_);
+            pa_context_unref(context_);
+        }
+        if (loop_) pa_mainloop_free(loop_);
     }
     Listener(const Listener&) = delete;
 
     Result<void> run(const Alarm& alarm) {
+        if (!context_)
+            return captureError(CaptureFault::Failed, QStringLiteral("There is no memory or file left for sound."));
         constexpr int longestTurn = 20'000; // microseconds
         while (alarm.wait(-1, Seconds(0)) != Alarm::Rung) {
             if (!PA_CONTEXT_IS_GOOD(pa_context_get_state(context_)) || pa_mainloop_prepare(loop_, longestTurn) < 0 ||
@@ -162,8 +167,9 @@ private:
     }
 
     const PlayedSoundRequest& request_;
+    // Null when there is no memory or file left. The library would end the program if it were handed one.
     pa_mainloop* const loop_ = pa_mainloop_new();
-    pa_context* const context_ = pa_context_new(pa_mainloop_get_api(loop_), "velaCast");
+    pa_context* const context_ = loop_ ? pa_context_new(pa_mainloop_get_api(loop_), "velaCast") : nullptr;
     std::vector<Voice> voices_, found_;
     uint32_t output_ = PA_INVALID_INDEX;
     QByteArray monitor_; // of that output

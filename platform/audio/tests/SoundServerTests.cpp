@@ -7,6 +7,7 @@
 
 #include <QFile>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 using namespace vela;
 using namespace vela::testing;
@@ -66,6 +67,19 @@ TEST_F(SoundServerDevices, GoesOnWhenTheServerIsBack) {
     server.start();
     EXPECT_TRUE(spinUntil([&] { return devices->isAlive(id) && told == 2; }, Patience));
     calls = 0;
+    EXPECT_TRUE(spinUntil([&] { return calls > 20; }, Patience));
+}
+
+TEST_F(SoundServerDevices, TriesAgainWhenNoFileWasLeft) {
+    ASSERT_TRUE(spinUntil([&] { return devices->devices().size() == 2; }, Patience));
+    std::atomic<int> calls{0};
+    rlimit usual{};
+    getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit none{3, usual.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    const auto playing =
+        devices->run(devices->defaultDevice(AudioDevices::Output), AudioDevices::Output, [&](auto&&...) { ++calls; });
+    setrlimit(RLIMIT_NOFILE, &usual);
     EXPECT_TRUE(spinUntil([&] { return calls > 20; }, Patience));
 }
 
