@@ -8,17 +8,25 @@ namespace {
 const QString NumberKey = QStringLiteral("kCGWindowNumber"), OwnerNameKey = QStringLiteral("kCGWindowOwnerName"),
               TitleKey = QStringLiteral("kCGWindowName"), OwnerProcessKey = QStringLiteral("kCGWindowOwnerPID"),
               BoundsKey = QStringLiteral("kCGWindowBounds"), OwnerRunKey = QStringLiteral("velaWindowOwnerRun");
+
+// Whether that run of a program began before the other, since the same start of the computer.
+bool isEarlier(const QString& run, const QString& than) {
+    const auto boot = [](const QString& one) { return one.section(u' ', 2); };
+    const auto start = [](const QString& one) { return one.section(u' ', 1, 1).toULongLong(); };
+    return boot(run) == boot(than) && start(run) < start(than);
 }
+
+} // namespace
 
 bool WindowInfo::isSameWindow(const WindowInfo& other) const {
     return number == other.number && ownerRun == other.ownerRun && !ownerRun.isEmpty();
 }
 
-// A program numbers its windows upwards.
+// A program numbers its windows upwards, and begins later when it is started again.
 bool WindowInfo::mayReplace(const WindowInfo& other) const {
     if (ownerName.isEmpty() || title.isEmpty()) return false;
     if (!ownerRun.isEmpty() && ownerRun == other.ownerRun && number < other.number) return false;
-    return ownerName == other.ownerName && title == other.title;
+    return ownerName == other.ownerName && title == other.title && !isEarlier(ownerRun, other.ownerRun);
 }
 
 QVariantMap WindowInfo::toDictionary() const {

@@ -145,6 +145,14 @@ TEST(Screens, FindTheWindowThatWasChosenOrNone) {
     }
 }
 
+TEST(Screens, AWindowOfAProgramThatRanBeforeIsNoReplacement) {
+    const auto score = [](const char* run) { return WindowInfo{7, "Viewer", "Score", 0, {}, run}; };
+    const WindowInfo wanted = score("31 5000 boot");
+    EXPECT_FALSE(score("30 900 boot").mayReplace(wanted));
+    EXPECT_TRUE(score("9 12000 boot").mayReplace(wanted));
+    EXPECT_TRUE(score("30 900 next").mayReplace(wanted));
+}
+
 TEST(Screens, AWindowThatIsMissingIsCapturedWhenItComes) {
     const auto screens = std::make_shared<SimulatedScreens>();
     screens->setWindow({7, "Mail", "Secrets", 1, {0, 0, 80, 80}}, plain(Qt::red));

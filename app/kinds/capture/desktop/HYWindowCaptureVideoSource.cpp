@@ -182,7 +182,8 @@ void HYWindowCaptureVideoSource::addSourceSpecificAPIData(QVariantMap& attribute
 void HYWindowCaptureVideoSource::updateWithAPIData(const QVariantMap& attributes) {
     Cropped::updateWithAPIData(attributes);
     const auto owner = stringValue(attributes.value(OwnerKey)), title = stringValue(attributes.value(TitleKey));
-    if (!owner || !title) return;
+    // Who sends back what was read means this very window, not another of the same name.
+    if (!owner || !title || (*owner == ownerName() && *title == windowTitle())) return;
     if (const auto found = Screens::shared()->findWindow({.ownerName = *owner, .title = *title}))
         window = found->toDictionary();
 }

@@ -142,6 +142,10 @@ TEST_F(DesktopTest, AWindowIsCroppedFollowedAndFoundAgain) {
     EXPECT_TRUE(shows(*source, {}));
     source->updateWithAPIData({{"crop-bottom", -1}, {"application-name", "Editor"}, {"window-name", "Other"}});
     EXPECT_TRUE(shows(*source, {10, 5, 170, 145}));
+    openWindow({editor.number + 1, "Editor", "Notes", 100, {0, 0, 90, 90}, "first run"});
+    source->updateWithAPIData({{"application-name", "Editor"}, {"window-name", "Notes"}}); // as they were read
+    EXPECT_EQ(source->windowInfo().number, editor.number);
+    screens->removeWindow(editor.number + 1);
 
     screens->removeWindow(editor.number);
     EXPECT_TRUE(shows(*source, {}));
