@@ -23,6 +23,33 @@ template <typename Test> Ref<HYDevice> firstOf(const HYDeviceManager::Devices& d
     return found == devices.end() ? nullptr : *found;
 }
 
+Ref<HYDevice> deviceCalled(const QString& identifier, const HYDeviceManager::Devices& devices) {
+    if (identifier.isEmpty()) return nullptr;
+    return firstOf(devices, [&](const HYDevice& device) { return device.deviceIdentifier() == identifier; });
+}
+
+// The devices that older shows may know by this identifier: what was in that socket, or bears that number.
+HYDeviceManager::Devices devicesOnceCalled(const QString& identifier, HYDeviceManager::Devices devices) {
+    devices.removeIf([&](const auto& device) {
+        return identifier.isEmpty() || device->captureDevice()->otherIdentifier() != identifier;
+    });
+    return devices;
+}
+
+// The entry of a device that comes. What was in the same socket before may be another camera, and has its own entry.
+Ref<HYDevice> deviceThatReturns(const NMMCaptureDevice& device, const HYDeviceManager::Devices& devices) {
+    const QString own = device.deviceIdentifier, other = device.otherIdentifier;
+    // Cameras that bear one serial number are told apart by their sockets, also when the first of them is back alone.
+    const auto isTwin = [&](const HYDevice& known) {
+        return !known.connected() && known.deviceIdentifier() == other &&
+               known.captureDevice()->otherIdentifier() == own;
+    };
+    if (auto twin = other.isEmpty() ? nullptr : firstOf(devices, isTwin)) return twin;
+    if (auto known = deviceCalled(own, devices)) return known;
+    const auto known = deviceCalled(other, devices);
+    return known && !known->connected() ? known : nullptr;
+}
+
 // This maker's cards come through their own discovery; its devices that are plain cameras are named by the online list.
 bool shouldIgnoreDevice(const NMMCaptureDevice& device) {
     const QString name = device.displayName;
@@ -90,11 +117,9 @@ HYDeviceManager::Devices HYDeviceManager::audioDevices() const {
 }
 
 Ref<HYDevice> HYDeviceManager::deviceWithIdentifier(const QString& identifier) const {
-    if (identifier.isEmpty()) return nullptr;
-    if (auto found = firstOf(devices, [&](const HYDevice& device) { return device.deviceIdentifier() == identifier; }))
-        return found;
-    return firstOf(devices,
-                   [&](const HYDevice& device) { return device.captureDevice()->otherIdentifier() == identifier; });
+    if (auto found = deviceCalled(identifier, devices)) return found;
+    const Devices candidates = devicesOnceCalled(identifier, devices);
+    return candidates.size() == 1 ? candidates.first() : nullptr; // of several it may be any
 }
 
 Ref<HYDevice> HYDeviceManager::deviceForCaptureDevice(const Ref<NMMCaptureDevice>& wrapped) const {
@@ -130,6 +155,7 @@ Ref<HYDevice> HYDeviceManager::deviceWithProperties(const QVariantMap& propertie
     if (!found) {
         const auto offline = make<HYTemplateCaptureDevice>(properties);
         offline->deviceIdentifier = identifier;
+        if (!devicesOnceCalled(identifier, devices).isEmpty()) offline->hasSerialNumber = false; // several bear it
         addDevice(found = make<HYDevice>(offline));
     }
     found->configureWithProperties(properties);
@@ -160,10 +186,7 @@ QString HYDeviceManager::uniqueNameForDevice(const Ref<HYDevice>& device) const 
 void HYDeviceManager::addCaptureDevice(const Ref<NMMCaptureDevice>& device) {
     if (shouldIgnoreDevice(*device)) return;
     std::lock_guard lock(mutex_);
-    auto known = deviceWithIdentifier(device->deviceIdentifier);
-    if (!known) known = deviceWithIdentifier(device->otherIdentifier);
-    if (known && known->connected() && known->deviceIdentifier() != device->deviceIdentifier()) known = nullptr;
-    if (known) {
+    if (const auto known = deviceThatReturns(*device, devices)) {
         // One that is reported twice goes first, so that its sources begin anew.
         if (known->connected()) known->updateCaptureDevice(make<HYTemplateCaptureDevice>(*known->captureDevice()));
         known->updateCaptureDevice(device);

@@ -139,6 +139,14 @@ void HYDeviceDualVideoInputSource::setStatus(ServiceStatus status) {
     });
 }
 
+// Only cards stamp the frames of two inputs with the same times.
+QString HYDeviceDualVideoInputSource::textOfStatus() const {
+    if (targetStatus() == ServiceStatus::Synchronized) return QStringLiteral("Synchronized");
+    const auto key = videoDevice(), fill = secondVideoDevice();
+    const bool canPair = key != fill && cardOf(key) && cardOf(fill);
+    return canPair || isMissing() ? QStringLiteral("Waiting") : QStringLiteral("Needs two inputs of DeckLink cards");
+}
+
 void HYDeviceDualVideoInputSource::deviceDidReceiveMetadata(HYDevice& device, const QVariantMap& metadata) {
     if (&device == videoDevice().get()) HYDeviceVideoSource::deviceDidReceiveMetadata(device, metadata);
 }
@@ -205,6 +213,7 @@ void HYDeviceDualVideoInputSource::addSourceSpecificAPIData(QVariantMap& attribu
 void HYDeviceDualVideoInputSource::updateWithAPIData(const QVariantMap& attributes) {
     HYDeviceVideoSource::updateWithAPIData(attributes);
     const auto name = stringValue(attributes.value(fillNameKey));
+    if (const auto fill = secondVideoDevice(); fill && name == fill->name()) return; // not its namesake
     if (const auto fill = name ? HYDeviceManager::sharedDeviceManager().videoDeviceForName(*name) : nullptr)
         secondVideoDevice = fill;
 }

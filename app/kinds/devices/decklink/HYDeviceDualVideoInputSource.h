@@ -17,10 +17,8 @@ public:
     Property<bool> multipliesFill{this, "multipliesFill"}; // for a fill that is not multiplied by the key already
     enum class ServiceStatus { Waiting = 0, Synchronized = 1 };
     Property<ServiceStatus> targetStatus{this, "targetStatus"}; // only read; changes on the main thread
-    Computed<QString> statusText{this, "statusText", {"targetStatus"}, [this] {
-                                     return QString(targetStatus() == ServiceStatus::Waiting ? "Waiting"
-                                                                                             : "Synchronized");
-                                 }};
+    Computed<QString> statusText{
+        this, "statusText", {"targetStatus", "isMissing", "secondVideoDevice"}, [this] { return textOfStatus(); }};
 
     QString summaryLine() const override;
     QStringList keyPathsAffecting(const QString& key) const override;
@@ -49,6 +47,7 @@ private:
     void leaveInputs();
     void joinInputs();
     void setStatus(ServiceStatus status);
+    QString textOfStatus() const;
 
     std::mutex inputsMutex_; // taken after the one of activation, never on the way of frames
     Inputs inputs_;

@@ -343,10 +343,12 @@ void HYDeviceAudioSource::addSourceSpecificAPIData(QVariantMap& attributes) cons
 void HYDeviceAudioSource::updateWithAPIData(const QVariantMap& attributes) {
     AudibleSource::updateWithAPIData(attributes);
     const auto& registry = HYDeviceManager::sharedDeviceManager();
+    const auto current = audioDevice();
     Ref<HYDevice> named;
     if (const auto identifier = stringValue(attributes.value("audio-device-id")))
         named = registry.deviceWithIdentifier(*identifier);
-    else if (const auto name = stringValue(attributes.value("audio-device-name")))
+    else if (const auto name = stringValue(attributes.value("audio-device-name"));
+             name && !(current && current->name() == *name)) // not its namesake of the same model
         named = registry.audioDeviceForName(*name);
     if (named && named->isAudioDevice()) audioDevice = named;
 

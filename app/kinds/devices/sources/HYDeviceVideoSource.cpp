@@ -280,10 +280,12 @@ void HYDeviceVideoSource::addSourceSpecificAPIData(QVariantMap& attributes) cons
 void HYDeviceVideoSource::updateWithAPIData(const QVariantMap& attributes) {
     HYDeviceAudioSource::updateWithAPIData(attributes);
     const auto& registry = HYDeviceManager::sharedDeviceManager();
+    const auto current = videoDevice();
     Ref<HYDevice> named;
     if (const auto identifier = stringValue(attributes.value("video-device-id")))
         named = registry.deviceWithIdentifier(*identifier);
-    else if (const auto name = stringValue(attributes.value("video-device-name")))
+    else if (const auto name = stringValue(attributes.value("video-device-name"));
+             name && !(current && current->name() == *name)) // not its namesake of the same model
         named = registry.videoDeviceForName(*name);
     if (named && named->isVideoDevice()) videoDevice = named;
     if (const auto device = videoDevice()) updateCameraWithAPIData(*device->captureDevice(), attributes);

@@ -128,6 +128,27 @@ TEST_F(DeviceSources, ACameraWithASerialNumberIsNeverAnother) {
     EXPECT_EQ(source->dictionaryRepresentation()["videoDevice"], record);
 }
 
+// The first was alone when the show was saved, and known by the number that its twin bears too.
+TEST_F(DeviceSources, TwinsWithOneSerialNumberAreNotMistaken) {
+    for (const char* name : {"a@2", "a@1"})
+        cameras->plugIn({.identity = {.uniqueID = name, .modelID = "a", .localizedName = "A", .otherID = "a/7"}});
+    ASSERT_TRUE(comesToBe("a@1", true));
+    const auto restoreOn = [&](const QVariantMap& device, const char* identifier) {
+        return restore<HYDeviceVideoSource>({{"videoDevice", device}}, identifier);
+    };
+    const auto left = restoreOn({{"uniqueID", "a/7"}, {"modelUniqueID", "a"}, {"hasSerialNumber", true}}, "left"),
+               right = restoreOn({{"uniqueID", "a@2"}, {"modelUniqueID", "a"}}, "right");
+    findStandInCameras(*show);
+    EXPECT_TRUE(eventually([&] { return left->videoDevice->deviceIdentifier() == "a@1"; }));
+    EXPECT_EQ(right->videoDevice->deviceIdentifier(), "a@2");
+
+    for (const auto& source : {left, right}) {
+        const auto before = source->videoDevice();
+        source->updateWithAPIData({{"video-device-name", "A"}});
+        EXPECT_EQ(source->videoDevice(), before) << "it has that name already";
+    }
+}
+
 // Another show with the same devices is opened, gets another size, and is closed.
 TEST_F(DeviceSources, WhatOthersBringChangesNothingOnADeviceThatIsChosen) {
     plugMicrophone("mic");

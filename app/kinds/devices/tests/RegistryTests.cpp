@@ -25,6 +25,31 @@ TEST_F(Registry, ADeviceStandsForNoOther) {
     EXPECT_EQ(registry->videoDevicesWithType(HYDeviceType::NDI).size(), 1);
 }
 
+// Cameras of one model at a hub that loses its power for a moment, or whose cables were changed.
+TEST_F(Registry, CamerasOfOneModelComeBackAsThemselves) {
+    const auto plugIn = [&](const char* name, const char* otherName) {
+        const auto camera = cameras->plugIn(
+            {.identity = {.uniqueID = name, .modelID = "a", .localizedName = "A", .otherID = otherName}});
+        EXPECT_TRUE(comesToBe(name, true));
+        return camera;
+    };
+    const auto numbered = plugIn("a/7", "a@1");
+    const auto seventh = registry->deviceWithIdentifier("a/7");
+    unplug(numbered);
+    plugIn("a/8", "a@1");
+    EXPECT_FALSE(seventh->connected()) << "another camera in its socket";
+    plugIn("a/7", "a@5");
+    EXPECT_TRUE(seventh->connected());
+
+    const auto left = plugIn("a@2", "a/1"), right = plugIn("a@3", "a/1"); // with one serial number
+    const auto leftDevice = registry->deviceWithIdentifier("a@2"), rightDevice = registry->deviceWithIdentifier("a@3");
+    for (const auto& camera : {left, right}) unplug(camera);
+    plugIn("a/1", "a@3"); // the only one with that number, for now
+    EXPECT_TRUE(rightDevice->connected() && !leftDevice->connected());
+    plugIn("a@2", "a/1");
+    EXPECT_TRUE(rightDevice->connected() && leftDevice->connected());
+}
+
 TEST_F(Registry, LeavesOutOurOwnCameraAndThoseOfCards) {
     cameras->plugIn({.identity = {"own", VirtualDeviceModelID, "velaCast"}});
     cameras->plugIn({.identity = {"card", "card", "Blackmagic UltraStudio"}});

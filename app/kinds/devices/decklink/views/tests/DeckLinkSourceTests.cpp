@@ -113,6 +113,13 @@ TEST(KeyAndFill, StretchesTheFillAndRefusesOtherFormats) {
     EXPECT_FALSE(HYAlphaCompositingShader(*key, *result, false, false));
 }
 
+TEST_F(DeckLinkSources, KeyAndFillSaysWhenItsInputsCannotBePaired) {
+    plugCamera("key");
+    plugCamera("fill");
+    const auto source = addKeyAndFill("fill");
+    EXPECT_EQ(source->statusText(), "Needs two inputs of DeckLink cards");
+}
+
 TEST_F(DeckLinkSources, KeyAndFillArePairedByTimeAndRightInEveryPixel) {
     const auto keyCard = plugCard("Key", 1), fillCard = plugCard("Fill", 2);
     const auto source = addKeyAndFill("Fill");
