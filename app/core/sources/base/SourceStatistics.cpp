@@ -14,28 +14,34 @@ void SourceStatistics::frameDidArrive(const MediaTime& timestamp, uint64_t now) 
     const MediaTime time = timestamp.isNumeric() && timestamp.value != 0 ? timestamp : MediaTime::fromNanoseconds(now);
     std::lock_guard lock(mutex_);
     lastArrival_ = now;
-    if (lastTimestamp_.isValid()) measure(time, now);
+    if (lastTimestamp_.isValid()) {
+        measure(time, now);
+    } else {
+        windowStart_ = time;
+        framesInWindow_ = 0;
+    }
     lastTimestamp_ = time;
 }
 
+// Rates are those of whole seconds: a browser's frames come at uneven times, and of a film that is faster than the show
+// some are passed over. Until the first second is over there is nothing to compare with.
 void SourceStatistics::measure(const MediaTime& timestamp, uint64_t now) {
-    const double gap = (timestamp - lastTimestamp_).seconds();
-    double rate = gap > 0 && gap <= 1 ? 1 / gap : 0;
-    // One short gap can do little more than double what is expected.
-    if (rate > expectedRate_ && (expectedRate_ == 0 || rate < 2.1 * expectedRate_)) expectedRate_ = rate;
-    if (now > lastExpectation_ + 8 * second) {
-        expectedRate_ = rate_.currentAverage();
-        lastExpectation_ = now;
-    }
+    constexpr double oneMissing = 1.8; // periods
+    const double gap = (timestamp - lastTimestamp_).seconds(), window = (timestamp - windowStart_).seconds();
+    if (gap == 0) return;
+    const bool isLearning = lastExpectation_ == 0;
+    if (!isLearning && gap * expectedRate_ > oneMissing) ++lateFrames_;
 
-    ++framesInWindow_;
-    const double window = (timestamp - windowStart_).seconds();
-    if (window >= 1) rate_.averageWith(rate = framesInWindow_ / window);
-    if (window >= 1 || window < 0) {
-        framesInWindow_ = 0;
-        windowStart_ = timestamp;
-    }
-    if (rate > 0 && rate < 0.6 * expectedRate_) ++lateFrames_;
+    const double rate = window > 0 ? ++framesInWindow_ / window : 0;
+    if (isLearning || (window >= 1 && rate > expectedRate_)) expectedRate_ = rate;
+    if (window > 0 && window < 1) return;
+    framesInWindow_ = 0;
+    windowStart_ = timestamp;
+    if (window <= 0) return; // a film that began again
+    rate_.averageWith(rate);
+    if (!isLearning && now <= lastExpectation_ + 8 * second) return;
+    if (!isLearning) expectedRate_ = rate_.currentAverage();
+    lastExpectation_ = now;
 }
 
 void SourceStatistics::filtersDidDropFrame() {
@@ -50,12 +56,10 @@ void SourceStatistics::filtersDidRender(double seconds) {
 
 void SourceStatistics::reset(uint64_t now) {
     std::lock_guard lock(mutex_);
-    windowStart_ = MediaTime::fromNanoseconds(now);
-    framesInWindow_ = 0;
     lastTimestamp_ = {};
     lateFrames_ = framesDroppedByFilters_ = 0;
     expectedRate_ = 0;
-    lastExpectation_ = now;
+    lastExpectation_ = 0;
 }
 
 void SourceStatistics::resetFilterTimes() {

@@ -270,16 +270,32 @@ TEST(SourceStatistics, LearnsTheRateAndCountsLateFrames) {
     arrivals.after(0, 2); // equal stamps are no rate
     arrivals.after(40);
     EXPECT_DOUBLE_EQ(arrivals["FPSExpected"], 25);
+    arrivals.after(40, 30);
+    EXPECT_EQ(arrivals["DroppedFrames"], 0);
     arrivals.after(80);
     EXPECT_EQ(arrivals["DroppedFrames"], 1);
-    arrivals.after(10);
-    EXPECT_DOUBLE_EQ(arrivals["FPSExpected"], 25);
-    arrivals.after(20);
+    arrivals.after(20, 100);
     EXPECT_DOUBLE_EQ(arrivals["FPSExpected"], 50);
     arrivals.after(40, 220);
     EXPECT_DOUBLE_EQ(arrivals["FPS"], 25);
     EXPECT_DOUBLE_EQ(arrivals["FPSExpected"], 25);
     EXPECT_TRUE(arrivals.statistics.performanceData({}, arrivals.now + 1'000'000'000).isEmpty());
+}
+
+TEST(SourceStatistics, UnevenFramesAreNotDropped) {
+    const struct {
+        const char* what;
+        std::vector<int> gaps;
+        double rate;
+    } cases[] = {{"a page at 60", {9, 24, 17, 16, 10, 24}, 60},
+                 {"a film of 30 in a show of 25", {33, 33, 34, 33, 67}, 25}};
+    for (const auto& [what, gaps, rate] : cases) {
+        Arrivals arrivals;
+        for (int round = 0; round < 200; ++round)
+            for (const int gap : gaps) arrivals.after(gap);
+        EXPECT_EQ(arrivals["DroppedFrames"], 0) << what;
+        EXPECT_NEAR(arrivals["FPSExpected"], rate, 1) << what;
+    }
 }
 
 TEST(SourceStatistics, MeasuresFiltersAgainstWhatIsLeftOfThePeriod) {
