@@ -33,9 +33,8 @@ Controller::HYOutputDestinationStackTableViewController(const Ref<Show>& show)
         "renameSelectedOutputDestination:", [this](auto&) { renameSelectedOutputDestination(); }, withSelection);
     addAction(
         "duplicateSelectedOutputDestination:", [this](auto&) { duplicateSelectedOutputDestination(); }, withSelection);
-    for (const char* action : {"minusButtonClicked:", "delete:"})
-        addAction(
-            action, [this](auto&) { minusButtonClicked(); }, withSelection);
+    addAction(
+        "minusButtonClicked:", [this](auto&) { minusButtonClicked(); }, withSelection);
     addAction("showOutputDestinationRepository:", [this](auto&) { showOutputDestinationRepository(); });
 }
 

@@ -15,8 +15,8 @@ class Show;
 
 // The outputs of a show, one card for each, below a header strip of its own. It scrolls by itself. Main thread.
 //
-// Answers "renameSelectedOutputDestination:", "duplicateSelectedOutputDestination:", "minusButtonClicked:", "delete:"
-// and "showOutputDestinationRepository:".
+// Answers "renameSelectedOutputDestination:", "duplicateSelectedOutputDestination:", "minusButtonClicked:" and
+// "showOutputDestinationRepository:".
 class HYOutputDestinationStackTableViewController : public ViewController, private OutlineSource {
 public:
     explicit HYOutputDestinationStackTableViewController(const Ref<Show>& show);

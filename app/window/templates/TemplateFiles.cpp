@@ -8,7 +8,7 @@
 namespace vela {
 
 QString templateName(const QUrl& url) {
-    return url.fileName().split('.', Qt::SkipEmptyParts).value(0);
+    return QFileInfo(url.fileName()).completeBaseName();
 }
 
 Ref<NMRemoteResourcesPackage> remotePackageOfTemplate(const QUrl& url) {
@@ -28,8 +28,7 @@ Result<void> renameTemplate(const QUrl& url, const QString& name) {
     if (name == before) return {};
     if (const Error refusal = checkTemplateName(name)) return refusal;
     const QFileInfo file(url.toLocalFile());
-    const QString rest = file.fileName().mid(std::max<qsizetype>(0, file.fileName().indexOf('.')));
-    return moveItem(file.filePath(), file.path() + '/' + name + rest);
+    return moveItem(file.filePath(), file.path() + '/' + name + file.fileName().mid(before.size()));
 }
 
 } // namespace vela

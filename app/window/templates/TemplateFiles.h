@@ -13,7 +13,7 @@ class NMRemoteResourcesPackage;
 
 inline const QString TemplateExtension = QStringLiteral("hytemplate");
 
-// The file's name up to its first dot, as the user sees it. Empty for a name of nothing but dots.
+// The file's name without its extension, as the user sees it.
 QString templateName(const QUrl& url);
 // The package for which ".../remote.template.<category>.<identifier>" stands. Null for any other file.
 Ref<NMRemoteResourcesPackage> remotePackageOfTemplate(const QUrl& url);

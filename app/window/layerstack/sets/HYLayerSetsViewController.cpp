@@ -63,13 +63,12 @@ Self::Set setOf(const Ref<Object>& item) {
 
 void HYLayerSetsViewController::setup() {
     addAction("addLayerSet:", [this](auto&) { addLayerSet(); });
-    for (const char* name : {"removeSelectedLayerSet:", "delete:"})
-        addAction(
-            name,
-            [this](auto&) {
-                if (tableView) removeLayerSets(tableView->selectedItems());
-            },
-            [this](auto&) { return tableView && !tableView->selectedItems().isEmpty(); });
+    addAction(
+        "removeSelectedLayerSet:",
+        [this](auto&) {
+            if (tableView) removeLayerSets(tableView->selectedItems());
+        },
+        [this](auto&) { return tableView && !tableView->selectedItems().isEmpty(); });
 }
 
 Ref<HYLayerSetManager> HYLayerSetsViewController::manager() const {

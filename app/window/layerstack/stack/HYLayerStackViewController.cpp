@@ -45,10 +45,9 @@ void HYLayerStackViewController::addSelectionAction(const QString& name, Command
 
 void HYLayerStackViewController::addLayerActions() {
     using Layer = HYVideoLayer;
-    for (const char* name : {"deleteLayers:", "delete:"})
-        addSelectionAction(name, [](LayerStack& stack, Layer&) {
-            deleteWithQuestion(stack, stack.layersController->selectedObjects);
-        });
+    addSelectionAction("deleteLayers:", [](LayerStack& stack, Layer&) {
+        deleteWithQuestion(stack, stack.layersController->selectedObjects);
+    });
     addSelectionAction("copy:", [this](LayerStack&, Layer&) { layerContainerView()->copy(); });
     addSelectionAction("duplicateLayer:", [](LayerStack& stack, Layer&) { stack.duplicateLayer(); });
     addSelectionAction("editLayerName:", [this](LayerStack&, Layer&) { editLayerName(); });

@@ -82,11 +82,12 @@ TEST_F(Templates, AnImportLeavesTheOldTemplateOfThatName) {
 TEST_F(Templates, RenamingStaysInTheFolderAndOverwritesNothing) {
     const QUrl url = writeTemplate(ownTemplate("Show 1.0.hytemplate"));
     writeTemplate(ownTemplate("Taken.0.hytemplate"));
-    for (const char* name : {"", " ", "..", "../Out", "a/b", ".hidden", "Taken"})
+    for (const char* name : {"", " ", "..", "../Out", "a/b", ".hidden", "Taken.0"})
         EXPECT_FALSE(renameTemplate(url, name)) << name;
-    EXPECT_TRUE(renameTemplate(url, "Show 1"));
-    EXPECT_TRUE(renameTemplate(url, "Evening"));
-    EXPECT_EQ(listed(Category::userDefined), QStringList({"Evening.0.hytemplate", "Taken.0.hytemplate"}));
+    EXPECT_EQ(templateName(url), "Show 1.0");
+    EXPECT_TRUE(renameTemplate(url, "Show 1.0"));
+    EXPECT_TRUE(renameTemplate(url, "News 19.45"));
+    EXPECT_EQ(listed(Category::userDefined), QStringList({"News 19.45.hytemplate", "Taken.0.hytemplate"}));
 }
 
 TEST_F(Templates, WhatCannotBeFetchedComesWithAdvice) {
