@@ -26,7 +26,7 @@ const bool added = addSourceKind<HYSocialSource>("HYSocialSource", "com.nemba.ve
                                                   .categoryKey = "Data Source",
                                                   .order = 25,
                                                   .iconType = HYSocialSourceType,
-                                                  .helpText = "Comments, reactions and statistics from social media.",
+                                                  .helpText = "Comments, reactions and statistics from YouTube.",
                                                   .helpTopic = "HYHTSourcesSocialMedia"});
 
 const QString AccountKey = QStringLiteral("account"), ConfigurationKey = QStringLiteral("serviceConfiguration"),
