@@ -105,8 +105,7 @@ TEST_F(Program, StreamsToEachPlatformAndKeepsItsSecrets) {
         if (row.createdAndEnded) {
             EXPECT_EQ(row.createdAndEnded(), Counts(1, 1)) << qPrintable(row.keyOwner);
         }
-        // That choice is not saved: the pane takes the first channel.
-        expectPictureAndSound(nginx, row.provider == screen9 ? "5" : row.keyOwner);
+        expectPictureAndSound(nginx, row.keyOwner);
     }
 
     // Quitting on air ends the broadcasts, too.
