@@ -45,7 +45,7 @@ private:
         if (reaches.isEmpty() || std::exchange(isAsking_, true)) return;
         Alert alert(
             QStringLiteral("May \"%1\" do this?").arg(owner->displayName()),
-            "This show was not made on this computer, or was changed elsewhere. It wants to reach beyond itself. "
+            "This show comes from elsewhere, or was last saved by an earlier version. It wants to reach beyond itself. "
             "Allow it only if you know where the show comes from; all else in it works either way.",
             {"Don't Allow", "Allow"});
         alert.setDefaultButtonIndex(0, 0);
