@@ -99,6 +99,8 @@ TEST_F(Fullscreen, GoesOnMovingWhileTheMainThreadSleepsAndEndsWithEscape) {
     for (const QRgb color : seen) EXPECT_EQ(color & 0xff00ff, 0xff0000u);
     EXPECT_EQ(watch({235, 400}, 1), QList<QRgb>{qRgb(0, 0, 0)}) << "beside the picture";
 
+    pictureWindow()->close(); // as Ctrl+W does, which may be meant for the operator's window
+    EXPECT_TRUE(output->isLive() && pictureWindow());
     testing::VirtualDesktop::press("Escape");
     EXPECT_TRUE(spinUntil([&] { return !output->isLive() && !pictureWindow(); }, 10000));
     EXPECT_FALSE(output->occludesWindow(&desk));

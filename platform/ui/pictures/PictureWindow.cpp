@@ -108,9 +108,9 @@ void PictureWindow::keyPressEvent(QKeyEvent* event) {
     onDismiss();
 }
 
+// Whoever presses Ctrl+W may not know that the keyboard is here, and means the operator's window.
 void PictureWindow::closeEvent(QCloseEvent* event) {
     event->ignore();
-    if (onDismiss) onDismiss();
 }
 
 } // namespace vela

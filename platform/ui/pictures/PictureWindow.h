@@ -26,7 +26,7 @@ public:
     ~PictureWindow() override;
     Inlet inlet();
 
-    // The user has pressed Escape, or wants to close it. It stays until it is deleted.
+    // The user has pressed Escape. Nothing else dismisses the window, and it stays until it is deleted.
     std::function<void()> onDismiss;
     // The window has gone with its screen, come back with it (`isVisible` tells), or moved with it.
     std::function<void()> onScreenChange;
