@@ -13,6 +13,7 @@
 #include "platform/ui/Alert.h"
 
 #include <QFileInfo>
+#include <cerrno>
 
 namespace vela {
 
@@ -76,13 +77,16 @@ void HYRecordingManager::completeCutOffRecordings() {
     if (paths.isEmpty()) return;
     Queue::global(Queue::Quality::Utility).async([self = refOf(this), paths] {
         QStringList completed;
+        QVariantList looked;
         for (const QVariant& path : paths) {
             const auto done = completeCutOffMovie(path.toString());
             if (done && *done) completed.prepend(path.toString());
+            if (!done && done.error().is(PosixErrorDomain, EBUSY)) continue; // another instance records it
+            looked.append(path);
             if (!done) velaLog(LogRecording, 1, "A recording was cut off: " + done.error().localizedDescription());
         }
-        Queue::main().async([self, paths, completed] {
-            for (const QVariant& path : paths) self->recordingDidEnd(QUrl::fromLocalFile(path.toString()));
+        Queue::main().async([self, looked, completed] {
+            for (const QVariant& path : looked) self->recordingDidEnd(QUrl::fromLocalFile(path.toString()));
             for (const QString& path : completed)
                 if (const QUrl url = QUrl::fromLocalFile(path); !self->recordings_.contains(url))
                     self->recordings_.insert(0, url);

@@ -160,6 +160,7 @@ TEST_F(Recording, WhatWasCutOffBecomesAPlainMovie) {
     output->start();
     ASSERT_TRUE(records(output, 60));
     const QString cut = folder.filePath("Cut.mov"), whole = folder.filePath("Take.mov");
+    EXPECT_TRUE(completeCutOffMovie(whole).error().is(PosixErrorDomain, EBUSY)); // it is being recorded
     ASSERT_TRUE(QFile::copy(whole, cut) && QFile(cut).resize(QFileInfo(cut).size() - 100));
     output->stop();
     ASSERT_TRUE(eventually([&] { return closed.size() == 1; }));
