@@ -147,9 +147,15 @@ void TextField::setLooksLikeLabel(bool looks) {
 }
 
 bool TextField::event(QEvent* event) {
-    if (event->type() == QEvent::KeyPress && onCommand) {
+    if (event->type() == QEvent::KeyPress) {
         const auto command = commandOf(*static_cast<QKeyEvent*>(event));
-        if (command && onCommand(*command)) return true;
+        // A number that was not finished never counts.
+        if (command == Command::Escape && formatter_ && std::exchange(isEdited_, false)) {
+            qApp->removeEventFilter(this);
+            value_ = valueBeforeEditing_;
+            showValue();
+        }
+        if (command && onCommand && onCommand(*command)) return true;
     }
     return QLineEdit::event(event);
 }

@@ -154,6 +154,14 @@ TEST_F(Keyboard, ATypedNumberCountsWhenItIsFinished) {
         end();
         EXPECT_EQ(variant->valueForInputKey(key), 55) << &end - ends;
     }
+
+    variant->setValue(before, key);
+    field->setFocus();
+    field->selectAll();
+    press(Qt::Key_5);
+    press(Qt::Key_Escape);
+    EXPECT_FALSE(field->hasFocus());
+    EXPECT_EQ(variant->valueForInputKey(key), before);
 }
 
 } // namespace
