@@ -8,6 +8,7 @@ namespace vela {
 namespace {
 
 thread_local bool isAllowedHere = false;
+thread_local const std::function<bool()>* mayLoadPictures = nullptr;
 std::mutex serverMutex;
 auto& server = *new OutsideCalls::OwnServer;
 
@@ -31,6 +32,17 @@ OutsideCalls::OwnServer OutsideCalls::ownServer() {
 void OutsideCalls::setOwnServer(const OwnServer& own) {
     std::lock_guard lock(serverMutex);
     server = own;
+}
+
+PictureLoading::PictureLoading(const std::function<bool()>& isAllowed)
+    : before_(std::exchange(mayLoadPictures, &isAllowed)) {}
+
+PictureLoading::~PictureLoading() {
+    mayLoadPictures = before_;
+}
+
+bool PictureLoading::isAllowed() {
+    return !mayLoadPictures || (*mayLoadPictures)();
 }
 
 } // namespace vela

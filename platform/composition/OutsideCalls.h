@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QByteArray>
+#include <functional>
 
 namespace vela {
 
@@ -28,6 +29,19 @@ public:
 
 private:
     const bool wereAllowed_;
+};
+
+// Whether patches may load pictures, from files or addresses. They may, unless whoever renders says no.
+class PictureLoading {
+public:
+    // Counts for what this thread renders while it lives. The function is called only when a picture is wanted.
+    explicit PictureLoading(const std::function<bool()>& isAllowed);
+    PictureLoading(const PictureLoading&) = delete;
+    ~PictureLoading();
+    static bool isAllowed();
+
+private:
+    const std::function<bool()>* const before_;
 };
 
 } // namespace vela

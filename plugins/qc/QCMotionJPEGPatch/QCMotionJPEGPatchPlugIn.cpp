@@ -153,7 +153,11 @@ private:
     Output<QString> outputConnectionError{this, "outputConnectionError", {.name = "Connection Error"}};
 
     bool execute(const Execution&) override {
-        if (inputUpdate.changed() && inputUpdate) stream_->connect(inputLocation);
+        if (inputUpdate.changed()) isPending_ = inputUpdate;
+        if (isPending_ && PictureLoading::isAllowed()) {
+            isPending_ = false;
+            stream_->connect(inputLocation);
+        }
         const Stream::News news = stream_->collect();
         if (news.image) outputImage = news.image;
         if (news.error) outputConnectionError = *news.error;
@@ -162,6 +166,7 @@ private:
     }
 
     const std::shared_ptr<Stream> stream_ = std::make_shared<Stream>();
+    bool isPending_ = false;
 };
 
 VELA_PLUGIN(QCMotionJPEGPatchPlugIn, {"MJPEG Stream",

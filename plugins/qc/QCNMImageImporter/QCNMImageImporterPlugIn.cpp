@@ -57,7 +57,7 @@ private:
             publish(*answer, frame);
         }
         // Each load runs to its end, so that something is seen also where locations change faster than they load.
-        if (!isLoading_ && std::exchange(isPending_, false)) load();
+        if (!isLoading_ && isPending_ && PictureLoading::isAllowed()) load();
         if (inputImageLocation().isEmpty()) show({}, {});
         return true;
     }
@@ -78,6 +78,7 @@ private:
     }
 
     void load() {
+        isPending_ = false;
         const QString location = inputImageLocation;
         if (location.isEmpty()) return;
         isLoading_ = true;

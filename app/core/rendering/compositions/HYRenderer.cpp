@@ -3,6 +3,8 @@
 #include "app/core/rendering/compositions/HYQCPatchProxy.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/rendering/templates/HYCompositionTemplate.h"
+#include "app/core/rendering/templates/PictureReach.h"
+#include "platform/composition/OutsideCalls.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/HostClock.h"
@@ -115,6 +117,11 @@ bool HYRenderer::renderAtTime(Canvas& canvas, double time, const RenderArguments
         velaLog(LogRendering, 2, QStringLiteral("Failed to load composition for renderer %1").arg(description()));
         return false;
     }
+    const std::function<bool()> mayLoadPictures = [this] {
+        return !compositionTemplate_ || !compositionTemplate_->isFromDocument ||
+               !pictureReachOf(*compositionTemplate_).isHeldBack();
+    };
+    const PictureLoading pictures(mayLoadPictures);
     bool isRendered;
     {
         RendererStateGuard state(*this);

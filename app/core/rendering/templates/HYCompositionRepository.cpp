@@ -1,5 +1,6 @@
 #include "app/core/rendering/templates/HYCompositionRepository.h"
 
+#include "app/core/rendering/templates/PictureReach.h"
 #include "app/core/show/Show.h"
 #include "platform/data/Files.h"
 #include "platform/data/Values.h"
@@ -234,6 +235,7 @@ Result<QVariantList> HYCompositionRepository::propertyListRepresentation(const Q
         if (!known) continue;
         const auto entry = known->dictionaryRepresentation(directory);
         if (!entry) return entry.error();
+        pictureReachOf(*known).wasStored();
         entries.append(*entry);
     }
     return entries;
@@ -261,6 +263,7 @@ void HYCompositionRepository::addCompositionTemplates(const QVariantList& entrie
         if (!added) continue;
         added->isFromDocument = true;
         if (!identifier.isEmpty()) added->compositionIdentifier = identifier;
+        pictureReachOf(*added).wasRead(show);
         replacedTemplates_.add(added);
         std::lock_guard lock(mutex_);
         std::erase_if(brought_, [](const auto& each) { return each.first.expired(); });

@@ -1,15 +1,21 @@
 #include "Compositions.h"
+#include "app/core/rendering/compositions/HYProtocolRenderer.h"
 #include "app/core/rendering/templates/HYFilterTemplateMenuFactory.h"
 #include "app/core/rendering/templates/HYFilterTemplateRepository.h"
 #include "app/core/rendering/templates/HYProtocolCompositionTemplate.h"
+#include "app/core/rendering/templates/PictureReach.h"
 #include "app/core/show/Show.h"
 #include "libs/foundation/Strings.h"
 #include "platform/composition/PatchDescription.h"
+#include "platform/composition/PlugInHost.h"
+#include "platform/data/Bundle.h"
 #include "platform/data/Files.h"
 #include "platform/data/PropertyList.h"
 #include "platform/data/SystemVersion.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/graphics/Canvas.h"
 #include "platform/testing/Testing.h"
+#include "platform/threads/HostClock.h"
 #include "platform/ui/Menu.h"
 
 #include <QDir>
@@ -183,6 +189,56 @@ TEST_F(Templates, WhatAShowBringsServesThatShowAlone) {
     strangers.reset();
     EXPECT_EQ(repository->propertyListRepresentation({pasted->identifier()}, folder.path())->size(), 1)
         << "it is saved with the show that it was pasted into";
+}
+
+TEST_F(Templates, PicturesOfAStrangersCompositionWaitForTheUser) {
+    ASSERT_TRUE(PlugInHost::shared().load(Bundle::main().plugInsPath() + "/QCNMImageImporter.plugin"));
+    const QString picture = folder.filePath("picture.png");
+    QImage image(16, 9, QImage::Format_RGB32);
+    image.fill(Qt::red);
+    ASSERT_TRUE(image.save(picture));
+    const auto loading = [&](const QString& identifier, const QString& address) {
+        const QVariantMap state{{"customInputPortStates", QVariantMap{{"inputImageLocation", address}}}};
+        const QVariantMap importer{
+            {"class", "QCPlugInPatch"}, {"identifier", "QCNMImageImporterPlugIn"}, {"key", "i"}, {"state", state}};
+        const QVariantMap from{{"node", "i"}, {"port", "outputPictureLocation"}, {"key", "from"}};
+        const QVariantMap macro{{"nodes", QVariantList{importer}}, {"publishedOutputPorts", QVariantList{from}}};
+        const QString path = folder.filePath(identifier + ".qtz");
+        EXPECT_TRUE(
+            writePropertyListFile(path, QVariantMap{{"hy_LayerIdentifier", identifier},
+                                                    {"rootPatch", QVariantMap{{"class", "Macro"}, {"state", macro}}}}));
+        return read(path);
+    };
+    struct Repository : HYCompositionRepository {
+        Template templateAtURL(const QUrl& url) const override { return read(url.toLocalFile()); }
+    };
+    const auto show = vela::make<Show>();
+    show->documentIsOpening = true;
+    const auto elsewhere = vela::make<Repository>();
+
+    const auto own = loading("own", picture);
+    const auto here = vela::make<Repository>();
+    here->addTemplate(own);
+    const auto saved = here->propertyListRepresentation({own->identifier()}, folder.path());
+    ASSERT_TRUE(saved);
+    elsewhere->addCompositionTemplates(*saved, folder.path(), show);
+    ASSERT_TRUE(elsewhere->templateForShow(show, "own", 1.0));
+    EXPECT_TRUE(Reach::heldBackIn(*show).isEmpty()) << "it was saved here";
+
+    ASSERT_TRUE(loading("strangers", picture));
+    elsewhere->addCompositionTemplates(
+        {QVariantMap{{"compositionIdentifier", "strangers"}, {"version", 1.0}, {"filename", "strangers.qtz"}}},
+        folder.path(), show);
+    const QList<Reach> held = Reach::heldBackIn(*show);
+    EXPECT_EQ(held.size(), 1);
+    const auto renderer = vela::make<HYProtocolRenderer>(elsewhere->templateForShow(show, "strangers", 1.0));
+    const auto isLoaded = [&] {
+        Canvas canvas({16, 9});
+        return renderer->renderAtTime(canvas, hostSeconds()) && renderer->valueForOutputKey("from") == picture;
+    };
+    for (int i = 0; i < 20; ++i, std::this_thread::sleep_for(std::chrono::milliseconds(10))) ASSERT_FALSE(isLoaded());
+    Reach::allow(held);
+    EXPECT_TRUE(spinUntil(isLoaded));
 }
 
 // One that is installed meanwhile may be newer.

@@ -7,6 +7,7 @@
 #include "app/core/rendering/compositions/AccountInputs.h"
 #include "app/core/rendering/compositions/HYProtocolRenderer.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/rendering/templates/PictureReach.h"
 #include "app/core/show/HYShowSettings.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/SourceKind.h"
@@ -225,7 +226,9 @@ Result<void> HYCompositionVideoSource::setupWithProperties(const QVariantMap& pr
     const QString wanted = stringValue(properties.value(compositionIdentifierKey)).value_or(QString());
     // A file may be a changed copy of a composition that is installed.
     const auto& installed = HYAnimationTemplateRepository::sharedAnimationTemplateRepository();
-    if (!configureWithCompositionTemplate(templateInFile(fileReference()), properties) &&
+    const auto inFile = templateInFile(fileReference());
+    if (inFile) pictureReachOf(*inFile).wasRead(show());
+    if (!configureWithCompositionTemplate(inFile, properties) &&
         !configureWithCompositionTemplate(installed.templateForCompositionIdentifier(wanted), properties) &&
         std::ranges::none_of(installed.templatesBroughtBy(show()), [&](const auto& brought) {
             return brought->compositionIdentifier() == wanted && configureWithCompositionTemplate(brought, properties);
@@ -251,6 +254,7 @@ QVariantMap HYCompositionVideoSource::dictionaryRepresentation() const {
     put(compositionIdentifierKey, compositionIdentifier(), !compositionIdentifier().isEmpty());
     put(AccountInputs::storedKey, storedAccounts_, storedAccounts_.isValid());
     if (const auto renderer = composition()) {
+        pictureReachOf(*renderer->compositionTemplate()).wasStored();
         dictionary[inputValuesKey] = renderer->propertyListFromInputValues();
         dictionary[sourceIdentifiersKey] = inputs_->identifiers();
         storeFileInputs(*renderer, dictionary);
