@@ -3,6 +3,7 @@
 #include "app/core/show/ShowAttachment.h"
 #include "app/window/DocumentWindows.h"
 #include "app/window/HYDocumentWindowController.h"
+#include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/Queue.h"
 #include "platform/ui/Alert.h"
@@ -21,13 +22,18 @@ QString lineFor(const Reach& reach) {
     return line;
 }
 
-// Asks once, when a show is opened, about all that it wants to reach and the user has not allowed yet.
+// Asks about all that a show wants to reach and the user has not allowed yet: when it is opened, and when the user
+// starts something that is held back.
 class ReachQuestion : public ShowAttachment {
 public:
     using ShowAttachment::ShowAttachment;
 
     void activate() override {
-        if (hasDisplay()) return;
+        if (hasDisplay()) {
+            refused_ = NotificationCenter::shared().observe(this, ReachWasRefused, show().get(),
+                                                            [this](Notification&) { showWindows(); });
+            return;
+        }
         for (const Reach& reach : Reach::heldBackIn(*show()))
             velaLog(LogGeneral, 1,
                     QStringLiteral("\"%1\" may not do this, unless the user default %2 is true: %3")
@@ -69,6 +75,7 @@ private:
     }
 
     bool isAsking_ = false;
+    Token refused_;
 };
 
 const bool added = addShowAttachment<ReachQuestion>();

@@ -1,6 +1,7 @@
 #include "app/core/outputs/HYOutputDestination.h"
 
 #include "app/base/uikit/controls/images/NumberedImages.h"
+#include "app/core/show/Show.h"
 #include "app/core/undo/HYUndoManager.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
@@ -151,7 +152,8 @@ bool HYOutputDestination::verifyStartConditions() const {
     for (const Reach& reach : settings->reaches()) {
         if (!reach.isHeldBack()) continue;
         issueLog->add(HYLogEventLevel::error, QStringLiteral("This came with the show: %1").arg(reach.target),
-                      QStringLiteral("Open the show again to allow it."));
+                      QStringLiteral("Allow it, and start again."));
+        if (const auto show = context_->document()) NotificationCenter::shared().post(ReachWasRefused, show.get());
         return false;
     }
     return true;

@@ -33,6 +33,8 @@ struct Reach {
     static bool isAnyHeldBack(const QList<Reach>& reaches);
 };
 
+// Posted with the show as sender, on the main thread, when the user starts something that is held back.
+inline const QString ReachWasRefused = QStringLiteral("HYReachWasRefused");
 // The user default by which shows may reach whatever they want, for machines without a display.
 inline const QString ShowsMayReachEverything = QStringLiteral("HYShowsMayReachEverything");
 
