@@ -75,7 +75,7 @@ VELA_VECTORIZED void multiplyAdd(const float* input, float gain, float* output) 
 } // namespace
 
 int main() {
-    // The same sums as those of the matrix: left to left and right to right, for all 128 buses.
+    // Sums as the matrix makes them: left to left and right to right, for all 128 buses.
     constexpr uint32_t channels = 256;
     std::vector<float> inputs(channels * frames, 0.1f), outputs(channels * frames);
     const auto matrix = AudioUnit::create(AudioUnitKind::MatrixMixer);

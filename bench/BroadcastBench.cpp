@@ -197,7 +197,7 @@ TEST_P(Reference, TakesLittleMoreThanFFmpeg) {
            (unsigned long long)dispatcher->frameCounter());
     EXPECT_EQ(dispatcher->droppedFramesCount(), 0u);
 
-    // Its work is the same in every second, so a minute is enough.
+    // The show's work is the same in every second, so a minute is enough.
     const int shorter = std::min(seconds, 60);
     const QString bar = clips.make("bar.png", "-f lavfi -i color=white@0.9:s=900x140,format=rgba -frames:v 1");
     const QString mark = clips.make("mark.png", "-f lavfi -i color=green:s=200x200,format=rgba -frames:v 1");

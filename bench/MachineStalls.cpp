@@ -45,7 +45,7 @@ uint64_t MachineStalls::timeWithin(uint64_t from, uint64_t to) const {
     std::lock_guard lock(mutex_);
     auto next = std::upper_bound(stalls_.begin(), stalls_.end(), from,
                                  [](uint64_t time, const Stall& stall) { return time < stall.to; });
-    // They overlap, and one that ends later may have begun earlier.
+    // Stalls overlap, and one that ends later may have begun earlier.
     std::vector<Stall> within;
     for (; next != stalls_.end() && next->to < to + Longest; ++next)
         if (next->from < to) within.push_back({std::max(next->from, from), std::min(next->to, to)});

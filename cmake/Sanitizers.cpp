@@ -29,7 +29,7 @@ extern "C" const char* __tsan_default_suppressions() {
         "called_from_lib:libQt6DBus.so\n"
         "called_from_lib:libdbus-1.so\n"
         "race:^QObject::disconnect\n"
-        // Another one reads what the display sends.
+        // The display has a thread that reads what it sends.
         "called_from_lib:libQt6XcbQpa.so\n"
         "called_from_lib:libxcb.so\n"
         // Destroys the lock of a display while it holds it.
@@ -48,7 +48,7 @@ extern "C" const char* __tsan_default_suppressions() {
         // A decoder's threads tell by an atomic state that a picture is done, and pictures are counted with atomics.
         "called_from_lib:libavcodec.so\n"
         "called_from_lib:libavutil.so\n"
-        // Its threads are libavutil's: one takes the locks that the other lets go.
+        // The scaler's threads are libavutil's: one takes the locks that the other lets go.
         "called_from_lib:libswscale.so\n"
         // Keeps what it has read of the processors: encoders that begin together both read it.
         "race:libnuma\n"

@@ -64,7 +64,7 @@ bool hasVisibleMenuBar() {
                                [](QWidget* window) { return window->isVisible() && window->findChild<QMenuBar*>(); });
 }
 
-// None for a web address. A package is a folder, which shells complete with a slash.
+// The path of a file, none for a web address. A package is a folder, which shells complete with a slash.
 std::optional<QString> pathOf(const QString& fileOrUrl) {
     const QUrl url(fileOrUrl);
     if (url.isLocalFile()) return QDir::cleanPath(url.toLocalFile());
@@ -100,7 +100,7 @@ HYAppDelegate::HYAppDelegate(HYApplication& application) : application_(applicat
         [this](QSessionManager& session) { askBeforeSessionEnds(session); }, Qt::DirectConnection);
     QObject::connect(&application, &HYApplication::quitRequested, &application,
                      [this] { sessionMayEnd_ ? quit() : quitUnasked(); });
-    // Its first user waits for the server a little, so it had better be asked by now.
+    // The online defaults are asked for by now, since their first user waits for the server a little.
     Queue::global().async([] { NMOnlineDefaults::sharedOnlineDefaults(); });
 
     LaunchSteps::provide("URLHandler", [this] {

@@ -12,7 +12,7 @@ bool loadQCPlugInsFromBundle(const Bundle& application = Bundle::main());
 
 // Warns the user of older copies, installed elsewhere, of the application's own plug-ins: they could take their place.
 void checkQuartzComposerBundles();
-// Those copies among the loaded bundles, each once.
+// The older copies among the loaded bundles, each once.
 std::vector<Bundle> outdatedQCPlugIns(const std::vector<Bundle>& loaded, const QString& applicationPath);
 
 } // namespace vela

@@ -13,7 +13,7 @@ namespace {
 const QString Service = QStringLiteral("velaCast Remote Control Password");
 const QString Account = QStringLiteral("com.nemba.velaCast.remotecontrol.password");
 const QString LegacyKey = QStringLiteral("HYHTTPServerPassword");
-// That there is a password. The place where it is kept may have lost it, which must not open the door.
+// Says that there is a password. The place where it is kept may have lost it, which must not open the door.
 const QString IsSetKey = QStringLiteral("HYHTTPServerHasPassword");
 
 std::atomic<bool> isSharedMade = false;

@@ -32,7 +32,7 @@ public:
     bool isProtected() const { return isUnknown_ || hasPassword(); }
     // For the moment in which the user first lets others in. One that is there, or may be, stays.
     void makeUpPassword();
-    // Both take the same time however near the guess is.
+    // Compare a password in the same time, however near the guess is.
     bool passwordIsValid(const QString& hash) const;
     bool plainPasswordIsValid(const QByteArray& utf8) const;
 

@@ -21,14 +21,14 @@ public:
 
     // The application's, which the launch makes.
     static HYHTTPServer& shared();
-    // It takes any free port when that one is in use, or 0.
+    // Takes any free port when the wanted one is in use, or 0.
     explicit HYHTTPServer(Ref<HYHTTPContextProvider> contextProvider, int wantedPort = UsualPort);
     ~HYHTTPServer() override;
 
     const Ref<HYHTTPContextProvider> contextProvider;
 
     bool isEnabled() const;
-    // It listens, or has stopped, when this returns. The first time ever that it is switched on it gets a password.
+    // Listens, or has stopped, when this returns. The server gets a password when it is first switched on.
     void setEnabled(bool enabled);
     // For quitting: stops for good and leaves the defaults as they are.
     void cleanup();

@@ -30,7 +30,7 @@ bool isRing(const SharedMemoryBuffer& memory) {
     return std::memcmp(&layout, &expected, sizeof layout) == 0;
 }
 
-// Other things that are shared lie beside the rings; a device's name must not reach them.
+// Beside the rings lie other things that are shared; a device's name must not reach them.
 bool isFreeForRings(const QByteArray& uid) {
     return !uid.contains('/') && !uid.startsWith('.') && !uid.startsWith("sem.") &&
            !uid.startsWith(HYAudioSharedMemoryRingBufferClient::recordName("")) &&

@@ -113,8 +113,8 @@ void SoundServerModules::loadAll() {
         if (module.index == PA_INVALID_INDEX && !module.isRefused) load(module);
 }
 
-// None may fail without need: PulseAudio 16 then closes a descriptor of another client, and from there on breaks more
-// and more connections. So it gets a module only once all that are to go have gone, with their names, and its file too.
+// No module may fail without need: PulseAudio 16 then closes a descriptor of another client, and from there on breaks
+// more and more connections. So it gets one only once all that are to go have gone, with their names, and its file too.
 void SoundServerModules::load(Module& module) {
     if (!isReady_ || module.isLoading || !endings_.empty()) return;
     module.isLoading = true;

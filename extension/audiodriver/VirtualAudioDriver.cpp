@@ -116,7 +116,7 @@ void VirtualAudioDriver::applicationSignalled(pid_t process) {
 }
 
 void VirtualAudioDriver::lockRequested(pid_t process) {
-    // The same process asks again when it gave up waiting before.
+    // A process that gave up waiting asks again.
     const bool isFree = (!lockedBy_ || lockedBy_ == process) && watch(process);
     if (isFree) lockedBy_ = process;
     HYAudioVirtualDriverComLink_PostNotification(isFree ? HYAudioVirtualDriverComLinkClientInfoLockRequireReplyOK
@@ -154,7 +154,7 @@ bool VirtualAudioDriver::watch(pid_t process) {
 void VirtualAudioDriver::processEnded(pid_t process) {
     processes_.erase(process);
     if (lockedBy_ == process) {
-        // It had its turn as well, and can't give it back.
+        // The process had its turn at the semaphore as well, and can't give it back.
         HYSharedSemaphoreReset(HYSharedSemaphoreName_VirtualAudioDriverComLink);
         update(process);
         lockedBy_ = 0;

@@ -8,7 +8,7 @@ namespace vela {
 class CameraPort {
 public:
     virtual ~CameraPort() = default;
-    // One that is of no use is made anew a second later.
+    // Whether the port is of use. Else it is made anew a second later.
     virtual bool isUsable() const = 0;
     // Asked once for each frame.
     virtual int countReaders() = 0;

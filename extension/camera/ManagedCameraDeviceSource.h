@@ -18,10 +18,10 @@ public:
     const QString deviceID; // random for a record whose id is no UUID
     int streamingCounter() const { return streamingCounter_; }
 
-    // These nest.
+    // Starts and stops nest.
     void startStreamingSink() { ++streamingSinkCounter_; }
     void stopStreamingSink() { --streamingSinkCounter_; }
-    // One of another size is dropped.
+    // Sends the picture to the readers; drops it when it has another size.
     void handleSinkBuffer(const PixelBuffer& picture);
 
 private:

@@ -79,7 +79,7 @@ public:
     void configure(const QVariantMap& dictionary);
     // What is stored, with all tokens.
     QVariantMap dictionary() const;
-    // The same for compositions: whatever kind of token the service has stands as text under "ACCESS_TOKEN".
+    // What compositions may read: whatever kind of token the service has stands as text under "ACCESS_TOKEN".
     QVariantMap readableConfigurationDictionary() const;
     static QVariantMap emptyReadableConfigurationDictionary();
 

@@ -12,7 +12,7 @@ public:
     // Adds to the classes that are known; a later one of a type identifier takes the place of the earlier.
     void initializeAvailableAccountTypesFrom(const QList<NMWebServiceClientCredentials>& credentials);
     const QMap<QString, AccountClass>& availableAccountTypes() const { return types_; }
-    // One of each class that was known when this was first asked.
+    // An account of each class that was known when this was first asked.
     QList<Ref<NMAccount>> availableAccounts();
 
     // A null UUID asks for a new one. Without a dictionary the account is ready to sign in, with the manager as its

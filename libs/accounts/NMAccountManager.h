@@ -30,7 +30,7 @@ public:
     std::optional<NMWebServiceClientCredentials> credentialsFor(const NMAccount& account) const;
     void openOnlineHelpFor(NMWebServiceProvider provider) const;
     QList<AccountClass> availableAccountTypes() const;
-    // One account of each class that nobody is signed in to.
+    // An account of each class that nobody is signed in to.
     QList<Ref<NMAccount>> availableAccounts() const;
 
     // Announces the change, but does not save.

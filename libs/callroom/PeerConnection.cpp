@@ -120,7 +120,7 @@ Result<void> PeerConnection::start(const QStringList& iceServers) {
 }
 
 void PeerConnection::configure(const QStringList& iceServers) {
-    // That clock is the host's, so a host time less the pipeline's base time is a time stamp.
+    // GStreamer's system clock is the host's, so a host time less the pipeline's base time is a time stamp.
     gst_pipeline_use_clock(GST_PIPELINE(pipeline_.get()), GstPtr<GstClock>(gst_system_clock_obtain()).get());
     gst_element_set_start_time(pipeline_.get(), GST_CLOCK_TIME_NONE);
     gst_element_set_base_time(pipeline_.get(), hostTime());

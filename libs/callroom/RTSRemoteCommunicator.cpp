@@ -165,7 +165,7 @@ void RTSRemoteCommunicator::hearReply(const QVariantMap& payload) {
     if (!isConnected_) report(CallState::WaitingForPartner);
 }
 
-// One of us may only have been away from the service. If it is another guest, the call that runs soon falls silent.
+// The partner or we may only have been away from the service. If it is another guest, the running call falls silent.
 void RTSRemoteCommunicator::partnerDidArrive(const QVariantMap& payload) {
     isPartnerSeated_ = true;
     iceServers_ = payload["iceServers"].toStringList();

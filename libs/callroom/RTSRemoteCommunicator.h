@@ -24,7 +24,7 @@ public:
         std::function<void(const PixelBufferRef&)> picture;
         std::function<void(const SampleBufferRef&)> sound; // stereo, 48 kHz
     };
-    // Its owner calls `leave` in the end.
+    // Whoever makes a communicator calls `leave` in the end.
     explicit RTSRemoteCommunicator(Handlers handlers);
     ~RTSRemoteCommunicator();
 

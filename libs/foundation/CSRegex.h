@@ -34,7 +34,7 @@ private:
     std::shared_ptr<const re_pattern_buffer> preg_;
 };
 
-// The same for a pattern that is used once.
+// Match a pattern that is used once.
 bool matchedByPattern(const QString& text, const QString& pattern, int options = 0);
 std::optional<CSRegex::Range> rangeMatchedByPattern(const QString& text, const QString& pattern, int options = 0);
 QString substringMatchedByPattern(const QString& text, const QString& pattern, int options = 0);

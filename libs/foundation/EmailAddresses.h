@@ -6,7 +6,7 @@ namespace vela {
 
 // Blanks and line breaks around the address don't count.
 bool isValidEmailAddress(const QString& address);
-// The same; an error tells the user in two texts what is wrong, and where.
+// Checks the address; an error tells the user in two texts what is wrong, and where.
 Result<void> isValidEmailAddressWithError(const QString& address);
 
 inline const QString NMEmailValidationErrorDomain = QStringLiteral("NMEmailValidationErrorDomain");

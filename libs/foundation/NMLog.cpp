@@ -46,7 +46,7 @@ QByteArray tail(const QString& path, qint64 length) {
     return file.read(length);
 }
 
-// Another instance, which may only hand over a file to open, leaves the log alone: the first would go on writing to a
+// A second instance, which may only hand over a file to open, leaves the log alone: the first would go on writing to a
 // file that has been replaced.
 void trim(const QString& path) {
     if (QFileInfo(path).size() <= KeptBytes || NMLogIsInUse(path)) return;

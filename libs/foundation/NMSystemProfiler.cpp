@@ -131,7 +131,7 @@ QVariantList graphicsCards(const QString& root, const QByteArray& pciList) {
     return items;
 }
 
-// One item for each entry of the folder that `name` finds a name for.
+// An item for each entry of the folder that `name` finds a name for.
 QVariantList devices(const QString& folder, const std::function<QString(const QString&)>& name) {
     QVariantList items;
     for (const QString& entry : QDir(folder).entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {

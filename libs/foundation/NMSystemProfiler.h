@@ -12,7 +12,7 @@ public:
     // the parts, each with a "_name". What the system does not tell is left out; the serial number is usually kept from
     // ordinary users. `root` is where the system's files lie, for tests.
     static QVariantList generateSystemProfileArray(const QString& root = QStringLiteral("/"));
-    // The same as an XML property list.
+    // The profile as an XML property list.
     static QString generateSystemProfileAsXML();
     static QString quickTimeVersionString() { return QStringLiteral("QuickTime not found."); }
 };

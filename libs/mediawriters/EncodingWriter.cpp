@@ -57,7 +57,7 @@ void EncodingWriter::take(const SampleBufferRef& sample) {
         if (videoEncoder_ && !hasPictures() && time > longestWait) beginWithStill(time - MediaTime(1, 1));
         return pass(audioEncoder_->encode(sample));
     }
-    // One that comes twice or too late has no place any more. Codecs and containers count in ticks, some of 1 ms.
+    // A picture that comes twice or too late has no place any more. Codecs and containers count in ticks, some of 1 ms.
     const MediaTime time = sample->presentationTime();
     if (!time.isNumeric() || (lastPicture_.isValid() && time < lastPicture_ + MediaTime(1, 1000)))
         return noteDroppedFrame();
@@ -76,7 +76,7 @@ void EncodingWriter::beginWithSilence() {
     take(SampleBuffer::audio(format, frames, silence, MediaTime::zero()));
 }
 
-// The same for pictures that stay away: the last one, or black, is repeated until the encoder gives some out.
+// Makes up for pictures that stay away: the last one, or black, is repeated until the encoder gives some out.
 void EncodingWriter::beginWithStill(const MediaTime& end) {
     auto still = std::exchange(still_, nullptr);
     if (!still) {

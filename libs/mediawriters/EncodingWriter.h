@@ -25,7 +25,7 @@ protected:
     // What is written, with the encoder's configuration. Null for what is left out.
     std::shared_ptr<const FormatDescription> codedVideoFormat() const;
     std::shared_ptr<const FormatDescription> codedAudioFormat() const;
-    // Any thread, while running.
+    // To be called from any thread, while running.
     bool setEncoderBitRate(int64_t bitsPerSecond);
     void requestKeyFrame() { wantsKeyFrame_ = true; }
 

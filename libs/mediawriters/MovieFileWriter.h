@@ -29,7 +29,7 @@ private:
     bool isStuck();                                            // stays so
     struct Answer;
     void waitFor(const std::shared_ptr<Answer>& closed);
-    // These run on the output queue.
+    // The functions that follow run on the output queue.
     Result<void> begin();
     void append(const SampleBufferRef& coded);
     Result<void> finish();

@@ -22,7 +22,7 @@ public:
 
     // Takes over the twelve texts.
     void copyFrom(const NMMOMetadata& other);
-    // Those that are not empty, by name.
+    // The texts that are not empty, by name.
     QVariantMap texts() const;
 
 private:

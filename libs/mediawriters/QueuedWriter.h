@@ -15,8 +15,8 @@ protected:
     explicit QueuedWriter(const QString& queueLabel)
         : queue_(queueLabel, Queue::Serial, Queue::Quality::UserInitiated) {}
 
-    // These run on the queue, one after the other. `opened` and `closed` may be called later and elsewhere. `close` may
-    // come before `opened` was called, which must then still be; and more than once.
+    // A kind of writer does its work on the queue, in order. `opened` and `closed` may be called later and elsewhere.
+    // `close` may come before `opened` was called, which must then still be; and more than once.
     virtual void open(CompletionHandler opened) = 0;
     virtual void take(const SampleBufferRef& sample) = 0;
     virtual void close(CompletionHandler closed) = 0;

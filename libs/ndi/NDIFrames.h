@@ -14,7 +14,7 @@ constexpr uint32_t ndiFourCC(const char (&text)[5]) {
     return __builtin_bswap32(fourCharCode(text));
 }
 
-// None for what the other side has no format for.
+// NDI's name for a format and back; none for what the other side has no format for.
 std::optional<PixelFormat> CVPixelFormatGetFromNDIPixelFormat(uint32_t fourCC);
 std::optional<uint32_t> CVPixelFormatGetNDIPixelFormat(PixelFormat format);
 
@@ -27,7 +27,7 @@ struct NDIFrameRate {
 SampleBufferRef sampleBufferFromNDIFrame(const NDIVideoFrame& frame, std::optional<PixelBufferPool>& pool);
 SampleBufferRef sampleBufferFromNDIFrame(const NDIAudioFrame& frame);
 
-// They view the buffer's memory, and have no timecode yet. None for what can't be sent: sound must be planar floats.
+// Views of the buffer's memory, without a timecode yet. None for what can't be sent: sound must be planar floats.
 std::optional<NDIVideoFrame> ndiVideoFrameOf(const SampleBuffer& buffer);
 std::optional<NDIAudioFrame> ndiAudioFrameOf(const SampleBuffer& buffer);
 

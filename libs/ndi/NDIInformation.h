@@ -10,7 +10,7 @@ struct NDIInformation {
     // For the user; empty when it is available.
     static QString unavailableReason();
 
-    // Both are null without a runtime. The short one is the last word of the other.
+    // The runtime's version, null without a runtime. The short one is the last word of the other.
     static QString APIVersion();
     static QString APIShortVersion();
 };

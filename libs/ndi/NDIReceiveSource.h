@@ -40,7 +40,7 @@ public:
     const QString& IPAddress() const { return source_.address; } // with the port
     QString description() const override;
 
-    // These are only read.
+    // What the sender has told, only to be read.
     Property<std::optional<NDIMetadata>> senderMetadata{this, "senderMetadata"};
     Property<QUrl> remoteControlURL{this, "remoteControlURL"}; // whatever the sender says
     Property<bool> connected{this, "connected"};               // stays set when the sender is merely gone

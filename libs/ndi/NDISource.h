@@ -16,7 +16,7 @@ class NDISource;
 class NDISourceMetadataDelegate {
 public:
     virtual ~NDISourceMetadataDelegate() = default;
-    // One element, {name: {attribute: value}}, of a text that is not in NDI's own vocabulary.
+    // Brings an element, {name: {attribute: value}}, of a text that is not in NDI's own vocabulary.
     virtual void sourceDidOutputMetadata(NDISource& source, const QVariantMap& element, const MediaTime& timecode) = 0;
 };
 

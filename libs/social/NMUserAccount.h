@@ -24,7 +24,7 @@ private:
     QString accessToken_, userName_;
 };
 
-// The same, for requests that must not be given the token of another service.
+// A user of Facebook, for requests that must not be given the token of another service.
 class NMFacebookUserAccount : public NMUserAccount {
 public:
     NMFacebookUserAccount() = default;

@@ -30,7 +30,7 @@ struct AudioRingLayout {
 };
 static_assert(sizeof(AudioRingLayout) == 56 && sizeof(AudioRingLayout::Buffer) == 16);
 
-// The same memory for the application, which writes to it. It is looked through once, when it is opened; whatever
+// The application's end of a ring, which writes to its memory. That is looked through once, when it is opened; whatever
 // others write to it later, nothing is stored outside.
 class HYAudioSharedMemoryRingBuffer {
 public:

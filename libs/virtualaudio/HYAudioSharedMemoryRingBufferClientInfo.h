@@ -39,7 +39,7 @@ public:
     static std::optional<HYAudioSharedMemoryRingBufferClientInfo>
     get(const QByteArray& name = HYAudioSharedMemoryRingBufferClientInfoIPCReferenceName_velaCast);
 
-    // These answer 0, AudioBadArgument, NoSlot or the system's error number.
+    // The functions that follow answer 0, AudioBadArgument, NoSlot or the system's error number.
     enum { NoSlot = -42 };
     // A record of the same UID is replaced.
     int addClient(const QByteArray& name, const QByteArray& uid, uint8_t deviceType, double sampleRate);

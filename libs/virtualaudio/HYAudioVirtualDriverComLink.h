@@ -38,7 +38,7 @@ using VirtualDriverComLinkHandler = std::function<void(const QString& name, pid_
 // Observes a signal until the token goes. From then on no call begins.
 [[nodiscard]] Token HYAudioVirtualDriverComLink_RegisterCallbackForNotification(const QString& name,
                                                                                 VirtualDriverComLinkHandler handler);
-// Also reaches the own process.
+// Sends a signal to all processes, our own included.
 void HYAudioVirtualDriverComLink_PostNotification(const QString& name);
 
 } // namespace vela

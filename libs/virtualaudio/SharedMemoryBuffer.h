@@ -34,12 +34,12 @@ private:
     std::shared_ptr<FileDescriptor> descriptor_;
 };
 
-// These answer 0 or the system's error number. The memory is the user's alone; what another has put there is refused.
+// Answer 0 or the system's error number. The memory is the user's alone; what another has put there is refused.
 
 // Makes it anew, filled with zeros; an object of that name makes way.
 int createSharedMemoryBuffer_POSIX(SharedMemoryBuffer& buffer, size_t size, const QByteArray& name);
 int getSharedMemoryBuffer_POSIX(SharedMemoryBuffer& buffer, const QByteArray& name);
-// The same for memory that need not be there: nothing is said when it is not.
+// Opens memory that need not be there: nothing is said when it is not.
 int findSharedMemoryBuffer(SharedMemoryBuffer& buffer, const QByteArray& name);
 // Only the name goes; those who have the memory open keep it.
 int destroySharedMemoryBuffer_POSIX(const QByteArray& name);

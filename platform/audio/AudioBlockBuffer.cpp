@@ -23,7 +23,7 @@ size_t roundedUp(size_t size, size_t unit) {
     return (size + unit - 1) / unit * unit;
 }
 
-// The same memory twice in a row.
+// Maps the same memory twice in a row.
 uint8_t* mapTwice(size_t bytes) {
     const int file = memfd_create("audio", MFD_CLOEXEC);
     if (file < 0) return nullptr;

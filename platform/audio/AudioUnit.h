@@ -33,7 +33,7 @@ enum class AudioUnitType : uint32_t {
     Converter = 0x61756663, // 'aufc'
 };
 
-// Such a code as text.
+// A four-character code as text.
 QString fourCharText(uint32_t code);
 
 enum class AudioScope : uint32_t { Global = 0, Input = 1, Output = 2 };

@@ -39,11 +39,11 @@ public:
     Property<int> exposureMode{this, "exposureMode"}, focusMode{this, "focusMode"};
     Property<int> whiteBalanceMode{this, "whiteBalanceMode"}, torchMode{this, "torchMode"};
 
-    // These fail, and change nothing, for what the camera does not offer. Setting what is set does not interrupt it.
+    // Set the camera; fail, and change nothing, for what it does not offer. Setting what is set does not interrupt it.
     Result<void> setActiveInputSource(const QString& inputSourceID);
     // Keeps the rate if the format has it, else takes its fastest up to 60 a second.
     Result<void> setActiveFormat(const CameraFormat& format);
-    // Both must lie in one range of the active format.
+    // Sets the longest and shortest duration, which must lie in one range of the active format.
     Result<void> setActiveFrameDurations(const FrameRateRange& durations);
     Result<void> setMode(CameraControl control, int mode);
 

@@ -12,7 +12,7 @@ class Cameras : public std::enable_shared_from_this<Cameras> {
 public:
     using Handler = std::function<void(const Ref<Camera>&)>;
 
-    // Those of Video4Linux2. The first call asks every camera what it can do, which may take a second.
+    // The cameras of Video4Linux2. The first call asks each what it can do, which may take a second.
     static std::shared_ptr<Cameras> shared();
     // Puts others in place, for those who ask from now on; null goes back to the real ones.
     static void setShared(std::shared_ptr<Cameras> cameras);

@@ -21,7 +21,7 @@ public:
 
     // From any thread: ends the attempt, and the next begins at once.
     void interrupt() { alarm_.ring(); }
-    // It rings when the attempt is to end.
+    // An alarm that rings when the attempt is to end.
     const Alarm& alarm() const { return alarm_; }
     // Waits until the next picture of a steady rate is due; false when interrupted. The first is due at once.
     bool waitForTick(Seconds interval = Seconds(1.0 / ScreenRate));

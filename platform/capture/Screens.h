@@ -54,7 +54,7 @@ public:
     std::optional<DisplayInfo> display(uint32_t id) const;
     // Dims it twice, for the eye and not for those who capture it. Returns when that is over.
     virtual void flashDisplay(uint32_t /*id*/) const {}
-    // Those on screen, covered or not, from front to back; no panels and no desktop.
+    // The windows on screen, covered or not, from front to back; no panels and no desktop.
     virtual QList<WindowInfo> windows() const { return {}; }
     // The window itself, whatever its title is by now. When it has gone: the one that was opened in its place, with its
     // owner and title; none when there are several. Without a number, the last of that owner and title.

@@ -42,7 +42,7 @@ public:
     QVariant valueForInputKey(const QString& key) const;
     // As of the last render. Invalid for an unknown key.
     QVariant valueForOutputKey(const QString& key) const;
-    // The same as another type; invalid when there is no way.
+    // The output's value as another type; invalid when there is no way.
     QVariant valueForOutputKey(const QString& key, PortType type) const;
 
     // All inputs but those without a value; colours and pictures as propertyListFromPortValue gives them.

@@ -27,7 +27,7 @@ struct Look {
     DrawStyle style() const { return {.opacity = opacity, .blend = blendMode()}; }
 };
 
-// Its corners are at most half as large as the box.
+// A box whose corners are at most half as large as itself.
 QPainterPath roundedBox(const QRectF& box, double radius);
 
 // Changes the canvas for the time of a scope.

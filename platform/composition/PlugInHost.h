@@ -17,7 +17,7 @@ public:
 
     // Loads the bundle and registers its patch. After an error nothing is registered.
     Result<void> load(const QString& bundlePath);
-    // Those loaded, in that order.
+    // The bundles that were loaded, in that order.
     std::vector<Bundle> bundles() const;
 
 private:

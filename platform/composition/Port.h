@@ -47,7 +47,7 @@ public:
     // Converts the value. What is absent or of a foreign kind gives the default; it clears a picture or a structure.
     virtual void setVariant(const QVariant& value) = 0;
     virtual QVariant defaultVariant() const = 0;
-    // Also sets the value.
+    // Sets the default, and the value to it.
     virtual void setDefault(const QVariant& value) = 0;
 
     // Of an input: whether the value changed since the patch was last executed; true the first time.

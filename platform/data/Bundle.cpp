@@ -32,7 +32,7 @@ Registry& registry() {
     return shared;
 }
 
-// The same place beside the program in the build folder and where it is installed.
+// Finds the application's bundle, which lies at the same place beside the program when built and when installed.
 Bundle findApplication() {
     const QString program = pathWithoutLinks(QStringLiteral("/proc/self/exe"));
     const QString path = QDir::cleanPath(QFileInfo(program).path() + QStringLiteral("/../share/velacast"));

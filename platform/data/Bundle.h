@@ -19,7 +19,7 @@ public:
     static const Bundle* withIdentifier(const QString& identifier);
     // The first of an identifier stays.
     static void add(const Bundle& bundle);
-    // None without a readable information dictionary.
+    // The bundle at a path; none without a readable information dictionary.
     static std::optional<Bundle> atPath(const QString& path);
 
     Bundle(QString path, QVariantMap information);

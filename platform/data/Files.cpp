@@ -29,7 +29,7 @@ QString folderOf(const QString& path) {
     return QFileInfo(path).absolutePath();
 }
 
-// Then comes the number of the process. Other machines may work on the same volume.
+// Replacements begin with the machine's name, since others may work on the same volume, and the number of the process.
 QString replacementPrefix() {
     return QStringLiteral("Replacement@%1@").arg(QSysInfo::machineHostName());
 }
@@ -83,7 +83,7 @@ Result<QByteArray> readFile(const QString& path, qint64 limit) {
     if (!S_ISREG(status.st_mode)) return posixError(S_ISDIR(status.st_mode) ? EISDIR : EINVAL, path);
     if (status.st_size > limit) return posixError(EFBIG, path);
 
-    // One byte more than it should have shows whether it grew meanwhile.
+    // Reading a byte more than there should be shows whether the file grew meanwhile.
     QByteArray data(status.st_size + 1, Qt::Uninitialized);
     qint64 length = 0;
     while (true) {
@@ -132,7 +132,7 @@ QString temporaryFolderOnVolume(const QString& path) {
     for (const QString& folder : {temporaryFolder(), cachesFolder()})
         if (!folder.isEmpty() && deviceOf(folder) == device) return folder;
 
-    // Another volume: the highest folder on it that takes ours.
+    // On another volume it is the highest folder that takes ours.
     const QString name = QStringLiteral("/.%1-%2").arg(Bundle::main().identifier()).arg(::getuid());
     QStringList above;
     for (QString folder = QFileInfo(nearest).isDir() ? nearest : folderOf(nearest); deviceOf(folder) == device;

@@ -67,7 +67,7 @@ Result<Volume> volumeOf(const QString& path);
 // Attributes that users' files carry beside their content. Names are given without a "user." in front.
 Result<QByteArray> extendedAttribute(const QString& path, const QString& name);
 Result<void> setExtendedAttribute(const QString& path, const QString& name, const QByteArray& value);
-// Also when there was none.
+// Succeeds also when there was none.
 Result<void> removeExtendedAttribute(const QString& path, const QString& name);
 
 } // namespace vela

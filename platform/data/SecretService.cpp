@@ -68,7 +68,7 @@ Held<::SecretService> connection(Failure& failure) {
     auto findBus = [&] { return Held<GDBusConnection>(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, failure.place())); };
     auto bus = findBus();
     if (bus && g_dbus_connection_is_closed(bus.get())) {
-        // It ended. There is a new one when nobody holds the old one any more, which may take the main loop a moment.
+        // The bus has ended. There is a new one when nobody holds this any more, which may take the main loop a moment.
         bus.reset();
         secret_service_disconnect();
         bus = findBus();

@@ -91,7 +91,7 @@ struct UserDefaults::State {
         if (!QFileInfo::exists(path)) return QVariantMap();
         auto values = readDictionaryFile(path);
         if (values || values.error().domain() != CocoaErrorDomain) return values;
-        // It was damaged by somebody else. The user starts anew, and the file is kept for whoever can mend it.
+        // The file was damaged by somebody else. The user starts anew, and it is kept for whoever can mend it.
         const QString aside = path + QStringLiteral(".damaged");
         velaLog(LogLoading, 1, QStringLiteral("%1 It is kept as %2").arg(values.error().localizedDescription(), aside));
         auto moved = replaceItem(aside, path);

@@ -9,7 +9,7 @@ namespace vela {
 class UserDefaults : public Object {
 public:
     static UserDefaults& standard();
-    // Another set, kept in that file; for tests and for tools.
+    // Makes a set of defaults that is kept in that file; for tests and for tools.
     static Ref<UserDefaults> atPath(const QString& path);
 
     QVariant value(const QString& key) const;

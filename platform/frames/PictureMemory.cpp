@@ -27,7 +27,7 @@ MemoryBlock MemoryBlock::allocate(size_t size, bool shared) {
     block.data = static_cast<uint8_t*>(data);
     if (!shared) {
         madvise(data, size, MADV_HUGEPAGE);
-        // Or each program that is started meanwhile would make the next pictures wait for copies of their pages.
+        // Else each program that is started meanwhile would make the next pictures wait for copies of their pages.
         madvise(data, size, MADV_DONTFORK);
     }
     return block;

@@ -82,7 +82,7 @@ public:
     static QImage image(const std::shared_ptr<const PixelBuffer>& buffer);
     // The picture as premultiplied BGRA: itself when it is that, else converted once and kept with it.
     static std::shared_ptr<const PixelBuffer> bgra(const std::shared_ptr<const PixelBuffer>& buffer);
-    // Another form of the picture, made by the first who asks and kept with it for the rest; `kind` names it.
+    // Keeps another form of the picture for all, made by the first who asks; `kind` names it.
     std::shared_ptr<const PixelBuffer> derived(int kind,
                                                const std::function<std::shared_ptr<PixelBuffer>()>& make) const;
 

@@ -15,7 +15,7 @@ namespace {
 
 constexpr int fraction = 13; // bits behind the point in the colour matrices
 
-// Both ways between Y'CbCr and R'G'B'.
+// Coefficients for both ways between Y'CbCr and R'G'B'.
 struct ColorMatrix {
     int offset, luma, redV, greenU, greenV, blueU;      // to RGB
     int yR, yG, yB, uR, uG, uB, vR, vG, vB, lumaOffset; // from RGB

@@ -46,7 +46,7 @@ public:
     MediaTime duration() const { return timing.duration; }
     // Planar float channels of a sound buffer: pointer to the samples of channel `index`; null for another layout.
     const float* channel(int index) const;
-    // The same samples as planar floats, whatever the layout; null when they are not linear PCM.
+    // The samples as planar floats, whatever the layout; null when they are not linear PCM.
     std::shared_ptr<const SampleBuffer> toPlanarFloat() const;
 
     std::shared_ptr<const FormatDescription> format;

@@ -91,7 +91,7 @@ public:
     // Stretched over the area. An image without end fills it.
     void drawImage(const Image& image, const QRectF& area, const DrawStyle& style = {});
     void drawImage(const Image& image, const Quad& place, const DrawStyle& style = {});
-    // Any brush: colours, gradients.
+    // Fill with any brush: colours, gradients.
     void fill(const QPainterPath& path, const QBrush& brush, const DrawStyle& style = {});
     void fill(const QRectF& area, const QBrush& brush, const DrawStyle& style = {});
     void stroke(const QPainterPath& path, const QPen& pen, const DrawStyle& style = {});

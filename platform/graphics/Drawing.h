@@ -43,7 +43,7 @@ protected:
 
     // Puts the drawing over the rows, without clip.
     virtual void paintOver(const PixelRows& rows) const = 0;
-    // The same all in opaque white.
+    // Puts the drawing's shape over the rows, all in opaque white.
     virtual void paintWhite(const PixelRows& rows) const { paintOver(rows); }
     // Does the whole job for the blend mode and the clip, when there is a shorter way than painting it apart first.
     virtual bool paintDirectly(const PixelRows& rows) const;

@@ -23,7 +23,7 @@ class Image {
 public:
     // No picture.
     Image() = default;
-    // Any pixel format; the extent begins at (0, 0).
+    // Takes a buffer of any pixel format; the extent begins at (0, 0).
     Image(PixelBufferRef buffer);
     explicit Image(const QImage& image);
     explicit Image(const Raster& raster);
@@ -46,7 +46,7 @@ public:
     // The extent, widened to whole pixels, as premultiplied BGRA. Null for no picture, an empty and an infinite one. A
     // plain image answers its own buffer, without a copy.
     PixelBufferRef pixels() const;
-    // The same with its place, and perhaps as a view into a larger picture.
+    // The pixels with their place, and perhaps as a view into a larger picture.
     Raster raster() const;
     // As above in another size, with all detail averaged.
     PixelBufferRef pixels(QSize size) const;
@@ -62,7 +62,7 @@ private:
     explicit Image(std::shared_ptr<const Node> node);
     // Draws the image through `transform`; null when that shows nothing.
     std::unique_ptr<Drawing> drawing(const QTransform& transform, const DrawStyle& style, Clip clip) const;
-    // The same picture with its pixels on the grid.
+    // The same picture, drawn so that its pixels lie on the grid.
     Image flattened() const;
     bool isOnGrid() const;
 

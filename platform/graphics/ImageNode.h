@@ -21,7 +21,7 @@ public:
     virtual std::optional<QColor> color() const { return {}; }
     // Without a buffer when there is no memory, or none left in its budget.
     Raster raster() const;
-    // The same for those who also read BGRX.
+    // The picture for those who also read BGRX.
     virtual Raster plainRaster() const { return raster(); }
 
 protected:
@@ -86,7 +86,7 @@ public:
     // The input begins and ends at whole pixels.
     FilterNode(const Image& input, std::vector<FilterRef> filters);
     bool isOpaque() const override { return isOpaque_; }
-    // One node for both when each looks at single pixels and nothing is done yet, so that they share a pass. Else null.
+    // One node for both filters, so that they share a pass: when each looks at single pixels and nothing is done yet.
     std::shared_ptr<FilterNode> followedBy(const FilterRef& filter) const;
 
 protected:

@@ -21,7 +21,7 @@ public:
         std::shared_ptr<PictureBudget> outer_;
     };
 
-    // One picture of that size. Free outside of all scopes.
+    // The charge for a picture of that size. Free outside of all scopes.
     class Charge {
     public:
         explicit Charge(QSize size);

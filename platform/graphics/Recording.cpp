@@ -28,7 +28,7 @@ void prepareAndCharge(Drawing& drawing) {
     charge(drawing, hostTime() - begin - (chargedByThisThread - chargedBefore));
 }
 
-// Those who get it can't tell it from a copy. A part of a larger picture fails this: its last row is cut short.
+// Whether the picture can be handed out in place of a copy. A part of a larger one can't: its last row is cut short.
 bool canStandFor(const PixelBuffer& picture, const PixelBuffer& target) {
     constexpr uintptr_t rowAlignment = 64;
     return picture.bytesPerRow() == target.bytesPerRow() && uintptr_t(picture.bytes()) % rowAlignment == 0 &&

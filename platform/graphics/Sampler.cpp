@@ -78,7 +78,7 @@ VELA_VECTORIZED void interpolate(const uint8_t* __restrict topLeft, const uint8_
     }
 }
 
-// The same for pictures that are not turned, where all pixels of a row lie between the same two rows: those are mixed
+// Mixes rows of pictures that are not turned, where all pixels of a row lie between the same two rows: those are mixed
 // first, then what lies side by side.
 VELA_VECTORIZED void mixRows(const uint8_t* __restrict upper, const uint8_t* __restrict lower, uint16_t below,
                              uint8_t* __restrict to, int count) {

@@ -24,7 +24,7 @@ public:
 
     // `weight` is the opacity, 0 to 256. A place without area, or one that reaches behind the eye, draws nothing.
     void drawOver(const PixelRows& rows, int weight) const { draw(rows, weight, false); }
-    // The same in opaque white, whatever the picture.
+    // Draws the picture's shape in opaque white.
     void drawWhite(const PixelRows& rows, int weight) const { draw(rows, weight, true); }
 
 private:

@@ -16,7 +16,7 @@ public:
     virtual ~AssetReaderOutput() = default;
     // Null when the track has ended, failed or been cancelled, and before the start. One caller at a time.
     SampleBufferRef copyNextSampleBuffer();
-    // The same, but pictures that another one has replaced by that time are passed over unconverted, ten at most.
+    // The next buffer for a time: up to ten pictures that others have replaced by then are passed over unconverted.
     SampleBufferRef copyNextSampleBufferForTime(const MediaTime& time);
 
 protected:

@@ -112,7 +112,7 @@ Result<void> FilmTrack::sendPacket() {
         }
         status = avcodec_send_packet(decoder_.get(), isEnd ? nullptr : packet_.get());
         av_packet_unref(packet_.get());
-        // One damaged packet spoils its own picture only.
+        // A damaged packet spoils its own picture only.
         if (status < 0 && status != AVERROR_EOF)
             damage_ = mediaError(QStringLiteral("Cannot decode a picture"), status);
         return {};

@@ -44,7 +44,7 @@ inline std::vector<MovieBox> boxesIn(const QByteArray& bytes) {
     return boxes;
 }
 
-// The same boxes, each replaced by what `change` answers; an empty answer leaves one out.
+// Replaces each box by what `change` answers; an empty answer leaves one out.
 inline QByteArray changedBoxes(const QByteArray& bytes, const std::function<QByteArray(const MovieBox&)>& change) {
     QByteArray result;
     for (const MovieBox& box : boxesIn(bytes)) result += change(box);

@@ -188,7 +188,7 @@ QByteArray mediaHeader(QByteArray header, qint64 duration) {
     return result + header.mid(20);
 }
 
-// One track of the movie's head, completed.
+// Completes a track of the movie's head.
 class TrackHead {
 public:
     TrackHead(const Samples& samples, qint64 movieScale) : samples_(samples), movieScale_(movieScale) {}

@@ -141,7 +141,7 @@ void MovieWriter::State::fail(int reason) {
     if (!failure) failure = diskError(reason, file.fileName());
 }
 
-// Also keeps the recording should the power fail.
+// Asks the disk to take all that is written, which also keeps the recording should the power fail.
 void MovieWriter::State::reachDisk() {
     reachedDisk = Clock::now();
     if (const int reason = disk->takeFailure()) return fail(reason);

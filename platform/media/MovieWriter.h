@@ -34,7 +34,7 @@ public:
     int64_t bytesWritten() const;
     // Where the file lies now, for somebody may have moved it; empty once it was deleted.
     QString path() const;
-    // Another descriptor of the open file, for the caller to close. Below 0 when there is none.
+    // Opens a second descriptor of the file, for the caller to close. Below 0 when there is none.
     int openAgain() const;
 
 private:

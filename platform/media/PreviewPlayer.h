@@ -48,7 +48,7 @@ public:
 
     void setVideoHandler(VideoHandler handler);
     void setAudioHandler(AudioHandler handler);
-    // One tap at a time; it is freed after its last call.
+    // Takes the sound. There is one tap at a time; it is freed after its last call.
     void setAudioTap(AudioTap tap);
     // Whether the file has sound that can be played. Opens it, which takes some milliseconds.
     bool hasSound() const;

@@ -77,7 +77,7 @@ Result<void> SoundTrack::startAt(int64_t sample) {
     return openFile(stream_->index); // what cannot be searched is decoded from its beginning
 }
 
-// Some files know the places of their pictures only, and some lead behind the time that was asked for.
+// Seeks by any track: some files know the places of their pictures only, and some lead behind the time.
 bool SoundTrack::seekBefore(const MediaTime& target) {
     std::vector<int> streams(file_->nb_streams);
     std::iota(streams.begin(), streams.end(), 0);
@@ -157,7 +157,7 @@ int SoundTrack::samplesOf(const AVFrame& frame) const {
                                                        : frame.nb_samples;
 }
 
-// One damaged packet spoils its own sound only.
+// A damaged packet spoils its own sound only.
 void SoundTrack::decodeAhead() {
     while (!isDecoded_ && decoded_.size() < framesAhead) {
         LibavPtr<AVFrame> frame(av_frame_alloc());

@@ -14,7 +14,7 @@ public:
     struct SortKey {
         QString keyPath;
         bool ascending = true;
-        // Without it absent values come first, numbers go by size and text by its characters.
+        // Compares two values. Without it absent ones come first, numbers go by size and text by its characters.
         std::function<bool(const QVariant&, const QVariant&)> isLess = {};
     };
     static bool isLessIgnoringCase(const QVariant& a, const QVariant& b);

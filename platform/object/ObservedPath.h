@@ -9,7 +9,7 @@ namespace vela {
 // An object that an observed key path leads to. The paths that its value follows, when it is a computed one, have nodes
 // too.
 struct PathNode {
-    // Which key of which object, and how the path came here.
+    // A key of an object, and how the path came here.
     struct Place {
         Weak<Object> object;
         QStringList path;
@@ -40,7 +40,7 @@ class ObservedPath {
 public:
     explicit ObservedPath(Observation& observation) : observation_(observation) {}
 
-    // One key, when the object has one of that name, else the keys between the dots.
+    // The keys of a path: a single one, when the object has one of that name, else those between the dots.
     static QStringList keysOf(const Object& object, const QString& keyPath);
 
     void begin(const Ref<Object>& root, const QStringList& keys);

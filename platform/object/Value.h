@@ -51,7 +51,7 @@ concept IsList = requires {
 };
 
 bool isNumericVariant(const QVariant& value);
-// Any number without loss; 0 for other kinds.
+// The value of any number without loss; 0 for other kinds.
 long double numberFromVariant(const QVariant& value);
 
 // A typed value as it travels by name: objects as Ref<Object>, enumerations as numbers, lists as QVariantList, absent

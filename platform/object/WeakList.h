@@ -31,7 +31,7 @@ public:
         entries_.clear();
     }
 
-    // Those who are there now. They stay alive as long as the result, so let it go without a lock.
+    // The objects that are there now. They stay alive as long as the result, so let it go without a lock.
     QList<Ref<T>> all() const {
         QList<Ref<T>> alive;
         std::lock_guard lock(mutex_);

@@ -64,7 +64,7 @@ public:
         stretch_ = followsTheLast ? stretch_ + 1 : 0;
         if (stretch_ >= shortest) frames_ += stretch_ == shortest ? shortest : 1;
     }
-    // The same for two channels that play `numbered`.
+    // Checks two channels that play `numbered`.
     void addNumbered(uint32_t frames, const AudioBufferList& list) {
         for (uint32_t f = 0; f < frames; ++f) {
             const float left = list[0].samples()[f], next = numbered(last_ * 8192); // frame n holds n + 1

@@ -41,7 +41,7 @@ int main(int argc, char** argv) {
         QDir(home.path()).mkdir(folder);
         qputenv(variable, home.filePath(folder).toLocal8Bit());
     }
-    // The same for memory that processes share. A test program started by a test shares it with that one.
+    // Shared memory has names of the test's own. A test program that is started by a test shares it with that one.
     if (qEnvironmentVariableIsEmpty("VELA_SHARED_OBJECTS"))
         qputenv("VELA_SHARED_OBJECTS", "velaCastTests" + QByteArray::number(getpid()) + '-');
     // Nor does any run reach into the desktop of whoever runs it. Tests that need a bus start one.

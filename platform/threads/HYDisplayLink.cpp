@@ -69,7 +69,7 @@ struct HYDisplayLink::State {
         }
     }
 
-    // Those whose object has gone are in it for the last time, so that they are freed outside of the mutex.
+    // Waits until clients are due. Those whose object has gone come a last time, to be freed outside of the mutex.
     std::vector<std::shared_ptr<Client>> waitForClients() {
         std::unique_lock lock(mutex);
         changed.wait(lock, [this] { return !clients.empty(); });

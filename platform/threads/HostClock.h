@@ -9,7 +9,7 @@ namespace vela {
 // The clock by which everything live is timed. It stands still while the machine sleeps.
 using Clock = std::chrono::steady_clock;
 
-// Its time in nanoseconds, and in seconds.
+// The clock's time in nanoseconds, and in seconds.
 inline uint64_t hostTime() {
     return uint64_t(std::chrono::nanoseconds(Clock::now().time_since_epoch()).count());
 }

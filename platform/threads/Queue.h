@@ -32,7 +32,7 @@ public:
 
     // Appends the block and returns at once.
     void async(Block block) const;
-    // The same, so that a queue can stand where a function is wanted that runs blocks.
+    // Lets a queue stand where a function is wanted that runs blocks.
     void operator()(Block block) const { async(std::move(block)); }
     // Runs the block after everything before it and returns when it is done; its exception reaches the caller. Called
     // on this queue itself it runs the block at once.

@@ -34,8 +34,8 @@ private:
     };
 
     explicit ThreadPool(int niceness);
-    // Both with the mutex held. They answer how many threads are missing; these are started without it, for the threads
-    // that draw the program come here, too.
+    // Called with the mutex held. They answer how many threads are missing, which are started without it, for the
+    // threads that draw the program come here, too.
     [[nodiscard]] size_t hand(Entry entry);
     [[nodiscard]] size_t admit(size_t blockedJobs);
     void startThreads(size_t count);

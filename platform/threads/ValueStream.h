@@ -69,7 +69,7 @@ public:
     static ValueStream fail(const Error& error) {
         return ValueStream([error](const Subscriber& to) { to.end(error); });
     }
-    // One value after the delay, on the queue.
+    // A stream of one value, which comes after the delay, on the queue.
     static ValueStream later(const T& value, Seconds delay, const Queue& queue) {
         return ValueStream([=](const Subscriber& to) {
             auto timer = std::make_shared<Timer>(Timer::once(queue, delay, [to, value] {
@@ -148,7 +148,7 @@ public:
 
     // All values of the streams that the function makes of this one's values.
     template <typename F> auto flatMap(F make) const { return spread(std::move(make), false); }
-    // The same, but a new value ends the stream made of the one before.
+    // All values of the stream made of the latest value: a new one ends the stream made of the one before.
     template <typename F> auto latest(F make) const { return spread(std::move(make), true); }
 
 private:

@@ -27,7 +27,7 @@ public:
     QStringList buttons;
     Style style = Warning;
     QIcon icon;
-    // Which button Return presses, and which Escape. By default the first, and one titled "Cancel".
+    // The buttons that Return and Escape press. By default the first, and one titled "Cancel".
     std::optional<int> defaultButton, cancelButton;
     // When both are the same, Return wins; an index that does not exist leaves the key without a button.
     void setDefaultButtonIndex(int defaultIndex, int cancelIndex);

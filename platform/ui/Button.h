@@ -50,7 +50,7 @@ protected:
         QRectF image, title;
     };
     Places places(const QRectF& within) const;
-    // Both in one colour; images that are no templates keep theirs.
+    // Draws image and title in their colours; images that are no templates keep theirs.
     void drawContent(QPainter& painter, const QRectF& within, const QColor& titleColor, const QColor& imageColor) const;
     void drawFocusRing(QPainter& painter, double radius) const;
 

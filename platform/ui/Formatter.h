@@ -15,7 +15,7 @@ public:
     virtual QString stringForValue(const QVariant& value) const = 0;
     // As it is edited.
     virtual QString editingStringForValue(const QVariant& value) const { return stringForValue(value); }
-    // None when the text is no such value.
+    // The value of a text; none when it is no such value.
     virtual std::optional<QVariant> valueForString(const QString& text) const = 0;
     // Asked at each change by the user. False refuses it; or `text` and `cursor` may be bettered.
     virtual bool isPartialStringValid(QString& /*text*/, int& /*cursor*/) const { return true; }

@@ -7,7 +7,7 @@ namespace vela {
 
 // A program of the user's desktop, as its desktop entry describes it.
 struct InstalledApplication {
-    // Those that take the file's kind, by name; numbers in names count by their value.
+    // The programs that take the file's kind, by name; numbers in names count by their value.
     static QList<InstalledApplication> thoseThatOpen(const QString& path);
 
     QIcon icon() const;

@@ -181,7 +181,7 @@ private:
         constexpr int corner = radius + arrow;
         const qreal x = std::clamp<qreal>(tip_.x(), body.left() + corner, body.right() - corner);
         const qreal y = std::clamp<qreal>(tip_.y(), body.top() + corner, body.bottom() - corner);
-        // It begins within the body, so that both have one outline.
+        // The arrow begins within the body, so that both have one outline.
         const QRectF inner = body.adjusted(1, 1, -1, -1);
         QPolygonF points;
         switch (edge_) { // the frame stands at that edge of its target, so the arrow points the other way

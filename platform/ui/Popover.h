@@ -24,7 +24,7 @@ public:
     // Once for each time it was shown; also when the user closes it.
     void close();
     bool isShown() const;
-    // It lives as a window of its own by now.
+    // Whether it lives as a window of its own by now.
     bool isDetached() const;
     // The user may drag it off into a window of that title.
     void setDetachable(bool detachable, const QString& windowTitle = {});

@@ -37,7 +37,7 @@ public:
     // The first selected segment, or -1.
     int selectedSegment() const;
     void deselectAll();
-    // None for an index that does not exist.
+    // Selects that segment alone; none for an index that does not exist.
     void selectExactlyThisSegment(int segment);
     // The last segment with the tag, or -1.
     int indexOfSegmentWithTag(int tag) const;

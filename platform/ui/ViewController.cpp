@@ -93,8 +93,8 @@ void ViewController::setPreferredContentSize(const QSize& size) {
 void deleteWidget(QWidget* widget) {
     if (!widget) return;
     if (!widget->testAttribute(Qt::WA_WState_Created)) return delete widget;
-    // It has been on the screen, so one of its own events may be under way: it goes when that is over. Whom its signals
-    // would tell has gone.
+    // The widget has been on screen, so one of its own events may be under way: it goes when that is over. Whom its
+    // signals would tell has gone.
     QObjectList silenced{widget};
     for (qsizetype i = 0; i < silenced.size(); ++i) {
         silenced[i]->blockSignals(true);

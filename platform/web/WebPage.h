@@ -66,7 +66,7 @@ public:
     std::function<bool(const QUrl&)> onRequest;
     std::function<void()> onHistoryChange; // `url`, `canGoBack` or `canGoForward`
     std::function<void()> onFinish;
-    // It could not be loaded, or its renderer ended or hung; `load` begins anew. The reason names no address.
+    // The page could not be loaded, or its renderer ended or hung; `load` begins anew. The reason names no address.
     std::function<void(const QString& reason)> onFailure;
     std::function<void(const QVariant& body)> onMessage;
     // The user's mouse in the view. False keeps the event from the page.

@@ -12,9 +12,9 @@ class Spoiler {
 public:
     explicit Spoiler(uint64_t seed) : random_(seed) {}
 
-    // Some bytes changed, cut out, repeated, or replaced by a word that means something there.
+    // Spoils bytes: some are changed, cut out, repeated, or replaced by a word that means something there.
     QByteArray bytes(QByteArray good, const QList<QByteArray>& words = {});
-    // Some values of a tree of lists and dictionaries exchanged, gone or of another kind.
+    // Spoils a tree of lists and dictionaries: some values are exchanged, gone or of another kind.
     QVariant tree(const QVariant& good);
     QVariantMap dictionary(const QVariantMap& good);
 

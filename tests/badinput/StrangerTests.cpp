@@ -71,7 +71,7 @@ const QString strangersHost = QStringLiteral("stranger.test");
 const bool isTold = qputenv("QTWEBENGINE_CHROMIUM_FLAGS", "--host-resolver-rules=\"MAP stranger.test 127.0.0.1\"");
 
 struct Stranger : RemoteTest {
-    // Some other program on this machine, or in this studio, that does what it is told.
+    // The victim: another program on this machine, or in this studio, that does what it is told.
     LocalServer victim{
         [](const auto&, auto& client) { client.answer(200, "secret", {"Access-Control-Allow-Origin: *"}); }};
     // The stranger's own, to which a page may speak.

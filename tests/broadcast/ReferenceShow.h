@@ -25,7 +25,7 @@ inline QString referenceFilm(const Clips& clips, const QString& name, QSize size
                           .arg(frequency));
 }
 
-// It loops.
+// Adds a film that loops.
 inline Ref<HYMoviePlayerSource> addFilm(const Ref<Show>& show, const QString& path) {
     const auto file =
         show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(path), HYFileReferenceModeAbsolutePath);
@@ -47,7 +47,7 @@ inline HYVideoEncoderSettings& videoSettingsOf(const HYFileWriterOutputDestinati
     return *static_cast<HYRecordSettings&>(*recording.settings()).streamAdvancedSettings->videoDataSettings();
 }
 
-// It starts and stops with the show.
+// Adds a recording that starts and stops with the show.
 inline Ref<HYFileWriterOutputDestination> addRecording(Show& show, const QString& folder, const QString& filename) {
     const auto recording =
         std::static_pointer_cast<HYFileWriterOutputDestination>(show.outputDestinationManager->addOutputDestination(

@@ -20,7 +20,7 @@ public:
     using Sink = std::function<void(int64_t slot, const PixelBufferRef& picture)>;
 
     Program(Film& film, Sink sink);
-    // These two on one thread. What takes long the first time is done before the program begins.
+    // To be called on one thread. What takes long the first time is done before the program begins.
     void warmUp();
     // Draws that many pictures once the film plays; `started` learns when the first one is due, in host time.
     void run(int64_t count, const std::function<void(uint64_t start)>& started);

@@ -61,7 +61,7 @@ protected:
     }
     static HYApplication& application() { return *static_cast<HYApplication*>(qApp); }
 
-    // These return when the application has had the key or the click.
+    // Press keys or click, and return when the application has had that.
     void press(const QString& keys) {
         const int expected = releases.count + int(keys.count('+')) + 1;
         User::press(keys);

@@ -19,7 +19,7 @@ struct AuthoredJson {
 
     const AuthoredJson* member(const QString& key) const;
     QString text(const QString& key) const; // empty when there is none
-    // The same as plain values; null is invalid.
+    // The tree as plain values; null is invalid.
     QVariant value() const;
 
     // Throws a SourceError.

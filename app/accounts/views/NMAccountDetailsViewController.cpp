@@ -31,7 +31,7 @@ const NMIssueView::Texts missingAddOn{
     "and begin the activation.",
     "Waiting for activation of the static RTMP add-on in your BoxCast account to complete.", "Enable"};
 
-// Also when the details have gone meanwhile.
+// Counts the account as repaired, also when these details have left the screen meanwhile.
 void markRepaired(NMAccount& account) {
     account.isTokenValid = true;
     account.dataUpdated();

@@ -178,7 +178,7 @@ HYFileStatus HYFileReference::storePlace(const QUrl& url, HYFileStatus status) {
     return status;
 }
 
-// One place that is silent ends the search: what lies at the others may be older.
+// A place that doesn't answer ends the search: what lies at the others may be older.
 HYFileStatus HYFileReference::checkFileStatus(Seconds patience) {
     const bool isCopied = referenceMode() == HYFileReferenceModeCopiedIntoDocument;
     const bool isAbsolute = referenceMode() == HYFileReferenceModeAbsolutePath;

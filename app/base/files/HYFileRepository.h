@@ -55,7 +55,7 @@ public:
     // Takes in stored references, with their copies from that package and from nowhere else. Entries that make no
     // sense, and those that are here already, are skipped.
     void addFileReferencesFromPropertyList(const QVariantList& list, const QUrl& originalDocumentURL);
-    // The same for one from the pasteboard. Its copy may still lie in the working folder of the show that it came from.
+    // Takes in a file from the pasteboard. Its copy may still lie in the working folder of the show that it came from.
     void addPastedFileReference(QVariantMap pasted);
 
 private:

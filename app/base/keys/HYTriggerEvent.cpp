@@ -46,7 +46,7 @@ std::optional<HYTriggerEvent> HYTriggerEvent::triggerEventForTriggerEventType(qi
 
 bool HYTriggerEvent::isPressOf(const NMHotkey& hotkey) const {
     if (!representedEvent_ || hotkey.isEmpty()) return false;
-    // Other keyboards mark function keys and the keypad among the flags, which is no part of what the user holds.
+    // Some keyboards mark function keys and the keypad among the flags, which is no part of what the user holds.
     const quint64 held = KeyCodes::modifierFlags(KeyCodes::qtModifiers(hotkey.modifierFlags()));
     return NMHotkey::hotkeyWithEvent(*representedEvent_) == NMHotkey(hotkey.keyCode(), held);
 }

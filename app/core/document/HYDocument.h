@@ -55,7 +55,7 @@ public:
     static constexpr double NotSaving = -1;
     Property<double> savingProgress{this, "savingProgress", NotSaving};
     bool hasUnsavedChanges() const;
-    // Also while it is on air.
+    // True also while the show is on air.
     bool isDocumentEdited() const;
 
     // ---- Closing

@@ -32,7 +32,7 @@ public:
     void startOrStopOutputs(OutputType type);
     void startOutputs(OutputType type);
     void stopOutputs(OutputType type);
-    // Also while one is still starting.
+    // True also while an output of the type is still starting.
     bool isRunning(OutputType type) const;
 
     // Offers it to all layers, then to all layer sets, between two frames; whether any acted on it.

@@ -37,7 +37,7 @@ void removeBuiltInCompositions(QVariantMap& dependencies) {
     }
 }
 
-// They are chosen anew on the machine that opens the template.
+// A template names no devices: they are chosen anew on the machine that opens it.
 QVariantList withoutDevices(QVariantList sources) {
     for (QVariant& each : sources) {
         QVariantMap source = each.toMap();

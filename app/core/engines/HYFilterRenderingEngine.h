@@ -29,7 +29,7 @@ public:
 
     Weak<HYFilterRenderingEngineDelegate> delegate; // set before it starts
 
-    // Both count from the next picture on. A duration that is not positive is ignored.
+    // Size and rate count from the next picture on. A duration that is not positive is ignored.
     void updateVideoSize(QSize size);
     void updateFrameRate(MediaTime frameRate);
 

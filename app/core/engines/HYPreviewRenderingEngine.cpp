@@ -156,7 +156,7 @@ void HYPreviewRenderingEngine::renderPreviewAtTime(HYVideoLayerSetting& setting,
     if (const auto picture = textureHelper_.finishPicture()) notifyDelegatesWithFrame(picture, setting.cursorName());
 }
 
-// Those for which there is no time wait for the next pass.
+// Renders as many of the waiting variants as there is time for; the others wait for the next pass.
 void HYPreviewRenderingEngine::renderWaitingSettings(double time) {
     constexpr double budget = 0.2; // seconds
     for (const double begin = hostSeconds(); hostSeconds() - begin <= budget;) {

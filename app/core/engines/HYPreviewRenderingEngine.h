@@ -16,7 +16,7 @@ class HYPreviewRenderingEngine : public ShowEngine {
 public:
     HYPreviewRenderingEngine(QSize videoSize, const Ref<Show>& document);
     ~HYPreviewRenderingEngine() override;
-    // Also lets go of the variant and switches its sources off.
+    // Ends the rendering, lets go of the variant and switches its sources off.
     void cleanup() override;
 
     // From the next pass on; null for none. From any thread, as all that follows.

@@ -124,7 +124,7 @@ void ProgramComposer::markObscuredLayers(bool hasStackChanged) {
     for (int i = 0; i < layers.size(); ++i) layers[i]->setIsObscured(i > index);
 }
 
-// Those that are on air can't wait. Many others that come at once are spread over frames, so that none is late.
+// Layers on air can't wait. Many others that come at once are spread over frames, so that none is late.
 void ProgramComposer::warmUpLayers(const Frame& frame) {
     constexpr uint64_t budget = 2'000'000; // nanoseconds
     for (int index : arrangement_->onAir) warmUp(*arrangement_->layers[index], frame);

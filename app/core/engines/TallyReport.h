@@ -15,7 +15,7 @@ class TallyReport {
 public:
     explicit TallyReport(const Object& holder) : holder_(holder) {}
 
-    // These are at least in use, from the next `publish` on and until this is called again.
+    // The sources are at least in use, from the next `publish` on and until this is called again.
     void setSourcesInUse(const QList<Ref<RenderedSource>>& sources);
     // For this frame the sources of the variant have that state, unless they are only an unheard sound input or the
     // layer's composition names another one. Of several states of a source the highest counts.

@@ -52,7 +52,7 @@ void pasteAttributesFromPastboard(HYVideoLayerSetting& setting, const std::optio
     if (!show) return;
     const QVariantMap record = fittingRecord(setting);
     QVariantMap values = entriesFor(inputKeys, record["inputValues"]);
-    // They say which variant this is, not what it shows.
+    // Identifiers say which variant this is, not what it shows.
     for (const QString& key :
          {HYProtocolInputRuntimeIdentifier, HYProtocolInputLayerIdentifier, HYProtocolInputDocumentIdentifier})
         values.remove(key);

@@ -28,7 +28,7 @@ Ref<RenderedSource> HYLayerProvidedSourceRepository::sourceForInput(const QStrin
                                                                     const QString& inputKey,
                                                                     const QByteArray& picture) {
     if (picture.isEmpty()) return nullptr;
-    // Another version of the template may have another picture.
+    // The key tells pictures apart: another version of the template may have another one.
     const QString key = QStringLiteral("%1.%2.%3").arg(templateIdentifier, inputKey).arg(qHash(picture));
     std::lock_guard lock(mutex_);
     if (sourcesByComposition_.contains(key)) return sourcesByComposition_[key];

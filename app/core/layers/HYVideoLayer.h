@@ -106,7 +106,7 @@ public:
     // Whether its composition may call addresses on air: not one that came with the show, not while the layer is on air
     // only because it was stored so, and none while one of them is held back.
     bool mayCallAddresses() const;
-    // Or start the show, with its outputs and triggers: not where both hold, for then opening a show would be enough.
+    // Whether its composition may start the show: not if it came with it and was stored on air, or opening would do so.
     bool mayStartShow() const;
     std::atomic<bool> isOpaque = false, isCompositionInitialized = false;
     Property<bool> isObscured{this, "isObscured"};

@@ -31,7 +31,7 @@ public:
     Property<QString> identifier{this, "identifier"};
     QString description() const override;
 
-    // Its own name, else the one its composition gives it, else a numbered one. Observed and set by this key.
+    // The variant's own name, else the one its composition gives it, else a numbered one. Observed and set by this key.
     QString name() const;
     // Undoable. An empty one takes the own name away.
     void setName(const QString& name);
@@ -52,7 +52,7 @@ public:
     // Whether the operator gives it a value: it is not hidden, and takes neither a source nor a signal.
     bool isPlainInput(const QString& inputKey) const;
     bool setValue(const QVariant& value, const QString& inputKey) override;
-    // Both undoable.
+    // Put a source or a file into an input. Undoable.
     bool setSource(const Ref<RenderedSource>& source, const QString& inputKey) override;
     void setFileReference(const Ref<HYFileReference>& file, const QString& inputKey) override;
     bool usesSource(const RenderedSource& source) const { return !inputKeysUsingSource(&source).isEmpty(); }

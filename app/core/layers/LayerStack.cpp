@@ -390,7 +390,7 @@ QVariantList LayerStack::propertyListRepresentationOfLayers(QVariantMap* depende
     LayerDependencies needed;
     for (const Layer& layer : layers()) {
         stored.append(layer->dictionaryRepresentation());
-        // One that was installed since may have taken its place.
+        // A template that was installed since may have taken the place of the layer's.
         const auto used = layer->layerTemplate();
         const auto known = HYLayerTemplateRepository::sharedLayerTemplateRepository().layerTemplate(
             used->compositionIdentifier(), used->version());

@@ -12,7 +12,7 @@ public:
     explicit HYOutputDestinationAsSource(const Ref<HYOutputDestination>& output);
     ~HYOutputDestinationAsSource() override;
 
-    // It is not kept: null once it has gone.
+    // The output, which is not kept: null once it has gone.
     Ref<HYOutputDestination> outputDestination() const { return output_.lock(); }
     QString identifier() const { return identifier_; }
     QString name() const;
@@ -28,7 +28,7 @@ public:
     // Of the mix that the output takes; none without one.
     std::optional<HYAudioMeterValues> levelMeterAverage() const;
 
-    // These nest. A source that feeds the output runs for the preview meanwhile.
+    // Calls nest. A source that feeds the output runs for the preview meanwhile.
     void activate();
     void deactivate();
 

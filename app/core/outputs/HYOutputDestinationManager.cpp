@@ -101,7 +101,7 @@ QList<HYSourceUse> HYOutputDestinationManager::uses(const Ref<HYSource>& source)
     return all;
 }
 
-// One that the operator has started, or stopped, by hand before is left alone.
+// Leaves alone what the operator has started, or stopped, by hand before.
 void HYOutputDestinationManager::startAll() {
     requireMainThread();
     for (const auto& output : toArray())

@@ -38,7 +38,7 @@ public:
     Property<HYLiveState> playoutState{this, "playoutState"}, fullscreenState{this, "fullscreenState"};
     Property<HYLiveState> ndiSenderState{this, "ndiSenderState"}, webRTCOutputState{this, "webRTCOutputState"};
 
-    // Those that start, or stop, with the show.
+    // Start, or stop, the outputs that do so with the show.
     void startAll();
     void stopAll();
     void restoreActivity();
@@ -50,14 +50,14 @@ public:
                                                   int index = -1);
     // The copy stands behind the original.
     Ref<HYOutputDestination> duplicateOutputDestination(const Ref<HYOutputDestination>& output);
-    // One that runs is stopped first.
+    // Removes the output. If it runs it is stopped first.
     void removeOutputDestination(const Ref<HYOutputDestination>& output);
     // `index` is its place afterwards.
     void moveOutputDestination(const Ref<HYOutputDestination>& output, int index);
 
     // With those of kinds that are not known here, at their places.
     QVariantList dictionaryRepresentations() const;
-    // These replace the list, and tell of no single output that they add.
+    // Restoring replaces the list, and tells of no single output that it adds.
     void restoreWithDictionaryRepresentations(const QVariantList& dictionaries);
     void restoreWithBackwardsCompatibleDictionary(const QVariantMap& documentState);
     // Under which older shows keep the settings of one output each.

@@ -16,7 +16,7 @@ class HYWriterOutputDestination : public HYOutputDestination,
 public:
     using HYOutputDestination::HYOutputDestination;
 
-    // Both are there when the settings are made.
+    // Video and audio provider are there when the settings are made.
     const Ref<HYVideoProvider>& videoProvider() const { return videoProvider_; }
     const Ref<HYAudioProvider>& audioProvider() const { return audioProvider_; }
     // Safe on real-time threads.

@@ -64,7 +64,7 @@ public:
 
 protected:
     void setup() override;
-    // Both may be called again. The engine holds a connected source, until `cleanup` at the latest.
+    // Connecting and disconnecting may be repeated. The engine holds a connected source, until `cleanup` at the latest.
     void connectToMixer();
     void disconnectFromMixer();
     // On the producer's thread.

@@ -122,7 +122,7 @@ public:
     virtual bool isUsingSource(const HYSource* source) const;
 
     virtual QMap<QString, QString> undoablePropertiesAndActionNames() const;
-    // These nest.
+    // Calls nest.
     void disableUndoRegistration() { ++disableUndoCounter_; }
     void enableUndoRegistration() { --disableUndoCounter_; }
     bool isUndoRegistrationEnabled() const { return disableUndoCounter_ == 0; }

@@ -18,7 +18,7 @@ enum class HYSourceCategory {
 
 // "(Unknown)" for any other number.
 QString stringFromSourceCategory(HYSourceCategory category);
-// Others for any other text.
+// `Others` for any other text.
 HYSourceCategory sourceCategoryFromString(const QString& text);
 // The order of groups: that of the numbers, but StreamingMedia and unknown ones come last, none before the other.
 bool sourceCategoryComesBefore(HYSourceCategory a, HYSourceCategory b);

@@ -15,7 +15,7 @@ const bool added = addShowAttachment<CallPageSkin>();
 
 const QString storedKey = QStringLiteral("velaDialPreferences");
 const QStringList ownKeys{"title", "welcomeText", "backgroundColor", "textColor", "logo"};
-// These keep a skin within what the call service takes.
+// Limits that keep a skin within what the call service takes.
 constexpr QSize logoSize(480, 96);
 constexpr qsizetype largestLogo = 300'000, longestText = 2000;
 

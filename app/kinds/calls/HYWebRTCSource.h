@@ -16,7 +16,7 @@ public:
 
     static const Fields fields;
     Property<QString> callID{this, "callID"}; // admits to the show: never for the log
-    // These are only read. The last three are there once it is set up as a new or a stored source.
+    // State of the call, only to be read. The last three are there once the source is set up as a new or a stored one.
     Property<bool> connectedToPeer{this, "connectedToPeer"};
     Property<Ref<PartnerCall>> call{this, "call"};
     Property<Ref<HYAudioProvider>> audioProviderSettings{this, "audioProviderSettings"}; // what the partner hears

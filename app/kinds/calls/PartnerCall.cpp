@@ -53,7 +53,7 @@ void PartnerCall::begin() {
     observations_.push_back(holder->observe(this, "callID", New | Old, [askAnew](const Change& change) {
         if (change.newValue != change.oldValue) askAnew();
     }));
-    // Also when the service is another one.
+    // Asks anew, also when the service is another one.
     observations_.push_back(
         CallServiceLogin::shared()->password.observe(this, [askAnew](const QString&) { askAnew(); }));
     if (const auto skin = show->attachment<CallPageSkin>()) {

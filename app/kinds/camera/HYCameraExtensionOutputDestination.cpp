@@ -91,7 +91,7 @@ Ref<HYVirtualCameraSettings> HYCameraExtensionOutputDestination::ownSettings() c
 void HYCameraExtensionOutputDestination::didJoinShow() {
     HYWriterOutputDestination::didJoinShow();
     observations_.push_back(title.observe(this, [this](const QString&) {
-        // Another name is another camera, which its readers would lose.
+        // A new name makes another camera, so those who read this one would lose it.
         if (!ownSettings()->isWatched()) publishCamera();
         publishMicrophone();
     }));

@@ -10,7 +10,7 @@ class HYVirtualCameraSettings : public HYWriterOutputDestinationSettings {
 public:
     using HYWriterOutputDestinationSettings::HYWriterOutputDestinationSettings;
 
-    // These three are only read, and changed on the main thread.
+    // State of the camera, only to be read; changes on the main thread.
     Property<bool> isExtensionInstalled{this, "isExtensionInstalled"};
     Property<bool> isWatched{this, "isWatched"}; // another program reads the camera
     Property<QString> cameraName{this, "cameraName"};

@@ -122,7 +122,7 @@ void HYVCamerasManager::getExtensionProvider() {
     } else if (hostSeconds() >= nextLaunch_) {
         const bool isFirst = std::exchange(nextLaunch_, hostSeconds() + launchInterval) == 0;
         const QString program = QCoreApplication::applicationDirPath() + '/' + CameraExtensionIdentifier;
-        // It outlives a crash of ours, so that its readers see the placeholder.
+        // The extension outlives a crash of ours, so that its readers see the placeholder.
         if (!startDetached(program) && isFirst) logMessage("The camera extension can't be started: " + program);
     }
 }

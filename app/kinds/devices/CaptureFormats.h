@@ -16,7 +16,7 @@ FormatDescription formatDescription(const CameraFormat& format);
 using NMMPixelAspectRatio = QSize;
 std::optional<NMMPixelAspectRatio> NMMPixelAspectRatioFromDictionary(const QVariant& dictionary);
 QVariantMap NMMPixelAspectRatioToDictionary(const NMMPixelAspectRatio& ratio);
-// The same pixels, which are not copied, with that ratio.
+// Gives the picture that ratio, without copying its pixels.
 SampleBufferRef withPixelAspectRatio(const SampleBufferRef& picture, const NMMPixelAspectRatio& ratio);
 
 } // namespace vela

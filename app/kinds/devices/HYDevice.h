@@ -91,7 +91,7 @@ public:
     QVariantMap dictionaryRepresentation() const;
     // Sets it as the record says, unless it is chosen already.
     void configureWithProperties(const QVariantMap& properties);
-    // The same for a show whose source has chosen it and had to wait. False while it runs, or another show has it.
+    // Sets it for a show whose source has chosen it and had to wait. False while it runs, or another show has it.
     bool configureForShow(const Show& show, const QVariantMap& properties);
     // Sets it as this user had it last, unless it runs or has the settings of an open show.
     void configureWithUserDefaults();

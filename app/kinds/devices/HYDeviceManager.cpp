@@ -50,7 +50,7 @@ Ref<HYDevice> deviceThatReturns(const NMMCaptureDevice& device, const HYDeviceMa
     return known && !known->connected() ? known : nullptr;
 }
 
-// This maker's cards come through their own discovery; its devices that are plain cameras are named by the online list.
+// DeckLink cards come through their own discovery; which of the maker's devices are plain cameras says the online list.
 bool shouldIgnoreDevice(const NMMCaptureDevice& device) {
     const QString name = device.displayName;
     if (device.deviceType() != HYDeviceType::System || !name.contains(u"Blackmagic")) return false;
@@ -187,7 +187,7 @@ void HYDeviceManager::addCaptureDevice(const Ref<NMMCaptureDevice>& device) {
     if (shouldIgnoreDevice(*device)) return;
     std::lock_guard lock(mutex_);
     if (const auto known = deviceThatReturns(*device, devices)) {
-        // One that is reported twice goes first, so that its sources begin anew.
+        // A device that is reported twice goes first, so that its sources begin anew.
         if (known->connected()) known->updateCaptureDevice(make<HYTemplateCaptureDevice>(*known->captureDevice()));
         known->updateCaptureDevice(device);
     } else {

@@ -36,7 +36,7 @@ public:
 
     Ref<HYDevice> deviceWithIdentifier(const QString& identifier) const;
     Ref<HYDevice> deviceForCaptureDevice(const Ref<NMMCaptureDevice>& device) const;
-    // These two set the video device as the user's defaults have it.
+    // Find a video device, and set it as the user's defaults have it.
     Ref<HYDevice> videoDeviceAtIndex(qint64 index) const;
     Ref<HYDevice> videoDeviceForName(const QString& name) const;
     Ref<HYDevice> audioDeviceAtIndex(qint64 index) const { return audioDevices().value(index); }

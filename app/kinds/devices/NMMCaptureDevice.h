@@ -17,7 +17,7 @@ inline const QString NDIModelIdentifier = QStringLiteral("NDI® Source");
 class NMMCaptureDeviceDelegate {
 public:
     virtual ~NMMCaptureDeviceDelegate() = default;
-    // Both on the queue that was given for the buffer's media type. Only late pictures are dropped.
+    // Called on the queue that was given for the buffer's media type. Only late pictures are dropped.
     virtual void captureDeviceDidOutputSampleBuffer(NMMCaptureDevice& device, const SampleBufferRef& buffer) = 0;
     virtual void captureDeviceDidDropSampleBuffer(NMMCaptureDevice& device, const SampleBufferRef& buffer) = 0;
     // The rest on any thread. A failure is logged once and warned of, until the next picture comes.
@@ -34,11 +34,11 @@ public:
     Property<QString> deviceIdentifier{this, "deviceIdentifier"}; // is stored; may be empty
     Property<QString> modelIdentifier{this, "modelIdentifier"}, displayName{this, "displayName"};
     Property<bool> connected{this, "connected", true};
-    // Its identifier names this piece of hardware, wherever it is plugged in.
+    // Whether its identifier names this piece of hardware, wherever it is plugged in.
     Property<bool> hasSerialNumber{this, "hasSerialNumber"};
     Property<QString> otherIdentifier{this, "otherIdentifier"}; // under which older shows may know it; may be empty
 
-    // Its wrapper, for as long as it is in one, also while it does not run. Held weakly; may be null.
+    // The device's wrapper, for as long as it is in one, also while it does not run. Held weakly; may be null.
     Ref<NMMCaptureDeviceDelegate> delegate() const;
     void setDelegate(const Weak<NMMCaptureDeviceDelegate>& delegate);
 

@@ -16,7 +16,7 @@ public:
     Property<QVariantMap> receiveGroups{this, "receiveGroups", defaultGroups()};
     Property<QVariantMap> sendGroups{this, "sendGroups", defaultGroups()};
     Property<bool> includeLocalSources{this, "includeLocalSources", true};
-    // They add the public group, and remove it unless it is the only one.
+    // The switches add the public group, and remove it unless it is the only one.
     Property<bool> includePublicReceiveGroup{this, "includePublicReceiveGroup", true};
     Property<bool> includePublicSendGroup{this, "includePublicSendGroup", true};
 

@@ -76,7 +76,7 @@ Ref<HYAudioSubgraph> NetworkSource::makeAudioSubgraph(const Ref<HYAudioGraph>& e
 
 void NetworkSource::didActivate() {
     AudibleSource::didActivate();
-    // It begins with the picture of this moment, if it was kept connected, and not with the last that was shown.
+    // A source that was kept connected begins with the picture of this moment, and not with the last that was shown.
     const VideoFrameRef newest = unfilteredVideoFrame();
     scheduleVideoFrame(filters.isEmpty() ? newest : nullptr);
     if (newest && !filters.isEmpty()) setVideoFrameAndApplyFilter(newest);

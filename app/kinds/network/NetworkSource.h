@@ -79,7 +79,7 @@ public:
     bool isStopped() const { return isStopped_; }
     // A line for the source's log, in which passwords are masked. From any thread.
     void log(const QString& line) const;
-    // Also its status. What was told since the stream last played is not logged again.
+    // Logs the line and shows it as the status. What was told since the stream last played is not logged again.
     void tell(const QString& status, bool isTrouble = false);
     // Adds the handlers, and plays it.
     Result<void> play(LiveStream stream);

@@ -9,7 +9,7 @@ namespace vela {
 // Where one streaming service publishes. Its dictionaries hold neither key nor password: the service seals those.
 class HYStreamRTMPSettings : public HYStreamContextProvider {
 public:
-    // Both are null until they are set.
+    // The server's addresses, null until they are set.
     Property<QString> ingestServerUrlString{this, "ingestServerUrlString", {}, &HYStreamRTMPSettings::serverDidChange};
     Property<QString> broadcastServerUrlString{
         this, "broadcastServerUrlString", {}, &HYStreamRTMPSettings::broadcastServerDidChange}; // where viewers watch

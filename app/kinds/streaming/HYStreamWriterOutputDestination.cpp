@@ -54,7 +54,7 @@ Ref<HYOutputDestinationSettings> HYStreamWriterOutputDestination::makeSettings()
     return make<HYStreamWriterOutputDestinationSettings>(context(), videoProvider(), audioProvider());
 }
 
-// Its pane does the same, but only once it was opened. An account that was removed and added again is another one.
+// Follows the accounts, as its pane does once it was opened. One that was removed and added again is another one.
 void HYStreamWriterOutputDestination::didJoinShow() {
     HYWriterOutputDestination::didJoinShow();
     const auto follow = [this](const Change&) {

@@ -24,7 +24,7 @@ QString titleOfLevel(int level) {
     return QStringLiteral("%1 – %2").arg(level).arg(meanings[level - lowestLevel]);
 }
 
-// Those that the pane offers, in pairs of title and user default.
+// The switches that the pane offers, in pairs of title and user default.
 const QList<std::pair<QString, QString>> switches{
     {"Features for debugging", "Debug"},
     {"Copy frames of captured screens", "HYScreenCaptureSourceCopyBuffer"},

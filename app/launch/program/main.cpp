@@ -76,7 +76,7 @@ int main(int argc, char** argv) {
         qputenv("QT_QPA_PLATFORM", "offscreen");
         std::fputs("velaCast: there is no display, so it runs without windows.\n", stderr);
     }
-    // Also where there is Wayland as well: only there pictures go on while the main thread is busy.
+    // X is preferred where there is Wayland as well: only there pictures go on while the main thread is busy.
     if (!qEnvironmentVariableIsEmpty("DISPLAY") && qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "xcb");
     const int result = run(argc, argv);

@@ -115,7 +115,7 @@ void NMSoftwareUpdateController::tell(const Result<std::optional<SoftwareUpdate>
                     {"Download…", "Later"});
         alert.style = Alert::Informational;
         alert.cancelButton = 1;
-        // It may come during a show, so it must not get in the way of other windows.
+        // The news may come during a show, so it must not get in the way of other windows.
         alert.beginSheet(nullptr, [page = (*update)->page](int response, bool) {
             if (response == Alert::FirstButton) openURL(page);
         });

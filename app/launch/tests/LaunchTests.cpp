@@ -57,7 +57,7 @@ TEST(Program, RunsWithoutDisplayAndTellsItsStepsInOrder) {
     Program program(home);
     ASSERT_TRUE(program.tells("velaCast is running")) << program.output.toStdString();
     EXPECT_TRUE(program.output.contains("there is no display"));
-    // Its plug-ins use our libraries as they are in the program, and bring no second copy.
+    // The plug-ins use our libraries as they are in the program, and bring no second copy.
     QFile loaded(QStringLiteral("/proc/%1/maps").arg(program.process.processId()));
     ASSERT_TRUE(loaded.open(QIODevice::ReadOnly));
     const QByteArray files = loaded.readAll();

@@ -169,7 +169,7 @@ QWidget* NetworkEndpointRowView::makeNames() {
     grid->setVerticalSpacing(4);
     grid->setColumnStretch(1, 1);
     addresses_ = wrappingLabel({}, Font::Note, Tone::Primary);
-    // The same in all rows, and enough for the longest address.
+    // The addresses are equally wide in all rows, with room for the longest one.
     const int address = addresses_->fontMetrics().horizontalAdvance("0000:0000:0000:0000:0000:0000:0000:0000");
     names->setFixedWidth(std::max(250, titleWidth + grid->horizontalSpacing() + address));
     int line = 0;

@@ -140,7 +140,7 @@ private:
     }
 
     Result<Outcome> act(const ApiObject& object) {
-        // It keeps this request until it has been called.
+        // The block keeps this request until it has been called.
         const Block release = [self = shared_from_this(), object] {
             Queue::main().async([self, object] { self->sendHeldAnswer(object); });
         };

@@ -83,7 +83,7 @@ private:
             tellChange();
     }
 
-    // Its parent may not have looked yet.
+    // Whether the object is in its show by now: its parent may not have looked yet.
     bool isStillThere() const {
         QStringList path;
         for (const ApiObject* each = &object_; each->type; each = each->parent.get())

@@ -13,7 +13,7 @@ namespace {
 
 using LatestFrame = HYRenderingEngineMJPEGResponse::LatestFrame;
 
-// It keeps neither show nor source.
+// Gives the latest frame of an object, and keeps neither show nor source.
 LatestFrame latestFrameOf(const ApiObject& object) {
     const auto document = object.document();
     const auto source = std::dynamic_pointer_cast<HYSource>(object.object);

@@ -55,7 +55,7 @@ QVariantList describeInputs(const HYProtocolRenderer& renderer) {
     return described;
 }
 
-// They are the larger part of a resource, and the same for all renderers of a composition.
+// Descriptions are the larger part of a resource, and the same for all renderers of a composition.
 QVariantList inputDescriptions(const HYProtocolRenderer& renderer) {
     static auto& known = *new std::map<std::weak_ptr<const Composition>, QVariantList, std::owner_less<>>;
     if (const auto found = known.find(renderer.composition()); found != known.end()) return found->second;

@@ -19,7 +19,7 @@ QVariantMap apiRepresentationOfOutputValues(const HYProtocolRenderer& renderer);
 QVariantMap usableInputValues(const HYProtocolRenderer& renderer, const QVariant& sent);
 void applyInputValues(HYProtocolRenderer& renderer, const QVariantMap& values, const Ref<HYDocument>& document);
 
-// Those below the renderer that lead to its "input-values".
+// The key paths below the renderer that lead to its "input-values".
 QStringList inputValueKeyPaths(const HYProtocolRenderer& renderer);
 
 } // namespace vela

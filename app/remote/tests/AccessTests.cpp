@@ -205,7 +205,7 @@ TEST_F(Access, PicturesOfACompositionFromElsewhereChangeNothing) {
 
 // A place for secrets that can be locked.
 struct Vault : Secrets {
-    // It stays, as the queue of a provider may outlive a test.
+    // The vault stays, as the queue of a provider may outlive a test.
     static Vault& locked() {
         static auto& all = *new std::deque<Vault>;
         return all.emplace_back();

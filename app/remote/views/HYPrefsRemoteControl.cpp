@@ -71,7 +71,7 @@ QWidget* HYPrefsRemoteControl::loadView() {
     return form.view();
 }
 
-// It stays mixed when the server is to run but cannot.
+// The box stays mixed when the server is to run but cannot.
 void HYPrefsRemoteControl::serverEnabledChanged() {
     checkbox->setCheckState(Qt::PartiallyChecked);
     httpServer_->setEnabled(!httpServer_->isEnabled());

@@ -8,7 +8,7 @@ namespace vela {
 class HYPrefsRemoteControlPasswordPopover : public ViewController {
 public:
     HYPrefsRemoteControlPasswordPopover();
-    // And closes. Nothing happens without a password.
+    // Copies the password and closes. Nothing happens without one.
     void copyToClipboard();
 
 protected:

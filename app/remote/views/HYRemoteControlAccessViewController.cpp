@@ -89,7 +89,7 @@ void HYRemoteControlAccessViewController::showRemoteControlCode() {
     qrCodeRemoteControlImageView->setToolTip(address.toString());
 }
 
-// It closes first, since a question may come.
+// The popover closes first, since a question may come.
 void HYRemoteControlAccessViewController::openRemoteControlSurfaceInBrowser() {
     const auto document = document_.lock();
     if (!document) return;

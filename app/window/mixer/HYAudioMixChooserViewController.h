@@ -25,7 +25,7 @@ public:
     virtual bool allowsNoAudio() const { return true; }
 };
 
-// One that has entries of its own.
+// A delegate that has entries of its own.
 class HYAudioMixChooserViewControllerExtendedDelegate : public HYAudioMixChooserViewControllerDelegate {
 public:
     struct Item {
@@ -47,7 +47,7 @@ public:
 
     Weak<HYAudioMixChooserViewControllerDelegate> delegate;
     Weak<HYAudioGraph> audioEngine;
-    // These two before the view is loaded.
+    // To be set before the view is loaded.
     bool showAudioLevelMeter = false;
     QString labelTitle = QStringLiteral("Audio:");
 

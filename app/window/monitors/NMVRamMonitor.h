@@ -11,7 +11,7 @@ public:
     static NMVRamMonitor& sharedVRamMonitor();
     void start();
 
-    // They change together, on the main thread.
+    // The sizes change together, on the main thread.
     Property<qint64> totalVram{this, "totalVram"}, freeVram{this, "freeVram"}, usedVram{this, "usedVram"};
 
 private:

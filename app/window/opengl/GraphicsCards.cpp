@@ -15,7 +15,7 @@ namespace vela {
 
 namespace {
 
-// One of their own, so that no driver holds up the toolkit's. The toolkit has made Xlib's errors harmless.
+// The drivers have a connection of their own, so that none holds up the toolkit's. Xlib's errors are harmless by now.
 Display* driversConnection() {
     static Display* const connection = XOpenDisplay(nullptr);
     return connection;
@@ -42,7 +42,7 @@ EGLDeviceEXT deviceOf(EGLDisplay display) {
     return query && query(display, EGL_DEVICE_EXT, &device) ? reinterpret_cast<EGLDeviceEXT>(device) : nullptr;
 }
 
-// Those that can be asked for by name.
+// The cards that can be asked for by name.
 QList<EGLDeviceEXT> selectableDevices() {
     const auto query = extension<PFNEGLQUERYDEVICESEXTPROC>("eglQueryDevicesEXT");
     QList<EGLDeviceEXT> devices(16);

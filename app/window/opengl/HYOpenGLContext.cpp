@@ -90,7 +90,7 @@ bool HYOpenGLContext::setWindow(uintptr_t window) {
     return use([this] { return eglSwapInterval(display_, 1); });
 }
 
-// It is let go again each time, since a queue changes its thread.
+// The context is let go again each time, since a queue changes its thread.
 bool HYOpenGLContext::use(const std::function<bool()>& work) {
     const std::lock_guard lock(mutex_);
     if (!eglBindAPI(EGL_OPENGL_API) || !eglMakeCurrent(display_, surface_, surface_, context_)) return false;

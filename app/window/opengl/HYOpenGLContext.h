@@ -25,7 +25,7 @@ public:
     bool setWindow(uintptr_t window);
     // Runs `work` with the context locked and current. False when it can't be used, or `work` answers so.
     bool use(const std::function<bool()>& work);
-    // These two within `use`.
+    // To be called within `use`.
     QSize windowSize() const;
     bool flushBuffer();
 

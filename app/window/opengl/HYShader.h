@@ -9,7 +9,7 @@ namespace vela {
 // w. Only while their context is current.
 class HYShader {
 public:
-    // These two take points of the view,
+    // Shaders that take points of the view,
     unsigned checkerboardShader();
     unsigned stripesShader();
     // and this one a place in the bound texture.

@@ -66,7 +66,7 @@ void ScenePainter::close(Block done) {
     report_ = nullptr;
     hasEnded_ = true;
     runOpenGL(queue_, [this, self = shared_from_this(), done] {
-        // They belong to all contexts of the card, and would outlive this one.
+        // Textures belong to all contexts of the card, and would outlive this one.
         if (context_ && pictureTexture_)
             context_->use([this] {
                 shader_.deletePrograms();

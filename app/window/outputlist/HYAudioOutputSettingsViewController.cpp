@@ -83,7 +83,7 @@ private:
         settings_->deviceUID = uid;
     }
 
-    // Both may be the same: then the mix is heard there in mono.
+    // Left and right may be the same channel: then the mix is heard there in mono.
     void changeChannels() {
         Notices notices;
         settings_->leftChannel.set(left_->currentIndex(), notices);

@@ -13,7 +13,7 @@ namespace HYSourceMenuFactory {
 // The name of what is shown, with a gear that says that it can be clicked. Hidden at first.
 HYClickableTextField* createSourceLabel(QWidget* monitor);
 HYAudioControl* createAudioMeter(QWidget* monitor);
-// It keeps clear of the meter, if there is one.
+// The source's label keeps clear of the meter, if there is one.
 void setFrameOfSourceLabel(QWidget& label, bool hasMeter);
 void setFrameOfAudioMeter(QWidget& meter);
 

@@ -13,7 +13,7 @@ class HYVideoProviderViewController : public ViewController {
 public:
     HYVideoProviderViewController();
 
-    // These three before the view is loaded.
+    // To be set before the view is loaded.
     bool includeNoneMenuItem = true, includeZoomSources = false;
     QString labelTitle = QStringLiteral("Video:");
     Ref<HYVideoProvider> representedVideoProvider() const;

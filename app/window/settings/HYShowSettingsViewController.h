@@ -43,7 +43,7 @@ private:
     bool isValidating_ = false;
 };
 
-// The same only to be read, as it was when the view was made.
+// The show's settings only to be read, as they were when the view was made.
 class HYShowSettingsStatusViewController : public ShowSettingsPane {
 public:
     using ShowSettingsPane::ShowSettingsPane;

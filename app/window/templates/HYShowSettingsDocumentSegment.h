@@ -27,7 +27,7 @@ std::optional<HYDocumentTemplateCategorie> templateCategory(qint64 number);
 // made. Immutable once it is read.
 class HYShowSettingsDocumentSegment : public Object {
 public:
-    // Also for the address of a downloadable package.
+    // Reads a show or template, also at the address of a downloadable package.
     static Result<Ref<HYShowSettingsDocumentSegment>> withURL(const QUrl& url);
     static Ref<HYShowSettingsDocumentSegment> withPackage(const Ref<NMRemoteResourcesPackage>& package);
     explicit HYShowSettingsDocumentSegment(const QUrl& url);
@@ -37,7 +37,7 @@ public:
     Ref<NMRemoteResourcesPackage> package; // null unless it is downloadable
     QString documentDescription, helpUrl;
     std::optional<Error> requirement; // an account that the user lacks
-    // It is made for its proportions: the nearest size is offered, not the one chosen last.
+    // Whether the show is made for its proportions: the nearest size is offered, not the one chosen last.
     bool preferredAspectRatio = false;
     std::optional<HYDocumentTemplateCategorie> browserCategory;
     qint64 browserSortorder = 0;

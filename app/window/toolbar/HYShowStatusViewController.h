@@ -16,7 +16,7 @@ public:
     explicit HYShowStatusViewController(const Ref<Show>& document) : document_(document) {}
     void cleanup();
 
-    // Its colons blink once a second.
+    // The time as text; its colons blink once a second.
     static QString clockText(double seconds);
 
 protected:

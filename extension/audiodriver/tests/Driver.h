@@ -71,7 +71,7 @@ protected:
 
     void startDriver() {
         process = start({VELA_DRIVER});
-        // It answers only once all is there.
+        // The driver answers only once all is there.
         const QString table =
             "/dev/shm/" +
             QString::fromUtf8(sharedObjectName(HYAudioSharedMemoryRingBufferClientInfoIPCReferenceName_velaCast));

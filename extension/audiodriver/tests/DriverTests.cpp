@@ -114,7 +114,7 @@ TEST_F(Driver, EndsWithTheLastApplicationAndKeepsTheUsersDevices) {
     std::atomic<pid_t> announcer{0};
     const auto token = HYAudioVirtualDriverComLink_RegisterCallbackForNotification(
         HYAudioVirtualDriverComLinkCaptureDevicesChanged, [&](auto&&, pid_t sender) { announcer = sender; });
-    // It is started while the one before still runs, as when the user quits and starts again at once.
+    // The next driver is started while the one before still runs, as when the user quits and starts again at once.
     const pid_t application = start({"/bin/sleep", "60"});
     const pid_t next = start({VELA_DRIVER, std::to_string(application)});
     EXPECT_EQ(stop(SIGTERM), 0);
@@ -176,7 +176,7 @@ TEST_F(DriverWithSoundServer, LetsOtherProgramsRecordWhatIsStored) {
     EXPECT_TRUE(heard.goesOnFor(24'000));
     EXPECT_EQ(devices->deviceForUid("velaCast:8")->name, QString("Renamed"));
 
-    // Another driver takes over when this one crashes, or is told to end.
+    // When the driver crashes, or is told to end, another one takes over.
     for (const int signal : {SIGKILL, SIGTERM}) {
         stop(signal);
         startDriver();

@@ -13,7 +13,7 @@ namespace {
 
 const bool registered = addNetworkService<NMNembaConnectNetworkService>(NMWebServiceProvider::nembaConnect);
 
-// Its first argument is the client ID, the second the redirect address.
+// The sign-in page's address. Its first argument is the client ID, the second the redirect address.
 QString loginUrlFormat() {
     const UserDefaults& defaults = UserDefaults::standard();
     const QString custom = defaults.boolValue("Debug") ? defaults.stringValue("NembaConnectLoginURL") : QString();

@@ -129,7 +129,7 @@ protected:
     // To the log after the service's name: "Twitch account " and the event, or with the account's description between.
     void logEvent(const QString& event) const;
     void logEventOfAccount(const QString& event) const;
-    // That the request for `what` has failed: with what the service said of it, or for no known reason.
+    // Log that the request for `what` has failed: with what the service said of it, or for no known reason.
     void logKnownFailure(const QString& what, const JsonAnswer& answer) const;
     void logUnknownFailure(const QString& what) const;
 
@@ -148,7 +148,7 @@ protected:
     void reportMissingValues(const QString& operation, std::source_location where = std::source_location::current());
     // After a code exchange that brought no token: tells the user so, unless `send` has told of the answer already.
     void reportSignInWithoutToken(const JsonAnswer& answer);
-    // The same for user data that could not be used; only in the login flow, where no account comes without them.
+    // Tells that user data could not be used; only in the login flow, where no account comes without them.
     void reportUnusableUserData(const JsonAnswer& answer, bool inLoginFlow);
     // In the service's words or, when it gave no reason, as that error.
     void tellWhy(const std::optional<Refusal>& refusal, NMAccountsInternalError otherwise);

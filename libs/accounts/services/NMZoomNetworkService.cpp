@@ -40,7 +40,7 @@ QUrl NMZoomNetworkService::loginUrl() {
     return url;
 }
 
-// That it can't be made, as without a body, is logged.
+// The request for a token. When it can't be made, as without a body, that is logged.
 std::optional<HttpRequest> NMZoomNetworkService::tokenRequest(const QString& body) {
     const auto credential = basicAuthorizationValue();
     if (!credential || body.isNull()) {

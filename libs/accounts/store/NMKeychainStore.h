@@ -41,7 +41,7 @@ public:
 
     // Begins to write what has changed.
     void synchronize();
-    // The same, and waits. False when something is left unwritten.
+    // Writes what has changed, and waits. False when something is left unwritten.
     bool synchronizeAndWait();
 
 private:

@@ -45,7 +45,7 @@ public:
     static inline const QString secretMark = QStringLiteral("s3cr3t");
     const QString clientID = QStringLiteral("4711"), clientSecret = secretMark + "+of/client";
     QString url(const QString& path = {}) const { return server_.url(path); }
-    // Its entry in "WebServices.json", with a redirect address on a free port.
+    // The provider's entry in "WebServices.json", with a redirect address on a free port.
     QVariantMap settings() const;
     QString redirectURI() const { return redirectURI_; }
 
@@ -53,7 +53,7 @@ public:
     void on(const QByteArray& method, const QString& path, Handler handler);
     // The next request for the path gets this instead; several wait in order.
     void answerNext(const QString& path, const Reply& reply);
-    // Those that came for the path, or all.
+    // The requests that came for the path, or all.
     QList<Request> requests(const QString& path = {}) const;
     // The usual refusals of a code or refresh token, and of an access token.
     static Reply invalidGrant() { return Reply::json(QVariantMap{{"error", "invalid_grant"}}, 400); }

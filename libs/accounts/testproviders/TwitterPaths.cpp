@@ -25,7 +25,7 @@ Reply tokenReply(const QString& token) {
     return {200, "oauth_token=" + encoded(token) + "&oauth_token_secret=" + encoded(secretOf(token))};
 }
 
-// Those of "Authorization"; empty unless the signature is right. Shares no code with the signer that it checks.
+// The fields of "Authorization"; empty unless the signature is right. Shares no code with the signer that it checks.
 Fields signedFields(const LocalProvider& server, const LocalProvider::Request& request) {
     static const QRegularExpression field(R"re((\w+)="([^"]*)")re");
     Fields header;

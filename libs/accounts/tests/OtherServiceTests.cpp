@@ -35,7 +35,7 @@ struct Services : AccountsTest {
         QString tokenPath, lookupPath;
         int expiredError;
     };
-    // Those that renew when a lookup is refused.
+    // Services that renew when a lookup is refused.
     const QList<Renewing> renewing{{twitch, "/oauth2/token", "/helix/users", 401},
                                    {screen9, "/oauth2/token", "/access", 1001},
                                    {periscope, "/v1/oauth/token", "/v1/me", 703}};

@@ -25,7 +25,7 @@ QueryItems tokenQueryItems(const QString& clientID, const QString& clientSecret,
 
 // "grant_type=authorization_code&code=…"
 QByteArray authorizationCodeRequestBody(const QString& code);
-// The same after client, secret and redirect address: what YouTube, Twitch, Vimeo and Instagram take.
+// The body after client, secret and redirect address: what YouTube, Twitch, Vimeo and Instagram take.
 QByteArray codeExchangeBody(const NMWebServiceClientCredentials& credentials, const QString& code);
 
 // The decoded text between the marker, "code=" for one, and the next "&". Null without the marker.

@@ -19,7 +19,7 @@ QRegularExpression pattern(const QString& text) {
 }
 
 QString textWithoutSecrets(QString text) {
-    // Also in JSON that is cut off, where slashes may be escaped.
+    // Addresses are found in JSON that is cut off, too, where slashes may be escaped.
     static const auto query = pattern(R"((:(?:\\?/){2}[^\s"?#]*)[?#][^\s"]*)");
     static const auto user = pattern(R"((:(?:\\?/){2})[^\s"/@]*@)");
     static const auto streamPath = pattern(R"((\b(?:rtmps?|srt):(?:\\?/){2}[^\s"/]*/)[^\s"]*)");

@@ -8,7 +8,7 @@ namespace vela {
 // password, key or code (but for numbers), the query of every address, and the path of those that are streamed to.
 // JSON and forms inside of texts are looked into. What is long is cut.
 QString printable(const QVariant& json);
-// The same for a body, whatever it is.
+// Makes a body printable in the same way, whatever it is.
 QString printableBody(const QByteArray& body);
 
 } // namespace vela

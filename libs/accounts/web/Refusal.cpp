@@ -35,7 +35,7 @@ QString graphReason(const QString& type, qint64 code) {
     return concernsPermission ? invalidToken : type;
 }
 
-// Some answers of Twitch, Facebook and Vimeo name no case, or a wrong one: their sentence tells it. Null for most.
+// The case that a sentence tells: some answers of Twitch, Facebook and Vimeo name none, or a wrong one. Null for most.
 QString reasonToldBy(const QString& text) {
     static const QRegularExpression registration(QStringLiteral("client secret|invalid client"),
                                                  QRegularExpression::CaseInsensitiveOption);

@@ -31,7 +31,7 @@ public:
     QString host(NMWebServiceProvider provider, const QString& role) const;
     // The host followed by `rest`, which is written as it is sent; null without a host.
     QString address(NMWebServiceProvider provider, const QString& role, const QString& rest) const;
-    // The same, parsed strictly: not valid without a host, or when `rest` can't stand in an address.
+    // The address, parsed strictly: not valid without a host, or when `rest` can't stand in an address.
     QUrl url(NMWebServiceProvider provider, const QString& role, const QString& rest) const;
     // All roles that the service has, and those that signing in needs and that have no host.
     static QStringList roles(NMWebServiceProvider provider);

@@ -13,7 +13,7 @@ struct CallMessage {
     QString ref; // a reply repeats it
 
     QByteArray json() const;
-    // None for what is no such message.
+    // Reads a message; none for what is no such.
     static std::optional<CallMessage> fromJson(const QByteArray& json);
 };
 

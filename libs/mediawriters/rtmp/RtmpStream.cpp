@@ -98,7 +98,7 @@ Result<void> RtmpStream::transfer(RtmpSession& session) {
     }
 }
 
-// None when nothing waits.
+// The next message to leave; none when nothing waits.
 RtmpStream::Message RtmpStream::takeNext() {
     std::lock_guard lock(mutex_);
     if (waiting_.empty()) return {};

@@ -27,7 +27,7 @@ public:
     // How long the server may take to answer, and later to take what it is sent.
     void setPatience(Seconds patience) { patience_ = patience; }
     void open(Events events);
-    // Any thread. Media only, after the opening; times from 0. Ignored when the stream is over.
+    // Sends media, once the stream is open; times from 0. Any thread. Ignored when the stream is over.
     void send(uint8_t type, uint32_t time, const QByteArray& payload, bool mayBeDropped = false);
     // Takes back what may be dropped and has not begun to leave. Answers how many messages.
     int dropWaiting();

@@ -127,7 +127,7 @@ TEST(Rtmp, EachFailureHasAnErrorOfItsOwn) {
 
 TEST(Rtmp, AnswersTheServersChallenge) {
     LoginServer server("me", "pass word");
-    // Another client shows that the server is right.
+    // A second client shows that the server is right.
     output("ffmpeg", {"-nostdin", "-v", "error", "-f", "lavfi", "-i", "testsrc=s=64x64:d=0.1", "-c:v", "libx264", "-f",
                       "flv", addressOf(server.port(), "me:pass word@")});
     EXPECT_TRUE(eventually([&] { return server.mediaMessages() > 0; }));

@@ -8,7 +8,7 @@ inline const QString SocialRequestErrorDomain = QStringLiteral("com.nemba.social
 inline const QString SocialResponseErrorDomain = QStringLiteral("com.nemba.socialnetworking.response");
 inline const QString SocialJSONErrorDomain = QStringLiteral("com.nemba.socialnetworking.JSON");
 inline const QString NetworkErrorDomain = QStringLiteral("NMSocialNetworking.NetworkError");
-// Its errors have the code and the message that the Graph API gave.
+// Errors of the Graph API, with the code and the message that it gave.
 inline const QString NMFacebookAPIErrorDomain = QStringLiteral("NMSocialNetworking.NMFacebookAPIError");
 
 // A case's position is its code.

@@ -52,7 +52,7 @@ private:
 class NMFacebookLiveReactionFeedDelegate {
 public:
     virtual ~NMFacebookLiveReactionFeedDelegate() = default;
-    // These two on the `answerQueue`. Counts are not added up: each call stands for itself.
+    // Called on the `answerQueue`. Counts are not added up: each call stands for itself.
     virtual void facebookLiveReactionFeedReceivedComment(NMFacebookLiveReactionFeed& feed,
                                                          const NMFacebookLiveReactionFeed::Comment& comment) = 0;
     virtual void facebookLiveReactionFeedReceivedReactions(NMFacebookLiveReactionFeed& feed,

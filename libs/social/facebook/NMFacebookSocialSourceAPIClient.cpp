@@ -27,7 +27,7 @@ template <typename T> ValueStream<T> required(const std::optional<T>& value) {
     return value ? ValueStream<T>::just(*value) : failure<T>(NetworkError::invalidResponse);
 }
 
-// The same, for an answer that must be an object.
+// Makes a request whose answer must be an object.
 ValueStream<QVariantMap> requestObject(const QString& id, const char* edge, const QueryItems& query,
                                        const QString& token) {
     return request(id, edge, query, token).flatMap(required<QVariantMap>);

@@ -19,7 +19,7 @@ struct NMScreen9Event {
     QString channelPath, mediaPath;
     QDateTime startDate, endDate, previewDate;
 
-    // None when it lacks something.
+    // Reads an event; none when it lacks something.
     static std::optional<NMScreen9Event> parse(const QVariant& json);
 };
 

@@ -25,7 +25,7 @@ public:
     Page setPage(Page page);
     void setLiveVideo(const LiveVideo& video);
     void addGroup(const QString& id, const QString& name, bool hasAppInstalled = true);
-    // Those that were created through the API are called "9001", "9002" …; the key is `keyOf(id)`.
+    // The live videos. Those that were created through the API are called "9001", "9002" …; the key is `keyOf(id)`.
     QList<LiveVideo> liveVideos() const;
 
     // To those who follow the object now, and to those who come back after they lost the connection.

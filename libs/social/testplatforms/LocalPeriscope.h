@@ -14,7 +14,7 @@ public:
     };
     using LocalPlatform::LocalPlatform;
 
-    // They are called "broadcast1", "broadcast2" …; the key is `keyOf(id)`.
+    // The broadcasts are called "broadcast1", "broadcast2" …; the key is `keyOf(id)`.
     QList<Broadcast> broadcasts() const;
 
 private:

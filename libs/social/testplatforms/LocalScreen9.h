@@ -9,7 +9,7 @@ class LocalScreen9 : public LocalPlatform {
 public:
     using LocalPlatform::LocalPlatform;
 
-    // Its key is `keyOf(id)`.
+    // Adds a channel, whose key is `keyOf(id)`.
     void addChannel(const QString& id, const QString& name);
     void addEvent(const QString& channelID, const QString& start = "2030-12-30T18:00:00");
 

@@ -21,7 +21,7 @@ public:
     // Adds it, or replaces the one of its id.
     void setBroadcast(const Broadcast& broadcast);
     Broadcast broadcast(const QString& id) const;
-    // They are called "stream1", "stream2" …
+    // How many streams were created; they are called "stream1", "stream2" …
     int createdStreams() const;
 
     static QString chatOf(const QString& broadcastID) { return "chat-" + broadcastID; }

@@ -27,7 +27,7 @@ public:
     // {live chat id: {"title": the broadcast's}}
     void fetchLiveChats(const QString& accessToken, const QString& quotaUser, Completion done) const;
 
-    // One page, as it came.
+    // Fetches a single page, as it came.
     void fetchLiveChatMessages(const QString& accessToken, const QString& quotaUser, const QString& liveChatID,
                                const QString& pageToken, Completion done) const;
     void fetchLiveBroadcastsStatistics(const QString& accessToken, const QString& quotaUser, const QString& broadcastID,

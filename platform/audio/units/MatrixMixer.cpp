@@ -28,7 +28,7 @@ struct Part {
     const float* samples;
     float gain;
 };
-// One whose gain changes.
+// An input whose gain changes.
 struct MovingPart {
     const float* samples;
     float gain, before;

@@ -9,7 +9,7 @@ namespace vela {
 // The nodes /dev/video… that send pictures which we can read.
 class V4L2Cameras : public Cameras {
 public:
-    // Those that are there are listed when this returns.
+    // Lists the cameras that are there before it returns.
     V4L2Cameras();
     ~V4L2Cameras() override;
 

@@ -10,11 +10,11 @@ namespace vela {
 uint32_t subtypeOfDriverFormat(uint32_t pixelFormat);
 uint32_t driverFormatOfSubtype(const DriverCall& driver, uint32_t subtype);
 
-// Those that we can read, in the driver's order. Of a range of sizes the usual ones are listed.
+// The formats that we can read, in the driver's order. Of a range of sizes the usual ones are listed.
 QList<CameraFormat> readFormats(const DriverCall& driver);
 // The one of them that is set, else the first.
 CameraFormat readActiveFormat(const DriverCall& driver, const QList<CameraFormat>& formats);
-// Their identifiers are their numbers.
+// The input sources, whose identifiers are their numbers.
 QList<CameraInputSource> readInputSources(const DriverCall& driver);
 
 } // namespace vela

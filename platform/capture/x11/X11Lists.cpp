@@ -29,7 +29,7 @@ QList<uint32_t> programWindows(const X11Connection& x) {
     return {children, children + tree->children_len};
 }
 
-// None unless it is on screen.
+// The window's place; none unless it is on screen.
 std::optional<QRect> boundsOf(const X11Connection& x, xcb_window_t window) {
     const auto state = x.ask(xcb_get_window_attributes_reply, xcb_get_window_attributes, window);
     if (!state || state->map_state != XCB_MAP_STATE_VIEWABLE || state->override_redirect) return std::nullopt;

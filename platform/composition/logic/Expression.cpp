@@ -25,7 +25,7 @@ public:
         if (!sources_.empty()) setTimeMode(TimeMode::Idle); // until every name has a port
     }
 
-    // Others ask for it when they need it, also when it has to look at the clock.
+    // An expression is worked out when others need it, also when it has to look at the clock.
     bool wantsEveryFrame() const override { return false; }
 
     bool execute(const Execution& frame) override {

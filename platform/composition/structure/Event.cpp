@@ -16,7 +16,7 @@ public:
 
     bool execute(const Execution&) override {
         if (events.changed()) gather();
-        // One at a time, with a frame between them in which the signal is off, or only the first would be noticed.
+        // Events pass one by one, with a frame without signal between them, or only the first would be noticed.
         const bool isNext = !received() && !waiting_.empty();
         if (isNext) {
             event = waiting_.front();

@@ -43,7 +43,7 @@ TEST(Composition, PixelsFollowTheGraph) {
     EXPECT_EQ(colorAt(last, -400, 0).alpha(), 0);
     EXPECT_EQ(renderer.valueForOutputKey("place"), 400.0);
 
-    // One connection is taken from another patch.
+    // Connection "a" is taken from another patch.
     QVariantMap connections = state["connections"].toMap(), connection = connections["a"].toMap();
     connection["sourceNode"] = "still";
     connection["sourcePort"] = "output";

@@ -23,8 +23,8 @@ public:
     Transition() : Patch(TimeMode::Idle) {}
 
     bool execute(const Execution& frame) override {
-        // It begins with the frame that turned it: the one before may be from minutes ago, when the layer was last
-        // seen.
+        // The transition begins with the frame that turned it: the one before may be from minutes ago, when the layer
+        // was last seen.
         const double now = time(frame);
         const double passed = on == wasOn_ && !reset ? std::max(0.0, now - last_) : 0;
         last_ = now;

@@ -164,7 +164,7 @@ TEST_F(SecretServiceTest, HoldsTheSecretsWhileItIsThere) {
     EXPECT_EQ(*secrets.get("stream", "me"), "later");
     EXPECT_EQ(*Secrets::inFolder(place)->get("stream", "me"), "later");
 
-    // It is there again: what came later still counts, and moves over with the next change.
+    // When the place is there again, what came later still counts, and moves over with the next change.
     SetUp();
     EXPECT_EQ(*secrets.get("stream", "me"), "later");
     ASSERT_TRUE(secrets.set("stream", "me", "last"));

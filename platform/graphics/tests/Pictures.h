@@ -24,7 +24,7 @@ inline Image sample(QSize size, int seed = 0, bool alpha = false) {
     return Image(PixelBufferRef(buffer));
 }
 
-// The same picture as a display gives it out: its fourth bytes mean nothing, and would be seen through.
+// A picture as a display gives it out: its fourth bytes mean nothing, and would be seen through.
 inline PixelBufferRef withoutAlpha(const PixelBufferRef& opaque) {
     auto bare = PixelBuffer::create(opaque->size(), PixelFormat::BGRX);
     for (int y = 0; y < bare->height(); ++y)

@@ -83,7 +83,7 @@ TEST(Text, IsMadeOnceAndNotBlurred) {
     Text text{.string = "Once", .size = 30};
     EXPECT_EQ(text.image(), (Text{.string = "Once", .size = 30}).image());
     EXPECT_FALSE(text.image() == text.image(2));
-    // The same letter at a broken place is as sharp as at a whole one.
+    // A letter at a broken place is as sharp as at a whole one.
     auto sharpness = [&](double x) {
         Canvas canvas({100, 50});
         canvas.drawText({.string = "l", .size = 40, .weight = 900}, {x, 0, 50, 50});

@@ -125,7 +125,7 @@ void LiveTracks::describe(Track& track, const QString& description) {
     stream_.onRemark(description);
 }
 
-// It must be there so many seconds before it is due.
+// Lets a packet in, which waits if it is early. It must be there `need` seconds before it is due.
 void LiveTracks::arrive(PlayoutClock::Track track, double time, double need) {
     const auto isEarly = [&] { return clock_.due(time).value_or(0) > hostSeconds() + readAhead; };
     while (stream_.mayRunAhead && isEarly() && !stream_.isCancelled()) {

@@ -211,7 +211,7 @@ void ProResSlice::load(const PixelBuffer& picture, int x, int y, int macroblocks
     macroblocks_ = macroblocks;
     const bool isPremultiplied = form_.isFull && !picture.attachments.opaque && !picture.attachments.straightAlpha;
     for (int row = 0; row < height; ++row) {
-        // One pixel more at the left, where there is one.
+        // A pixel more is read at the left, where there is one.
         uint32_t pixels[width + 1];
         const auto* from = reinterpret_cast<const uint32_t*>(picture.row(std::min(y + row, picture.height() - 1))) + x;
         const int count = macroblocks * 16, available = std::min(count, picture.width() - x);

@@ -157,7 +157,7 @@ TEST(MovieWriter, WhatIsRecordedPlaysBack) {
         }
         // FLV has its times in milliseconds, which is not in step to the sample.
         if (recording.audio.sampleRate > 0 && !path.endsWith("flv")) expectSound(*asset);
-        // Other programs find nothing to complain of.
+        // The command line of FFmpeg finds nothing to complain of.
         EXPECT_EQ(run("ffmpeg -nostdin -v warning -i " + path + " -f null -").toStdString(), "");
         if (recording.video && path.endsWith("mov")) {
             EXPECT_TRUE(run("qtinfo " + path).contains("length 60 frames"));

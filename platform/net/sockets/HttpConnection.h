@@ -13,7 +13,7 @@ public:
     // A connection for which there is no room gets 503.
     void start(bool hasRoom);
 
-    // One of these four answers the request that was handed out.
+    // Answers the request that was handed out, by one of four calls.
     void send(const HttpServerAnswer& answer);
     void refuse(int status);
     void beginStream(int status, HttpHeaders headers, Block closed);

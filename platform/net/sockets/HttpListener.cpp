@@ -79,7 +79,7 @@ void HttpListener::awaitConnection(Port& port) {
 void HttpListener::accept(Port& port) {
     const int descriptor = accept4(port.acceptor.native_handle(), nullptr, nullptr, SOCK_CLOEXEC);
     if (descriptor < 0 && errno == EAGAIN) return awaitConnection(port);
-    // Others get their turn before the next is taken. After a failure the system gets time to free descriptors.
+    // Other events get their turn before the next connection. After a failure the system gets time to free descriptors.
     port.pause.expires_after(std::chrono::milliseconds(descriptor < 0 ? 50 : 0));
     port.pause.async_wait([self = shared_from_this(), &port](ErrorCode) {
         if (!self->isClosed_) self->accept(port);

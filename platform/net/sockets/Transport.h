@@ -33,7 +33,7 @@ inline std::chrono::steady_clock::duration steadyDuration(Seconds seconds) {
 }
 
 using TlsContext = std::shared_ptr<asio::ssl::context>;
-// Both take PEM, and give nothing when that can't be used.
+// Contexts for TLS, made of PEM; null when that can't be used.
 TlsContext tlsServerContext(const QByteArray& certificate, const QByteArray& key);
 TlsContext tlsClientContext(const QByteArray& trustedCertificates);
 

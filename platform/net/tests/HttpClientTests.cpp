@@ -297,7 +297,7 @@ TEST(HttpClient, StreamsAnAnswerThatNeverEnds) {
     EXPECT_EQ(error.code(), UrlErrorCancelled);
 }
 
-// Its thread may still be opening the libraries.
+// The client's thread may still be opening the libraries.
 TEST(HttpClientDeathTest, AProgramMayEndRightAfterItsFirstRequest) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     for (int pause = 0; pause <= 40; pause += 4) {

@@ -23,7 +23,7 @@ namespace {
 // A client that says exactly what it is told to.
 class RawClient {
 public:
-    // Both ends have the address.
+    // Connects, and gives both ends the same address.
     explicit RawClient(int port, const QByteArray& first = {}, in_addr_t own = INADDR_LOOPBACK) {
         const sockaddr_in address{AF_INET, htons(port), {htonl(own)}};
         const timeval patience{20, 0};

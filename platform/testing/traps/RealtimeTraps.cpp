@@ -35,7 +35,7 @@ template <typename Function> [[maybe_unused]] Function* behind(Function*, const 
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 
-// These stand in front of the C library's own for the whole program.
+// The functions below stand in front of the C library's own for the whole program.
 extern "C" {
 void* __libc_malloc(size_t);
 void* __libc_calloc(size_t, size_t);

@@ -212,7 +212,7 @@ TEST(RunLoopThread, DrainsWhenItStops) {
     EXPECT_EQ(count, 101);
 }
 
-// Its last block may be the one to let go of it.
+// The thread's last block may be the one to let go of it.
 TEST(RunLoopThread, MayEndItself) {
     Semaphore done;
     auto thread = std::make_shared<RunLoopThread>("ends itself");

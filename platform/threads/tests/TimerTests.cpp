@@ -102,7 +102,7 @@ TEST(Timer, CallsOnceAndFreesItsBlock) {
     EXPECT_TRUE(weak.expired());
 }
 
-// One tick lasts two and a half intervals: the two that it covers are skipped and the grid stays.
+// A tick lasts two and a half intervals: the two that it covers are skipped and the grid stays.
 TEST(PreciseTimer, SkipsWhatIsPastAndKeepsItsGrid) {
     constexpr uint64_t step = 40'000'000;
     std::vector<uint64_t> scheduled, skipped;

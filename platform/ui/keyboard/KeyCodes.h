@@ -14,14 +14,14 @@ inline constexpr int None = -1;
 // Command is the key that the shortcuts of menus use, Ctrl. Control is Super, and Option is Alt.
 enum ModifierFlag : uint32_t { Shift = 0x20000, Control = 0x40000, Option = 0x80000, Command = 0x100000 };
 
-// None for keys that have no code. An event that comes from no keyboard counts as typed on an American one.
+// The key's code, if it has one. An event that comes from no keyboard counts as typed on an American one.
 int keyCode(const QKeyEvent& event);
 // What the key is on an American keyboard; Qt::Key_unknown for a code that names none.
 Qt::Key qtKey(int keyCode);
 
 uint32_t modifierFlags(Qt::KeyboardModifiers modifiers);
 Qt::KeyboardModifiers qtModifiers(uint64_t modifierFlags);
-// Those that are held at this moment. Main thread.
+// The modifier keys that are held at this moment. Main thread.
 uint32_t currentModifierFlags();
 
 // What the key types by itself in the user's layout or, when that has no Latin letters, in the American one. Empty for

@@ -21,7 +21,7 @@ public:
     // is called only when the picture is drawn.
     using Inlet = std::function<void(std::function<PixelBufferRef()>)>;
 
-    // It is shown at once.
+    // Makes the window and shows it at once.
     explicit PictureWindow(QScreen* screen);
     ~PictureWindow() override;
     Inlet inlet();

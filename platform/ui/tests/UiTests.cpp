@@ -194,7 +194,7 @@ TEST(Alert, ShowsTextsOfAnyLengthWhole) {
     setHasDisplay(false);
 }
 
-// It may have been stored on a larger screen, or on one beside this.
+// The frame may have been stored on a larger screen, or on one beside this.
 TEST(Windows, AStoredFrameOpensInsideTheScreen) {
     const QRect room = QApplication::primaryScreen()->availableGeometry(), inside = room.adjusted(50, 60, -70, -80);
     const QString name = "velaFrameTest";

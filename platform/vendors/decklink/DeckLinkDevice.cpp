@@ -60,7 +60,7 @@ private:
         std::lock_guard lock(mutex_);
         return type == MediaType::Video ? video_ : audio_;
     }
-    // One that has left meanwhile is not called.
+    // Calls the delegate, unless it has left meanwhile.
     void tell(MediaType type, std::function<void(DeckLinkDeviceCaptureDelegate&)> call) {
         const Queue queue = target(type).queue;
         if (!queue) return;

@@ -32,7 +32,7 @@ public:
     Result<void> setCaptureActiveAudioConnection(const QString& connection);
     Result<void> setCaptureActiveVideoFormatDescription(const FormatRef& format);
     Result<void> setCaptureActiveAudioFormatDescription(const FormatRef& format);
-    // None leaves the group. Cards that have no groups ignore it.
+    // Joins a capture group; none leaves it. Cards that have no groups ignore it.
     void setCaptureGroupID(std::optional<int> group);
 
     // The input runs while the token lives, or that of somebody else. One run serves both media.

@@ -67,7 +67,7 @@ public:
 
     // "current" from a driver that does not tell.
     virtual QString APIVersion() const = 0;
-    // Those that are there now. A card is the same object for as long as it stays and somebody holds it.
+    // The cards that are there now. Each is the same object for as long as it stays and somebody holds it.
     QList<Ref<DeckLinkDevice>> devices();
 
     virtual Result<std::unique_ptr<DeckLinkInput>>

@@ -16,7 +16,7 @@ public:
     // Stops the output's clock at that time.
     Property<std::optional<double>> outputTime{this, "outputTime"};
 
-    // None while that side is closed.
+    // How the card was opened for each side; none while that side is closed.
     std::optional<DeckLinkCaptureSettings> captureSettings() const;
     std::optional<DeckLinkPlaybackSettings> playbackSettings() const;
     // Stamped with the host time of its capture. Lost while the input is closed.
@@ -41,7 +41,7 @@ private:
 class SimulatedDeckLink : public DeckLinkDriver {
 public:
     explicit SimulatedDeckLink(QString version = QStringLiteral("12.0")) : version_(std::move(version)) {}
-    // One that can do everything.
+    // Plugs in a card that can do everything.
     Ref<SimulatedDeckLinkCard> plugIn(const QString& name, int64_t persistantID, int32_t topologicalID = 0);
     void unplug(const Ref<SimulatedDeckLinkCard>& card);
 

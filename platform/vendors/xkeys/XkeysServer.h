@@ -19,7 +19,7 @@ public:
     // Tests clear it before `open`, and call the handlers themselves.
     bool findsRealPanels = true;
 
-    // Those that are there already come too, on a later turn.
+    // Looks for panels. Those that are there already come too, on a later turn.
     void open();
     // Waits until the panels have been sent what was meant for them.
     void close();

@@ -84,7 +84,7 @@ TEST_F(WebPages, DrawsAPartWithItsTransparency) {
     run("document.body.style.background = ''; document.querySelector('div').style.background = '#0000ff80'");
     EXPECT_TRUE(eventually([&] { return page->pictureNumber() > before && shows(0x80000080); }));
 
-    // Another site, and the same after a crash, get another renderer.
+    // A page of another site gets another renderer, and so does the same after a crash.
     ASSERT_EQ(load(server.url("/", "localhost")), "finished");
     EXPECT_TRUE(eventually([&] { return shows(0x80800000); })) << std::hex << picture.pixel(19, 19);
     killRenderer();

@@ -19,7 +19,7 @@ public:
     };
     // Below the show, such as "/layers", or anywhere with a path that begins with "/api".
     Answer ask(const QString& path, const QByteArray& method = "GET", const QVariantMap& body = {});
-    // Both name what a collection has: its path by its id.
+    // The members of a collection: the path of each by its id.
     QMap<QString, QString> pathsIn(const QString& collection);
     QVariant attribute(const QString& path, const char* name);
 

@@ -26,7 +26,7 @@ QString newRunIdentifier() {
            QUuid::createUuid().toString(QUuid::Id128).left(8);
 }
 
-// One record, a line of JSON. Made on the caller's thread, since what it tells of may change afterwards.
+// A record is a line of JSON, made on the caller's thread, since what it tells of may change afterwards.
 QByteArray record(const char* kind, QVariantMap content) {
     content.insert(QStringLiteral("kind"), QLatin1String(kind));
     content.insert(QStringLiteral("date"), QDateTime::currentDateTimeUtc().toString(Qt::ISODateWithMs));

@@ -33,7 +33,7 @@ public:
     void recordBreadcrumb(const QString& text);
     // Part of the configuration. The latest text of each key counts.
     void setCustomMetadataWithString(const QString& text, const QString& key);
-    // The same for the shared object and any value that can be told as text. Others change nothing.
+    // Sets any value that can be told as text, for the shared object. Other values change nothing.
     static void setCustomValue(const QVariant& value, const QString& key);
 
     // Waits until all is on disk.

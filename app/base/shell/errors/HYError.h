@@ -18,7 +18,7 @@ public:
     enum Code { MultipleErrors = 0, UnableToLoadSource = 4, UnableToSaveHotkey = 9, RecordingNotSaved = 19 };
 
     static Error errorWithCode(int64_t code, QVariantMap userInfo = {});
-    // One error that stands for several.
+    // An error that stands for several.
     static Error errorWithUnderlyingErrors(const QList<Error>& errors);
     // The errors that this one stands for; none unless it is of the application's domain and code 0.
     static QList<Error> underlyingErrors(const Error& error);

@@ -23,7 +23,7 @@ public:
     virtual void openApprovalSettings() {}
 };
 
-// One that is installed as a file of the system.
+// An add-on that is installed as a file of the system.
 class DevicePlugIn : public Object {
 public:
     virtual void updateStatus() = 0; // looks again

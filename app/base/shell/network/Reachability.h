@@ -23,7 +23,7 @@ public:
         std::function<Token(const Queue& queue, Block changed)> observe;
     };
 
-    // Any way out of this machine.
+    // Without a host name: whether there is any way out of this machine.
     Reachability() : Reachability(QString()) {}
     explicit Reachability(const QString& hostname);
     explicit Reachability(Source reachabilityRef);

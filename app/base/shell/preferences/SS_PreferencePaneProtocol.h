@@ -47,7 +47,7 @@ QList<Ref<SS_PreferencePaneProtocol>> preferencePanes();
 
 // Opens the preferences window on the pane of that identifier, "HYPrefsAccounts" for one.
 void selectPrefPane(const QString& paneID);
-// The same for the accounts, unless the window is open: the user may be in the middle of something there.
+// Shows the accounts' pane, unless the window is open: the user may be in the middle of something there.
 void openPreferencesWindowWithAccountsPane();
 
 } // namespace vela

@@ -9,7 +9,7 @@ namespace vela {
 
 namespace {
 
-// This setting lives in a dictionary that the capture devices share.
+// The fallback format lives in a dictionary that the capture devices share.
 const QString fallbackFormatKey = QStringLiteral("HYDeviceDefaultFallbackVideoFormat");
 const QString deviceDefaultsKey = QStringLiteral("HYDeviceDefaults");
 

@@ -57,7 +57,7 @@ TEST(SECPKeychain, KeepsOnePasswordForAccountAndServer) {
     EXPECT_TRUE(SECPKeychain::readInternetPasswordForAccount("me", "example.com")->isNull());
     EXPECT_EQ(*SECPKeychain::readInternetPasswordForAccount("you", "example.com"), "other");
 
-    // Any other trouble is an error and not an absence.
+    // A damaged file is an error and not an absence.
     ASSERT_TRUE(QFile::resize(applicationSupportFolder() + "/Secrets/secrets", 20));
     const Error error = SECPKeychain::readInternetPasswordForAccount("you", "example.com").error();
     EXPECT_EQ(error.domain(), "NMKeychainError");

@@ -15,7 +15,7 @@ namespace {
 constexpr int steps = 1000; // of the bar, whose values are whole numbers
 constexpr int width = 420, margin = 20;
 
-// One line, whatever the names in it: the window keeps its size while the texts change.
+// Keeps each text on one line, whatever the names in it: the window keeps its size while the texts change.
 QString oneLine(const QLabel& label, const QString& text) {
     return label.fontMetrics().elidedText(text, Qt::ElideMiddle, width - 2 * margin);
 }

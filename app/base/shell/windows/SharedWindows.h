@@ -12,7 +12,7 @@ class WindowController;
 
 // Shows the window in front of the others, where no full-screen output covers it.
 void showWindowOf(WindowController& controller);
-// The same, but closes a visible one.
+// Shows the window, or closes it when it is visible.
 void toggleWindowOf(WindowController& controller);
 
 // Documents know what their full-screen outputs cover: each brings a function that moves a window away from there. It

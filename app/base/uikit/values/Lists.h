@@ -10,7 +10,7 @@
 
 namespace vela {
 
-// Also for lists of one entry or none.
+// True for lists of one entry or none, too.
 template <typename T> bool containsOnlyIdenticalObjects(const QList<T>& list) {
     return list.isEmpty() || list.count(list.last()) == list.size();
 }

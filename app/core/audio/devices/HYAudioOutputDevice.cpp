@@ -169,7 +169,7 @@ AudioStatus HYAudioOutputDevice::connectMix(uint32_t mix, const ChannelMap& map,
     return change([&]() -> AudioStatus {
         OutputRouting routing = routing_;
         Rings rings = rings_;
-        // One that has ended may still be here, while another got its number.
+        // A mix that has ended may still be here, while another got its number.
         if (const auto known = rings.find(mix); known != rings.end() && known->second != ring && routing.removeMix(mix))
             rings.erase(known);
         if (const auto current = routing.channelMapForMix(mix)) {
@@ -239,7 +239,7 @@ std::vector<MixPlayout::Ring> HYAudioOutputDevice::inOrder(const OutputRouting& 
 AudioStatus HYAudioOutputDevice::play(const OutputRouting& routing, const Rings& rings, double sampleRate) {
     if (!chain_.output || sampleRate != sampleRate_ || !keepsPlaces(routing_, routing))
         return rebuild(routing, rings, sampleRate);
-    // One that goes is read on until another takes its place, so that it can fade.
+    // A mix that goes is read on until another takes its place, so that it can fade.
     if (rings.size() >= rings_.size()) chain_.playout->setMixes(inOrder(routing, rings));
     rings_ = rings;
     setOutputChannelMap(routing);

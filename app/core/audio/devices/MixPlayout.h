@@ -21,7 +21,7 @@ public:
                uint32_t channels, const QString& deviceName);
     ~MixPlayout();
 
-    // Other mixes from now on. Those that stay are not interrupted.
+    // Plays other mixes from now on. Those that stay are not interrupted.
     void setMixes(std::vector<Ring> mixes);
 
     // The device's thread, at the engine's rate.

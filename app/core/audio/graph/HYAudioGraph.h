@@ -133,7 +133,7 @@ public:
     const Ref<EngineOutputs>& outputs() const { return outputs_; }
     // The virtual ones that publish them.
     const Ref<EngineVirtualDevices>& virtualDevices() const { return virtualDevices_; }
-    // Those whom the real-time thread hands mixes itself. When it returns the ones before are not called any more.
+    // Names the outputs to which the real-time thread itself hands mixes. When it returns, no earlier one is called.
     void setRealtimeOutputs(std::vector<std::shared_ptr<RealtimeMixOutput>> outputs);
 
     // For subgraphs and the engine's own parts.

@@ -29,7 +29,7 @@ public:
     int32_t fill(const AudioBufferList& list, const AudioStreamDescription* format, uint64_t recordingStartHostTime,
                  uint64_t sampleOffset, uint32_t sampleCount, double maxFetchTime) const;
 
-    // The same by the engine's sample time, behind `missing` frames of silence. A HYAudioRingBufferResult.
+    // Fetches by the engine's sample time, behind `missing` frames of silence. Answers a HYAudioRingBufferResult.
     int32_t fill(const AudioBufferList& list, const AudioStreamDescription& format, int64_t startTime, uint32_t missing,
                  uint32_t count, double maxFetchTime) const;
 

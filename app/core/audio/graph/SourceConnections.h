@@ -40,7 +40,7 @@ public:
     void pushSettings(const Source& source);
     void popSettings(const Source& source);
     void setSettings(const QVariantMap& settings, const Source& source);
-    // One entry of the effects' settings.
+    // Sets one entry of the effects' settings.
     void setEffect(const QString& key, const QVariant& value, const Source& source);
 
     std::vector<Source> sources() const;

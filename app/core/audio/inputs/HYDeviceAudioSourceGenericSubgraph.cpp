@@ -207,7 +207,7 @@ uint32_t HYDeviceAudioSourceGenericSubgraph::prefetchedAudioSamples() const {
 
 MediaTime HYDeviceAudioSourceGenericSubgraph::currentPlaybackTimeWithSampleReferenceCount(int64_t count) const {
     const int64_t played = playout().framesPlayed();
-    // Another subgraph has played what the provider delivered before this one came.
+    // What the provider delivered before this subgraph came was played by another.
     if (inputSampleRate_ == 0 || played <= 0)
         return count > framesStored_ ? MediaTime::positiveInfinity() : MediaTime::zero();
     if (played == playout().framesPlayedAtRenderStart()) return MediaTime::positiveInfinity();

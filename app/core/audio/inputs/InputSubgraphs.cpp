@@ -17,7 +17,7 @@ Ref<HYAudioInputSubgraph> withEffects(HYAudioGraph& engine, const Ref<HYAudioInp
     return input;
 }
 
-// Its sound has another rate now when it has asked to be replaced.
+// A film's subgraph that has asked to be replaced has sound of another rate now.
 const HYMovieSourceAudioSubgraph* filmThatGoesOn(const Ref<HYAudioSubgraph>& before) {
     const auto* film = dynamic_cast<const HYMovieSourceAudioSubgraph*>(before.get());
     return film && !film->resetRequested() ? film : nullptr;

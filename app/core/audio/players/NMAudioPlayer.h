@@ -34,7 +34,7 @@ public:
 
     bool isPlaying() const;
     void play();
-    // Both also drop what waits to be played; stopping does nothing unless it plays or is about to.
+    // Pausing and stopping drop what waits to be played; stopping does nothing unless it plays or is about to.
     void pause();
     void stop();
     void enqueue(const SampleBufferRef& buffer);

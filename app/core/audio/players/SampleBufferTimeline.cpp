@@ -58,7 +58,7 @@ void SampleBufferTimeline::follow(uint64_t hostTime, int64_t frame) {
 AudioStatus SampleBufferTimeline::render(uint32_t& flags, const AudioTimeStamp& time, uint32_t frames,
                                          const AudioBufferList& buffers) {
     int64_t from = position_;
-    // One buffer of silence lets those who bring sound as it arises stay ahead of the device.
+    // A first buffer of silence lets those who bring sound as it arises stay ahead of the device.
     if (!hasBegun_)
         from += startHostTime_
                     ? std::llround(double(int64_t(time.hostTime - startHostTime_)) / 1e9 * format_.sampleRate)

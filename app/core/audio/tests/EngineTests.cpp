@@ -179,7 +179,7 @@ TEST(Engine, InputsAreInTimeAgainAfterAStall) {
     });
     const auto engine = make<HYAudioGraph>(show->context());
     for (const auto& source : {culprit, dry, full, film}) before[source] = engine->connectSource(source);
-    // They learn their rate here: it can't be set from inside a render.
+    // The subgraphs learn their rate here: it can't be set from inside a render.
     for (const auto& source : {dry, full, film})
         source->provider->push(SampleBuffer::audio(block->format->audio, 0, {}, MediaTime::zero()));
     feeds = true;
@@ -228,7 +228,7 @@ TEST(Engine, AnswersByTheHostsTime) {
     EXPECT_EQ(fetch(*list, planar, first, now + 60 * 48000), 3);
     EXPECT_EQ(list->buffers[0].samples()[0], 0);
     EXPECT_EQ(fetch(*list, planar, first, now + 9600, 30.0), 0); // waits
-    // Also for a stretch of which the beginning is there.
+    // A fetch also waits for a stretch whose beginning is there already.
     for (int i = 0; i < 20; ++i) {
         const auto offset = uint64_t(endOf(*ring)) - 100;
         ASSERT_EQ(fetch(*list, planar, first, offset, 30.0), 0);

@@ -220,7 +220,7 @@ TEST(Sources, WaitForTheirDevice) {
     ASSERT_TRUE(source->subgraph());
     EXPECT_EQ(effects()->delayTime(), 0.25);
 
-    // One that was disconnected meanwhile does not come back.
+    // A source that was disconnected meanwhile does not come back.
     source->provider = nullptr;
     engine->setBufferFrameSize(256);
     engine->disconnectSource(source);

@@ -227,7 +227,7 @@ TEST_F(OutputDevices, FoldAMixThatHasOneChannelOnly) {
     record(id);
     advance(0.5);
     EXPECT_LT(peakOf(heard[0]), 1e-6) << "left and right are opposite here";
-    // It is in stereo as soon as it has both.
+    // The mix is in stereo as soon as it has both channels.
     EXPECT_TRUE(device->setChannelMap({0, 1}, {0}, 0));
     advance(0.1);
     record(id);

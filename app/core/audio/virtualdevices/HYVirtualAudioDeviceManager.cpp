@@ -66,7 +66,7 @@ std::optional<Error> writeCaptureDevice(const QString& name, const QString& uid)
         [&](Table& table) { return table.addClient(name.toUtf8(), uid.toUtf8(), Client::Capture, CaptureSampleRate); });
 }
 
-// It ends by itself when another one runs, or when no application does any more.
+// The driver ends by itself when another one runs, or when no application does any more.
 void launchDriver() {
     const QString program = QCoreApplication::applicationDirPath() + "/velaCast-VirtualAudioDriver";
     qint64 process = 0;
@@ -122,7 +122,7 @@ void HYVirtualAudioDeviceManager::stopWatchingVirtualAudioDriver() {
     serialQueue_.async([this] { driverWatch_.cancel(); });
 }
 
-// It need not be our child: another application may have started it.
+// The driver need not be our child: another application may have started it.
 void HYVirtualAudioDeviceManager::reviveDriver() {
     if (isVirtualDriverRunning()) {
         startsInVain_ = 0;

@@ -31,12 +31,12 @@ public:
     // `completion` runs on the main queue.
     void updateVirtualAudioDevice(const Device& device, const QString& name, double sampleRate, Block completion = {});
     void updateVirtualAudioDeviceTitleFor(const VirtualAudioClient& destination, const QString& name);
-    // Those of one document, in the order in which they were added.
+    // The devices of one document, in the order in which they were added.
     QList<Device> getVirtualAudioDevicesForAudioEngine(const QString& contextIdentifier) const;
 
     // Devices that others play into. The list is read at once; the rest ends with `completion` on the main queue.
     QList<HYCaptureAudioDevice> getCaptureDeviceList() const;
-    // Another number is put behind a name that is taken.
+    // Adds a device that others play into. A name that is taken gets a number behind it.
     void addCaptureAudioDevice(const QString& displayName, Completion completion);
     void updateCaptureAudioDevice(const QString& deviceUID, const QString& name, Completion completion);
     void removeCaptureAudioDevice(const QString& deviceUID);

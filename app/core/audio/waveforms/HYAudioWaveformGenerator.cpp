@@ -49,7 +49,7 @@ void LXAudioWaveformBufferView::paintEvent(QPaintEvent*) {
         return;
     }
     painter.fillRect(rect(), backgroundColor);
-    // One unit for each value across, 128 units up.
+    // The painter's units: one for each value across, 128 up.
     painter.setRenderHint(QPainter::Antialiasing);
     painter.translate(0, height());
     painter.scale(width() / double(values.size()), -height() / 128.0);

@@ -34,13 +34,13 @@ public:
     Ref<HYVideoLayer> layer() const;
     // Becomes Off when the variant that it names is removed.
     Property<Action> action;
-    // Which a recall brings on air; null when it takes the layer off.
+    // The variant that a recall brings on air; null when it takes the layer off.
     Ref<HYVideoLayerSetting> liveVariant() const;
     // Whether the layer is as a recall would leave it.
     bool matches() const;
     void apply() const;
 
-    // Both empty without a layer.
+    // Empty without a layer, like the next.
     QVariantMap dictionaryRepresentation() const;
     QVariantMap apiRepresentation() const;
 

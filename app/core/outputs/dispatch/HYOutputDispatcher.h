@@ -35,7 +35,7 @@ public:
     ~HYOutputDispatcher() override;
     const Ref<NMMOWriter>& writer() const { return writer_; }
 
-    // These three before the start.
+    // The three functions that follow are called before the start.
     void setDelegate(const Weak<HYOutputDispatcherDelegate>& delegate) { delegate_ = delegate; }
     // 0: frames pass as they come. With 1 they are repeated or left out to make the show's rate, with another number
     // to make the usual rate of so many whole frames a second, such as 29.

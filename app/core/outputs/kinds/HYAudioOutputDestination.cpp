@@ -193,7 +193,7 @@ Result<void> HYAudioOutputDestination::connect() {
         if (route_ != wanted) disconnect(); // when only the sound server is away, the device keeps its mixes
         return outputError(HYOutputDestinationError::DeviceUnavailable);
     }
-    // Another output may play the same mix on other channels, so the mix alone tells nothing.
+    // The mix alone tells nothing: another output may play the same one on other channels.
     const QList<int> playing = wanted.device->connectedOutputChannels();
     const bool hasChannels = std::ranges::all_of(wanted.channelMap, [&](int one) { return playing.contains(one); });
     if (route_ == wanted) {

@@ -28,7 +28,7 @@ bool isCovered(const QScreen* screen) {
     });
 }
 
-// Also when the start comes from remote control while another application is in front.
+// Finds the operator's screen, also when remote control starts the output while another application is in front.
 QScreen* operatorsScreen() {
     for (QWidget* window : existingWindowsInCurrentProcess())
         if (window->isVisible() && !dynamic_cast<PictureWindow*>(window)) return window->screen();

@@ -20,7 +20,7 @@ public:
     // The program mix is chosen at first, or the mix-minus.
     explicit HYAudioProvider(const Ref<Show>& document, const Ref<HYAudioMixConfiguration>& mixMinus = nullptr);
 
-    // These three are only read. When the mix is deleted, the first choice takes its place.
+    // The choice, only to be read. When the mix is deleted, the first choice takes its place.
     Property<uint32_t> audioMix{this, "audioMix"};
     Property<Ref<HYAudioMixConfiguration>> mixConfiguration{this, "mixConfiguration"}; // null for "None"
     Property<QString> audioSourceIdentifier{this, "audioSourceIdentifier"};

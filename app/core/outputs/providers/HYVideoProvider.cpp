@@ -36,7 +36,7 @@ HYVideoProvider::HYVideoProvider(const Ref<Show>& document, const Weak<HYVideoPr
       document_(document),
       delegate_(delegate) {}
 
-// Its tally goes with it, and the lists of delegates hold it weakly.
+// The tally goes with the provider, and the lists of delegates hold it weakly.
 HYVideoProvider::~HYVideoProvider() {
     if (mediaTimer_) mediaTimer_->stopTimer();
     if (const auto source = runningSource_.lock()) source->deactivateForRenderingTarget(HYRenderingTargetProgram);

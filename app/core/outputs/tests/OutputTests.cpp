@@ -149,7 +149,7 @@ protected:
         dispatcher->stopWithCompletionHandler([&](const Result<void>&) { isClosed = true; });
         EXPECT_TRUE(spinUntil([&] { return isClosed; }, 20000));
     }
-    // Its width tells its slot.
+    // Gives a frame whose width tells its slot.
     static void give(HYOutputDispatcher& dispatcher, uint64_t begin, int slot, MediaTime duration) {
         const uint64_t moment = begin + uint64_t((duration * slot).seconds() * 1e9);
         const auto frame = std::make_shared<HYRenderedVideoFrame>(PixelBuffer::create({slot + 1, 2}), moment, 0,

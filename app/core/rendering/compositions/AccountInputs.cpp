@@ -30,7 +30,7 @@ QList<OfferedAccount> offered() {
     return state().accounts;
 }
 
-// Its account is null when there is none; so for the next.
+// The offered account of that UUID; its account is null when there is none. So for the next.
 OfferedAccount withUUID(const QVariant& uuid) {
     const QList<OfferedAccount> all = offered();
     for (const OfferedAccount& each : all)

@@ -76,7 +76,7 @@ public:
 
     // One frame: feeds the inputs, draws, takes the signals back and does what the composition's outputs command.
     virtual bool renderAtTime(Canvas& canvas, double time, double frameDuration, const RenderArguments& arguments = {});
-    // The same with a duration of 0.
+    // Renders with a duration of 0.
     bool renderAtTime(Canvas& canvas, double time, const RenderArguments& arguments = {}) final;
 
     // Takes over sources, files, accounts and values of another renderer of the composition.

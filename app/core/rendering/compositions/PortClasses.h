@@ -27,7 +27,7 @@ struct PortClasses {
     QStringList sharedInputKeys, sharedOutputKeys;
 
     QStringList sourceControlOutputKeys, sourcePTZControlOutputKeys;
-    // Those that have the input and the value they need.
+    // Keys of the outputs that have the input and the value they need.
     QStringList setSignalOutputKeys, setAudioVolumeSignalOutputKeys;
     QStringList imageOutputKeys, observableOutputKeys;
 };

@@ -45,7 +45,7 @@ void SourceFeeder::feedPicture(Input& input, RenderedSource& source, double time
     VideoFrameRef frame;
     if (source.isVideoSource()) frame = unfiltered ? source.unfilteredVideoFrame() : source.getVideoFrameForTime(time);
     const Image picture = frame ? frame->videoFrame() : Image();
-    // Others may have emptied the input meanwhile.
+    // The input may have been emptied meanwhile by others.
     const bool isThere = input.picture == picture && (!picture || renderer_.valueForInputKey(input.key).isValid());
     if (isThere && !(frame && frame->isAnimated())) return;
     input.picture = picture;

@@ -35,13 +35,13 @@ public:
     // Every composition below the folders, one folder after the other.
     void loadTemplatesFromPaths(const QStringList& paths);
 
-    // Also one that a newer one has replaced, as long as an open show uses it: that show is still to be saved.
+    // Finds a template also when a newer one has replaced it, as long as an open show uses it and is still to be saved.
     Template templateWithIdentifier(const QString& identifier) const;
     // The newest of all.
     virtual Template templateForCompositionIdentifier(const QString& compositionIdentifier) const;
     // Of the same major version, and not older.
     virtual Template templateForCompositionIdentifier(const QString& compositionIdentifier, double version) const;
-    // The same for something that is stored in the show, or pasted into it: where nothing shipped or installed fits,
+    // The template of something that is stored in the show, or pasted into it: where nothing shipped or installed fits,
     // what the show has brought along, and for what is pasted also what another one has.
     Template templateForShow(const Ref<Show>& show, const QString& compositionIdentifier, double version) const;
     QList<Template> templatesBroughtBy(const Ref<Show>& show) const;
@@ -60,7 +60,7 @@ public:
     // The way back.
     void addCompositionTemplates(const QVariantList& entries, const QString& directory, const Ref<Show>& show);
 
-    // The same for a document package; `dependencies` has a list of identifiers for each kind of template.
+    // What a document package needs; `dependencies` has a list of identifiers for each kind of template.
     virtual void determineSavingDependencies(QVariantMap&) const {}
     virtual Result<QVariantList> propertyListRepresentationWithSavingDependencies(const QVariantMap& dependencies,
                                                                                   const QString& documentLocation);

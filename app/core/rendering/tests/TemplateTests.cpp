@@ -241,7 +241,7 @@ TEST_F(Templates, PicturesOfAStrangersCompositionWaitForTheUser) {
     EXPECT_TRUE(spinUntil(isLoaded));
 }
 
-// One that is installed meanwhile may be newer.
+// A composition that is installed meanwhile may be newer.
 TEST_F(Templates, AReplacedCompositionIsStillSavedWithItsShow) {
     auto repository = vela::make<HYCompositionRepository>();
     const auto used = make("x", 1.0);

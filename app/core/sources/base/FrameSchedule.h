@@ -13,7 +13,7 @@ public:
     // A frame draws one when it arrives. Its way here may lead over other threads: the ticket tells whether a newer
     // frame has overtaken it, or the schedule was emptied meanwhile.
     uint64_t drawTicket() { return ++lastTicket_; }
-    // It becomes the latest and, with `queues`, joins the queue. False when it comes too late.
+    // Makes the frame the latest and, with `queues`, lets it join the queue. False when it comes too late.
     bool add(const VideoFrameRef& frame, uint64_t ticket, bool queues);
     // Empties the queue and refuses all tickets so far. The latest frame stays.
     void reset();

@@ -23,7 +23,7 @@ public:
 
     // At the end. Null when the template has no composition.
     Ref<HYFilter> addNewFilterFromTemplate(const Ref<HYCompositionTemplate>& filterTemplate);
-    // One that was removed. Beyond the end it is appended.
+    // Puts back a filter that was removed. Beyond the end it is appended.
     void addFilter(const Ref<HYFilter>& filter, int index);
     // Null beyond the end.
     Ref<HYFilter> removeFilterAtIndex(int index);

@@ -19,7 +19,7 @@ struct HYSourceGroup {
 
     QVariantMap dictionaryRepresentation() const;
 
-    // The same group, whatever it holds.
+    // Equal means the same group, whatever it holds.
     bool operator==(const HYSourceGroup& other) const { return groupItem->identifier == other.groupItem->identifier; }
 };
 

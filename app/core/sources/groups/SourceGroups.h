@@ -23,7 +23,7 @@ public:
     void beginUpdates();
     void endUpdates();
 
-    // Also adds the source to the repository, unless it is there. One that has a group already stays in that.
+    // Puts a source into a group, and into the repository unless it is there. If it has a group, it stays in that.
     void insert(const Ref<HYSource>& source, const HYSourceGroup& group, quint64 position);
     // The position is counted without the source.
     void move(const Ref<HYSource>& source, const HYSourceGroup& group, quint64 position);

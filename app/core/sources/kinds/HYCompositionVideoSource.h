@@ -18,7 +18,7 @@ class HYCompositionVideoSource : public HYFileReferenceSource {
 public:
     explicit HYCompositionVideoSource(const Ref<Show>& show);
     ~HYCompositionVideoSource() override;
-    // Both are null when there is no composition.
+    // Null when there is no composition.
     static Ref<HYCompositionVideoSource> withCompositionTemplate(const Ref<Show>& show,
                                                                  const Ref<HYCompositionTemplate>& compositionTemplate);
     static Ref<HYCompositionVideoSource> withFileReference(const Ref<Show>& show, const Ref<HYFileReference>& file);
@@ -58,7 +58,7 @@ public:
     // The file's composition takes over values and sources. The one before stays when the file has none.
     void fileReferenceDidChange() override;
 
-    // One that the user or a template has made gets an account, if its composition asks for one.
+    // A source that the user or a template has made gets an account, if its composition asks for one.
     void setCreator(HYSourceOfCreation creator) override;
 
     // Fails when the composition is neither installed nor a file of the show.

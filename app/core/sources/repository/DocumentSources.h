@@ -22,7 +22,7 @@ public:
     // For paste, drop, duplicate and remote control: brings the files along, adds and groups the sources in one batch,
     // and announces the new ones. Undo removes them.
     LoadedSources addSourcesFromPropertyList(const QVariantList& list) const;
-    // Those that can't be restored are logged and skipped.
+    // References that can't be restored are logged and skipped.
     void addFileReferencesFromPropertyListArray(const QVariantList& references) const;
 
     // Makes and inserts a source from the first template with that type identifier. Null when there is none, or it

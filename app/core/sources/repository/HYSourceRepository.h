@@ -37,9 +37,9 @@ public:
     Ref<HYUndoManager> undoManager() const;
 
     const ListProperty<Ref<HYSource>>& sources = sources_;
-    // Also finds the None source, which no repository holds. Null for an unknown one.
+    // Finds a source, the None source too, which no repository holds. Null for an unknown one.
     Ref<HYSource> sourceForIdentifier(const QString& identifier) const;
-    // Those that derive from a class or an interface.
+    // The sources that derive from a class or an interface.
     template <typename T> QList<Ref<T>> sourcesWithKindOfClass() const {
         QList<Ref<T>> found;
         for (const auto& source : sources())

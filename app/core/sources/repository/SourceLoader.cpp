@@ -20,7 +20,7 @@ Error invalid(const char* what, const QVariant& value) {
     return Error::describing(QStringLiteral("NSOSStatusErrorDomain"), -50, what + value.toString());
 }
 
-// Those that take files, in the order in which they are asked.
+// Kinds of sources that take files, in the order in which they are asked.
 QList<SourceTemplateRecord> fileTemplates() {
     QList<SourceTemplateRecord> templates = SourceKind::allTemplates();
     templates.removeIf([](const SourceTemplateRecord& record) { return !record.fileTypes || !record.makeWithFile; });

@@ -36,10 +36,10 @@ public:
     // Makes all sources, then sets them up, then connects their filters, so their order does not matter. Appends them
     // to the repository's list, without group, undo or notification.
     LoadedSources addSourcesFromPropertyList(const QVariantList& list, const Options& options);
-    // The same for the "sources" of a show that is being opened. What can't be made is written back when it is saved.
+    // Reads the "sources" of a show that is being opened. What can't be made is written back when it is saved.
     void readSources(const QVariantList& list, std::function<void(double)> progressHandler = {});
 
-    // None of these inserts what it makes.
+    // Make sources from properties, and insert none of them.
     Result<Ref<HYSource>> createUninitalizedSourceWithProperties(const QVariantMap& properties) const;
     Result<Ref<HYSource>> createSourceWithProperties(const QVariantMap& properties) const;
     // Null when no kind takes the file.

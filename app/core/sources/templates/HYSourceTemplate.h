@@ -46,7 +46,7 @@ public:
 private:
     QIcon defaultIcon() const;
 
-    // One of them is set.
+    // The template has either a record or an animation.
     std::shared_ptr<const SourceTemplateRecord> record_;
     Ref<HYProtocolCompositionTemplate> animation_;
 };

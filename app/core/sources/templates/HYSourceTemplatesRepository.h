@@ -25,7 +25,7 @@ public:
 
     // Of HYSourceTemplate, by category, then by their order and name.
     const Ref<ListController> sourceTemplatesArrayController = make<ListController>();
-    // Those in use, in the order of their first templates.
+    // The categories in use, in the order of their first templates.
     QList<SourceTemplateCategory> sourceCategories() const { return categories_; }
     // The first that was registered for it, whatever the list's filter; null without one.
     Ref<HYSourceTemplate> templateWithTypeIdentifier(const QString& typeIdentifier) const;

@@ -168,7 +168,7 @@ TEST_F(Kinds, TheModeOfAFileIsUndone) {
 }
 
 TEST_F(Kinds, AnAnimationLoopsWhileAnybodyShowsIt) {
-    // One pixel: red, then blue, each said to last no time at all.
+    // An animation of one pixel: red, then blue, each said to last no time at all.
     const auto source = add<HYImageVideoSource>(
         write("blink.gif", QByteArray::fromHex("474946383961 0100 0100 800000 ff0000 0000ff"
                                                "21f904 00 0000 00 00 2c 0000 0000 0100 0100 00 02 02 4401 00"

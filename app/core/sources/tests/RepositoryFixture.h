@@ -68,7 +68,7 @@ protected:
     }
     RepositoryTest() { open(); }
 
-    // Another show, in place of the one before.
+    // Opens another show, in place of the one before.
     void open() {
         if (repository) repository->cleanup();
         show = make<Show>();
@@ -94,7 +94,7 @@ protected:
         undo->endUndoGrouping();
     }
 
-    // Its identifier is its name.
+    // Makes a source whose identifier is its name.
     Ref<ListedSource> newSource(const QString& name, int category = 10) const {
         auto source = make<ListedSource>(show);
         source->setIdentifier(name);

@@ -48,7 +48,7 @@ protected:
     // For whoever wants something else now.
     void checkObstacle();
 
-    // These run on the queue. The picture is null when there is none any more.
+    // The functions that follow run on the queue. The picture is null when there is none any more.
     virtual Token capture(CaptureReceiver receiver) = 0;
     virtual QString findObstacle() const = 0;
     virtual void didCapture(const VideoFrameRef& frame) { setVideoFrameAndApplyFilter(frame); }

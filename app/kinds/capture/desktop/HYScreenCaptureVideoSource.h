@@ -30,7 +30,7 @@ public:
     // As `inputRect` counts it.
     void captureArea(const DisplayInfo& display, const QRectF& area);
     bool capturesWholeDisplay() const { return inputRect() == QRectF({}, displaySize()); }
-    // None while it is away.
+    // The captured display; none while it is away.
     std::optional<DisplayInfo> display() const;
     QString displayName() const;
     // Between `inputRect` and the same area from the display's top left, either way.

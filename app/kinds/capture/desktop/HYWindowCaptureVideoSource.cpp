@@ -95,7 +95,7 @@ Token HYWindowCaptureVideoSource::capture(CaptureReceiver receiver) {
         didFail(windowMissing());
         return {};
     }
-    // Another window's picture does not stay for one that sends none.
+    // The last picture doesn't stay when another window is captured that sends none.
     const WindowInfo info = WindowInfo::fromDictionary(sought);
     if (std::exchange(shownWindow_, info.number) != info.number) didCapture(nullptr);
     const auto foundAnew = [weak = weakOf(this), sought](const WindowInfo& found) {

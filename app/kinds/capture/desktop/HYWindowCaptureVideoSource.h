@@ -48,7 +48,7 @@ private:
     VideoFrameRef cropped(const VideoFrameRef& frame);
 
     Property<VideoFrameRef> uncroppedVideoFrame_{this, "uncroppedVideoFrame"};
-    // These two are the queue's.
+    // Members of the queue.
     uint32_t shownWindow_ = 0;
     bool isCroppedAway_ = false;
     std::vector<Token> cropObservers_;

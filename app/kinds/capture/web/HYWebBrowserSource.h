@@ -28,7 +28,7 @@ public:
     Property<bool> isWebsiteMouseRenderingEnabled{this, "isWebsiteMouseRenderingEnabled", true};
     Property<bool> isWebsiteBackgroundTransparent{this, "isWebsiteBackgroundTransparent"};
 
-    // Its address leads to this machine and came with a show. For the user alone to change.
+    // Whether the address, which came with a show, leads to this machine and waits for the user's leave.
     Property<bool> isHeldBack{this, "isHeldBack"};
     void allowAddress();
 

@@ -13,7 +13,7 @@ public:
     // Takes over a new name, rate or number of channels.
     void updateCaptureDevice(const AudioDeviceInfo& info);
 
-    // It hears what an output plays.
+    // Whether the device hears what an output plays.
     static bool isMonitor(const AudioDeviceInfo& info) { return info.uid.endsWith(u".monitor"); }
     static bool isBuiltIn(const AudioDeviceInfo& info);
 

@@ -151,7 +151,7 @@ void HYDeviceAudioSource::takeDelay(const InputDelay& delay) {
     --takesDelay_;
 }
 
-// Another source of the show has the input already.
+// Takes over the delay of an input that another source of the show uses already.
 void HYDeviceAudioSource::takeDelayFromMixer() {
     const auto chain = effects();
     const SourceUndoDisabled noUndo(*this);
@@ -187,7 +187,7 @@ void HYDeviceAudioSource::applyDynamics() {
         engine->setDynamicsActiveForSource(dynamicsUnitActive, refOf(this));
 }
 
-// They outlast the connection. What comes from the mixer is no step of undo.
+// The dynamics outlast the connection. What comes from the mixer is no step of undo.
 void HYDeviceAudioSource::takeDynamicsFromMixer() {
     const auto chain = effects();
     if (!chain) return;

@@ -14,7 +14,7 @@ public:
     using AudibleSource::AudibleSource;
     void cleanup() override;
 
-    // Another device brings the delay that the user last set for it.
+    // The input. Choosing another one brings the delay that the user last set for it.
     Property<Ref<HYDevice>> audioDevice{this, "audioDevice", nullptr, &HYDeviceAudioSource::audioDeviceDidChange};
     Property<bool> delayActive{this, "delayActive", true};
     Property<double> delayTime{this, "delayTime", 0.0, &HYDeviceAudioSource::clipDelay}; // seconds

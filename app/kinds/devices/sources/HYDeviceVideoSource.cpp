@@ -15,7 +15,7 @@ namespace vela {
 
 namespace {
 
-// Those for one type of devices are offered while there is such a device.
+// Templates for one type of devices are offered while there is such a device.
 SourceTemplateRecord forDevices(HYDeviceType type, SourceTemplateRecord record) {
     if (record.categoryKey.isEmpty()) record.categoryKey = "Local Source";
     if (type != HYDeviceType::Any)

@@ -149,7 +149,7 @@ TEST_F(DeviceSources, TwinsWithOneSerialNumberAreNotMistaken) {
     }
 }
 
-// Another show with the same devices is opened, gets another size, and is closed.
+// A second show with the same devices is opened, gets another size, and is closed.
 TEST_F(DeviceSources, WhatOthersBringChangesNothingOnADeviceThatIsChosen) {
     plugMicrophone("mic");
     const auto camera = plugCamera("cam");

@@ -64,7 +64,7 @@ protected:
             return device && device->connected() == isConnected;
         });
     }
-    // Its microphone is the one whose name has its own in it.
+    // Plugs in a camera, whose microphone is the one whose name has the camera's in it.
     Ref<SimulatedCamera> plugCamera(const QString& name, const QString& model = {}) {
         const auto camera = cameras->plugIn({.identity = {.uniqueID = name,
                                                           .modelID = model.isEmpty() ? name : model,

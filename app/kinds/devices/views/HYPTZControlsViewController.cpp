@@ -23,7 +23,7 @@ QVariantMap zoomSpeed(QPointF offset) {
     return {{HYDevicePTZZoomSpeed, offset.y() * 0.5}};
 }
 
-// It lies over a picture, so its colours are not the theme's. A square one has four arrows, a narrow one two.
+// The pad lies over a picture, so its colours are not the theme's. A square one has four arrows, a narrow one two.
 QIcon padImage(QSizeF size) {
     return highResolutionImage(size, [size](QPainter& painter) {
         painter.setRenderHint(QPainter::Antialiasing);

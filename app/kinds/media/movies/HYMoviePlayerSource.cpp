@@ -164,7 +164,7 @@ QStringList HYMoviePlayerSource::keyPathsAffecting(const QString& key) const {
     return key == u"summaryLine" ? paths + QStringList{"playbackRange"} : paths;
 }
 
-// One at a time and behind all else: a show may open with many films.
+// Thumbnails are made one at a time and behind all else: a show may open with many films.
 void HYMoviePlayerSource::updateQuicklookInformation() {
     static const auto* queue = new Queue(QStringLiteral("movieThumbnails"), Queue::Serial, Queue::Quality::Utility);
     const auto file = fileReference();

@@ -66,7 +66,7 @@ public:
     void activateForEmbeddedRenderingTarget(HYRenderingTarget target, const Ref<HYAudioSubgraph>& audioSubgraph);
     // The file is open and its first picture is there; its time begins with the next cycle.
     bool isReadyToPlay() const;
-    // Its file has not answered for some seconds.
+    // Whether its file has not answered for some seconds.
     bool hangs() const;
     bool bringFirstPicture() override;
     void setIsCued(bool isCued) override;
@@ -93,7 +93,7 @@ protected:
 
 private:
     void followTarget();
-    // These under the mutex.
+    // The functions that follow are called with the mutex held.
     void stopPlaybackWithRestart(bool restart);
     void setPaused(bool paused);
     void stopOrRestart();

@@ -173,7 +173,7 @@ void MoviePlayback::openNextRound() {
     std::unique_lock lock(mutex_);
     const TimeRange range = range_;
     lock.unlock();
-    // One at a time, however fast the range is being dragged.
+    // Only one round is prepared at a time, however fast the range is being dragged.
     if (nextRound_.valid() && (range == nextRange_ || !isReady(nextRound_))) return;
     if (nextRound_.valid()) releaseElsewhere(nextRound_.get());
     nextRange_ = range;

@@ -28,7 +28,7 @@ public:
         TimeRange range;
         MediaTime seek = MediaTime::zero(); // into the first round
         std::optional<Sound> sound;
-        // Its sound is to join that of other films: it is handed over before the first frame, and ends with the
+        // Whether its sound is to join that of other films: it is handed over before the first frame, and ends with the
         // pictures, or a moment before them.
         bool isJoined = false;
     };

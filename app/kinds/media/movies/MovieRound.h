@@ -29,8 +29,8 @@ public:
     // After the end of the track there is silence, as far as the pictures have been read; null when there is no more of
     // either for now. `fitsLoop` leaves out the few milliseconds by which an encoder has made the sound longer.
     SampleBufferRef readSound(bool fitsLoop);
-    // Another film's sound follows at once: silence makes up for sound that ended before the pictures, but not for the
-    // few milliseconds by which the two always differ.
+    // Whether another film's sound follows at once: silence then makes up for sound that ended before the pictures, but
+    // not for the few milliseconds by which the two always differ.
     bool isJoined = false;
     bool hasPicturesLeft() const { return pictures_ != nullptr; }
     // All has been read; only then is the length known.

@@ -15,7 +15,7 @@ public:
     static Ref<HYPlaylistItem> withFileReference(const Ref<HYFileReference>& file, const QVariantMap& track = {});
     // Without a file when the store does not know the one that is named.
     static Ref<HYPlaylistItem> withProperties(const QVariantMap& properties, const HYFileRepository* files);
-    // Also what compositions are told of the item that plays.
+    // What is stored of the item, and what compositions are told of the one that plays.
     QVariantMap dictionaryRepresentation() const;
 
     Property<Ref<HYFileReference>> fileReference{this, "fileReference"};

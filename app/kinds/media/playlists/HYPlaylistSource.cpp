@@ -48,7 +48,7 @@ QStringList typesOfMediaFiles() {
     return types;
 }
 
-// One without a record for a file that is no playlist.
+// A file that is no playlist is a single track without a record.
 QVariantList tracksOf(const QUrl& url) {
     const QString path = url.toLocalFile(), type = isReadableFile(path) ? typeIdentifierOfFile(path) : QString();
     if (!HYPlaylistSource::supportedUTITypes().contains(type)) return {QVariantMap()};

@@ -14,7 +14,7 @@ public:
     const Ref<HYPlaylistItem> item;
     const std::shared_ptr<PlaylistVoice> voice = std::make_shared<PlaylistVoice>();
 
-    // Also when it could not be opened.
+    // True also when the film could not be opened.
     bool hasEnded() const { return remainingTime() == 0; }
     void updateQuicklookInformation() override {} // nobody sees its icon
 

@@ -17,7 +17,7 @@ namespace vela {
 
 namespace {
 
-// Their limits are only published.
+// The limits of the values are only published.
 const Fields& describedFields() {
     static const Fields fields{
         {.key = "sendYUVFormat",
@@ -134,7 +134,7 @@ void HYNDISenderSettings::restoreWithDictionary(const QVariantMap& dictionary) {
     const QVariantMap stored = dictionary["FailsafeSource"].toMap();
     const auto name = stringValue(stored["FailsafeSourceName"]), address = stringValue(stored["FailsafeSourceIP"]);
     if (!name || !address) return;
-    // Those that became devices first: they are known before the shared browser has looked, and missed when they go.
+    // Devices come first: they are known before the shared browser has looked, and missed when they go.
     QList<Ref<NDIReceiveSource>> sources;
     if (const auto manager = HYDeviceManager::sharedDeviceManager().discovery<NMMNDISourceManager>())
         for (const auto& device : manager->ndiSources()) sources.append(device->source);

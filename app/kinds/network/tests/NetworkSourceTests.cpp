@@ -106,7 +106,7 @@ TEST_F(NetworkSources, AListenerTakesOnlyItsSenderAndFollowsItsSize) {
         ASSERT_TRUE(says(why));
     }
     EXPECT_EQ(audience->pictures, 0);
-    // One connection, in which the size changes and the times begin anew.
+    // A single connection, in which the size changes and the times begin anew.
     const auto sender = keepSending(QStringLiteral("for film in %1 %2 %2 %2; do ffmpeg -v quiet -re -i $film -c copy "
                                                    "-f mpegts -; done | srt-live-transmit -q file://con '%3'")
                                         .arg(film(), film(240), srt("streamid=a&passphrase=a-long-s3cret")));

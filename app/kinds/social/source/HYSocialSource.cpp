@@ -112,7 +112,7 @@ void HYSocialSource::setAccount(const Ref<NMAccount>& account) {
     updateImages();
 }
 
-// One signs in to YouTube again by removing the account and adding another one of its name.
+// Signing in to YouTube again means removing the account and adding another one of its name.
 void HYSocialSource::accountsDidChange() {
     if (output()) return; // which looks after its account
     if (const auto current = service()) {

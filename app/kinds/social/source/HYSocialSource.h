@@ -14,11 +14,11 @@ public:
     using HYSource::HYSource;
     void cleanup() override;
 
-    // Both are only read.
+    // Where the comments come from, only to be read.
     Property<Ref<HYSocialSourceService>> service{this, "service"};
     Property<Weak<HYStreamWriterOutputDestination>> representedOutputDestination{this, "representedOutputDestination"};
 
-    // Another account gets a new service, which has no configuration yet. Only those of YouTube get one at all.
+    // Choosing an account makes a new service, which has no configuration yet. Only those of YouTube get one at all.
     void setAccount(const Ref<NMAccount>& account);
     void setRepresentedOutputDestination(const Ref<HYStreamWriterOutputDestination>& output);
     // Takes up the stored output or account, as far as they are known by now. What is not is saved again as it was.

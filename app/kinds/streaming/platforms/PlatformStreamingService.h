@@ -64,7 +64,7 @@ public:
                      Place place = Place::current());
     // Tells why the platform has refused `what` the user wants, in its own words and with what can be done.
     void tellRefusal(const QString& what, const Refusal& refusal, Place place = Place::current());
-    // The same for what nobody has asked for, so it is shown once. Of a refused token the account tells by itself.
+    // Tells of a refusal that nobody has asked for, so once. Of a refused token the account tells by itself.
     void noteRefusal(const QString& what, const Refusal& refusal, Place place = Place::current());
     // For the error of a client of `libs/social`; nothing for one that is no refusal.
     void noteRefusal(const QString& what, const Error& error, Place place = Place::current());

@@ -68,7 +68,7 @@ public:
     Computed<bool> loading{this, "loading", {"loadingCount"}, [this] { return loadingCount() > 0; }};
     void startLoading() { countLoading(+1); }
     void stopLoading() { countLoading(-1); }
-    // None of them blocks the show's window. The first offers the accounts.
+    // Alerts that do not block the show's window. The first offers the accounts.
     static void showAlertWith(const QString& message);
     static void showAlertWith(const QString& message, const QString& description);
     static void showAlertForError(const Error& error);

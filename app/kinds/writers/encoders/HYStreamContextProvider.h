@@ -34,7 +34,7 @@ public:
 
     Ref<HYOutputDestinationContextProvider> delegate() const;
     virtual void setDelegate(const Delegate& delegate);
-    // Both are null without a delegate.
+    // Null without a delegate.
     Ref<HYOutputDestinationContext> context() const;
     Ref<HYUndoManager> undoManager() const;
 

@@ -25,7 +25,7 @@ public:
     virtual void triggerVolumeCheck();
     // Why no file can be begun in the folder; empty when one can. A folder that does not answer holds nobody up.
     Error folderProblem() const { return folderProblem(briefPatience); }
-    // The same after a fresh look. The default folder, which not every desktop has made, is made.
+    // Looks afresh why no file can be begun. The default folder, which not every desktop has made, is made.
     Error prepareFolder();
 
     Computed<bool> hasVideo{this, "hasVideo", {"videoProvider.providerType"}, [this] { return providerHasVideo(); }};

@@ -28,7 +28,7 @@ public:
 
     static QString defaultFilename();
     static QString defaultFilenameForImages();
-    // Those that are offered, without their percent sign.
+    // The tokens that are offered, without their percent sign.
     static QStringList tokens();
 
 private:

@@ -19,7 +19,7 @@ public:
     void stopWithError(const Error& reason) override;
     void videoProviderProvidesVideoFrame(HYVideoProvider& provider, const FrameSupplier& supplier) override;
 
-    // These change on the main thread. The numbers are those of the latest run.
+    // What was written in the latest run; changes on the main thread.
     Property<QUrl> lastImageURL{this, "lastImageURL"};
     Property<int64_t> writtenSize{this, "writtenSize"}; // bytes
     Property<int64_t> writtenFileCount{this, "writtenFileCount"}, droppedFileCount{this, "droppedFileCount"};

@@ -84,7 +84,7 @@ void HYFileWriterOutputDestination::startNow(int attempt) {
     startRun([this] { return makeDispatcher(); },
              [this, attempt](const Result<void>& result) {
                  const Error& error = result.error();
-                 // Another recording chose the same free name, and was first.
+                 // The free name was chosen by another recording too, which was first.
                  if (error.is(PosixErrorDomain, EEXIST) && attempt < attemptsAtAFreeName) return startNow(attempt + 1);
                  if (result)
                      recordingDidStart();

@@ -14,7 +14,7 @@ class HYRecordingManager : public Object {
 public:
     static HYRecordingManager& sharedManager();
 
-    // Those whose files were gone at launch are left out.
+    // The recordings, but for those whose files were gone at launch.
     const ListProperty<QUrl>& arrangedObjects = recordings_;
     // Told by whoever records. What has begun and not ended is looked for at the next launch.
     void recordingDidBegin(const QUrl& url);

@@ -137,7 +137,7 @@ void HYRemoteSurface::addSubscriber(const Ref<Subscriber>& subscriber) {
     if (!interactor_) interactor_ = make<HYRemoteSurfaceWebViewInteractor>(refOf(this));
 }
 
-// Those that are gone go too.
+// Subscribers that are gone go too.
 void HYRemoteSurface::removeSubscriber(const Subscriber* subscriber) {
     subscribers_.removeIf([&](const auto& weak) { return weak.expired() || weak.lock().get() == subscriber; });
     if (!subscribers_.isEmpty() || !interactor_) return;

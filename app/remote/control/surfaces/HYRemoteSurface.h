@@ -47,7 +47,7 @@ public:
     void setButtons(const QList<Button>& buttons);
     std::optional<Button> buttonAt(qint64 x, qint64 y) const;
 
-    // They are held weakly.
+    // Subscribers are held weakly.
     void addSubscriber(const Ref<HYRemoteSurfaceChangeSubscriber>& subscriber);
     void removeSubscriber(const HYRemoteSurfaceChangeSubscriber* subscriber);
     // Null without subscribers.

@@ -28,7 +28,7 @@ QString passwordScript() {
     return hash.isEmpty() ? hash : "window.velaCastPasswordSHA256 = '" + hash + "';";
 }
 
-// None unless it is a list of dictionaries.
+// The buttons that the page names; none unless it is a list of dictionaries.
 std::optional<QList<HYRemoteSurface::Button>> buttonsFrom(const QVariant& result) {
     const auto list = listValue(result);
     if (!list) return {};
@@ -93,7 +93,7 @@ void Interactor::setupWebview() {
     webView_->load(address);
 }
 
-// It goes on a later turn, as it may be calling.
+// The page goes on a later turn, as it may be calling.
 void Interactor::dropWebView() {
     if (webView_) Queue::main().async([page = std::exchange(webView_, nullptr)] {});
 }

@@ -19,7 +19,7 @@ public:
 
     void setColor(const QColor& color);
     const QColor& color() const { return color_; }
-    // Its popover is open.
+    // Whether its popover is open.
     bool isActive() const;
 
     QSize sizeHint() const override { return {44, 24}; }

@@ -39,7 +39,7 @@ public:
 Q_SIGNALS:
     // By the user; the empty one when it was cleared.
     void keyComboDidChange(const vela::NMHotkey& hotkey);
-    // Also when nothing has changed.
+    // Recording has ended, also when nothing has changed.
     void didEndRecording();
 
 protected:

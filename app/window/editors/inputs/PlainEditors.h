@@ -33,7 +33,7 @@ class HYParameterMultiLineViewController : public HYParameterViewController {
 public:
     using HYParameterViewController::HYParameterViewController;
 
-    // One such window is open at a time. It closes when the row leaves the screen.
+    // Opens the window for longer texts, of which one is open at a time. It closes when the row leaves the screen.
     void showTextEditor();
     const Ref<HYMultilineTextEditorWindowController>& textEditor() const { return textEditor_; }
     void detach() override;

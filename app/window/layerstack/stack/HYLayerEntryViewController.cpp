@@ -204,7 +204,7 @@ void HYLayerEntryViewController::nameVariant(const Ref<HYVideoLayerSetting>& set
 // Meter and countdown are asked for, and only while they can show something: the program's thread is not bothered.
 void HYLayerEntryViewController::followLiveState() {
     const bool isLive = isOnAir(layer->liveState());
-    // One that waits for the first picture of a source is on its way.
+    // A variant that waits for the first picture of a source is on its way.
     const bool comes = layer->isWaiting() && !isLive && layer->requestedSetting();
     layerLiveButton->setLiveState(int(comes ? HYLiveState::LiveStartup : layer->liveState()));
     if (audioSlider && isLive) {

@@ -27,7 +27,7 @@ public:
 
     // ---- On a row: a source or a file goes into an input of the layer's edit variant.
     bool isForInputs() const { return !sources_.isEmpty() || hasFiles_; }
-    // Those that take it, in the order in which they are offered.
+    // The inputs that take what is dragged, in the order in which they are offered.
     QStringList inputKeysOf(const HYVideoLayer& layer) const;
     DragOperation operationOnInput(DragOperations allowed) const;
     bool putIntoInput(HYVideoLayer& layer, const QString& inputKey, DragOperations allowed) const;

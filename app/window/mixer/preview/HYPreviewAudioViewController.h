@@ -32,7 +32,7 @@ public:
         std::function<void(bool)> setMuted;
         std::function<void(float)> setVolume;
     };
-    // One that brings its sound to the device itself. It is not metered.
+    // Plays what brings its sound to the device itself. It is not metered.
     void setPlayer(const Player& player);
     void setPlayer(const Ref<PreviewPlayer>& player); // held weakly
     void setGain(float gain);

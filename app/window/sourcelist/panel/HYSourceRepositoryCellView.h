@@ -24,7 +24,7 @@ public:
     Weak<HYSourceRepositoryCellViewDelegate> delegate;
     const Ref<HYSource>& source() const { return source_; }
     void setSource(const Ref<HYSource>& source);
-    // It stays its controller's. Null for none.
+    // Shows a view that stays its controller's. Null for none.
     void setSettingsView(QWidget* settings);
     QWidget* filterButtonView() const;
 

@@ -23,7 +23,7 @@ public:
 
     // The picker points at the button.
     SourceCommands(const Ref<Show>& show, Ref<SourceOutline> outline, QWidget* addSourcesButton);
-    // They refer to this object.
+    // The commands, which refer to this object.
     QList<Command> commands();
     void closePopover() { popover_.close(); }
 

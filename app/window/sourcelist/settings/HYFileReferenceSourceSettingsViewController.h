@@ -30,7 +30,7 @@ private:
     PopUpButton* fileReferenceModeView_ = nullptr;
 };
 
-// Its items stand for the numbers of HYFileReferenceMode.
+// A menu whose items stand for the numbers of HYFileReferenceMode.
 PopUpButton* fileReferenceModePopUp();
 
 } // namespace vela

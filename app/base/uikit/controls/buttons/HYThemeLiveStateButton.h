@@ -12,7 +12,7 @@ public:
 
     virtual void setLiveState(int liveState); // an HYLiveState
     int liveState() const { return liveState_; }
-    // Without it the title is hardly seen while the state is off.
+    // Without a set-up the title is hardly seen while the state is off.
     void setIsSetup(bool isSetup);
     bool isSetup() const { return isSetup_; }
 

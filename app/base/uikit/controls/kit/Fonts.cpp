@@ -70,7 +70,7 @@ void Label::setElideMode(Qt::TextElideMode mode) {
 }
 
 QString Label::shownText() const {
-    // One more, since the size that the label asks for is rounded down.
+    // One pixel more, since the size that the label asks for is rounded down.
     return fontMetrics().elidedText(text(), mode_, contentsRect().width() + 1);
 }
 

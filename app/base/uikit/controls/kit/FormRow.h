@@ -33,7 +33,7 @@ public:
     // Without a label, which is not the same as an empty one, the controls take the whole width.
     FormRow(const FormSubject& subject, const std::optional<QString>& label, int labelWidth);
 
-    // Any control. With a key its "value" is bound and written when editing ends; why the object's
+    // Adds any control. With a key its "value" is bound and written when editing ends; why the object's
     // `validateValueForKey` refuses one is shown below. Controls that can grow fill the row.
     FormRow& add(QWidget* control, const QString& key = {});
     FormRow& addText(const QString& key, const QString& placeholder = {});

@@ -38,7 +38,7 @@ public:
 
     // The row that is selected stays so while the number of rows is the same.
     void setItems(const QList<PickerItem>& items);
-    // Those that the search has left. Headings without rows are gone.
+    // The items that the search has left. Headings without rows are gone.
     const QList<PickerItem>& shownItems() const { return shown_; }
     int selectedRow() const;
     void selectRow(int row);

@@ -18,7 +18,7 @@ public:
         return validateDrag(view, info);
     }
     virtual bool performDrag(HYDragTargetView&, const DragInfo&) { return false; }
-    // It left, or has ended here, with or without a drop.
+    // The drag has left the view, or has ended here, with or without a drop.
     virtual void didCancelDrag(HYDragTargetView&) {}
 };
 

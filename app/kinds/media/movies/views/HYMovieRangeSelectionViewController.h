@@ -31,7 +31,7 @@ public:
     ~HYMovieRangeSelectionViewController() override;
 
     Weak<HYMovieRangeSelectionViewControllerDelegate> delegate;
-    // These once the view is loaded.
+    // To be called once the view is loaded.
     void setRange(const TimeRange& range);
     void setPlayheadPosition(const MediaTime& position);
     MediaTime playheadPosition() const;

@@ -93,7 +93,7 @@ void Controller::showRange() {
     detailsLabel_->setText(source_->summaryLine());
 }
 
-// One at a time, so that fast scrubbing thins the pictures out; the last one is always made.
+// Pictures are made one at a time, so that fast scrubbing thins them out; the last one is always made.
 void Controller::updatePreview(const MediaTime& time) {
     if (!imageGenerator_) return;
     waitingImageTime_ = isMakingImage_ ? time : MediaTime();

@@ -16,7 +16,7 @@ public:
     void setRange(double lowerValue, double upperValue);
     double lowerValue() const { return lowerValue_; }
     double upperValue() const { return upperValue_; }
-    // Which handle is held; also during the last handler.
+    // The handle that is held; also during the last handler.
     Operation operation() const { return operation_; }
     // Each gets the value of that handle.
     std::function<void(double)> mouseDownHandler, mouseDraggedHandler, mouseUpHandler;

@@ -32,7 +32,7 @@ using Output = HYNDIWriterOutputDestination;
 // The shared browser keeps the first runtime, so all tests have the same.
 const auto runtime = std::make_shared<NDIStandIn>();
 
-// Another pitch on each side.
+// Sound with another pitch on each side.
 struct TwoTones {
     static constexpr int rate = 48000, block = 1024;
     static constexpr double level = 0.25;
@@ -110,7 +110,7 @@ struct NDIShows : DocumentTest {
         EXPECT_TRUE(eventually([&] { return feed(name) != nullptr; }));
         return feed(name);
     }
-    // Another show, which has the output on air.
+    // Opens a second show, which has the output on air.
     std::pair<Ref<HYDocument>, Ref<HYDeviceVideoSource>> watchingShow() {
         const auto other = blank();
         other->showController->showSettings->width = 320;

@@ -104,7 +104,7 @@ private:
         addChild(settings, container_);
     }
 
-    // These choices can't be undone, but they are saved.
+    // Changes a choice, which can't be undone but is saved.
     void edit(const std::function<void()>& change) {
         const QVariantMap before = source()->dictionaryRepresentation();
         change();

@@ -20,7 +20,7 @@ public:
     // The ids of the choice. Only what has both is selected after a reload.
     Property<QString> preferredBroadcast{this, "preferredBroadcast"}, preferredChannel{this, "preferredChannel"};
 
-    // Both lists. One that can't be had stays as it is. Completes on the main thread.
+    // Loads channels and broadcasts. A list that can't be had stays as it is. Completes on the main thread.
     void reloadBroadcastData(Completion done);
 
     bool readyForStreaming() const override { return enabled() && selectedBroadcast(); }

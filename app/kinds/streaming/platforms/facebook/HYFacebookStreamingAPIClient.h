@@ -5,7 +5,7 @@
 
 namespace vela {
 
-// Its errors have the code and the message that the Graph API gave.
+// Errors of the Graph API, with the code and the message that it gave.
 inline const QString HYFacebookAPIErrorDomain = QStringLiteral("velaCast.HYFacebookAPIError");
 inline const QString HYFacebookStreamingAPIErrorDomain = QStringLiteral("velaCast.HYFacebookStreamingAPIError");
 enum class HYFacebookStreamingAPIError { ArgumentError, ResponseError };

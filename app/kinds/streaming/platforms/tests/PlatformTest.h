@@ -85,7 +85,7 @@ struct PlatformTest : AccountsTest {
         return std::dynamic_pointer_cast<T>(serviceOf(output));
     }
 
-    // Its service is selected, and has loaded what it loads by itself.
+    // Adds an output whose service is selected, and has loaded what it loads by itself.
     Ref<Output> addOutput(NMWebServiceProvider provider) {
         if (!manager.activeAccountsFor(provider)) signIn(provider);
         const auto output = std::static_pointer_cast<Output>(show->outputDestinationManager->addOutputDestination(

@@ -19,7 +19,7 @@ struct Platforms : PlatformTest {
         output->stop();
         return spinUntil([&] { return !output->isActive(); }, 60000);
     }
-    // These play the output's part.
+    // Play the output's part.
     bool prepare(const Ref<HYStreamingService>& service, bool isReconnect = false) {
         QList<bool> answers;
         service->prepareForStreamingAutomaticReconnect(isReconnect,

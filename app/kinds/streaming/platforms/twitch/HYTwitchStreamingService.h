@@ -23,7 +23,7 @@ public:
     Property<Ref<HYTwitchIngestServer>> selectedServer{this, "selectedServer", nullptr,
                                                        &HYTwitchStreamingService::selectedServerDidChange};
     Property<QString> channelTitle{this, "channelTitle"};
-    // Also sends it to Twitch, unless it is the title already, or empty, which Twitch refuses. From any thread.
+    // Also sends the title to Twitch, unless it has it already, or it is empty, which Twitch refuses. From any thread.
     void setChannelTitle(const QString& title);
 
     bool readyForStreaming() const override { return enabled(); }

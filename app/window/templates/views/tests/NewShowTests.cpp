@@ -217,7 +217,7 @@ TEST_F(NewShow, DownloadsATemplateAndRefusesAForgedOne) {
     EXPECT_FALSE(NMRemoteResourcesController::isPackageInstalled("Talk"));
 }
 
-// These change the user's folder, whose watcher may drop a selection a moment later.
+// The tests that follow change the user's folder, whose watcher may drop a selection a moment later.
 
 TEST_F(NewShow, AShowBecomesATemplateAndThatARecentShow) {
     const auto news = newsShow();
