@@ -22,7 +22,7 @@ Result<QRect> requestedArea(const QRect& area, QSize display) {
 
 bool followWindow(const Screens& screens, WindowRequest& request, CaptureRun& run) {
     const auto found = screens.findWindow(request.window);
-    if (!found) return false;
+    if (!found || !found->isOnScreen()) return false;
     if (found->number != request.window.number && request.foundAnew)
         run.post([tell = request.foundAnew, window = *found] { tell(window); });
     request.window = *found;

@@ -14,7 +14,7 @@ Error captureRefused();
 Result<QRect> requestedArea(const QRect& area, QSize display);
 
 // Finds the window anew, keeps it in the request, and tells the caller when its number is another. False when it is
-// not there.
+// not on screen.
 bool followWindow(const Screens& screens, WindowRequest& request, CaptureRun& run);
 
 } // namespace vela

@@ -24,10 +24,17 @@ std::optional<DisplayInfo> Screens::display(uint32_t id) const {
 }
 
 std::optional<WindowInfo> Screens::findWindow(const WindowInfo& wanted) const {
+    const auto open = windows();
+    const auto isAmong = [](const QList<WindowInfo>& list, const WindowInfo& window) {
+        return std::ranges::any_of(list, [&](const WindowInfo& each) { return each.isSameWindow(window); });
+    };
+    std::lock_guard lock(mutex_);
+    auto& openBeside = openBeside_[{wanted.number, wanted.ownerRun}];
+    if (isAmong(open, wanted)) openBeside = open;
     QList<WindowInfo> namesakes;
-    for (auto& window : windows()) {
+    for (const WindowInfo& window : open) {
         if (window.isSameWindow(wanted)) return window;
-        if (window.mayReplace(wanted)) namesakes.append(window);
+        if (window.isOnScreen() && window.mayReplace(wanted) && !isAmong(openBeside, window)) namesakes.append(window);
     }
     if (namesakes.isEmpty() || (wanted.number && namesakes.size() > 1)) return std::nullopt;
     return namesakes.last();

@@ -4,6 +4,8 @@
 #include "platform/capture/WindowInfo.h"
 #include "platform/object/Object.h"
 
+#include <map>
+
 namespace vela {
 
 struct DisplayInfo {
@@ -54,10 +56,11 @@ public:
     std::optional<DisplayInfo> display(uint32_t id) const;
     // Dims it twice, for the eye and not for those who capture it. Returns when that is over.
     virtual void flashDisplay(uint32_t /*id*/) const {}
-    // The windows on screen, covered or not, from front to back; no panels and no desktop.
+    // The windows of programs from front to back, also those that are covered or minimised; no panels and no desktop.
     virtual QList<WindowInfo> windows() const { return {}; }
     // The window itself, whatever its title is by now. When it has gone: the one that was opened in its place, with its
-    // owner and title; none when there are several. Without a number, the last of that owner and title.
+    // owner and title. That is none that was seen beside it, and none when there are several. Without a number, the
+    // last on screen of that owner and title.
     std::optional<WindowInfo> findWindow(const WindowInfo& wanted) const;
     // The smallest that has at least this side, else the largest; null when the window has none.
     virtual QImage windowIcon(uint32_t /*number*/, int /*side*/) const { return {}; }
@@ -66,6 +69,11 @@ public:
     [[nodiscard]] virtual Token captureDisplay(DisplayRequest request, CaptureReceiver receiver) = 0;
     // Without the cursor; also while it is covered. A window that is minimised sends nothing.
     [[nodiscard]] virtual Token captureWindow(WindowRequest request, CaptureReceiver receiver) = 0;
+
+private:
+    mutable std::mutex mutex_;
+    // What was open when a window that somebody looks for was last there, by its number and run.
+    mutable std::map<std::pair<uint32_t, QString>, QList<WindowInfo>> openBeside_;
 };
 
 } // namespace vela

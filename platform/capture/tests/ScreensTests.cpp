@@ -101,7 +101,7 @@ TEST_F(X11ScreensTest, FollowsAWindowThatIsCoveredResizedMinimisedClosedAndOpene
     ASSERT_TRUE(received.awaitPicture({411, 257}, Qt::green));
 
     User::act({"windowminimize", "--sync", QString::number(info.number)});
-    EXPECT_TRUE(received.await([&] { return !screens->findWindow(info); }));
+    EXPECT_TRUE(received.await([&] { return !screens->findWindow(info)->isOnScreen(); }));
     User::act({"windowactivate", "--sync", QString::number(info.number)});
     window->paint(Qt::yellow);
     ASSERT_TRUE(received.awaitPicture({411, 257}, Qt::yellow));
@@ -151,6 +151,26 @@ TEST(Screens, AWindowOfAProgramThatRanBeforeIsNoReplacement) {
     EXPECT_FALSE(score("30 900 boot").mayReplace(wanted));
     EXPECT_TRUE(score("9 12000 boot").mayReplace(wanted));
     EXPECT_TRUE(score("30 900 next").mayReplace(wanted));
+}
+
+TEST(Screens, AWindowThatWasSeenBesideTheChosenOneNeverTakesItsPlace) {
+    SimulatedScreens screens;
+    const auto open = [&](uint32_t number, const char* run, const QRect& bounds = {0, 0, 80, 80}) {
+        const WindowInfo window{number, "Viewer", "Score", 0, bounds, run};
+        screens.setWindow(window, plain(Qt::red));
+        return window;
+    };
+    const WindowInfo wanted = open(7, "31 5000 boot");
+    const auto found = [&] { return screens.findWindow(wanted).value_or(WindowInfo()).number; };
+    open(8, "31 5000 boot");
+    open(9, "40 6000 boot");
+    EXPECT_EQ(found(), 7u);
+    open(7, "31 5000 boot", {}); // minimised
+    EXPECT_EQ(found(), 7u);
+    screens.removeWindow(7);
+    EXPECT_EQ(found(), 0u);
+    open(10, "50 7000 boot");
+    EXPECT_EQ(found(), 10u);
 }
 
 TEST(Screens, AWindowThatIsMissingIsCapturedWhenItComes) {

@@ -20,15 +20,6 @@ QString nameOf(const X11Connection& x, xcb_atom_t atom) {
     return reply ? QString::fromUtf8(xcb_get_atom_name_name(reply.get()), reply->name_len) : QString();
 }
 
-// From back to front.
-QList<uint32_t> programWindows(const X11Connection& x) {
-    if (auto managed = x.numbers(x.root(), x.atom("_NET_CLIENT_LIST_STACKING")); !managed.isEmpty()) return managed;
-    const auto tree = x.ask(xcb_query_tree_reply, xcb_query_tree, x.root());
-    if (!tree) return {};
-    const xcb_window_t* children = xcb_query_tree_children(tree.get());
-    return {children, children + tree->children_len};
-}
-
 // The window's place; none unless it is on screen.
 std::optional<QRect> boundsOf(const X11Connection& x, xcb_window_t window) {
     const auto state = x.ask(xcb_get_window_attributes_reply, xcb_get_window_attributes, window);
@@ -37,6 +28,17 @@ std::optional<QRect> boundsOf(const X11Connection& x, xcb_window_t window) {
     const auto place = x.ask(xcb_translate_coordinates_reply, xcb_translate_coordinates, window, x.root(), 0, 0);
     if (!size || !place) return std::nullopt;
     return QRect(place->dst_x, place->dst_y, size->width, size->height);
+}
+
+// From back to front. Only a window manager tells of those that are minimised.
+QList<uint32_t> programWindows(const X11Connection& x) {
+    if (auto managed = x.numbers(x.root(), x.atom("_NET_CLIENT_LIST_STACKING")); !managed.isEmpty()) return managed;
+    const auto tree = x.ask(xcb_query_tree_reply, xcb_query_tree, x.root());
+    if (!tree) return {};
+    const xcb_window_t* children = xcb_query_tree_children(tree.get());
+    QList<uint32_t> shown(children, children + tree->children_len);
+    shown.removeIf([&](xcb_window_t window) { return !boundsOf(x, window); });
+    return shown;
 }
 
 // The process that opened the window, as the display server knows it: a program in a container gives another number. 0
@@ -89,14 +91,12 @@ QList<WindowInfo> readWindows(const X11Connection& x) {
     if (x.has(xcb_res_id)) x.ask(xcb_res_query_version_reply, xcb_res_query_version, 1, 2);
     QList<WindowInfo> windows;
     for (xcb_window_t window : programWindows(x)) {
-        const auto bounds = boundsOf(x, window);
-        if (const auto types = x.numbers(window, type); !bounds || types.contains(desktop) || types.contains(panel))
-            continue;
+        if (const auto types = x.numbers(window, type); types.contains(desktop) || types.contains(panel)) continue;
         const QByteArray owner = x.bytes(window, XCB_ATOM_WM_CLASS).split('\0').value(1), title = x.bytes(window, name);
         windows.prepend(
             {window, QString::fromUtf8(owner),
              title.isEmpty() ? QString::fromLatin1(x.bytes(window, XCB_ATOM_WM_NAME)) : QString::fromUtf8(title),
-             int(x.numbers(window, process).value(0)), *bounds,
+             int(x.numbers(window, process).value(0)), boundsOf(x, window).value_or(QRect()),
              x.has(xcb_res_id) ? runOf(processOf(x, window)) : QString()});
     }
     return windows;
