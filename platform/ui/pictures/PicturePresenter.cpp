@@ -2,6 +2,7 @@
 
 #include "platform/graphics/Canvas.h"
 #include "platform/ui/pictures/PictureOverlay.h"
+#include "platform/ui/pictures/X11Answer.h"
 
 #include <fcntl.h>
 #include <xcb/shm.h>
@@ -10,10 +11,6 @@
 namespace vela {
 
 namespace {
-
-template <class T> auto owned(T* answer) {
-    return std::unique_ptr<T, decltype(&std::free)>(answer, &std::free);
-}
 
 auto geometryOf(xcb_connection_t* connection, uint32_t window) {
     return owned(xcb_get_geometry_reply(connection, xcb_get_geometry(connection, window), nullptr));

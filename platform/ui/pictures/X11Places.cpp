@@ -1,15 +1,12 @@
 #include "platform/ui/pictures/X11Places.h"
 
+#include "platform/ui/pictures/X11Answer.h"
+
 #include <cstring>
-#include <memory>
 #include <xcb/randr.h>
 #include <xcb/xcb.h>
 
 namespace vela {
-
-template <class T> static auto owned(T* answer) {
-    return std::unique_ptr<T, decltype(&std::free)>(answer, &std::free);
-}
 
 X11Places::X11Places() : connection_(xcb_connect(nullptr, nullptr)) {
     if (xcb_connection_has_error(connection_)) return;
