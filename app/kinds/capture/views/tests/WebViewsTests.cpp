@@ -59,6 +59,9 @@ TEST_F(WebViews, ATypedAddressStaysWhereverThePageGoes) {
     ASSERT_TRUE(eventually([&] { return source->currentURL() == server.url("/typed"); }));
     source->pageHost()->page()->evaluate("location = '/link'");
     EXPECT_TRUE(eventually([&] { return source->currentURL() == server.url("/link"); }));
+    ASSERT_TRUE(source->openWebsitePanel());
+    const QWidget* browser = source->pageHost()->page()->view()->window();
+    QTest::keyClick(browser->findChild<QLineEdit*>("websiteSearchTextField"), Qt::Key_Return); // loads it anew
     EXPECT_EQ(source->websiteURL(), server.url("/typed"));
     settings->view()->findChild<QAbstractButton*>("useCurrentUrlAsStartUrlButtonClicked:")->click();
     EXPECT_EQ(source->websiteURL(), server.url("/link"));

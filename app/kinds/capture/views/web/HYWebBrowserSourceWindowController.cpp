@@ -90,9 +90,10 @@ Toolbar* HYWebBrowserSourceWindowController::makeToolbar() {
         if (command != TextField::Command::Return && command != TextField::Command::Escape) return false;
         urlField_->clearFocus();
         const QString typed = urlField_->objectValue().toString();
-        if (urlField_->isModified()) Reach::allow({WebPageHost::reachOf(typed)});
+        const bool isNew = urlField_->isModified(); // else it is where the page has gone by itself
+        if (isNew) Reach::allow({WebPageHost::reachOf(typed)});
         if (const auto source = source_.lock()) {
-            source->startWith(typed);
+            if (isNew) source->startWith(typed);
             source->pageHost()->reloadWithWebPageUrl(typed);
         }
         return true;
