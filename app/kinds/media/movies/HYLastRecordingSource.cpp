@@ -41,8 +41,9 @@ void HYLastRecordingSource::play(const QUrl& recording) {
     fileReference = make<HYFileReference>(nullptr, std::exchange(waiting_, {}), HYFileReferenceModeAbsolutePath);
 }
 
-void HYLastRecordingSource::didDeactivate() {
-    HYMoviePlayerSource::didDeactivate();
+// When the program has let go of it, the preview may still show it.
+void HYLastRecordingSource::deactivateForRenderingTarget(HYRenderingTarget target) {
+    HYMoviePlayerSource::deactivateForRenderingTarget(target);
     Queue::main().async([self = refOf(this)] { self->play(std::exchange(self->waiting_, {})); });
 }
 

@@ -10,13 +10,13 @@ class HYLastRecordingSource : public HYMoviePlayerSource {
 public:
     using HYMoviePlayerSource::HYMoviePlayerSource;
     void cleanup() override;
+    void deactivateForRenderingTarget(HYRenderingTarget target) override;
     QString sortKeyLevel1() const override { return QStringLiteral("G"); }
     QVariantMap dictionaryRepresentation() const override;
     QVariantMap pasteboardPropertyList() const override { return dictionaryRepresentation(); }
 
 protected:
     void setup() override;
-    void didDeactivate() override;
 
 private:
     void play(const QUrl& recording);

@@ -312,12 +312,22 @@ TEST_F(Movie, ItsSettingsAreSavedAndOlderOnesRead) {
 }
 
 TEST_F(Movie, TheLastRecordingIsPlayedAndNotSaved) {
+    const auto endRecording = [](const QString& path) {
+        NotificationCenter::shared().post("HYFileWriterOutputDestinationDidStopNotification", nullptr,
+                                          {{"URL", QUrl::fromLocalFile(path)}});
+    };
     source = make<HYLastRecordingSource>(nullptr);
-    source->activateForRenderingTarget(HYRenderingTargetProgram);
-    NotificationCenter::shared().post("HYFileWriterOutputDestinationDidStopNotification", nullptr,
-                                      {{"URL", QUrl::fromLocalFile(film())}});
+    for (const auto target : {HYRenderingTargetPreview, HYRenderingTargetProgram})
+        source->activateForRenderingTarget(target);
+    endRecording(film());
     EXPECT_TRUE(shows(0));
     EXPECT_FALSE(source->dictionaryRepresentation().contains("fileReference"));
+
+    endRecording("/next.mov");
+    const auto plays = [&](const QString& path) { return source->fileReference()->fileURL().toLocalFile() == path; };
+    EXPECT_FALSE(spinUntil([&] { return !plays(film()); }, 300)) << "it is on air";
+    source->deactivateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_TRUE(spinUntil([&] { return plays("/next.mov"); }));
 }
 
 TEST(SoundFollower, MovesThePictureByWholeFramesAndNeverToAndFro) {
