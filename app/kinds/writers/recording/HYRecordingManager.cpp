@@ -3,6 +3,7 @@
 #include "app/base/shell/LaunchSteps.h"
 #include "app/core/show/LastRecording.h"
 #include "app/kinds/writers/recording/HYFileWriterOutputDestination.h"
+#include "platform/data/FileLooks.h"
 #include "platform/data/Files.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/data/Values.h"
@@ -41,7 +42,7 @@ HYRecordingManager& HYRecordingManager::sharedManager() {
 void HYRecordingManager::setup() {
     for (const QVariant& entry :
          listValue(UserDefaults::standard().value(RecentRecordingsKey)).value_or(QVariantList()))
-        if (const auto path = stringValue(entry); path && QFileInfo::exists(*path))
+        if (const auto path = stringValue(entry); path && presenceOfFile(*path) != FilePresence::Missing)
             recordings_.append(QUrl::fromLocalFile(*path));
     changeToken_ = recordings_.observe(this, [this](const Change&) { store(); });
     recordingDidEndObserver_ = NotificationCenter::shared().observe(

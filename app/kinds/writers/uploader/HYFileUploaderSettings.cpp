@@ -9,6 +9,7 @@
 #include "app/kinds/writers/uploader/HYFileUploaderServiceServer.h"
 #include "app/kinds/writers/uploader/HYFileUploaderServiceVimeo.h"
 #include "libs/foundation/Paths.h"
+#include "platform/data/FileLooks.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/HostClock.h"
@@ -133,10 +134,19 @@ QStringList HYFileUploaderSettings::keyPathsAffecting(const QString& key) const 
 
 void HYFileUploaderSettings::recordingDidEnd(const QUrl& url) {
     if (url.isEmpty()) return;
+    const QString path = url.toLocalFile();
+    const auto noteSize = [this](qint64 bytes) {
+        lastRecordingFileSize = bytes;
+        lastRecordingFileSizeString = HYMovieUtilities::sharedUtilities().displayValueForFileSize(bytes);
+    };
+    const auto size = lookAtFile(
+        path, briefPatience, [path] { return qint64(fileSize(path)); },
+        [weak = weakOf(this), url, noteSize](qint64 bytes) {
+            if (const auto self = weak.lock(); self && self->lastRecordingURL() == url) noteSize(bytes);
+        });
     uploadSucceeded = false;
-    lastRecordingURLoutput = url.toLocalFile();
-    lastRecordingFileSize = qint64(fileSize(url.toLocalFile()));
-    lastRecordingFileSizeString = HYMovieUtilities::sharedUtilities().displayValueForFileSize(lastRecordingFileSize);
+    lastRecordingURLoutput = path;
+    noteSize(size.value_or(0));
     lastRecordingURL = url;
 }
 
