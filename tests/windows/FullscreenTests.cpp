@@ -10,6 +10,7 @@
 #include "platform/ui/pictures/PictureWindow.h"
 
 #include <QApplication>
+#include <QScreen>
 #include <gtest/gtest.h>
 
 namespace vela {
@@ -88,6 +89,9 @@ TEST_F(Fullscreen, GoesOnMovingWhileTheMainThreadSleepsAndEndsWithEscape) {
     QWidget desk;
     desk.setStyleSheet("background: white");
     ASSERT_TRUE(testing::VirtualDesktop::open(&desk, {0, 100, 400, 500}));
+    output->start();
+    EXPECT_FALSE(output->isLive() || pictureWindow()) << "it would cover the only screen, where somebody works";
+    output->settings->setValueForKey("screenName", QGuiApplication::primaryScreen()->name());
     output->start();
     ASSERT_TRUE(output->isLive());
     ASSERT_TRUE(testing::VirtualDesktop::hasKeyboard(pictureWindow()));

@@ -28,11 +28,12 @@ bool isCovered(const QScreen* screen) {
     });
 }
 
-// Finds the operator's screen, also when remote control starts the output while another application is in front.
-QScreen* operatorsScreen() {
+// Finds the operator's screen, also when remote control starts the output while another application is in front. None
+// while no window of ours is open.
+const QScreen* operatorsScreen() {
     for (QWidget* window : existingWindowsInCurrentProcess())
         if (window->isVisible() && !dynamic_cast<PictureWindow*>(window)) return window->screen();
-    return QGuiApplication::primaryScreen();
+    return nullptr;
 }
 
 // To a screen that shows no output, if there is one.
@@ -105,13 +106,13 @@ Ref<HYOutputDestinationSettings> HYFullscreenOutputDestination::makeSettings() {
     return make<HYFullscreenSettings>(context(), videoProvider(), nullptr);
 }
 
-// A screen that was named and is not there is not replaced: the picture would cover the operator's.
+// The operator's own screen is covered only when it is named: it never replaces one that is missing.
 QScreen* HYFullscreenOutputDestination::chosenScreen() const {
     const QString name = std::static_pointer_cast<HYFullscreenSettings>(settings())->screenName;
-    QScreen* own = operatorsScreen();
+    const QScreen* own = operatorsScreen();
     for (QScreen* screen : QGuiApplication::screens())
         if (name.isEmpty() ? screen != own && !isCovered(screen) : screen->name() == name) return screen;
-    return name.isEmpty() ? own : nullptr;
+    return nullptr;
 }
 
 void HYFullscreenOutputDestination::start() {
