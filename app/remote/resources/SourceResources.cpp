@@ -8,10 +8,10 @@
 #include "app/core/sources/AudibleSource.h"
 #include "app/core/sources/SourceControls.h"
 #include "app/core/sources/SourceKind.h"
+#include "app/core/sources/base/InputUndo.h"
 #include "app/core/sources/kinds/RemoteFilePath.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/sources/templates/HYSourceTemplate.h"
-#include "app/core/undo/DocumentUndo.h"
 #include "app/remote/HYHTTPContextProvider.h"
 #include "app/remote/HYHTTPSecurityProvider.h"
 #include "app/remote/ShowActions.h"
@@ -26,14 +26,23 @@
 #include "platform/data/Values.h"
 #include "platform/web/WebAddress.h"
 
+#include <map>
+
 namespace vela {
 
 namespace {
 
-// The inputs of filters and composition sources have no undo.
-void noteInputValues(const HYProtocolRenderer& renderer, const QVariantMap& values, const HYDocument& document) {
-    if (std::ranges::any_of(values.keys(), [&](auto& key) { return !renderer.ports().signalInputKeys.contains(key); }))
-        document.undo->updateChangeCountWithNonUndoableChange();
+// Makes a change of a composition's inputs part of the request's step of undo. `source` is the one that it belongs to.
+void changeInputs(const Ref<HYDocument>& document, const Ref<HYSource>& source, const Ref<HYProtocolRenderer>& live,
+                  const QStringList& keys, const Block& change) {
+    std::map<QString, InputState> before;
+    for (const QString& key : keys)
+        if (!live->ports().signalInputKeys.contains(key)) before[key] = InputState::of(*live, key);
+    change();
+    for (const auto& [key, state] : before) {
+        InputUndo(document, source, live).didEdit(key, state);
+        tellEditors(*live, key);
+    }
 }
 
 // ---- Filters
@@ -48,10 +57,10 @@ QVariantMap filterAttributes(const ApiObject& object) {
 }
 
 Result<void> updateFilter(const ApiObject& object, const QVariantMap& attributes) {
-    HYFilter& filter = *object.as<HYFilter>();
-    const QVariantMap values = usableInputValues(filter, attributes.value("input-values"));
-    applyInputValues(filter, values, object.document());
-    noteInputValues(filter, values, *object.document());
+    const auto filter = object.as<HYFilter>();
+    const QVariantMap values = usableInputValues(*filter, attributes.value("input-values"));
+    changeInputs(object.document(), nullptr, filter, values.keys(),
+                 [&] { applyInputValues(*filter, values, object.document()); });
     return {};
 }
 
@@ -140,13 +149,12 @@ Result<void> checkWritable(const QVariantMap& attributes, const QVariantList& pa
     return {};
 }
 
-void write(HYSource& source, QVariantMap attributes, const HYDocument& document) {
-    if (const auto composition = source.composition()) {
-        const QVariantMap values = usableInputValues(*composition, attributes.value("input-values"));
-        attributes["input-values"] = values;
-        noteInputValues(*composition, values, document);
-    }
-    source.updateWithAPIData(attributes);
+void write(const Ref<HYSource>& source, QVariantMap attributes, const Ref<HYDocument>& document) {
+    const auto composition = source->composition();
+    if (!composition) return source->updateWithAPIData(attributes);
+    const QVariantMap values = usableInputValues(*composition, attributes.value("input-values"));
+    attributes["input-values"] = values;
+    changeInputs(document, source, composition, values.keys(), [&] { source->updateWithAPIData(attributes); });
 }
 
 Result<Ref<HYSource>> makeSource(const SourceType& type, const QString& path, const Ref<HYDocument>& document) {
@@ -204,17 +212,17 @@ Result<ApiType::Created> createSource(const ApiObject& show, QVariantMap attribu
         attributes["input-values"] = withDirectParameters(attributes, "input-values", parameters);
     document->sourceRepository->insertSource(source);
     const SourceUndoDisabled partOfTheInsertion(*source);
-    write(*source, attributes, *document);
+    write(source, attributes, document);
     setUndoActionName(*document, "Create Source");
     return ApiType::Created{{source->identifierWithDocument(*document), source}};
 }
 
 Result<void> updateSource(const ApiObject& object, const QVariantMap& attributes) {
-    HYSource& source = *object.as<HYSource>();
+    const auto source = object.as<HYSource>();
     QVariantMap current;
-    source.addSourceSpecificAPIData(current);
-    const auto allowed = checkWritable(attributes, SourceKind::of(source).apiParameterDescriptions(), current);
-    if (allowed) write(source, attributes, *object.document());
+    source->addSourceSpecificAPIData(current);
+    const auto allowed = checkWritable(attributes, SourceKind::of(*source).apiParameterDescriptions(), current);
+    if (allowed) write(source, attributes, object.document());
     return allowed;
 }
 

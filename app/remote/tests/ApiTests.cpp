@@ -104,6 +104,26 @@ TEST_F(Api, MakesOneStepOfUndoOfEachRequest) {
     EXPECT_EQ(undoName(), "Delete Layer (Remote)");
 }
 
+TEST_F(Api, UndoesWhatItChangedOfASourcesInputs) {
+    const QString S = ask("POST", D + "/sources", R"({"source-type": "com.nemba.velacast.source.text",
+        "input-values": {"hyGroup_Text__Text_TypeMultiline": "Ada"}})")
+                          .self();
+    const auto text = [&] { return get(S).attribute("input-values/hyGroup_Text__Text_TypeMultiline"); };
+    for (const char* next : {"Grace", "Hedy"})
+        ask("PATCH", S,
+            QString(R"({"input-values": {"hyGroup_Text__Text_TypeMultiline": "%1",
+            "hyGroup_Text__Align": 2}})")
+                .arg(next));
+    EXPECT_EQ(text(), "\"Hedy\"");
+    show->undoManager()->undo();
+    EXPECT_EQ(text(), "\"Grace\"");
+    show->undoManager()->undo();
+    EXPECT_EQ(text(), "\"Ada\"");
+    EXPECT_EQ(get(S).attribute("input-values/hyGroup_Text__Align"), "1");
+    show->undoManager()->redo();
+    EXPECT_EQ(text(), "\"Grace\"");
+}
+
 TEST_F(Api, MakesEverythingInItsCataloguesAndShowsNoSecrets) {
     ASSERT_TRUE(eventually([&] { return get("/api/v1/sourcetypes")["data"].toList().size() > 4; }));
     const QStringList cases[] = {{"layertypes", "layers", "layerType"},

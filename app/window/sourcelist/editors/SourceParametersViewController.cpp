@@ -7,13 +7,10 @@
 #include "app/core/rendering/templates/HYCompositionTemplate.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/HYSource.h"
-#include "app/core/sources/repository/HYSourceRepository.h"
-#include "app/core/undo/DocumentUndo.h"
 #include "app/window/editors/HYCompositionParameterView.h"
 #include "app/window/editors/controls/HYParameterScrollView.h"
 #include "app/window/editors/controls/HYParameterSettingsLayoutSwitchView.h"
 #include "app/window/previews/HYRenderingEngineView.h"
-#include "platform/data/Bundle.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/object/NotificationCenter.h"
 
@@ -28,14 +25,15 @@ const QString horizontalKey = QStringLiteral("HYUserDefaultsOpenCompositionParam
 constexpr int editorsWidth = 370, leastEditorsHeight = 250, mostEditorsHeight = 400, widestPreviewBeside = 520;
 constexpr QSize largestPreviewAbove(editorsWidth, 210);
 
-// Posted by the live renderer, for the editors that are open.
-const QString InputWasUndone = QStringLiteral("VelaInputWasUndone"), InputKey = QStringLiteral("inputKey");
-
 } // namespace
 
 SourceParametersViewController::SourceParametersViewController(const Ref<Show>& document, const Ref<Object>& edited,
                                                                Ref<HYProtocolRenderer> live, QSize size)
-    : document_(document), edited_(edited), live_(std::move(live)), videoSize_(size.expandedTo({1, 1})) {}
+    : document_(document),
+      edited_(edited),
+      live_(std::move(live)),
+      videoSize_(size.expandedTo({1, 1})),
+      undo_(document, std::dynamic_pointer_cast<HYSource>(edited), live_) {}
 
 SourceParametersViewController::~SourceParametersViewController() {
     shareGroup_ = nullptr; // what the copy lets go of stays with the live one
@@ -59,63 +57,15 @@ void SourceParametersViewController::setup() {
     for (const QString& key : live_->inputKeys())
         if (isEdited(key)) known_[key] = InputState::of(*live_, key);
     undoObservation_ =
-        NotificationCenter::shared().observe(this, InputWasUndone, live_.get(), [this](Notification& told) {
-            const QString key = told.userInfo.value(InputKey).toString();
+        NotificationCenter::shared().observe(this, InputDidChangeElsewhere, live_.get(), [this](Notification& told) {
+            const QString key = told.userInfo.value(ChangedInputKey).toString();
             known_[key] = InputState::of(*live_, key); // first, or it would count as another edit
             known_[key].giveTo(*copy_, key);
         });
 }
 
-// ---- Undo
-
-SourceParametersViewController::InputState
-SourceParametersViewController::InputState::of(const HYProtocolRenderer& renderer, const QString& key) {
-    if (renderer.ports().sourceInputKeys.contains(key)) return {.source = renderer.sourceForInputKey(key)};
-    return {.value = renderer.valueForInputKey(key),
-            .file = renderer.fileReferenceForInputKey(key),
-            .account = renderer.accountForInputKey(key)};
-}
-
-void SourceParametersViewController::InputState::giveTo(HYProtocolRenderer& renderer, const QString& key) const {
-    const auto& ports = renderer.ports();
-    if (ports.sourceInputKeys.contains(key)) return void(renderer.setSource(source.lock(), key));
-    if (ports.fileReferenceInputKeys.contains(key)) renderer.setFileReference(file, key);
-    if (ports.accountInputKeys.contains(key)) renderer.setAccount(account, key);
-    renderer.setValue(value, key);
-    renderer.needsRendering = true;
-}
-
-bool SourceParametersViewController::InputState::operator==(const InputState& other) const {
-    return value == other.value && source.lock() == other.source.lock() && file == other.file &&
-           account == other.account;
-}
-
-// A source that was deleted comes back as another object, a filter as the same.
-std::function<Ref<HYProtocolRenderer>()> SourceParametersViewController::finderOfLive() const {
-    const auto source = std::dynamic_pointer_cast<HYSource>(edited_.lock());
-    if (!source || source->composition() != live_)
-        return [weak = Weak<HYProtocolRenderer>(live_)] { return weak.lock(); };
-    return [document = document_, identifier = source->identifier()]() -> Ref<HYProtocolRenderer> {
-        const auto show = document.lock();
-        const auto found = show ? show->sourceRepository->sourceForIdentifier(identifier) : nullptr;
-        return found ? found->composition() : nullptr;
-    };
-}
-
 void SourceParametersViewController::didEdit(const QString& key) {
-    const auto now = InputState::of(*live_, key), before = std::exchange(known_[key], now);
-    const auto show = document_.lock();
-    if (!show || now == before) return;
-    const auto exchange = [find = finderOfLive(), key](const QVariant& state) {
-        const auto live = find();
-        if (!live) return state;
-        const auto had = InputState::of(*live, key);
-        state.value<InputState>().giveTo(*live, key);
-        NotificationCenter::shared().post(InputWasUndone, live.get(), {{InputKey, key}});
-        return QVariant::fromValue(had);
-    };
-    undo_.didEdit(show->undo, key, QVariant::fromValue(before), exchange,
-                  Bundle::main().localizedString("UndoActionSettingValueChange"));
+    undo_.didEdit(key, std::exchange(known_[key], InputState::of(*live_, key)));
 }
 
 QString SourceParametersViewController::headline() const {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/core/undo/EditUndo.h"
+#include "app/core/sources/base/InputUndo.h"
 #include "platform/ui/ViewController.h"
 
 #include <map>
@@ -9,18 +9,15 @@ class QGridLayout;
 
 namespace vela {
 
-class HYFileReference;
 class HYFilterRenderingEngine;
 class HYParameterScrollView;
 class HYProtocolRenderer;
 class HYRendererSyncGroup;
 class HYRenderingEngineView;
-class RenderedSource;
-class ServiceAccount;
 class Show;
 
 // The editors of a composition's inputs, beside or below a preview. Both work on a copy of the live renderer, which is
-// drawn while they are shown. Each edit reaches the live one at once, and only undo comes back from there.
+// drawn while they are shown. Each edit reaches the live one at once; undo and remote control come back from there.
 class SourceParametersViewController : public ViewController {
 public:
     ~SourceParametersViewController() override;
@@ -45,18 +42,7 @@ protected:
     void viewDidDisappear() override;
 
 private:
-    // What an input has: a source, or a value with the file or account that it stands for.
-    struct InputState {
-        QVariant value;
-        Weak<RenderedSource> source;
-        Ref<HYFileReference> file;
-        Ref<ServiceAccount> account;
-        static InputState of(const HYProtocolRenderer& renderer, const QString& key);
-        void giveTo(HYProtocolRenderer& renderer, const QString& key) const;
-        bool operator==(const InputState& other) const;
-    };
     void didEdit(const QString& key);
-    std::function<Ref<HYProtocolRenderer>()> finderOfLive() const;
     QWidget* makeParameterView();
     void updateUIlayout();
 
@@ -68,7 +54,7 @@ private:
     Ref<HYFilterRenderingEngine> renderingEngine_;
     Ref<HYRendererSyncGroup> shareGroup_;
     std::map<QString, InputState> known_; // of the live one, by key
-    EditUndo undo_;
+    InputUndo undo_;
     Token undoObservation_;
 
     QGridLayout* grid_ = nullptr;

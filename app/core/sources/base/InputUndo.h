@@ -1,0 +1,47 @@
+#pragma once
+
+#include "app/core/undo/EditUndo.h"
+
+namespace vela {
+
+class HYFileReference;
+class HYProtocolRenderer;
+class HYSource;
+class RenderedSource;
+class ServiceAccount;
+class Show;
+
+// What an input of a composition has: a source, or a value with the file or account that it stands for.
+struct InputState {
+    QVariant value;
+    Weak<RenderedSource> source;
+    Ref<HYFileReference> file;
+    Ref<ServiceAccount> account;
+
+    static InputState of(const HYProtocolRenderer& renderer, const QString& key);
+    void giveTo(HYProtocolRenderer& renderer, const QString& key) const;
+    bool operator==(const InputState& other) const;
+};
+
+// Makes steps of undo of what changes the inputs of a source's composition, or of one of its filters. Main thread.
+class InputUndo {
+public:
+    // `live` is the composition of `edited`, or a filter.
+    InputUndo(const Ref<Show>& show, const Ref<HYSource>& edited, const Ref<HYProtocolRenderer>& live);
+
+    // Right after the edit of an input that had the state `before`. Edits that follow each other quickly are one step.
+    void didEdit(const QString& key, const InputState& before);
+
+private:
+    const Weak<Show> show_;
+    const std::function<Ref<HYProtocolRenderer>()> findLive_;
+    EditUndo steps_;
+};
+
+// Posted by a live renderer, with the key of an input that undo or remote control has changed, for editors that are
+// open.
+inline const QString InputDidChangeElsewhere = QStringLiteral("VelaInputDidChangeElsewhere"),
+                     ChangedInputKey = QStringLiteral("inputKey");
+void tellEditors(HYProtocolRenderer& live, const QString& key);
+
+} // namespace vela
