@@ -1,11 +1,15 @@
 #include "app/window/editors/controls/ColorPicker.h"
 
 #include "app/base/uikit/controls/kit/Fonts.h"
+#include "platform/ui/Button.h"
+#include "platform/ui/Images.h"
 #include "platform/ui/TextField.h"
 
+#include <QApplication>
 #include <QKeyEvent>
 #include <QPainter>
 #include <QRegularExpressionValidator>
+#include <QScreen>
 #include <QVBoxLayout>
 
 namespace vela {
@@ -50,6 +54,51 @@ private:
     }
 };
 
+// After a click on it, the next click takes the colour that is there, wherever on the screen. Escape gives up.
+class ColorPicker::Dropper : public Button {
+public:
+    Dropper() : Button(imageNamed("Dropper")) {
+        setObjectName("dropper");
+        setToolTip(QStringLiteral("Take a color from the screen"));
+        connect(this, &Button::clicked, this, [this] {
+            grabMouse(Qt::CrossCursor);
+            grabKeyboard();
+        });
+    }
+    std::function<void(const QColor&)> didPick;
+
+protected:
+    void mousePressEvent(QMouseEvent* event) override {
+        if (mouseGrabber() != this) Button::mousePressEvent(event);
+    }
+    void mouseReleaseEvent(QMouseEvent* event) override {
+        if (mouseGrabber() != this) return Button::mouseReleaseEvent(event);
+        letGo();
+        didPick(colorAt(event->globalPosition().toPoint()));
+    }
+    void keyPressEvent(QKeyEvent* event) override {
+        if (mouseGrabber() != this) return Button::keyPressEvent(event);
+        if (event->key() == Qt::Key_Escape) letGo();
+    }
+    void hideEvent(QHideEvent*) override { letGo(); }
+
+private:
+    void letGo() {
+        if (mouseGrabber() != this) return;
+        releaseMouse();
+        releaseKeyboard();
+    }
+    // Our own windows are read by themselves: under Wayland the screen can't be.
+    static QColor colorAt(const QPoint& place) {
+        const QWidget* window = QApplication::topLevelAt(place);
+        QScreen* screen = window ? window->screen() : QGuiApplication::screenAt(place);
+        if (!screen) return {};
+        const QPoint at = place - (window ? window->geometry() : screen->geometry()).topLeft();
+        const QImage picture = screen->grabWindow(window ? window->winId() : 0, at.x(), at.y(), 1, 1).toImage();
+        return picture.isNull() ? QColor() : QColor(picture.pixel(0, 0));
+    }
+};
+
 static QLinearGradient gradient(QPointF from, QPointF to, const QList<QColor>& colors) {
     QLinearGradient result(from, to);
     for (int index = 0; index < colors.size(); ++index) result.setColorAt(index / (colors.size() - 1.0), colors[index]);
@@ -83,6 +132,14 @@ ColorPicker::ColorPicker(QWidget* parent)
     auto* row = new QHBoxLayout;
     row->setContentsMargins(6, 4, 6, 0);
     row->addWidget(number_);
+    auto* dropper = new Dropper;
+    dropper->didPick = [this](QColor picked) {
+        if (!picked.isValid()) return;
+        picked.setAlphaF(alpha_ > 0 ? alpha_ : 1);
+        setColor(picked);
+        Q_EMIT colorPicked(picked);
+    };
+    row->addWidget(dropper);
     column->addLayout(row);
     auto* below = new QHBoxLayout;
     below->setContentsMargins(6, 3, 6, 0);

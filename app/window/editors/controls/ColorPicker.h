@@ -8,7 +8,7 @@ namespace vela {
 
 class TextField;
 
-// Picks a colour by saturation and brightness, hue and opacity, or by its hexadecimal number.
+// Picks a colour by saturation and brightness, hue and opacity, by its hexadecimal number, or from the screen.
 class ColorPicker : public QWidget {
     Q_OBJECT
 public:
@@ -25,6 +25,7 @@ Q_SIGNALS:
 
 private:
     class Pad;
+    class Dropper;
     Pad* addPad(int height, float* x, float* y, std::function<void(QPainter&, const QRectF&)> draw);
     void takeNumber();
     void showColor();
