@@ -299,7 +299,12 @@ void HYAudioControl::drawLinear(QPainter& painter) const {
     for (int channel : {0, 1}) drawBar(painter, channel);
     if (!isVertical()) drawScale(painter);
     if (drawDBTicks_ && isVertical()) drawTicks(painter);
-    if (!isKnobEnabled_ || !isEnabled()) return;
+    if (isKnobEnabled_ && isEnabled()) drawFaderKnob(painter);
+    // Over the knob, which hides the bars' end at full volume.
+    for (int channel : {0, 1}) drawOverload(painter, channel);
+}
+
+void HYAudioControl::drawFaderKnob(QPainter& painter) const {
     drawImage(painter, knobRect().adjusted(1, 1, -1, -1), imageNamed(QStringLiteral("AudioSliderThumb")),
               isTracking_ ? 0.75 : 0.5);
     painter.setPen(themeFor(this).foregroundColor);
@@ -333,10 +338,18 @@ void HYAudioControl::drawBar(QPainter& painter, int channel) const {
     }
     if (shown.level > 0)
         painter.drawRoundedRect(QRectF(scale.p1(), scale.pointAt(shown.level) + across).normalized(), radius, radius);
-    if (!shown.wasOverloaded) return;
-    const QPointF mark = (scale.p1() - scale.p2()) / scale.length() * OverloadMark;
-    painter.setBrush(theme.audioLevelGradient.last().second);
-    painter.drawRoundedRect(QRectF(scale.p2() + mark, scale.p2() + across).normalized(), 1, 1);
+}
+
+void HYAudioControl::drawOverload(QPainter& painter, int channel) const {
+    if (!channels_[channel].wasOverloaded) return;
+    QRectF mark = barRect(channel);
+    if (isVertical())
+        mark.setHeight(OverloadMark);
+    else
+        mark.setLeft(mark.right() - OverloadMark);
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(themeFor(this).audioLevelGradient.last().second);
+    painter.drawRoundedRect(mark, 1, 1);
 }
 
 // A fine line for every 10 dB or so.

@@ -94,6 +94,8 @@ private:
     QColor backgroundColor() const;
     void drawLinear(QPainter& painter) const;
     void drawBar(QPainter& painter, int channel) const;
+    void drawFaderKnob(QPainter& painter) const;
+    void drawOverload(QPainter& painter, int channel) const;
     void drawTicks(QPainter& painter) const;
     void drawScale(QPainter& painter) const;
     void drawCircular(QPainter& painter) const;
