@@ -223,11 +223,6 @@ AudioStatus HYAudioOutputDevice::reconnectWithStreamDescription(const AudioStrea
     return change([&] { return rings_.empty() ? AudioOk : rebuild(routing_, rings_, format.sampleRate); });
 }
 
-void HYAudioOutputDevice::resync() {
-    std::lock_guard lock(connectionLock_);
-    if (chain_.playout) chain_.playout->resync();
-}
-
 // The chain
 
 std::vector<MixPlayout::Ring> HYAudioOutputDevice::inOrder(const OutputRouting& routing, const Rings& rings) {

@@ -34,8 +34,6 @@ public:
     // Builds everything anew, with the engine's new format if there is one.
     AudioStatus reconnect();
     AudioStatus reconnectWithStreamDescription(const AudioStreamDescription& format) override;
-    // After the engine's time began anew.
-    void resync();
     // Whether every channel of the map exists and is free.
     bool validateChannelMap(const ChannelMap& map) const;
     // Lets all mixes go and listens to nothing any more.

@@ -46,7 +46,7 @@ AudioStatus MixPlayout::render(uint32_t& flags, uint32_t frames, const AudioBuff
 bool MixPlayout::isDue(uint32_t frames) {
     const uint64_t start = clock_->firstHostTime;
     const int64_t end = clock_->sampleTime + clock_->bufferFrameSize;
-    if (start && (start != engineStart_ || resyncRequested_.exchange(false))) {
+    if (start && start != engineStart_) {
         engineStart_ = start;
         next_ = end - reserve_ - frames;
         late_ = 0;

@@ -29,9 +29,6 @@ public:
     // How fast it is to be read from now on.
     double speed() const { return lateness_.speed(); }
 
-    // Finds its place anew. From any thread.
-    void resync() { resyncRequested_ = true; }
-
 private:
     bool isDue(uint32_t frames);
     bool read(uint32_t frames, const AudioBufferList& buffers);
@@ -42,7 +39,6 @@ private:
     const uint32_t reserve_; // frames between what is read and the end of what the engine has stored
     const Ref<HYAudioErrorReporter> reporter_;
     const uint64_t writer_;
-    std::atomic<bool> resyncRequested_{false};
 
     // The device's thread alone.
     uint64_t engineStart_ = 0; // host time, of the engine's last one; 0 until it has begun
