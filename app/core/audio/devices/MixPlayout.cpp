@@ -54,8 +54,8 @@ bool MixPlayout::isDue(uint32_t frames) {
         seam_.jump();
     }
     const int64_t left = end - next_ - frames;
-    isWaiting_ = left < (isWaiting_ ? reserve_ : 0);
-    if (isWaiting_) lateness_.forget();
+    const bool wasWaiting = std::exchange(isWaiting_, left < (isWaiting_ ? lateness_.reserve(reserve_) : 0));
+    if (isWaiting_ && !wasWaiting) lateness_.ranDry();
     return engineStart_ && !isWaiting_;
 }
 

@@ -62,7 +62,7 @@ AudioStatus InputPlayout::follow(AudioUnit& varispeed, const AudioTimeStamp& tim
 void InputPlayout::takeUpWhatPiledUp() {
     AudioBlockBuffer::Block block;
     if (!buffer.peek(block)) return;
-    const uint32_t stored = buffer.storedFrames(), wanted = safetyOffset_ + block.frames;
+    const uint32_t stored = buffer.storedFrames(), wanted = lateness_.reserve(safetyOffset_) + block.frames;
     if (stored < wanted) return;
     wait_ = 0;
     played_ += buffer.read(nullptr, stored - wanted);
@@ -123,8 +123,8 @@ void InputPlayout::waitOrComplain(uint32_t done, uint32_t frames) {
     } else if (played_ > 0) {
         reporter_->report(writer_, AudioOperation::NoInput, 0, {}, isPaused ? 3 : 1);
         if (done || isPaused) return;
-        wait_ = safetyOffset_;
-        lateness_.forget();
+        lateness_.ranDry();
+        wait_ = lateness_.reserve(safetyOffset_);
     }
 }
 

@@ -139,7 +139,7 @@ TEST_F(DeviceInputs, AreInTimeAgainSoonAfterAStall) {
     const double before = lateness();
     for (int i = 0; i < 10; ++i) {
         stall(*input, 0.15, listen);
-        play(*input, 3, listen);
+        play(*input, 15, listen);
         EXPECT_NEAR(lateness(), before, 20) << "ms, after stall " << i;
     }
     input->removeFromMasterGraph();

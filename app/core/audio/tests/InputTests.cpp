@@ -118,6 +118,27 @@ TEST(InputPlayout, LeavesOutWhatStaysLate) {
     }
 }
 
+// A producer that is held up each second, longer than its reserve lasts, and then delivers all at once.
+TEST(InputPlayout, KeepsMoreWhileTheMachineIsRough) {
+    Playout input(1024);
+    const auto gapsIn = [&](int seconds, int buffersHeldUp) {
+        int gaps = 0;
+        for (int i = 0; i < seconds * 94; ++i) {
+            const int place = i % 94;
+            if (place >= buffersHeldUp) input.store(512 * (place == buffersHeldUp ? buffersHeldUp + 1 : 1));
+            input.render();
+            gaps += input.flags & AudioOutputIsSilence ? 1 : 0;
+        }
+        return gaps;
+    };
+    gapsIn(1, 0);
+    EXPECT_GT(gapsIn(5, 4), 0);
+    EXPECT_EQ(gapsIn(20, 4), 0);
+    EXPECT_GT(input.playout.buffer.storedFrames(), 2048u);
+    EXPECT_EQ(gapsIn(70, 0), 0);
+    EXPECT_LE(input.playout.buffer.storedFrames(), 1536u);
+}
+
 // A camera whose clock is 200 ppm off, for an hour.
 TEST(InputPlayout, FollowsAProducerForLong) {
     for (const double drift : {-2e-4, 2e-4}) {
