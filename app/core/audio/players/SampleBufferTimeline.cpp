@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 namespace vela {
 
@@ -43,44 +44,43 @@ void SampleBufferTimeline::clear() {
     pieces_.publish(std::make_unique<Pieces>());
 }
 
-// What the device's clock is off is made up for within some 20 s, too slowly to be heard.
-void SampleBufferTimeline::follow(uint64_t hostTime, int64_t frame) {
-    const double passed = double(int64_t(hostTime - followedSince_)) / 1e9;
-    double late = passed - double(frame - followedFrom_) / format_.sampleRate; // s
-    if (!followedSince_ || std::abs(late) > 0.5) {                             // it begins, or the device had stopped
-        followedSince_ = hostTime;
-        followedFrom_ = frame;
-        late = 0;
-    }
-    speed_ = 1 + std::clamp(late / 20, -5e-4, 5e-4);
-}
-
 AudioStatus SampleBufferTimeline::render(uint32_t& flags, const AudioTimeStamp& time, uint32_t frames,
                                          const AudioBufferList& buffers) {
-    int64_t from = position_;
-    // A first buffer of silence lets those who bring sound as it arises stay ahead of the device.
-    if (!hasBegun_)
-        from += startHostTime_
-                    ? std::llround(double(int64_t(time.hostTime - startHostTime_)) / 1e9 * format_.sampleRate)
-                    : -int64_t(frames);
-    hasBegun_ = true;
-    follow(time.hostTime, from);
+    if (!begunAt_) {
+        begunAt_ = time.hostTime;
+        position_ = begunFrom_ = firstFrame(time.hostTime, frames);
+    }
+    if (late_) seam_.jump();
+    const int64_t from = position_ + std::exchange(late_, 0), to = from + frames;
+    if (!seam_.fill(buffers, copy(from, frames, buffers) ? frames : 0, frames)) flags |= AudioOutputIsSilence;
+    position_ = to;
+    const double passed = double(time.hostTime - begunAt_) / 1e9;
+    late_ = lateness_.afterRead(begunFrom_ + std::llround(passed * format_.sampleRate) - to, frames);
+    return AudioOk;
+}
+
+// Without a host time a first buffer of silence lets those who bring sound as it arises stay ahead of the device.
+int64_t SampleBufferTimeline::firstFrame(uint64_t hostTime, uint32_t frames) const {
+    if (!startHostTime_) return position_ - frames;
+    return position_ + std::llround(double(int64_t(hostTime - startHostTime_)) / 1e9 * format_.sampleRate);
+}
+
+// False when there is nothing to hear.
+bool SampleBufferTimeline::copy(int64_t from, uint32_t frames, const AudioBufferList& buffers) const {
     const int64_t to = from + frames;
     for (const AudioBuffer& buffer : buffers) std::memset(buffer.data, 0, frames * sizeof(float));
-    bool isSilent = true;
+    bool isThere = false;
     const auto pieces = pieces_.read();
     for (const Piece& piece : *pieces) {
         const int64_t begin = std::max(from, piece.start), end = std::min(to, piece.end);
         if (begin >= end) continue;
-        isSilent = false;
+        isThere = true;
         for (uint32_t i = 0; i < std::min(buffers.count, format_.channelsPerFrame); ++i)
             std::memcpy(buffers[i].samples() + (begin - from), piece.sound->channel(int(i)) + (begin - piece.start),
                         size_t(end - begin) * sizeof(float));
     }
     for (const AudioBuffer& buffer : buffers) cleanSamples(buffer.samples(), frames);
-    if (isSilent) flags |= AudioOutputIsSilence;
-    position_ = to;
-    return AudioOk;
+    return isThere;
 }
 
 } // namespace vela

@@ -1,13 +1,16 @@
 #pragma once
 
+#include "app/core/audio/core/SoundSeam.h"
 #include "platform/audio/AudioBufferList.h"
+#include "platform/audio/Lateness.h"
 #include "platform/frames/SampleBuffer.h"
 #include "platform/threads/Published.h"
 
 namespace vela {
 
 // One stretch of playing: sound waits here until a device comes to the time that it carries. Where there is none, it is
-// silence.
+// silence. An hour of sound lasts an hour of the host's clock, whatever the device's clock is and however it was held
+// up.
 class SampleBufferTimeline {
 public:
     // Begins with that sound, which is to be heard at the host time; 0: as soon as the device asks.
@@ -25,8 +28,8 @@ public:
 
     // The device's thread.
     AudioStatus render(uint32_t& flags, const AudioTimeStamp& time, uint32_t frames, const AudioBufferList& buffers);
-    // How fast to ask from now on, so that an hour of sound lasts an hour of the host's clock.
-    double speed() const { return speed_; }
+    // How fast to ask from now on.
+    double speed() const { return lateness_.speed(); }
 
 private:
     struct Piece {
@@ -35,7 +38,8 @@ private:
     };
     using Pieces = std::vector<Piece>;
     int64_t frameAt(const MediaTime& time) const;
-    void follow(uint64_t hostTime, int64_t frame);
+    int64_t firstFrame(uint64_t hostTime, uint32_t frames) const;
+    bool copy(int64_t from, uint32_t frames, const AudioBufferList& buffers) const;
 
     const AudioStreamDescription format_;
     const MediaTime start_;
@@ -45,10 +49,11 @@ private:
     std::atomic<int64_t> position_;
 
     // The device's thread alone.
-    bool hasBegun_ = false;
-    uint64_t followedSince_ = 0; // host time at which `followedFrom_` was due
-    int64_t followedFrom_ = 0;
-    double speed_ = 1;
+    uint64_t begunAt_ = 0; // host time at which `begunFrom_` was asked for
+    int64_t begunFrom_ = 0;
+    Lateness lateness_;
+    uint32_t late_ = 0; // frames to be left out
+    SoundSeam seam_;
 };
 
 } // namespace vela

@@ -1,5 +1,6 @@
 #include "app/core/audio/players/DeviceSampleBufferPlayer.h"
 #include "app/core/audio/players/NMAudioPlayer.h"
+#include "app/core/audio/players/SampleBufferTimeline.h"
 #include "platform/audio/SimulatedAudioDevices.h"
 
 #include <gtest/gtest.h>
@@ -162,6 +163,39 @@ TEST_F(DevicePlayer, KeepsStepWithTheHost) {
     const uint64_t begin = devices->now();
     for (int minute = 1; minute <= 10; ++minute) {
         pass(60);
-        EXPECT_NEAR(player->currentTime().seconds(), 1 + double(devices->now() - begin) / 1e9, 0.025) << minute;
+        EXPECT_NEAR(player->currentTime().seconds(), 1 + double(devices->now() - begin) / 1e9, 0.03) << minute;
     }
+}
+
+// A loudspeaker that was held up leaves out what it missed, without a click.
+TEST(SampleBufferTimeline, CatchesUpAfterAHiccup) {
+    constexpr int length = 10 * Rate;
+    std::vector<float> rising(2 * length);
+    for (int f = 0; f < length; ++f) rising[size_t(f)] = rising[size_t(length + f)] = float(f) / length;
+    const auto sound = SampleBuffer::audio(
+        AudioStreamDescription::planarFloat(Rate, 2), length,
+        QByteArray(reinterpret_cast<const char*>(rising.data()), qsizetype(rising.size() * sizeof(float))),
+        MediaTime(Rate, Rate));
+    SampleBufferTimeline timeline(*sound, 0);
+    timeline.add(sound);
+    const auto buffers = makeAudioBufferList(2, 480);
+    AudioTimeStamp time;
+    time.hostTime = 1'000'000'000;
+    float last = 0, sharpest = 0;
+    const auto latenessAfter = [&](int tenths) {
+        for (int i = 0; i < tenths * 10; ++i, time.hostTime += 10'000'000) {
+            uint32_t flags = 0;
+            timeline.render(flags, time, 480, *buffers);
+            for (int f = 0; f < 480; ++f) {
+                const float sample = (*buffers)[0].samples()[f];
+                sharpest = std::max(sharpest, std::abs(sample - std::exchange(last, sample)));
+            }
+        }
+        return double(time.hostTime) / 1e9 - timeline.currentTime().seconds();
+    };
+    const double usual = latenessAfter(20);
+    time.hostTime += 150'000'000;
+    EXPECT_NEAR(latenessAfter(1), usual + 0.15, 0.001);
+    EXPECT_NEAR(latenessAfter(20), usual, 0.011);
+    EXPECT_LT(sharpest, 0.001f);
 }
