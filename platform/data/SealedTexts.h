@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QVariantMap>
+#include "platform/object/Result.h"
 
 namespace vela {
 
@@ -11,13 +11,14 @@ class SealedTexts {
 public:
     // Seals the texts that are not empty; the answer is empty when all are. `purpose` names where they may be sent: it
     // is saved in the open beside them. Texts that did not change since they were opened, or could not be opened, keep
-    // their seal. Never waits.
+    // their seal, as do all when the system can't encrypt. Never waits.
     QString seal(const QVariantMap& texts, const QString& purpose = {}) const;
     // Answers nothing when another user sealed them, or for another purpose. Waits, perhaps for the user to unlock the
     // secrets.
     QVariantMap open(const QString& sealed, const QString& purpose = {});
-    // Gives a new key a moment to be stored, as the program may be about to end.
-    static void settle();
+    // Whether what this process has sealed can be opened later. Waits a moment for a new key to be stored, and tries
+    // again what failed before.
+    static Result<void> settle();
 
 private:
     mutable QVariantMap texts_;

@@ -8,6 +8,7 @@
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/HYShowMetadata.h"
 #include "app/core/undo/DocumentUndo.h"
+#include "platform/data/SealedTexts.h"
 #include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Alert.h"
 
@@ -24,6 +25,17 @@ bool mayReplaceOtherChanges(const QString& name) {
                 {"Cancel", "Save Anyway"});
     alert.style = Alert::Critical;
     return alert.runModal() == Alert::SecondButton;
+}
+
+void reportLostPasswords(const Error& error) {
+    Queue::main().async([error] {
+        Alert alert("Passwords and stream keys couldn't be saved.",
+                    error.localizedDescription() +
+                        "\n\nThey stay in the open show, but will be missing when it is opened again. Once this is "
+                        "solved, save the show again.");
+        alert.style = Alert::Critical;
+        alert.beginSheet(nullptr, [](int, bool) {});
+    });
 }
 
 } // namespace
@@ -93,6 +105,7 @@ void ShowSaver::write(const SaveRef& save) {
             if (followDocument && !document->isClosed()) adopt(*save, fingerprint, followDocument);
             end(save, stored);
         });
+        if (const auto sealed = SealedTexts::settle(); stored && !sealed) reportLostPasswords(sealed.error());
     });
 }
 

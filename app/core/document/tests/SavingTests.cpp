@@ -1,6 +1,8 @@
 #include "DocumentTest.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/audio/mixes/HYAudioMixConfiguration.h"
+#include "platform/data/Folders.h"
+#include "platform/data/SealedTexts.h"
 
 #include <QProcess>
 #include <cerrno>
@@ -327,6 +329,24 @@ TEST_F(Saving, WithoutRoomTheOldShowStays) {
     EXPECT_TRUE(show->isDocumentEdited());
     EXPECT_TRUE(show->undoManager()->canUndo());
     EXPECT_TRUE(show->saveDocument());
+}
+
+// A file lies where the folder with their key would be made.
+TEST_F(Saving, PasswordsThatWillBeMissingAreTold) {
+    const auto show = newsShow();
+    const QString secrets = applicationSupportFolder() + "/Secrets";
+    (void)removeItem(secrets);
+    ASSERT_TRUE(writeFileAtomically(secrets, ""));
+    ASSERT_FALSE(SealedTexts().seal({{"password", "hunter2"}}).isEmpty());
+    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    EXPECT_TRUE(spinUntil([&] { return !asked.isEmpty(); }, 30000));
+    EXPECT_EQ(asked, QStringList("Passwords and stream keys couldn't be saved."));
+
+    ASSERT_TRUE(removeItem(secrets));
+    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    EXPECT_TRUE(SealedTexts::settle());
+    endTurn();
+    EXPECT_EQ(asked.size(), 1);
 }
 
 // What the next test starts and kills.

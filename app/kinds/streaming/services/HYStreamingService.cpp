@@ -51,7 +51,6 @@ HYStreamingService::HYStreamingService(Ref<NMAccount> account) : account(std::mo
 }
 
 void HYStreamingService::cleanup() {
-    SealedTexts::settle();
     streamAdvancedSettings->cleanup();
     streamRTMPSettings->removeKVOObservers();
     if (const auto undoManager = streamRTMPSettings->undoManager())

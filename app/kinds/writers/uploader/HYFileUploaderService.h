@@ -30,8 +30,6 @@ public:
     virtual void restoreFromDictionaryRepresentation(const QVariantMap& dictionary);
     virtual QVariantMap apiRepresentation() const;
     virtual void updateWithApiRepresentation(const QVariantMap& attributes);
-    // When its output ends for good.
-    virtual void cleanUp() {}
 
 protected:
     void setup() override;

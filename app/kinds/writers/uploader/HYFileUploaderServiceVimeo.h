@@ -40,7 +40,6 @@ public:
     void restoreFromDictionaryRepresentation(const QVariantMap& dictionary) override;
     QVariantMap apiRepresentation() const override;
     void updateWithApiRepresentation(const QVariantMap& attributes) override;
-    void cleanUp() override { SealedTexts::settle(); }
 
 protected:
     void setup() override;

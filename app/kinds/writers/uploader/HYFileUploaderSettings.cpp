@@ -62,10 +62,9 @@ void HYFileUploaderSettings::setup() {
 void HYFileUploaderSettings::cleanup() {
     tokens_.clear();
     serviceTokens_.clear();
-    if (const auto service = uploadService()) {
-        service->cleanUp();
-        if (const auto undoManager = context()->undoManager()) undoManager->removeAllActions(service.get());
-    }
+    const auto service = uploadService();
+    const auto undoManager = context()->undoManager();
+    if (service && undoManager) undoManager->removeAllActions(service.get());
     HYOutputDestinationSettings::cleanup();
 }
 
