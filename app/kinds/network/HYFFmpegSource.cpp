@@ -2,7 +2,6 @@
 
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/sources/SourceKind.h"
-#include "app/kinds/network/HYURLContainerManager.h"
 #include "platform/data/ChildProcess.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/media/live/LiveStream.h"
@@ -46,7 +45,7 @@ void logLines(const NetworkSource::Run& run, QByteArray& text) {
 }
 
 Result<void> runProgram(NetworkSource::Run& run, const QString& program, const QString& text) {
-    auto arguments = splitArguments(HYURLContainerManager::withCredentials(text));
+    auto arguments = splitArguments(text);
     if (!arguments) return refusal("A quote is not closed.");
     *arguments += {"-f",        "avi", "-pix_fmt", "bgra", "-vcodec", "rawvideo", "-acodec",
                    "pcm_s16le", "-ac", "2",        "-ar",  "48000",   "-"};
@@ -96,7 +95,7 @@ Reach HYFFmpegSource::reach() const {
 }
 
 void HYFFmpegSource::setup() {
-    NetworkSource::setup();
+    AddressedSource::setup();
     nameFallback = QStringLiteral("FFmpeg");
     setNumberedIcons(HYImageFFmpegType);
     agreementToken_ = Reach::observe(this, [this](const QList<Reach>& allowed) {
@@ -106,11 +105,11 @@ void HYFFmpegSource::setup() {
 
 void HYFFmpegSource::cleanup() {
     agreementToken_ = {};
-    NetworkSource::cleanup();
+    AddressedSource::cleanup();
 }
 
 QString HYFFmpegSource::admitArguments(QString arguments) {
-    const QString bare = HYURLContainerManager::shared().takeCredentials(arguments);
+    const QString bare = withoutSecrets(arguments);
     reachOf(bare).wasRead(show()); // remote control may have sent them
     return bare;
 }
@@ -121,12 +120,12 @@ void HYFFmpegSource::agreeToArguments() {
 
 QString HYFFmpegSource::summaryLine() const {
     return ffmpegArguments().isEmpty() ? QStringLiteral("No arguments")
-                                       : HYURLContainerManager::masked(ffmpegArguments).simplified();
+                                       : AddressSecrets::masked(ffmpegArguments).simplified();
 }
 
 Result<void> HYFFmpegSource::validateValueForKey(const QString& key, QVariant& value) {
     if (key == "ffmpegArguments" && !splitArguments(value.toString())) return refusal("A quote is not closed.");
-    return NetworkSource::validateValueForKey(key, value);
+    return AddressedSource::validateValueForKey(key, value);
 }
 
 Result<NetworkSource::Attempt> HYFFmpegSource::attempt() const {
@@ -134,7 +133,7 @@ Result<NetworkSource::Attempt> HYFFmpegSource::attempt() const {
     if (!arguments) return refusal("A quote is not closed.");
     if (arguments->isEmpty()) return refusal("No arguments are given.");
     if (reach().isHeldBack()) return refusal("The arguments were not made here. They run once you have allowed them.");
-    return Attempt([text = ffmpegArguments()](Run& run) -> Result<void> {
+    return Attempt([text = addressWithSecrets()](Run& run) -> Result<void> {
         const QString program = executablePath();
         if (program.isEmpty()) return refusal("ffmpeg is not installed.");
         return runProgram(run, program, text);

@@ -1,21 +1,20 @@
 #pragma once
 
 #include "app/core/show/Reach.h"
-#include "app/kinds/network/NetworkSource.h"
+#include "app/kinds/network/AddressedSource.h"
 
 namespace vela {
 
 // Shows what an `ffmpeg` process makes of the user's arguments. These can read and write the user's files, so they run
 // only once the user has typed or allowed them on this machine.
-class HYFFmpegSource : public NetworkSource {
+class HYFFmpegSource : public AddressedSource {
 public:
-    using NetworkSource::NetworkSource;
+    using AddressedSource::AddressedSource;
 
     // By the user default "FFmpegExecutablePath": the program, or its folder. Without it, by the search path.
     static QString executablePath();
     static bool isFFmpegInstalled() { return !executablePath().isEmpty(); }
 
-    // Passwords and passphrases are taken out, and kept among the user's secrets.
     Property<QString> ffmpegArguments{this, "ffmpegArguments", {}, &HYFFmpegSource::admitArguments};
     Computed<bool> needsAgreement{
         this, "needsAgreement", {"ffmpegArguments", "agreements"}, [this] { return reach().isHeldBack(); }};
@@ -31,6 +30,7 @@ protected:
     void setup() override;
     Result<Attempt> attempt() const override;
     QStringList connectionKeys() const override { return {"ffmpegArguments", "agreements"}; }
+    const Property<QString>& address() const override { return ffmpegArguments; }
 
 private:
     QString admitArguments(QString arguments);

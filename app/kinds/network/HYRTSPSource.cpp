@@ -2,7 +2,6 @@
 
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/sources/SourceKind.h"
-#include "app/kinds/network/HYURLContainerManager.h"
 #include "platform/media/live/LiveStream.h"
 #include "platform/net/TlsTunnel.h"
 
@@ -17,28 +16,21 @@ static const bool added = addSourceKind<HYRTSPSource>("HYRTSPSource", "com.nemba
 const Fields HYRTSPSource::fields{{.key = "rtspURL", .name = "URL"}};
 
 void HYRTSPSource::setup() {
-    NetworkSource::setup();
+    AddressedSource::setup();
     nameFallback = QStringLiteral("IP Camera");
     setNumberedIcons(HYImageSRTType);
 }
 
-QString HYRTSPSource::admitURL(QString url) {
-    const QString bare = HYURLContainerManager::shared().takeCredentials(url);
-    if (bare != url && bare == rtspURL()) Queue::main().async([self = refOf(this)] { self->restart(); });
-    return bare;
-}
-
 QString HYRTSPSource::summaryLine() const {
-    return HYURLContainerManager::masked(rtspURL);
+    return AddressSecrets::masked(rtspURL);
 }
 
 Result<NetworkSource::Attempt> HYRTSPSource::attempt() const {
     const QString url = rtspURL().trimmed();
     if (!url.startsWith("rtsp://") && !url.startsWith("rtsps://"))
         return Error::describing(QStringLiteral("com.nemba.velacast.rtsp"), 1, "The URL must begin with rtsp://.");
-    return Attempt([url](Run& run) -> Result<void> {
+    return Attempt([url, whole = addressWithSecrets().trimmed()](Run& run) -> Result<void> {
         run.tell("Calling " + url);
-        const QString whole = HYURLContainerManager::withCredentials(url);
         if (url.startsWith("rtsp://")) return run.play({.rtspAddress = whole});
         // The library that plays it would not check the camera's certificate.
         QUrl address(whole);

@@ -1,16 +1,15 @@
 #pragma once
 
-#include "app/kinds/network/NetworkSource.h"
+#include "app/kinds/network/AddressedSource.h"
 
 namespace vela {
 
 // An IP camera, over RTSP. Only older shows have one: the picker offers none.
-class HYRTSPSource : public NetworkSource {
+class HYRTSPSource : public AddressedSource {
 public:
-    using NetworkSource::NetworkSource;
+    using AddressedSource::AddressedSource;
 
-    // A user name and password in it are taken out, and kept among the user's secrets.
-    Property<QString> rtspURL{this, "rtspURL", {}, &HYRTSPSource::admitURL};
+    Property<QString> rtspURL{this, "rtspURL", {}, &HYRTSPSource::withoutLogin};
     static const Fields fields;
 
     QString summaryLine() const override;
@@ -19,9 +18,10 @@ protected:
     void setup() override;
     Result<Attempt> attempt() const override;
     QStringList connectionKeys() const override { return {"rtspURL"}; }
+    const Property<QString>& address() const override { return rtspURL; }
 
 private:
-    QString admitURL(QString url);
+    QString withoutLogin(QString url) { return withoutSecrets(url); }
 };
 
 } // namespace vela

@@ -74,11 +74,6 @@ QVariantMap HYSRTSource::dictionaryRepresentation() const {
     return dictionary;
 }
 
-void HYSRTSource::cleanup() {
-    NetworkSource::cleanup();
-    SealedTexts::settle();
-}
-
 Result<void> HYSRTSource::validateValueForKey(const QString& key, QVariant& value) {
     const qsizetype length = value.toString().toUtf8().size();
     if (key == "passphrase" && length > 0 && (length < 10 || length > 79))

@@ -28,7 +28,6 @@ public:
     Result<void> setupWithProperties(const QVariantMap& properties) override;
     Result<void> validateValueForKey(const QString& key, QVariant& value) override;
     QVariantMap dictionaryRepresentation() const override;
-    void cleanup() override;
 
 protected:
     void setup() override;

@@ -3,7 +3,7 @@
 #include "app/core/audio/inputs/InputSubgraphs.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/show/Show.h"
-#include "app/kinds/network/HYURLContainerManager.h"
+#include "app/kinds/network/AddressSecrets.h"
 #include "platform/data/Files.h"
 #include "platform/media/live/LiveStream.h"
 #include "platform/object/NotificationCenter.h"
@@ -152,8 +152,7 @@ void NetworkSource::saveLog() {
 // ---- Run
 
 void NetworkSource::Run::log(const QString& line) const {
-    const QString entry =
-        QTime::currentTime().toString("HH:mm:ss  ") + HYURLContainerManager::masked(line).left(longestLine);
+    const QString entry = QTime::currentTime().toString("HH:mm:ss  ") + AddressSecrets::masked(line).left(longestLine);
     Queue::main().async([weak = source_, entry] {
         if (const auto source = weak.lock()) source->addToLog(entry);
     });
@@ -166,7 +165,7 @@ void NetworkSource::Run::tell(const QString& text, bool isTrouble) {
         told_.append(text);
         log(text);
     }
-    Queue::main().async([weak = source_, status = HYURLContainerManager::masked(text), isTrouble, isNew] {
+    Queue::main().async([weak = source_, status = AddressSecrets::masked(text), isTrouble, isNew] {
         const auto source = weak.lock();
         if (!source) return;
         if (isTrouble && isNew) velaLog(LogSources, 1, source->name() + ": " + status);

@@ -1,10 +1,11 @@
 #include "Senders.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/show/Show.h"
+#include "app/core/undo/DocumentUndo.h"
+#include "app/kinds/network/AddressSecrets.h"
 #include "app/kinds/network/HYFFmpegSource.h"
 #include "app/kinds/network/HYRTSPSource.h"
 #include "app/kinds/network/HYSRTSource.h"
-#include "app/kinds/network/HYURLContainerManager.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/media/live/PlayoutClock.h"
 #include "platform/media/tests/Clips.h"
@@ -29,9 +30,14 @@ struct Audience : HYSourceDelegate, HYAudioDataProviderDelegate {
 };
 
 struct NetworkSources : ::testing::Test {
-    template <typename Kind> Ref<Kind> add() {
+    template <typename Kind> Ref<Kind> add(const QVariantMap& stored = {}) {
         const auto made = make<Kind>(show);
-        made->setupAsNewSource();
+        if (stored.isEmpty()) {
+            made->setupAsNewSource();
+        } else {
+            made->setIdentifier(stored["identifier"].toString());
+            EXPECT_TRUE(made->setupWithProperties(stored));
+        }
         made->addDelegate(audience);
         made->addAudioDelegate(audience);
         source = made;
@@ -138,6 +144,16 @@ TEST_F(NetworkSources, AnIPCameraGetsItsLogin) {
     ASSERT_TRUE(says("401"));
     camera->rtspURL = QStringLiteral("rtsp://ada:s3cret@127.0.0.1:%1/camera").arg(rtspPort);
     EXPECT_TRUE(plays());
+
+    // Another password that is not saved leaves the saved one.
+    const QVariantMap saved = camera->dictionaryRepresentation();
+    show->undo->updateChangeCount(DocumentUndo::Cleared);
+    camera->rtspURL = QStringLiteral("rtsp://ada:other@127.0.0.1:%1/camera").arg(rtspPort);
+    EXPECT_TRUE(soon([&] { return show->undo->isEdited(); }));
+    ASSERT_TRUE(soon([&] { return camera->hasWarning(); }));
+    camera->cleanup();
+    add<HYRTSPSource>(saved)->keepActive = true;
+    EXPECT_TRUE(plays());
 }
 
 TEST_F(NetworkSources, FFmpegRunsOnceAllowedAndAtThePaceOfItsFilm) {
@@ -160,7 +176,10 @@ TEST_F(NetworkSources, FFmpegRunsOnceAllowedAndAtThePaceOfItsFilm) {
     program->agreeToArguments();
     EXPECT_TRUE(says("http://•••@127.0.0.1:1/a") && says("status 1"));
     EXPECT_EQ(program->ffmpegArguments(), "-password ••• -passphrase ••• -i http://127.0.0.1:1/a?token=•••&b=1");
-    EXPECT_TRUE(soon([&] { return HYURLContainerManager::withCredentials(program->ffmpegArguments) == typed; }));
+    AddressSecrets before, after;
+    const QString bare = before.takeFrom(typed);
+    after.open(before.sealFor(bare));
+    EXPECT_EQ(after.putInto(bare), typed);
 }
 
 // A minute of sound every 20 ms; each case says when a piece arrives.

@@ -18,8 +18,8 @@ private:
     void addRows(Form& form) override {
         auto* field = new TextField;
         field->setPlaceholderText("Arguments: -i rtsp://…");
-        FormRow& row =
-            form.row({}, field, "ffmpegArguments").toolTip("Passwords and passphrases are kept apart from the show.");
+        FormRow& row = form.row({}, field, "ffmpegArguments")
+                           .toolTip("Passwords and passphrases are saved so that only you can read them.");
         row.label()->hide(); // it needs the whole width
         QObject::connect(field, &TextField::valueCommitted, field, [this, &row] {
             if (row.error().isEmpty()) source<HYFFmpegSource>()->agreeToArguments();

@@ -1,0 +1,128 @@
+#include "app/kinds/network/AddressSecrets.h"
+
+#include "platform/data/KeptSecrets.h"
+
+#include <QRegularExpression>
+
+namespace vela {
+
+namespace {
+
+const QString hidden = QStringLiteral("•••");
+
+QString replacing(const QRegularExpression& pattern, const QString& text,
+                  const std::function<QString(const QRegularExpressionMatch&)>& replace) {
+    QString result;
+    qsizetype done = 0;
+    for (const QRegularExpressionMatch& match : pattern.globalMatch(text)) {
+        result += text.mid(done, match.capturedStart() - done) + replace(match);
+        done = match.capturedEnd();
+    }
+    return result + text.mid(done);
+}
+
+// The scheme; the credentials, if any; the rest.
+const QRegularExpression& addresses() {
+    static const QRegularExpression pattern(R"(\b([a-zA-Z][a-zA-Z0-9+]{1,15}://)(?:([^\s/'"]+)@)?([^\s'"]+))");
+    return pattern;
+}
+
+// A query's secrets: the name with its sign, and the value.
+const QRegularExpression& secretsInQuery() {
+    static const QRegularExpression pattern(R"((?<=[?&])((?:pass(?:phrase|word)?|pwd|token|key|secret)=)([^&\s'"]+))",
+                                            QRegularExpression::CaseInsensitiveOption);
+    return pattern;
+}
+
+QString bare(const QRegularExpressionMatch& address) {
+    return address.captured(1) + address.captured(3).replace(secretsInQuery(), "\\1" + hidden);
+}
+
+// Secrets that are options of ffmpeg: the name with the space behind it, and the value with its quotes.
+const QRegularExpression& secretOptions() {
+    static const QRegularExpression pattern(
+        R"((?<!\S)(-(?:passphrase|password|key|cryptokey|decryption_key)\s+)("[^"]*"|'[^']*'|\S+))");
+    return pattern;
+}
+
+// What an option belongs to: the input that it stands before.
+QString ownerOf(const QRegularExpressionMatch& option, const QString& text) {
+    static const QRegularExpression input(R"((?<!\S)-i\s+("[^"]*"|'[^']*'|\S+))");
+    return option.captured(1).trimmed() + ' ' +
+           replacing(addresses(), input.match(text, option.capturedEnd()).captured(1), bare);
+}
+
+// `replace` gets the owner of each secret and its value, which is empty for an address without credentials.
+QString replacingSecrets(const QString& text,
+                         const std::function<QString(const QString& owner, const QString& value)>& replace) {
+    const QString withOptions = replacing(secretOptions(), text, [&](const auto& option) {
+        return option.captured(1) + replace(ownerOf(option, text), option.captured(2));
+    });
+    return replacing(addresses(), withOptions, [&](const auto& address) {
+        const QString owner = bare(address), credentials = replace(owner, address.captured(2));
+        const QString rest = replacing(secretsInQuery(), address.captured(3), [&](const auto& secret) {
+            return secret.captured(1) + replace(secret.captured(1) + owner, secret.captured(2));
+        });
+        return address.captured(1) + (credentials.isEmpty() ? QString() : credentials + u'@') + rest;
+    });
+}
+
+bool isTyped(const QString& value) {
+    return !value.isEmpty() && value != hidden;
+}
+
+} // namespace
+
+QString AddressSecrets::takeFrom(const QString& text) {
+    std::lock_guard lock(mutex_);
+    return replacingSecrets(text,
+                            [this](const QString& owner, const QString& value) {
+                                if (isTyped(value)) secrets_[owner] = value;
+                                return hidden;
+                            })
+        .remove(hidden + u'@');
+}
+
+QString AddressSecrets::putInto(const QString& text) const {
+    std::lock_guard lock(mutex_);
+    return replacingSecrets(text, [this](const QString& owner, const QString& value) {
+        return isTyped(value) ? value : secrets_.value(owner, value).toString();
+    });
+}
+
+QString AddressSecrets::sealFor(const QString& text) const {
+    std::lock_guard lock(mutex_);
+    QVariantMap needed;
+    replacingSecrets(text, [&](const QString& owner, const QString& value) {
+        needed[owner] = secrets_.value(owner);
+        return value;
+    });
+    return sealed_.seal(needed);
+}
+
+void AddressSecrets::open(const QString& sealed) {
+    std::lock_guard lock(mutex_);
+    secrets_ = sealed_.open(sealed);
+}
+
+void AddressSecrets::openOlder(const QString& text) {
+    std::lock_guard lock(mutex_);
+    replacingSecrets(text, [this](const QString& owner, const QString& value) {
+        const QString kept = KeptSecrets().read(QStringLiteral("streamURLCredentials"), owner);
+        if (!kept.isEmpty()) secrets_[owner] = kept;
+        return value;
+    });
+}
+
+QString AddressSecrets::masked(const QString& text) {
+    static const QRegularExpression secrets(R"(((?:pass(?:phrase|word)?|pwd|token|key|secret|streamid)=)[^&\s'"]+)",
+                                            QRegularExpression::CaseInsensitiveOption);
+    const QString withoutOptions =
+        replacing(secretOptions(), text, [](const auto& option) { return option.captured(1) + hidden; });
+    return replacing(addresses(), withoutOptions, [](const auto& address) {
+        const QString rest = address.captured(3).replace(secrets, "\\1" + hidden);
+        return address.captured(1) + (address.capturedLength(2) > 0 ? hidden + u'@' : QString()) + rest;
+    });
+}
+
+} // namespace vela

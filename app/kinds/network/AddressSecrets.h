@@ -1,0 +1,35 @@
+#pragma once
+
+#include "platform/data/SealedTexts.h"
+
+#include <mutex>
+
+namespace vela {
+
+// The user names and passwords of stream addresses, and the passphrases, tokens and keys in their queries, each by the
+// address without them. They are taken out of any text with addresses in it, and of ffmpeg's arguments, where such a
+// secret may be an option. Safe from any thread.
+class AddressSecrets {
+public:
+    // Keeps them, and answers the text without them. "•••" stands in place of those that have a name.
+    QString takeFrom(const QString& text);
+    // Puts back those that are kept.
+    QString putInto(const QString& text) const;
+
+    // Those that the text needs, for the saved dictionary.
+    QString sealFor(const QString& text) const;
+    // Waits, perhaps for the user to unlock the secrets.
+    void open(const QString& sealed);
+    // Those of an older show, which lie among the user's secrets. Waits in the same way.
+    void openOlder(const QString& text);
+
+    // For logs: also stream IDs, which may hold a login.
+    static QString masked(const QString& text);
+
+private:
+    mutable std::mutex mutex_;
+    QVariantMap secrets_;
+    SealedTexts sealed_;
+};
+
+} // namespace vela

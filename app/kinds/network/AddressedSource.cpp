@@ -1,0 +1,40 @@
+#include "app/kinds/network/AddressedSource.h"
+
+#include "app/core/show/Show.h"
+#include "app/core/undo/DocumentUndo.h"
+#include "platform/data/Values.h"
+
+namespace vela {
+
+static const QString secretsKey = QStringLiteral("sealedSecrets");
+
+Result<void> AddressedSource::setupWithProperties(const QVariantMap& properties) {
+    if (const auto sealed = stringValue(properties[secretsKey]))
+        secrets_.open(*sealed);
+    else
+        secrets_.openOlder(stringValue(properties[address().name()]).value_or(QString()));
+    return NetworkSource::setupWithProperties(properties);
+}
+
+QVariantMap AddressedSource::dictionaryRepresentation() const {
+    QVariantMap dictionary = NetworkSource::dictionaryRepresentation();
+    dictionary[secretsKey] = secrets_.sealFor(address());
+    return dictionary;
+}
+
+QString AddressedSource::withoutSecrets(const QString& typed) {
+    const QString bare = secrets_.takeFrom(typed);
+    if (bare != typed && bare == address()())
+        Queue::main().async([weak = weakOf(this)] {
+            if (const auto self = weak.lock()) self->secretsDidChange();
+        });
+    return bare;
+}
+
+// The property stays as it is, so nobody else hears of a new password for the same address.
+void AddressedSource::secretsDidChange() {
+    restart();
+    if (const auto owner = show()) owner->undo->updateChangeCountWithNonUndoableChange();
+}
+
+} // namespace vela
