@@ -20,6 +20,7 @@
 #include "app/core/show/HYShowMetadata.h"
 #include "app/core/show/HYShowSettings.h"
 #include "app/core/show/ShowAttachment.h"
+#include "app/core/sources/SourceKind.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/undo/DocumentUndo.h"
 #include "platform/data/Files.h"
@@ -439,8 +440,8 @@ void HYDocument::close() {
     const auto self = refOf(this);
     QVariantMap counts{{"LayerCount", int(layers->layers().size())}};
     const auto count = [&](const QString& kind) { counts.insert(kind, counts.value(kind).toInt() + 1); };
-    for (const auto& source : sourceRepository->sources()) count(source->className());
-    for (const auto& output : outputDestinationManager->toArray()) count(output->className());
+    for (const auto& source : sourceRepository->sources()) count(SourceKind::classNameOf(*source));
+    for (const auto& output : outputDestinationManager->toArray()) count(output->kind().representedType);
     for (const auto& attachment : attachments()) std::ranges::for_each(attachment->usedKinds(), count);
     HYDiagnostics::shared().reportEventWithName("DocumentClosed", counts);
     cleanup();

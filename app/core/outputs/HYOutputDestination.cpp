@@ -64,7 +64,7 @@ void HYOutputDestination::cleanup() {
 }
 
 const HYOutputDestinationTemplate& HYOutputDestination::kind() const {
-    const auto* record = HYOutputDestinationTemplate::forClassName(className());
+    const auto* record = HYOutputDestinationTemplate::of(*this);
     if (!record) throw Exception(QStringLiteral("UnknownOutputKind"), className() + " was never added");
     return *record;
 }

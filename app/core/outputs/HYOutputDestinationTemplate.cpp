@@ -15,7 +15,8 @@ std::deque<HYOutputDestinationTemplate>& records() {
     return *all;
 }
 
-const HYOutputDestinationTemplate* find(QString HYOutputDestinationTemplate::*member, const QString& value) {
+template <class Value>
+const HYOutputDestinationTemplate* find(Value HYOutputDestinationTemplate::*member, const Value& value) {
     const auto found = std::ranges::find(records(), value, member);
     return found == records().end() ? nullptr : &*found;
 }
@@ -42,6 +43,10 @@ QList<const HYOutputDestinationTemplate*> HYOutputDestinationTemplate::all() {
         return a->categoryKey != b->categoryKey ? a->categoryKey < b->categoryKey : a->name < b->name;
     });
     return sorted;
+}
+
+const HYOutputDestinationTemplate* HYOutputDestinationTemplate::of(const HYOutputDestination& output) {
+    return find(&HYOutputDestinationTemplate::outputClass, std::type_index(typeid(output)));
 }
 
 const HYOutputDestinationTemplate* HYOutputDestinationTemplate::forClassName(const QString& className) {

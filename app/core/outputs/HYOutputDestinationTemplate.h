@@ -4,6 +4,7 @@
 #include "platform/object/Object.h"
 
 #include <QIcon>
+#include <typeindex>
 
 namespace vela {
 
@@ -12,7 +13,7 @@ class HYOutputDestinationContext;
 
 // One kind of output: how it is stored, called and offered. Kinds are added before the program starts, and stay.
 struct HYOutputDestinationTemplate {
-    QString representedType; // the name of the class
+    QString representedType; // names the kind in stored shows, whatever the class is called
     QString typeIdentifier;
     std::optional<HYShowStateProvider::OutputType> outputType; // none for the virtual cameras
     QString typeDescription;                                   // also the title of an output without one
@@ -27,7 +28,9 @@ struct HYOutputDestinationTemplate {
     // Sets up an output that the user has just made.
     std::function<void(HYOutputDestination&)> prepare;
 
-    std::function<Ref<HYOutputDestination>(const Ref<HYOutputDestinationContext>&)> make; // filled in when it is added
+    // Filled in when it is added.
+    std::type_index outputClass = typeid(void);
+    std::function<Ref<HYOutputDestination>(const Ref<HYOutputDestinationContext>&)> make;
 
     QIcon defaultIcon() const;
     // Of all that remote control can read and write in the settings.
@@ -36,6 +39,7 @@ struct HYOutputDestinationTemplate {
     // By category, then by name.
     static QList<const HYOutputDestinationTemplate*> all();
     // Null for an unknown one.
+    static const HYOutputDestinationTemplate* of(const HYOutputDestination& output);
     static const HYOutputDestinationTemplate* forClassName(const QString& className);
     static const HYOutputDestinationTemplate* forTypeIdentifier(const QString& typeIdentifier);
     static bool add(HYOutputDestinationTemplate record);
@@ -45,6 +49,7 @@ struct HYOutputDestinationTemplate {
 //
 //     static const bool added = addOutputKind<HYFileWriterOutputDestination>({.representedType = "HYFileWriter…", …});
 template <class Kind> bool addOutputKind(HYOutputDestinationTemplate record) {
+    record.outputClass = typeid(Kind);
     record.make = [](const Ref<HYOutputDestinationContext>& context) { return make<Kind>(context); };
     return HYOutputDestinationTemplate::add(std::move(record));
 }

@@ -58,7 +58,7 @@ void HYSource::updateFilterWithSourcesWithProperties(const QVariantMap& properti
 
 QVariantMap HYSource::dictionaryRepresentation() const {
     const SourceKind& kind = SourceKind::of(*this);
-    QVariantMap dictionary{{"class", kind.className.isEmpty() ? className() : kind.className},
+    QVariantMap dictionary{{"class", SourceKind::classNameOf(*this)},
                            {"identifier", identifier()},
                            {"sourceNumber", sourceNumber()},
                            {"nameFallback", name()}};

@@ -58,6 +58,11 @@ const SourceKind& SourceKind::of(const HYSource& source) {
     return found == kinds.byType.end() ? unknown : found->second;
 }
 
+QString SourceKind::classNameOf(const HYSource& source) {
+    const QString& known = of(source).className;
+    return known.isEmpty() ? source.className() : known;
+}
+
 QList<SourceTemplateRecord> SourceKind::allTemplates() {
     Kinds& kinds = Kinds::shared();
     std::lock_guard lock(kinds.mutex);

@@ -52,6 +52,8 @@ struct SourceKind {
     static const SourceKind* named(const QString& className);
     // A class that was never added gets one without fields.
     static const SourceKind& of(const HYSource& source);
+    // Under which the source is stored.
+    static QString classNameOf(const HYSource& source);
     static QList<SourceTemplateRecord> allTemplates();
     static bool add(std::type_index type, SourceKind kind, std::initializer_list<SourceTemplateRecord> templates);
 };

@@ -9,6 +9,7 @@
 #include "app/core/show/HYShowController.h"
 #include "app/core/sources/HYSource.h"
 #include "app/core/sources/SourceControls.h"
+#include "app/core/sources/SourceKind.h"
 #include "app/remote/HYHTTPContextProvider.h"
 #include "platform/data/Json.h"
 
@@ -56,7 +57,7 @@ QVariantMap filterEntry(const HYFilter& filter) {
 QVariantMap sourceEntry(const HYSource& source) {
     QVariantMap entry{{"id", source.identifier()},
                       {"name", textOrNull(source.name())},
-                      {"type", source.className()},
+                      {"type", SourceKind::classNameOf(source)},
                       {"availableActions", source.availableActions()},
                       {"isMediaControllable", dynamic_cast<const HYMediaControllable*>(&source) != nullptr},
                       {"filters", entries(source.filters(), filterEntry)}};
@@ -68,7 +69,7 @@ QVariantMap sourceEntry(const HYSource& source) {
 QVariantMap outputEntry(const HYOutputDestination& output) {
     return {{"id", output.uuid()},
             {"title", textOrNull(output.title())},
-            {"type", output.className()},
+            {"type", output.kind().representedType},
             {"isLive", output.isLive()},
             {"isReadyToGoLive", output.isReadyToGoLive()},
             {"isAPIStartStoppable", output.isAPIStartStoppable()}};

@@ -10,7 +10,7 @@ struct Measures {
     int least, narrow, wide; // the latter two in windows of the widths below
 };
 constexpr Measures measures[DocumentColumns::Count] = {
-    {220, 220, 248}, {300, 300, 337}, {350, 350, 394}, {240, 240, 320}, {385, 407, 618}};
+    {220, 220, 248}, {300, 300, 337}, {350, 350, 394}, {240, 240, 240}, {385, 407, 618}};
 constexpr double NarrowWindow = 1280, WideWindow = 1600;
 
 QList<int> defaultWidths(int windowWidth) {
@@ -34,7 +34,7 @@ protected:
 } // namespace
 
 DocumentColumns::DocumentColumns(const Ref<Show>& document, Controllers controllers)
-    : HYDocumentSplitViewController(document), controllers_(std::move(controllers)) {}
+    : HYDocumentSplitViewController(document, "DocumentColumns"), controllers_(std::move(controllers)) {}
 
 QWidget* DocumentColumns::loadView() {
     auto* splitter = new Splitter;
@@ -75,7 +75,13 @@ void DocumentColumns::updateColumns() {
     splitView_->widget(Multiview)->setVisible(showsMultiview());
     if (widths_.isEmpty() || !splitView_->isVisible()) return;
 
-    if (showsSources() && showsMultiview() && !hasRoomForAll()) return showsSources.set(false);
+    if (showsSources() && showsMultiview() && !hasRoomForAll()) {
+        showsSources.set(false);
+        sourcesMadeRoom_ = true;
+        return;
+    }
+    if (showsSources()) sourcesMadeRoom_ = false;
+    if (!showsMultiview() && std::exchange(sourcesMadeRoom_, false)) return showsSources.set(true);
     QList<int> sizes = widths_;
     int room = splitView_->width();
     for (int column = 0; column < Program; ++column)

@@ -16,7 +16,7 @@ public:
     DocumentColumns(const Ref<Show>& document, Controllers controllers);
 
     Property<bool> showsSources{this, "showsSources", true, &DocumentColumns::updateColumns};
-    // Where it finds no room, the sources close.
+    // It takes its room from the program alone. Where there is too little, the sources close until it does, too.
     Property<bool> showsMultiview{this, "showsMultiview", false, &DocumentColumns::updateColumns};
     bool hasRoomForAll() const;
 
@@ -32,6 +32,7 @@ private:
 
     const Controllers controllers_;
     SplitView* splitView_ = nullptr;
+    bool sourcesMadeRoom_ = false;
     QList<int> widths_; // also of columns that are closed; empty until the window's width is known
 };
 

@@ -7,7 +7,7 @@ namespace vela {
 
 QString HYDocumentSplitViewController::autosaveName() const {
     const auto show = document();
-    return show ? show->identifier() + '-' + className() : QString();
+    return show ? show->identifier() + '-' + name_ : QString();
 }
 
 void HYDocumentSplitViewController::viewDidLoad() {

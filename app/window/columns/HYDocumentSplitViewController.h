@@ -7,10 +7,10 @@ namespace vela {
 class Show;
 
 // Panes of a show's window with dividers between them. Where the user has put these is remembered among the user
-// defaults, for each show and each class.
+// defaults, for each show under the name of the view.
 class HYDocumentSplitViewController : public ViewController {
 public:
-    explicit HYDocumentSplitViewController(const Ref<Show>& document) : document_(document) {}
+    HYDocumentSplitViewController(const Ref<Show>& document, const QString& name) : document_(document), name_(name) {}
     Ref<Show> document() const { return document_.lock(); }
     QString autosaveName() const;
 
@@ -26,6 +26,7 @@ private:
     void restorePaneSizes();
 
     const Weak<Show> document_;
+    const QString name_;
     Token identifierToken_;
     bool hasOwnSizes_ = false;
 };

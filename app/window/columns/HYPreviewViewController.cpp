@@ -6,7 +6,7 @@
 namespace vela {
 
 HYPreviewViewController::HYPreviewViewController(const Ref<Show>& document)
-    : MonitorSplitViewController(document),
+    : MonitorSplitViewController(document, "HYPreviewViewController"),
       previewViewController(make<HYPreviewPreviewViewController>(document)),
       parameterEditorViewController(make<HYPreviewParameterEditorViewController>(document)) {}
 

@@ -7,7 +7,7 @@
 namespace vela {
 
 HYProgramSplitViewController::HYProgramSplitViewController(const Ref<Show>& document)
-    : MonitorSplitViewController(document),
+    : MonitorSplitViewController(document, "HYProgramSplitViewController"),
       programViewController(make<HYProgramViewController>(document)),
       outputDestinationViewController(make<HYOutputDestinationStackTableViewController>(document)) {}
 

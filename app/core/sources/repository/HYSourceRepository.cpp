@@ -2,6 +2,7 @@
 
 #include "app/core/rendering/templates/SavingDependencies.h"
 #include "app/core/show/Show.h"
+#include "app/core/sources/SourceKind.h"
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
 #include "libs/foundation/Strings.h"
 #include "platform/object/NotificationCenter.h"
@@ -52,7 +53,7 @@ Ref<HYSource> HYSourceRepository::sourceForIdentifier(const QString& identifier)
 }
 
 HYSourceRepository::Sources HYSourceRepository::sourcesWithMemberOfClass(const QString& className) const {
-    return matching(sources(), [&](const HYSource& source) { return source.className() == className; });
+    return matching(sources(), [&](const HYSource& source) { return SourceKind::classNameOf(source) == className; });
 }
 
 HYSourceRepository::Sources

@@ -2,6 +2,7 @@
 
 #include "app/base/files/HYFileRepository.h"
 #include "app/core/show/Show.h"
+#include "app/core/sources/SourceKind.h"
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
 #include "app/core/sources/repository/DocumentSources.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
@@ -22,7 +23,7 @@ std::optional<QString> letterOfPlaceholder(const QVariantMap& dictionary) {
 }
 
 bool isStoredStock(const HYSource& source, const QVariantMap& dictionary) {
-    return source.isApplicationProvided() && dictionary.value("class") == source.className();
+    return source.isApplicationProvided() && dictionary.value("class") == SourceKind::classNameOf(source);
 }
 
 bool isFileThere(const HYSourceRepository& repository, const QVariantMap& dictionary) {
