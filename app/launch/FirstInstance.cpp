@@ -22,6 +22,7 @@ namespace vela {
 namespace {
 
 constexpr int MostPatience = 60000; // with another instance, in milliseconds
+constexpr char Taken = 't', Unseen = 'u';
 
 // Nothing when the path is longer than an address may be.
 std::optional<sockaddr_un> addressOf(const QString& path) {
@@ -36,29 +37,37 @@ void tellThatItIsAlone(const char* reason) {
     velaLog(LogGeneral, 1, QStringLiteral("A second start won't find this one: %1").arg(reason));
 }
 
-// False when nobody listens, or the listener went away before it answered.
-bool send(const sockaddr_un& address, const QByteArray& message) {
+struct Answer {
+    char word;
+    pid_t process;
+};
+
+// None when nobody listens, or the listener went away before it answered.
+std::optional<Answer> send(const sockaddr_un& address, const QByteArray& message) {
     const FileDescriptor other(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    if (connect(other, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) return false;
+    if (connect(other, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) return {};
     const timeval patience{.tv_sec = MostPatience / 1000, .tv_usec = 0};
     setsockopt(other, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
     for (qsizetype sent = 0; sent < message.size();) {
         const ssize_t count = ::send(other, message.constData() + sent, size_t(message.size() - sent), MSG_NOSIGNAL);
-        if (count < 0 && errno != EINTR) return false;
+        if (count < 0 && errno != EINTR) return {};
         if (count > 0) sent += count;
     }
     shutdown(other, SHUT_WR);
+    ucred listener{};
+    socklen_t length = sizeof listener;
+    getsockopt(other, SOL_SOCKET, SO_PEERCRED, &listener, &length);
     pollfd answer{.fd = other, .events = POLLIN, .revents = 0};
-    if (poll(&answer, 1, MostPatience) == 0) return true; // it is busy, and reads it later
-    char taken = 0;
-    return read(other, &taken, 1) == 1;
+    if (poll(&answer, 1, MostPatience) == 0) return Answer{Taken, listener.pid}; // it is busy, and reads it later
+    char word = 0;
+    return read(other, &word, 1) == 1 ? std::optional(Answer{word, listener.pid}) : std::nullopt;
 }
 
 // Collects what a later instance sends, and goes when that is done.
 class Visitor : public QSocketNotifier {
 public:
-    Visitor(int socket, QObject* parent, const std::function<void(const QStringList&)>& open)
-        : QSocketNotifier(socket, Read, parent), socket_(socket), open_(open) {
+    Visitor(int socket, QObject* parent, bool hasWindows, const std::function<void(const QStringList&)>& open)
+        : QSocketNotifier(socket, Read, parent), socket_(socket), hasWindows_(hasWindows), open_(open) {
         connect(this, &QSocketNotifier::activated, this, [this] { receive(); });
     }
 
@@ -71,21 +80,25 @@ private:
         setEnabled(false);
         deleteLater();
         QStringList filesAndUrls;
+        bool wantsWindows = false;
         QDataStream stream(message_);
-        stream >> filesAndUrls;
+        stream >> filesAndUrls >> wantsWindows;
         if (count < 0 || stream.status() != QDataStream::Ok) return;
-        ::send(socket_, "t", 1, MSG_NOSIGNAL);
-        open_(filesAndUrls);
+        const char answer = wantsWindows && !hasWindows_ ? Unseen : Taken;
+        ::send(socket_, &answer, 1, MSG_NOSIGNAL);
+        if (answer == Taken) open_(filesAndUrls);
     }
 
     const FileDescriptor socket_;
+    const bool hasWindows_;
     const std::function<void(const QStringList&)>& open_;
     QByteArray message_;
 };
 
 } // namespace
 
-FirstInstance::FirstInstance(std::function<void(const QStringList&)> open) : open_(std::move(open)) {}
+FirstInstance::FirstInstance(bool hasWindows, std::function<void(const QStringList&)> open)
+    : hasWindows_(hasWindows), open_(std::move(open)) {}
 
 FirstInstance::~FirstInstance() = default;
 
@@ -102,8 +115,11 @@ bool FirstInstance::handOver(const QStringList& filesAndUrls) {
     turn.tryLock(MostPatience);
     QByteArray message;
     QDataStream stream(&message, QIODevice::WriteOnly);
-    stream << filesAndUrls;
-    if (send(*address, message)) return true;
+    stream << filesAndUrls << hasWindows_;
+    if (const auto answer = send(*address, message)) {
+        processWithoutWindows_ = answer->word == Unseen ? answer->process : 0;
+        return true;
+    }
     listen(*address);
     return false;
 }
@@ -120,7 +136,7 @@ void FirstInstance::listen(const sockaddr_un& address) {
 
 void FirstInstance::accept() {
     const int visitor = accept4(*socket_, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
-    if (visitor >= 0) new Visitor(visitor, notifier_.get(), open_);
+    if (visitor >= 0) new Visitor(visitor, notifier_.get(), hasWindows_, open_);
 }
 
 void FirstInstance::stop() {

@@ -15,13 +15,16 @@ class FileDescriptor;
 // in the user's own folder. (Qt's classes for this bring a library that takes longer to load than this takes to read.)
 class FirstInstance {
 public:
-    // `open` is called on the main thread, for each later instance.
-    explicit FirstInstance(std::function<void(const QStringList& filesAndUrls)> open);
+    // `open` is called on the main thread, for each later instance. `hasWindows` tells whether the user would see that.
+    FirstInstance(bool hasWindows, std::function<void(const QStringList& filesAndUrls)> open);
     ~FirstInstance();
 
     // True when another instance runs and has taken the files and URLs. Waits for one that is about to quit; then, or
     // when there is none, this instance is the first from now on. Where no socket can be made, each runs for itself.
     bool handOver(const QStringList& filesAndUrls);
+    // After `handOver`: the process of the other instance if that has no windows, where this one would have them. It
+    // has then opened nothing. 0 for all others.
+    int processWithoutWindows() const { return processWithoutWindows_; }
     // Later instances wait until this one is gone, and take its place.
     void stop();
 
@@ -29,7 +32,9 @@ private:
     void listen(const sockaddr_un& address);
     void accept();
 
+    const bool hasWindows_;
     const std::function<void(const QStringList&)> open_;
+    int processWithoutWindows_ = 0;
     std::unique_ptr<FileDescriptor> socket_;
     std::unique_ptr<QSocketNotifier> notifier_;
 };

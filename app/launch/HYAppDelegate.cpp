@@ -196,9 +196,10 @@ void HYAppDelegate::openOrTell(const QString& fileOrUrl) {
     if (path ? openWithOwner(*path) : handleURL(QUrl(fileOrUrl))) return;
     velaLog(LogGeneral, 1, QStringLiteral("Nothing opens %1").arg(path ? *path : harmless(QUrl(fileOrUrl))));
     if (!path || !hasDisplay()) return;
-    Alert(QStringLiteral("\"%1\" could not be opened.").arg(QFileInfo(*path).fileName()),
-          "velaCast does not open files of this kind.")
-        .beginSheet(nullptr, [](int, bool) {});
+    Queue::main().async([name = QFileInfo(*path).fileName()] { // in front of the first window
+        Alert(QStringLiteral("\"%1\" could not be opened.").arg(name), "velaCast does not open files of this kind.")
+            .beginSheet(nullptr, [](int, bool) {});
+    });
 }
 
 bool HYAppDelegate::handleURL(const QUrl& url) {

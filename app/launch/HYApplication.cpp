@@ -100,7 +100,7 @@ void bringToFront() {
 } // namespace
 
 HYApplication::HYApplication(int& argc, char** argv)
-    : QApplication(argc, argv), firstInstance_([this](const QStringList& filesAndUrls) {
+    : QApplication(argc, argv), firstInstance_(hasDisplay(), [this](const QStringList& filesAndUrls) {
           bringToFront();
           open(filesAndUrls);
       }) {

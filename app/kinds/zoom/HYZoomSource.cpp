@@ -15,7 +15,8 @@ const bool added = addSourceKind<HYZoomSource>(
                          .categoryKey = "Remote Source",
                          .order = 10,
                          .iconType = "HYImageZoomType",
-                         .helpText = "A participant of a meeting. Zoom meetings are not available on this computer."});
+                         .helpText = "A participant of a meeting. Zoom meetings are not available on this computer.",
+                         .isEnabled = [] { return false; }});
 
 } // namespace
 

@@ -97,7 +97,6 @@ void SS_PrefsController::openPreferenceWindow(bool forceDebugPrefs) {
     if (!showsDebug) panes_.removeIf(isDebugPane);
     show(panes_.value(0));
     window()->adjustSize();
-    window()->move(window()->screen()->availableGeometry().center() - window()->rect().center());
     showWindowOf(*this);
 }
 

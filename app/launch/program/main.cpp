@@ -3,11 +3,13 @@
 #include "app/launch/HYApplication.h"
 #include "app/launch/LogSetup.h"
 #include "app/launch/services/PreferencesReset.h"
+#include "libs/foundation/BundleInformation.h"
 #include "libs/foundation/NMLog.h"
 #include "libs/foundation/NMLogSniffer.h"
 #include "platform/data/FileLooks.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/threads/Queue.h"
+#include "platform/ui/Alert.h"
 #include "platform/ui/Images.h"
 
 #include <QFileInfo>
@@ -33,7 +35,27 @@ void allowManyOpenFiles() {
     setrlimit(RLIMIT_NOFILE, &limit);
 }
 
+void tellThatItIsUnseen(int process) {
+    HYTheme::sharedTheme().applyToApplication();
+    Alert("velaCast is running already, without windows.",
+          QStringLiteral("It was started without a display, and is steered by remote control. To work in windows, end "
+                         "it first:\n\nkill %1")
+              .arg(process))
+        .runModal();
+}
+
+// What a shell's user asks for. None when the program is to start.
+std::optional<QString> answerInTerminal(const QStringList& arguments) {
+    if (arguments.contains("--version")) return "velaCast " + shortVersionString();
+    if (arguments.contains("--help") || arguments.contains("-h"))
+        return "Usage: velacast [show, template, layer or velacast2:// address]…\n"
+               "The guide to velaCast is in the menu Help.";
+    return {};
+}
+
 int run(int argc, char** argv) {
+    if (const auto answer = answerInTerminal(QStringList(argv + 1, argv + argc)))
+        return std::puts(qPrintable(*answer)), 0;
     // As early as may be, for what goes wrong with the display; but a second start keeps out of the first one's log.
     const bool mayBeSecond = isLogInUse();
     if (!mayBeSecond) openLog();
@@ -43,6 +65,7 @@ int run(int argc, char** argv) {
         if (presenceOfFile(file) != FilePresence::Missing) file = QFileInfo(file).absoluteFilePath();
     if (application.firstInstance().handOver(wanted)) {
         std::fputs("velaCast is running already.\n", stderr);
+        if (const int other = application.firstInstance().processWithoutWindows()) tellThatItIsUnseen(other);
         return 0;
     }
     if (mayBeSecond) openLog();

@@ -24,6 +24,14 @@ void reportLaunch() {
     HYDiagnostics::shared().reportEventWithName("ApplicationLaunch", properties);
 }
 
+// Layers and templates to be downloaded. The network may come later than the user.
+void loadOffers(Seconds patience) {
+    NMRemoteResourcesController::loadRemoteResources([patience] {
+        if (!NMRemoteResourcesController::shared().packages().isEmpty()) return;
+        Queue::main().after(patience, [patience] { loadOffers(2 * patience); });
+    });
+}
+
 const bool provided = [] {
     LaunchSteps::provide("Diagnostics", setupDiagnostics);
     LaunchSteps::provide("QCPlugIns", [] {
@@ -34,7 +42,7 @@ const bool provided = [] {
     LaunchSteps::provide("DiagnosticsPermission", askForDiagnosticsPermission);
     LaunchSteps::provide("CompositionDemoMode",
                          [] { UserDefaults::standard().setValue("HYCompositionDemoMode", false); });
-    LaunchSteps::provide("RemoteResources", [] { NMRemoteResourcesController::loadRemoteResources([] {}); });
+    LaunchSteps::provide("RemoteResources", [] { loadOffers(Seconds(30)); });
     LaunchSteps::provide("LaunchEvent", reportLaunch);
     return true;
 }();

@@ -85,6 +85,16 @@ TEST(Program, RunsWithoutDisplayAndTellsItsStepsInOrder) {
     }
 }
 
+TEST(Program, AnswersInTheTerminalAndDoesNotStart) {
+    const QTemporaryDir home;
+    for (const char* question : {"--help", "--version"}) {
+        Program program(home, {question});
+        EXPECT_TRUE(program.ends());
+        EXPECT_TRUE(program.tells("velaCast "));
+        EXPECT_FALSE(program.output.contains("running"));
+    }
+}
+
 TEST(Program, RunsWhereverItLies) {
     const QTemporaryDir home, prefix;
     const QString built = QCoreApplication::applicationDirPath();
@@ -135,12 +145,12 @@ TEST_F(FirstInstanceTest, TakesThePlaceOfOneThatIsAboutToQuit) {
         std::this_thread::sleep_for(std::chrono::milliseconds(300)); // takes nothing any more
     });
     isListening.get_future().wait();
-    EXPECT_FALSE(FirstInstance([](const QStringList&) {}).handOver({"show.hytemplate"}));
+    EXPECT_FALSE(FirstInstance(false, [](const QStringList&) {}).handOver({"show.hytemplate"}));
     first.join();
 }
 
 TEST_F(FirstInstanceTest, WhoIsHandingOverWaitsUntilAQuittingOneIsGone) {
-    auto first = std::make_unique<FirstInstance>([](const QStringList&) {});
+    auto first = std::make_unique<FirstInstance>(false, [](const QStringList&) {});
     ASSERT_FALSE(first->handOver({}));
     QLocalSocket second;
     second.connectToServer(socketIn(folder.path()));
@@ -153,12 +163,27 @@ TEST_F(FirstInstanceTest, WhoIsHandingOverWaitsUntilAQuittingOneIsGone) {
     EXPECT_TRUE(testing::spinUntil(isGone));
 }
 
+TEST_F(FirstInstanceTest, AStartWithADisplayLearnsThatTheFirstHasNoWindows) {
+    QStringList opened;
+    FirstInstance first(false, [&](const QStringList& files) { opened += files; });
+    ASSERT_FALSE(first.handOver({}));
+    for (const bool hasWindows : {true, false}) {
+        FirstInstance second(hasWindows, [](const QStringList&) {});
+        auto isTaken = std::async(std::launch::async, [&] { return second.handOver({"a.hyshow"}); });
+        EXPECT_TRUE(
+            testing::spinUntil([&] { return isTaken.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
+        EXPECT_TRUE(isTaken.get());
+        EXPECT_EQ(second.processWithoutWindows(), hasWindows ? getpid() : 0);
+        EXPECT_EQ(opened, hasWindows ? QStringList() : QStringList("a.hyshow"));
+    }
+}
+
 TEST_F(FirstInstanceTest, RunsAloneWhereASocketsPathWouldBeTooLong) {
     const QDir longOne(folder.filePath(QString(120, 'x')));
     ASSERT_TRUE(QDir().mkpath(longOne.path()));
     QFile::setPermissions(longOne.path(), QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     setRuntimeFolder(longOne.path());
-    FirstInstance first([](const QStringList&) {}), second([](const QStringList&) {});
+    FirstInstance first(false, [](const QStringList&) {}), second(false, [](const QStringList&) {});
     ::testing::internal::CaptureStderr();
     EXPECT_FALSE(first.handOver({}));
     EXPECT_FALSE(second.handOver({}));
