@@ -41,7 +41,7 @@ void restoreFrameOfWindow(QWidget* window, const QVariant& stored) {
     for (const QScreen* screen : QGuiApplication::screens()) {
         const QRectF room = screen->availableGeometry();
         if (room.adjusted(-tolerance, -tolerance, tolerance, tolerance).contains(*frame))
-            return window->setGeometry(frame->intersected(room).toRect());
+            return window->setGeometry(frameWithin(frame->toRect(), room.toRect()));
     }
 }
 
@@ -127,9 +127,7 @@ void DocumentWindows::toggleMonitor(Monitor monitor) {
             controller = make<HYRenderPerformanceMonitorWindowController>(show());
         else
             controller = make<HYSourcesPerformanceMonitorWindowController>(show());
-        QWidget* window = controller->window();
-        window->move(windowController->window()->geometry().center() - window->rect().center());
-        restoreFrameOfWindow(window,
+        restoreFrameOfWindow(controller->window(),
                              volatileStateFromRead_.value(FramesKey).toMap().value(monitorKeys[monitor].frameKey));
     }
     toggleWindowOf(*controller);

@@ -3,6 +3,7 @@
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/core/document/HYDocument.h"
 #include "app/core/sources/HYSource.h"
+#include "app/core/sources/kinds/HYCompositionVideoSource.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/undo/DocumentUndo.h"
 #include "app/launch/HYAppDelegate.h"
@@ -20,11 +21,13 @@
 #include "app/window/multiview/HYMultiViewViewController.h"
 #include "app/window/outputlist/HYOutputDestinationStackTableViewController.h"
 #include "app/window/sourcelist/HYSourceRepositoryViewController.h"
+#include "app/window/sourcelist/editors/HYCompositionVideoSourceParametersViewController.h"
 #include "app/window/toolbar/DocumentToolbar.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/MainThread.h"
 #include "platform/ui/Button.h"
+#include "platform/ui/Popover.h"
 #include "platform/ui/Views.h"
 
 #include <QApplication>
@@ -74,6 +77,7 @@ HYDocumentWindowController::HYDocumentWindowController(const Ref<Show>& document
 void HYDocumentWindowController::setup() {
     addColumnActions();
     addToolbarActions();
+    addAction("editSource:", [this](const ActionSender& sender) { editSource(sender); });
     addAction("showAudioMixPanel:", [this](auto&) { mixWindow().showMix(document()->audioMixer); });
 }
 
@@ -136,11 +140,20 @@ void HYDocumentWindowController::giveUpFocusIn(QWidget& column, bool isHidden) {
     if (isHidden && column.isAncestorOf(window()->focusWidget())) perform("focusLayerStack:", {});
 }
 
-// The multiview has the program among its monitors.
 void HYDocumentWindowController::toggleMultiView() {
     giveUpFocusIn(*multiViewViewController->view(), columns->showsMultiview());
     columns->showsMultiview = !columns->showsMultiview();
-    programColumn->programViewController->setCollapsed(columns->showsMultiview());
+    if (!columns->showsMultiview()) programColumn->programViewController->setCollapsed(false);
+}
+
+void HYDocumentWindowController::editSource(const ActionSender& sender) {
+    const auto source = fromVariant<Ref<HYCompositionVideoSource>>(sender.representedObject).value_or(nullptr);
+    if (sourceEditor_) return sourceEditor_->close();
+    if (!source || source->isMissing()) return;
+    sourceEditor_ =
+        make<Popover>(make<HYCompositionVideoSourceParametersViewController>(source), Popover::Behavior::SemiTransient);
+    sourceEditor_->onClose = [this] { sourceEditor_ = nullptr; };
+    sourceEditor_->show(sender.as<QWidget>(), Popover::Edge::Bottom); // beside it are the Live buttons
 }
 
 // ---- The window
@@ -166,6 +179,7 @@ QWidget* HYDocumentWindowController::loadWindow() {
 }
 
 void HYDocumentWindowController::windowDidLoad() {
+    setAreaForNewWindows(previewViewController->view());
     toolbar->button("showRemoteButtonClicked:")->setEnabled(popovers->canShow(DocumentPopovers::RemoteControlAccess));
     toolbar->button("showRemoteDeviceSetup:")->setVisible(popovers->canShow(DocumentPopovers::RemoteDeviceSetups));
     observeDocument();
@@ -230,6 +244,7 @@ bool HYDocumentWindowController::windowShouldClose() {
 void HYDocumentWindowController::cleanup() {
     observations_.clear();
     popovers->closeAllPopoversAndDetachedWindows();
+    if (sourceEditor_) sourceEditor_->close();
     for (QWidget* panel : window()->findChildren<QWidget*>())
         if (panel->isWindow()) panel->hide();
     window()->hide();

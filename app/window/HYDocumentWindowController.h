@@ -12,6 +12,7 @@ class HYMultiViewViewController;
 class HYPreviewViewController;
 class HYProgramSplitViewController;
 class HYSourceRepositoryViewController;
+class Popover;
 class Show;
 
 // The one main window of a show: menu bar, toolbar and columns. Closing it closes the show. Main thread.
@@ -53,9 +54,11 @@ private:
     void giveUpFocusIn(QWidget& column, bool isHidden);
     void toggleMultiView();
     void updateTitle();
+    void editSource(const ActionSender& sender);
 
     const Weak<Show> document_;
     ResponderLink nextResponder_;
+    Ref<Popover> sourceEditor_; // while it is open
     QVariantMap restoredState_;
     std::vector<Token> observations_;
     bool wasShown_ = false, isClosedByUser_ = false;

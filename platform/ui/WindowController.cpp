@@ -15,8 +15,32 @@
 namespace vela {
 
 namespace {
+
 constexpr char usedProperty[] = "velaLastUse"; // counts up over all windows
+
+QList<QPointer<QWidget>>& areasForNewWindows() {
+    static auto& areas = *new QList<QPointer<QWidget>>;
+    return areas;
 }
+
+// In the window that was used last.
+QWidget* areaForNewWindow() {
+    for (const QWidget* window : existingWindowsInCurrentProcess())
+        for (const QPointer<QWidget>& area : areasForNewWindows())
+            if (area && area->window() == window && area->isVisible()) return area;
+    return nullptr;
+}
+
+void placeNewWindow(QWidget* window) {
+    const QWidget* area = areaForNewWindow();
+    const QRect screen = (area ? area : window)->screen()->availableGeometry();
+    QRect frame({}, window->size());
+    frame.moveCenter(area ? area->mapToGlobal(area->rect().center()) : screen.center());
+    if (area) frame.moveLeft(std::max(frame.left(), area->mapToGlobal(QPoint()).x()));
+    window->setGeometry(frameWithin(frame, screen));
+}
+
+} // namespace
 
 class WindowWatcher : public QObject {
 public:
@@ -25,6 +49,7 @@ public:
     }
     bool eventFilter(QObject* window, QEvent* event) override {
         static int uses = 0;
+        if (event->type() == QEvent::Show) placeWhenNew(static_cast<QWidget*>(window));
         if (event->type() == QEvent::WindowActivate || event->type() == QEvent::Show)
             window->setProperty(usedProperty, ++uses);
         auto controller = controller_.lock();
@@ -49,7 +74,14 @@ public:
     }
 
 private:
+    // Window managers know where a sheet belongs.
+    void placeWhenNew(QWidget* window) {
+        const bool isSheet = window->parentWidget() && window->windowModality() != Qt::NonModal;
+        if (!std::exchange(isPlaced_, true) && !isSheet && !window->testAttribute(Qt::WA_Moved)) placeNewWindow(window);
+    }
+
     Weak<WindowController> controller_;
+    bool isPlaced_ = false;
 };
 
 WindowController::WindowController() = default;
@@ -185,10 +217,27 @@ void shakeWindow(QWidget* window, double intensity, double seconds, int shakes) 
     animation->start(QAbstractAnimation::DeleteWhenStopped);
 }
 
+void setAreaForNewWindows(QWidget* area) {
+    areasForNewWindows().removeIf([](const QPointer<QWidget>& gone) { return !gone; });
+    areasForNewWindows().append(area);
+}
+
+QRect frameWithin(QRect frame, const QRect& screen) {
+    constexpr int leastTitleBar = 16, titleBar = 32; // window managers tell theirs only later
+    if (screen.adjusted(0, leastTitleBar, 0, 0).contains(frame)) return frame;
+    const QRect room = screen.adjusted(0, titleBar, 0, 0);
+    frame.setSize(frame.size().boundedTo(room.size()));
+    frame.moveRight(std::min(frame.right(), room.right()));
+    frame.moveBottom(std::min(frame.bottom(), room.bottom()));
+    frame.moveLeft(std::max(frame.left(), room.left()));
+    frame.moveTop(std::max(frame.top(), room.top()));
+    return frame;
+}
+
 bool restoreWindowFrame(QWidget* window, const QString& name) {
     const auto frame = rectFromString(UserDefaults::standard().stringValue("NSWindow Frame " + name));
     if (!frame || frame->isEmpty()) return false;
-    QRect rect = frame->toRect();
+    const QRect rect = frame->toRect();
     const auto shownOn = [&](const QScreen* screen) {
         const QRect part = screen->availableGeometry() & rect;
         return part.isEmpty() ? 0 : part.width() * part.height();
@@ -197,16 +246,7 @@ bool restoreWindowFrame(QWidget* window, const QString& name) {
     const auto best = std::ranges::max_element(screens, {}, shownOn);
     if (best == screens.end() || shownOn(*best) == 0) return false;
     // The screen may have been larger, or stood beside one that has gone.
-    constexpr int titleBar = 32;
-    const QRect room = (*best)->availableGeometry();
-    if (!room.contains(rect)) {
-        rect.setSize(rect.size().boundedTo(room.size() - QSize(0, titleBar)));
-        rect.moveRight(std::min(rect.right(), room.right()));
-        rect.moveBottom(std::min(rect.bottom(), room.bottom()));
-        rect.moveLeft(std::max(rect.left(), room.left()));
-        rect.moveTop(std::max(rect.top(), room.top() + titleBar));
-    }
-    window->setGeometry(rect);
+    window->setGeometry(frameWithin(rect, (*best)->availableGeometry()));
     return true;
 }
 

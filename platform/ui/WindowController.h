@@ -63,6 +63,12 @@ QWidget* existingWindowWithTitle(const QString& title);
 // ends where it was.
 void shakeWindow(QWidget* window, double intensity, double seconds, int shakes);
 
+// Windows that open without a place of their own lie over that part of the window, and not over what is left of it.
+// Where there is none they open in the middle of the screen.
+void setAreaForNewWindows(QWidget* area);
+// Moves the frame, and makes it smaller where it must be, until all of the window can be seen, with its title bar.
+QRect frameWithin(QRect frame, const QRect& screen);
+
 // Place and size under that name: "{{x, y}, {w, h}}" from the top left of the screen. False when none is kept, or when
 // it would lie outside of every screen.
 bool restoreWindowFrame(QWidget* window, const QString& name);

@@ -100,6 +100,8 @@ TEST_F(ShowWindow, ComesBackAsItWasSavedAndKeepsWhatItDoesNotKnow) {
     EXPECT_EQ(offered("toggleSourceRepository:"), "Hide Sources");
     choose("toggleSourceRepository:");
     choose("toggleMultiView:");
+    EXPECT_FALSE(window().programColumn->programViewController->isCollapsed());
+    window().programColumn->programViewController->setCollapsed(true);
     choose("showOutputPreviewPanel:");
     choose("floatLayerPanel:");
     ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
@@ -146,7 +148,10 @@ TEST_F(ShowWindow, HasSourcesOrMultiviewWhenItIsNarrow) {
     choose("toggleSourceRepository:");
     EXPECT_TRUE(columns->showsSources());
     EXPECT_FALSE(columns->showsMultiview());
-    EXPECT_FALSE(window().programColumn->programViewController->isCollapsed());
+    choose("toggleMultiView:");
+    EXPECT_FALSE(columns->showsSources());
+    choose("toggleMultiView:");
+    EXPECT_TRUE(columns->showsSources()) << "they had only made room";
 }
 
 TEST_F(ShowWindow, ClosesWithItsShowAndOnlyThen) {

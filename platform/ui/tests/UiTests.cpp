@@ -198,14 +198,15 @@ TEST(Alert, ShowsTextsOfAnyLengthWhole) {
 TEST(Windows, AStoredFrameOpensInsideTheScreen) {
     const QRect room = QApplication::primaryScreen()->availableGeometry(), inside = room.adjusted(50, 60, -70, -80);
     const QString name = "velaFrameTest";
-    for (const QRect& stored :
-         {inside, inside.translated(150, 200), inside.translated(-150, -200), QRect(room.topLeft(), room.size() * 2)}) {
+    for (const QRect& stored : {inside, inside.translated(150, 200), inside.translated(-150, -200),
+                                QRect(room.topLeft(), room.size() * 2), QRect(room.topLeft(), inside.size())}) {
         QWidget before, window;
         before.setGeometry(stored);
         saveWindowFrame(&before, name);
         ASSERT_TRUE(restoreWindowFrame(&window, name));
         EXPECT_TRUE(room.contains(window.geometry()));
-        if (room.contains(stored)) {
+        EXPECT_GT(window.geometry().top(), room.top()) << "its title bar can't be seen";
+        if (stored == inside) {
             EXPECT_EQ(window.geometry(), stored);
         }
     }

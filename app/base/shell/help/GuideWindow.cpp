@@ -77,7 +77,6 @@ QWidget* GuideWindow::loadWindow() {
     auto* guide = new GuideView;
     guide->setWindowTitle(QStringLiteral("velaCast Help"));
     guide->resize(820, 760);
-    guide->move(guide->screen()->availableGeometry().center() - guide->rect().center());
     return guide;
 }
 

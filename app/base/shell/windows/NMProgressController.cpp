@@ -63,12 +63,10 @@ void NMProgressController::beginProgressSheet(const QString& title, const QStrin
     const bool isSheet = forWindow && forWindow->isVisible();
     setup(title, text, initialValue, isSheet);
     if (!hasDisplay()) return;
-    if (isSheet) {
+    if (isSheet)
         beginSheet(forWindow);
-    } else {
-        window()->move(window()->screen()->availableGeometry().center() - window()->rect().center());
+    else
         showWindow();
-    }
     showNow();
 }
 

@@ -59,6 +59,7 @@ QWidget* HYCommentsTabViewController::makeAddLayerPage() {
     form.wide(new QWidget)
         .addButton("Add Comments List Layer", "insertCommentsLayerClicked:")
         .enabledIf("!hasCommentsLayer");
+    form.wide(wrappingLabel("This show has one already, among its layers.")).shownIf("hasCommentsLayer");
     auto* page = new QWidget;
     QVBoxLayout* column = tightColumn(page);
     column->addWidget(form.view());

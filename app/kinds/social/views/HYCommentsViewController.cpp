@@ -2,6 +2,7 @@
 
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/base/uikit/controls/kit/Form.h"
+#include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/kinds/social/views/CommentList.h"
 #include "libs/accounts/web/YouTubeQuota.h"
 #include "platform/data/UserDefaults.h"
@@ -39,6 +40,10 @@ QWidget* HYCommentsViewController::loadView() {
     auto* column = new QVBoxLayout(view);
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(0);
+    emptyNote_ =
+        emptyListNote("Comments come from a source of the kind “Social Media”. Add one to the show, and choose "
+                      "your account in it.");
+    column->addWidget(emptyNote_);
     column->addWidget(list_, 1);
     column->addWidget(form.view());
 
@@ -78,6 +83,7 @@ bool HYCommentsViewController::admit(const Ref<HYComment>& comment) {
 void HYCommentsViewController::updateSummary() {
     const qsizetype total = store_->comments.size(), shown = list_->comments().size();
     const QString all = QString::number(total) + (total == 1 ? " Comment" : " Comments");
+    emptyNote_->setVisible(total == 0);
     const QString note =
         YouTubeQuota::isUsedUp() ? "YouTube sends no more today, as your project's quota is used up. " : "";
     summaryText = note + (shown == total ? all : QString::number(shown) + " of " + all);

@@ -31,6 +31,7 @@ private:
 
     const Ref<CommentStore> store_;
     QPointer<CommentList> list_;
+    QWidget* emptyNote_ = nullptr;
     Token commentsObserver_, quotaObserver_;
     std::vector<Token> favoriteObservers_; // only while they are filtered
 };

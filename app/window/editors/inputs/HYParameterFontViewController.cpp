@@ -11,6 +11,7 @@
 #include "app/window/editors/controls/FontPanel.h"
 #include "app/window/editors/controls/HYColorWell.h"
 #include "app/window/editors/inputs/HYParameterNumberViewController.h"
+#include "platform/ui/WindowController.h"
 
 namespace vela {
 
@@ -83,6 +84,9 @@ void HYParameterFontViewController::changeFontViaPanel() {
         const auto self = weak.lock();
         if (const auto edited = self ? self->renderer() : nullptr) edited->setValue(name, self->key());
     });
+    // Below its button, so that the preview above shows each choice.
+    const QRect below(view()->mapToGlobal(view()->rect().bottomLeft()), panel_->size());
+    panel_->setGeometry(frameWithin(below, view()->screen()->availableGeometry()));
     panel_->show();
     panel_->activateWindow();
 }

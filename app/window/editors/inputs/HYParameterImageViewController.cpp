@@ -4,6 +4,7 @@
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/core/rendering/compositions/HYProtocolRenderer.h"
 #include "app/core/show/Show.h"
+#include "app/core/sources/kinds/HYCompositionVideoSource.h"
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
 #include "app/core/sources/repository/DocumentSources.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
@@ -14,6 +15,7 @@
 #include "platform/data/Bundle.h"
 #include "platform/data/FileTypes.h"
 #include "platform/threads/Log.h"
+#include "platform/ui/Button.h"
 #include "platform/ui/Images.h"
 #include "platform/ui/PopUpButton.h"
 
@@ -36,6 +38,8 @@ QWidget* HYParameterImageViewController::loadView() {
     popUp->setFixedHeight(FormRow::controlHeight);
     popUp->setMinimumWidth(FormRow::numberWidth); // a long name widens no column
     summary_ = new Label({}, Font::Note, Tone::Secondary);
+    editButton_ = new Button("Edit…", "editSource:");
+    editButton_->setFixedHeight(18);
     fileIcon_ = new QLabel;
     fileIcon_->setFixedSize(14, 14);
 
@@ -48,7 +52,10 @@ QWidget* HYParameterImageViewController::loadView() {
     grid->setHorizontalSpacing(FormRow::gap);
     grid->setVerticalSpacing(2);
     grid->addWidget(parameterImageView_, 0, 0, 3, 1);
-    grid->addWidget(title, 0, 1, 1, 2);
+    auto* head = new QHBoxLayout;
+    head->addWidget(title, 1);
+    head->addWidget(editButton_);
+    grid->addLayout(head, 0, 1, 1, 2);
     grid->addWidget(popUp, 1, 1, 1, 2);
     grid->addWidget(summary_, 2, 1);
     grid->addWidget(fileIcon_, 2, 2);
@@ -61,6 +68,9 @@ void HYParameterImageViewController::rendererDidChange() {
     SourceParameterViewController::rendererDidChange();
     const Ref<HYSource> shown = source();
     parameterImageView_->updateSource(shown);
+    const auto composed = std::dynamic_pointer_cast<HYCompositionVideoSource>(shown);
+    editButton_->representedObject = toVariant(composed);
+    editButton_->setVisible(composed && !composed->isMissing() && !composed->hideFromSourceRepository());
     summary_->clear();
     bindControl(summary_, "value", shown, "summaryLine");
     const QIcon icon = shown ? shown->fileTypeIcon() : imageNamed("NoneSourcePlaceholder");

@@ -6,12 +6,13 @@ class QLabel;
 
 namespace vela {
 
+class Button;
 class HYImageParameterView;
 class HYParameterMediaControlsViewController;
 struct DragInfo;
 
 // A source that is seen: its picture, on which others can be dropped, the pop-up, its summary, and its transport if it
-// has one.
+// has one. What a composition shows, such as a text, is edited from here, too: its button sends "editSource:".
 class HYParameterImageViewController : public SourceParameterViewController {
 public:
     using SourceParameterViewController::SourceParameterViewController;
@@ -32,6 +33,7 @@ private:
 
     HYImageParameterView* parameterImageView_ = nullptr;
     QLabel *summary_ = nullptr, *fileIcon_ = nullptr;
+    Button* editButton_ = nullptr;
     Ref<HYParameterMediaControlsViewController> mediaControls_; // made when first needed
 };
 

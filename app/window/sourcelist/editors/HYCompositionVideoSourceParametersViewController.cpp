@@ -27,4 +27,14 @@ QString HYCompositionVideoSourceParametersViewController::headline() const {
     return isNumber(version) ? name + QString::asprintf(" (v%g)", version.toDouble()) : name;
 }
 
+// The composition may look different now, and call itself otherwise.
+void HYCompositionVideoSourceParametersViewController::viewDidDisappear() {
+    SourceParametersViewController::viewDidDisappear();
+    if (source_->isCleanedUp()) return;
+    const SourceUndoDisabled undoDisabled(*source_);
+    source_->updateQuicklookInformation();
+    source_->willChangeValueForKey("name");
+    source_->didChangeValueForKey("name");
+}
+
 } // namespace vela

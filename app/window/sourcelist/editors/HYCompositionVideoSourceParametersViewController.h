@@ -14,6 +14,7 @@ public:
 protected:
     Ref<HYProtocolRenderer> makeCopy(const HYProtocolRenderer& live) const override;
     QString headline() const override;
+    void viewDidDisappear() override;
 
 private:
     const Ref<HYCompositionVideoSource> source_;

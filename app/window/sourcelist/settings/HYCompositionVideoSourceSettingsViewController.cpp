@@ -74,14 +74,4 @@ void HYCompositionVideoSourceSettingsViewController::showCompositionParameters()
     presentPopup(make<HYCompositionVideoSourceParametersViewController>(edited), actionButton_);
 }
 
-// The composition may look different now, and call itself otherwise.
-void HYCompositionVideoSourceSettingsViewController::popoverWillClose() {
-    const auto edited = source();
-    if (edited->isCleanedUp()) return;
-    const SourceUndoDisabled undoDisabled(*edited);
-    edited->updateQuicklookInformation();
-    edited->willChangeValueForKey("name");
-    edited->didChangeValueForKey("name");
-}
-
 } // namespace vela

@@ -14,7 +14,6 @@ public:
 
 protected:
     QWidget* loadView() override;
-    void popoverWillClose() override;
 
 private:
     void handleRenderSizeSelection();
