@@ -3,26 +3,32 @@
 namespace vela {
 
 RtmpRateControl::RtmpRateControl(int64_t requestedRate, int64_t soundRate)
-    : requestedRate_(std::max<int64_t>(requestedRate, 1000)),
-      soundRate_(soundRate),
-      rate_(requestedRate_),
-      limit_(requestedRate_) {}
+    : requestedRate_(std::max<int64_t>(requestedRate, 1000)), soundRate_(soundRate), rate_(requestedRate_) {}
 
 double RtmpRateControl::secondsIn(int64_t bytes) const {
     return double(bytes) * 8 / double(rate_ + soundRate_);
 }
 
+// A tenth is left for what has to be made up for.
+int64_t RtmpRateControl::rateFitting(int64_t carried) const {
+    return std::clamp(carried * 9 / 10 - soundRate_, requestedRate_ / 10, requestedRate_);
+}
+
 int64_t RtmpRateControl::update(int64_t waitingBytes, int64_t sentBytes) {
     const int64_t carried = sentBytes * 8;
     const double behind = secondsIn(waitingBytes);
-    // A tenth is left for what has to be made up for.
-    const int64_t fitting = std::clamp(carried * 9 / 10 - soundRate_, requestedRate_ / 10, requestedRate_);
-    // Only a network that leaves something behind shows its limit, and only while it carries anything.
-    const bool isPause = carried < requestedRate_ / 50;
-    const int64_t limit = behind > 0.5 && !isPause ? fitting : requestedRate_;
-    // The second in which a pause begins or ends looks like a slow network, so two in a row must agree.
-    const int64_t agreed = std::max(limit, std::exchange(limit_, limit));
-    rate_ = std::max(fitting, std::min(rate_, agreed));
+    const bool isPause = carried < requestedRate_ / 50, isAfterPause = jam_.hasPaused;
+    if (behind < 0.5)
+        jam_ = {};
+    else if (isPause && !jam_.hasPaused)
+        jam_ = {.hasPaused = true};
+    else if (!isPause || jam_.seconds > 0)
+        jam_ = {jam_.hasPaused, jam_.seconds + 1, jam_.carried + carried};
+    // The second in which a pause begins or ends looks like a slow network, so one alone tells nothing.
+    if (jam_.seconds >= 2)
+        rate_ = std::min(rate_, rateFitting(jam_.carried / jam_.seconds));
+    else if (!isPause && !isAfterPause)
+        rate_ = std::max(rate_, rateFitting(carried));
 
     // More is tried once the present rate has got through. The encoder takes its time to make use of a new one.
     const bool isUsed = carried > (rate_ + soundRate_) * 9 / 10;

@@ -5,7 +5,8 @@
 namespace vela {
 
 // Fits a stream to what the network carries: first the pictures get fewer bits, then some are left out. Sound always
-// goes through, so room is kept for it. A network that pauses is no slow one: the rate stays as it is. Rates in bit/s.
+// goes through, so room is kept for it. A network that pauses once is no slow one: the rate stays as it is. One that
+// pauses again and again carries what it does on average. Rates in bit/s.
 class RtmpRateControl {
 public:
     RtmpRateControl(int64_t requestedRate, int64_t soundRate);
@@ -23,11 +24,19 @@ public:
     StreamState state() const { return state_; }
 
 private:
+    // What the network has done since it began to leave something behind.
+    struct Jam {
+        bool hasPaused = false;
+        int seconds = 0; // without its first pause
+        int64_t carried = 0;
+    };
+
     double secondsIn(int64_t bytes) const; // at the present rate
+    int64_t rateFitting(int64_t carried) const;
 
     const int64_t requestedRate_, soundRate_;
     int64_t rate_;
-    int64_t limit_; // the rate that the network had room for in the last second, as far as that was seen
+    Jam jam_;
     int calmSeconds_ = 0;
     bool isDropping_ = false, hasDropped_ = false; // the latter since the last update
     StreamState state_ = StreamState::Normal;

@@ -151,8 +151,9 @@ Result<QVariantList> RtmpSession::connectApplication(const QString& login, Clock
 }
 
 Error RtmpSession::applicationRefused() const {
-    return failure(RtmpFailure::PublishRefused, QStringLiteral("The server %1 refuses the application \"") +
-                                                    address_.application + QStringLiteral("\". Is the address right?"));
+    // Its name isn't told: users paste addresses with the stream key in them.
+    return failure(RtmpFailure::PublishRefused,
+                   QStringLiteral("The server %1 refuses what follows its name in the address. Is that right?"));
 }
 
 // A server that wants a login refuses the first connection and says how, and the second with a challenge.

@@ -287,6 +287,10 @@ TEST(RtmpRateControl, FollowsTheNetworkButNotItsPauses) {
         {"very slow", [](double) { return 700.0; }, 4, 450, 800, 6},
         {"slow for 10 s", [](double t) { return t > 9.5 && t < 20 ? 1000.0 : 20000; }, 35, 4500, 4500, 14},
         {"just enough", [](double) { return 4750.0; }, 0, 4000, 4500, 0},
+        {"half the time", [](double t) { return int(t) % 2 == 0 ? 0.0 : 5000; }, 4, 1600, 2400, 4},
+        {"half of each second", [](double t) { return t - int(t) < 0.5 ? 0.0 : 5000; }, 4, 1600, 3400, 6},
+        {"two of four seconds", [](double t) { return int(t + 0.3) % 4 < 2 ? 0.0 : 5000; }, 8, 1600, 2400, 8},
+        {"half the time, but fast", [](double t) { return int(t) % 2 == 0 ? 0.0 : 20000; }, 0, 4500, 4500, 0},
     };
     for (const auto& [name, line, from, least, most, lastDrop] : cases) {
         SCOPED_TRACE(name);
