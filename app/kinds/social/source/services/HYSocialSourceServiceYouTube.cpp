@@ -162,12 +162,16 @@ void Service::youTubeFeedDidFail(NMYouTubeFeed& feed, const Error& error) {
     if (!isCurrent(feed)) return targetStatus.set(Status::wrongFeed);
     targetStatus = Status::noPermission;
     if (error) reportFeedError(error);
-    Queue::main().after(std::max(PauseAfterFailure, YouTubeQuota::pauseFor(feed.units())),
-                        [weak = weakOf(this), failed = weakOf(&feed)] {
+    restartLater(feed);
+}
+
+void Service::restartLater(NMYouTubeFeed& failed) {
+    Queue::main().after(std::max(PauseAfterFailure, YouTubeQuota::pauseFor(failed.units())),
+                        [weak = weakOf(this), failed = weakOf(&failed)] {
                             const auto self = weak.lock();
                             const auto feed = failed.lock();
-                            if (self && feed && self->isCurrent(*feed))
-                                self->restart(); // else it was started in between
+                            if (!self || !feed || !self->isCurrent(*feed)) return; // it was started in between
+                            self->account->isTokenValid() ? self->restart() : self->restartLater(*feed);
                         });
 }
 
