@@ -64,7 +64,8 @@ QString HYStreamRTMPSettings::ingestServerWithoutSecrets() const {
     static const QRegularExpression streamName(R"(^((?:[^/]*//)?+[^/]*/.+)/[^/]+$)");
     QString text = ingestServerUrlString;
     text = text.replace(login, R"(\1@)").section('?', 0, 0); // servers take tokens and passwords in the query
-    if (streamKey().isEmpty()) text.replace(streamName, R"(\1)");
+    const bool hasKey = streamKey().isEmpty() || text.endsWith('/' + streamKey());
+    if (hasKey) text.replace(streamName, R"(\1)");
     return text;
 }
 

@@ -23,8 +23,9 @@ public:
     bool areRequiredSettingsProvided() const { return !ingestServerUrlString().isNull(); }
     // With key, user and password in it, so never for a log. Empty when there is none. The rate is in kbit/s.
     QUrl createRTMPUrlWithVideoDataRateValue(int64_t videoDataRate) const;
-    // The ingest URL without password and query and, when it stands in for the key, without that.
+    // The ingest URL without password and query and, when the key stands in it, without that.
     QString ingestServerWithoutSecrets() const;
+    bool hasSecretInServer() const { return ingestServerWithoutSecrets() != ingestServerUrlString(); }
 
     // For a service that registers the undo of these properties itself.
     void leaveUndoToOwner(const QStringList& keyPaths);

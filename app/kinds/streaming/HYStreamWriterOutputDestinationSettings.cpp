@@ -193,7 +193,7 @@ QVariantMap HYStreamWriterOutputDestinationSettings::apiRepresentation() const {
     const auto service = selectedStreamingService();
     const auto settings = service ? service->streamRTMPSettings() : make<HYStreamRTMPSettings>();
     const QString publicURL = settings->broadcastServerUrlString;
-    return {{APIKeyRTMPUrl, obfuscateWithString(settings->ingestServerUrlString)},
+    return {{APIKeyRTMPUrl, obfuscateWithString(settings->ingestServerWithoutSecrets())},
             {APIKeyStreamingKey, obfuscateWithString(settings->streamKey)},
             {APIKeyPublicURL, publicURL.isNull() ? "" : publicURL}};
 }

@@ -132,10 +132,9 @@ void HYStreamingService::countChoice() const {
 
 QVariantMap HYStreamingService::secrets() const {
     const auto settings = streamRTMPSettings();
-    const QString server = settings->ingestServerUrlString;
     return {{keySecret, settings->streamKey()},
             {passwordSecret, settings->password()},
-            {serverSecret, server == settings->ingestServerWithoutSecrets() ? QString() : server}};
+            {serverSecret, settings->hasSecretInServer() ? settings->ingestServerUrlString() : QString()}};
 }
 
 void HYStreamingService::takeSecrets(const QVariantMap& secrets) {

@@ -59,6 +59,7 @@ TEST_F(StreamSettings, SecretsComeBackButCanNotBeReadInTheShow) {
                  {"rtmp://h/live/secret3?t=secret4", "", "", "rtmp://h/live"},
                  {"rtmp://me:secret@5@h/live", "secret6", "", "rtmp://me@h/live"},
                  {"h/live/secret7", "", "", "h/live"},
+                 {"h/live/secret14", "secret14", "", "h/live"},
                  {"rtmp://h/live?user=me&password=secret8", "secret9", "", "rtmp://h/live"},
                  {"rtmp://me:secret/10@h/live", "secret11", "", "rtmp://me@h/live"},
                  {"rtmp://h:19/a@b", "secret12", "", "rtmp://h:19/a@b"},
@@ -172,6 +173,8 @@ TEST_F(StreamSettings, RemoteControlSeesMasksAndMayWriteThemBack) {
     EXPECT_EQ(shown, (QVariantMap{{"rtmpurl", "XXXXXX"}, {"streamingkey", "XXXXXXXX9abc"}, {"publicurl", ""}}));
     settings()->updateWithApiRepresentation(shown);
     EXPECT_EQ(rtmp()->createRTMPUrlWithVideoDataRateValue(1), QUrl("rtmp://h:1935/live/123456789abc"));
+    settings()->updateWithApiRepresentation({{"rtmpurl", "rtmp://h/live/key7"}, {"streamingkey", ""}});
+    EXPECT_EQ(settings()->apiRepresentation()["rtmpurl"], "XXXXXXXXXlive");
 }
 
 TEST_F(StreamSettings, ServicesFollowTheAccounts) {

@@ -22,7 +22,8 @@ private:
     QWidget* loadView() override {
         Form form(this, Form::Style::Embedded);
         form.bindTo(server_);
-        form.text("Server:", "ingestServerUrlString", "rtmp://example.com/live");
+        FormRow& server = form.text("Server:", "ingestServerUrlString", "rtmp://example.com/live");
+        addSecret(server, [settings = server_.get()] { return settings->hasSecretInServer(); });
         addSecret(form.text("Stream key:", "streamKey"));
         form.text("User name:", "username", "Optional");
         addSecret(form.text("Password:", "password", "Optional"));
@@ -36,18 +37,21 @@ private:
     // The settings come back by themselves when a stream has ended, maybe on a screen that is on air.
     void viewDidDisappear() override { server_->showPassword = false; }
 
-    // Hides the row's text until the eye in it is clicked, which shows all secrets.
-    void addSecret(FormRow& row) {
+    // Hides the row's text, while it is secret, until the eye in it is clicked, which shows all secrets.
+    void addSecret(
+        FormRow& row, std::function<bool()> isSecret = [] { return true; }) {
         auto* field = row.control<QLineEdit>();
         QAction* eye = field->addAction(QIcon(), QLineEdit::TrailingPosition);
         QObject::connect(eye, &QAction::triggered,
                          [server = server_] { server->showPassword = !server->showPassword(); });
-        row.follow("showPassword", [field, eye](const QVariant& value) {
-            const bool isPlain = value.toBool();
-            field->setEchoMode(isPlain ? QLineEdit::Normal : QLineEdit::Password);
+        const auto update = [field, eye, isSecret, settings = server_.get()](const QVariant&) {
+            const bool isPlain = settings->showPassword;
+            eye->setVisible(isSecret());
+            field->setEchoMode(isPlain || !isSecret() ? QLineEdit::Normal : QLineEdit::Password);
             eye->setIcon(imageNamed(isPlain ? "eye" : "eye.slash", {}, iconColor()));
             eye->setToolTip(isPlain ? "Hide key and password" : "Show key and password");
-        });
+        };
+        for (const char* key : {"showPassword", "ingestServerUrlString", "streamKey"}) row.follow(key, update);
     }
 
     const Ref<HYStreamRTMPSettings> server_;

@@ -300,6 +300,12 @@ TEST_F(OutputList, StreamIsSetUpFromAProfileAndShowsItsStatus) {
     EXPECT_EQ(chosen("streamingServices"), "Custom RTMP Server");
     EXPECT_EQ(find<QLineEdit>("password")->echoMode(), QLineEdit::Password);
     EXPECT_EQ(find<QLineEdit>("streamKey")->echoMode(), QLineEdit::Password);
+    const auto settings = output->streamSettings()->selectedStreamingService()->streamRTMPSettings();
+    const QString address = settings->ingestServerUrlString;
+    EXPECT_EQ(find<QLineEdit>("ingestServerUrlString")->echoMode(), QLineEdit::Normal);
+    settings->ingestServerUrlString = address + "/show"; // the key
+    EXPECT_EQ(find<QLineEdit>("ingestServerUrlString")->echoMode(), QLineEdit::Password);
+    settings->ingestServerUrlString = address;
     find<QLineEdit>("streamKey")->actions().last()->trigger();
     EXPECT_EQ(find<QLineEdit>("streamKey")->echoMode(), QLineEdit::Normal);
     openAdvanced();
