@@ -14,9 +14,13 @@ Result<QVariantMap> graphAnswer(const JsonAnswer& answer) {
     if (answer) return answer.object;
     if (answer.failure == JsonAnswer::NotAnObject) return QVariantMap{{"batch", answer.json}};
     if (answer.failure == JsonAnswer::Transport) return answer.error;
-    return Error::describing(
-        UrlErrorDomain, UrlErrorBadServerResponse,
-        QStringLiteral("The answer of Facebook could not be read (status %1).").arg(answer.status));
+    const auto refusal = answer.refusal(); // by a web page
+    if (!refusal)
+        return Error::describing(UrlErrorDomain, UrlErrorBadServerResponse,
+                                 QStringLiteral("The answer of Facebook could not be read."));
+    return Error(UrlErrorDomain, UrlErrorBadServerResponse,
+                 {{ErrorDescriptionKey, refusal->text},
+                  {ErrorRecoverySuggestionKey, refusal->advice(NMWebServiceProvider::facebook)}});
 }
 
 } // namespace

@@ -36,7 +36,11 @@ void NMFacebookNetworkService::ask(const FacebookLogin& login, const QString& pa
 }
 
 void NMFacebookNetworkService::reportRequestError(const Error& error) {
-    reportToUser(Error({}, 0, {{ErrorFailureReasonKey, error.localizedDescription()}}));
+    QVariantMap userInfo{{ErrorFailureReasonKey, error.localizedDescription()}};
+    if (const QString advice = error.localizedRecoverySuggestion(); !advice.isEmpty())
+        userInfo.insert(
+            {{ErrorDescriptionKey, "Facebook has refused a request"}, {ErrorRecoverySuggestionKey, advice}});
+    reportToUser(Error({}, 0, userInfo));
 }
 
 QUrl NMFacebookNetworkService::loginUrl() {

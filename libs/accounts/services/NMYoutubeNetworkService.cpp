@@ -52,7 +52,7 @@ std::optional<HttpRequest> NMYoutubeNetworkService::userDataUrlRequestWith(const
     if (!whole.isValid()) return std::nullopt;
     return HttpRequest{
         .url = whole,
-        .headers = {{"Authorization", "OAuth " + authToken.toUtf8()}, {"Client-ID", record->clientID.toUtf8()}}};
+        .headers = {{"Authorization", "Bearer " + authToken.toUtf8()}, {"Client-ID", record->clientID.toUtf8()}}};
 }
 
 std::optional<NMWebServiceClientCredentials> NMYoutubeNetworkService::tokenCredentials() {

@@ -14,6 +14,7 @@ namespace {
 
 constexpr qsizetype longestText = 1000;
 const QString rateLimit = QStringLiteral("rateLimitExceeded"), invalidToken = QStringLiteral("invalid_token");
+const QString noChannel = QStringLiteral("youtubeSignupRequired");
 
 QString firstText(const QVariantMap& map, const QStringList& keys) {
     for (const QString& key : keys)
@@ -28,11 +29,12 @@ QString withoutMarkup(QString text) {
 }
 
 // Facebook has one type for expired tokens, missing permissions, wrong parameters and much else, but a code for each.
-QString graphReason(const QString& type, qint64 code) {
+// With a text for the user, a missing permission is one that only Facebook gives, such as to go live at all.
+QString graphReason(const QString& type, qint64 code, bool hasTextForUser) {
     static const QList<qint64> temporary{1, 2, 4, 17, 32, 341, 368, 613};
     if (temporary.contains(code)) return rateLimit;
-    const bool concernsPermission = code == 10 || code == 102 || code == 190 || (code >= 200 && code < 300);
-    return concernsPermission ? invalidToken : type;
+    const bool lacksPermission = (code == 10 || (code >= 200 && code < 300)) && !hasTextForUser;
+    return lacksPermission || code == 102 || code == 190 ? invalidToken : type;
 }
 
 // The case that a sentence tells: some answers of Twitch, Facebook and Vimeo name none, or a wrong one. Null for most.
@@ -49,7 +51,7 @@ QString reasonToldBy(const QString& text) {
 Refusal fromObject(const QVariantMap& error) {
     Refusal refusal{firstText(error, {"error_user_msg", "message"}), textOf(error["status"])};
     if (const QString type = textOf(error["type"]); !type.isEmpty())
-        refusal.reason = graphReason(type, integerValue(error["code"]).value_or(0));
+        refusal.reason = graphReason(type, integerValue(error["code"]).value_or(0), error.contains("error_user_msg"));
     for (const QVariant& entry : error["errors"].toList()) {
         const QVariantMap detail = entry.toMap();
         if (const QString reason = textOf(detail["reason"]); !reason.isEmpty()) refusal.reason = reason;
@@ -112,7 +114,7 @@ bool Refusal::concernsRegistration() const {
 
 bool Refusal::needsSignIn() const {
     static const QStringList reasons{"invalid_grant", invalidToken, "access_denied", "insufficientPermissions"};
-    return !concernsRegistration() && (status == 401 || reasons.contains(reason));
+    return !concernsRegistration() && reason != noChannel && (status == 401 || reasons.contains(reason));
 }
 
 bool Refusal::isQuotaExceeded() const {
@@ -128,12 +130,14 @@ QString Refusal::advice(NMWebServiceProvider provider) const {
         return "Compare your registration at the service with the one in " + WebServices::shared().path() + '.';
     if (project.contains(reason))
         return "Switch it on in your project at the service, and try again some minutes later.";
+    if (reason == noChannel) return "Your account has no channel yet. Create one at YouTube, and try again.";
     if (needsSignIn())
         return "Sign in to " + getStringKeyFor(provider) +
                " again under Preferences > Accounts, and allow all that velaCast asks for.";
-    if (status == 429 || status >= 500 || reason == rateLimit) return "Try again in some minutes.";
+    if (status == 429 || status >= 500 || reason.contains(u"rateLimit", Qt::CaseInsensitive))
+        return "Try again in some minutes.";
     if (!help.isEmpty()) return "See " + help;
-    return "If that doesn't help, look at your account at " + getStringKeyFor(provider) + '.';
+    return "For more, look at your account at " + getStringKeyFor(provider) + '.';
 }
 
 } // namespace vela
