@@ -129,7 +129,7 @@ void LocalYouTube::addPaths() {
             broadcast.description = snippet.value("description").toString();
         });
     });
-    on("POST", "/youtube/v3/liveBroadcasts/transition/", [this](const Request& request) {
+    on("POST", "/youtube/v3/liveBroadcasts/transition", [this](const Request& request) {
         return change(request.fields.value("id"), [&](Broadcast& broadcast) {
             broadcast.status = request.fields.value("broadcastStatus");
             broadcast.completions += broadcast.status == u"complete";

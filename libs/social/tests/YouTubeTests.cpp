@@ -2,6 +2,7 @@
 #include "libs/social/testplatforms/LocalYouTube.h"
 #include "libs/social/youtube/NMYouTubeFeeds.h"
 #include "libs/social/youtube/NMYoutubeLiveBroadcast.h"
+#include "platform/data/UserDefaults.h"
 
 #include <QElapsedTimer>
 
@@ -125,6 +126,18 @@ TEST_F(YouTube, AFeedWaitsAsLongAsTheServerWishes) {
     ASSERT_TRUE(spinUntil([&] { return platform.server.requests(chatPath).size() >= 2; }, patience));
     EXPECT_GE(clock.elapsed(), 640); // load can only make it later
     EXPECT_EQ(platform.server.requests(chatPath)[1].fields.value("pageToken"), "1");
+}
+
+TEST_F(YouTube, AFeedSparesTheQuotaOfTheDay) {
+    auto& defaults = UserDefaults::standard();
+    defaults.remove(YouTubeQuota::SpentUnits);
+    defaults.setValue(YouTubeQuota::DailyUnits, 120'000); // for a chat, pauses of 0.65 s
+    QElapsedTimer clock;
+    clock.start();
+    const auto feed = make<NMYouTubeLiveChatMessagesFeed>(platform.chatOf("b"), owner);
+    ASSERT_TRUE(spinUntil([&] { return platform.server.requests(chatPath).size() >= 2; }, patience));
+    EXPECT_GE(clock.elapsed(), 640);
+    EXPECT_EQ(defaults.value(YouTubeQuota::SpentUnits).toMap().first().toInt(), 2 * YouTubeQuota::chatCost);
 }
 
 TEST_F(YouTube, StatisticsComeUntilTheTokenCanNotBeRenewed) {

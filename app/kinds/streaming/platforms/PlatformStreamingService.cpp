@@ -220,8 +220,8 @@ void PlatformStreamingService::noteRefusal(const QString& what, const Refusal& r
 }
 
 void PlatformStreamingService::noteRefusal(const QString& what, const Error& error, Place place) {
-    const auto refusal =
-        Refusal::in(errorResponseOf(error).value_or(QVariantMap()), isExpiredTokenError(error) ? 401 : 0);
+    const int status = isExpiredTokenError(error) ? 401 : statusCodeOf(error).value_or(0);
+    const auto refusal = Refusal::in(errorResponseOf(error).value_or(QVariantMap()), status);
     if (refusal) noteRefusal(what, *refusal, place);
 }
 

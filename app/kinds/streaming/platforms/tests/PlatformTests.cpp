@@ -193,7 +193,7 @@ TEST_F(Platforms, YouTubeRenewsItsTokenOnceForEachRequest) {
     const Map cdn = readJson(api.requests("/youtube/v3/liveStreams").last().body)->toMap()["cdn"].toMap();
     EXPECT_EQ(cdn, (Map{{"resolution", "240p"}, {"frameRate", "30fps"}, {"ingestionType", "rtmp"}}));
     service->streaming = true;
-    const QString transition = "/youtube/v3/liveBroadcasts/transition/";
+    const QString transition = "/youtube/v3/liveBroadcasts/transition";
     const Map alreadyOver{{"errors", QVariantList{Map{{"reason", "redundantTransition"}}}}};
     api.answerNext(transition, Reply::json(Map{{"error", alreadyOver}}, 403));
     EXPECT_FALSE(end(service));
@@ -292,6 +292,11 @@ TEST_F(Platforms, TwitchKeepsItsServerAndLeavesTheTitleAlone) {
     EXPECT_THAT(errors()[0][ErrorFailureReasonKey].toString().toStdString(), HasSubstr("two-factor"));
     EXPECT_EQ(service->selectedServer->name, "Berlin");
     EXPECT_TRUE(prepare(service));
+    end(service); // no stream came about: the user gets a new key
+    server(twitch).answerNext("/helix/streams/key",
+                              Reply::json(Map{{"data", QVariantList{Map{{"stream_key", "new"}}}}}));
+    EXPECT_TRUE(prepare(service));
+    EXPECT_EQ(service->streamRTMPSettings->streamKey(), "new");
 
     service->restoreWithDictionary({{"selectedServerName", "Oslo"}});
     settleServices();

@@ -196,6 +196,12 @@ void HYTwitchStreamingService::prepare(bool, Prepared done) {
     hadKey ? findServer() : loadStreamKey(true, findServer);
 }
 
+// The user may have got a new key from Twitch, and the old one is refused.
+void HYTwitchStreamingService::end(Ended done) {
+    if (!hasRun()) loadedStreamKey_.clear();
+    done({});
+}
+
 QVariantMap HYTwitchStreamingService::dictionaryRepresentation() const {
     QVariantMap dictionary = PlatformStreamingService::dictionaryRepresentation();
     if (!preferredServerName().isEmpty()) dictionary["selectedServerName"] = preferredServerName();

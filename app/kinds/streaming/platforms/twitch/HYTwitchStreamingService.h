@@ -33,6 +33,7 @@ public:
 protected:
     void setup() override;
     void prepare(bool isReconnect, Prepared done) override;
+    void end(Ended done) override;
 
 private:
     // A GET, or a PATCH with the body. For what the user wants, a token that is refused is renewed first, once. A

@@ -141,7 +141,7 @@ void YouTubeStreamRequests::updateStreamForBroadcast(const Broadcast& broadcast)
 
 void YouTubeStreamRequests::completeBroadcast(const Broadcast& broadcast, std::function<void(const Error&)> done) {
     const QString path =
-        "liveBroadcasts/transition/?broadcastStatus=complete&part=id&id=" + percentEncoded(broadcast->id);
+        "liveBroadcasts/transition?broadcastStatus=complete&part=id&id=" + percentEncoded(broadcast->id);
     send("POST", path, {}, [=, this](const JsonAnswer& answer) {
         // The user may have ended it at YouTube.
         const auto refusal = answer.refusal();
