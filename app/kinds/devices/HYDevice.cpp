@@ -1,5 +1,8 @@
 #include "app/kinds/devices/HYDevice.h"
 
+#include "app/core/outputs/HYOutputDestination.h"
+#include "app/core/outputs/HYOutputDestinationManager.h"
+#include "app/core/show/Show.h"
 #include "app/core/sources/HYSource.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/data/Values.h"
@@ -113,6 +116,18 @@ bool HYDevice::isChosen(const Show* show) const {
     return std::ranges::any_of(choosers_.all(), [show](const auto& source) {
         return !source->isCleanedUp() && (!show || source->show().get() == show);
     });
+}
+
+Ref<Show> HYDevice::showOnAirOutside(const Show& show) const {
+    Ref<Show> found;
+    for (const auto& source : choosers_.all()) {
+        const auto owner = source->tallyState() == HYTallyStateProgram ? source->show() : nullptr;
+        const auto outputs = owner ? owner->outputDestinationManager : nullptr;
+        if (!outputs || std::ranges::none_of(outputs->toArray(), &HYOutputDestination::isActive)) continue;
+        if (owner.get() == &show) return nullptr;
+        found = owner;
+    }
+    return found;
 }
 
 void HYDevice::Medium::run(const Ref<NMMCaptureDevice>& device) {

@@ -72,6 +72,9 @@ public:
     // By a source of that show, or of any.
     bool isChosen(const Show* show = nullptr) const;
     bool isChosenOutside(const Show& show) const;
+    // Another show that is on air with the device, and would show whatever is set in that one. Null when both are on
+    // air. Main thread.
+    Ref<Show> showOnAirOutside(const Show& show) const;
 
     // Consumers are held weakly. These wait for the queue of their media type: after a removal no buffer comes. When
     // the device has returned, consumers add themselves again.

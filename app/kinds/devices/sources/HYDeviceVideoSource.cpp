@@ -288,7 +288,10 @@ void HYDeviceVideoSource::updateWithAPIData(const QVariantMap& attributes) {
              name && !(current && current->name() == *name)) // not its namesake of the same model
         named = registry.videoDeviceForName(*name);
     if (named && named->isVideoDevice()) videoDevice = named;
-    if (const auto device = videoDevice()) updateCameraWithAPIData(*device->captureDevice(), attributes);
+    const auto device = videoDevice();
+    const auto owner = show();
+    if (device && !(owner && device->showOnAirOutside(*owner)))
+        updateCameraWithAPIData(*device->captureDevice(), attributes);
 }
 
 } // namespace vela

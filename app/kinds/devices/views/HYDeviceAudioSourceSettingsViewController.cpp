@@ -4,6 +4,7 @@
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/base/uikit/controls/kit/WarningRow.h"
 #include "app/base/uikit/controls/panes/HYUserInfoViewController.h"
+#include "app/core/show/Show.h"
 #include "app/kinds/devices/HYDeviceManager.h"
 #include "app/kinds/devices/OfflineReasons.h"
 #include "app/kinds/devices/sources/HYDeviceAudioSource.h"
@@ -213,7 +214,14 @@ void HYDeviceAudioSourceSettingsViewController::popoverWillClose() {
 }
 
 void HYDeviceAudioSourceSettingsViewController::showSettingsOfCamera(const Ref<HYDevice>& device, QWidget* button) {
-    if (device) togglePopup(viewFor(device->captureDevice(), deviceSettingsRole(MediaType::Video)), button);
+    if (!device) return;
+    const auto show = source()->show();
+    const auto other = show ? device->showOnAirOutside(*show) : nullptr;
+    if (!other) return togglePopup(viewFor(device->captureDevice(), deviceSettingsRole(MediaType::Video)), button);
+    const auto information = make<HYUserInfoViewController>();
+    information->labelString =
+        QStringLiteral("“%1” is on air with this device. Set it there.").arg(other->displayName());
+    togglePopup(information, button);
 }
 
 void HYDeviceAudioSourceSettingsViewController::showEffectsSettings() {
