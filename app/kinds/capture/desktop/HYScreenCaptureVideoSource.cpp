@@ -59,7 +59,10 @@ void HYScreenCaptureVideoSource::requestDidChange() {
 }
 
 std::optional<DisplayInfo> HYScreenCaptureVideoSource::display() const {
-    return Screens::shared()->display(displayID);
+    const auto displays = Screens::shared()->displays();
+    auto found = std::ranges::find(displays, displayID(), &DisplayInfo::id);
+    if (found == displays.end()) found = std::ranges::find(displays, displayName_(), &DisplayInfo::name);
+    return found == displays.end() ? std::nullopt : std::optional(*found);
 }
 
 QString HYScreenCaptureVideoSource::displayName() const {
@@ -134,12 +137,10 @@ Result<void> HYScreenCaptureVideoSource::setupWithProperties(const QVariantMap& 
 
 // Finds the display by its identifier or its name. A source that names none, as in a new show, takes the main one.
 void HYScreenCaptureVideoSource::restoreDisplay() {
+    const bool isNew = !displayID() && displayName_().isEmpty();
     const auto displays = Screens::shared()->displays();
-    if (displays.isEmpty()) return;
-    auto found = std::ranges::find(displays, displayID(), &DisplayInfo::id);
-    if (found == displays.end()) found = std::ranges::find(displays, displayName_(), &DisplayInfo::name);
-    if (found == displays.end() && !displayID() && displayName_().isEmpty()) found = displays.begin();
-    if (found == displays.end()) return;
+    const auto found = isNew && !displays.isEmpty() ? displays.first() : display();
+    if (!found) return;
     // Older shows did not store the size. An area in the corner was the whole display.
     const bool isWhole = displaySize().isEmpty() ? inputRect().topLeft().isNull() : capturesWholeDisplay();
     if (isWhole) return captureWholeDisplay(*found);
