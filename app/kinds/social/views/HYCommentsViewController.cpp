@@ -84,8 +84,7 @@ void HYCommentsViewController::updateSummary() {
     const qsizetype total = store_->comments.size(), shown = list_->comments().size();
     const QString all = QString::number(total) + (total == 1 ? " Comment" : " Comments");
     emptyNote_->setVisible(total == 0);
-    const QString note =
-        YouTubeQuota::isUsedUp() ? "YouTube sends no more today, as your project's quota is used up. " : "";
+    const QString note = YouTubeQuota::isUsedUp() ? "YouTube's quota for today is used up. " : "";
     summaryText = note + (shown == total ? all : QString::number(shown) + " of " + all);
 }
 
