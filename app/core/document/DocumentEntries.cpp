@@ -53,15 +53,20 @@ bool listRecentDocuments(MenuItem& clearItem) {
     return !urls.isEmpty();
 }
 
-bool offerKeyToAllShows(const QKeyEvent& key) {
+// The show in front comes first. Others get only what it has no use for: a layer that was copied has the same hot key
+// in both.
+bool offerKeyToShows(const QKeyEvent& key) {
     const auto event = HYTriggerEvent::triggerEventWithEvent(key);
+    const auto inFront = controller().currentDocument();
+    if (inFront && inFront->commands()->performTriggerEvent(event)) return true;
     bool isTaken = false;
-    for (const auto& document : controller().documents()) isTaken |= document->commands()->performTriggerEvent(event);
+    for (const auto& document : controller().documents())
+        if (document != inFront) isTaken |= document->commands()->performTriggerEvent(event);
     return isTaken;
 }
 
 const bool entries = [] {
-    LaunchSteps::provide("DocumentController", [] { HYMenu::setTriggerHandler(offerKeyToAllShows); });
+    LaunchSteps::provide("DocumentController", [] { HYMenu::setTriggerHandler(offerKeyToShows); });
     LaunchSteps::provide("WebEngine", [] { WebEngine::openWhen([] { return controller().isOffAir(); }); });
     LaunchSteps::provide("RecoveryCopies", [] { controller().offerRecoveryCopies(); });
     LaunchSteps::provide("KeepChanges", [] { controller().keepChanges(); });

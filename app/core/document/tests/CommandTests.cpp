@@ -1,6 +1,7 @@
 #include "DocumentTest.h"
 #include "app/base/keys/HYTriggerEvent.h"
 #include "app/base/shell/LaunchSteps.h"
+#include "app/base/uikit/controls/menus/HYMenu.h"
 #include "app/core/document/ShowCommands.h"
 #include "app/core/document/ShowStartValidation.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
@@ -192,6 +193,25 @@ TEST_F(Commands, ClosingAsksAndQuittingWaitsForWhatIsWritten) {
     EXPECT_TRUE(first->reel->isClosed && second->reel->isClosed);
     second->start();
     EXPECT_FALSE(second->isActive());
+}
+
+TEST_F(Commands, AHotKeyIsForTheShowInFrontAndReachesOthersOnlyIfThatHasNone) {
+    const auto behind = smallShow(), inFront = smallShow();
+    const QKeyEvent both(QEvent::KeyPress, Qt::Key_1, {}), one(QEvent::KeyPress, Qt::Key_2, {});
+    for (const auto& show : {behind, inFront}) show->layers->layers()[0]->trigger = NMHotkey::hotkeyWithEvent(both);
+    behind->layers->layers()[1]->trigger = NMHotkey::hotkeyWithEvent(one);
+    LaunchSteps::run(LaunchSteps::WillFinishLaunching);
+    HYMenu menu;
+    ASSERT_EQ(controller.currentDocument(), inFront);
+    const auto isOn = [](const auto& show, int index) {
+        return show->layers->layers()[index]->requestedSetting() != nullptr;
+    };
+    const bool before = isOn(behind, 0), other = isOn(behind, 1), own = isOn(inFront, 0);
+    EXPECT_TRUE(menu.performKeyEquivalent(both) && menu.performKeyEquivalent(one));
+    EXPECT_EQ(isOn(inFront, 0), !own);
+    EXPECT_EQ(isOn(behind, 0), before);
+    EXPECT_EQ(isOn(behind, 1), !other);
+    HYMenu::setTriggerHandler({});
 }
 
 } // namespace

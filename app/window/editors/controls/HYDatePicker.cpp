@@ -5,6 +5,8 @@
 #include "platform/ui/TextField.h"
 
 #include <QApplication>
+#include <QKeyEvent>
+#include <QLineEdit>
 
 namespace vela {
 
@@ -52,9 +54,22 @@ void HYDatePicker::setHighlighted(bool isHighlighted) {
     setPalette(colors);
 }
 
+void HYDatePicker::stepBy(int steps) {
+    interpretText(); // the step begins at what was typed
+    QTimeEdit::stepBy(steps);
+}
+
 bool HYDatePicker::eventFilter(QObject* receiver, QEvent* event) {
     if (event->type() == QEvent::MouseButtonPress || isOtherCommand(*event)) interpretText();
+    // Digits would find no room beside those that are there.
+    if (event->type() == QEvent::MouseButtonRelease && receiver == lineEdit() && !lineEdit()->hasSelectedText())
+        setSelectedSection(currentSection());
     return QTimeEdit::eventFilter(receiver, event);
+}
+
+void HYDatePicker::keyPressEvent(QKeyEvent* event) {
+    if (event->key() == Qt::Key_Escape) setTime(time()); // what was typed is none yet
+    QTimeEdit::keyPressEvent(event);
 }
 
 void HYDatePicker::focusInEvent(QFocusEvent* event) {

@@ -5,8 +5,8 @@
 namespace vela {
 
 // A length of time below a day, as hours, minutes and seconds. What is typed counts when the field is left, at Return,
-// and before a click or a command. Its text is bright while it has the keyboard or holds more than zero. Bound as
-// "value" it hands on seconds, as a double.
+// and before a click, an arrow key or a command; Escape gives it up. Its text is bright while it has the keyboard or
+// holds more than zero. Bound as "value" it hands on seconds, as a double.
 class HYDatePicker : public QTimeEdit {
     Q_OBJECT
 public:
@@ -19,8 +19,11 @@ public:
 
     bool valueIsValid = false; // for its owner
 
+    void stepBy(int steps) override;
+
 protected:
     bool eventFilter(QObject* receiver, QEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
     void focusInEvent(QFocusEvent* event) override;
     void focusOutEvent(QFocusEvent* event) override;
 

@@ -121,3 +121,20 @@ TEST(DatePicker, HoldsSecondsBelowADay) {
     }
     EXPECT_TRUE(picker.isHighlighted());
 }
+
+TEST(DatePicker, WhatIsTypedCountsOnceItIsFinished) {
+    const struct {
+        int key;
+        double seconds;
+    } cases[] = {{Qt::Key_Return, 5 * 3600}, {Qt::Key_Up, 6 * 3600}, {Qt::Key_Escape, 3600}};
+    for (const auto& [key, seconds] : cases) {
+        HYDatePicker picker;
+        picker.setSeconds(3600);
+        picker.setSelectedSection(QDateTimeEdit::HourSection);
+        QTest::keyClick(&picker, Qt::Key_5);
+        EXPECT_EQ(picker.seconds(), 3600);
+        QTest::keyClick(&picker, Qt::Key(key));
+        picker.interpretText(); // as when it is left
+        EXPECT_EQ(picker.seconds(), seconds) << key;
+    }
+}

@@ -46,7 +46,9 @@ bool HYMenu::performKeyEquivalent(const QKeyEvent& event) {
     if (triggersDisabled) return false; // a key that is being recorded runs no command either
     const QKeySequence key(event.keyCombination());
     if (Menu::performKeyEquivalent(key)) return true;
-    if (event.type() != QEvent::KeyPress || !triggerHandler() || isModifier(event)) return false;
+    // A key that is held down would switch a layer on and off again and again.
+    if (event.type() != QEvent::KeyPress || event.isAutoRepeat() || !triggerHandler() || isModifier(event))
+        return false;
     announceCommand(key);
     return triggerHandler()(event);
 }

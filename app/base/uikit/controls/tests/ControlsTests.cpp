@@ -391,6 +391,7 @@ TEST(MainMenu, HandsKeysOnToShows) {
     EXPECT_TRUE(press(Qt::Key_X, Qt::ControlModifier));
     EXPECT_TRUE(press(Qt::Key_F));
     EXPECT_FALSE(press(Qt::Key_G));
+    EXPECT_FALSE(bar.performKeyEquivalent(QKeyEvent(QEvent::KeyPress, Qt::Key_F, {}, {}, true))); // it is held down
     HYMenu::disableEventTriggers();
     EXPECT_FALSE(press(Qt::Key_F));
     HYMenu::enableEventTriggers();
