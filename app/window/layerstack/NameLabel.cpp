@@ -35,13 +35,13 @@ QSize NameLabel::sizeHint() const {
     return {fontMetrics().horizontalAdvance(text_) + 1, fontMetrics().height()};
 }
 
-void NameLabel::beginEditing() {
-    if (field_ || !onRename) return;
-    renameEdited_ = onRename;
-    textAtStart_ = text_;
+void NameLabel::beginEditing(const QString& name, const std::function<void(const QString&)>& rename) {
+    if (field_ || !rename) return;
+    renameEdited_ = rename;
+    textAtStart_ = name;
     field_ = new TextField(parentWidget()); // beside the label, since it needs more room
     field_->setFont(font());
-    field_->setText(text_);
+    field_->setText(name);
     field_->onCommand = [this](TextField::Command command) {
         if (command == TextField::Command::Up || command == TextField::Command::Down) return true;
         if (command != TextField::Command::Return && command != TextField::Command::Escape) return false;

@@ -19,7 +19,9 @@ public:
     void setOpacity(double opacity);
     // Names what is on air: in red, whatever the opacity.
     void setIsLive(bool isLive);
-    void beginEditing();
+    void beginEditing() { beginEditing(text_, onRename); }
+    // Edits another name in the label's place, which goes on showing its own.
+    void beginEditing(const QString& name, const std::function<void(const QString&)>& rename);
     QSize sizeHint() const override;
 
     // Gets a text that differs from the name. It is the one set when editing began, whatever the label shows by then.

@@ -173,7 +173,10 @@ void HYLayerEntryViewController::validateButtons() {
     backgroundView_->setObscured(layer->isObscured());
     backgroundView_->setBackgroundColorName(layer->backgroundColorName());
     layerNameTextField->setText(layer->name());
-    nameVariant(setting);
+    settingNameTextField->setText(setting ? setting->name() : QString());
+    settingNameTextField->onRename = [setting](const QString& name) {
+        if (setting) setting->setName(name);
+    };
     settingNameTextField->setIsLive(live != nullptr);
     settingNameTextField->setVisible(!isOpen);
     layerLiveButton->setObjectName(
@@ -190,13 +193,6 @@ void HYLayerEntryViewController::validateButtons() {
     if (settingsDotView_->settings() != variants.arrangedObjects())
         settingsDotView_->setSettings(variants.arrangedObjects());
     settingsDotView_->setSelectionIndexes(variants.selectionIndexes());
-}
-
-void HYLayerEntryViewController::nameVariant(const Ref<HYVideoLayerSetting>& setting) {
-    settingNameTextField->setText(setting ? setting->name() : QString());
-    settingNameTextField->onRename = [setting](const QString& name) {
-        if (setting) setting->setName(name);
-    };
 }
 
 // ---- On air
@@ -241,11 +237,11 @@ void HYLayerEntryViewController::editLayerName() {
 
 void HYLayerEntryViewController::editSettingName() {
     view();
-    if (!showsVariantRows()) {
-        nameVariant(layer->editSetting()); // another one may be on air, and is named otherwise
-        return settingNameTextField->beginEditing();
-    }
-    if (const auto row = expandedSettingContainerView->viewControllerForSetting(layer->editSetting()))
+    const auto edited = layer->editSetting();
+    if (!edited) return;
+    if (!showsVariantRows()) // the label may name another one, which is on air
+        settingNameTextField->beginEditing(edited->name(), [edited](const QString& name) { edited->setName(name); });
+    else if (const auto row = expandedSettingContainerView->viewControllerForSetting(edited))
         row->editSettingName();
 }
 

@@ -57,7 +57,6 @@ private:
     bool showsVariantRows() const;
     void variantsDidChange();
     void validateButtons();
-    void nameVariant(const Ref<HYVideoLayerSetting>& setting);
     void followLiveState();
     void updateCountDown();
     void tellDelegateWeWantSelection();

@@ -309,6 +309,20 @@ TEST_F(LayerColumn, ATypedNameGoesToTheVariantForWhichItWasBegun) {
     EXPECT_NE(variants[1]->name(), "Guest");
 }
 
+TEST_F(LayerColumn, ARowNamesWhatIsOnAirAlsoAfterAnotherNameWasEdited) {
+    const Layer layer = addLayer(2);
+    layer->isExpanded = false;
+    layer->settingsController->setSelectionIndex(1);
+    layer->changeLiveSetting(layer->settings()[0]);
+    const auto entry = row(layer);
+    entry->editSettingName();
+    auto* field = entry->view()->findChild<TextField*>();
+    ASSERT_TRUE(field);
+    EXPECT_EQ(field->text(), layer->settings()[1]->name());
+    QTest::keyClick(field, Qt::Key_Escape);
+    EXPECT_EQ(entry->settingNameTextField->text(), layer->settings()[0]->name());
+}
+
 TEST_F(LayerColumn, ThePickerAddsAboveTheSelectedLayerAndATurnOfItsKnobIsOneStep) {
     addLayer(), addLayer();
     pane.toggleLayerRepositoryPopover();
