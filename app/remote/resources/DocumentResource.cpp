@@ -66,6 +66,10 @@ const bool added = addApiType({
     .singular = "document",
     .notFound = "Document not found: ",
     .members = [](const ApiObject&) { return apiMembers(HYHTTPContextProvider::documents()); },
+    .find = [](const ApiObject&, const QString& id) -> std::optional<ApiMember> {
+        const auto document = HYHTTPContextProvider::documentWithIdentifier(id); // also by a number that it had before
+        return document ? std::optional(ApiMember{document->identifier(), document}) : std::nullopt;
+    },
     .attributes = attributes,
     .update = update,
     .actions = {{"setLive", command(&ShowCommands::startShow)},

@@ -215,6 +215,14 @@ TEST_F(Api, StreamsPicturesUntilTheShowCloses) {
     EXPECT_TRUE(rest.mid(length).startsWith(head));
 }
 
+TEST_F(Api, AShowThatWasSavedAsAnotherAnswersToItsOldAddresses) {
+    const QString L = postLayer("lowerthirds"), source = get(D + "/sources")["data/0/links/self"].toString();
+    show->uniqueIdentifier = Show::newUniqueIdentifier();
+    EXPECT_NE(get(D).self(), D);
+    for (const QString& path : {D, L, L + "/setLive", source, D + "/picture"})
+        EXPECT_EQ(get(path).status, 200) << qPrintable(path);
+}
+
 TEST_F(Api, RecallsLayerSets) {
     const QString L = postLayer("lowerthirds"), id = L.section('/', -1);
     const Reply set = ask("POST", D + "/layer-sets",
