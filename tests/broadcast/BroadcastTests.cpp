@@ -75,17 +75,22 @@ std::vector<double> levelsAt(const QString& path, int frequency) {
     return levels;
 }
 
-TEST_F(Broadcast, AFilmThatIsReplacedFadesAwayAndTheNextIsHeardAtOnce) {
+struct FilmOnAir : Broadcast, ::testing::WithParamInterface<bool> {};
+
+// By a variant of its own layer the sound fades over; another layer is heard at once.
+TEST_P(FilmOnAir, FadesAwayWhenAnotherReplacesIt) {
     newShow({320, 180}, {1, 30});
     const auto first = addFilm(show, referenceFilm(clips, "first", {320, 180}, 30, 440)),
                second = addFilm(show, referenceFilm(clips, "second", {320, 180}, 30, 3000));
     const auto before = putOnAir(*show, "singlevideo", first);
+    const auto next = GetParam() ? before->addSetting() : nullptr;
+    if (next) next->setSource(second, before->ports().sourceInputKeys.value(0));
     ASSERT_TRUE(eventually([&] { return bool(first->unfilteredVideoFrame()); }));
     const auto recording = addRecording(*show, folder.path(), "films.mov");
     startShow();
     ASSERT_TRUE(runs(*recording, 45));
-    putOnAir(*show, "singlevideo", second);
-    before->changeLiveSetting(nullptr);
+    if (!next) putOnAir(*show, "singlevideo", second);
+    before->changeLiveSetting(next);
     ASSERT_TRUE(runs(*recording, 45));
     stopShow();
 
@@ -96,8 +101,10 @@ TEST_F(Broadcast, AFilmThatIsReplacedFadesAwayAndTheNextIsHeardAtOnce) {
         return std::ranges::count_if(levels, [&](double level) { return level > 0.1 * most && level < 0.9 * most; });
     };
     EXPECT_GE(countBetween(440), 3);
-    EXPECT_LE(countBetween(3000), 2);
+    EXPECT_EQ(countBetween(3000) > 2, GetParam());
 }
+
+INSTANTIATE_TEST_SUITE_P(ByALayerOrAVariant, FilmOnAir, ::testing::Bool());
 
 TEST_F(Broadcast, EveryRecordedFrameShowsOneLayerSetOrTheOther) {
     using Action = HYLayerSetMemberLayerSetting::Action;

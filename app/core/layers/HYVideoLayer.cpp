@@ -1,6 +1,7 @@
 #include "app/core/layers/HYVideoLayer.h"
 
 #include "app/core/audio/core/HYAudioDSP.h"
+#include "app/core/layers/FadingSound.h"
 #include "app/core/layers/HYLayerProvidedSourceRepository.h"
 #include "app/core/layers/LayerDictionaries.h"
 #include "app/core/layers/LayerStack.h"
@@ -17,6 +18,9 @@
 #include "platform/threads/ThreadChecks.h"
 
 namespace vela {
+
+// While a change of variant fades: a list of dictionaries with a "source" and its "share" of the layer, from 0 to 1.
+static const QString SourceSharesOutput = QStringLiteral("hyOut_SourceShares");
 
 // ---- Making
 
@@ -326,6 +330,11 @@ HYVideoLayer::Setting HYVideoLayer::requestedSetting() const {
     return liveState() == HYLiveState::LiveShutdown ? nullptr : liveSetting();
 }
 
+HYVideoLayer::Setting HYVideoLayer::settingToTurnOn() const {
+    const Setting leaving = liveState() == HYLiveState::LiveShutdown ? liveSetting() : nullptr;
+    return leaving ? leaving : editSetting();
+}
+
 void HYVideoLayer::changeLiveSetting(const Setting& setting, bool doneSignal) {
     requireMainThread();
     if (setting && !settings().contains(setting)) return;
@@ -379,6 +388,8 @@ void HYVideoLayer::turnOn(const Setting& setting, Notices& notices) {
         for (const QString& key : ports().sourceInputKeys) setSource(setting->sourceForInputKey(key), key);
         if (liveState() == HYLiveState::Live) return;
     } else {
+        if (const auto heard = std::static_pointer_cast<AudibleSource>(connectedAudioSource_()))
+            fadingSounds_.append(std::make_shared<FadingSound>(*this, heard));
         clearVideoInputs();
         syncValuesFromRenderer(*setting);
         setting->resetScheduledSignals();
@@ -425,7 +436,7 @@ void HYVideoLayer::doneSignalReceived() {
 
 void HYVideoLayer::toggleActiveState() {
     requireMainThread();
-    changeLiveSetting(requestedSetting() ? nullptr : editSetting());
+    changeLiveSetting(requestedSetting() ? nullptr : settingToTurnOn());
     if (const auto owner = stack()) owner->setActionName("UndoActionVideoLayerToggleActiveState");
 }
 
@@ -450,7 +461,7 @@ bool HYVideoLayer::performTriggerEvent(const HYTriggerEvent& event) {
 }
 
 bool HYVideoLayer::handleKeyEquivalent(const HYTriggerEvent& event) {
-    const Setting live = requestedSetting(), target = live ? live : editSetting();
+    const Setting live = requestedSetting(), target = live ? live : settingToTurnOn();
     if (!target) return false;
     if (event.isPressOf(trigger())) {
         velaLog(LogTriggers, 3,
@@ -514,6 +525,7 @@ void HYVideoLayer::takeOverOutputs(HYVideoLayerSetting& live) {
             AudibleSource::audioSourceOf(sourceForInputKey(input)))
             compositionVolume = volume;
     }
+    if (canHaveAudio() && outputKeys().contains(SourceSharesOutput)) takeOverSourceShares();
     if (!canHaveCounter_) return;
     const double remaining = doubleValue(valueForOutputKey(HYProtocolOutputTimeRemaining)).value_or(-1);
     if (remaining == liveAdjustedCounter()) return;
@@ -522,6 +534,31 @@ void HYVideoLayer::takeOverOutputs(HYVideoLayerSetting& live) {
 }
 
 // ---- Sound
+
+void HYVideoLayer::takeOverSourceShares() {
+    QVariantMap shares;
+    for (const QVariant& entry : valueForOutputKey(SourceSharesOutput).toList()) {
+        const QVariantMap part = entry.toMap();
+        QVariant& share = shares[part["source"].toString()]; // both variants may show the same one
+        share = share.toDouble() + part["share"].toDouble();
+    }
+    if (shares == sourceShares_()) return;
+    sourceShares_ = shares;
+    Queue::main().async([weak = weakOf(this)] {
+        if (const auto self = weak.lock()) self->followSourceShares();
+    });
+}
+
+void HYVideoLayer::followSourceShares() {
+    const auto connected = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
+    if (connected) connected->updateVolume(); // it may also have been off in between
+    const QVariantMap shares = sourceShares_();
+    fadingSounds_.removeIf([&](const Ref<FadingSound>& fading) {
+        const bool isHeard = fading->source != connected && shares[fading->source->identifier()].toDouble() > 0;
+        isHeard ? fading->source->updateVolume() : fading->end();
+        return !isHeard;
+    });
+}
 
 bool HYVideoLayer::setSource(const Ref<RenderedSource>& source, const QString& inputKey) {
     requireMainThread();
@@ -535,11 +572,17 @@ void HYVideoLayer::updateConnectedAudioSources() {
     if (!canHaveAudio()) return;
     updateAssociatedAudioSource();
     const auto before = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
-    const auto now = isOnAir(liveState()) ? AudibleSource::audioSourceOf(sourceForInputKey(audioInputKey_)) : nullptr;
-    if (now == before) return now ? now->updateVolume() : void(); // it may have been off in between
-    if (before) before->muteLayer(refOf(this));
-    connectedAudioSource_ = now;
-    if (now) now->unmuteLayer(refOf(this));
+    const bool isHeard = isOnAir(liveState());
+    const auto now = isHeard ? AudibleSource::audioSourceOf(sourceForInputKey(audioInputKey_)) : nullptr;
+    if (!isHeard) sourceShares_ = QVariantMap();
+    if (now != before) {
+        for (const auto& fading : fadingSounds_)
+            if (fading->source == before) fading->begin();
+        if (before) before->muteLayer(refOf(this));
+        connectedAudioSource_ = now;
+        if (now) now->unmuteLayer(refOf(this));
+    }
+    followSourceShares();
 }
 
 void HYVideoLayer::updateAssociatedAudioSource() {
@@ -554,7 +597,15 @@ Ref<HYAudioSource> HYVideoLayer::connectedAudioSource() const {
 }
 
 AudioLayer::AudioState HYVideoLayer::audioState() const {
-    return {identifier(), canHaveAudio(), userControlVolume(), compositionVolume(), liveState()};
+    const auto heard = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
+    return audioStateOfSource(heard ? heard->identifier() : QString());
+}
+
+AudioLayer::AudioState HYVideoLayer::audioStateOfSource(const QString& identifier) const {
+    const QVariantMap shares = sourceShares_();
+    // The sum stays as loud as each of the two.
+    const double share = shares.isEmpty() ? 1 : std::sqrt(std::clamp(shares[identifier].toDouble(), 0.0, 1.0));
+    return {this->identifier(), canHaveAudio(), userControlVolume(), float(compositionVolume() * share), liveState()};
 }
 
 static HYAudioMeterValues silentMeter() {

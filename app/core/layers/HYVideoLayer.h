@@ -10,6 +10,7 @@
 
 namespace vela {
 
+class FadingSound;
 class HYLayerTemplate;
 class LayerStack;
 class Show;
@@ -73,12 +74,14 @@ public:
     // so other threads may find no variant beside any state.
     Property<HYLiveState> liveState{this, "liveState", HYLiveState::Off};
     Property<Setting> liveSetting{this, "liveSetting"};
-    // Undoable. Null takes the layer off, after its out-animation unless `doneSignal`; a variant on its way out comes back.
-    // It waits neither for a frame nor for the first picture of a source: `isWaiting` tells that the change has still to
-    // come. Of requests that have to wait, the last one counts.
+    // Undoable. Null takes the layer off, after its out-animation unless `doneSignal`; a variant on its way out comes
+    // back. It waits neither for a frame nor for the first picture of a source: `isWaiting` tells that the change has
+    // still to come. Of requests that have to wait, the last one counts.
     void changeLiveSetting(const Setting& setting, bool doneSignal = false);
     // The variant that is on air to stay, or about to be.
     Setting requestedSetting() const;
+    // The variant that goes on air when nobody names one: the edited one, or one that is still on its way out.
+    Setting settingToTurnOn() const;
     void shutdownForced(bool forced) { changeLiveSetting(nullptr, forced); }
     void toggleActiveState();
     // From the program thread, after a render: the composition has ended. Void if the layer goes on anew meanwhile.
@@ -135,6 +138,8 @@ public:
     AudioState audioState() const override;
     void setUserControlVolume(float volume) override { userControlVolume = volume; }
     Ref<HYAudioSource> connectedAudioSource() const override;
+    // With the volume at which that source is heard: a change of variant fades from one to another.
+    AudioState audioStateOfSource(const QString& identifier) const;
 
     // ---- Storing. Keys that were read and mean nothing here are written back.
     QVariantMap dictionaryRepresentation() const;
@@ -151,7 +156,6 @@ private:
     void registerUndo(std::function<void(HYVideoLayer&)> action, const char* actionName = nullptr);
     void postLayerChangeNotification(const QString& key);
 
-    void registerUndoThatRestoresCurrentLiveSetting();
     void request(const Setting& setting, bool endsAtOnce);
     void turnOn(const Setting& setting, Notices& notices);
     void takeOff(bool atOnce, Notices& notices);
@@ -159,13 +163,17 @@ private:
     bool handleKeyEquivalent(const HYTriggerEvent& event);
 
     void takeOverOutputs(HYVideoLayerSetting& live);
+    void takeOverSourceShares();
     void updateConnectedAudioSources();
+    void followSourceShares();
     void updateAssociatedAudioSource();
 
     const Weak<Show> show_;
     const bool createsInitialSetting_;
     Property<Weak<LayerStack>> stack_{this, "stack"};
     Property<Ref<Object>> connectedAudioSource_{this, "connectedAudioSource"};
+    QList<Ref<FadingSound>> fadingSounds_;                     // main thread
+    Property<QVariantMap> sourceShares_{this, "sourceShares"}; // by identifier; empty until the composition tells them
     // Settled before anybody sees the layer.
     QString audioInputKey_;
     bool canHaveCounter_ = false;

@@ -295,12 +295,6 @@ void LayerStack::reportToDiagnostics() const {
 
 // ---- Commands
 
-void LayerStack::deleteLayers() {
-    requireMainThread();
-    if (layers().isEmpty()) return beep();
-    removeLayers(layersController->selectionIndexes());
-}
-
 LayerStack::Layer LayerStack::duplicateLayer() {
     requireMainThread();
     const Layer original = selectedLayer(), copy = original ? original->layerWithDuplicatedSettings() : nullptr;
@@ -334,11 +328,6 @@ void LayerStack::addSetting() {
     const Layer layer = selectedLayer();
     if (!layer || !layer->canAddSetting()) return beep();
     layer->addSetting();
-}
-
-void LayerStack::removeSetting() {
-    requireMainThread();
-    if (const Layer layer = selectedLayer()) layer->removeEditSetting();
 }
 
 // On air or, by a layer that is off, in its edit variant.

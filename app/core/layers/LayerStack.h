@@ -67,14 +67,12 @@ public:
     void rearrangeLayers(int oldIndex, int newIndex);
 
     // ---- Commands on the selection
-    void deleteLayers();
     Layer duplicateLayer();
     void toggleLiveStateOfSelectedLayer();
     void selectAllActiveSettings();
     void selectNextSetting();
     void selectPreviousSetting();
     void addSetting();
-    void removeSetting();
 
     // Offers the event to every layer, and a pressed key to the sources that they show; whether one acted on it.
     bool performTriggerEvent(const HYTriggerEvent& event);

@@ -155,7 +155,7 @@ Outcome setLayerLive(const Arguments& arguments) {
         layer.changeLiveSetting(nullptr);
         return success(subject(layer) + (toggles ? "toggled off." : "is off."));
     }
-    const Variant target = named ? named : layer.editSetting();
+    const Variant target = named ? named : layer.settingToTurnOn();
     if (!target) return noVariant(arguments);
     layer.changeLiveSetting(target);
     return success(subject(layer) + (toggles ? "toggled" : "is") + " live (variant " + target->identifier() + ").");

@@ -73,7 +73,7 @@ Result<void> switchLayer(HYVideoLayer& layer, const Variant& variant, Switch wan
     const bool isOn = variant ? requested == variant : requested != nullptr;
     const bool goesOn = wanted == Switch::On || (wanted == Switch::Toggle && !isOn);
     if (!goesOn && !isOn) return {};
-    const Variant target = variant ? variant : layer.editSetting();
+    const Variant target = variant ? variant : layer.settingToTurnOn();
     if (goesOn && !target) return apiError(409, "Variant not found on layer '" + layer.identifier() + "'.");
     layer.changeLiveSetting(goesOn ? target : nullptr);
     if (const auto stack = layer.stack()) stack->setActionName("UndoActionVideoLayerToggleActiveState");

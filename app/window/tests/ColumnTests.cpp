@@ -34,7 +34,7 @@ void chooseTag(PopUpButton* popUp, int tag) {
 
 TEST_F(Columns, ThePreviewFollowsTheSelection) {
     show = blank();
-    while (show->layers->selectedLayer()) show->layers->deleteLayers();
+    while (show->layers->selectedLayer()) show->layers->removeLayers({0});
     const auto preview = window().previewViewController->previewViewController;
     MonitorView* program = window().programColumn->programViewController->monitor();
     const auto header = [&] { return preview->header()->titleLabel()->text(); };

@@ -25,7 +25,7 @@ const bool added = addView<Show, Pane>(RemoteDeviceSetupViewRole);
 
 TEST_F(ShowWindow, MenusFollowTheSelectionAndTheirStepsAreUndone) {
     show = blank();
-    while (show->layers->selectedLayer()) show->layers->deleteLayers();
+    while (show->layers->selectedLayer()) show->layers->removeLayers({0});
     for (const char* action : {"deleteLayers:", "editLayerName:", "addSetting:", "toggleLiveStateOfSelectedLayer:",
                                "duplicateLayer:", "bringLayerToFront:", "renameOutputDestination:", "redo:"})
         EXPECT_FALSE(isEnabled(action)) << action;

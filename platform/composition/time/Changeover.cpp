@@ -14,7 +14,6 @@ public:
     Input<double> duration{this, "duration", 0.5, {.minimum = 0}};
     Input<int> easing{this, "easing", 12, {.menuItems = easingTitles}};
     Input<bool> reset{this, "reset", false, {.help = "Signal: at the value at once"}};
-    Input<bool> isReady{this, "isReady", true, {.help = "Until then, a second at most, what goes stays whole"}};
     Output<double> part{this, "part", {.help = "From 0 to 1; 1 at rest"}};
     Output<QVariant> from{this, "from", {.help = "What goes; at rest the same as to"}};
     Output<QVariant> to{this, "to", {.help = "What comes"}};
@@ -25,8 +24,7 @@ public:
     bool execute(const Execution& frame) override {
         const double now = time(frame);
         const double length = isWaiting_ ? std::min(duration(), hurriedDuration) : duration();
-        const bool holds = progress_ == 0 && !isReady() && !isWaiting_ && now - begun_ < patience;
-        if (length > 0 && !holds) progress_ = std::min(1.0, progress_ + std::max(0.0, now - last_) / length);
+        if (length > 0) progress_ = std::min(1.0, progress_ + std::max(0.0, now - last_) / length);
         last_ = now;
 
         isWaiting_ |= start();
@@ -37,7 +35,6 @@ public:
         if (isWaiting_ && progress_ >= 1) {
             from = to();
             progress_ = 0;
-            begun_ = now;
             isWaiting_ = false;
         }
         if (!isWaiting_) to = value();
@@ -49,9 +46,8 @@ public:
 
 private:
     static constexpr double hurriedDuration = 0.25; // of a change for whose end the next one waits
-    static constexpr double patience = 1;
 
-    double progress_ = 1, last_ = 0, begun_ = 0;
+    double progress_ = 1, last_ = 0;
     bool isWaiting_ = false, isFirst_ = true;
 };
 

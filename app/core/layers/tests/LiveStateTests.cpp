@@ -219,6 +219,47 @@ TEST_F(LiveState, ACompositionWritesBackAndCounts) {
     EXPECT_EQ(layer->compositionVolume(), 1) << "until its composition says otherwise";
 }
 
+TEST_F(LiveState, LiveBringsBackTheVariantThatIsOnItsWayOut) {
+    const Layer layer = addLayer(2);
+    layer->settingsController->setSelectionIndex(1);
+    layer->changeLiveSetting(layer->settings()[0]);
+    for (const HYLiveState after : {LiveShutdown, Live}) {
+        layer->toggleActiveState();
+        EXPECT_EQ(layer->liveState(), after);
+        EXPECT_EQ(layer->liveSetting(), layer->settings()[0]);
+    }
+    layer->shutdownForced(true);
+    layer->toggleActiveState();
+    EXPECT_EQ(layer->liveSetting(), layer->settings()[1]);
+}
+
+TEST_F(LiveState, TheSoundOfAVariantFadesOver) {
+    const Layer layer =
+        addLayer(2, {{"shares", "structure", "hyOut_SourceShares"}}, {{"hy_UseAudioFromSource", videoA}});
+    const auto first = addCamera(), second = addCamera();
+    layer->settings()[0]->setSource(first, videoA);
+    layer->settings()[1]->setSource(second, videoA);
+    layer->changeLiveSetting(layer->settings()[0]);
+    const auto tell = [&](double ofFirst, double ofSecond) {
+        const auto share = [](const auto& source, double part) {
+            return QVariantMap{{"source", source->identifier()}, {"share", part}};
+        };
+        layer->setValue(QVariantList{share(first, ofFirst), share(second, ofSecond)}, "shares");
+        render(*layer);
+        drain();
+    };
+    tell(1, 0);
+    layer->changeLiveSetting(layer->settings()[1]);
+    EXPECT_TRUE(first->active() && second->active());
+    EXPECT_EQ(std::pair(first->volume(), second->volume()), std::pair(1.0, 0.0));
+    tell(0.25, 0.75);
+    EXPECT_EQ(first->volume(), 0.5);
+    EXPECT_GT(second->volume(), 0.8);
+    tell(0, 1);
+    EXPECT_EQ(second->volume(), 1);
+    EXPECT_FALSE(first->active() || !first->connectedLayers().isEmpty());
+}
+
 TEST_F(LiveState, ObeysHotKeys) {
     const Layer layer = addLayer(2, {{"flag", "boolean", {}, false}});
     layer->trigger = hotkey(Qt::Key_L);

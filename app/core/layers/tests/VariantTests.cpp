@@ -78,7 +78,7 @@ TEST_F(Variants, AnOpenStepIsAlwaysClosed) {
 
     setting->setValue(2.0, "x");
     drain();
-    stack.deleteLayers();
+    stack.removeLayers({0});
     while (undo->canUndo()) undo->undo();
     ASSERT_EQ(stack.layers().size(), 1);
     EXPECT_EQ(stack.layers()[0]->editSetting()->valueForInputKey("x"), 0);
