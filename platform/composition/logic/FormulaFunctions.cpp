@@ -107,6 +107,15 @@ static QVariant withAlpha(Arguments a) {
     return result;
 }
 
+// As the eye sees it: relative luminance by the usual weights of sRGB.
+static QVariant luminance(Arguments a) {
+    const QColor given = portValue<QColor>(a[0]).value_or(QColor(Qt::white));
+    const auto linear = [](float part) {
+        return part <= 0.04045f ? part / 12.92 : std::pow((double(part) + 0.055) / 1.055, 2.4);
+    };
+    return 0.2126 * linear(given.redF()) + 0.7152 * linear(given.greenF()) + 0.0722 * linear(given.blueF());
+}
+
 static QVariant join(Arguments a) {
     QStringList texts;
     for (const QVariant& entry : structure(a, 0).list()) texts.append(formulaText(entry));
@@ -176,6 +185,7 @@ const std::vector<FormulaFunction>& formulaFunctions() {
          "(structure, path): 'player.name', 'rows.0'"},
         {"color", 3, 4, color, "(red, green, blue, alpha): parts from 0 to 1"},
         {"withAlpha", 2, 2, withAlpha, "(color, alpha)"},
+        {"luminance", 1, 1, luminance, "(color): how light it is, from 0 to 1"},
     };
     return functions;
 }

@@ -47,6 +47,7 @@ TEST(Formula, Calculates) {
         {"format(pow(10, 999), '0')", ""},
         {"date(0, 'yyyy-MM-dd HH:mm', 'UTC')", "1970-01-01 00:00"},
         {"withAlpha('#ff0000', 0)", QColor(255, 0, 0, 0)},
+        {"round(luminance('#f0a63c'), 2)", 0.46},
         {"random(1) == random(1) && random(1) != random(2)", true},
         {"true", true},
     };
