@@ -74,6 +74,23 @@ bool leavesPlainKeys(const QWidget* view) {
     return true;
 }
 
+// The key as menus and layers get it, marked when it is held down. The display sends such a key as releases and presses
+// of the same moment, and the toolkit marks only those that it finds together.
+struct HeldKeys {
+    quint32 code = 0;
+    quint64 releasedAt = 0;
+
+    void noteRelease(const QKeyEvent& key) {
+        code = key.nativeScanCode();
+        releasedAt = key.timestamp();
+    }
+    QKeyEvent marked(const QKeyEvent& key) const {
+        const bool isHeld = code != 0 && key.nativeScanCode() == code && key.timestamp() == releasedAt;
+        return QKeyEvent(key.type(), key.key(), key.modifiers(), key.nativeScanCode(), key.nativeVirtualKey(),
+                         key.nativeModifiers(), key.text(), isHeld || key.isAutoRepeat(), quint16(key.count()));
+    }
+} heldKeys;
+
 // A click beside a sheet or question gives the keyboard to a window that waits for the answer, and takes no keys.
 void passKeyboardToQuestion() {
     const QWindow* focused = QGuiApplication::focusWindow();
@@ -129,6 +146,8 @@ HYApplication::~HYApplication() {
 
 bool HYApplication::notify(QObject* receiver, QEvent* event) {
     try {
+        if (event->type() == QEvent::KeyRelease && receiver->isWindowType())
+            heldKeys.noteRelease(*static_cast<QKeyEvent*>(event));
         // The window system gives a key to the window, which passes it to the focused view and its owners.
         if (event->type() != QEvent::KeyPress || !receiver->isWindowType() || !keyHandler_ ||
             isWithinModalWindow(static_cast<QWindow*>(receiver)))
@@ -137,10 +156,10 @@ bool HYApplication::notify(QObject* receiver, QEvent* event) {
         if (isPartOfTyping(*key)) return QApplication::notify(receiver, event);
         const bool isCommand = key->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier) ||
                                (key->key() >= Qt::Key_F1 && key->key() <= Qt::Key_F35);
-        if (isCommand && keyHandler_(*key)) return true;
+        if (isCommand && keyHandler_(heldKeys.marked(*key))) return true;
         const bool mayGoOn = !isCommand && leavesPlainKeys(Actions::focusedView());
         const bool delivered = QApplication::notify(receiver, event);
-        if (mayGoOn && !event->isAccepted() && keyHandler_(*key)) event->accept();
+        if (mayGoOn && !event->isAccepted() && keyHandler_(heldKeys.marked(*key))) event->accept();
         return delivered;
     } catch (const std::exception& thrown) {
         reportException(described(thrown));
