@@ -219,7 +219,7 @@ TEST_F(Api, AShowThatWasSavedAsAnotherAnswersToItsOldAddresses) {
     const QString L = postLayer("lowerthirds"), source = get(D + "/sources")["data/0/links/self"].toString();
     show->uniqueIdentifier = Show::newUniqueIdentifier();
     EXPECT_NE(get(D).self(), D);
-    for (const QString& path : {D, L, L + "/setLive", source, D + "/picture"})
+    for (const QString& path : {D, L, L + "/setLive", source, D + "/layers"})
         EXPECT_EQ(get(path).status, 200) << qPrintable(path);
 }
 

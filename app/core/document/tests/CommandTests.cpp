@@ -197,6 +197,7 @@ TEST_F(Commands, ClosingAsksAndQuittingWaitsForWhatIsWritten) {
 
 TEST_F(Commands, AHotKeyIsForTheShowInFrontAndReachesOthersOnlyIfThatHasNone) {
     const auto behind = smallShow(), inFront = smallShow();
+    for (const auto& show : {behind, behind, inFront}) testing::addLayer(*show, "lowerthirds");
     const QKeyEvent both(QEvent::KeyPress, Qt::Key_1, {}), one(QEvent::KeyPress, Qt::Key_2, {});
     for (const auto& show : {behind, inFront}) show->layers->layers()[0]->trigger = NMHotkey::hotkeyWithEvent(both);
     behind->layers->layers()[1]->trigger = NMHotkey::hotkeyWithEvent(one);

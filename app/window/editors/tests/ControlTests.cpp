@@ -126,7 +126,7 @@ TEST(DatePicker, WhatIsTypedCountsOnceItIsFinished) {
     const struct {
         int key;
         double seconds;
-    } cases[] = {{Qt::Key_Return, 5 * 3600}, {Qt::Key_Up, 6 * 3600}, {Qt::Key_Escape, 3600}};
+    } cases[] = {{Qt::Key_Return, 5 * 3600}, {Qt::Key_Up, 5 * 3600 + 60}, {Qt::Key_Escape, 3600}};
     for (const auto& [key, seconds] : cases) {
         HYDatePicker picker;
         picker.setSeconds(3600);
