@@ -82,7 +82,9 @@ void NMMNDISettingsViewController::addEntry() {
         if (entries.contains(key)) continue;
         entries.insert(key, QString(""));
         setContent(entries);
-        return tableView_->setCurrentCell(int(shownKeys_.indexOf(key)), 0);
+        const int row = int(shownKeys_.indexOf(key));
+        tableView_->setCurrentCell(row, 0);
+        return tableView_->editItem(tableView_->item(row, 0));
     }
 }
 
