@@ -86,6 +86,10 @@ QStringList PlatformStreamingService::keyPathsAffecting(const QString& key) cons
     return HYStreamingService::keyPathsAffecting(key);
 }
 
+void PlatformStreamingService::rememberChoice(const QString& title, const QString& identifier) {
+    chosenTitle = title.isEmpty() ? identifier : title;
+}
+
 void PlatformStreamingService::lookAgainIfMissing(Block look) {
     const bool isMissing = !readyForStreaming() && !chosenTitle().isEmpty();
     misses_ = isMissing ? misses_ + 1 : 0;

@@ -74,6 +74,9 @@ protected:
     void setup() override;
     bool isSetByUser() const final { return false; }
 
+    // Sets the title, which stands for the choice also when the platform's is empty.
+    void rememberChoice(const QString& title, const QString& identifier);
+
     virtual void prepare(bool isReconnect, Prepared done) = 0;
     // The connection is lost, and another will be tried.
     virtual void pause() {}

@@ -86,7 +86,7 @@ void HYBoxCastStreamingService::selectedBroadcastDidChange() {
     if (!broadcast) return;
     preferredBroadcast = broadcast->id;
     preferredChannel = broadcast->channelId;
-    chosenTitle = broadcast->name;
+    rememberChoice(broadcast->name, broadcast->id);
 }
 
 void HYBoxCastStreamingService::prepare(bool isReconnect, Prepared done) {

@@ -66,7 +66,7 @@ void HYScreen9StreamingService::selectedLiveChannelDidChange() {
     const auto channel = selectedLiveChannel();
     if (!channel) return;
     preferredChannel = channel->id;
-    chosenTitle = channel->name;
+    rememberChoice(channel->name, channel->id);
 }
 
 void HYScreen9StreamingService::prepare(bool isReconnect, Prepared done) {

@@ -97,7 +97,7 @@ void HYYouTubeStreamingService::selectedBroadcastDidChange() {
     const auto broadcast = selectedBroadcast();
     if (!broadcast) return;
     preferredBroadcast = QString();
-    chosenTitle = broadcast->title;
+    rememberChoice(broadcast->title, broadcast->id);
     preferredBroadcastEndEventWithShowEnd = broadcast->isReusable();
     if (started_ && started_->id == broadcast->id) started_ = broadcast;
 }
