@@ -1,12 +1,12 @@
 #include "HYLayerEntryViewController.h"
 
+#include "DeleteWithQuestion.h"
 #include "HYLayerContainerView.h"
 #include "HYLayerEntryBackgroundView.h"
 #include "HYLayerSettingContainerView.h"
 #include "HYLayerSettingViewController.h"
 #include "LayerDrop.h"
 #include "LayerMoves.h"
-#include "OffAirQuestion.h"
 #include "app/base/uikit/controls/buttons/HYDropTargetVisualisationButton.h"
 #include "app/base/uikit/controls/buttons/HYThemeLiveStateButton.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"

@@ -1,7 +1,7 @@
 #include "HYLayerSettingViewController.h"
 
+#include "DeleteWithQuestion.h"
 #include "HYLayerEntryBackgroundView.h"
-#include "OffAirQuestion.h"
 #include "app/base/uikit/controls/buttons/HYThemeLiveStateButton.h"
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/core/layers/HYVideoLayer.h"

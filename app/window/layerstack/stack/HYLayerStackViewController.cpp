@@ -1,10 +1,10 @@
 #include "HYLayerStackViewController.h"
 
+#include "DeleteWithQuestion.h"
 #include "HYLayerContainerView.h"
 #include "HYLayerEntryBackgroundView.h"
 #include "HYLayerEntryViewController.h"
 #include "LayerMoves.h"
-#include "OffAirQuestion.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/base/uikit/controls/windows/Panels.h"
 #include "app/core/layers/HYVideoLayer.h"

@@ -1,4 +1,4 @@
-#include "OffAirQuestion.h"
+#include "DeleteWithQuestion.h"
 
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/LayerStack.h"
