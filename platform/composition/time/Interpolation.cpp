@@ -38,7 +38,7 @@ double Interpolation::position(double time, double duration, int repeat) {
 bool Interpolation::execute(const Execution& frame) {
     const double now = time(frame), duration = inputDuration;
     // Without a duration the end is reached at once, which for a mirrored way is its beginning.
-    const bool isAtEnd = now >= 0 && inputRepeat < 2;
+    const bool isMirrored = inputRepeat == 2 || inputRepeat == 3, isAtEnd = now >= 0 && !isMirrored;
     const double phase = duration > 0 ? position(now, duration, inputRepeat) / duration : isAtEnd;
     const double part = FloatUtility::interpolateValue(float(phase), inputInterpolation_);
     outputValue = std::fma(part, inputValue2 - inputValue1, inputValue1);
