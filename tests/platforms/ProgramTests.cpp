@@ -19,6 +19,7 @@ using Counts = std::pair<int, int>;
 struct Program : PlatformTest {
     const VirtualDesktop desktop; // Quickchannel's channel is chosen by its pane
     const QTemporaryDir folder;
+    const QString package = folder.filePath("Six.hyshow");
     QProcess program;
     QByteArray answers; // all that remote control has said
     QString outputsPath;
@@ -66,11 +67,17 @@ struct Program : PlatformTest {
                });
     }
 
-    void launch() {
+    void setOutOfOrder(bool isOut) {
+        for (const Row& row : table()) server(row.provider).setOutOfOrder(isOut);
+    }
+
+    // A show with the last of what each platform offers.
+    void save() {
         for (const Row& row : table()) addOutputWithChoice(row.provider);
-        const QString package = folder.filePath("Six.hyshow");
         ASSERT_TRUE(show->saveToURL(QUrl::fromLocalFile(package), HYDocument::SaveTo));
         NMDataStore::shared().waitUntilSaved();
+    }
+    void launch() {
         ASSERT_TRUE(writeFileAtomically(qEnvironmentVariable("XDG_CONFIG_HOME") + "/com.nemba.velaCast.plist",
                                         "<plist><dict><key>HYHTTPServerEnabled</key><true/></dict></plist>"));
         auto environment = QProcessEnvironment::systemEnvironment();
@@ -88,6 +95,7 @@ TEST_F(Program, StreamsToEachPlatformAndKeepsItsSecrets) {
     ASSERT_FALSE(qEnvironmentVariableIsEmpty("VELA_OWN_NETWORK")) << "Run it through ctest.";
     RtmpServer nginx;
     ingestAt(nginx);
+    ASSERT_NO_FATAL_FAILURE(save());
     ASSERT_NO_FATAL_FAILURE(launch());
     ASSERT_TRUE(allAre("is-ready", {true}));
     tellAll("setLive");
@@ -124,6 +132,28 @@ TEST_F(Program, StreamsToEachPlatformAndKeepsItsSecrets) {
             !path.endsWith("WebServices.json") && !path.startsWith(recordings.path())) {
             EXPECT_FALSE(contentsOf(path).contains("s3cr3t")) << qPrintable(path);
         }
+}
+
+TEST_F(Program, StreamsToWhatWasChosenOrNowhere) {
+    ASSERT_FALSE(qEnvironmentVariableIsEmpty("VELA_OWN_NETWORK")) << "Run it through ctest.";
+    RtmpServer nginx;
+    ingestAt(nginx);
+    ASSERT_NO_FATAL_FAILURE(save());
+    const QDir recordings = QFileInfo(nginx.certificate()).dir();
+    setOutOfOrder(true);
+    ASSERT_NO_FATAL_FAILURE(launch());
+    tellAll("setLive");
+    QThread::sleep(5);
+    EXPECT_EQ(recordings.entryList({"*.flv"}), QStringList());
+
+    setOutOfOrder(false);
+    ASSERT_TRUE(allAre("is-ready", {true}));
+    tellAll("setLive");
+    ASSERT_TRUE(allSend(nginx));
+    QStringList chosen;
+    for (const Row& row : table()) chosen.append(LocalPlatform::keyOf(row.keyOwner) + ".flv");
+    chosen.sort();
+    EXPECT_EQ(recordings.entryList({"*.flv"}), chosen);
 }
 
 } // namespace

@@ -90,6 +90,7 @@ QList<std::pair<QString, LocalProvider::Reply>> LocalProvider::brokenReplies() {
 LocalProvider::Reply LocalProvider::replyTo(const Request& request) {
     std::unique_lock lock(mutex_);
     requests_.append(request);
+    if (isOutOfOrder_) return {503, "<html>Service Unavailable</html>"};
     if (QList<Reply>& next = nextReplies_[request.path]; !next.isEmpty()) return next.takeFirst();
     const QList<Route> routes = routes_;
     lock.unlock();

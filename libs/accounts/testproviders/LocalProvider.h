@@ -53,6 +53,8 @@ public:
     void on(const QByteArray& method, const QString& path, Handler handler);
     // The next request for the path gets this instead; several wait in order.
     void answerNext(const QString& path, const Reply& reply);
+    // While it is out of order, each request gets 503.
+    void setOutOfOrder(bool isOut) { isOutOfOrder_ = isOut; }
     // The requests that came for the path, or all.
     QList<Request> requests(const QString& path = {}) const;
     // The usual refusals of a code or refresh token, and of an access token.
@@ -95,6 +97,7 @@ private:
     User user_;
     QSet<QString> codes_, accessTokens_, refreshTokens_;
     int serial_ = 0;
+    std::atomic<bool> isOutOfOrder_ = false;
     LocalServer server_; // last: ends first
 };
 
