@@ -1,9 +1,8 @@
 #include "platform/net/TlsTunnel.h"
 
-#include "platform/net/sockets/Transport.h"
+#include "platform/net/sockets/Relay.h"
 #include "platform/threads/HostClock.h"
 
-#include <array>
 #include <future>
 
 namespace vela {
@@ -23,10 +22,10 @@ public:
     void connect(const QString& host, int port, const TlsContext& tls, const Opened& opened) {
         const std::string name = host.toStdString();
         const auto self = shared_from_this();
-        far_.connect(name, port, [self, host, name, tls, opened](ErrorCode error) {
+        relay_->far.connect(name, port, [self, host, name, tls, opened](ErrorCode error) {
             if (error) return opened("Cannot reach " + host + ": " + QString::fromStdString(error.message()) + '.');
-            self->far_.connectTls(tls, name, [self, host, opened](ErrorCode error) {
-                if (error && self->far_.hasUntrustedPeer())
+            self->relay_->far.connectTls(tls, name, [self, host, opened](ErrorCode error) {
+                if (error && self->relay_->far.hasUntrustedPeer())
                     return opened(host + " cannot prove who it is: This machine doesn't trust its certificate.");
                 opened(error ? host + " does not answer with a secure connection." : QString());
             });
@@ -46,9 +45,8 @@ public:
             ErrorCode ignored;
             self->acceptor_.close(ignored);
             if (client < 0) return self->close();
-            self->near_.adopt(client, false);
-            self->carry(self->near_, self->far_, self->out_);
-            self->carry(self->far_, self->near_, self->in_);
+            self->relay_->near.adopt(client, false);
+            self->relay_->begin();
         });
         return acceptor_.local_endpoint(error).port();
     }
@@ -56,30 +54,12 @@ public:
     void close() {
         ErrorCode ignored;
         acceptor_.close(ignored);
-        near_.close();
-        far_.close();
+        relay_->close();
     }
 
 private:
-    using Buffer = std::array<char, 16384>;
-
-    void carry(Transport& from, Transport& to, Buffer& buffer) {
-        from.readSome(asio::buffer(buffer),
-                      [self = shared_from_this(), &from, &to, &buffer](ErrorCode error, size_t count) {
-                          error ? self->close() : self->pass(from, to, buffer, 0, count);
-                      });
-    }
-    void pass(Transport& from, Transport& to, Buffer& buffer, size_t begin, size_t end) {
-        if (begin == end) return carry(from, to, buffer);
-        to.writeSome({asio::buffer(buffer.data() + begin, end - begin)},
-                     [self = shared_from_this(), &from, &to, &buffer, begin, end](ErrorCode error, size_t count) {
-                         error ? self->close() : self->pass(from, to, buffer, begin + count, end);
-                     });
-    }
-
     tcp::acceptor acceptor_{socketContext()};
-    Transport near_, far_;
-    Buffer in_, out_;
+    const std::shared_ptr<Relay> relay_ = std::make_shared<Relay>();
 };
 
 Result<std::unique_ptr<TlsTunnel>>

@@ -10,6 +10,7 @@ QString breakable(const QString& text) {
         length = c.isLetterOrNumber() ? length + 1 : 0;
         if (length > unbroken) result += QChar(0x200b);
         result += c;
+        if (c == u'_') result += QChar(0x200b);
     }
     return result;
 }

@@ -4,7 +4,7 @@
 
 namespace vela {
 
-// An address as a user types it, where https may be left out. Empty for none.
+// An address as a user types it, where https may be left out, and http for a server nearby. Empty for none.
 QUrl webAddressFromText(const QString& text);
 
 // Whether an address leads to the web or to what a page makes by itself, and not to this machine or its files. It goes

@@ -2,6 +2,7 @@
 
 #include "platform/data/Bundle.h"
 #include "platform/data/Folders.h"
+#include "platform/net/SocksProxy.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/Queue.h"
 #include "platform/web/WebAddress.h"
@@ -10,6 +11,7 @@
 #include <QFileInfo>
 #include <QLibrary>
 #include <QLoggingCategory>
+#include <QNetworkProxy>
 #include <future>
 #include <unistd.h>
 
@@ -18,6 +20,9 @@ namespace vela {
 namespace {
 
 constexpr Seconds betweenLooks{1.5};
+
+std::mutex mutex;
+auto& openPorts = *new QSet<int>; // of this machine
 
 QString modulePath() {
     return Bundle::main().path() + QStringLiteral("/Modules/WebEngine.so");
@@ -29,13 +34,39 @@ struct WithoutWarnings {
     ~WithoutWarnings() { QLoggingCategory::defaultCategory()->setEnabled(QtWarningMsg, true); }
 };
 
+// Where others connect for this machine, they look names up too. The first call may take a moment.
+bool hasSystemProxy() {
+    static const bool has = [] {
+        const auto found =
+            QNetworkProxyFactory::systemProxyForQuery(QNetworkProxyQuery(QUrl("https://www.example.com")));
+        return !found.isEmpty() && found.first().type() != QNetworkProxy::NoProxy;
+    }();
+    return has;
+}
+
+// The engine itself would go wherever a stranger's name server sends it.
+int proxyPort() {
+    static const auto& proxy = *new SocksProxy([](int port) {
+        std::lock_guard lock(mutex);
+        return openPorts.contains(port);
+    });
+    return proxy.port();
+}
+
+void openPort(int port) {
+    std::lock_guard lock(mutex);
+    openPorts.insert(port);
+}
+
 WebEngine* openModule() {
     const WithoutWarnings quiet;
     // The engine refuses to run as root with its sandbox. Everybody else keeps it.
     if (geteuid() == 0) qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
+    const int proxy = hasSystemProxy() ? 0 : proxyPort();
+    if (!proxy && !hasSystemProxy()) return nullptr;
     QLibrary module(modulePath());
     if (const auto start = reinterpret_cast<decltype(&velaStartWebEngine)>(module.resolve("velaStartWebEngine")))
-        return start(applicationSupportFolder() + QStringLiteral("/WebData"), isOfTheWeb);
+        return start({applicationSupportFolder() + QStringLiteral("/WebData"), isOfTheWeb, proxy, openPort});
     velaLog(LogGeneral, 1, QStringLiteral("Web pages can't be shown: %1").arg(module.errorString()));
     return nullptr;
 }
@@ -62,6 +93,7 @@ void WebEngine::openWhen(std::function<bool()> isQuiet) {
         // From a slow disk it may take seconds. A process that ends meanwhile would crash.
         static const std::future<void> loading = std::async(std::launch::async, [isQuiet] {
             const WithoutWarnings quiet;
+            hasSystemProxy();
             QLibrary(modulePath()).load();
             Queue::main().async([isQuiet] { openNowOrLater(isQuiet); });
         });

@@ -23,7 +23,14 @@ protected:
     ~WebEngine() = default;
 };
 
-// What the module exports. Site data are kept below the folder; the function is the one in WebAddress.h.
-extern "C" WebEngine* velaStartWebEngine(const QString& folder, bool (*isOfTheWeb)(const QUrl&));
+// What the module needs of us.
+struct WebEngineSetup {
+    QString folder;                  // site data are kept below it
+    bool (*isOfTheWeb)(const QUrl&); // the function of WebAddress.h
+    int proxyPort;                   // of the SOCKS proxy that makes all connections; 0 for those of the system
+    void (*openPort)(int port);      // a page that began on this machine wants to reach that port of it
+};
+// What the module exports.
+extern "C" WebEngine* velaStartWebEngine(const WebEngineSetup& setup);
 
 } // namespace vela

@@ -16,8 +16,8 @@ namespace vela {
 // One web page, made by the `WebEngine`: without a view, off screen, or in a window. Main thread only.
 //
 // A page opens no dialog, menu or other program, downloads nothing, reads no files and gets no camera or microphone.
-// One of the web reaches nothing on this machine, however it came to run. No handler is called once it is gone; a
-// handler that wants it gone does so later, from the main queue.
+// It reaches this machine only after a `load` of an address on it. No handler is called once it is gone; a handler that
+// wants it gone does so later, from the main queue.
 class WebPage {
 public:
     struct Options {
@@ -61,9 +61,6 @@ public:
 
     // The page is about to go to the address, by itself or sent by a server. False keeps it from that.
     std::function<bool(const QUrl&, bool isRedirect)> onNavigation;
-    // The page, or something in it, wants what is at the address: a picture, a frame, a socket. False keeps it from
-    // that. Called very often.
-    std::function<bool(const QUrl&)> onRequest;
     std::function<void()> onHistoryChange; // `url`, `canGoBack` or `canGoForward`
     std::function<void()> onFinish;
     // The page could not be loaded, or its renderer ended or hung; `load` begins anew. The reason names no address.

@@ -1,5 +1,6 @@
 #include "platform/net/sockets/HttpListener.h"
 
+#include "platform/net/ThisMachine.h"
 #include "platform/net/sockets/HttpConnection.h"
 #include "platform/threads/Guard.h"
 
@@ -8,18 +9,6 @@
 namespace vela {
 
 using asio::ip::tcp;
-
-// A machine has as many IPv6 addresses as it likes, but the first half of them is its network's.
-static QString clientAt(const QString& address) {
-    boost::system::error_code error;
-    const auto parsed = asio::ip::make_address(address.toStdString(), error);
-    if (error) return address;
-    if (parsed.is_loopback()) return {};
-    if (!parsed.is_v6()) return address;
-    auto bytes = parsed.to_v6().to_bytes();
-    std::fill(bytes.begin() + 8, bytes.end(), 0);
-    return QString::fromStdString(asio::ip::address_v6(bytes).to_string());
-}
 
 HttpListener::HttpListener(HttpServerOptions options, HttpServer::Handler handler)
     : options_(std::move(options)), handler_(std::move(handler)) {}

@@ -7,6 +7,7 @@
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/ssl.hpp>
+#include <boost/asio/steady_timer.hpp>
 #include <future>
 
 namespace vela {
@@ -90,21 +91,35 @@ void Transport::adopt(int descriptor, bool isIPv6) {
 void Transport::connect(const std::string& host, int port, Opened opened) {
     resolver_.async_resolve(host, std::to_string(port), tcp::resolver::numeric_service,
                             [this, opened](ErrorCode error, const tcp::resolver::results_type& found) {
-                                connectNext(found.begin(), error, opened);
+                                connectNext({found.begin(), found.end()}, error, opened);
                             });
 }
 
-void Transport::connectNext(tcp::resolver::results_type::const_iterator address, ErrorCode last, Opened opened) {
+void Transport::connect(std::vector<tcp::endpoint> addresses, Opened opened) {
+    connectNext(std::move(addresses), asio::error::host_not_found, std::move(opened));
+}
+
+void Transport::connectNext(std::vector<tcp::endpoint> addresses, ErrorCode last, Opened opened) {
     if (isClosed_) return opened(asio::error::operation_aborted);
-    if (address == decltype(address)()) return opened(last);
-    const tcp::endpoint endpoint = address->endpoint();
+    if (addresses.empty()) return opened(last);
+    const tcp::endpoint endpoint = addresses.front();
+    addresses.erase(addresses.begin());
     ErrorCode ignored;
     socket_.close(ignored);
     const int descriptor = ::socket(endpoint.protocol().family(), SOCK_STREAM | SOCK_CLOEXEC, 0);
-    if (descriptor < 0) return connectNext(++address, {errno, boost::system::system_category()}, opened);
+    if (descriptor < 0)
+        return connectNext(std::move(addresses), {errno, boost::system::system_category()}, std::move(opened));
     adopt(descriptor, endpoint.address().is_v6());
-    socket_.async_connect(endpoint, [this, next = ++address, opened](ErrorCode error) {
-        error ? connectNext(next, error, opened) : opened({});
+    // One that does not answer, such as an IPv6 address that leads nowhere, must not keep the others waiting.
+    const auto patience = std::make_shared<asio::steady_timer>(socketContext(), std::chrono::milliseconds(500));
+    const auto isDecided = std::make_shared<bool>(addresses.empty());
+    patience->async_wait([this, isDecided](ErrorCode error) {
+        if (!error && !*isDecided) socket_.cancel();
+    });
+    socket_.async_connect(endpoint, [=, this](ErrorCode error) {
+        *isDecided = true;
+        patience->cancel();
+        error ? connectNext(addresses, error, opened) : opened({});
     });
 }
 

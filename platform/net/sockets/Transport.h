@@ -50,6 +50,7 @@ public:
     void adopt(int descriptor, bool isIPv6);
     // Tries each address of the host.
     void connect(const std::string& host, int port, Opened opened);
+    void connect(std::vector<asio::ip::tcp::endpoint> addresses, Opened opened);
     void acceptTls(const TlsContext& context, Opened opened);
     // Fails unless the peer has a trusted certificate for the host.
     void connectTls(const TlsContext& context, const std::string& host, Opened opened);
@@ -66,7 +67,7 @@ public:
 
 private:
     struct Tls;
-    void connectNext(asio::ip::tcp::resolver::results_type::const_iterator address, ErrorCode last, Opened opened);
+    void connectNext(std::vector<asio::ip::tcp::endpoint> addresses, ErrorCode last, Opened opened);
 
     asio::ip::tcp::socket socket_;
     asio::ip::tcp::resolver resolver_;

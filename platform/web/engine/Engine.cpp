@@ -13,37 +13,51 @@ namespace vela {
 
 namespace {
 
+constexpr const char* flagsVariable = "QTWEBENGINE_CHROMIUM_FLAGS";
+
 // Keeps what comes from the web away from this machine. Other than the page's own guard it also sees what workers want,
 // which go on without their page.
 class MachineGuard final : public QWebEngineUrlRequestInterceptor {
 public:
-    explicit MachineGuard(bool (*isOfTheWeb)(const QUrl&)) : isOfTheWeb_(isOfTheWeb) {}
+    explicit MachineGuard(const Engine& engine) : engine_(engine) {}
 
 private:
     void interceptRequest(QWebEngineUrlRequestInfo& info) override {
-        const QUrl initiator = info.initiator();
-        if (!initiator.isEmpty() && isOfTheWeb_(initiator) && !isOfTheWeb_(info.requestUrl())) info.block(true);
+        const QUrl from = info.initiator(); // without a scheme for a page that has no origin, and empty for the user
+        const bool isFromHere = !from.scheme().isEmpty() && !engine_.setup.isOfTheWeb(from);
+        if (!from.isEmpty() && !engine_.mayReach(info.requestUrl(), isFromHere)) info.block(true);
     }
 
-    bool (*const isOfTheWeb_)(const QUrl&);
+    const Engine& engine_;
 };
 
 } // namespace
 
-Engine::Engine(const QString& folder, bool (*isOfTheWeb)(const QUrl&))
-    : folder_(folder), guard_(std::make_unique<MachineGuard>(isOfTheWeb)) {
+Engine::Engine(const WebEngineSetup& setup) : setup(setup), guard_(std::make_unique<MachineGuard>(*this)) {
+    if (setup.proxyPort) {
+        const QByteArray flags = qgetenv(flagsVariable);
+        qputenv(flagsVariable, flags + " --proxy-server=socks5://127.0.0.1:" + QByteArray::number(setup.proxyPort) +
+                                   " --proxy-bypass-list=<-loopback>");
+    }
     // Pictures are needed in memory, also where there is no graphics card or no display.
     QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
     QLoggingCategory::setFilterRules(QStringLiteral("qt.webenginecontext.info=false")); // a page about OpenGL
-    QDir().mkpath(folder_);
-    QFile::setPermissions(folder_, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
-    for (const QString& name : QDir(folder_).entryList(QDir::Dirs)) generation_ = std::max(generation_, name.toInt());
+    QDir().mkpath(setup.folder);
+    QFile::setPermissions(setup.folder, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    for (const QString& name : QDir(setup.folder).entryList(QDir::Dirs))
+        generation_ = std::max(generation_, name.toInt());
     removeEarlierFolders(); // a profile may still write a little after its end
     openProfile();
 }
 
+bool Engine::mayReach(const QUrl& url, bool isFromHere) const {
+    if (setup.isOfTheWeb(url)) return true;
+    if (isFromHere) setup.openPort(url.port(url.scheme() == "https" || url.scheme() == "wss" ? 443 : 80));
+    return isFromHere;
+}
+
 void Engine::openProfile() {
-    const QString name = QString::number(generation_), path = folder_ + u'/' + name;
+    const QString name = QString::number(generation_), path = setup.folder + u'/' + name;
     QDir().mkpath(path);
     profile_ = guarded(std::make_shared<QWebEngineProfile>(name));
     profile_->setPersistentStoragePath(path);
@@ -56,7 +70,8 @@ std::shared_ptr<QWebEngineProfile> Engine::guarded(std::shared_ptr<QWebEnginePro
 }
 
 void Engine::removeEarlierFolders() const {
-    for (const QFileInfo& entry : QDir(folder_).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot | QDir::NoSymLinks))
+    for (const QFileInfo& entry :
+         QDir(setup.folder).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot | QDir::NoSymLinks))
         if (entry.fileName().toInt() < generation_) QDir(entry.filePath()).removeRecursively();
 }
 
@@ -78,8 +93,8 @@ void Engine::shutDown() {
     profile_.reset();
 }
 
-WebEngine* velaStartWebEngine(const QString& folder, bool (*isOfTheWeb)(const QUrl&)) {
-    static Engine* const engine = new Engine(folder, isOfTheWeb);
+WebEngine* velaStartWebEngine(const WebEngineSetup& setup) {
+    static Engine* const engine = new Engine(setup);
     qAddPostRoutine([] { engine->shutDown(); }); // runs before Qt's own, which the first profile has added
     return engine;
 }

@@ -17,6 +17,16 @@ namespace vela {
 // Counted, and not timed, so that a main thread that was busy itself blames nobody.
 static constexpr int MostUnansweredSigns = 4;
 
+// In words for the user, where Qt's are those of the proxy or of a page that is not shown.
+static QString reasonOf(const QWebEngineLoadingInfo& info) {
+    constexpr int refusedByProxy = -120;
+    if (info.errorCode() == refusedByProxy)
+        return QStringLiteral(
+            "No server can be reached there. One on this computer needs its address, like localhost.");
+    if (info.errorCode() >= 500) return QStringLiteral("The server answered with error %1.").arg(info.errorCode());
+    return QStringLiteral("It could not be loaded: %1 (%2).").arg(info.errorString()).arg(info.errorCode());
+}
+
 EnginePage::EnginePage(Engine& engine, const ProfileRef& profile, const Options& options)
     : engine_(engine), options_(options) {
     engine_.pages.insert(this);
@@ -70,6 +80,7 @@ void EnginePage::connectPage() {
 }
 
 void EnginePage::load(const QUrl& url) {
+    beganHere_ = !engine_.setup.isOfTheWeb(url);
     page_->hasDocument = false;
     timeOut_.start();
     page_->load(url);
@@ -108,8 +119,7 @@ void EnginePage::loadingChanged(const QWebEngineLoadingInfo& info) {
     if (info.status() == Info::LoadStartedStatus || info.status() == Info::LoadStoppedStatus) return;
     // What a server answers to a request that it refuses is a page too, such as one to sign in.
     const bool isRefusal = info.errorCode() >= 400 && info.errorCode() < 500;
-    if (info.status() == Info::LoadFailedStatus && !isRefusal)
-        return fail(QStringLiteral("It could not be loaded: %1 (%2).").arg(info.errorString()).arg(info.errorCode()));
+    if (info.status() == Info::LoadFailedStatus && !isRefusal) return fail(reasonOf(info));
     // On a busy machine Qt may load a page without the scripts that it is to begin with.
     const bool needsScripts = !options_.startScript.isEmpty() || !options_.messageHandler.isEmpty();
     if (needsScripts && !page_->hasDocument && timeOut_.isActive()) return reload();

@@ -25,6 +25,7 @@ public:
     void moveTo(const ProfileRef& profile);
     // Lets go of all that is Qt's. Only the destructor may follow.
     void close();
+    bool mayReach(const QUrl& url) const { return engine_.mayReach(url, beganHere_); }
 
     void load(const QUrl& url) override;
     void reload() override;
@@ -60,6 +61,7 @@ private:
 
     Engine& engine_;
     const Options options_;
+    bool beganHere_ = false; // on this machine
     ProfileRef profile_;
     std::unique_ptr<GuardedPage> page_;
     QPointer<QWebEngineView> view_;

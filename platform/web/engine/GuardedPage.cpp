@@ -1,5 +1,7 @@
 #include "platform/web/engine/GuardedPage.h"
 
+#include "platform/web/engine/EnginePage.h"
+
 #include <QColor>
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -13,17 +15,17 @@ namespace vela {
 
 class GuardedPage::RequestGuard final : public QWebEngineUrlRequestInterceptor {
 public:
-    explicit RequestGuard(const WebPage& owner) : owner_(owner) {}
+    explicit RequestGuard(const EnginePage& owner) : owner_(owner) {}
 
 private:
     void interceptRequest(QWebEngineUrlRequestInfo& info) override {
-        if (owner_.onRequest && !owner_.onRequest(info.requestUrl())) info.block(true);
+        if (!owner_.mayReach(info.requestUrl())) info.block(true);
     }
 
-    const WebPage& owner_;
+    const EnginePage& owner_;
 };
 
-GuardedPage::GuardedPage(QWebEngineProfile* profile, const WebPage::Options& options, WebPage& owner)
+GuardedPage::GuardedPage(QWebEngineProfile* profile, const WebPage::Options& options, EnginePage& owner)
     : QWebEnginePage(profile),
       owner_(owner),
       guard_(std::make_unique<RequestGuard>(owner)),
@@ -71,6 +73,7 @@ void GuardedPage::documentDidArrive() {
 }
 
 bool GuardedPage::acceptNavigationRequest(const QUrl& url, NavigationType type, bool isMainFrame) {
+    if (!owner_.mayReach(url)) return false;
     return !isMainFrame || !owner_.onNavigation || owner_.onNavigation(url, type == NavigationTypeRedirect);
 }
 

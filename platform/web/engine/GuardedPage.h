@@ -6,10 +6,12 @@
 
 namespace vela {
 
+class EnginePage;
+
 // Qt's page, kept from everything that would disturb a running show, and with a way for its scripts to call back.
 class GuardedPage final : public QWebEnginePage {
 public:
-    GuardedPage(QWebEngineProfile* profile, const WebPage::Options& options, WebPage& owner);
+    GuardedPage(QWebEngineProfile* profile, const WebPage::Options& options, EnginePage& owner);
     ~GuardedPage() override;
 
     // Whether a document has arrived since this was last set to false.
@@ -29,7 +31,7 @@ private:
     bool javaScriptPrompt(const QUrl&, const QString&, const QString&, QString*) override { return false; }
     QStringList chooseFiles(FileSelectionMode, const QStringList&, const QStringList&) override { return {}; }
 
-    WebPage& owner_;
+    EnginePage& owner_;
     const std::unique_ptr<RequestGuard> guard_;
     // Our scripts write to the console, behind this. Frames of other sites can't know it.
     const QString mark_;

@@ -22,6 +22,9 @@ void serve(const LocalServer::Request& request, LocalServer::Client& client) {
         return client.answer(200, "<body style='margin:0;background:white'>" + page + "Text",
                              {"Content-Type: text/html"});
     if (request.target == "/silent") return client.waitForEnd();
+    if (request.target == "/worker.js")
+        return client.answer(200, "onmessage = ({data}) => fetch(data, {mode: 'no-cors'})",
+                             {"Content-Type: text/javascript"});
     if (request.target == "/away") return client.answer(302, {}, {"Location: /back?code=7"});
     client.answer(request.target == "/broken"    ? 503
                   : request.target == "/refused" ? 403
@@ -124,6 +127,17 @@ TEST_F(WebPages, ARedirectCanBeKeptFromItsServer) {
     ASSERT_TRUE(eventually([&] { return redirect.query() == "code=7"; }));
     load("/");
     for (const auto& request : server.requests()) EXPECT_FALSE(request.target.startsWith("/back"));
+}
+
+TEST_F(WebPages, OneThatBeganOnThisMachineReachesAllOfIt) {
+    LocalServer other(serve);
+    open();
+    ASSERT_EQ(load("/"), "finished");
+    const QString address = other.url("/from");
+    run(QStringLiteral("new Image().src = '%1Picture'; new WebSocket('%2Socket'); "
+                       "new Worker('/worker.js').postMessage('%1Worker');")
+            .arg(address, QString(address).replace("http", "ws")));
+    EXPECT_TRUE(eventually([&] { return other.requests().size() == 3; })) << other.requests().size();
 }
 
 TEST_F(WebPages, AScriptIsAnsweredWhenItsRendererIsKilled) {

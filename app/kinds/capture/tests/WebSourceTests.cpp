@@ -84,7 +84,9 @@ TEST_F(WebSource, IsStoredAndSteeredRemotely) {
 
 TEST(WebAddress, GetsASchemeWhenItHasNone) {
     const std::pair<const char*, const char*> cases[] = {{" example.com/a ", "https://example.com/a"},
-                                                         {"localhost:8080/x", "https://localhost:8080/x"},
+                                                         {"localhost:8080/x", "http://localhost:8080/x"},
+                                                         {"192.0.2.1/clock", "http://192.0.2.1/clock"},
+                                                         {"studio.local:443", "https://studio.local:443"},
                                                          {"about:blank", "about:blank"},
                                                          {"http://a.b:1", "http://a.b:1"},
                                                          {"", ""}};

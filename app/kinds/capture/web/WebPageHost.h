@@ -72,8 +72,7 @@ private:
     std::unique_ptr<WebPage> page_;
     std::vector<Token> observers_;
     std::atomic<bool> isReloadWanted_ = false;
-    QUrl wanted_;              // where the page is, or is going
-    bool mayLeaveWeb_ = false; // for this machine, where it began
+    QUrl wanted_; // where the page is, or is going
     bool isLoading_ = false, awaitsRetry_ = false;
     Timer snapshotTimer_, retryTimer_;
     QDeadlineTimer settling_{0}; // a page that is back after a failure is not painted at once, nor transparent
