@@ -1,6 +1,7 @@
 #include "platform/composition/PatchDescription.h"
 
 #include "platform/composition/CompositionLog.h"
+#include "platform/composition/PatchRegistry.h"
 #include "platform/data/Values.h"
 
 namespace vela {
@@ -169,6 +170,31 @@ std::vector<Description::PublishedPort> GraphReader::publishedPorts(const QVaria
     return ports;
 }
 
+PatchReach reachOf(const Description& patch) {
+    const auto info = PatchRegistry::shared().info(patch.className);
+    return info ? info->reach : PatchReach();
+}
+
+// Whether the group or its user gives the value of a node's input.
+bool isFed(const Description& group, int node, const QString& input) {
+    return std::ranges::any_of(
+               group.connections,
+               [&](const auto& each) { return each.destinationNode == node && each.destinationPort == input; }) ||
+           std::ranges::any_of(group.publishedInputs,
+                               [&](const auto& each) { return each.node == node && each.port == input; });
+}
+
+void noteReaches(Description& group) {
+    for (int i = 0; i < std::ssize(group.nodes); ++i) {
+        const auto& node = group.nodes[i];
+        if (!node) continue;
+        group.callsAddresses |= node->callsAddresses;
+        const bool isUnknown = !node->picturePlaces.isEmpty() && isFed(group, i, reachOf(*node).input);
+        for (const QString& place : isUnknown ? QStringList("") : node->picturePlaces)
+            if (!group.picturePlaces.contains(place)) group.picturePlaces.append(place);
+    }
+}
+
 } // namespace
 
 std::shared_ptr<const Description> Description::read(const QVariantMap& patch, int depth) {
@@ -183,6 +209,10 @@ std::shared_ptr<const Description> Description::read(const QVariantMap& patch, i
     addPortValues(description->inputValues, dictionary(state, "customInputPortStates"));
 
     description->isMacro = state.contains(QStringLiteral("nodes"));
+    const PatchReach reach = reachOf(*description);
+    description->callsAddresses = reach.kind == PatchReach::Calls;
+    if (reach.kind == PatchReach::Pictures)
+        description->picturePlaces = {description->inputValues.value(reach.input).toString()};
     if (!description->isMacro) return description;
     if (depth > deepestNesting) {
         logComposition(QStringLiteral("Composition group \"%1\" lies too deep and stays empty").arg(description->name));
@@ -193,6 +223,7 @@ std::shared_ptr<const Description> Description::read(const QVariantMap& patch, i
     reader.readConnections(state);
     description->publishedInputs = reader.publishedPorts(state, "publishedInputPorts");
     description->publishedOutputs = reader.publishedPorts(state, "publishedOutputPorts");
+    noteReaches(*description);
     return description;
 }
 

@@ -27,6 +27,11 @@ struct PatchDescription {
     std::vector<Connection> connections;                        // without circles
     std::vector<PublishedPort> publishedInputs, publishedOutputs;
 
+    // What the patch reaches beyond its composition by itself, with all inside it: the files and addresses from which
+    // it loads pictures, with "" for one that is known only while it runs, and whether it calls addresses.
+    QStringList picturePlaces;
+    bool callsAddresses = false;
+
     // Reads a patch dictionary with all that is inside. Circles and broken references are logged and left out.
     static std::shared_ptr<const PatchDescription> read(const QVariantMap& patch, int depth = 0);
 };

@@ -8,6 +8,16 @@
 
 namespace vela {
 
+// What a patch reaches beyond its composition, by itself.
+struct PatchReach {
+    enum Kind {
+        Nothing,
+        Pictures,
+        Calls
+    } kind = Nothing;       // it loads pictures from addresses and files, or calls addresses
+    const char* input = ""; // the one that tells which
+};
+
 // What authors are told of a patch.
 struct PatchInfo {
     QString className;           // in files
@@ -15,6 +25,7 @@ struct PatchInfo {
     QString help;                // one sentence
     QString example = {};        // a node in authors' JSON
     QVariantMap attributes = {}; // of plug-ins: PlugInAttributeNameKey and others
+    PatchReach reach = {};
 };
 
 // Makes patches by the class name that stands in a file. Each patch adds itself from its own file:

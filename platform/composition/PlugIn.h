@@ -23,12 +23,13 @@ struct PlugInAttributes {
     const char* name;
     const char* description;
     QStringList categories = {}, examples = {};
+    PatchReach reach = {};
 };
 
 // What the host asks a plug-in's library for, by the symbol "velaPlugIn".
 struct PlugInEntry {
     // Goes up whenever a plug-in that was built before would misbehave.
-    static constexpr int currentVersion = 1;
+    static constexpr int currentVersion = 2;
 
     int version;
     const char* className;

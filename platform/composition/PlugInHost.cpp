@@ -70,7 +70,7 @@ static PatchInfo describe(const PlugInEntry& entry) {
                        {PlugInAttributeCopyrightKey, QStringLiteral("Copyright Nemba")}};
     if (!attributes.categories.isEmpty()) values.insert(PlugInAttributeCategoriesKey, attributes.categories);
     if (!attributes.examples.isEmpty()) values.insert(PlugInAttributeExamplesKey, attributes.examples);
-    return {QString::fromLatin1(entry.className), QStringLiteral("Plug-in"), description, {}, values};
+    return {QString::fromLatin1(entry.className), QStringLiteral("Plug-in"), description, {}, values, attributes.reach};
 }
 
 Result<void> PlugInHost::load(const QString& bundlePath) {

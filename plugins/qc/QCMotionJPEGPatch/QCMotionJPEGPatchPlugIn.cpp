@@ -172,6 +172,7 @@ private:
 VELA_PLUGIN(QCMotionJPEGPatchPlugIn, {"MJPEG Stream",
                                       "Connects a Motion-JPEG stream using the HTTP protocol",
                                       {"Source", "Source/Device"},
-                                      {"MJPEG.qtz"}})
+                                      {"MJPEG.qtz"},
+                                      {PatchReach::Pictures, "inputLocation"}})
 
 } // namespace vela

@@ -113,7 +113,11 @@ private:
 };
 
 VELA_PLUGIN(QCNMImageImporterPlugIn,
-            {"NM Image Importer", "Fetches asynchronously an image from the web or a local file. Hint: Local files are "
-                                  "only the path like /Users/..., remote locations starts with http."})
+            {"NM Image Importer",
+             "Fetches asynchronously an image from the web or a local file. Hint: Local files are "
+             "only the path like /Users/..., remote locations starts with http.",
+             {},
+             {},
+             {PatchReach::Pictures, "inputImageLocation"}})
 
 } // namespace vela

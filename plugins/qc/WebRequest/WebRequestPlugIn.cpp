@@ -55,6 +55,6 @@ private:
     const Shared result_ = std::make_shared<WorkerResult<int>>();
 };
 
-VELA_PLUGIN(WebRequestPlugIn, {"WebRequest", "Calls web addresses"})
+VELA_PLUGIN(WebRequestPlugIn, {"WebRequest", "Calls web addresses", {}, {}, {PatchReach::Calls, "addresses"}})
 
 } // namespace vela

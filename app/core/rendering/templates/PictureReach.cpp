@@ -8,26 +8,25 @@
 
 namespace vela {
 
-static bool loadsPictures(const PatchDescription& patch) {
-    return patch.className == u"QCNMImageImporterPlugIn" || patch.className == u"QCMotionJPEGPatchPlugIn" ||
-           std::ranges::any_of(patch.nodes, [](const auto& node) { return node && loadsPictures(*node); });
-}
-
 static Reach readReach(HYCompositionTemplate& compositionTemplate) {
-    const QString purpose = QStringLiteral("Load pictures from anywhere");
+    const QString purpose = QStringLiteral("Load pictures with the composition");
     const auto composition = compositionTemplate.composition();
-    if (!composition || !loadsPictures(*composition->rootPatch())) return {purpose, {}};
+    const QStringList places = composition ? composition->rootPatch()->picturePlaces : QStringList();
+    if (places.isEmpty()) return {purpose, {}};
     const QVariantList content{compositionTemplate.rootValueForKey("rootPatch"),
                                compositionTemplate.rootValueForKey("inputParameters").toMap()};
     const QByteArray digest =
         QCryptographicHash::hash(writePropertyList(content).valueOr({}), QCryptographicHash::Sha256);
-    return {purpose,
-            QStringLiteral("%1 (%2)").arg(compositionTemplate.compositionIdentifier(), digest.toHex().left(16))};
+    // The template's own name may be that of its file.
+    const QString name = compositionTemplate.rootValueForKey("name").toString();
+    const QString from = places.contains("") ? QStringLiteral("any file or address") : places.join(", ");
+    return {purpose, QStringLiteral("\"%1\", from %2 (%3)")
+                         .arg(name.isEmpty() ? compositionTemplate.compositionIdentifier() : name, from,
+                              QString::fromLatin1(digest.toHex().left(16)))};
 }
 
 Reach pictureReachOf(HYCompositionTemplate& compositionTemplate) {
-    if (!compositionTemplate.isFromDocument) return readReach(compositionTemplate);
-    // Renderers ask again and again, and what a show has brought stays as it is.
+    // Renderers and saving ask again and again, and a template keeps its composition.
     static std::mutex mutex;
     static auto& known = *new QHash<QString, Reach>;
     std::lock_guard lock(mutex);
