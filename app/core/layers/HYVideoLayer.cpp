@@ -9,6 +9,7 @@
 #include "app/core/layers/ValueUndoRecorder.h"
 #include "app/core/layers/templates/HYLayerTemplateRepository.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/show/HeldBack.h"
 #include "app/core/sources/AudibleSource.h"
 #include "libs/foundation/Strings.h"
 #include "platform/data/Values.h"
@@ -348,7 +349,9 @@ void HYVideoLayer::changeLiveSetting(const Setting& setting, bool doneSignal) {
 }
 
 void HYVideoLayer::request(const Setting& setting, bool endsAtOnce) {
-    const bool areCallsHeldBack = setting && Reach::isAnyHeldBack(setting->calls());
+    const bool areCallsHeldBack = setting && std::ranges::any_of(setting->calls(), [&](const Reach& call) {
+                                      return isHeldBackIn(document(), call);
+                                  });
     if (areCallsHeldBack)
         velaLog(LogGeneral, 1,
                 QStringLiteral("\"%1\" calls no addresses: they came with the show and were not allowed").arg(name()));

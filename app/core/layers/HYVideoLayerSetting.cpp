@@ -7,6 +7,7 @@
 #include "app/core/layers/ValueUndoRecorder.h"
 #include "app/core/rendering/compositions/AccountInputs.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/show/HeldBack.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/repository/DocumentSources.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
@@ -25,11 +26,6 @@
 namespace vela {
 
 static const QString nameKey = QStringLiteral("name");
-
-static bool callsAddresses(const PatchDescription& patch) {
-    return patch.className == u"WebRequestPlugIn" ||
-           std::ranges::any_of(patch.nodes, [](const auto& node) { return node && callsAddresses(*node); });
-}
 
 // ---- Making
 
@@ -193,7 +189,9 @@ QVariantMap HYVideoLayerSetting::storedSources() const {
 }
 
 QVariantMap HYVideoLayerSetting::dictionaryRepresentation() const {
-    for (const Reach& call : calls()) call.wasStored();
+    const auto owner = layer();
+    const Ref<Show> document = owner ? owner->document() : nullptr;
+    for (const Reach& call : calls()) wasStoredIn(document, call);
     QVariantMap stored = restoredFrom_;
     stored.remove("name");
     if (const QString own = ownName_(); !own.isEmpty()) stored["name"] = own;
@@ -342,7 +340,7 @@ bool HYVideoLayerSetting::setValue(const QVariant& value, const QString& key) {
 
 QList<Reach> HYVideoLayerSetting::calls() const {
     QList<Reach> found;
-    if (!composition() || !callsAddresses(*composition()->rootPatch())) return found;
+    if (!composition() || !composition()->rootPatch()->callsAddresses) return found;
     for (const QVariant& value : propertyListFromInputValues())
         for (const QString& line : stringValue(value).value_or(QString()).split('\n'))
             if (const QString address = line.trimmed(); !address.isEmpty() && !address.startsWith('#'))

@@ -1,6 +1,7 @@
 #include "app/core/outputs/HYOutputDestination.h"
 
 #include "app/base/uikit/controls/images/NumberedImages.h"
+#include "app/core/show/HeldBack.h"
 #include "app/core/show/Show.h"
 #include "app/core/undo/HYUndoManager.h"
 #include "platform/data/Values.h"
@@ -115,7 +116,7 @@ QVariantMap HYOutputDestination::dictionaryRepresentation() const {
     if (isValidTitle(title_backingStore)) dictionary["title"] = title_backingStore();
     const auto own = settings();
     if (!own) return dictionary;
-    for (const Reach& reach : own->reaches()) reach.wasStored();
+    for (const Reach& reach : own->reaches()) wasStoredIn(context_->document(), reach);
     dictionary[kind().settingsKey] = own->dictionaryRepresentation();
     return dictionary;
 }
@@ -150,7 +151,7 @@ void HYOutputDestination::restoreActivity() {
 bool HYOutputDestination::verifyStartConditions() const {
     if (!isInShow_ || !isReadyToGoLive()) return false;
     for (const Reach& reach : settings->reaches()) {
-        if (!reach.isHeldBack()) continue;
+        if (!isHeldBackIn(context_->document(), reach)) continue;
         issueLog->add(HYLogEventLevel::error, QStringLiteral("This came with the show: %1").arg(reach.target),
                       QStringLiteral("Allow it, and start again."));
         if (const auto show = context_->document()) NotificationCenter::shared().post(ReachWasRefused, show.get());

@@ -3,6 +3,7 @@
 #include "app/base/files/HYMovieUtilities.h"
 #include "app/base/uikit/controls/fields/HYObfuscatingTextField.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
+#include "app/core/show/HeldBack.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/SourceKind.h"
 #include "app/kinds/capture/web/PageClick.h"
@@ -64,7 +65,7 @@ void HYWebBrowserSource::setup() {
     updateWithDocument();
     pageHost_ = make<WebPageHost>(refOf(this));
     addressToken_ = websiteURL.observe(this, [this](const QString& address) {
-        isHeldBack = WebPageHost::reachOf(address).isHeldBack();
+        isHeldBack = isHeldBackIn(show(), WebPageHost::reachOf(address));
         if (address == currentURL()) return;
         currentURL = QString();
         pageHost_->reloadURL();
@@ -153,7 +154,7 @@ Result<void> HYWebBrowserSource::setupWithProperties(const QVariantMap& properti
 }
 
 QVariantMap HYWebBrowserSource::dictionaryRepresentation() const {
-    WebPageHost::reachOf(websiteURL).wasStored();
+    wasStoredIn(show(), WebPageHost::reachOf(websiteURL));
     QVariantMap dictionary = Cropped::dictionaryRepresentation();
     dictionary.insert("width", double(originalWebViewSize().width()));
     dictionary.insert("height", double(originalWebViewSize().height()));

@@ -1,6 +1,7 @@
 #include "app/kinds/capture/web/WebPageHost.h"
 
 #include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/show/HeldBack.h"
 #include "app/kinds/capture/web/HYWebBrowserSource.h"
 #include "app/kinds/capture/web/PageClick.h"
 #include "platform/threads/HostClock.h"
@@ -69,9 +70,7 @@ WebPage* WebPageHost::page() {
 }
 
 void WebPageHost::connectPage() {
-    page_->onRequest = [this](const QUrl& url) { return mayLeaveWeb_ || isOfTheWeb(url); };
     page_->onNavigation = [this](const QUrl& url, bool isRedirect) {
-        if (!mayLeaveWeb_ && !isOfTheWeb(url)) return false;
         if (!isRedirect) wanted_ = url;
         return true;
     };
@@ -112,14 +111,13 @@ void WebPageHost::reloadURL() {
 void WebPageHost::reloadWithWebPageUrl(const QString& text) {
     const QUrl url = webAddressFromText(text);
     if (!url.isValid() || !page()) return;
-    const Reach reach = reachOf(text);
-    if (reach.isHeldBack()) {
+    const auto source = source_.lock();
+    if (source && isHeldBackIn(source->show(), reachOf(text))) {
         awaitsRetry_ = false;
         failure = QStringLiteral("This page is on your computer, and its address was not typed here.");
         return;
     }
     failure = QString();
-    mayLeaveWeb_ = !reach.target.isEmpty();
     load(url);
 }
 
