@@ -20,6 +20,7 @@ public:
 
     bool ready() const override;
     QString summary() const override;
+    QList<Reach> reaches() const override { return {PartnerCall::reachOf(callID)}; }
     QStringList keyPathsAffecting(const QString& key) const override;
 
 protected:

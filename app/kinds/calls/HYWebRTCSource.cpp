@@ -2,6 +2,7 @@
 
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/show/HeldBack.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/SourceKind.h"
 #include "app/core/sources/base/PersonPlaceholder.h"
@@ -43,6 +44,7 @@ void HYWebRTCSource::setupAsNewSource() {
 
 Result<void> HYWebRTCSource::setupWithProperties(const QVariantMap& properties) {
     if (const auto result = AudibleSource::setupWithProperties(properties); !result) return result;
+    PartnerCall::reachOf(callID).wasRead(show());
     begin();
     if (!call()) return {};
     if (const auto stored = mapValue(properties["videoProviderSettings"]))
@@ -133,6 +135,7 @@ QVariantMap HYWebRTCSource::getPerformanceData() const {
 }
 
 QVariantMap HYWebRTCSource::dictionaryRepresentation() const {
+    wasStoredIn(show(), PartnerCall::reachOf(callID));
     QVariantMap dictionary = AudibleSource::dictionaryRepresentation();
     if (!call()) return dictionary;
     dictionary["videoProviderSettings"] = videoProvider->dictionaryRepresentation();

@@ -2,6 +2,7 @@
 
 #include "app/base/shell/LaunchSteps.h"
 #include "app/core/outputs/providers/HYAudioProvider.h"
+#include "app/core/show/HeldBack.h"
 #include "app/core/show/Show.h"
 #include "app/core/undo/DocumentUndo.h"
 #include "app/kinds/calls/CallFeed.h"
@@ -9,6 +10,9 @@
 #include "app/kinds/calls/CallServiceLogin.h"
 #include "platform/data/Json.h"
 #include "platform/net/HttpClient.h"
+#include "platform/object/NotificationCenter.h"
+
+#include <QCryptographicHash>
 
 namespace vela {
 
@@ -24,6 +28,14 @@ QString serviceURL() {
 }
 
 } // namespace
+
+Reach PartnerCall::reachOf(const QString& callID) {
+    const QString id = callID.trimmed(); // which is secret
+    const QByteArray digest = QCryptographicHash::hash(id.toUtf8(), QCryptographicHash::Sha256).toHex().left(16);
+    const QString whom =
+        QStringLiteral("whoever has the link of a velaDial in it (%1)").arg(QString::fromLatin1(digest));
+    return {QStringLiteral("Let somebody watch and talk"), id.isEmpty() ? id : whom};
+}
 
 void PartnerCall::setup() {
     const auto weak = weakOf(this);
@@ -56,6 +68,9 @@ void PartnerCall::begin() {
     // Asks anew, also when the service is another one.
     observations_.push_back(
         CallServiceLogin::shared()->password.observe(this, [askAnew](const QString&) { askAnew(); }));
+    observations_.push_back(Reach::observe(this, [this](const QList<Reach>& allowed) {
+        if (allowed.contains(reachOf(callID()))) updateRoom();
+    }));
     if (const auto skin = show->attachment<CallPageSkin>()) {
         const auto dress = [room = room_, skin = skin.get()](const QVariantMap&) {
             room->setSkin(skin->pageRepresentation());
@@ -72,6 +87,7 @@ void PartnerCall::setOpen(bool isOpen) {
 }
 
 void PartnerCall::reconnect() {
+    if (isHeldBack()) NotificationCenter::shared().post(ReachWasRefused, show_.lock().get());
     isChecked_ ? room_->reconnect() : askService();
 }
 
@@ -92,6 +108,10 @@ void PartnerCall::addFrame(const FrameSupplier& supplier) const {
 QString PartnerCall::callID() const {
     const auto holder = owner_.idHolder.lock();
     return holder ? holder->valueForKey("callID").toString().trimmed() : QString();
+}
+
+bool PartnerCall::isHeldBack() const {
+    return isHeldBackIn(show_.lock(), reachOf(callID()));
 }
 
 // For a new id, or whether it knows ours.
@@ -147,14 +167,16 @@ void PartnerCall::serviceDidAnswer(int httpStatus, const QByteArray& body) {
 // ---- The room
 
 void PartnerCall::updateRoom() {
-    if (isOpen_ && isChecked_) return room_->join(serviceURL(), callID(), CallServiceLogin::shared()->password());
+    if (isOpen_ && isChecked_ && !isHeldBack())
+        return room_->join(serviceURL(), callID(), CallServiceLogin::shared()->password());
     room_->leave();
     setConnected(false);
+    if (isOpen_ && isHeldBack()) return tell("This call came with the show. Reconnect to allow it.", true);
     if (isChecked_ || !hasProblem()) tell("Not connected.", false);
 }
 
 void PartnerCall::roomDidChange(CallState state, const QString& problem) {
-    if (!isOpen_ || !isChecked_) return; // it was on its way
+    if (!isOpen_ || !isChecked_ || isHeldBack()) return; // it was on its way
     setConnected(state == CallState::Connected);
     static const QMap<CallState, QString> texts{{CallState::Idle, "Not connected."},
                                                 {CallState::Joining, "Joining…"},

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/core/outputs/providers/HYVideoProvider.h"
+#include "app/core/show/Reach.h"
 #include "libs/callroom/RTSRemoteCommunicator.h"
 
 namespace vela {
@@ -21,6 +22,8 @@ public:
         std::function<void(const PixelBufferRef&)> picture;
         std::function<void(const SampleBufferRef&)> sound;
     };
+    // Whoever made a show knows the ids in it.
+    static Reach reachOf(const QString& callID);
     explicit PartnerCall(Owner owner) : owner_(std::move(owner)), show_(std::exchange(owner_.show, {})) {}
 
     // All only read.
@@ -45,6 +48,7 @@ protected:
 
 private:
     QString callID() const;
+    bool isHeldBack() const;
     void askService();
     void serviceDidAnswer(int httpStatus, const QByteArray& body);
     void updateRoom();

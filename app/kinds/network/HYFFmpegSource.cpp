@@ -98,24 +98,12 @@ void HYFFmpegSource::setup() {
     AddressedSource::setup();
     nameFallback = QStringLiteral("FFmpeg");
     setNumberedIcons(HYImageFFmpegType);
-    agreementToken_ = Reach::observe(this, [this](const QList<Reach>& allowed) {
-        if (allowed.contains(reach())) agreements_ = agreements_() + 1;
-    });
-}
-
-void HYFFmpegSource::cleanup() {
-    agreementToken_ = {};
-    AddressedSource::cleanup();
 }
 
 QString HYFFmpegSource::admitArguments(QString arguments) {
     const QString bare = withoutSecrets(arguments);
     reachOf(bare).wasRead(show()); // remote control may have sent them
     return bare;
-}
-
-void HYFFmpegSource::agreeToArguments() {
-    Reach::allow({reach()});
 }
 
 QString HYFFmpegSource::summaryLine() const {
@@ -132,7 +120,6 @@ Result<NetworkSource::Attempt> HYFFmpegSource::attempt() const {
     const auto arguments = splitArguments(ffmpegArguments);
     if (!arguments) return refusal("A quote is not closed.");
     if (arguments->isEmpty()) return refusal("No arguments are given.");
-    if (reach().isHeldBack()) return refusal("The arguments were not made here. They run once you have allowed them.");
     return Attempt([text = addressWithSecrets()](Run& run) -> Result<void> {
         const QString program = executablePath();
         if (program.isEmpty()) return refusal("ffmpeg is not installed.");

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "app/core/show/Reach.h"
 #include "app/kinds/network/AddressedSource.h"
 
 namespace vela {
@@ -16,28 +15,20 @@ public:
     static bool isFFmpegInstalled() { return !executablePath().isEmpty(); }
 
     Property<QString> ffmpegArguments{this, "ffmpegArguments", {}, &HYFFmpegSource::admitArguments};
-    Computed<bool> needsAgreement{
-        this, "needsAgreement", {"ffmpegArguments", "agreements"}, [this] { return reach().isHeldBack(); }};
-    // For the user alone.
-    void agreeToArguments();
     static const Fields fields;
 
-    void cleanup() override;
     QString summaryLine() const override;
     Result<void> validateValueForKey(const QString& key, QVariant& value) override;
 
 protected:
     void setup() override;
+    Reach reach() const override;
     Result<Attempt> attempt() const override;
-    QStringList connectionKeys() const override { return {"ffmpegArguments", "agreements"}; }
+    QStringList connectionKeys() const override { return {"ffmpegArguments"}; }
     const Property<QString>& address() const override { return ffmpegArguments; }
 
 private:
     QString admitArguments(QString arguments);
-    Reach reach() const;
-
-    Property<int> agreements_{this, "agreements"}; // counts them
-    Token agreementToken_;
 };
 
 } // namespace vela

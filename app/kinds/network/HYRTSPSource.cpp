@@ -25,6 +25,10 @@ QString HYRTSPSource::summaryLine() const {
     return AddressSecrets::masked(rtspURL);
 }
 
+Reach HYRTSPSource::reach() const {
+    return {QStringLiteral("Connect to the camera"), rtspURL().trimmed()};
+}
+
 Result<NetworkSource::Attempt> HYRTSPSource::attempt() const {
     const QString url = rtspURL().trimmed();
     if (!url.startsWith("rtsp://") && !url.startsWith("rtsps://"))

@@ -16,6 +16,7 @@ public:
 
 protected:
     void setup() override;
+    Reach reach() const override;
     Result<Attempt> attempt() const override;
     QStringList connectionKeys() const override { return {"rtspURL"}; }
     const Property<QString>& address() const override { return rtspURL; }

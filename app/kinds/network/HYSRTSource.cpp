@@ -110,6 +110,11 @@ QStringList HYSRTSource::connectionKeys() const {
     return {"srtConnectionMode", "srtHost", "srtPort", "srtLatency", "srtStreamID", "passphrase"};
 }
 
+Reach HYSRTSource::reach() const {
+    if (!isCaller()) return {QStringLiteral("Let others send to this computer"), summaryLine()};
+    return {QStringLiteral("Connect to the sender"), srtHost().isEmpty() ? QString() : summaryLine()};
+}
+
 Result<NetworkSource::Attempt> HYSRTSource::attempt() const {
     const SrtSettings settings{!isCaller(), srtHost(), srtPort(), srtLatency(), srtStreamID(), passphrase()};
     if (!settings.listens && settings.host.isEmpty()) return refusal("No host is given.");

@@ -31,6 +31,7 @@ public:
 
 protected:
     void setup() override;
+    Reach reach() const override;
     Result<Attempt> attempt() const override;
     QStringList connectionKeys() const override;
 

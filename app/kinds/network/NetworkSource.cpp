@@ -2,6 +2,7 @@
 
 #include "app/core/audio/inputs/InputSubgraphs.h"
 #include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/show/HeldBack.h"
 #include "app/core/show/Show.h"
 #include "app/kinds/network/AddressSecrets.h"
 #include "platform/data/Files.h"
@@ -29,14 +30,24 @@ void NetworkSource::setupAsNewSource() {
 
 Result<void> NetworkSource::setupWithProperties(const QVariantMap& properties) {
     const Result<void> result = AudibleSource::setupWithProperties(properties);
-    if (result) begin();
+    if (!result) return result;
+    reach().wasRead(show());
+    begin();
     return result;
+}
+
+QVariantMap NetworkSource::dictionaryRepresentation() const {
+    wasStoredIn(show(), reach());
+    return AudibleSource::dictionaryRepresentation();
 }
 
 void NetworkSource::begin() {
     if (std::lock_guard lock(mutex_); std::exchange(hasBegun_, true)) return;
     connectToMixer();
     observations_.push_back(keepActive.observe(this, [this](bool) { update(false); }));
+    observations_.push_back(Reach::observe(this, [this](const QList<Reach>& allowed) {
+        if (allowed.contains(reach())) restart();
+    }));
     for (const QString& key : connectionKeys())
         observations_.push_back(observe(this, key, New | Old, [this](const Change& change) {
             if (change.newValue != change.oldValue) restart();
@@ -98,6 +109,8 @@ void NetworkSource::didDeactivate() {
 }
 
 void NetworkSource::connect() {
+    if (isHeldBackIn(show(), reach()))
+        Queue::main().async([show = show()] { NotificationCenter::shared().post(ReachWasRefused, show.get()); });
     {
         std::lock_guard lock(mutex_);
         wish_ = Wish::Connected;
@@ -114,6 +127,8 @@ void NetworkSource::disconnect() {
 }
 
 void NetworkSource::update(bool isAnew) {
+    const bool isHeldBack = isHeldBackIn(show(), reach());
+    if (isHeldBack != needsAgreement()) needsAgreement = isHeldBack;
     std::lock_guard lock(mutex_);
     const bool isWanted =
         hasBegun_ && !isCleanedUp() && (wish_ == Wish::None ? isShown_ || keepActive() : wish_ == Wish::Connected);
@@ -123,7 +138,9 @@ void NetworkSource::update(bool isAnew) {
     const auto ended = std::make_shared<std::promise<void>>();
     lastEnd_ = ended->get_future();
     // After the run before, which may have the same port.
-    queue_.async([run = run_, attempt = attempt(), ended] {
+    const Error refusal = Error::describing(QStringLiteral("com.nemba.velacast.network"), 1,
+                                            "This was not set up here. It runs once you have allowed it.");
+    queue_.async([run = run_, attempt = isHeldBack ? refusal : attempt(), ended] {
         run->repeat(attempt);
         ended->set_value();
     });

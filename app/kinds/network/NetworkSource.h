@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/core/show/Reach.h"
 #include "app/core/sources/AudibleSource.h"
 #include "app/core/sources/SourceControls.h"
 #include "platform/threads/Queue.h"
@@ -21,6 +22,12 @@ public:
     void cleanup() override;
     void setupAsNewSource() override;
     Result<void> setupWithProperties(const QVariantMap& properties) override;
+    QVariantMap dictionaryRepresentation() const override;
+
+    // Whether it may not connect until the user agrees. Only read.
+    Property<bool> needsAgreement{this, "needsAgreement"};
+    // For the user alone.
+    void agree() { Reach::allow({reach()}); }
 
     // The newest line of the log that tells how the connection is. Changed on the main thread.
     Property<QString> status{this, "status", QStringLiteral("Not connected.")};
@@ -41,6 +48,7 @@ public:
     class Run;
 
 protected:
+    virtual Reach reach() const = 0;
     // One connection from beginning to end, on the source's queue. It has its own copy of the settings.
     using Attempt = std::function<Result<void>(Run&)>;
     // An error: the settings are of no use, and nothing is tried.

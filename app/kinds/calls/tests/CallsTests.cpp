@@ -31,6 +31,21 @@ TEST_F(CallShow, ASourceKeepsItsLinkAndMixMinusThroughSavingAndACopyGetsItsOwn) 
     }
 }
 
+TEST_F(CallShow, AStrangersShowLetsNobodyInUntilTheUserAllowsIt) {
+    const QString identifier = addGuest()->identifier();
+    ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
+    show->close();
+    UserDefaults::standard().remove("HYRememberedReaches"); // as on another machine
+    show = open(path);
+    const auto source =
+        std::dynamic_pointer_cast<HYWebRTCSource>(show->sourceRepository->sourceForIdentifier(identifier));
+    ASSERT_TRUE(eventually([&] { return source->call->status().startsWith("This call came with the show."); }))
+        << qPrintable(source->call->status());
+    EXPECT_FALSE(source->call->link().isEmpty());
+    Reach::allow(Reach::heldBackIn(*show));
+    EXPECT_TRUE(waits(*source->call()));
+}
+
 TEST_F(CallShow, ATemplateAdmitsNobodyToTheShowThatItWasMadeFrom) {
     const auto source = addGuest();
     const QStringList ids{source->callID(), addOutput()->callSettings()->callID()};

@@ -161,10 +161,10 @@ TEST_F(NetworkSources, FFmpegRunsOnceAllowedAndAtThePaceOfItsFilm) {
     const QString written = clips.path("written.wav");
     program->ffmpegArguments = "-y -i '" + film() + "' " + written;
     program->keepActive = true;
-    ASSERT_TRUE(says("once you have allowed them"));
+    ASSERT_TRUE(says("once you have allowed it"));
     EXPECT_FALSE(QFile::exists(written));
     const double begin = hostSeconds();
-    program->agreeToArguments();
+    program->agree();
     ASSERT_TRUE(plays());
     ASSERT_TRUE(says("The stream has ended."));
     EXPECT_GT(hostSeconds() - begin, 3.5);
@@ -173,7 +173,7 @@ TEST_F(NetworkSources, FFmpegRunsOnceAllowedAndAtThePaceOfItsFilm) {
     const QString typed =
         "-password 'my s3cret' -passphrase a-long-s3cret -i http://ada:s3cret@127.0.0.1:1/a?token=s3cret&b=1";
     program->ffmpegArguments = typed;
-    program->agreeToArguments();
+    program->agree();
     EXPECT_TRUE(says("http://•••@127.0.0.1:1/a") && says("status 1"));
     EXPECT_EQ(program->ffmpegArguments(), "-password ••• -passphrase ••• -i http://127.0.0.1:1/a?token=•••&b=1");
     AddressSecrets before, after;

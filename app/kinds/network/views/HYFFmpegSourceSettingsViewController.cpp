@@ -9,12 +9,6 @@
 namespace vela {
 
 class HYFFmpegSourceSettingsViewController : public NetworkSourceSettings {
-public:
-    HYFFmpegSourceSettingsViewController() {
-        addAction("allowArguments:", [this](const ActionSender&) { source<HYFFmpegSource>()->agreeToArguments(); });
-    }
-
-private:
     void addRows(Form& form) override {
         auto* field = new TextField;
         field->setPlaceholderText("Arguments: -i rtsp://…");
@@ -22,16 +16,17 @@ private:
                            .toolTip("Passwords and passphrases are saved so that only you can read them.");
         row.label()->hide(); // it needs the whole width
         QObject::connect(field, &TextField::valueCommitted, field, [this, &row] {
-            if (row.error().isEmpty()) source<HYFFmpegSource>()->agreeToArguments();
+            if (row.error().isEmpty()) source<HYFFmpegSource>()->agree();
         });
 
         // All of them, so that the user knows what is allowed.
         QLabel* whole = wrappingLabel({}, Font::Note, Tone::Primary);
         form.wide(whole)
             .follow("ffmpegArguments", [whole](const QVariant& text) { whole->setText(breakable(text.toString())); })
-            .note("These arguments were not typed here. They can read and overwrite your files.")
             .shownIf("needsAgreement");
-        form.wide(new QWidget).addButton("Allow", "allowArguments:").shownIf("needsAgreement");
+    }
+    QString warning() const override {
+        return QStringLiteral("These arguments were not typed here. They can read and overwrite your files.");
     }
     QString helpTopic() const override { return QStringLiteral("HYHTSourcesFFmpeg"); }
 };

@@ -11,12 +11,14 @@
 namespace vela {
 
 NetworkSourceSettings::NetworkSourceSettings() {
+    addAction("agree:", [this](const ActionSender&) { source<NetworkSource>()->agree(); });
     addAction("showLog:", [this](const ActionSender&) { showLog(); });
 }
 
 QWidget* NetworkSourceSettings::loadView() {
     Form form(this, Form::Style::SourceCard);
     addRows(form);
+    form.wide(new QWidget).addButton("Allow", "agree:").note(warning()).shownIf("needsAgreement");
     form.check("Keep active", "keepActive").toolTip("Stays connected while nothing shows it.");
     addGainRow(form, source<AudibleSource>());
     QLabel* status = wrappingLabel();

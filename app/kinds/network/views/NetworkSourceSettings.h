@@ -17,6 +17,10 @@ protected:
     QWidget* loadView() final;
     virtual void addRows(Form& form) = 0;
     virtual QString helpTopic() const { return {}; }
+    // What the user should know before agreeing to a source from elsewhere.
+    virtual QString warning() const {
+        return QStringLiteral("This came with the show. It connects once you allow it.");
+    }
 
 private:
     void showLog();

@@ -44,7 +44,7 @@ TEST_F(NetworkSettings, OnlyWhatTheUserTypedOrAllowedIsAgreed) {
     type("ffmpegArguments", "'open");
     ASSERT_TRUE(source->needsAgreement()) << "a refused text allows nothing";
     testing::checkPictures(*pane->view(), "FFmpegSource");
-    pane->view()->findChild<Button*>("allowArguments:")->click();
+    pane->view()->findChild<Button*>("agree:")->click();
     EXPECT_FALSE(source->needsAgreement());
     type("ffmpegArguments", "-i b");
     EXPECT_EQ(source->ffmpegArguments(), "-i b");
