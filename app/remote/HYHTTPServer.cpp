@@ -6,6 +6,7 @@
 #include "app/remote/HYHTTPSecurityProvider.h"
 #include "app/remote/server/AccessRules.h"
 #include "app/remote/server/RemoteRoute.h"
+#include "app/remote/server/Tickets.h"
 #include "platform/composition/OutsideCalls.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/net/NetworkStatus.h"
@@ -13,6 +14,7 @@
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
+#include "platform/ui/Desktop.h"
 
 #include <QSysInfo>
 
@@ -143,12 +145,20 @@ QUrl HYHTTPServer::baseURLUsingIPAddress(bool usingIPAddress) const {
         .arg(server_->port());
 }
 
-QUrl HYHTTPServer::withPassword(QUrl url) {
+static QUrl withLogin(QUrl url, const QString& login) {
+    const QString page = url.fragment(QUrl::FullyEncoded);
+    url.setFragment((page.isEmpty() ? "/" : page) + login, QUrl::TolerantMode);
+    return url;
+}
+
+QUrl HYHTTPServer::withPassword(const QUrl& url) {
     const QString password = HYHTTPSecurityProvider::shared().password;
     if (url.isEmpty() || password.isEmpty()) return url;
-    const QString page = url.fragment(QUrl::FullyEncoded), encoded = QUrl::toPercentEncoding(password);
-    url.setFragment((page.isEmpty() ? "/" : page) + "?pw=" + encoded, QUrl::TolerantMode);
-    return url;
+    return withLogin(url, "?pw=" + QUrl::toPercentEncoding(password));
+}
+
+bool HYHTTPServer::openInBrowser(const QUrl& url) {
+    return openURL(HYHTTPSecurityProvider::shared().hasPassword() ? withLogin(url, "?ticket=" + newTicket()) : url);
 }
 
 QUrl HYHTTPServer::baseURLForDocument(const HYDocument& document, bool usingIPAddress) const {

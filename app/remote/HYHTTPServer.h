@@ -40,8 +40,10 @@ public:
     QUrl baseURL() const { return baseURLUsingIPAddress(false); }
     QUrl baseURLUsingIPAddress(bool usingIPAddress) const;
     QUrl baseURLForDocument(const HYDocument& document, bool usingIPAddress) const;
-    // For a browser: brings the password along, and the web remote takes it out of the address at once.
-    static QUrl withPassword(QUrl url);
+    // For a code that a phone scans: brings the password along, and the web remote takes it out of the address at once.
+    static QUrl withPassword(const QUrl& url);
+    // Opens one of these addresses in the user's browser, which gets in without the password standing in the address.
+    static bool openInBrowser(const QUrl& url);
 
     // Does what a GET of "/api" with the URL's path and query does, if the server runs.
     void handleURL(const QUrl& url) const;

@@ -5,7 +5,6 @@
 #include "app/remote/HYHTTPServer.h"
 #include "platform/threads/Queue.h"
 #include "platform/ui/Alert.h"
-#include "platform/ui/Desktop.h"
 
 namespace vela {
 
@@ -24,7 +23,7 @@ void openRemoteControlForSender(const Ref<HYDocument>& document) {
         server.setEnabled(true);
     }
     const QUrl page = document ? server.baseURLForDocument(*document, false) : server.baseURL();
-    if (!page.isEmpty()) openURL(HYHTTPServer::withPassword(page));
+    if (!page.isEmpty()) HYHTTPServer::openInBrowser(page);
 }
 
 void showAutomationMissingHTTPAccessWarning() {

@@ -3,10 +3,10 @@
 #include "app/remote/HYHTTPSecurityProvider.h"
 #include "app/remote/server/Guesses.h"
 #include "app/remote/server/RemoteExchange.h"
+#include "app/remote/server/Tickets.h"
 #include "platform/composition/OutsideCalls.h"
+#include "platform/net/ThisMachine.h"
 
-#include <QFile>
-#include <QSysInfo>
 #include <arpa/inet.h>
 
 namespace vela {
@@ -30,6 +30,7 @@ bool hasCredential(const HttpServerRequest& request) {
 
 bool hasRightPassword(const HttpServerRequest& request) {
     const auto& security = HYHTTPSecurityProvider::shared();
+    if (redeemTicket(request)) return true;
     if (const auto plain = credential(request, "X-VelaCast-Password", "pw"))
         return security.plainPasswordIsValid(*plain);
     const auto hash = credential(request, "X-VelaCast-Password-SHA256", "pwSHA256");
@@ -53,30 +54,7 @@ bool isFromOtherPage(const HttpServerRequest& request) {
 
 // A page that guesses in the user's own browser must not be taken for the user.
 QString clientOf(const HttpServerRequest& request) {
-    return request.peerAddress + (isFromOtherPage(request) ? " page" : "");
-}
-
-QList<QByteArrayList> wordsOfLines(const QString& path) {
-    QFile file(path);
-    QList<QByteArrayList> lines;
-    if (!file.open(QIODevice::ReadOnly)) return lines;
-    for (const QByteArray& line : file.readAll().toLower().split('\n'))
-        lines.append(line.split('#').first().simplified().split(' '));
-    return lines;
-}
-
-// From the system's files: asking a name server could take seconds.
-bool isOwnFullName(const QByteArray& name) {
-    const QByteArray own = QSysInfo::machineHostName().toLower().toUtf8(), first = own.split('.').first();
-    if (name == own) return true;
-    if (!name.startsWith(first + '.')) return false;
-    const QByteArray domain = name.mid(first.size() + 1);
-    for (const QByteArrayList& words : wordsOfLines("/etc/resolv.conf"))
-        if ((words[0] == "search" || words[0] == "domain") && (words.contains(domain) || words.contains(domain + '.')))
-            return true;
-    return std::ranges::any_of(wordsOfLines("/etc/hosts"), [&](const QByteArrayList& words) {
-        return words.contains(name) && words.contains(first);
-    });
+    return clientAt(request.peerAddress) + (isFromOtherPage(request) ? " page" : "");
 }
 
 // The program, a source, or what somebody has put into the show.
@@ -95,7 +73,7 @@ bool isOwnHost(const QByteArray& hostHeader) {
     QByteArray name = hostHeader.toLower().split(':').first();
     if (!name.contains('.') || inet_pton(AF_INET, name.constData(), &address) == 1) return true;
     if (name.endsWith('.')) name.chop(1);
-    return name.endsWith(".local") || isOwnFullName(name);
+    return name.endsWith(".local") || isThisMachine(name);
 }
 
 Result<void> checkAccess(const HttpServerRequest& request, bool isForWebRemoteFile) {

@@ -12,12 +12,18 @@ constexpr double betweenGuesses = 1, longestWait = 10; // s
 
 struct Client {
     int wrong = 0;
-    double nextTurn = 0;
+    double nextTurn = 0, lastSeen = 0;
     QString knownPassword; // the digest of the one that it has shown
 };
 
 std::mutex mutex;
 auto& clients = *new QHash<QString, Client>;
+
+// Those that have shown the password stay the longest.
+void forgetOne() {
+    const auto age = [](const Client& each) { return std::pair(!each.knownPassword.isEmpty(), each.lastSeen); };
+    clients.erase(std::ranges::min_element(std::as_const(clients), {}, age));
+}
 
 } // namespace
 
@@ -36,12 +42,13 @@ std::optional<Seconds> waitOfGuess(const QString& client) {
 void noteGuess(const QString& client, bool isRight) {
     const QString password = HYHTTPSecurityProvider::shared().hashedPassword();
     std::lock_guard lock(mutex);
-    if (clients.size() >= mostClients && !clients.contains(client)) clients.clear();
+    if (clients.size() >= mostClients && !clients.contains(client)) forgetOne();
     Client& known = clients[client];
     if (isRight)
         known = {.knownPassword = password};
     else
         ++known.wrong;
+    known.lastSeen = hostSeconds();
 }
 
 } // namespace vela

@@ -1,5 +1,6 @@
 #include "RemoteTest.h"
 #include "app/core/layers/HYVideoLayerSetting.h"
+#include "app/remote/server/Guesses.h"
 #include "platform/composition/OutsideCalls.h"
 #include "platform/composition/PlugInHost.h"
 #include "platform/data/Bundle.h"
@@ -7,6 +8,7 @@
 #include "platform/data/UserDefaults.h"
 #include "platform/testing/LocalServer.h"
 #include "platform/threads/HostClock.h"
+#include "platform/ui/Desktop.h"
 
 namespace vela::testing {
 namespace {
@@ -126,6 +128,43 @@ TEST_F(Access, GuessingIsSlow) {
     EXPECT_GT(hostSeconds() - begin, 0.5);
     for (int i = 0; i < 20; ++i) EXPECT_EQ(get(D + "?pw=wrong").status, 401);
     EXPECT_EQ(get(D + "?pw=guess%20me").status, 200);
+}
+
+TEST_F(Access, ManyClientsDoNotMakeOneForgotten) {
+    HYHTTPSecurityProvider::shared().password = "guess me";
+    const auto guess = [](const QString& client, int times = 1) {
+        for (int i = 0; i < times; ++i) noteGuess(client, false);
+    };
+    noteGuess("owner", true);
+    guess("owner", 100);
+    for (int i = 0; i < 3000; ++i) {
+        if (i % 500 == 0) guess("guesser", 10);
+        guess(QString::number(i));
+    }
+    EXPECT_EQ(waitOfGuess("owner"), Seconds(0));
+    EXPECT_EQ(waitOfGuess("guesser"), Seconds(0)) << "its first turn";
+    EXPECT_GT(waitOfGuess("guesser"), Seconds(0));
+}
+
+// Stands in for the browser, and tells what address it got.
+TEST_F(Access, ABrowserIsOpenedWithATicketForOneRequest) {
+    QString opened;
+    const auto before = setDesktopAnswerer([&](const QString&, const QStringList& what) {
+        opened = what.value(0);
+        return true;
+    });
+    EXPECT_TRUE(HYHTTPServer::openInBrowser(server->baseURL()));
+    EXPECT_EQ(opened, server->baseURL().toString());
+    HYHTTPSecurityProvider::shared().password = "abc";
+    EXPECT_TRUE(HYHTTPServer::openInBrowser(server->baseURLForDocument(*show, false)));
+    setDesktopAnswerer(before);
+    EXPECT_FALSE(opened.contains("abc") || opened.contains(HashOfAbc));
+
+    const HttpHeaders ticket{{"X-VelaCast-Ticket", opened.section("?ticket=", 1).toLatin1()}};
+    const Reply digest = ask("GET", "/api/v1/password-digest", {}, ticket);
+    EXPECT_EQ(digest["digest"], QString(HashOfAbc));
+    EXPECT_EQ(ask("GET", "/api/v1/password-digest", {}, ticket).status, 401);
+    EXPECT_EQ(ask("GET", D, {}, {{"X-VelaCast-Ticket", ""}}).status, 401);
 }
 
 TEST_F(Access, OpensNoFilesAndOwnPagesOnlyWithAPassword) {

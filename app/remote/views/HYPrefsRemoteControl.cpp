@@ -6,7 +6,6 @@
 #include "app/remote/HYHTTPServer.h"
 #include "app/remote/views/HYPrefsRemoteControlPasswordPopover.h"
 #include "app/window/outputlist/OutputForm.h"
-#include "platform/ui/Desktop.h"
 #include "platform/ui/Popover.h"
 #include "platform/ui/TextField.h"
 
@@ -22,7 +21,7 @@ HYPrefsRemoteControl::HYPrefsRemoteControl(const Ref<HYHTTPServer>& server)
     : SS_PreferencePaneProtocol("Remote Control", "Configure Remote Control Access", "PreferencesRemoteIcon"),
       httpServer_(server) {
     addAction("openInBrowser:", [this](const ActionSender&) {
-        if (httpServer_->isRunning) openURL(HYHTTPServer::withPassword(httpServer_->baseURL()));
+        if (httpServer_->isRunning) HYHTTPServer::openInBrowser(httpServer_->baseURL());
     });
     addAction("showPassword:", [this](const ActionSender& sender) {
         const bool isHidden = passwordField->echoMode() == QLineEdit::Password;

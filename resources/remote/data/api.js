@@ -2,7 +2,7 @@
 
 export const API = '/api/v1';
 
-const PASSWORD_KEY = 'velaCastPassword';
+const LOGIN_KEY = 'velaCastLogin';
 const TIME_LIMIT = {GET: 20000, other: 40000}; // stopping a recording waits for its file
 
 // The server's answer was an error. The status is 0 when there was no answer.
@@ -22,27 +22,37 @@ function storage(use) {
     }
 }
 
-let password = storage(kept => kept.getItem(PASSWORD_KEY));
+// Name and value of the query with which each request shows the password.
+let login = parsed(storage(kept => kept.getItem(LOGIN_KEY)));
 
-export const hasPassword = () => password !== null;
+export const hasPassword = () => login !== null;
 
-export function setPassword(text) {
-    password = text;
-    storage(kept => kept.setItem(PASSWORD_KEY, text));
+export function setPassword(text, name = 'pw') {
+    login = [name, text];
+    storage(kept => kept.setItem(LOGIN_KEY, JSON.stringify(login)));
 }
 
-// A code that was scanned, and velaCast itself, bring the password behind the address. It must not stay there.
-const given = location.hash.match(/\?pw=([^&]*)$/);
-if (given) {
-    setPassword(decodeURIComponent(given[1]));
-    history.replaceState(null, '', location.hash.slice(0, given.index));
+// A code that was scanned brings the password behind the address, where it must not stay. velaCast itself brings a
+// ticket, for which there is the password's digest, once.
+const given = location.hash.match(/\?(pw|ticket)=([^&]*)$/);
+if (given) history.replaceState(null, '', location.hash.slice(0, given.index));
+if (given?.[1] === 'pw') setPassword(decodeURIComponent(given[2]));
+const entry = given?.[1] === 'ticket' && enter(given[2]);
+
+async function enter(ticket) {
+    try {
+        const answer = await fetch(`${API}/password-digest`, {headers: {'X-VelaCast-Ticket': ticket}});
+        if (answer.ok) setPassword((await answer.json()).digest, 'pwSHA256');
+    } catch {
+        // Then the user is asked for the password.
+    }
 }
 
 export function address(path, query = {}) {
     const url = new URL(location.origin + path);
     for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value);
     if (window.velaCastPasswordSHA256) url.searchParams.set('pwSHA256', window.velaCastPasswordSHA256);
-    else if (hasPassword()) url.searchParams.set('pw', password);
+    else if (hasPassword()) url.searchParams.set(...login);
     return url.href;
 }
 
@@ -60,6 +70,7 @@ export async function request(method, path, body) {
     const timer = setTimeout(() => limit.abort(), TIME_LIMIT[method] ?? TIME_LIMIT.other);
     const content = body && {body: JSON.stringify(body), headers: {'Content-Type': 'application/json'}};
     let answer, json;
+    await entry;
     try {
         answer = await fetch(address(path), {method, signal: limit.signal, cache: 'no-store', ...content});
         json = parsed(await answer.text());
