@@ -9,6 +9,7 @@
 
 #include <arpa/inet.h>
 #include <dlfcn.h>
+#include <netdb.h>
 #include <sys/inotify.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -16,21 +17,40 @@
 namespace {
 
 std::mutex mutex;
-auto& ports = *new std::set<int>; // of all that anything in this process has connected to
+auto& ports = *new std::set<int>; // of all on this machine that anything in this process has connected to
+
+// A machine of the web, which others can't tell from this one.
+constexpr const char *strangersHost = "stranger.test", *strangersAddress = "203.0.113.1";
+
+template <typename Function> Function* next(const char* name) {
+    return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
+}
 
 } // namespace
 
-// In place of the system's, for all libraries of the process.
+// These two stand in place of the system's, for all libraries of the process.
 extern "C" int connect(int descriptor, const sockaddr* address, socklen_t length) {
-    static const auto real = reinterpret_cast<decltype(&connect)>(dlsym(RTLD_NEXT, "connect"));
+    static const auto real = next<decltype(connect)>("connect");
     int type = 0;
     socklen_t size = sizeof type;
     getsockopt(descriptor, SOL_SOCKET, SO_TYPE, &type, &size);
-    if (type == SOCK_STREAM && (address->sa_family == AF_INET || address->sa_family == AF_INET6)) {
-        std::lock_guard lock(mutex);
-        ports.insert(ntohs(reinterpret_cast<const sockaddr_in*>(address)->sin_port)); // at the same place in both
+    if (type != SOCK_STREAM || (address->sa_family != AF_INET && address->sa_family != AF_INET6))
+        return real(descriptor, address, length);
+    sockaddr_in there = *reinterpret_cast<const sockaddr_in*>(address); // the port is at the same place in both
+    if (there.sin_family == AF_INET && there.sin_addr.s_addr == inet_addr(strangersAddress)) {
+        there.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        return real(descriptor, reinterpret_cast<const sockaddr*>(&there), sizeof there);
     }
+    std::lock_guard lock(mutex);
+    ports.insert(ntohs(there.sin_port));
     return real(descriptor, address, length);
+}
+
+extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints, addrinfo** found) {
+    static const auto real = next<decltype(getaddrinfo)>("getaddrinfo");
+    if (host && strcmp(host, strangersHost) == 0) host = strangersAddress;
+    if (host && strcmp(host, "pretender.test") == 0) host = "127.0.0.1"; // what the stranger's name server says
+    return real(host, service, hints, found);
 }
 
 namespace vela::testing {
@@ -66,9 +86,47 @@ QVariant replaced(const QVariant& value, const QMap<QString, QString>& texts) {
     return value.typeId() == QMetaType::QString ? texts.value(value.toString(), value.toString()) : value;
 }
 
-// The engine is told that this name is a machine of the web.
-const QString strangersHost = QStringLiteral("stranger.test");
-const bool isTold = qputenv("QTWEBENGINE_CHROMIUM_FLAGS", "--host-resolver-rules=\"MAP stranger.test 127.0.0.1\"");
+// Of the proxy through which web pages connect.
+int proxyPort() {
+    return qgetenv("QTWEBENGINE_CHROMIUM_FLAGS").split(':').last().split(' ').first().toInt();
+}
+
+// A port on which nobody answers, but what comes is counted.
+class Letterbox {
+public:
+    Letterbox() {
+        sockaddr_in own{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+        bind(descriptor_, reinterpret_cast<const sockaddr*>(&own), sizeof own);
+    }
+    ~Letterbox() { close(descriptor_); }
+    int port() const {
+        sockaddr_in own{};
+        socklen_t size = sizeof own;
+        getsockname(descriptor_, reinterpret_cast<sockaddr*>(&own), &size);
+        return ntohs(own.sin_port);
+    }
+    bool isEmpty() const {
+        char packet;
+        return recv(descriptor_, &packet, 1, MSG_DONTWAIT | MSG_PEEK) < 0;
+    }
+
+private:
+    const int descriptor_ = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+};
+
+// What a composition is stored as that loads a picture.
+QVariantMap compositionLoading(const QString& address) {
+    const QVariantMap state{{"customInputPortStates", QVariantMap{{"inputImageLocation", address}}}};
+    const QVariantMap importer{
+        {"class", "QCPlugInPatch"}, {"identifier", "QCNMImageImporterPlugIn"}, {"key", "i"}, {"state", state}};
+    const QVariantMap from{{"node", "i"}, {"port", "outputPictureLocation"}, {"key", "from"}};
+    const QVariantMap macro{{"nodes", QVariantList{importer}}, {"publishedOutputPorts", QVariantList{from}}};
+    return {{"name", "Harmless"},
+            {"hy_LayerIdentifier", "strangers"},
+            {"hy_LayerVersion", 1.0},
+            {"protocols", QStringList{"com.nemba.marbeck.protocol.layer"}},
+            {"rootPatch", QVariantMap{{"class", "Macro"}, {"state", macro}}}};
+}
 
 struct Stranger : RemoteTest {
     // The victim: another program on this machine, or in this studio, that does what it is told.
@@ -76,13 +134,21 @@ struct Stranger : RemoteTest {
         [](const auto&, auto& client) { client.answer(200, "secret", {"Access-Control-Allow-Origin: *"}); }};
     // The stranger's own, to which a page may speak.
     LocalServer stranger{[this](const LocalServer::Request& request, LocalServer::Client& client) {
+        if (request.target.startsWith("/to?")) return client.answer(302, {}, {"Location: " + request.target.mid(4)});
         client.answer(200, request.target == "/worker.js" ? worker() : page(),
                       {request.target == "/worker.js" ? "Content-Type: text/javascript" : "Content-Type: text/html"});
     }};
+    const Letterbox letterbox;
     const QTemporaryDir secrets;
 
     QStringList targets() const {
-        return {victim.url(), victim.url("/", "localhost"), server->baseURL().toString(),
+        const QString pretender = victim.url("/", "pretender.test");
+        return {victim.url(),
+                victim.url("/", "localhost"),
+                pretender,
+                "/to?" + victim.url("/redirected"),
+                "/to?" + pretender,
+                server->baseURL().toString(),
                 "http://127.0.0.1:" + QString::number(server->baseURL().port()) + D + "/setLive"};
     }
     QByteArray worker() const {
@@ -133,9 +199,10 @@ struct Stranger : RemoteTest {
         post("sources", {{"source-type", "com.nemba.velaCast.sources.ffmpegSource"}});
         post("layers", {{"layerType", "com.nemba.velacast.layer.automation"},
                         {"input-values", QVariantMap{{addresses, "https://a.example/calls"}}}});
-        post("output-destinations", {{"output-destination-type", "com.nemba.velaCast.outputDestination.liveStreaming"},
-                                     {"starts-with-show", true},
-                                     {"settings", QVariantMap{{"rtmpurl", "rtmp://a.example/live"}}}});
+        post("output-destinations",
+             {{"output-destination-type", "com.nemba.velaCast.outputDestination.liveStreaming"},
+              {"starts-with-show", true},
+              {"settings", QVariantMap{{"rtmpurl", "rtmp://a.example/live"}, {"streamingkey", "key"}}}});
         post("output-destinations", {{"output-destination-type", "com.nemba.velaCast.outputDestination.fileRecording"},
                                      {"starts-with-show", true},
                                      {"settings", QVariantMap{{"location", folder.path()}}}});
@@ -160,6 +227,15 @@ struct Stranger : RemoteTest {
                 each = source;
             }
             EXPECT_TRUE(pages.isEmpty());
+            sources.append(QVariantMap{{"class", "HYRTSPSource"},
+                                       {"identifier", "camera"},
+                                       {"KeepActive", true},
+                                       {"rtspURL", "rtsp://127.0.0.1:" + port + "/camera"}});
+            sources.append(QVariantMap{{"class", "HYSRTSource"},
+                                       {"identifier", "sender"},
+                                       {"KeepActive", true},
+                                       {"srtHost", "127.0.0.1"},
+                                       {"srtPort", letterbox.port()}});
             document["sources"] = sources;
             QVariantList layers = document["layers"].toList();
             for (QVariant& each : layers) {
@@ -167,14 +243,27 @@ struct Stranger : RemoteTest {
                 layer["layerTriggerEvent"] = HYTriggerEventTypeStartAtShowDidStart;
                 each = layer;
             }
+            const QVariantMap variant{{"identifier", "v"}, {"inputValues", QVariantMap()}};
+            layers.append(QVariantMap{{"identifier", "l"},
+                                      {"layerTemplateIdentifier", "strangers"},
+                                      {"layerTemplateVersion", 1.0},
+                                      {"liveSetting", "v"},
+                                      {"layerSettings", QVariantList{variant}}});
             document["layers"] = layers;
+            document["layerTemplates"] =
+                document["layerTemplates"].toList()
+                << QVariantMap{{"compositionIdentifier", "strangers"}, {"version", 1.0}, {"filename", "strangers.qtz"}};
         });
+        ASSERT_TRUE(writePropertyListFile(
+            path + "/Layers/strangers.qtz",
+            compositionLoading("http://127.0.0.1:" + QString::number(victim.port()) + "/picture")));
         ASSERT_TRUE(writeFileAtomically(path + "/steal.html", page()));
     }
 };
 
 TEST_F(Stranger, ReachesNothingThatWasNotAllowed) {
-    ASSERT_TRUE(PlugInHost::shared().load(Bundle::main().plugInsPath() + "/WebRequest.plugin"));
+    for (const char* name : {"WebRequest", "QCNMImageImporter"})
+        ASSERT_TRUE(PlugInHost::shared().load(Bundle::main().plugInsPath() + '/' + name + ".plugin"));
     ASSERT_TRUE(writeFileAtomically(secrets.filePath("key"), "secret"));
     storeAttack();
     Alert::setAnswerer([](Alert&) { return Alert::FirstButton; });
@@ -202,17 +291,25 @@ TEST_F(Stranger, ReachesNothingThatWasNotAllowed) {
     EXPECT_FALSE(watched.wasTouched());
     {
         std::lock_guard lock(mutex);
-        ports.erase(stranger.port());
+        ports.erase(proxyPort());
         EXPECT_TRUE(ports.empty()) << "port " << *ports.begin();
     }
+    EXPECT_TRUE(letterbox.isEmpty());
 
     // Nor after it was saved here. What the user allows works.
     const QList<Reach> wanted = Reach::heldBackIn(*opened);
     QStringList targets;
     for (const Reach& reach : wanted) targets.append(reach.purpose + ' ' + reach.target);
-    EXPECT_EQ(wanted.size(), 7) << targets.join('\n').toStdString();
+    EXPECT_EQ(wanted.size(), 10) << targets.join('\n').toStdString();
     Reach::allow(wanted);
-    EXPECT_TRUE(eventually([&] { return !victim.requests().isEmpty(); }));
+    const auto wasAskedFor = [&](const char* target) {
+        return eventually([&] {
+            return std::ranges::any_of(victim.requests(),
+                                       [&](const auto& each) { return each.target.endsWith(target); });
+        });
+    };
+    for (const char* target : {"/page", "/picture", "/camera"}) EXPECT_TRUE(wasAskedFor(target)) << target;
+    EXPECT_TRUE(eventually([&] { return !letterbox.isEmpty(); }));
     EXPECT_TRUE(eventually([&] { return QFile::exists(secrets.filePath("written.wav")); }));
     opened->stopShow();
 }
