@@ -39,7 +39,7 @@ TEST_F(FeedsShow, IsStored) {
     add<HYRTSPSource>("Camera")->rtspURL = qEnvironmentVariable("FEEDS_CAMERA");
     const auto program = add<HYFFmpegSource>("Program");
     program->ffmpegArguments = qEnvironmentVariable("FEEDS_ARGUMENTS");
-    program->agreeToArguments();
+    program->agree();
     UserDefaults::standard().setValue("HYHTTPServerEnabled", true);
     ASSERT_TRUE(show->saveToURL(QUrl::fromLocalFile(QDir::current().filePath("Feeds.hyshow")), HYDocument::SaveAs));
 }
