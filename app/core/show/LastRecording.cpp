@@ -5,7 +5,7 @@
 
 namespace vela {
 
-// One on a drive that does not answer counts, too: an older recording is not the one that is meant.
+// A recording on a drive that does not answer counts, too: an older recording is not the one that is meant.
 void findLastRecording(const Weak<Object>& observer, std::function<void(const QUrl&)> found) {
     Queue::global().async([=] {
         const QStringList paths = UserDefaults::standard().value(RecentRecordingsKey).toStringList();

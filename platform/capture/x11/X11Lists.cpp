@@ -30,7 +30,7 @@ std::optional<QRect> boundsOf(const X11Connection& x, xcb_window_t window) {
     return QRect(place->dst_x, place->dst_y, size->width, size->height);
 }
 
-// From back to front. Only a window manager tells of those that are minimised.
+// The windows of programs, from back to front. Only a window manager tells of those that are minimised.
 QList<uint32_t> programWindows(const X11Connection& x) {
     if (auto managed = x.numbers(x.root(), x.atom("_NET_CLIENT_LIST_STACKING")); !managed.isEmpty()) return managed;
     const auto tree = x.ask(xcb_query_tree_reply, xcb_query_tree, x.root());

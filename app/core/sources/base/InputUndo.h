@@ -29,7 +29,8 @@ public:
     // `live` is the composition of `edited`, or a filter.
     InputUndo(const Ref<Show>& show, const Ref<HYSource>& edited, const Ref<HYProtocolRenderer>& live);
 
-    // Right after the edit of an input that had the state `before`. Edits that follow each other quickly are one step.
+    // Registers the edit that an input has just had; it was in the state `before`. Edits in quick succession are one
+    // step.
     void didEdit(const QString& key, const InputState& before);
 
 private:

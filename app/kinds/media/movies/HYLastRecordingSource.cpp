@@ -41,7 +41,7 @@ void HYLastRecordingSource::play(const QUrl& recording) {
     fileReference = make<HYFileReference>(nullptr, std::exchange(waiting_, {}), HYFileReferenceModeAbsolutePath);
 }
 
-// When the program has let go of it, the preview may still show it.
+// The recording that has waited is taken even if the preview goes on showing the source.
 void HYLastRecordingSource::deactivateForRenderingTarget(HYRenderingTarget target) {
     HYMoviePlayerSource::deactivateForRenderingTarget(target);
     Queue::main().async([self = refOf(this)] { self->play(std::exchange(self->waiting_, {})); });

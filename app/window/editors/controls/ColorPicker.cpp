@@ -54,7 +54,7 @@ private:
     }
 };
 
-// After a click on it, the next click takes the colour that is there, wherever on the screen. Escape gives up.
+// A button that takes the colour of the place that is clicked next, wherever on the screen. Escape gives up.
 class ColorPicker::Dropper : public Button {
 public:
     Dropper() : Button(imageNamed("Dropper")) {
