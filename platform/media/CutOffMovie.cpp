@@ -6,8 +6,6 @@
 
 #include <QFile>
 #include <cerrno>
-#include <csignal>
-#include <fcntl.h>
 
 extern "C" {
 #include <libavcodec/avcodec.h>
@@ -19,17 +17,6 @@ namespace vela {
 namespace {
 
 constexpr Seconds longestSync{600};
-
-// Whether another program has the file open for writing, as one that still records has: only then the system refuses a
-// lease for reading.
-bool isBeingWritten(const QString& path) {
-    QFile file(path);
-    if (!file.open(QFile::ReadOnly | QFile::Unbuffered)) return false;
-    ::fcntl(file.handle(), F_SETSIG, SIGURG); // told when somebody opens it right now; the usual signal ends programs
-    if (::fcntl(file.handle(), F_SETLEASE, F_RDLCK) != 0) return errno == EAGAIN;
-    ::fcntl(file.handle(), F_SETLEASE, F_UNLCK);
-    return false;
-}
 
 // Where the last fragment ends that has all its samples; 0 without any, and nothing when the movie is a plain one.
 std::optional<qint64> endOfFragments(QFile& file) {
@@ -66,12 +53,10 @@ void describeSound(MovieIndex& index, const QString& path) {
 } // namespace
 
 Result<bool> completeCutOffMovie(const QString& path) {
-    if (isBeingWritten(path)) return posixError(EBUSY, path);
     QFile file(path);
     if (!file.open(QFile::ReadWrite | QFile::ExistingOnly | QFile::Unbuffered)) return posixError(EACCES, path);
     const auto end = endOfFragments(file);
-    if (!end) return false;
-    if (*end == 0) return mediaError(QStringLiteral("%1 ended before it had begun").arg(path));
+    if (end.value_or(0) == 0) return false;
     MovieIndex index(file);
     describeSound(index, path);
     if (!file.resize(*end)) return posixError(EIO, path);

@@ -4,9 +4,9 @@
 
 namespace vela {
 
-// Makes a plain movie of one that was being recorded when its program ended, up to the last fragment that is whole. A
-// movie that is complete stays as it is, and the answer is false. Fails when nothing of it can be played,
-// and with EBUSY while somebody still records it.
+// Makes a plain movie of one that was being recorded when its program ended, up to the last fragment that is whole. One
+// that is complete, or ended before it had begun, stays as it is, and the answer is false. Nobody may record it any
+// more.
 Result<bool> completeCutOffMovie(const QString& path);
 
 } // namespace vela

@@ -254,6 +254,15 @@ private:
     qint64 scale_ = 0, duration_ = 0;
 };
 
+// The header of a box of samples, wide enough for any length.
+QByteArray samplesHeader(qint64 length) {
+    QByteArray header;
+    appendNumber(header, quint32(1));
+    header += "mdat";
+    appendNumber(header, length);
+    return header;
+}
+
 QByteArray completeHead(const QByteArray& head, const std::map<quint32, Samples>& tracks) {
     qint64 scale = 1000, duration = 0;
     for (const MovieBox& box : boxesIn(head)) {
@@ -298,7 +307,9 @@ Result<void> MovieIndex::follow(qint64 end) {
         if (size == 1) size = numberAt<qint64>(*header, 8);
         if (size < 8 || size > end - followed_)
             return mediaError(QStringLiteral("%1 is not whole").arg(file_.fileName()));
-        if (const QByteArray type = header->mid(4, 4); type == "moov" || type == "moof") {
+        const QByteArray type = header->mid(4, 4);
+        if (type == "free") room_ = size - 8, roomOffset_ = followed_ + 8;
+        if (type == "moov" || type == "moof") {
             const auto content = bytesAt(file_, followed_ + 8, size - 8);
             if (!content) return content.error();
             if (type == "moof")
@@ -317,17 +328,15 @@ Result<FilePatch> MovieIndex::append() {
     const bool hasSamples =
         std::ranges::any_of(*tracks_, [](const auto& track) { return !track.second.sizes.empty(); });
     if (head_.isEmpty() || !hasSamples) return FilePatch();
-    const QByteArray index = boxBytes("moov", completeHead(head_, *tracks_));
-    if (::pwrite(file_.handle(), index.constData(), size_t(index.size()), end) != index.size()) {
+    QByteArray index = boxBytes("moov", completeHead(head_, *tracks_));
+    const bool isInFront = index.size() + 16 <= room_;
+    const qint64 offset = isInFront ? roomOffset_ : end;
+    if (isInFront) index += samplesHeader(end - offset - index.size());
+    if (::pwrite(file_.handle(), index.constData(), size_t(index.size()), offset) != index.size()) {
         file_.resize(end);
         return mediaError(QStringLiteral("No room for the index of %1").arg(file_.fileName()));
     }
-    // From the first head on, all that was there becomes one box of samples.
-    QByteArray cover;
-    appendNumber(cover, quint32(1));
-    cover += "mdat";
-    appendNumber(cover, end - headOffset_);
-    return FilePatch{headOffset_, cover};
+    return FilePatch{headOffset_, samplesHeader(offset - headOffset_)};
 }
 
 } // namespace vela

@@ -3,6 +3,7 @@
 #include "platform/media/Codecs.h"
 #include "platform/media/DiskError.h"
 #include "platform/media/Libav.h"
+#include "platform/media/MovieBoxes.h"
 #include "platform/media/MovieIndex.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
@@ -29,6 +30,7 @@ constexpr int pictureTimescale = 120000; // whole numbers for the frames of all 
 constexpr int bufferSize = 1 << 18;
 constexpr auto longestInMemory = std::chrono::seconds(2);
 constexpr Seconds longestEnd{3};
+constexpr quint32 indexRoom = 2 << 20; // lasts for about an hour
 
 AVCodecID pcmCodec(const AudioStreamDescription& format) {
     const bool big = format.flags & AudioStreamDescription::BigEndian;
@@ -97,6 +99,7 @@ struct MovieWriter::State {
     static int64_t seek(void* state, int64_t offset, int whence);
     Result<void> open();
     Result<void> write(int track, const SampleBuffer& sample, const SampleBuffer* next);
+    void leaveRoomForIndex();
     void reachDisk();
     void fail(int reason);
     void complete(std::function<void(const Error&)> failed = {});
@@ -139,6 +142,17 @@ int64_t MovieWriter::State::seek(void* opaque, int64_t offset, int whence) {
 
 void MovieWriter::State::fail(int reason) {
     if (!failure) failure = diskError(reason, file.fileName());
+}
+
+// Puts an empty box behind the first fragment. A disk that has no room for it gets the index at the end.
+void MovieWriter::State::leaveRoomForIndex() {
+    if (::posix_fallocate(file.handle(), bytesWritten, indexRoom) != 0) return;
+    QByteArray header;
+    appendNumber(header, indexRoom);
+    header += "free";
+    if (::pwrite(file.handle(), header.constData(), size_t(header.size()), bytesWritten) != header.size()) return;
+    bytesWritten += indexRoom;
+    avio_seek(context->pb, bytesWritten, SEEK_SET);
 }
 
 // Asks the disk to take all that is written, which also keeps the recording should the power fail.
@@ -213,6 +227,7 @@ Result<void> MovieWriter::State::write(int track, const SampleBuffer& sample, co
         close();
         return failure;
     }
+    if (wholeBytes == 0 && bytesWritten > 0 && container != Container::Flv) leaveRoomForIndex();
     const bool hasGrown = std::exchange(wholeBytes, bytesWritten) < bytesWritten;
     if (hasGrown && container != Container::Flv) (void)index.follow(wholeBytes); // what stays wrong is told at the end
     if (status < 0) return mediaError(QStringLiteral("Cannot write the movie"), status);
@@ -311,7 +326,9 @@ Result<void> MovieWriter::finish(std::function<void(const Error&)> failed) {
 QString MovieWriter::path() const {
     const QFile& file = state_->file;
     struct stat open, named;
-    if (::fstat(file.handle(), &open) != 0 || open.st_nlink == 0) return {};
+    if (::fstat(file.handle(), &open) != 0) return {};
+    if (!S_ISREG(open.st_mode)) return file.fileName(); // nobody moves a device
+    if (open.st_nlink == 0) return {};
     if (::stat(QFile::encodeName(file.fileName()).constData(), &named) == 0 && named.st_ino == open.st_ino &&
         named.st_dev == open.st_dev)
         return file.fileName();

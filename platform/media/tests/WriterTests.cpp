@@ -236,6 +236,15 @@ TEST(MovieWriter, AFileCutOffByACrashPlays) {
     EXPECT_GT(number, 150);
 }
 
+TEST(MovieWriter, AFinishedMoviePlaysWhileItIsStillLoading) {
+    Clips clips;
+    const QString path = clips.path("whole.mp4");
+    ASSERT_TRUE(record(path, {"", fourCharCode("avc1"), aac}, 300) && becomesPlain(path));
+    QFile file(path);
+    ASSERT_TRUE(file.resize(file.size() * 2 / 3));
+    EXPECT_TRUE(Asset::open(path));
+}
+
 TEST(MovieWriter, AFullDiskIsAnError) {
     MovieWriter writer(MovieWriter::Container::QuickTime);
     auto encoder = AudioEncoder::create(AudioStreamDescription::interleaved(48000, 2, 16));
