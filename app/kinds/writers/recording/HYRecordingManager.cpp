@@ -13,14 +13,44 @@
 #include "platform/threads/MainThread.h"
 #include "platform/ui/Alert.h"
 
+#include <QCoreApplication>
 #include <QFileInfo>
-#include <cerrno>
+#include <QSysInfo>
+#include <thread>
 
 namespace vela {
 
 namespace {
 
+// For each recording that has begun its path, and the host, number and birth of the process that records it.
 const QString openKey = QStringLiteral("HYOpenRecordings");
+
+// In the system's ticks, which tell a process from a later one that got its number. Empty when there is none.
+QString birthOfProcess(const QString& number) {
+    const QByteArray status = readFile("/proc/" + number + "/stat").valueOr({});
+    return status.mid(status.lastIndexOf(')')).split(' ').value(20);
+}
+
+// Whether somebody still records it. Of another machine that shares the disk only the growing file tells.
+bool isBeingRecorded(const QVariantMap& recording) {
+    if (recording.value("host") == QSysInfo::machineHostName())
+        return recording.value("birth") == birthOfProcess(recording.value("process").toString());
+    const auto size = [path = recording.value("path").toString()] {
+        QFile file(path); // opened, for only then a share asks its server
+        return file.open(QFile::ReadOnly) ? file.size() : 0;
+    };
+    const qint64 before = size();
+    std::this_thread::sleep_for(std::chrono::seconds(10));
+    return size() != before;
+}
+
+void forget(const QString& path) {
+    UserDefaults::standard().updateValue(openKey, [&](const QVariant& stored) {
+        QVariantList recordings = stored.toList();
+        recordings.removeIf([&](const QVariant& each) { return each.toMap().value("path") == path; });
+        return recordings.isEmpty() ? QVariant() : QVariant(recordings);
+    });
+}
 
 void tellOfCutOffRecordings(const QStringList& names) {
     velaLog(LogRecording, 1, "Completed what was recorded when velaCast ended: " + names.join(", "));
@@ -58,40 +88,49 @@ void HYRecordingManager::setup() {
             recordings_.replace(int(place), told.userInfo.value(HYRecordingNewURLKey).toUrl());
         });
     completeCutOffRecordings();
+    if (!mounts_.open(QFile::ReadOnly | QFile::Unbuffered)) return;
+    mountsChanged_ = std::make_unique<QSocketNotifier>(mounts_.handle(), QSocketNotifier::Exception);
+    QObject::connect(mountsChanged_.get(), &QSocketNotifier::activated, [this] { completeCutOffRecordings(); });
 }
 
 void HYRecordingManager::recordingDidBegin(const QUrl& url) {
+    const QString process = QString::number(QCoreApplication::applicationPid());
+    const QVariantMap recording{{"path", url.toLocalFile()},
+                                {"host", QSysInfo::machineHostName()},
+                                {"process", process},
+                                {"birth", birthOfProcess(process)}};
     UserDefaults::standard().updateValue(
-        openKey, [path = url.toLocalFile()](const QVariant& stored) { return QVariant(stored.toList() << path); });
+        openKey, [&](const QVariant& stored) { return QVariant(stored.toList() << QVariant(recording)); });
 }
 
 void HYRecordingManager::recordingDidEnd(const QUrl& url) {
-    UserDefaults::standard().updateValue(openKey, [path = url.toLocalFile()](const QVariant& stored) {
-        QVariantList paths = stored.toList();
-        paths.removeOne(path);
-        return paths.isEmpty() ? QVariant() : QVariant(paths);
-    });
+    forget(url.toLocalFile());
 }
 
+// One that is not there, or can't be completed now, is looked for again: its disk may come back.
 void HYRecordingManager::completeCutOffRecordings() {
-    const QVariantList paths = listValue(UserDefaults::standard().value(openKey)).value_or(QVariantList());
-    if (paths.isEmpty()) return;
-    Queue::global(Queue::Quality::Utility).async([self = refOf(this), paths] {
+    cutOff_.async([weak = weakOf(this)] {
         QStringList completed;
-        QVariantList looked;
-        for (const QVariant& path : paths) {
-            const auto done = completeCutOffMovie(path.toString());
-            if (done && *done) completed.prepend(path.toString());
-            if (!done && done.error().is(PosixErrorDomain, EBUSY)) continue; // another instance records it
-            looked.append(path);
-            if (!done) velaLog(LogRecording, 1, "A recording was cut off: " + done.error().localizedDescription());
+        for (const QVariant& each : UserDefaults::standard().value(openKey).toList()) {
+            const QVariantMap recording = each.toMap();
+            const QString path = recording.value("path").toString();
+            if (presenceOfFile(path, playingPatience) != FilePresence::There || isBeingRecorded(recording)) continue;
+            const auto done = completeCutOffMovie(path);
+            if (!done) {
+                velaLog(LogRecording, 1, "A recording was cut off: " + done.error().localizedDescription());
+                continue;
+            }
+            forget(path);
+            if (*done) completed.prepend(path);
         }
-        Queue::main().async([self, looked, completed] {
-            for (const QVariant& path : looked) self->recordingDidEnd(QUrl::fromLocalFile(path.toString()));
+        if (completed.isEmpty()) return;
+        Queue::main().async([weak, completed] {
+            const auto self = weak.lock();
+            if (!self) return;
             for (const QString& path : completed)
                 if (const QUrl url = QUrl::fromLocalFile(path); !self->recordings_.contains(url))
                     self->recordings_.insert(0, url);
-            if (!completed.isEmpty()) tellOfCutOffRecordings(completed);
+            tellOfCutOffRecordings(completed);
         });
     });
 }

@@ -1,13 +1,16 @@
 #pragma once
 
 #include "platform/object/Property.h"
+#include "platform/threads/Queue.h"
 
+#include <QFile>
+#include <QSocketNotifier>
 #include <QUrl>
 
 namespace vela {
 
 // The recordings that any show has finished, newest first. Kept in the user's defaults. One that was cut off by the end
-// of the program is completed at the next launch, and listed then. Main thread.
+// of the program is completed and listed at the next launch, or when its disk is back. Main thread.
 class HYRecordingManager : public Object {
     ListProperty<QUrl> recordings_{this, "arrangedObjects"};
 
@@ -16,7 +19,7 @@ public:
 
     // The recordings, but for those whose files were gone at launch.
     const ListProperty<QUrl>& arrangedObjects = recordings_;
-    // Told by whoever records. What has begun and not ended is looked for at the next launch.
+    // Told by whoever records. What has begun and not ended is looked for later.
     void recordingDidBegin(const QUrl& url);
     void recordingDidEnd(const QUrl& url);
     void removeEntry(const QUrl& url) { recordings_.removeOne(url); }
@@ -32,6 +35,9 @@ private:
     void completeCutOffRecordings();
 
     Token changeToken_, recordingDidEndObserver_, recordingDidMoveObserver_;
+    const Queue cutOff_{QStringLiteral("CutOffRecordings"), Queue::Serial, Queue::Quality::Utility};
+    QFile mounts_{QStringLiteral("/proc/self/mountinfo")}; // the system tells whoever has it open of each change
+    std::unique_ptr<QSocketNotifier> mountsChanged_;
 };
 
 } // namespace vela

@@ -160,7 +160,6 @@ TEST_F(Recording, WhatWasCutOffBecomesAPlainMovie) {
     output->start();
     ASSERT_TRUE(records(output, 60));
     const QString cut = folder.filePath("Cut.mov"), whole = folder.filePath("Take.mov");
-    EXPECT_TRUE(completeCutOffMovie(whole).error().is(PosixErrorDomain, EBUSY)); // it is being recorded
     ASSERT_TRUE(QFile::copy(whole, cut) && QFile(cut).resize(QFileInfo(cut).size() - 100));
     output->stop();
     ASSERT_TRUE(eventually([&] { return closed.size() == 1; }));
@@ -175,6 +174,30 @@ TEST_F(Recording, WhatWasCutOffBecomesAPlainMovie) {
         EXPECT_GE(frames(path, 1), 10 * 1600);
     }
     EXPECT_FALSE(completeCutOffMovie(folder.filePath("missing.mov")));
+}
+
+TEST_F(Recording, WhatWasCutOffIsFoundWhenItsDiskIsBack) {
+    const QString key = "HYOpenRecordings", path = folder.filePath("disk/Cut.mov");
+    const Recorder output = addRecording("Take.mov");
+    output->start();
+    ASSERT_TRUE(records(output, 60));
+    ASSERT_TRUE(QFile::copy(folder.filePath("Take.mov"), folder.filePath("Cut.mov")));
+    QVariantList noted = UserDefaults::standard().value(key).toList();
+    ASSERT_EQ(noted.size(), 1);
+    QVariantMap ended = noted[0].toMap();
+    ended.insert({{"path", path}, {"birth", "1"}}); // by a process that is gone
+    UserDefaults::standard().setValue(key, noted << QVariant(ended));
+
+    const auto launch = [&] {
+        const auto recent = make<HYRecordingManager>();
+        return spinUntil([&] { return recent->arrangedObjects().contains(QUrl::fromLocalFile(path)); }, 3000);
+    };
+    EXPECT_FALSE(launch());
+    ASSERT_TRUE(QDir(folder.path()).mkdir("disk") && QFile::rename(folder.filePath("Cut.mov"), path));
+    EXPECT_TRUE(launch());
+    EXPECT_EQ(UserDefaults::standard().value(key).toList(), noted.mid(0, 1)); // which goes on
+    output->stop();
+    EXPECT_TRUE(eventually([&] { return !UserDefaults::standard().isStored(key); }));
 }
 
 TEST_F(Recording, ADiskThatTakesNoMoreEndsItWithAFileThatPlays) {
