@@ -279,6 +279,13 @@ HYFileRepository::StoredFiles HYFileRepository::storedFiles(const QSet<QString>&
                               .isOwnCopy = reference->fileStatus() == HYFileStatusFound,
                               .isInPackage = !path.isEmpty() && packaged_.value(name) == path});
     }
+    // Undo may bring back what is not used now and lies nowhere else.
+    for (const auto& reference : copiedReferences()) {
+        const QString path = reference->fileURL().toLocalFile();
+        if (document != documentURL() || !liesIn(path, document.toLocalFile())) continue;
+        if (identifiers.contains(reference->identifier())) continue;
+        stored.copies.append({.name = reference->filenameInBundle(), .path = path, .isInPackage = true});
+    }
     return stored;
 }
 
@@ -341,7 +348,9 @@ void HYFileRepository::fetchCopy(HYFileReference& reference, const QString& from
     }
     const QString folder = workingFolder(), to = uniquePath(folder + '/' + reference.filenameInBundle(), "_", 1);
     Result<void> fetched = folder.isEmpty() ? posixError(EACCES, from) : linkItem(from, to);
-    if (!fetched && !folder.isEmpty()) {
+    // Its own package keeps it for as long as the show is open, so there it may lie.
+    const bool isOwn = liesIn(from, documentURL().toLocalFile());
+    if (!fetched && !isOwn && !folder.isEmpty()) {
         velaLog(LogLoading, 2,
                 QStringLiteral("First attempt failed to create a linked file - trying to make a real copy instead. "
                                "(underlying error: %1)")

@@ -200,8 +200,23 @@ void HYDocumentController::loadOnce(const QUrl& url, Read read, std::function<vo
          });
 }
 
+// It stays where it is, since its media belong to that place.
+static void tellOfUnreadable(const RecoveryCopy& copy) {
+    logMessage("Changes to a show that were not saved can't be read: " + copy.folder);
+    if (!hasDisplay()) return;
+    Alert alert(
+        "velaCast ended before the changes to a show were saved.",
+        QStringLiteral("What was kept of them can't be read. It lies in \"%1\".").arg(pathWithTilde(copy.folder)),
+        {"Keep", "Discard"});
+    if (alert.runModal() == Alert::SecondButton) copy.remove();
+}
+
 void HYDocumentController::offerRecoveryCopies() {
     for (const RecoveryCopy& copy : RecoveryCopy::left()) {
+        if (!copy.isReadable) {
+            tellOfUnreadable(copy);
+            continue;
+        }
         const QString moment = QLocale().toString(copy.changed, QLocale::ShortFormat);
         if (!hasDisplay()) {
             logMessage(
@@ -289,8 +304,10 @@ QList<QUrl> HYDocumentController::recentDocumentURLs() const {
 // The list of recent shows tells when each was open last. A volume notes by itself only some of the readings.
 void HYDocumentController::noteNewRecentDocumentURL(const QUrl& url) {
     const ShowPackage package(url.toLocalFile());
-    if (QFile file(package.documentPath()); file.open(QIODevice::ReadOnly))
-        file.setFileTime(QDateTime::currentDateTime(), QFileDevice::FileAccessTime);
+    Queue::global(Queue::Quality::Utility).async([path = package.documentPath()] { // its disk may be busy
+        if (QFile file(path); file.open(QIODevice::ReadOnly))
+            file.setFileTime(QDateTime::currentDateTime(), QFileDevice::FileAccessTime);
+    });
     QStringList paths = UserDefaults::standard().value(RecentDocumentsKey).toStringList();
     paths.prepend(package.path());
     paths.removeDuplicates();

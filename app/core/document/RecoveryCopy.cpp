@@ -55,8 +55,10 @@ QList<RecoveryCopy> RecoveryCopy::left() {
         if (WorkingFolderClaim::isClaimed(folder)) continue;
         if (const auto copy = in(folder))
             copies.append(*copy);
-        else
+        else if (QDir(folder).isEmpty())
             (void)removeItem(folder); // its program ended before the first was whole
+        else
+            copies.append({.folder = folder, .package = ShowPackage(folder), .isReadable = false});
     }
     return copies;
 }

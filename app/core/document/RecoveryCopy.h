@@ -16,12 +16,13 @@ struct RecoveryCopy {
     QByteArray fingerprint; // of what was stored there
     QVariantMap media;      // the paths of the working copies, by their names in a package
     QDateTime changed;
+    bool isReadable = true; // else all but the folder is unknown
 
     QString name() const; // of the show
 
     // Finds the copies that programs have left behind when they ended without a question.
     static QList<RecoveryCopy> left();
-    // Reads the copy in a folder. Nothing when none there is whole.
+    // Reads the copy in a folder. Nothing when there is none, or it can't be read.
     static std::optional<RecoveryCopy> in(const QString& folder);
     // Makes an empty folder for another copy.
     static Result<QString> makeFolder();

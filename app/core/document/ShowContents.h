@@ -12,7 +12,8 @@ struct ShowContents {
     QVariantMap dependencies; // names the compositions, for their repositories
     QList<StoredShow::Composition> unreadableCompositions;
     QList<PackageMedium> media;
-    QString formerPackage; // in which the show was stored before; empty without one
+    QString formerPackage;   // in which the show was stored before; empty without one
+    QByteArray replacedShow; // the fingerprint of the only one whose place it may take; empty for any
     PixelBufferRef latestFrame;
 };
 

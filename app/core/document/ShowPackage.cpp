@@ -19,6 +19,7 @@
 #include <QDirIterator>
 #include <QScopeGuard>
 #include <QThread>
+#include <cerrno>
 #include <filesystem>
 #include <thread>
 #include <unistd.h>
@@ -161,6 +162,8 @@ Result<void> ShowPackage::store(const ShowContents& contents, MediaProgress& pro
         const auto placed = placeMedia(contents.media, fresh.path(), contents.formerPackage, isReplaced, progress);
         if (!placed) return placed.error();
         lost = placed->lost;
+        const QByteArray there = contents.replacedShow.isEmpty() ? QByteArray() : fingerprint();
+        if (!there.isEmpty() && there != contents.replacedShow) return posixError(ESTALE, path_);
         return placed->staying;
     });
     if (stored && !lost.isEmpty()) reportLostMedia(lost);

@@ -37,7 +37,8 @@ public:
     Result<void> markAsConverted() const;
 
     // Puts the show in this one's place. At any moment there is either all that was here before or all of the new one;
-    // what the old package has is in the new one before it goes.
+    // what the old package has is in the new one before it goes. Fails with ESTALE when another show is there than the
+    // one to be replaced.
     Result<void> store(const ShowContents& contents, MediaProgress& progress) const;
     // Tells the stored show from any other that is put in its place. Empty when there is none.
     QByteArray fingerprint() const;

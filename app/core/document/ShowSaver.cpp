@@ -59,24 +59,19 @@ void ShowSaver::append(Save save) {
 }
 
 void ShowSaver::begin(const SaveRef& save) {
-    const auto document = refOf(&document_); // until the save has ended
     grewAt_ = Clock::now();
     if (save->isInPlace) save->package = ShowPackage(document_.fileURL().toLocalFile()); // after a "Save As"
     const QUrl url = QUrl::fromLocalFile(save->package.path());
-    const auto there = HYDocumentController::sharedDocumentController().documentForURL(url);
-    if (there && there != document) // it would lose its files
+    const auto there = save->isInPlace ? refOf(&document_) // its disk may be busy, and is not asked
+                                       : HYDocumentController::sharedDocumentController().documentForURL(url);
+    if (there.get() == &document_ && save->operation)
+        save->operation = HYDocument::Save; // a copy in its own place is the show itself
+    else if (there)                         // it would lose its files
         return end(save,
                    Error::describing(PosixErrorDomain, EBUSY,
                                      "A show of that name is open there. Close it first, or choose another name or "
                                      "place."));
-    queue_.async([this, document, save, known = fingerprint_] {
-        const QByteArray found = save->operation == HYDocument::Save ? save->package.fingerprint() : QByteArray();
-        Queue::main().async([this, document, save, isForeign = !found.isEmpty() && found != known] {
-            if (isForeign && !document->isClosed() && !mayReplaceOtherChanges(save->package.name()))
-                return end(save, posixError(ECANCELED, save->package.path()));
-            waitForCopies(save);
-        });
-    });
+    waitForCopies(save);
 }
 
 void ShowSaver::waitForCopies(const SaveRef& save) {
@@ -102,6 +97,11 @@ void ShowSaver::write(const SaveRef& save) {
                 document->fileRepository->followDocument(QUrl::fromLocalFile(save->package.path()), contents.media);
         }
         Queue::main().async([this, document, save, stored, fingerprint, followDocument] {
+            if (save->isInPlace && stored.error().is(PosixErrorDomain, ESTALE)) {
+                save->isInPlace = false; // now it may replace whatever is there
+                const bool goesOn = !document->isClosed() && mayReplaceOtherChanges(save->package.name());
+                return goesOn ? waitForCopies(save) : end(save, posixError(ECANCELED, save->package.path()));
+            }
             if (followDocument && !document->isClosed()) adopt(*save, fingerprint, followDocument);
             end(save, stored);
         });
@@ -121,6 +121,7 @@ ShowContents ShowSaver::gather(Save& save) {
         title = save.package.name();
     }
     ShowContents contents = ShowGatherer(document_, document_.stored(), save.package).gatherShow(save.identifier);
+    if (save.isInPlace) contents.replacedShow = fingerprint_;
     if (save.operation != HYDocument::SaveTo)
         document_.forgetChanges(); // what is changed from now on is not in this save
     return contents;
@@ -133,7 +134,7 @@ void ShowSaver::adopt(const Save& save, const QByteArray& fingerprint, const Blo
     followDocument();
 }
 
-void ShowSaver::end(const SaveRef& save, const Result<void>& result) {
+void ShowSaver::end(SaveRef save, const Result<void>& result) {
     const auto document = refOf(&document_);
     const bool hasGathered = save->identifier != 0;
     if (!result && hasGathered && save->operation != HYDocument::SaveTo)
@@ -144,8 +145,8 @@ void ShowSaver::end(const SaveRef& save, const Result<void>& result) {
         document->savingProgress = HYDocument::NotSaving;
     }
     document->recovery().update();
+    if (!saves_.empty()) begin(saves_.front()); // first, as the completion may ask the user or save once more
     save->completion(result);
-    if (!saves_.empty()) begin(saves_.front());
 }
 
 void ShowSaver::showProgress() {

@@ -36,7 +36,7 @@ private:
         QString description;
         Completion completion;
         int identifier = 0;     // the stored show's
-        bool isInPlace = false; // goes wherever the show is stored when its turn comes
+        bool isInPlace = false; // goes wherever the show is stored when its turn comes, and replaces only that
     };
     using SaveRef = std::shared_ptr<Save>;
 
@@ -46,7 +46,7 @@ private:
     void write(const SaveRef& save);
     ShowContents gather(Save& save);
     void adopt(const Save& save, const QByteArray& fingerprint, const Block& followDocument);
-    void end(const SaveRef& save, const Result<void>& result);
+    void end(SaveRef save, const Result<void>& result);
     void showProgress();
 
     HYDocument& document_;

@@ -149,7 +149,7 @@ TEST_F(Documents, ARecentShowKnowsWhenItWasOpenLast) {
     file.setFileTime(now.addSecs(-9000), QFile::FileModificationTime);
     file.setFileTime(now.addSecs(-6000), QFile::FileAccessTime); // later than that: most volumes leave it so for a day
     open(path);
-    EXPECT_GE(QFileInfo(file).lastRead(), now);
+    EXPECT_TRUE(spinUntil([&] { return QFileInfo(path + "/Document.plist").lastRead() >= now; }));
 }
 
 TEST_F(Documents, RevertingBringsBackWhatWasSavedOrChangesNothing) {

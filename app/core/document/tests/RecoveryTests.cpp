@@ -79,6 +79,24 @@ TEST_F(Recovery, WhatNobodyWantsGoesWithItsMedia) {
     EXPECT_TRUE(RecoveryCopy::left().isEmpty());
 }
 
+TEST_F(Recovery, WhatCantBeReadIsLeftToTheUser) {
+    auto show = newsShow();
+    const QString media = mediaFolder(*show);
+    ASSERT_TRUE(show->recovery().keep());
+    show->close();
+    show = nullptr;
+    endTurn();
+    const auto left = RecoveryCopy::left();
+    ASSERT_EQ(left.size(), 1);
+    const RecoveryCopy& copy = left.first();
+    ASSERT_TRUE(QFile(copy.package.documentPath()).resize(100));
+    EXPECT_FALSE(offer("Keep"));
+    EXPECT_TRUE(QFileInfo::exists(copy.package.documentPath()));
+    EXPECT_TRUE(QFileInfo::exists(media));
+    EXPECT_FALSE(offer("Discard"));
+    EXPECT_FALSE(QFileInfo::exists(copy.folder));
+}
+
 TEST_F(Recovery, WhatIsBeingSavedIsKeptUntilThatHasEnded) {
     const auto show = newsShow();
     std::optional<bool> isKept;

@@ -1,6 +1,7 @@
 #include "DocumentTest.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/audio/mixes/HYAudioMixConfiguration.h"
+#include "app/core/document/ShowSaver.h"
 #include "platform/data/Folders.h"
 #include "platform/data/SealedTexts.h"
 
@@ -263,6 +264,25 @@ TEST_F(Saving, WithoutLinksOnlyNewMediaAreCopied) {
     EXPECT_TRUE(shows(*again, Qt::blue));
 }
 
+TEST_F(Saving, WithoutLinksFilmsArePlayedFromThePackageAndCanBeTakenBack) {
+    storeNewsShow();
+    knowsLinks = false;
+    const auto show = open(path);
+    ASSERT_TRUE(shows(*show, Qt::blue));
+    const auto sources = show->sourceRepository->sources();
+    const auto film = std::ranges::find_if(sources, [](const auto& each) { return each->name() == "Studio"; });
+    ASSERT_NE(film, sources.end());
+    show->sourceRepository->removeSource(*film);
+    endTurn();
+    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    show->undoManager()->undo();
+    EXPECT_TRUE(shows(*show, Qt::blue));
+    ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
+    knowsLinks = true;
+    show->close();
+    EXPECT_TRUE(shows(*open(path), Qt::blue));
+}
+
 TEST_F(Saving, WhatSomebodyElseHasSavedMeanwhileIsNotReplacedWithoutAQuestion) {
     storeNewsShow();
     const auto show = open(path);
@@ -290,6 +310,43 @@ TEST_F(Saving, ASaveThatWaitedForSaveAsLeavesTheOldShowAlone) {
     EXPECT_EQ(controller.recentDocumentURLs().value(0), show->fileURL());
     EXPECT_EQ(stored(path), before);
     EXPECT_EQ(asked, QStringList());
+}
+
+TEST_F(Saving, ASaveMayBeginWhileTheUserIsToldOfAnother) {
+    storeNewsShow();
+    const auto show = open(path), other = blank();
+    chosenPath = folder.filePath("Other.hyshow");
+    ASSERT_TRUE(other->saveDocument(HYDocument::SaveAs));
+    Alert::setAnswerer([&](Alert&) {
+        show->showController->showMetadata->title = "Meanwhile";
+        show->perform("saveDocument:", {});
+        return Alert::FirstButton;
+    });
+    EXPECT_FALSE(show->saveDocument(HYDocument::SaveAs));
+    ASSERT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 30000));
+    const QVariantMap written = stored(path)["documentState"].toMap()["showController"].toMap();
+    EXPECT_EQ(written["showMetadata"].toMap()["title"], "Meanwhile");
+}
+
+TEST_F(Saving, ACopyInItsOwnPlaceIsTheShowItself) {
+    storeNewsShow();
+    const auto show = open(path);
+    const int identifier = show->uniqueIdentifier();
+    chosenPath = path;
+    for (const auto operation : {HYDocument::SaveTo, HYDocument::SaveAs, HYDocument::Save}) {
+        show->undo->updateChangeCountWithNonUndoableChange();
+        EXPECT_TRUE(show->saveDocument(operation));
+        EXPECT_FALSE(show->isDocumentEdited());
+        EXPECT_EQ(stored(path)["uniqueIdentifier"].toInt(), identifier);
+    }
+    EXPECT_EQ(asked, QStringList()); // whether somebody else has changed it
+}
+
+TEST_F(Saving, ANewShowReplacesWhateverTheUserHasChosen) {
+    storeNewsShow();
+    chosenPath = path;
+    EXPECT_TRUE(blank()->saveDocument());
+    EXPECT_EQ(asked, QStringList()); // the panel has asked already
 }
 
 TEST_F(Saving, WhatIsChangedWhileAClosingShowIsSavedIsAskedAboutToo) {
