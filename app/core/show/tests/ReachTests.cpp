@@ -1,4 +1,4 @@
-#include "app/core/show/Reach.h"
+#include "app/core/show/HeldBack.h"
 #include "app/core/show/Show.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/testing/Testing.h"
@@ -40,6 +40,17 @@ TEST(Reach, IsHeldBackOnceReadUntilTheUserAllowsIt) {
     EXPECT_TRUE(Reach::heldBackIn(*strangers).isEmpty());
     UserDefaults::standard().remove(ShowsMayReachEverything);
     EXPECT_TRUE(samePlace.isHeldBack());
+}
+
+TEST(Reach, IsAllowedByEnteringItInAnotherShow) {
+    const auto mine = make<Show>(), strangers = make<Show>();
+    const Reach server{"Stream to", "stranger.example"};
+    server.wasRead(strangers);
+    wasStoredIn(strangers, server);
+    EXPECT_TRUE(isHeldBackIn(strangers, server));
+    EXPECT_TRUE(isHeldBackIn(nullptr, server)) << "where nobody knows the show";
+    EXPECT_FALSE(isHeldBackIn(mine, server));
+    EXPECT_FALSE(isHeldBackIn(strangers, server)) << "the user's word counts for the machine";
 }
 
 } // namespace
