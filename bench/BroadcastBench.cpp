@@ -166,6 +166,42 @@ TEST_F(Broadcast, ATourOfAllLayers) {
     QFile::copy(folder.filePath("tour.mov"), qEnvironmentVariable("VELA_BROADCAST_KEEP"));
 }
 
+TEST_F(Broadcast, LargePicturesAreRecordedFromTheFirstOneOn) {
+    const int seconds = 10, rate = 60;
+    const QString film = clips.make("large.mp4", "-f lavfi -i testsrc2=s=3840x2160:r=60:d=10 -c:v libx264 -preset "
+                                                 "ultrafast -b:v 30M -pix_fmt yuv420p");
+    newShow({3840, 2160}, {1, rate});
+    putOnAir(*show, "singlevideo", addFilm(show, film));
+    putOnAir(*show, "lowerthirds");
+    putOnAir(*show, "logo", addPicture(show, "Mark", {200, 200}, Qt::green), "hyGroup_Logo__Image");
+    for (int run = 0; run < 3; ++run) {
+        const QString name = QStringLiteral("large%1.mov").arg(run);
+        const auto recording = addRecording(*show, folder.path(), name);
+        wait(2);
+        const double before = processorSeconds(RUSAGE_SELF), pressed = hostSeconds();
+        startShow();
+        ASSERT_TRUE(runs(*recording, 1));
+        const double begun = hostSeconds() - pressed;
+        wait(1);
+        const auto early = recording->outputDispatcher()->droppedFramesCount();
+        wait(seconds - 1);
+        const auto dropped = recording->outputDispatcher()->droppedFramesCount();
+        const double ours = processorSeconds(RUSAGE_SELF) - before;
+        stopShow();
+        const auto times =
+            numbersIn(outputOf("ffprobe -v error -select_streams v -show_entries packet=pts_time -of csv=p=0 " +
+                               folder.filePath(name)),
+                      "([\\d.]+)");
+        int missing = 0;
+        for (qsizetype i = 1; i < times.size(); ++i) missing += int(std::lround((times[i] - times[i - 1]) * rate)) - 1;
+        printf("2160p60: begins after %.2f s, %llu pictures dropped in the first second, %llu in all, %d missing, %.1f "
+               "processors\n",
+               begun, (unsigned long long)early, (unsigned long long)dropped, missing, ours / seconds);
+        EXPECT_EQ(missing, 0);
+        show->outputDestinationManager->removeOutputDestination(recording);
+    }
+}
+
 struct Reference : Broadcast, ::testing::WithParamInterface<int> {};
 
 TEST_P(Reference, TakesLittleMoreThanFFmpeg) {

@@ -13,6 +13,7 @@
 #include <QFileInfo>
 #include <cerrno>
 #include <thread>
+#include <unistd.h>
 
 namespace vela {
 
@@ -21,7 +22,12 @@ namespace {
 // A disk that is so far behind holds up the encoder: better that pictures are left out than that memory runs out.
 constexpr int64_t waitingLimit = 256 << 20;
 constexpr auto betweenLooks = std::chrono::seconds(2);
-constexpr int64_t reserveBytes = 256 << 20; // of pictures that wait for the encoder
+
+// For pictures that wait for the encoder. It takes its own memory during its first second, and is slow until it has it.
+int64_t reserveBytes() {
+    const int64_t all = int64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE);
+    return std::clamp<int64_t>(all / 16, 256 << 20, int64_t(1536) << 20);
+}
 
 template <typename Writer> Result<Ref<Writer>> createFor(const QUrl& url) {
     if (!url.isLocalFile() || url.fileName().isEmpty())
@@ -44,7 +50,7 @@ void MovieFileWriter::openOutput(CompletionHandler opened) {
     // Nobody waits for a recording, so a machine that is busy for a moment costs no picture.
     if (const auto& format = videoFormatDescription())
         setReserve(int(std::min<int64_t>(
-            60, reserveBytes / (4 * format->dimensions.width() * int64_t(format->dimensions.height())))));
+            60, reserveBytes() / (4 * format->dimensions.width() * int64_t(format->dimensions.height())))));
     onOutput([opened = std::move(opened)](MovieFileWriter& self) {
         auto begun = self.begin();
         if (!begun) self.movie_.reset();
