@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/frames/MediaTime.h"
+#include "platform/object/Result.h"
 #include "platform/object/Value.h"
 
 // What some kinds of sources can do beside giving pictures and sound. A kind derives from those that it offers.
@@ -37,6 +38,14 @@ class HYSourcePTZControls {
 public:
     virtual ~HYSourcePTZControls() = default;
     virtual void updatePTZValues(const QVariantMap& values) = 0;
+};
+
+// Shows something that has a name or identifier, such as a camera or a window.
+class HYSourceChoosing {
+public:
+    virtual ~HYSourceChoosing() = default;
+    // Whether all is there that these attributes of remote control choose. The error names what isn't.
+    virtual Result<void> checkChoices(const QVariantMap& attributes) const = 0;
 };
 
 // Keeps a log for the user, which is observed as "logMessages".

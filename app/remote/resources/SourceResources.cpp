@@ -172,20 +172,11 @@ Result<Ref<HYSource>> makeSource(const SourceType& type, const QString& path, co
     return unreadable(path);
 }
 
-// A new source takes a device by itself, which must not go on air in place of one that is named but not there.
-Result<void> takeNamedDevices(HYSource& source, const QVariantMap& attributes) {
-    QVariantMap named, taken;
-    for (const char* key : {"video-device-id", "video-device-name", "audio-device-id", "audio-device-name"})
-        if (attributes.contains(key)) named[key] = attributes[key];
-    if (named.isEmpty()) return {};
-    source.updateWithAPIData(named);
-    source.addSourceSpecificAPIData(taken);
-    for (const auto& [key, device] : named.asKeyValueRange()) {
-        const QString found = taken[key].toString(); // a name may have the identifier behind it
-        if (found.isEmpty() || !device.toString().startsWith(found))
-            return apiError(422, "There is no such device now: " + device.toString());
-    }
-    return {};
+// What is named but not there is refused: otherwise the device that a source has already would go on air in its place.
+Result<void> checkChoices(const HYSource& source, const QVariantMap& attributes) {
+    const auto* choosing = dynamic_cast<const HYSourceChoosing*>(&source);
+    const auto checked = choosing ? choosing->checkChoices(attributes) : Result<void>();
+    return checked ? checked : apiError(422, checked.error().localizedDescription());
 }
 
 Result<ApiType::Created> createSource(const ApiObject& show, QVariantMap attributes) {
@@ -203,9 +194,9 @@ Result<ApiType::Created> createSource(const ApiObject& show, QVariantMap attribu
     const auto made = makeSource(*type, path.valueOr({}), document);
     if (!made) return made.error();
     const Ref<HYSource> source = *made;
-    if (const auto known = takeNamedDevices(*source, attributes); !known) {
+    if (const auto checked = checkChoices(*source, attributes); !checked) {
         source->cleanup();
-        return known.error();
+        return checked.error();
     }
     if (type->fileKind) attributes.remove("filepath");
     if (source->composition())
@@ -221,7 +212,8 @@ Result<void> updateSource(const ApiObject& object, const QVariantMap& attributes
     const auto source = object.as<HYSource>();
     QVariantMap current;
     source->addSourceSpecificAPIData(current);
-    const auto allowed = checkWritable(attributes, SourceKind::of(*source).apiParameterDescriptions(), current);
+    Result<void> allowed = checkWritable(attributes, SourceKind::of(*source).apiParameterDescriptions(), current);
+    if (allowed) allowed = checkChoices(*source, attributes);
     if (allowed) write(source, attributes, object.document());
     return allowed;
 }

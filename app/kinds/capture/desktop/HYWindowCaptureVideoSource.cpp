@@ -179,13 +179,23 @@ void HYWindowCaptureVideoSource::addSourceSpecificAPIData(QVariantMap& attribute
     attributes.remove(TitleKey);
 }
 
-void HYWindowCaptureVideoSource::updateWithAPIData(const QVariantMap& attributes) {
-    Cropped::updateWithAPIData(attributes);
+Result<QVariantMap> HYWindowCaptureVideoSource::windowNamedIn(const QVariantMap& attributes) const {
     const auto owner = stringValue(attributes.value(OwnerKey)), title = stringValue(attributes.value(TitleKey));
     // Who sends back what was read means this very window, not another of the same name.
-    if (!owner || !title || (*owner == ownerName() && *title == windowTitle())) return;
+    if (!owner || !title || (*owner == ownerName() && *title == windowTitle())) return window();
     if (const auto found = Screens::shared()->findWindow({.ownerName = *owner, .title = *title}))
-        window = found->toDictionary();
+        return found->toDictionary();
+    return Error::describing(QStringLiteral("com.nemba.velacast.capture"), 1,
+                             QStringLiteral("There is no such window now: %1 – %2").arg(*owner, *title));
+}
+
+Result<void> HYWindowCaptureVideoSource::checkChoices(const QVariantMap& attributes) const {
+    return windowNamedIn(attributes).error();
+}
+
+void HYWindowCaptureVideoSource::updateWithAPIData(const QVariantMap& attributes) {
+    Cropped::updateWithAPIData(attributes);
+    if (const auto named = windowNamedIn(attributes); named && *named != window()) window = *named;
 }
 
 } // namespace vela

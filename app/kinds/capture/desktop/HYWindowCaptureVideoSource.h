@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/core/sources/SourceControls.h"
 #include "app/kinds/capture/cropping/Cropped.h"
 #include "app/kinds/capture/desktop/DesktopSource.h"
 #include "platform/capture/WindowInfo.h"
@@ -8,7 +9,7 @@ namespace vela {
 
 // One window of another program, also while it is covered, less its crop edges, and on request that program's sound.
 // A window that was closed is found again by its owner and title; until then there is no picture.
-class HYWindowCaptureVideoSource : public Cropped<DesktopSource> {
+class HYWindowCaptureVideoSource : public Cropped<DesktopSource>, public HYSourceChoosing {
     using Self = HYWindowCaptureVideoSource;
 
 public:
@@ -31,6 +32,7 @@ public:
     QVariantMap dictionaryRepresentation() const override;
     void addSourceSpecificAPIData(QVariantMap& attributes) const override;
     void updateWithAPIData(const QVariantMap& attributes) override;
+    Result<void> checkChoices(const QVariantMap& attributes) const override;
 
 protected:
     void setup() override;
@@ -44,6 +46,8 @@ protected:
 private:
     void soundDidChange() { restartSound(); }
     void windowDidChange();
+    // The one that remote control names; the present one when it names none. An error when it isn't there.
+    Result<QVariantMap> windowNamedIn(const QVariantMap& attributes) const;
     void adoptWindow(const WindowInfo& found, const QVariantMap& sought);
     VideoFrameRef cropped(const VideoFrameRef& frame);
 

@@ -210,12 +210,14 @@ void HYDeviceDualVideoInputSource::addSourceSpecificAPIData(QVariantMap& attribu
     if (const auto fill = secondVideoDevice()) attributes.insert(fillNameKey, fill->name());
 }
 
+Result<void> HYDeviceDualVideoInputSource::checkChoices(const QVariantMap& attributes) const {
+    const auto checked = HYDeviceVideoSource::checkChoices(attributes);
+    return checked ? deviceNamedIn(attributes, "fill-video", secondVideoDevice).error() : checked;
+}
+
 void HYDeviceDualVideoInputSource::updateWithAPIData(const QVariantMap& attributes) {
     HYDeviceVideoSource::updateWithAPIData(attributes);
-    const auto name = stringValue(attributes.value(fillNameKey));
-    if (const auto fill = secondVideoDevice(); fill && name == fill->name()) return; // not its namesake
-    if (const auto fill = name ? HYDeviceManager::sharedDeviceManager().videoDeviceForName(*name) : nullptr)
-        secondVideoDevice = fill;
+    if (const auto fill = deviceNamedIn(attributes, "fill-video", secondVideoDevice)) secondVideoDevice = *fill;
 }
 
 } // namespace vela

@@ -340,17 +340,28 @@ void HYDeviceAudioSource::addSourceSpecificAPIData(QVariantMap& attributes) cons
     attributes.insert("channel-map", map);
 }
 
+Result<Ref<HYDevice>> HYDeviceAudioSource::deviceNamedIn(const QVariantMap& attributes, const QString& medium,
+                                                         const Ref<HYDevice>& current) {
+    const auto& registry = HYDeviceManager::sharedDeviceManager();
+    const bool isVideo = medium.endsWith(u"video");
+    const auto identifier = stringValue(attributes.value(medium + "-device-id"));
+    const QString wanted = identifier.value_or(stringValue(attributes.value(medium + "-device-name")).value_or(""));
+    const bool isCurrentName = !identifier && current && current->name() == wanted; // not its namesake's
+    if (wanted.isEmpty() || isCurrentName) return current;
+    const auto named = identifier ? registry.deviceWithIdentifier(wanted)
+                       : isVideo  ? registry.videoDeviceForName(wanted)
+                                  : registry.audioDeviceForName(wanted);
+    if (named && (isVideo ? named->isVideoDevice() : named->isAudioDevice())) return named;
+    return Error::describing(QStringLiteral("com.nemba.velacast.devices"), 1, "There is no such device now: " + wanted);
+}
+
+Result<void> HYDeviceAudioSource::checkChoices(const QVariantMap& attributes) const {
+    return deviceNamedIn(attributes, "audio", audioDevice).error();
+}
+
 void HYDeviceAudioSource::updateWithAPIData(const QVariantMap& attributes) {
     AudibleSource::updateWithAPIData(attributes);
-    const auto& registry = HYDeviceManager::sharedDeviceManager();
-    const auto current = audioDevice();
-    Ref<HYDevice> named;
-    if (const auto identifier = stringValue(attributes.value("audio-device-id")))
-        named = registry.deviceWithIdentifier(*identifier);
-    else if (const auto name = stringValue(attributes.value("audio-device-name"));
-             name && !(current && current->name() == *name)) // not its namesake of the same model
-        named = registry.audioDeviceForName(*name);
-    if (named && named->isAudioDevice()) audioDevice = named;
+    if (const auto named = deviceNamedIn(attributes, "audio", audioDevice)) audioDevice = *named;
 
     const auto device = audioDevice();
     const QStringList names = device ? device->inputChannels() : QStringList();

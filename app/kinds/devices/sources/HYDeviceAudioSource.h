@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/core/sources/AudibleSource.h"
+#include "app/core/sources/SourceControls.h"
 #include "app/kinds/devices/HYDevice.h"
 
 namespace vela {
@@ -9,7 +10,7 @@ class HYDeviceAudioSourceEffectsSubgraph;
 
 // Plays two channels of a capture device, with its own delay, gain and dynamics. It is in the mixer whenever its device
 // is there. Sources of a show with the same device and channels share their delay and dynamics.
-class HYDeviceAudioSource : public AudibleSource {
+class HYDeviceAudioSource : public AudibleSource, public HYSourceChoosing {
 public:
     using AudibleSource::AudibleSource;
     void cleanup() override;
@@ -45,6 +46,7 @@ public:
     static void addSourceParameterDescriptions(QVariantList& descriptions);
     void addSourceSpecificAPIData(QVariantMap& attributes) const override;
     void updateWithAPIData(const QVariantMap& attributes) override;
+    Result<void> checkChoices(const QVariantMap& attributes) const override;
 
     AudioInputKind audioInputKind() const override { return AudioInputKind::Device; }
     Ref<AudioInputDevice> audioInputDevice() const override { return audioDevice(); }
@@ -58,6 +60,10 @@ protected:
     virtual Ref<HYDevice> restoredAudioDevice(const QVariantMap& properties) const;
     // A show made from a template names no devices: the n-th source takes the n-th. Negative for none.
     std::optional<qint64> templateDeviceIndex(const QVariantMap& properties) const;
+    // The device that remote control names for the medium, "audio" or one that ends with "video"; `current` when it
+    // names none. An error when it isn't there.
+    static Result<Ref<HYDevice>> deviceNamedIn(const QVariantMap& attributes, const QString& medium,
+                                               const Ref<HYDevice>& current);
 
 private:
     Ref<HYDeviceAudioSourceEffectsSubgraph> effects() const;

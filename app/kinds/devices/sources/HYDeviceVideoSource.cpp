@@ -277,17 +277,14 @@ void HYDeviceVideoSource::addSourceSpecificAPIData(QVariantMap& attributes) cons
     addCameraAPIData(*device->captureDevice(), attributes);
 }
 
+Result<void> HYDeviceVideoSource::checkChoices(const QVariantMap& attributes) const {
+    const auto checked = HYDeviceAudioSource::checkChoices(attributes);
+    return checked ? deviceNamedIn(attributes, "video", videoDevice).error() : checked;
+}
+
 void HYDeviceVideoSource::updateWithAPIData(const QVariantMap& attributes) {
     HYDeviceAudioSource::updateWithAPIData(attributes);
-    const auto& registry = HYDeviceManager::sharedDeviceManager();
-    const auto current = videoDevice();
-    Ref<HYDevice> named;
-    if (const auto identifier = stringValue(attributes.value("video-device-id")))
-        named = registry.deviceWithIdentifier(*identifier);
-    else if (const auto name = stringValue(attributes.value("video-device-name"));
-             name && !(current && current->name() == *name)) // not its namesake of the same model
-        named = registry.videoDeviceForName(*name);
-    if (named && named->isVideoDevice()) videoDevice = named;
+    if (const auto named = deviceNamedIn(attributes, "video", videoDevice)) videoDevice = *named;
     const auto device = videoDevice();
     const auto owner = show();
     if (device && !(owner && device->showOnAirOutside(*owner)))

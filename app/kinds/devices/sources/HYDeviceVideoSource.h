@@ -41,6 +41,7 @@ public:
     static void addSourceParameterDescriptions(QVariantList& descriptions);
     void addSourceSpecificAPIData(QVariantMap& attributes) const override;
     void updateWithAPIData(const QVariantMap& attributes) override;
+    Result<void> checkChoices(const QVariantMap& attributes) const override;
 
     void updateTallyState(HYTallyState state, const Object* holder) override;
     HYTallyState programTallyState() const final { return programTallyState_; }

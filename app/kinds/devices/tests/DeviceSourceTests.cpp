@@ -271,7 +271,10 @@ TEST_F(DeviceSources, RemoteControlSetsOnlyWhatIsThere) {
         QVariantMap attributes;
         source->addSourceSpecificAPIData(attributes);
         EXPECT_EQ(attributes.value(key), expected) << key;
+        EXPECT_TRUE(source->checkChoices(attributes));
     }
+    for (const char* key : {"video-device-id", "video-device-name", "audio-device-id", "audio-device-name"})
+        EXPECT_FALSE(source->checkChoices({{key, "none"}})) << key;
 }
 
 TEST_F(DeviceSources, AFeedThatVanishesIsStopped) {
