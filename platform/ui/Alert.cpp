@@ -217,6 +217,7 @@ void Alert::beginSheet(QWidget* window, std::function<void(int, bool)> handler) 
     if (window) return dialog->open();
     dialog->setAttribute(Qt::WA_ShowWithoutActivating); // it stands by itself, and the user works on
     dialog->show();
+    dialog->raise(); // window managers put what comes without the keyboard behind the window that has it
 }
 
 Alert::Answerer Alert::setAnswerer(Answerer newAnswerer) {

@@ -281,7 +281,7 @@ void OutlineView::scrollToRow(int row, bool animated) {
     if (rect.top() < 0)
         target += rect.top();
     else if (rect.bottom() > viewport()->height())
-        target += rect.bottom() - viewport()->height() + 1;
+        target += std::min(rect.top(), rect.bottom() - viewport()->height() + 1); // a tall one shows its top
     if (target == bar->value()) return;
     if (!animated) return bar->setValue(target);
     auto* way = new QVariantAnimation(this);

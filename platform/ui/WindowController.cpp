@@ -31,16 +31,19 @@ QWidget* areaForNewWindow() {
     return nullptr;
 }
 
+} // namespace
+
 void placeNewWindow(QWidget* window) {
     const QWidget* area = areaForNewWindow();
     const QRect screen = (area ? area : window)->screen()->availableGeometry();
+    const int left = area ? std::max(screen.left(), area->mapToGlobal(QPoint()).x()) : screen.left(),
+              room = screen.right() + 1 - left;
+    if (window->width() > room) window->resize(window->size().scaled(room, window->height(), Qt::KeepAspectRatio));
     QRect frame({}, window->size());
     frame.moveCenter(area ? area->mapToGlobal(area->rect().center()) : screen.center());
-    if (area) frame.moveLeft(std::max(frame.left(), area->mapToGlobal(QPoint()).x()));
+    frame.moveLeft(std::max(frame.left(), left));
     window->setGeometry(frameWithin(frame, screen));
 }
-
-} // namespace
 
 class WindowWatcher : public QObject {
 public:

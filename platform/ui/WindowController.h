@@ -66,6 +66,7 @@ void shakeWindow(QWidget* window, double intensity, double seconds, int shakes);
 // Windows that open without a place of their own lie over that part of the window, and not over what is left of it.
 // Where there is none they open in the middle of the screen.
 void setAreaForNewWindows(QWidget* area);
+void placeNewWindow(QWidget* window);
 // Moves the frame, and makes it smaller where it must be, until all of the window can be seen, with its title bar.
 QRect frameWithin(QRect frame, const QRect& screen);
 

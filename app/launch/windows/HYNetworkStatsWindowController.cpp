@@ -9,7 +9,6 @@
 #include <QCollator>
 #include <QGridLayout>
 #include <QLabel>
-#include <QScreen>
 #include <QScrollArea>
 #include <algorithm>
 
@@ -39,7 +38,6 @@ QWidget* HYNetworkStatsWindowController::loadWindow() {
     window->setPalette(palette);
     window->setMinimumSize(leastSize);
     window->resize(leastSize);
-    window->move(window->screen()->availableGeometry().center() - window->rect().center());
     auto* list = new QWidget;
     rows_ = new QVBoxLayout(list);
     rows_->setContentsMargins(8, 4, 8, 4);

@@ -68,6 +68,21 @@ TEST(OutlineView, BuildsOnlyTheRowsInSight) {
     EXPECT_EQ(static_cast<QLabel*>(view.viewAt(9996))->text(), "9996");
 }
 
+TEST(OutlineView, ScrollsToTheTopOfARowThatIsTallerThanTheView) {
+    struct : Source {
+        int heightOf(const Ref<Object>&) override { return 400; }
+    } source;
+    for (const char* name : {"a", "b", "c"}) source.add(name);
+    OutlineView view;
+    view.resize(300, 240);
+    view.setSource(&source);
+    view.show();
+    view.scrollToRow(1);
+    EXPECT_EQ(view.verticalScrollBar()->value(), 400);
+    view.scrollToRow(0);
+    EXPECT_EQ(view.verticalScrollBar()->value(), 0);
+}
+
 TEST(OutlineView, KeepsTheSelectionWhileRowsComeGoAndMove) {
     Source source;
     auto a = source.add("a"), b = source.add("b"), c = source.add("c");

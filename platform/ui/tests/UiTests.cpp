@@ -212,6 +212,22 @@ TEST(Windows, AStoredFrameOpensInsideTheScreen) {
     }
 }
 
+TEST(Windows, NewOnesLeaveFreeWhatStandsLeftOfTheirArea) {
+    const QRect screen = QApplication::primaryScreen()->availableGeometry();
+    QWidget show, area(&show);
+    show.setGeometry(screen.adjusted(0, 40, 0, 0));
+    area.setGeometry(300, 0, 150, 200);
+    show.show();
+    setAreaForNewWindows(&area);
+    for (const QSize& size : {QSize(100, 100), QSize(350, 200), screen.size() * 0.9}) {
+        QWidget window;
+        window.resize(size);
+        placeNewWindow(&window);
+        EXPECT_GE(window.geometry().left(), area.mapToGlobal(QPoint()).x()) << size.width();
+        EXPECT_TRUE(screen.contains(window.geometry())) << size.width();
+    }
+}
+
 TEST(Popover, FollowsItsContentAndBecomesAWindow) {
     QPushButton button("Mix");
     button.show();

@@ -21,6 +21,7 @@ public:
         if (isVisible() || !hasDisplay()) return;
         window()->setAttribute(Qt::WA_ShowWithoutActivating);
         window()->show();
+        window()->raise(); // window managers put what comes without the keyboard behind the window that has it
         window()->setAttribute(Qt::WA_ShowWithoutActivating, false);
         moveWindowIfOccludedByAnyFullscreenOutputDestination(window());
     }

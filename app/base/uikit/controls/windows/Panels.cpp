@@ -4,7 +4,6 @@
 
 #include <QGuiApplication>
 #include <QPainter>
-#include <QScreen>
 #include <QTimer>
 #include <QVBoxLayout>
 #include <QWindow>
@@ -46,9 +45,8 @@ HYAutoResizingPanel::HYAutoResizingPanel(QWidget* contentView, const QString& ti
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSizeConstraint(QLayout::SetFixedSize); // its left and top edges stay
     layout->addWidget(contentView);
-    const QSize size = sizeHint();
-    if (identifier.isEmpty() || !restoreWindowFrame(this, identifier))
-        move(screen()->availableGeometry().center() - QPoint(size.width(), size.height()) / 2);
+    adjustSize();
+    if (identifier.isEmpty() || !restoreWindowFrame(this, identifier)) placeNewWindow(this);
 }
 
 // The window manager learns of that window, which does not become the panel's owner.
