@@ -1,6 +1,6 @@
 #include "app/window/columns/HYPreviewPreviewViewController.h"
 
-#include "app/base/shell/diagnostics/HYDiagnostics.h"
+#include "app/base/shell/help/HYHelpManager.h"
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/core/engines/HYPreviewRenderingEngine.h"
@@ -11,8 +11,6 @@
 #include "app/window/columns/MonitorView.h"
 #include "app/window/previews/HYRenderingEngineView.h"
 #include "platform/threads/MainThread.h"
-#include "platform/ui/Button.h"
-#include "platform/ui/Desktop.h"
 
 namespace vela {
 
@@ -22,7 +20,7 @@ QWidget* HYPreviewPreviewViewController::loadView() {
 }
 
 void HYPreviewPreviewViewController::viewDidLoad() {
-    helpButton_ = header()->addButton("Help", "openHelpURL:", "Help for this layer");
+    header()->addButton("Help", "openHelpURL:", "Help for this layer");
     header()->addButton("VideoPopUpIcon", "showLayerPreviewPanel:", "Show the selected layer in a window");
     monitor()->picture->setBackgroundStyle(HYRenderingEngineView::BackgroundStyle::Checkerboard);
     monitor()->picture->updateRenderingEngine(document()->previewRenderingEngine);
@@ -48,18 +46,15 @@ void HYPreviewPreviewViewController::validateCurrentSettingsControl() {
     if (layer) text = QStringLiteral("%1 (v%2)").arg(layer->name(), QString::number(layer->layerTemplate()->version()));
     header()->titleLabel()->setText(isLive ? text + " - LIVE" : text);
     header()->setColor(isLive ? HYTheme::sharedTheme().liveStateLiveColor : QColor());
-    helpButton_->setEnabled(layer && !layer->layerTemplate()->helpURL().isEmpty());
     monitor()->picture->setVisible(layer != nullptr);
     monitor()->setInfoText(
         layer ? "" : "Once you have added a Layer to the Layer Stack, you can edit its settings in this column.");
 }
 
+// Layers without a page of their own have what the guide tells of all layers.
 void HYPreviewPreviewViewController::openHelpURL() {
     const auto layer = document()->layers->selectedLayer();
-    const QUrl url = layer ? layer->layerTemplate()->helpURL() : QUrl();
-    if (url.isEmpty()) return;
-    openURL(url);
-    HYDiagnostics::shared().reportEventWithName("Help", {{"URL", url.toString()}});
+    HYHelpManager::openPage(layer ? layer->layerTemplate()->helpURL() : QUrl(), "docs/guide.md#layers");
 }
 
 void HYPreviewPreviewViewController::setWindowIsVisible(bool isVisible) {

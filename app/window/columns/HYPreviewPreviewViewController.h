@@ -4,8 +4,6 @@
 
 namespace vela {
 
-class Button;
-
 // Names the selected layer and shows its edited variant. While the picture can be seen, the pane counts as a viewer of
 // the preview engine.
 class HYPreviewPreviewViewController : public MonitorViewController {
@@ -26,7 +24,6 @@ private:
     void updateViewing();
     void openHelpURL();
 
-    Button* helpButton_ = nullptr;
     bool windowIsVisible_ = true, isViewing_ = false;
 };
 

@@ -9,6 +9,7 @@
 #include <QScreen>
 #include <QTextBlock>
 #include <QTextBrowser>
+#include <QTextFrame>
 #include <QTextList>
 
 namespace vela {
@@ -52,6 +53,10 @@ public:
             cursor.movePosition(QTextCursor::EndOfBlock, QTextCursor::KeepAnchor);
             cursor.mergeCharFormat(heading);
         }
+        // Also the last heading can come to the top of the window.
+        QTextFrameFormat frame = document()->rootFrame()->frameFormat();
+        frame.setBottomMargin(viewport()->height() - 5 * margin);
+        document()->rootFrame()->setFrameFormat(frame);
         moveCursor(QTextCursor::Start);
         scrollToAnchor(page.fragment());
     }

@@ -31,7 +31,7 @@ void HYParameterSettingsLayoutSwitchView::setTitle(const QString& title) {
 
 void HYParameterSettingsLayoutSwitchView::setHelpURL(const QUrl& url) {
     helpURL_ = url;
-    helpButton_->setEnabled(!url.isEmpty());
+    helpButton_->setVisible(!url.isEmpty());
 }
 
 void HYParameterSettingsLayoutSwitchView::switchLayout() {

@@ -19,7 +19,7 @@ public:
     // "No title" for an empty one.
     void setTitle(const QString& title);
     const QString& title() const { return title_; }
-    // Without one the help button is disabled.
+    // Without one there is no help button.
     void setHelpURL(const QUrl& url);
 
     std::function<void()> didSwitchLayout;
