@@ -202,7 +202,7 @@ void HYTheme::applyToApplication() const {
     palette.setColor(QPalette::Link, rgb(106, 166, 230));
     for (auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText, QPalette::ToolTipText}) {
         palette.setColor(role, foregroundColor);
-        palette.setColor(QPalette::Disabled, role, rgb(120, 120, 120));
+        palette.setColor(QPalette::Disabled, role, rgb(140, 140, 140));
     }
     palette.setColor(QPalette::Disabled, QPalette::Highlight, backgroundColor);
     QApplication::setPalette(palette);

@@ -12,6 +12,13 @@
 
 namespace vela {
 
+// "Inter Thin" is the typeface "Thin" of "Inter", and found there.
+static bool isTypefaceOfAnotherFamily(const QString& name) {
+    for (qsizetype space = name.indexOf(u' '); space > 0; space = name.indexOf(u' ', space + 1))
+        if (QFontDatabase::styles(name.left(space)).contains(name.mid(space + 1))) return true;
+    return false;
+}
+
 QFont FontPanel::fontNamed(const QString& name, QFont base) {
     if (name.isEmpty()) return base;
     const auto* face = FontCatalog::shared().faceNamed(name);
@@ -43,7 +50,9 @@ FontPanel::FontPanel(QWidget* parent, const QString& fontName)
     families_->setUniformItemSizes(true);
 
     const QFont current = fontNamed(fontName, font());
-    families_->addItems(QFontDatabase::families());
+    QStringList families = QFontDatabase::families();
+    families.removeIf(isTypefaceOfAnotherFamily);
+    families_->addItems(families);
     families_->setCurrentItem(families_->findItems(current.family(), Qt::MatchFixedString).value(0));
     showFaces(current.family(), current.styleName());
 

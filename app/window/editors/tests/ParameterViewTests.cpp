@@ -303,7 +303,9 @@ TEST_F(ParameterView, OneRowEditsNameSizeAndColourOfAFont) {
     EXPECT_EQ(control<TextField>(key)->text(), QString::number(show->videoSize().height() / 2));
 
     editor(key)->perform("changeFontViaPanel:", {});
-    QListWidget* faces = control<FontPanel>(key)->findChildren<QListWidget*>().last();
+    const auto lists = control<FontPanel>(key)->findChildren<QListWidget*>();
+    EXPECT_TRUE(lists.first()->findItems("Inter Thin", Qt::MatchExactly).isEmpty());
+    QListWidget* faces = lists.last();
     faces->setCurrentItem(faces->findItems("Bold", Qt::MatchExactly).value(0));
     EXPECT_EQ(value(key), "Inter-Bold");
 

@@ -98,7 +98,7 @@ QWidget* HYLayerStackViewController::loadView() {
     auto* view = new QWidget;
     auto* header = new HeaderStrip("Layer Stack");
     Button* minusButton = header->addButton("Minus", "deleteLayers:", "Delete Layer");
-    plusButton_ = header->addButton("Plus", "showLayerRepositoryPopover:", "Add Layer");
+    plusButton_ = header->addButton("Plus", "showLayerRepositoryPopover:", "Add a layer");
     layerContainerView_ = new HYLayerContainerView(show_.lock());
     auto* column = new QVBoxLayout(view);
     column->setContentsMargins(0, 0, 0, 0);
