@@ -54,8 +54,6 @@ std::optional<QString> answerInTerminal(const QStringList& arguments) {
 }
 
 int run(int argc, char** argv) {
-    if (const auto answer = answerInTerminal(QStringList(argv + 1, argv + argc)))
-        return std::puts(qPrintable(*answer)), 0;
     // As early as may be, for what goes wrong with the display; but a second start keeps out of the first one's log.
     const bool mayBeSecond = isLogInUse();
     if (!mayBeSecond) openLog();
@@ -90,6 +88,8 @@ int run(int argc, char** argv) {
 } // namespace
 
 int main(int argc, char** argv) {
+    if (const auto answer = answerInTerminal(QStringList(argv + 1, argv + argc)))
+        return std::puts(qPrintable(*answer)), 0;
     mallopt(M_ARENA_MAX, 16); // else each of a hundred threads keeps the most that it ever needed
     allowManyOpenFiles();
     QCoreApplication::setApplicationName("velaCast");
