@@ -84,7 +84,8 @@ bool Deinterlacer::add(const FilmTrack::Picture& picture) {
     const LibavPtr<AVFrame> frame(hasFailed_ ? nullptr : av_frame_clone(picture.frame.get()));
     if (!frame) return false;
     frame->pts = count_;
-    times_[count_++] = picture.timing;
+    SampleTiming& timing = times_[count_++] = picture.timing;
+    if (frame->interlaced_frame && timing.duration.isNumeric()) timing.duration = half(timing.duration);
     return filters().add(source_, frame.get()) >= 0;
 }
 
@@ -94,10 +95,8 @@ FilmTrack::Picture Deinterlacer::take() {
     const int64_t number = frame->pts / 2;
     times_.erase(times_.begin(), times_.lower_bound(number));
     SampleTiming timing = times_[number];
-    if (timing.duration.isNumeric()) {
-        timing.duration = half(timing.duration);
-        if (frame->pts % 2) timing.presentationTime = timing.presentationTime + timing.duration;
-    }
+    if (frame->pts % 2 && timing.duration.isNumeric())
+        timing.presentationTime = timing.presentationTime + timing.duration;
     return {std::shared_ptr<const AVFrame>(frame.release(), LibavDeleter()), timing};
 }
 

@@ -44,9 +44,18 @@ void logLines(const NetworkSource::Run& run, QByteArray& text) {
     text = text.mid(begin, longestLine);
 }
 
+// Makes whole pictures of those that hold two fields, unless the user filters the pictures.
+QStringList deinterlacing(const QStringList& arguments) {
+    const bool hasFilter = std::ranges::any_of(arguments, [](const QString& argument) {
+        return argument == u"-vf" || argument == u"-lavfi" || argument.startsWith(u"-filter");
+    });
+    return hasFilter ? QStringList() : QStringList{"-vf", "bwdif=mode=send_field:deint=interlaced"};
+}
+
 Result<void> runProgram(NetworkSource::Run& run, const QString& program, const QString& text) {
     auto arguments = splitArguments(text);
     if (!arguments) return refusal("A quote is not closed.");
+    *arguments += deinterlacing(*arguments);
     *arguments += {"-f",        "avi", "-pix_fmt", "bgra", "-vcodec", "rawvideo", "-acodec",
                    "pcm_s16le", "-ac", "2",        "-ar",  "48000",   "-"};
     const auto status = std::make_shared<std::promise<int>>();

@@ -153,15 +153,29 @@ void LiveTracks::addPicture(LibavPtr<AVFrame> decoded, const PixelBufferRef& con
                          .arg(avcodec_get_name(video_.decoder->codec_id))
                          .arg(decoded->width)
                          .arg(decoded->height));
+    if (!fields_ && decoded->interlaced_frame) fields_ = std::make_unique<Deinterlacer>();
+    const FilmTrack::Picture picture{
+        std::move(decoded),
+        {MediaTime::fromSeconds(frameDuration_, timescale), MediaTime::fromSeconds(time, timescale)}};
+    if (fields_ && fields_->add(picture)) return addFields();
+    handOn(picture, converted);
+}
+
+void LiveTracks::addFields() {
+    while (const auto picture = fields_->take()) handOn(picture);
+}
+
+void LiveTracks::handOn(const FilmTrack::Picture& picture, const PixelBufferRef& converted) {
+    const double time = picture.timing.presentationTime.seconds();
     const double lead = std::clamp(frameDuration_, leastPictureLead, greatestPictureLead);
     pictures_.setLead(lead);
     arrive(PlayoutClock::Track::Picture, time, lead);
     if (pictures_.size() >= mostPictures) return;
-    const MediaTime duration = MediaTime::fromSeconds(video_.duration, timescale);
-    pictures_.add(time, [this, duration, converted, frame = std::shared_ptr<AVFrame>(std::move(decoded))](double due) {
+    pictures_.add(time, [this, picture, converted](double due) {
         if (hostSeconds() - due > 0.1 && pictures_.size() > 0) return; // the machine is behind
-        if (const PixelBufferRef image = converted ? converted : converter_.convert(*frame))
-            stream_.onPicture(SampleBuffer::video(image, {duration, MediaTime::fromSeconds(due, timescale)}));
+        if (const PixelBufferRef image = converted ? converted : converter_.convert(*picture.frame))
+            stream_.onPicture(
+                SampleBuffer::video(image, {picture.timing.duration, MediaTime::fromSeconds(due, timescale)}));
     });
 }
 
@@ -202,6 +216,7 @@ void LiveTracks::finish() {
     decoding_.sync([] {});
     for (Track* track : {&video_, &audio_})
         if (track->decoder) decode(*track, nullptr);
+    if (fields_ && fields_->add({})) addFields();
     while (pictures_.size() + sounds_.size() > 0 && !stream_.isCancelled()) nap();
 }
 

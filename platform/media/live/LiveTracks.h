@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/media/Deinterlacer.h"
 #include "platform/media/PeakLimiter.h"
 #include "platform/media/PictureConverter.h"
 #include "platform/media/live/LiveStream.h"
@@ -40,6 +41,8 @@ private:
     void describe(Track& track, const QString& description);
     void addRawPicture(const PixelBufferRef& picture, const AVPacket& packet);
     void addPicture(LibavPtr<AVFrame> frame, const PixelBufferRef& converted = nullptr);
+    void addFields();
+    void handOn(const FilmTrack::Picture& picture, const PixelBufferRef& converted = nullptr);
     void addSound(const AVFrame& frame);
     void arrive(PlayoutClock::Track track, double time, double need);
 
@@ -55,6 +58,7 @@ private:
     LibavPtr<SwrContext> resampler_;
     PeakLimiter limiter_;                           // of sound that is mixed down
     PictureConverter converter_{PixelFormat::BGRA}; // of the thread that hands pictures on
+    std::unique_ptr<Deinterlacer> fields_;          // since the first picture that needs it
     double frameDuration_ = 1 / 30.0;
     PlayoutClock clock_;
     PacedQueue pictures_, sounds_; // their threads use what stands above, the decoder's thread all

@@ -1,6 +1,9 @@
 #include "Clips.h"
 #include "platform/media/AssetReader.h"
+#include "platform/media/live/LiveStream.h"
 
+#include <QFile>
+#include <cmath>
 #include <set>
 
 namespace vela {
@@ -83,32 +86,66 @@ TEST(Pictures, LightsBrighterThanPaperAreToldApart) {
     }
 }
 
-// A bar that moves four columns with each field.
+// An interlaced film of a bar that moves with each field.
+constexpr int step = 4, fields = 60;
+QString movingBar(const QString& name, const QString& codec) {
+    return clips().make(name, QStringLiteral("-f lavfi -i color=black:s=320x192:r=50,trim=end_frame=%1[a];"
+                                             "color=white:s=32x192:r=50[b];[a][b]overlay=x='%2*(n-1)':shortest=1,"
+                                             "interlace=bff:lowpass=off -pix_fmt yuv420p "
+                                             "-flags +ildct+ilme -c:v %3")
+                                  .arg(fields)
+                                  .arg(step)
+                                  .arg(codec));
+}
+
+// Where the bar begins; nothing when its rows are from different fields.
+std::optional<int> placeOfBar(const SampleBuffer& picture) {
+    std::set<int> places;
+    for (int y = 60; y < 70; ++y) {
+        const uint8_t* row = picture.image->row(y);
+        int place = 0;
+        while (place < 319 && row[4 * place] < 128) ++place;
+        places.insert(place);
+    }
+    return *places.rbegin() - *places.begin() <= 1 ? std::optional(*places.begin()) : std::nullopt;
+}
+
 TEST(Pictures, EachFieldOfAnInterlacedFilmGivesAWholePicture) {
-    constexpr int step = 4, fields = 60;
     for (const auto& [name, codec] : {std::pair("fields.ts", "mpeg2video -q:v 2"), {"fields.mov", "libx264 -bf 2"}}) {
-        const QString path =
-            clips().make(name, QStringLiteral("-f lavfi -i color=black:s=320x192:r=50,trim=end_frame=%1[a];"
-                                              "color=white:s=32x192:r=50[b];[a][b]overlay=x='%2*(n-1)':shortest=1,"
-                                              "interlace=bff:lowpass=off -pix_fmt yuv420p "
-                                              "-flags +ildct+ilme -c:v %3")
-                                   .arg(fields)
-                                   .arg(step)
-                                   .arg(codec));
+        const QString path = movingBar(name, codec);
         for (const int first : {0, 21}) {
             const auto pictures = picturesOf(path, {first, 50});
             EXPECT_EQ(int(pictures.size()), fields - first) << name;
             for (size_t i = 0; i < pictures.size(); ++i) {
                 const int number = first + int(i);
                 EXPECT_NEAR(pictures[i]->presentationTime().seconds(), number / 50.0, 1e-4);
-                for (int y = 60; y < 70; ++y) {
-                    const uint8_t* row = pictures[i]->image->row(y);
-                    int edge = 0;
-                    while (edge < 319 && row[4 * edge] < 128) ++edge;
-                    EXPECT_NEAR(edge, step * number, 1) << name << ", field " << number << ", row " << y;
-                }
+                EXPECT_NEAR(placeOfBar(*pictures[i]).value_or(-1), step * number, 1) << name << ", field " << number;
             }
         }
+    }
+}
+
+TEST(Pictures, EachFieldOfAnInterlacedFeedGivesAWholePicture) {
+    QFile film(movingBar("feed.ts", "mpeg2video -q:v 2"));
+    ASSERT_TRUE(film.open(QIODevice::ReadOnly));
+    std::vector<SampleBufferRef> pictures;
+    const LiveStream feed{.format = "mpegts",
+                          .read = [&](std::span<uint8_t> into) -> std::optional<size_t> {
+                              const qint64 count = film.read(reinterpret_cast<char*>(into.data()), qint64(into.size()));
+                              return count > 0 ? std::optional(size_t(count)) : std::nullopt;
+                          },
+                          .mayRunAhead = true,
+                          .isCancelled = [] { return false; },
+                          .onPicture = [&](const SampleBufferRef& picture) { pictures.push_back(picture); },
+                          .onSound = [](const SampleBufferRef&) {},
+                          .onRemark = [](const QString&) {}};
+    ASSERT_TRUE(feed.play());
+    ASSERT_FALSE(pictures.empty()); // a busy machine leaves some out
+    const double begin = pictures[0]->presentationTime().seconds();
+    const int place = placeOfBar(*pictures[0]).value_or(-1);
+    for (const SampleBufferRef& picture : pictures) {
+        const double passed = (picture->presentationTime().seconds() - begin) * 50;
+        EXPECT_NEAR(placeOfBar(*picture).value_or(-1), place + step * int(std::lround(passed)), 1) << passed;
     }
 }
 
