@@ -9,7 +9,9 @@
 #include <QSet>
 #include <climits>
 #include <condition_variable>
+#include <fcntl.h>
 #include <mutex>
+#include <poll.h>
 #include <sys/statfs.h>
 #include <unistd.h>
 #include <vector>
@@ -69,20 +71,48 @@ private:
     std::vector<Block> waiting_;
 };
 
-// The mounted volumes, longest path first. The system tells them without asking any.
-QStringList mountPaths() {
-    QFile table(QStringLiteral("/proc/self/mountinfo"));
-    QStringList paths{QStringLiteral("/")}; // may be missing in the table
-    if (!table.open(QIODevice::ReadOnly)) return paths;
-    for (const QByteArray& line : table.readAll().split('\n')) {
-        QByteArray path = line.split(' ').value(4);
-        for (const auto& [code, sign] : {std::pair("\\040", " "), {"\\011", "\t"}, {"\\012", "\n"}, {"\\134", "\\"}})
-            path.replace(code, sign);
-        if (!path.isEmpty()) paths.append(QFile::decodeName(path));
-    }
-    std::ranges::sort(paths, std::greater(), &QString::size);
-    return paths;
+// A file system that lives in memory, where nothing can hang.
+bool isInMemory(const QByteArray& kind) {
+    constexpr const char* kinds[] = {"tmpfs", "proc", "sysfs", "devtmpfs", "devpts", "ramfs"};
+    return std::ranges::any_of(kinds, [&](const char* one) { return kind == one; });
 }
+
+// The mounted volumes, longest path first. The system tells them without asking any, and when they have changed.
+struct Mounts {
+    QStringList paths{QStringLiteral("/")}; // may be missing in the table
+    QSet<QString> inMemory;
+
+    static Mounts now() {
+        static auto& mutex = *new std::mutex;
+        static auto& mounts = *new std::optional<Mounts>;
+        static const int table = ::open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC);
+        std::lock_guard lock(mutex);
+        pollfd change{table, POLLPRI, 0};
+        if (::poll(&change, 1, 0) != 0 || !mounts) mounts.emplace(read());
+        return *mounts;
+    }
+
+private:
+    static Mounts read() {
+        Mounts mounts;
+        QFile table(QStringLiteral("/proc/self/mountinfo"));
+        if (!table.open(QIODevice::ReadOnly)) return mounts;
+        for (const QByteArray& line : table.readAll().split('\n')) {
+            QByteArray path = line.split(' ').value(4);
+            for (const auto& [code, sign] :
+                 {std::pair("\\040", " "), {"\\011", "\t"}, {"\\012", "\n"}, {"\\134", "\\"}})
+                path.replace(code, sign);
+            if (path.isEmpty()) continue;
+            mounts.paths.append(QFile::decodeName(path));
+            if (isInMemory(line.mid(line.indexOf(" - ") + 3).split(' ').first()))
+                mounts.inMemory.insert(mounts.paths.last());
+            else
+                mounts.inMemory.remove(mounts.paths.last()); // the last one lies above those before
+        }
+        std::ranges::sort(mounts.paths, std::greater(), &QString::size);
+        return mounts;
+    }
+};
 
 QString mountPathOf(const QString& path, const QStringList& mounts) {
     const auto holds = [&](const QString& mount) {
@@ -91,28 +121,39 @@ QString mountPathOf(const QString& path, const QStringList& mounts) {
     return *std::ranges::find_if(mounts, holds);
 }
 
+// Read by hand, for Qt looks at the target as well. Empty for what is no link.
+QString targetOfLink(const QString& path) {
+    char target[PATH_MAX];
+    const ssize_t length = ::readlink(QFile::encodeName(path).constData(), target, sizeof target);
+    return length < 0 ? QString() : QFile::decodeName(QByteArray(target, length));
+}
+
+QString pathOfProgram() {
+    return targetOfLink(QStringLiteral("/proc/self/exe"));
+}
+
 // Follows the links on the way for as long as they lie on near volumes, which is safe.
 QString farMountPath(const QString& path) {
-    const QStringList mounts = mountPaths();
+    const Mounts mounts = Mounts::now();
     static const QSet<QString> nearMounts = [&] {
         QSet<QString> near;
-        for (const QString& own : {QStringLiteral("/"), QDir::homePath(), QDir::tempPath()})
-            near.insert(mountPathOf(own, mounts));
+        for (const QString& own : {QStringLiteral("/"), QDir::homePath(), QDir::tempPath(), pathOfProgram()})
+            near.insert(mountPathOf(own, mounts.paths));
         return near;
     }();
     QString reached = QStringLiteral("/");
-    QStringList ahead = QDir::cleanPath(QFileInfo(path).absoluteFilePath()).split(u'/', Qt::SkipEmptyParts);
-    for (int links = 0; !ahead.isEmpty() && links < 40;) { // as many as the kernel follows
+    const QString whole = path.startsWith(u'/') ? path : QDir::currentPath() + u'/' + path;
+    QStringList ahead = whole.split(u'/', Qt::SkipEmptyParts); // with each "..", for the system takes that way, too
+    for (int links = 0; !ahead.isEmpty() && links < 40;) {     // as many as the kernel follows
         const QString next = QDir::cleanPath(reached + u'/' + ahead.takeFirst());
-        if (const QString mount = mountPathOf(next, mounts); !nearMounts.contains(mount)) return mount;
-        char target[PATH_MAX]; // read by hand, for Qt looks at the target as well
-        const ssize_t length = ::readlink(QFile::encodeName(next).constData(), target, sizeof target);
-        if (length < 0) {
+        const QString mount = mountPathOf(next, mounts.paths);
+        if (!nearMounts.contains(mount) && !mounts.inMemory.contains(mount)) return mount;
+        const QString link = targetOfLink(next);
+        if (link.isEmpty()) {
             reached = next;
             continue;
         }
         ++links;
-        const QString link = QFile::decodeName(QByteArray(target, length));
         if (link.startsWith(u'/')) reached = QStringLiteral("/");
         ahead = link.split(u'/', Qt::SkipEmptyParts) + ahead;
     }
@@ -143,6 +184,21 @@ FilePresence presenceOfFile(const QString& path, Seconds patience, const std::fu
 
 bool isFarFile(const QString& path) {
     return !farMountPath(path).isEmpty();
+}
+
+bool isSilentFile(const QString& path) {
+    FarVolume* const volume = farVolumeOf(path);
+    return volume && !volume->answers(briefPatience);
+}
+
+QStringList silentVolumesIn(const QString& folder) {
+    const QString begin = folder.endsWith(u'/') ? folder : folder + u'/';
+    QStringList names;
+    for (const QString& mount : Mounts::now().paths) {
+        const QString name = mount.startsWith(begin) ? mount.mid(begin.size()) : QString();
+        if (!name.isEmpty() && !name.contains(u'/') && isSilentFile(mount)) names.append(name);
+    }
+    return names;
 }
 
 bool lookInTime(const QString& path, Seconds patience, const Block& look, const Block& late) {

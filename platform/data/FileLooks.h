@@ -18,6 +18,10 @@ FilePresence presenceOfFile(const QString& path, Seconds patience = briefPatienc
                             const std::function<void(FilePresence)>& late = {});
 // Whether it lies on a volume that may hang or be slow.
 bool isFarFile(const QString& path);
+// Whether its volume does not answer now. The file itself is not looked at.
+bool isSilentFile(const QString& path);
+// The names in the folder under which such volumes are mounted.
+QStringList silentVolumesIn(const QString& folder);
 
 // What `look` answers, which touches the file at `path` and owns all that it uses; nothing when its volume is silent
 // for longer than the patience, or the look takes more than a second. Nobody waits a second time for a silent volume.

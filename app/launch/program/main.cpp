@@ -7,6 +7,7 @@
 #include "libs/foundation/NMLog.h"
 #include "libs/foundation/NMLogSniffer.h"
 #include "platform/data/FileLooks.h"
+#include "platform/data/SilentFiles.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/threads/Queue.h"
 #include "platform/ui/Alert.h"
@@ -92,6 +93,7 @@ int main(int argc, char** argv) {
         return std::puts(qPrintable(*answer)), 0;
     mallopt(M_ARENA_MAX, 16); // else each of a hundred threads keeps the most that it ever needed
     allowManyOpenFiles();
+    const auto noWaiting = keepQtFromSilentFiles();
     QCoreApplication::setApplicationName("velaCast");
     QCoreApplication::setOrganizationName("nemba");
     QGuiApplication::setDesktopFileName("velacast");

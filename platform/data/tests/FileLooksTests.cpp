@@ -1,9 +1,11 @@
 #include "platform/data/FileLooks.h"
 
+#include "platform/data/SilentFiles.h"
 #include "platform/testing/SilentVolume.h"
 #include "platform/testing/Testing.h"
 #include "platform/threads/HostClock.h"
 
+#include <QDir>
 #include <QFile>
 #include <gtest/gtest.h>
 
@@ -54,6 +56,33 @@ TEST(FileLooks, NobodyWaitsLongForASilentVolume) {
     EXPECT_TRUE(testing::spinUntil([&] { return late.has_value(); }));
     EXPECT_EQ(late, 0);
     EXPECT_EQ(presenceOfFile(file, Seconds(60)), FilePresence::There);
+}
+
+// As a file panel does, in which the user goes where they like.
+TEST(FileLooks, QtFindsNothingOnASilentVolume) {
+    testing::SilentVolume volume;
+    if (!volume.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    const auto noWaiting = keepQtFromSilentFiles();
+    const QString path = volume.path("here"), folder = QFileInfo(path).path();
+    const auto finds = [&] { return QFileInfo::exists(path) && QDir(folder).entryList(QDir::Files).contains("here"); };
+    EXPECT_TRUE(testing::spinUntil(finds));
+
+    volume.stop();
+    QFile file(path);
+    EXPECT_LT(secondsFor([&] {
+                  EXPECT_FALSE(finds());
+                  EXPECT_FALSE(file.open(QIODevice::ReadOnly));
+                  EXPECT_TRUE(QDir(folder).entryList().isEmpty());
+                  EXPECT_EQ(QDir(folder + "/..").entryList(QDir::Files), QStringList());
+                  EXPECT_EQ(QDir(QFileInfo(folder).path()).entryList(QDir::AllDirs | QDir::NoDotAndDotDot),
+                            QStringList{"content"});
+              }),
+              5 * briefPatience.count());
+    EXPECT_EQ(file.errorString(), "The disk of the file doesn't answer.");
+    EXPECT_EQ(QFileInfo(path).absolutePath(), folder);
+    EXPECT_EQ(QFileInfo(path).fileName(), "here");
+    volume.goOn();
+    EXPECT_TRUE(testing::spinUntil(finds));
 }
 
 } // namespace
