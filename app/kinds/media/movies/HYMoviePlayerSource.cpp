@@ -161,14 +161,14 @@ QString HYMoviePlayerSource::fileSizeDescriptionString() const {
 
 QStringList HYMoviePlayerSource::keyPathsAffecting(const QString& key) const {
     const QStringList paths = HYFileReferenceSource::keyPathsAffecting(key);
-    return key == u"summaryLine" ? paths + QStringList{"playbackRange"} : paths;
+    return key == u"summaryLine" ? paths + QStringList{"playbackRange", "assetTimeRange"} : paths;
 }
 
 // Thumbnails are made one at a time and behind all else: a show may open with many films.
 void HYMoviePlayerSource::updateQuicklookInformation() {
     static const auto* queue = new Queue(QStringLiteral("movieThumbnails"), Queue::Serial, Queue::Quality::Utility);
     const auto file = fileReference();
-    if (!file || !file->canBeOpened()) return;
+    if (!file) return;
     queue->async([weak = weakOf(this), file] {
         if (weak.expired()) return;
         const auto show = [weak, file](const QImage& picture) {

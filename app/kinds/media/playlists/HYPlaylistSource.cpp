@@ -237,7 +237,7 @@ void HYPlaylistSource::updateBigPreviewIconWithQuicklookInformationOfItemAtIndex
     const uint64_t request = ++previewRequest_;
     const auto item = playlist().value(index);
     const auto file = item ? item->fileReference() : nullptr;
-    if (!file || !file->canBeOpened()) return;
+    if (!file) return;
     accessQueue_.async([weak = weakOf(this), file, request] {
         if (weak.expired()) return;
         const auto show = [weak, request](const QImage& picture) {

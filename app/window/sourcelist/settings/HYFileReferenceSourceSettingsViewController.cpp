@@ -16,6 +16,8 @@ namespace vela {
 
 static const bool added = addView<HYImageVideoSource, HYFileReferenceSourceSettingsViewController>();
 
+static const QString silentDisk = QStringLiteral("The disk of the file doesn't answer.");
+
 PopUpButton* fileReferenceModePopUp() {
     auto* popUp = new PopUpButton;
     popUp->setObjectName("fileReferenceMode");
@@ -63,7 +65,7 @@ void HYFileReferenceSourceSettingsViewController::updateView() {
     if (file) fileReferenceModeView_->selectItemWithRepresentedObject(int(file->referenceMode()));
     const HYFileStatus status = file ? file->fileStatus() : HYFileStatusFound;
     fileRow_->setError(status == HYFileStatusMissing  ? "The file can't be found."
-                       : status == HYFileStatusSilent ? "The disk of the file doesn't answer."
+                       : status == HYFileStatusSilent ? silentDisk
                                                       : "");
 }
 
@@ -76,7 +78,8 @@ void HYFileReferenceSourceSettingsViewController::changeFileReferenceMode() {
         return;
     }
     updateView();
-    fileRow_->setError("The original file can't be found.");
+    fileRow_->setError(isSilentFile(file->originalURL().toLocalFile()) ? silentDisk
+                                                                       : "The original file can't be found.");
 }
 
 void HYFileReferenceSourceSettingsViewController::showFileActionMenu(QWidget* button) {
@@ -94,9 +97,12 @@ void HYFileReferenceSourceSettingsViewController::revealInFinder() {
     if (file && file->revealInFinder()) return;
     Alert alert("Can't reveal file reference in Files", "There is no original file reference specified.");
     if (file && !file->originalURL().isEmpty()) {
+        const QString path = file->originalURL().toLocalFile();
         alert.informativeText =
-            QStringLiteral("The original file at %1 can't be found anymore. Consider to relocate the file.")
-                .arg(file->originalURL().toLocalFile());
+            isSilentFile(path)
+                ? silentDisk
+                : QStringLiteral("The original file at %1 can't be found anymore. Consider to relocate the file.")
+                      .arg(path);
         alert.buttons.append("Relocate...");
     }
     if (alert.runModal() == Alert::SecondButton) chooseNewOriginalFile();
