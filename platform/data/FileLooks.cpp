@@ -10,6 +10,7 @@
 #include <climits>
 #include <condition_variable>
 #include <fcntl.h>
+#include <fstream>
 #include <mutex>
 #include <poll.h>
 #include <sys/statfs.h>
@@ -95,9 +96,9 @@ struct Mounts {
 private:
     static Mounts read() {
         Mounts mounts;
-        QFile table(QStringLiteral("/proc/self/mountinfo"));
-        if (!table.open(QIODevice::ReadOnly)) return mounts;
-        for (const QByteArray& line : table.readAll().split('\n')) {
+        std::ifstream table("/proc/self/mountinfo"); // not through Qt, which may ask for the mounts in turn
+        for (std::string text; std::getline(table, text);) {
+            const QByteArray line = QByteArray::fromStdString(text);
             QByteArray path = line.split(' ').value(4);
             for (const auto& [code, sign] :
                  {std::pair("\\040", " "), {"\\011", "\t"}, {"\\012", "\n"}, {"\\134", "\\"}})

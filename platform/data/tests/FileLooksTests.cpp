@@ -83,6 +83,9 @@ TEST(FileLooks, QtFindsNothingOnASilentVolume) {
     EXPECT_EQ(QFileInfo(path).fileName(), "here");
     volume.goOn();
     EXPECT_TRUE(testing::spinUntil(finds));
+
+    QProcess::execute("umount", {"-l", folder}); // the next look reads the table of mounts anew
+    EXPECT_EQ(presenceOfFile(path), FilePresence::Missing);
 }
 
 } // namespace
