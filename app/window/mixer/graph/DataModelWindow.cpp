@@ -35,7 +35,7 @@ void DataModelWindow::showDataModelView() {
     if (isNew) {
         (new QVBoxLayout(window))->setContentsMargins(0, 0, 0, 0);
         window->setMinimumSize(800, 500);
-        window->setGeometry(100, 100, 800, 500);
+        window->resize(800, 500);
     }
     window->setWindowTitle("Data Model: " + owner->displayName());
     deleteWidget(window->findChild<QWidget*>({}, Qt::FindDirectChildrenOnly));
