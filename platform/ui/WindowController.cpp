@@ -42,6 +42,12 @@ void placeNewWindow(QWidget* window) {
     QRect frame({}, window->size());
     frame.moveCenter(area ? area->mapToGlobal(area->rect().center()) : screen.center());
     frame.moveLeft(std::max(frame.left(), left));
+    const auto coversAnother = [&] {
+        return std::ranges::any_of(existingWindowsInCurrentProcess(), [&](const QWidget* other) {
+            return other != window && other->isVisible() && other->geometry().topLeft() == frame.topLeft();
+        });
+    };
+    while (coversAnother()) frame.translate(24, 24);
     window->setGeometry(frameWithin(frame, screen));
 }
 

@@ -225,6 +225,13 @@ TEST(Windows, NewOnesLeaveFreeWhatStandsLeftOfTheirArea) {
         placeNewWindow(&window);
         EXPECT_GE(window.geometry().left(), area.mapToGlobal(QPoint()).x()) << size.width();
         EXPECT_TRUE(screen.contains(window.geometry())) << size.width();
+        QWidget second;
+        for (QWidget* one : {&window, &second}) {
+            one->resize(100, 100);
+            placeNewWindow(one);
+            one->show();
+        }
+        EXPECT_NE(second.pos(), window.pos()) << "nobody would see that there are two";
     }
 }
 
