@@ -6,6 +6,7 @@
 #include <QGuiApplication>
 #include <QPainter>
 #include <QPainterPath>
+#include <algorithm>
 #include <mutex>
 
 namespace vela {
@@ -70,21 +71,21 @@ QIcon withBorder(const QIcon& image, double side, double border) {
     });
 }
 
+// A type that is not among the rows is the name of a drawing, which has no place for a number.
 QIcon makeNumberedImage(std::optional<int> number, const QString& type, const QString& purpose) {
-    for (const Row& row : rows) {
-        if (row.type != type) continue;
-        const bool isMenu = purpose == HYImageLayerSettingPurpose, isTemplate = purpose == HYImageTemplatePurpose;
-        if (!isMenu && !isTemplate && purpose != HYImageRepositoryPurpose) return {};
-        const QString name = isTemplate && row.templateImage ? row.templateImage : row.image;
-        const QIcon image = imageNamed(name, {}, iconColor());
-        const QIcon prototype = isMenu ? imageByResizingToSize(image, {menuItemSide, menuItemSide})
-                                       : withBorder(image, repositoryItemSide, repositoryBorder);
-        if (!number || isTemplate) return prototype;
-        const Place& place = isMenu ? row.menu : row.repository;
-        const QColor color = place.isGrey ? QColor::fromRgbF(0.4f, 0.4f, 0.4f) : iconColor();
-        return imageByAddingNumber(prototype, *number, {{place.x, place.y}, place.size, color, !isMenu});
-    }
-    return {};
+    const bool isMenu = purpose == HYImageLayerSettingPurpose, isTemplate = purpose == HYImageTemplatePurpose;
+    if (!isMenu && !isTemplate && purpose != HYImageRepositoryPurpose) return {};
+    const auto* row = std::ranges::find_if(rows, [&](const Row& each) { return each.type == type; });
+    const bool isListed = row != std::end(rows);
+    const QString name = !isListed ? type : QString(isTemplate && row->templateImage ? row->templateImage : row->image);
+    const QIcon image = imageNamed(name, {}, iconColor());
+    if (image.isNull()) return {};
+    const QIcon prototype = isMenu ? imageByResizingToSize(image, {menuItemSide, menuItemSide})
+                                   : withBorder(image, repositoryItemSide, repositoryBorder);
+    if (!isListed || !number || isTemplate) return prototype;
+    const Place& place = isMenu ? row->menu : row->repository;
+    const QColor color = place.isGrey ? QColor::fromRgbF(0.4f, 0.4f, 0.4f) : iconColor();
+    return imageByAddingNumber(prototype, *number, {{place.x, place.y}, place.size, color, !isMenu});
 }
 
 } // namespace

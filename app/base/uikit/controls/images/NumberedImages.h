@@ -46,7 +46,8 @@ inline const QString HYImageBMDOutputType = QStringLiteral("HYImageBMDOutputType
 inline const QString HYImageNDIOutputType = QStringLiteral("HYImageNDIOutputType");
 inline const QString HYImageVirtualCameraOutputType = QStringLiteral("HYImageVirtualCameraOutputType");
 
-// Null for a type or purpose without an icon. Sources without a number give none. Safe from any thread.
+// The type is one of those above, or the name of a drawing in `resources/images`. Null for a type or purpose without an
+// icon. Sources without a number give none. Safe from any thread.
 QIcon numberedImage(std::optional<int> number, const QString& type, const QString& purpose);
 
 // Of the images of menu items, in points.

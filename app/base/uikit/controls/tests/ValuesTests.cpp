@@ -71,6 +71,7 @@ TEST(NumberedImages, PutTheNumberWhereTheArtworkLeavesRoom) {
     EXPECT_TRUE(placeOfNumber(HYImageSRTType, HYImageRepositoryPurpose).isEmpty()); // left of the picture
     EXPECT_EQ(imageSize(numberedImage(3, HYImageMicType, HYImageRepositoryPurpose)), QSizeF(41, 41));
     EXPECT_TRUE(numberedImage(3, HYImageAJAType, HYImageLayerSettingPurpose).isNull());
+    EXPECT_EQ(imageSize(numberedImage(3, "Gear", HYImageRepositoryPurpose)), QSizeF(41, 41)) << "a drawing's own name";
     EXPECT_FALSE(numberedImage({}, HYImageImageWriterOutputType, HYImageTemplatePurpose).isNull());
 }
 
