@@ -202,6 +202,24 @@ TEST_F(Broadcast, LargePicturesAreRecordedFromTheFirstOneOn) {
     }
 }
 
+TEST_F(Broadcast, InterlacedFilmsMoveAsSmoothlyAsTheyWereTaken) {
+    const QString film =
+        clips.make("interlaced.mp4",
+                   Clips::numbered("50", 2000) +
+                       ",scale=1920:1080:flags=neighbor,tinterlace=mode=interleave_top,fieldorder=tff -c:v libx264 "
+                       "-preset veryfast -b:v 12M -flags +ilme+ildct -x264opts tff=1 -bf 0");
+    newShow({1920, 1080}, {1, 50});
+    putOnAir(*show, "singlevideo", addFilm(show, film));
+    addRecording(*show, folder.path(), "smooth.mov");
+    wait(2);
+    startShow();
+    const double before = processorSeconds(RUSAGE_SELF);
+    wait(20);
+    printf("1080i50 on air and recorded: %.2f processors\n", (processorSeconds(RUSAGE_SELF) - before) / 20);
+    stopShow();
+    tellWhole("1080i50 film", recordedNumbers(folder.filePath("smooth.mov")), 50);
+}
+
 struct Reference : Broadcast, ::testing::WithParamInterface<int> {};
 
 TEST_P(Reference, TakesLittleMoreThanFFmpeg) {

@@ -48,4 +48,30 @@ inline QString flashingFilm(const Clips& clips, const QString& name, const Media
             .arg(frames));
 }
 
+// The numbers of recorded pictures that `Clips::numbered` has made; -1 for a mixture of two.
+inline QList<int> recordedNumbers(const QString& path) {
+    QList<int> numbers;
+    for (const QByteArray& row : greyRows(path, 16)) {
+        int number = 0;
+        for (int bit = 0; bit < 16; ++bit) {
+            const int grey = uint8_t(row[bit]);
+            if (grey > 70 && grey < 185) number = -1;
+            if (number >= 0) number |= (grey > 127) << bit;
+        }
+        numbers.append(number);
+    }
+    return numbers;
+}
+
+// How many pictures a second are the next in order, and how many are none of those that were sent.
+inline void tellWhole(const char* what, const QList<int>& numbers, int rate) {
+    qsizetype next = 0, mixed = numbers.count(-1);
+    for (qsizetype i = 1; i < numbers.size(); ++i) next += numbers[i] == numbers[i - 1] + 1;
+    const double seconds = double(numbers.size()) / rate;
+    printf("%s: %.1f of %d new pictures a second, %lld combed or mixed of %lld\n", what, double(next) / seconds, rate,
+           (long long)mixed, (long long)numbers.size());
+    EXPECT_GE(double(next) / seconds, rate * 0.99);
+    EXPECT_EQ(mixed, 0);
+}
+
 } // namespace vela::testing

@@ -42,7 +42,7 @@ TEST_F(Feeds, SoundAndPictureStayWithinTwoFrames) {
     shows["listener"] = show;
     add<HYRTSPSource>()->rtspURL = QStringLiteral("rtsp://ada:s3cret@127.0.0.1:%1/camera").arg(rtsp);
     shows["rtsp"] = show;
-    add<HYFFmpegSource>({{"arguments", "-i " + film}})->agreeToArguments();
+    add<HYFFmpegSource>({{"arguments", "-i " + film}})->agree();
     shows["ffmpeg"] = show;
     const std::unique_ptr<ChildProcess> senders[] = {
         keepSending(srtSender(film, address(called, "mode=listener&passphrase=0123456789"))),
@@ -61,6 +61,25 @@ TEST_F(Feeds, SoundAndPictureStayWithinTwoFrames) {
         printf("%s: at worst %+.2f frames\n", qPrintable(name), offset);
         EXPECT_LE(std::abs(offset), 2);
     }
+}
+
+TEST_F(Feeds, ALargeFastFeedArrivesWhole) {
+    const QString film = clips.make("numbered.mp4", Clips::numbered("60", 3000) +
+                                                        ",scale=1920:1080:flags=neighbor -c:v libx264 -preset veryfast "
+                                                        "-b:v 12M -g 60 -bf 0");
+    newShow({1920, 1080}, {1, 60});
+    const auto source = make<HYFFmpegSource>(show);
+    source->setupAsNewSource();
+    source->ffmpegArguments = "-i " + film;
+    source->agree();
+    show->sourceRepository->insertSource(source);
+    putOnAir(*show, "singlevideo", source);
+    addRecording(*show, folder.path(), "feed.mov");
+    wait(8);
+    startShow();
+    wait(20);
+    stopShow();
+    tellWhole("1080p60 feed", recordedNumbers(folder.filePath("feed.mov")), 60);
 }
 
 // From the moment at which a picture enters the sender's encoder.
