@@ -6,16 +6,21 @@
 #include "app/core/document/HYDocumentController.h"
 #include "app/core/document/ShowCommands.h"
 #include "app/core/document/ShowPackage.h"
+#include "platform/threads/Queue.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/FilePanels.h"
 #include "platform/ui/Menu.h"
 #include "platform/web/WebEngine.h"
+
+#include <malloc.h>
 
 // How shows come into the application: its menus, its launch and what it is asked to open.
 
 namespace vela {
 
 namespace {
+
+constexpr Seconds betweenReturns{10};
 
 HYDocumentController& controller() {
     return HYDocumentController::sharedDocumentController();
@@ -65,9 +70,17 @@ bool offerKeyToShows(const QKeyEvent& key) {
     return isTaken;
 }
 
+// Gives back what opening a show and ending an output needed for a moment, up to a hundred megabytes. A thread that
+// wants memory waits meanwhile, so it has to be off air.
+void returnSpareMemory() {
+    if (controller().isOffAir()) Queue::global().async([] { malloc_trim(0); });
+}
+
 const bool entries = [] {
     LaunchSteps::provide("DocumentController", [] { HYMenu::setTriggerHandler(offerKeyToShows); });
     LaunchSteps::provide("WebEngine", [] { WebEngine::openWhen([] { return controller().isOffAir(); }); });
+    LaunchSteps::provide("SpareMemory",
+                         [] { static const Timer timer(Queue::main(), betweenReturns, returnSpareMemory); });
     LaunchSteps::provide("RecoveryCopies", [] { controller().offerRecoveryCopies(); });
     LaunchSteps::provide("KeepChanges", [] { controller().keepChanges(); });
     LaunchSteps::provide("StopOutputs", [] { controller().stopAllOutputs(); });
