@@ -28,9 +28,9 @@ struct Camera : HYSource {
         : HYSource(show), frame(std::make_shared<NMCoreImageFrame>(Image(filled(color)))) {}
     HYSourceCategory category() const override { return {}; }
     HYVideoSourceType type() const override { return HYVideoSourceType::Live; }
-    bool hasVideo() const override { return false; } // layers do not wait for it
+    bool hasVideo() const override { return isAwaited; }
     VideoFrameRef getVideoFrameForTime(double) override { return isStarting ? nullptr : frame; }
-    bool isStarting = false;
+    bool isAwaited = false, isStarting = false; // layers wait for its first picture, which is still to come
     const VideoFrameRef frame;
 };
 
@@ -165,16 +165,18 @@ TEST_F(ShippedLayers, ADissolveWaitsForTheFirstPictureOfWhatComes) {
         const auto layer = add(file);
         const auto first = layer->editSetting(), second = layer->addSetting();
         const auto late = std::static_pointer_cast<Camera>(camera(Qt::blue));
-        late->isStarting = true;
+        late->isAwaited = late->isStarting = true;
         first->setSource(camera(Qt::red), videoA);
         second->setSource(late, videoA);
         take(layer, first);
         const QColor red(Qt::red), blue(Qt::blue);
         const auto colorAfter = [&](int frames) { return play(frames).pixelColor(253, 43); };
         ASSERT_EQ(colorAfter(30), red) << file;
-        take(layer, second);
+        layer->changeLiveSetting(second);
         EXPECT_EQ(colorAfter(15), red) << file;
         late->isStarting = false;
+        late->scheduleVideoFrame(late->frame);
+        take(layer, second);
         const QColor between = colorAfter(6);
         EXPECT_TRUE(between.red() > 20 && between.blue() > 20) << file;
         EXPECT_EQ(colorAfter(15), blue) << file;
@@ -206,8 +208,8 @@ TEST_F(ShippedLayers, TheCommentWaitsOnAirAndShowsItsAuthor) {
     const QString address = QUrl::fromLocalFile(folder.filePath("ada.png")).toString();
     layer->setValue(QVariantMap{{"UserName", "Ada"}, {"Comment", "Hello"}, {"UserImageURL", address}},
                     HYProtocolInputLiveComment);
-    EXPECT_TRUE(spinUntil([&] { return play().pixelColor(35, 146) == QColor(Qt::green); }))
-        << qPrintable(play().pixelColor(35, 146).name(QColor::HexArgb));
+    EXPECT_TRUE(spinUntil([&] { return play().pixelColor(35, 116) == QColor(Qt::green); }))
+        << qPrintable(play().pixelColor(35, 116).name(QColor::HexArgb));
 }
 
 TEST_F(ShippedLayers, AuthorsKeepTheirPicturesWhileTheListMovesUp) {
