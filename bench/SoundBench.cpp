@@ -142,7 +142,7 @@ void measure(SoundServer::Kind kind, int frames, int seconds, int stalls, double
     };
 
     std::vector<double> delays, speeds;
-    Ear::Heard last{}, lastMix{}, begin[3]{};
+    Ear::Heard lastMix{}, begin[3]{};
     const double start = hostSeconds();
     double nextStall = stalls ? start + 20 : INFINITY;
     for (int second = 0; hostSeconds() < start + seconds + 5;) {
