@@ -109,6 +109,7 @@ void Operator::addOutput() {
         {"filename", QStringLiteral("take %1").arg(upTo(99))},
         {"mode", 1},
         {"interval", 0.5},
+        {"screen", "screen"}, // the desktop's only one, which is covered only when it is named
         {"rtmpurl", QStringLiteral("rtmp://127.0.0.1:%1/live").arg(surroundings_.nginx().port())},
         {"streamingkey", QStringLiteral("key%1").arg(upTo(3))}};
     const auto made = act("/output-destinations", "POST", {{"output-destination-type", type}, {"settings", settings}});
