@@ -193,21 +193,27 @@ TEST_F(Broadcast, LargePicturesAreRecordedFromTheFirstOneOn) {
                                folder.filePath(name)),
                       "([\\d.]+)");
         int missing = 0;
-        for (qsizetype i = 1; i < times.size(); ++i) missing += int(std::lround((times[i] - times[i - 1]) * rate)) - 1;
+        QStringList gaps;
+        for (qsizetype i = 1; i < times.size(); ++i) {
+            const int here = int(std::lround((times[i] - times[i - 1]) * rate)) - 1;
+            if (here > 0) gaps += QString::number(times[i], 'f', 1);
+            missing += here;
+        }
         printf("2160p60: begins after %.2f s, %llu pictures dropped in the first second, %llu in all, %d missing, %.1f "
                "processors\n",
                begun, (unsigned long long)early, (unsigned long long)dropped, missing, ours / seconds);
-        EXPECT_EQ(missing, 0);
+        EXPECT_EQ(missing, 0) << "at " << qPrintable(gaps.join(", "));
         show->outputDestinationManager->removeOutputDestination(recording);
     }
 }
 
 TEST_F(Broadcast, InterlacedFilmsMoveAsSmoothlyAsTheyWereTaken) {
+    // In Gray code, since the last digit of plain numbers is always the same in the fields of one kind.
+    QString numbered = Clips::numbered("50", 2000);
+    numbered.replace("mod(floor(N/pow(2,X)),2)", "mod(floor(N/pow(2,X))+floor(N/pow(2,X+1)),2)");
     const QString film =
-        clips.make("interlaced.mp4",
-                   Clips::numbered("50", 2000) +
-                       ",scale=1920:1080:flags=neighbor,tinterlace=mode=interleave_top,fieldorder=tff -c:v libx264 "
-                       "-preset veryfast -b:v 12M -flags +ilme+ildct -x264opts tff=1 -bf 0");
+        clips.make("interlaced.mp4", numbered + ",scale=1920:1080:flags=neighbor,tinterlace=mode=interleave_top -c:v "
+                                                "libx264 -preset veryfast -b:v 12M -flags +ilme+ildct -top 1 -bf 0");
     newShow({1920, 1080}, {1, 50});
     putOnAir(*show, "singlevideo", addFilm(show, film));
     addRecording(*show, folder.path(), "smooth.mov");
@@ -217,7 +223,10 @@ TEST_F(Broadcast, InterlacedFilmsMoveAsSmoothlyAsTheyWereTaken) {
     wait(20);
     printf("1080i50 on air and recorded: %.2f processors\n", (processorSeconds(RUSAGE_SELF) - before) / 20);
     stopShow();
-    tellWhole("1080i50 film", recordedNumbers(folder.filePath("smooth.mov")), 50);
+    QList<int> numbers = recordedNumbers(folder.filePath("smooth.mov"));
+    for (int& number : numbers)
+        for (int rest = number >> 1; number >= 0 && rest > 0; rest >>= 1) number ^= rest;
+    tellWhole("1080i50 film", numbers, 50);
 }
 
 struct Reference : Broadcast, ::testing::WithParamInterface<int> {};

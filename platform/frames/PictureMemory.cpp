@@ -25,8 +25,11 @@ MemoryBlock MemoryBlock::allocate(size_t size, bool shared) {
         return {};
     }
     block.data = static_cast<uint8_t*>(data);
-    if (!shared) {
-        madvise(data, size, MADV_HUGEPAGE);
+    madvise(data, size, MADV_HUGEPAGE);
+    if (shared) {
+        // All pages at once, since files have small ones: each that is asked for by itself costs more than to fill it.
+        madvise(data, size, MADV_POPULATE_WRITE);
+    } else {
         // Else each program that is started meanwhile would make the next pictures wait for copies of their pages.
         madvise(data, size, MADV_DONTFORK);
     }
