@@ -6,6 +6,7 @@
 #include "app/kinds/network/HYRTSPSource.h"
 #include "app/kinds/network/HYSRTSource.h"
 #include "app/kinds/network/tests/Senders.h"
+#include "platform/testing/Ports.h"
 #include "platform/threads/HostClock.h"
 
 namespace vela::testing {
@@ -35,7 +36,7 @@ struct Feeds : Broadcast {
 TEST_F(Feeds, SoundAndPictureStayWithinTwoFrames) {
     const QString film = flashingFilm(clips, "flashes", frame, 30 * (seconds + 30));
     QMap<QString, Ref<HYDocument>> shows;
-    const int called = unusedPort(), listened = unusedPort(), rtsp = unusedPort(SOCK_STREAM);
+    const int called = reservedPort(), listened = reservedPort(), rtsp = reservedPort();
     add<HYSRTSource>({{"host", "127.0.0.1"}, {"port", called}})->passphrase = QStringLiteral("0123456789");
     shows["caller"] = show;
     add<HYSRTSource>({{"connection-mode", "listener"}, {"port", listened}})->passphrase = QStringLiteral("0123456789");
@@ -84,7 +85,7 @@ TEST_F(Feeds, ALargeFastFeedArrivesWhole) {
 
 // From the moment at which a picture enters the sender's encoder.
 TEST_F(Feeds, SrtAddsLittleToItsLatency) {
-    const int port = unusedPort();
+    const int port = reservedPort();
     const auto source = add<HYSRTSource>({{"connection-mode", "listener"}, {"port", port}});
     wait(1);
     QMap<int, double> sent;

@@ -6,14 +6,11 @@
 #include "libs/accounts/web/WebServices.h"
 #include "platform/data/Json.h"
 #include "platform/net/HttpServer.h"
+#include "platform/testing/Ports.h"
 
 namespace vela::testing {
 
 namespace {
-
-int freePort() {
-    return HttpServer({.loopbackOnly = true}, [](const auto&, const auto&) {}).start(0).valueOr(0);
-}
 
 LocalProvider::Request parsed(const LocalServer::Request& raw) {
     const QString target = QString::fromUtf8(raw.target);
@@ -44,7 +41,7 @@ LocalProvider::Reply LocalProvider::Reply::json(const QVariant& value, int statu
 LocalProvider::LocalProvider(NMWebServiceProvider provider)
     : provider_(provider),
       redirectURI_(QStringLiteral("http://localhost:%1/nmaccounts/%2/oauth/redirect")
-                       .arg(freePort())
+                       .arg(reservedPort())
                        .arg(traitsOf(provider).word)),
       server_([this](const auto& request, auto& client) { serve(request, client); }) {
     addPathsOf(provider, *this);

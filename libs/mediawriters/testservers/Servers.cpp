@@ -1,5 +1,6 @@
 #include "libs/mediawriters/testservers/Servers.h"
 
+#include "platform/testing/Ports.h"
 #include "platform/testing/UnpackedServers.h"
 
 #include "libs/mediawriters/rtmp/Amf0.h"
@@ -32,12 +33,6 @@ int listenAt(int& port) {
     getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
     port = ntohs(address.sin_port);
     return listener;
-}
-
-int freePort() {
-    int port;
-    close(listenAt(port));
-    return port;
 }
 
 int connectTo(int port) {
@@ -81,7 +76,8 @@ Listening::~Listening() {
     close(listener_);
 }
 
-RtmpServer::RtmpServer(const QString& onPublish) : port_(freePort()), securePort_(freePort()) {
+RtmpServer::RtmpServer(const QString& onPublish)
+    : port_(testing::reservedPort()), securePort_(testing::reservedPort()) {
     QProcess openssl;
     openssl.start("openssl", {"req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes",
                               "-days", "2", "-subj", "/CN=localhost", "-addext", "subjectAltName=DNS:localhost",

@@ -4,6 +4,7 @@
 #include "libs/mediawriters/testservers/Servers.h"
 #include "platform/media/tests/Clips.h"
 #include "platform/testing/LocalServer.h"
+#include "platform/testing/Ports.h"
 #include "platform/testing/SoundServer.h"
 
 namespace vela::testing {
@@ -18,7 +19,7 @@ public:
     size_t count() const { return parts_.size(); }
     void mend();
 
-    const int srtPort = unusedPort(), rtspPort = unusedPort(SOCK_STREAM);
+    const int srtPort = reservedPort(), rtspPort = reservedPort();
     const RtmpServer& nginx() const { return nginx_; }
     QString page() const { return web_.url("/"); }
 

@@ -9,6 +9,7 @@
 #include "platform/data/UserDefaults.h"
 #include "platform/media/live/PlayoutClock.h"
 #include "platform/media/tests/Clips.h"
+#include "platform/testing/Ports.h"
 #include "platform/testing/Testing.h"
 #include "platform/threads/HostClock.h"
 
@@ -70,7 +71,7 @@ struct NetworkSources : ::testing::Test {
     const Clips clips;
     const Ref<Show> show = make<Show>();
     const Ref<Audience> audience = std::make_shared<Audience>();
-    const int port = unusedPort();
+    const int port = reservedPort();
     Ref<NetworkSource> source;
 };
 
@@ -136,7 +137,7 @@ TEST_F(NetworkSources, GarbageIsNamed) {
 }
 
 TEST_F(NetworkSources, AnIPCameraGetsItsLogin) {
-    const int rtspPort = unusedPort(SOCK_STREAM);
+    const int rtspPort = reservedPort();
     const auto server = keepSending(rtspCamera(film(), rtspPort));
     const auto camera = add<HYRTSPSource>();
     camera->keepActive = true;

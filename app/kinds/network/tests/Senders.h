@@ -4,21 +4,9 @@
 #include "platform/data/ChildProcess.h"
 
 #include <QCoreApplication>
-#include <arpa/inet.h>
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 namespace vela::testing {
-
-inline int unusedPort(int type = SOCK_DGRAM) {
-    const int probe = socket(AF_INET, type, 0);
-    sockaddr_in address{.sin_family = AF_INET};
-    socklen_t size = sizeof address;
-    EXPECT_EQ(bind(probe, reinterpret_cast<sockaddr*>(&address), size), 0);
-    getsockname(probe, reinterpret_cast<sockaddr*>(&address), &size);
-    close(probe);
-    return ntohs(address.sin_port);
-}
 
 // A shell command that is run again whenever it ends, as an encoder would, until it is dropped: then it is killed.
 inline std::unique_ptr<ChildProcess> keepSending(const QString& command) {
