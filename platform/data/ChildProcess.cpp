@@ -55,7 +55,7 @@ QByteArrayList wordsFor(const QString& path, const QStringList& arguments) {
     return words;
 }
 
-enum class Bond { DiesWithThread, None };
+enum class Bond { DiesWithThread, Reaped, None };
 
 // Below 0 with errno set. Without a bond it is a child's child, and the child has ended.
 // A copy of the whole process would hold up its live threads.
@@ -70,12 +70,24 @@ pid_t spawn(QByteArrayList words, int input, int output, int errors, Bond bond) 
     if (child == 0) {
         if (bond == Bond::DiesWithThread)
             prctl(PR_SET_PDEATHSIG, SIGKILL);
-        else if (const pid_t second = vfork(); second != 0)
+        else if (const pid_t second = bond == Bond::None ? vfork() : 0; second != 0)
             _exit(second < 0);
         become(arguments.data(), input, output, errors);
     }
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
     return child;
+}
+
+int resultOf(int status) {
+    return WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
+}
+
+// The status of a child that has ended.
+int reap(pid_t child) {
+    int status = 0;
+    while (waitpid(child, &status, 0) < 0 && errno == EINTR) {
+    }
+    return resultOf(status);
 }
 
 } // namespace
@@ -114,8 +126,8 @@ struct ChildProcess::State {
         }
         for (const double end = hostSeconds() + grace; hostSeconds() < end && handOn(pipes, 0);) {
         }
-        const int result = WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
-        if (options.onEnd) options.queue.async([handler = options.onEnd, result] { handler(result); });
+        if (options.onEnd)
+            options.queue.async([handler = options.onEnd, result = resultOf(status)] { handler(result); });
     }
 };
 
@@ -163,15 +175,18 @@ std::optional<size_t> ChildProcess::read(std::span<uint8_t> into, Seconds patien
     return count > 0 ? std::optional(size_t(count)) : std::nullopt;
 }
 
-bool startDetached(const QString& program, const QStringList& arguments) {
+bool startDetached(const QString& program, const QStringList& arguments, std::function<void(int)> onEnd) {
     const QString path = QStandardPaths::findExecutable(program);
     const FileDescriptor nowhere(open("/dev/null", O_RDWR | O_CLOEXEC));
     if (path.isEmpty() || nowhere < 0) return false;
-    const pid_t child = spawn(wordsFor(path, arguments), nowhere, nowhere, nowhere, Bond::None);
-    int status = 0;
-    while (child > 0 && waitpid(child, &status, 0) < 0 && errno == EINTR) {
-    }
-    return child > 0 && status == 0;
+    const pid_t child = spawn(wordsFor(path, arguments), nowhere, nowhere, nowhere, onEnd ? Bond::Reaped : Bond::None);
+    if (child < 0) return false;
+    if (!onEnd) return reap(child) == 0;
+    std::thread([child, onEnd = std::move(onEnd)] {
+        nameThread("DetachedProcess");
+        onEnd(reap(child));
+    }).detach();
+    return true;
 }
 
 std::optional<QStringList> splitArguments(const QString& text) {

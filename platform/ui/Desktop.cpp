@@ -2,6 +2,7 @@
 
 #include "platform/data/ChildProcess.h"
 #include "platform/data/FileLooks.h"
+#include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/Queue.h"
 #include "platform/ui/Alert.h"
@@ -40,9 +41,28 @@ bool startsSomething(const QFileInfo& file) {
     return false;
 }
 
-// Not through Qt if it can be helped: see `startDetached`.
+void tellThatNothingOpens(const QUrl& url) {
+    if (!hasDisplay()) return;
+    Alert alert = url.isLocalFile() ? Alert(QStringLiteral("No program opens \"%1\".").arg(url.fileName()),
+                                            "Install a program for it, and try again.")
+                                    : Alert("No web browser could be opened.",
+                                            "Install one, or copy the address and open it on another computer.",
+                                            {"OK", "Copy Address"});
+    alert.beginSheet(nullptr, [url](int response, bool) {
+        if (response == Alert::SecondButton) copyToClipboard(url.toString(QUrl::FullyEncoded));
+    });
+}
+
+// Not through Qt if it can be helped: see `startDetached`. The desktop tells soon when it has no program for that;
+// what fails later is a program that the user has seen.
 bool openByDesktop(const QUrl& url) {
-    return startDetached("xdg-open", {url.toString(QUrl::FullyEncoded)}) || QDesktopServices::openUrl(url);
+    const double start = hostSeconds();
+    const bool hasStarted = startDetached("xdg-open", {url.toString(QUrl::FullyEncoded)}, [url, start](int status) {
+        if (status != 0 && hostSeconds() < start + 10) Queue::main().async([url] { tellThatNothingOpens(url); });
+    });
+    if (hasStarted || QDesktopServices::openUrl(url)) return true;
+    tellThatNothingOpens(url);
+    return false;
 }
 
 } // namespace

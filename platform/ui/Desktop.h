@@ -12,7 +12,7 @@
 namespace vela {
 
 // In the user's browser. Addresses often come from outside, so only http and https with a host are opened: others
-// could start programs. False when nothing was opened.
+// could start programs. False when nothing was opened. A user without a browser is told so.
 bool openURL(const QUrl& url);
 // A file or folder with the program that the user has for its kind. Programs themselves are not started.
 bool openFile(const QString& path);

@@ -54,6 +54,9 @@ TEST(ChildProcess, ADetachedOneOutlivesTheThreadThatStartedItAndIsNobodysChild) 
     EXPECT_NE(file.readAll().trimmed().toInt(), getpid());
     EXPECT_EQ(waitpid(-1, nullptr, WNOHANG), -1) << "nothing is left to be reaped";
     EXPECT_FALSE(startDetached("no-such-program"));
+    std::atomic<int> status = -1;
+    EXPECT_TRUE(startDetached("sh", {"-c", "exit 3"}, [&](int result) { status = result; }));
+    EXPECT_TRUE(spinUntil([&] { return status == 3; }, 60000));
 }
 
 TEST(ChildProcess, ArgumentsAreSplitAsAShellWould) {
