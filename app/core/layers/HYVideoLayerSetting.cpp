@@ -21,7 +21,6 @@
 #include "platform/threads/MainThread.h"
 
 #include <QColor>
-#include <ranges>
 
 namespace vela {
 
@@ -65,13 +64,17 @@ Ref<HYVideoLayerSetting> HYVideoLayerSetting::withDefaults(const Ref<HYVideoLaye
 void HYVideoLayerSetting::autoSelectSourceIfNeeded() {
     const QString& key = ports().inputAutoSelectionInputKey;
     if (creator() == HYSourceOfCreation::Restored || !ports().sourceInputKeys.contains(key)) return;
-    // The user has most likely brought it for this layer.
-    const auto sources = layer()->document()->sourceRepository->sources();
-    for (const auto& source : sources | std::views::reverse) {
-        const bool isUsers =
-            !source->isApplicationProvided() && !source->isLayerProvided() && !source->hideFromSourceRepository();
-        if (isUsers && acceptsSource(*source, key)) return void(setSource(source, key));
-    }
+    const auto fits = [&](const Ref<HYSource>& source) {
+        return !source->isApplicationProvided() && !source->isLayerProvided() && !source->hideFromSourceRepository() &&
+               acceptsSource(*source, key) && (source->hasVideo() || key.endsWith(HYProtocolSuffixTypeAudio));
+    };
+    // The latest that nobody shows yet: the user has most likely brought it for this layer.
+    const auto& repository = *layer()->document()->sourceRepository;
+    QList<Ref<HYSource>> sources = repository.sources();
+    sources.removeIf(std::not_fn(fits));
+    const auto unused = std::find_if(sources.crbegin(), sources.crend(),
+                                     [&](const auto& source) { return repository.uses.uses(source).isEmpty(); });
+    if (!sources.isEmpty()) setSource(unused == sources.crend() ? sources.last() : *unused, key);
 }
 
 void HYVideoLayerSetting::setConstantProtocolInputs() {

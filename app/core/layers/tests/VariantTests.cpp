@@ -36,15 +36,15 @@ TEST_F(Variants, AreNamedByTheUserTheCompositionOrTheirNumber) {
     EXPECT_EQ(names, (QStringList{"Variant 2", "Ada", "Intro", "Ada"}));
 }
 
-TEST_F(Variants, BeginWithTheLatestSourceOfTheUser) {
+TEST_F(Variants, BeginWithTheLatestSourceThatTheUserDoesNotShowYet) {
     const auto chosen = [&] {
         return addLayer(1, {}, {{"hy_InputAutoSelection", videoA}})->editSetting()->sourceForInputKey(videoA);
     };
     addCamera()->isApplicationProvided = true;
     EXPECT_EQ(chosen(), nullptr);
-    addCamera();
-    const auto latest = addCamera();
-    EXPECT_EQ(chosen(), latest);
+    const auto first = addCamera(), latest = addCamera();
+    show->sourceRepository->uses.addHolder(show->layers);
+    for (const auto& next : {latest, first, latest}) EXPECT_EQ(chosen(), next);
 }
 
 TEST_F(Variants, QuickEditsAreOneStep) {
