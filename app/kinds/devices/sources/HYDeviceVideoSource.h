@@ -1,13 +1,17 @@
 #pragma once
 
 #include "app/core/sources/SourceControls.h"
+#include "app/core/sources/base/AwaitedSource.h"
 #include "app/kinds/devices/sources/HYDeviceAudioSource.h"
 
 namespace vela {
 
 // Shows a camera, a card's input or a feed, with the sound of the same or another device. It takes pictures only while
 // it is active, and goes on by itself when its device returns.
-class HYDeviceVideoSource : public HYDeviceAudioSource, public HYDeviceVideoDelegate, public HYSourcePTZControls {
+class HYDeviceVideoSource : public HYDeviceAudioSource,
+                            public HYDeviceVideoDelegate,
+                            public HYSourcePTZControls,
+                            public FirstPictureOnDemand {
 public:
     using HYDeviceAudioSource::HYDeviceAudioSource;
     ~HYDeviceVideoSource() override;
@@ -29,6 +33,11 @@ public:
     QVariantMap data() const override { return data_; } // the feed's latest metadata
     QIcon defaultLayerSettingIcon() const override;
     QStringList keyPathsAffecting(const QString& key) const override;
+
+    // A source for which no device is chosen shows nothing, as in a show that was just opened.
+    bool bringFirstPicture() override { return !videoDevice() || videoFrame(); }
+    void holdFirstPicture(bool /*holds*/) override {}
+    bool holdsFirstPicture() const override { return false; }
 
     // When another show may have let go of the device: gives it the settings that were stored with this source, if they
     // had to wait. Waits for the device.

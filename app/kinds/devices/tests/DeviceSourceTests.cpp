@@ -21,6 +21,7 @@ TEST_F(DeviceSources, ACameraRunsOnlyWhileSomethingShowsIt) {
     const auto camera = plugCamera("cam");
     const auto first = addCamera(1), second = addCamera(2);
     EXPECT_FALSE(second->videoDevice()) << "another source has the only one";
+    EXPECT_TRUE(AwaitedSource(second).isReady()) << "there will be no picture";
     second->videoDevice = first->videoDevice();
     EXPECT_FALSE(camera->isRunning());
     for (const auto& source : {first, second}) source->activateForRenderingTarget(HYRenderingTargetProgram);
