@@ -115,12 +115,20 @@ QScreen* HYFullscreenOutputDestination::chosenScreen() const {
     return nullptr;
 }
 
+Error HYFullscreenOutputDestination::screenIsMissing() const {
+    constexpr int code = HYOutputDestinationError::DeviceUnavailable;
+    if (!std::static_pointer_cast<HYFullscreenSettings>(settings())->screenName().isEmpty())
+        return HYOutputDestinationError::errorWithCode(code);
+    return Error::describing(HYOutputDestinationError::domain, code, "There is no other free screen.",
+                             "To cover the one that you work on, choose it by its name beside “Screen”.");
+}
+
 void HYFullscreenOutputDestination::start() {
     if (!verifyStartConditions()) return;
     if (window_) return didStart(HYOutputDestinationError::errorWithCode(HYOutputDestinationError::AlreadyActive));
     QScreen* screen = chosenScreen();
     if (!screen) {
-        const Error error = HYOutputDestinationError::errorWithCode(HYOutputDestinationError::DeviceUnavailable);
+        const Error error = screenIsMissing();
         logError(error);
         return didStart(error);
     }

@@ -47,6 +47,7 @@ protected:
 
 private:
     QScreen* chosenScreen() const;
+    Error screenIsMissing() const;
     void openWindow(QScreen* screen);
     void screenDidChange();
 
