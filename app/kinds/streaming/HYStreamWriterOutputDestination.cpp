@@ -229,6 +229,9 @@ void HYStreamWriterOutputDestination::stopWithError(const Error& reason) {
     const Error notActive = Failure::errorWithCode(Failure::NotActive);
     if (outputDispatcher()) return stopWithError(reason, false);
     if (!service_ || (isEnding_ && !isReconnecting())) return didStop(notActive);
+    if (isReconnecting()) // else the row would go on to promise a reconnect
+        logError(QStringLiteral("Stopped while the connection was lost"),
+                 QStringLiteral("Start it again when the server answers."));
     endStream(false, [this, notActive, wasFirstStart = !isReconnecting()] {
         if (wasFirstStart) didStart(notActive);
         didStop(notActive);
