@@ -60,16 +60,16 @@ QWidget* HYSourcesPerformanceMonitorWindowController::loadWindow() {
         .addButton("Collapse All", "collapseAllOutlineViewItemsButtonClicked:")
         .addButton("As in Sources", "mirrorSourcesButtonClicked:");
     return makeWindow(document_.lock()->displayName() + " - Sources Performance", form.view(),
-                      {{"Name", 220},
-                       {"State", 72},
-                       {"FPS", 56},
-                       {"Expected", 72},
-                       {"Filter Time", 84},
-                       {"Filter Load", 96},
-                       {"Dropped", 68},
-                       {"By Filters", 76},
-                       {"Video Size", 110},
-                       {"Audio", 150}});
+                      {{"Name", 190},
+                       {"State", 64},
+                       {"FPS", 44},
+                       {"Expected", 64},
+                       {"Filter Time", 76},
+                       {"Filter Load", 76},
+                       {"Dropped", 62},
+                       {"By Filters", 68},
+                       {"Video Size", 88},
+                       {"Audio", 104}}); // in all no wider than the room beside the layers' Live buttons
 }
 
 void HYSourcesPerformanceMonitorWindowController::update() {
