@@ -31,7 +31,7 @@ namespace {
 
 const QString WidthKey = QStringLiteral("NewDocumentDefaultWidth"),
               HeightKey = QStringLiteral("NewDocumentDefaultHeight"), FPSKey = QStringLiteral("NewDocumentDefaultFPS");
-constexpr int PopUpWidth = 180;
+constexpr int PopUpWidth = 220;
 
 const HYMovieUtilities& utilities() {
     return HYMovieUtilities::sharedUtilities();
@@ -48,15 +48,17 @@ QSize sizeOf(const VideoDimension& preset) {
     return {preset[HYDimensionKey::width].toInt(), preset[HYDimensionKey::height].toInt()};
 }
 
-// Sizes have dots between their thousands, whatever the language.
-QString textOf(int pixels) {
-    return QLocale(QLocale::German).toString(pixels);
-}
-
+// Thousands may be typed with dots or commas.
 std::optional<int> numberIn(const TextField& field) {
     bool isNumber = false;
-    const int number = field.text().remove('.').toInt(&isNumber);
+    const int number = field.text().remove('.').remove(',').toInt(&isNumber);
     return isNumber ? std::optional(number) : std::nullopt;
+}
+
+// The nearest size that a show can have.
+QSize possibleSize(int width, int height) {
+    return {std::clamp(width, utilities().minWidth, utilities().maxWidth),
+            std::clamp(height, utilities().minHeight, utilities().maxHeight)};
 }
 
 // What can't be stays as the template has it.
@@ -94,7 +96,12 @@ QWidget* HYCreateNewDocumentFromTemplateViewController::makeSettings() {
     for (const VideoDimension& preset : videoDimensionViewModel_->videoDimensions()) {
         const QString name = preset[HYDimensionKey::name].toString();
         if (name.isEmpty()) continue;
-        dimensionsPopup_->addItem(name, preset[HYDimensionKey::editable].toBool() ? QSize() : sizeOf(preset));
+        const QSize size = sizeOf(preset);
+        if (preset[HYDimensionKey::editable].toBool())
+            dimensionsPopup_->addItem(name, QSize());
+        else
+            dimensionsPopup_->addItem(QStringLiteral("%1 (%2 × %3)").arg(name).arg(size.width()).arg(size.height()),
+                                      size);
         if (preset[HYDimensionKey::separator].toBool()) dimensionsPopup_->addSeparatorItem();
     }
     frameRatePopup_ = new PopUpButton;
@@ -199,8 +206,8 @@ void HYCreateNewDocumentFromTemplateViewController::selectTemplateDimension() {
 void HYCreateNewDocumentFromTemplateViewController::showDimension(const QSize& size) {
     selectedDimension_ = size;
     customDimensions_->setVisible(isCustomDimension());
-    widthTextField_->setText(textOf(size.width()));
-    heightTextField_->setText(textOf(size.height()));
+    widthTextField_->setText(QString::number(size.width()));
+    heightTextField_->setText(QString::number(size.height()));
     aspectRatioTextField_->setText(
         size.isEmpty() ? QString() : utilities().displayValueForAspectRatio(double(size.width()) / size.height()));
 }
@@ -209,7 +216,7 @@ void HYCreateNewDocumentFromTemplateViewController::updateCustomDimensionsFromUs
     const auto width = numberIn(*widthTextField_), height = numberIn(*heightTextField_);
     if (!width || !height || !isCustomDimension()) return;
     const bool isSelected = heightTextField_->hasSelectedText(); // the user has just come to it
-    showDimension({*width, *height});
+    showDimension(possibleSize(*width, *height));
     if (isSelected) heightTextField_->selectAll();
 }
 

@@ -117,7 +117,7 @@ TEST_F(NewShow, TheShippedTemplatesFillThePictureWithoutACamera) {
     for (const char* name : {"Interview", "Presentation"}) {
         showWindow();
         select(name);
-        choose("dimensionsPopup", "NTSC");
+        choose("dimensionsPopup", "NTSC (640 × 480)");
         const auto show = showAfterPressing("Create Show");
         ASSERT_TRUE(show) << name;
         EXPECT_EQ(show->videoSize(), QSize(640, 480));
@@ -156,21 +156,21 @@ TEST_F(NewShow, TheInterviewTakesTheCamerasOfTheMachine) {
     HYDeviceManager::setSharedDeviceManager(nullptr);
 }
 
-TEST_F(NewShow, RemembersAnOwnSizeAndSkipsWhatCannotBe) {
+TEST_F(NewShow, RemembersAnOwnSizeAndTakesTheNearestThatCanBe) {
     showWindow();
     ASSERT_TRUE(says("Blank Settings:"));
-    EXPECT_EQ(named<QComboBox>("dimensionsPopup")->currentText(), "HD");
+    EXPECT_EQ(named<QComboBox>("dimensionsPopup")->currentText(), "HD (1280 × 720)");
     EXPECT_FALSE(named<TextField>("Width"));
     choose("dimensionsPopup", "Custom");
-    EXPECT_EQ(named<TextField>("Width")->text(), "1.280");
+    EXPECT_EQ(named<TextField>("Width")->text(), "1280");
     named<TextField>("Width")->setText("1.000");
-    named<TextField>("Height")->setText("8000");
-    EXPECT_EQ(showAfterPressing("Create Show")->videoSize(), QSize(1000, 720));
+    named<TextField>("Height")->setText("5");
+    EXPECT_EQ(showAfterPressing("Create Show")->videoSize(), QSize(1000, 10));
 
     showWindow();
     EXPECT_FALSE(says("Blank Settings:")) << "only the first time";
     select("Blank");
-    EXPECT_EQ(named<TextField>("Width")->text(), "1.000");
+    EXPECT_EQ(named<TextField>("Width")->text(), "1000");
 }
 
 TEST_F(NewShow, DownloadsATemplateAndRefusesAForgedOne) {
