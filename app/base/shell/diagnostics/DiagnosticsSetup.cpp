@@ -19,15 +19,11 @@ namespace vela {
 
 namespace {
 
-const QString consentMessage = QStringLiteral("Send Anonymous Diagnostics?");
+const QString consentMessage = QStringLiteral("Keep Anonymous Diagnostics?");
 const QString consentInformation =
-    QStringLiteral("Please help to improve velaCast for you by allowing it to collect the following anonymized "
-                   "diagnostic and usage information and process it in accordance with the privacy policy.\n\n"
-                   "The following data will be sent:\n"
-                   "• Crash logs for finding critical bugs\n"
-                   "• General usage information\n\n"
-                   "You can always revoke this permission in the velaCast Preferences.\n\n"
-                   "Thank you!");
+    QStringLiteral("Crash logs and general usage information help to find faults. They stay on this computer until "
+                   "you send them to the support.\n\n"
+                   "You can always revoke this permission in the velaCast Preferences.");
 
 QString currentThread() {
     char name[16] = "";
@@ -55,7 +51,7 @@ void askForDiagnosticsPermission() {
 }
 
 std::optional<bool> presentAlertWithMessageText(const QString& messageText, const QString& informativeText) {
-    Alert alert(messageText, informativeText, {"OK", "Don't send data", "Privacy policy"});
+    Alert alert(messageText, informativeText, {"OK", "Don't keep data", "Privacy policy"});
     alert.style = Alert::Informational;
     alert.cancelButton = 1;
     const int response = alert.runModal();

@@ -129,7 +129,7 @@ TEST_F(Diagnostics, LeaveTheFirstLaunchAlone) {
 TEST_F(Diagnostics, AskOnceAndOnlyOkIsConsent) {
     int button = 0, asked = 0;
     const auto before = Alert::setAnswerer([&](Alert& alert) {
-        EXPECT_EQ(alert.messageText, "Send Anonymous Diagnostics?");
+        EXPECT_EQ(alert.messageText, "Keep Anonymous Diagnostics?");
         return ++asked, Alert::FirstButton + button;
     });
     setHasDisplay(true);
