@@ -1,6 +1,7 @@
 #include "platform/audio/Lateness.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace vela {
 
@@ -8,25 +9,28 @@ namespace {
 
 // All in frames, for 48 kHz; at other rates they last a little longer or shorter.
 constexpr uint32_t Slice = 48000;
-constexpr double CatchingUp = 2 * 48000; // the time in which the speed alone would make up for what is too much
+constexpr double CatchingUp = 4 * 48000; // the time in which the speed alone would make up for what is too much
 constexpr double MostDeviation = 1e-3;   // of the speed
 constexpr int64_t Leap = 960;            // more than this is left out at once
 constexpr uint32_t Soon = 10 * 48000, Calm = 60 * 48000;
 
 } // namespace
 
-uint32_t Lateness::afterRead(int64_t left, uint32_t frames, uint32_t intended) {
-    least_ = std::min(least_, left);
+int64_t framesBetween(uint64_t from, uint64_t to, double sampleRate) {
+    return std::llround(double(int64_t(to - from)) / 1e9 * sampleRate);
+}
+
+// The mean is hardly moved by a single delay. Where much is always brought or asked for at once, it takes more of a
+// reserve, and so every read has to find what it needs and a quarter of the reserve.
+uint32_t Lateness::follow(int64_t behind, uint32_t frames, uint32_t intended) {
+    least_ = std::min(least_, behind);
+    sum_ += behind;
+    ++reads_;
     watched_ += frames;
     if (watched_ < Slice) return 0;
-    const int64_t wanted = std::max<int64_t>(reserve(intended), 2 * int64_t(frames));
-    // Two clocks that are nearly the same may take minutes until a step of one comes before that of the other. Then
-    // there is suddenly one step less.
-    const int64_t fewest = wanted * 3 / 4, most = std::max<int64_t>(wanted, fewest + frames);
-    const int64_t tooMany = least_ - most, missing = std::max<int64_t>(fewest - least_, 0);
-    const uint32_t late = tooMany > Leap ? uint32_t(least_ - wanted) : 0;
-    const double beyond = late ? 0 : double(tooMany > 0 ? tooMany : -missing);
-    speed_ = 1 + std::clamp(beyond / CatchingUp, -MostDeviation, MostDeviation);
+    const int64_t wanted = reserve(intended), tooFar = std::min(sum_ / reads_ - wanted, least_ - frames - wanted / 4);
+    const uint32_t late = least_ - wanted > Leap ? uint32_t(least_ - wanted) : 0;
+    speed_ = 1 + std::clamp(late ? 0 : double(tooFar) / CatchingUp, -MostDeviation, MostDeviation);
     calmFor_ = std::min(calmFor_, Calm) + watched_;
     if (calmFor_ > Calm) halvesMore_ = 0;
     forget();
@@ -39,19 +43,21 @@ void Lateness::ranDry() {
     forget();
 }
 
-uint32_t Lateness::afterRead(int64_t left, uint32_t frames) {
-    if (usual_) return afterRead(left - *usual_ + 2 * int64_t(frames), frames, 2 * frames);
-    least_ = std::min(least_, left);
+uint32_t Lateness::follow(int64_t behind, uint32_t frames) {
+    const uint32_t reserve = 4 * frames; // whatever its size, as it is measured from there
+    if (usual_) return follow(behind - *usual_ + reserve, frames, reserve);
+    sum_ += behind;
+    ++reads_;
     watched_ += frames;
     if (watched_ < Slice) return 0;
-    usual_ = least_;
+    usual_ = sum_ / reads_;
     forget();
     return 0;
 }
 
 void Lateness::forget() {
     least_ = std::numeric_limits<int64_t>::max();
-    watched_ = 0;
+    sum_ = reads_ = watched_ = 0;
 }
 
 } // namespace vela

@@ -6,19 +6,22 @@
 
 namespace vela {
 
-// Keeps who reads live sound as close behind its writer as was intended. The clocks of both differ, each may be held
-// up, and both move in steps; so what counts is the least that was ever left over within a second. Used by the thread
-// that reads, which may be a real-time one.
+// How many frames pass from one host time to another; fewer than none when that comes first.
+int64_t framesBetween(uint64_t from, uint64_t to, double sampleRate);
+
+// Keeps who reads live sound as far behind its writer as was intended. The clocks of both differ, and either may be
+// held up. Sound is handed over in steps, so what counts is how far apart both are in time, and not how much is in
+// store. Used by the thread that reads, which may be a real-time one.
 class Lateness {
 public:
-    // To be told after each read of `frames` how many more are there. `intended` of them are a reserve. Answers how
-    // many to leave out before the next read: none, until so many are too late that it would take long to catch up.
-    uint32_t afterRead(int64_t left, uint32_t frames, uint32_t intended);
-    // The same for a reader without a reserve of its own: it keeps what was left over, or missing, in its first second.
-    uint32_t afterRead(int64_t left, uint32_t frames);
+    // To be told before each read of `frames` how many frames of time they are behind the writer. Answers how many to
+    // leave out first: none, until so many are too late that it would take long to catch up.
+    uint32_t follow(int64_t behind, uint32_t frames, uint32_t intended);
+    // The same for a reader that has no intention of its own: it stays as far behind as it was in its first second.
+    uint32_t follow(int64_t behind, uint32_t frames);
     // How fast to read from now on: 1, or up to 0.1 % off, which nobody hears.
     double speed() const { return speed_; }
-    // What was left over until now tells nothing any more.
+    // What was told until now counts no more.
     void forget();
 
     // To be told when nothing was there. Where that happens again soon, the machine is rough, and the reserve grows, up
@@ -28,8 +31,10 @@ public:
     uint32_t reserve(uint32_t intended) const { return intended + intended * halvesMore_ / 2; }
 
 private:
-    int64_t least_ = std::numeric_limits<int64_t>::max();
-    uint32_t watched_ = 0; // frames
+    // Of the present second.
+    int64_t least_ = std::numeric_limits<int64_t>::max(), sum_ = 0;
+    uint32_t reads_ = 0, watched_ = 0; // frames
+
     std::optional<int64_t> usual_;
     uint32_t calmFor_ = std::numeric_limits<uint32_t>::max(); // frames since it ran dry
     uint32_t halvesMore_ = 0;

@@ -128,11 +128,11 @@ void PulseStream::streamChanged() {
     hasEnded_ = true;
 }
 
-// Hands the device's buffer, which is full or to be filled, to who runs it.
-void PulseStream::callDevice() {
+// Hands the device's buffer, which is to be filled or was full so many frames ago, to who runs it.
+void PulseStream::callDevice(uint32_t framesAgo) {
     AudioTimeStamp time;
     time.sampleTime = sampleTime_;
-    time.hostTime = hostTime();
+    time.hostTime = hostTime() - uint64_t(framesAgo / device_.sampleRate * 1e9);
     time.flags = AudioTimeStamp::SampleTimeValid | AudioTimeStamp::HostTimeValid;
     sampleTime_ += bufferFrames_;
     proc_(time, bufferFrames_, *buffers_);
@@ -142,7 +142,7 @@ void PulseStream::play(size_t bytes) {
     const size_t each = interleaved_.size() * sizeof(float);
     for (; bytes >= each; bytes -= each) {
         AudioBufferListMakeBuffersSilent(*buffers_);
-        callDevice();
+        callDevice(0);
         float* to = interleaved_.data();
         for (uint32_t f = 0; f < bufferFrames_; ++f)
             for (uint32_t i = 0; i < channels_; ++i) *to++ = (*buffers_)[i].samples()[f];
@@ -159,8 +159,10 @@ void PulseStream::record() {
     }
 }
 
-// Without samples the server lost some, and they are silence.
+// Without samples the server lost some, and they are silence. Its pieces are of any size, and so the last full buffer
+// may have been full for a while.
 void PulseStream::recordSamples(const float* samples, uint32_t frames) {
+    const uint32_t left = (filled_ + frames) % bufferFrames_;
     for (uint32_t done = 0; done < frames;) {
         const uint32_t count = std::min(frames - done, bufferFrames_ - filled_);
         for (uint32_t i = 0; i < channels_; ++i) {
@@ -171,7 +173,7 @@ void PulseStream::recordSamples(const float* samples, uint32_t frames) {
         filled_ += count;
         if (filled_ < bufferFrames_) return;
         filled_ = 0;
-        callDevice();
+        callDevice(left);
     }
 }
 

@@ -34,7 +34,7 @@ private:
     void play(size_t bytes);
     void record();
     void recordSamples(const float* samples, uint32_t frames);
-    void callDevice();
+    void callDevice(uint32_t framesAgo);
     pa_buffer_attr bufferAttributes() const;
     void addLatency();
 

@@ -252,7 +252,8 @@ AudioStatus HYAudioOutputDevice::rebuild(const OutputRouting& routing, const Rin
     const auto channels = uint32_t(routing.inputChannelMap().size());
     const uint32_t deviceFrames = devices_->device(deviceID_).value_or(*info).bufferFrames;
     chain.output = AudioDeviceUnit::create(AudioDevices::Output);
-    chain.playout = std::make_shared<MixPlayout>(inOrder(routing, rings), clock_, deviceFrames, channels, info->name);
+    chain.playout =
+        std::make_shared<MixPlayout>(inOrder(routing, rings), clock_, sampleRate, deviceFrames, channels, info->name);
     AudioStatus status = createMatrixMixer(chain, routing, channels, sampleRate);
     if (!status) status = startAudioUnit(chain, routing, channels, sampleRate);
     if (status) return status;
@@ -271,9 +272,9 @@ AudioStatus HYAudioOutputDevice::createMatrixMixer(Chain& chain, const OutputRou
     status = HYAudioUnitSetBusses(matrix, AudioScope::Output, 1, channels, sampleRate);
     if (logAudioError(status, "ERROR setting output busses on matrix mixer: (%1)")) return status;
     status = matrix.setInputCallback(
-        0, [playout = chain.playout, output = chain.output.get()](uint32_t& flags, const AudioTimeStamp&, uint32_t,
+        0, [playout = chain.playout, output = chain.output.get()](uint32_t& flags, const AudioTimeStamp& time, uint32_t,
                                                                   uint32_t frames, const AudioBufferList& buffers) {
-            const AudioStatus status = playout->render(flags, frames, buffers);
+            const AudioStatus status = playout->render(flags, time, frames, buffers);
             output->setParameter({AudioDeviceSpeed}, float(playout->speed()));
             return status;
         });

@@ -10,8 +10,8 @@
 namespace vela {
 
 // Plays mixes of the engine on a sound device. Several may share it; each has its own channels. The device pulls the
-// mixes at the pace of its own clock, which is compared with the host's, and never runs dry because of it. When the
-// device was away for a while it plays on.
+// mixes at the pace of its own clock, and is led by a little so that it stays right behind the engine. When the device
+// was away for a while it plays on.
 class HYAudioOutputDevice : public AudioOutput {
 public:
     using ChannelMap = OutputRouting::ChannelMap;

@@ -8,7 +8,6 @@ namespace vela {
 namespace {
 
 constexpr uint32_t Channels = 2;
-constexpr double UsualRate = 48000; // for which the safety offset is meant
 
 HYAudioInputSubgraph::Kind kindFor(const HYAudioGraph& graph, const AudioDeviceInfo& info) {
     const uint32_t frames = std::max(info.maximumBufferFrames, graph.bufferFrameSize());
@@ -49,7 +48,6 @@ HYDeviceAudioSourceCoreAudioDeviceSubgraph::~HYDeviceAudioSourceCoreAudioDeviceS
 }
 
 AudioStatus HYDeviceAudioSourceCoreAudioDeviceSubgraph::open(const AudioDeviceInfo& info) {
-    if (info.sampleRate > UsualRate) playout().restart(uint32_t(kind().safetyOffset * info.sampleRate / UsualRate));
     logAudioError(setInputSampleRate(info.sampleRate),
                   "ERROR while setting sample rate to varispeed unit input scope: %1", 2);
     AudioStatus status = unit_->setDevice(info.id);

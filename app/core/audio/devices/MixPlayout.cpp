@@ -18,10 +18,11 @@ void silence(const AudioBufferList& buffers, uint32_t first, uint32_t frames) {
 
 } // namespace
 
-MixPlayout::MixPlayout(std::vector<Ring> mixes, std::shared_ptr<const MixClock> clock, uint32_t deviceBufferFrames,
-                       uint32_t channels, const QString& deviceName)
+MixPlayout::MixPlayout(std::vector<Ring> mixes, std::shared_ptr<const MixClock> clock, double sampleRate,
+                       uint32_t deviceBufferFrames, uint32_t channels, const QString& deviceName)
     : mixes_(std::make_unique<std::vector<Ring>>(std::move(mixes))),
       clock_(std::move(clock)),
+      sampleRate_(sampleRate),
       reserve_(deviceBufferFrames + clock_->bufferFrameSize),
       reporter_(make<HYAudioErrorReporter>()),
       writer_(reporter_->registerWriterWithDescription("OutputDeviceProc-" + QString(deviceName).replace(' ', '-'))),
@@ -35,8 +36,9 @@ void MixPlayout::setMixes(std::vector<Ring> mixes) {
     mixes_.publish(std::make_unique<std::vector<Ring>>(std::move(mixes)));
 }
 
-AudioStatus MixPlayout::render(uint32_t& flags, uint32_t frames, const AudioBufferList& buffers) {
-    const bool isThere = isDue(frames) && read(frames, buffers);
+AudioStatus MixPlayout::render(uint32_t& flags, const AudioTimeStamp& time, uint32_t frames,
+                               const AudioBufferList& buffers) {
+    const bool isThere = isDue(frames) && read(time, frames, buffers);
     if (!seam_.fill(buffers, isThere ? frames : 0, frames)) flags |= AudioOutputIsSilence;
     return AudioOk;
 }
@@ -49,7 +51,6 @@ bool MixPlayout::isDue(uint32_t frames) {
     if (start && start != engineStart_) {
         engineStart_ = start;
         next_ = end - reserve_ - frames;
-        late_ = 0;
         lateness_.forget();
         seam_.jump();
     }
@@ -60,15 +61,17 @@ bool MixPlayout::isDue(uint32_t frames) {
 }
 
 // What is left out fades into what is played instead.
-bool MixPlayout::read(uint32_t frames, const AudioBufferList& buffers) {
-    const uint32_t late = std::exchange(late_, 0), fading = std::min({late, frames, Fade});
+bool MixPlayout::read(const AudioTimeStamp& time, uint32_t frames, const AudioBufferList& buffers) {
+    // The engine renders a buffer when it begins, and may be late with it by half of one.
+    const int64_t behind = framesBetween(engineStart_, time.hostTime, sampleRate_) - next_;
+    const uint32_t late = lateness_.follow(behind, frames, reserve_ + clock_->bufferFrameSize / 2);
+    const uint32_t fading = std::min({late, frames, Fade});
     const bool fades = fading && fetch(fading, *leaving_);
     if (late) reporter_->report(writer_, AudioOperation::ResyncOutput, 0, late, 2);
     next_ += late;
     const bool isThere = fetch(frames, buffers);
     if (fades && isThere) HYAudioDSP_CrossFade(*leaving_, buffers, fading);
     next_ += frames;
-    late_ = lateness_.afterRead(clock_->sampleTime + clock_->bufferFrameSize - next_, frames, reserve_);
     return isThere;
 }
 

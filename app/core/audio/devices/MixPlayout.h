@@ -17,25 +17,26 @@ public:
     using Ring = std::shared_ptr<HYAudioRingBuffer>;
 
     // The mixes in the order of their channels. There may be more channels.
-    MixPlayout(std::vector<Ring> mixes, std::shared_ptr<const MixClock> clock, uint32_t deviceBufferFrames,
-               uint32_t channels, const QString& deviceName);
+    MixPlayout(std::vector<Ring> mixes, std::shared_ptr<const MixClock> clock, double sampleRate,
+               uint32_t deviceBufferFrames, uint32_t channels, const QString& deviceName);
     ~MixPlayout();
 
     // Plays other mixes from now on. Those that stay are not interrupted.
     void setMixes(std::vector<Ring> mixes);
 
     // The device's thread, at the engine's rate.
-    AudioStatus render(uint32_t& flags, uint32_t frames, const AudioBufferList& buffers);
+    AudioStatus render(uint32_t& flags, const AudioTimeStamp& time, uint32_t frames, const AudioBufferList& buffers);
     // How fast it is to be read from now on.
     double speed() const { return lateness_.speed(); }
 
 private:
     bool isDue(uint32_t frames);
-    bool read(uint32_t frames, const AudioBufferList& buffers);
+    bool read(const AudioTimeStamp& time, uint32_t frames, const AudioBufferList& buffers);
     bool fetch(uint32_t frames, const AudioBufferList& buffers);
 
     Published<std::vector<Ring>> mixes_;
     const std::shared_ptr<const MixClock> clock_;
+    const double sampleRate_;
     const uint32_t reserve_; // frames between what is read and the end of what the engine has stored
     const Ref<HYAudioErrorReporter> reporter_;
     const uint64_t writer_;
@@ -45,7 +46,6 @@ private:
     int64_t next_ = 0;         // sample time
     bool isWaiting_ = false;   // for the reserve
     Lateness lateness_;
-    uint32_t late_ = 0; // frames to be left out
     const OwnedAudioBufferList leaving_;
     SoundSeam seam_;
 };

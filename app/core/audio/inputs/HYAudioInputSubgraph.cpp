@@ -26,7 +26,7 @@ HYAudioInputSubgraph::HYAudioInputSubgraph(HYAudioGraph& graph, const Kind& kind
       reporter_(graph.audioGraphErrorReporter()),
       writer_(reporter_->registerWriterWithDescription(QStringLiteral("LevelMeteringRenderNotifyProc"))),
       playout_(before ? before->playout_
-                      : std::make_shared<InputPlayout>(bufferBytes(kind), kind.safetyOffset, reporter_,
+                      : std::make_shared<InputPlayout>(bufferBytes(kind), kind.safetyOffset, kind.isStamped, reporter_,
                                                        kind.writerDescription)) {
     varispeedNode_ = graph_->addNode(AudioUnitKind::Varispeed);
     varispeed_ = graph_->unit(varispeedNode_);
@@ -53,6 +53,7 @@ std::unique_ptr<UnitMeter> HYAudioInputSubgraph::makeMeter(AudioUnit& unit) cons
 }
 
 AudioStatus HYAudioInputSubgraph::setInputSampleRate(double rate) {
+    playout_->setSampleRate(rate);
     return HYAudioUnitSetSampleRate(*varispeed_, AudioScope::Input, 0, rate);
 }
 

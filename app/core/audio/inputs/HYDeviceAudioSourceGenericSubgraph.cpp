@@ -10,7 +10,6 @@ namespace vela {
 namespace {
 
 constexpr uint32_t MostFrames = 8192, MostChannels = 2;
-constexpr double UsualRate = 48000; // for which the safety offsets are meant
 constexpr AudioStatus WrongChannelCount = 206;
 constexpr int MostFailures = 3;
 
@@ -134,8 +133,6 @@ bool HYDeviceAudioSourceGenericSubgraph::adoptSampleRate(double rate) {
     velaLog(LogAudio, 3, QStringLiteral("Reconfiguring samplerate for input: %1").arg(description()));
     if (logAudioError(setInputSampleRate(rate), "ERROR while setting sampling rate to varispeed unit: %1"))
         return false;
-    if (kind().isStamped) playout().stampRate = rate;
-    if (rate > UsualRate) playout().restart(uint32_t(kind().safetyOffset * rate / UsualRate));
     inputSampleRate_ = rate;
     return true;
 }

@@ -16,11 +16,12 @@ constexpr double StampSlack = 0.001;    // s that are no reason to change the sp
 
 } // namespace
 
-InputPlayout::InputPlayout(size_t bufferBytes, uint32_t safetyOffset, Ref<HYAudioErrorReporter> reporter,
-                           const QString& writerDescription)
+InputPlayout::InputPlayout(size_t bufferBytes, uint32_t safetyOffset, bool isStamped,
+                           Ref<HYAudioErrorReporter> reporter, const QString& writerDescription)
     : buffer(bufferBytes),
       reporter_(std::move(reporter)),
       writer_(reporter_->registerWriterWithDescription(writerDescription)),
+      isStamped_(isStamped),
       safetyOffset_(safetyOffset),
       wait_(safetyOffset),
       leaving_(makeAudioBufferList(Channels, Fade)) {}
@@ -29,19 +30,23 @@ InputPlayout::~InputPlayout() {
     reporter_->unregisterWriter(writer_);
 }
 
-void InputPlayout::restart(uint32_t safetyOffset) {
-    safetyOffset_ = safetyOffset;
-    restartRequested_ = true;
+void InputPlayout::setSampleRate(double rate) {
+    constexpr double usual = 48000;
+    if (rate > usual) {
+        safetyOffset_ = uint32_t(safetyOffset_ * rate / std::max(usual, sampleRate_.load()));
+        waitChanged_ = true;
+    }
+    sampleRate_ = rate;
 }
 
 AudioStatus InputPlayout::render(AudioUnit& varispeed, uint32_t& flags, const AudioTimeStamp& time, uint32_t frames,
                                  const AudioBufferList& buffers) {
-    if (restartRequested_.exchange(false)) wait_ = safetyOffset_;
+    if (waitChanged_.exchange(false)) wait_ = safetyOffset_;
     playedAtRenderStart_ = played_.load();
     const AudioStatus status = follow(varispeed, time);
     if (wait_ && played_ > 0) takeUpWhatPiledUp();
-    const bool isPlaying = !isPaused && !wait_ && (!stampRate || isDue(time, frames));
-    const uint32_t done = isPlaying ? read(buffers, frames) : 0;
+    const bool isPlaying = !isPaused && !wait_ && (!isStamped_ || isDue(time, frames));
+    const uint32_t done = isPlaying ? read(time, buffers, frames) : 0;
     const bool isSilent = !seam_.fill(buffers, done, frames);
     if (done == frames) return status;
     waitOrComplain(done, frames);
@@ -50,7 +55,7 @@ AudioStatus InputPlayout::render(AudioUnit& varispeed, uint32_t& flags, const Au
 }
 
 AudioStatus InputPlayout::follow(AudioUnit& varispeed, const AudioTimeStamp& time) {
-    const double rate = stampRate ? paceOfStamps(time) : lateness_.speed();
+    const double rate = isStamped_ ? paceOfStamps(time) : lateness_.speed();
     if (rate == rate_) return AudioOk;
     const AudioStatus status = varispeed.setParameter({AudioVarispeedRate}, float(rate));
     if (status) reporter_->report(writer_, AudioOperation::SetUnitParameter, status);
@@ -68,23 +73,36 @@ void InputPlayout::takeUpWhatPiledUp() {
     played_ += buffer.read(nullptr, stored - wanted);
 }
 
-uint32_t InputPlayout::read(const AudioBufferList& buffers, uint32_t frames) {
-    const uint32_t late = std::exchange(late_, 0), fading = buffer.read(leaving_.get(), std::min({late, frames, Fade}));
-    if (late) {
-        played_ += fading + buffer.read(nullptr, late - fading);
-        reporter_->report(writer_, AudioOperation::DropFrames, 0, late, 2);
-    }
+uint32_t InputPlayout::read(const AudioTimeStamp& time, const AudioBufferList& buffers, uint32_t frames) {
+    const uint32_t late = safetyOffset_ ? framesToLeaveOut(time, frames) : 0;
+    const uint32_t fading = buffer.read(leaving_.get(), std::min({late, frames, Fade}));
+    played_ += fading + buffer.read(nullptr, late - fading);
     const uint32_t done = buffer.read(&buffers, frames);
     HYAudioDSP_CrossFade(*leaving_, buffers, std::min(fading, done));
     played_ += done;
-    if (safetyOffset_) late_ = lateness_.afterRead(buffer.storedFrames(), frames, safetyOffset_);
     return done;
+}
+
+// What comes first is in time at once: its wait ended some time between two renders.
+uint32_t InputPlayout::framesToLeaveOut(const AudioTimeStamp& time, uint32_t frames) {
+    const int64_t behind = framesSinceItCame(time);
+    if (!played_) return uint32_t(std::max<int64_t>(behind - safetyOffset_, 0));
+    const uint32_t late = lateness_.follow(behind, frames, safetyOffset_);
+    if (late) reporter_->report(writer_, AudioOperation::DropFrames, 0, late, 2);
+    return late;
+}
+
+// For how long the oldest sound has been there. What follows in its block came with it, but is heard later.
+int64_t InputPlayout::framesSinceItCame(const AudioTimeStamp& time) {
+    AudioBlockBuffer::Block block;
+    if (!buffer.peek(block)) return 0;
+    return framesBetween(block.time.hostTime, time.hostTime, sampleRate_) - (block.stride - block.frames);
 }
 
 // Seconds until the oldest sound is due; none when there is none.
 double InputPlayout::earliness(const AudioTimeStamp& time) {
     AudioBlockBuffer::Block block;
-    return buffer.peek(block) ? block.time.sampleTime / stampRate - double(time.hostTime) / 1e9 : NAN;
+    return buffer.peek(block) ? block.time.sampleTime / sampleRate_ - double(time.hostTime) / 1e9 : NAN;
 }
 
 // The stamps move when the producer's clock drifts, or when it changes its delay.
@@ -97,14 +115,14 @@ double InputPlayout::paceOfStamps(const AudioTimeStamp& time) {
 
 // Sound that is in time goes on, a little early or late. Else it begins with the buffer nearest to its time.
 bool InputPlayout::isDue(const AudioTimeStamp& time, uint32_t frames) {
-    const double nearest = frames / stampRate / 2;
+    const double nearest = frames / sampleRate_ / 2;
     for (double early; !std::isnan(early = earliness(time));) {
         if (std::abs(early) <= (isInTime_ ? StampTolerance : nearest)) return isInTime_ = true;
         if (early > 0) return false;
         isInTime_ = false;
         AudioBlockBuffer::Block block;
         buffer.peek(block);
-        const auto dropped = std::min(block.frames, uint32_t(std::ceil(-early * stampRate)));
+        const auto dropped = std::min(block.frames, uint32_t(std::ceil(-early * sampleRate_)));
         buffer.consume(dropped);
         played_ += dropped;
         seam_.jump();
@@ -118,7 +136,7 @@ void InputPlayout::waitOrComplain(uint32_t done, uint32_t frames) {
     if (wait_) {
         if (buffer.storedFrames()) wait_ -= std::min(wait_, frames);
         reporter_->report(writer_, AudioOperation::WaitForSafetyOffset, 0, -int64_t(wait_), 3);
-    } else if (stampRate) {
+    } else if (isStamped_) {
         if (std::exchange(isInTime_, false)) reporter_->report(writer_, AudioOperation::NoInput, 0, {}, 1);
     } else if (played_ > 0) {
         reporter_->report(writer_, AudioOperation::NoInput, 0, {}, isPaused ? 3 : 1);

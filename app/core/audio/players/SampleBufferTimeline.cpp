@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <utility>
 
 namespace vela {
 
@@ -50,12 +49,12 @@ AudioStatus SampleBufferTimeline::render(uint32_t& flags, const AudioTimeStamp& 
         begunAt_ = time.hostTime;
         position_ = begunFrom_ = firstFrame(time.hostTime, frames);
     }
-    if (late_) seam_.jump();
-    const int64_t from = position_ + std::exchange(late_, 0), to = from + frames;
+    const int64_t due = begunFrom_ + framesBetween(begunAt_, time.hostTime, format_.sampleRate);
+    const uint32_t late = lateness_.follow(due - position_, frames);
+    if (late) seam_.jump();
+    const int64_t from = position_ + late, to = from + frames;
     if (!seam_.fill(buffers, copy(from, frames, buffers) ? frames : 0, frames)) flags |= AudioOutputIsSilence;
     position_ = to;
-    const double passed = double(time.hostTime - begunAt_) / 1e9;
-    late_ = lateness_.afterRead(begunFrom_ + std::llround(passed * format_.sampleRate) - to, frames);
     return AudioOk;
 }
 

@@ -52,7 +52,6 @@ private:
     uint64_t begunAt_ = 0; // host time at which `begunFrom_` was asked for
     int64_t begunFrom_ = 0;
     Lateness lateness_;
-    uint32_t late_ = 0; // frames to be left out
     SoundSeam seam_;
 };
 

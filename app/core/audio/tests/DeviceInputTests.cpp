@@ -64,11 +64,14 @@ private:
         for (const double end = time_ + seconds * 48000; time_ < end; time_ += Frames) {
             if (delivers) devices->advance(Frames / 48000.0);
             uint32_t flags = 0;
-            ASSERT_EQ(graph->render(subgraph.lastNode(), flags, at(time_), 0, Frames, *buffers), AudioOk);
+            AudioTimeStamp time = at(time_);
+            time.hostTime = begin_ + uint64_t(time_ / 48000 * 1e9);
+            ASSERT_EQ(graph->render(subgraph.lastNode(), flags, time, 0, Frames, *buffers), AudioOk);
             for (uint32_t f = 0; f < Frames; ++f) heard((*buffers)[0].samples()[f], (*buffers)[1].samples()[f]);
         }
     }
 
+    const uint64_t begin_ = devices->now();
     double time_ = 0;
 };
 

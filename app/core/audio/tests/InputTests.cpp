@@ -12,17 +12,19 @@ namespace {
 AudioTimeStamp at(double sampleTime) {
     AudioTimeStamp time;
     time.sampleTime = sampleTime;
-    time.flags = AudioTimeStamp::SampleTimeValid;
+    time.hostTime = uint64_t(sampleTime / 48000 * 1e9);
+    time.flags = AudioTimeStamp::SampleTimeValid | AudioTimeStamp::HostTimeValid;
     return time;
 }
 
 // A playout that is pulled by hand. What is stored counts 1, 2, 3 …
 struct Playout {
-    explicit Playout(uint32_t safetyOffset) : playout(1 << 20, safetyOffset, make<HYAudioErrorReporter>(), "test") {}
+    explicit Playout(uint32_t safetyOffset, bool isStamped = false)
+        : playout(1 << 20, safetyOffset, isStamped, make<HYAudioErrorReporter>(), "test") {}
     void store(uint32_t frames) {
         const auto list = makeAudioBufferList(1, frames);
         for (uint32_t f = 0; f < frames; ++f) list->buffers[0].samples()[f] = float(++stored);
-        ASSERT_TRUE(playout.buffer.write(*list, frames, at(0)));
+        ASSERT_TRUE(playout.buffer.write(*list, frames, at(time)));
     }
     // The first and the last sample of the right channel.
     std::pair<float, float> render() {
@@ -102,7 +104,7 @@ TEST(InputPlayout, LeavesOutWhatStaysLate) {
     for (auto* input : {&live, &film}) {
         input->store(9600);
         float heard = 0, leap = 0, sharpest = 0;
-        for (int i = 0; i < 2 * 48000 / 512; ++i) {
+        for (int i = 0; i < 3 * 48000 / 512; ++i) {
             input->store(512);
             const auto [first, last] = input->render();
             const float before = std::exchange(heard, last);
@@ -149,7 +151,7 @@ TEST(InputPlayout, FollowsAProducerForLong) {
         float rate = 1;
         for (; rendered < 3600 * 48000.0; rendered += 512) {
             for (; produced < rendered * (1 + drift) + 480; produced += 480)
-                ASSERT_TRUE(input.playout.buffer.write(*block, 480, at(0)));
+                ASSERT_TRUE(input.playout.buffer.write(*block, 480, at(rendered)));
             input.unit->parameter({AudioVarispeedRate}, rate);
             // The unit asks for as much as its rate makes it need.
             owed += 512 * double(rate);
@@ -157,8 +159,7 @@ TEST(InputPlayout, FollowsAProducerForLong) {
             owed -= frames;
             uint32_t flags = 0;
             const auto list = makeAudioBufferList(2, frames);
-            input.playout.render(*input.unit, flags, at(input.time), frames, *list);
-            input.time += frames;
+            input.playout.render(*input.unit, flags, at(rendered), frames, *list);
             gaps += rendered > 48000 && flags & AudioOutputIsSilence;
         }
         EXPECT_EQ(gaps, 0) << drift;
@@ -168,8 +169,7 @@ TEST(InputPlayout, FollowsAProducerForLong) {
 
 // Sound comes ahead, stamped. It is heard at its time however it came, follows stamps that drift, and leaps with them.
 TEST(InputPlayout, PlaysStampedSoundAtItsTime) {
-    Playout input(0);
-    input.playout.stampRate = 48000;
+    Playout input(0, true);
     double stamped = 4800; // frames of the host's time
     const auto store = [&](uint32_t frames, double spacing) {
         const auto list = makeAudioBufferList(1, frames);
@@ -180,14 +180,12 @@ TEST(InputPlayout, PlaysStampedSoundAtItsTime) {
     double now = 0, rate = 1, owed = 0;
     // How many frames the sound is late; none in silence.
     const auto lateness = [&]() -> std::optional<double> {
-        AudioTimeStamp time = at(now);
-        time.hostTime = uint64_t(now / 48000 * 1e9);
         owed += 512 * rate;
         const auto frames = uint32_t(owed);
         owed -= frames;
         const auto list = makeAudioBufferList(2, frames);
         uint32_t flags = 0;
-        input.playout.render(*input.unit, flags, time, frames, *list);
+        input.playout.render(*input.unit, flags, at(now), frames, *list);
         float asked = 1;
         input.unit->parameter({AudioVarispeedRate}, asked);
         rate = asked;
