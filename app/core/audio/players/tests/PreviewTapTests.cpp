@@ -78,8 +78,9 @@ TEST_F(PreviewTap, TheDeviceGetsWhatTheTapLeaves) {
                        });
     const auto speakers = make<DeviceSampleBufferPlayer>();
     speakers->enablePlayout(true);
-    for (const auto& [sound, due] : sounds) speakers->enqueueForHostTime(sound, due);
-    const double wait = double(sounds.front().second - begin) / 1e9;
+    constexpr double wait = 0.1; // it begins in the middle of a buffer, and so needs no seam
+    for (const auto& [sound, due] : sounds)
+        speakers->enqueueForHostTime(sound, begin + uint64_t(wait * 1e9) + due - sounds.front().second);
     devices->advance(wait + 1.1);
 
     // The device's own rate may move the samples by a fraction of one.
