@@ -6,13 +6,8 @@
 // run that many ppm fast.
 #include "../app/core/audio/tests/Show.h"
 #include "app/core/audio/outputs/EngineOutputs.h"
-#include "platform/audio/PulseAudioDevices.h"
-#include "platform/testing/SoundServer.h"
+#include "platform/audio/tests/VirtualMicrophone.h"
 #include "platform/threads/HostClock.h"
-#include "platform/threads/PreciseTimer.h"
-
-#include <fcntl.h>
-#include <unistd.h>
 
 using namespace vela;
 using namespace vela::testing;
@@ -78,42 +73,14 @@ double between(double from, double to) {
 // `shortest` is the shortest way on which nothing dropped out that the microphone heard, in ms.
 void measure(SoundServer::Kind kind, int frames, int seconds, int stalls, double drift, double& shortest) {
     SoundServer server(kind);
-    const QTemporaryDir folder("/tmp/velaCastSoundBench-XXXXXX");
-    const QString pipe = folder.filePath("microphone");
-    server.run(drift ? QStringList{"pactl", "load-module", "module-pipe-source", "source_name=microphone",
-                                   "file=" + pipe, "format=float32le", "rate=48000", "channels=2"}
-                     : QStringList{"pactl", "load-module", "module-null-sink", "sink_name=room", "format=float32le",
-                                   "rate=48000", "channels=2"});
-    const QString microphone = drift ? "microphone" : "room.monitor";
     const auto devices = std::make_shared<PulseAudioDevices>(server.address());
     AudioDevices::setShared(devices);
-    ASSERT_TRUE(
-        spinUntil([&] { return devices->deviceForUid(microphone) && devices->deviceForUid("nowhere"); }, 30000));
-
-    int64_t made = 0;
-    Token sounding;
-    std::unique_ptr<HYPreciseTimer> feeding;
-    if (drift) {
-        const int file = open(pipe.toLocal8Bit().constData(), O_WRONLY);
-        feeding = std::make_unique<HYPreciseTimer>(240 / Rate / (1 + drift / 1e6), [&made, file](uint64_t) {
-            float samples[480];
-            makeSignal(made, 240, samples, samples + 1, 2);
-            made += 240;
-            if (write(file, samples, sizeof samples) < 0) std::abort();
-        });
-        feeding->startTimer();
-    } else {
-        auto playing = devices->run(devices->deviceForUid("room")->id, AudioDevices::Output,
-                                    [&](auto&, uint32_t count, const AudioBufferList& list) {
-                                        makeSignal(made, count, list[0].samples(), list[1].samples(), 1);
-                                        made += count;
-                                    });
-        sounding = std::move(*playing);
-    }
+    ASSERT_TRUE(spinUntil([&] { return devices->deviceForUid("nowhere").has_value(); }, 30000));
+    const VirtualMicrophone microphone(server, devices, drift, makeSignal);
 
     const auto show = make<Show>();
     const auto source = make<Source>("Microphone", AudioInputKind::Device);
-    source->device = std::make_shared<Microphone>(microphone);
+    source->device = std::make_shared<Microphone>(microphone.uid);
     show->addSource(source);
     const auto engine = make<HYAudioGraph>(show->context());
     engine->setBufferFrameSize(frames);
@@ -131,7 +98,7 @@ void measure(SoundServer::Kind kind, int frames, int seconds, int stalls, double
             });
         return std::move(*recording);
     };
-    const Token listening[] = {listen(microphone, atMicrophone), listen("nowhere.monitor", atSpeaker)};
+    const Token listening[] = {listen(microphone.uid, atMicrophone), listen("nowhere.monitor", atSpeaker)};
     const auto ring = engine->ringBufferForMix(0);
     int64_t recorded = endOf(*ring);
     const auto block = makeAudioBufferList(2, 480);
@@ -180,7 +147,6 @@ void measure(SoundServer::Kind kind, int frames, int seconds, int stalls, double
     if (speaker.tears - begin[2].tears <= mic.tears - begin[0].tears) shortest = std::min(shortest, medianOf(delays));
     engine->cleanup();
     AudioDevices::setShared(nullptr);
-    if (feeding) feeding->stopTimerSync();
 }
 
 int numberIn(const char* variable, int usual) {

@@ -45,10 +45,6 @@ RecordingJudge::RecordingJudge(const QString& recording) {
         for (int bit = 0; bit < columns; ++bit) number |= (uint8_t(greys[row + bit]) > 127) << bit;
         frames_.append(number);
     }
-    const QByteArray samples =
-        madeBy("ffmpeg -v error -i '" + recording + "' -vn -af 'pan=1c|c0=c0' -ar 48000 -f s16le -");
-    sound_.resize(samples.size() / 2);
-    memcpy(sound_.data(), samples.constData(), size_t(sound_.size()) * 2);
 }
 
 QStringList RecordingJudge::faultsOfPictures(bool isExact) const {
@@ -63,16 +59,20 @@ QStringList RecordingJudge::faultsOfPictures(bool isExact) const {
     return faults;
 }
 
-QStringList RecordingJudge::faultsOfSound() const {
+QStringList RecordingJudge::faultsOfSound(const QString& recording) {
+    const QByteArray samples =
+        madeBy("ffmpeg -v error -i '" + recording + "' -vn -af 'pan=1c|c0=c0' -ar 48000 -f s16le -");
+    const auto* sound = reinterpret_cast<const int16_t*>(samples.constData());
+    const qsizetype count = samples.size() / 2;
     constexpr int slice = 960, hop = 240; // samples: 20 and 5 ms
     constexpr double angle = 2 * pi * pitch / soundRate;
     std::vector<std::complex<double>> wave(slice);
     for (int i = 0; i < slice; ++i)
         wave[size_t(i)] = std::polar((1 - std::cos(2 * pi * (i + 0.5) / slice)) / slice, -angle * i);
     std::vector<std::complex<double>> tones;
-    for (qsizetype begin = 0; begin + slice <= sound_.size(); begin += hop) {
+    for (qsizetype begin = 0; begin + slice <= count; begin += hop) {
         std::complex<double> sum;
-        for (int i = 0; i < slice; ++i) sum += wave[size_t(i)] * double(sound_[begin + i]);
+        for (int i = 0; i < slice; ++i) sum += wave[size_t(i)] * double(sound[begin + i]);
         tones.push_back(sum * 2.0 / 32768.0);
     }
     std::vector<double> levels;

@@ -17,12 +17,11 @@ struct RecordingJudge {
     double duration() const { return frames_.size() / double(rate); }
     // Each with the time at which it was found. `isExact`: every frame has to be there, once.
     QStringList faultsOfPictures(bool isExact) const;
-    // Where the tone is weak, or does not go on in its phase.
-    QStringList faultsOfSound() const;
+    // Where the tone of a file, on its left channel, is weak, or does not go on in its phase.
+    static QStringList faultsOfSound(const QString& recording);
 
 private:
     QList<int> frames_;
-    QList<int16_t> sound_;
 };
 
 } // namespace vela::testing

@@ -137,7 +137,7 @@ TEST_F(Rehearsal, KeepsPictureAndSoundWhateverHappens) {
     EXPECT_GT(judge.duration(), isWhole ? seconds : 5);
     EXPECT_EQ(judge.faultsOfPictures(isWhole).mid(0, 50).join('\n').toStdString(), "");
     if (isWhole) {
-        EXPECT_EQ(judge.faultsOfSound().mid(0, 50).join('\n').toStdString(), "");
+        EXPECT_EQ(RecordingJudge::faultsOfSound(place.filePath("evening.mov")).mid(0, 50).join('\n').toStdString(), "");
     }
 }
 

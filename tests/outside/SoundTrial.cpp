@@ -1,0 +1,257 @@
+// The real program records a screen and a microphone, and plays them on a loudspeaker, with a real sound server. With
+// each flash of the screen the microphone hears a click, beside a tone that never ends.
+//
+//     VELA_SOUND_SERVER   PulseAudio, or PipeWire
+//     VELA_SOUND_BUFFER   frames, the program's "Audio buffer size"; 512
+//     VELA_SOUND_SECONDS  how long it is recorded; 60
+//     VELA_SOUND_STALLS   how often the server is held up for 0.15 s meanwhile
+//     VELA_SOUND_DRIFT    by how many ppm the microphone is fast; PulseAudio's only
+#include "rehearsal/RecordingJudge.h"
+#include "rehearsal/SteeredProgram.h"
+
+#include "platform/audio/tests/VirtualMicrophone.h"
+#include "platform/data/PropertyList.h"
+#include "platform/frames/MediaTime.h"
+#include "platform/testing/VirtualDesktop.h"
+#include "platform/threads/HostClock.h"
+
+#include <QDir>
+#include <X11/Xlib.h>
+#include <numbers>
+
+namespace vela::testing {
+namespace {
+
+constexpr double Rate = 48000;
+constexpr int Click = 2400; // frames
+
+QString setting(const char* name, const char* usual) {
+    return qEnvironmentVariable(qPrintable(QStringLiteral("VELA_SOUND_") + name), usual);
+}
+
+double medianOf(std::vector<double> values) {
+    EXPECT_FALSE(values.empty());
+    if (values.empty()) return NAN;
+    std::ranges::nth_element(values, values.begin() + ptrdiff_t(values.size() / 2));
+    return values[values.size() / 2];
+}
+
+double nearest(const std::vector<double>& times, double to) {
+    const auto found = std::ranges::min_element(times, {}, [to](double time) { return std::abs(time - to); });
+    return found == times.end() ? NAN : *found;
+}
+
+// The whole screen, dark but for flashes.
+class Lamp {
+public:
+    Lamp() {
+        const int screen = DefaultScreen(display_);
+        window_ = XCreateSimpleWindow(display_, DefaultRootWindow(display_), 0, 0, 1280, 800, 0, 0,
+                                      BlackPixel(display_, screen));
+        XSetWindowAttributes free{};
+        free.override_redirect = True;
+        XChangeWindowAttributes(display_, window_, CWOverrideRedirect, &free);
+        XMapRaised(display_, window_);
+        XSync(display_, False);
+    }
+    ~Lamp() { XCloseDisplay(display_); }
+    void light(bool isOn) {
+        const int screen = DefaultScreen(display_);
+        XSetWindowBackground(display_, window_, isOn ? WhitePixel(display_, screen) : BlackPixel(display_, screen));
+        XClearWindow(display_, window_);
+        XSync(display_, False);
+    }
+
+private:
+    Display* const display_ = XOpenDisplay(nullptr);
+    Window window_ = 0;
+};
+
+// When each click begins, in host time.
+class Ear {
+public:
+    Ear(PulseAudioDevices& devices, const QString& uid) {
+        auto recording = devices.run(devices.deviceForUid(uid)->id, AudioDevices::Input,
+                                     [this](const AudioTimeStamp& time, uint32_t frames, const AudioBufferList& list) {
+                                         const double begin =
+                                             double(time.hostTime) / 1e9 - frames / Rate; // it is full now
+                                         std::lock_guard lock(mutex_);
+                                         for (uint32_t f = 0; f < frames; ++f) {
+                                             if (std::abs(list[1].samples()[f]) < 0.1) continue;
+                                             const double now = begin + f / Rate;
+                                             if (now - last_ > 0.2) clicks_.push_back(now);
+                                             last_ = now;
+                                         }
+                                     });
+        recording_ = std::move(*recording);
+    }
+    std::vector<double> clicks() const {
+        std::lock_guard lock(mutex_);
+        return clicks_;
+    }
+
+private:
+    mutable std::mutex mutex_;
+    std::vector<double> clicks_;
+    double last_ = 0;
+    Token recording_;
+};
+
+std::vector<double> clicksIn(const QString& recording) {
+    QProcess reader;
+    reader.start("ffmpeg", {"-v", "error", "-i", recording, "-vn", "-af", "pan=1c|c0=c1", "-f", "f32le", "-"});
+    EXPECT_TRUE(reader.waitForFinished(600'000));
+    const QByteArray bytes = reader.readAllStandardOutput();
+    const std::span samples(reinterpret_cast<const float*>(bytes.constData()), size_t(bytes.size()) / sizeof(float));
+    std::vector<double> clicks;
+    double last = -1;
+    for (size_t f = 0; f < samples.size(); ++f) {
+        if (std::abs(samples[f]) < 0.1) continue;
+        if (double(f) / Rate - last > 0.2) clicks.push_back(double(f) / Rate);
+        last = double(f) / Rate;
+    }
+    return clicks;
+}
+
+std::vector<double> flashesIn(const QString& recording) {
+    QProcess reader;
+    reader.start("ffmpeg", {"-v", "error", "-i", recording, "-an", "-vf", "scale=1:1:flags=area", "-fps_mode",
+                            "passthrough", "-pix_fmt", "gray", "-f", "rawvideo", "-"});
+    EXPECT_TRUE(reader.waitForFinished(600'000));
+    const QByteArray greys = reader.readAllStandardOutput();
+    std::vector<double> flashes;
+    for (qsizetype i = 1; i < greys.size(); ++i)
+        if (uint8_t(greys[i]) > 127 && uint8_t(greys[i - 1]) <= 127)
+            flashes.push_back(double(i) / RecordingJudge::rate);
+    return flashes;
+}
+
+struct SoundTrial : ::testing::Test {
+    const QTemporaryDir folder{"/tmp/velaCastSoundTrial-XXXXXX"};
+    const int seconds = setting("SECONDS", "60").toInt(), stalls = setting("STALLS", "0").toInt();
+    const VirtualDesktop desktop;
+    SoundServer server{setting("SERVER", "PulseAudio") == "PipeWire" ? SoundServer::PipeWire : SoundServer::PulseAudio};
+
+    QString emptyShow() const {
+        const QString show = folder.filePath("Sound.hyshow");
+        QProcess::execute("cp",
+                          {"-r", qEnvironmentVariable("VELA_SOURCE_DIR") + "/resources/Templates/Blank.hyshow", show});
+        QVariantMap document = readDictionaryFile(show + "/Document.plist").valueOr({});
+        QVariantMap state = document["documentState"].toMap();
+        state["showController"] = QVariantMap{
+            {"showSettings", QVariantMap{{"width", 640},
+                                         {"height", 360},
+                                         {"frameRate", MediaTime(1, RecordingJudge::rate).toDictionary()}}}};
+        document["documentState"] = state;
+        EXPECT_TRUE(writePropertyListFile(show + "/Document.plist", document));
+        return show;
+    }
+};
+
+TEST_F(SoundTrial, StaysInTime) {
+    const auto devices = std::make_shared<PulseAudioDevices>(server.address());
+    ASSERT_TRUE(spinUntil([&] { return devices->deviceForUid("nowhere.monitor").has_value(); }, 30000));
+    std::atomic<double> nextFlash{0};
+    int64_t click = 0; // when the latest was made
+    const VirtualMicrophone microphone(
+        server, devices, setting("DRIFT", "0").toDouble(),
+        [&](int64_t time, uint32_t frames, float* left, float* right, int stride) {
+            constexpr double turn = 2 * std::numbers::pi / Rate;
+            for (uint32_t f = 0; f < frames; ++f, ++time) {
+                if (time - click == 90000 + click % 7 * 3000) { // no two times alike
+                    click = time;
+                    nextFlash = hostSeconds() + 0.05;
+                }
+                left[f * stride] = float(0.2 * std::sin(turn * RecordingJudge::pitch * double(time % 48000)));
+                right[f * stride] =
+                    click && time - click < Click ? float(0.5 * std::cos(turn * 3000 * double(time))) : 0;
+            }
+        });
+    const Ear atMicrophone(*devices, microphone.uid), atLoudspeaker(*devices, "nowhere.monitor");
+
+    qputenv("QT_QPA_PLATFORM", "offscreen"); // its window would hide the lamp
+    SteeredProgram program(folder.filePath("home"), emptyShow(),
+                           {{"HYUserDefaultsAudioGraphBufferSizeKey", setting("BUFFER", "512").toInt()}});
+    const auto add = [&](const char* collection, const QVariantMap& attributes) {
+        const QVariantMap made = program.ask(collection, "POST", attributes).data.toMap();
+        return std::pair(made["id"].toString(), made["links"].toMap()["self"].toString());
+    };
+    const auto putOnAir = [&](const char* kind, const char* input, const QString& source) {
+        const QString layer = add("/layers", {{"layerType", QString("com.nemba.marbeck.layer.") + kind},
+                                              {"input-values", QVariantMap{{input, source}}}})
+                                  .second;
+        EXPECT_EQ(program.ask(layer + "/setLive").status, 200);
+    };
+    const auto start = [&](const char* kind, const QVariantMap& settings) {
+        const QString output =
+            add("/output-destinations",
+                {{"output-destination-type", QString("com.nemba.velaCast.outputDestination.") + kind},
+                 {"settings", settings}})
+                .second;
+        EXPECT_EQ(program.ask(output + "/setLive").status, 200);
+        return output;
+    };
+    putOnAir("singlevideo", "hyIn_VideoSourceAImage",
+             add("/sources", {{"source-type", "com.nemba.velaCast.sources.screenCaptureSource"}}).first);
+    putOnAir("audioonly", "hyIn_Source_TypeAudio",
+             add("/sources",
+                 {{"source-type", "com.nemba.velaCast.sources.deviceAudioSource"}, {"audio-device-id", microphone.uid}})
+                 .first);
+    start("audio", {{"device", "nowhere"}});
+    Lamp lamp;
+    std::this_thread::sleep_for(std::chrono::seconds(5)); // it begins
+
+    QProcess reference;
+    reference.start("parec", {"--device=" + microphone.uid, "--file-format=wav", folder.filePath("parec.wav")});
+    const QString take = start("fileRecording", {{"location", folder.path()}, {"filename", "take"}});
+    const double begin = hostSeconds(), end = begin + seconds;
+    double nextStall = stalls ? begin + 10 : INFINITY;
+    std::vector<double> flashes;
+    double flashed = 0;
+    while (hostSeconds() < end) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        if (hostSeconds() > nextStall) {
+            server.stall(150);
+            nextStall += (seconds - 20.0) / stalls;
+        }
+        if (nextFlash == flashed || hostSeconds() < nextFlash) continue;
+        flashed = nextFlash;
+        lamp.light(true);
+        flashes.push_back(hostSeconds());
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        lamp.light(false);
+    }
+    EXPECT_EQ(program.ask(take + "/setOff").status, 200);
+    reference.terminate();
+    reference.waitForFinished();
+    EXPECT_EQ(program.quit().toStdString(), "");
+
+    const QString recording = folder.filePath("take.mov");
+    const auto heard = atMicrophone.clicks(), played = atLoudspeaker.clicks(), recorded = clicksIn(recording);
+    std::vector<double> lates, ways, places;
+    for (const double flash : flashesIn(recording)) {
+        const double lit = nearest(flashes, begin + flash), sounded = nearest(heard, lit);
+        const double place = nearest(recorded, flash + sounded - lit);
+        lates.push_back((place - flash - (sounded - lit)) * 1000);
+        places.push_back(place - sounded);
+    }
+    for (const double sounded : heard)
+        if (sounded > begin && sounded < end - 1) ways.push_back((nearest(played, sounded + 0.1) - sounded) * 1000);
+    ASSERT_GT(lates.size(), 10u);
+    ASSERT_GT(ways.size(), 10u);
+    const auto first = [](const std::vector<double>& all) { return medianOf({all.begin(), all.begin() + 5}); };
+    const auto last = [](const std::vector<double>& all) { return medianOf({all.end() - 5, all.end()}); };
+    const double drift = (last(places) - first(places)) / seconds * 1e6;
+    const QStringList faults = RecordingJudge::faultsOfSound(recording),
+                      usual = RecordingJudge::faultsOfSound(folder.filePath("parec.wav"));
+    qInfo("A click is %.0f ms later than its flash, at last %.0f ms. From the microphone to the loudspeaker it takes "
+          "%.0f ms, at last %.0f ms. The speed is %+.1f ppm off. %d faults of the sound, %d with parec.",
+          medianOf(lates), last(lates), first(ways), last(ways), drift, int(faults.size()), int(usual.size()));
+    EXPECT_LT(std::abs(last(lates)), 40);
+    EXPECT_LT(last(ways), first(ways) + 30);
+    EXPECT_LT(std::abs(drift), 20 * std::max(1.0, 300.0 / seconds));
+    if (!stalls) EXPECT_LE(faults.size(), usual.size()) << faults.join('\n').toStdString();
+}
+
+} // namespace
+} // namespace vela::testing
