@@ -19,6 +19,15 @@ static bool isTypefaceOfAnotherFamily(const QString& name) {
     return false;
 }
 
+static QStringList familyNames() {
+    QStringList names = QFontDatabase::families();
+    // The toolkit adds the foundry where several have a family of one name.
+    for (QString& name : names) name = name.section(QLatin1String(" ["), 0, 0);
+    names.removeDuplicates();
+    names.removeIf(isTypefaceOfAnotherFamily);
+    return names;
+}
+
 QFont FontPanel::fontNamed(const QString& name, QFont base) {
     if (name.isEmpty()) return base;
     const auto* face = FontCatalog::shared().faceNamed(name);
@@ -50,9 +59,7 @@ FontPanel::FontPanel(QWidget* parent, const QString& fontName)
     families_->setUniformItemSizes(true);
 
     const QFont current = fontNamed(fontName, font());
-    QStringList families = QFontDatabase::families();
-    families.removeIf(isTypefaceOfAnotherFamily);
-    families_->addItems(families);
+    families_->addItems(familyNames());
     families_->setCurrentItem(families_->findItems(current.family(), Qt::MatchFixedString).value(0));
     showFaces(current.family(), current.styleName());
 
@@ -89,10 +96,7 @@ void FontPanel::showFaces(const QString& family, const QString& style) {
 
 void FontPanel::tellChoice() {
     const QListWidgetItem *family = families_->selectedItems().value(0), *face = faces_->selectedItems().value(0);
-    if (!family) return;
-    // The toolkit adds the foundry where two have a family of one name.
-    const QString name = family->text().section(QLatin1String(" ["), 0, 0);
-    Q_EMIT fontPicked(FontCatalog::shared().nameOfFace(name, face ? face->text() : QString()));
+    if (family) Q_EMIT fontPicked(FontCatalog::shared().nameOfFace(family->text(), face ? face->text() : QString()));
 }
 
 void FontPanel::keyPressEvent(QKeyEvent* event) {
