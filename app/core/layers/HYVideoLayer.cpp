@@ -6,7 +6,6 @@
 #include "app/core/layers/LayerDictionaries.h"
 #include "app/core/layers/LayerStack.h"
 #include "app/core/layers/OrderedLists.h"
-#include "app/core/layers/ValueUndoRecorder.h"
 #include "app/core/layers/templates/HYLayerTemplateRepository.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/show/HeldBack.h"
@@ -275,7 +274,6 @@ void HYVideoLayer::removeSettings(const QList<int>& indexes) {
     velaLog(LogUndo, 4, QStringLiteral("%1 removeSettings: %2").arg(description()).arg(indexes.size()));
     const QMap<int, Setting> removed = entriesAt(settings(), indexes);
     if (removed.isEmpty() || removed.size() == settings().size()) return;
-    for (const Setting& setting : settings()) setting->valueUndo()->closeUndoGroup();
     QMap<int, QVariantMap> dried;
     for (auto entry = removed.begin(); entry != removed.end(); ++entry) {
         if (*entry == requestedSetting()) shutdownForced(true);

@@ -110,7 +110,6 @@ void HYVideoLayerSetting::settingWillBeRemoved() {
 
 void HYVideoLayerSetting::cleanup() {
     isCleanedUp_ = true;
-    valueUndo_->closeUndoGroup();
     layer_ = Weak<HYVideoLayer>();
     HYProtocolRenderer::cleanup();
 }

@@ -23,11 +23,6 @@
 
 namespace vela {
 
-static void closeUndoGroups(const QList<LayerStack::Layer>& layers) {
-    for (const auto& layer : layers)
-        for (const auto& setting : layer->settings()) setting->valueUndo()->closeUndoGroup();
-}
-
 LayerStack::LayerStack(const Ref<Show>& show) : show_(show) {}
 
 LayerStack::~LayerStack() {
@@ -58,7 +53,6 @@ void LayerStack::setup() {
 void LayerStack::cleanup() {
     requireMainThread();
     const QList<Layer> all = layers();
-    closeUndoGroups(all); // not under the lock below: undo takes the two the other way round
     if (!all.isEmpty()) post(HYDocumentWillRemoveLayersNotification, all);
     {
         std::lock_guard lock(layersManipulationLock);
@@ -242,7 +236,6 @@ void LayerStack::removeLayers(const QList<int>& indexes) {
     velaLog(LogUndo, 4, QStringLiteral("%1 removeLayers: %2").arg(description()).arg(indexes.size()));
     const QMap<int, Layer> removed = entriesAt(layers(), indexes);
     if (removed.isEmpty()) return;
-    closeUndoGroups(removed.values());
     post(HYDocumentWillRemoveLayersNotification, removed.values());
     QMap<int, QVariantMap> dried;
     for (auto entry = removed.begin(); entry != removed.end(); ++entry) {
@@ -403,7 +396,8 @@ bool LayerStack::isUnmade(const QString& layerIdentifier) const {
 // ---- Undo
 
 void LayerStack::finishEdits() const {
-    closeUndoGroups(layers());
+    for (const Layer& layer : layers())
+        for (const auto& setting : layer->settings()) setting->valueUndo()->finishStep();
 }
 
 void LayerStack::registerUndo(std::function<void(LayerStack&)> action, const char* actionName) {

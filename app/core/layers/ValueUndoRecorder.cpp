@@ -1,12 +1,13 @@
 #include "app/core/layers/ValueUndoRecorder.h"
 
 #include "app/core/layers/HYVideoLayer.h"
+#include "app/core/layers/LayerStack.h"
 #include "app/core/rendering/compositions/HYQCPatchProxy.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/show/Show.h"
 #include "app/core/undo/HYUndoManager.h"
+#include "platform/data/Bundle.h"
 #include "platform/threads/Log.h"
-#include "platform/threads/MainThread.h"
 #include "platform/threads/ThreadChecks.h"
 
 namespace vela {
@@ -32,107 +33,61 @@ void ValueUndoRecorder::inputDidChange(const QString& key, const Change& change)
     if (!layer) return;
     velaLog(LogUndo, 4, QStringLiteral("patchProxy.%1 observed change").arg(key));
     layer->layerSettingDidChangeValue(*setting, key);
-
-    const auto show = layer->document();
-    const auto manager = show && layer->stack() ? show->undoManager() : nullptr;
-    if (!manager || undoSuspendedForInputKey(key) || !change.oldValue.isValid() || !change.newValue.isValid() ||
-        key.startsWith(HYCompositionParameterPrefixHiddenInputsGroup))
-        return;
-    keepGroupOpen(manager);
-    registerValue(key, change.oldValue);
+    const bool isRecorded = !begun_.contains(key) && !unrecorded_.contains(key) &&
+                            !key.startsWith(HYCompositionParameterPrefixHiddenInputsGroup);
+    if (isRecorded && change.oldValue.isValid() && change.newValue.isValid()) didEdit(*layer, key, change.oldValue);
 }
 
-void ValueUndoRecorder::keepGroupOpen(const Ref<HYUndoManager>& manager) {
-    if (!groupingManager_) {
-        if (manager->groupingLevel() > 0) return; // the edit is part of something else
-        groupingManager_ = manager;
-        manager->setUndoEnabled(false);
-        manager->beginUndoGrouping();
-    }
-    closeUndoGroupTimer_ = Timer::once(Queue::main(), Seconds(0.2), [weak = weakOf(this)] {
-        if (const auto self = weak.lock()) self->closeUndoGroup();
-    });
-}
-
-void ValueUndoRecorder::closeUndoGroup() {
-    const auto manager = std::exchange(groupingManager_, {});
-    if (!manager) return;
-    closeUndoGroupTimer_.cancel();
-    dispatch_async_to_main_if_needed([manager] { // the last to hold a recorder may be the preview's thread
-        manager->endUndoGrouping();
-        manager->setUndoEnabled(true);
-    });
-}
-
-void ValueUndoRecorder::registerValue(const QString& key, const QVariant& value) {
-    requireMainThread();
-    if (const auto setting = setting_.lock())
-        setting->registerUndo([key, value](HYVideoLayerSetting& found) { found.valueUndo()->restoreValue(key, value); },
-                              "UndoActionSettingValueChange");
-}
-
-// Registers the way back itself: a variant that undo has just made anew was never rendered.
-void ValueUndoRecorder::restoreValue(const QString& key, const QVariant& value) {
-    requireMainThread();
+void ValueUndoRecorder::didEdit(HYVideoLayer& layer, const QString& key, const QVariant& before) {
     const auto setting = setting_.lock();
-    registerValue(key, setting->valueForInputKey(key));
-    withoutRecording(key, [&] { setting->setValue(value, key); });
+    const auto stack = layer.stack();
+    const auto show = layer.document();
+    if (!stack || !show || !layer.settings().contains(setting)) return;
+    const auto exchange = [stack = Weak<LayerStack>(stack), layerID = layer.identifier(),
+                           settingID = setting->identifier()](const QString& key, const QVariant& value) {
+        const auto owner = stack.lock();
+        const auto layer = owner ? owner->layerForIdentifier(layerID) : nullptr;
+        const auto found = layer ? layer->settingWithIdentifier(settingID) : nullptr;
+        if (!found) return value;
+        const QVariant had = found->valueForInputKey(key);
+        found->valueUndo()->withoutRecording(key, [&] { found->setValue(value, key); });
+        return had;
+    };
+    steps_.didEdit(show->undo, key, before, exchange,
+                   Bundle::main().localizedString("UndoActionSettingValueChange", {}, "Layers"));
 }
 
 void ValueUndoRecorder::withoutRecording(const QString& key, const Block& edit) {
     requireMainThread();
-    const bool wasSuspended = undoSuspendedForInputKey(key);
-    undoSuspensions_.insert(key);
+    const bool isOutermost = !unrecorded_.contains(key);
+    unrecorded_.insert(key);
     edit();
-    if (!wasSuspended) undoSuspensions_.remove(key);
+    if (isOutermost) unrecorded_.remove(key);
 }
 
-// ---- Groups by hand
-
-void ValueUndoRecorder::suspendUndoForInputKey(const QString& key) {
-    requireMainThread();
-    undoSuspensions_.insert(key);
-    velaLog(LogUndo, 3, QStringLiteral("undo recording suspended for KVO key path patchProxy.%1").arg(key));
-}
-
-void ValueUndoRecorder::resumeUndoForInputKey(const QString& key) {
-    requireMainThread();
-    undoSuspensions_.remove(key);
-    velaLog(LogUndo, 3, QStringLiteral("undo recording resumed for KVO key path patchProxy.%1").arg(key));
-}
-
-bool ValueUndoRecorder::beginUndoGroupForInputKeyAtIndex(int index) {
+bool ValueUndoRecorder::beginStep(const QString& key) {
     requireMainThread();
     const auto setting = setting_.lock();
-    const QString key = setting ? setting->inputKeys().value(index) : QString();
-    const QVariant value = key.isEmpty() ? QVariant() : setting->valueForInputKey(key);
-    if (!value.isValid()) return false;
-    undoOldValues_[key] = value;
+    const QVariant value = setting ? setting->valueForInputKey(key) : QVariant();
+    if (!value.isValid() || begun_.contains(key)) return false;
+    begun_.insert(key, value);
     velaLog(LogUndo, 3,
             QStringLiteral("beginning undo group for key path patchProxy.%1, old value is %2")
                 .arg(key, isSecretInputKey(key) ? QStringLiteral("(not shown)") : value.toString()));
-    suspendUndoForInputKey(key);
     return true;
 }
 
-bool ValueUndoRecorder::endUndoGroupForInputKeyAtIndex(int index) {
+void ValueUndoRecorder::endStep(const QString& key) {
     requireMainThread();
     const auto setting = setting_.lock();
-    const QString key = setting ? setting->inputKeys().value(index) : QString();
-    if (key.isEmpty()) return false;
+    const auto layer = setting ? setting->layer() : nullptr;
+    const QVariant before = begun_.take(key);
+    if (!layer || !before.isValid()) return;
     velaLog(LogUndo, 3, QStringLiteral("ending undo group for key path patchProxy.%1").arg(key));
-    if (!undoOldValues_.contains(key)) {
-        logMessage(QStringLiteral("old value missing when trying to end undo group %1").arg(key));
-        return false;
-    }
-    if (undoOldValues_[key] == setting->valueForInputKey(key)) {
-        velaLog(LogUndo, 3, QStringLiteral("old and new values are the same for key %1").arg(key));
-    } else {
-        registerValue(key, undoOldValues_.take(key));
-        velaLog(LogUndo, 3, QStringLiteral("registered undo for key path patchProxy.%1").arg(key));
-    }
-    resumeUndoForInputKey(key);
-    return true;
+    if (before == setting->valueForInputKey(key)) return;
+    steps_.finishStep();
+    didEdit(*layer, key, before);
+    steps_.finishStep();
 }
 
 } // namespace vela

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/object/Object.h"
+#include "app/core/undo/EditUndo.h"
 #include "platform/threads/Queue.h"
 
 #include <QSet>
@@ -8,45 +8,37 @@
 namespace vela {
 
 class HYQCPatchProxy;
-class HYUndoManager;
+class HYVideoLayer;
 class HYVideoLayerSetting;
 
 // Hears of every edit of a variant's values from its first render on, whichever way it is made, tells the layer, and
-// makes a step of undo of it. Edits within 0.2 s of each other are one step. Main thread.
+// makes steps of undo of them. Edits within 0.2 s of each other are one step. Main thread.
 class ValueUndoRecorder : public Object {
 public:
     explicit ValueUndoRecorder(const Ref<HYVideoLayerSetting>& setting) : setting_(setting) {}
-    ~ValueUndoRecorder() override { closeUndoGroup(); }
 
-    // All edits of that input between the two are one step, however long they take: for text fields. The index is that
-    // among the input keys. False without such an input, a value or a beginning.
-    bool beginUndoGroupForInputKeyAtIndex(int index);
-    bool endUndoGroupForInputKeyAtIndex(int index);
-    void suspendUndoForInputKey(const QString& key);
-    void resumeUndoForInputKey(const QString& key);
-    bool undoSuspendedForInputKey(const QString& key) const { return undoSuspensions_.contains(key); }
-    void withoutRecording(const QString& key, const Block& edit);
-    // Ends the step that still waits for further edits, if there is one.
-    void closeUndoGroup();
+    // All edits of that input between the two are a step of their own, however long they take, also of a variant that
+    // was never drawn; none if the value is what it was. The first answers false without a value, or if it has begun.
+    bool beginStep(const QString& inputKey);
+    void endStep(const QString& inputKey);
+    void withoutRecording(const QString& inputKey, const Block& edit);
+    // The next edit begins another step.
+    void finishStep() { steps_.finishStep(); }
 
 protected:
     void setup() override;
 
 private:
     void observeInputs(const Ref<HYQCPatchProxy>& proxy);
-    void inputDidChange(const QString& key, const Change& change);
-    void keepGroupOpen(const Ref<HYUndoManager>& manager);
-    void registerValue(const QString& key, const QVariant& value);
-    void restoreValue(const QString& key, const QVariant& value);
+    void inputDidChange(const QString& inputKey, const Change& change);
+    void didEdit(HYVideoLayer& layer, const QString& inputKey, const QVariant& before);
 
     const Weak<HYVideoLayerSetting> setting_;
     Token proxyToken_;
     std::vector<Token> inputTokens_; // exchanged under the variant's state lock
-    QSet<QString> undoSuspensions_;
-    QVariantMap undoOldValues_;
-    // Held while a group is open, since the show hands out none while it is saved.
-    Ref<HYUndoManager> groupingManager_;
-    Timer closeUndoGroupTimer_;
+    EditUndo steps_{200};
+    QVariantMap begun_; // inputs with a step that has begun, and their values from before
+    QSet<QString> unrecorded_;
 };
 
 } // namespace vela

@@ -5,31 +5,33 @@
 
 namespace vela {
 
-static void registerStep(DocumentUndo& undo, const QVariant& state, const EditUndo::Exchange& exchange,
+using States = std::shared_ptr<QVariantMap>; // by the names of the things
+
+static void registerStep(DocumentUndo& undo, const States& states, const EditUndo::Exchange& exchange,
                          const QString& actionName) {
     const auto manager = undo.undoManager();
     if (!manager) return;
-    manager->registerUndo(refOf(&undo),
-                          [=](DocumentUndo& same) { registerStep(same, exchange(state), exchange, actionName); });
+    manager->registerUndo(refOf(&undo), [=](DocumentUndo& same) {
+        auto had = std::exchange(*states, {});
+        for (auto [thing, state] : had.asKeyValueRange()) state = exchange(thing, state);
+        registerStep(same, std::make_shared<QVariantMap>(std::move(had)), exchange, actionName);
+    });
     manager->setActionName(actionName);
 }
 
 void EditUndo::didEdit(const Ref<DocumentUndo>& undo, const QString& thing, const QVariant& before,
                        const Exchange& exchange, const QString& actionName) {
     requireMainThread();
-    constexpr int pause = 1000; // ms
-    const bool goesOn = isOpen_ && *isOpen_ && thing == thing_ && !sinceEdit_.hasExpired(pause);
+    const auto manager = undo->undoManager();
+    if (!manager) return finishStep();
+    const bool isSaved = !undo->isEdited() && manager->groupingLevel() == 0;
+    const bool goesOn = states_ && !states_->isEmpty() && !isSaved && !sinceEdit_.hasExpired(pause_);
     sinceEdit_.start();
-    if (goesOn) return;
-    thing_ = thing;
-    isOpen_ = std::make_shared<bool>(true);
-    registerStep(
-        *undo, before,
-        [exchange, isOpen = isOpen_](const QVariant& state) {
-            *isOpen = false;
-            return exchange(state);
-        },
-        actionName);
+    if (!goesOn) {
+        states_ = std::make_shared<QVariantMap>();
+        registerStep(*undo, states_, exchange, actionName);
+    }
+    if (!states_->contains(thing)) states_->insert(thing, before);
 }
 
 } // namespace vela

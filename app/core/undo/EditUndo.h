@@ -9,21 +9,26 @@ namespace vela {
 
 class DocumentUndo;
 
-// Makes steps of undo of edits that follow each other quickly, as in a drag or while somebody types: those of one thing
-// are one step until a second has passed without any. Main thread.
+// Makes steps of undo of edits that follow each other quickly, as in a drag. Main thread.
 class EditUndo {
 public:
-    // Gives the thing a state, and answers the one that it had. It finds the thing anew each time, since that may have
+    // Edits are one step as long as less than `pause` milliseconds lie between them, and the show was not saved
+    // meanwhile.
+    explicit EditUndo(int pause) : pause_(pause) {}
+
+    // Gives a thing a state, and answers the one that it had. It finds the thing anew each time, since that may have
     // been deleted and come back.
-    using Exchange = std::function<QVariant(const QVariant& state)>;
+    using Exchange = std::function<QVariant(const QString& thing, const QVariant& state)>;
 
     // Right after the edit of the thing of that name, which had the state `before`.
     void didEdit(const Ref<DocumentUndo>& undo, const QString& thing, const QVariant& before, const Exchange& exchange,
                  const QString& actionName);
+    // The next edit begins another step.
+    void finishStep() { states_.reset(); }
 
 private:
-    QString thing_;
-    std::shared_ptr<bool> isOpen_; // until the step is undone
+    const int pause_;
+    std::shared_ptr<QVariantMap> states_; // of the things, from before the step that goes on; empty once it is undone
     QElapsedTimer sinceEdit_;
 };
 

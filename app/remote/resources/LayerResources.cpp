@@ -45,15 +45,11 @@ QVariantMap variantAttributes(const ApiObject& object) {
 void setInputValues(const Variant& variant, const QVariant& sent, const Ref<HYDocument>& document) {
     const QVariantMap values = usableInputValues(*variant, sent);
     ValueUndoRecorder& undo = *variant->valueUndo();
-    QList<int> recorded;
-    for (const QString& key : values.keys()) {
-        const int index = int(variant->inputKeys().indexOf(key));
-        if (variant->isPlainInput(key) && !undo.undoSuspendedForInputKey(key) &&
-            undo.beginUndoGroupForInputKeyAtIndex(index))
-            recorded.append(index);
-    }
+    QStringList recorded;
+    for (const QString& key : values.keys())
+        if (variant->isPlainInput(key) && undo.beginStep(key)) recorded.append(key);
     applyInputValues(*variant, values, document);
-    for (const int index : recorded) undo.endUndoGroupForInputKeyAtIndex(index);
+    for (const QString& key : recorded) undo.endStep(key);
     document->layers->renderSettingsOnce({variant});
 }
 

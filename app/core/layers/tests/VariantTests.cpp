@@ -1,7 +1,6 @@
 #include "app/core/layers/AttributeClipboard.h"
 #include "app/core/layers/ValueUndoRecorder.h"
 #include "app/core/layers/tests/LayersTest.h"
-#include "app/core/undo/DocumentUndo.h"
 
 namespace vela::testing {
 
@@ -50,34 +49,29 @@ TEST_F(Variants, BeginWithTheLatestSourceThatTheUserDoesNotShowYet) {
 TEST_F(Variants, QuickEditsAreOneStep) {
     const Setting setting = addLayer()->editSetting();
     render(*setting);
-    for (const double value : {1.0, 2.0}) setting->setValue(value, "x");
-    undo->undo(); // not while the step is open
-    EXPECT_EQ(setting->valueForInputKey("x"), 2);
+    const auto values = [&] {
+        return std::pair(setting->valueForInputKey("x").toInt(), setting->valueForInputKey("y").toInt());
+    };
+    for (const double value : {1.0, 2.0})
+        for (const char* key : {"x", "y"}) setting->setValue(value, key);
     endTurn();
+    drain(0.21);
     setting->setValue(3.0, "x");
-    endTurn();
-    for (const double value : {2.0, 0.0}) {
+    for (const int before : {2, 0}) {
         undo->undo();
-        EXPECT_EQ(setting->valueForInputKey("x"), value);
+        EXPECT_EQ(values(), std::pair(before, before));
     }
     EXPECT_FALSE(undo->canUndo());
     EXPECT_EQ(undo->redoActionName(), "Change Value");
     undo->redo();
-    EXPECT_EQ(setting->valueForInputKey("x"), 2);
+    EXPECT_EQ(values(), std::pair(2, 2));
 }
 
-TEST_F(Variants, AnOpenStepIsAlwaysClosed) {
+TEST_F(Variants, UndoFindsOneThatWasDeletedAndHasComeBack) {
     const Setting setting = addLayer()->editSetting();
     render(*setting);
-    setting->setValue(1.0, "x");
-    {
-        UndoDisabled saving(show->undo);
-        endTurn();
-    }
-    EXPECT_TRUE(undo->undoEnabled());
-
     setting->setValue(2.0, "x");
-    drain();
+    endTurn();
     stack.removeLayers({0});
     while (undo->canUndo()) undo->undo();
     ASSERT_EQ(stack.layers().size(), 1);
@@ -88,12 +82,12 @@ TEST_F(Variants, TypingIsOneStep) {
     const Setting setting = addLayer()->editSetting();
     ValueUndoRecorder& recorder = *setting->valueUndo();
     render(*setting);
-    EXPECT_FALSE(recorder.beginUndoGroupForInputKeyAtIndex(99));
-    EXPECT_FALSE(recorder.endUndoGroupForInputKeyAtIndex(0));
+    EXPECT_FALSE(recorder.beginStep("unknown"));
+    recorder.endStep("x");
     for (const double last : {0.0, 5.0}) {
-        ASSERT_TRUE(recorder.beginUndoGroupForInputKeyAtIndex(0));
+        ASSERT_TRUE(recorder.beginStep("x"));
         for (const double value : {1.0, last}) setting->setValue(value, "x");
-        ASSERT_TRUE(recorder.endUndoGroupForInputKeyAtIndex(0));
+        recorder.endStep("x");
         EXPECT_EQ(undo->canUndo(), last != 0);
     }
     undo->undo();

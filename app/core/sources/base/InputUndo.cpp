@@ -50,7 +50,7 @@ void InputUndo::didEdit(const QString& key, const InputState& before) {
     const auto show = show_.lock();
     const auto edited = findLive_();
     if (!show || !edited || InputState::of(*edited, key) == before) return;
-    const auto exchange = [find = findLive_, key](const QVariant& state) {
+    const auto exchange = [find = findLive_](const QString& key, const QVariant& state) {
         const auto live = find();
         if (!live) return state;
         const auto had = InputState::of(*live, key);
@@ -58,8 +58,9 @@ void InputUndo::didEdit(const QString& key, const InputState& before) {
         tellEditors(*live, key);
         return QVariant::fromValue(had);
     };
-    steps_.didEdit(show->undo, key, QVariant::fromValue(before), exchange,
-                   Bundle::main().localizedString("UndoActionSettingValueChange"));
+    steps_.try_emplace(key, 1000).first->second.didEdit(
+        show->undo, key, QVariant::fromValue(before), exchange,
+        Bundle::main().localizedString("UndoActionSettingValueChange", {}, "Layers"));
 }
 
 void tellEditors(HYProtocolRenderer& live, const QString& key) {

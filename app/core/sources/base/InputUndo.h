@@ -2,6 +2,8 @@
 
 #include "app/core/undo/EditUndo.h"
 
+#include <map>
+
 namespace vela {
 
 class HYFileReference;
@@ -29,14 +31,14 @@ public:
     // `live` is the composition of `edited`, or a filter.
     InputUndo(const Ref<Show>& show, const Ref<HYSource>& edited, const Ref<HYProtocolRenderer>& live);
 
-    // Registers the edit that an input has just had; it was in the state `before`. Edits in quick succession are one
-    // step.
+    // Registers the edit that an input has just had; it was in the state `before`. Edits of one input are one step
+    // until a second has passed without any.
     void didEdit(const QString& key, const InputState& before);
 
 private:
     const Weak<Show> show_;
     const std::function<Ref<HYProtocolRenderer>()> findLive_;
-    EditUndo steps_;
+    std::map<QString, EditUndo> steps_; // by input
 };
 
 // Posted by a live renderer, with the key of an input that undo or remote control has changed, for editors that are

@@ -1,4 +1,5 @@
 #include "app/core/undo/DocumentUndo.h"
+#include "app/core/undo/EditUndo.h"
 #include "platform/testing/Testing.h"
 #include "platform/threads/Queue.h"
 
@@ -106,6 +107,36 @@ TEST_F(DocumentUndoTest, CountsWhatIsNotSaved) {
     ASSERT_TRUE(testing::spinUntil([&] { return isNextTurn; }));
     EXPECT_FALSE(undo->isEdited());
     EXPECT_TRUE(manager->canUndo());
+}
+
+TEST_F(DocumentUndoTest, EditsThatFollowEachOtherAreOneStep) {
+    const auto manager = undo->undoManager();
+    EditUndo steps(3'600'000);
+    QVariantMap values{{"a", 0}, {"b", 0}};
+    const auto exchange = [&](const QString& thing, const QVariant& state) {
+        return std::exchange(values[thing], state);
+    };
+    const auto edit = [&](const QString& thing, int value) {
+        steps.didEdit(undo, thing, exchange(thing, value), exchange, "Edit");
+        manager->endTurn();
+    };
+    edit("a", 1);
+    edit("b", 1);
+    edit("a", 3);
+    undo->updateChangeCount(DocumentUndo::Cleared);
+    edit("a", 4);
+    EXPECT_TRUE(undo->isEdited());
+
+    const auto after = [&](void (HYUndoManager::*move)()) {
+        ((*manager).*move)();
+        return std::pair(values["a"].toInt(), values["b"].toInt());
+    };
+    EXPECT_EQ(after(&HYUndoManager::undo), std::pair(3, 1));
+    EXPECT_EQ(after(&HYUndoManager::undo), std::pair(0, 0));
+    EXPECT_FALSE(manager->canUndo());
+    EXPECT_EQ(after(&HYUndoManager::redo), std::pair(3, 1));
+    edit("a", 5);
+    EXPECT_EQ(after(&HYUndoManager::undo), std::pair(3, 1));
 }
 
 } // namespace

@@ -5,7 +5,6 @@
 #include "app/core/layers/ValueUndoRecorder.h"
 #include "app/core/show/Show.h"
 #include "app/core/undo/HYUndoManager.h"
-#include "platform/threads/Log.h"
 #include "platform/ui/TextField.h"
 
 #include <QApplication>
@@ -14,15 +13,13 @@
 namespace vela {
 
 TextEditUndo::TextEditUndo(QWidget* control, const Ref<HYVideoLayerSetting>& setting, const QString& inputKey)
-    : QObject(control), setting_(setting), index_(setting ? int(setting->inputKeys().indexOf(inputKey)) : -1) {}
+    : QObject(control), setting_(setting), inputKey_(inputKey) {}
 
 void TextEditUndo::begin() {
     const auto setting = setting_.lock();
     if (isOpen_ || !setting) return;
-    setting->valueUndo()->closeUndoGroup(); // what was changed right before is a step of its own
-    isOpen_ = setting->valueUndo()->beginUndoGroupForInputKeyAtIndex(index_);
-    if (!isOpen_) return logMessage(QStringLiteral("view %1 had tag of %2").arg(parent()->objectName()).arg(index_));
-    qApp->installEventFilter(this);
+    isOpen_ = setting->valueUndo()->beginStep(inputKey_);
+    if (isOpen_) qApp->installEventFilter(this);
 }
 
 void TextEditUndo::end() {
@@ -32,13 +29,9 @@ void TextEditUndo::end() {
     if (!setting) return;
     const auto layer = setting->layer();
     const auto show = layer ? layer->document() : nullptr;
-    const auto manager = show ? show->undoManager() : nullptr;
-    // The step is complete at once: the command that ends the typing makes its own.
-    const bool groups = manager && manager->groupsByEvent();
-    if (groups) manager->setGroupsByEvent(false);
-    if (!setting->valueUndo()->endUndoGroupForInputKeyAtIndex(index_))
-        logMessage(QStringLiteral("Group index %1 is invalid").arg(index_));
-    if (groups) manager->setGroupsByEvent(true);
+    setting->valueUndo()->endStep(inputKey_);
+    // The command that ends the typing makes a step of its own.
+    if (const auto manager = show ? show->undoManager() : nullptr) manager->endTurn();
 }
 
 // Buttons and the keys of menus act without taking the keyboard from the control.

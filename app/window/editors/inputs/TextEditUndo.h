@@ -24,7 +24,7 @@ protected:
 
 private:
     const Weak<HYVideoLayerSetting> setting_;
-    const int index_;
+    const QString inputKey_;
     bool isOpen_ = false;
 };
 

@@ -58,7 +58,7 @@ protected:
     template <typename T> T* control(const QString& key) const { return editor(key)->view()->findChild<T*>(); }
     QVariant value(const QString& key) const { return variant->valueForInputKey(key); }
     void endStep() {
-        variant->valueUndo()->closeUndoGroup();
+        variant->valueUndo()->finishStep();
         endTurn();
     }
     static void type(QWidget* field, const QString& text) {

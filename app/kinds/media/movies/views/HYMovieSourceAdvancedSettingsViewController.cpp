@@ -121,7 +121,8 @@ void Controller::selectTimePoint(TimePointType point, const MediaTime& time) {
     showRange();
     const auto show = source_->show();
     if (!show || range() == before) return;
-    const auto exchange = [weak = Weak<Show>(show), identifier = source_->identifier()](const QVariant& range) {
+    const auto exchange = [weak = Weak<Show>(show), identifier = source_->identifier()](const QString&,
+                                                                                        const QVariant& range) {
         const auto owner = weak.lock();
         const auto found = std::dynamic_pointer_cast<HYMoviePlayerSource>(
             owner ? owner->sourceRepository->sourceForIdentifier(identifier) : nullptr);
@@ -130,8 +131,8 @@ void Controller::selectTimePoint(TimePointType point, const MediaTime& time) {
         found->playbackRange = range.value<TimeRange>();
         return QVariant::fromValue(had);
     };
-    undo_.didEdit(show->undo, point == TimePointType::In ? "in" : "out", QVariant::fromValue(before), exchange,
-                  source_->name() + " Trim");
+    undo_[point == TimePointType::Out].didEdit(show->undo, "range", QVariant::fromValue(before), exchange,
+                                               source_->name() + " Trim");
 }
 
 void Controller::rangeSelectionDidDrag(TimePointType point, const MediaTime& time) {

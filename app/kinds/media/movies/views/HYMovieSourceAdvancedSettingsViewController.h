@@ -62,7 +62,7 @@ private:
     bool isPlaying_ = false, playerWasPlayingBeforeScrubbing_ = false;
     const std::shared_ptr<StoredPreviewAudio> monitorSettings_ = std::make_shared<StoredPreviewAudio>();
     Token timeObserver_, failureObserver_, gainObserver_, rangeObserver_;
-    EditUndo undo_;
+    EditUndo undo_[2]{EditUndo(1000), EditUndo(1000)}; // of the in and of the out point
 
     Ref<HYMovieRangeSelectionViewController> rangeSelectionVC_;
     Ref<HYMovieInOutPointSelectionViewController> inOutSelectionVC_;
