@@ -1,11 +1,12 @@
 #include "app/core/layers/FadingSound.h"
 
 #include "app/core/layers/HYVideoLayer.h"
+#include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/sources/AudibleSource.h"
 
 namespace vela {
 
-FadingSound::FadingSound(HYVideoLayer& layer, const Ref<AudibleSource>& source)
+FadingSound::FadingSound(HYVideoLayer& layer, const Ref<RenderedSource>& source)
     : source(source), layer_(weakOf(&layer)) {
     source->activateForRenderingTarget(HYRenderingTargetProgram);
 }
@@ -15,11 +16,23 @@ FadingSound::~FadingSound() {
 }
 
 void FadingSound::begin() {
-    source->unmuteLayer(shared_from_this());
+    sound_ = AudibleSource::audioSourceOf(source);
+    if (sound_) sound_->unmuteLayer(shared_from_this());
+}
+
+void FadingSound::updateVolume() {
+    if (sound_) sound_->updateVolume();
 }
 
 void FadingSound::end() {
-    source->muteLayer(shared_from_this());
+    if (sound_) sound_->muteLayer(shared_from_this());
+}
+
+Image FadingSound::picture(double time, double frameDuration) const {
+    if (!source->isVideoSource()) return {};
+    source->cycleWithLayerTime(time, frameDuration);
+    const auto frame = source->getVideoFrameForTime(time);
+    return frame ? frame->videoFrame() : Image();
 }
 
 AudioLayer::AudioState FadingSound::audioState() const {
@@ -28,7 +41,7 @@ AudioLayer::AudioState FadingSound::audioState() const {
 }
 
 Ref<HYAudioSource> FadingSound::connectedAudioSource() const {
-    return source;
+    return sound_;
 }
 
 } // namespace vela

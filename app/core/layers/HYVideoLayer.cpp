@@ -19,8 +19,11 @@
 
 namespace vela {
 
-// While a change of variant fades: a list of dictionaries with a "source" and its "share" of the layer, from 0 to 1.
+// While a change of variant goes on: a list of dictionaries with the identifier of each "source" that is seen or heard,
+// and its "share" of the sound, from 0 to 1.
 static const QString SourceSharesOutput = QStringLiteral("hyOut_SourceShares");
+// The present pictures of those that the change has taken from the inputs, by identifier.
+static const QString LeavingPicturesInput = QStringLiteral("hyIn_LeavingPictures");
 
 // ---- Making
 
@@ -66,7 +69,10 @@ void HYVideoLayer::cleanup() {
     if (isCleanedUp_.exchange(true)) return;
     stack_ = Weak<LayerStack>();
     if (liveSetting()) turnOff();
-    updateConnectedAudioSources();
+    {
+        std::lock_guard state(stateLock()); // no source stays behind
+        updateConnectedAudioSources();
+    }
     tokens_.clear();
     {
         std::lock_guard lock(settingsManipulationLock);
@@ -389,8 +395,8 @@ void HYVideoLayer::turnOn(const Setting& setting, Notices& notices) {
         for (const QString& key : ports().sourceInputKeys) setSource(setting->sourceForInputKey(key), key);
         if (liveState() == HYLiveState::Live) return;
     } else {
-        if (const auto heard = std::static_pointer_cast<AudibleSource>(connectedAudioSource_()))
-            fadingSounds_.append(std::make_shared<FadingSound>(*this, heard));
+        if (liveSetting())
+            for (const auto& source : allSources()) fadingSounds_.append(std::make_shared<FadingSound>(*this, source));
         clearVideoInputs();
         syncValuesFromRenderer(*setting);
         setting->resetScheduledSignals();
@@ -417,7 +423,10 @@ void HYVideoLayer::didTakeRequest() {
     else
         deactivateSources();
     updateConnectedAudioSources();
-    if (isWaiting()) isWaiting = false;
+    std::unique_lock lock(requestMutex_);
+    const bool waits = request_.has_value(); // it may have gone off while another variant waits
+    lock.unlock();
+    if (waits != isWaiting()) isWaiting = waits;
 }
 
 void HYVideoLayer::turnOff() {
@@ -501,11 +510,21 @@ bool HYVideoLayer::mayStartShow() const {
     return appearance_ != restoredAppearance_ || !compositionTemplate()->isFromDocument;
 }
 
+static QVariant picturesOf(const QList<Ref<FadingSound>>& leaving, double time, double frameDuration) {
+    QVariantMap pictures;
+    for (const auto& each : leaving)
+        if (const Image picture = each->picture(time, frameDuration))
+            pictures.insert(each->source->identifier(), QVariant::fromValue(picture));
+    return pictures.isEmpty() ? QVariant() : pictures;
+}
+
 bool HYVideoLayer::renderAtTime(Canvas& canvas, double time, double frameDuration, const RenderArguments& arguments) {
     std::lock_guard instance(rendererInstanceLock());
     if (isCleanedUp_) return false;
     RendererStateGuard state(*this);
-    renderedAppearance_ = appearance_.load();
+    if (inputKeys().contains(LeavingPicturesInput) &&
+        (!fadingSounds_.isEmpty() || valueForInputKey(LeavingPicturesInput).isValid()))
+        HYRenderer::setValue(picturesOf(fadingSounds_, time, frameDuration), LeavingPicturesInput);
     const bool isRendered = HYProtocolRenderer::renderAtTime(canvas, time, frameDuration, arguments);
     if (const Setting live = liveSetting()) takeOverOutputs(*live);
     return isRendered;
@@ -526,7 +545,7 @@ void HYVideoLayer::takeOverOutputs(HYVideoLayerSetting& live) {
             AudibleSource::audioSourceOf(sourceForInputKey(input)))
             compositionVolume = volume;
     }
-    if (canHaveAudio() && outputKeys().contains(SourceSharesOutput)) takeOverSourceShares();
+    takeOverSourceShares();
     if (!canHaveCounter_) return;
     const double remaining = doubleValue(valueForOutputKey(HYProtocolOutputTimeRemaining)).value_or(-1);
     if (remaining == liveAdjustedCounter()) return;
@@ -543,8 +562,9 @@ void HYVideoLayer::takeOverSourceShares() {
         QVariant& share = shares[part["source"].toString()]; // both variants may show the same one
         share = share.toDouble() + part["share"].toDouble();
     }
-    if (shares == sourceShares_()) return;
+    if (renderedAppearance_ == appearance_ && shares == sourceShares_()) return;
     sourceShares_ = shares;
+    renderedAppearance_ = appearance_.load();
     Queue::main().async([weak = weakOf(this)] {
         if (const auto self = weak.lock()) self->followSourceShares();
     });
@@ -554,11 +574,25 @@ void HYVideoLayer::followSourceShares() {
     const auto connected = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
     if (connected) connected->updateVolume(); // it may also have been off in between
     const QVariantMap shares = sourceShares_();
-    fadingSounds_.removeIf([&](const Ref<FadingSound>& fading) {
-        const bool isHeard = fading->source != connected && shares[fading->source->identifier()].toDouble() > 0;
-        isHeard ? fading->source->updateVolume() : fading->end();
-        return !isHeard;
-    });
+    const auto bound = allSources().values();
+    const bool isOff = !isOnAir(liveState()), isDrawn = renderedAppearance_ == appearance_;
+    QList<Ref<FadingSound>> staying, gone;
+    for (const auto& fading : std::as_const(fadingSounds_)) {
+        const QVariant share = shares.value(fading->source->identifier());
+        // One that the new variant has, too, leaves only one of its places.
+        const bool isLeaving = share.isValid() && (share.toDouble() < 1 || !bound.contains(fading->source));
+        (isOff || (isDrawn && !isLeaving) ? gone : staying).append(fading);
+        fading->updateVolume();
+    }
+    if (gone.isEmpty()) return;
+    std::unique_lock state(stateLock(), std::try_to_lock); // a frame may be showing them
+    if (!state)
+        return Queue::main().after(Seconds(0.002), [weak = weakOf(this)] {
+            if (const auto self = weak.lock()) self->followSourceShares();
+        });
+    fadingSounds_ = staying;
+    state.unlock();
+    for (const auto& fading : gone) fading->end();
 }
 
 bool HYVideoLayer::setSource(const Ref<RenderedSource>& source, const QString& inputKey) {
@@ -570,7 +604,6 @@ bool HYVideoLayer::setSource(const Ref<RenderedSource>& source, const QString& i
 }
 
 void HYVideoLayer::updateConnectedAudioSources() {
-    if (!canHaveAudio()) return;
     updateAssociatedAudioSource();
     const auto before = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
     const bool isHeard = isOnAir(liveState());

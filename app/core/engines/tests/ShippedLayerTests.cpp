@@ -24,14 +24,14 @@ QImage filled(const QColor& color) {
 }
 
 struct Camera : HYSource {
-    Camera(const Ref<Show>& show, const QColor& color)
-        : HYSource(show), frame(std::make_shared<NMCoreImageFrame>(Image(filled(color)))) {}
+    Camera(const Ref<Show>& show, const QColor& color) : HYSource(show) { paint(color); }
+    void paint(const QColor& color) { frame = std::make_shared<NMCoreImageFrame>(Image(filled(color))); }
     HYSourceCategory category() const override { return {}; }
     HYVideoSourceType type() const override { return HYVideoSourceType::Live; }
     bool hasVideo() const override { return isAwaited; }
     VideoFrameRef getVideoFrameForTime(double) override { return isStarting ? nullptr : frame; }
     bool isAwaited = false, isStarting = false; // layers wait for its first picture, which is still to come
-    const VideoFrameRef frame;
+    VideoFrameRef frame;
 };
 
 // Of all channels of all pixels together.
@@ -180,6 +180,34 @@ TEST_F(ShippedLayers, ADissolveWaitsForTheFirstPictureOfWhatComes) {
         const QColor between = colorAfter(6);
         EXPECT_TRUE(between.red() > 20 && between.blue() > 20) << file;
         EXPECT_EQ(colorAfter(15), blue) << file;
+        layer->shutdownForced(true);
+    }
+}
+
+TEST_F(ShippedLayers, TheOldPictureMovesOnUntilItHasGone) {
+    const struct {
+        QString file, input;
+        QPoint place;
+    } cases[] = {{"SingleVideo", videoA, {253, 43}},
+                 {"PipWindow", videoA, {253, 43}},
+                 {"VideoSwitcher", videoA, {253, 43}},
+                 {"Logo", "hyGroup_Logo__Image", {30, 25}}};
+    for (const auto& [file, input, place] : cases) {
+        SCOPED_TRACE(qPrintable(file));
+        const auto layer = add(file);
+        const auto first = layer->editSetting(), second = layer->addSetting();
+        const auto old = std::static_pointer_cast<Camera>(camera(Qt::red));
+        first->setSource(old, input);
+        second->setSource(camera(Qt::blue), input);
+        take(layer, first);
+        ASSERT_GT(play(30).pixelColor(place).red(), 200);
+        take(layer, second);
+        play(2);
+        old->paint(Qt::green);
+        const QColor between = play(2).pixelColor(place);
+        EXPECT_TRUE(between.green() > 100 && between.red() < 20) << qPrintable(between.name());
+        EXPECT_GT(play(30).pixelColor(place).blue(), 200);
+        EXPECT_FALSE(old->active());
         layer->shutdownForced(true);
     }
 }

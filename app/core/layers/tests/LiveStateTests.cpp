@@ -57,7 +57,7 @@ TEST_F(LiveState, TheOldPictureStaysUntilTheNewOneIsThere) {
     set->appendLayerSetting({HYLayerSetMemberLayerSetting::Action::Live}, other);
     set->appendLayerSetting({HYLayerSetMemberLayerSetting::Action::ForceOff}, leaving);
     set->recall();
-    drain(0.05);
+    drain();
     EXPECT_TRUE(late->active());
     EXPECT_TRUE(layer->isWaiting());
     EXPECT_EQ(layer->liveSetting(), layer->settings()[0]);
@@ -71,6 +71,8 @@ TEST_F(LiveState, TheOldPictureStaysUntilTheNewOneIsThere) {
     EXPECT_EQ(layer->connectedAudioSource(), late);
     EXPECT_EQ(other->liveState(), Live);
     EXPECT_EQ(leaving->liveState(), Off);
+    render(*layer); // from then on nobody sees the old picture
+    drain();
     EXPECT_FALSE(layer->isWaiting() || shown->active());
 }
 
@@ -244,7 +246,9 @@ TEST_F(LiveState, TheSoundOfAVariantFadesOver) {
         const auto share = [](const auto& source, double part) {
             return QVariantMap{{"source", source->identifier()}, {"share", part}};
         };
-        layer->setValue(QVariantList{share(first, ofFirst), share(second, ofSecond)}, "shares");
+        QVariantList shares{share(second, ofSecond)};
+        if (ofFirst > 0) shares.append(share(first, ofFirst));
+        layer->setValue(shares, "shares");
         render(*layer);
         drain();
     };
