@@ -22,15 +22,17 @@ namespace vela {
 namespace {
 
 constexpr Seconds livingPatience(1); // for a file on a volume that has just answered, but is busy
+constexpr Seconds freshness(0.05);   // for which an answer counts: whoever lists a folder asks for each of its files
 
 // A place where something is mounted that may stop answering. Lives as long as the process.
 class FarVolume {
 public:
-    explicit FarVolume(const QString& mountPath) : mountPath_(mountPath), late_(QStringLiteral("lateFiles")) {}
+    explicit FarVolume(const QByteArray& mountPath) : mountPath_(mountPath), late_(QStringLiteral("lateFiles")) {}
 
     // Waits until the volume has answered. While an earlier question is open, its time counts, too.
     bool answers(Seconds patience) {
         std::unique_lock lock(mutex_);
+        if (!askedAt_ && Clock::now() < answeredAt_ + clockSpan(freshness)) return true;
         if (!askedAt_) ask();
         const uint64_t question = questions_;
         return came_.wait_until(lock, *askedAt_ + clockSpan(patience),
@@ -51,23 +53,27 @@ private:
         ++questions_;
         Queue(QStringLiteral("volume")).async([this] {
             struct statfs status;
-            (void)::statfs(QFile::encodeName(mountPath_).constData(), &status);
+            (void)::statfs(mountPath_.constData(), &status);
             std::lock_guard lock(mutex_);
             if (const Seconds silence = Clock::now() - *askedAt_; silence > playingPatience)
                 velaLog(LogGeneral, 1,
-                        QStringLiteral("The volume %1 did not answer for %2 s.").arg(mountPath_).arg(silence.count()));
+                        QStringLiteral("The volume %1 did not answer for %2 s.")
+                            .arg(QFile::decodeName(mountPath_))
+                            .arg(silence.count()));
             askedAt_.reset();
+            answeredAt_ = Clock::now();
             came_.notify_all();
             for (Block& look : waiting_) late_.async(std::move(look));
             waiting_.clear();
         });
     }
 
-    const QString mountPath_;
+    const QByteArray mountPath_;
     const Queue late_;
     std::mutex mutex_;
     std::condition_variable came_;
     std::optional<Clock::time_point> askedAt_; // none while no question is open
+    Clock::time_point answeredAt_;             // the last one
     uint64_t questions_ = 0;
     std::vector<Block> waiting_;
 };
@@ -78,24 +84,33 @@ bool isInMemory(const QByteArray& kind) {
     return std::ranges::any_of(kinds, [&](const char* one) { return kind == one; });
 }
 
-// The mounted volumes, longest path first. The system tells them without asking any, and when they have changed.
-struct Mounts {
-    QStringList paths{QStringLiteral("/")}; // may be missing in the table
-    QSet<QString> inMemory;
+// Read by hand, for Qt looks at the target as well. Empty for what is no link.
+QByteArray targetOfLink(const QByteArray& path) {
+    char target[PATH_MAX];
+    const ssize_t length = ::readlink(path.constData(), target, sizeof target);
+    return length < 0 ? QByteArray() : QByteArray(target, length);
+}
 
-    static Mounts now() {
+QByteArray parentOf(const QByteArray& path) {
+    return path.first(std::max<qsizetype>(path.lastIndexOf('/'), 0));
+}
+
+// The places where something is mounted that may hang. The system tells them without asking any, and when they have
+// changed. Paths are as the system has them, and that of the root is empty.
+class FarMounts {
+public:
+    static std::shared_ptr<const FarMounts> now() {
         static auto& mutex = *new std::mutex;
-        static auto& mounts = *new std::optional<Mounts>;
+        static auto& mounts = *new std::shared_ptr<const FarMounts>;
         static const int table = ::open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC);
         std::lock_guard lock(mutex);
         pollfd change{table, POLLPRI, 0};
-        if (::poll(&change, 1, 0) != 0 || !mounts) mounts.emplace(read());
-        return *mounts;
+        if (::poll(&change, 1, 0) != 0 || !mounts) mounts = std::make_shared<const FarMounts>();
+        return mounts;
     }
 
-private:
-    static Mounts read() {
-        Mounts mounts;
+    FarMounts() {
+        QSet<QByteArray> mounts{QByteArray()}, inMemory;
         std::ifstream table("/proc/self/mountinfo"); // not through Qt, which may ask for the mounts in turn
         for (std::string text; std::getline(table, text);) {
             const QByteArray line = QByteArray::fromStdString(text);
@@ -103,73 +118,77 @@ private:
             for (const auto& [code, sign] :
                  {std::pair("\\040", " "), {"\\011", "\t"}, {"\\012", "\n"}, {"\\134", "\\"}})
                 path.replace(code, sign);
-            if (path.isEmpty()) continue;
-            mounts.paths.append(QFile::decodeName(path));
+            if (path.size() < 2) continue;
+            mounts.insert(path);
             if (isInMemory(line.mid(line.indexOf(" - ") + 3).split(' ').first()))
-                mounts.inMemory.insert(mounts.paths.last());
+                inMemory.insert(path);
             else
-                mounts.inMemory.remove(mounts.paths.last()); // the last one lies above those before
+                inMemory.remove(path); // the last one lies above those before
         }
-        std::ranges::sort(mounts.paths, std::greater(), &QString::size);
-        return mounts;
+        static const QSet<QByteArray> near = ownMounts(mounts);
+        far_ = mounts - inMemory - near;
+        for (const QByteArray& path : std::as_const(far_)) inFolder_.insert(parentOf(path), path);
     }
+
+    bool contains(const QByteArray& path) const { return far_.contains(path); }
+    QByteArrayList inFolder(const QByteArray& folder) const { return inFolder_.values(folder); }
+
+private:
+    // Those that the program itself lives on.
+    static QSet<QByteArray> ownMounts(const QSet<QByteArray>& mounts) {
+        QSet<QByteArray> own{QByteArray()};
+        for (QByteArray path : {QFile::encodeName(QDir::homePath()), QFile::encodeName(QDir::tempPath()),
+                                targetOfLink("/proc/self/exe")}) {
+            while (!mounts.contains(path)) path = parentOf(path);
+            own.insert(path);
+        }
+        return own;
+    }
+
+    QSet<QByteArray> far_;
+    QMultiHash<QByteArray, QByteArray> inFolder_;
 };
 
-QString mountPathOf(const QString& path, const QStringList& mounts) {
-    const auto holds = [&](const QString& mount) {
-        return path == mount || mount == u"/" || path.startsWith(mount + u'/');
-    };
-    return *std::ranges::find_if(mounts, holds);
-}
-
-// Read by hand, for Qt looks at the target as well. Empty for what is no link.
-QString targetOfLink(const QString& path) {
-    char target[PATH_MAX];
-    const ssize_t length = ::readlink(QFile::encodeName(path).constData(), target, sizeof target);
-    return length < 0 ? QString() : QFile::decodeName(QByteArray(target, length));
-}
-
-QString pathOfProgram() {
-    return targetOfLink(QStringLiteral("/proc/self/exe"));
-}
-
-// Follows the links on the way for as long as they lie on near volumes, which is safe.
-QString farMountPath(const QString& path) {
-    const Mounts mounts = Mounts::now();
-    static const QSet<QString> nearMounts = [&] {
-        QSet<QString> near;
-        for (const QString& own : {QStringLiteral("/"), QDir::homePath(), QDir::tempPath(), pathOfProgram()})
-            near.insert(mountPathOf(own, mounts.paths));
-        return near;
-    }();
-    QString reached = QStringLiteral("/");
-    const QString whole = path.startsWith(u'/') ? path : QDir::currentPath() + u'/' + path;
-    QStringList ahead = whole.split(u'/', Qt::SkipEmptyParts); // with each "..", for the system takes that way, too
-    for (int links = 0; !ahead.isEmpty() && links < 40;) {     // as many as the kernel follows
-        const QString next = QDir::cleanPath(reached + u'/' + ahead.takeFirst());
-        const QString mount = mountPathOf(next, mounts.paths);
-        if (!nearMounts.contains(mount) && !mounts.inMemory.contains(mount)) return mount;
-        const QString link = targetOfLink(next);
+// Where the volume of the file is mounted, if that may hang; else empty. Follows the links on the way for as long as
+// they lie on near volumes, which is safe.
+QByteArray farMountPath(const QString& path) {
+    const auto mounts = FarMounts::now();
+    QByteArray ahead = QFile::encodeName(path.startsWith(u'/') ? path : QDir::currentPath() + u'/' + path), reached;
+    for (int links = 0; !ahead.isEmpty() && links < 40;) { // as many as the kernel follows
+        const qsizetype end = ahead.indexOf('/');
+        const QByteArray name = ahead.first(end < 0 ? ahead.size() : end);
+        ahead = end < 0 ? QByteArray() : ahead.sliced(end + 1);
+        if (name.isEmpty() || name == ".") continue;
+        if (name == "..") { // with each of them, for the system takes that way, too
+            reached = parentOf(reached);
+            continue;
+        }
+        const QByteArray next = reached + '/' + name;
+        if (mounts->contains(next)) return next;
+        const QByteArray link = targetOfLink(next);
         if (link.isEmpty()) {
             reached = next;
             continue;
         }
         ++links;
-        if (link.startsWith(u'/')) reached = QStringLiteral("/");
-        ahead = link.split(u'/', Qt::SkipEmptyParts) + ahead;
+        if (link.startsWith('/')) reached.clear();
+        ahead = link + '/' + ahead;
     }
     return {};
 }
 
-FarVolume* farVolumeOf(const QString& path) {
-    const QString mount = farMountPath(path);
-    if (mount.isEmpty()) return nullptr;
+FarVolume& farVolumeAt(const QByteArray& mount) {
     static auto& mutex = *new std::mutex;
-    static auto& volumes = *new QHash<QString, FarVolume*>;
+    static auto& volumes = *new QHash<QByteArray, FarVolume*>;
     std::lock_guard lock(mutex);
     FarVolume*& volume = volumes[mount];
     if (!volume) volume = new FarVolume(mount);
-    return volume;
+    return *volume;
+}
+
+FarVolume* farVolumeOf(const QString& path) {
+    const QByteArray mount = farMountPath(path);
+    return mount.isEmpty() ? nullptr : &farVolumeAt(mount);
 }
 
 } // namespace
@@ -193,12 +212,10 @@ bool isSilentFile(const QString& path) {
 }
 
 QStringList silentVolumesIn(const QString& folder) {
-    const QString begin = folder.endsWith(u'/') ? folder : folder + u'/';
+    const QByteArray path = QFile::encodeName(folder.endsWith(u'/') ? folder.chopped(1) : folder);
     QStringList names;
-    for (const QString& mount : Mounts::now().paths) {
-        const QString name = mount.startsWith(begin) ? mount.mid(begin.size()) : QString();
-        if (!name.isEmpty() && !name.contains(u'/') && isSilentFile(mount)) names.append(name);
-    }
+    for (const QByteArray& mount : FarMounts::now()->inFolder(path))
+        if (!farVolumeAt(mount).answers(briefPatience)) names.append(QFile::decodeName(mount.sliced(path.size() + 1)));
     return names;
 }
 
@@ -226,8 +243,13 @@ bool lookInTime(const QString& path, Seconds patience, const Block& look, const 
     }
     Queue(QStringLiteral("farFile")).async(ask);
     std::unique_lock lock(wait->mutex);
-    wait->isGivenUp = !wait->came.wait_for(lock, std::max(patience, livingPatience), [&] { return wait->isOver; });
-    return !wait->isGivenUp;
+    const auto isOverWithin = [&](Seconds time) {
+        return wait->came.wait_for(lock, time, [&] { return wait->isOver; });
+    };
+    const bool isInTime = isOverWithin(patience) || (patience > Seconds(0) && volume->answers(patience) &&
+                                                     isOverWithin(std::max(patience, livingPatience)));
+    wait->isGivenUp = !isInTime;
+    return isInTime;
 }
 
 } // namespace vela

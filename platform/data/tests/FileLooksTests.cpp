@@ -41,7 +41,7 @@ TEST(FileLooks, NobodyWaitsLongForASilentVolume) {
     EXPECT_EQ(presenceOfFile(link, Seconds(60)), FilePresence::There);
 
     volume.stop();
-    EXPECT_EQ(presenceOfFile(link), FilePresence::Silent);
+    EXPECT_EQ(presenceOfFile(link), FilePresence::Silent) << "also right after it has answered";
     EXPECT_LT(secondsFor([&] {
                   for (int time = 0; time < 100; ++time) EXPECT_EQ(presenceOfFile(file), FilePresence::Silent);
               }),
@@ -68,6 +68,7 @@ TEST(FileLooks, QtFindsNothingOnASilentVolume) {
     EXPECT_TRUE(testing::spinUntil(finds));
 
     volume.stop();
+    ASSERT_TRUE(testing::spinUntil([&] { return isSilentFile(path); }));
     QFile file(path);
     EXPECT_LT(secondsFor([&] {
                   EXPECT_FALSE(finds());
