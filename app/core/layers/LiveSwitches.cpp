@@ -88,9 +88,10 @@ bool LiveSwitches::isReady(const Cut& cut) {
 }
 
 bool LiveSwitches::perform(Cut& cut) {
-    if (!isReady(cut)) {
-        if (hostSeconds() < cut.deadline) return false;
-        for (const Member& member : cut.members) std::ranges::for_each(member.sources, &AwaitedSource::giveUp);
+    if (const double late = hostSeconds() - cut.deadline; late < patience && !isReady(cut)) {
+        if (late >= 0)
+            for (Member& member : cut.members) std::ranges::for_each(member.sources, &AwaitedSource::giveUp);
+        return false;
     }
     Notices notices;
     {

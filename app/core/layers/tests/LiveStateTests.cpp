@@ -87,6 +87,7 @@ TEST_F(LiveState, ASourceWithoutAPictureHoldsUpNothingForLong) {
     EXPECT_FALSE(dead->active());
     layer->toggleActiveState();
     EXPECT_TRUE(spinUntil([&] { return layer->liveState() == Live; }));
+    EXPECT_TRUE(dead->videoFrame()) << "it goes on air with its placeholder";
 }
 
 TEST_F(LiveState, TheLastRequestCountsWhileAFrameIsDrawn) {

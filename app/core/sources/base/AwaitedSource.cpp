@@ -2,6 +2,7 @@
 
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/sources/HYSource.h"
+#include "platform/threads/Queue.h"
 
 #include <QPainter>
 
@@ -22,8 +23,9 @@ AwaitedSource::~AwaitedSource() {
 }
 
 bool AwaitedSource::isReady() const {
-    if (auto* onDemand = dynamic_cast<FirstPictureOnDemand*>(source_.get())) return onDemand->bringFirstPicture();
     const auto* whole = dynamic_cast<const HYSource*>(source_.get());
+    if (hasGivenUp_) return !whole || whole->videoFrame();
+    if (auto* onDemand = dynamic_cast<FirstPictureOnDemand*>(source_.get())) return onDemand->bringFirstPicture();
     return !whole || !whole->show() || !whole->hasVideo() || whole->videoFrame(); // "None" is in no show
 }
 
@@ -40,9 +42,16 @@ static VideoFrameRef placeholder(const QString& name) {
     return std::make_shared<NMNSImageFrame>(picture);
 }
 
-void AwaitedSource::giveUp() const {
-    if (auto* whole = dynamic_cast<HYSource*>(source_.get()); whole && !isReady())
-        whole->scheduleVideoFrame(placeholder(whole->name()));
+// It is painted elsewhere: that can take a busy machine half a second.
+void AwaitedSource::giveUp() {
+    if (hasGivenUp_ || isReady()) return;
+    hasGivenUp_ = true;
+    const auto whole = std::dynamic_pointer_cast<HYSource>(source_);
+    if (!whole) return;
+    Queue::global(Queue::Quality::UserInteractive).async([whole] {
+        const VideoFrameRef card = placeholder(whole->name());
+        if (!whole->videoFrame()) whole->scheduleVideoFrame(card);
+    });
 }
 
 } // namespace vela

@@ -30,12 +30,13 @@ public:
 
     // Whether the program can show it: its first picture is there, or none will come.
     bool isReady() const;
-    // The program waits no longer: the source shows a placeholder until it has a picture.
-    void giveUp() const;
+    // The program waits no longer: a source without a picture gets a placeholder, and is ready with that in a moment.
+    void giveUp();
 
 private:
     const Ref<RenderedSource> source_;
     FirstPictureOnDemand* held_ = nullptr;
+    bool hasGivenUp_ = false;
 };
 
 } // namespace vela
