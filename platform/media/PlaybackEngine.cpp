@@ -38,13 +38,16 @@ void PlaybackEngine::start() {
 }
 
 void PlaybackEngine::stop() {
-    {
-        std::lock_guard lock(mutex_);
-        stops_ = true;
-        ++order_;
-    }
+    std::unique_lock giving(giving_, std::defer_lock);
+    if (!thread_.isCurrent()) giving.lock();
+    VideoHandler video; // these go without the lock
+    AudioHandler audio;
+    std::lock_guard lock(mutex_);
+    stops_ = true;
+    ++order_;
+    video_.swap(video);
+    audio_.swap(audio);
     changed_.notify_all();
-    thread_.join();
 }
 
 void PlaybackEngine::setRate(double rate) {
@@ -221,17 +224,15 @@ void PlaybackEngine::end(const Run& run) {
     events_.ended();
 }
 
-void PlaybackEngine::give(const SampleBufferRef& sample, uint64_t time) const {
+void PlaybackEngine::give(const SampleBufferRef& sample, uint64_t time) {
+    std::lock_guard giving(giving_);
     std::unique_lock lock(mutex_);
-    if (sample->mediaType() == MediaType::Video) {
-        const VideoHandler handler = video_;
-        lock.unlock();
-        if (handler) handler(sample);
-    } else {
-        const AudioHandler handler = audio_;
-        lock.unlock();
-        if (handler) handler(sample, time);
-    }
+    const VideoHandler video = video_;
+    const AudioHandler audio = audio_;
+    lock.unlock();
+    const bool isPicture = sample->mediaType() == MediaType::Video;
+    if (isPicture && video) video(sample);
+    if (!isPicture && audio) audio(sample, time);
 }
 
 void PlaybackEngine::waitUntil(uint64_t time, uint64_t order) {

@@ -22,7 +22,7 @@ public:
 
     PlaybackEngine(const QString& path, Events events) : path_(path), events_(std::move(events)) {}
     void start();
-    // Returns when no handler runs any more, unless called by one.
+    // Returns when no handler runs any more, unless called by one. The thread ends by itself: its file may not answer.
     void stop();
 
     void setRate(double rate);
@@ -43,13 +43,14 @@ private:
     void end(const Run& run);
     bool isOvertaken(uint64_t order) const { return order_ != order; }
     void waitUntil(uint64_t hostTime, uint64_t order);
-    void give(const SampleBufferRef& sample, uint64_t hostTime) const;
+    void give(const SampleBufferRef& sample, uint64_t hostTime);
     MediaTime positionNow() const; // with the mutex held
 
     const QString path_;
     const Events events_;
     OwnedThread thread_;
-    AssetRef asset_; // opened by the thread
+    AssetRef asset_;    // opened by the thread
+    std::mutex giving_; // held while a handler runs; taken before the other
 
     mutable std::mutex mutex_;
     std::condition_variable changed_;

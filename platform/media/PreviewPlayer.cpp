@@ -1,5 +1,6 @@
 #include "platform/media/PreviewPlayer.h"
 
+#include "platform/data/FileLooks.h"
 #include "platform/media/PlaybackEngine.h"
 
 namespace vela {
@@ -115,9 +116,12 @@ void PreviewPlayer::setAudioTap(AudioTap tap) {
 }
 
 bool PreviewPlayer::hasSound() const {
-    const auto asset = Asset::open(path_);
-    const AssetTrack* track = asset ? (*asset)->firstTrack(MediaType::Audio) : nullptr;
-    return track && track->isDecodable;
+    const auto look = [path = path_] {
+        const auto asset = Asset::open(path);
+        const AssetTrack* track = asset ? (*asset)->firstTrack(MediaType::Audio) : nullptr;
+        return track && track->isDecodable;
+    };
+    return lookAtFile(path_, briefPatience, look).value_or(true);
 }
 
 Token PreviewPlayer::addPeriodicTimeObserver(double interval, std::function<void(MediaTime)> handler) {

@@ -50,7 +50,8 @@ public:
     void setAudioHandler(AudioHandler handler);
     // Takes the sound. There is one tap at a time; it is freed after its last call.
     void setAudioTap(AudioTap tap);
-    // Whether the file has sound that can be played. Opens it, which takes some milliseconds.
+    // Whether the file has sound that can be played. Opens it, which takes some milliseconds; true also when its disk
+    // does not answer.
     bool hasSound() const;
 
 protected:

@@ -1,5 +1,6 @@
 #include "Clips.h"
 #include "platform/media/PreviewPlayer.h"
+#include "platform/testing/SilentVolume.h"
 #include "platform/testing/Testing.h"
 #include "platform/threads/HostClock.h"
 
@@ -130,4 +131,19 @@ TEST(PreviewPlayer, AMissingFileIsAnError) {
     ASSERT_TRUE(spinUntil([&] { return bool(preview.player->error()); }));
     EXPECT_EQ(preview.player->timeControlStatus(), PreviewPlayer::Paused);
     EXPECT_EQ(preview.player->rate(), 0);
+}
+
+TEST(PreviewPlayer, GoesAtOnceAlsoWhenItsDiskIsSilent) {
+    const vela::testing::SilentVolume volume;
+    if (!volume.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    ASSERT_TRUE(QFile::copy(film(), volume.nearPath("film.mp4")));
+    volume.stop();
+    const double start = hostSeconds();
+    {
+        Preview preview(volume.path("film.mp4"));
+        EXPECT_TRUE(preview.player->hasSound()); // nobody can tell
+        preview.player->play();
+    }
+    EXPECT_LT(hostSeconds() - start, 5) << "a silent disk is waited for as long as it takes";
+    volume.goOn();
 }

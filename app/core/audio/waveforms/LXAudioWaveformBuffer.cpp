@@ -1,5 +1,6 @@
 #include "app/core/audio/waveforms/LXAudioWaveformBuffer.h"
 
+#include "platform/data/FileLooks.h"
 #include "platform/media/AssetReader.h"
 
 #include <algorithm>
@@ -97,9 +98,10 @@ LXAudioWaveformBuffer::LXAudioWaveformBuffer(const QUrl& url)
     : url_(url),
       internalQueue_(QStringLiteral("com.nemba.velacast.LXAudioWaveformBuffer")),
       loadSessionCounter_(std::make_shared<std::atomic<uint64_t>>(0)) {
-    auto asset = Asset::open(url.toLocalFile());
-    if (!asset) return;
-    asset_ = *asset;
+    const QString path = url.toLocalFile();
+    const auto open = [path] { return Asset::open(path).valueOr(nullptr); };
+    asset_ = lookAtFile(path, briefPatience, open).value_or(nullptr);
+    if (!asset_) return;
     const AssetTrack* track = asset_->firstTrack(MediaType::Audio);
     const MediaTime end = track ? track->timeRange.end() : asset_->duration();
     if (end.isNumeric()) duration_ = end.seconds();

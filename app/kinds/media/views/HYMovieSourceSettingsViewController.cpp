@@ -43,6 +43,8 @@ void HYMovieSourceSettingsViewController::updateView() {
 
 void HYMovieSourceSettingsViewController::showMovieSourceAdvancedSettings() {
     if (closeCurrentPopover()) return;
+    // The disk may have fallen silent since the file was last looked at.
+    if (const auto file = source<HYMoviePlayerSource>()->fileReference()) file->checkFileStatus();
     if (!canOpenAdvancedSettings())
         return logMessage("Can't open HYMovieSourceAdvancedSettingsViewController, media file has no file URL.");
     if (const auto content = viewFor(source(), MovieAdvancedSettingsRole)) presentPopup(content, advancedButton_);

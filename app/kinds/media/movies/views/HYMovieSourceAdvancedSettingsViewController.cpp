@@ -24,12 +24,17 @@ using Controller = HYMovieSourceAdvancedSettingsViewController;
 
 const bool added = addView<HYMoviePlayerSource, Controller>(MovieAdvancedSettingsRole);
 
+AssetRef assetAt(const QString& path) {
+    const auto open = [path] { return Asset::open(path).valueOr(nullptr); };
+    return lookAtFile(path, briefPatience, open).value_or(nullptr);
+}
+
 } // namespace
 
 Controller::HYMovieSourceAdvancedSettingsViewController(const Ref<HYMoviePlayerSource>& source)
     : source_(source),
-      path_(source->fileReference() ? source->fileReference()->fileURL().toLocalFile() : QString()),
-      asset_(Asset::open(path_).valueOr(nullptr)),
+      path_(source->fileReference() ? source->fileReference()->pathToRead() : QString()),
+      asset_(assetAt(path_)),
       duration_(source->assetTimeRange().duration.isNumeric() ? source->assetTimeRange().duration : MediaTime::zero()) {
     addAction("playButtonClicked:", [this](const ActionSender&) { playButtonClicked(); });
     if (!asset_ || !asset_->firstTrack(MediaType::Video)) return;
