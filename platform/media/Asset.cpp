@@ -127,6 +127,11 @@ int AssetTrack::orientation() const {
     }
 }
 
+QSize AssetTrack::uprightSize() const {
+    const bool isQuarterTurn = orientation() == 1 || orientation() == 2;
+    return isQuarterTurn ? naturalSize.transposed() : naturalSize;
+}
+
 Result<std::shared_ptr<const Asset>> Asset::open(const QString& path) {
     auto file = openMediaFile(path);
     if (!file) return file.error();

@@ -22,6 +22,7 @@ struct AssetTrack {
 
     // Video: 3 upright, 1 to be turned a quarter clockwise, 2 a quarter counter-clockwise, 4 a half; else 99.
     int orientation() const;
+    QSize uprightSize() const; // video: square pixels, as the picture is seen
 };
 
 // A media file as it was when opened: its tracks in file order, duration and descriptive metadata. Never changes, so

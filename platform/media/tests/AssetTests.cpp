@@ -100,6 +100,7 @@ TEST(ImageGenerator, TurnsPicturesUprightAndFitsThem) {
         auto asset = Asset::open(path);
         ASSERT_TRUE(asset);
         EXPECT_EQ((*asset)->firstTrack(MediaType::Video)->orientation(), orientation);
+        EXPECT_EQ((*asset)->firstTrack(MediaType::Video)->uprightSize(), size * 4);
         ImageGenerator generator(*asset);
         generator.setAppliesPreferredTrackTransform(true);
         generator.setMaximumSize({80, 80});

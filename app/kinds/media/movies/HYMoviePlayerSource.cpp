@@ -111,7 +111,7 @@ void HYMoviePlayerSource::takeAsset(const AssetRef& asset) {
     // The range that was saved counts again when the file is back.
     const bool wasMissing = file && file == missingFile_.lock();
     missingFile_ = asset ? nullptr : file;
-    naturalSize_ = video ? video->naturalSize : QSize(0, 0);
+    naturalSize_ = video ? video->uprightSize() : QSize(0, 0);
     nominalFrameRate = video ? video->nominalFrameRate : 0;
     hasVideo_ = video != nullptr;
     hasAudio_ = asset && asset->firstTrack(MediaType::Audio);

@@ -26,7 +26,8 @@ void HYThumbnailStripGenerator::fillWithThumbnailStrip(QWidget& view) {
     if (!video) return;
     qDeleteAll(view.findChildren<QWidget*>(Qt::FindDirectChildrenOnly));
     imageGenerator_.cancelAllImageGeneration();
-    const double width = double(view.height()) * video->naturalSize.width() / video->naturalSize.height();
+    const QSize size = video->uprightSize();
+    const double width = double(view.height()) * size.width() / size.height();
     if (!std::isfinite(width) || width < 1 || !asset.duration().isNumeric()) return;
 
     const int count = int(std::ceil(view.width() / width));
