@@ -141,10 +141,7 @@ MediaTime HYPlaylistParser::durationOfMediaFile(const QUrl& url) {
     return asset ? (*asset)->duration() : MediaTime::zero();
 }
 
-QVariantMap HYPlaylistParser::metadataOfMediaFile(const QUrl& url) {
-    auto opened = Asset::open(url.toLocalFile());
-    if (!opened) return {{HYPlaylistParserTrackDuration, 0.0}};
-    const Asset& asset = **opened;
+QVariantMap HYPlaylistParser::metadataOfMediaFile(const Asset& asset) {
     QVariantMap record{
         {HYPlaylistParserTrackDuration, asset.duration().isNumeric() ? asset.duration().seconds() : 0.0}};
     auto insert = [&](const QString& key, const QString& text) {

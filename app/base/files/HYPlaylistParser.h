@@ -8,6 +8,8 @@
 
 namespace vela {
 
+class Asset;
+
 // Turns a playlist file or a folder into records of its tracks, and reads what media files say of themselves. A record
 // is a dictionary with the keys below; what is not known is missing. Every path is taken as it stands.
 class HYPlaylistParser {
@@ -22,7 +24,7 @@ public:
     // The second part of the text when it is split at every separator; null without one.
     static QString getSubstringOfString(const QString& text, const QString& separator);
     static MediaTime durationOfMediaFile(const QUrl& url); // zero when it can't be opened
-    static QVariantMap metadataOfMediaFile(const QUrl& url);
+    static QVariantMap metadataOfMediaFile(const Asset& asset);
 };
 
 inline const QString HYPlaylistParserTrackURL = QStringLiteral("HYPlaylistParserTrackURL"); // a QUrl

@@ -23,14 +23,18 @@ Ref<HYPlaylistItem> HYPlaylistItem::withFileReference(const Ref<HYFileReference>
     const auto item = make<HYPlaylistItem>();
     item->fileReference = file;
     item->notAvailable = !file->canBeOpened();
-    const auto read = [url = file->fileURL()] { return HYPlaylistParser::metadataOfMediaFile(url); };
-    const auto late = [item, track](const QVariantMap& own) {
-        item->takeMetadata(own, track);
-        if (!own.isEmpty()) item->notAvailable = false;
+    const QString path = file->fileURL().toLocalFile();
+    const auto open = [path] { return Asset::open(path).valueOr(nullptr); };
+    const auto take = [item, track](const AssetRef& asset) {
+        item->takeTracks(asset);
+        item->takeMetadata(asset ? HYPlaylistParser::metadataOfMediaFile(*asset) : QVariantMap(), track);
+    };
+    const auto late = [item, take](const AssetRef& asset) {
+        take(asset);
+        if (asset) item->notAvailable = false;
     };
     const bool isMissing = file->fileStatus() == HYFileStatusMissing;
-    const auto own = isMissing ? std::nullopt : lookAtFile(file->fileURL().toLocalFile(), Seconds(0), read, late);
-    item->takeMetadata(own.value_or(QVariantMap()), track);
+    take(isMissing ? nullptr : lookAtFile(path, Seconds(0), open, late).value_or(nullptr));
     return item;
 }
 
