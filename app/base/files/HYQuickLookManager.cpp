@@ -4,10 +4,20 @@
 #include "platform/ui/Images.h"
 
 #include <QFile>
+#include <QImageReader>
 #include <QPixmap>
 #include <filesystem>
 
 namespace vela {
+
+// No larger than the lists need it, which takes a fraction of the time.
+static QImage readPicture(const QString& path) {
+    constexpr QSize largest(640, 360);
+    QImageReader reader(path);
+    if (const QSize size = reader.size(); size.width() > largest.width() || size.height() > largest.height())
+        reader.setScaledSize(size.scaled(largest, Qt::KeepAspectRatio));
+    return reader.read();
+}
 
 QImage HYQuickLookManager::readQuickLookFilesFrom(const QString& path, QuickLookImageType type) {
     const QByteArray kind = type == QuickLookImageType::Thumbnail ? "Thumbnail" : "Preview";
@@ -17,7 +27,7 @@ QImage HYQuickLookManager::readQuickLookFilesFrom(const QString& path, QuickLook
     for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
         const std::string name = entry->path().filename().string();
         if (name.find(kind.constData()) != std::string::npos)
-            return QImage(QFile::decodeName(entry->path().string().c_str()));
+            return readPicture(QFile::decodeName(entry->path().string().c_str()));
     }
     if (error) {
         HYDiagnostics::shared().reportErrorWithMessage(
