@@ -126,6 +126,28 @@ TEST_F(AccountsPane, AuthorizeMakesTheAccountValidAgain) {
     }
 }
 
+TEST_F(AccountsPane, AuthorizeAsSomebodyElseLeavesTheAccountToItsUser) {
+    for (const NMWebServiceProvider provider : {twitch, youtube}) {
+        SCOPED_TRACE(qPrintable(getStringKeyFor(provider)));
+        const auto account = signIn(provider);
+        const QString identifier = account->identifier, name = account->userName;
+        open();
+        select();
+        account->isTokenValid = false;
+        account->setRefreshToken("");
+        server(provider).setUser({"2002", "Bob", "bob@example.org"});
+        click("fixIssueButtonClicked:");
+        ASSERT_EQ(opened.size(), 1);
+        visit(QUrl(opened.takeFirst()));
+        EXPECT_TRUE(spinUntil([&] { return manager.accounts.size() == 2; }, 30000));
+        EXPECT_EQ(account->identifier(), identifier);
+        EXPECT_EQ(account->userName(), name);
+        EXPECT_FALSE(account->isValid());
+        settle();
+        for (const auto& each : manager.accounts()) manager.removeAccount(each);
+    }
+}
+
 TEST_F(AccountsPane, AnOutageBringsTheProblemBackButARefusalTheBrowser) {
     for (const auto& [provider, path] : {std::pair(zoom, "/oauth/token"), {twitch, "/oauth2/token"}}) {
         const auto account = signIn(provider);
