@@ -22,7 +22,7 @@ namespace {
 const QString consentMessage = QStringLiteral("Keep Anonymous Diagnostics?");
 const QString consentInformation =
     QStringLiteral("Crash logs and general usage information help to find faults. They stay on this computer until "
-                   "you send them to the support.\n\n"
+                   "you send them to support.\n\n"
                    "You can always revoke this permission in the velaCast Preferences.");
 
 QString currentThread() {
