@@ -141,17 +141,18 @@ TEST(InputPlayout, KeepsMoreWhileTheMachineIsRough) {
     EXPECT_LE(input.playout.buffer.storedFrames(), 1536u);
 }
 
-// A camera whose clock is 200 ppm off, for an hour.
+// A camera whose clock is 200 ppm off, for an hour. Its sound is always as late, whichever buffer comes before the
+// other.
 TEST(InputPlayout, FollowsAProducerForLong) {
     for (const double drift : {-2e-4, 2e-4}) {
         Playout input(2048);
         const auto block = makeAudioBufferList(2, 480);
-        double produced = 0, rendered = 0, owed = 0;
+        double produced = 0, rendered = 0, owed = 0, least = INFINITY, most = 0;
         int gaps = 0;
         float rate = 1;
         for (; rendered < 3600 * 48000.0; rendered += 512) {
             for (; produced < rendered * (1 + drift) + 480; produced += 480)
-                ASSERT_TRUE(input.playout.buffer.write(*block, 480, at(rendered)));
+                ASSERT_TRUE(input.playout.buffer.write(*block, 480, at(produced / (1 + drift))));
             input.unit->parameter({AudioVarispeedRate}, rate);
             // The unit asks for as much as its rate makes it need.
             owed += 512 * double(rate);
@@ -161,9 +162,14 @@ TEST(InputPlayout, FollowsAProducerForLong) {
             const auto list = makeAudioBufferList(2, frames);
             input.playout.render(*input.unit, flags, at(rendered), frames, *list);
             gaps += rendered > 48000 && flags & AudioOutputIsSilence;
+            if (rendered < 30 * 48000) continue;
+            const double late = rendered * (1 + drift) - double(input.playout.framesPlayed());
+            least = std::min(least, late);
+            most = std::max(most, late);
         }
         EXPECT_EQ(gaps, 0) << drift;
-        EXPECT_LT(input.playout.buffer.storedFrames(), 8192u);
+        EXPECT_LT(most, 2048);
+        EXPECT_LT(most - least, 48);
     }
 }
 
