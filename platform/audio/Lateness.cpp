@@ -38,7 +38,7 @@ uint32_t Lateness::follow(int64_t behind, uint32_t frames, uint32_t intended) {
 }
 
 void Lateness::ranDry() {
-    if (calmFor_ < Soon) halvesMore_ = std::min(halvesMore_ + 1, 2u);
+    if (calmFor_ < Soon) halvesMore_ = std::min(halvesMore_ + 1, 3u);
     calmFor_ = 0;
     forget();
 }

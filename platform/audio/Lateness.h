@@ -24,8 +24,8 @@ public:
     // What was told until now counts no more.
     void forget();
 
-    // To be told when nothing was there. Where that happens again soon, the machine is rough, and the reserve grows, up
-    // to double, until there was a calm minute.
+    // To be told when nothing was there. Where that happens again soon, the machine is rough, and the reserve grows, by
+    // up to one and a half times, until there was a calm minute.
     void ranDry();
     // What to keep for a reserve that was intended.
     uint32_t reserve(uint32_t intended) const { return intended + intended * halvesMore_ / 2; }
