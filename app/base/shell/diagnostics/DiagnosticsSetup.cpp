@@ -11,6 +11,7 @@
 #include "platform/ui/Alert.h"
 #include "platform/ui/Desktop.h"
 
+#include <QApplication>
 #include <QDesktopServices>
 #include <pthread.h>
 #include <unistd.h>
@@ -44,7 +45,8 @@ void setupDiagnostics() {
 
 void askForDiagnosticsPermission() {
     Queue::main().async([] {
-        if (!hasDisplay()) return;
+        // Who is asked about a crashed show has other worries: the next launch asks.
+        if (!hasDisplay() || QApplication::activeModalWidget()) return;
         NMDiagnostics::shared().configurePermission(
             [] { return presentAlertWithMessageText(consentMessage, consentInformation); });
     });
