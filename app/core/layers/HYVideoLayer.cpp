@@ -642,24 +642,18 @@ AudioLayer::AudioState HYVideoLayer::audioStateOfSource(const QString& identifie
     return {this->identifier(), canHaveAudio(), userControlVolume(), float(compositionVolume() * share), liveState()};
 }
 
-static HYAudioMeterValues silentMeter() {
-    HYAudioMeterValues values;
-    std::fill(values.levels.begin() + 8, values.levels.end(), 0.0f);
-    return values;
-}
-
 HYAudioMeterValues HYVideoLayer::levelMeterValues() const {
     const auto source = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
-    if (!source) return silentMeter();
+    if (!source) return {};
     HYAudioMeterValues values = source->levelMeterAverageForMasterMix();
-    std::copy_n(values.levels.begin() + 2, 2, values.levels.begin());
-    HYAudioDSP_DecibelsScaled({values.levels.data(), 2}, userControlVolume());
+    values.filteredPeak.heard = values.filteredPeak.own;
+    HYAudioDSP_DecibelsScaled(values.filteredPeak.heard, userControlVolume());
     return values;
 }
 
 HYAudioMeterValues HYVideoLayer::levelMeterValuesForMix(quint32 mixID) const {
     const auto source = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
-    return source ? source->levelMeterAverageForMix(mixID) : silentMeter();
+    return source ? source->levelMeterAverageForMix(mixID) : HYAudioMeterValues();
 }
 
 } // namespace vela

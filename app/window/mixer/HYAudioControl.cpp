@@ -236,7 +236,7 @@ const QList<HYAudioControl::Tick>& HYAudioControl::decibelTicksArray() {
         QList<Tick> ticks;
         for (int decibels : {0, -10, -20, -24, -30, -40, -60, -199}) {
             HYAudioMeterValues values;
-            values.levels[0] = float(decibels);
+            values.filteredPeak.heard[0] = float(decibels);
             const bool isBright = decibels == 0 || decibels == -24 || decibels == -199;
             ticks.append({decibels, QColor::fromRgbF(1, 1, 1, isBright ? 1 : 0.6f), 0, QString::number(decibels),
                           HYAudioMeterValuesGetNormalizedLevel(values, 0)});

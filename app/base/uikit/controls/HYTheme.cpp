@@ -43,7 +43,7 @@ QColor withBrightness(const QColor& color, double brightness) {
 
 QGradientStops levelGradient(const QColor& quiet) {
     HYAudioMeterValues loud;
-    loud.levels[0] = -24;
+    loud.filteredPeak.heard[0] = -24;
     const double x = HYAudioMeterValuesGetNormalizedLevel(loud, 0);
     return {{x, quiet}, {x, rgb(0.992, 0.755, 0.178)}, {1 - 0.25 * (1 - x), rgb(0.922, 0.204, 0.282)}};
 }

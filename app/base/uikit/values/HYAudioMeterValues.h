@@ -5,12 +5,19 @@
 
 namespace vela {
 
-// What a level meter shows: volume, panorama (0.5 is the centre) and six left and right levels in dB.
+// What a level meter shows: volume, panorama (0.5 is the centre) and levels in dB, where −∞ is silence.
 struct HYAudioMeterValues {
-    float volume = 1, pan = 0.5f;
-    std::array<float, 12> levels;
+    using Stereo = std::array<float, 2>; // left and right
+    static constexpr Stereo Silence{-std::numeric_limits<float>::infinity(), -std::numeric_limits<float>::infinity()};
 
-    constexpr HYAudioMeterValues() { levels.fill(-std::numeric_limits<float>::infinity()); }
+    // A level as it is heard in a mix, and at the source's own gain.
+    struct Level {
+        Stereo heard = Silence, own = Silence;
+    };
+
+    float volume = 1, pan = 0.5f;
+    Level filteredPeak; // rises at once and falls slowly; meters draw the one that is heard
+    Level peak, rms;
 };
 
 // Where on the meter the channel's level stands, usually from 0 to 1.

@@ -454,29 +454,25 @@ void HYAudioGraph::muteChangedForMixConfiguration(const Ref<HYAudioMixConfigurat
 
 HYAudioMeterValues HYAudioGraph::levelMeterAverageForSource(const Ref<HYAudioSource>& source, uint32_t mix,
                                                             uint64_t tap) const {
-    HYAudioMeterValues values;
     const auto subgraph = source ? sources_->subgraphOf(source) : nullptr;
     const auto levels = subgraph ? subgraph->audioLevelsAtTapPosition(tap) : std::nullopt;
-    if (!levels || levels->channelCount < 2) return values;
-    // Twins of pairs: as heard in the mix, and at the source's own gain.
+    if (!levels || levels->channelCount < 2) return {};
     const auto configuration = configurationForMix(mix);
-    const float heard = configuration ? configuration->effectiveVolumeForSource(source) : 0;
-    const float factors[] = {heard, float(source->audioState().gain)};
-    size_t at = 0;
-    for (const auto* level : {&levels->filteredPeak, &levels->peak, &levels->rms})
-        for (const float factor : factors) {
-            values.levels[at] = (*level)[0];
-            values.levels[at + 1] = (*level)[1];
-            HYAudioDSP_DecibelsScaled(std::span(values.levels).subspan(at, 2), factor);
-            at += 2;
-        }
-    return values;
+    const float volume = configuration ? configuration->effectiveVolumeForSource(source) : 0;
+    const auto gain = float(source->audioState().gain);
+    const auto level = [&](const HYAudioLevels::Values& measured) {
+        HYAudioMeterValues::Stereo heard{measured[0], measured[1]}, own = heard;
+        HYAudioDSP_DecibelsScaled(heard, volume);
+        HYAudioDSP_DecibelsScaled(own, gain);
+        return HYAudioMeterValues::Level{heard, own};
+    };
+    return {.filteredPeak = level(levels->filteredPeak), .peak = level(levels->peak), .rms = level(levels->rms)};
 }
 
 HYAudioMeterValues HYAudioGraph::outputLevelsAverageForMix(uint32_t mix) const {
     HYAudioMeterValues values;
     const auto levels = configurationForMix(mix) ? renderer_->levels(mix) : std::nullopt;
-    if (levels) std::copy_n(levels->filteredPeak.begin(), 2, values.levels.begin());
+    if (levels) values.filteredPeak.heard = {levels->filteredPeak[0], levels->filteredPeak[1]};
     return values;
 }
 

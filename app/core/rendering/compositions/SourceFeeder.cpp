@@ -64,17 +64,11 @@ void SourceFeeder::forget() {
     for (Input& input : inputs_) input.picture.reset();
 }
 
-static HYAudioMeterValues meterOf(const RenderedSource& source) {
-    if (const auto values = source.meterValues()) return *values;
-    HYAudioMeterValues zeros;
-    zeros.volume = zeros.pan = 0;
-    zeros.levels.fill(0);
-    return zeros;
-}
-
 void SourceFeeder::tellFacts(const Input& input, const RenderedSource* source) {
     const bool asksForLevels = !input.facts.empty() && input.facts.back().first >= Volume; // they come last
-    const HYAudioMeterValues meter = source && asksForLevels ? meterOf(*source) : HYAudioMeterValues();
+    const HYAudioMeterValues meter = source && asksForLevels
+                                         ? source->meterValues().value_or(HYAudioMeterValues{.volume = 0, .pan = 0})
+                                         : HYAudioMeterValues();
     for (const auto& [which, port] : input.facts) renderer_.HYRenderer::setValue(fact(which, source, meter), port);
 }
 
@@ -97,13 +91,13 @@ QVariant SourceFeeder::fact(Fact fact, const RenderedSource* source, const HYAud
     case Pan:
         return double(meter.pan);
     case Level0:
-        return double(meter.levels[6]);
+        return double(meter.peak.own[0]);
     case Level1:
-        return double(meter.levels[7]);
+        return double(meter.peak.own[1]);
     case Raw0:
-        return double(meter.levels[8]);
+        return double(meter.rms.heard[0]);
     case Raw1:
-        return double(meter.levels[9]);
+        return double(meter.rms.heard[1]);
     }
     return {};
 }

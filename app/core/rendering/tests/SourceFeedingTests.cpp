@@ -97,10 +97,10 @@ TEST(SourceFeeder, TellsWhatTheCompositionAsksAboutASource) {
     const auto source = make<Feed>();
     renderer->setSource(source, base + "Image");
     render(*renderer);
-    EXPECT_EQ(told(), (QVariantList{"Camera", 2, -1, 0, 0}));
-    source->meter.emplace().levels = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
+    EXPECT_EQ(told(), (QVariantList{"Camera", 2, -1, -INFINITY, -INFINITY})) << "without sound it is silent";
+    source->meter = {.peak = {.own = {-6, -7}}, .rms = {.heard = {-8, -9}}};
     render(*renderer);
-    EXPECT_EQ(told(), (QVariantList{"Camera", 2, -1, 7, 8}));
+    EXPECT_EQ(told(), (QVariantList{"Camera", 2, -1, -7, -8}));
     renderer->clearVideoInputs();
     EXPECT_EQ(told().mid(0, 3), (QVariantList{"None", -1, -1}));
 }

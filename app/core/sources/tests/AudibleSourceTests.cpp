@@ -83,13 +83,13 @@ TEST_F(AudibleSourceTest, LayersAreHeardWheneverItIsConnected) {
         EXPECT_TRUE(spinUntil(
             [&] {
                 source->hum();
-                return source->meterValues()->levels[6] > -12;
+                return source->meterValues()->peak.own[0] > -12;
             },
             30000));
         round ? source->cleanup() : source->disconnectFromMixer();
         EXPECT_TRUE(source->muted());
         EXPECT_TRUE(show->audioMixer->availableSources().isEmpty());
-        EXPECT_EQ(source->levelMeterAverage().levels[6], -INFINITY);
+        EXPECT_EQ(source->levelMeterAverage().peak.own[0], -INFINITY);
     }
 }
 

@@ -40,8 +40,7 @@ private:
 HYAudioMeterValues levelsOf(const NMAudioPlayer& player) {
     HYAudioMeterValues values;
     if (const auto levels = player.levelsWithScalingFactor(1); levels && !levels->empty())
-        for (size_t index = 0; index < values.levels.size(); ++index)
-            values.levels[index] = index % 2 ? levels->back() : levels->front();
+        values.filteredPeak.heard = {levels->front(), levels->back()};
     return values;
 }
 

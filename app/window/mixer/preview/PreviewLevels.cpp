@@ -38,11 +38,12 @@ HYAudioMeterValues PreviewLevels::read(bool isPlaying, float volume) {
         lastRead_ = 0;
     }
     const auto levels = isPlaying ? levelsNow(volume) : std::nullopt;
+    const auto level = [&](size_t channel) {
+        const float decibels = levels && !levels->empty() ? (*levels)[std::min(channel, levels->size() - 1)] : NAN;
+        return std::isnan(decibels) ? AudioSilenceDecibels : decibels;
+    };
     HYAudioMeterValues values;
-    for (size_t i = 0; i < values.levels.size(); ++i) {
-        const float level = levels && !levels->empty() ? (*levels)[i % 2 % levels->size()] : NAN;
-        values.levels[i] = std::isnan(level) ? AudioSilenceDecibels : level;
-    }
+    values.filteredPeak.heard = {level(0), level(1)};
     return values;
 }
 

@@ -15,8 +15,7 @@ using testing::spinUntil;
 
 HYAudioMeterValues levels(float left, float right) {
     HYAudioMeterValues values;
-    values.levels[0] = left;
-    values.levels[1] = right;
+    values.filteredPeak.heard = {left, right};
     return values;
 }
 

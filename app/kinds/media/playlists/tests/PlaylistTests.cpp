@@ -283,7 +283,7 @@ TEST_F(Playlist, SoundGoesOnThroughASkipAndARebuildInTheMiddleOfAFade) {
     EXPECT_TRUE(spinUntil(
         [&] {
             source->cycleWithLayerTime(time += 1e-6, 1 / 30.0);
-            return source->levelMeterAverage().levels[2] > -30;
+            return source->levelMeterAverage().filteredPeak.own[0] > -30;
         },
         60000));
 }
