@@ -38,7 +38,7 @@ double share(int sourceCount, uint32_t mixCount, double rate) {
     for (int i = 0; i < sourceCount; ++i) sources.push_back(show->addSource(QString::number(i)));
     const auto engine = make<HYAudioGraph>(show->context());
     for (uint32_t i = 1; i < mixCount; ++i) engine->createMix();
-    for (const auto& source : sources) engine->connectSource(source);
+    for (const auto& source : sources) engine->sources().connect(source);
     const auto buffer = noise(rate);
     HYPreciseTimer producer(Frames / rate, [&](uint64_t) {
         for (const auto& source : sources) source->provider->push(buffer);

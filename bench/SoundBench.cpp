@@ -84,7 +84,7 @@ void measure(SoundServer::Kind kind, int frames, int seconds, int stalls, double
     show->addSource(source);
     const auto engine = make<HYAudioGraph>(show->context());
     engine->setBufferFrameSize(frames);
-    const auto input = std::dynamic_pointer_cast<HYAudioInputSubgraph>(engine->connectSource(source));
+    const auto input = std::dynamic_pointer_cast<HYAudioInputSubgraph>(engine->sources().connect(source));
     ASSERT_TRUE(input);
     ASSERT_EQ(engine->outputs()->connectMix(0, engine->outputs()->outputDeviceForUID("nowhere"), {0, 1}), AudioOk);
 

@@ -18,7 +18,7 @@ Broadcast recordBroadcast(const AssetRef& file, const QString& path, int seconds
         std::thread drawing([&] {
             program.warmUp();
             film.waitUntilReady();
-            engine->connectSource(film.source());
+            engine->sources().connect(film.source());
             program.run(seconds * Film::Rate, [&](uint64_t start) { recorder.start(start); });
             isDone = true;
         });

@@ -1,6 +1,7 @@
 #include "app/core/sources/AudibleSource.h"
 
 #include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/audio/graph/SourceConnections.h"
 #include "app/core/audio/inputs/HYAudioSubgraph.h"
 #include "app/core/show/Show.h"
 #include "platform/data/Values.h"
@@ -54,7 +55,7 @@ void AudibleSource::connectToMixer() {
     std::lock_guard lock(mixerMutex_);
     const auto engine = audioEngine();
     if (!engine || subgraph() || isCleanedUp()) return;
-    engine->connectSource(self());
+    engine->sources().connect(self());
     if (!layers_.isEmpty()) unmuteInMixer(*engine);
 }
 
@@ -62,13 +63,13 @@ void AudibleSource::disconnectFromMixer() {
     std::lock_guard lock(mixerMutex_);
     const auto engine = audioEngine();
     if (!engine || !isAudioSource()) return;
-    engine->disconnectSource(self());
+    engine->sources().disconnect(self());
     muted = true;
 }
 
 // The engine counts, so it is told only of changes.
 void AudibleSource::unmuteInMixer(HYAudioGraph& engine) {
-    if (muted()) muted = !engine.unmuteSource(self());
+    if (muted()) muted = !engine.sources().unmute(self());
     updateVolume();
 }
 
@@ -105,7 +106,7 @@ bool AudibleSource::muteLayer(const Ref<AudioLayer>& layer) {
     if (!isDone) {
         layerObservation_.reset();
         const auto engine = audioEngine();
-        isDone = engine && !muted() && engine->muteSource(self());
+        isDone = engine && !muted() && engine->sources().mute(self());
         muted = true;
     }
     updateVolume();
@@ -123,7 +124,7 @@ double AudibleSource::highestLiveLayerVolume() const {
 void AudibleSource::updateVolume() {
     std::lock_guard lock(mixerMutex_);
     volume = highestLiveLayerVolume();
-    if (const auto engine = subgraph() ? audioEngine() : nullptr) engine->updateVolumeForSource(self());
+    if (const auto engine = subgraph() ? audioEngine() : nullptr) engine->sources().updateVolume(self());
 }
 
 void AudibleSource::gainActiveDidChange(bool isActive) {
@@ -134,10 +135,9 @@ void AudibleSource::gainActiveDidChange(bool isActive) {
 // ---- Levels
 
 HYAudioMeterValues AudibleSource::levelMeterAverage() const {
-    constexpr uint64_t inputTap = 0;
     const auto engine = audioEngine();
     if (!engine || !subgraph() || !engine->isRunning()) return {};
-    return engine->levelMeterAverageForSource(self(), engine->masterMixID(), inputTap);
+    return engine->levelMeterAverageForSource(self(), engine->masterMixID(), HYAudioSubgraph::InputTap);
 }
 
 HYAudioMeterValues AudibleSource::levelMeterAverageForMasterMix() const {
@@ -146,9 +146,9 @@ HYAudioMeterValues AudibleSource::levelMeterAverageForMasterMix() const {
 }
 
 HYAudioMeterValues AudibleSource::levelMeterAverageForMix(uint32_t mix) const {
-    constexpr uint64_t mixTap = 2;
     const auto engine = audioEngine();
-    return engine && subgraph() ? engine->levelMeterAverageForSource(self(), mix, mixTap) : HYAudioMeterValues();
+    if (!engine || !subgraph()) return {};
+    return engine->levelMeterAverageForSource(self(), mix, HYAudioSubgraph::EffectsTap);
 }
 
 std::optional<HYAudioMeterValues> AudibleSource::meterValues() const {

@@ -2,6 +2,7 @@
 
 #include "app/base/shell/diagnostics/HYDiagnostics.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/audio/graph/SourceConnections.h"
 #include "app/core/audio/inputs/HYAudioSubgraph.h"
 #include "app/core/audio/players/DeviceSampleBufferPlayer.h"
 #include "app/core/audio/players/NMAudioPlayer.h"
@@ -105,7 +106,7 @@ void HYWebRTCOutputDestination::start() {
     if (isRunning_) return didStart(HYOutputDestinationError::errorWithCode(HYOutputDestinationError::AlreadyActive));
     if (!verifyStartConditions()) return;
     isRunning_ = true;
-    if (const auto engine = audioEngine()) engine->connectSource(refOf(this));
+    if (const auto engine = audioEngine()) engine->sources().connect(refOf(this));
     const auto own = callSettings();
     audioPlayer->setPlayoutDeviceID(own->audioDeviceUID);
     audioPlayer->setVolume(float(own->audioDeviceVolume()));
@@ -121,7 +122,7 @@ void HYWebRTCOutputDestination::stopWithError(const Error& reason) {
     if (!isRunning_.exchange(false))
         return didStop(HYOutputDestinationError::errorWithCode(HYOutputDestinationError::NotActive));
     callSettings()->call->setOpen(false);
-    if (const auto engine = audioEngine()) engine->disconnectSource(refOf(this));
+    if (const auto engine = audioEngine()) engine->sources().disconnect(refOf(this));
     updateLiveState();
     presentDetails(Details::Settings);
     logEvent(QStringLiteral("Stopped"));

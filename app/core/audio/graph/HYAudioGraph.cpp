@@ -24,10 +24,6 @@ uint32_t usableBufferSize(int frames) {
     return frames > 0 && frames <= 4096 ? uint32_t(frames) : 512;
 }
 
-void recordTime(const QString& event) {
-    NMDiagnostics::shared().setCustomMetadataWithString(QDateTime::currentDateTime().toString(Qt::ISODate), event);
-}
-
 } // namespace
 
 HYAudioGraph::HYAudioGraph(const Context& context)
@@ -135,7 +131,8 @@ void HYAudioGraph::rebuild() {
     }
     sources_->putBack(sources);
     renderer_->start({audioGraph(), sampleRate_, bufferFrameSize_, drift_});
-    recordTime(HYDiagnosticsKeyAudioEngineRestart);
+    NMDiagnostics::setCustomValue(QDateTime::currentDateTime().toString(Qt::ISODate),
+                                  HYDiagnosticsKeyAudioEngineRestart);
 }
 
 // The matrix feeds the program mix's compressor, and that the output.
@@ -191,7 +188,7 @@ void HYAudioGraph::cleanup() {
     virtualDevices_->cleanup();
     configurationQueue_.sync([this] {
         stopRendering();
-        for (const auto& source : sources_->sources()) sources_->disconnect(source);
+        for (const auto& source : sources_->all()) sources_->disconnect(source);
         disposeGraph();
         renderer_->setOutputs({});
     });
@@ -241,66 +238,6 @@ void HYAudioGraph::post(const QString& notification) const {
     Queue::main().async([weak = weakOf(this), notification] {
         if (const auto self = weak.lock()) NotificationCenter::shared().post(notification, self.get());
     });
-}
-
-// Sources
-
-Ref<HYAudioSubgraph> HYAudioGraph::connectSource(const Ref<HYAudioSource>& source) {
-    if (!source) return nullptr;
-    return configurationQueue_.syncResult([&] { return cleanedUp_ ? nullptr : sources_->connect(source); });
-}
-
-void HYAudioGraph::disconnectSource(const Ref<HYAudioSource>& source) {
-    configurationQueue_.sync([&] { sources_->disconnect(source); });
-}
-
-bool HYAudioGraph::muteSource(const Ref<HYAudioSource>& source) {
-    return configurationQueue_.syncResult([&] { return sources_->mute(source); });
-}
-
-bool HYAudioGraph::unmuteSource(const Ref<HYAudioSource>& source) {
-    return configurationQueue_.syncResult([&] { return sources_->unmute(source); });
-}
-
-void HYAudioGraph::updateVolumeForSource(const Ref<HYAudioSource>& source) {
-    configurationQueue_.sync([&] { sources_->updateVolume(source); });
-}
-
-QList<Ref<HYAudioSource>> HYAudioGraph::availableSources() const {
-    const auto all = sources_->sources();
-    return {all.begin(), all.end()};
-}
-
-QList<Ref<HYAudioSource>> HYAudioGraph::sourcesForSubgraph(const Ref<HYAudioSubgraph>& subgraph) const {
-    const auto all = sources_->sourcesOf(subgraph);
-    return {all.begin(), all.end()};
-}
-
-void HYAudioGraph::restartInputSubgraph(const Ref<HYAudioSubgraph>& subgraph) {
-    configurationQueue_.sync([&] {
-        if (!cleanedUp_ && sources_->restart(subgraph)) recordTime(HYDiagnosticsKeyAudioEngineInputSubgraphsRestart);
-    });
-}
-
-void HYAudioGraph::pushSettingsForSource(const Ref<HYAudioSource>& source) {
-    configurationQueue_.sync([&] { sources_->pushSettings(source); });
-}
-
-void HYAudioGraph::popSettingsForSource(const Ref<HYAudioSource>& source) {
-    configurationQueue_.sync([&] { sources_->popSettings(source); });
-}
-
-void HYAudioGraph::setSettingsForSource(const QVariantMap& settings, const Ref<HYAudioSource>& source) {
-    configurationQueue_.sync([&] { sources_->setSettings(settings, source); });
-}
-
-void HYAudioGraph::setDynamicParametersForSource(const QVariantMap& parameters, const Ref<HYAudioSource>& source) {
-    configurationQueue_.sync(
-        [&] { sources_->setEffect(QStringLiteral("effectsDynamicsParameters"), parameters, source); });
-}
-
-void HYAudioGraph::setDynamicsActiveForSource(bool active, const Ref<HYAudioSource>& source) {
-    configurationQueue_.sync([&] { sources_->setEffect(QStringLiteral("effectsDynamicsUnitActive"), active, source); });
 }
 
 // Mixes
@@ -423,7 +360,7 @@ void HYAudioGraph::updateMixVolumes(const std::vector<Ref<HYAudioSubgraph>>& sub
     std::vector<Gain> gains;
     std::lock_guard lock(gainsMutex_);
     for (const auto& subgraph : subgraphs) {
-        const auto sources = sources_->sourcesOf(subgraph);
+        const auto sources = sources_->of(subgraph);
         for (const auto& configuration : configurations) {
             float volume = 0;
             for (const auto& source : sources)

@@ -66,26 +66,8 @@ public:
     // Writes the wiring and the output devices to standard error.
     void logInformation() const;
 
-    // Sources. Several sources of one device and the same channels share a subgraph.
-    Ref<HYAudioSubgraph> connectSource(const Ref<HYAudioSource>& source);
-    void disconnectSource(const Ref<HYAudioSource>& source);
-    // False when the source is not connected, or muted more often than unmuted.
-    bool muteSource(const Ref<HYAudioSource>& source);
-    bool unmuteSource(const Ref<HYAudioSource>& source);
-    // After the source's volume or gain changed.
-    void updateVolumeForSource(const Ref<HYAudioSource>& source);
-    QList<Ref<HYAudioSource>> availableSources() const;
-    QList<Ref<HYAudioSource>> sourcesForSubgraph(const Ref<HYAudioSubgraph>& subgraph) const;
-    // Replaces the subgraph by a fresh one with the same settings.
-    void restartInputSubgraph(const Ref<HYAudioSubgraph>& subgraph);
-
-    // Settings of a source's subgraph: {"input": …, "effects": …}. Those of a source that is not connected yet wait
-    // until it is. Pushed ones are kept while the source connects anew, and put back by pop.
-    void pushSettingsForSource(const Ref<HYAudioSource>& source);
-    void popSettingsForSource(const Ref<HYAudioSource>& source);
-    void setSettingsForSource(const QVariantMap& settings, const Ref<HYAudioSource>& source);
-    void setDynamicParametersForSource(const QVariantMap& parameters, const Ref<HYAudioSource>& source);
-    void setDynamicsActiveForSource(bool active, const Ref<HYAudioSource>& source);
+    // The sources that are mixed.
+    SourceConnections& sources() const { return *sources_; }
 
     // Mixes. Null when all 128 are in use.
     Ref<HYAudioMixConfiguration> createMix();

@@ -1,5 +1,6 @@
 #include "app/core/audio/graph/SourceConnections.h"
 
+#include "app/base/shell/diagnostics/NMDiagnostics.h"
 #include "app/core/audio/graph/AudioLog.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/audio/graph/MixRenderer.h"
@@ -8,6 +9,7 @@
 #include "app/core/audio/inputs/InputSubgraphs.h"
 #include "app/core/interfaces/AudioInputDevice.h"
 
+#include <QDateTime>
 #include <algorithm>
 
 namespace vela {
@@ -21,16 +23,19 @@ Ref<HYAudioSubgraph> effectsOf(const Ref<HYAudioSubgraph>& subgraph) {
 
 } // namespace
 
+SourceConnections::SourceConnections(HYAudioGraph& engine, const MixRenderer& renderer)
+    : engine_(engine), renderer_(renderer), queue_(engine.subgraphConfigurationQueue()) {}
+
 // Lists
 
-std::vector<Ref<HYAudioSource>> SourceConnections::sources() const {
+std::vector<Ref<HYAudioSource>> SourceConnections::all() const {
     std::lock_guard lock(mutex_);
     std::vector<Source> all;
     for (const auto& connection : connections_) all.push_back(connection.source);
     return all;
 }
 
-std::vector<Ref<HYAudioSource>> SourceConnections::sourcesOf(const Subgraph& subgraph) const {
+std::vector<Ref<HYAudioSource>> SourceConnections::of(const Subgraph& subgraph) const {
     std::lock_guard lock(mutex_);
     std::vector<Source> all;
     for (const auto& connection : connections_)
@@ -68,6 +73,11 @@ void SourceConnections::record(const Source& source, const Subgraph& subgraph) {
 }
 
 // Connecting
+
+Ref<HYAudioSubgraph> SourceConnections::connect(const Source& source) {
+    if (!source) return nullptr;
+    return queue_.syncResult([&] { return connect(source, {}, nullptr); });
+}
 
 Ref<HYAudioSubgraph> SourceConnections::connect(const Source& source, const QVariantMap& settings,
                                                 const Subgraph& before) {
@@ -145,16 +155,18 @@ AudioStatus SourceConnections::attach(const Subgraph& subgraph) {
 // Disconnecting
 
 void SourceConnections::disconnect(const Source& source) {
-    const auto subgraph = subgraphOf(source);
-    if (subgraph && !source->audioState().muted) mute(source);
-    if (subgraph && subgraph->counter <= 1) fadeOut({subgraph});
-    {
-        std::lock_guard lock(mutex_);
-        std::erase_if(connections_, [&](const auto& connection) { return connection.source == source; });
-    }
-    if (!subgraph) return;
-    if (!remove(subgraph)) engine_.updateMixVolumesForSubgraph(subgraph);
-    source->setSubgraph(nullptr);
+    queue_.sync([&] {
+        const auto subgraph = subgraphOf(source);
+        if (subgraph && !source->audioState().muted) mute(source);
+        if (subgraph && subgraph->counter <= 1) fadeOut({subgraph});
+        {
+            std::lock_guard lock(mutex_);
+            std::erase_if(connections_, [&](const auto& connection) { return connection.source == source; });
+        }
+        if (!subgraph) return;
+        if (!remove(subgraph)) engine_.updateMixVolumesForSubgraph(subgraph);
+        source->setSubgraph(nullptr);
+    });
 }
 
 // So that nothing clicks when they are cut off.
@@ -195,7 +207,7 @@ std::vector<SourceConnections::Replaced> SourceConnections::takeOut(const std::v
     std::vector<Replaced> replaced;
     fadeOut(subgraphs);
     for (const auto& subgraph : subgraphs) {
-        replaced.push_back({bestSettings(subgraph), sourcesOf(subgraph), subgraph});
+        replaced.push_back({bestSettings(subgraph), of(subgraph), subgraph});
         subgraph->counter = 1;
         remove(subgraph);
         for (const auto& source : replaced.back().sources) record(source, nullptr);
@@ -205,7 +217,7 @@ std::vector<SourceConnections::Replaced> SourceConnections::takeOut(const std::v
 
 std::vector<SourceConnections::Replaced> SourceConnections::takeOutAll() {
     std::vector<Source> idle; // whose device may be there by now
-    for (const auto& source : sources())
+    for (const auto& source : all())
         if (!subgraphOf(source)) idle.push_back(source);
     auto replaced = takeOut(std::vector(subgraphs_));
     replaced.push_back({{}, idle, nullptr});
@@ -218,48 +230,57 @@ void SourceConnections::putBack(const std::vector<Replaced>& replaced) {
             connect(source, settings, before); // those after the first share its subgraph
 }
 
-bool SourceConnections::restart(const Subgraph& subgraph) {
-    if (std::find(subgraphs_.begin(), subgraphs_.end(), subgraph) == subgraphs_.end()) return false;
-    velaLog(LogAudio, 3, QStringLiteral("Restarting input subgraph %1").arg(subgraph->description()));
-    putBack(takeOut({subgraph}));
-    return true;
+void SourceConnections::restart(const Subgraph& subgraph) {
+    queue_.sync([&] {
+        if (std::find(subgraphs_.begin(), subgraphs_.end(), subgraph) == subgraphs_.end()) return;
+        velaLog(LogAudio, 3, QStringLiteral("Restarting input subgraph %1").arg(subgraph->description()));
+        putBack(takeOut({subgraph}));
+        NMDiagnostics::setCustomValue(QDateTime::currentDateTime().toString(Qt::ISODate),
+                                      HYDiagnosticsKeyAudioEngineInputSubgraphsRestart);
+    });
 }
 
 // Muting
 
 bool SourceConnections::mute(const Source& source) {
-    const auto subgraph = subgraphOf(source);
-    if (!subgraph) return false;
-    if (subgraph->unmutedClients <= 0) {
-        velaLog(LogAudio, 2,
-                QStringLiteral("WARNING: Trying to mute input subgraph with %1 unmuted clients for source %2")
-                    .arg(subgraph->unmutedClients)
-                    .arg(source->audioDescription()));
-        return false;
-    }
-    setVolume(--subgraph->unmutedClients ? highestUnmutedVolume(subgraph, source) : 0, subgraph);
-    return true;
+    return queue_.syncResult([&] {
+        const auto subgraph = subgraphOf(source);
+        if (!subgraph) return false;
+        if (subgraph->unmutedClients <= 0) {
+            velaLog(LogAudio, 2,
+                    QStringLiteral("WARNING: Trying to mute input subgraph with %1 unmuted clients for source %2")
+                        .arg(subgraph->unmutedClients)
+                        .arg(source->audioDescription()));
+            return false;
+        }
+        setVolume(--subgraph->unmutedClients ? highestUnmutedVolume(subgraph, source) : 0, subgraph);
+        return true;
+    });
 }
 
 bool SourceConnections::unmute(const Source& source) {
-    const auto subgraph = subgraphOf(source);
-    if (!subgraph) return false;
-    if (subgraph->unmutedClients < 0) {
-        velaLog(LogAudio, 1,
-                QStringLiteral("ERROR trying to unmute input subgraph for source %1, has illegal number of unmuted "
-                               "clients: %2")
-                    .arg(source->audioDescription())
-                    .arg(subgraph->unmutedClients));
-        return false;
-    }
-    const bool isFirst = subgraph->unmutedClients++ == 0;
-    setVolume(isFirst ? float(source->audioState().volume) : highestUnmutedVolume(subgraph), subgraph);
-    return true;
+    return queue_.syncResult([&] {
+        const auto subgraph = subgraphOf(source);
+        if (!subgraph) return false;
+        if (subgraph->unmutedClients < 0) {
+            velaLog(LogAudio, 1,
+                    QStringLiteral("ERROR trying to unmute input subgraph for source %1, has illegal number of unmuted "
+                                   "clients: %2")
+                        .arg(source->audioDescription())
+                        .arg(subgraph->unmutedClients));
+            return false;
+        }
+        const bool isFirst = subgraph->unmutedClients++ == 0;
+        setVolume(isFirst ? float(source->audioState().volume) : highestUnmutedVolume(subgraph), subgraph);
+        return true;
+    });
 }
 
 void SourceConnections::updateVolume(const Source& source) {
-    const auto subgraph = subgraphOf(source);
-    if (subgraph && !source->audioState().muted) setVolume(highestUnmutedVolume(subgraph), subgraph);
+    queue_.sync([&] {
+        const auto subgraph = subgraphOf(source);
+        if (subgraph && !source->audioState().muted) setVolume(highestUnmutedVolume(subgraph), subgraph);
+    });
 }
 
 // The mixes work out their own gains; the subgraph's volume is what is stored and shown.
@@ -270,7 +291,7 @@ void SourceConnections::setVolume(float volume, const Subgraph& subgraph) {
 
 float SourceConnections::highestUnmutedVolume(const Subgraph& subgraph, const Source& except) const {
     float highest = 0;
-    for (const auto& source : sourcesOf(subgraph)) {
+    for (const auto& source : of(subgraph)) {
         const auto state = source->audioState();
         if (!state.muted && source != except) highest = std::max(highest, float(state.volume * state.gain));
     }
@@ -290,7 +311,7 @@ QVariantMap SourceConnections::copySettings(const Subgraph& subgraph) const {
 }
 
 QVariantMap SourceConnections::bestSettings(const Subgraph& subgraph) const {
-    const auto sources = sourcesOf(subgraph);
+    const auto sources = of(subgraph);
     const auto parked = sources.empty() ? parked_.end() : parked_.find(sources.front()->audioState().identifier);
     return parked != parked_.end() ? parked->second : copySettings(subgraph);
 }
@@ -316,22 +337,37 @@ void SourceConnections::applySettings(const QVariantMap& settings, const Source&
 }
 
 void SourceConnections::pushSettings(const Source& source) {
-    const auto subgraph = subgraphOf(source);
-    parked_[source->audioState().identifier] = subgraph ? copySettings(subgraph) : QVariantMap();
+    queue_.sync([&] {
+        const auto subgraph = subgraphOf(source);
+        parked_[source->audioState().identifier] = subgraph ? copySettings(subgraph) : QVariantMap();
+    });
 }
 
 void SourceConnections::popSettings(const Source& source) {
-    if (const auto parked = parked_.extract(source->audioState().identifier)) applySettings(parked.mapped(), source);
+    queue_.sync([&] {
+        if (const auto parked = parked_.extract(source->audioState().identifier))
+            applySettings(parked.mapped(), source);
+    });
 }
 
 void SourceConnections::setSettings(const QVariantMap& settings, const Source& source) {
-    const QString identifier = source->audioState().identifier;
-    if (!subgraphOf(source))
-        waiting_[identifier] = settings;
-    else if (const auto parked = parked_.find(identifier); parked != parked_.end())
-        parked->second = settings;
-    else
-        applySettings(settings, source);
+    queue_.sync([&] {
+        const QString identifier = source->audioState().identifier;
+        if (!subgraphOf(source))
+            waiting_[identifier] = settings;
+        else if (const auto parked = parked_.find(identifier); parked != parked_.end())
+            parked->second = settings;
+        else
+            applySettings(settings, source);
+    });
+}
+
+void SourceConnections::setDynamicsParameters(const QVariantMap& parameters, const Source& source) {
+    queue_.sync([&] { setEffect(QStringLiteral("effectsDynamicsParameters"), parameters, source); });
+}
+
+void SourceConnections::setDynamicsActive(bool active, const Source& source) {
+    queue_.sync([&] { setEffect(QStringLiteral("effectsDynamicsUnitActive"), active, source); });
 }
 
 void SourceConnections::setEffect(const QString& key, const QVariant& value, const Source& source) {

@@ -2,6 +2,7 @@
 
 #include "app/core/audio/graph/AudioLog.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/audio/graph/SourceConnections.h"
 #include "app/core/audio/inputs/HYDeviceAudioSourceEffectsSubgraph.h"
 #include "app/core/audio/units/HYAudioUnit.h"
 
@@ -44,7 +45,7 @@ void HYAudioInputSubgraph::setup() {
     reset_ = std::make_unique<RealtimeSignal>(Queue(QStringLiteral("com.nemba.audio.reset")), [weak = weakOf(this)] {
         const auto self = weak.lock();
         const auto graph = self ? self->output() : nullptr;
-        if (graph) graph->restartInputSubgraph(self);
+        if (graph) graph->sources().restart(self);
     });
 }
 

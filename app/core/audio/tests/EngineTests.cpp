@@ -26,7 +26,7 @@ TEST(Engine, RendersASourceOnceForAllMixes) {
     const auto engine = make<HYAudioGraph>(show->context());
     const auto minus = engine->createMixMinusSources({source});
     ASSERT_TRUE(minus);
-    engine->connectSource(source);
+    engine->sources().connect(source);
     const auto master = engine->ringBufferForMix(0), without = engine->ringBufferForMix(minus->mixID());
 
     const int64_t from = endOf(*master) + 2048;
@@ -41,7 +41,7 @@ TEST(Engine, ChangesDisturbNobodyElse) {
     const auto show = make<Show>();
     const auto steady = show->addSource("steady", tone);
     const auto engine = make<HYAudioGraph>(show->context());
-    engine->connectSource(steady);
+    engine->sources().connect(steady);
     const auto master = engine->ringBufferForMix(0);
     const auto watcher = engine->createMix();
     const auto other = show->addSource("other", [](int64_t) { return 0.25f; });
@@ -51,12 +51,12 @@ TEST(Engine, ChangesDisturbNobodyElse) {
     spinUntil([&] { return endOf(*watched) > from; });
 
     for (int round = 0; round < 8; ++round) {
-        engine->connectSource(other);
-        engine->restartInputSubgraph(engine->connectSource(other));
+        engine->sources().connect(other);
+        engine->sources().restart(engine->sources().connect(other));
         const auto mix = engine->createMixMinusSources({steady});
         ASSERT_TRUE(mix);
         mix->mute = round % 2;
-        engine->disconnectSource(other);
+        engine->sources().disconnect(other);
         EXPECT_TRUE(engine->destroyMixConfiguration(mix));
     }
     const auto heard = read(*watched, from, uint32_t(endOf(*watched) - from));
@@ -68,7 +68,7 @@ TEST(Engine, NothingClicks) {
     const auto level = [](int64_t) { return 0.5f; };
     const auto source = show->addSource("A", level);
     const auto engine = make<HYAudioGraph>(show->context());
-    engine->connectSource(source);
+    engine->sources().connect(source);
     const auto mix = engine->createMix();
     const auto ring = engine->ringBufferForMix(mix->mixID());
     const auto master = engine->ringBufferForMix(0);
@@ -90,8 +90,8 @@ TEST(Engine, NothingClicks) {
                  {"no minus", [&] { mix->removeMinusSource(source); }, 0.25f},
                  {"solo source", [&] { mix->setSoloSource(show->addSource("B", level)); }, 0},
                  {"no solo source", [&] { mix->setSoloSource(nullptr); }, 0.25f},
-                 {"disconnect", [&] { engine->disconnectSource(source); }, 0},
-                 {"connect", [&] { engine->connectSource(source); }, 0.25f},
+                 {"disconnect", [&] { engine->sources().disconnect(source); }, 0},
+                 {"connect", [&] { engine->sources().connect(source); }, 0.25f},
                  {"another mix", [&] { engine->destroyMixConfiguration(engine->createMix()); }, 0.25f}};
     for (const auto& [name, step, expected] : steps) {
         const int64_t begin = endOf(*ring);
@@ -119,8 +119,8 @@ TEST(Engine, KeepsItsRate) {
     const auto pushed = show->addSource("pushed");
     const double madeAt = hostSeconds();
     const auto engine = make<HYAudioGraph>(show->context());
-    engine->connectSource(pushed);
-    engine->connectSource(show->addSource("own", tone));
+    engine->sources().connect(pushed);
+    engine->sources().connect(show->addSource("own", tone));
     engine->createMix();
     const auto buffer = SampleBuffer::audio(AudioStreamDescription::interleaved(48000, 2, 16), 480,
                                             QByteArray(480 * 4, 1), MediaTime::zero());
@@ -147,7 +147,7 @@ TEST(Engine, CatchesUpAfterAStall) {
     const double madeAt = hostSeconds();
     const auto engine = make<HYAudioGraph>(show->context());
     const auto ring = engine->ringBufferForMix(0);
-    engine->connectSource(source);
+    engine->sources().connect(source);
     const int64_t from = endOf(*ring) + 1024;
     read(*ring, from, 512);
     stalls = true;
@@ -178,7 +178,7 @@ TEST(Engine, InputsAreInTimeAgainAfterAStall) {
         return 0.0f;
     });
     const auto engine = make<HYAudioGraph>(show->context());
-    for (const auto& source : {culprit, dry, full, film}) before[source] = engine->connectSource(source);
+    for (const auto& source : {culprit, dry, full, film}) before[source] = engine->sources().connect(source);
     // The subgraphs learn their rate here: it can't be set from inside a render.
     for (const auto& source : {dry, full, film})
         source->provider->push(SampleBuffer::audio(block->format->audio, 0, {}, MediaTime::zero()));
@@ -199,7 +199,7 @@ TEST(Engine, InputsAreInTimeAgainAfterAStall) {
 TEST(Engine, AnswersByTheHostsTime) {
     const auto show = make<Show>();
     const auto engine = make<HYAudioGraph>(show->context());
-    engine->connectSource(show->addSource("A", tone));
+    engine->sources().connect(show->addSource("A", tone));
     const auto ring = engine->ringBufferForMix(0);
     read(*ring, 0, 9600);
     const uint64_t first = engine->mixClock()->firstHostTime;

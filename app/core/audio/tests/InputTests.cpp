@@ -243,7 +243,7 @@ TEST(PushedSource, TakesAnyFormat) {
     for (const auto& [name, format, frame, map, left] : cases) {
         const auto& source = sources[name];
         const auto subgraph =
-            std::dynamic_pointer_cast<HYDeviceAudioSourceGenericSubgraph>(engine->connectSource(source));
+            std::dynamic_pointer_cast<HYDeviceAudioSourceGenericSubgraph>(engine->sources().connect(source));
         ASSERT_TRUE(subgraph);
         subgraph->effectsSubgraph()->setDynamicsUnitActive(false);
         EXPECT_EQ(subgraph->mapChannels({0, 1, 2}), 206);
@@ -256,7 +256,7 @@ TEST(PushedSource, TakesAnyFormat) {
             loudest = std::max(loudest, sample);
         EXPECT_TRUE(subgraph->audioLevelsAtTapPosition(HYAudioSubgraph::EffectsTap));
         EXPECT_NEAR(loudest, left, left * 0.25) << name; // filters overshoot a little at an edge
-        engine->disconnectSource(source);
+        engine->sources().disconnect(source);
     }
 }
 
@@ -264,7 +264,7 @@ TEST(PushedSource, IsNotRestartedForWhatNobodyCanRead) {
     const auto show = make<Show>();
     const auto engine = make<HYAudioGraph>(show->context());
     const auto source = show->addSource("A");
-    const auto input = std::dynamic_pointer_cast<HYAudioInputSubgraph>(engine->connectSource(source));
+    const auto input = std::dynamic_pointer_cast<HYAudioInputSubgraph>(engine->sources().connect(source));
     auto format = AudioStreamDescription::interleaved(48000, 2, 16);
     format.formatId = fourCharCode("aac ");
     for (int i = 0; i < 10; ++i)
@@ -276,7 +276,7 @@ TEST(PushedSource, StartsAnewWithAnotherRate) {
     const auto show = make<Show>();
     const auto engine = make<HYAudioGraph>(show->context());
     const auto source = show->addSource("A");
-    const auto before = engine->connectSource(source);
+    const auto before = engine->sources().connect(source);
     const auto push = [&](int rate) {
         source->provider->push(SampleBuffer::audio(AudioStreamDescription::interleaved(rate, 2, 16), 512,
                                                    QByteArray(2048, 0), MediaTime::zero()));
@@ -309,7 +309,7 @@ TEST(PushedSource, AFilmGoesOnWhenTheEngineIsBuiltAnew) {
         const auto input = std::dynamic_pointer_cast<HYMovieSourceAudioSubgraph>(film->subgraph());
         return input->currentPlaybackTimeWithSampleReferenceCount(frames * pieces).seconds();
     };
-    engine->connectSource(film);
+    engine->sources().connect(film);
     for (int i = 0; i < pieces; ++i) push();
     ASSERT_TRUE(spinUntil([&] { return heard() > 0.1 && std::isfinite(heard()); }, 10000));
     const auto before = film->subgraph();

@@ -45,7 +45,7 @@ TEST(Mixes, SurviveARebuild) {
     const auto show = make<Show>();
     const auto engine = make<HYAudioGraph>(show->context());
     const auto source = show->addSource("A", tone);
-    const auto subgraph = engine->connectSource(source);
+    const auto subgraph = engine->sources().connect(source);
     const auto mix = engine->createMix();
     engine->dynamicsUnitForMix(1)->setParameter({AudioDynamicsThreshold}, -7);
     mix->setDynamicsEffectIsEnabled(false);
@@ -175,30 +175,30 @@ TEST(Sources, OfOneDeviceShareASubgraph) {
     one->device = two->device = std::make_shared<Microphone>();
     one->state.volume = 0.5;
     two->state.volume = 0.8;
-    const auto subgraph = engine->connectSource(one);
+    const auto subgraph = engine->sources().connect(one);
     ASSERT_TRUE(subgraph);
-    EXPECT_EQ(engine->connectSource(two), subgraph);
-    EXPECT_EQ(engine->connectSource(two), subgraph); // changes nothing
+    EXPECT_EQ(engine->sources().connect(two), subgraph);
+    EXPECT_EQ(engine->sources().connect(two), subgraph); // changes nothing
     EXPECT_EQ(subgraph->counter, 2);
-    EXPECT_TRUE(engine->unmuteSource(one));
-    EXPECT_TRUE(engine->unmuteSource(two));
+    EXPECT_TRUE(engine->sources().unmute(one));
+    EXPECT_TRUE(engine->sources().unmute(two));
     EXPECT_EQ(subgraph->volume, 0.8f);
-    EXPECT_TRUE(engine->muteSource(two));
+    EXPECT_TRUE(engine->sources().mute(two));
     EXPECT_EQ(subgraph->volume, 0.5f);
     two->state.muted = true;
-    EXPECT_TRUE(engine->muteSource(one));
+    EXPECT_TRUE(engine->sources().mute(one));
     EXPECT_EQ(subgraph->volume, 0);
-    EXPECT_FALSE(engine->muteSource(one));
+    EXPECT_FALSE(engine->sources().mute(one));
     one->state.muted = true;
-    engine->disconnectSource(two);
+    engine->sources().disconnect(two);
     EXPECT_EQ(subgraph->counter, 1);
     EXPECT_EQ(engine->matrix().freeBusCount(MixerMatrix::Input), 127u);
-    engine->disconnectSource(one);
+    engine->sources().disconnect(one);
     EXPECT_EQ(engine->matrix().freeBusCount(MixerMatrix::Input), 128u);
 
     // Settings for a source that is not there yet wait for it.
-    engine->setDynamicsActiveForSource(false, one);
-    engine->connectSource(one);
+    engine->sources().setDynamicsActive(false, one);
+    engine->sources().connect(one);
     const auto input = std::dynamic_pointer_cast<HYAudioInputSubgraph>(one->subgraph());
     EXPECT_EQ(input->deviceIdentifier(), "microphone");
 }
@@ -209,7 +209,7 @@ TEST(Sources, WaitForTheirDevice) {
     const auto effects = [&] {
         return std::dynamic_pointer_cast<HYAudioInputSubgraph>(source->subgraph())->effectsSubgraph();
     };
-    engine->connectSource(source);
+    engine->sources().connect(source);
     effects()->setDelayTime(0.25);
     const auto device = source->provider;
     source->provider = nullptr;
@@ -223,9 +223,9 @@ TEST(Sources, WaitForTheirDevice) {
     // A source that was disconnected meanwhile does not come back.
     source->provider = nullptr;
     engine->setBufferFrameSize(256);
-    engine->disconnectSource(source);
+    engine->sources().disconnect(source);
     source->provider = device;
     engine->setBufferFrameSize(512);
     EXPECT_FALSE(source->subgraph());
-    EXPECT_TRUE(engine->availableSources().isEmpty());
+    EXPECT_TRUE(engine->sources().all().empty());
 }

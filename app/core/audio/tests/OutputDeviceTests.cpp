@@ -374,7 +374,7 @@ TEST(SoundServerOutput, MonitorHearsWhatTheEngineMixes) {
     const auto show = make<Show>();
     const auto source = show->addSource("A", [](int64_t time) { return tone(time); });
     const auto engine = make<HYAudioGraph>(show->context());
-    engine->connectSource(source);
+    engine->sources().connect(source);
     EXPECT_EQ(engine->outputs()->connectMix(0, nullptr, {0, 1}), AudioOk);
 
     UnbrokenSound heard;

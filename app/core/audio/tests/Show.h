@@ -2,6 +2,7 @@
 #pragma once
 
 #include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/audio/graph/SourceConnections.h"
 #include "app/core/audio/inputs/HYAudioInputSubgraph.h"
 #include "app/core/audio/mixes/HYAudioMixConfiguration.h"
 #include "app/core/interfaces/AudioInputDevice.h"

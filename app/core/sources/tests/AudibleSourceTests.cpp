@@ -1,4 +1,5 @@
 #include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/audio/graph/SourceConnections.h"
 #include "app/core/audio/inputs/HYAudioSubgraph.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/AudibleSource.h"
@@ -88,7 +89,7 @@ TEST_F(AudibleSourceTest, LayersAreHeardWheneverItIsConnected) {
             30000));
         round ? source->cleanup() : source->disconnectFromMixer();
         EXPECT_TRUE(source->muted());
-        EXPECT_TRUE(show->audioMixer->availableSources().isEmpty());
+        EXPECT_TRUE(show->audioMixer->sources().all().empty());
         EXPECT_EQ(source->levelMeterAverage().peak.own[0], -INFINITY);
     }
 }

@@ -1,5 +1,6 @@
 #include "CallShow.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/audio/graph/SourceConnections.h"
 #include "app/core/undo/HYUndoManager.h"
 
 namespace vela::testing {
@@ -114,10 +115,10 @@ TEST_F(CallShow, AnOutputTakesCallsOnlyWhileItRuns) {
     output->start();
     EXPECT_TRUE(guest.hear("offer"));
     EXPECT_TRUE(eventually([&] { return show->outputDestinationManager->webRTCOutputState() == HYLiveState::Live; }));
-    EXPECT_TRUE(show->audioMixer->availableSources().contains(output));
+    EXPECT_THAT(show->audioMixer->sources().all(), ::testing::Contains(output));
     output->stop();
     EXPECT_TRUE(guest.hear("hangup"));
-    EXPECT_FALSE(show->audioMixer->availableSources().contains(output));
+    EXPECT_THAT(show->audioMixer->sources().all(), ::testing::Not(::testing::Contains(output)));
 }
 
 TEST_F(CallShow, TheSkinReachesGuestsIsUndoneAndKeepsWhatItDoesNotKnow) {

@@ -3,6 +3,7 @@
 #include "app/base/files/HYMovieUtilities.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/audio/graph/SourceConnections.h"
 #include "app/core/audio/inputs/HYAudioInputSubgraph.h"
 #include "app/core/audio/inputs/HYDeviceAudioSourceEffectsSubgraph.h"
 #include "app/core/sources/SourceKind.h"
@@ -58,7 +59,7 @@ void HYDeviceAudioSource::setup() {
     follow("dynamicsUnitActive", &HYDeviceAudioSource::applyDynamics);
     observations_.push_back(dynamicsParameters.observe(this, [this](const QVariantMap& parameters) {
         if (const auto engine = effects() ? audioEngine() : nullptr)
-            engine->setDynamicParametersForSource(parameters, refOf(this));
+            engine->sources().setDynamicsParameters(parameters, refOf(this));
     }));
     observations_.push_back(NotificationCenter::shared().observe(
         this, HYAudioSubgraphDynamicsUnitActiveChangedNotification, nullptr,
@@ -126,7 +127,7 @@ void HYDeviceAudioSource::followAudioDevice() {
             if (hasOwnDynamics_ && input && input->counter == 1) {
                 applyDynamics();
                 if (!dynamicsParameters().isEmpty())
-                    audioEngine()->setDynamicParametersForSource(dynamicsParameters, refOf(this));
+                    audioEngine()->sources().setDynamicsParameters(dynamicsParameters, refOf(this));
             }
             takeDynamicsFromMixer();
         }
@@ -163,7 +164,8 @@ void HYDeviceAudioSource::delayDidChange() {
     if (takesDelay_ > 0) return;
     if (const auto device = audioDevice()) device->setUsualDelay(delay());
     const auto engine = audioEngine();
-    for (const auto& sharing : engine ? engine->sourcesForSubgraph(subgraph()) : QList<Ref<HYAudioSource>>())
+    if (!engine) return;
+    for (const auto& sharing : engine->sources().of(subgraph()))
         if (const auto other = std::dynamic_pointer_cast<HYDeviceAudioSource>(sharing); other && other.get() != this)
             other->takeDelay(delay());
 }
@@ -184,7 +186,7 @@ void HYDeviceAudioSource::applyDynamics() {
     const auto chain = effects();
     const auto engine = audioEngine();
     if (chain && engine && chain->dynamicsUnitActive() != dynamicsUnitActive())
-        engine->setDynamicsActiveForSource(dynamicsUnitActive, refOf(this));
+        engine->sources().setDynamicsActive(dynamicsUnitActive, refOf(this));
 }
 
 // The dynamics outlast the connection. What comes from the mixer is no step of undo.
@@ -217,7 +219,7 @@ QString HYDeviceAudioSource::sharesResourcesWithOtherSourcesTooltip() const {
     const auto device = audioDevice();
     if (!engine || !device) return {};
     QStringList others, channels;
-    for (const auto& sharing : engine->sourcesForSubgraph(subgraph()))
+    for (const auto& sharing : engine->sources().of(subgraph()))
         if (const auto other = std::dynamic_pointer_cast<HYSource>(sharing); other && other.get() != this)
             others.append(QStringLiteral("• %1\n").arg(other->name()));
     if (others.isEmpty()) return {};

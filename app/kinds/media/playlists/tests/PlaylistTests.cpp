@@ -1,5 +1,6 @@
 #include "app/base/keys/HYMediaCommand.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/audio/graph/SourceConnections.h"
 #include "app/core/audio/inputs/HYAudioSubgraph.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/sources/tests/RepositoryFixture.h"
@@ -265,7 +266,7 @@ TEST_F(Playlist, TwoHundredItemsAndManyTakesUseOneInputOfTheEngine) {
     }
     EXPECT_EQ(source->subgraph()->busNumber, 0u);
     source->cleanup();
-    EXPECT_THAT(show->audioMixer->availableSources(), ::testing::IsEmpty());
+    EXPECT_THAT(show->audioMixer->sources().all(), ::testing::IsEmpty());
 }
 
 TEST_F(Playlist, SoundGoesOnThroughASkipAndARebuildInTheMiddleOfAFade) {
