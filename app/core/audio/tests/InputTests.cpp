@@ -239,7 +239,6 @@ TEST(PushedSource, TakesAnyFormat) {
                  {"other rate", AudioStreamDescription::interleaved(96000, 2, 16), four.right(4), {0, 1}, 0.25f}};
     std::map<QString, Ref<Source>> sources;
     for (const auto& one : cases) sources[one.name] = show->addSource(one.name);
-    engine->suspressAudioGraphUpdates(); // else a busy machine has subgraphs replaced
     for (const auto& [name, format, frame, map, left] : cases) {
         const auto& source = sources[name];
         const auto subgraph =
