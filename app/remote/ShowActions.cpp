@@ -11,6 +11,7 @@
 #include "app/core/sources/HYSource.h"
 #include "app/core/sources/SourceControls.h"
 #include "app/remote/server/RemoteExchange.h"
+#include "platform/object/Try.h"
 
 namespace vela {
 
@@ -74,7 +75,7 @@ Result<void> checkIsAPIStartStoppable(const HYOutputDestination& output) {
 }
 
 Result<void> setOutputDestinationLive(HYOutputDestination& output, bool isLive) {
-    if (auto allowed = checkIsAPIStartStoppable(output); !allowed) return allowed;
+    TRY(checkIsAPIStartStoppable(output));
     if (output.isActive() == isLive) return {};
     const QString subject = "Output destination '" + output.title() + "' is not ";
     if (isLive && !output.verifyStartConditions()) return apiError(409, subject + "ready or not permitted to go live.");

@@ -1,6 +1,7 @@
 #include "libs/mediawriters/EncodingWriter.h"
 
 #include "platform/media/AudioEncoder.h"
+#include "platform/object/Try.h"
 #include "platform/threads/Log.h"
 
 namespace vela {
@@ -37,15 +38,11 @@ Result<void> EncodingWriter::makeEncoders() {
     if (const auto& format = videoFormatDescription()) {
         VideoEncoderSettings settings = videoEncoderSettings();
         settings.lowDelay |= wantsLowDelay();
-        auto encoder = VideoEncoder::create(format->subtype, format->dimensions, settings);
-        if (!encoder) return encoder.error();
-        videoEncoder_ = std::move(*encoder);
+        TRY(videoEncoder_, VideoEncoder::create(format->subtype, format->dimensions, settings));
         statistics_.set(NMMOWriterStatisticsDictionary::hardwareAccelerated, videoEncoder_->isHardwareAccelerated());
     }
     if (const auto& format = audioFormatDescription()) {
-        auto encoder = AudioEncoder::create(format->audio, audioEncoderSettings().bitRate);
-        if (!encoder) return encoder.error();
-        audioEncoder_ = std::move(*encoder);
+        TRY(audioEncoder_, AudioEncoder::create(format->audio, audioEncoderSettings().bitRate));
     }
     return {};
 }

@@ -6,6 +6,7 @@
 #include "platform/data/FileDescriptor.h"
 #include "platform/data/Files.h"
 #include "platform/media/DiskError.h"
+#include "platform/object/Try.h"
 #include "platform/threads/Log.h"
 
 #include <QDir>
@@ -62,9 +63,7 @@ Result<void> MovieFileWriter::begin() {
     movie_ = std::make_unique<MovieWriter>(container_);
     for (auto [format, track] : {std::pair(codedVideoFormat(), &videoTrack_), {codedAudioFormat(), &audioTrack_}}) {
         if (!format) continue;
-        auto added = movie_->addTrack(format);
-        if (!added) return added.error();
-        *track = *added;
+        TRY(*track, movie_->addTrack(format));
     }
     if (auto metadata = std::dynamic_pointer_cast<NMMOMetadata>(this->metadata())) {
         QVariantMap texts = metadata->texts();
@@ -73,7 +72,7 @@ Result<void> MovieFileWriter::begin() {
         movie_->setMetadata(texts);
     }
     const QString path = url_.toLocalFile();
-    if (auto created = createNewFile(path); !created) return created;
+    TRY(createNewFile(path));
     auto started = movie_->start(path);
     if (!started) QFile::remove(path);
     return started;

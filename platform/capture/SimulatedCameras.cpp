@@ -2,6 +2,7 @@
 
 #include "platform/capture/CaptureRun.h"
 #include "platform/frames/PixelConversion.h"
+#include "platform/object/Try.h"
 
 #include <QScopeGuard>
 
@@ -50,7 +51,7 @@ Result<void> SimulatedCamera::state() const {
 }
 
 Result<Camera::Offer> SimulatedCamera::selectInput(const QString&) {
-    if (const auto result = state(); !result) return result.error();
+    TRY(state());
     return Offer{description_.formats, description_.formats.first()};
 }
 
@@ -62,7 +63,7 @@ Result<void> SimulatedCamera::capture(CaptureRun& run, const CameraFormat& forma
     const auto stop = qScopeGuard([this] { isRunning_ = false; });
     const MediaTime duration = frameDuration.isNumeric() ? frameDuration : MediaTime(1, 30);
     while (run.waitForTick(Seconds(duration.seconds()))) {
-        if (const auto result = state(); !result) return result;
+        TRY(state());
         isRunning_ = true;
         if (fault_)
             run.reportBrokenPicture();

@@ -3,6 +3,7 @@
 #include "platform/composition/PlugIn.h"
 #include "platform/data/Files.h"
 #include "platform/data/Values.h"
+#include "platform/object/Try.h"
 
 #include <QCryptographicHash>
 #include <QDir>
@@ -45,9 +46,8 @@ static Result<QString> checkedLibrary(const Bundle& bundle) {
     const QString name = stringValue(information.value(QStringLiteral("CFBundleExecutable"))).value_or(QString());
     if (!isPlainFileName(name)) return failure(bundle.path(), QStringLiteral("it names no library"));
     const QString path = QDir(bundle.path()).absoluteFilePath(name);
-    const auto data = readFile(path);
-    if (!data) return data.error();
-    const QByteArray digest = QCryptographicHash::hash(*data, QCryptographicHash::Sha256).toHex();
+    TRY(const auto data, readFile(path));
+    const QByteArray digest = QCryptographicHash::hash(data, QCryptographicHash::Sha256).toHex();
     if (information.value(QStringLiteral("VelaExecutableDigest")).toString() != QLatin1String(digest))
         return failure(bundle.path(), QStringLiteral("its library is damaged"));
     return path;
@@ -81,15 +81,13 @@ Result<void> PlugInHost::load(const QString& bundlePath) {
 
     const auto bundle = Bundle::atPath(path);
     if (!bundle) return failure(path, QStringLiteral("it has no information dictionary"));
-    const auto library = checkedLibrary(*bundle);
-    if (!library) return library.error();
-    const auto entry = openLibrary(*library);
-    if (!entry) return entry.error();
+    TRY(const auto library, checkedLibrary(*bundle));
+    TRY(const auto entry, openLibrary(library));
 
-    const PatchInfo info = describe(**entry);
+    const PatchInfo info = describe(*entry);
     if (!QCPlugInClassNames(*bundle).value_or(QStringList()).contains(info.className))
         return failure(path, QStringLiteral("its patch %1 is not announced").arg(info.className));
-    if (!PatchRegistry::shared().add(info, [make = (*entry)->make] { return std::unique_ptr<Patch>(make()); }))
+    if (!PatchRegistry::shared().add(info, [make = entry->make] { return std::unique_ptr<Patch>(make()); }))
         return failure(path, QStringLiteral("there is a patch %1 already").arg(info.className));
     Bundle::add(*bundle);
     state_->bundles.push_back(*bundle);

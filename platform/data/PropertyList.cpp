@@ -1,6 +1,7 @@
 #include "platform/data/PropertyListFormats.h"
 
 #include "platform/data/Files.h"
+#include "platform/object/Try.h"
 
 #include <algorithm>
 
@@ -103,9 +104,8 @@ bool isPropertyList(const QVariant& root) {
 }
 
 Result<PropertyList> readPropertyListFile(const QString& path) {
-    auto data = readFile(path, propertylist::maximumSize);
-    if (!data) return data.error();
-    auto list = readPropertyList(*data);
+    TRY(auto data, readFile(path, propertylist::maximumSize));
+    auto list = readPropertyList(data);
     return list ? std::move(list) : Result<PropertyList>(withPath(list.error(), path));
 }
 
@@ -115,13 +115,12 @@ Result<void> writePropertyListFile(const QString& path, const QVariant& root, Pr
 }
 
 Result<QVariantMap> readDictionaryFile(const QString& path) {
-    auto list = readPropertyListFile(path);
-    if (!list) return list.error();
-    if (list->root.typeId() != QMetaType::QVariantMap)
+    TRY(auto list, readPropertyListFile(path));
+    if (list.root.typeId() != QMetaType::QVariantMap)
         return withPath(
             Error::describing(CocoaErrorDomain, CorruptList, QStringLiteral("The property list is no dictionary.")),
             path);
-    return list->root.toMap();
+    return list.root.toMap();
 }
 
 } // namespace vela

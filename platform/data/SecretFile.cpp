@@ -4,6 +4,7 @@
 #include "platform/data/FileDescriptor.h"
 #include "platform/data/Files.h"
 #include "platform/data/PropertyList.h"
+#include "platform/object/Try.h"
 #include "platform/threads/Log.h"
 
 #include <QDir>
@@ -55,11 +56,10 @@ Result<void> SecretFile::write(const QVariantMap& secrets) {
         if (!secret.error().is(PosixErrorDomain, ENOENT)) return secret.error();
         secret = randomBytes(encryptionKeySize);
         if (secret->isEmpty()) return posixError(EIO, keyPath_);
-        if (auto written = writeFileAtomically(keyPath_, *secret, 0600); !written) return written;
+        TRY(writeFileAtomically(keyPath_, *secret, 0600));
     }
-    auto text = writePropertyList(secrets);
-    if (!text) return text.error();
-    const QByteArray file = encrypted(*text, *secret, kind);
+    TRY(auto text, writePropertyList(secrets));
+    const QByteArray file = encrypted(text, *secret, kind);
     return file.isEmpty() ? posixError(EIO, path_) : writeFileAtomically(path_, file, 0600);
 }
 
@@ -72,8 +72,7 @@ Result<void> SecretFile::set(const QString& service, const QString& account, con
         // Nothing in there can be had any more; it is kept for whoever finds the key.
         velaLog(LogAccounts, 1, secrets.error().localizedDescription());
         for (const QString& path : {path_, keyPath_})
-            if (QFileInfo::exists(path))
-                if (auto moved = replaceItem(path + QStringLiteral(".damaged"), path); !moved) return moved;
+            if (QFileInfo::exists(path)) TRY(replaceItem(path + QStringLiteral(".damaged"), path));
         secrets = QVariantMap();
     }
     if (!secrets) return secrets.error();
@@ -84,23 +83,21 @@ Result<void> SecretFile::set(const QString& service, const QString& account, con
 }
 
 Result<QByteArray> SecretFile::get(const QString& service, const QString& account) const {
-    auto secrets = read();
-    if (!secrets) return secrets.error();
-    const QVariant secret = secrets->value(service).toMap().value(account);
+    TRY(auto secrets, read());
+    const QVariant secret = secrets.value(service).toMap().value(account);
     return secret.isValid() ? Result<QByteArray>(secret.toByteArray()) : notFound();
 }
 
 Result<void> SecretFile::remove(const QString& service, const QString& account) {
     const FolderLock lock(folder_);
-    auto secrets = read();
-    if (!secrets) return secrets.error();
-    QVariantMap accounts = secrets->value(service).toMap();
+    TRY(auto secrets, read());
+    QVariantMap accounts = secrets.value(service).toMap();
     if (!accounts.remove(account)) return notFound();
     if (accounts.isEmpty())
-        secrets->remove(service);
+        secrets.remove(service);
     else
-        secrets->insert(service, accounts);
-    return write(*secrets);
+        secrets.insert(service, accounts);
+    return write(secrets);
 }
 
 } // namespace vela

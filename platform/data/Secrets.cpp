@@ -3,6 +3,7 @@
 #include "platform/data/Folders.h"
 #include "platform/data/SecretFile.h"
 #include "platform/data/SecretService.h"
+#include "platform/object/Try.h"
 
 namespace vela {
 
@@ -16,8 +17,7 @@ public:
 
     Result<void> set(const QString& service, const QString& account, const QByteArray& secret) override {
         if (!service_.set(service, account, secret)) return file_.set(service, account, secret);
-        if (!isInService(service, account))
-            if (auto noted = file_.set(noteOf(service), account, {}); !noted) return noted;
+        if (!isInService(service, account)) TRY(file_.set(noteOf(service), account, {}));
         return unlessMissing(file_.remove(service, account));
     }
 
@@ -33,8 +33,8 @@ public:
     Result<void> remove(const QString& service, const QString& account) override {
         auto fromService = service_.remove(service, account);
         if (isInService(service, account)) {
-            if (auto kept = unlessMissing(fromService); !kept) return kept;
-            if (auto noted = file_.remove(noteOf(service), account); !noted) return noted;
+            TRY(unlessMissing(fromService));
+            TRY(file_.remove(noteOf(service), account));
         }
         auto fromFile = file_.remove(service, account);
         return fromService ? unlessMissing(fromFile) : fromFile;

@@ -4,6 +4,7 @@
 #include "platform/media/FilmTrack.h"
 #include "platform/media/PictureConverter.h"
 #include "platform/media/SoundTrack.h"
+#include "platform/object/Try.h"
 
 #include <cmath>
 #include <cstring>
@@ -19,9 +20,7 @@ public:
 
 protected:
     Result<void> start(const TimeRange& range) override {
-        auto film = FilmTrack::open(asset_->path(), track_, &isCancelled_);
-        if (!film) return film.error();
-        film_ = std::move(*film);
+        TRY(film_, FilmTrack::open(asset_->path(), track_, &isCancelled_));
         range_ = range;
         return {};
     }
@@ -73,10 +72,8 @@ public:
 
 protected:
     Result<void> start(const TimeRange& range) override {
-        auto sound = SoundTrack::open(asset_->path(), track_, int(format_.sampleRate), int(format_.channelsPerFrame),
-                                      &isCancelled_);
-        if (!sound) return sound.error();
-        sound_ = std::move(*sound);
+        TRY(sound_, SoundTrack::open(asset_->path(), track_, int(format_.sampleRate), int(format_.channelsPerFrame),
+                                     &isCancelled_));
         next_ = std::max<int64_t>(0, sampleAt(range.start));
         end_ = range.end().isNumeric() ? sampleAt(range.end()) : INT64_MAX;
         return sound_->startAt(next_);

@@ -2,6 +2,7 @@
 
 #include "platform/frames/PcmSamples.h"
 #include "platform/media/Resampling.h"
+#include "platform/object/Try.h"
 
 #include <algorithm>
 #include <cmath>
@@ -61,7 +62,7 @@ SoundEncoder::SoundEncoder(const AudioStreamDescription& format, const QByteArra
 Result<std::vector<SampleBufferRef>> SoundEncoder::encode(const SampleBufferRef& sound) {
     const auto planar = sound->toPlanarFloat();
     if (isFinished_ || !planar) return mediaError(QStringLiteral("No sound to encode"));
-    if (auto prepared = prepare(*planar); !prepared) return prepared.error();
+    TRY(prepare(*planar));
     const int channels = int(input_.channelsPerFrame);
 
     std::vector<SampleBufferRef> samples;
@@ -79,14 +80,14 @@ Result<std::vector<SampleBufferRef>> SoundEncoder::encode(const SampleBufferRef&
         // Piece by piece, as a gap may be hours long.
         int64_t missing = std::llround(gap.seconds() * input_.sampleRate);
         for (; missing > 0; missing -= 4096) {
-            if (auto taken = take(planes, int(std::min<int64_t>(missing, 4096))); !taken) return taken.error();
+            TRY(take(planes, int(std::min<int64_t>(missing, 4096))));
         }
         inputEnd_ = planar->presentationTime();
     }
     std::vector<const float*> planes;
     for (int i = 0; i < channels; ++i) planes.push_back(planar->channel(i));
     inputEnd_ = inputEnd_ + MediaTime(planar->sampleCount, int32_t(input_.sampleRate));
-    if (auto taken = take(planes, planar->sampleCount); !taken) return taken.error();
+    TRY(take(planes, planar->sampleCount));
     return samples;
 }
 
@@ -107,10 +108,8 @@ Result<void> SoundEncoder::prepare(const SampleBuffer& sound) {
     }
     AVChannelLayout layout = {};
     av_channel_layout_default(&layout, int(input.channelsPerFrame));
-    auto resampler =
-        makeResampler(int(input.sampleRate), AV_SAMPLE_FMT_FLTP, layout, rate(), int(format_->audio.channelsPerFrame));
-    if (!resampler) return resampler.error();
-    resampler_ = std::move(*resampler);
+    TRY(resampler_,
+        makeResampler(int(input.sampleRate), AV_SAMPLE_FMT_FLTP, layout, rate(), int(format_->audio.channelsPerFrame)));
     input_ = input;
     return {};
 }

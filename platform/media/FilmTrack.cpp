@@ -1,6 +1,7 @@
 #include "platform/media/FilmTrack.h"
 
 #include "platform/media/Deinterlacer.h"
+#include "platform/object/Try.h"
 
 #include <cmath>
 
@@ -17,17 +18,15 @@ FilmTrack::~FilmTrack() = default;
 
 Result<std::unique_ptr<FilmTrack>> FilmTrack::open(const QString& path, const AssetTrack& track,
                                                    const std::atomic<bool>* isCancelled) {
-    auto file = openMediaFile(path, track.index, isCancelled);
-    if (!file) return file.error();
-    AVStream* stream = (*file)->streams[track.index];
-    auto decoder = openDecoder(stream, DecoderThreads::Many);
-    if (!decoder) return decoder.error();
+    TRY(auto file, openMediaFile(path, track.index, isCancelled));
+    AVStream* stream = file->streams[track.index];
+    TRY(auto decoder, openDecoder(stream, DecoderThreads::Many));
     std::unique_ptr<FilmTrack> film(new FilmTrack);
     film->stream_ = stream;
     film->offset_ = streamTime(track.zeroStamp, stream->time_base);
     film->nextTime_ = film->startTime();
-    film->file_ = std::move(*file);
-    film->decoder_ = std::move(*decoder);
+    film->file_ = std::move(file);
+    film->decoder_ = std::move(decoder);
     film->packet_.reset(av_packet_alloc());
     return film;
 }
@@ -37,7 +36,7 @@ Result<FilmTrack::Picture> FilmTrack::pictureAt(const MediaTime& time) {
         // The first picture behind the place may come later than the time: then its key frame lies further back.
         for (double back = 0;; back = back * 4 + 1) {
             const MediaTime target = time - MediaTime::fromSeconds(back, 1000);
-            if (auto sought = seek(target); !sought) return sought.error();
+            TRY(seek(target));
             auto first = decode();
             if (!first) return first;
             current_ = *first;
@@ -95,7 +94,7 @@ Result<FilmTrack::Picture> FilmTrack::decodeWhole() {
             damage_ = mediaError(QStringLiteral("Cannot decode a picture"), status);
             continue;
         }
-        if (auto sent = sendPacket(); !sent) return sent.error();
+        TRY(sendPacket());
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include "platform/media/FilmTrack.h"
 #include "platform/media/PictureConverter.h"
+#include "platform/object/Try.h"
 #include "platform/threads/Queue.h"
 
 #include <atomic>
@@ -34,14 +35,11 @@ vela::Result<PixelBufferRef> ImageGenerator::State::make(const MediaTime& time, 
     if (!track) return mediaError(QStringLiteral("%1 has no pictures").arg(asset->path()));
     if (!time.isNumeric()) return mediaError(QStringLiteral("No picture without a time"));
     if (!film) {
-        auto opened = FilmTrack::open(asset->path(), *track, nullptr);
-        if (!opened) return opened.error();
-        film = std::move(*opened);
+        TRY(film, FilmTrack::open(asset->path(), *track, nullptr));
     }
-    auto picture = film->pictureAt(time);
-    if (!picture) return picture.error();
-    if (!*picture) return mediaError(QStringLiteral("No picture at %1 s").arg(time.seconds()));
-    actual = picture->timing.presentationTime;
+    TRY(auto picture, film->pictureAt(time));
+    if (!picture) return mediaError(QStringLiteral("No picture at %1 s").arg(time.seconds()));
+    actual = picture.timing.presentationTime;
 
     // The limit is for the picture as it is seen.
     const int orientation = isUpright ? track->orientation() : 3;
@@ -51,7 +49,7 @@ vela::Result<PixelBufferRef> ImageGenerator::State::make(const MediaTime& time, 
     if (!limit.isEmpty() && (wanted.width() > limit.width() || wanted.height() > limit.height()))
         wanted = wanted.scaled(limit, Qt::KeepAspectRatio).expandedTo({1, 1});
     if (!converter || size != wanted) converter = std::make_unique<PictureConverter>(PixelFormat::BGRA, size = wanted);
-    PixelBufferRef image = PixelBuffer::bgra(converter->convert(*picture->frame));
+    PixelBufferRef image = PixelBuffer::bgra(converter->convert(*picture.frame));
     if (!image) return mediaError(QStringLiteral("Cannot convert a picture of %1").arg(asset->path()));
     const int angle = orientation == 1 ? 90 : orientation == 2 ? -90 : orientation == 4 ? 180 : 0;
     if (angle == 0) return image;

@@ -2,6 +2,7 @@
 
 #include "platform/media/Libav.h"
 #include "platform/media/MovieBoxes.h"
+#include "platform/object/Try.h"
 
 #include <QFile>
 #include <algorithm>
@@ -301,21 +302,19 @@ void MovieIndex::setBytesPerFrame(quint32 track, quint32 bytes) {
 
 Result<void> MovieIndex::follow(qint64 end) {
     while (followed_ < end) {
-        const auto header = bytesAt(file_, followed_, std::min<qint64>(16, end - followed_));
-        if (!header) return header.error();
-        qint64 size = numberAt<quint32>(*header, 0);
-        if (size == 1) size = numberAt<qint64>(*header, 8);
+        TRY(const auto header, bytesAt(file_, followed_, std::min<qint64>(16, end - followed_)));
+        qint64 size = numberAt<quint32>(header, 0);
+        if (size == 1) size = numberAt<qint64>(header, 8);
         if (size < 8 || size > end - followed_)
             return mediaError(QStringLiteral("%1 is not whole").arg(file_.fileName()));
-        const QByteArray type = header->mid(4, 4);
+        const QByteArray type = header.mid(4, 4);
         if (type == "free") room_ = size - 8, roomOffset_ = followed_ + 8;
         if (type == "moov" || type == "moof") {
-            const auto content = bytesAt(file_, followed_ + 8, size - 8);
-            if (!content) return content.error();
+            TRY(const auto content, bytesAt(file_, followed_ + 8, size - 8));
             if (type == "moof")
-                readFragment(*content, followed_, *tracks_);
+                readFragment(content, followed_, *tracks_);
             else
-                head_ = *content, headOffset_ = followed_;
+                head_ = content, headOffset_ = followed_;
         }
         followed_ += size;
     }
@@ -324,7 +323,7 @@ Result<void> MovieIndex::follow(qint64 end) {
 
 Result<FilePatch> MovieIndex::append() {
     const qint64 end = file_.size();
-    if (auto followed = follow(end); !followed) return followed.error();
+    TRY(follow(end));
     const bool hasSamples =
         std::ranges::any_of(*tracks_, [](const auto& track) { return !track.second.sizes.empty(); });
     if (head_.isEmpty() || !hasSamples) return FilePatch();

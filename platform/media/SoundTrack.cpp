@@ -1,6 +1,7 @@
 #include "platform/media/SoundTrack.h"
 
 #include "platform/media/Resampling.h"
+#include "platform/object/Try.h"
 
 #include <algorithm>
 #include <numeric>
@@ -42,7 +43,7 @@ Result<std::unique_ptr<SoundTrack>> SoundTrack::open(const QString& path, const 
     std::unique_ptr<SoundTrack> sound(new SoundTrack);
     sound->path_ = path;
     sound->isCancelled_ = isCancelled;
-    if (auto opened = sound->openFile(track.index); !opened) return opened.error();
+    TRY(sound->openFile(track.index));
     sound->offset_ = streamTime(track.zeroStamp, sound->stream_->time_base);
     sound->packet_.reset(av_packet_alloc());
     sound->sampleRate_ = sampleRate;
@@ -52,13 +53,11 @@ Result<std::unique_ptr<SoundTrack>> SoundTrack::open(const QString& path, const 
 
 // At its beginning.
 Result<void> SoundTrack::openFile(int stream) {
-    auto file = openMediaFile(path_, stream, isCancelled_);
-    if (!file) return file.error();
-    auto decoder = openDecoder((*file)->streams[stream], DecoderThreads::Few);
-    if (!decoder) return decoder.error();
-    stream_ = (*file)->streams[stream];
-    file_ = std::move(*file);
-    decoder_ = std::move(*decoder);
+    TRY(auto file, openMediaFile(path_, stream, isCancelled_));
+    TRY(auto decoder, openDecoder(file->streams[stream], DecoderThreads::Few));
+    stream_ = file->streams[stream];
+    file_ = std::move(file);
+    decoder_ = std::move(decoder);
     decoded_.clear();
     isDecoded_ = false;
     failure_.reset();
@@ -101,7 +100,7 @@ bool SoundTrack::seekBefore(const MediaTime& target) {
 Result<SoundTrack::Channels> SoundTrack::read(int frames) {
     auto count = [this] { return int64_t(ready_[0].size()); };
     while (count() < frames && !atEnd_) {
-        if (auto produced = produce(); !produced) return produced.error();
+        TRY(produce());
         // What lies before the start was only needed to get there.
         const int64_t early = std::min(count(), start_ - (readyEnd_ - count()));
         if (early > 0) {
@@ -129,7 +128,7 @@ Result<void> SoundTrack::produce() {
     }
     const AVFrame& frame = *decoded_.front();
     if (!std::exchange(isAdopted_, true)) {
-        if (auto adopted = adopt(frame); !adopted) return adopted;
+        TRY(adopt(frame));
     }
     if (silence_ > 0) {
         feedSilence();
@@ -219,9 +218,7 @@ Result<void> SoundTrack::adopt(const AVFrame& frame) {
     if (isFirst || rate != inputRate_ || frame.format != inputFormat_ ||
         frame.ch_layout.nb_channels != inputChannels_) {
         if (!isFirst) feed(nullptr, 0);
-        auto resampler = makeResampler(rate, frame.format, frame.ch_layout, sampleRate_, int(ready_.size()));
-        if (!resampler) return resampler.error();
-        resampler_ = std::move(*resampler);
+        TRY(resampler_, makeResampler(rate, frame.format, frame.ch_layout, sampleRate_, int(ready_.size())));
         inputRate_ = rate, inputFormat_ = frame.format, inputChannels_ = frame.ch_layout.nb_channels;
         inputNext_ = av_rescale(readyEnd_, rate, sampleRate_);
     }

@@ -9,6 +9,7 @@
 #include "platform/data/Bundle.h"
 #include "platform/data/Files.h"
 #include "platform/data/PropertyList.h"
+#include "platform/object/Try.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/Queue.h"
 #include "platform/ui/Alert.h"
@@ -122,7 +123,7 @@ Result<void> ShowPackage::writeBasicBundle(const PixelBufferRef& latestFrame) co
 // A show without its preview is a whole show.
 Result<void> ShowPackage::writeQuickLookFiles(const PixelBufferRef& frame) const {
     const QString folder = path_ + "/QuickLook";
-    if (auto made = makeFolder(folder); !made) return made;
+    TRY(makeFolder(folder));
     const QByteArray preview = previewOf(frame);
     if (preview.isEmpty()) return {};
     if (const auto written = writeFileAtomically(folder + "/Preview.jpg", preview); !written)
@@ -137,15 +138,14 @@ Result<void> ShowPackage::markAsConverted() const {
 
 Result<void> ShowPackage::writeCompositions(const Compositions& kind, const ShowContents& contents,
                                             QVariantMap& document) const {
-    auto entries = kind.repository.propertyListRepresentationWithSavingDependencies(contents.dependencies, path_);
-    if (!entries) return entries.error();
+    TRY(auto entries, kind.repository.propertyListRepresentationWithSavingDependencies(contents.dependencies, path_));
     for (const auto& kept : contents.unreadableCompositions) {
         const QString path = path_ + '/' + kind.folder + '/' + kept.entry.value("filename").toString();
         if (kept.key != kind.key || QFileInfo::exists(path)) continue; // it has been installed meanwhile
-        if (auto written = writeFileAtomically(path, kept.file); !written) return written;
-        entries->append(kept.entry);
+        TRY(writeFileAtomically(path, kept.file));
+        entries.append(kept.entry);
     }
-    document.insert(kind.key, *entries);
+    document.insert(kind.key, entries);
     return {};
 }
 
@@ -159,12 +159,11 @@ Result<void> ShowPackage::store(const ShowContents& contents, MediaProgress& pro
         if (written) written = writePropertyListFile(fresh.documentPath(), document);
         if (!written) return written.error();
         const bool isReplaced = isSameItem(path_, contents.formerPackage);
-        const auto placed = placeMedia(contents.media, fresh.path(), contents.formerPackage, isReplaced, progress);
-        if (!placed) return placed.error();
-        lost = placed->lost;
+        TRY(const auto placed, placeMedia(contents.media, fresh.path(), contents.formerPackage, isReplaced, progress));
+        lost = placed.lost;
         const QByteArray there = contents.replacedShow.isEmpty() ? QByteArray() : fingerprint();
         if (!there.isEmpty() && there != contents.replacedShow) return posixError(ESTALE, path_);
-        return placed->staying;
+        return placed.staying;
     });
     if (stored && !lost.isEmpty()) reportLostMedia(lost);
     return stored;
@@ -177,13 +176,11 @@ QByteArray ShowPackage::fingerprint() const {
 
 Result<void> ShowPackage::replaceWith(const std::function<Result<QStringList>(const ShowPackage&)>& write) const {
     const QString target = QFileInfo::exists(path_) ? pathWithoutLinks(path_) : path_; // a link stays one
-    const auto folder = replacementFolder(target);
-    if (!folder) return folder.error();
-    const auto clearAway = qScopeGuard([&] { (void)removeItem(*folder); });
-    const ShowPackage fresh(*folder + '/' + QFileInfo(path_).fileName());
-    const auto staying = write(fresh);
-    if (!staying) return staying.error();
-    return staying->isEmpty() ? replaceItem(target, fresh.path()) : ShowPackage(target).takeOver(fresh, *staying);
+    TRY(const auto folder, replacementFolder(target));
+    const auto clearAway = qScopeGuard([&] { (void)removeItem(folder); });
+    const ShowPackage fresh(folder + '/' + QFileInfo(path_).fileName());
+    TRY(const auto staying, write(fresh));
+    return staying.isEmpty() ? replaceItem(target, fresh.path()) : ShowPackage(target).takeOver(fresh, staying);
 }
 
 // Until the document is exchanged the old show is whole, and from then on the new one.
@@ -202,8 +199,8 @@ Result<void> ShowPackage::takeOver(const ShowPackage& fresh, const QStringList& 
     names.append(document);
     for (const QString& name : std::as_const(names)) {
         const QString path = path_ + '/' + name;
-        if (auto made = makeFolder(QFileInfo(path).path()); !made) return made;
-        if (auto replaced = replaceItem(path, fresh.path() + '/' + name); !replaced) return replaced;
+        TRY(makeFolder(QFileInfo(path).path()));
+        TRY(replaceItem(path, fresh.path() + '/' + name));
     }
     for (const QString& medium : staying) names.append("Files/" + medium);
     for (const QString& name : filesIn(*this))

@@ -23,6 +23,7 @@
 #include "platform/data/PropertyList.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/object/Try.h"
 #include "platform/threads/Log.h"
 
 #include <QScopeGuard>
@@ -55,9 +56,9 @@ Result<StoredShow> ShowReader::read() {
     {
         show_.audioMixer->suspressAudioGraphUpdates();
         const auto resume = qScopeGuard([this] { show_.audioMixer->resumeAudioGraphUpdates(); });
-        if (const auto read = readDocument(); !read) return read.error();
+        TRY(readDocument());
         readSettings();
-        if (const auto read = readMedia(); !read) return read.error();
+        TRY(readMedia());
         readSourcesAndLayers();
         readOutputs();
     }

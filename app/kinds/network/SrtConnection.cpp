@@ -1,5 +1,6 @@
 #include "app/kinds/network/SrtConnection.h"
 
+#include "platform/object/Try.h"
 #include "platform/threads/Log.h"
 
 #include <QMap>
@@ -92,7 +93,7 @@ Result<void> SrtConnection::makeSocket(int& socket, const SrtSettings& settings)
 }
 
 Result<void> SrtConnection::call(const SrtSettings& settings, const std::function<bool()>& isCancelled) {
-    if (const auto made = makeSocket(socket_, settings); !made) return made;
+    TRY(makeSocket(socket_, settings));
     if (!setText(socket_, SRTO_STREAMID, streamID_)) return failure("The stream ID is too long.");
     addrinfo wanted{.ai_socktype = SOCK_DGRAM}, *found = nullptr;
     if (getaddrinfo(settings.host.toUtf8().constData(), QByteArray::number(settings.port).constData(), &wanted, &found))
@@ -114,7 +115,7 @@ Result<void> SrtConnection::call(const SrtSettings& settings, const std::functio
 }
 
 Result<void> SrtConnection::listen(const SrtSettings& settings, const std::function<bool()>& isCancelled) {
-    if (const auto made = makeSocket(listener_, settings); !made) return made;
+    TRY(makeSocket(listener_, settings));
     const auto admit = [](void* opaque, SRTSOCKET, int, const sockaddr*, const char* streamID) {
         const auto& self = *static_cast<SrtConnection*>(opaque);
         if (self.streamID_.isEmpty() || self.streamID_ == streamID) return 0;

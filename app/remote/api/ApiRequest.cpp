@@ -7,6 +7,7 @@
 #include "app/remote/api/RemoteUndoStep.h"
 #include "platform/data/Json.h"
 #include "platform/data/Values.h"
+#include "platform/object/Try.h"
 
 namespace vela {
 
@@ -103,15 +104,14 @@ public:
 
 private:
     Result<Outcome> perform() {
-        const Result<ApiObject> object = ApiObject::find(target_.objectPath);
-        if (!object) return object.error();
+        TRY(const ApiObject object, ApiObject::find(target_.objectPath));
         if (body_ && !*body_) return body_->error();
-        if (target_.kind == Target::Collection) return body_ ? create(*object) : list(*object);
-        if (target_.kind == Target::Action) return act(*object);
-        if (body_) return update(*object);
-        if (exchange_.request.method != "DELETE") return outcomeOf(*object);
-        const RemoteUndoStep step(object->document());
-        const Result<void> removed = target_.type->remove(*object);
+        if (target_.kind == Target::Collection) return body_ ? create(object) : list(object);
+        if (target_.kind == Target::Action) return act(object);
+        if (body_) return update(object);
+        if (exchange_.request.method != "DELETE") return outcomeOf(object);
+        const RemoteUndoStep step(object.document());
+        const Result<void> removed = target_.type->remove(object);
         return removed ? Result<Outcome>(Outcome{204}) : removed.error();
     }
 
@@ -123,18 +123,16 @@ private:
     }
 
     Result<Outcome> create(const ApiObject& parent) const {
-        if (const auto fits = (*body_)->checkIsFor(*target_.type, {}); !fits) return fits.error();
+        TRY((*body_)->checkIsFor(*target_.type, {}));
         const RemoteUndoStep step(parent.document());
-        const auto created = target_.type->create(parent, (*body_)->attributes);
-        if (!created) return created.error();
-        return outcomeOf(parent.child(*target_.type, created->member), created->isNew ? 201 : 200);
+        TRY(const auto created, target_.type->create(parent, (*body_)->attributes));
+        return outcomeOf(parent.child(*target_.type, created.member), created.isNew ? 201 : 200);
     }
 
     Result<Outcome> update(const ApiObject& object) const {
-        if (const auto fits = (*body_)->checkIsFor(*target_.type, {object.id, target_.objectPath.last()}); !fits)
-            return fits.error();
+        TRY((*body_)->checkIsFor(*target_.type, {object.id, target_.objectPath.last()}));
         const RemoteUndoStep step(object.document());
-        if (const auto done = target_.type->update(object, (*body_)->attributes); !done) return done.error();
+        TRY(target_.type->update(object, (*body_)->attributes));
         ChangeEvents::shared().objectMayHaveChanged(object);
         return outcomeOf(object);
     }
@@ -147,8 +145,7 @@ private:
         const auto& holdAnswer = target_.type->holdAnswer;
         Token hold = holdAnswer && exchange_.connection ? holdAnswer(object, target_.action, release) : Token();
         const RemoteUndoStep step(object.document());
-        if (const auto done = target_.type->actions[target_.action](object, target_.argument); !done)
-            return done.error();
+        TRY(target_.type->actions[target_.action](object, target_.argument));
         ChangeEvents::shared().objectMayHaveChanged(object);
         if (!hold) return outcomeOf(object);
         hold_ = std::move(hold);

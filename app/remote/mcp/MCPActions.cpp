@@ -12,6 +12,7 @@
 #include "app/remote/ShowActions.h"
 #include "app/remote/mcp/MCPListings.h"
 #include "platform/data/Values.h"
+#include "platform/object/Try.h"
 
 namespace vela::mcp {
 
@@ -41,9 +42,8 @@ Result<Ref<HYDocument>> findDocument(const Arguments& arguments) {
 template <typename T>
 Result<Ref<T>> findInDocument(const Arguments& arguments, const char* key, const QString& what,
                               Ref<T> (*lookup)(const Provider::Document&, const QString&)) {
-    const auto document = findDocument(arguments);
-    if (!document) return document.error();
-    if (auto found = lookup(*document, text(arguments, key))) return found;
+    TRY(const auto document, findDocument(arguments));
+    if (auto found = lookup(document, text(arguments, key))) return found;
     return failure(what + " not found: " + text(arguments, key));
 }
 
@@ -61,11 +61,10 @@ Error noVariant(const Arguments& arguments) {
 
 // The one that is named, else the one that is live, else the one that is edited.
 Result<Variant> resolveVariant(const Arguments& arguments) {
-    const auto layer = findLayer(arguments);
-    if (!layer) return layer.error();
+    TRY(const auto layer, findLayer(arguments));
     const Variant variant = arguments.contains("variantID")
-                                ? Provider::variantFromLayer(*layer, text(arguments, "variantID"))
-                                : currentVariant(**layer);
+                                ? Provider::variantFromLayer(layer, text(arguments, "variantID"))
+                                : currentVariant(*layer);
     if (!variant) return noVariant(arguments);
     return variant;
 }
@@ -83,10 +82,9 @@ Error failure(const QString& message) {
 // ---- The show
 
 Outcome setDocumentLive(const Arguments& arguments) {
-    const auto document = findDocument(arguments);
-    if (!document) return document.error();
+    TRY(const auto document, findDocument(arguments));
     const QString state = text(arguments, "state");
-    ShowCommands& commands = *(*document)->commands();
+    ShowCommands& commands = *document->commands();
     if (state == "live")
         commands.startShow();
     else if (state == "off")
@@ -95,36 +93,32 @@ Outcome setDocumentLive(const Arguments& arguments) {
         commands.startOrStopShow(0);
     else
         return failure("Unknown state '" + state + "'. Use 'live', 'off', or 'toggle'.");
-    return success("Document '" + (*document)->displayName() + "' state: " + state + '.');
+    return success("Document '" + document->displayName() + "' state: " + state + '.');
 }
 
 Outcome setOutputDestinationLive(const Arguments& arguments) {
-    const auto output =
-        findInDocument(arguments, "outputDestinationID", "Output destination", Provider::outputDestinationFromDocument);
-    if (!output) return output.error();
-    if (const auto allowed = checkIsAPIStartStoppable(**output); !allowed) return allowed.error();
+    TRY(const auto output, findInDocument(arguments, "outputDestinationID", "Output destination",
+                                          Provider::outputDestinationFromDocument));
+    TRY(checkIsAPIStartStoppable(*output));
     const QString state = text(arguments, "state");
     if (state != "live" && state != "off") return failure("Unknown state '" + state + "'. Use 'live' or 'off'.");
-    return outcome(vela::setOutputDestinationLive(**output, state == "live"),
-                   "Output destination '" + (*output)->title() + (state == "live" ? "' starting." : "' stopping."));
+    return outcome(vela::setOutputDestinationLive(*output, state == "live"),
+                   "Output destination '" + output->title() + (state == "live" ? "' starting." : "' stopping."));
 }
 
 Outcome recallLayerSet(const Arguments& arguments) {
-    const auto set = findInDocument(arguments, "layerSetID", "Layer set", Provider::layerSetFromDocument);
-    if (!set) return set.error();
-    (*set)->recall();
-    return success("Layer set '" + (*set)->name() + "' recalled.");
+    TRY(const auto set, findInDocument(arguments, "layerSetID", "Layer set", Provider::layerSetFromDocument));
+    set->recall();
+    return success("Layer set '" + set->name() + "' recalled.");
 }
 
 // ---- Layers
 
 Outcome createLayer(const Arguments& arguments) {
-    const auto document = findDocument(arguments);
-    if (!document) return document.error();
+    TRY(const auto document, findDocument(arguments));
     const QString type = text(arguments, "layerType");
-    const auto created = vela::createLayer(**document, type, integerValue(arguments.value("index")));
-    if (!created) return created.error();
-    HYVideoLayer& layer = **created;
+    TRY(const auto created, vela::createLayer(*document, type, integerValue(arguments.value("index"))));
+    HYVideoLayer& layer = *created;
     if (const QString name = text(arguments, "name"); !name.isEmpty()) layer.name = name;
     QVariantMap entry = layerEntry(layer);
     entry["type"] = type;
@@ -133,18 +127,16 @@ Outcome createLayer(const Arguments& arguments) {
 }
 
 Outcome deleteLayer(const Arguments& arguments) {
-    const auto layer = findLayer(arguments);
-    if (!layer) return layer.error();
-    const auto stack = (*layer)->stack();
-    stack->removeLayers({int(stack->layers().indexOf(*layer))});
-    return success(subject(**layer) + "deleted.");
+    TRY(const auto layer, findLayer(arguments));
+    const auto stack = layer->stack();
+    stack->removeLayers({int(stack->layers().indexOf(layer))});
+    return success(subject(*layer) + "deleted.");
 }
 
 Outcome setLayerLive(const Arguments& arguments) {
-    const auto found = findLayer(arguments);
-    if (!found) return found.error();
-    HYVideoLayer& layer = **found;
-    const Variant named = Provider::variantFromLayer(*found, text(arguments, "variantID"));
+    TRY(const auto found, findLayer(arguments));
+    HYVideoLayer& layer = *found;
+    const Variant named = Provider::variantFromLayer(found, text(arguments, "variantID"));
     if (arguments.contains("variantID") && !named) return failure("Variant not found: " + text(arguments, "variantID"));
     const QString state = text(arguments, "state");
     const bool toggles = state == "toggle";
@@ -162,9 +154,8 @@ Outcome setLayerLive(const Arguments& arguments) {
 }
 
 Outcome cycleLayerVariants(const Arguments& arguments) {
-    const auto found = findLayer(arguments);
-    if (!found) return found.error();
-    HYVideoLayer& layer = **found;
+    TRY(const auto found, findLayer(arguments));
+    HYVideoLayer& layer = *found;
     const QList<Variant> variants = layer.settings();
     // A variant may still wait for the end of a frame; the next step goes on from there.
     const Variant requested = layer.requestedSetting();
@@ -184,18 +175,16 @@ Outcome cycleLayerVariants(const Arguments& arguments) {
 }
 
 Outcome triggerLayerSignal(const Arguments& arguments) {
-    const auto variant = resolveVariant(arguments);
-    if (!variant) return variant.error();
+    TRY(const auto variant, resolveVariant(arguments));
     const QString key = text(arguments, "signalKey");
-    return outcome(triggerVariantSignal(**variant, key),
-                   "Signal '" + key + "' scheduled on layer '" + (*variant)->layer()->name() + "'.");
+    return outcome(triggerVariantSignal(*variant, key),
+                   "Signal '" + key + "' scheduled on layer '" + variant->layer()->name() + "'.");
 }
 
 Outcome performLayerInputMediaControl(const Arguments& arguments) {
-    const auto variant = resolveVariant(arguments);
-    if (!variant) return variant.error();
+    TRY(const auto variant, resolveVariant(arguments));
     const QString key = text(arguments, "sourceInputKey"), command = text(arguments, "command");
-    const auto source = std::dynamic_pointer_cast<HYSource>((*variant)->sourceForInputKey(key));
+    const auto source = std::dynamic_pointer_cast<HYSource>(variant->sourceForInputKey(key));
     if (!source) return failure("No source is connected to input '" + key + "' on this variant.");
     if (!dynamic_cast<HYMediaControllable*>(source.get()))
         return failure("The source connected to input '" + key + "' does not support media control commands.");
@@ -206,32 +195,28 @@ Outcome performLayerInputMediaControl(const Arguments& arguments) {
 // ---- Sources
 
 Outcome performSourceAction(const Arguments& arguments) {
-    const auto source = findSource(arguments);
-    if (!source) return source.error();
+    TRY(const auto source, findSource(arguments));
     const QString action = text(arguments, "actionName");
-    return outcome(vela::performSourceAction(**source, action), "Action '" + action + "' performed.");
+    return outcome(vela::performSourceAction(*source, action), "Action '" + action + "' performed.");
 }
 
 Outcome performSourceMediaControl(const Arguments& arguments) {
-    const auto source = findSource(arguments);
-    if (!source) return source.error();
+    TRY(const auto source, findSource(arguments));
     const QString command = text(arguments, "command");
-    return outcome(vela::performSourceMediaControl(**source, command),
-                   "Command '" + command + "' sent to source '" + (*source)->name() + "'.");
+    return outcome(vela::performSourceMediaControl(*source, command),
+                   "Command '" + command + "' sent to source '" + source->name() + "'.");
 }
 
 Outcome triggerSourceSignal(const Arguments& arguments) {
-    const auto source = findSource(arguments);
-    if (!source) return source.error();
+    TRY(const auto source, findSource(arguments));
     const QString key = text(arguments, "signalKey");
-    return outcome(vela::triggerSourceSignal(**source, key),
-                   "Signal '" + key + "' scheduled on source '" + (*source)->name() + "'.");
+    return outcome(vela::triggerSourceSignal(*source, key),
+                   "Signal '" + key + "' scheduled on source '" + source->name() + "'.");
 }
 
 Outcome triggerFilterSignal(const Arguments& arguments) {
-    const auto source = findSource(arguments);
-    if (!source) return source.error();
-    const auto filter = Provider::filterFromSource(*source, text(arguments, "filterID"));
+    TRY(const auto source, findSource(arguments));
+    const auto filter = Provider::filterFromSource(source, text(arguments, "filterID"));
     if (!filter) return failure("Filter not found: " + text(arguments, "filterID"));
     const QString key = text(arguments, "signalKey");
     return outcome(vela::triggerFilterSignal(*filter, key), "Signal '" + key + "' scheduled on filter.");

@@ -5,6 +5,7 @@
 #include "app/remote/api/ApiType.h"
 #include "platform/data/Json.h"
 #include "platform/data/Values.h"
+#include "platform/object/Try.h"
 
 namespace vela {
 
@@ -32,15 +33,14 @@ void write(HYComment& comment, const QVariantMap& attributes) {
 }
 
 Result<ApiType::Created> create(const ApiObject& show, const QVariantMap& attributes) {
-    const Result<QString> message = requiredText(attributes, "comment"), author = requiredText(attributes, "user-name");
-    if (!message) return message.error();
-    if (!author) return author.error();
+    TRY(const QString message, requiredText(attributes, "comment"));
+    TRY(const QString author, requiredText(attributes, "user-name"));
     const auto text = [&](const QString& key) { return stringValue(attributes.value(key)).value_or(QString()); };
     const QDateTime date = QDateTime::fromString(text("date"), Qt::ISODateWithMs);
     const auto service =
         text("service").isEmpty() ? nullptr : make<HYSocialSourceServiceInfo>(text("service"), QImage());
     const auto comment = HYComment::commentWithMessage(
-        *message, *author, date.isValid() ? date : QDateTime::currentDateTimeUtc(), service);
+        message, author, date.isValid() ? date : QDateTime::currentDateTimeUtc(), service);
     comment->userImageURL = webAddressOrNone(QUrl(text("user-image-url")));
     write(*comment, attributes);
 

@@ -6,6 +6,7 @@
 #include "app/remote/api/ApiType.h"
 #include "app/remote/server/RemoteRoute.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/object/Try.h"
 
 namespace vela {
 
@@ -41,14 +42,13 @@ void setStore(HYDocument& document, const QVariantMap& store, const QString& key
 void getOrDelete(const RemoteExchange& exchange, const QStringList& path) {
     const bool deletes = exchange.request.method == "DELETE";
     const auto entry = resultFromMain([&]() -> Result<QVariant> {
-        const Result<ApiObject> found = ApiObject::find(path);
-        if (!found) return found.error();
+        TRY(const ApiObject found, ApiObject::find(path));
         if (deletes) {
-            QVariantMap store = found->document()->remoteDataStore;
-            store.remove(found->id);
-            setStore(*found->document(), store, found->id, DataStoreEntryRemoved);
+            QVariantMap store = found.document()->remoteDataStore;
+            store.remove(found.id);
+            setStore(*found.document(), store, found.id, DataStoreEntryRemoved);
         }
-        return found->value;
+        return found.value;
     });
     if (!entry) return exchange.sendError(entry.error());
     if (deletes) return exchange.send({204});
@@ -64,13 +64,12 @@ void put(const RemoteExchange& exchange, const QStringList& path) {
     entry["mime"] = mimeOf(entry);
     bool isNew = false;
     const auto resource = resultFromMain([&]() -> Result<QVariantMap> {
-        const Result<ApiObject> show = ApiObject::find(path.first(2));
-        if (!show) return show.error();
-        QVariantMap store = show->document()->remoteDataStore;
+        TRY(const ApiObject show, ApiObject::find(path.first(2)));
+        QVariantMap store = show.document()->remoteDataStore;
         isNew = !store.contains(path.last());
         store[path.last()] = entry;
         if (sizeOf(store) > SizeLimit) return apiError(413, "The data store of this document is full.");
-        setStore(*show->document(), store, path.last(), isNew ? DataStoreEntryAdded : DataStoreEntryModified);
+        setStore(*show.document(), store, path.last(), isNew ? DataStoreEntryAdded : DataStoreEntryModified);
         return ApiObject::find(path)->resource();
     });
     if (!resource) return exchange.sendError(resource.error());

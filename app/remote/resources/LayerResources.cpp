@@ -13,6 +13,7 @@
 #include "app/remote/server/RemoteExchange.h"
 #include "platform/data/Json.h"
 #include "platform/data/Values.h"
+#include "platform/object/Try.h"
 
 namespace vela {
 
@@ -135,18 +136,16 @@ void rename(HYVideoLayer& layer, const QVariantMap& attributes) {
 }
 
 Result<ApiType::Created> addLayer(const ApiObject& show, const QVariantMap& attributes) {
-    const Result<QString> type = requiredText(attributes, "layerType");
-    if (!type) return type.error();
+    TRY(const QString type, requiredText(attributes, "layerType"));
     const auto document = show.document();
-    const auto created = createLayer(*document, *type, integerValue(attributes.value("index")));
-    if (!created) return created.error();
-    HYVideoLayer& layer = **created;
+    TRY(const auto created, createLayer(*document, type, integerValue(attributes.value("index"))));
+    HYVideoLayer& layer = *created;
     rename(layer, attributes);
     setInputValues(layer.settings().first(),
                    withDirectParameters(attributes, "input-values", layer.layerTemplate()->apiParameterDescriptions()),
                    document);
     document->layers->setActionName("UndoActionInsertLayers");
-    return ApiType::Created{{layer.identifier, *created}};
+    return ApiType::Created{{layer.identifier, created}};
 }
 
 Result<void> updateLayer(const ApiObject& layer, const QVariantMap& attributes) {

@@ -13,6 +13,7 @@
 #include "platform/data/Json.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/object/Try.h"
 
 namespace vela {
 
@@ -48,10 +49,9 @@ void applyAttributes(const QVariantMap& attributes, HYOutputDestination& output)
 }
 
 Result<ApiType::Created> create(const ApiObject& show, QVariantMap attributes) {
-    const Result<QString> type = requiredText(attributes, "output-destination-type");
-    if (!type) return type.error();
-    const auto* kind = HYOutputDestinationTemplate::forTypeIdentifier(*type);
-    if (!kind || kind->name.isEmpty()) return apiError(422, "Unknown output destination type: " + *type);
+    TRY(const QString type, requiredText(attributes, "output-destination-type"));
+    const auto* kind = HYOutputDestinationTemplate::forTypeIdentifier(type);
+    if (!kind || kind->name.isEmpty()) return apiError(422, "Unknown output destination type: " + type);
     if (const QString reason = kind->unavailableReason ? kind->unavailableReason() : QString(); !reason.isEmpty())
         return apiError(409, reason);
 

@@ -24,6 +24,7 @@
 #include "platform/data/Json.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/data/Values.h"
+#include "platform/object/Try.h"
 #include "platform/web/WebAddress.h"
 
 #include <map>
@@ -180,20 +181,17 @@ Result<void> checkChoices(const HYSource& source, const QVariantMap& attributes)
 }
 
 Result<ApiType::Created> createSource(const ApiObject& show, QVariantMap attributes) {
-    const Result<QString> identifier = requiredText(attributes, "source-type");
-    if (!identifier) return identifier.error();
-    const auto type = SourceType::withIdentifier(*identifier);
-    if (!type) return apiError(422, "Unknown source type: " + *identifier);
-    if (!type->sourceTemplate->enabled) return apiError(409, "This source type cannot be used now: " + *identifier);
+    TRY(const QString identifier, requiredText(attributes, "source-type"));
+    const auto type = SourceType::withIdentifier(identifier);
+    if (!type) return apiError(422, "Unknown source type: " + identifier);
+    if (!type->sourceTemplate->enabled) return apiError(409, "This source type cannot be used now: " + identifier);
     const Result<QString> path = requiredText(attributes, "filepath");
     if (type->fileKind && !path) return path.error();
     const QVariantList parameters = type->parameters();
-    if (const auto allowed = checkWritable(attributes, parameters, {}); !allowed) return allowed.error();
+    TRY(checkWritable(attributes, parameters, {}));
 
     const auto document = show.document();
-    const auto made = makeSource(*type, path.valueOr({}), document);
-    if (!made) return made.error();
-    const Ref<HYSource> source = *made;
+    TRY(const Ref<HYSource> source, makeSource(*type, path.valueOr({}), document));
     if (const auto checked = checkChoices(*source, attributes); !checked) {
         source->cleanup();
         return checked.error();

@@ -3,6 +3,7 @@
 #include "platform/data/PropertyList.h"
 #include "platform/data/Secrets.h"
 #include "platform/data/Values.h"
+#include "platform/object/Try.h"
 #include "platform/threads/Log.h"
 
 namespace vela {
@@ -48,7 +49,7 @@ Result<QVariantMap> NMKeychainStore::read() {
     if (const auto list = readPropertyList(*data))
         if (const auto dictionary = mapValue(list->root)) return *dictionary;
     logFailure("Read", Error::describing(SecretErrorDomain, SecretsDamaged, "The item is damaged and is set aside."));
-    if (const auto kept = secrets_.set(service, identifier_ + ".damaged", *data); !kept) return kept.error();
+    TRY(secrets_.set(service, identifier_ + ".damaged", *data));
     return QVariantMap();
 }
 
@@ -130,10 +131,9 @@ void NMKeychainStore::writeLater(Seconds delay) {
 }
 
 Result<void> NMKeychainStore::readLate() {
-    const auto stored = read();
-    if (!stored) return stored.error();
+    TRY(const auto stored, read());
     std::lock_guard lock(mutex_);
-    for (const auto& [key, before] : stored->asKeyValueRange()) {
+    for (const auto& [key, before] : stored.asKeyValueRange()) {
         QVariant& now = (*dictionary_)[key];
         if (auto entries = mapValue(before); entries && mapValue(now)) {
             entries->insert(now.toMap());

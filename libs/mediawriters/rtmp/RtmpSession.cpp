@@ -1,6 +1,7 @@
 #include "libs/mediawriters/rtmp/RtmpSession.h"
 
 #include "libs/mediawriters/rtmp/Amf0.h"
+#include "platform/object/Try.h"
 
 #include <QCryptographicHash>
 #include <QRandomGenerator>
@@ -56,11 +57,10 @@ Result<void> RtmpSession::checkPatience(Clock::time_point deadline) const {
 
 Result<void> RtmpSession::send(const QByteArray& bytes, Clock::time_point deadline) {
     for (qsizetype sent = 0; sent < bytes.size();) {
-        auto count = socket_.write(QByteArrayView(bytes).sliced(sent));
-        if (!count) return count.error();
-        sent += *count;
-        if (*count > 0) continue;
-        if (auto patience = checkPatience(deadline); !patience) return patience;
+        TRY(auto count, socket_.write(QByteArrayView(bytes).sliced(sent)));
+        sent += count;
+        if (count > 0) continue;
+        TRY(checkPatience(deadline));
         socket_.wait(true, deadline);
     }
     return {};
@@ -70,7 +70,7 @@ Result<QByteArray> RtmpSession::readSome(Clock::time_point deadline) {
     for (;;) {
         auto bytes = socket_.read();
         if (!bytes || !bytes->isEmpty()) return bytes;
-        if (auto patience = checkPatience(deadline); !patience) return patience.error();
+        TRY(checkPatience(deadline));
         socket_.wait(false, deadline);
     }
 }
@@ -79,13 +79,12 @@ Result<RtmpMessage> RtmpSession::receive(Clock::time_point deadline) {
     for (;;) {
         if (auto message = reader_.next()) {
             const QByteArray reply = serve(*message);
-            if (auto sent = send(reply, deadline); !sent) return sent.error();
+            TRY(send(reply, deadline));
             return *message;
         }
-        auto bytes = readSome(deadline);
-        if (!bytes) return bytes.error();
-        received_ += uint32_t(bytes->size());
-        if (!reader_.feed(*bytes)) return speaksNoRtmp();
+        TRY(auto bytes, readSome(deadline));
+        received_ += uint32_t(bytes.size());
+        if (!reader_.feed(bytes)) return speaksNoRtmp();
     }
 }
 
@@ -105,9 +104,8 @@ QByteArray RtmpSession::serve(const RtmpMessage& message) {
 
 Result<QVariantList> RtmpSession::answerTo(int number, Clock::time_point deadline) {
     for (;;) {
-        auto message = receive(deadline);
-        if (!message) return message.error();
-        const QVariantList answer = commandIn(*message);
+        TRY(auto message, receive(deadline));
+        const QVariantList answer = commandIn(message);
         const QString name = answer.value(0).toString();
         if ((name == QLatin1String("_result") || name == QLatin1String("_error")) && answer.value(1).toInt() == number)
             return answer;
@@ -121,7 +119,7 @@ Result<void> RtmpSession::shakeHands(Clock::time_point deadline) {
     QRandomGenerator::system()->generate(reinterpret_cast<quint32*>(noise.data()),
                                          reinterpret_cast<quint32*>(noise.data()) + handshakeSize / 4);
     std::fill_n(noise.begin(), 8, 0);
-    if (auto sent = send('\3' + noise, deadline); !sent) return sent;
+    TRY(send('\3' + noise, deadline));
     QByteArray answer;
     while (answer.size() < 1 + 2 * handshakeSize) {
         auto bytes = readSome(deadline);
@@ -134,16 +132,15 @@ Result<void> RtmpSession::shakeHands(Clock::time_point deadline) {
 }
 
 Result<QVariantList> RtmpSession::connectApplication(const QString& login, Clock::time_point deadline) {
-    if (auto connected = socket_.connect(address_, deadline); !connected) return connected.error();
-    if (auto shaken = shakeHands(deadline); !shaken) return shaken.error();
+    TRY(socket_.connect(address_, deadline));
+    TRY(shakeHands(deadline));
     const QVariantMap who{{QStringLiteral("app"), address_.application + login},
                           {QStringLiteral("type"), QStringLiteral("nonprivate")},
                           {QStringLiteral("flashVer"), QStringLiteral("FMLE/3.0 (compatible; velaCast)")},
                           {QStringLiteral("tcUrl"), address_.applicationUrl() + login}};
     constexpr int firstChunkSize = 128; // until we name another
     const QByteArray connect = amf0({QStringLiteral("connect"), 1, who});
-    if (auto sent = send(rtmpChunks({RtmpMessage::Command, 0, 0, connect}, firstChunkSize), deadline); !sent)
-        return sent.error();
+    TRY(send(rtmpChunks({RtmpMessage::Command, 0, 0, connect}, firstChunkSize), deadline));
     auto answer = answerTo(1, deadline);
     // Some servers just hang up on an application that they do not know.
     if (!answer && answer.error().is(RtmpErrorDomain, int(RtmpFailure::ConnectionLost))) return applicationRefused();
@@ -160,12 +157,9 @@ Error RtmpSession::applicationRefused() const {
 Result<void> RtmpSession::logIn(Clock::time_point deadline) {
     QString login;
     for (int attempt = 0; attempt < 3; ++attempt) {
-        auto answer = connectApplication(login, deadline);
-        if (!answer) return answer.error();
-        if (answer->value(0) == QLatin1String("_result")) return {};
-        auto next = answerToChallenge(member(*answer, "description"));
-        if (!next) return next.error();
-        login = *next;
+        TRY(auto answer, connectApplication(login, deadline));
+        if (answer.value(0) == QLatin1String("_result")) return {};
+        TRY(login, answerToChallenge(member(answer, "description")));
     }
     return loginRefused();
 }
@@ -193,7 +187,7 @@ Result<QString> RtmpSession::answerToChallenge(const QString& challenge) const {
 }
 
 Result<void> RtmpSession::publish(Clock::time_point deadline) {
-    if (auto loggedIn = logIn(deadline); !loggedIn) return loggedIn;
+    TRY(logIn(deadline));
     const QString& name = address_.streamName;
     QByteArray opening = rtmpChunks({RtmpMessage::SetChunkSize, 0, 0, bigEndian(chunkSize)}, chunkSize);
     for (const QVariantList& values : {QVariantList{QStringLiteral("releaseStream"), 2, QVariant(), name},
@@ -203,14 +197,12 @@ Result<void> RtmpSession::publish(Clock::time_point deadline) {
     const Error refused =
         failure(RtmpFailure::PublishRefused,
                 QStringLiteral("The server %1 refuses the stream. Is the stream key right, and not in use?"));
-    if (auto sent = send(opening, deadline); !sent) return sent;
-    auto created = answerTo(4, deadline);
-    if (!created) return created.error();
-    if (created->value(0) != QLatin1String("_result")) return refused;
-    streamId_ = created->value(3).toUInt();
+    TRY(send(opening, deadline));
+    TRY(auto created, answerTo(4, deadline));
+    if (created.value(0) != QLatin1String("_result")) return refused;
+    streamId_ = created.value(3).toUInt();
     const QByteArray publish = amf0({QStringLiteral("publish"), 5, QVariant(), name, QStringLiteral("live")});
-    if (auto sent = send(rtmpChunks({RtmpMessage::Command, streamId_, 0, publish}, chunkSize), deadline); !sent)
-        return sent;
+    TRY(send(rtmpChunks({RtmpMessage::Command, streamId_, 0, publish}, chunkSize), deadline));
     for (;;) {
         auto message = receive(deadline);
         // Some servers just hang up on a key that they do not know.
@@ -227,11 +219,10 @@ Result<QByteArray> RtmpSession::handleInput() {
     QByteArray reply;
     const Error ended = failure(RtmpFailure::ConnectionLost, QStringLiteral("The server %1 has ended the stream"));
     for (;;) {
-        auto bytes = socket_.read();
-        if (!bytes) return bytes.error();
-        if (bytes->isEmpty()) return reply;
-        received_ += uint32_t(bytes->size());
-        if (!reader_.feed(*bytes)) return ended;
+        TRY(auto bytes, socket_.read());
+        if (bytes.isEmpty()) return reply;
+        received_ += uint32_t(bytes.size());
+        if (!reader_.feed(bytes)) return ended;
         while (auto message = reader_.next()) {
             reply += serve(*message);
             const QVariantList status = commandIn(*message);

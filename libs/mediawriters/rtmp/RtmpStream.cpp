@@ -1,6 +1,7 @@
 #include "libs/mediawriters/rtmp/RtmpStream.h"
 
 #include "libs/mediawriters/rtmp/RtmpSession.h"
+#include "platform/object/Try.h"
 
 #include <csignal>
 #include <numeric>
@@ -65,12 +66,11 @@ Result<void> RtmpStream::transfer(RtmpSession& session) {
     for (;;) {
         if (socket_.isCancelled()) return {};
         if (isDisconnected_) return lost(QStringLiteral("The connection to %1 was lost"));
-        auto reply = session.handleInput();
-        if (!reply) return reply.error();
-        if (!reply->isEmpty()) {
-            generatedBytes_ += reply->size();
+        TRY(auto reply, session.handleInput());
+        if (!reply.isEmpty()) {
+            generatedBytes_ += reply.size();
             std::lock_guard lock(mutex_);
-            waiting_.push_front({*reply});
+            waiting_.push_front({reply});
         }
         if (sent == current.chunks.size()) {
             current = takeNext();
@@ -85,11 +85,10 @@ Result<void> RtmpStream::transfer(RtmpSession& session) {
             current.chunks = session.goodbye();
             generatedBytes_ += current.chunks.size();
         }
-        auto count = socket_.write(QByteArrayView(current.chunks).sliced(sent));
-        if (!count) return count.error();
-        sent += *count;
-        sentBytes_ += *count;
-        if (*count > 0) continue;
+        TRY(auto count, socket_.write(QByteArrayView(current.chunks).sliced(sent)));
+        sent += count;
+        sentBytes_ += count;
+        if (count > 0) continue;
         // Pictures make room for each other, but sound could pile up for ever.
         const auto limit = current.since + clockSpan(patience_.load());
         if (!current.chunks.isEmpty() && Clock::now() >= limit)

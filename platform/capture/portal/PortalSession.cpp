@@ -1,6 +1,7 @@
 #include "platform/capture/portal/PortalSession.h"
 
 #include "platform/capture/ScreenCapturing.h"
+#include "platform/object/Try.h"
 
 #include <QScopeGuard>
 #include <gio/gio.h>
@@ -146,15 +147,14 @@ uint32_t PortalSession::cursorModes() {
 }
 
 Result<PortalSession::Grant> PortalSession::start(Kind kind, bool showsCursor, const QString& restoreToken) {
-    if (const auto connected = connect(); !connected) return connected.error();
+    TRY(connect());
     auto named = [](const char* name) { return std::pair("handle_token", g_variant_new_string(name)); };
 
-    const auto created =
+    TRY(const auto created,
         request("CreateSession",
                 g_variant_new("(@a{sv})",
-                              options({named("create"), {"session_handle_token", g_variant_new_string("session")}})));
-    if (!created) return created.error();
-    session_ = textIn(created->get(), "session_handle");
+                              options({named("create"), {"session_handle_token", g_variant_new_string("session")}}))));
+    session_ = textIn(created.get(), "session_handle");
     if (!g_variant_is_object_path(session_)) return portalError(QStringLiteral("it names no session."));
 
     const uint32_t cursor = cursorModes() & (showsCursor ? CursorEmbedded : CursorHidden);
@@ -164,17 +164,15 @@ Result<PortalSession::Grant> PortalSession::start(Kind kind, bool showsCursor, c
          {"cursor_mode", cursor ? g_variant_new_uint32(cursor) : nullptr},
          {"persist_mode", g_variant_new_uint32(PersistUntilRevoked)},
          {"restore_token", restoreToken.isEmpty() ? nullptr : g_variant_new_string(qUtf8Printable(restoreToken))}});
-    const auto selected = request("SelectSources", g_variant_new("(o@a{sv})", session_.constData(), wishes));
-    if (!selected) return selected.error();
+    TRY(const auto selected, request("SelectSources", g_variant_new("(o@a{sv})", session_.constData(), wishes)));
 
     // Without a parent: GNOME would block that window until the dialog is answered, also in the middle of a show.
-    const auto started =
-        request("Start", g_variant_new("(os@a{sv})", session_.constData(), "", options({named("start")})));
-    if (!started) return started.error();
-    const Value streams = owned(g_variant_lookup_value(started->get(), "streams", G_VARIANT_TYPE("a(ua{sv})")));
+    TRY(const auto started,
+        request("Start", g_variant_new("(os@a{sv})", session_.constData(), "", options({named("start")}))));
+    const Value streams = owned(g_variant_lookup_value(started.get(), "streams", G_VARIANT_TYPE("a(ua{sv})")));
     if (!streams || g_variant_n_children(streams.get()) == 0) return captureRefused();
     Grant grant{.pipeWire = std::make_shared<FileDescriptor>(openPipeWire()),
-                .restoreToken = QString::fromUtf8(textIn(started->get(), "restore_token"))};
+                .restoreToken = QString::fromUtf8(textIn(started.get(), "restore_token"))};
     g_variant_get_child(streams.get(), 0, "(u@a{sv})", &grant.node, nullptr);
     return grant;
 }

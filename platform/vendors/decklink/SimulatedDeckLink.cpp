@@ -1,5 +1,6 @@
 #include "platform/vendors/decklink/SimulatedDeckLink.h"
 
+#include "platform/object/Try.h"
 #include "platform/threads/HostClock.h"
 
 namespace vela {
@@ -108,23 +109,21 @@ Result<Ref<SimulatedDeckLinkCard>> SimulatedDeckLink::working(const DeckLinkCard
 Result<std::unique_ptr<DeckLinkInput>> SimulatedDeckLink::openInput(const DeckLinkCard& card,
                                                                     const DeckLinkCaptureSettings& settings,
                                                                     DeckLinkInput::Receiver receiver) {
-    const auto found = working(card);
-    if (!found) return found.error();
-    std::lock_guard lock((*found)->mutex_);
-    if ((*found)->capture_) return deckLinkError(QStringLiteral("The input is in use."));
-    (*found)->capture_ = settings;
-    (*found)->receiver_ = std::move(receiver);
-    return std::unique_ptr<DeckLinkInput>(new SimulatedDeckLinkCard::Input(*found));
+    TRY(const auto found, working(card));
+    std::lock_guard lock(found->mutex_);
+    if (found->capture_) return deckLinkError(QStringLiteral("The input is in use."));
+    found->capture_ = settings;
+    found->receiver_ = std::move(receiver);
+    return std::unique_ptr<DeckLinkInput>(new SimulatedDeckLinkCard::Input(found));
 }
 
 Result<std::unique_ptr<DeckLinkOutput>> SimulatedDeckLink::openOutput(const DeckLinkCard& card,
                                                                       const DeckLinkPlaybackSettings& settings) {
-    const auto found = working(card);
-    if (!found) return found.error();
-    std::lock_guard lock((*found)->mutex_);
-    if ((*found)->playback_) return deckLinkError(QStringLiteral("The output is in use."));
-    (*found)->playback_ = settings;
-    return std::unique_ptr<DeckLinkOutput>(new SimulatedDeckLinkCard::Output(*found));
+    TRY(const auto found, working(card));
+    std::lock_guard lock(found->mutex_);
+    if (found->playback_) return deckLinkError(QStringLiteral("The output is in use."));
+    found->playback_ = settings;
+    return std::unique_ptr<DeckLinkOutput>(new SimulatedDeckLinkCard::Output(found));
 }
 
 } // namespace vela

@@ -1,6 +1,7 @@
 #include "app/base/shell/packages/RemoteResourcesJob.h"
 
 #include "platform/data/Files.h"
+#include "platform/object/Try.h"
 
 #include <QCryptographicHash>
 #include <QDir>
@@ -66,9 +67,9 @@ Result<void> RemoteResourcesJob::install() const {
         for (auto& destination : item.destinations) {
             const QString folder = package->replacingTokens(destination), name = QFileInfo(item.source).fileName();
             const QString copy = folder_ + "/.copy";
-            if (auto copied = copyItem(folder_ + "/" + item.source, copy); !copied) return copied;
+            TRY(copyItem(folder_ + "/" + item.source, copy));
             QDir().mkpath(folder);
-            if (auto replaced = replaceItem(folder + "/" + name, copy); !replaced) return replaced;
+            TRY(replaceItem(folder + "/" + name, copy));
         }
     }
     if (package->isTemplate()) {

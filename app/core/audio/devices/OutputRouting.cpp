@@ -1,6 +1,7 @@
 #include "app/core/audio/devices/OutputRouting.h"
 
 #include "app/core/audio/devices/HYAudioOutputDeviceError.h"
+#include "platform/object/Try.h"
 
 #include <algorithm>
 
@@ -40,10 +41,9 @@ int OutputRouting::nextAvailableInputChannel() const {
 }
 
 Result<OutputRouting::ChannelMap> OutputRouting::channelMapForMix(uint32_t mix) const {
-    const auto channels = channelsForMix(mix);
-    if (!channels) return channels.error();
+    TRY(const auto channels, channelsForMix(mix));
     ChannelMap map;
-    for (int channel : *channels)
+    for (int channel : channels)
         for (int i = 0; i < outputs_.size(); ++i)
             if (outputs_[i] == channel) map.append(i);
     return map;
@@ -73,32 +73,29 @@ Result<OutputRouting::ChannelMap> OutputRouting::validateChannelMap(const Channe
 }
 
 Result<void> OutputRouting::setChannelMapForMix(const ChannelMap& map, uint32_t mix, const ChannelMap& oldMap) {
-    const auto channels = channelsForMix(mix);
-    if (!channels) return channels.error();
+    TRY(const auto channels, channelsForMix(mix));
     OutputRouting changed = *this;
     for (int channel : oldMap)
-        if (channel >= 0 && channel < outputs_.size() && channels->contains(outputs_[channel]))
+        if (channel >= 0 && channel < outputs_.size() && channels.contains(outputs_[channel]))
             changed.outputs_[channel] = -1;
-    const auto free = changed.validateChannelMap(map);
-    if (!free) return free.error();
-    if (std::all_of(free->begin(), free->end(), [](int channel) { return channel == -1; }))
+    TRY(const auto free, changed.validateChannelMap(map));
+    if (std::all_of(free.begin(), free.end(), [](int channel) { return channel == -1; }))
         return fault(HYAudioOutputDeviceError::OutputChannelTaken);
-    for (int i = 0; i < std::min(free->size(), channels->size()); ++i) {
-        const int channel = free->at(i);
-        if (channel != -1 && changed.outputs_[channel] == -1) changed.outputs_[channel] = channels->at(i);
+    for (int i = 0; i < std::min(free.size(), channels.size()); ++i) {
+        const int channel = free.at(i);
+        if (channel != -1 && changed.outputs_[channel] == -1) changed.outputs_[channel] = channels.at(i);
     }
     *this = changed;
     return {};
 }
 
 Result<void> OutputRouting::removeMix(uint32_t mix) {
-    const auto channels = channelsForMix(mix);
-    if (!channels) return channels.error();
-    const auto count = int(channels->size()), last = channels->last();
+    TRY(const auto channels, channelsForMix(mix));
+    const auto count = int(channels.size()), last = channels.last();
     slots_.removeAll(int(mix));
     slots_.append(QList<int>(count, -1));
     for (int& slot : outputs_) {
-        if (channels->contains(slot))
+        if (channels.contains(slot))
             slot = -1;
         else if (slot > last)
             slot -= count;

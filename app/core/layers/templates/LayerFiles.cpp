@@ -5,6 +5,7 @@
 #include "platform/data/Files.h"
 #include "platform/data/PropertyList.h"
 #include "platform/data/Values.h"
+#include "platform/object/Try.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -36,11 +37,10 @@ static bool isSameLayer(const QVariantMap& one, const QVariantMap& other) {
 }
 
 Result<QString> installLayerFile(const QString& path, const QString& folder) {
-    const auto read = readDictionaryFile(path);
-    if (!read) return read.error();
+    TRY(const auto read, readDictionaryFile(path));
     const QFileInfo file(path);
     if (!isPlainFileName(file.fileName())) return posixError(EINVAL, path);
-    const QVariantMap layer = completed(*read, file);
+    const QVariantMap layer = completed(read, file);
 
     // With another extension it would not be found at the next launch.
     const QString extension = file.suffix().toLower() == u"qtz" ? ".qtz" : ".hylayer";
@@ -50,19 +50,18 @@ Result<QString> installLayerFile(const QString& path, const QString& folder) {
                !isSameLayer(readDictionaryFile(place(name)).valueOr({}), layer);
     }));
     QDir().mkpath(folder); // writing tells what is wrong
-    if (const auto written = writePropertyListFile(destination, layer); !written) return written.error();
+    TRY(writePropertyListFile(destination, layer));
     return destination;
 }
 
 Result<void> exportLayerFile(const QString& path, const QString& destination) {
-    const auto read = readPropertyListFile(path);
-    if (!read) return read.error();
-    auto layer = mapValue(read->root);
+    TRY(const auto read, readPropertyListFile(path));
+    auto layer = mapValue(read.root);
     if (!layer) return posixError(EINVAL, path);
     QString identifier = layer->value(HYProtocolPropertyLayerIdentifier).toString();
     layer->insert(HYProtocolPropertyLayerIdentifier, QString(identifier.remove("com.nemba.") + '.' + UUIDString()));
     layer->insert(HYProtocolPropertyLayerVersion, 1.0);
-    return writePropertyListFile(destination, *layer, read->format);
+    return writePropertyListFile(destination, *layer, read.format);
 }
 
 } // namespace vela

@@ -9,6 +9,7 @@
 #include "platform/data/PropertyList.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/object/Try.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
 #include "platform/ui/Images.h"
@@ -108,7 +109,7 @@ static Result<QString> writeComposition(const QByteArray& data, const QString& f
             return name;
     }
     const QString ownName = QUuid::createUuidV5(QUuid(), data).toString(QUuid::WithoutBraces) + QStringLiteral(".qtz");
-    if (auto written = writeFileAtomically(folder + '/' + ownName, data); !written) return written.error();
+    TRY(writeFileAtomically(folder + '/' + ownName, data));
     return ownName;
 }
 
@@ -121,11 +122,8 @@ Result<QVariantMap> HYCompositionTemplate::dictionaryRepresentation(const QStrin
         original = compositionOriginalDictionary_;
     }
     if (!folder.isEmpty() && !original.isEmpty()) {
-        const auto data = writePropertyList(original);
-        if (!data) return data.error();
-        const auto written = writeComposition(*data, folder, fileName);
-        if (!written) return written.error();
-        fileName = *written;
+        TRY(const auto data, writePropertyList(original));
+        TRY(fileName, writeComposition(data, folder, fileName));
     }
     return QVariantMap{{QStringLiteral("version"), version()},
                        {QStringLiteral("compositionIdentifier"), compositionIdentifier()},

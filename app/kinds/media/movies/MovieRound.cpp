@@ -1,6 +1,7 @@
 #include "app/kinds/media/movies/MovieRound.h"
 
 #include "platform/frames/PictureRotation.h"
+#include "platform/object/Try.h"
 #include "platform/threads/Log.h"
 
 #include <cmath>
@@ -29,10 +30,9 @@ SampleBufferRef beginningOf(const SampleBuffer* sound, int frames) {
 } // namespace
 
 Result<std::shared_ptr<MovieRound>> MovieRound::open(const QString& path, const TimeRange& range, bool withSound) {
-    const auto opened = Asset::open(path);
-    if (!opened) return opened.error();
-    const Asset& asset = **opened;
-    auto round = std::make_shared<MovieRound>(*opened);
+    TRY(const auto opened, Asset::open(path));
+    const Asset& asset = *opened;
+    auto round = std::make_shared<MovieRound>(opened);
     const AssetTrack* video = asset.firstTrack(MediaType::Video);
     const AssetTrack* audio = withSound ? asset.firstTrack(MediaType::Audio) : nullptr;
     if (video) {
@@ -56,7 +56,7 @@ Result<std::shared_ptr<MovieRound>> MovieRound::open(const QString& path, const 
             round->samplesInLoop_ = std::llround((videoEnd - range.start.seconds()) * sampleRate);
     }
     round->reader_.setTimeRange(range);
-    if (const auto started = round->reader_.startReading(); !started) return started.error();
+    TRY(round->reader_.startReading());
     if (round->pictures_) round->firstPicture_ = round->pictures_->copyNextSampleBuffer();
     if (const Error error = round->error()) return error;
     return round;

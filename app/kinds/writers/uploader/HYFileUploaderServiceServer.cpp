@@ -1,5 +1,6 @@
 #include "app/kinds/writers/uploader/HYFileUploaderServiceServer.h"
 
+#include "platform/object/Try.h"
 #include "platform/threads/Log.h"
 
 #include <QFileInfo>
@@ -54,10 +55,9 @@ Result<QString> HYFileUploaderServiceServer::remoteTarget() const {
 }
 
 Result<ChildProcess::Options> HYFileUploaderServiceServer::buildShellCommandFor(const QString& path) const {
-    const auto target = remoteTarget();
-    if (!target) return target.error();
+    TRY(const auto target, remoteTarget());
     if (!matches(path, R"([^\x00-\x1f]+)")) return refusedName("file name");
-    return command(QFileInfo(path).absoluteFilePath(), *target);
+    return command(QFileInfo(path).absoluteFilePath(), target);
 }
 
 bool HYFileUploaderServiceServer::beginUpload(const QString& path) {
@@ -68,18 +68,15 @@ bool HYFileUploaderServiceServer::beginUpload(const QString& path) {
 }
 
 Result<void> HYFileUploaderServiceServer::launch(const QString& path) {
-    auto options = buildShellCommandFor(path);
-    if (!options) return options.error();
+    TRY(auto options, buildShellCommandFor(path));
     lastOutput_.clear();
-    options->mergesErrors = true;
-    options->onOutput = duringThisUpload([this](const QByteArray& bytes) {
+    options.mergesErrors = true;
+    options.onOutput = duringThisUpload([this](const QByteArray& bytes) {
         lastOutput_ = (lastOutput_ + bytes).right(keptOutput);
         takeOutput(QString::fromUtf8(bytes));
     });
-    options->onEnd = duringThisUpload([this](int status) { uploadTaskDidTerminate(status); });
-    auto started = ChildProcess::start(*options);
-    if (!started) return started.error();
-    uploadTask_ = std::move(*started);
+    options.onEnd = duringThisUpload([this](int status) { uploadTaskDidTerminate(status); });
+    TRY(uploadTask_, ChildProcess::start(options));
     return {};
 }
 

@@ -1,5 +1,6 @@
 #include "platform/vendors/decklink/gstreamer/GStreamerInput.h"
 
+#include "platform/object/Try.h"
 #include "platform/threads/HostClock.h"
 
 #include <gst/app/gstappsink.h>
@@ -14,15 +15,14 @@ Result<std::unique_ptr<DeckLinkInput>> GStreamerInput::open(const QString& video
     QString description =
         branch.arg(videoSource, capsText(*DeckLinkMode::of(*settings.videoFormat)) + ",format=UYVY", "video");
     if (settings.audioFormat) description += branch.arg(audioSource, capsText(settings.audioFormat->audio), "audio");
-    auto pipeline = CardPipeline::parse(description);
-    if (!pipeline) return pipeline.error();
+    TRY(auto pipeline, CardPipeline::parse(description));
 
     std::unique_ptr<GStreamerInput> input(new GStreamerInput(settings, std::move(receiver)));
-    input->pipeline_ = std::move(*pipeline);
+    input->pipeline_ = std::move(pipeline);
     input->videoSink_ = input->pipeline_->element("video");
     input->listenTo<&GStreamerInput::takePicture>("video");
     if (settings.audioFormat) input->listenTo<&GStreamerInput::takeSound>("audio");
-    if (const auto playing = input->pipeline_->play(); !playing) return playing.error();
+    TRY(input->pipeline_->play());
     return std::unique_ptr<DeckLinkInput>(std::move(input));
 }
 

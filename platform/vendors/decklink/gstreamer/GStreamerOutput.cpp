@@ -1,5 +1,6 @@
 #include "platform/vendors/decklink/gstreamer/GStreamerOutput.h"
 
+#include "platform/object/Try.h"
 #include "platform/threads/HostClock.h"
 
 #include <gst/app/gstappsrc.h>
@@ -36,10 +37,9 @@ Result<std::unique_ptr<DeckLinkOutput>> GStreamerOutput::open(const QString& vid
     // A card that hangs loses what is older than two seconds.
     const QString branch = QStringLiteral("appsrc name=%1 is-live=true format=time max-bytes=0 max-time=2000000000 "
                                           "leaky-type=downstream ! %2 name=%1Sink ");
-    auto parsed = CardPipeline::parse(branch.arg("video", videoSink) +
-                                      (settings.audioFormat ? branch.arg("audio", audioSink) : QString()));
-    if (!parsed) return parsed.error();
-    CardPipeline& pipeline = **parsed;
+    TRY(auto parsed, CardPipeline::parse(branch.arg("video", videoSink) +
+                                         (settings.audioFormat ? branch.arg("audio", audioSink) : QString())));
+    CardPipeline& pipeline = *parsed;
 
     const auto pictures = videoCapsFor(pipeline.element("videoSink"), settings);
     if (!pictures)
@@ -48,8 +48,8 @@ Result<std::unique_ptr<DeckLinkOutput>> GStreamerOutput::open(const QString& vid
     if (settings.audioFormat)
         gst_app_src_set_caps(GST_APP_SRC(pipeline.element("audio")),
                              capsFromText(capsText(settings.audioFormat->audio)).get());
-    if (const auto playing = pipeline.play(); !playing) return playing.error();
-    return std::unique_ptr<DeckLinkOutput>(new GStreamerOutput(std::move(*parsed)));
+    TRY(pipeline.play());
+    return std::unique_ptr<DeckLinkOutput>(new GStreamerOutput(std::move(parsed)));
 }
 
 GstPtr<GstCaps> GStreamerOutput::videoCapsFor(GstElement* sink, const DeckLinkPlaybackSettings& settings) {
