@@ -46,17 +46,16 @@ bool HYFileUploaderServiceLocalFolder::beginUpload(const QString& path) {
         return false;
     }
     const QString folder = pathWithoutTilde(folderPath), target = QDir(folder).filePath(QFileInfo(path).fileName());
-    const auto ended = duringThisUpload([this, path, target](const Error& error) {
-        if (error) return cancelUploadWithError(error);
-        didCopy(path, target);
+    const auto ended = duringThisUpload([this, path](const Error& error, const QString& copy) {
+        error ? cancelUploadWithError(error) : didCopy(path, copy);
     });
     Queue::global().async([=, upload = presentUpload()] {
-        if (QFileInfo(path) == QFileInfo(target)) return Queue::main().async([ended] { ended(Error()); }); // it is there
+        if (isSameItem(path, target)) return Queue::main().async([=] { ended(Error(), path); }); // it lies there
         const auto copied = copyItem(path, target, [&](qint64) { return !upload.expired(); });
         const Error error = copied ? errorOfWritingThrough(target) : copied.error();
         if (!error) synchronizeItem(QFile::encodeName(folder));
         if (copied && (error || upload.expired())) (void)removeItem(target);
-        Queue::main().async([ended, error] { ended(error); });
+        Queue::main().async([=] { ended(error, target); });
     });
     return true;
 }

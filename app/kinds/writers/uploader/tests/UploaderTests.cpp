@@ -81,6 +81,14 @@ TEST_F(Uploader, MovesTheRecordingOnlyWhenItsCopyIsWhole) {
     EXPECT_EQ(*readFile(copy), film);
 }
 
+TEST_F(Uploader, ARecordingThatLiesInTheFolderAlreadyStaysThere) {
+    ASSERT_TRUE(QFile::link(home.path(), target.filePath("link")));
+    choose<Folder>()->folderPath = target.filePath("link");
+    EXPECT_TRUE(upload());
+    EXPECT_EQ(settings->lastRecordingURL().toLocalFile(), recording);
+    EXPECT_EQ(*readFile(recording), film);
+}
+
 TEST_F(Uploader, SaysThatTheFolderHasGoneAndTakesItBack) {
     const QString volume = home.filePath("volume");
     ASSERT_TRUE(QDir().mkdir(volume));
