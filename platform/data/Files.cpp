@@ -185,8 +185,8 @@ bool isSameItem(const QString& one, const QString& other) {
         return lookAtFile(path, briefPatience, look);
     };
     const auto first = identityOf(one), second = identityOf(other);
-    if (!first && !second) return QDir::cleanPath(one) == QDir::cleanPath(other); // on a volume that is silent
-    return first && *first && first == second;
+    if (!first || !second) return QDir::cleanPath(one) == QDir::cleanPath(other); // on a volume that is silent
+    return *first && *first == *second;
 }
 
 QStringList filesBelow(const QString& folder, const QStringList& extensions) {
