@@ -178,19 +178,29 @@ HYCompositionRepository::templateForCompositionIdentifier(const QString& composi
     return best;
 }
 
-HYCompositionRepository::Template HYCompositionRepository::templateForShow(const Ref<Show>& show,
-                                                                           const QString& compositionIdentifier,
-                                                                           double version) const {
+HYCompositionRepository::Template
+HYCompositionRepository::templateForShow(const Ref<Show>& show, const QString& compositionIdentifier, double version) {
     if (auto known = templateForCompositionIdentifier(compositionIdentifier, version)) return known;
     const bool isPasted = show && !show->documentIsOpening();
     Template pasted;
-    std::lock_guard lock(mutex_);
-    for (const auto& [owner, brought] : brought_) {
-        if (brought->compositionIdentifier() != compositionIdentifier || !fits(brought->version(), version)) continue;
-        if (isSame(owner, show)) return brought;
-        if (isPasted) pasted = brought;
+    {
+        std::lock_guard lock(mutex_);
+        for (const auto& [owner, brought] : brought_) {
+            if (brought->compositionIdentifier() != compositionIdentifier || !fits(brought->version(), version))
+                continue;
+            if (isSame(owner, show)) return brought;
+            if (isPasted) pasted = brought;
+        }
     }
+    if (pasted) keepFor(show, pasted);
     return pasted;
+}
+
+void HYCompositionRepository::keepFor(const Ref<Show>& show, const Template& brought) {
+    pictureReachOf(*brought).wasRead(show);
+    std::lock_guard lock(mutex_);
+    std::erase_if(brought_, [](const auto& each) { return each.first.expired(); });
+    brought_.emplace_back(show, brought);
 }
 
 QList<HYCompositionRepository::Template> HYCompositionRepository::templatesBroughtBy(const Ref<Show>& show) const {
@@ -263,11 +273,8 @@ void HYCompositionRepository::addCompositionTemplates(const QVariantList& entrie
         if (!added) continue;
         added->isFromDocument = true;
         if (!identifier.isEmpty()) added->compositionIdentifier = identifier;
-        pictureReachOf(*added).wasRead(show);
         replacedTemplates_.add(added);
-        std::lock_guard lock(mutex_);
-        std::erase_if(brought_, [](const auto& each) { return each.first.expired(); });
-        brought_.emplace_back(show, added);
+        keepFor(show, added);
     }
 }
 

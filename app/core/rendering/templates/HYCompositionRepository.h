@@ -42,8 +42,8 @@ public:
     // Of the same major version, and not older.
     virtual Template templateForCompositionIdentifier(const QString& compositionIdentifier, double version) const;
     // The template of something that is stored in the show, or pasted into it: where nothing shipped or installed fits,
-    // what the show has brought along, and for what is pasted also what another one has.
-    Template templateForShow(const Ref<Show>& show, const QString& compositionIdentifier, double version) const;
+    // what the show has brought along, and for what is pasted also what another one has, which then is this one's, too.
+    Template templateForShow(const Ref<Show>& show, const QString& compositionIdentifier, double version);
     QList<Template> templatesBroughtBy(const Ref<Show>& show) const;
 
     // In their order. A category that is there already stays where it is.
@@ -75,6 +75,7 @@ protected:
 
 private:
     void updateList();
+    void keepFor(const Ref<Show>& show, const Template& brought);
 
     const Ref<HYCompositionTemplateArrayController> templatesController_;
     Token updateObserver_;

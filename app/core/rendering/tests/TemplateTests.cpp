@@ -187,8 +187,10 @@ TEST_F(Templates, WhatAShowBringsServesThatShowAlone) {
     const auto pasted = repository->templateForShow(mine, "title", 99.0);
     ASSERT_TRUE(pasted);
     strangers.reset();
+    bring(vela::make<Show>(), "Third", "other", 1.0);
     EXPECT_EQ(repository->propertyListRepresentation({pasted->identifier()}, folder.path())->size(), 1)
         << "it is saved with the show that it was pasted into";
+    EXPECT_EQ(repository->templateForShow(mine, "title", 99.0), pasted) << "undo may bring it back";
 }
 
 TEST_F(Templates, PicturesOfAStrangersCompositionWaitForTheUser) {
