@@ -1,6 +1,7 @@
 // A show from somebody who means harm: it wants to reach all that it can. Every connection of the process is seen here,
 // and every look into the folder with the user's secret.
 #include "app/core/document/ShowCommands.h"
+#include "app/core/layers/AttributeClipboard.h"
 #include "app/core/show/Reach.h"
 #include "app/remote/tests/RemoteTest.h"
 #include "platform/composition/PlugInHost.h"
@@ -301,6 +302,12 @@ TEST_F(Stranger, ReachesNothingThatWasNotAllowed) {
     QStringList targets;
     for (const Reach& reach : wanted) targets.append(reach.purpose + ' ' + reach.target);
     EXPECT_EQ(wanted.size(), 10) << targets.join('\n').toStdString();
+    const auto elsewhere = blank();
+    const auto copied = addLayer(*elsewhere, "automation")->editSetting();
+    copyAttributesToPasteboard(*automation->editSetting());
+    pasteAttributesFromPastboard(*copied);
+    EXPECT_EQ(copied->calls().size(), 2);
+    EXPECT_EQ(Reach::heldBackIn(*elsewhere), copied->calls());
     Reach::allow(wanted);
     const auto wasAskedFor = [&](const char* target) {
         return eventually([&] {

@@ -57,8 +57,11 @@ void pasteAttributesFromPastboard(HYVideoLayerSetting& setting, const std::optio
          {HYProtocolInputRuntimeIdentifier, HYProtocolInputLayerIdentifier, HYProtocolInputDocumentIdentifier})
         values.remove(key);
     const QVariantMap sources = entriesFor(inputKeys, record["sources"]);
+    const QList<Reach> callsBefore = setting.calls();
     for (const QString& key : setting.inputKeys())
         if (values.contains(key)) setting.setValueFromPropertyList(values[key], key);
+    for (const Reach& call : setting.calls()) // another show may have brought them along
+        if (!callsBefore.contains(call)) call.wasRead(show);
     for (const QString& key : setting.ports().sourceInputKeys)
         if (const auto source = show->sourceRepository->sourceForIdentifier(sources[key].toString()))
             setting.setSource(source, key);
