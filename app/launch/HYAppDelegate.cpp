@@ -179,6 +179,7 @@ void HYAppDelegate::quitUnasked() {
 }
 
 void HYAppDelegate::askBeforeSessionEnds(QSessionManager& session) {
+    sessionMayEnd_ = false; // whatever was answered to a log-out that came to nothing
     if (isQuitting_ || !session.allowsInteraction()) return;
     sessionMayEnd_ = mayQuit();
     sessionMayEnd_ ? session.release() : session.cancel(); // a release would take the refusal back
