@@ -81,7 +81,8 @@ const bool entries = [] {
     LaunchSteps::provide("WebEngine", [] { WebEngine::openWhen([] { return controller().isOffAir(); }); });
     LaunchSteps::provide("SpareMemory",
                          [] { static const Timer timer(Queue::main(), betweenReturns, returnSpareMemory); });
-    LaunchSteps::provide("RecoveryCopies", [] { controller().offerRecoveryCopies(); });
+    // In the next turn, when the launch has begun to open shows.
+    LaunchSteps::provide("RecoveryCopies", [] { Queue::main().async([] { controller().offerRecoveryCopies(); }); });
     LaunchSteps::provide("KeepChanges", [] { controller().keepChanges(); });
     LaunchSteps::provide("StopOutputs", [] { controller().stopAllOutputs(); });
     LaunchSteps::provide("CloseDocuments", [] {

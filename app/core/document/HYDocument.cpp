@@ -390,10 +390,13 @@ QStringList HYDocument::namesOfLiveOutputs() const {
     return names;
 }
 
+bool HYDocument::ignoresChanges() const {
+    return showController->showSettings->ignoreChangesWhenClosingDocument() &&
+           UserDefaults::standard().boolValue("HYUserDefaultsEnableKioskMode");
+}
+
 bool HYDocument::clearDocumentChangesIfAllowed() {
-    if (!UserDefaults::standard().boolValue("HYUserDefaultsEnableKioskMode") ||
-        !showController->showSettings->ignoreChangesWhenClosingDocument())
-        return false;
+    if (!ignoresChanges()) return false;
     if (const auto manager = undoManager()) manager->removeAllActions();
     forgetChanges();
     return true;

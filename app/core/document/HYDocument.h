@@ -61,7 +61,9 @@ public:
     // ---- Closing
     // False while the show or any of its outputs runs.
     bool documentCanClose() const;
-    // In kiosk mode, for a show that wants it: forgets that there are changes.
+    // In kiosk mode, for a show that wants it.
+    bool ignoresChanges() const;
+    // Forgets that there are changes if it ignores them, and tells which.
     bool clearDocumentChangesIfAllowed();
     // Asks the user what has to be asked, and saves if that is the answer. False when the show is to stay.
     bool canCloseDocument();

@@ -36,6 +36,7 @@ const QString RecentDocumentsKey = QStringLiteral("HYRecentDocuments");
 constexpr int MostRecentDocuments = 10;
 constexpr Seconds LongestClosing(60); // of what outputs write, when the application quits
 constexpr Seconds LongestWaking(10);  // of the disk that a show lies on
+constexpr Seconds BetweenLooks(0.25); // at whether shows are still being opened
 
 QString openingTitle(const QUrl& url) {
     return QStringLiteral("Opening document \"%1\"").arg(ShowPackage(url.toLocalFile()).name());
@@ -204,14 +205,21 @@ void HYDocumentController::loadOnce(const QUrl& url, Read read, std::function<vo
 static void tellOfUnreadable(const RecoveryCopy& copy) {
     logMessage("Changes to a show that were not saved can't be read: " + copy.folder);
     if (!hasDisplay()) return;
-    Alert alert(
-        "velaCast ended before the changes to a show were saved.",
-        QStringLiteral("What was kept of them can't be read. It lies in \"%1\".").arg(pathWithTilde(copy.folder)),
-        {"Keep", "Discard"});
-    if (alert.runModal() == Alert::SecondButton) copy.remove();
+    Alert("velaCast ended before the changes to a show were saved.",
+          QStringLiteral("What was kept of them can't be read. It lies in \"%1\".").arg(pathWithTilde(copy.folder)),
+          {"Keep", "Discard"})
+        .beginSheet(nullptr, [copy](int answer, bool) {
+            if (answer == Alert::SecondButton) copy.remove();
+        });
+}
+
+void HYDocumentController::afterOpening(const std::function<void()>& act) {
+    if (loads_ == 0) return act();
+    Queue::main().after(BetweenLooks, [this, act] { afterOpening(act); });
 }
 
 void HYDocumentController::offerRecoveryCopies() {
+    if (loads_ > 0) return afterOpening([this] { offerRecoveryCopies(); }); // their windows would hide the questions
     for (const RecoveryCopy& copy : RecoveryCopy::left()) {
         if (!copy.isReadable) {
             tellOfUnreadable(copy);
@@ -227,9 +235,10 @@ void HYDocumentController::offerRecoveryCopies() {
         Alert alert(QStringLiteral("velaCast ended before the changes to \"%1\" were saved.").arg(copy.name()),
                     QStringLiteral("They were kept, up to %1.").arg(moment), {"Open", "Not Now", "Discard"});
         alert.setDefaultButtonIndex(0, 1);
-        const int answer = alert.runModal();
-        if (answer == Alert::FirstButton) openRecoveryCopy(copy);
-        if (answer == Alert::ThirdButton) copy.remove();
+        alert.beginSheet(nullptr, [this, copy](int answer, bool) {
+            if (answer == Alert::FirstButton) afterOpening([this, copy] { openRecoveryCopy(copy); });
+            if (answer == Alert::ThirdButton) copy.remove();
+        });
     }
 }
 
@@ -238,8 +247,10 @@ void HYDocumentController::openRecoveryCopy(const RecoveryCopy& copy) {
     const auto adopt = [this](const Ref<HYDocument>& document) { run(document, true); };
     if (copy.document.isEmpty())
         load(openingTitle(QUrl::fromLocalFile(copy.name())), read, adopt, presentFailure);
-    else
+    else if (const auto stored = documentForURL(copy.document); !stored)
         loadOnce(copy.document, read, adopt, presentFailure);
+    else if (stored->canCloseDocument())
+        replace(stored, read, presentFailure);
 }
 
 void HYDocumentController::warnOfSameIdentifier(const HYDocument& document) const {
@@ -254,15 +265,16 @@ void HYDocumentController::warnOfSameIdentifier(const HYDocument& document) cons
 }
 
 void HYDocumentController::revertDocument(const Ref<HYDocument>& document, Completion completion) {
-    requireMainThread();
-    const QUrl url = document->fileURL();
-    load(
-        openingTitle(url), [url] { return HYDocument::withContentsOfURL(url); },
-        [this, old = Weak<HYDocument>(document)](const Ref<HYDocument>& saved) {
-            if (const auto changed = old.lock()) changed->close();
-            run(saved, true);
-        },
-        std::move(completion));
+    replace(
+        document, [url = document->fileURL()] { return HYDocument::withContentsOfURL(url); }, std::move(completion));
+}
+
+void HYDocumentController::replace(const Ref<HYDocument>& document, Read read, Completion completion) {
+    const auto adopt = [this, old = Weak<HYDocument>(document)](const Ref<HYDocument>& fresh) {
+        if (const auto there = old.lock()) there->close();
+        run(fresh, true);
+    };
+    load(openingTitle(document->fileURL()), std::move(read), adopt, std::move(completion));
 }
 
 // ---- Closing

@@ -38,7 +38,8 @@ public:
     void newDocumentWithTemplateURL(const QUrl& url, std::function<void(HYDocument&)> prepare, Completion completion);
     // From any thread.
     void openDocumentWithContentsOfURL(const QUrl& url, bool display = true, Completion completion = presentFailure);
-    // At a launch: asks about each show that was changed and not saved when the program ended without a question.
+    // At a launch: asks about each show that was changed and not saved when the program ended without a question. Shows
+    // that the launch opens come first, and run whether or not somebody is there to answer.
     void offerRecoveryCopies();
     // Reads the show's file into a new document, which takes its place. When that fails, the show runs on untouched.
     void revertDocument(const Ref<HYDocument>& document, Completion completion);
@@ -66,6 +67,10 @@ private:
     void run(const Ref<HYDocument>& document, bool display);
     void open(const QUrl& url, bool display, Completion completion);
     void openRecoveryCopy(const RecoveryCopy& copy);
+    // The show closes when the one that is read is there, and runs on untouched when that fails.
+    void replace(const Ref<HYDocument>& document, Read read, Completion completion);
+    // At once, or when no show is being opened any more.
+    void afterOpening(const std::function<void()>& act);
     // The completion also serves those who ask for the same package while it is read.
     void loadOnce(const QUrl& url, Read read, std::function<void(const Ref<HYDocument>&)> adopt, Completion completion);
     void warnOfSameIdentifier(const HYDocument& document) const;

@@ -62,8 +62,8 @@ void ShowRecovery::update() {
     requireMainThread();
     if (document_.isClosed()) return;
     // What is being saved is not safe before the save has ended.
-    if (!document_.hasUnsavedChanges() && !document_.saver().isSaving())
-        return queue_.async([state = state_] { state->remove(); });
+    const bool hasChanges = document_.hasUnsavedChanges() || document_.saver().isSaving();
+    if (!hasChanges || document_.ignoresChanges()) return queue_.async([state = state_] { state->remove(); });
     const RecoveryCopy copy{.package = ShowPackage(document_.fileURL().toLocalFile()),
                             .document = document_.fileURL(),
                             .fingerprint = document_.saver().fingerprint()};

@@ -2,6 +2,7 @@
 #include "app/core/document/RecoveryCopy.h"
 #include "app/core/document/ShowRecovery.h"
 #include "platform/data/Folders.h"
+#include "platform/data/UserDefaults.h"
 
 #include <QProcess>
 
@@ -60,6 +61,21 @@ TEST_F(Recovery, WhatWasNotSavedComesBackWithItsMedia) {
     EXPECT_FALSE(QFileInfo::exists(media));
 }
 
+TEST_F(Recovery, TakesThePlaceOfTheStoredShowThatWasOpenedMeanwhile) {
+    storeNewsShow();
+    auto show = open(path);
+    show->showController->showMetadata->title = "Changed";
+    show->undo->updateChangeCountWithNonUndoableChange();
+    ASSERT_TRUE(show->recovery().keep());
+    show->close();
+    show = open(path);
+    EXPECT_EQ(show->showController->showMetadata->title(), "News");
+    offer("Open");
+    ASSERT_TRUE(spinUntil([&] { return show->isClosed(); }, 60000));
+    ASSERT_EQ(controller.documents().size(), 1);
+    EXPECT_EQ(controller.documents().first()->showController->showMetadata->title(), "Changed");
+}
+
 TEST_F(Recovery, WhatNobodyWantsGoesWithItsMedia) {
     auto show = newsShow();
     const QString media = mediaFolder(*show);
@@ -77,6 +93,15 @@ TEST_F(Recovery, WhatNobodyWantsGoesWithItsMedia) {
     show = nullptr;
     endTurn();
     EXPECT_TRUE(RecoveryCopy::left().isEmpty());
+}
+
+TEST_F(Recovery, NothingIsKeptOfAKioskThatIgnoresItsChanges) {
+    const auto show = newsShow();
+    EXPECT_TRUE(show->recovery().keep());
+    show->showController->showSettings->ignoreChangesWhenClosingDocument = true;
+    UserDefaults::standard().setValue("HYUserDefaultsEnableKioskMode", true);
+    EXPECT_FALSE(show->recovery().keep());
+    UserDefaults::standard().setValue("HYUserDefaultsEnableKioskMode", false);
 }
 
 TEST_F(Recovery, WhatCantBeReadIsLeftToTheUser) {
