@@ -11,6 +11,7 @@
 #include <condition_variable>
 #include <fcntl.h>
 #include <fstream>
+#include <future>
 #include <mutex>
 #include <poll.h>
 #include <sys/statfs.h>
@@ -209,6 +210,12 @@ bool isFarFile(const QString& path) {
 bool isSilentFile(const QString& path) {
     FarVolume* const volume = farVolumeOf(path);
     return volume && !volume->answers(briefPatience);
+}
+
+bool endsInTime(const Queue& queue, Seconds patience) {
+    const auto ended = std::make_shared<std::promise<void>>();
+    queue.async([ended] { ended->set_value(); });
+    return ended->get_future().wait_for(patience) == std::future_status::ready;
 }
 
 QStringList silentVolumesIn(const QString& folder) {

@@ -20,6 +20,8 @@ FilePresence presenceOfFile(const QString& path, Seconds patience = briefPatienc
 bool isFarFile(const QString& path);
 // Whether its volume does not answer now. The file itself is not looked at.
 bool isSilentFile(const QString& path);
+// Whether all that the queue has been given until now ends within that time, for queues that write files.
+bool endsInTime(const Queue& queue, Seconds patience);
 // The names in the folder under which such volumes are mounted.
 QStringList silentVolumesIn(const QString& folder);
 

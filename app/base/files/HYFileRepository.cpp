@@ -2,6 +2,7 @@
 
 #include "libs/foundation/Paths.h"
 #include "libs/foundation/Strings.h"
+#include "platform/data/FileLooks.h"
 #include "platform/data/FileTypes.h"
 #include "platform/data/Files.h"
 #include "platform/data/Folders.h"
@@ -45,6 +46,11 @@ QString folderForCopies(const QString& document) {
     return isAtHome && makePrivateFolder(own) ? own : temporaryFolderOnVolume(document.isEmpty() ? own : document);
 }
 
+// Where the volume does not answer, the folder goes when the next one is made beside it.
+void removeWithoutWaiting(const QString& folder) {
+    (void)lookAtFile(folder, briefPatience, [folder] { return bool(removeItem(folder)); });
+}
+
 } // namespace
 
 HYFileRepository::~HYFileRepository() {
@@ -56,7 +62,7 @@ void HYFileRepository::close(bool keepsCopies) {
     std::lock_guard lock(folderMutex_);
     if (!tempFolderURL().isEmpty()) formerFolders_.append(tempFolderURL().toLocalFile());
     for (const QString& folder : std::exchange(formerFolders_, {}))
-        if (!keepsCopies) (void)removeItem(folder);
+        if (!keepsCopies) removeWithoutWaiting(folder);
     std::lock_guard briefly(fileReferencesLock_);
     tempFolder_.clear();
 }

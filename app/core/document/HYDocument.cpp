@@ -284,20 +284,24 @@ void HYDocument::stopShow() {
 // ---- Saving
 
 Result<void> HYDocument::saveToURL(const QUrl& url, SaveOperation operation) {
-    std::optional<Result<void>> result;
-    saver_->save(url, operation, [&](const Result<void>& saved) { result = saved; });
-    waitWhileSaving([&] { return result.has_value(); });
-    return *result;
+    const auto result = std::make_shared<std::optional<Result<void>>>();
+    const auto isAwaited = std::make_shared<bool>(true);
+    saver_->save(url, operation, [=, this](const Result<void>& saved) {
+        *result = saved;
+        if (!*isAwaited) tellOfSaving(url, operation, saved);
+    });
+    *isAwaited = waitWhileSaving([&] { return result->has_value(); });
+    return *isAwaited ? **result : posixError(ECANCELED, url.toLocalFile());
 }
 
 Result<void> HYDocument::saveAsTemplateToDestinationURL(const QUrl& url, const QString& description) {
-    std::optional<Result<void>> result;
-    saver_->saveAsTemplate(url, description, [&](const Result<void>& saved) { result = saved; });
-    waitWhileSaving([&] { return result.has_value(); });
-    return *result;
+    const auto result = std::make_shared<std::optional<Result<void>>>();
+    saver_->saveAsTemplate(url, description, [result](const Result<void>& saved) { *result = saved; });
+    const bool isDone = waitWhileSaving([&] { return result->has_value(); });
+    return isDone ? **result : posixError(ECANCELED, url.toLocalFile());
 }
 
-void HYDocument::waitWhileSaving(const std::function<bool()>& isDone) {
+bool HYDocument::waitWhileSaving(const std::function<bool()>& isDone) {
     requireMainThread();
     const auto self = refOf(this);
     auto& progress = NMProgressController::sharedController();
@@ -307,9 +311,27 @@ void HYDocument::waitWhileSaving(const std::function<bool()>& isDone) {
         if (!std::exchange(isShown, true)) progress.beginProgress("Saving " + displayName(), "", 0);
         progress.setProgress(fraction * progress.maximumProgress());
     });
-    while (!isDone())
+    const auto hide = [&] {
+        if (std::exchange(isShown, false)) progress.endProgress();
+    };
+    int silence = 0;
+    const Timer looks(Queue::main(), Seconds(1), [&] { silence = saver_->isDiskSilent() ? silence + 1 : 0; });
+    while (!isDone()) {
         QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
-    if (isShown) progress.endProgress();
+        if (silence < ShowSaver::LongestSilence || isDone()) continue;
+        hide();
+        if (!mayWaitForDisk()) break;
+        silence = 0;
+    }
+    hide();
+    return isDone();
+}
+
+bool HYDocument::mayWaitForDisk() {
+    Alert alert(
+        QStringLiteral("The document \"%1\" is not saved yet, since its disk doesn't answer.").arg(displayName()),
+        "Saving goes on as soon as the disk answers. Until then the document stays open.", {"Wait", "Cancel"});
+    return alert.runModal() == Alert::FirstButton;
 }
 
 QUrl HYDocument::chooseWhereToSave(SaveOperation operation) {
@@ -416,7 +438,7 @@ bool HYDocument::mayGoOffAir() {
 bool HYDocument::canCloseDocument() {
     const auto self = refOf(this);
     commands_->finalizeUserInput();
-    waitWhileSaving([this] { return !saver_->isSaving(); });
+    if (!waitWhileSaving([this] { return !saver_->isSaving(); })) return false;
     if (!documentCanClose() && !mayGoOffAir()) return false;
     if (clearDocumentChangesIfAllowed()) return true;
     while (hasUnsavedChanges()) { // remote control may change the show while it is saved
@@ -459,8 +481,8 @@ void HYDocument::cleanup() {
     undo->close();
     NotificationCenter::shared().post(HYDocumentWillCloseNotification, this);
     documentIsClosing = true;
-    outputDestinationManager->stopForGood(); // first, so that pictures and sound end together
-    saver_->finishWriting();                 // its media must stay until then
+    outputDestinationManager->stopForGood();        // first, so that pictures and sound end together
+    const bool isWritten = saver_->finishWriting(); // its media must stay until then
     stopRenderingEngine();
     cancelAllDelayed(this);
     driftLog_->stopDriftLogging();
@@ -470,7 +492,7 @@ void HYDocument::cleanup() {
     programRenderingEngine->cleanup();
     previewRenderingEngine->cleanup();
     sourceRepository->cleanup();
-    fileRepository->close(recovery_->end());
+    fileRepository->close(recovery_->end() || !isWritten);
     outputDestinationManager->cleanup();
     showController->cleanup();
     audioMixer->cleanup();

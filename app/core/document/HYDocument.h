@@ -44,7 +44,8 @@ public:
         SaveAs = 1, // a show that had a file gets a new identifier
         SaveTo = 2  // a copy with an identifier of its own; the show stays as it is
     };
-    // Saving that returns when it is done. The show and remote control go on meanwhile, but the user has to wait.
+    // Saving that returns when it is done. The show and remote control go on meanwhile, but the user has to wait. When
+    // its disk has stopped to answer, the user may leave the rest to the background: then it fails with ECANCELED.
     Result<void> saveToURL(const QUrl& url, SaveOperation operation);
     Result<void> saveAsTemplateToDestinationURL(const QUrl& url, const QString& description);
     // For the user, who is asked for a place if need be and told of a failure. False when nothing was saved.
@@ -99,8 +100,10 @@ private:
     bool mixesAreEdited() const;
     QUrl chooseWhereToSave(SaveOperation operation);
     bool tellOfSaving(const QUrl& url, SaveOperation operation, const Result<void>& saved);
-    // Serves all events but the user's, who sees how far the save is.
-    void waitWhileSaving(const std::function<bool()>& isDone);
+    // Serves all events but the user's, who sees how far the save is. False when its disk has stopped to answer, and
+    // the user would rather work on.
+    bool waitWhileSaving(const std::function<bool()>& isDone);
+    bool mayWaitForDisk();
 
     StoredShow stored_;
     std::optional<QVariantList> savedMixes_; // as they were set at the last save; none before it runs

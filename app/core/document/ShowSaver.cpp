@@ -8,6 +8,7 @@
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/HYShowMetadata.h"
 #include "app/core/undo/DocumentUndo.h"
+#include "platform/data/FileLooks.h"
 #include "platform/data/SealedTexts.h"
 #include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Alert.h"
@@ -154,8 +155,17 @@ void ShowSaver::showProgress() {
     document_.savingProgress = total > 0 ? std::min(1.0, double(progress_->copied) / double(total)) : 0;
 }
 
-void ShowSaver::finishWriting() const {
-    queue_.sync([] {});
+bool ShowSaver::finishWriting() const {
+    int silence = 0;
+    while (!endsInTime(queue_, Seconds(1))) {
+        silence = isDiskSilent() ? silence + 1 : 0;
+        if (silence == LongestSilence) return false;
+    }
+    return true;
+}
+
+bool ShowSaver::isDiskSilent() const {
+    return isSaving() && isSilentFile(saves_.front()->package.path());
 }
 
 } // namespace vela

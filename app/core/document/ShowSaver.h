@@ -22,8 +22,11 @@ public:
     void save(const QUrl& url, HYDocument::SaveOperation operation, Completion completion);
     void saveAsTemplate(const QUrl& url, const QString& description, Completion completion);
     bool isSaving() const { return !saves_.empty(); }
-    // Waits for what is being written, for a show that closes.
-    void finishWriting() const;
+    // Waits for what is being written, for a show that closes. False when its disk has stopped to answer.
+    bool finishWriting() const;
+    // Whether the disk that it writes to does not answer now; after so many seconds of that, nobody has to wait.
+    bool isDiskSilent() const;
+    static constexpr int LongestSilence = 10;
 
     // What the package held when the show was read. A save asks before it replaces anything else.
     const QByteArray& fingerprint() const { return fingerprint_; }

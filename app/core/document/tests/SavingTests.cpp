@@ -4,6 +4,7 @@
 #include "app/core/document/ShowSaver.h"
 #include "platform/data/Folders.h"
 #include "platform/data/SealedTexts.h"
+#include "platform/testing/SilentVolume.h"
 
 #include <QProcess>
 #include <cerrno>
@@ -386,6 +387,32 @@ TEST_F(Saving, WithoutRoomTheOldShowStays) {
     EXPECT_TRUE(show->isDocumentEdited());
     EXPECT_TRUE(show->undoManager()->canUndo());
     EXPECT_TRUE(show->saveDocument());
+}
+
+TEST_F(Saving, AShareThatStopsToAnswerHoldsNobodyUp) {
+    const SilentVolume share;
+    if (!share.isMounted()) GTEST_SKIP() << "no such volumes here";
+    const QUrl place = QUrl::fromLocalFile(share.path("News.hyshow"));
+    const auto show = newsShow();
+    ASSERT_TRUE(show->saveToURL(place, HYDocument::SaveAs));
+    show->showController->showMetadata->title = "Changed";
+    show->undo->updateChangeCountWithNonUndoableChange();
+    share.stop();
+    answers = {"Save", "Cancel"};
+    EXPECT_FALSE(show->requestClose());
+    EXPECT_EQ(asked.value(1), "The document \"News\" is not saved yet, since its disk doesn't answer.");
+    share.goOn();
+    ASSERT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 120000));
+    const QVariantMap written = stored(share.nearPath("News.hyshow"))["documentState"].toMap();
+    EXPECT_EQ(written["showController"].toMap()["showMetadata"].toMap()["title"], "Changed");
+
+    show->beginSaving();
+    share.stop();
+    show->close();
+    share.goOn();
+    ASSERT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 120000));
+    endTurn();
+    EXPECT_EQ(asked.size(), 2) << "the media are there until the save has ended: " << qPrintable(asked.last());
 }
 
 // A file lies where the folder with their key would be made.

@@ -40,7 +40,7 @@ Ref<HYImageWriterSettings> HYImageWriterOutputDestination::imageWriterSettings()
 }
 
 void HYImageWriterOutputDestination::willCleanUp() {
-    imageWritingQueue_.sync([] {}); // the program may be about to end
+    (void)endsInTime(imageWritingQueue_, playingPatience); // the program may be about to end
     FileOutputDestination::willCleanUp();
 }
 
