@@ -40,6 +40,18 @@ QWidget* textEditorOf(QWidget* view) {
     return isEditor ? view : nullptr;
 }
 
+// Whether the command is about the editor's text. What was not typed there just now is taken back by the document.
+bool concernsText(const QString& action, const QWidget* editor) {
+    const bool isUndo = action == u"undo:";
+    if (!editor || (!isUndo && action != u"redo:")) return editor;
+    const auto isAvailable = [isUndo](const QTextDocument* text) {
+        return isUndo ? text->isUndoAvailable() : text->isRedoAvailable();
+    };
+    if (const auto* plain = qobject_cast<const QPlainTextEdit*>(editor)) return isAvailable(plain->document());
+    if (const auto* rich = qobject_cast<const QTextEdit*>(editor)) return isAvailable(rich->document());
+    return editor->property(isUndo ? "undoAvailable" : "redoAvailable").toBool();
+}
+
 // Answers for the text field that has the focus. Editors of all kinds have these functions as slots.
 class FocusedText : public Responder {
 public:
@@ -129,7 +141,7 @@ Responder* target(const QString& action, QWidget* from) {
     if (!from) from = focusedView();
     if (!from) from = QApplication::activeWindow();
     // While the user types, the commands of editing are about the text, whoever else knows them.
-    if (textEditorOf(from) && from == focusedView() && FocusedText::shared().answers(action))
+    if (from == focusedView() && FocusedText::shared().answers(action) && concernsText(action, textEditorOf(from)))
         return &FocusedText::shared();
     for (QWidget* widget = from; widget; widget = widget->parentWidget())
         for (Responder* responder = responderOf(widget); responder; responder = responder->nextResponder())

@@ -134,6 +134,9 @@ void TextField::commit() {
     setRefusal(isRefused ? formatter_->errorDescription() : QString());
     if (!self) return;
     if (formatter_) showValue();
+    const int cursor = cursorPosition();
+    setText(text()); // forgets how it was typed: from now on the document takes it back
+    setCursorPosition(cursor);
     if (!isRefused) Q_EMIT valueCommitted();
 }
 

@@ -4,6 +4,7 @@
 #include "platform/ui/Binding.h"
 #include "platform/ui/Menu.h"
 #include "platform/ui/Popover.h"
+#include "platform/ui/TextField.h"
 #include "platform/ui/WindowController.h"
 
 #include <QApplication>
@@ -90,7 +91,7 @@ TEST(Binding, MayChangeWithTheValueThatItWrites) {
 }
 
 struct Editor : ViewController {
-    int cuts = 0;
+    int cuts = 0, undone = 0;
     bool canCut = false;
     Editor() {
         addAction(
@@ -99,13 +100,14 @@ struct Editor : ViewController {
                 item.setTitle("Cut Layer");
                 return canCut;
             });
+        addAction("undo:", [this](const ActionSender&) { ++undone; });
     }
     QWidget* loadView() override {
         auto* view = new QWidget;
-        field = new QLineEdit(view);
+        field = new TextField(view);
         return view;
     }
-    QLineEdit* field = nullptr;
+    TextField* field = nullptr;
 };
 
 TEST(Menu, AsksTheFocusedViewAndItsOwnersAtEachUse) {
@@ -134,6 +136,28 @@ TEST(Menu, AsksTheFocusedViewAndItsOwnersAtEachUse) {
     window.reset();
     editor.reset();
     EXPECT_FALSE(bar.performKeyEquivalent(QKeySequence("Ctrl+X")));
+}
+
+TEST(Menu, TakesBackWhatIsBeingTypedAndThenWhatWasDoneBefore) {
+    const auto window = make<WindowController>();
+    const auto editor = make<Editor>();
+    window->setContentController(editor);
+    window->window()->show();
+    QApplication::setActiveWindow(window->window());
+    TextField& field = *editor->field;
+    field.setFocus();
+    const auto undo = [&] { Actions::send("undo:", {}); };
+    undo();
+    EXPECT_EQ(editor->undone, 1);
+    QTest::keyClicks(&field, "Ada");
+    undo();
+    EXPECT_EQ(field.text(), "");
+    EXPECT_EQ(editor->undone, 1);
+    QTest::keyClicks(&field, "Ada");
+    QTest::keyClick(&field, Qt::Key_Return);
+    undo();
+    EXPECT_EQ(field.text(), "Ada");
+    EXPECT_EQ(editor->undone, 2);
 }
 
 TEST(Alert, LetsHopsAndTimersRunAndAnswersTheButton) {
