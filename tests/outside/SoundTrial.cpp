@@ -41,6 +41,21 @@ double nearest(const std::vector<double>& times, double to) {
     return found == times.end() ? NAN : *found;
 }
 
+// The host time at which the recording began: no two clicks are as far apart as others.
+double beginOf(const std::vector<double>& recorded, const std::vector<double>& heard) {
+    double best = NAN, least = INFINITY;
+    for (const double first : heard) {
+        const double begin = first - recorded.at(1);
+        std::vector<double> errors;
+        for (const double click : recorded) errors.push_back(std::abs(nearest(heard, begin + click) - begin - click));
+        const double error = medianOf(errors);
+        if (error >= least) continue;
+        best = begin;
+        least = error;
+    }
+    return best;
+}
+
 // The whole screen, dark but for flashes.
 class Lamp {
 public:
@@ -115,8 +130,9 @@ std::vector<double> clicksIn(const QString& recording) {
 
 std::vector<double> flashesIn(const QString& recording) {
     QProcess reader;
-    reader.start("ffmpeg", {"-v", "error", "-i", recording, "-an", "-vf", "scale=1:1:flags=area", "-fps_mode",
-                            "passthrough", "-pix_fmt", "gray", "-f", "rawvideo", "-"});
+    // A picture that is missing is repeated, and so each has its time.
+    reader.start("ffmpeg", {"-v", "error", "-i", recording, "-an", "-vf", "scale=1:1:flags=area", "-fps_mode", "cfr",
+                            "-r", QString::number(RecordingJudge::rate), "-pix_fmt", "gray", "-f", "rawvideo", "-"});
     EXPECT_TRUE(reader.waitForFinished(600'000));
     const QByteArray greys = reader.readAllStandardOutput();
     std::vector<double> flashes;
@@ -228,10 +244,12 @@ TEST_F(SoundTrial, StaysInTime) {
 
     const QString recording = folder.filePath("take.mov");
     const auto heard = atMicrophone.clicks(), played = atLoudspeaker.clicks(), recorded = clicksIn(recording);
+    ASSERT_GT(recorded.size(), 10u);
+    const double recordedFrom = beginOf(recorded, heard);
     std::vector<double> lates, ways, places;
     for (const double flash : flashesIn(recording)) {
-        const double lit = nearest(flashes, begin + flash), sounded = nearest(heard, lit);
-        const double place = nearest(recorded, flash + sounded - lit);
+        const double lit = nearest(flashes, recordedFrom + flash), sounded = nearest(heard, lit);
+        const double place = nearest(recorded, sounded - recordedFrom);
         lates.push_back((place - flash - (sounded - lit)) * 1000);
         places.push_back(place - sounded);
     }
