@@ -201,45 +201,40 @@ void HYDocumentController::loadOnce(const QUrl& url, Read read, std::function<vo
          });
 }
 
-// It stays where it is, since its media belong to that place.
-static void tellOfUnreadable(const RecoveryCopy& copy) {
-    logMessage("Changes to a show that were not saved can't be read: " + copy.folder);
-    if (!hasDisplay()) return;
-    Alert("velaCast ended before the changes to a show were saved.",
-          QStringLiteral("What was kept of them can't be read. It lies in \"%1\".").arg(pathWithTilde(copy.folder)),
-          {"Keep", "Discard"})
-        .beginSheet(nullptr, [copy](int answer, bool) {
-            if (answer == Alert::SecondButton) copy.remove();
-        });
-}
-
-void HYDocumentController::afterOpening(const std::function<void()>& act) {
-    if (loads_ == 0) return act();
-    Queue::main().after(BetweenLooks, [this, act] { afterOpening(act); });
+static Alert questionAbout(const RecoveryCopy& copy) {
+    // One that can't be read stays where it is, since its media belong to that place.
+    if (!copy.isReadable)
+        return {
+            "velaCast ended before the changes to a show were saved.",
+            QStringLiteral("What was kept of them can't be read. It lies in \"%1\".").arg(pathWithTilde(copy.folder)),
+            {"Keep", "Discard"}};
+    Alert alert(QStringLiteral("velaCast ended before the changes to \"%1\" were saved.").arg(copy.name()),
+                QStringLiteral("They were kept, up to %1.").arg(QLocale().toString(copy.changed, QLocale::ShortFormat)),
+                {"Open", "Not Now", "Discard"});
+    alert.setDefaultButtonIndex(0, 1);
+    return alert;
 }
 
 void HYDocumentController::offerRecoveryCopies() {
-    if (loads_ > 0) return afterOpening([this] { offerRecoveryCopies(); }); // their windows would hide the questions
-    for (const RecoveryCopy& copy : RecoveryCopy::left()) {
-        if (!copy.isReadable) {
-            tellOfUnreadable(copy);
-            continue;
-        }
-        const QString moment = QLocale().toString(copy.changed, QLocale::ShortFormat);
-        if (!hasDisplay()) {
-            logMessage(
-                QStringLiteral("Changes to %1 of %2 are not saved. They can be opened at a launch with a display.")
-                    .arg(copy.name(), moment));
-            continue;
-        }
-        Alert alert(QStringLiteral("velaCast ended before the changes to \"%1\" were saved.").arg(copy.name()),
-                    QStringLiteral("They were kept, up to %1.").arg(moment), {"Open", "Not Now", "Discard"});
-        alert.setDefaultButtonIndex(0, 1);
-        alert.beginSheet(nullptr, [this, copy](int answer, bool) {
-            if (answer == Alert::FirstButton) afterOpening([this, copy] { openRecoveryCopy(copy); });
-            if (answer == Alert::ThirdButton) copy.remove();
-        });
-    }
+    offer(RecoveryCopy::left());
+}
+
+void HYDocumentController::offer(QList<RecoveryCopy> copies) {
+    if (copies.isEmpty()) return;
+    // The windows of shows that are being opened would hide the question.
+    if (loads_ > 0) return Queue::main().after(BetweenLooks, [this, copies] { offer(copies); });
+    const RecoveryCopy copy = copies.takeFirst();
+    Alert alert = questionAbout(copy);
+    logMessage(alert.messageText + ' ' + alert.informativeText);
+    if (!hasDisplay()) return offer(copies);
+    // So would the window that offers new shows.
+    QWidget* const below = progressWindow && progressWindow->isVisible() ? progressWindow.data() : nullptr;
+    alert.beginSheet(below, [this, copy, copies, buttons = alert.buttons](int answer, bool) {
+        const QString chosen = buttons.value(answer - Alert::FirstButton);
+        if (chosen == "Open") openRecoveryCopy(copy);
+        if (chosen == "Discard") copy.remove();
+        offer(copies);
+    });
 }
 
 void HYDocumentController::openRecoveryCopy(const RecoveryCopy& copy) {

@@ -66,11 +66,11 @@ private:
               const QString& text = QStringLiteral("Opening document…"));
     void run(const Ref<HYDocument>& document, bool display);
     void open(const QUrl& url, bool display, Completion completion);
+    // Asks about these copies, one after the other.
+    void offer(QList<RecoveryCopy> copies);
     void openRecoveryCopy(const RecoveryCopy& copy);
     // The show closes when the one that is read is there, and runs on untouched when that fails.
     void replace(const Ref<HYDocument>& document, Read read, Completion completion);
-    // At once, or when no show is being opened any more.
-    void afterOpening(const std::function<void()>& act);
     // The completion also serves those who ask for the same package while it is read.
     void loadOnce(const QUrl& url, Read read, std::function<void(const Ref<HYDocument>&)> adopt, Completion completion);
     void warnOfSameIdentifier(const HYDocument& document) const;
