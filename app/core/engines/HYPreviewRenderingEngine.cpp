@@ -153,6 +153,7 @@ void HYPreviewRenderingEngine::renderPreviewAtTime(HYVideoLayerSetting& setting,
 
     tally_->addSourcesOf(setting, *layer, HYTallyStatePreview);
     tally_->publish();
+    if (!hasDelegates()) return void(beginPicture()); // drops what was recorded
     if (const auto picture = textureHelper_.finishPicture()) notifyDelegatesWithFrame(picture, setting.cursorName());
 }
 

@@ -12,6 +12,7 @@ class TallyReport;
 // Draws the variant that the operator is editing, once for each frame of the program and at the program's time. It also
 // renders other variants once, unseen, so that they learn their names. It follows the layer stack by itself: the
 // selection, and the notice that a variant is to be rendered once. The show must have its stack when this is made.
+// Without delegates its compositions run, but no picture is drawn.
 class HYPreviewRenderingEngine : public ShowEngine {
 public:
     HYPreviewRenderingEngine(QSize videoSize, const Ref<Show>& document);

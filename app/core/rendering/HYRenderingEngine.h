@@ -48,6 +48,7 @@ protected:
     void setup() override;
     // The oldest event with its place, for one render; empty when none waits.
     RenderArguments popEvent();
+    bool hasDelegates() const { return !delegates_.isEmpty(); }
     // Makes it the latest frame, too.
     void notifyDelegatesWithFrame(const PixelBufferRef& frame, const CursorName& cursor);
 

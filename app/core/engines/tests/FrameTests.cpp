@@ -233,6 +233,16 @@ TEST_F(Preview, ASignalIsOnInOneRenderOfEach) {
     EXPECT_TRUE(spinUntil([&] { return (*changes)[0] == 2 && (*changes)[1] == 2; })); // on, and off again
 }
 
+TEST_F(Preview, DrawsNothingThatNobodySees) {
+    preview->removeDelegate(viewer.get());
+    const auto setting = addLayer({watched(HYProtocolInputPreviewMode)}, "#0000ff")->editSetting();
+    startEngines();
+    EXPECT_TRUE(spinUntil([&] { return seen(setting, HYProtocolInputPreviewMode) == true; }, 20000));
+    EXPECT_FALSE(preview->latestFrame());
+    preview->addDelegate(viewer);
+    EXPECT_TRUE(spinUntil([&] { return colorOf(preview->latestFrame()) == QColor(Qt::blue); }, 20000));
+}
+
 TEST_F(Preview, PausesWhenItsLastViewerGoesAndStillNamesVariants) {
     addLayer({}, "#0000ff");
     startEngines();

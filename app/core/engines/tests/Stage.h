@@ -28,6 +28,7 @@ public:
         show->programRenderingEngine = program = make<HYProgramRenderingEngine>(show);
         show->previewRenderingEngine = preview = make<HYPreviewRenderingEngine>(QSize(64, 36), show);
         program->recalibrateWithSize({64, 36});
+        preview->addDelegate(viewer);
     }
     ~Stage() {
         program->cleanup();
@@ -81,6 +82,7 @@ public:
     const Ref<Show> show;
     Ref<HYProgramRenderingEngine> program;
     Ref<HYPreviewRenderingEngine> preview;
+    const Ref<HYRenderingEngineDelegate> viewer = std::make_shared<HYRenderingEngineDelegate>(); // of the preview
 
 private:
     QTemporaryDir folder_;
