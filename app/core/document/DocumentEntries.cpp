@@ -6,6 +6,8 @@
 #include "app/core/document/HYDocumentController.h"
 #include "app/core/document/ShowCommands.h"
 #include "app/core/document/ShowPackage.h"
+#include "app/core/outputs/HYOutputDestination.h"
+#include "platform/object/NotificationCenter.h"
 #include "platform/threads/Queue.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/FilePanels.h"
@@ -20,7 +22,7 @@ namespace vela {
 
 namespace {
 
-constexpr Seconds betweenReturns{10};
+constexpr Seconds settling{10}; // after a show was opened or closed, or an output has ended
 
 HYDocumentController& controller() {
     return HYDocumentController::sharedDocumentController();
@@ -76,11 +78,21 @@ void returnSpareMemory() {
     if (controller().isOffAir()) Queue::global().async([] { malloc_trim(0); });
 }
 
+void returnSpareMemorySoon() {
+    static Timer settled;
+    settled = Timer::once(Queue::main(), settling, returnSpareMemory);
+}
+
+void followWhatNeedsMemory() {
+    static const Token shows = controller().observe("documents", New, [](const Change&) { returnSpareMemorySoon(); });
+    static const Token outputs = NotificationCenter::shared().observe(
+        HYOutputDestinationDidStopNotification, [](Notification&) { returnSpareMemorySoon(); }, Queue::main());
+}
+
 const bool entries = [] {
     LaunchSteps::provide("DocumentController", [] { HYMenu::setTriggerHandler(offerKeyToShows); });
     LaunchSteps::provide("WebEngine", [] { WebEngine::openWhen([] { return controller().isOffAir(); }); });
-    LaunchSteps::provide("SpareMemory",
-                         [] { static const Timer timer(Queue::main(), betweenReturns, returnSpareMemory); });
+    LaunchSteps::provide("SpareMemory", followWhatNeedsMemory);
     // In the next turn, when the launch has begun to open shows.
     LaunchSteps::provide("RecoveryCopies", [] { Queue::main().async([] { controller().offerRecoveryCopies(); }); });
     LaunchSteps::provide("KeepChanges", [] { controller().keepChanges(); });
