@@ -37,6 +37,8 @@ CuedSources::Sources CuedSources::choose() const {
         for (const auto& set : show->layerSetManager->layerSets())
             for (const auto& member : set->members())
                 if (const auto variant = member->liveVariant()) likely.append(variant);
+    for (const auto& layer : stack_.layers())
+        if (!layer->liveSetting()) likely += layer->settings();
 
     Sources chosen;
     for (const auto& setting : std::as_const(likely))

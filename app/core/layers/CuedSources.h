@@ -9,7 +9,8 @@ class FirstPictureOnDemand;
 class LayerStack;
 
 // Keeps the films ready that the operator is likely to take next: those in the preview, in other variants of a layer
-// that is on air, and in the layer sets, as many as cost little. Main thread, but for `follow`.
+// that is on air, in the layer sets, and then in layers that are off, as many as cost little. Main thread, but for
+// `follow`.
 class CuedSources {
 public:
     explicit CuedSources(LayerStack& stack) : stack_(stack) {}

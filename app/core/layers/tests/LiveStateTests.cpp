@@ -2,6 +2,7 @@
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/rendering/templates/HYFilterTemplateRepository.h"
+#include "app/core/sources/base/AwaitedSource.h"
 #include "app/core/sources/base/SourceFilters.h"
 
 #include <random>
@@ -74,6 +75,28 @@ TEST_F(LiveState, TheOldPictureStaysUntilTheNewOneIsThere) {
     render(*layer); // from then on nobody sees the old picture
     drain();
     EXPECT_FALSE(layer->isWaiting() || shown->active());
+}
+
+class Film : public Camera, public FirstPictureOnDemand {
+public:
+    using Camera::Camera;
+    bool bringFirstPicture() override { return true; }
+    void holdFirstPicture(bool) override {}
+    bool holdsFirstPicture() const override { return false; }
+    void setIsCued(bool cued) override { isCued = cued; }
+    bool canBeCued() const override { return true; }
+
+    std::atomic<bool> isCued = false;
+};
+
+TEST_F(LiveState, TheFilmOfALayerThatIsOffIsKeptReady) {
+    const auto film = make<Film>(show);
+    show->sourceRepository->appendSource(film);
+    addLayer()->editSetting()->setSource(film, videoA);
+    addLayer(); // which is in the preview then
+    EXPECT_TRUE(spinUntil([&] { return film->isCued.load(); }));
+    stack.removeLayers({0});
+    EXPECT_TRUE(spinUntil([&] { return !film->isCued; }));
 }
 
 TEST_F(LiveState, ASourceWithoutAPictureHoldsUpNothingForLong) {
