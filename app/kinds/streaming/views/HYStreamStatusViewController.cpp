@@ -120,7 +120,8 @@ private:
                                   service->streamAdvancedSettings->advancedStreamSettingsDescription());
         showStream(*writer->writer());
         showEncoder(statistics);
-        showStates(statistics);
+        showNetwork(*writer->writer(), statistics);
+        showEncoderState(statistics);
     }
 
     void showStream(RtmpStream& stream) {
@@ -158,23 +159,30 @@ private:
             QString::asprintf("%.0f%%", encoded > 0 ? statistics.inputFrameRate() / encoded * 100 : 100));
     }
 
-    void showStates(const NMMOWriterStatisticsDictionary& statistics) {
-        const QString dropped = QString::asprintf("Dropped FPS (%.1f) ", statistics.inputFrameRate());
+    static QString droppedText(const NMMOWriterStatisticsDictionary& statistics) {
+        return QString::asprintf("Dropped FPS (%.1f) ", statistics.inputFrameRate());
+    }
+
+    void showNetwork(const RtmpStream& stream, const NMMOWriterStatisticsDictionary& statistics) {
+        const auto waiting = stream.getBufferSizeData();
+        if (!waiting.isEmpty() && waiting.last() > 0 && stream.currentStreamRate() == 0)
+            return network_->setStatus(State::Unavailable, "Nothing gets through.");
         switch (StreamState(statistics.NSUIntergerForKey(kNMMOStatisticStreamState))) {
         case StreamState::Normal:
-            network_->setStatus(State::Available, "Normal");
-            break;
+            return network_->setStatus(State::Available, "Normal");
         case StreamState::RateAdjusted:
-            network_->setStatus(State::PartiallyAvailable,
-                                "Adjusted data rate due to low internet bandwidth." + advice);
-            break;
+            return network_->setStatus(State::PartiallyAvailable,
+                                       "Adjusted data rate due to low internet bandwidth." + advice);
         case StreamState::FramesDropped:
-            network_->setStatus(State::Unavailable, dropped + "due to low internet bandwidth." + advice);
+            return network_->setStatus(State::Unavailable,
+                                       droppedText(statistics) + "due to low internet bandwidth." + advice);
         }
+    }
+
+    void showEncoderState(const NMMOWriterStatisticsDictionary& statistics) {
         if (statistics.NSUIntergerForKey(kNMMOStatisticStreamEncoderState) == 0)
-            encoder_->setStatus(State::Available, "Normal");
-        else
-            encoder_->setStatus(State::Unavailable, dropped + "because encoder too slow." + advice);
+            return encoder_->setStatus(State::Available, "Normal");
+        encoder_->setStatus(State::Unavailable, droppedText(statistics) + "because encoder too slow." + advice);
     }
 
     const Ref<HYStreamWriterOutputDestination> output_;
