@@ -1,9 +1,7 @@
 #include "app/core/layers/HYVideoLayer.h"
 
-#include "app/core/audio/core/HYAudioDSP.h"
 #include "app/core/layers/FadingSound.h"
 #include "app/core/layers/HYLayerProvidedSourceRepository.h"
-#include "app/core/layers/LayerDictionaries.h"
 #include "app/core/layers/LayerStack.h"
 #include "app/core/layers/OrderedLists.h"
 #include "app/core/layers/templates/HYLayerTemplateRepository.h"
@@ -19,10 +17,7 @@
 
 namespace vela {
 
-// While a change of variant goes on: a list of dictionaries with the identifier of each "source" that is seen or heard,
-// and its "share" of the sound, from 0 to 1.
-static const QString SourceSharesOutput = QStringLiteral("hyOut_SourceShares");
-// The present pictures of those that the change has taken from the inputs, by identifier.
+// The present pictures of the sources that a change of variant has taken from the inputs, by identifier.
 static const QString LeavingPicturesInput = QStringLiteral("hyIn_LeavingPictures");
 
 // ---- Making
@@ -109,105 +104,6 @@ void HYVideoLayer::postLayerChangeNotification(const QString& key) {
             NotificationCenter::shared().post(HYLayerChangeNotification, self.get(),
                                               {{HYLayerChangeNotificationChange, key}});
     });
-}
-
-// ---- Storing
-
-Ref<HYVideoLayer> HYVideoLayer::withDictionaryRepresentation(const Ref<Show>& show, const QVariantMap& dictionary) {
-    const auto text = [&](const char* key) { return stringValue(dictionary[key]).value_or(QString()); };
-    const double version = doubleValue(dictionary["layerTemplateVersion"]).value_or(0);
-    const auto layerTemplate = HYLayerTemplateRepository::sharedLayerTemplateRepository().layerTemplateForShow(
-        show, text("layerTemplateIdentifier"), version);
-    if (!layerTemplate || !layerTemplate->composition()) {
-        velaLog(
-            LogLoading, 2,
-            QStringLiteral("missing layer template %1 - %2").arg(text("layerTemplateIdentifier")).arg(version, 0, 'f'));
-        return nullptr;
-    }
-    auto layer = make<HYVideoLayer>(show, layerTemplate, false);
-    layer->restoredFrom_ = dictionary;
-    layer->restoredFrom_.remove("layerSettings");
-    if (!text("identifier").isEmpty()) layer->identifier = text("identifier");
-    layer->name = text("name");
-    layer->backgroundColorName = text("backgroundColor");
-    const auto level = [&](const char* key, float otherwise) {
-        const float value = float(doubleValue(dictionary[key]).value_or(otherwise));
-        return std::isfinite(value) ? value : otherwise;
-    };
-    layer->userControlVolume = level("userControlVolume", 1);
-    layer->audioPan = level("audioPan", 0.5f);
-    layer->restoreSettings(dictionary["layerSettings"].toList());
-    if (layer->settings().isEmpty()) return nullptr;
-    layer->restoreTriggers(dictionary);
-    // Nobody else knows the layer yet, so this need not be the main thread.
-    if (const Setting live = layer->settingWithIdentifier(text("liveSetting"))) layer->request(live, false);
-    layer->restoredAppearance_ = layer->appearance_;
-    velaLog(LogUndo, 3, layer->description());
-    return layer;
-}
-
-void HYVideoLayer::restoreSettings(const QVariantList& dictionaries) {
-    requireMainThread();
-    ListController::Objects made;
-    QSet<QString> identifiers;
-    for (int index = 0; index < dictionaries.size(); ++index) {
-        QVariantMap dictionary = dictionaries[index].toMap();
-        if (identifiers.contains(dictionary.value("identifier").toString())) dictionary.remove("identifier");
-        if (const auto setting = HYVideoLayerSetting::withDictionaryRepresentation(refOf(this), dictionary)) {
-            identifiers.insert(setting->identifier());
-            made.append(setting);
-        } else {
-            logMessage(QStringLiteral("%1 could not load setting: %2").arg(description()).arg(index));
-            unmadeSettings_.insert(index, dictionaries[index]);
-        }
-    }
-    settingCount_ = unsigned(made.size()); // new ones are numbered on from the stored ones
-    settingsController->setContent(made);
-    settingsController->setSelectionIndex(int(made.size()) - 1);
-}
-
-void HYVideoLayer::restoreTriggers(const QVariantMap& dictionary) {
-    trigger = storedHotkey(dictionary["layerTrigger"]);
-    triggerEvent = integerValue(dictionary["layerTriggerEvent"]).value_or(0);
-    const QVariantMap stored = dictionary["triggersForInputKeys"].toMap();
-    QMap<QString, NMHotkey> hotkeys;
-    for (auto entry = stored.begin(); entry != stored.end(); ++entry)
-        if (const auto hotkey = NMHotkey::hotkeyWithDictionary(entry->toMap())) hotkeys.insert(entry.key(), *hotkey);
-    inputTriggers = hotkeys;
-}
-
-QVariantMap HYVideoLayer::dictionaryRepresentation() const {
-    std::lock_guard lock(settingsManipulationLock);
-    QVariantMap stored = restoredFrom_;
-    stored.remove("liveSetting");
-    if (const Setting live = requestedSetting()) stored["liveSetting"] = live->identifier();
-    stored["identifier"] = identifier();
-    stored["name"] = name();
-    stored.remove("backgroundColor");
-    if (const QString color = backgroundColorName(); !color.isEmpty()) stored["backgroundColor"] = color;
-
-    storeHotkey(stored, "layerTrigger", trigger());
-    stored["layerTriggerEvent"] = triggerEvent();
-    const QMap<QString, NMHotkey> hotkeys = inputTriggers();
-    QVariantMap storedHotkeys;
-    for (auto entry = hotkeys.begin(); entry != hotkeys.end(); ++entry)
-        storedHotkeys[entry.key()] = entry->dictionaryRepresentation();
-    stored["triggersForInputKeys"] = storedHotkeys;
-
-    QVariantList storedSettings;
-    for (const Setting& setting : settings()) storedSettings.append(setting->dictionaryRepresentation());
-    stored["layerSettings"] = withUnmade(storedSettings, unmadeSettings_);
-    stored["layerTemplateIdentifier"] = compositionTemplate()->compositionIdentifier();
-    stored["layerTemplateVersion"] = compositionTemplate()->version();
-    stored["userControlVolume"] = double(userControlVolume());
-    stored["audioPan"] = double(audioPan());
-    return stored;
-}
-
-Ref<HYVideoLayer> HYVideoLayer::layerWithDuplicatedSettings() const {
-    const auto show = document();
-    return show ? withDictionaryRepresentation(show, replaceUUIDsInLayerDictionary(dictionaryRepresentation()))
-                : nullptr;
 }
 
 // ---- Variants
@@ -551,109 +447,6 @@ void HYVideoLayer::takeOverOutputs(HYVideoLayerSetting& live) {
     if (remaining == liveAdjustedCounter()) return;
     liveAdjustedCounter = remaining;
     if (liveState() == HYLiveState::Off) liveAdjustedCounter = -1; // it went off during this frame
-}
-
-// ---- Sound
-
-void HYVideoLayer::takeOverSourceShares() {
-    QVariantMap shares;
-    for (const QVariant& entry : valueForOutputKey(SourceSharesOutput).toList()) {
-        const QVariantMap part = entry.toMap();
-        QVariant& share = shares[part["source"].toString()]; // both variants may show the same one
-        share = share.toDouble() + part["share"].toDouble();
-    }
-    if (renderedAppearance_ == appearance_ && shares == sourceShares_()) return;
-    sourceShares_ = shares;
-    renderedAppearance_ = appearance_.load();
-    Queue::main().async([weak = weakOf(this)] {
-        if (const auto self = weak.lock()) self->followSourceShares();
-    });
-}
-
-void HYVideoLayer::followSourceShares() {
-    const auto connected = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
-    if (connected) connected->updateVolume(); // it may also have been off in between
-    const QVariantMap shares = sourceShares_();
-    const auto bound = allSources().values();
-    const bool isOff = !isOnAir(liveState()), isDrawn = renderedAppearance_ == appearance_;
-    QList<Ref<FadingSound>> staying, gone;
-    for (const auto& fading : std::as_const(fadingSounds_)) {
-        const QVariant share = shares.value(fading->source->identifier());
-        // One that the new variant has, too, leaves only one of its places.
-        const bool isLeaving = share.isValid() && (share.toDouble() < 1 || !bound.contains(fading->source));
-        (isOff || (isDrawn && !isLeaving) ? gone : staying).append(fading);
-        fading->updateVolume();
-    }
-    if (gone.isEmpty()) return;
-    std::unique_lock state(stateLock(), std::try_to_lock); // a frame may be showing them
-    if (!state)
-        return Queue::main().after(Seconds(0.002), [weak = weakOf(this)] {
-            if (const auto self = weak.lock()) self->followSourceShares();
-        });
-    fadingSounds_ = staying;
-    state.unlock();
-    for (const auto& fading : gone) fading->end();
-}
-
-bool HYVideoLayer::setSource(const Ref<RenderedSource>& source, const QString& inputKey) {
-    requireMainThread();
-    if (!HYProtocolRenderer::setSource(source, inputKey)) return false;
-    // While a variant is copied in, the program waits: the sound follows afterwards.
-    if (inputKey == audioInputKey_ && !stateLock().isHeldByCurrentThread()) updateConnectedAudioSources();
-    return true;
-}
-
-void HYVideoLayer::updateConnectedAudioSources() {
-    updateAssociatedAudioSource();
-    const auto before = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
-    const bool isHeard = isOnAir(liveState());
-    const auto now = isHeard ? AudibleSource::audioSourceOf(sourceForInputKey(audioInputKey_)) : nullptr;
-    if (!isHeard) sourceShares_ = QVariantMap();
-    if (now != before) {
-        for (const auto& fading : fadingSounds_)
-            if (fading->source == before) fading->begin();
-        if (before) before->muteLayer(refOf(this));
-        connectedAudioSource_ = now;
-        if (now) now->unmuteLayer(refOf(this));
-    }
-    followSourceShares();
-}
-
-void HYVideoLayer::updateAssociatedAudioSource() {
-    if (!canHaveAudio()) return;
-    const Setting live = liveSetting(), shown = live ? live : editSetting();
-    const auto source = std::dynamic_pointer_cast<Object>(shown ? shown->sourceForInputKey(audioInputKey_) : nullptr);
-    if (source != associatedAudioSource()) associatedAudioSource = source;
-}
-
-Ref<HYAudioSource> HYVideoLayer::connectedAudioSource() const {
-    return std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
-}
-
-AudioLayer::AudioState HYVideoLayer::audioState() const {
-    const auto heard = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
-    return audioStateOfSource(heard ? heard->identifier() : QString());
-}
-
-AudioLayer::AudioState HYVideoLayer::audioStateOfSource(const QString& identifier) const {
-    const QVariantMap shares = sourceShares_();
-    // The sum stays as loud as each of the two.
-    const double share = shares.isEmpty() ? 1 : std::sqrt(std::clamp(shares[identifier].toDouble(), 0.0, 1.0));
-    return {this->identifier(), canHaveAudio(), userControlVolume(), float(compositionVolume() * share), liveState()};
-}
-
-HYAudioMeterValues HYVideoLayer::levelMeterValues() const {
-    const auto source = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
-    if (!source) return {};
-    HYAudioMeterValues values = source->levelMeterAverageForMasterMix();
-    values.filteredPeak.heard = values.filteredPeak.own;
-    HYAudioDSP_DecibelsScaled(values.filteredPeak.heard, userControlVolume());
-    return values;
-}
-
-HYAudioMeterValues HYVideoLayer::levelMeterValuesForMix(quint32 mixID) const {
-    const auto source = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
-    return source ? source->levelMeterAverageForMix(mixID) : HYAudioMeterValues();
 }
 
 } // namespace vela

@@ -1,0 +1,116 @@
+// The sound of a layer: the source that is heard on it, how loud, and those that fade out.
+#include "app/core/audio/core/HYAudioDSP.h"
+#include "app/core/layers/FadingSound.h"
+#include "app/core/layers/HYVideoLayer.h"
+#include "app/core/sources/AudibleSource.h"
+#include "platform/threads/Queue.h"
+#include "platform/threads/ThreadChecks.h"
+
+namespace vela {
+
+// While a change of variant goes on: a list of dictionaries with the identifier of each "source" that is seen or heard,
+// and its "share" of the sound, from 0 to 1.
+static const QString SourceSharesOutput = QStringLiteral("hyOut_SourceShares");
+
+void HYVideoLayer::takeOverSourceShares() {
+    QVariantMap shares;
+    for (const QVariant& entry : valueForOutputKey(SourceSharesOutput).toList()) {
+        const QVariantMap part = entry.toMap();
+        QVariant& share = shares[part["source"].toString()]; // both variants may show the same one
+        share = share.toDouble() + part["share"].toDouble();
+    }
+    if (renderedAppearance_ == appearance_ && shares == sourceShares_()) return;
+    sourceShares_ = shares;
+    renderedAppearance_ = appearance_.load();
+    Queue::main().async([weak = weakOf(this)] {
+        if (const auto self = weak.lock()) self->followSourceShares();
+    });
+}
+
+void HYVideoLayer::followSourceShares() {
+    const auto connected = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
+    if (connected) connected->updateVolume(); // it may also have been off in between
+    const QVariantMap shares = sourceShares_();
+    const auto bound = allSources().values();
+    const bool isOff = !isOnAir(liveState()), isDrawn = renderedAppearance_ == appearance_;
+    QList<Ref<FadingSound>> staying, gone;
+    for (const auto& fading : std::as_const(fadingSounds_)) {
+        const QVariant share = shares.value(fading->source->identifier());
+        // One that the new variant has, too, leaves only one of its places.
+        const bool isLeaving = share.isValid() && (share.toDouble() < 1 || !bound.contains(fading->source));
+        (isOff || (isDrawn && !isLeaving) ? gone : staying).append(fading);
+        fading->updateVolume();
+    }
+    if (gone.isEmpty()) return;
+    std::unique_lock state(stateLock(), std::try_to_lock); // a frame may be showing them
+    if (!state)
+        return Queue::main().after(Seconds(0.002), [weak = weakOf(this)] {
+            if (const auto self = weak.lock()) self->followSourceShares();
+        });
+    fadingSounds_ = staying;
+    state.unlock();
+    for (const auto& fading : gone) fading->end();
+}
+
+bool HYVideoLayer::setSource(const Ref<RenderedSource>& source, const QString& inputKey) {
+    requireMainThread();
+    if (!HYProtocolRenderer::setSource(source, inputKey)) return false;
+    // While a variant is copied in, the program waits: the sound follows afterwards.
+    if (inputKey == audioInputKey_ && !stateLock().isHeldByCurrentThread()) updateConnectedAudioSources();
+    return true;
+}
+
+void HYVideoLayer::updateConnectedAudioSources() {
+    updateAssociatedAudioSource();
+    const auto before = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
+    const bool isHeard = isOnAir(liveState());
+    const auto now = isHeard ? AudibleSource::audioSourceOf(sourceForInputKey(audioInputKey_)) : nullptr;
+    if (!isHeard) sourceShares_ = QVariantMap();
+    if (now != before) {
+        for (const auto& fading : fadingSounds_)
+            if (fading->source == before) fading->begin();
+        if (before) before->muteLayer(refOf(this));
+        connectedAudioSource_ = now;
+        if (now) now->unmuteLayer(refOf(this));
+    }
+    followSourceShares();
+}
+
+void HYVideoLayer::updateAssociatedAudioSource() {
+    if (!canHaveAudio()) return;
+    const Setting live = liveSetting(), shown = live ? live : editSetting();
+    const auto source = std::dynamic_pointer_cast<Object>(shown ? shown->sourceForInputKey(audioInputKey_) : nullptr);
+    if (source != associatedAudioSource()) associatedAudioSource = source;
+}
+
+Ref<HYAudioSource> HYVideoLayer::connectedAudioSource() const {
+    return std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
+}
+
+AudioLayer::AudioState HYVideoLayer::audioState() const {
+    const auto heard = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
+    return audioStateOfSource(heard ? heard->identifier() : QString());
+}
+
+AudioLayer::AudioState HYVideoLayer::audioStateOfSource(const QString& identifier) const {
+    const QVariantMap shares = sourceShares_();
+    // The sum stays as loud as each of the two.
+    const double share = shares.isEmpty() ? 1 : std::sqrt(std::clamp(shares[identifier].toDouble(), 0.0, 1.0));
+    return {this->identifier(), canHaveAudio(), userControlVolume(), float(compositionVolume() * share), liveState()};
+}
+
+HYAudioMeterValues HYVideoLayer::levelMeterValues() const {
+    const auto source = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
+    if (!source) return {};
+    HYAudioMeterValues values = source->levelMeterAverageForMasterMix();
+    values.filteredPeak.heard = values.filteredPeak.own;
+    HYAudioDSP_DecibelsScaled(values.filteredPeak.heard, userControlVolume());
+    return values;
+}
+
+HYAudioMeterValues HYVideoLayer::levelMeterValuesForMix(quint32 mixID) const {
+    const auto source = std::static_pointer_cast<AudibleSource>(connectedAudioSource_());
+    return source ? source->levelMeterAverageForMix(mixID) : HYAudioMeterValues();
+}
+
+} // namespace vela
