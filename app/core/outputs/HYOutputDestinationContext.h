@@ -37,7 +37,7 @@ private:
     Token sizeToken_;
 };
 
-// Whoever leads to a context. Streaming services and encoder settings hold one weakly and ask it anew each time.
+// Whoever has a context. Settings that lie below an output's own take theirs from it.
 class HYOutputDestinationContextProvider {
 public:
     virtual ~HYOutputDestinationContextProvider() = default;

@@ -35,7 +35,7 @@ void HYStreamWriterOutputDestinationSettings::setup() {
     HYWriterOutputDestinationSettings::setup();
     selectionToken_ = selectedStreamingService.observe(this, [this](const auto&) { selectionDidChange(); });
     streamingServices = HYStreamingServicesManager::shared().fetchNewAvailableStreamingServices();
-    for (const auto& service : streamingServices()) service->setDelegate(refOf(this));
+    for (const auto& service : streamingServices()) service->setDelegate(this);
     selectedStreamingService = streamingServices().value(0);
 }
 
@@ -50,7 +50,7 @@ void HYStreamWriterOutputDestinationSettings::selectionDidChange() {
     absentSelection_.clear();
     const auto service = selectedStreamingService();
     if (!service) return;
-    service->setDelegate(refOf(this));
+    service->setDelegate(this);
     service->streamAdvancedSettings->videoDataSettings->videoProvider = videoProvider();
 }
 

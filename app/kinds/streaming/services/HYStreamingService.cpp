@@ -55,10 +55,10 @@ void HYStreamingService::cleanup() {
     streamRTMPSettings->removeKVOObservers();
     if (const auto undoManager = streamRTMPSettings->undoManager())
         undoManager->removeAllActions(streamRTMPSettings().get());
-    setDelegate({});
+    setDelegate(nullptr);
 }
 
-void HYStreamingService::setDelegate(const HYStreamContextProvider::Delegate& delegate) {
+void HYStreamingService::setDelegate(const HYOutputDestinationContextProvider* delegate) {
     streamRTMPSettings->setDelegate(delegate);
     streamAdvancedSettings->setDelegate(delegate);
 }
@@ -145,7 +145,7 @@ void HYStreamingService::takeSecrets(const QVariantMap& secrets) {
     const QString saved = settings->ingestServerUrlString, whole = secrets[serverSecret].toString();
     if (whole.isEmpty()) return;
     settings->ingestServerUrlString = whole;
-    // That of an older show may belong to an address that was typed later, and not saved.
+    // The address in the secrets of an older show may have been typed later, and not saved.
     if (settings->ingestServerWithoutSecrets() != saved) settings->ingestServerUrlString = saved;
 }
 

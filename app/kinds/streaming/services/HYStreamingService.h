@@ -37,8 +37,8 @@ public:
                                                               make<HYAVEncoderSettings>()};
     Property<bool> submitPublicURL{this, "submitPublicURL"}; // the user lets the maker know where to watch
     Property<bool> publicURLHasBeenSubmitted{this, "publicURLHasBeenSubmitted"};
-    Ref<HYOutputDestinationContextProvider> delegate() const { return streamRTMPSettings->delegate(); }
-    void setDelegate(const HYStreamContextProvider::Delegate& delegate);
+    // Gives both the context of the output's settings; null takes it away.
+    void setDelegate(const HYOutputDestinationContextProvider* delegate);
 
     // Has key and password in it, sealed.
     QVariantMap dictionaryRepresentation() const override;

@@ -32,7 +32,7 @@ auto HYStreamingServicesManager::updateStreamingServicesFromGiven(const Services
             services.append(*known);
         } else if (const auto makeService = kinds_.value(account->serviceType())) {
             services.append(makeService(account));
-            services.last()->setDelegate(custom->delegate());
+            services.last()->setDelegate(custom->streamRTMPSettings().get());
         }
     }
     return services;

@@ -19,7 +19,7 @@ public:
     // New objects: the custom server, then one for each account that can be streamed to.
     Services fetchNewAvailableStreamingServices() const;
     // A fresh list, with the given objects wherever there is one; they are not touched. New ones get the custom
-    // server's delegate. A list that doesn't begin with the custom server comes back as it is.
+    // server's context. A list that doesn't begin with the custom server comes back as it is.
     Services updateStreamingServicesFromGiven(const Services& given) const;
     // A service without an account for each platform that nobody is signed in to.
     Services unAvailableStreamingServiceTypes() const;

@@ -191,7 +191,7 @@ TEST_F(StreamSettings, ServicesFollowTheAccounts) {
     settings()->updateStreamingServices();
     ASSERT_EQ(settings()->streamingServices.size(), 3);
     EXPECT_EQ(settings()->streamingServices.at(1), ann);
-    EXPECT_EQ(settings()->streamingServices.at(2)->delegate(), settings());
+    EXPECT_EQ(settings()->streamingServices.at(2)->streamRTMPSettings->context(), settings()->context());
     EXPECT_EQ(ann->streamingServiceAccountName(), "Slow - ann ( A-123456 )");
     reopen();
     EXPECT_EQ(rtmp()->username(), "of the selected one");

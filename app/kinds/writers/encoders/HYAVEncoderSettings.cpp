@@ -24,7 +24,7 @@ void HYAVEncoderSettings::cleanup() {
     manager->removeAllActions(audioDataSettings().get());
 }
 
-void HYAVEncoderSettings::setDelegate(const Delegate& delegate) {
+void HYAVEncoderSettings::setDelegate(const HYOutputDestinationContextProvider* delegate) {
     HYStreamContextProvider::setDelegate(delegate);
     if (const auto show = context(); isNew_ && show && formatTokens_.empty()) {
         chooseDataRates(); // before the halves have a way to the undo
@@ -32,8 +32,8 @@ void HYAVEncoderSettings::setDelegate(const Delegate& delegate) {
             formatTokens_.push_back(NotificationCenter::shared().observe(this, name, show->document().get(),
                                                                          [this](Notification&) { chooseDataRates(); }));
     }
-    audioDataSettings->setDelegate(delegate);
-    videoDataSettings->setDelegate(delegate);
+    audioDataSettings->setDelegate(this);
+    videoDataSettings->setDelegate(this);
 }
 
 void HYAVEncoderSettings::addKVOObservers() {
@@ -76,14 +76,14 @@ int HYAVEncoderSettings::videoDataRateFor(Use use, QSize size, double frameRate)
 void HYAVEncoderSettings::replaceHalves(const std::optional<QVariantMap>& stored) {
     isNew_ = false;
     formatTokens_.clear();
-    const auto video = make<HYVideoEncoderSettings>(delegate(), stored);
+    const auto video = make<HYVideoEncoderSettings>(context(), stored);
     video->removeKVOObservers();
     if (const auto before = videoDataSettings()) video->videoProvider = before->videoProvider();
 
     const auto audio = make<HYAudioEncoderSettings>();
     audio->removeKVOObservers();
     if (stored) audio->restoreWithDictionary(*stored);
-    audio->setDelegate(delegate());
+    audio->setDelegate(this);
 
     videoDataSettings = video;
     audioDataSettings = audio;

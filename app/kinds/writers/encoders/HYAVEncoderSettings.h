@@ -5,8 +5,8 @@
 
 namespace vela {
 
-// How an output encodes pictures and sound, saved as one flat dictionary. The two halves are always there and carry
-// its delegate. The defaults and a restore replace them, and hand on the video provider.
+// How an output encodes pictures and sound, saved as one flat dictionary. The two halves are always there and have
+// its context. The defaults and a restore replace them, and hand on the video provider.
 //
 // What is neither restored nor set to the defaults is new: its data rates suit the show, and follow the show's format
 // until the user sets them.
@@ -14,7 +14,7 @@ class HYAVEncoderSettings : public HYStreamContextProvider {
 public:
     enum class Use { Streaming, Recording };
     explicit HYAVEncoderSettings(Use use = Use::Streaming) : use_(use) {}
-    void setDelegate(const Delegate& delegate) override;
+    void setDelegate(const HYOutputDestinationContextProvider* delegate) override;
     // Withdraws what the halves have left to be undone.
     void cleanup();
 

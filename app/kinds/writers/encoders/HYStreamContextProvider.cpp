@@ -5,19 +5,15 @@
 
 namespace vela {
 
-Ref<HYOutputDestinationContextProvider> HYStreamContextProvider::delegate() const {
-    std::lock_guard lock(delegateMutex_);
-    return delegate_.lock();
-}
-
-void HYStreamContextProvider::setDelegate(const Delegate& delegate) {
-    std::lock_guard lock(delegateMutex_);
-    delegate_ = delegate;
+void HYStreamContextProvider::setDelegate(const HYOutputDestinationContextProvider* delegate) {
+    const auto context = delegate ? delegate->context() : nullptr;
+    std::lock_guard lock(contextMutex_);
+    context_ = context;
 }
 
 Ref<HYOutputDestinationContext> HYStreamContextProvider::context() const {
-    const auto provider = delegate();
-    return provider ? provider->context() : nullptr;
+    std::lock_guard lock(contextMutex_);
+    return context_;
 }
 
 Ref<HYUndoManager> HYStreamContextProvider::undoManager() const {

@@ -22,20 +22,19 @@ public:
     virtual void restorePropertyValuesToDefaultValues() = 0;
 };
 
-// The base of settings that lie below an output's own, and reach the show only through their delegate. Changed on the
-// main thread, or by the thread that reads the show.
+// The base of settings that lie below an output's own. Changed on the main thread, or by the thread that reads the
+// show.
 class HYStreamContextProvider : public Object,
+                                public HYOutputDestinationContextProvider,
                                 public HYPersistableProtocol,
                                 public HYRestoreDataToDefaultValuesProtocol {
 public:
-    using Delegate = Weak<HYOutputDestinationContextProvider>;
+    explicit HYStreamContextProvider(const Ref<HYOutputDestinationContext>& context = nullptr) : context_(context) {}
 
-    explicit HYStreamContextProvider(const Delegate& delegate = {}) : delegate_(delegate) {}
-
-    Ref<HYOutputDestinationContextProvider> delegate() const;
-    virtual void setDelegate(const Delegate& delegate);
-    // Null without a delegate.
-    Ref<HYOutputDestinationContext> context() const;
+    // Takes over the context of the settings above these; null takes it away.
+    virtual void setDelegate(const HYOutputDestinationContextProvider* delegate);
+    // Null without a delegate, as is the undo manager.
+    Ref<HYOutputDestinationContext> context() const final;
     Ref<HYUndoManager> undoManager() const;
 
     // Between these two, changes of the `fields` can be undone. A second call does nothing.
@@ -49,8 +48,8 @@ protected:
     static QString undoName(const char* suffix, const char* text);
 
 private:
-    mutable std::mutex delegateMutex_;
-    Delegate delegate_;
+    mutable std::mutex contextMutex_;
+    Ref<HYOutputDestinationContext> context_;
     bool isKVORegistered_ = false;
     std::vector<Token> undoTokens_;
 };

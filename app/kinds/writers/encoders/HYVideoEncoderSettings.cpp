@@ -78,7 +78,7 @@ void HYVideoEncoderSettings::setup() {
             dispatch_async_to_main_if_needed));
 }
 
-void HYVideoEncoderSettings::setDelegate(const Delegate& delegate) {
+void HYVideoEncoderSettings::setDelegate(const HYOutputDestinationContextProvider* delegate) {
     HYStreamContextProvider::setDelegate(delegate);
     updateStreamingSize();
 }
@@ -105,7 +105,7 @@ QSize HYVideoEncoderSettings::showSize() const {
 }
 
 QSize HYVideoEncoderSettings::maxVideoSize() const {
-    return delegate() ? showSize() : QSize(utilities().maxWidth, utilities().maxHeight);
+    return context() ? showSize() : QSize(utilities().maxWidth, utilities().maxHeight);
 }
 
 Result<void> HYVideoEncoderSettings::validateValueForKey(const QString& key, QVariant& value) {

@@ -23,9 +23,10 @@ public:
     static constexpr uint32_t h264 = fourCharCode("avc1");
 
     // With the defaults, or with what was stored.
-    explicit HYVideoEncoderSettings(const Delegate& delegate, std::optional<QVariantMap> stored = std::nullopt)
-        : HYStreamContextProvider(delegate), stored_(std::move(stored)) {}
-    void setDelegate(const Delegate& delegate) override;
+    explicit HYVideoEncoderSettings(const Ref<HYOutputDestinationContext>& context,
+                                    std::optional<QVariantMap> stored = std::nullopt)
+        : HYStreamContextProvider(context), stored_(std::move(stored)) {}
+    void setDelegate(const HYOutputDestinationContextProvider* delegate) override;
 
     Property<int64_t> videoDataRate{this, "videoDataRate", 2500};             // kbit/s
     Property<double> videoKeyFrameInterval{this, "videoKeyFrameInterval", 2}; // s

@@ -30,7 +30,7 @@ std::optional<uint32_t> olderCodec(const QVariant& stored) {
 void HYRecordSettings::setup() {
     const auto encoders = make<HYAVEncoderSettings>(HYAVEncoderSettings::Use::Recording);
     encoders->videoDataSettings->videoProvider = videoProvider(); // before it has a way to the undo
-    encoders->setDelegate(refOf(this));
+    encoders->setDelegate(this);
     streamAdvancedSettings = encoders;
     FileOutputSettings::setup();
     for (const QString& name : {HYDocumentVideoSizeDidChangeNotification, HYDocumentFrameRateDidChangeNotification})
@@ -85,7 +85,7 @@ MediaTime HYRecordSettings::staticallyEstimatedTimeRemaining() const {
     const int64_t bytes = bytesAvailableOnVolume;
     const auto video = streamAdvancedSettings()->videoDataSettings();
     const uint32_t codec = video->videoCodecType;
-    // The others take what the picture needs.
+    // Other codecs take what the picture needs.
     const bool keepsRate = QList{0u, fourCharCode("avc1"), fourCharCode("hvc1"), fourCharCode("mp4v")}.contains(codec);
     const int64_t rate = keepsRate && video->videoDataRate() > 0
                              ? bitsPerSecond(video->videoDataRate)
