@@ -80,7 +80,7 @@ function(vela_headers target visibility)
     target_include_directories(${target} ${visibility} ${view})
 endfunction()
 
-# vela_library(name [STATIC] [MOC] LINKS <targets seen in headers> USES <targets used inside>)
+# vela_library(name [STATIC] [MOC] LINKS <targets seen in headers> USES <targets used inside> TEST_USES <more for tests>)
 # Compiles every source below this folder except tests/ and subfolders with a CMakeLists.txt of their own, and makes
 # one test executable `<name>_tests` from tests/*.cpp.
 function(vela_library name)
@@ -111,7 +111,7 @@ function(vela_library name)
             set(VELA_HEADERS_${name} "${headers}" CACHE INTERNAL "")
         endif()
     endif()
-    vela_tests(${name} ${ARG_TEST_USES})
+    vela_tests(${name} ${ARG_USES} ${ARG_TEST_USES})
 endfunction()
 
 function(vela_sources result)
