@@ -25,7 +25,7 @@ public:
     std::optional<QString> ask(const Request& request);
     bool isBroken() const { return isBroken_; }
 
-    // The other end. The socket to accept on; below 0 when another process has it.
+    // For the process of the cameras: the socket to accept on; below 0 when another process has it.
     static int listen();
     // Null for a stranger.
     static std::unique_ptr<CameraLink> accept(int listener);

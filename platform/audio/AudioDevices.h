@@ -31,7 +31,7 @@ public:
     enum Direction { Output, Input };
     enum Property { DeviceList, DefaultOutput, DefaultInput, IsAlive, HasChanged, SampleRate, BufferFrames };
 
-    // Those of the sound server. Without one there are none until it comes.
+    // The devices of the sound server. Without one there are none until it comes.
     static std::shared_ptr<AudioDevices> shared();
     // Puts others in place, for those who ask from now on; null goes back to the sound server.
     static void setShared(std::shared_ptr<AudioDevices> devices);

@@ -13,7 +13,7 @@ template <typename T> QList<Ref<T>> objectsOf(const ListController& controller) 
     return objects;
 }
 
-// Those of the indexes that the list has, with their entries.
+// The entries at the given indexes, without the indexes that the list does not have.
 template <typename T> QMap<int, T> entriesAt(const QList<T>& list, const QList<int>& indexes) {
     QMap<int, T> entries;
     for (const int index : indexes)

@@ -11,16 +11,16 @@ namespace vela {
 // secret may be an option. Safe from any thread.
 class AddressSecrets {
 public:
-    // Keeps them, and answers the text without them. "•••" stands in place of those that have a name.
+    // Keeps the secrets in a text, and answers the text without them. "•••" stands in place of those that have a name.
     QString takeFrom(const QString& text);
-    // Puts back those that are kept.
+    // Puts the kept secrets back into the text.
     QString putInto(const QString& text) const;
 
-    // Those that the text needs, for the saved dictionary.
+    // The secrets that the text needs, for the saved dictionary.
     QString sealFor(const QString& text) const;
-    // Waits, perhaps for the user to unlock the secrets.
+    // Reads what `sealFor` has made. Waits, perhaps for the user to unlock the secrets.
     void open(const QString& sealed);
-    // Those of an older show, which lie among the user's secrets. Waits in the same way.
+    // Reads the secrets of an older show, which lie among the user's own. Waits in the same way.
     void openOlder(const QString& text);
 
     // For logs: also stream IDs, which may hold a login.

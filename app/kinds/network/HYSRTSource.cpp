@@ -62,7 +62,7 @@ void HYSRTSource::setup() {
 
 Result<void> HYSRTSource::setupWithProperties(const QVariantMap& properties) {
     const auto sealed = stringValue(properties[passphraseKey]);
-    // That of an older show lies among the user's secrets.
+    // The passphrase of an older show lies among the user's secrets.
     passphrase = sealed ? sealedPassphrase_.open(*sealed)[passphraseKey].toString()
                         : KeptSecrets().read(passphraseKey, identifier());
     return NetworkSource::setupWithProperties(properties);

@@ -19,7 +19,7 @@ struct Client {
 std::mutex mutex;
 auto& clients = *new QHash<QString, Client>;
 
-// Those that have shown the password stay the longest.
+// Clients that have shown the password are kept the longest.
 void forgetOne() {
     const auto age = [](const Client& each) { return std::pair(!each.knownPassword.isEmpty(), each.lastSeen); };
     clients.erase(std::ranges::min_element(std::as_const(clients), {}, age));

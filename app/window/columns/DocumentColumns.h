@@ -16,7 +16,8 @@ public:
     DocumentColumns(const Ref<Show>& document, Controllers controllers);
 
     Property<bool> showsSources{this, "showsSources", true, &DocumentColumns::updateColumns};
-    // It takes its room from the program alone. Where there is too little, the sources close until it does, too.
+    // The multiview takes its room from the program alone. Where there is too little, the sources close while it is
+    // open.
     Property<bool> showsMultiview{this, "showsMultiview", false, &DocumentColumns::updateColumns};
     bool hasRoomForAll() const;
 

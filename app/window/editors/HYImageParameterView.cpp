@@ -322,7 +322,7 @@ bool HYImageParameterView::event(QEvent* event) {
         break;
     case QEvent::MouseButtonPress:
     case QEvent::MouseButtonDblClick:
-        // The others open menus; what hears of a click may switch the program.
+        // Other buttons open menus; what hears of a click may switch the program.
         if (auto& click = static_cast<QMouseEvent&>(*event); receivedClick && click.button() == Qt::LeftButton)
             receivedClick(click);
         return true;

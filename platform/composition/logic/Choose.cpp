@@ -17,7 +17,7 @@ public:
 protected:
     Port* makeInput(const QString& key) override { return addNumberedInput(choices_, key); }
 
-    // The others do not run.
+    // Inputs that are not chosen do not run.
     bool needs(const Port& input) const override { return &input == &index || &input == choice(index); }
 
 private:

@@ -10,7 +10,7 @@ namespace {
 
 using Devices = QList<Ref<HYAudioOutputDevice>>;
 
-// Those of the first list whose UIDs are not in the other.
+// The devices of the first list whose UIDs are not in the other.
 Devices without(const Devices& devices, const Devices& others) {
     Devices rest;
     for (const auto& device : devices)

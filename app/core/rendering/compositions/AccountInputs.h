@@ -23,7 +23,7 @@ namespace AccountInputs {
 
 // Whoever keeps the accounts tells of all of them at each change, in the user's order.
 void offer(const QList<OfferedAccount>& accounts);
-// Those of the services that the composition names for the input; all when it names none.
+// The accounts of the services that the composition names for the input; all when it names none.
 QList<OfferedAccount> offeredFor(const HYProtocolRenderer& renderer, const QString& inputKey);
 inline const QString didChangeNotification = QStringLiteral("HYOfferedAccountsDidChangeNotification");
 

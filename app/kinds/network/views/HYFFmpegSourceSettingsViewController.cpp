@@ -19,7 +19,7 @@ class HYFFmpegSourceSettingsViewController : public NetworkSourceSettings {
             if (row.error().isEmpty()) source<HYFFmpegSource>()->agree();
         });
 
-        // All of them, so that the user knows what is allowed.
+        // All arguments, so that the user knows what is allowed.
         QLabel* whole = wrappingLabel({}, Font::Note, Tone::Primary);
         form.wide(whole)
             .follow("ffmpegArguments", [whole](const QVariant& text) { whole->setText(breakable(text.toString())); })
