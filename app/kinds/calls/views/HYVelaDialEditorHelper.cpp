@@ -1,12 +1,12 @@
 #include "app/kinds/calls/views/HYVelaDialEditorHelper.h"
 
 #include "app/base/shell/help/HYHelpButton.h"
+#include "app/base/uikit/controls/fields/HYColorWell.h"
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/core/show/Show.h"
 #include "app/kinds/calls/CallPageSkin.h"
 #include "app/kinds/calls/CallServiceLogin.h"
-#include "app/window/editors/controls/HYColorWell.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/ui/FilePanels.h"
 

@@ -2,6 +2,7 @@
 
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/base/uikit/controls/fields/HYClickableTextField.h"
+#include "app/base/uikit/controls/fields/HYColorWell.h"
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/base/uikit/controls/values/Transformers.h"
@@ -9,7 +10,6 @@
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/show/Show.h"
 #include "app/window/editors/controls/FontPanel.h"
-#include "app/window/editors/controls/HYColorWell.h"
 #include "app/window/editors/inputs/HYParameterNumberViewController.h"
 #include "platform/ui/WindowController.h"
 

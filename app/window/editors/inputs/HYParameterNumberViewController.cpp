@@ -1,6 +1,7 @@
 #include "app/window/editors/inputs/HYParameterNumberViewController.h"
 
 #include "app/base/uikit/controls/fields/HYClickableTextField.h"
+#include "app/base/uikit/controls/fields/LXJogWheel.h"
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/base/uikit/controls/kit/FormRow.h"
 #include "app/base/uikit/controls/values/Transformers.h"
@@ -8,7 +9,6 @@
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/rendering/templates/HYCompositionTemplate.h"
 #include "app/core/show/Show.h"
-#include "app/window/editors/controls/LXJogWheel.h"
 #include "platform/composition/Port.h"
 #include "platform/data/Values.h"
 #include "platform/threads/Log.h"

@@ -1,12 +1,12 @@
 #include "app/window/editors/inputs/PlainEditors.h"
 
 #include "app/base/uikit/controls/fields/HYClickableTextField.h"
+#include "app/base/uikit/controls/fields/HYColorWell.h"
 #include "app/base/uikit/controls/kit/FormRow.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/base/uikit/controls/panes/HYUserInfoViewController.h"
 #include "app/core/rendering/compositions/HYProtocolRenderer.h"
 #include "app/core/rendering/compositions/InputLabels.h"
-#include "app/window/editors/controls/HYColorWell.h"
 #include "app/window/editors/inputs/TextEditUndo.h"
 #include "platform/composition/Port.h"
 #include "platform/ui/PopUpButton.h"

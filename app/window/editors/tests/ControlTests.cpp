@@ -1,10 +1,10 @@
 #include "EditorsTest.h"
+#include "app/base/uikit/controls/fields/LXJogWheel.h"
 #include "app/base/uikit/controls/menus/HYMenu.h"
 #include "app/window/editors/controls/HYDatePicker.h"
 #include "app/window/editors/controls/HYPlayheadControl.h"
 #include "app/window/editors/controls/HYThemeSRRecorderControl.h"
 #include "app/window/editors/controls/HYXYControlView.h"
-#include "app/window/editors/controls/LXJogWheel.h"
 
 #include <QMenuBar>
 #include <QSignalSpy>

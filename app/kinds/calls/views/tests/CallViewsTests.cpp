@@ -1,6 +1,6 @@
+#include "app/base/uikit/controls/fields/HYColorWell.h"
 #include "app/kinds/calls/tests/CallShow.h"
 #include "app/kinds/calls/views/CallWindows.h"
-#include "app/window/editors/controls/HYColorWell.h"
 #include "app/window/outputlist/OutputStatusViewController.h"
 #include "platform/ui/Views.h"
 #include "platform/ui/WindowController.h"

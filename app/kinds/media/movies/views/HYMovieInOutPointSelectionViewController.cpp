@@ -1,8 +1,8 @@
 #include "app/kinds/media/movies/views/HYMovieInOutPointSelectionViewController.h"
 
 #include "app/base/files/HYTimeCodeFormatter.h"
+#include "app/base/uikit/controls/fields/LXJogWheel.h"
 #include "app/base/uikit/controls/kit/Form.h"
-#include "app/window/editors/controls/LXJogWheel.h"
 #include "platform/ui/TextField.h"
 
 namespace vela {

@@ -1,7 +1,7 @@
-#include "app/window/editors/controls/HYColorWell.h"
+#include "app/base/uikit/controls/fields/HYColorWell.h"
 
+#include "app/base/uikit/controls/fields/ColorPicker.h"
 #include "app/base/uikit/controls/windows/Panels.h"
-#include "app/window/editors/controls/ColorPicker.h"
 #include "platform/ui/Binding.h"
 #include "platform/ui/Popover.h"
 

@@ -1,4 +1,4 @@
-#include "app/window/editors/controls/LXJogWheel.h"
+#include "app/base/uikit/controls/fields/LXJogWheel.h"
 
 #include "platform/ui/Binding.h"
 #include "platform/ui/Cursors.h"

@@ -1,4 +1,4 @@
-#include "app/window/editors/controls/ColorPicker.h"
+#include "app/base/uikit/controls/fields/ColorPicker.h"
 
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "platform/ui/Button.h"
