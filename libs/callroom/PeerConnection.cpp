@@ -2,6 +2,7 @@
 
 #include "platform/threads/HostClock.h"
 #include "platform/threads/ThisThread.h"
+#include "platform/threads/ThreadChecks.h"
 
 #include <QRandomGenerator>
 #include <gst/app/app.h>
@@ -95,6 +96,7 @@ GstPtr<GstElement> PeerConnection::element(const char* name) const {
 // ---- Setting up
 
 Result<void> PeerConnection::start(const QStringList& iceServers) {
+    requireCurrent(queue_);
     if (const auto started = startGStreamer(); !started) return started;
     const Error failure =
         Error::describing(QStringLiteral("com.nemba.velacast.calls"), 3, "The connection could not be set up.");
@@ -190,6 +192,7 @@ void PeerConnection::createOffer() {
 }
 
 void PeerConnection::setAnswer(const QString& sdp) {
+    requireCurrent(queue_);
     if (std::exchange(hasAnswer_, true)) return;
     const auto refuse = [](PeerConnection& self) { self.handlers_.lost("The partner's answer is of no use."); };
     g_autoptr(GstSDPMessage) message = nullptr;
@@ -204,6 +207,7 @@ void PeerConnection::setAnswer(const QString& sdp) {
 }
 
 void PeerConnection::addCandidate(int line, const QString& candidate) {
+    requireCurrent(queue_);
     if ((line == 0 || line == 1) && candidate.startsWith("candidate:"))
         g_signal_emit_by_name(webrtc_.get(), "add-ice-candidate", guint(line), candidate.toUtf8().constData());
 }
@@ -263,6 +267,7 @@ void PeerConnection::deliver(GstSample* sample) {
 // ---- Sending
 
 void PeerConnection::pushPicture(const PixelBufferRef& picture, uint64_t hostTime) {
+    requireCurrent(queue_);
     const GstClockTime base = gst_element_get_base_time(pipeline_.get());
     if (hostTime < base || hostTime + pictureInterval / 4 < nextPictureTime_) return;
     nextPictureTime_ = std::max(nextPictureTime_, hostTime - pictureInterval / 2) + pictureInterval;
@@ -270,6 +275,7 @@ void PeerConnection::pushPicture(const PixelBufferRef& picture, uint64_t hostTim
 }
 
 void PeerConnection::pushSound(const SampleBuffer& sound, uint64_t hostTime) {
+    requireCurrent(queue_);
     const GstClockTime base = gst_element_get_base_time(pipeline_.get());
     if (hostTime < base) return;
     gst_app_src_push_sample(GST_APP_SRC(soundInput_.get()), sampleOfSound(sound, hostTime - base).get());

@@ -3,6 +3,7 @@
 #include "libs/callroom/PeerConnection.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
+#include "platform/threads/ThreadChecks.h"
 
 #include <QUuid>
 #include <openssl/ssl.h>
@@ -96,6 +97,7 @@ void RTSRemoteCommunicator::pushAudio(const SampleBufferRef& sound, uint64_t hos
 // ---- The seat
 
 void RTSRemoteCommunicator::openSocket() {
+    requireCurrent(queue_);
     const auto current = [weak = weak_from_this(), number = ++socketNumber_] {
         const auto self = weak.lock();
         return self && self->socketNumber_ == number ? self : nullptr;
@@ -121,6 +123,7 @@ void RTSRemoteCommunicator::openSocket() {
 }
 
 void RTSRemoteCommunicator::closeSocket() {
+    requireCurrent(queue_);
     send(Protocol::hangup);
     socket_.close();
     ++socketNumber_;
@@ -135,6 +138,7 @@ void RTSRemoteCommunicator::send(const QString& event, QVariantMap payload) {
 }
 
 void RTSRemoteCommunicator::hear(const CallMessage& message) {
+    requireCurrent(queue_);
     const QVariantMap& payload = message.payload;
     if (message.event == Protocol::reply && message.ref == joinRef) return hearReply(payload);
     if (message.event == Protocol::arrived) return partnerDidArrive(payload);
@@ -181,6 +185,7 @@ void RTSRemoteCommunicator::waitForPartner() {
 // ---- The connection
 
 void RTSRemoteCommunicator::call() {
+    requireCurrent(queue_);
     retry_.cancel();
     endCall();
     const int attempt = ++attempt_;
@@ -221,6 +226,7 @@ void RTSRemoteCommunicator::callWasLost(const QString& why) {
 }
 
 void RTSRemoteCommunicator::endCall() {
+    requireCurrent(queue_);
     isConnected_ = false;
     peer_.reset();
 }
@@ -239,6 +245,7 @@ void RTSRemoteCommunicator::fail(const QString& problem) {
 }
 
 void RTSRemoteCommunicator::report(CallState state, const QString& problem) {
+    requireCurrent(queue_);
     Queue::main().async([tell = handlers_.state, state, problem] { tell(state, problem); });
 }
 

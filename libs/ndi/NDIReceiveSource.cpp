@@ -5,6 +5,7 @@
 #include "platform/data/Values.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
+#include "platform/threads/ThreadChecks.h"
 
 #include <QScopeGuard>
 #include <cmath>
@@ -84,6 +85,7 @@ Result<void> NDIReceiveSource::startReceivingWithFPS(double rate, bool audioOnly
 }
 
 Result<void> NDIReceiveSource::connect(NDIBandwidth bandwidth) {
+    requireCurrent(queue_);
     if (std::exchange(bandwidth_, bandwidth) != bandwidth && receiver_)
         receiversToDestroy_.push_back(std::exchange(receiver_, nullptr));
     if (receiver_) return {};
@@ -110,6 +112,7 @@ void NDIReceiveSource::setLowBandwidth(bool isLow) {
 // ---- Receiving
 
 void NDIReceiveSource::pull() {
+    requireCurrent(queue_);
     if (!pullTimer_ || receiver_->connectionCount() < 1) return;
     if (const bool isConnected = takeWaitingFrames(); isConnected != connected()) {
         connected = isConnected;
@@ -188,6 +191,7 @@ void NDIReceiveSource::metadataWasUpdated() {
 }
 
 void NDIReceiveSource::setConnectionMetadata() {
+    requireCurrent(queue_);
     if (!receiver_) return;
     const NDIMetadata own = *metadata();
     receiver_->setConnectionMetadata({{own.productMetadataXML().toUtf8()}, {own.formatMetadataXML().toUtf8()}});

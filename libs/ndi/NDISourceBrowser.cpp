@@ -2,6 +2,7 @@
 
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
+#include "platform/threads/ThreadChecks.h"
 
 namespace vela {
 
@@ -52,6 +53,7 @@ QList<Ref<NDIReceiveSource>> NDISourceBrowser::sourcesWithName(const QString& na
 }
 
 void NDISourceBrowser::poll() {
+    requireCurrent(finderQueue_);
     if (isStopped_) return;
     auto gone = availableSources();
     for (const NDISourceRecord& record : sourceFinder_->currentSources()) {

@@ -5,6 +5,7 @@
 #include "app/core/layers/sets/HYLayerSetManager.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/base/AwaitedSource.h"
+#include "platform/threads/ThreadChecks.h"
 
 namespace vela {
 
@@ -52,6 +53,7 @@ CuedSources::Sources CuedSources::choose() const {
 }
 
 void CuedSources::update() {
+    requireMainThread();
     isDue_ = false;
     const Sources before = std::exchange(cued_, choose());
     for (const auto& source : before)

@@ -8,6 +8,7 @@
 #include "app/core/sources/HYSampleBufferFactory.h"
 #include "app/core/sources/SourceKind.h"
 #include "platform/threads/HostClock.h"
+#include "platform/threads/ThreadChecks.h"
 
 #include <numbers>
 
@@ -98,6 +99,7 @@ void HYTestVideoAudioSource::cycleWithLayerTime(double time, double frameDuratio
 }
 
 void HYTestVideoAudioSource::tick(Generator& generator) {
+    requireCurrent(audioQueue_);
     if (std::isnan(generator.startedAt)) {
         connectToMixer();
         generator.startedAt = hostSeconds();

@@ -1,5 +1,7 @@
 #include "libs/callroom/callservice/Switchboard.h"
 
+#include "platform/threads/ThreadChecks.h"
+
 namespace vela {
 
 namespace {
@@ -22,6 +24,7 @@ bool Switchboard::takesHost(const QByteArray& password) const {
 }
 
 void Switchboard::accept(const HttpResponder& responder) {
+    requireCurrent(queue);
     const auto caller = std::make_shared<Caller>();
     const auto self = shared_from_this();
     const auto heard = [self, caller](const QByteArray& bytes, bool isText) {
@@ -40,11 +43,13 @@ void Switchboard::accept(const HttpResponder& responder) {
 }
 
 QVariantMap Switchboard::skinOf(const QString& callID) const {
+    requireCurrent(queue);
     const auto room = rooms_.find(callID);
     return room == rooms_.end() ? QVariantMap() : room->second.skin;
 }
 
 bool Switchboard::hear(const CallerRef& caller, const CallMessage& message) {
+    requireCurrent(queue);
     if (message.topic == Protocol::heartbeatTopic && message.event == Protocol::heartbeat) {
         reply(caller->socket, message, "ok");
         return true;

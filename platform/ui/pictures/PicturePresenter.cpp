@@ -1,6 +1,7 @@
 #include "platform/ui/pictures/PicturePresenter.h"
 
 #include "platform/graphics/Canvas.h"
+#include "platform/threads/ThreadChecks.h"
 #include "platform/ui/pictures/PictureOverlay.h"
 #include "platform/ui/pictures/X11Answer.h"
 
@@ -77,6 +78,7 @@ void PicturePresenter::redraw() {
 }
 
 void PicturePresenter::draw(const PixelBufferRef& picture) {
+    requireCurrent(queue_);
     // With its answer the display is also done with the picture before.
     const auto geometry = geometryOf(connection_, window_);
     while (owned(xcb_poll_for_event(connection_))) {

@@ -127,6 +127,7 @@ void HYOutputDispatcher::startWithCompletionHandler(Completion handler) {
 }
 
 void HYOutputDispatcher::writerDidStart(const Result<void>& result, const Completion& handler) {
+    requireCurrent(ioQueue_);
     if (!result) {
         state_ = State::Stopped;
         open_.reset();
@@ -164,6 +165,7 @@ void HYOutputDispatcher::stopWithCompletionHandler(Completion handler) {
 
 // The frames that came before the stop have been written by now.
 void HYOutputDispatcher::finish(const Completion& handler) {
+    requireCurrent(ioQueue_);
     soundTimer_.cancel();
     latest_.reset();
     if (!open_) return onMain(handler, {});
@@ -216,6 +218,7 @@ void HYOutputDispatcher::beginAt(uint64_t hostTime) {
 }
 
 void HYOutputDispatcher::take(const RenderedFrameRef& frame, uint64_t arrival, bool isOfProgram) {
+    requireCurrent(ioQueue_);
     if (!frame || !frame->pixelBuffer) return;
     const uint64_t moment = isOfProgram ? frame->hostTime : arrival;
     if (!begin_) beginAt(moment);
@@ -262,6 +265,7 @@ PixelBufferRef HYOutputDispatcher::prepared(const PixelBufferRef& picture) const
 
 // Sound goes by itself, whatever becomes of the pictures.
 void HYOutputDispatcher::tick() {
+    requireCurrent(ioQueue_);
     const uint64_t now = hostTime();
     if (!begin_ && double(now - runningSince_) / 1e9 > firstFramePatience) beginAt(runningSince_);
     if (!begin_) return;

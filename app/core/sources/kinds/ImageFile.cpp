@@ -2,6 +2,7 @@
 
 #include "platform/data/FileTypes.h"
 #include "platform/graphics/PictureFile.h"
+#include "platform/threads/ThreadChecks.h"
 
 #include <QColorSpace>
 #include <QXmlStreamReader>
@@ -82,6 +83,7 @@ QImage ImageAnimation::readNext() {
 }
 
 void ImageAnimation::animationNextFrame() {
+    requireCurrent(animationQueue_);
     const QImage picture = readyToDraw(readNext());
     if (picture.isNull()) return;
     VideoFrameRef next = std::make_shared<NMNSImageFrame>(picture);

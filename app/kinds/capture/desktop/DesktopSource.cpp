@@ -3,6 +3,7 @@
 #include "app/core/rendering/NMVideoFrame.h"
 #include "platform/capture/PlayedSound.h"
 #include "platform/capture/Screens.h"
+#include "platform/threads/ThreadChecks.h"
 
 namespace vela {
 
@@ -84,6 +85,7 @@ void DesktopSource::updateStream(Seconds delay) {
 }
 
 void DesktopSource::openStream() {
+    requireCurrent(displayStreamQueue_);
     if (!isStarted_ || !isInUse()) return;
     const auto picture = [weak = weakOf(this)](const SampleBufferRef& sample) {
         if (const auto self = weak.lock()) self->receive(*sample);
@@ -95,6 +97,7 @@ void DesktopSource::openStream() {
 }
 
 void DesktopSource::noteShared(bool value) {
+    requireCurrent(displayStreamQueue_);
     if (std::exchange(hasShared_, value) != value)
         Queue::main().async([self = refOf(this), value] { self->isShared = value; });
 }
@@ -104,6 +107,7 @@ void DesktopSource::checkObstacle() {
 }
 
 void DesktopSource::noteObstacle() {
+    requireCurrent(displayStreamQueue_);
     const QString found = Screens::shared()->picksInDialog() ? QString() : findObstacle();
     if (std::exchange(knownObstacle_, found) == found) return;
     Queue::main().async([self = refOf(this), found] {

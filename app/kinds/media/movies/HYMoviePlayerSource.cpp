@@ -12,6 +12,7 @@
 #include "app/kinds/media/movies/MovieThumbnail.h"
 #include "platform/data/Values.h"
 #include "platform/threads/Log.h"
+#include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Images.h"
 
 #include <QFileInfo>
@@ -286,6 +287,7 @@ void HYMoviePlayerSource::setIsCued(bool isCued) {
 }
 
 void HYMoviePlayerSource::updateCue() {
+    requireCurrent(movieQueue_);
     const auto release = [this] { Queue::global().async([over = std::exchange(cue_, nullptr)] {}); };
     const auto file = fileReference();
     if (!isCued_ || !file || isCleanedUp() || renderingTarget() == HYRenderingTargetProgram) return release();
@@ -303,6 +305,7 @@ void HYMoviePlayerSource::updateCue() {
 }
 
 bool HYMoviePlayerSource::playCue(uint64_t generation) {
+    requireCurrent(movieQueue_);
     const auto cue = std::exchange(cue_, nullptr);
     const auto file = fileReference();
     if (!cue || !cue->playback || cue->path != file->fileURL().toLocalFile() || cue->range != rangeToRead())
@@ -315,6 +318,7 @@ bool HYMoviePlayerSource::playCue(uint64_t generation) {
 // ---- Starting
 
 void HYMoviePlayerSource::startPlayback(uint64_t generation, HYRenderingTarget target, const MediaTime& seek) {
+    requireCurrent(movieQueue_);
     const auto file = fileReference();
     if (std::lock_guard lock(mutex_); generation != generation_ || !file || target == HYRenderingTargetNone) return;
     if (!isHeardOn(target) && !hasVideo()) return;

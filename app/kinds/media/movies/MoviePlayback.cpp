@@ -1,6 +1,7 @@
 #include "app/kinds/media/movies/MoviePlayback.h"
 
 #include "platform/data/FileLooks.h"
+#include "platform/threads/ThreadChecks.h"
 
 #include <cmath>
 
@@ -93,6 +94,7 @@ MoviePlayback::Step MoviePlayback::advance(double layerTime, double frameDuratio
 
 // A few pictures at a time, so that a stop or a seek need not wait behind a decoder that is too slow.
 void MoviePlayback::readAhead() {
+    requireCurrent(queue_);
     for (size_t count = 0; count < picturesAhead; ++count) {
         while (readSound()) {
         }
@@ -122,7 +124,7 @@ bool MoviePlayback::readPicture() {
     return true;
 }
 
-// That of the renderer's first frame for which no picture has been read.
+// The time of the renderer's first frame for which no picture has been read.
 double MoviePlayback::nextWantedTime() const {
     const double due = time_ + stampError, ahead = roundBegin_ + round_->picturesEnd() - due;
     return ahead > 0 && frameDuration_ > 0 ? due + std::ceil(ahead / frameDuration_) * frameDuration_ : due;

@@ -16,6 +16,7 @@
 #include "platform/data/FileTypes.h"
 #include "platform/data/Values.h"
 #include "platform/threads/Log.h"
+#include "platform/threads/ThreadChecks.h"
 
 #include <QScopedValueRollback>
 
@@ -127,12 +128,14 @@ PlaylistItems HYPlaylistSource::itemsForFiles(const QList<QUrl>& urls) const {
 }
 
 void HYPlaylistSource::addFilesToPlaylist(const QList<QUrl>& urls, qsizetype index) {
+    requireMainThread();
     const PlaylistItems items = playlist();
     const qsizetype at = std::clamp<qsizetype>(index, 0, items.size());
     playlist = items.first(at) + itemsForFiles(urls) + items.sliced(at);
 }
 
 void HYPlaylistSource::removeItemsAtIndexes(const QList<int>& indexes) {
+    requireMainThread();
     const PlaylistItems items = playlist();
     PlaylistItems kept;
     for (int at = 0; at < items.size(); ++at)
@@ -141,6 +144,7 @@ void HYPlaylistSource::removeItemsAtIndexes(const QList<int>& indexes) {
 }
 
 void HYPlaylistSource::movePlaylistItems(const PlaylistItems& items, qsizetype index) {
+    requireMainThread();
     const PlaylistItems all = playlist();
     PlaylistItems before, moved, after;
     for (qsizetype at = 0; at < all.size(); ++at)

@@ -11,6 +11,7 @@
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
+#include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Alert.h"
 
 #include <QCoreApplication>
@@ -94,6 +95,7 @@ void HYRecordingManager::setup() {
 }
 
 void HYRecordingManager::recordingDidBegin(const QUrl& url) {
+    requireMainThread();
     const QString process = QString::number(QCoreApplication::applicationPid());
     const QVariantMap recording{{"path", url.toLocalFile()},
                                 {"host", QSysInfo::machineHostName()},
@@ -104,6 +106,7 @@ void HYRecordingManager::recordingDidBegin(const QUrl& url) {
 }
 
 void HYRecordingManager::recordingDidEnd(const QUrl& url) {
+    requireMainThread();
     forget(url.toLocalFile());
 }
 

@@ -1,6 +1,7 @@
 #include "app/kinds/writers/uploader/HYFileUploaderService.h"
 
 #include "platform/object/NotificationCenter.h"
+#include "platform/threads/ThreadChecks.h"
 
 namespace vela {
 
@@ -14,6 +15,7 @@ void HYFileUploaderService::setup() {
 }
 
 bool HYFileUploaderService::startUpload(const QString& path) {
+    requireMainThread();
     end();
     if (path.isEmpty()) return false;
     upload_ = std::make_shared<char>();
@@ -23,6 +25,7 @@ bool HYFileUploaderService::startUpload(const QString& path) {
 }
 
 bool HYFileUploaderService::end() {
+    requireMainThread();
     if (!std::exchange(upload_, {})) return false;
     cancelUploadTask();
     return true;
