@@ -1,5 +1,6 @@
 #include "app/core/rendering/templates/HYProtocolCompositionTemplate.h"
 
+#include "app/core/rendering/compositions/PortClasses.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/rendering/templates/InputDescription.h"
 #include "platform/composition/Port.h"
@@ -62,7 +63,7 @@ QVariantList HYProtocolCompositionTemplate::apiParameterDescriptions() {
     if (!known) return {};
     const QVariantMap& attributes = known->attributes();
     QVariantList result;
-    for (const QString& key : known->inputKeys())
+    for (const QString& key : PortClasses(*known).visibleInputKeys)
         if (!key.startsWith(HYProtocolInputPrefix) && mapValue(attributes.value(key)))
             result.append(apiInputDescription(key, attributes, defaultValueForInputKey(key)));
     return result;
