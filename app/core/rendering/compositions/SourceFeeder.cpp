@@ -31,7 +31,10 @@ void SourceFeeder::feed(const SourceBindings::Sources& sources, double time, dou
     for (Input& input : inputs_) {
         const auto source = sources.value(input.key);
         if (!source) {
-            if (std::exchange(input.picture, std::nullopt)) renderer_.HYRenderer::setValue({}, input.key);
+            if (std::exchange(input.picture, std::nullopt)) {
+                renderer_.HYRenderer::setValue({}, input.key);
+                tellFacts(input, nullptr);
+            }
             continue;
         }
         source->startRolling(time);

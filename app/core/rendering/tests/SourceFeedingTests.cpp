@@ -101,8 +101,14 @@ TEST(SourceFeeder, TellsWhatTheCompositionAsksAboutASource) {
     source->meter = {.peak = {.own = {-6, -7}}, .rms = {.heard = {-8, -9}}};
     render(*renderer);
     EXPECT_EQ(told(), (QVariantList{"Camera", 2, -1, -7, -8}));
+    const QVariantList nothing{"None", -1, -1, -INFINITY, -INFINITY};
+    renderer->setSource(nullptr, base + "Image");
+    render(*renderer);
+    EXPECT_EQ(told(), nothing);
+    renderer->setSource(source, base + "Image");
+    render(*renderer);
     renderer->clearVideoInputs();
-    EXPECT_EQ(told().mid(0, 3), (QVariantList{"None", -1, -1}));
+    EXPECT_EQ(told(), nothing);
 }
 
 TEST(HYProtocolRenderer, OutputsCommandTheSourceInEveryFrame) {
