@@ -49,7 +49,7 @@ double share(int sourceCount, uint32_t mixCount, double rate) {
     std::this_thread::sleep_for(std::chrono::seconds(4));
     const double result = (engineTime() - before) / (hostSeconds() - start);
     const auto levels = engine->outputLevelsAverageForMix(mixCount - 1);
-    if (levels.levels[0] < -60) std::printf("NOTHING HEARD, %f dB\n", double(levels.levels[0]));
+    if (levels.filteredPeak.heard[0] < -60) std::printf("NOTHING HEARD, %f dB\n", double(levels.filteredPeak.heard[0]));
     producer.stopTimerSync();
     engine->cleanup();
     return result;
