@@ -73,6 +73,11 @@ MoviePlayback::Step MoviePlayback::advance(double layerTime, double frameDuratio
     frameDuration_ = frameDuration;
     advancedAt_ = hostSeconds();
 
+    // A film whose file does not answer stands still, as its sound does: it goes on with the next picture.
+    if (pictures_.empty() && !end_ && advancedAt_ - heardAt_ > longestGap) {
+        time_ = shown_;
+        elapsed_ = shown_ + follower_.correction();
+    }
     const bool isHeard = std::isfinite(heard_);
     // After a longer gap the whole program stood still, and the sound with it.
     if (isHeard && advancedAt_ - heardAt_ <= longestGap)
@@ -81,8 +86,10 @@ MoviePlayback::Step MoviePlayback::advance(double layerTime, double frameDuratio
 
     Step step;
     const double due = time_ + stampError;
-    for (; !pictures_.empty() && pictures_.front().time <= due; pictures_.pop_front())
+    for (; !pictures_.empty() && pictures_.front().time <= due; pictures_.pop_front()) {
         step.picture = pictures_.front().sample;
+        shown_ = pictures_.front().time;
+    }
     while (seams_.size() > 1 && seams_[1].time <= due) seams_.pop_front();
     step.fileTime = seams_.front().fileTime + std::min(time_, end_.value_or(time_)) - seams_.front().time;
     // The last picture has its frame, however late it came.

@@ -98,6 +98,7 @@ private:
     double advancedAt_ = -INFINITY;
     std::optional<double> lastLayerTime_;
     double elapsed_ = 0, time_ = 0; // by the renderer's clock, and after following the sound
+    double shown_ = 0;              // the time of the latest picture
     double frameDuration_ = 0;
     bool hasBegun_ = false;
     SoundFollower follower_;

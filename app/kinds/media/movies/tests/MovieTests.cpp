@@ -370,5 +370,32 @@ TEST_F(Movie, AFileOnASilentVolumeHoldsNobodyUpAndPlaysWhenItAnswers) {
     EXPECT_EQ(source->fileReference()->fileStatus(), HYFileStatusFound);
 }
 
+TEST_F(Movie, AFilmWhoseVolumeHungOnAirGoesOnWithTheNextPicture) {
+    const testing::SilentVolume volume;
+    if (!volume.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    const Clips clips; // with pictures so large that few are read ahead
+    const QString film =
+        clips.make("large.mov", Clips::numbered("30000/1001", 200) + ",noise=alls=30:allf=t -c:v libx264 -g 1 -qp 10");
+    ASSERT_TRUE(QFile::copy(film, volume.nearPath("large.mov")));
+    open(volume.path("large.mov"), HYMoviePlaybackModePlayOnce);
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows(0));
+    ASSERT_TRUE(shows(5, 5));
+
+    volume.stop();
+    for (int i = 0; i < 150; ++i, std::this_thread::sleep_for(std::chrono::milliseconds(15)))
+        source->cycleWithLayerTime(time += frame, frame);
+    const int last = shown();
+    ASSERT_LT(last, 100);
+    volume.goOn();
+    ASSERT_TRUE(spinUntil([&] {
+        source->cycleWithLayerTime(time += frame / 4, frame);
+        return shown() != last;
+    }));
+    for (int i = 0; i < 12; ++i, std::this_thread::sleep_for(std::chrono::milliseconds(30)))
+        source->cycleWithLayerTime(time += frame, frame);
+    EXPECT_LT(shown(), last + 30); // and not where it would be by now
+}
+
 } // namespace
 } // namespace vela
