@@ -112,11 +112,11 @@ TEST_F(Windows, AFocusedTextFieldEditsBeforeItsWindow) {
         EXPECT_TRUE(menu.itemWithAction("undo:")->perform());
         EXPECT_EQ(editor->text(), before);
     }
-    press("ctrl+z");
+    press("ctrl+z"); // nothing typed is left, so this is about the show
     press("ctrl+g");
     canvas->setFocus();
     press("ctrl+v");
-    EXPECT_EQ(done, QStringList({"startShow:", "paste:"}));
+    EXPECT_EQ(done, QStringList({"undo:", "startShow:", "paste:"}));
 }
 
 TEST_F(Windows, MenusAndLayersGetNoKeysBehindAQuestion) {
