@@ -23,6 +23,14 @@ bool isDuration(const MediaTime& time) {
     return time.isNumeric() && time > MediaTime::zero();
 }
 
+constexpr double stillness = 0.25; // s without a new picture
+
+// How long the frames of a source last. Each tells the time since the one before, which is no pace after a pause.
+MediaTime paceOf(const NMVideoFrame* frame) {
+    const MediaTime since = frame ? frame->duration() : MediaTime::invalid();
+    return isDuration(since) && since.seconds() > 0.001 && since.seconds() < stillness ? since : MediaTime::invalid();
+}
+
 uint64_t wholeSeconds(double seconds) {
     return seconds > 0 && seconds < 1e18 ? uint64_t(seconds) : 0;
 }
@@ -119,9 +127,16 @@ void HYVideoProvider::startSource(const Ref<HYSource>& source, const Show& show)
     source->startRolling(show.masterRenderTime);
 
     const MediaTime expected = source->expectedFrameRate();
-    const double interval = (isDuration(expected) ? expected : show.frameRate()).seconds();
-    const auto tick = [weak = weakOf(this), interval](uint64_t) {
-        if (const auto self = weak.lock()) self->cycleSource(interval);
+    const double interval = std::min((isDuration(expected) ? expected : show.frameRate()).seconds(), stillness);
+    const int ticksBetweenLooks = std::max(1, int(stillness / interval));
+    const auto tick = [weak = weakOf(this), interval, ticksBetweenLooks, ticks = 0](uint64_t) mutable {
+        const auto self = weak.lock();
+        if (!self) return;
+        self->cycleSource(interval);
+        // What stands still tells of its picture once, perhaps before the start; a film of it needs one now and then.
+        if (ticks++ % ticksBetweenLooks != 0 || self->hasFrameSinceTick_.exchange(false)) return;
+        if (const auto still = self->videoSource(); still && self->isActivated_)
+            self->provide(still->unfilteredVideoFrame());
     };
     mediaTimer_ = std::make_unique<HYPreciseTimer>(interval, tick, nullptr,
                                                    QStringLiteral("com.nemba.HYVideoProvider %1").arg(description()));
@@ -168,9 +183,6 @@ void HYVideoProvider::cycleSource(double frameDuration) {
     const auto source = videoSource();
     if (!show || !source || !isActivated_) return;
     source->cycleWithLayerTime(show->masterRenderTime, frameDuration);
-    // A still picture tells of its frame once, perhaps long ago; a film of it needs one for every tick.
-    if (!hasFrameSinceTick_.exchange(false) && source->type() == HYVideoSourceType::Still)
-        provide(source->unfilteredVideoFrame());
 }
 
 void HYVideoProvider::videoSourceDidReceiveFrame(HYSource& source, const VideoFrameRef& frame) {
@@ -183,7 +195,7 @@ void HYVideoProvider::provide(const VideoFrameRef& frame) {
     const auto delegate = delegate_.lock();
     if (!delegate || !frame) return;
     delegate->videoProviderProvidesVideoFrame(
-        *this, [frame, time = frame->presentationTimestamp(), duration = frame->duration()]() -> RenderedFrameRef {
+        *this, [frame, time = frame->presentationTimestamp(), duration = paceOf(frame.get())]() -> RenderedFrameRef {
             auto pixels = frame->imageBuffer();
             if (!pixels) return nullptr;
             const uint64_t seconds = wholeSeconds(time.seconds());
@@ -205,8 +217,7 @@ QSize HYVideoProvider::videoSize() const {
 MediaTime HYVideoProvider::frameRate() const {
     if (providerType() == Kind::VideoSource) {
         const auto source = videoSource();
-        const auto frame = source ? source->unfilteredVideoFrame() : nullptr;
-        return frame && isDuration(frame->duration()) ? frame->duration() : MediaTime::invalid();
+        return paceOf(source ? source->unfilteredVideoFrame().get() : nullptr);
     }
     const auto show = document_.lock();
     return show ? show->frameRate() : MediaTime::invalid();

@@ -99,7 +99,7 @@ class CardSource : public AudibleSource {
 public:
     using AudibleSource::AudibleSource;
     HYSourceCategory category() const override { return HYSourceCategory::Video; }
-    HYVideoSourceType type() const override { return HYVideoSourceType::Still; }
+    HYVideoSourceType type() const override { return HYVideoSourceType::Clip; }
 };
 
 namespace {
@@ -288,6 +288,25 @@ TEST_F(Outputs, AStillPictureMakesAFilmAndHasItsTallyUntilTheOutputGoes) {
     undo->undo();
     EXPECT_TRUE(output->videoProvider()->usesVideoSource(card));
     EXPECT_FALSE(output->isActive());
+}
+
+// The time since the picture before is no measure for how long the next one stays.
+TEST_F(Outputs, ASourceLosesNoPictureAfterAPause) {
+    const auto card = addCard();
+    const auto output = add();
+    output->videoProvider()->selectVideoSourceWithIdentifier(card->identifier());
+    output->start();
+    const auto isWritten = [&](int width) {
+        return std::ranges::any_of(output->next->pictures(),
+                                   [&](const auto& picture) { return picture->image->width() == width; });
+    };
+    ASSERT_TRUE(spinUntil([&] { return isWritten(32); }, 20000));
+    for (const int width : {40, 48}) {
+        const auto frame = std::make_shared<NMCoreVideoFrame>(PixelBuffer::create({width, 18}));
+        frame->setDuration({3600, 1});
+        card->setVideoFrameAndApplyFilter(frame);
+        EXPECT_TRUE(spinUntil([&] { return isWritten(width); }, 20000)) << width;
+    }
 }
 
 TEST_F(Outputs, WithoutItsMixAnOutputTakesTheProgram) {
