@@ -434,7 +434,7 @@ bool HYMoviePlayerSource::bringFirstPicture() {
     std::lock_guard lock(mutex_);
     if (playback_ && !unfilteredVideoFrame())
         if (const auto picture = playback_->firstPicture()) showPicture(*picture);
-    return hasFailed_ || HYFileReferenceSource::bringFirstPicture();
+    return hasEnded() || hasFailed_ || HYFileReferenceSource::bringFirstPicture();
 }
 
 void HYMoviePlayerSource::showPicture(const SampleBuffer& picture) {

@@ -100,6 +100,7 @@ TEST_F(Movie, ThePictureFollowsTheLayerTimeThroughLateFramesPauseAndSeek) {
     ASSERT_TRUE(shows(9));
     ASSERT_TRUE(shows(24, 15));
     ASSERT_TRUE(shows(-1));
+    EXPECT_TRUE(source->bringFirstPicture()) << "nobody waits for a film that is over";
     EXPECT_EQ(source->remainingTime(), 0);
     EXPECT_TRUE(source->availableMediaControls() & Command::Play);
     source->activateMediaControls(Command::Play);
