@@ -64,6 +64,7 @@ static QSet<QString> unsyncedNames(const PortClasses& classes) {
                         HYProtocolInputShowIsRunning,
                         HYProtocolInputCompositedLayersImage,
                         HYProtocolInputEvents,
+                        QStringLiteral("hyIn_LeavingPictures"), // of a layer, in each frame
                         CompositionInputPreviewModeKey,
                         HYProtocolInputKeyboardModifierShift,
                         HYProtocolInputKeyboardModifierAlternate,

@@ -54,6 +54,7 @@ TEST(PortClasses, FollowNamesAndTypes) {
                                             {"face_TypeAccount", "image"},
                                             {"hyIn_VideoSourceAName", "string"},
                                             {"hyIn_OnAir", "boolean"},
+                                            {"hyIn_LeavingPictures", "structure"},
                                             {"hyIn_FrameCount", "number"},
                                             {"hyIn_Shared_score", "number", "hyOut_Shared_score"},
                                             {"title", "string", "hySet_title"},
@@ -68,8 +69,8 @@ TEST(PortClasses, FollowNamesAndTypes) {
     EXPECT_EQ(ports.audioInputKeys, QStringList("sound_TypeAudio"));
     EXPECT_EQ(ports.imageInputKeys, (QStringList{"hyIn_videoSourceC", "face_TypeAccount"}));
     EXPECT_EQ(ports.accountInputKeys, QStringList("user_TypeAccount"));
-    EXPECT_EQ(ports.unsyncedInputKeys,
-              (QStringList{"user_TypeAccountData", "hyIn_VideoSourceAName", "hyIn_OnAir", "hyIn_Shared_score"}));
+    EXPECT_EQ(ports.unsyncedInputKeys, (QStringList{"user_TypeAccountData", "hyIn_VideoSourceAName", "hyIn_OnAir",
+                                                    "hyIn_LeavingPictures", "hyIn_Shared_score"}));
     EXPECT_EQ(ports.visibleInputKeys,
               (QStringList{"hyIn_VideoSourceAImage", "hyIn_VideoSourceB", "hyIn_videoSourceC", "sound_TypeAudio",
                            "user_TypeAccount", "face_TypeAccount", "title"}));
