@@ -25,6 +25,7 @@
 
 #include <QCoreApplication>
 #include <QDateTime>
+#include <QDeadlineTimer>
 #include <QFile>
 #include <QLocale>
 
@@ -34,9 +35,10 @@ namespace {
 
 const QString RecentDocumentsKey = QStringLiteral("HYRecentDocuments");
 constexpr int MostRecentDocuments = 10;
-constexpr Seconds LongestClosing(60); // of what outputs write, when the application quits
-constexpr Seconds LongestWaking(10);  // of the disk that a show lies on
-constexpr Seconds BetweenLooks(0.25); // at whether shows are still being opened
+constexpr Seconds LongestClosing(60);              // of what outputs write, when the application quits
+constexpr Seconds LongestWaking(10);               // of the disk that a show lies on
+constexpr Seconds BetweenLooks(0.25);              // at whether shows are still being opened
+constexpr std::chrono::seconds LongestOpening(20); // of shows, when the application quits
 
 QString openingTitle(const QUrl& url) {
     return QStringLiteral("Opening document \"%1\"").arg(ShowPackage(url.toLocalFile()).name());
@@ -294,7 +296,9 @@ void HYDocumentController::stopAllOutputs() {
 
 void HYDocumentController::closeAllDocuments() {
     requireMainThread();
-    while (loads_ > 0)
+    const QDeadlineTimer end(LongestOpening);
+    if (loads_ > 0) Queue::main().after(LongestOpening, [] {}); // wakes the loop
+    while (loads_ > 0 && !end.hasExpired())
         QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
     for (const auto& document : documents()) document->close();
 }
