@@ -124,13 +124,20 @@ protected:
         stop(bus_);
         qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/dev/null");
     }
+    // About one start in a thousand comes to nothing, on a busy machine: the key ring runs, and keeps no secret.
     void startKeyRing() {
-        keyRing_.start(testing::unpackedFile("usr/bin/gnome-keyring-daemon"),
-                       {"--foreground", "--unlock", "--components=secrets", "--control-directory", folder_.path()});
-        ASSERT_TRUE(keyRing_.waitForStarted()) << "gnome-keyring-daemon is missing";
-        keyRing_.write("password of the key ring");
-        keyRing_.closeWriteChannel();
-        ASSERT_TRUE(testing::spinUntil([this] { return bool(service_.set("test", "start", "x")); }, 10000));
+        keyRing_.setProcessChannelMode(QProcess::MergedChannels);
+        Result<void> stored;
+        for (int attempt = 0; attempt < 3; ++attempt) {
+            keyRing_.start(testing::unpackedFile("usr/bin/gnome-keyring-daemon"),
+                           {"--foreground", "--unlock", "--components=secrets", "--control-directory", folder_.path()});
+            ASSERT_TRUE(keyRing_.waitForStarted()) << "gnome-keyring-daemon is missing";
+            keyRing_.write("password of the key ring");
+            keyRing_.closeWriteChannel();
+            if (testing::spinUntil([&] { return bool(stored = service_.set("test", "start", "x")); }, 10000)) return;
+            stop(keyRing_);
+        }
+        FAIL() << qPrintable(stored.error().localizedDescription()) << '\n' << keyRing_.readAll().constData();
     }
     static void stop(QProcess& process) {
         process.terminate();
