@@ -200,7 +200,7 @@ void HYSource::didActivate() {
 }
 
 void HYSource::resetPerformanceMetering() {
-    statistics_->reset(hostTime());
+    statistics_->reset();
     filterChain_->resetPerformanceMetering();
 }
 

@@ -54,7 +54,7 @@ void SourceStatistics::filtersDidRender(double seconds) {
     filterTime_.averageWith(seconds);
 }
 
-void SourceStatistics::reset(uint64_t now) {
+void SourceStatistics::reset() {
     std::lock_guard lock(mutex_);
     lastTimestamp_ = {};
     lateFrames_ = framesDroppedByFilters_ = 0;

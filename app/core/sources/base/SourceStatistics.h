@@ -15,7 +15,7 @@ public:
     void filtersDidDropFrame();
     void filtersDidRender(double seconds);
     // All but the measured rate.
-    void reset(uint64_t now);
+    void reset();
     void resetFilterTimes();
 
     // Rates are there only while frames come. `filterTimes` has each filter's seconds by its identifier; a load of 10

@@ -251,7 +251,7 @@ namespace {
 
 // Frames whose stamps are their times of arrival.
 struct Arrivals {
-    Arrivals() { statistics.reset(now); }
+    Arrivals() { statistics.reset(); }
     void after(int milliseconds, int count = 1) {
         for (int i = 0; i < count; ++i) {
             now += milliseconds * 1'000'000ull;

@@ -95,7 +95,8 @@ TEST(FrameSchedule, ReturnsToTheClockOfTheStampsAfterAStall) {
         source->setVideoFrameAndApplyFilter(frameAt(7000 + i * 0.04)); // one frame ahead
         const double asked = 7000 + (i - 1) * 0.04 + (i == 8 ? 0.5 : 0.01);
         const double shown = secondsOf(source->getVideoFrameForTime(asked));
-        if (i > 10) EXPECT_NEAR(shown, 7000 + (i - 1) * 0.04, 1e-6) << i;
+        if (i <= 10) continue;
+        EXPECT_NEAR(shown, 7000 + (i - 1) * 0.04, 1e-6) << i;
     }
 }
 
