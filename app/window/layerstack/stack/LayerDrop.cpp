@@ -28,9 +28,11 @@ Ref<HYLayerTemplate> layerTemplate(const QString& identifier) {
     return HYLayerTemplateRepository::sharedLayerTemplateRepository().layerTemplate(identifier);
 }
 
-// Null for a source with neither picture nor sound.
+// Null for a source with neither picture nor sound. One whose file is still to come, such as the last recording before
+// the first, may bring a picture.
 Ref<HYLayerTemplate> layerTemplateFor(const HYSource& source) {
-    if (source.isVideoSource() && source.hasVideo()) return layerTemplate("com.nemba.marbeck.layer.singlevideo");
+    if (source.isVideoSource() && (source.hasVideo() || !source.hasAudio()))
+        return layerTemplate("com.nemba.marbeck.layer.singlevideo");
     return dynamic_cast<const HYAudioSource*>(&source) ? layerTemplate("com.nemba.marbeck.layer.audioonly") : nullptr;
 }
 

@@ -242,6 +242,24 @@ TEST_F(LayerColumn, SourcesMakeLayersBetweenRowsAndFillInputsOnThem) {
     EXPECT_EQ(stack.layers(), QList{layer});
 }
 
+TEST_F(LayerColumn, OnlyWhatIsKnownToBeSoundGetsALayerWithoutAPicture) {
+    struct Recording : Camera {
+        using Camera::Camera;
+        bool hasPicture = false, hasSound = false; // as before there is any
+        bool hasVideo() const override { return hasPicture; }
+        bool hasAudio() const override { return hasSound; }
+    };
+    for (const auto& [hasPicture, hasSound] : {std::pair(false, false), {true, true}, {false, true}}) {
+        const auto recording = make<Recording>(show);
+        recording->hasPicture = hasPicture;
+        recording->hasSound = hasSound;
+        show->sourceRepository->appendSource(recording);
+        ASSERT_TRUE(drop({dragged(recording)}, {100, 500}));
+        const auto shown = stack.layers().last()->editSetting()->sourceForInputKey(videoA);
+        EXPECT_EQ(shown == recording, hasPicture || !hasSound);
+    }
+}
+
 TEST_F(LayerColumn, FilesGoIntoInputsWhenSomeKindTakesThem) {
     const Layer layer = addLayer();
     const QString picture = folder_.filePath("Mark.png"), notes = folder_.filePath("Notes.xyz");
