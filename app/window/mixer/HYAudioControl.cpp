@@ -89,6 +89,9 @@ void HYAudioControl::updateAudioLevels(const HYAudioMeterValues& values) {
 
 void HYAudioControl::setLevelSource(std::function<HYAudioMeterValues()> levels) {
     levelSource_ = std::move(levels);
+    inlet_->control = nullptr; // a level of the source before may be on its way, and nothing would take it back
+    inlet_ = std::make_shared<Inlet>();
+    inlet_->control = this;
     channels_[0] = channels_[1] = {};
     update();
     followLevelSource(isVisible());

@@ -21,7 +21,7 @@ public:
     static HYAudioControl* meter(QWidget* parent = nullptr);
     ~HYAudioControl() override;
 
-    // From any thread. Dropped while the record before has not been shown.
+    // From any thread, but not while the level source changes. Dropped while the record before has not been shown.
     void updateAudioLevels(const HYAudioMeterValues& values);
     // Has the display link hand it what `levels` answers, on the link's thread, while the control is shown. Empty for
     // none.
@@ -101,7 +101,7 @@ private:
     void drawCircular(QPainter& painter) const;
 
     const Style style_;
-    const std::shared_ptr<Inlet> inlet_;
+    std::shared_ptr<Inlet> inlet_; // a new one for each level source
     std::function<HYAudioMeterValues()> levelSource_;
     Token displayLink_;
     Channel channels_[2];

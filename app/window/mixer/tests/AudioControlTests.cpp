@@ -2,6 +2,7 @@
 #include "app/window/mixer/HYAudioControl.h"
 #include "platform/object/Property.h"
 #include "platform/testing/Testing.h"
+#include "platform/threads/Locks.h"
 #include "platform/ui/Binding.h"
 
 #include <QTest>
@@ -46,6 +47,20 @@ TEST(AudioControl, ShowsOneRecordAtATimeAndLetsItsPeakGoInSilence) {
         [isFirst = true]() mutable { return std::exchange(isFirst, false) ? levels(-10, -10) : HYAudioMeterValues(); });
     EXPECT_TRUE(spinUntil([&] { return meter->peakVolume(0) > 0.7; }));
     EXPECT_TRUE(spinUntil([&] { return meter->peakVolume(0) == 0; }, 30000));
+}
+
+TEST(AudioControl, ForgetsALevelThatWasOnItsWayWhenItsSourceWent) {
+    const std::unique_ptr<HYAudioControl> meter(HYAudioControl::meter());
+    meter->show();
+    ASSERT_TRUE(QTest::qWaitForWindowExposed(meter.get()));
+    Semaphore asked;
+    meter->setLevelSource([&] {
+        asked.give();
+        return levels(-10, -10);
+    });
+    for (int i = 0; i < 2; ++i) asked.take(); // what the first call brought waits for this thread
+    meter->setLevelSource({});
+    EXPECT_FALSE(spinUntil([&] { return meter->leftVolume() > 0; }, 100));
 }
 
 TEST(AudioControl, RemembersAnOverloadUntilItIsClicked) {
