@@ -66,8 +66,9 @@ SampleBufferRef MixReader::fetch(int64_t until, double maxFetchTime) {
     AudioBuffer both{2, 2 * channelSize, bytes.data()};
     const AudioBufferList list = format_.isPlanar() ? AudioBufferList{2, planes.data()} : AudioBufferList{1, &both};
     // A failure leaves silence, and the engine has logged it.
-    engine_->fillAudioBufferList(list, &format_, mix_ ? mix_->mixID() : HYAudioNoMix, *begin_, uint64_t(position_),
-                                 frames, maxFetchTime);
+    uint32_t mix = mix_ ? mix_->mixID() : HYAudioNoMix;
+    if (mix_ && mix == HYAudioNoMix) mix = engine_->masterMixID();
+    engine_->fillAudioBufferList(list, &format_, mix, *begin_, uint64_t(position_), frames, maxFetchTime);
     const MediaTime time(std::exchange(position_, position_ + frames), int32_t(format_.sampleRate));
     return SampleBuffer::audio(format_, int(frames), std::move(bytes), time);
 }

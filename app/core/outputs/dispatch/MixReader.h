@@ -8,8 +8,8 @@ namespace vela {
 class HYAudioGraph;
 class HYAudioMixConfiguration;
 
-// Reads one mix from a moment on, piece by piece and without a gap. What the engine did not play is silence, and so is
-// all after the mix was deleted. Counts as a reader of the engine while it lives. Used by one thread at a time.
+// Reads one mix from a moment on, piece by piece and without a gap; the program's, once its own is deleted. What the
+// engine did not play is silence. Counts as a reader of the engine while it lives. Used by one thread at a time.
 class MixReader {
 public:
     // Gives `wanted` when that is stereo floats at the engine's rate, else the engine's own format.
