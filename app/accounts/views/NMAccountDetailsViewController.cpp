@@ -131,8 +131,9 @@ void NMAccountDetailsViewController::fixIssue() {
 
 void NMAccountDetailsViewController::signInAgain() {
     // The browser may be signed in as somebody else. A new account renews the one that its user has, and no other.
+    // Facebook's service compares the users itself.
     const NMWebServiceProvider provider = account_->serviceType();
-    const bool isNew = provider == youtube || provider == twitch || provider == vimeo;
+    const bool isNew = provider != facebook && !account_->onlyOneAllowed();
     const auto account = isNew ? NMAccountFactory::shared().createAccountFor({}, std::nullopt, provider) : account_;
     const auto begun = PendingSignIn::begin(account, [this, account, isNew](const QString& code) {
         if (code.isEmpty()) return issueView_->stopFixing();

@@ -1,5 +1,7 @@
 #include "libs/accounts/kinds/NMZoomAccount.h"
 
+#include "libs/accounts/web/Answers.h"
+
 namespace vela {
 
 static const bool registered = addAccountClass<NMZoomAccount>("NMZoomAccount");
@@ -11,6 +13,10 @@ QString NMZoomAccount::profileUrlString() const {
 void NMZoomAccount::setup() {
     removeLegacyTokenEntries();
     NMAccount::setup();
+}
+
+bool NMZoomAccount::isSameUser(const NMAccount& other) const {
+    return areEqualTexts(identifier, other.identifier);
 }
 
 QStringList NMZoomAccount::permissions() {

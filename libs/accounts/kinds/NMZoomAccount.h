@@ -18,6 +18,8 @@ public:
 
 protected:
     void setup() override;
+    // Names are free to choose at Zoom.
+    bool isSameUser(const NMAccount& other) const override;
 };
 
 } // namespace vela

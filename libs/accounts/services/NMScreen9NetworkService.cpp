@@ -142,11 +142,24 @@ bool NMScreen9NetworkService::takeWebAccounts(const QList<QVariantMap>& entries)
         if (const auto webAccount = webAccountOf(entry)) webAccounts.append(*webAccount);
     const auto owner = accountAs<NMScreen9Account>();
     owner->webAccounts = webAccounts;
+    if (owner->accountId().isNull() && !webAccounts.isEmpty()) {
+        selectWebAccount(webAccounts.first());
+        keepChoiceOfKnownUser();
+    }
     const QString chosen = owner->accountId;
-    if (chosen.isNull() && !webAccounts.isEmpty()) selectWebAccount(webAccounts.first());
     for (const NMScreen9WebAccount& webAccount : std::as_const(webAccounts))
         if (areEqualTexts(webAccount.accountId, chosen)) selectWebAccount(webAccount);
     return !owner->accountId().isNull();
+}
+
+// After a new sign-in, which renews the account that its user has already.
+void NMScreen9NetworkService::keepChoiceOfKnownUser() {
+    const auto owner = accountAs<NMScreen9Account>();
+    const auto known = std::static_pointer_cast<NMScreen9Account>(owner->findDuplicate());
+    if (!known || known->accountId().isNull()) return;
+    owner->accountId = known->accountId;
+    owner->accountName = known->accountName;
+    owner->userId = known->userId;
 }
 
 void NMScreen9NetworkService::selectWebAccount(const NMScreen9WebAccount& webAccount) {

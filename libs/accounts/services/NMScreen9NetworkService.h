@@ -29,6 +29,7 @@ private:
     void retrieveWebAccounts(bool inLoginFlow, bool mayRenew);
     void handleRefusedToken(const JsonAnswer& answer, bool inLoginFlow, bool mayRenew);
     bool takeWebAccounts(const QList<QVariantMap>& entries);
+    void keepChoiceOfKnownUser();
     void handleResponseError(int statusCode);
 };
 

@@ -335,6 +335,13 @@ TEST_F(Services, QuickchannelKeepsTheUsersChoice) {
     checkHourly();
     EXPECT_EQ(stored(account)["SCREEN9_ACCOUNT_NAME"], "Sports");
 
+    const QString token = account->accessToken();
+    authorize(newAccount(screen9));
+    settle();
+    EXPECT_EQ(manager.accounts.size(), 1);
+    EXPECT_NE(account->accessToken(), token);
+    EXPECT_EQ(account->accountId(), "12");
+
     const qint64 large = (qint64(1) << 53) + 1;
     server(screen9).answerNext("/access",
                                Reply::json(QVariantList{Map{{"account", Map{{"id", "12"}, {"name", "Text"}}}},

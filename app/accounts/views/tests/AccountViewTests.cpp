@@ -127,21 +127,26 @@ TEST_F(AccountsPane, AuthorizeMakesTheAccountValidAgain) {
 }
 
 TEST_F(AccountsPane, AuthorizeAsSomebodyElseLeavesTheAccountToItsUser) {
-    for (const NMWebServiceProvider provider : {twitch, youtube}) {
+    for (const NMWebServiceProvider provider : {twitch, youtube, vimeo, zoom, boxCast, screen9, facebook}) {
         SCOPED_TRACE(qPrintable(getStringKeyFor(provider)));
         const auto account = signIn(provider);
-        const QString identifier = account->identifier, name = account->userName;
+        const auto user = [&] {
+            QVariantMap all = account->readableConfigurationDictionary();
+            all.remove("REFRESH_TOKEN");
+            return all;
+        };
         open();
         select();
+        const QVariantMap before = user();
         account->isTokenValid = false;
         account->setRefreshToken("");
         server(provider).setUser({"2002", "Bob", "bob@example.org"});
         click("fixIssueButtonClicked:");
         ASSERT_EQ(opened.size(), 1);
         visit(QUrl(opened.takeFirst()));
-        EXPECT_TRUE(spinUntil([&] { return manager.accounts.size() == 2; }, 30000));
-        EXPECT_EQ(account->identifier(), identifier);
-        EXPECT_EQ(account->userName(), name);
+        settle();
+        EXPECT_EQ(manager.accounts.size(), provider == facebook ? 1 : 2) << "Facebook asks for the account's own user";
+        EXPECT_EQ(user(), before);
         EXPECT_FALSE(account->isValid());
         settle();
         for (const auto& each : manager.accounts()) manager.removeAccount(each);
