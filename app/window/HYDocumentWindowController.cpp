@@ -14,6 +14,7 @@
 #include "app/window/columns/HYPreviewViewController.h"
 #include "app/window/columns/HYProgramSplitViewController.h"
 #include "app/window/columns/HYProgramViewController.h"
+#include "app/window/columns/MonitorView.h"
 #include "app/window/editors/HYPreviewParameterEditorViewController.h"
 #include "app/window/layerstack/HYLayerColumnSplitViewController.h"
 #include "app/window/layerstack/stack/HYLayerStackViewController.h"
@@ -179,7 +180,7 @@ QWidget* HYDocumentWindowController::loadWindow() {
 }
 
 void HYDocumentWindowController::windowDidLoad() {
-    setAreaForNewWindows(previewViewController->view());
+    setAreaForNewWindows(previewViewController->previewViewController->monitor());
     toolbar->button("showRemoteButtonClicked:")->setEnabled(popovers->canShow(DocumentPopovers::RemoteControlAccess));
     toolbar->button("showRemoteDeviceSetup:")->setVisible(popovers->canShow(DocumentPopovers::RemoteDeviceSetups));
     observeDocument();

@@ -36,12 +36,12 @@ QWidget* areaForNewWindow() {
 void placeNewWindow(QWidget* window) {
     const QWidget* area = areaForNewWindow();
     const QRect screen = (area ? area : window)->screen()->availableGeometry();
-    const int left = area ? std::max(screen.left(), area->mapToGlobal(QPoint()).x()) : screen.left(),
-              room = screen.right() + 1 - left;
+    const QPoint corner = area ? area->mapToGlobal(QPoint()) : screen.topLeft();
+    const int left = std::max(screen.left(), corner.x()), room = screen.right() + 1 - left;
     if (window->width() > room) window->resize(window->size().scaled(room, window->height(), Qt::KeepAspectRatio));
     QRect frame({}, window->size());
     frame.moveCenter(area ? area->mapToGlobal(area->rect().center()) : screen.center());
-    frame.moveLeft(std::max(frame.left(), left));
+    frame.moveTopLeft({std::max(frame.left(), left), std::max(frame.top(), corner.y())});
     const auto coversAnother = [&] {
         return std::ranges::any_of(existingWindowsInCurrentProcess(), [&](const QWidget* other) {
             return other != window && other->isVisible() && other->geometry().topLeft() == frame.topLeft();

@@ -236,11 +236,11 @@ TEST(Windows, AStoredFrameOpensInsideTheScreen) {
     }
 }
 
-TEST(Windows, NewOnesLeaveFreeWhatStandsLeftOfTheirArea) {
+TEST(Windows, NewOnesLeaveFreeWhatStandsLeftOfTheirAreaAndAboveIt) {
     const QRect screen = QApplication::primaryScreen()->availableGeometry();
     QWidget show, area(&show);
     show.setGeometry(screen.adjusted(0, 40, 0, 0));
-    area.setGeometry(300, 0, 150, 200);
+    area.setGeometry(300, 60, 150, 120);
     show.show();
     setAreaForNewWindows(&area);
     for (const QSize& size : {QSize(100, 100), QSize(350, 200), screen.size() * 0.9}) {
@@ -248,6 +248,9 @@ TEST(Windows, NewOnesLeaveFreeWhatStandsLeftOfTheirArea) {
         window.resize(size);
         placeNewWindow(&window);
         EXPECT_GE(window.geometry().left(), area.mapToGlobal(QPoint()).x()) << size.width();
+        if (size.height() <= 200) {
+            EXPECT_GE(window.geometry().top(), area.mapToGlobal(QPoint()).y()) << size.height();
+        }
         EXPECT_TRUE(screen.contains(window.geometry())) << size.width();
         QWidget second;
         for (QWidget* one : {&window, &second}) {
