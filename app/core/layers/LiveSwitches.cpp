@@ -34,6 +34,17 @@ void await(const HYProtocolRenderer& renderer, std::list<AwaitedSource>& awaited
     }
 }
 
+// They go on as they are, also without a picture: a camera may have been unplugged on air.
+QSet<const RenderedSource*> unchangedSources(const HYVideoLayer& layer) {
+    QSet<const RenderedSource*> unchanged;
+    const auto live = layer.liveSetting();
+    if (layer.liveState() != HYLiveState::Live || layer.requestedSetting() != live) return unchanged;
+    for (const auto& [key, source] : layer.allSources().asKeyValueRange())
+        if (source == live->sourceForInputKey(key) && layer.shouldActivateSourceForInputKey(key))
+            unchanged.insert(source.get());
+    return unchanged;
+}
+
 } // namespace
 
 LiveSwitches::LiveSwitches(LayerStack& stack) : stack_(stack) {}
@@ -63,7 +74,7 @@ void LiveSwitches::end() {
 void LiveSwitches::add(const Ref<HYVideoLayer>& layer) {
     requireMainThread();
     Member member{layer, {}};
-    QSet<const RenderedSource*> known;
+    auto known = unchangedSources(*layer);
     if (const auto setting = layer->requestedSetting()) await(*setting, member.sources, known);
 
     const auto isOfLayer = [&](const Member& other) { return other.layer == layer; };

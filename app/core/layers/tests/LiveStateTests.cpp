@@ -77,6 +77,19 @@ TEST_F(LiveState, TheOldPictureStaysUntilTheNewOneIsThere) {
     EXPECT_FALSE(layer->isWaiting() || shown->active());
 }
 
+TEST_F(LiveState, ASourceThatLostItsPictureOnAirStaysSoWhenItsLayerGetsAnother) {
+    const QString videoB = "hyIn_VideoSourceBImage";
+    const auto unplugged = addCamera(), next = addCamera();
+    const Layer layer = addLayer(1, {{videoB, "image"}});
+    layer->editSetting()->setSource(unplugged, videoA);
+    layer->toggleActiveState();
+    ASSERT_TRUE(spinUntil([&] { return layer->liveState() == Live; }));
+    unplugged->scheduleVideoFrame(nullptr);
+    layer->editSetting()->setSource(next, videoB);
+    ASSERT_TRUE(spinUntil([&] { return layer->sourceForInputKey(videoB) == next; }, 20000));
+    EXPECT_FALSE(unplugged->videoFrame()) << "a placeholder would be on air";
+}
+
 class Film : public Camera, public FirstPictureOnDemand {
 public:
     using Camera::Camera;
