@@ -173,7 +173,11 @@ Ref<HYOutputDestination> HYOutputDestinationManager::makeOutput(const HYOutputDe
 // The undo keeps the output itself, so that earlier and later steps still find its settings.
 void HYOutputDestinationManager::insert(const Ref<HYOutputDestination>& output, int index, const QString& actionName) {
     attach(output, index);
-    registerUndo(actionName, [output, actionName](auto& manager) { manager.remove(output, actionName); });
+    registerUndo(actionName, [output, actionName](auto& manager) {
+        if (!output->isActive()) return manager.remove(output, actionName);
+        output->logWarning(QStringLiteral("Undo does not remove an output that is running."));
+        if (const auto show = manager.context_->document()) show->undo->updateChangeCountWithNonUndoableChange();
+    });
     post(HYDocumentDidAddOutputDestinationNotification, output);
     post(HYOutputDestinationManagerContentDidChangeNotification);
 }

@@ -357,6 +357,16 @@ TEST_F(Outputs, UndoGivesADeletedSourceBackToItsOutputs) {
     EXPECT_EQ(output->dictionaryRepresentation(), before);
 }
 
+TEST_F(Outputs, UndoEndsNoRecording) {
+    const auto output = add();
+    output->start();
+    ASSERT_TRUE(spinUntil([&] { return output->starts.size() == 1; }, 20000));
+    undo->undo();
+    EXPECT_TRUE(output->isActive());
+    EXPECT_TRUE(manager->toArray().contains(output));
+    EXPECT_TRUE(show->undo->isEdited()) << "closing would lose the output";
+}
+
 TEST_F(Outputs, EveryEditIsUndoneAndRedone) {
     const auto first = add("First");
     std::vector<QVariantList> states{{}, manager->dictionaryRepresentations()};
