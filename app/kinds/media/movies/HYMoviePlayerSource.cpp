@@ -25,7 +25,7 @@ using Command = HYMediaCommand;
 
 constexpr uint32_t samplesAhead = 24576; // half a second, for a machine that is busy or starts another program
 constexpr double windingStep = 10;       // s
-constexpr Seconds retryDelay(1);
+constexpr Seconds retryDelay(1), watchInterval(1);
 constexpr uint64_t unheard = UINT64_MAX; // the generation of a playback that has still to be taken
 
 const bool added =
@@ -140,6 +140,7 @@ QVariantMap HYMoviePlayerSource::data() const {
 }
 
 QString HYMoviePlayerSource::summaryLine() const {
+    if (diskIsSilent) return QStringLiteral("Its disk doesn't answer.");
     if (!hasVideo() && !hasAudio()) return {};
     const auto& utilities = HYMovieUtilities::sharedUtilities();
     QStringList parts{hasVideo() ? QStringLiteral("Movie") : QStringLiteral("Audio")};
@@ -162,7 +163,7 @@ QString HYMoviePlayerSource::fileSizeDescriptionString() const {
 
 QStringList HYMoviePlayerSource::keyPathsAffecting(const QString& key) const {
     const QStringList paths = HYFileReferenceSource::keyPathsAffecting(key);
-    return key == u"summaryLine" ? paths + QStringList{"playbackRange", "assetTimeRange"} : paths;
+    return key == u"summaryLine" ? paths + QStringList{"playbackRange", "assetTimeRange", "diskIsSilent"} : paths;
 }
 
 // Thumbnails are made one at a time and behind all else: a show may open with many films.
@@ -418,12 +419,36 @@ void HYMoviePlayerSource::playbackDidFail(const Error& error) {
     });
 }
 
-// ---- Playing
+// ---- A disk that does not answer
+
+void HYMoviePlayerSource::didActivate() {
+    HYFileReferenceSource::didActivate();
+    movieQueue_.async([self = refOf(this)] {
+        self->watch_ = Timer(self->movieQueue_, watchInterval, [weak = weakOf(self.get())] {
+            if (const auto source = weak.lock()) source->checkDisk();
+        });
+    });
+}
+
+// Who takes the film off air still wants to know when it can be shown again.
+void HYMoviePlayerSource::checkDisk() {
+    requireCurrent(movieQueue_);
+    const auto file = fileReference();
+    const bool isSilent = hangs() || (!isReadyToPlay() && file && isSilentFile(file->fileURL().toLocalFile()));
+    if (std::exchange(knownSilence_, isSilent) != isSilent)
+        onMainQueue([this, isSilent] {
+            diskIsSilent = isSilent;
+            hasWarning = isSilent;
+        });
+    if (isCleanedUp() || (!isSilent && !active())) watch_.cancel();
+}
 
 bool HYMoviePlayerSource::hangs() const {
     std::lock_guard lock(mutex_);
     return playback_ && playback_->hangs();
 }
+
+// ---- Playing
 
 bool HYMoviePlayerSource::isReadyToPlay() const {
     std::lock_guard lock(mutex_);

@@ -32,6 +32,8 @@ public:
     // The rest is only read. The last two change on the thread that renders.
     Property<TimeRange> assetTimeRange{this, "assetTimeRange"};
     Property<double> nominalFrameRate{this, "nominalFrameRate"};
+    // Whether the disk of a film that is to play does not answer. Checked every second, and until it does.
+    Property<bool> diskIsSilent{this, "diskIsSilent"};
     Property<bool> isPaused{this, "isPaused"};
     Property<bool> hasEnded{this, "hasEnded"}; // and waits to be played anew
     Property<double> movieRemainingTime{this, "movieRemainingTime", -1.0};
@@ -84,6 +86,7 @@ public:
 
 protected:
     void setup() override;
+    void didActivate() override;
     // How long the source that is given a file waits for it. It takes a later answer as well.
     virtual Seconds patience() const { return briefPatience; }
     // For a film that brings its own input. The first two come from the queue that delivers the sound.
@@ -103,10 +106,11 @@ private:
 
     void takeAsset(const std::shared_ptr<const Asset>& asset);
     void showPicture(const SampleBuffer& picture);
-    // The next three on the queue.
+    // The next four on the queue.
     void startPlayback(uint64_t generation, HYRenderingTarget target, const MediaTime& seek);
     void updateCue();
     bool playCue(uint64_t generation);
+    void checkDisk();
     // Opens and reads the file on a queue of its own. Its sound counts while `heardAs` is the generation that is heard.
     using Opened = Result<std::shared_ptr<MoviePlayback>>;
     void open(HYRenderingTarget target, const MediaTime& seek, const std::shared_ptr<std::atomic<uint64_t>>& heardAs,
@@ -129,7 +133,9 @@ private:
         std::shared_ptr<MoviePlayback> playback; // null until it is open
     };
     std::atomic<bool> isCued_ = false;
-    std::shared_ptr<Cue> cue_; // the queue's
+    std::shared_ptr<Cue> cue_; // the queue's, as the next two
+    Timer watch_;
+    bool knownSilence_ = false; // what `diskIsSilent` is about to be
 
     std::mutex soundMutex_; // for the next, and held while sound is handed on
     uint64_t heardGeneration_ = 0;

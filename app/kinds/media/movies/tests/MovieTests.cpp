@@ -366,9 +366,11 @@ TEST_F(Movie, AFileOnASilentVolumeHoldsNobodyUpAndPlaysWhenItAnswers) {
     source->fileReference = fileAt(far->fileURL().toLocalFile());
     EXPECT_EQ(source->fileReference()->fileStatus(), HYFileStatusSilent);
     EXPECT_FALSE(source->hasVideo());
+    EXPECT_TRUE(spinUntil([&] { return source->hasWarning(); }, 20000));
     volume.goOn();
     ASSERT_TRUE(shows(0));
     EXPECT_EQ(source->fileReference()->fileStatus(), HYFileStatusFound);
+    EXPECT_TRUE(spinUntil([&] { return !source->hasWarning(); }, 20000));
 }
 
 TEST_F(Movie, AFilmWhoseVolumeHungOnAirGoesOnWithTheNextPicture) {
@@ -388,6 +390,8 @@ TEST_F(Movie, AFilmWhoseVolumeHungOnAirGoesOnWithTheNextPicture) {
         source->cycleWithLayerTime(time += frame, frame);
     const int last = shown();
     ASSERT_LT(last, 100);
+    EXPECT_TRUE(spinUntil([&] { return source->summaryLine() == "Its disk doesn't answer."; }, 20000));
+    EXPECT_TRUE(source->hasWarning());
     volume.goOn();
     ASSERT_TRUE(spinUntil([&] {
         source->cycleWithLayerTime(time += frame / 4, frame);
@@ -396,6 +400,7 @@ TEST_F(Movie, AFilmWhoseVolumeHungOnAirGoesOnWithTheNextPicture) {
     for (int i = 0; i < 12; ++i, std::this_thread::sleep_for(std::chrono::milliseconds(30)))
         source->cycleWithLayerTime(time += frame, frame);
     EXPECT_LT(shown(), last + 30); // and not where it would be by now
+    EXPECT_TRUE(spinUntil([&] { return !source->hasWarning(); }, 20000));
 }
 
 } // namespace
