@@ -9,6 +9,7 @@
 #include "app/window/DocumentWindows.h"
 #include "app/window/HYDocumentWindowController.h"
 #include "app/window/TabOrder.h"
+#include "app/window/mixer/HYAudioMixConfigurationManagerWindowController.h"
 #include "platform/ui/TextField.h"
 
 #include <QAbstractButton>
@@ -128,6 +129,15 @@ TEST_F(Keyboard, WhatIsTypedOnAControlChangesNothingElse) {
         ++controls;
     }
     EXPECT_GT(controls, 60);
+}
+
+TEST_F(Keyboard, HotKeysWorkWhileTheMixerIsInFront) {
+    auto& mixer = HYAudioMixConfigurationManagerWindowController::shared();
+    mixer.showMix(show->audioMixer);
+    ASSERT_TRUE(spinUntil([&] { return mixer.window()->isActiveWindow(); }, 30000));
+    QTest::keyClick(mixer.window()->windowHandle(), Qt::Key_1);
+    EXPECT_TRUE(victims[0]->requestedSetting());
+    mixer.close();
 }
 
 TEST_F(Keyboard, ATypedNumberCountsWhenItIsFinished) {

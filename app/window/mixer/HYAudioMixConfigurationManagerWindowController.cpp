@@ -24,6 +24,7 @@ void HYAudioMixConfigurationManagerWindowController::windowDidLoad() {
     window()->setWindowFlags(Qt::Tool);
     window()->setAttribute(Qt::WA_QuitOnClose, false);
     window()->layout()->setSizeConstraint(QLayout::SetFixedSize);
+    window()->setFocus(); // and no control in it, which would keep the layers' hot keys to itself
     setFrameAutosaveName("HYAudioMixConfigurationManagerWindowPosition");
 }
 
