@@ -171,8 +171,16 @@ void HYFileWriterOutputDestination::fileDidClose(const QUrl& url) {
         Actions::send("showRecordings:", {.representedObject = toVariant(Ref<Object>(refOf(this)))});
 }
 
+// The alarm that the disk is short of room ends with its cause, often another program that wrote much for a moment. If
+// it stayed, it would hide later warnings.
+static void withdrawAlarmOfRoom(HYOutputDestination& output) {
+    const auto issue = output.latestIssue();
+    if (issue && issue->message.startsWith("Disk space")) output.clearNeedsUserIntervention();
+}
+
 // A disk that is short of room is told of again.
 void HYFileWriterOutputDestination::changeEstimation(HYRecordSettings::EstimationStrategy strategy) {
+    withdrawAlarmOfRoom(*this);
     timeRemainingStatus = Plenty;
     recordSettings()->estimationStrategy = strategy;
 }
@@ -183,6 +191,7 @@ void HYFileWriterOutputDestination::estimatedTimeRemainingChanged(const MediaTim
     const unsigned level = seconds < 600 ? UnderTenMinutes : seconds < 1800 ? UnderThirtyMinutes : Plenty;
     if (level == timeRemainingStatus()) return;
     timeRemainingStatus = level;
+    if (level == Plenty) withdrawAlarmOfRoom(*this);
     if (level == UnderThirtyMinutes)
         logWarning(isLive() ? "Disk space is running low. Recording will stop in less than ~30 minutes."
                             : "Disk space will not fit recordings longer than ~30 minutes.");

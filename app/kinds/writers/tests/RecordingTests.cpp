@@ -242,6 +242,16 @@ TEST_F(Recording, EachLevelOfShortRoomIsToldOnce) {
         settings->bytesAvailableOnVolume = int64_t(seconds * bytesPerSecond);
         EXPECT_EQ(issueOf(output), told) << seconds;
     }
+    const auto fill = [&](int seconds) { settings->bytesAvailableOnVolume = int64_t(seconds * bytesPerSecond); };
+    fill(550);
+    EXPECT_THAT(issueOf(output), HasSubstr("~10 minutes"));
+    fill(1900);
+    EXPECT_EQ(issueOf(output), "") << "the disk has room again";
+    fill(550);
+    output->clearNeedsUserIntervention();
+    output->logWarning("Something else");
+    fill(1900);
+    EXPECT_EQ(issueOf(output), "Something else");
     settings->bytesAvailableOnVolume = 0;
     EXPECT_EQ(output->liveState(), HYLiveState::Off);
 }
