@@ -84,7 +84,7 @@ struct Calls : CallShow {
         ASSERT_TRUE(qEnvironmentVariableIsSet("VELA_OWN_NETWORK")) << "It would change this machine's firewall.";
         CallShow::SetUp();
         ASSERT_TRUE(startService());
-        UserDefaults::standard().setValue(CallServiceURLKey, "http://127.0.0.1:8990");
+        UserDefaults::standard().setValue(CallServiceURLKey, "http://127.0.0.1:8991");
         putOnAir(*show, "singlevideo", addFilm(show, referenceFilm(clips, "program", {320, 180}, 30, programTone)));
         const auto skin = show->attachment<CallPageSkin>();
         skin->setValueForKey("title", "Harbour Evening");

@@ -6,7 +6,7 @@ const fs = require('node:fs');
 const path = require('node:path');
 const {openGuest} = require('./call-guest.js');
 
-const SERVICE = 'http://127.0.0.1:8990';
+const SERVICE = 'http://127.0.0.1:8991';
 const HOST = 'http://127.0.0.1:8989';
 const gallery = process.env.VELA_GALLERY;
 // Everybody has a steady tone, and a beep that comes with a white flash once in two seconds.

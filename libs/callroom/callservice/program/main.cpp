@@ -32,7 +32,7 @@ int main(int argc, char** argv) {
     parser.setApplicationDescription("Brings velaCast and the guests of its shows together.");
     parser.addHelpOption();
     parser.addOptions({
-        {"port", "Listens on this port; 0 takes a free one.", "port", "8990"},
+        {"port", "Listens on this port; 0 takes a free one.", "port", "8991"},
         {"public", "Listens on all addresses, not only on this computer's own. Wants a password."},
         {"password", "Only who knows what this file holds can make calls; made when it is missing.", "file"},
         {"certificate", "Speaks https with this certificate chain (PEM).", "file"},
