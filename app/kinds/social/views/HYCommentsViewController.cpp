@@ -41,8 +41,8 @@ QWidget* HYCommentsViewController::loadView() {
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(0);
     emptyNote_ =
-        emptyListNote("Comments come from a source of the kind “Social Media”. Add one to the show, and choose "
-                      "your account in it.");
+        emptyListNote("No comments yet. They come from sources of the kind “Social Media” that have an account and a "
+                      "chat chosen.");
     column->addWidget(emptyNote_);
     column->addWidget(list_, 1);
     column->addWidget(form.view());
