@@ -127,8 +127,9 @@ void HYStreamWriterOutputDestination::start() {
 
 void HYStreamWriterOutputDestination::startFromReconnect(bool isReconnect) {
     // A reconnect can do with what the service had before.
-    const Answer prepared = expect(servicePatience, [this, isReconnect](bool isPrepared) {
+    const Answer prepared = expect(servicePatience, [this, isReconnect, before = chosenUrl()](bool isPrepared) {
         if (!isPrepared && !isReconnect) return didFailToConnect(notPreparedError());
+        if (const QUrl url = chosenUrl(); !isReconnect || url != before) url_ = url;
         if (closingWriters_ == 0) return connect();
         // A server refuses a key that is still in use.
         whenWritersAreClosed_ = std::bind(expect(closingPatience, [this](bool) { connect(); }), true);
@@ -146,6 +147,11 @@ Error HYStreamWriterOutputDestination::notPreparedError() const {
     return reason.isEmpty() ? noUrl : Error::describing(noUrl.domain(), noUrl.code(), reason);
 }
 
+QUrl HYStreamWriterOutputDestination::chosenUrl() const {
+    const auto video = service_->streamAdvancedSettings()->videoDataSettings();
+    return service_->streamRTMPSettings->createRTMPUrlWithVideoDataRateValue(video->videoDataRate);
+}
+
 void HYStreamWriterOutputDestination::connect() {
     startRun([this] { return makeDispatcher(); },
              [this, step = step_](const Result<void>& result) {
@@ -156,9 +162,8 @@ void HYStreamWriterOutputDestination::connect() {
 Result<Ref<HYOutputDispatcher>> HYStreamWriterOutputDestination::makeDispatcher() const {
     const auto encoder = service_->streamAdvancedSettings();
     const auto video = encoder->videoDataSettings();
-    const QUrl url = service_->streamRTMPSettings->createRTMPUrlWithVideoDataRateValue(video->videoDataRate);
-    if (url.isEmpty()) return Failure::errorWithCode(Failure::NoURL);
-    const auto writer = NMMORTMPWriter::create(url);
+    if (url_.isEmpty()) return Failure::errorWithCode(Failure::NoURL);
+    const auto writer = NMMORTMPWriter::create(url_);
     if (!writer) {
         const Error failed = Failure::errorWithCode(Failure::FailedToCreateWriter);
         QVariantMap userInfo = failed.userInfo();

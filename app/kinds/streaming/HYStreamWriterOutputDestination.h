@@ -42,6 +42,7 @@ private:
 
     void startFromReconnect(bool isReconnect);
     Error notPreparedError() const;
+    QUrl chosenUrl() const;
     void connect();
     Result<Ref<HYOutputDispatcher>> makeDispatcher() const;
     void didConnect();
@@ -52,6 +53,7 @@ private:
     void reportStart(const QString& encoderType) const;
 
     Ref<HYStreamingService> service_; // from the start to the end
+    QUrl url_;                        // of this stream: an undo may have changed the settings since
     bool isEnding_ = false;           // the service has been told so, and has not answered
     bool streamIsStoppingNormally_ = false;
     uint64_t step_ = 0; // answers to earlier ones are ignored; an observer, too, may have gone on to another

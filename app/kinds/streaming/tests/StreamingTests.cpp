@@ -76,6 +76,8 @@ TEST_F(Streaming, ComesBackByItselfWhenTheServerDoes) {
     output->start();
     ASSERT_TRUE(sendsPictures());
     EXPECT_EQ(output->presentedDetails(), Output::Details::Status);
+    show->undoManager()->undo();
+    EXPECT_TRUE(rtmp()->ingestServerUrlString().isEmpty()) << "the next stream goes elsewhere";
 
     int attempts = 0;
     const Token counting = settings()->startUpStreaming.observe(output.get(), [&](bool is) { attempts += is; });
@@ -88,6 +90,7 @@ TEST_F(Streaming, ComesBackByItselfWhenTheServerDoes) {
     output->issueLog->flush();
     EXPECT_EQ(output->latestIssue()->message, "Reconnected to RTMP host.");
     EXPECT_FALSE(output->issueLog->needsUserIntervention());
+    show->undoManager()->redo();
     output->stop();
 
     EXPECT_THAT(states, ElementsAre(1, 2, 3, 4, 2, 3, 4, 1));
