@@ -5,6 +5,8 @@
 #include "platform/threads/OwnedThread.h"
 #include "platform/threads/ThisThread.h"
 
+#include <algorithm>
+#include <cmath>
 #include <condition_variable>
 #include <mutex>
 
@@ -18,18 +20,18 @@ struct HYPreciseTimer::State {
                                    [this] { return isStopping; });
     }
 
-    // A tick allocates nothing.
-    void run(const QString& name, uint64_t step, const Tick& scheduled, const Tick& skipping) {
+    // Each tick's time is counted from the first one: a step of whole nanoseconds would drift. A tick allocates
+    // nothing.
+    void run(const QString& name, double step, const Tick& scheduled, const Tick& skipping) {
         makeThreadRealtime();
-        uint64_t due = hostTime();
+        const uint64_t begin = hostTime();
+        uint64_t tick = 0;
+        const auto due = [&] { return begin + uint64_t(std::llround(double(tick) * step)); };
         do {
-            runGuarded([&] { scheduled(due); }, name);
-            due += step;
-            while (hostTime() > due) {
-                if (skipping) runGuarded([&] { skipping(due); }, name);
-                due += step;
-            }
-        } while (waitUntil(due));
+            runGuarded([&] { scheduled(due()); }, name);
+            for (++tick; hostTime() > due(); ++tick)
+                if (skipping) runGuarded([&] { skipping(due()); }, name);
+        } while (waitUntil(due()));
     }
 
     void stop() {
@@ -67,8 +69,8 @@ int HYPreciseTimer::scheduleBlock(Tick scheduledBlock, Tick skippingBlock) {
 }
 
 bool HYPreciseTimer::startTimer() {
-    const auto step = uint64_t(std::chrono::nanoseconds(clockSpan(Seconds(interval_))).count());
-    if (step == 0 || !scheduledBlock_ || isRunning()) return false;
+    const double step = std::min(interval_ * 1e9, 1e18); // ns
+    if (!(step >= 1) || !scheduledBlock_ || isRunning()) return false;
     state_ = std::make_shared<State>(); // a new one each time: nothing of an earlier run can stop this one
     state_->isRunning = true;
     const auto run = [state = state_, name = threadName_, step, scheduled = scheduledBlock_,

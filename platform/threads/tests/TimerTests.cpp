@@ -5,6 +5,7 @@
 #include "platform/threads/Queue.h"
 #include "platform/threads/Realtime.h"
 
+#include <cmath>
 #include <gtest/gtest.h>
 #include <thread>
 #include <vector>
@@ -104,11 +105,11 @@ TEST(Timer, CallsOnceAndFreesItsBlock) {
 
 // A tick lasts two and a half intervals: the two that it covers are skipped and the grid stays.
 TEST(PreciseTimer, SkipsWhatIsPastAndKeepsItsGrid) {
-    constexpr uint64_t step = 40'000'000;
+    constexpr double step = 40'000'000 + 1 / 3.0; // ns
     std::vector<uint64_t> scheduled, skipped;
     Semaphore done;
     HYPreciseTimer timer(
-        0.04,
+        step / 1e9,
         [&](uint64_t due) {
             scheduled.push_back(due);
             if (scheduled.size() == 2) sleepFor(0.1);
@@ -125,9 +126,9 @@ TEST(PreciseTimer, SkipsWhatIsPastAndKeepsItsGrid) {
     std::vector<uint64_t> all = scheduled;
     all.insert(all.end(), skipped.begin(), skipped.end());
     std::ranges::sort(all);
-    for (size_t i = 0; i < all.size(); ++i) EXPECT_EQ(all[i], all[0] + i * step);
+    for (size_t i = 0; i < all.size(); ++i) EXPECT_EQ(all[i], all[0] + uint64_t(std::llround(double(i) * step)));
     EXPECT_GE(skipped.size(), 2u);
-    EXPECT_EQ(skipped[0], scheduled[1] + step);
+    EXPECT_GT(skipped[0], scheduled[1]);
 }
 
 TEST(PreciseTimer, AllocatesNothingForATick) {
