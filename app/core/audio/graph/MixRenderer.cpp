@@ -45,7 +45,7 @@ void MixRenderer::start(const Settings& settings) {
     startedAt_ = hostTime();
     lastTick_ = double(startedAt_) / 1e9;
     nextComplaint_ = lastTick_ + ComplaintInterval;
-    frameDebt_ = untoldFor_ = 0;
+    untoldFor_ = 0;
     const double period = settings.bufferFrames / TickRate;
     allowed_ = 4 * period;
     clock_->bufferFrameSize = settings.bufferFrames;
@@ -99,10 +99,11 @@ void MixRenderer::tick(uint64_t due) {
     const double now = double(due) / 1e9, elapsed = now - lastTick_;
     if (elapsed > allowed_) untoldFor_ = std::max(untoldFor_, elapsed);
     lastTick_ = now;
-    for (frameDebt_ += elapsed * settings_.sampleRate; frameDebt_ >= 0; frameDebt_ -= settings_.bufferFrames) {
+    // A buffer is due at the tick nearest to its beginning. Usually both are one, and no hair decides what comes first.
+    const double end = double(due - startedAt_) / 1e9 * settings_.sampleRate + settings_.bufferFrames / 2.0;
+    for (; time_.sampleTime < end; time_.sampleTime += settings_.bufferFrames) {
         time_.hostTime = startedAt_ + uint64_t(time_.sampleTime / settings_.sampleRate * 1e9);
         renderBuffer();
-        time_.sampleTime += settings_.bufferFrames;
     }
     if (untoldFor_ > 0 && now > nextComplaint_) {
         nextComplaint_ = now + ComplaintInterval;

@@ -85,7 +85,7 @@ private:
     OwnedAudioBufferList buffers_;
     AudioTimeStamp time_;
     uint64_t startedAt_ = 0; // the host time of sample time 0
-    double lastTick_ = 0, nextComplaint_ = 0, frameDebt_ = 0;
+    double lastTick_ = 0, nextComplaint_ = 0;
     double untoldFor_ = 0; // s that it was held up, and has not yet complained of
     std::atomic<uint64_t> renderCount_{0};
     std::atomic<double> heldUpFor_{0}, allowed_{0};
