@@ -11,6 +11,7 @@ namespace vela {
 namespace {
 
 constexpr uint32_t Channels = 2, Fade = 512;
+constexpr uint32_t Forgotten = 16;      // frames of the fullest store, with each render
 constexpr double StampTolerance = 0.03; // s that sound in time may be off before it leaps
 constexpr double StampSlack = 0.001;    // s that are no reason to change the speed
 
@@ -49,7 +50,7 @@ AudioStatus InputPlayout::render(AudioUnit& varispeed, uint32_t& flags, const Au
     const uint32_t done = isPlaying ? read(time, buffers, frames) : 0;
     const bool isSilent = !seam_.fill(buffers, done, frames);
     if (done == frames) return status;
-    waitOrComplain(done, frames);
+    waitOrComplain(frames);
     if (isSilent) flags |= AudioOutputIsSilence;
     return status;
 }
@@ -65,28 +66,28 @@ AudioStatus InputPlayout::follow(AudioUnit& varispeed, const AudioTimeStamp& tim
 
 // After a producer was held up, all that it kept may come at once. Then the reserve is there, and the rest is too late.
 void InputPlayout::takeUpWhatPiledUp() {
-    AudioBlockBuffer::Block block;
-    if (!buffer.peek(block)) return;
-    const uint32_t stored = buffer.storedFrames(), wanted = lateness_.reserve(safetyOffset_) + block.frames;
-    if (stored < wanted) return;
+    const uint32_t stored = buffer.storedFrames();
+    if (stored < fullest_) return;
     wait_ = 0;
-    played_ += buffer.read(nullptr, stored - wanted);
+    played_ += buffer.read(nullptr, stored - fullest_);
 }
 
 uint32_t InputPlayout::read(const AudioTimeStamp& time, const AudioBufferList& buffers, uint32_t frames) {
     const uint32_t late = safetyOffset_ ? framesToLeaveOut(time, frames) : 0;
     const uint32_t fading = buffer.read(leaving_.get(), std::min({late, frames, Fade}));
     played_ += fading + buffer.read(nullptr, late - fading);
+    fullest_ = std::max(fullest_, buffer.storedFrames() + Forgotten) - Forgotten;
     const uint32_t done = buffer.read(&buffers, frames);
     HYAudioDSP_CrossFade(*leaving_, buffers, std::min(fading, done));
     played_ += done;
     return done;
 }
 
-// What comes first is in time at once: its wait ended some time between two renders.
+// What comes first after a wait is in time at once: the wait ended some time between two renders.
 uint32_t InputPlayout::framesToLeaveOut(const AudioTimeStamp& time, uint32_t frames) {
     const int64_t behind = framesSinceItCame(time);
-    if (!played_) return uint32_t(std::max<int64_t>(behind - safetyOffset_, 0));
+    if (std::exchange(hasWaited_, false))
+        return uint32_t(std::max<int64_t>(behind - lateness_.reserve(safetyOffset_), 0));
     const uint32_t late = lateness_.follow(behind, frames, safetyOffset_);
     if (late) reporter_->report(writer_, AudioOperation::DropFrames, 0, late, 2);
     return late;
@@ -130,9 +131,8 @@ bool InputPlayout::isDue(const AudioTimeStamp& time, uint32_t frames) {
     return true;
 }
 
-// A producer that gave nothing for a whole buffer has used up its reserve. It gets it back before it is heard again:
-// one gap instead of many.
-void InputPlayout::waitOrComplain(uint32_t done, uint32_t frames) {
+// A producer that ran dry gets its reserve back before it is heard again: one gap instead of many.
+void InputPlayout::waitOrComplain(uint32_t frames) {
     if (wait_) {
         if (buffer.storedFrames()) wait_ -= std::min(wait_, frames);
         reporter_->report(writer_, AudioOperation::WaitForSafetyOffset, 0, -int64_t(wait_), 3);
@@ -140,9 +140,12 @@ void InputPlayout::waitOrComplain(uint32_t done, uint32_t frames) {
         if (std::exchange(isInTime_, false)) reporter_->report(writer_, AudioOperation::NoInput, 0, {}, 1);
     } else if (played_ > 0) {
         reporter_->report(writer_, AudioOperation::NoInput, 0, {}, isPaused ? 3 : 1);
-        if (done || isPaused) return;
+        if (isPaused) return;
+        fullest_ -= lateness_.reserve(safetyOffset_);
         lateness_.ranDry();
         wait_ = lateness_.reserve(safetyOffset_);
+        fullest_ += wait_;
+        hasWaited_ = true;
     }
 }
 

@@ -43,7 +43,7 @@ private:
     double earliness(const AudioTimeStamp& time);
     double paceOfStamps(const AudioTimeStamp& time);
     bool isDue(const AudioTimeStamp& time, uint32_t frames);
-    void waitOrComplain(uint32_t done, uint32_t frames);
+    void waitOrComplain(uint32_t frames);
 
     const Ref<HYAudioErrorReporter> reporter_;
     const uint64_t writer_;
@@ -55,6 +55,8 @@ private:
 
     // The rendering thread's alone.
     uint32_t wait_; // frames of silence that are still to come before sound
+    bool hasWaited_ = true;
+    uint32_t fullest_ = 0; // frames in store before a render, of late: right after the producer has brought some
     double rate_ = 1;
     bool isInTime_ = false; // by its stamps
     Lateness lateness_;

@@ -21,10 +21,11 @@ AudioTimeStamp at(double sampleTime) {
 struct Playout {
     explicit Playout(uint32_t safetyOffset, bool isStamped = false)
         : playout(1 << 20, safetyOffset, isStamped, make<HYAudioErrorReporter>(), "test") {}
-    void store(uint32_t frames) {
+    // It came so many frames before the next render.
+    void store(uint32_t frames, double earlier = 0) {
         const auto list = makeAudioBufferList(1, frames);
         for (uint32_t f = 0; f < frames; ++f) list->buffers[0].samples()[f] = float(++stored);
-        ASSERT_TRUE(playout.buffer.write(*list, frames, at(time)));
+        ASSERT_TRUE(playout.buffer.write(*list, frames, at(time - earlier)));
     }
     // The first and the last sample of the right channel.
     std::pair<float, float> render() {
@@ -76,10 +77,12 @@ TEST(InputPlayout, PlaysWhatIsThereWhenItRunsDry) {
     Playout live(1024);
     live.store(1024);
     for (int i = 0; i < 5; ++i) live.render(); // silence, silence, sound, sound, nothing
-    live.store(2048);
-    EXPECT_EQ(live.render(), Playout::Ends(0, 0)); // gets its reserve back
+    live.store(512);
     live.render();
-    EXPECT_EQ(live.render(), Playout::Ends(1025 / Playout::Slope, 1536));
+    EXPECT_TRUE(live.flags & AudioOutputIsSilence); // gets its reserve back
+    live.store(512);
+    live.render();
+    EXPECT_FALSE(live.flags & AudioOutputIsSilence);
 }
 
 TEST(InputPlayout, RunsDryWithoutAClick) {
@@ -117,6 +120,28 @@ TEST(InputPlayout, LeavesOutWhatStaysLate) {
         EXPECT_NEAR(leap, input == &live ? 9600 : 0, 512);
         EXPECT_LT(sharpest, 50);
         EXPECT_EQ(float(input->playout.framesPlayed()), heard);
+    }
+}
+
+// What a producer kept while it was held up comes at once, at any time between two renders.
+TEST(InputPlayout, IsAsLateAfterAStallAsBefore) {
+    for (const double earlier : {0, 200, 500}) {
+        Playout input(2048);
+        input.time = 48000;
+        double late = NAN;
+        const auto play = [&](int renders, int buffers) {
+            for (int i = 0; i < renders; ++i) {
+                for (int j = 0; j < buffers; ++j) input.store(512, earlier);
+                const double now = input.time;
+                late = now - input.render().first;
+            }
+        };
+        play(30, 1);
+        const double before = late;
+        play(14, 0);
+        play(1, 15);
+        play(1, 1);
+        EXPECT_NEAR(late, before, 96) << earlier;
     }
 }
 
