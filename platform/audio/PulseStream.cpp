@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <pulse/pulseaudio.h>
+#include <utility>
 
 namespace vela {
 
@@ -113,8 +114,19 @@ void PulseStream::addLatency() {
     if (since < same) return;
     lastUnderflow_ += since;
     const auto most = uint32_t(longest * device_.sampleRate / bufferFrames_) + 1;
-    if (since > soon || bufferCount_ >= most) return;
-    bufferCount_ = std::min(bufferCount_ * 3 / 2, most);
+    if (since < soon && bufferCount_ < most) keepBuffers(std::min(bufferCount_ * 3 / 2, most));
+}
+
+// A rough minute is over. A server that needs what was added again keeps it then.
+void PulseStream::giveLatencyBack() {
+    constexpr double calm = 60; // s
+    if (bufferCount_ <= usualBufferCount_ || hostSeconds() - lastUnderflow_ < calm) return;
+    const uint32_t added = bufferCount_;
+    keepBuffers(std::exchange(usualBufferCount_, added));
+}
+
+void PulseStream::keepBuffers(uint32_t count) {
+    bufferCount_ = count;
     const pa_buffer_attr attributes = bufferAttributes();
     if (auto* operation = pa_stream_set_buffer_attr(stream_, &attributes, nullptr, nullptr))
         pa_operation_unref(operation);
@@ -148,6 +160,7 @@ void PulseStream::play(size_t bytes) {
             for (uint32_t i = 0; i < channels_; ++i) *to++ = (*buffers_)[i].samples()[f];
         pa_stream_write(stream_, interleaved_.data(), each, nullptr, 0, PA_SEEK_RELATIVE);
     }
+    giveLatencyBack();
 }
 
 void PulseStream::record() {

@@ -37,6 +37,8 @@ private:
     void callDevice(uint32_t framesAgo);
     pa_buffer_attr bufferAttributes() const;
     void addLatency();
+    void giveLatencyBack();
+    void keepBuffers(uint32_t count);
 
     const AudioDeviceInfo device_;
     const AudioDevices::Direction direction_;
@@ -47,6 +49,7 @@ private:
     uint32_t filled_ = 0;                // frames recorded into it
     double sampleTime_ = 0;
     uint32_t bufferCount_ = 6; // that the server keeps for playing
+    uint32_t usualBufferCount_ = bufferCount_;
     double lastUnderflow_ = 0; // s, of the host's clock
     std::atomic<bool> hasEnded_{false};
 
