@@ -2,8 +2,8 @@
 // how long it is, whether it holds without drop-outs, and whether sound keeps its speed.
 //
 // VELA_SOUND_SERVERS=PipeWire and VELA_SOUND_BUFFERS=64,512 pick some; VELA_SOUND_SECONDS says how long each one plays,
-// and VELA_SOUND_STALLS how often the server is held up for 0.15 s meanwhile. VELA_SOUND_DRIFT=300 has the microphone
-// run that many ppm fast.
+// and VELA_SOUND_STALLS how often the server is held up for 0.15 s meanwhile. VELA_SOUND_DRIFT=300 has the server's
+// devices run that many ppm fast.
 #include "../app/core/audio/tests/Show.h"
 #include "app/core/audio/outputs/EngineOutputs.h"
 #include "platform/audio/tests/VirtualMicrophone.h"
@@ -18,10 +18,10 @@ constexpr double Rate = 48000, Tone = 1000, Loudness = 0.1;
 constexpr int Circle = 4 * 48000; // frames after which the signal begins anew
 
 // On the left a tone, on the right when it was made.
-void makeSignal(int64_t time, uint32_t frames, float* left, float* right, int stride) {
+void makeSignal(int64_t time, uint32_t frames, float* left, float* right) {
     for (uint32_t f = 0; f < frames; ++f) {
-        left[f * stride] = float(Loudness * std::sin(2 * M_PI * Tone / Rate * double((time + f) % 48000)));
-        right[f * stride] = float(Loudness * double((time + f) % Circle + 1) / Circle);
+        left[f] = float(Loudness * std::sin(2 * M_PI * Tone / Rate * double((time + f) % 48000)));
+        right[f] = float(Loudness * double((time + f) % Circle + 1) / Circle);
     }
 }
 
@@ -72,11 +72,11 @@ double between(double from, double to) {
 
 // `shortest` is the shortest way on which nothing dropped out that the microphone heard, in ms.
 void measure(SoundServer::Kind kind, int frames, int seconds, int stalls, double drift, double& shortest) {
-    SoundServer server(kind);
+    SoundServer server(kind, "front-left,front-right", drift);
     const auto devices = std::make_shared<PulseAudioDevices>(server.address());
     AudioDevices::setShared(devices);
     ASSERT_TRUE(spinUntil([&] { return devices->deviceForUid("nowhere").has_value(); }, 30000));
-    const VirtualMicrophone microphone(server, devices, drift, makeSignal);
+    const VirtualMicrophone microphone(server, devices, makeSignal);
 
     const auto show = make<Show>();
     const auto source = make<Source>("Microphone", AudioInputKind::Device);

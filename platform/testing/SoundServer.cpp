@@ -43,11 +43,12 @@ void writeFile(const QString& path, const QString& text) {
 
 } // namespace
 
-SoundServer::SoundServer(Kind kind, const QString& channels)
+SoundServer::SoundServer(Kind kind, const QString& channels, double drift)
     : kind_(kind),
       device_(QStringLiteral("sink_name=nowhere format=float32le rate=48000 channels=%1 channel_map=%2")
                   .arg(channels.count(',') + 1)
-                  .arg(channels)) {
+                  .arg(channels)),
+      drift_(drift) {
     start();
 }
 
@@ -62,6 +63,8 @@ void SoundServer::run(const QStringList& command) {
                                "PIPEWIRE_CONFIG_DIR", "MEDIA_SESSION_CONFIG_DIR"})
         words += name + '=' + folder_.path();
     words += "LD_LIBRARY_PATH=" + unpackedLibraryPath();
+    if (drift_ != 0)
+        words += QStringList{"LD_PRELOAD=" VELA_DRIFTING_CLOCK, "VELA_CLOCK_DRIFT=" + QString::number(drift_)};
     QByteArrayList bytes;
     for (const QString& word : words + command) bytes += word.toLocal8Bit();
     std::vector<char*> arguments;

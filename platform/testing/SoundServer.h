@@ -13,8 +13,8 @@ class SoundServer {
 public:
     enum Kind { PulseAudio, PipeWire };
 
-    // `channels` are those of the device, by the server's names.
-    explicit SoundServer(Kind kind = PulseAudio, const QString& channels = "front-left,front-right");
+    // `channels` are those of the device, by the server's names. All devices run `drift` ppm fast.
+    explicit SoundServer(Kind kind = PulseAudio, const QString& channels = "front-left,front-right", double drift = 0);
     ~SoundServer();
 
     void start();
@@ -31,6 +31,7 @@ private:
 
     const Kind kind_;
     const QString device_;
+    const double drift_;
     const QTemporaryDir folder_{"/tmp/velaCastSound-XXXXXX"}; // whatever TMPDIR says: a socket's path must be short
     const QString socket_ = folder_.filePath("native");
     std::vector<pid_t> processes_;

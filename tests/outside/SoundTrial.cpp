@@ -5,7 +5,7 @@
 //     VELA_SOUND_BUFFER   frames, the program's "Audio buffer size"; 512
 //     VELA_SOUND_SECONDS  how long it is recorded; 60
 //     VELA_SOUND_STALLS   how often the server is held up for 0.15 s meanwhile
-//     VELA_SOUND_DRIFT    by how many ppm the microphone is fast; PulseAudio's only
+//     VELA_SOUND_DRIFT    by how many ppm the microphone and the loudspeaker are fast
 #include "rehearsal/RecordingJudge.h"
 #include "rehearsal/SteeredProgram.h"
 
@@ -88,15 +88,7 @@ public:
     Ear(PulseAudioDevices& devices, const QString& uid) {
         auto recording = devices.run(devices.deviceForUid(uid)->id, AudioDevices::Input,
                                      [this](const AudioTimeStamp& time, uint32_t frames, const AudioBufferList& list) {
-                                         const double begin =
-                                             double(time.hostTime) / 1e9 - frames / Rate; // it is full now
-                                         std::lock_guard lock(mutex_);
-                                         for (uint32_t f = 0; f < frames; ++f) {
-                                             if (std::abs(list[1].samples()[f]) < 0.1) continue;
-                                             const double now = begin + f / Rate;
-                                             if (now - last_ > 0.2) clicks_.push_back(now);
-                                             last_ = now;
-                                         }
+                                         hear(time, frames, list[1].samples());
                                      });
         recording_ = std::move(*recording);
     }
@@ -106,8 +98,28 @@ public:
     }
 
 private:
+    // Several buffers may come at once, or late, but none is early: the least late one of the last two seconds tells
+    // the device's time.
+    void hear(const AudioTimeStamp& time, uint32_t frames, const float* samples) {
+        std::lock_guard lock(mutex_);
+        if (time.sampleTime >= secondEnds_) {
+            before_ = std::exchange(least_, INFINITY);
+            secondEnds_ = time.sampleTime + Rate;
+        }
+        least_ = std::min(least_, double(time.hostTime) / 1e9 - (time.sampleTime + frames) / Rate);
+        const double deviceBegan = std::min(before_, least_);
+        for (uint32_t f = 0; f < frames; ++f) {
+            if (std::abs(samples[f]) < 0.1) continue;
+            const double now = deviceBegan + (time.sampleTime + f) / Rate;
+            if (now - last_ > 0.2) clicks_.push_back(now);
+            last_ = now;
+        }
+    }
+
     mutable std::mutex mutex_;
     std::vector<double> clicks_;
+    double least_ = INFINITY, before_ = INFINITY; // of this second and the one before
+    double secondEnds_ = 0;                       // sample time
     double last_ = 0;
     Token recording_;
 };
@@ -146,7 +158,8 @@ struct SoundTrial : ::testing::Test {
     const QTemporaryDir folder{"/tmp/velaCastSoundTrial-XXXXXX"};
     const int seconds = setting("SECONDS", "60").toInt(), stalls = setting("STALLS", "0").toInt();
     const VirtualDesktop desktop;
-    SoundServer server{setting("SERVER", "PulseAudio") == "PipeWire" ? SoundServer::PipeWire : SoundServer::PulseAudio};
+    SoundServer server{setting("SERVER", "PulseAudio") == "PipeWire" ? SoundServer::PipeWire : SoundServer::PulseAudio,
+                       "front-left,front-right", setting("DRIFT", "0").toDouble()};
 
     QString emptyShow() const {
         const QString show = folder.filePath("Sound.hyshow");
@@ -169,20 +182,17 @@ TEST_F(SoundTrial, StaysInTime) {
     ASSERT_TRUE(spinUntil([&] { return devices->deviceForUid("nowhere.monitor").has_value(); }, 30000));
     std::atomic<double> nextFlash{0};
     int64_t click = 0; // when the latest was made
-    const VirtualMicrophone microphone(
-        server, devices, setting("DRIFT", "0").toDouble(),
-        [&](int64_t time, uint32_t frames, float* left, float* right, int stride) {
-            constexpr double turn = 2 * std::numbers::pi / Rate;
-            for (uint32_t f = 0; f < frames; ++f, ++time) {
-                if (time - click == 90000 + click % 7 * 3000) { // no two times alike
-                    click = time;
-                    nextFlash = hostSeconds() + 0.05;
-                }
-                left[f * stride] = float(0.2 * std::sin(turn * RecordingJudge::pitch * double(time % 48000)));
-                right[f * stride] =
-                    click && time - click < Click ? float(0.5 * std::cos(turn * 3000 * double(time))) : 0;
+    const VirtualMicrophone microphone(server, devices, [&](int64_t time, uint32_t frames, float* left, float* right) {
+        constexpr double turn = 2 * std::numbers::pi / Rate;
+        for (uint32_t f = 0; f < frames; ++f, ++time) {
+            if (time - click == 90000 + click % 7 * 3000) { // no two times alike
+                click = time;
+                nextFlash = hostSeconds() + 0.05;
             }
-        });
+            left[f] = float(0.2 * std::sin(turn * RecordingJudge::pitch * double(time % 48000)));
+            right[f] = click && time - click < Click ? float(0.5 * std::cos(turn * 3000 * double(time))) : 0;
+        }
+    });
     const Ear atMicrophone(*devices, microphone.uid), atLoudspeaker(*devices, "nowhere.monitor");
 
     qputenv("QT_QPA_PLATFORM", "offscreen"); // its window would hide the lamp
@@ -217,8 +227,10 @@ TEST_F(SoundTrial, StaysInTime) {
     Lamp lamp;
     std::this_thread::sleep_for(std::chrono::seconds(5)); // it begins
 
-    QProcess reference;
-    reference.start("parec", {"--device=" + microphone.uid, "--file-format=wav", folder.filePath("parec.wav")});
+    QProcess references[2];
+    const QString atBothEnds[] = {folder.filePath("microphone.wav"), folder.filePath("loudspeaker.wav")};
+    references[0].start("parec", {"--device=" + microphone.uid, "--file-format=wav", atBothEnds[0]});
+    references[1].start("parec", {"--device=nowhere.monitor", "--file-format=wav", atBothEnds[1]});
     const QString take = start("fileRecording", {{"location", folder.path()}, {"filename", "take"}});
     const double begin = hostSeconds(), end = begin + seconds;
     double nextStall = stalls ? begin + 10 : INFINITY;
@@ -238,20 +250,24 @@ TEST_F(SoundTrial, StaysInTime) {
         lamp.light(false);
     }
     EXPECT_EQ(program.ask(take + "/setOff").status, 200);
-    reference.terminate();
-    reference.waitForFinished();
+    for (auto& reference : references) {
+        reference.terminate();
+        reference.waitForFinished();
+    }
     EXPECT_EQ(program.quit().toStdString(), "");
 
     const QString recording = folder.filePath("take.mov");
     const auto heard = atMicrophone.clicks(), played = atLoudspeaker.clicks(), recorded = clicksIn(recording);
     ASSERT_GT(recorded.size(), 10u);
     const double recordedFrom = beginOf(recorded, heard);
-    std::vector<double> lates, ways, places;
-    for (const double flash : flashesIn(recording)) {
+    const std::vector<double> shown = flashesIn(recording);
+    std::vector<double> lates, ways, places, pictures;
+    for (const double flash : shown) {
         const double lit = nearest(flashes, recordedFrom + flash), sounded = nearest(heard, lit);
         const double place = nearest(recorded, sounded - recordedFrom);
         lates.push_back((place - flash - (sounded - lit)) * 1000);
         places.push_back(place - sounded);
+        pictures.push_back(flash - lit);
     }
     for (const double sounded : heard)
         if (sounded > begin && sounded < end - 1) ways.push_back((nearest(played, sounded + 0.1) - sounded) * 1000);
@@ -259,16 +275,30 @@ TEST_F(SoundTrial, StaysInTime) {
     ASSERT_GT(ways.size(), 10u);
     const auto first = [](const std::vector<double>& all) { return medianOf({all.begin(), all.begin() + 5}); };
     const auto last = [](const std::vector<double>& all) { return medianOf({all.end() - 5, all.end()}); };
+    const auto spread = [](const std::vector<double>& all) {
+        const auto [least, most] = std::ranges::minmax(all);
+        return (most - least) * 1000;
+    };
     const double drift = (last(places) - first(places)) / seconds * 1e6;
     const QStringList faults = RecordingJudge::faultsOfSound(recording),
-                      usual = RecordingJudge::faultsOfSound(folder.filePath("parec.wav"));
-    qInfo("A click is %.0f ms later than its flash, at last %.0f ms. From the microphone to the loudspeaker it takes "
-          "%.0f ms, at last %.0f ms. The speed is %+.1f ppm off. %d faults of the sound, %d with parec.",
-          medianOf(lates), last(lates), first(ways), last(ways), drift, int(faults.size()), int(usual.size()));
+                      usual = RecordingJudge::faultsOfSound(atBothEnds[0]),
+                      audible = RecordingJudge::faultsOfSound(atBothEnds[1]);
+    qInfo(
+        "A click is %.0f ms later than its flash, at last %.0f ms, single ones %.0f to %.0f ms. Flashes alone vary by "
+        "%.0f ms, and clicks by %.0f ms. From the microphone to the loudspeaker it takes %.0f ms, at last %.0f ms. The "
+        "speed is %+.1f ppm off. %d faults of the recorded sound, %d of the loudspeaker's, %d of the microphone's.",
+        medianOf(lates), last(lates), std::ranges::min(lates), std::ranges::max(lates), spread(pictures),
+        spread(places), first(ways), last(ways), drift, int(faults.size()), int(audible.size()), int(usual.size()));
+    if (qEnvironmentVariableIsSet("VELA_SOUND_VERBOSE"))
+        for (size_t i = 0; i < lates.size(); ++i)
+            qInfo("%.2f s: click %+.1f ms later; picture %+.1f, sound %+.1f ms", shown[i], lates[i],
+                  (pictures[i] - pictures[0]) * 1000, (places[i] - places[0]) * 1000);
     EXPECT_LT(std::abs(last(lates)), 40);
     EXPECT_LT(last(ways), first(ways) + 30);
     EXPECT_LT(std::abs(drift), 20 * std::max(1.0, 300.0 / seconds));
-    if (!stalls) EXPECT_LE(faults.size(), usual.size()) << faults.join('\n').toStdString();
+    if (stalls) return;
+    EXPECT_LE(faults.size(), usual.size()) << faults.join('\n').toStdString();
+    EXPECT_LE(audible.size(), usual.size()) << audible.join('\n').toStdString();
 }
 
 } // namespace
