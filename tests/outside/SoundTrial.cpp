@@ -181,12 +181,13 @@ TEST_F(SoundTrial, StaysInTime) {
     const auto devices = std::make_shared<PulseAudioDevices>(server.address());
     ASSERT_TRUE(spinUntil([&] { return devices->deviceForUid("nowhere.monitor").has_value(); }, 30000));
     std::atomic<double> nextFlash{0};
-    int64_t click = 0; // when the latest was made
+    int64_t click = 0, pause = 90000; // when the latest was made, and until the next
     const VirtualMicrophone microphone(server, devices, [&](int64_t time, uint32_t frames, float* left, float* right) {
         constexpr double turn = 2 * std::numbers::pi / Rate;
         for (uint32_t f = 0; f < frames; ++f, ++time) {
-            if (time - click == 90000 + click % 7 * 3000) { // no two times alike
+            if (time - click == pause) {
                 click = time;
+                pause = 90000 + click * 7919 % 21001; // never the same again, so that each click is known
                 nextFlash = hostSeconds() + 0.05;
             }
             left[f] = float(0.2 * std::sin(turn * RecordingJudge::pitch * double(time % 48000)));
