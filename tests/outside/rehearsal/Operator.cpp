@@ -3,6 +3,10 @@
 #include "libs/social/SocialReading.h"
 #include "platform/data/Json.h"
 #include "platform/data/Values.h"
+#include "platform/testing/VirtualDesktop.h"
+
+#include <QDir>
+#include <QRegularExpression>
 
 namespace vela::testing {
 
@@ -10,19 +14,27 @@ namespace {
 
 const QStringList collections{"/output-destinations", "/layer-sets", "/layers", "/sources"};
 
+// Some identifiers begin with the show's number, which is another one after "Save As".
+QString withoutShow(QString identifier) {
+    static const QRegularExpression number("^\\d+-");
+    return identifier.remove(number);
+}
+
 } // namespace
 
 Operator::Operator(SteeredProgram& program, Surroundings& surroundings, QStringList films, QString folder,
-                   unsigned seed)
+                   QString otherDisk, unsigned seed)
     : program_(program),
       surroundings_(surroundings),
       films_(std::move(films)),
       folder_(std::move(folder)),
+      otherDisk_(std::move(otherDisk)),
       random_(seed) {
     clock_.start();
     deeds_.setFileName(folder_ + "/deeds");
     EXPECT_TRUE(deeds_.open(QFile::WriteOnly));
-    for (const QString& collection : collections) atFirst_[collection] = program.pathsIn(collection);
+    for (const QString& collection : collections)
+        for (const QString& id : program.pathsIn(collection).keys()) atFirst_[collection].insert(withoutShow(id));
 }
 
 void Operator::note(const QString& deed) {
@@ -36,14 +48,16 @@ SteeredProgram::Answer Operator::act(const QString& path, const QByteArray& meth
     if (!body.isEmpty()) deed += ' ' + writeJson(body).valueOr({}).left(300);
     note(deed);
     constexpr int fine[] = {200, 201, 204, 403, 404, 409};
-    EXPECT_TRUE(std::ranges::count(fine, answer.status)) << qPrintable(deed) << '\n'
-                                                         << writeJson(answer.data).valueOr({}).constData();
+    const bool isOnSilentShare = answer.status == 422 && body.value("filepath") == surroundings_.sharedFilm();
+    EXPECT_TRUE(isOnSilentShare || std::ranges::count(fine, answer.status))
+        << qPrintable(deed) << '\n'
+        << writeJson(answer.data).valueOr({}).constData();
     return answer;
 }
 
 Operator::Paths Operator::addedTo(const QString& collection) {
     Paths paths = program_.pathsIn(collection);
-    for (const QString& id : atFirst_[collection].keys()) paths.remove(id);
+    paths.removeIf([&](const auto& each) { return atFirst_[collection].contains(withoutShow(each.key())); });
     return paths;
 }
 
@@ -56,11 +70,21 @@ void Operator::doSomething() {
     static constexpr struct {
         int weight;
         void (Operator::*deed)();
-    } deeds[] = {{5, &Operator::addSource},        {5, &Operator::addLayer},     {3, &Operator::addOutput},
-                 {12, &Operator::changeValues},    {25, &Operator::switchLayer}, {8, &Operator::useLayerSets},
-                 {8, &Operator::switchOutput},     {6, &Operator::steerSource},  {9, &Operator::remove},
-                 {4, &Operator::undoAndRedo},      {1, &Operator::save},         {3, &Operator::lookAtPicture},
-                 {3, &Operator::upsetSurroundings}};
+    } deeds[] = {{5, &Operator::addSource},
+                 {5, &Operator::addLayer},
+                 {3, &Operator::addOutput},
+                 {12, &Operator::changeValues},
+                 {25, &Operator::switchLayer},
+                 {8, &Operator::useLayerSets},
+                 {8, &Operator::switchOutput},
+                 {6, &Operator::steerSource},
+                 {9, &Operator::remove},
+                 {4, &Operator::undoAndRedo},
+                 {1, &Operator::save},
+                 {3, &Operator::lookAtPicture},
+                 {3, &Operator::upsetSurroundings},
+                 {1, &Operator::saveOnOtherDisk},
+                 {1, &Operator::holdUpSound}};
     int chosen = upTo(std::accumulate(std::begin(deeds), std::end(deeds), -1,
                                       [](int sum, const auto& each) { return sum + each.weight; }));
     for (const auto& [weight, deed] : deeds) {
@@ -104,14 +128,13 @@ void Operator::addLayer() {
 
 void Operator::addOutput() {
     const QString type = any(program_.pathsIn("/api/v1/outputdestinationtypes").keys());
-    const QVariantMap settings{
-        {"location", folder_},
-        {"filename", QStringLiteral("take %1").arg(upTo(99))},
-        {"mode", 1},
-        {"interval", 0.5},
-        {"screen", "screen"}, // the desktop's only one, which is covered only when it is named
-        {"rtmpurl", QStringLiteral("rtmp://127.0.0.1:%1/live").arg(surroundings_.nginx().port())},
-        {"streamingkey", QStringLiteral("key%1").arg(upTo(3))}};
+    const QVariantMap settings{{"location", folder_},
+                               {"filename", QStringLiteral("take %1").arg(upTo(99))},
+                               {"mode", 1},
+                               {"interval", 0.5},
+                               {"screen", "screen"}, // the desktop's only one, which is covered only when it is named
+                               {"rtmpurl", QStringLiteral("rtmp://127.0.0.1:%1/live").arg(surroundings_.rtmpPort())},
+                               {"streamingkey", QStringLiteral("key%1").arg(upTo(3))}};
     const auto made = act("/output-destinations", "POST", {{"output-destination-type", type}, {"settings", settings}});
     if (const QString path = textAt(made.data, {"links", "self"}); !path.isEmpty()) act(path + "/setLive");
 }
@@ -210,12 +233,31 @@ void Operator::save() {
     program_.press("ctrl+s");
 }
 
+void Operator::saveOnOtherDisk() {
+    if (otherDisk_.isEmpty()) return save();
+    const QString package =
+        QStringLiteral("%1/Evening %2").arg(packages_.size() % 2 == 0 ? otherDisk_ : folder_).arg(packages_.size() + 1);
+    note("save as " + package);
+    program_.press("ctrl+shift+s");
+    VirtualDesktop::act({"search", "--sync", "--limit", "1", "--onlyvisible", "--name", "^Save$", "windowactivate",
+                         "--sync", "sleep", "0.5", "type", "--delay", "25", package});
+    VirtualDesktop::press("Return");
+    packages_.append(package + ".hyshow");
+    // The one before the last is of no use any more.
+    if (packages_.size() > 2) QDir(packages_[packages_.size() - 3]).removeRecursively();
+}
+
 void Operator::lookAtPicture() {
     act(any(QStringList{"/picture?format=png", "/picture?format=jpg&width=200"}), "GET");
 }
 
 void Operator::upsetSurroundings() {
     note(surroundings_.upset(size_t(upTo(int(surroundings_.count()) - 1))));
+}
+
+void Operator::holdUpSound() {
+    note("the sound server is held up");
+    surroundings_.holdUpSound();
 }
 
 void Operator::setTheStage() {

@@ -4,6 +4,7 @@
 #include "Surroundings.h"
 
 #include <QElapsedTimer>
+#include <QSet>
 #include <random>
 
 namespace vela::testing {
@@ -11,8 +12,10 @@ namespace vela::testing {
 // Somebody who does one thing after the other at random, but leaves alone what was there at the beginning.
 class Operator {
 public:
-    // Films that may be shown, and a folder for what is written: also "deeds", what was done when.
-    Operator(SteeredProgram& program, Surroundings& surroundings, QStringList films, QString folder, unsigned seed);
+    // Films that may be shown, and a folder for what is written: also "deeds", what was done when. With a folder on
+    // another disk the show moves to and fro between them.
+    Operator(SteeredProgram& program, Surroundings& surroundings, QStringList films, QString folder, QString otherDisk,
+             unsigned seed);
 
     // A few of everything, to begin with.
     void setTheStage();
@@ -24,7 +27,10 @@ private:
     using Paths = QMap<QString, QString>;
 
     int upTo(int most) { return std::uniform_int_distribution(0, most)(random_); }
-    template <typename List> auto any(const List& list) { return list[upTo(int(list.size()) - 1)]; }
+    // Nothing of an empty list, as that of a program which has ended.
+    template <typename List> typename List::value_type any(const List& list) {
+        return list.isEmpty() ? typename List::value_type() : list[upTo(int(list.size()) - 1)];
+    }
     // Of a collection, what was added; empty without any.
     QString anyAdded(const QString& collection);
     Paths addedTo(const QString& collection);
@@ -44,17 +50,20 @@ private:
     void remove();
     void undoAndRedo();
     void save();
+    void saveOnOtherDisk();
     void lookAtPicture();
     void upsetSurroundings();
+    void holdUpSound();
 
     SteeredProgram& program_;
     Surroundings& surroundings_;
     const QStringList films_;
-    const QString folder_;
+    const QString folder_, otherDisk_;
     std::mt19937 random_;
     QElapsedTimer clock_;
-    QMap<QString, Paths> atFirst_; // by collection
+    QMap<QString, QSet<QString>> atFirst_; // identifiers by collection
     QFile deeds_;
+    QStringList packages_; // that the show was saved in, the newest last
 };
 
 } // namespace vela::testing

@@ -41,6 +41,13 @@ struct Rehearsal : Broadcast {
         camera->rtspURL = QStringLiteral("rtsp://ada:s3cret@127.0.0.1:%1/camera").arg(surroundings.rtspPort);
         show->sourceRepository->insertSource(camera);
         putOnAir(*show, "singlevideo", addFilm(show, clips.path("feed.mp4")));
+        // Is copied by each save on another disk.
+        if (isWhole) {
+            const auto large = addFile(
+                clips.make("long.avi", "-f lavfi -i testsrc2=s=1280x720:r=30:d=30 -c:v rawvideo -pix_fmt yuv420p"));
+            large->referenceMode = HYFileReferenceModeCopiedIntoDocument;
+            show->sourceRepository->insertSource(HYMoviePlayerSource::withFileReference(show, large));
+        }
         const auto judged =
             putOnAir(*show, "pipwindow", addFilm(show, clips.make("counter.mov", RecordingJudge::film())));
         const QVariantMap corner{{"hyGroup_Window__X_TypeNembaX", -0.75},
@@ -117,7 +124,10 @@ TEST_F(Rehearsal, KeepsPictureAndSoundWhateverHappens) {
     program.ask(recording + "/setLive", "POST");
     ASSERT_TRUE(spinUntil([&] { return program.attribute(recording, "live-state") == "live"; }, 60'000));
 
-    Operator user(program, surroundings, {clips.path("feed.mp4")}, place.path(), seed);
+    QStringList films{clips.path("feed.mp4")};
+    if (isWhole && !surroundings.sharedFilm().isEmpty()) films.append(surroundings.sharedFilm());
+    const QTemporaryDir memory("/dev/shm/velaRehearsal-XXXXXX");
+    Operator user(program, surroundings, films, place.path(), isWhole ? memory.path() : QString(), seed);
     QList<SteeredProgram::Holdings> rests;
     for (const QDeadlineTimer end(isWhole ? seconds * 1000 : 15'000); !end.hasExpired() && program.isRunning();) {
         user.setTheStage();

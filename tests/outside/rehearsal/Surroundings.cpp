@@ -19,7 +19,10 @@ Surroundings::Surroundings(const Clips& clips)
                                                 "aevalsrc=sin(2*PI*400*t)/50:s=48000:d=20 -c:v libx264 "
                                                 "-preset ultrafast -g 25 -pix_fmt yuv420p -c:a aac -ac 2");
     parts_.push_back({"nginx", [this] { nginx_.kill(); }, [this] { nginx_.start(); }});
+    parts_.push_back({"the line", [this] { line_.bytesPerSecond = 0; }, [this] { line_.bytesPerSecond = 1 << 30; }});
     parts_.push_back({"the sound server", [this] { sound_.stop(); }, [this] { sound_.start(); }});
+    EXPECT_TRUE(QFile::copy(film, share_.nearPath("shared.mp4")));
+    if (share_.isMounted()) parts_.push_back({"the share", [this] { share_.stop(); }, [this] { share_.goOn(); }});
     add("the SRT sender", srtSender(film, QStringLiteral("srt://127.0.0.1:%1").arg(srtPort)));
     add("the IP camera", rtspCamera(film, rtspPort));
     add("the other window", "ffplay -v quiet -an -noborder -x 480 -y 270 -window_title Monitor -f lavfi "

@@ -5,6 +5,7 @@
 #include "platform/media/tests/Clips.h"
 #include "platform/testing/LocalServer.h"
 #include "platform/testing/Ports.h"
+#include "platform/testing/SilentVolume.h"
 #include "platform/testing/SoundServer.h"
 
 namespace vela::testing {
@@ -18,9 +19,13 @@ public:
     QString upset(size_t which);
     size_t count() const { return parts_.size(); }
     void mend();
+    // As a busy machine does, for a moment.
+    void holdUpSound() { sound_.stall(150); }
 
     const int srtPort = reservedPort(), rtspPort = reservedPort();
-    const RtmpServer& nginx() const { return nginx_; }
+    int rtmpPort() const { return line_.port(); }
+    // On a share that may stop to answer; empty where the system has none.
+    QString sharedFilm() const { return share_.isMounted() ? share_.path("shared.mp4") : QString(); }
     QString page() const { return web_.url("/"); }
 
 private:
@@ -32,6 +37,8 @@ private:
     void add(const QString& name, const QString& command);
 
     RtmpServer nginx_;
+    Network line_{nginx_.port()};
+    SilentVolume share_;
     SoundServer sound_{SoundServer::PipeWire};
     LocalServer web_;
     std::vector<Part> parts_;
