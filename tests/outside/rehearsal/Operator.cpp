@@ -240,7 +240,7 @@ void Operator::saveOnOtherDisk() {
     note("save as " + package);
     program_.press("ctrl+shift+s");
     VirtualDesktop::act({"search", "--sync", "--limit", "1", "--onlyvisible", "--name", "^Save$", "windowactivate",
-                         "--sync", "sleep", "0.5", "type", "--delay", "25", package});
+                         "--sync", "sleep", "0.5", "type", "--delay", "80", package});
     VirtualDesktop::press("Return");
     packages_.append(package + ".hyshow");
     // The one before the last is of no use any more.
