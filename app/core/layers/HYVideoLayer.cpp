@@ -17,9 +17,6 @@
 
 namespace vela {
 
-// The present pictures of the sources that a change of variant has taken from the inputs, by identifier.
-static const QString LeavingPicturesInput = QStringLiteral("hyIn_LeavingPictures");
-
 // ---- Making
 
 HYVideoLayer::HYVideoLayer(const Ref<Show>& show, const Ref<HYLayerTemplate>& layerTemplate, bool createInitialSetting)
@@ -418,9 +415,9 @@ bool HYVideoLayer::renderAtTime(Canvas& canvas, double time, double frameDuratio
     std::lock_guard instance(rendererInstanceLock());
     if (isCleanedUp_) return false;
     RendererStateGuard state(*this);
-    if (inputKeys().contains(LeavingPicturesInput) &&
-        (!fadingSounds_.isEmpty() || valueForInputKey(LeavingPicturesInput).isValid()))
-        HYRenderer::setValue(picturesOf(fadingSounds_, time, frameDuration), LeavingPicturesInput);
+    if (inputKeys().contains(HYProtocolInputLeavingPictures) &&
+        (!fadingSounds_.isEmpty() || valueForInputKey(HYProtocolInputLeavingPictures).isValid()))
+        HYRenderer::setValue(picturesOf(fadingSounds_, time, frameDuration), HYProtocolInputLeavingPictures);
     const bool isRendered = HYProtocolRenderer::renderAtTime(canvas, time, frameDuration, arguments);
     if (const Setting live = liveSetting()) takeOverOutputs(*live);
     return isRendered;

@@ -34,7 +34,7 @@ void await(const HYProtocolRenderer& renderer, std::list<AwaitedSource>& awaited
     }
 }
 
-// They go on as they are, also without a picture: a camera may have been unplugged on air.
+// What a change leaves on air goes on as it is, also without a picture: a camera may have been unplugged.
 QSet<const RenderedSource*> unchangedSources(const HYVideoLayer& layer) {
     QSet<const RenderedSource*> unchanged;
     const auto live = layer.liveSetting();

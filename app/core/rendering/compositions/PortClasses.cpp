@@ -64,7 +64,7 @@ static QSet<QString> unsyncedNames(const PortClasses& classes) {
                         HYProtocolInputShowIsRunning,
                         HYProtocolInputCompositedLayersImage,
                         HYProtocolInputEvents,
-                        QStringLiteral("hyIn_LeavingPictures"), // of a layer, in each frame
+                        HYProtocolInputLeavingPictures,
                         CompositionInputPreviewModeKey,
                         HYProtocolInputKeyboardModifierShift,
                         HYProtocolInputKeyboardModifierAlternate,

@@ -77,6 +77,8 @@ inline const QString HYProtocolInputReset = QStringLiteral("hyIn_Reset");   // f
 inline const QString HYProtocolInputPreviewMode = QStringLiteral("hyIn_PreviewMode");
 inline const QString HYProtocolInputEvents = QStringLiteral("hyIn_Events"); // since the last frame
 inline const QString HYProtocolInputCompositedLayersImage = QStringLiteral("hyIn_CompositedLayersImage");
+// The present pictures of the sources that a change of variant has taken from the inputs, by identifier.
+inline const QString HYProtocolInputLeavingPictures = QStringLiteral("hyIn_LeavingPictures");
 inline const QString HYProtocolInputKeyboardModifierShift = QStringLiteral("hyIn_KeyboardModifierShift");
 inline const QString HYProtocolInputKeyboardModifierAlternate = QStringLiteral("hyIn_KeyboardModifierAlternate");
 inline const QString HYProtocolInputKeyboardModifierControl = QStringLiteral("hyIn_KeyboardModifierControl");
