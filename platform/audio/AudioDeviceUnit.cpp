@@ -17,9 +17,10 @@ struct AudioDeviceUnit::Device {
     using Map = std::vector<int>;
 
     AudioDevices::Direction direction;
-    std::mutex mutex; // guards the next three
+    std::mutex mutex; // guards the next four
     std::shared_ptr<AudioDevices> devices;
     AudioDeviceId id = 0;
+    AudioDeviceReadiness isReady;
     Token running;
 
     Published<Map> channelMap{std::make_unique<Map>()};
@@ -200,6 +201,11 @@ std::vector<int> AudioDeviceUnit::channelMap() const {
     return *device_->channelMap.read();
 }
 
+void AudioDeviceUnit::setReadiness(AudioDeviceReadiness isReady) {
+    std::lock_guard lock(device_->mutex);
+    device_->isReady = std::move(isReady);
+}
+
 AudioStatus AudioDeviceUnit::setDeviceInputCallback(AudioRenderCallback callback) {
     if (isInRealtimeScope()) return AudioWrongThread;
     device_->inputCallback.publish(callback ? std::make_unique<AudioRenderCallback>(std::move(callback)) : nullptr);
@@ -224,8 +230,8 @@ AudioStatus AudioDeviceUnit::start() {
         device->recorded = {};
     };
     const bool plays = device_->direction == AudioDevices::Output;
-    auto token =
-        device_->devices->run(device_->id, device_->direction, plays ? AudioDeviceProc(play) : AudioDeviceProc(record));
+    auto token = device_->devices->run(device_->id, device_->direction,
+                                       plays ? AudioDeviceProc(play) : AudioDeviceProc(record), device_->isReady);
     if (!token) return AudioStatus(token.error().code());
     device_->running = std::move(*token);
     return AudioOk;

@@ -29,6 +29,8 @@ public:
     AudioStatus setChannelMap(std::vector<int> map);
     std::vector<int> channelMap() const;
 
+    // Output: whether what feeds bus 0 has enough for the next buffer. Holds from the next start on.
+    void setReadiness(AudioDeviceReadiness isReady);
     AudioStatus setDeviceInputCallback(AudioRenderCallback callback);
 
     AudioStatus start() override;

@@ -132,11 +132,12 @@ void AudioDevices::change(const std::function<void(State&)>& edit) {
         if (!observer->isOver) observer->handler();
 }
 
-Result<Token> AudioDevices::run(AudioDeviceId id, Direction direction, AudioDeviceProc proc) {
+Result<Token> AudioDevices::run(AudioDeviceId id, Direction direction, AudioDeviceProc proc,
+                                AudioDeviceReadiness isReady) {
     const auto info = device(id);
     if (!info || !(direction == Output ? info->outputChannels : info->inputChannels))
         return Error::describing("AudioDevices", AudioBadDevice, "There is no such sound device.");
-    return begin(id, direction, std::move(proc));
+    return begin(id, direction, std::move(proc), std::move(isReady));
 }
 
 Token AudioDevices::observe(AudioDeviceId id, Property property, std::function<void()> handler) {

@@ -23,6 +23,9 @@ struct AudioDeviceInfo {
 // Called by a device for each of its buffers, on its own thread. Inputs bring the samples, outputs want them.
 using AudioDeviceProc =
     std::function<void(const AudioTimeStamp& time, uint32_t frames, const AudioBufferList& buffers)>;
+// Whether there is enough to fill the next buffer of an output. Asked by its device, on its own thread, which waits
+// while it has sound in store.
+using AudioDeviceReadiness = std::function<bool()>;
 
 // The sound devices of the machine, kept up to date. Safe from any thread but a rendering one. Two back ends fill it:
 // PulseAudioDevices and SimulatedAudioDevices.
@@ -55,12 +58,12 @@ public:
     // Runs the device until the token goes, which waits for a call in progress. Buffers are planar floats at the
     // device's rate, one for each of its channels. A device that is unplugged stops calling; plugged in again it goes
     // on. When its rate changes it wants to be run anew.
-    Result<Token> run(AudioDeviceId id, Direction direction, AudioDeviceProc proc);
+    Result<Token> run(AudioDeviceId id, Direction direction, AudioDeviceProc proc, AudioDeviceReadiness isReady = {});
 
 protected:
     AudioDevices();
     // Runs a device that is there and has channels in that direction.
-    virtual Token begin(AudioDeviceId id, Direction direction, AudioDeviceProc proc) = 0;
+    virtual Token begin(AudioDeviceId id, Direction direction, AudioDeviceProc proc, AudioDeviceReadiness isReady) = 0;
     // For back ends: the devices as they are now, without their ids, which are given here. Tells the observers.
     void setDevices(std::vector<AudioDeviceInfo> devices, const QString& defaultOutput, const QString& defaultInput);
 

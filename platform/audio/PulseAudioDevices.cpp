@@ -15,6 +15,7 @@ struct PulseAudioDevices::Runners {
         AudioDeviceId id;
         Direction direction;
         AudioDeviceProc proc;
+        AudioDeviceReadiness isReady;
         std::unique_ptr<PulseStream> stream;
     };
     std::mutex mutex;
@@ -193,11 +194,13 @@ PulseAudioDevices::~PulseAudioDevices() {
     connection_.reset();
 }
 
-Token PulseAudioDevices::begin(AudioDeviceId id, Direction direction, AudioDeviceProc proc) {
+Token PulseAudioDevices::begin(AudioDeviceId id, Direction direction, AudioDeviceProc proc,
+                               AudioDeviceReadiness isReady) {
     auto runner = std::make_shared<Runners::Runner>();
     runner->id = id;
     runner->direction = direction;
     runner->proc = std::move(proc);
+    runner->isReady = std::move(isReady);
     {
         std::lock_guard lock(runners_->mutex);
         runners_->all.push_back(runner);
@@ -216,7 +219,8 @@ void PulseAudioDevices::reviveStreams() {
         if (runner->stream && !runner->stream->hasEnded()) continue;
         runner->stream.reset();
         if (const auto info = device(runner->id))
-            runner->stream = std::make_unique<PulseStream>(server_, *info, runner->direction, runner->proc);
+            runner->stream =
+                std::make_unique<PulseStream>(server_, *info, runner->direction, runner->proc, runner->isReady);
     }
 }
 

@@ -13,7 +13,7 @@ public:
     ~PulseAudioDevices() override;
 
 protected:
-    Token begin(AudioDeviceId id, Direction direction, AudioDeviceProc proc) override;
+    Token begin(AudioDeviceId id, Direction direction, AudioDeviceProc proc, AudioDeviceReadiness isReady) override;
 
 private:
     class Connection;

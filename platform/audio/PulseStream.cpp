@@ -17,12 +17,13 @@ QByteArray pulseDeviceName(QByteArray uid) {
 }
 
 PulseStream::PulseStream(const QByteArray& server, const AudioDeviceInfo& device, AudioDevices::Direction direction,
-                         AudioDeviceProc proc)
+                         AudioDeviceProc proc, AudioDeviceReadiness isReady)
     : device_(device),
       direction_(direction),
       channels_(uint32_t(direction == AudioDevices::Output ? device.outputChannels : device.inputChannels)),
       bufferFrames_(device.bufferFrames),
       proc_(std::move(proc)),
+      isReady_(std::move(isReady)),
       buffers_(makeAudioBufferList(channels_, bufferFrames_)),
       interleaved_(size_t(channels_) * bufferFrames_),
       loop_(pa_threaded_mainloop_new()) {
@@ -42,6 +43,7 @@ PulseStream::PulseStream(const QByteArray& server, const AudioDeviceInfo& device
 PulseStream::~PulseStream() {
     if (!loop_) return;
     pa_threaded_mainloop_stop(loop_);
+    if (soon_) pa_threaded_mainloop_get_api(loop_)->time_free(soon_);
     if (stream_) {
         pa_stream_set_state_callback(stream_, nullptr, nullptr);
         pa_stream_disconnect(stream_);
@@ -153,6 +155,7 @@ void PulseStream::callDevice(uint32_t framesAgo) {
 void PulseStream::play(size_t bytes) {
     const size_t each = interleaved_.size() * sizeof(float);
     for (; bytes >= each; bytes -= each) {
+        if (mayWait(bytes)) return playSoon();
         AudioBufferListMakeBuffersSilent(*buffers_);
         callDevice(0);
         float* to = interleaved_.data();
@@ -161,6 +164,23 @@ void PulseStream::play(size_t bytes) {
         pa_stream_write(stream_, interleaved_.data(), each, nullptr, 0, PA_SEEK_RELATIVE);
     }
     giveLatencyBack();
+}
+
+// Sound that is late is waited for while the server has a buffer in store.
+bool PulseStream::mayWait(size_t missing) const {
+    const size_t each = interleaved_.size() * sizeof(float);
+    return isReady_ && missing + each < pa_stream_get_buffer_attr(stream_)->tlength && !isReady_();
+}
+
+void PulseStream::playSoon() {
+    const double wait = std::max(bufferFrames_ / device_.sampleRate / 4, 0.001); // s
+    const pa_usec_t time = pa_rtclock_now() + pa_usec_t(wait * 1e6);
+    if (soon_) return pa_context_rttime_restart(context_, soon_, time);
+    const auto play = [](pa_mainloop_api*, pa_time_event*, const timeval*, void* data) {
+        auto* self = static_cast<PulseStream*>(data);
+        if (!self->hasEnded_) self->play(pa_stream_writable_size(self->stream_));
+    };
+    soon_ = pa_context_rttime_new(context_, time, play, this);
 }
 
 void PulseStream::record() {

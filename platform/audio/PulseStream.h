@@ -7,6 +7,7 @@ struct pa_channel_map;
 struct pa_context;
 struct pa_stream;
 struct pa_threaded_mainloop;
+struct pa_time_event;
 
 namespace vela {
 
@@ -19,7 +20,7 @@ QByteArray pulseDeviceName(QByteArray uid);
 class PulseStream {
 public:
     PulseStream(const QByteArray& server, const AudioDeviceInfo& device, AudioDevices::Direction direction,
-                AudioDeviceProc proc);
+                AudioDeviceProc proc, AudioDeviceReadiness isReady);
     ~PulseStream();
     PulseStream(const PulseStream&) = delete;
     PulseStream& operator=(const PulseStream&) = delete;
@@ -32,6 +33,8 @@ private:
     bool askForChannels();
     bool connectStream(const pa_channel_map& map);
     void play(size_t bytes);
+    bool mayWait(size_t missing) const;
+    void playSoon();
     void record();
     void recordSamples(const float* samples, uint32_t frames);
     void callDevice(uint32_t framesAgo);
@@ -44,6 +47,7 @@ private:
     const AudioDevices::Direction direction_;
     const uint32_t channels_, bufferFrames_;
     const AudioDeviceProc proc_;
+    const AudioDeviceReadiness isReady_;
     const OwnedAudioBufferList buffers_; // one device buffer
     std::vector<float> interleaved_;     // the same to be played
     uint32_t filled_ = 0;                // frames recorded into it
@@ -56,6 +60,7 @@ private:
     pa_threaded_mainloop* loop_ = nullptr;
     pa_context* context_ = nullptr;
     pa_stream* stream_ = nullptr;
+    pa_time_event* soon_ = nullptr; // when sound that was late is asked for again
 };
 
 } // namespace vela

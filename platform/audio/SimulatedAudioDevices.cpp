@@ -105,7 +105,8 @@ void SimulatedAudioDevices::setSignal(AudioDeviceId id, Direction direction, Aud
     machine_->insides[id].signals[direction] = std::move(signal);
 }
 
-Token SimulatedAudioDevices::begin(AudioDeviceId id, Direction direction, AudioDeviceProc proc) {
+// These keep nothing in store, and so wait for nobody.
+Token SimulatedAudioDevices::begin(AudioDeviceId id, Direction direction, AudioDeviceProc proc, AudioDeviceReadiness) {
     auto runner = std::make_shared<Machine::Runner>();
     runner->id = id;
     runner->direction = direction;

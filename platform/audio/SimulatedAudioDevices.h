@@ -30,7 +30,7 @@ public:
     uint64_t now() const;
 
 protected:
-    Token begin(AudioDeviceId id, Direction direction, AudioDeviceProc proc) override;
+    Token begin(AudioDeviceId id, Direction direction, AudioDeviceProc proc, AudioDeviceReadiness isReady) override;
 
 private:
     struct Machine;

@@ -72,6 +72,9 @@ void SoundServer::run(const QStringList& command) {
     arguments.push_back(nullptr);
     pid_t process = 0;
     ASSERT_EQ(posix_spawnp(&process, arguments[0], nullptr, nullptr, arguments.data(), environ), 0);
+    // As on a desktop, where other programs don't hold up the sound.
+    const sched_param priority{.sched_priority = 5};
+    sched_setscheduler(process, SCHED_RR, &priority);
     processes_.push_back(process);
 }
 
@@ -81,10 +84,11 @@ void SoundServer::start() {
 }
 
 void SoundServer::startPulseAudio() {
-    run({unpackedFile("usr/bin/pulseaudio"), "--dl-search-path=" + unpackedFile("usr/lib/pulse-*/modules"), "-n",
-         "--daemonize=no",
-         "--realtime=no", // a busy machine would end it for taking too long
-         "--exit-idle-time=-1", "--use-pid-file=no", "--log-target=null", "-L", "module-null-sink " + device_, "-L",
+    // Its threads run in real time, and none of them is ended for taking long on a busy machine.
+    writeFile(folder_.filePath("daemon.conf"), "realtime-scheduling = yes\nrlimit-rttime = -1\n");
+    run({"env", "PULSE_CONFIG=" + folder_.filePath("daemon.conf"), unpackedFile("usr/bin/pulseaudio"),
+         "--dl-search-path=" + unpackedFile("usr/lib/pulse-*/modules"), "-n", "--daemonize=no", "--exit-idle-time=-1",
+         "--use-pid-file=no", "--log-target=null", "-L", "module-null-sink " + device_, "-L",
          "module-native-protocol-unix auth-anonymous=1 socket=" + socket_});
     ASSERT_TRUE(spinUntil([&] { return QFile::exists(socket_); }, Patience));
 }

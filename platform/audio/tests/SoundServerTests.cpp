@@ -54,6 +54,20 @@ TEST_F(SoundServerDevices, RecordsFromTheMonitorWhatWasPlayed) {
     EXPECT_TRUE(heard.goesOnFor(48000));
 }
 
+TEST_F(SoundServerDevices, WaitsForSoundThatIsLate) {
+    ASSERT_TRUE(spinUntil([&] { return devices->devices().size() == 2; }, Patience));
+    int questions = 0, waited = 0; // the device's thread
+    std::atomic<int> longest{0};   // buffers in a row that were waited for
+    const auto play = [&](auto&&...) {
+        waited = questions >= 3 ? waited + 1 : 0;
+        questions = 0;
+        longest = std::max(longest.load(), waited);
+    };
+    const auto playing = devices->run(devices->deviceForUid("nowhere")->id, AudioDevices::Output, play,
+                                      [&] { return ++questions == 3; });
+    EXPECT_TRUE(spinUntil([&] { return longest > 50; }, Patience));
+}
+
 TEST_F(SoundServerDevices, GoesOnWhenTheServerIsBack) {
     ASSERT_TRUE(spinUntil([&] { return devices->devices().size() == 2; }, Patience));
     const auto id = devices->defaultDevice(AudioDevices::Output);

@@ -5,6 +5,7 @@
 #include "platform/object/NotificationCenter.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace vela {
 
@@ -250,7 +251,8 @@ AudioStatus HYAudioOutputDevice::rebuild(const OutputRouting& routing, const Rin
 
     Chain chain;
     const auto channels = uint32_t(routing.inputChannelMap().size());
-    const uint32_t deviceFrames = devices_->device(deviceID_).value_or(*info).bufferFrames;
+    const AudioDeviceInfo device = devices_->device(deviceID_).value_or(*info);
+    const auto deviceFrames = uint32_t(std::ceil(device.bufferFrames * sampleRate / device.sampleRate));
     chain.output = AudioDeviceUnit::create(AudioDevices::Output);
     chain.playout =
         std::make_shared<MixPlayout>(inOrder(routing, rings), clock_, sampleRate, deviceFrames, channels, info->name);
@@ -299,6 +301,7 @@ AudioStatus HYAudioOutputDevice::startAudioUnit(Chain& chain, const OutputRoutin
     if (logAudioError(status, "ERROR setting input ASBD on output unit: (%1)")) return status;
     const QList<int>& map = routing.outputChannelMap();
     output.setChannelMap({map.begin(), map.end()});
+    output.setReadiness([playout = chain.playout] { return playout->isReady(); });
     status = output.setParameter({AudioDeviceVolume}, volume_);
     if (logAudioError(status, "ERROR setting volume of output unit: (%1)")) return status;
     status = output.connectInput(0, chain.matrix);

@@ -23,6 +23,7 @@ MixPlayout::MixPlayout(std::vector<Ring> mixes, std::shared_ptr<const MixClock> 
     : mixes_(std::make_unique<std::vector<Ring>>(std::move(mixes))),
       clock_(std::move(clock)),
       sampleRate_(sampleRate),
+      deviceFrames_(deviceBufferFrames),
       reserve_(deviceBufferFrames + clock_->bufferFrameSize),
       reporter_(make<HYAudioErrorReporter>()),
       writer_(reporter_->registerWriterWithDescription("OutputDeviceProc-" + QString(deviceName).replace(' ', '-'))),
@@ -34,6 +35,12 @@ MixPlayout::~MixPlayout() {
 
 void MixPlayout::setMixes(std::vector<Ring> mixes) {
     mixes_.publish(std::make_unique<std::vector<Ring>>(std::move(mixes)));
+}
+
+bool MixPlayout::isReady() const {
+    constexpr uint32_t ahead = 8; // frames that the resampler may want beyond
+    const bool isPlaying = engineStart_ && engineStart_ == clock_->firstHostTime && !isWaiting_;
+    return !isPlaying || clock_->sampleTime + clock_->bufferFrameSize >= next_ + deviceFrames_ + ahead;
 }
 
 AudioStatus MixPlayout::render(uint32_t& flags, const AudioTimeStamp& time, uint32_t frames,

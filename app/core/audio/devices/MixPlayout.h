@@ -24,6 +24,8 @@ public:
     // Plays other mixes from now on. Those that stay are not interrupted.
     void setMixes(std::vector<Ring> mixes);
 
+    // Whether the engine has come as far as the device's next buffer, or is not to be waited for. The device's thread.
+    bool isReady() const;
     // The device's thread, at the engine's rate.
     AudioStatus render(uint32_t& flags, const AudioTimeStamp& time, uint32_t frames, const AudioBufferList& buffers);
     // How fast it is to be read from now on.
@@ -37,7 +39,8 @@ private:
     Published<std::vector<Ring>> mixes_;
     const std::shared_ptr<const MixClock> clock_;
     const double sampleRate_;
-    const uint32_t reserve_; // frames between what is read and the end of what the engine has stored
+    const uint32_t deviceFrames_; // that a buffer of the device takes
+    const uint32_t reserve_;      // frames between what is read and the end of what the engine has stored
     const Ref<HYAudioErrorReporter> reporter_;
     const uint64_t writer_;
 
