@@ -11,6 +11,7 @@
 
 #include <QApplication>
 #include <QScreen>
+#include <QWindow>
 #include <gtest/gtest.h>
 
 namespace vela {
@@ -117,6 +118,27 @@ TEST_F(Fullscreen, DoesNotTakeAnotherScreenForOneThatIsMissing) {
     output->issueLog->flush();
     EXPECT_FALSE(output->isLive() || pictureWindow());
     EXPECT_TRUE(output->issueLog->needsUserIntervention());
+}
+
+TEST_F(Fullscreen, AWindowThatOpensWhereItLastStoodIsNotSeenByTheAudience) {
+    const auto divide = [](const char* arguments) { QProcess::execute("xrandr", QString(arguments).split(' ')); };
+    divide("--setmonitor Desk 640/100x800/100+0+0 screen");
+    divide("--setmonitor Hall 640/100x800/100+640+0 none");
+    ASSERT_TRUE(spinUntil([] { return QGuiApplication::screens().size() == 2; }, 60000));
+    QWidget desk, panel;
+    ASSERT_TRUE(testing::VirtualDesktop::open(&desk, {0, 100, 400, 500}));
+    output->start();
+    ASSERT_TRUE(output->isLive());
+    EXPECT_EQ(pictureWindow()->screen()->name(), "Hall");
+    panel.setGeometry(800, 200, 300, 200);
+    panel.show();
+    EXPECT_LT(panel.geometry().right(), 640) << "it would be seen until it is moved";
+    EXPECT_TRUE(spinUntil([&] { return panel.windowHandle()->isExposed(); }, 60000));
+    EXPECT_LT(panel.geometry().right(), 640);
+    output->stop();
+    divide("--delmonitor Desk");
+    divide("--delmonitor Hall");
+    EXPECT_TRUE(spinUntil([] { return QGuiApplication::screens().size() == 1; }, 60000));
 }
 
 TEST_F(Fullscreen, SeenAsASourceItRunsItsOwnSourceOnlyWhileItIsLookedAt) {

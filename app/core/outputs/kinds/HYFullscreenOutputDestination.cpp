@@ -28,6 +28,12 @@ bool isCovered(const QScreen* screen) {
     });
 }
 
+// Where most of the window stands, or will stand when it opens.
+const QScreen* screenOf(const QWidget* window) {
+    const QScreen* screen = QGuiApplication::screenAt(window->geometry().center());
+    return screen ? screen : window->screen();
+}
+
 // Finds the operator's screen, also when remote control starts the output while another application is in front. None
 // while no window of ours is open.
 const QScreen* operatorsScreen() {
@@ -48,6 +54,30 @@ void moveWindowAway(QWidget* window) {
 void moveAllWindowsAway() {
     for (QWidget* window : QApplication::topLevelWidgets())
         if (window->isVisible() && !dynamic_cast<PictureWindow*>(window)) moveWindowAway(window);
+}
+
+// Moves a window that opens where it last stood before the audience can see it there. Menus, and what belongs to a
+// window on that screen, stay with it, as the frame around a captured area does.
+class OpeningWindows : public QObject {
+    static bool hasPlaceOfItsOwn(const QWidget* window) {
+        const Qt::WindowType type = window->windowType();
+        if (type == Qt::Popup || type == Qt::ToolTip || window->windowFlags().testFlag(Qt::BypassWindowManagerHint))
+            return false;
+        const QWidget* owner = window->parentWidget() ? window->parentWidget()->window() : nullptr;
+        return window->testAttribute(Qt::WA_Moved) && (!owner || screenOf(owner) != screenOf(window));
+    }
+    bool eventFilter(QObject* receiver, QEvent* event) override {
+        if (event->type() != QEvent::Show || event->spontaneous() || !receiver->isWidgetType()) return false;
+        auto* window = static_cast<QWidget*>(receiver);
+        if (window->isWindow() && !dynamic_cast<PictureWindow*>(window) && hasPlaceOfItsOwn(window))
+            moveWindowAway(window);
+        return false;
+    }
+};
+
+void watchOpeningWindows() {
+    static OpeningWindows* const watcher = new OpeningWindows;
+    qApp->installEventFilter(watcher); // once, however often it is asked for
 }
 
 const bool added = [] {
@@ -136,6 +166,7 @@ void HYFullscreenOutputDestination::start() {
     videoProvider()->startVideoPovider();
     runningOutputs().add(refOf(this));
     moveAllWindowsAway();
+    watchOpeningWindows();
     clearNeedsUserIntervention();
     updateLiveState();
     logEvent(QStringLiteral("Started"));
@@ -187,7 +218,7 @@ void HYFullscreenOutputDestination::stopWithError(const Error& reason) {
 }
 
 bool HYFullscreenOutputDestination::occludesWindow(const QWidget* window) const {
-    return window_ && window && window != window_ && window->screen() == window_->screen();
+    return window_ && window && window != window_ && screenOf(window) == window_->screen();
 }
 
 QString HYFullscreenOutputDestination::errorRecoveryMessage() const {
