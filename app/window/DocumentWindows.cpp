@@ -16,6 +16,7 @@
 #include "libs/networking/NMWebsnippetFeed.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
 #include "platform/ui/Button.h"
 
 #include <QGuiApplication>
@@ -135,16 +136,19 @@ void DocumentWindows::toggleMonitor(Monitor monitor) {
 
 void DocumentWindows::updateVelaCastNewsBadge() {
     if (!UserDefaults::standard().boolValue("HYUserDefaultsDisplayVelacastNewsBadge")) return;
-    NMWebsnippetFeed_legacy::velaCastFeed().loadWithCompletionHandler(
-        [weak = Weak<DocumentToolbar>(windowController->toolbar)](const auto& unread, const Error&) {
-            if (const auto toolbar = weak.lock()) toolbar->showNewsButton(unsigned(unread.size()));
+    auto& feed = NMWebsnippetFeed_legacy::velaCastFeed();
+    newsObservation_ = NotificationCenter::shared().observe(
+        this, NMWebsnippetFeedDidChangeNotification, &feed, [this, &feed](Notification&) {
+            if (windowController) windowController->toolbar->showNewsButton(unsigned(feed.unreadItems().size()));
         });
+    feed.loadWithCompletionHandler([](const auto&, const Error&) {});
 }
 
 void DocumentWindows::cleanup() {
     if (!windowController) return;
     menus_.reset();
     multiviewPanelObservation_.reset();
+    newsObservation_.reset();
     for (Ref<WindowController>& monitor : monitors) monitor.reset();
     std::exchange(multiviewPanelController, nullptr)->cleanup();
     std::exchange(programPanelController, nullptr)->cleanup();

@@ -37,7 +37,7 @@ private:
 
     QVariantMap volatileStateFromRead_;
     std::unique_ptr<DocumentMenus> menus_;
-    Token multiviewPanelObservation_;
+    Token multiviewPanelObservation_, newsObservation_;
 };
 
 } // namespace vela

@@ -123,10 +123,7 @@ void HYDocumentWindowController::addToolbarActions() {
         layerColumn->layerStackViewController->makeFirstResponder(); // so that a value that is half typed counts
         Actions::send("startOrStopShow:", sender);
     });
-    addAction("newsButtonClicked:", [this](const ActionSender& sender) {
-        Actions::send("showNewsFeed:", sender);
-        toolbar->showNewsButton(0);
-    });
+    addAction("newsButtonClicked:", [](const ActionSender& sender) { Actions::send("showNewsFeed:", sender); });
 }
 
 // Where there is no room for both, what the user has asked for last stays.

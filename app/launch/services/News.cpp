@@ -2,7 +2,6 @@
 
 #include "app/base/shell/LaunchSteps.h"
 #include "app/base/shell/MenuEntries.h"
-#include "app/base/shell/notifications/UnreadNews.h"
 #include "app/base/uikit/controls/images/ImageOperations.h"
 #include "app/base/uikit/controls/menus/HYMenu.h"
 #include "app/launch/HYAppDelegate.h"
@@ -30,7 +29,6 @@ void loadNews() {
     NMWebsnippetFeed_legacy::velaCastFeed().loadWithCompletionHandler(
         [](const NMWebsnippetFeed_legacy::Items& unread, const Error& error) {
             if (error) velaLog(LogGeneral, 3, "Unable to load feed: " + error.localizedDescription());
-            setUnreadNewsCount(unread.size());
             showUnreadNews(unread.size());
         });
 }

@@ -1,7 +1,6 @@
 #include "app/window/templates/views/window/HYNewDocumentAppGeneralInfoViewController.h"
 
 #include "app/base/shell/help/HYHelpButton.h"
-#include "app/base/shell/notifications/UnreadNews.h"
 #include "app/base/uikit/controls/images/ImageOperations.h"
 #include "app/base/uikit/controls/kit/Card.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
@@ -28,10 +27,8 @@ QWidget* HYNewDocumentAppGeneralInfoViewController::loadView() {
     row->addWidget(HYHelpButton::createWithHelpTopic("HYHTCreateADocument"));
     column->addLayout(row);
 
-    addAction("moreVelaCastNewsButtonClicked:", [this](const ActionSender& sender) {
-        Actions::send("showNewsFeed:", sender);
-        velaCastNewsView_->hide();
-    });
+    addAction("moreVelaCastNewsButtonClicked:",
+              [](const ActionSender& sender) { Actions::send("showNewsFeed:", sender); });
     feedDidChangeObserver_ = NotificationCenter::shared().observe(this, NMWebsnippetFeedDidChangeNotification, nullptr,
                                                                   [this](Notification&) { updateNewsView(); });
     return view;
@@ -50,12 +47,12 @@ QWidget* HYNewDocumentAppGeneralInfoViewController::makeNewsView() {
 }
 
 void HYNewDocumentAppGeneralInfoViewController::updateNewsView() {
-    const qsizetype count = unreadNewsCount();
-    velaCastNewsView_->setVisible(count > 0);
-    if (count == 0) return;
-    const QString subject = NMWebsnippetFeed_legacy::velaCastFeed().unreadItems().value(0).subject;
+    const auto& unread = NMWebsnippetFeed_legacy::velaCastFeed().unreadItems();
+    velaCastNewsView_->setVisible(!unread.isEmpty());
+    if (unread.isEmpty()) return;
+    const QString& subject = unread.first().subject;
     headline_->setText(subject.isEmpty() ? QStringLiteral("Read all velaCast news here!") : subject);
-    badge_->setPixmap(createBadgeCounterImage(unsigned(count), QColor::fromRgbF(0.86f, 0.315f, 0.316f))
+    badge_->setPixmap(createBadgeCounterImage(unsigned(unread.size()), QColor::fromRgbF(0.86f, 0.315f, 0.316f))
                           .pixmap({14, 14}, badge_->devicePixelRatio()));
 }
 
