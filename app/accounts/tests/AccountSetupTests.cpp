@@ -45,11 +45,12 @@ TEST_F(AccountSetup, ErrorsReachTheUser) {
     const std::pair<QVariantMap, QString> cases[] = {
         {{{other->uuidString(), 802}}, {}},
         {{{other->uuidString(), 201}}, {}},
-        {{{box->uuidString(), 802}}, "Additional setup needed.|Enable the static RTMP add-on in your BoxCast account."},
+        {{{box->uuidString(), 802}},
+         "Additional setup needed.|BoxCast: Enable the static RTMP add-on in your BoxCast account."},
         {described, "A|B\n\nC"},
         {described, {}},
         {{{other->uuidString(), 401}},
-         "Account token expired.|Access token has expired, been revoked, or is otherwise invalid."}};
+         "Account token expired.|Twitch: Access token has expired, been revoked, or is otherwise invalid."}};
     QStringList expected;
     for (const auto& [userInfo, text] : cases) {
         NotificationCenter::shared().post(NMAccountErrorNotification, nullptr, userInfo);

@@ -23,6 +23,7 @@ constexpr Seconds gatheringTime(2);
 
 struct Trouble {
     QString account, title, description;
+    QString details() const { return account + ": " + description; } // the user may have several
     friend bool operator==(const Trouble&, const Trouble&) = default;
 };
 
@@ -41,7 +42,7 @@ public:
         QVariantMap hints{{"desktop-entry", "velacast"}, {"sound-name", "message"}};
         if (image.isLocalFile() && QFileInfo(image.toLocalFile()).isReadable())
             hints["image-path"] = image.toString(QUrl::FullyEncoded);
-        message << "velaCast" << shown_[code] << "velacast" << trouble.title << trouble.description.toHtmlEscaped()
+        message << "velaCast" << shown_[code] << "velacast" << trouble.title << trouble.details().toHtmlEscaped()
                 << QStringList{showAction, "Show"} << hints << -1;
         auto* call = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(message), this);
         connect(call, &QDBusPendingCallWatcher::finished, this, [this, call, code, trouble] {
@@ -75,7 +76,7 @@ private:
     void showWaiting() {
         if (!open_.isEmpty() || waiting_.isEmpty()) return;
         open_ = std::exchange(waiting_, {});
-        Alert alert(open_.first().title, open_.first().description, {"Show", "OK"});
+        Alert alert(open_.first().title, open_.first().details(), {"Show", "OK"});
         if (open_.size() > 1) {
             QStringList lines;
             for (const Trouble& each : open_)

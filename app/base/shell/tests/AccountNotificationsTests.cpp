@@ -45,7 +45,7 @@ TEST(AccountNotifications, ShowOpensTheAccounts) {
                                   QUrl("file:///gone.png"));
     ASSERT_TRUE(testing::spinUntil([&] { return desktop.shown.size() == 1; }));
     EXPECT_EQ(desktop.shown[0][3], "Additional setup needed.");
-    EXPECT_EQ(desktop.shown[0][4], "Enable &lt;RTMP&gt; first.");
+    EXPECT_EQ(desktop.shown[0][4], "BoxCast: Enable &lt;RTMP&gt; first.");
     postAccountNotificationWithId(802, "BoxCast", "Additional setup needed.", "Enable RTMP first.");
     ASSERT_TRUE(testing::spinUntil([&] { return desktop.shown.size() == 2; }));
     EXPECT_EQ(desktop.shown[1][1], 42u); // in the place of the first
@@ -81,7 +81,7 @@ TEST(AccountNotifications, ShowOpensTheAccounts) {
     EXPECT_TRUE(testing::spinUntil([&] { return windows.size() > 1; }));
     EXPECT_EQ(windows, QStringList({"Several accounts need your attention.|Twitch - a: Expired. Renew it.\n\n"
                                     "Twitch - b: Expired. Renew it.\n\nBoxCast: Expired. Renew it.",
-                                    "Setup needed.|Enable RTMP."}));
+                                    "Setup needed.|BoxCast: Enable RTMP."}));
     Alert::setAnswerer({});
     setHasDisplay(false);
 }
