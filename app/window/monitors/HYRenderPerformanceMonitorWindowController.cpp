@@ -76,7 +76,7 @@ QWidget* HYRenderPerformanceMonitorWindowController::loadWindow() {
     form.wide(figures).add(meter);
     graphicsStatisticsView_ = &form.row("Free video memory:", gpuMemorySummary_).add(VRAMUsageGraphView_);
     form.wide(new QWidget).addCheck("Live layers only", "showLiveLayersOnly");
-    return makeWindow(show->displayName() + " - Render Performance", form.view(),
+    return makeWindow(form.view(),
                       {{"Layer", 220}, {"Render Time", 100}, {"Load", 120}, {"Obscured", 80}, {"Opaque", 70}});
 }
 
@@ -87,6 +87,7 @@ double HYRenderPerformanceMonitorWindowController::referenceTime(double frame, d
 void HYRenderPerformanceMonitorWindowController::update() {
     const auto show = document_.lock();
     if (!show || !isWindowLoaded()) return;
+    window()->setWindowTitle(show->displayName() + " - Render Performance");
     const double frame = show->frameRate().seconds() * 1000;
     const double average = renderDurationAverage_.averageWith(show->programRenderingEngine->renderDuration()) * 1000;
     frameRate_->setText(QString::asprintf("%.1f of %.1f", 1000 / std::max(frame, average), 1000 / frame));

@@ -59,22 +59,22 @@ QWidget* HYSourcesPerformanceMonitorWindowController::loadWindow() {
         .addButton("Expand All", "expandAllOutlineViewItemsButtonClicked:")
         .addButton("Collapse All", "collapseAllOutlineViewItemsButtonClicked:")
         .addButton("As in Sources", "mirrorSourcesButtonClicked:");
-    return makeWindow(document_.lock()->displayName() + " - Sources Performance", form.view(),
-                      {{"Name", 190},
-                       {"State", 64},
-                       {"FPS", 44},
-                       {"Expected", 64},
-                       {"Filter Time", 76},
-                       {"Filter Load", 76},
-                       {"Dropped", 62},
-                       {"By Filters", 68},
-                       {"Video Size", 88},
-                       {"Audio", 104}}); // in all no wider than the room beside the layers' Live buttons
+    return makeWindow(form.view(), {{"Name", 190},
+                                    {"State", 64},
+                                    {"FPS", 44},
+                                    {"Expected", 64},
+                                    {"Filter Time", 76},
+                                    {"Filter Load", 76},
+                                    {"Dropped", 62},
+                                    {"By Filters", 68},
+                                    {"Video Size", 88},
+                                    {"Audio", 104}}); // in all no wider than the room beside the layers' Live buttons
 }
 
 void HYSourcesPerformanceMonitorWindowController::update() {
     const auto show = document_.lock();
     if (!show || !isWindowLoaded()) return;
+    window()->setWindowTitle(show->displayName() + " - Sources Performance");
     QList<HYSourceGroup> groups = show->sourceRepository->groups.sourceGroups();
     if (showOnlyLiveSources()) {
         for (HYSourceGroup& group : groups) group.sources.removeIf(std::not_fn(isLive));

@@ -34,7 +34,7 @@ private:
 
 } // namespace
 
-QWidget* MonitorWindow::makeWindow(const QString& title, QWidget* top, const QList<std::pair<QString, int>>& columns) {
+QWidget* MonitorWindow::makeWindow(QWidget* top, const QList<std::pair<QString, int>>& columns) {
     outlineView = new QTreeWidget;
     outlineView->setItemDelegate(new CellPainter(LoadRole, outlineView));
     outlineView->setFrameShape(QFrame::NoFrame);
@@ -52,7 +52,6 @@ QWidget* MonitorWindow::makeWindow(const QString& title, QWidget* top, const QLi
     outlineView->header()->setSectionResizeMode(0, QHeaderView::Stretch);
 
     auto* window = new QWidget;
-    window->setWindowTitle(title);
     auto* column = new QVBoxLayout(window);
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(0);
@@ -64,8 +63,9 @@ QWidget* MonitorWindow::makeWindow(const QString& title, QWidget* top, const QLi
 }
 
 void MonitorWindow::showWindow() {
-    WindowController::showWindow();
+    window(); // which is made now
     update();
+    WindowController::showWindow();
     timer_ = Timer(Queue::main(), Seconds(0.5), [this] {
         if (isVisible()) update();
     });
