@@ -65,8 +65,8 @@ TEST_F(LayerTemplates, ImportCompletesAFileAndDestroysNoOther) {
     EXPECT_EQ(first->categoryArray(), QStringList{"User"});
     EXPECT_TRUE(first->isConformingToLayerProtocol());
     EXPECT_FALSE(first->rootValueForKey("hy_Tagline").isValid());
-    EXPECT_TRUE(import(write("a/Ticker.hylayer", {})));
-    EXPECT_EQ(repository->layerTemplate("Ticker.hylayer"), first);
+    EXPECT_TRUE(import(write("a/Ticker.hylayer", {{"name", "Edited"}})));
+    EXPECT_EQ(repository->layerTemplate("Ticker.hylayer")->name(), "Edited");
     EXPECT_TRUE(import(write("b/Ticker.hylayer", {{"hy_LayerIdentifier", "other"}})));
     EXPECT_TRUE(import(write("c/Ticker.hylayer", {{"hy_LayerVersion", 2.0}})));
     ASSERT_TRUE(writeFileAtomically(folder.filePath("bad.qtz"), "junk"));

@@ -21,6 +21,12 @@ static bool fits(double found, double asked) {
     return found - asked > -0.0001 && std::floor(found) == std::floor(asked);
 }
 
+// The user has imported a composition again, after changing it.
+static bool isReadAnew(const HYCompositionTemplate& old, const HYCompositionTemplate& now) {
+    return old.version() == now.version() && !now.compositionURL().isEmpty() &&
+           old.compositionURL() == now.compositionURL();
+}
+
 // Without keeping the show, whose end must not come under a lock.
 static bool isSame(const Weak<Show>& owner, const Ref<Show>& show) {
     return show && !owner.owner_before(show) && !show.owner_before(owner);
@@ -81,7 +87,7 @@ bool HYCompositionRepository::updateWithTemplate(const Template& newTemplate, bo
         std::lock_guard lock(mutex_);
         Template& place = templateLookUpTable_[identifier][majorVersion(newTemplate->version())];
         old = place;
-        if (!old || old->version() < newTemplate->version()) {
+        if (!old || old->version() < newTemplate->version() || isReadAnew(*old, *newTemplate)) {
             place = newTemplate;
             if (!doRepositoryUpdate) return true;
             if (old) templates_.removeOne(Ref<Object>(old));

@@ -28,7 +28,7 @@ public:
     // Likewise, and when an equal or newer one is there.
     Template addTemplateAtURL(const QUrl& url);
     Template addRemoteResourceTemplateAtURL(const QUrl& url, const QString& uuid);
-    // False when an equal or newer one is there, or it has no composition identifier.
+    // False when an equal or newer one is there from another file, or it has no composition identifier.
     bool addTemplate(const Template& newTemplate) { return updateWithTemplate(newTemplate, true); }
     bool updateWithTemplate(const Template& newTemplate, bool doRepositoryUpdate);
     void removeTemplate(const Template& known);

@@ -70,7 +70,7 @@ HYCompositionRepository::Template HYFilterTemplateRepository::templateAtURL(cons
 // ---- Importing
 
 Result<Ref<HYFilterTemplate>> HYFilterTemplateRepository::copyAndRead(const QUrl& url) const {
-    const auto path = installTemplateFile(url.toLocalFile(), places_.imports);
+    const auto path = installTemplateFile(url.toLocalFile(), places_.imports, *this);
     if (!path) return path.error();
     return HYCompositionTemplate::withCompositionURL<HYFilterTemplate>(QUrl::fromLocalFile(*path));
 }

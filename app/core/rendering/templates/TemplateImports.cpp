@@ -16,17 +16,29 @@ namespace vela {
 
 using Store = NMRemoteResourcesController;
 
-Result<QString> installTemplateFile(const QString& path, const QString& folder) {
+// The file there that holds the same composition in the same version; empty without one.
+static QString earlierImport(const QString& path, const QString& folder, const HYCompositionRepository& repository) {
+    const auto read = repository.templateAtURL(QUrl::fromLocalFile(path));
+    if (!read) return {};
+    const auto known = repository.templateForCompositionIdentifier(read->compositionIdentifier(), read->version());
+    if (!known || known->version() != read->version()) return {};
+    const QString file = known->compositionURL().toLocalFile();
+    return isSameItem(QFileInfo(file).path(), folder) ? file : QString();
+}
+
+Result<QString> installTemplateFile(const QString& path, const QString& folder,
+                                    const HYCompositionRepository& repository) {
     const QString name = QFileInfo(path).fileName(), wanted = folder + '/' + name;
     if (!isPlainFileName(name)) return posixError(EINVAL, path);
     if (!QDir().mkpath(folder)) return posixError(EACCES, folder);
     if (isSameItem(path, wanted)) return wanted;
-    const QString destination = uniquePath(wanted, " ", 2);
+    const QString earlier = earlierImport(path, folder, repository);
+    const QString destination = earlier.isEmpty() ? uniquePath(wanted, " ", 2) : earlier;
     const auto workplace = replacementFolder(destination);
     if (!workplace) return workplace.error();
     const QString copy = *workplace + '/' + name;
     Result<void> done = copyItem(path, copy);
-    if (done) done = moveItem(copy, destination);
+    if (done) done = earlier.isEmpty() ? moveItem(copy, destination) : replaceItem(destination, copy);
     (void)removeItem(*workplace); // only a leftover
     if (!done) return done.error();
     return destination;
@@ -35,11 +47,11 @@ Result<QString> installTemplateFile(const QString& path, const QString& folder) 
 void reportTemplateImport(const QString& kind, const QString& noun, const QUrl& url,
                           const Ref<HYCompositionTemplate>& imported, const Error& error) {
     Queue::main().async([=] {
-        const QString file = QFileInfo(url.toString(QUrl::FullyEncoded)).completeBaseName();
+        const QString file = QFileInfo(url.toLocalFile()).completeBaseName();
         Alert alert(kind + (imported ? " Import successful" : " Import failed"),
                     imported ? QStringLiteral("The %1 '%2' has been successfully imported.").arg(noun, imported->name())
                              : QStringLiteral("The file '%1' could not be imported\n%2")
-                                   .arg(file, error ? error.localizedDescription() : QString()));
+                                   .arg(file, error ? error.localizedDescription() : "It holds no composition."));
         alert.icon = imageNamed("velaCast" + kind);
         if (imported) alert.style = Alert::Informational;
         alert.runModal();

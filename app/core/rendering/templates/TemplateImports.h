@@ -13,8 +13,10 @@ class HYCompositionRepository;
 class HYCompositionTemplate;
 class HYProtocolCompositionTemplate;
 
-// Copies the file into the folder, with a number when another has its name. The path, also when it lies there already.
-Result<QString> installTemplateFile(const QString& path, const QString& folder);
+// Copies the file into the folder: over an earlier import of the same version, else with a number when another has its
+// name. The path, also when it lies there already.
+Result<QString> installTemplateFile(const QString& path, const QString& folder,
+                                    const HYCompositionRepository& repository);
 
 // Tells the user how an import went, later on the main thread. `kind` is "Filter" or the like, `noun` how a sentence
 // calls it.

@@ -40,7 +40,8 @@ struct Templates : ::testing::Test {
         return HYCompositionTemplate::withCompositionURL<T>(QUrl::fromLocalFile(path));
     }
     Ref<HYProtocolCompositionTemplate> make(const QString& identifier, double version) {
-        return read(write("made.qtz", {{"hy_LayerIdentifier", identifier}, {"hy_LayerVersion", version}}));
+        const QString file = QStringLiteral("made %1.qtz").arg(++made_);
+        return read(write(file, {{"hy_LayerIdentifier", identifier}, {"hy_LayerVersion", version}}));
     }
     QVariantMap filter(const QString& identifier, const QString& name, double version = 1) const {
         return {{"hy_FilterIdentifier", identifier},
@@ -48,6 +49,9 @@ struct Templates : ::testing::Test {
                 {"name", name},
                 {"protocols", QVariantList{CompositionProtocolImageFilter}}};
     }
+
+private:
+    int made_ = 0;
 };
 
 QVariantMap patch(const QString& className, const QString& stateKey, const QVariant& state) {
@@ -350,6 +354,9 @@ TEST_F(Templates, FiltersAreImportedAndStay) {
     write("alpha.hyfilter", filter("alpha", "Alpha", 1.5));
     EXPECT_EQ(import(alpha), 1); // over the earlier one
     EXPECT_EQ(repository->templateForCompositionIdentifier("alpha")->version(), 1.5);
+    const QString edited = write("edited.hyfilter", filter("alpha", "Alpha at last", 1.5));
+    EXPECT_EQ(import(edited), 1);
+    EXPECT_EQ(repository->templateForCompositionIdentifier("alpha")->name(), "Alpha at last");
     EXPECT_EQ(import(write("other.qtz", {})), 0);
     EXPECT_EQ(import(folder.filePath("missing.qtz")), 2);
 
@@ -362,7 +369,7 @@ TEST_F(Templates, FiltersAreImportedAndStay) {
     const auto menu = HYFilterTemplateMenuFactory::menu(filters, [&](const auto& filter) { chosen = filter->name(); });
     QStringList titles;
     for (const QAction* action : menu->actions()) titles.append(action->isSeparator() ? "-" : action->text());
-    EXPECT_EQ(titles.join(' '), "Alpha Blur - Arc Zoom");
+    EXPECT_EQ(titles.join(' '), "Alpha at last Blur - Arc Zoom");
     menu->items().at(1)->perform();
     EXPECT_EQ(chosen, "Blur");
 
@@ -375,5 +382,5 @@ TEST_F(Templates, FiltersAreImportedAndStay) {
     auto elsewhere = vela::make<HYFilterTemplateRepository>(HYFilterTemplateRepository::Places{});
     const auto show = vela::make<Show>();
     elsewhere->addCompositionTemplatesFromPropertyList(*entries, document, show);
-    EXPECT_EQ(elsewhere->templateForShow(show, "alpha", 1.5)->name(), "Alpha");
+    EXPECT_EQ(elsewhere->templateForShow(show, "alpha", 1.5)->name(), "Alpha at last");
 }

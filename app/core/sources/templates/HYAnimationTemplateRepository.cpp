@@ -88,7 +88,7 @@ void HYAnimationTemplateRepository::updateRemotePackage(const QString& package) 
 
 void HYAnimationTemplateRepository::importAnimation(const QUrl& url, ImportHandler completionHandler) {
     files_.async([self = refOf(this), url, completionHandler] {
-        const auto path = installTemplateFile(url.toLocalFile(), self->places_.imports);
+        const auto path = installTemplateFile(url.toLocalFile(), self->places_.imports, *self);
         const auto imported =
             path ? HYCompositionTemplate::withCompositionURL<HYAnimationTemplate>(QUrl::fromLocalFile(*path)) : nullptr;
         if (imported) {
