@@ -282,7 +282,8 @@ void HYCompositionVideoSource::updateWithAPIData(const QVariantMap& attributes) 
     renderer->applyInputValues(*values, owner->uniqueIdentifier(), [&](const QString& identifier) {
         return owner->sourceRepository ? owner->sourceRepository->sourceForIdentifier(identifier) : nullptr;
     });
-    if (isStaticContent()) renderNow();
+    areIconsTaken_ = false;
+    if (isStaticContent() || !active()) requestQuicklookUpdate(); // what moves on air is drawn soon enough
 }
 
 // ---- Being used
@@ -371,11 +372,12 @@ void HYCompositionVideoSource::renderAtTime(double time) {
     const QSize size = bestRenderSize();
     if (size.isEmpty() || isCleanedUp()) return;
     if (active() && time == 0) time = lastOutputTime_().seconds(); // for the icon, asked for before it went on air
+    if (std::exchange(renderedSize_, size) != size) areIconsTaken_ = false;
     if (!target_) target_ = std::make_unique<HYSharedTextureHelper>();
-    if (target_->currentSize() != size) {
-        target_->setup(size);
-        areIconsTaken_ = false;
-    }
+    if (target_->currentSize() != size) target_->setup(size);
+    const auto released = qScopeGuard([this] {
+        if (isStaticContent() || !active()) target_.reset(); // its spare pictures: shows have many such sources
+    });
     if (renderer->inputKeys().contains(HYProtocolInputReset))
         renderer->setValue(shouldTriggerResetInput_.exchange(false), HYProtocolInputReset);
     renderer->setValueForSignalInputKeysForType(true, *renderer);

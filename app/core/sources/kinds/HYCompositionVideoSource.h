@@ -109,6 +109,7 @@ private:
 
     // Of the render thread.
     std::unique_ptr<HYSharedTextureHelper> target_;
+    QSize renderedSize_;
     std::optional<QString> settingName_;
 };
 
