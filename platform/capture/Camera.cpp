@@ -89,9 +89,13 @@ void Camera::changeFormat(const CameraFormat& format, const FrameRateRange& dura
 
 Result<void> Camera::setMode(CameraControl control, int mode) {
     if (!connected || !supportedModes(control).contains(mode)) return notOffered();
-    const auto result = applyMode(control, mode);
-    if (result) modeProperty(control) = mode;
-    return result;
+    auto& shown = modeProperty(control);
+    const int before = shown;
+    shown = mode;
+    controls_.async([self = refOf(this), &shown, control, mode, before] {
+        if (!self->applyMode(control, mode) && shown() == mode) shown = before;
+    });
+    return {};
 }
 
 Property<int>& Camera::modeProperty(CameraControl control) {

@@ -45,6 +45,7 @@ public:
     Result<void> setActiveFormat(const CameraFormat& format);
     // Sets the longest and shortest duration, which must lie in one range of the active format.
     Result<void> setActiveFrameDurations(const FrameRateRange& durations);
+    // Returns at once, for some cameras take seconds. When the camera refuses, the mode goes back to what it was.
     Result<void> setMode(CameraControl control, int mode);
 
     // Ascending; empty when the camera lacks the control.
@@ -70,6 +71,7 @@ protected:
 
     // Called while nothing runs.
     virtual Result<Offer> selectInput(const QString& inputSourceID) = 0;
+    // Called on a queue of its own, also while pictures are captured.
     virtual Result<void> applyMode(CameraControl control, int mode) = 0;
     // Delivers pictures until the run is interrupted or the camera fails.
     virtual Result<void> capture(CaptureRun& run, const CameraFormat& format, MediaTime frameDuration) = 0;
@@ -80,6 +82,7 @@ private:
     FrameRateRange durations() const { return {activeVideoMinFrameDuration(), activeVideoMaxFrameDuration()}; }
     void changeFormat(const CameraFormat& format, const FrameRateRange& durations, Notices& notices);
 
+    const Queue controls_{QStringLiteral("Camera controls")};
     std::mutex turn_;   // taken before `device_`, so that a stream that begins anew lets a waiting change go first
     std::mutex device_; // held while pictures are captured
     std::mutex mutex_;  // the last to be taken; for the run, and for changing format and rate as one

@@ -3,6 +3,7 @@
 #include "platform/capture/SimulatedCameras.h"
 #include "platform/threads/Locks.h"
 
+#include <future>
 #include <gtest/gtest.h>
 
 namespace vela {
@@ -39,6 +40,21 @@ TEST_F(CameraTest, FollowsFormatAndInputWhileItRuns) {
     EXPECT_TRUE(second.awaitFault(CaptureFault::Busy));
     stream.reset();
     EXPECT_TRUE(second.awaitMore(1));
+}
+
+// As one whose controls hang on a slow cable: nobody waits for its answer.
+TEST(CameraModes, AreSetWithoutWaitingAndGoBackWhenRefused) {
+    struct SlowCamera : SimulatedCamera {
+        using SimulatedCamera::SimulatedCamera;
+        std::promise<Result<void>> answer;
+        Result<void> applyMode(CameraControl, int) override { return answer.get_future().get(); }
+    };
+    const auto camera = make<SlowCamera>(
+        SimulatedCamera::Description{.modes = {{CameraControl::Focus, {ModeLocked, ModeContinuousAuto}}}});
+    ASSERT_TRUE(camera->setMode(CameraControl::Focus, ModeLocked));
+    EXPECT_EQ(camera->focusMode(), ModeLocked);
+    camera->answer.set_value(captureError(CaptureFault::Missing, {}));
+    EXPECT_TRUE(testing::spinUntil([&] { return camera->focusMode() == ModeContinuousAuto; }, 30000));
 }
 
 TEST_F(CameraTest, ObserversHearOfThoseThatAreThereComeAndGo) {
