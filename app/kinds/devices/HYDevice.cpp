@@ -246,6 +246,7 @@ void HYDevice::configureWithUserDefaults() {
     if (!device->connected() || !mayLoadDefaults() || isRunning() || (hasSettingsOfShow_ && isChosen())) return;
     hasSettingsOfShow_ = false;
     loadSettings(*device, defaultsFor(*device).value(HYDeviceSettingsKey).toMap());
+    device->followSizeOfShow(); // which may be another show than the last time
 }
 
 void HYDevice::configureWithProperties(const QVariantMap& properties) {

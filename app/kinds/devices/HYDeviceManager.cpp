@@ -83,8 +83,11 @@ void HYDeviceManager::setSharedDeviceManager(Ref<HYDeviceManager> manager) {
 }
 
 void HYDeviceManager::setup() {
-    sizeObservation_ = NotificationCenter::shared().observe(this, HYDocumentVideoSizeDidChangeNotification, nullptr,
-                                                            [this](Notification&) { loadUserDefaults(); });
+    sizeObservation_ = NotificationCenter::shared().observe(
+        this, HYDocumentVideoSizeDidChangeNotification, nullptr, [this](Notification& change) {
+            loadUserDefaults();
+            if (const auto show = std::dynamic_pointer_cast<Show>(change.sender)) followSizeOf(*show);
+        });
     for (const QString& name : discoveryNames_)
         if (auto made = DeviceDiscoveries::shared().make(name, weakOf(this))) discoveries_.append(std::move(made));
 }
@@ -220,6 +223,11 @@ void HYDeviceManager::announce(const QString& notification, const Ref<NMMCapture
 }
 
 // ---- Stored values
+
+void HYDeviceManager::followSizeOf(const Show& show) const {
+    for (const auto& device : devices())
+        if (device->isChosen(&show) && !device->showOnAirOutside(show)) device->captureDevice()->followSizeOfShow();
+}
 
 void HYDeviceManager::loadUserDefaults() const {
     if (UserDefaults::standard().boolValue(DisableMagicDevicePreferencesKey))

@@ -61,6 +61,8 @@ protected:
 
 private:
     void addDevice(const Ref<HYDevice>& device);
+    // Of the devices of that show, unless another one is on air with them.
+    void followSizeOf(const Show& show) const;
     void announce(const QString& notification, const Ref<NMMCaptureDevice>& device);
 
     const QStringList discoveryNames_;

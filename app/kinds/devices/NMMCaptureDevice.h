@@ -55,6 +55,8 @@ public:
     // A property list that only the device reads. What is missing or of a wrong type is passed over.
     virtual void loadSettings(const QVariantMap& settings) = 0;
     virtual QVariantMap saveSettings() const = 0;
+    // The show that it is for has another size. What was chosen to suit the one before follows.
+    virtual void followSizeOfShow() {}
     // Said by whoever changed a setting; if it is one of `persistedSettings`, the delegate stores them all.
     void captureDeviceHasNewSettings(const QString& name);
 

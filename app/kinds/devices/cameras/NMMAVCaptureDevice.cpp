@@ -11,6 +11,8 @@ namespace vela {
 
 namespace {
 
+const QString formatFollowsShowKey = QStringLiteral("formatFollowsShow");
+
 double fastestRate(const CameraFormat& format) {
     const auto& ranges = format.videoSupportedFrameRateRanges;
     return ranges.isEmpty() ? 0 : ranges.first().maxFrameRate();
@@ -105,6 +107,17 @@ void NMMAVCaptureDevice::changeMode(const Control& control, int mode) {
     if (captureDevice->setMode(control.control, mode)) captureDeviceHasNewSettings(control.key);
 }
 
+void NMMAVCaptureDevice::changeFormat(const CameraFormat& format) {
+    if (!captureDevice->setActiveFormat(format)) return;
+    isFormatChosen_ = true;
+    captureDeviceHasNewSettings("formatIdentifier");
+}
+
+void NMMAVCaptureDevice::followSizeOfShow() {
+    if (isFormatChosen_) return;
+    if (const auto best = formatForShow(captureDevice->formats())) (void)captureDevice->setActiveFormat(*best);
+}
+
 // What the camera refuses stays as it is.
 void NMMAVCaptureDevice::loadSettings(const QVariantMap& settings) {
     if (!settings.isEmpty()) loadedSettings_ = settings;
@@ -127,16 +140,12 @@ void NMMAVCaptureDevice::loadSettings(const QVariantMap& settings) {
 }
 
 void NMMAVCaptureDevice::loadFormat(const QVariantMap& settings) {
+    const auto stored = stringValue(settings.value("formatIdentifier"));
+    isFormatChosen_ = stored && !boolValue(settings.value(formatFollowsShowKey)).value_or(false);
+    if (!stored) return followSizeOfShow();
     const auto formats = captureDevice->formats();
-    std::optional<CameraFormat> wanted;
-    if (const auto stored = stringValue(settings.value("formatIdentifier"))) {
-        const auto found =
-            std::ranges::find_if(formats, [&](auto& format) { return formatIdentifier(format) == *stored; });
-        if (found != formats.end()) wanted = *found;
-    } else {
-        wanted = formatForShow(formats);
-    }
-    if (wanted) (void)captureDevice->setActiveFormat(*wanted);
+    const auto found = std::ranges::find_if(formats, [&](auto& format) { return formatIdentifier(format) == *stored; });
+    if (found != formats.end()) (void)captureDevice->setActiveFormat(*found);
 }
 
 QVariantMap NMMAVCaptureDevice::saveSettings() const {
@@ -148,6 +157,7 @@ QVariantMap NMMAVCaptureDevice::saveSettings() const {
         settings.insert("inputSourceIdentifier", input);
     if (const CameraFormat format = camera.activeFormat; format.subtype)
         settings.insert("formatIdentifier", formatIdentifier(format));
+    if (!isFormatChosen_) settings.insert(formatFollowsShowKey, true);
     if (const MediaTime shortest = camera.activeVideoMinFrameDuration; shortest.isValid())
         settings.insert("videoMinFrameDuration", shortest.toDictionary());
     if (const MediaTime longest = camera.activeVideoMaxFrameDuration; longest.isValid())

@@ -28,12 +28,15 @@ public:
     bool hasControl(CameraControl control) const { return !captureDevice->supportedModes(control).isEmpty(); }
     // Sets and stores a mode that the camera has.
     void changeMode(const Control& control, int mode);
+    // Sets and stores a format that the user has chosen. Until then the camera has the best for the show's size.
+    void changeFormat(const CameraFormat& format);
 
     bool hasMediaType(MediaType type) const override { return type == MediaType::Video; }
     void startMediaType(MediaType type, const Queue& queue) override;
     void stopMediaType(MediaType type) override;
     void loadSettings(const QVariantMap& settings) override;
     QVariantMap saveSettings() const override;
+    void followSizeOfShow() override;
     QStringList linkedDeviceIdentifiersWithMediaType(MediaType type) const override;
 
 protected:
@@ -47,7 +50,7 @@ private:
 
     const Queue captureQueue_;
     Token stream_; // belongs to that queue, since ending it waits for the camera
-    std::atomic<bool> alreadyAlertedDeviceDenied_ = false;
+    std::atomic<bool> alreadyAlertedDeviceDenied_ = false, isFormatChosen_ = false;
     Property<QVariantMap> loadedSettings_{this, "loadedSettings"};
     Token observations_[2];
 };

@@ -1,4 +1,5 @@
 #include "DevicesTest.h"
+#include "app/base/shell/settings/HYUserDefaults.h"
 #include "app/core/audio/inputs/HYAudioInputSubgraph.h"
 #include "app/core/audio/inputs/HYDeviceAudioSourceEffectsSubgraph.h"
 #include "app/core/sources/SourceKind.h"
@@ -186,6 +187,42 @@ TEST_F(DeviceSources, WhatOthersBringChangesNothingOnADeviceThatIsChosen) {
     EXPECT_EQ(camera->activeFormat().dimensions, QSize(1280, 720));
     prepared->cleanup();
     other->audioMixer->cleanup();
+}
+
+// A show that was begun small, with its camera on air already.
+TEST_F(DeviceSources, CamerasFollowTheSizeOfTheirShowUntilAFormatIsChosen) {
+    const auto setSize = [](QSize size) {
+        HYUserDefaults::setUserDefaultSize(size, "HYDeviceDefaultFallbackVideoFormat");
+    };
+    const auto resize = [&](QSize size) {
+        setSize(size);
+        NotificationCenter::shared().post(HYDocumentVideoSizeDidChangeNotification, show.get(),
+                                          {{HYDocumentVideoSizeKey, size}});
+    };
+    const auto wrapped = [this] {
+        return std::static_pointer_cast<NMMAVCaptureDevice>(registry->deviceWithIdentifier("cam")->captureDevice());
+    };
+    setSize({640, 360});
+    auto camera = plugCamera("cam");
+    const auto source = addCamera();
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows(*source, {640, 360}));
+    wrapped()->changeMode(NMMAVCaptureDevice::controls[int(CameraControl::Focus)], ModeLocked); // stores all settings
+    resize({1280, 720});
+    EXPECT_TRUE(shows(*source, {1280, 720}));
+
+    setSize({320, 240}); // another show was opened
+    unplug(camera);
+    camera = plugCamera("cam");
+    EXPECT_TRUE(shows(*source, {1280, 720}));
+    repository->removeSource(source);
+    relaunch();
+    EXPECT_EQ(camera->activeFormat().dimensions, QSize(320, 240));
+
+    addCamera();
+    wrapped()->changeFormat(camera->formats()[0]);
+    resize({1280, 720});
+    EXPECT_EQ(camera->activeFormat().dimensions, QSize(640, 360));
 }
 
 TEST_F(DeviceSources, AMicrophoneBringsTheDelayThatTheUserLastSet) {

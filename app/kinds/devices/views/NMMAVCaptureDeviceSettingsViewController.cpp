@@ -116,10 +116,8 @@ Controller::Entries Controller::formats(NMMAVCaptureDevice& device) {
     Entries entries;
     const auto all = device.captureDevice->formats();
     for (const CameraFormat& format : all)
-        entries.push_back({titleOf(format, all), format == device.captureDevice->activeFormat(), [&device, format] {
-                               if (device.captureDevice->setActiveFormat(format))
-                                   device.captureDeviceHasNewSettings("formatIdentifier");
-                           }});
+        entries.push_back({titleOf(format, all), format == device.captureDevice->activeFormat(),
+                           [&device, format] { device.changeFormat(format); }});
     return entries;
 }
 
