@@ -83,6 +83,7 @@ void HYDeviceVideoSource::setup() {
     observations_.push_back(observe(this, "videoDevice.hasFailed", [this](const Change&) {
         const auto device = videoDevice();
         hasWarning = device && device->hasFailed();
+        if (hasWarning() && showsFormerDevice_.exchange(false)) setVideoFrameAndApplyFilter(nullptr);
     }));
 }
 
@@ -148,7 +149,8 @@ void HYDeviceVideoSource::followVideoDevice() {
     if (wanted == registeredDevice_) return;
     if (registeredDevice_) {
         registeredDevice_->removeVideoDelegate(this);
-        setVideoFrameAndApplyFilter(nullptr);
+        showsFormerDevice_ = bool(wanted);
+        if (!wanted) setVideoFrameAndApplyFilter(nullptr);
     }
     registeredDevice_ = wanted;
     if (!wanted) return;
@@ -158,6 +160,7 @@ void HYDeviceVideoSource::followVideoDevice() {
 
 void HYDeviceVideoSource::deviceDidOutputVideoSampleBuffer(HYDevice&, const SampleBufferRef& buffer) {
     if (!buffer->image) return;
+    if (showsFormerDevice_.exchange(false)) resetScheduledFrameBuffer(); // its pictures may go by another clock
     const auto frame = std::make_shared<NMCoreVideoFrame>(buffer->image);
     frame->setPresentationTimestamp(buffer->presentationTime());
     frame->setDuration(buffer->duration());

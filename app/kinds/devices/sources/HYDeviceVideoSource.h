@@ -83,6 +83,7 @@ private:
     std::atomic<HYTallyState> programTallyState_ = HYTallyStateOff, previewTallyState_ = HYTallyStateOff;
     std::mutex registrationMutex_; // taken after the one of activation
     Ref<HYDevice> registeredDevice_;
+    std::atomic<bool> showsFormerDevice_ = false; // whose last picture stays until the next one has woken
     std::vector<Token> observations_;
 };
 

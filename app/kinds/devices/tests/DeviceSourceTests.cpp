@@ -341,6 +341,7 @@ TEST_F(DeviceSources, NothingStaysOfAnotherDeviceOrTime) {
     };
     EXPECT_DOUBLE_EQ(sendAt(60, fast)["FPSExpected"].toDouble(), 60);
     step([&] { source->videoDevice = registry->deviceWithIdentifier("slow"); });
+    EXPECT_TRUE(source->getVideoFrameForTime(0)) << "no gap on air while the next camera wakes";
     const QVariantMap measured = sendAt(25, slow);
     EXPECT_DOUBLE_EQ(measured["FPSExpected"].toDouble(), 25);
     EXPECT_EQ(measured["DroppedFrames"], 0);
@@ -348,6 +349,16 @@ TEST_F(DeviceSources, NothingStaysOfAnotherDeviceOrTime) {
     source->deactivateForRenderingTarget(HYRenderingTargetProgram);
     source->activateForRenderingTarget(HYRenderingTargetProgram);
     EXPECT_FALSE(source->getVideoFrameForTime(0)) << "the last picture of its last time on air";
+}
+
+TEST_F(DeviceSources, NoPictureOfAnotherDeviceStaysWhenTheNextFails) {
+    const auto working = plugCamera("works"), broken = plugCamera("fails");
+    broken->setFault(CaptureFault::Busy);
+    const auto source = addCamera();
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    ASSERT_TRUE(shows(*source, {640, 360}));
+    step([&] { source->videoDevice = registry->deviceWithIdentifier("fails"); });
+    EXPECT_TRUE(eventually([&] { return source->hasWarning() && !source->videoFrame(); }));
 }
 
 TEST_F(DeviceSources, AFeedIsToldTheTallyOfAllItsConsumers) {
