@@ -155,6 +155,7 @@ void HYDeviceAudioSourceSettingsViewController::fillMenu(const DeviceRow& row, Q
     }
     menu.addItem(Bundle::main().localizedString("NDI® Receive Settings..."), {}, ndiSettingsTag);
     row.settings->setEnabled(selected && selected->connected());
+    if (popoverButton_ == row.settings && !row.settings->isEnabled()) closeCurrentPopover(); // of a device that is gone
     showOfflineReason(row, selected);
 }
 
