@@ -27,7 +27,6 @@ namespace {
 void removeBuiltInCompositions(QVariantMap& dependencies) {
     const QString bundle = Bundle::main().resourcePath() + '/';
     for (const auto& kind : ShowPackage::compositionKinds()) {
-        if (kind.key == "animationTemplates") continue;
         QStringList identifiers = dependencies.value(kind.key).toStringList();
         identifiers.removeIf([&](const QString& identifier) {
             const auto known = kind.repository.templateWithIdentifier(identifier);

@@ -8,6 +8,7 @@
 #include "app/core/rendering/compositions/HYProtocolRenderer.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/rendering/templates/PictureReach.h"
+#include "app/core/rendering/templates/SavingDependencies.h"
 #include "app/core/show/HYShowSettings.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/SourceKind.h"
@@ -265,7 +266,11 @@ QVariantMap HYCompositionVideoSource::dictionaryRepresentation() const {
 
 void HYCompositionVideoSource::determineSavingDependencies(QVariantMap& dependencies) const {
     HYFileReferenceSource::determineSavingDependencies(dependencies);
-    if (composition()) inputs_->determineSavingDependencies(dependencies);
+    const auto renderer = composition();
+    if (!renderer) return;
+    inputs_->determineSavingDependencies(dependencies);
+    addSavingDependency(dependencies, QStringLiteral("animationTemplates"),
+                        renderer->compositionTemplate()->identifier());
 }
 
 void HYCompositionVideoSource::addSourceSpecificAPIData(QVariantMap& attributes) const {

@@ -382,6 +382,26 @@ TEST_F(Kinds, OnlyAShowFromATemplateChoosesSourcesByItself) {
     EXPECT_EQ(restored(stored)->composition()->sourceForInputKey(videoInput), picture);
 }
 
+TEST_F(Kinds, AShowTakesAnImportedAnimationToAnotherMachine) {
+    auto& installed = HYAnimationTemplateRepository::sharedAnimationTemplateRepository();
+    ASSERT_TRUE(spinUntil([&] { return installed.templatesLoaded(); }));
+    const auto score =
+        installed.addTemplateAtURL(writeComposition("score.hysource", {{"x"}}, {{"hy_LayerIdentifier", "score"}}));
+    ASSERT_TRUE(score);
+    const auto source = HYCompositionVideoSource::withCompositionTemplate(show, score);
+    show->sourceRepository->insertSource(source);
+    QVariantMap dependencies;
+    show->sourceRepository->determineSavingDependencies(dependencies);
+    const QString package = folder.filePath("Show");
+    const auto entries = installed.propertyListRepresentationWithSavingDependencies(dependencies, package);
+    ASSERT_TRUE(entries);
+
+    installed.removeTemplate(score);
+    EXPECT_FALSE(restored(source->dictionaryRepresentation()));
+    installed.addCompositionTemplatesFromPropertyList(*entries, package, show);
+    EXPECT_TRUE(restored(source->dictionaryRepresentation()));
+}
+
 TEST_F(Kinds, AnImportedAnimationIsThereAfterARestart) {
     const QString imports = folder.filePath("imports");
     const HYAnimationTemplateRepository::Places places{{imports}, imports};
