@@ -10,11 +10,6 @@ namespace {
 
 SharedClient<NMBoxCastClient> sharedClient;
 
-// Whether the service could not be asked. An empty list is an answer, and so is a refusal in words.
-bool isOutage(const Error& error) {
-    return error && !errorResponseOf(error) && error != socialError(NMSocialNetworkingJSONError::noArrayProvided);
-}
-
 // Handles a list answer: each entry that parses is handed to `complete`, which then says whether to keep it. When one
 // could not be completed there is no list, since nobody could tell that it is missing.
 template <typename Record, typename Complete>

@@ -104,6 +104,10 @@ bool isExpiredTokenError(const Error& error) {
     return status == 401 || (body && wholeNumberOf(memberAt(*body, {"error", "code"})) == 401);
 }
 
+bool isOutage(const Error& error) {
+    return error && !errorResponseOf(error) && error != socialError(NMSocialNetworkingJSONError::noArrayProvided);
+}
+
 std::optional<Error> NMSocialNetworkingErrorConverter::convert(const Error& error) {
     if (error.domain() == SocialResponseErrorDomain) return responseErrorWithCode(error.code());
     if (error.domain() == SocialRequestErrorDomain) return described(error.domain(), requestTexts, error.code());

@@ -48,6 +48,8 @@ std::optional<int> statusCodeOf(const Error& error);
 std::optional<QVariantMap> errorResponseOf(const Error& error);
 // Whether it is the status 401, or an error body whose "error" has that "code".
 bool isExpiredTokenError(const Error& error);
+// Whether the service could not be asked. An empty list is an answer, and so is a refusal in words.
+bool isOutage(const Error& error);
 
 // For errors of which only domain and code are left. None for other domains than the first three.
 namespace NMSocialNetworkingErrorConverter {

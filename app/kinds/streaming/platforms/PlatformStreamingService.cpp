@@ -3,7 +3,6 @@
 #include "app/base/shell/LaunchSteps.h"
 #include "app/base/shell/diagnostics/HYDiagnostics.h"
 #include "libs/accounts/NMAccount.h"
-#include "libs/accounts/NMAccountConstants.h"
 #include "libs/accounts/NMAccountManager.h"
 #include "libs/accounts/services/NMNetworkService.h"
 #include "libs/accounts/web/Printable.h"
@@ -19,7 +18,7 @@ namespace vela {
 
 namespace {
 
-constexpr Seconds firstPause(2.5); // each is twice as long as the one before
+constexpr Seconds firstPause(2.5); // each is twice as long as the one before, up to that before the last look
 constexpr int mostLooks = 6;
 
 int openTurns = 0; // of all services
@@ -90,14 +89,15 @@ void PlatformStreamingService::rememberChoice(const QString& title, const QStrin
     chosenTitle = title.isEmpty() ? identifier : title;
 }
 
-void PlatformStreamingService::lookAgainIfMissing(Block look) {
+void PlatformStreamingService::lookAgainIfMissing(bool isOutage, Block look) {
     const bool isMissing = !readyForStreaming() && !chosenTitle().isEmpty();
     misses_ = isMissing ? misses_ + 1 : 0;
-    if (!isMissing || misses_ > mostLooks) return;
-    Queue::main().after(firstPause * (1 << misses_), [weak = weakOf(this), look, misses = misses_] {
-        const auto self = weak.lock();
-        if (self && !self->isCleanedUp_ && self->misses_ == misses) look();
-    });
+    if (!isMissing || (misses_ > mostLooks && !isOutage)) return;
+    Queue::main().after(firstPause * (1 << std::min(misses_, mostLooks)),
+                        [weak = weakOf(this), look, misses = misses_] {
+                            const auto self = weak.lock();
+                            if (self && !self->isCleanedUp_ && self->misses_ == misses) look();
+                        });
 }
 
 QVariantMap PlatformStreamingService::withoutKey(QVariantMap dictionary, const QString& server) const {
@@ -167,10 +167,9 @@ void PlatformStreamingService::soon(Block work) {
 void PlatformStreamingService::followAccount(Block handler) {
     if (!account) return;
     soon(handler);
-    accountToken_ = NotificationCenter::shared().observe(
-        this,
-        NMAccountConstants::notificationNameFor(account->serviceType(), NMWebServiceProviderState::accountDidChange),
-        nullptr, [this, handler](Notification&) { soon(handler); });
+    accountToken_ =
+        NotificationCenter::shared().observe(this, traitsOf(account->serviceType()).accountDidChangeNotificationString,
+                                             nullptr, [this, handler](Notification&) { soon(handler); });
 }
 
 QString PlatformStreamingService::accessToken() const {

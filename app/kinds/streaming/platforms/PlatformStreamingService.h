@@ -87,8 +87,9 @@ protected:
 
     // From any thread. Not run once the service is gone or cleaned up.
     void soon(Block work);
-    // After each look at what the platform offers: while the user's choice isn't there, looks again a few times.
-    void lookAgainIfMissing(Block look);
+    // After each look at what the platform offers: while the user's choice isn't there, looks again a few times, and
+    // for as long as an outage lasts.
+    void lookAgainIfMissing(bool isOutage, Block look);
     // Runs the handler soon, and after each change of an account of this platform. Never for a placeholder.
     void followAccount(Block handler);
 

@@ -42,7 +42,7 @@ void HYBoxCastStreamingService::reloadBroadcastData(Completion done) {
     if (accessToken().isEmpty()) return done(false, {});
     const Completion finish = [this, done](bool hasSucceeded, const Error& error) {
         if (hasSucceeded) selectPreferredBroadcast();
-        lookAgainIfMissing([this] { findStoredChoice(); });
+        lookAgainIfMissing(isOutage(error), [this] { findStoredChoice(); });
         noteRefusal("the list of your broadcasts", error);
         done(hasSucceeded, error);
     };

@@ -82,14 +82,18 @@ void HYFacebookStreamingService::reloadStreamDestinations() {
     client().destinations(
         whenAnswered([this, reload = ++reloads_](const Result<HYFacebookStreamingAPIClient::Groups>& groups) {
             if (reload != reloads_) return;
+            const QString failed = "Error fetching availabile live streams";
+            const bool isOutage = !groups && groups.error().domain() == UrlErrorDomain;
             if (groups) {
                 streamDestinationGroups = *groups;
                 selectPreferredDestination();
-            } else if (!groups.error().is(UrlErrorDomain, UrlErrorNotConnectedToInternet)) {
-                tellFailure("Facebook", "fetching available stream destinations from the Facebook API",
-                            "Error fetching availabile live streams", groups.error());
+            } else if (isOutage) { // the output says that the choice can't be found
+                log(failed + ": " + groups.error().localizedDescription());
+            } else {
+                tellFailure("Facebook", "fetching available stream destinations from the Facebook API", failed,
+                            groups.error());
             }
-            lookAgainIfMissing([this] { reloadStreamDestinations(); });
+            lookAgainIfMissing(isOutage, [this] { reloadStreamDestinations(); });
         }));
 }
 

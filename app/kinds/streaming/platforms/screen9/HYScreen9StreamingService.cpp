@@ -49,7 +49,7 @@ void HYScreen9StreamingService::reloadBroadcastData(std::function<void(bool, con
                 liveChannels = *list;
                 selectPreferredChannel();
             }
-            lookAgainIfMissing([this] { findStoredChoice(); });
+            lookAgainIfMissing(isOutage(error), [this] { findStoredChoice(); });
             noteRefusal("the list of your channels", error);
             done(list && !list->isEmpty(), error);
         }));

@@ -54,7 +54,7 @@ void HYYouTubeStreamingService::loadBroadcasts(bool restartOnAuthFail) {
 }
 
 void HYYouTubeStreamingService::didFailToLoadBroadcasts(const Error& error, bool restartOnAuthFail) {
-    lookAgainIfMissing([this] { loadBroadcasts(true); });
+    lookAgainIfMissing(isOutage(error), [this] { loadBroadcasts(true); });
     if (!isExpiredTokenError(error)) {
         noteRefusal("the list of your broadcasts", error);
         report(error);
@@ -79,7 +79,7 @@ void HYYouTubeStreamingService::takeBroadcasts(const QList<QVariantMap>& items) 
     });
     broadcasts = valid;
     updateSelection();
-    lookAgainIfMissing([this] { loadBroadcasts(false); });
+    lookAgainIfMissing(false, [this] { loadBroadcasts(false); });
     QStringList listed;
     for (const Broadcast& each : std::as_const(valid)) listed.append(each->description());
     logProgress("Loaded broadcast = [" + listed.join(", ") + ']');
