@@ -99,8 +99,10 @@ void HYBoxCastStreamingService::prepare(bool isReconnect, Prepared done) {
     done(true);
 }
 
+// The lists are asked for with many requests, and the next start need not wait for them.
 void HYBoxCastStreamingService::end(Ended done) {
-    reloadBroadcastData([done](bool, const Error& error) { done(error); });
+    reloadBroadcastData([](bool, const Error&) {});
+    done({});
 }
 
 QVariantMap HYBoxCastStreamingService::dictionaryRepresentation() const {
