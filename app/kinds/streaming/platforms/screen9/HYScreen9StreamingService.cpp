@@ -25,7 +25,22 @@ HYScreen9StreamingService::HYScreen9StreamingService(Ref<NMAccount> account)
 
 void HYScreen9StreamingService::setup() {
     PlatformStreamingService::setup();
-    followAccount([this] { findStoredChoice(); });
+    followAccount([this] { accountDidChange(); });
+}
+
+QString HYScreen9StreamingService::accountId() const {
+    const auto screen9Account = std::dynamic_pointer_cast<NMScreen9Account>(account);
+    return screen9Account ? screen9Account->accountId() : QString();
+}
+
+// A login may reach several accounts. Once the user has chosen another, nothing may go to a channel of the one before.
+void HYScreen9StreamingService::accountDidChange() {
+    const QString id = accountId();
+    if (std::exchange(listedAccount_, id) != id) {
+        selectedLiveChannel = nullptr;
+        liveChannels.clear();
+    }
+    findStoredChoice();
 }
 
 // So that a show can stream without its pane having been opened.
@@ -39,12 +54,12 @@ QStringList HYScreen9StreamingService::keyPathsAffecting(const QString& key) con
 }
 
 void HYScreen9StreamingService::reloadBroadcastData(std::function<void(bool, const Error&)> done) {
-    const auto screen9Account = std::dynamic_pointer_cast<NMScreen9Account>(account);
-    const QString id = screen9Account ? screen9Account->accountId() : QString();
+    const QString id = accountId();
     if (id.isEmpty() || accessToken().isEmpty()) return done(false, {});
     NMScreen9Client::shared().fetchLiveChannelList(
         percentEncoded(id) + NMAccountConstants::Screen9::liveChannelListPath, id, bearerHeader(accessToken()),
-        whenAnswered([this, done](const std::optional<NMScreen9Client::Channels>& list, const Error& error) {
+        whenAnswered([=, this](const std::optional<NMScreen9Client::Channels>& list, const Error& error) {
+            if (id != accountId()) return done(false, {}); // another was chosen meanwhile
             if (list) {
                 liveChannels = *list;
                 selectPreferredChannel();

@@ -27,9 +27,13 @@ protected:
     void prepare(bool isReconnect, Prepared done) override;
 
 private:
+    QString accountId() const;
+    void accountDidChange();
     void findStoredChoice();
     void selectPreferredChannel();
     void selectedLiveChannelDidChange();
+
+    QString listedAccount_; // whose channels are known
 };
 
 } // namespace vela

@@ -1,5 +1,6 @@
 #include "PlatformTest.h"
 #include "libs/accounts/kinds/NMFacebookAccount.h"
+#include "libs/accounts/kinds/NMScreen9Account.h"
 #include "platform/data/Json.h"
 
 namespace vela::testing {
@@ -169,6 +170,17 @@ TEST_F(Platforms, ChoicesAreRestoredWithoutAPaneAndSurviveAnEarlySave) {
         ASSERT_TRUE(prepare(service));
         EXPECT_TRUE(service->streamRTMPSettings->createRTMPUrlWithVideoDataRateValue(1).path().endsWith(key));
     }
+}
+
+// One login at Quickchannel reaches several accounts, whose channels are others.
+TEST_F(Platforms, QuickchannelStreamsToNoChannelOfTheAccountBefore) {
+    const auto service = serviceOf(addOutputWithChoice(screen9));
+    server(screen9).answerNext("/12/live/channels/", Reply::json(Map{{"items", QVariantList()}}));
+    std::static_pointer_cast<NMScreen9Account>(service->account)->accountId = "12";
+    announceChangeOf(screen9);
+    EXPECT_FALSE(service->readyForStreaming());
+    EXPECT_FALSE(prepare(service));
+    end(service);
 }
 
 TEST_F(Platforms, YouTubeRenewsItsTokenOnceForEachRequest) {
