@@ -101,7 +101,8 @@ std::optional<QVariantMap> errorResponseOf(const Error& error) {
 
 bool isExpiredTokenError(const Error& error) {
     const auto [status, body] = payloadOf(error);
-    return status == 401 || (body && wholeNumberOf(memberAt(*body, {"error", "code"})) == 401);
+    if (status == 401 || !body) return status == 401;
+    return wholeNumberOf(memberAt(*body, {"error", "code"})) == 401 || textAt(*body, {"error"}) == u"invalid_token";
 }
 
 bool isOutage(const Error& error) {

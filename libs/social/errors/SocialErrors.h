@@ -46,7 +46,7 @@ Error graphError(const QVariantMap& answer);
 // None for any other error.
 std::optional<int> statusCodeOf(const Error& error);
 std::optional<QVariantMap> errorResponseOf(const Error& error);
-// Whether it is the status 401, or an error body whose "error" has that "code".
+// Whether it is the status 401, or an error body whose "error" has that "code" or is "invalid_token".
 bool isExpiredTokenError(const Error& error);
 // Whether the service could not be asked. An empty list is an answer, and so is a refusal in words.
 bool isOutage(const Error& error);
