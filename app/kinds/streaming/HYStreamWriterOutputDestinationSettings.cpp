@@ -4,6 +4,7 @@
 #include "app/core/undo/DocumentUndo.h"
 #include "app/kinds/streaming/services/HYCustomStreamingService.h"
 #include "app/kinds/streaming/services/HYStreamingServicesManager.h"
+#include "libs/accounts/NMAccount.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/Values.h"
 
@@ -156,9 +157,24 @@ void HYStreamWriterOutputDestinationSettings::restoreWithDictionary(const QVaria
     }
 }
 
+// An identifier has the user's name, which may have been changed at the platform since the show was saved.
+QVariantMap HYStreamWriterOutputDestinationSettings::underPresentNames(QVariantMap entries) const {
+    for (const auto& service : streamingServices()) {
+        if (!service->account || entries.contains(service->identifier())) continue;
+        const auto found = std::ranges::find_if(entries, [&](const QVariant& entry) {
+            return entry.toMap()[HYStreamingService::accountUUIDKey] == service->account->uuidString();
+        });
+        if (found == entries.end()) continue;
+        const QVariant entry = *found;
+        entries.erase(found);
+        entries[service->identifier()] = entry;
+    }
+    return entries;
+}
+
 void HYStreamWriterOutputDestinationSettings::restoreServices(const QVariantMap& entries, const QString& selection) {
     absentServices_.clear();
-    for (const auto& [identifier, entry] : entries.asKeyValueRange()) {
+    for (const auto& [identifier, entry] : underPresentNames(entries).asKeyValueRange()) {
         const auto service = restoreService(identifier, entry);
         if (!service)
             absentServices_[identifier] = entry;

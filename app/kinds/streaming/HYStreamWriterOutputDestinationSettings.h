@@ -51,6 +51,7 @@ private:
     QVariantMap dictionaryWith(const std::function<QVariantMap(const HYStreamingService&)>& dictionaryOf) const;
     void selectionDidChange();
     void restoreServices(const QVariantMap& entries, const QString& selection);
+    QVariantMap underPresentNames(QVariantMap entries) const;
     Ref<HYStreamingService> restoreService(const QString& identifier, const QVariant& entry);
     QVariantMap withAbsentServices(QVariantMap dictionary) const;
     Token selectionToken_;

@@ -50,9 +50,12 @@ Ref<NMYoutubeLiveBroadcast> broadcastOf(const Ref<HYStreamingService>& streaming
     return fromVariant<Ref<NMYoutubeLiveBroadcast>>(streaming->valueForKey(BroadcastKey)).value_or(nullptr);
 }
 
+// By its UUID when the user has taken another name.
 Ref<NMAccount> storedAccount(const QVariantMap& stored) {
+    const NMAccountManager& manager = NMAccountManager::shared();
     const auto type = stringValue(stored.value("accountType")), user = stringValue(stored.value("accountUsername"));
-    return type && user ? NMAccountManager::shared().accountExistsFor(*type, *user) : nullptr;
+    const auto named = type && user ? manager.accountExistsFor(*type, *user) : nullptr;
+    return named ? named : manager.accountFor(QUuid(stored.value("accountUUID").toString()));
 }
 
 } // namespace
@@ -257,8 +260,9 @@ QVariantMap HYSocialSource::dictionaryRepresentation() const {
     const auto current = service();
     if (!current) return dictionary;
     if (const QString user = current->account->userName(); !user.isNull())
-        dictionary[AccountKey] =
-            QVariantMap{{"accountType", current->account->serviceName()}, {"accountUsername", user}};
+        dictionary[AccountKey] = QVariantMap{{"accountType", current->account->serviceName()},
+                                             {"accountUsername", user},
+                                             {"accountUUID", current->account->uuidString()}};
     if (const QVariantMap configuration = current->dictionaryRepresentation(); !configuration.isEmpty())
         dictionary[ConfigurationKey] = configuration;
     return dictionary;

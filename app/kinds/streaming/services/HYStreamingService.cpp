@@ -100,6 +100,7 @@ QVariantMap HYStreamingService::dictionaryRepresentation() const {
                                                      streamAdvancedSettings->dictionaryRepresentation())},
                            {uuidKey, uuidString()},
                            {"submitPublicURL", submitPublicURL()}};
+    if (account) dictionary[accountUUIDKey] = account->uuidString();
     if (isSetByUser())
         dictionary[sealedSecretsKey] = sealedSecrets_.seal(secrets(), streamRTMPSettings->ingestServerWithoutSecrets());
     return dictionary;

@@ -28,7 +28,9 @@ public:
     bool removeable() const { return false; }
     QString streamingServiceAccountName() const;
     Property<QString> uuidString{this, "uuidString"}; // among the services of its output; copies have the same
-    static inline const QString uuidKey = QStringLiteral("streamServiceUUID"); // in its dictionary
+    // In its dictionary; the second has the UUID of the account, whose user may take another name.
+    static inline const QString uuidKey = QStringLiteral("streamServiceUUID"),
+                                accountUUIDKey = QStringLiteral("accountUUID");
 
     // ---- Settings. Both objects stay the same for good.
 

@@ -255,6 +255,20 @@ TEST_F(StreamSettings, AShowThatIsSavedWithoutItsAccountKeepsWhatWasSetForIt) {
     }
 }
 
+TEST_F(StreamSettings, AUserWhoTakesAnotherNameIsStillTheChosenOne) {
+    const auto ann = selectPlatform()->account;
+    rtmp()->username = "for ann";
+    const QVariantMap saved = settings()->dictionaryRepresentation();
+    accounts.append(accountOf(SlowPlatform::provider, "somebody else", "B"));
+    ann->userName = "Ann Married";
+    settings()->updateStreamingServices();
+    settings()->restoreWithDictionary(saved);
+    ASSERT_TRUE(settings()->selectedStreamingService());
+    EXPECT_EQ(settings()->selectedStreamingService->account, ann);
+    EXPECT_EQ(rtmp()->username(), "for ann");
+    EXPECT_EQ(settings()->dictionaryRepresentation()["editedStreamingServices"].toMap().size(), 3);
+}
+
 TEST_F(StreamSettings, WhatIsCopiedWithoutItsAccountHasAKeyOfItsOwnToo) {
     const auto ann = selectPlatform()->account;
     rtmp()->streamKey = "first";
