@@ -17,15 +17,20 @@ namespace {
 
 namespace Converter = NMAccountErrorEnumConverter;
 
-// Not modal: it may come at any time, also on air.
+// Not modal: it may come at any time, also on air. While the network is away all accounts fail again and again: one
+// alert at a time tells so.
 void showAlert(const QVariantMap& userInfo) {
+    static bool isOutageShown;
     const auto reason = stringValue(userInfo.value(ErrorFailureReasonKey));
     const QString message = stringValue(userInfo.value(ErrorDescriptionKey)).value_or(QString());
     const QString recovery = stringValue(userInfo.value(ErrorRecoverySuggestionKey)).value_or(QString());
-    if (!reason && message.isEmpty()) return;
+    const bool isOutage = userInfo.contains(AccountOutageKey);
+    if ((!reason && message.isEmpty()) || (isOutage && std::exchange(isOutageShown, true))) return;
     Alert alert(message, reason ? *reason + "\n\n" + recovery : QString());
     alert.style = Alert::Critical;
-    alert.beginSheet(nullptr, [](int, bool) {});
+    alert.beginSheet(nullptr, [isOutage](int, bool) {
+        if (isOutage) isOutageShown = false;
+    });
 }
 
 const auto launch = Clock::now();

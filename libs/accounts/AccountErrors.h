@@ -18,6 +18,9 @@ enum class NMAccountsInternalError {
     unknown = 99
 };
 
+// In the user info of an error when the service of a managed account did not answer. Each check tells it again.
+inline const QString AccountOutageKey = QStringLiteral("isOutage");
+
 Error internalError(NMAccountsInternalError error);
 // Empty for a number that the service does not have. The code is the number, except that Facebook's are Graph's.
 Error networkRequestError(NMWebServiceProvider provider, int number);

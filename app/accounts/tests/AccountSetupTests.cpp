@@ -4,6 +4,8 @@
 #include "platform/data/UserDefaults.h"
 #include "platform/ui/Alert.h"
 
+#include <QApplication>
+
 namespace vela::testing {
 
 using AccountSetup = AccountsTest;
@@ -58,6 +60,19 @@ TEST_F(AccountSetup, ErrorsReachTheUser) {
         EXPECT_TRUE(spinUntil([&] { return shown.size() >= expected.size(); }, 20000));
     }
     EXPECT_EQ(shown, expected);
+
+    // Nobody answers: while the network is away, one alert is enough.
+    setHasDisplay(true);
+    Alert::setAnswerer([&](Alert& alert) { return shown.append(alert.messageText), std::nullopt; });
+    for (const QString name : {"Twitch", "BoxCast", "Last"}) {
+        QVariantMap userInfo{{ErrorDescriptionKey, name}, {ErrorFailureReasonKey, "Away"}};
+        if (name != u"Last") userInfo.insert(AccountOutageKey, true);
+        NotificationCenter::shared().post(NMAccountErrorNotification, nullptr, userInfo);
+    }
+    EXPECT_TRUE(spinUntil([&] { return shown.contains("Last"); }, 60000));
+    EXPECT_EQ(shown.mid(expected.size()), QStringList({"Twitch", "Last"}));
+    for (QWidget* each : QApplication::topLevelWidgets()) each->close();
+    setHasDisplay(false);
     Alert::setAnswerer(before);
 }
 

@@ -2,6 +2,7 @@
 
 #include "libs/accounts/NMAccountConstants.h"
 #include "libs/accounts/NMAccountLog.h"
+#include "libs/accounts/NMAccountManager.h"
 #include "libs/accounts/web/OAuth2.h"
 #include "libs/accounts/web/Printable.h"
 #include "libs/accounts/web/WebServices.h"
@@ -103,7 +104,10 @@ void NMNetworkService::send(HttpRequest request, const Expected& expected, Answe
 void NMNetworkService::reportFailure(JsonAnswer& answer, const Expected& expected) {
     if (answer.failure == JsonAnswer::Transport) {
         answer.hasToldUser = true;
-        return handleError(getStringKeyFor(provider_), answer.error.localizedDescription());
+        QVariantMap userInfo{{ErrorDescriptionKey, getStringKeyFor(provider_)},
+                             {ErrorFailureReasonKey, answer.error.localizedDescription()}};
+        if (NMAccountManager::shared().accountExists(account())) userInfo.insert(AccountOutageKey, true);
+        return handleError(userInfo);
     }
     if (answer.failure == JsonAnswer::NoData)
         report(ReportText::noData);

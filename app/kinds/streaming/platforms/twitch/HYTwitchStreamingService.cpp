@@ -49,7 +49,7 @@ void HYTwitchStreamingService::setup() {
 void HYTwitchStreamingService::twitchTokenDidChange() {
     if (accessToken().isEmpty()) return;
     loadStreamKey(false, [] {});
-    loadServers([] {});
+    loadServers(false, [] {});
 }
 
 void HYTwitchStreamingService::request(const QString& role, const QString& path, bool isWanted,
@@ -114,9 +114,11 @@ void HYTwitchStreamingService::takeStreamKey(const JsonAnswer& answer, bool isWa
     }
 }
 
-void HYTwitchStreamingService::loadServers(Block done) {
-    request("ingests", "/ingests", false, [this, done](const JsonAnswer& answer) {
-        if (answer.failure == JsonAnswer::Transport)
+void HYTwitchStreamingService::loadServers(bool isWanted, Block done) {
+    request("ingests", "/ingests", false, [=, this](const JsonAnswer& answer) {
+        if (answer.failure == JsonAnswer::Transport && !isWanted)
+            log("Loading Twitch servers failed with error: " + answer.error.localizedDescription());
+        else if (answer.failure == JsonAnswer::Transport)
             tellFailure("Twitch", "fetching the ingest servers from the Twitch API",
                         "Loading Twitch servers failed with error", answer.error);
         else if (const auto refusal = answer.refusal())
@@ -192,7 +194,7 @@ void HYTwitchStreamingService::prepare(bool, Prepared done) {
                               .arg(hadKey ? "servers" : "the stream key"));
         done(isPrepared);
     };
-    const Block findServer = [this, finish] { selectedServer() ? finish() : loadServers(finish); };
+    const Block findServer = [this, finish] { selectedServer() ? finish() : loadServers(true, finish); };
     hadKey ? findServer() : loadStreamKey(true, findServer);
 }
 

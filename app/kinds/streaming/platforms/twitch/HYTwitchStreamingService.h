@@ -45,7 +45,7 @@ private:
     void loadStreamKey(bool isWanted, Block done);
     void takeStreamKey(const JsonAnswer& answer, bool isWanted);
     void tell(const QString& what, const Refusal& refusal, bool isWanted);
-    void loadServers(Block done);
+    void loadServers(bool isWanted, Block done);
     void takeServers(const QList<QVariantMap>& entries);
     void selectPreferredServer();
     void selectedServerDidChange();
