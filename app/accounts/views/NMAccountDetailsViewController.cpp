@@ -119,7 +119,8 @@ void NMAccountDetailsViewController::fixIssue() {
     case boxCast:
         return account_->isTokenValid() ? fixBoxCastIssue() : signInAgain();
     case periscope:
-        return static_cast<NMPeriscopeAccount&>(*account_).isUserLoggedInBrowser() ? renew() : signInAgain();
+        if (!static_cast<NMPeriscopeAccount&>(*account_).isUserLoggedInBrowser()) return signInAgain();
+        [[fallthrough]];
     case twitch:
     case youtube:
     case zoom:

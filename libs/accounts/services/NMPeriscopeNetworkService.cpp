@@ -48,10 +48,9 @@ void NMPeriscopeNetworkService::requestAccountAccessTokenWith(const QString& cod
         logEventOfAccount("received an access token and a refresh token.");
         takeUser(*user);
         if (mendStoredAccount()) return;
-        if (inLoginFlow)
-            finishUserData(true);
-        else
-            account()->dataUpdated();
+        if (inLoginFlow) return finishUserData(true);
+        account()->isTokenValid = true;
+        account()->dataUpdated();
     });
 }
 
@@ -93,7 +92,8 @@ void NMPeriscopeNetworkService::renewAccessToken(RenewalCompletion done) {
         reportPreparationFailure();
         return done(false);
     }
-    const auto request = tokenRequest({{"refresh_token", owner->refreshToken()}, {"grant_type", "refresh_token"}});
+    const QString sent = owner->refreshToken();
+    const auto request = tokenRequest({{"refresh_token", sent}, {"grant_type", "refresh_token"}});
     if (!request) return done(false);
     send(*request, {"requestNewAccessToken"}, [=, this](const JsonAnswer& answer) {
         const QString token = answer.text("access_token");
@@ -105,6 +105,7 @@ void NMPeriscopeNetworkService::renewAccessToken(RenewalCompletion done) {
         } else if (answer) {
             logUnknownFailure("renewed token");
             reportDataNotProvided();
+            forgetRefusedToken(sent, answer);
         }
         done(!token.isEmpty());
     });
@@ -173,12 +174,10 @@ std::pair<std::optional<bool>, Error> NMPeriscopeNetworkService::judgeToken(Json
 void NMPeriscopeNetworkService::refreshAccountData() {
     checkHasTokenExpired([this](std::optional<bool> hasExpired, const Error&) {
         if (!hasExpired) return;
-        if (expiredError() == browserSignInLost)
-            reportTokenExpired(browserSignInLost);
-        else if (*hasExpired)
-            renewAndRetrieveUserName();
-        else
-            requestAccountUserData(false);
+        if (expiredError() == browserSignInLost) return reportTokenExpired(browserSignInLost);
+        if (*hasExpired) return renewAndRetrieveUserName();
+        account()->isTokenValid = true;
+        requestAccountUserData(false);
     });
 }
 

@@ -107,8 +107,8 @@ TEST_F(AccountsPane, AuthorizeMakesTheAccountValidAgain) {
     const struct {
         NMWebServiceProvider provider;
         bool byBrowser;
-    } cases[] = {{twitch, false},  {zoom, false},   {periscope, false}, {twitch, true}, {zoom, true},
-                 {facebook, true}, {boxCast, true}, {screen9, true},    {youtube, true}};
+    } cases[] = {{twitch, false},  {zoom, false},   {periscope, false}, {twitch, true},  {zoom, true},
+                 {facebook, true}, {boxCast, true}, {screen9, true},    {youtube, true}, {periscope, true}};
     for (const auto& [provider, byBrowser] : cases) {
         SCOPED_TRACE(qPrintable(getStringKeyFor(provider) + (byBrowser ? " by browser" : "")));
         const auto account = signIn(provider);
