@@ -63,8 +63,7 @@ void HYPINTextFieldHandler::controlTextDidChange(int index, const QString& befor
         return;
     }
     digits_[index] = typed;
-    if (typed.isEmpty()) return;
-    index + 1 < fields_.size() ? fields_[index + 1]->setFocus() : field->clearFocus();
+    if (!typed.isEmpty() && index + 1 < fields_.size()) fields_[index + 1]->setFocus();
 }
 
 bool HYPINTextFieldHandler::acceptsFocus(int index) const {

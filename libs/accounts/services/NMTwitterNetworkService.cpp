@@ -54,9 +54,11 @@ void NMTwitterNetworkService::requestAccessTokenWith(const QString& pin) {
     if (!requestToken) return;
     requestToken->verifier = pin;
     fetch("POST", "/oauth/access_token", requestToken, [=, this](const HttpAnswer& answer) {
-        if (const auto refusal = JsonAnswer::of(answer).refusal()) return reportRefusal(*refusal);
+        const bool isPinWrong = answer.status == 401;
+        if (const auto refusal = JsonAnswer::of(answer).refusal(); refusal && !isPinWrong)
+            return reportRefusal(*refusal);
         const auto token = OAuth1Token::fromAnswer(answer.body);
-        if (!token) return reportFailedSignIn(answer.body);
+        if (isPinWrong || !token) return reportFailedSignIn(answer.body);
         owner->oaToken = token;
         NMAccountLog::logWithLocation("Twitter got OA access token");
         verifyUsername();

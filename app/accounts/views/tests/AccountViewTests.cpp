@@ -190,7 +190,10 @@ TEST_F(AccountsPane, TakesTwittersPinDigitByDigitOrPasted) {
     EXPECT_EQ(pin->stringValue(), "4");
     fields[1]->insert("012345699");
     EXPECT_EQ(pin->stringValue(), twitterDigits);
-    click("signInButtonClicked:");
+    fields[6]->clear();
+    QTest::keyClicks(fields[6], twitterDigits.last(1));
+    ASSERT_TRUE(pin->window()->focusWidget());
+    QTest::keyClick(pin->window()->focusWidget(), Qt::Key_Return);
     EXPECT_TRUE(spinUntil([&] { return manager.accounts.size() == 1 && !hasSheet(); }, 30000));
 }
 
