@@ -1,5 +1,6 @@
 #include "app/core/show/Reach.h"
 
+#include "app/core/show/HeldBack.h"
 #include "app/core/show/Show.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/object/NotificationCenter.h"
@@ -27,14 +28,20 @@ auto find(const Reach& reach) {
     return std::ranges::find(held, reach, &Held::reach);
 }
 
-bool isHeld(const Reach& reach) {
-    std::lock_guard lock(mutex);
-    return find(reach) != held.end();
-}
-
 // Whatever else holds the show, this never frees it.
 bool isSame(const Weak<Show>& one, const Weak<const Show>& other) {
     return !one.owner_before(other) && !other.owner_before(one);
+}
+
+bool isAmong(const QList<Weak<Show>>& shows, const Weak<const Show>& wanted) {
+    return std::ranges::any_of(shows, [&](const Weak<Show>& each) { return isSame(each, wanted); });
+}
+
+// Without a show: for any.
+bool isHeldFor(const Ref<Show>& show, const Reach& reach) {
+    std::lock_guard lock(mutex);
+    const auto entry = find(reach);
+    return entry != held.end() && (!show || isAmong(entry->shows, show));
 }
 
 bool mayReachEverything() {
@@ -70,11 +77,11 @@ void Reach::wasRead(const Ref<Show>& show) const {
 }
 
 void Reach::wasStored() const {
-    if (!target.isEmpty() && !isHeld(*this)) remember(*this);
+    wasStoredIn(nullptr, *this);
 }
 
 bool Reach::isHeldBack() const {
-    return isHeld(*this) && !mayReachEverything();
+    return isHeldBackIn(nullptr, *this);
 }
 
 QList<Reach> Reach::heldBackIn(const Show& show) {
@@ -83,8 +90,7 @@ QList<Reach> Reach::heldBackIn(const Show& show) {
     const auto wanted = weakOf(&show);
     std::lock_guard lock(mutex);
     for (const Held& each : held)
-        if (std::ranges::any_of(each.shows, [&](const Weak<Show>& one) { return isSame(one, wanted); }))
-            found.append(each.reach);
+        if (isAmong(each.shows, wanted)) found.append(each.reach);
     return found;
 }
 
@@ -113,6 +119,14 @@ Token Reach::observe(const Object* observer, std::function<void(const QList<Reac
 
 bool Reach::isAnyHeldBack(const QList<Reach>& reaches) {
     return std::ranges::any_of(reaches, &Reach::isHeldBack);
+}
+
+bool isHeldBackIn(const Ref<Show>& show, const Reach& reach) {
+    return isHeldFor(show, reach) && !mayReachEverything();
+}
+
+void wasStoredIn(const Ref<Show>& show, const Reach& reach) {
+    if (!reach.target.isEmpty() && !isHeldFor(show, reach)) Reach::allow({reach});
 }
 
 } // namespace vela

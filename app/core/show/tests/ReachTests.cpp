@@ -50,6 +50,8 @@ TEST(Reach, IsAllowedByEnteringItInAnotherShow) {
     EXPECT_TRUE(isHeldBackIn(strangers, server));
     EXPECT_TRUE(isHeldBackIn(nullptr, server)) << "where nobody knows the show";
     EXPECT_FALSE(isHeldBackIn(mine, server));
+    EXPECT_TRUE(isHeldBackIn(strangers, server)) << "a question allows nothing";
+    wasStoredIn(mine, server);
     EXPECT_FALSE(isHeldBackIn(strangers, server)) << "the user's word counts for the machine";
 }
 
