@@ -30,6 +30,10 @@ QVariantList commandIn(const RtmpMessage& message) {
     return message.type == newerCommand ? readAmf0(message.payload.mid(1)) : QVariantList();
 }
 
+bool hasHungUp(const Error& error) {
+    return error.is(RtmpErrorDomain, int(RtmpFailure::ConnectionLost));
+}
+
 QString member(const QVariantList& answer, const char* name) {
     return answer.value(3).toMap().value(QString::fromLatin1(name)).toString();
 }
@@ -46,6 +50,12 @@ Error RtmpSession::loginRefused() const {
 
 Error RtmpSession::speaksNoRtmp() const {
     return failure(RtmpFailure::Unreachable, QStringLiteral("The server %1 does not speak RTMP"));
+}
+
+// Servers do so that are full or restarting, and those that wait for a secure connection.
+Error RtmpSession::hungUpAtOnce() const {
+    const QString mistake = address_.isSecure ? "" : ", or does its address begin with \"rtmps:\"";
+    return failure(RtmpFailure::Unreachable, "The server %1 hangs up at once. Is it busy" + mistake + '?');
 }
 
 // The error of someone who has waited in vain; empty while there is time.
@@ -122,10 +132,9 @@ Result<void> RtmpSession::shakeHands(Clock::time_point deadline) {
     TRY(send('\3' + noise, deadline));
     QByteArray answer;
     while (answer.size() < 1 + 2 * handshakeSize) {
-        auto bytes = readSome(deadline);
-        if (!bytes && !bytes.error().is(RtmpErrorDomain, int(RtmpFailure::ConnectionLost))) return bytes.error();
-        if (bytes) answer += *bytes;
-        if (!bytes || answer[0] != 3) return speaksNoRtmp();
+        TRY(const auto bytes, readSome(deadline));
+        answer += bytes;
+        if (answer[0] != 3) return speaksNoRtmp();
     }
     reader_.feed(QByteArrayView(answer).sliced(1 + 2 * handshakeSize));
     return send(answer.mid(1, handshakeSize), deadline);
@@ -133,7 +142,8 @@ Result<void> RtmpSession::shakeHands(Clock::time_point deadline) {
 
 Result<QVariantList> RtmpSession::connectApplication(const QString& login, Clock::time_point deadline) {
     TRY(socket_.connect(address_, deadline));
-    TRY(shakeHands(deadline));
+    if (const auto greeted = shakeHands(deadline); !greeted)
+        return hasHungUp(greeted.error()) ? hungUpAtOnce() : greeted.error();
     const QVariantMap who{{QStringLiteral("app"), address_.application + login},
                           {QStringLiteral("type"), QStringLiteral("nonprivate")},
                           {QStringLiteral("flashVer"), QStringLiteral("FMLE/3.0 (compatible; velaCast)")},
@@ -143,12 +153,12 @@ Result<QVariantList> RtmpSession::connectApplication(const QString& login, Clock
     TRY(send(rtmpChunks({RtmpMessage::Command, 0, 0, connect}, firstChunkSize), deadline));
     auto answer = answerTo(1, deadline);
     // Some servers just hang up on an application that they do not know.
-    if (!answer && answer.error().is(RtmpErrorDomain, int(RtmpFailure::ConnectionLost))) return applicationRefused();
+    if (hasHungUp(answer.error())) return applicationRefused();
     return answer;
 }
 
 Error RtmpSession::applicationRefused() const {
-    // Its name isn't told: users paste addresses with the stream key in them.
+    // The application's name isn't told: users paste addresses with the stream key in them.
     return failure(RtmpFailure::PublishRefused,
                    QStringLiteral("The server %1 refuses what follows its name in the address. Is that right?"));
 }
@@ -206,8 +216,7 @@ Result<void> RtmpSession::publish(Clock::time_point deadline) {
     for (;;) {
         auto message = receive(deadline);
         // Some servers just hang up on a key that they do not know.
-        if (!message)
-            return message.error().is(RtmpErrorDomain, int(RtmpFailure::ConnectionLost)) ? refused : message.error();
+        if (!message) return hasHungUp(message.error()) ? refused : message.error();
         const QVariantList status = commandIn(*message);
         if (status.value(0) != QLatin1String("onStatus")) continue;
         if (member(status, "code") == QLatin1String("NetStream.Publish.Start")) return {};

@@ -42,6 +42,7 @@ private:
     Error loginRefused() const;
     Error applicationRefused() const;
     Error speaksNoRtmp() const;
+    Error hungUpAtOnce() const;
     Result<void> checkPatience(Clock::time_point deadline) const;
 
     const RtmpAddress address_;

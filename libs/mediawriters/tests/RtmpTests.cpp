@@ -7,6 +7,8 @@
 #include "libs/mediawriters/testservers/Servers.h"
 #include "platform/testing/LocalServer.h"
 
+#include <unistd.h>
+
 using namespace vela;
 
 namespace {
@@ -86,15 +88,20 @@ TEST(Rtmp, TheServerGetsWhatIsSent) {
 TEST(Rtmp, EachFailureHasAnErrorOfItsOwn) {
     vela::testing::LocalServer guard([](const auto&, auto& client) { client.answer(403); });
     RtmpServer server(guard.url("/publish"));
-    Listening silence([](int, const std::atomic<bool>& isEnding) {
-        while (!isEnding) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    });
+    const auto say = [](const char* text) {
+        return [text](int socket, const std::atomic<bool>& isEnding) {
+            EXPECT_EQ(write(socket, text, strlen(text)), ssize_t(strlen(text)));
+            while (!isEnding) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        };
+    };
+    Listening silence(say("")), web(say("HTTP/1.1 400")), busy([](int, const std::atomic<bool>&) {});
     LoginServer login("me", "right");
     const QString secure = QStringLiteral("rtmps://%1:%2/live/") + key;
     struct {
         const char* name;
         QString url;
         RtmpFailure failure;
+        const char* told = "";
         bool isTrusted = false;
     } cases[] = {
         {"refused key", addressOf(server.port()), RtmpFailure::PublishRefused},
@@ -103,14 +110,16 @@ TEST(Rtmp, EachFailureHasAnErrorOfItsOwn) {
         {"no secure answer", secure.arg("localhost").arg(silence.port()), RtmpFailure::Unreachable},
         {"other application", addressOf(server.port()).replace("live", "life"), RtmpFailure::PublishRefused},
         {"unknown certificate", secure.arg("localhost").arg(server.securePort()), RtmpFailure::CertificateRefused},
-        {"another's certificate", secure.arg("127.0.0.1").arg(server.securePort()), RtmpFailure::CertificateRefused,
+        {"another's certificate", secure.arg("127.0.0.1").arg(server.securePort()), RtmpFailure::CertificateRefused, "",
          true},
         {"wrong password", addressOf(login.port(), "me:wr0ng@"), RtmpFailure::LoginRefused},
         {"no password", addressOf(login.port()), RtmpFailure::LoginRefused},
-        {"no RTMP", addressOf(server.securePort()), RtmpFailure::Unreachable},
+        {"busy", addressOf(busy.port()), RtmpFailure::Unreachable, "Is it busy"},
+        {"secure", addressOf(server.securePort()), RtmpFailure::Unreachable, "rtmps:"},
+        {"no RTMP", addressOf(web.port()), RtmpFailure::Unreachable, "does not speak RTMP"},
     };
     ::testing::internal::CaptureStderr();
-    for (const auto& [name, url, failure, isTrusted] : cases) {
+    for (const auto& [name, url, failure, told, isTrusted] : cases) {
         SCOPED_TRACE(name);
         if (isTrusted) qputenv("SSL_CERT_FILE", QFile::encodeName(server.certificate()));
         auto writer = writerFor(url, nullptr, Seconds(failure == RtmpFailure::NoAnswer ? 1.5 : 50));
@@ -118,6 +127,7 @@ TEST(Rtmp, EachFailureHasAnErrorOfItsOwn) {
         EXPECT_EQ(kindOf(started.error()), failure) << qPrintable(started.error().localizedDescription());
         const QString text = started.error().localizedDescription();
         EXPECT_FALSE(text.contains(key) || text.contains("wr0ng")) << qPrintable(text);
+        EXPECT_TRUE(text.contains(told)) << qPrintable(text);
         EXPECT_TRUE(finish(*writer));
         qunsetenv("SSL_CERT_FILE");
     }
