@@ -2,8 +2,9 @@
 
 namespace vela {
 
-void IssueLog::add(HYLogEventLevel level, const QString& message, const QString& recoveryMessage) {
-    queue_.async([self = refOf(this), level, message, recoveryMessage] {
+void IssueLog::add(HYLogEventLevel level, const QString& message, const QString& recoveryMessage,
+                   const QString& subject) {
+    queue_.async([self = refOf(this), level, message, recoveryMessage, subject] {
         const auto emitter = self->emitter_.lock();
         if (!emitter) return;
         const auto acknowledge = [weak = Weak<IssueLog>(self)] {
@@ -13,14 +14,21 @@ void IssueLog::add(HYLogEventLevel level, const QString& message, const QString&
         const bool needsUser = !recoveryMessage.isEmpty();
         if (self->isSticky_ && !needsUser) return;
         self->isSticky_ = needsUser;
+        self->subject_ = subject;
         self->latestIssue = event;
         self->needsUserIntervention = needsUser;
     });
 }
 
 void IssueLog::clear() {
-    queue_.async([self = refOf(this)] {
+    withdraw({});
+}
+
+void IssueLog::withdraw(const QString& subject) {
+    queue_.async([self = refOf(this), subject] {
+        if (!subject.isEmpty() && self->subject_ != subject) return;
         self->isSticky_ = false;
+        self->subject_.clear();
         self->latestIssue = nullptr;
         self->needsUserIntervention = false;
     });

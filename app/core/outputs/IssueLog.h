@@ -16,9 +16,12 @@ public:
     Property<bool> needsUserIntervention{this, "needsUserIntervention"};
 
     // An entry with a recovery message needs the user, and stays the latest issue until it is acknowledged or another
-    // one like it comes.
-    void add(HYLogEventLevel level, const QString& message, const QString& recoveryMessage = {});
+    // one like it comes. The subject names a trouble that may end by itself, for `withdraw`.
+    void add(HYLogEventLevel level, const QString& message, const QString& recoveryMessage = {},
+             const QString& subject = {});
     void clear();
+    // Clears the latest issue if it has that subject: the trouble has ended.
+    void withdraw(const QString& subject);
     // The issue stays, but the next entry replaces it.
     void unstick();
     // Returns when all that was called before is done.
@@ -27,7 +30,9 @@ public:
 private:
     const Weak<HYLogEventEmitter> emitter_;
     const Queue queue_{QStringLiteral("issueQueue")};
-    bool isSticky_ = false; // the queue's
+    // The queue's.
+    bool isSticky_ = false;
+    QString subject_; // of the latest issue
 };
 
 } // namespace vela

@@ -24,6 +24,7 @@ namespace {
 using OutputError = HYOutputDestinationError;
 
 constexpr int attemptsAtAFreeName = 100;
+const QString roomOnDisk = QStringLiteral("room on the disk"); // a subject of issues
 
 const bool added = addOutputKind<HYFileWriterOutputDestination>(
     {.representedType = "HYFileWriterOutputDestination",
@@ -171,16 +172,9 @@ void HYFileWriterOutputDestination::fileDidClose(const QUrl& url) {
         Actions::send("showRecordings:", {.representedObject = toVariant(Ref<Object>(refOf(this)))});
 }
 
-// The alarm that the disk is short of room ends with its cause, often another program that wrote much for a moment. If
-// it stayed, it would hide later warnings.
-static void withdrawAlarmOfRoom(HYOutputDestination& output) {
-    const auto issue = output.latestIssue();
-    if (issue && issue->message.startsWith("Disk space")) output.clearNeedsUserIntervention();
-}
-
 // A disk that is short of room is told of again.
 void HYFileWriterOutputDestination::changeEstimation(HYRecordSettings::EstimationStrategy strategy) {
-    withdrawAlarmOfRoom(*this);
+    issueLog->withdraw(roomOnDisk);
     timeRemainingStatus = Plenty;
     recordSettings()->estimationStrategy = strategy;
 }
@@ -191,16 +185,20 @@ void HYFileWriterOutputDestination::estimatedTimeRemainingChanged(const MediaTim
     const unsigned level = seconds < 600 ? UnderTenMinutes : seconds < 1800 ? UnderThirtyMinutes : Plenty;
     if (level == timeRemainingStatus()) return;
     timeRemainingStatus = level;
-    if (level == Plenty) withdrawAlarmOfRoom(*this);
+    issueLog->withdraw(roomOnDisk); // if it stayed, it would hide later warnings
+    const auto tell = [this](HYLogEventLevel severity, const QString& message, const QString& recoveryMessage = {}) {
+        issueLog->add(severity, message, recoveryMessage, roomOnDisk);
+    };
     if (level == UnderThirtyMinutes)
-        logWarning(isLive() ? "Disk space is running low. Recording will stop in less than ~30 minutes."
-                            : "Disk space will not fit recordings longer than ~30 minutes.");
+        tell(HYLogEventLevel::warning, isLive()
+                                           ? "Disk space is running low. Recording will stop in less than ~30 minutes."
+                                           : "Disk space will not fit recordings longer than ~30 minutes.");
     else if (level == UnderTenMinutes && isLive())
-        logError("Disk space is running very low. Recording will stop in less than ~10 minutes.",
-                 "Delete files or start another recording to a different volume.");
+        tell(HYLogEventLevel::error, "Disk space is running very low. Recording will stop in less than ~10 minutes.",
+             "Delete files or start another recording to a different volume.");
     else if (level == UnderTenMinutes)
-        logError("Disk space will not fit recordings longer than ~10 minutes.",
-                 "Delete files, select a different video codec, or choose a different destination volume.");
+        tell(HYLogEventLevel::error, "Disk space will not fit recordings longer than ~10 minutes.",
+             "Delete files, select a different video codec, or choose a different destination volume.");
 }
 
 } // namespace vela

@@ -245,6 +245,9 @@ TEST_F(Recording, EachLevelOfShortRoomIsToldOnce) {
     const auto fill = [&](int seconds) { settings->bytesAvailableOnVolume = int64_t(seconds * bytesPerSecond); };
     fill(550);
     EXPECT_THAT(issueOf(output), HasSubstr("~10 minutes"));
+    fill(1600);
+    EXPECT_THAT(issueOf(output), HasSubstr("~30 minutes"));
+    fill(550);
     fill(1900);
     EXPECT_EQ(issueOf(output), "") << "the disk has room again";
     fill(550);
