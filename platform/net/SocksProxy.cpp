@@ -133,14 +133,9 @@ public:
     explicit Listener(Permission permission) : isOpenHere_(std::move(permission)) {}
 
     int listen() {
-        ErrorCode error;
-        const tcp::endpoint any(asio::ip::address_v4::loopback(), 0);
-        acceptor_.open(any.protocol(), error);
-        if (!error) acceptor_.bind(any, error);
-        if (!error) acceptor_.listen(SOMAXCONN, error);
-        if (error) return 0;
-        accept();
-        return acceptor_.local_endpoint(error).port();
+        const int port = listenHere(acceptor_, SOMAXCONN);
+        if (port > 0) accept();
+        return port;
     }
 
     void close() {

@@ -34,12 +34,8 @@ public:
 
     // 0 when no port is to be had.
     int listen() {
-        ErrorCode error;
-        const tcp::endpoint any(asio::ip::address_v4::loopback(), 0);
-        acceptor_.open(any.protocol(), error);
-        if (!error) acceptor_.bind(any, error);
-        if (!error) acceptor_.listen(1, error);
-        if (error) return 0;
+        const int port = listenHere(acceptor_, 1);
+        if (port == 0) return 0;
         acceptor_.async_wait(tcp::acceptor::wait_read, [self = shared_from_this()](ErrorCode error) {
             const int client = error ? -1 : accept4(self->acceptor_.native_handle(), nullptr, nullptr, SOCK_CLOEXEC);
             ErrorCode ignored;
@@ -48,7 +44,7 @@ public:
             self->relay_->near.adopt(client, false);
             self->relay_->begin();
         });
-        return acceptor_.local_endpoint(error).port();
+        return port;
     }
 
     void close() {

@@ -40,6 +40,15 @@ void onSocketThreadAndWait(const Block& block) {
     done.get();
 }
 
+int listenHere(tcp::acceptor& acceptor, int backlog) {
+    ErrorCode error;
+    const tcp::endpoint any(asio::ip::address_v4::loopback(), 0);
+    acceptor.open(any.protocol(), error);
+    if (!error) acceptor.bind(any, error);
+    if (!error) acceptor.listen(backlog, error);
+    return error ? 0 : acceptor.local_endpoint(error).port();
+}
+
 namespace {
 
 TlsContext newTlsContext(asio::ssl::context::method method) {

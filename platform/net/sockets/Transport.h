@@ -27,6 +27,8 @@ template <typename T, typename Function> void onSocketThread(const std::weak_ptr
     });
 }
 void onSocketThreadAndWait(const Block& block);
+// Listens for this machine alone, and answers at which port; 0 when none is to be had.
+int listenHere(asio::ip::tcp::acceptor& acceptor, int backlog);
 
 inline std::chrono::steady_clock::duration steadyDuration(Seconds seconds) {
     return std::chrono::duration_cast<std::chrono::steady_clock::duration>(seconds);
