@@ -114,6 +114,7 @@ QVariantMap HYOutputDestination::dictionaryRepresentation() const {
                            {"DetailsViewIsDetached", false},
                            {"DetailsViewIsCollapsed", detailsViewIsCollapsed()}};
     if (isValidTitle(title_backingStore)) dictionary["title"] = title_backingStore();
+    if (kind().resumes) dictionary["initiallyLive"] = isLive();
     const auto own = settings();
     if (!own) return dictionary;
     for (const Reach& reach : own->reaches()) wasStoredIn(context_->document(), reach);
@@ -127,6 +128,7 @@ void HYOutputDestination::restoreFromDictionaryRepresentation(const QVariantMap&
         uuid_ = textOf(stored);
     if (const auto stored = stringValue(dictionary["title"])) title_backingStore = *stored;
     if (const auto stored = boolValue(dictionary["DetailsViewIsCollapsed"])) detailsViewIsCollapsed = *stored;
+    wasLiveWhenSaved_ = kind().resumes && boolValue(dictionary["initiallyLive"]).value_or(false);
     const auto stored = mapValue(dictionary[kind().settingsKey]);
     if (!stored || !settings()) return;
     settings->restoreWithDictionary(*stored);
@@ -135,7 +137,7 @@ void HYOutputDestination::restoreFromDictionaryRepresentation(const QVariantMap&
 
 QVariantMap HYOutputDestination::dictionaryForDuplicate() const {
     QVariantMap dictionary = dictionaryRepresentation();
-    dictionary.remove("uuid");
+    for (const char* key : {"uuid", "initiallyLive"}) dictionary.remove(key);
     return dictionary;
 }
 
@@ -146,6 +148,7 @@ QVariantMap HYOutputDestination::pasteboardPropertyList() const {
 void HYOutputDestination::restoreActivity() {
     requireMainThread();
     logEvent(QStringLiteral("Restored activity"));
+    if (std::exchange(wasLiveWhenSaved_, false) && !isActive()) start();
 }
 
 bool HYOutputDestination::verifyStartConditions() const {

@@ -82,7 +82,7 @@ public:
     void stop() { stopWithError({}); }
     // Live, or on its way there.
     virtual bool isActive() const { return isLive(); }
-    // Once the show is open: a kind that was live when it was saved may start again.
+    // Once the show is open: starts what was live when the show was saved, if the kind `resumes`.
     virtual void restoreActivity();
 
     // For the list of outputs. One that is removed waits in the undo and may come back; it is stopped when it leaves.
@@ -127,6 +127,7 @@ private:
 
     const Ref<HYOutputDestinationContext> context_;
     std::atomic<bool> isInShow_ = false, isCleanedUp_ = false;
+    bool wasLiveWhenSaved_ = false;
     std::vector<Token> tokens_;
 };
 

@@ -27,6 +27,8 @@ struct HYOutputDestinationTemplate {
     std::function<QString()> unavailableReason;
     // Sets up an output that the user has just made.
     std::function<void(HYOutputDestination&)> prepare;
+    // Whether an output that was live when its show was saved starts when that is opened.
+    bool resumes = false;
 
     // Filled in when it is added.
     std::type_index outputClass = typeid(void);

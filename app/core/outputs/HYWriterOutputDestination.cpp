@@ -58,7 +58,8 @@ QVariantMap HYWriterOutputDestination::dictionaryRepresentation() const {
 }
 
 void HYWriterOutputDestination::restoreFromDictionaryRepresentation(const QVariantMap& dictionary) {
-    if (const auto stored = mapValue(dictionary["videoSettings"])) videoProvider_->restoreWithDictionary(*stored);
+    for (const char* key : {"videoSettings", "videoProvider"}) // the second in shows of earlier versions
+        if (const auto stored = mapValue(dictionary[key])) videoProvider_->restoreWithDictionary(*stored);
     if (const auto stored = mapValue(dictionary["audioSettings"])) audioProvider_->restoreWithDictionary(*stored);
     HYOutputDestination::restoreFromDictionaryRepresentation(dictionary);
 }

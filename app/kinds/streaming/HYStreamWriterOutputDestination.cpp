@@ -84,11 +84,6 @@ Ref<NMMORTMPWriter> HYStreamWriterOutputDestination::streamWriter() const {
     return std::static_pointer_cast<NMMORTMPWriter>(writer());
 }
 
-void HYStreamWriterOutputDestination::restoreFromDictionaryRepresentation(const QVariantMap& dictionary) {
-    HYWriterOutputDestination::restoreFromDictionaryRepresentation(dictionary);
-    if (const auto older = mapValue(dictionary["videoProvider"])) videoProvider()->restoreWithDictionary(*older);
-}
-
 std::optional<HYLiveState> HYStreamWriterOutputDestination::runningState() const {
     if (!service_) return std::nullopt;
     if (streamIsStoppingNormally_) return HYLiveState::LiveShutdown;

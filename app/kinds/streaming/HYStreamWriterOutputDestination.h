@@ -23,8 +23,6 @@ public:
     void stopWithError(const Error& reason) override;
     void outputDispatcherDidFinishWithError(HYOutputDispatcher& dispatcher, const Error& error) override;
 
-    void restoreFromDictionaryRepresentation(const QVariantMap& dictionary) override;
-
 protected:
     void setup() override;
     Ref<HYOutputDestinationSettings> makeSettings() override;

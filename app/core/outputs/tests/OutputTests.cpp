@@ -108,7 +108,8 @@ const bool added = addOutputKind<TapeOutput>({.representedType = "TapeOutput",
                                               .typeIdentifier = "test.tape",
                                               .outputType = HYShowStateProvider::Recording,
                                               .typeDescription = "Tape",
-                                              .settingsKey = "recordSettings"});
+                                              .settingsKey = "recordSettings",
+                                              .resumes = true});
 
 class Outputs : public ::testing::Test {
 protected:
@@ -365,6 +366,17 @@ TEST_F(Outputs, UndoEndsNoRecording) {
     EXPECT_TRUE(output->isActive());
     EXPECT_TRUE(manager->toArray().contains(output));
     EXPECT_TRUE(show->undo->isEdited()) << "closing would lose the output";
+}
+
+TEST_F(Outputs, WhatWasLiveStartsAgainWithItsShowButItsCopyDoesNot) {
+    const auto output = add();
+    output->start();
+    ASSERT_TRUE(spinUntil([&] { return output->isLive(); }, 20000));
+    manager->restoreWithDictionaryRepresentations(
+        {output->dictionaryForDuplicate(), output->dictionaryRepresentation()});
+    manager->restoreActivity();
+    EXPECT_FALSE(manager->toArray()[0]->isActive());
+    EXPECT_TRUE(manager->toArray()[1]->isActive());
 }
 
 TEST_F(Outputs, EveryEditIsUndoneAndRedone) {

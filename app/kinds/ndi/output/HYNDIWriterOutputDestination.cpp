@@ -42,7 +42,8 @@ const bool added = addOutputKind<HYNDIWriterOutputDestination>(
      .helpText = "Creates an NDI® sender that broadcasts the program output on the network.",
      .helpTopic = "HYHTOutputDestinationsNDI",
      .unavailableReason = NDIInformation::unavailableReason,
-     .prepare = numberTitle});
+     .prepare = numberTitle,
+     .resumes = true});
 
 // The names under which this process sends. Receivers find a source by its name alone.
 class SenderNames {
@@ -227,31 +228,6 @@ void HYNDIWriterOutputDestination::failsafeSourceDidVanish(const QString& name, 
 void HYNDIWriterOutputDestination::failsafeSourceDidReappear(const QString&, HYNDISenderSettings&) {
     clearNeedsUserIntervention();
     unstickNeedsUserIntervention();
-}
-
-// ---- Storing
-
-QVariantMap HYNDIWriterOutputDestination::dictionaryRepresentation() const {
-    QVariantMap dictionary = HYWriterOutputDestination::dictionaryRepresentation();
-    dictionary["initiallyLive"] = isLive();
-    return dictionary;
-}
-
-QVariantMap HYNDIWriterOutputDestination::dictionaryForDuplicate() const {
-    QVariantMap dictionary = HYWriterOutputDestination::dictionaryForDuplicate();
-    dictionary.remove("initiallyLive");
-    return dictionary;
-}
-
-void HYNDIWriterOutputDestination::restoreFromDictionaryRepresentation(const QVariantMap& dictionary) {
-    HYWriterOutputDestination::restoreFromDictionaryRepresentation(dictionary);
-    initiallyLive_ = boolValue(dictionary["initiallyLive"]).value_or(initiallyLive_);
-    if (const auto older = mapValue(dictionary["videoProvider"])) videoProvider()->restoreWithDictionary(*older);
-}
-
-void HYNDIWriterOutputDestination::restoreActivity() {
-    HYWriterOutputDestination::restoreActivity();
-    if (!isActive() && std::exchange(initiallyLive_, false)) start();
 }
 
 } // namespace vela

@@ -21,11 +21,6 @@ public:
     void start() override;
     void stopWithError(const Error& reason) override;
     bool isActive() const override { return startsWhenClosed_ || HYWriterOutputDestination::isActive(); }
-    void restoreActivity() override;
-
-    QVariantMap dictionaryRepresentation() const override;
-    void restoreFromDictionaryRepresentation(const QVariantMap& dictionary) override;
-    QVariantMap dictionaryForDuplicate() const override;
 
     void writerIsOnPreview(NMMONDIWriter&, bool, bool) override { readWriterStateSoon(); }
     void writerUpdatedConnections(NMMONDIWriter&, unsigned) override { readWriterStateSoon(); }
@@ -49,7 +44,6 @@ private:
 
     Ref<NMMONDIWriter> ndiWriter_;
     QString wantedName_, senderName_; // that of the title, and with a number when another output has that
-    bool initiallyLive_ = false;
     // All runs share the writer, so one waits until the one before is done with it.
     bool isClosing_ = false, startsWhenClosed_ = false;
     std::vector<Token> tokens_; // while it is in the show

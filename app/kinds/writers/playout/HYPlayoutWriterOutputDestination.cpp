@@ -25,7 +25,8 @@ const bool added = addOutputKind<HYPlayoutWriterOutputDestination>(
      .iconType = HYImageBMDOutputType,
      .helpText = "Plays the program or one source out through a DeckLink card.",
      .helpTopic = "HYHTOutputDestinationsBMD",
-     .unavailableReason = DeckLinkDriver::unavailableReason});
+     .unavailableReason = DeckLinkDriver::unavailableReason,
+     .resumes = true});
 
 const bool provided =
     LaunchSteps::provide("DeckLinkBrowser",
@@ -122,31 +123,6 @@ void HYPlayoutWriterOutputDestination::deviceDidDisappear(const QString& name) {
 void HYPlayoutWriterOutputDestination::deviceDidReappear(const QString&) {
     clearNeedsUserIntervention();
     unstickNeedsUserIntervention();
-}
-
-// ---- Saving
-
-QVariantMap HYPlayoutWriterOutputDestination::dictionaryRepresentation() const {
-    QVariantMap dictionary = HYWriterOutputDestination::dictionaryRepresentation();
-    dictionary["initiallyLive"] = isLive();
-    return dictionary;
-}
-
-QVariantMap HYPlayoutWriterOutputDestination::dictionaryForDuplicate() const {
-    QVariantMap dictionary = HYWriterOutputDestination::dictionaryForDuplicate();
-    dictionary.remove("initiallyLive");
-    return dictionary;
-}
-
-void HYPlayoutWriterOutputDestination::restoreFromDictionaryRepresentation(const QVariantMap& dictionary) {
-    HYWriterOutputDestination::restoreFromDictionaryRepresentation(dictionary);
-    initiallyLive_ = boolValue(dictionary["initiallyLive"]).value_or(initiallyLive_);
-    if (const auto older = mapValue(dictionary["videoProvider"])) videoProvider()->restoreWithDictionary(*older);
-}
-
-void HYPlayoutWriterOutputDestination::restoreActivity() {
-    HYWriterOutputDestination::restoreActivity();
-    if (!isLive() && std::exchange(initiallyLive_, false)) start();
 }
 
 } // namespace vela

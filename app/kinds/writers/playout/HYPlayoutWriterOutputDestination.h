@@ -14,10 +14,6 @@ public:
 
     void start() override;
     void stopWithError(const Error& reason) override;
-    void restoreActivity() override;
-    QVariantMap dictionaryRepresentation() const override;
-    QVariantMap dictionaryForDuplicate() const override;
-    void restoreFromDictionaryRepresentation(const QVariantMap& dictionary) override;
 
     void deviceDidDisappear(const QString& name) override;
     void deviceDidReappear(const QString& name) override;
@@ -32,7 +28,6 @@ private:
     Result<Ref<HYOutputDispatcher>> makeDispatcher() const;
     void playoutDidStart();
 
-    bool initiallyLive_ = false;
     Token cardWatch_;
 };
 
