@@ -21,8 +21,8 @@ constexpr size_t framesAhead = 16;
 
 // Containers round times, and those of single frames may be wrong by a frame. All in seconds.
 constexpr double longestRounding = 0.0015;
-constexpr double shortestStep = 0.003; // that is a gap when all frames behind it agree
-constexpr double shortestGap = 0.05;   // that is one in any case: it can be heard as out of step
+constexpr double shortestStep = 0.003; // a jump this long is a gap if the frames behind it show it, too
+constexpr double shortestGap = 0.05;   // a jump this long always is: it can be heard as out of step
 
 int64_t floorTo(int64_t value, int64_t step) {
     return value - (value % step + step) % step;

@@ -204,7 +204,7 @@ void HYDocumentController::loadOnce(const QUrl& url, Read read, std::function<vo
 }
 
 static Alert questionAbout(const RecoveryCopy& copy) {
-    // One that can't be read stays where it is, since its media belong to that place.
+    // A copy that can't be read stays where it is, since its media belong to that place.
     if (!copy.isReadable)
         return {
             "velaCast ended before the changes to a show were saved.",

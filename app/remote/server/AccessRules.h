@@ -13,7 +13,7 @@ std::optional<Seconds> waitBeforeCheck(const HttpServerRequest& request);
 Result<void> checkAccess(const HttpServerRequest& request, bool isForWebRemoteFile);
 // The answer to a browser that asks what a page may send; none when the request is no such question, or pages may not.
 std::optional<HttpServerAnswer> preflightAnswer(const HttpServerRequest& request);
-// Adds the headers that every answer has. One that names its caching keeps that.
+// Adds the headers that every answer has. It is not to be stored, unless it names its caching.
 void addCommonHeaders(HttpHeaders& headers);
 
 // Whether a "Host" names this machine in a way that no stranger's name server can.

@@ -74,7 +74,7 @@ void LiveTracks::decodePicture(const AVPacket& packet) {
 
 bool LiveTracks::open(Track& track, const AVPacket& packet) {
     if (track.decoder || track.hasFailed) return !track.hasFailed;
-    // Threads hold back a picture each, so they are only for what one would be too slow for.
+    // Each thread of a decoder adds a picture of delay, so only streams that are too heavy for few get many.
     const AVCodecParserContext* parser = av_stream_get_parser(track.stream);
     const bool isVideo = &track == &video_;
     if (isVideo && parser && parser->width == 0 && !(packet.flags & AV_PKT_FLAG_KEY)) return false;

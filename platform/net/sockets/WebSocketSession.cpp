@@ -218,7 +218,7 @@ void WebSocketSession::finish(int errorCode) {
     if (std::exchange(isFinished_, true)) return;
     deadline_.cancel();
     if (transport_) transport_->close();
-    // After the operations that this ends. Those that still wait keep the session, and it keeps them.
+    // Frees the stream after the handlers that this ends have run: they hold the session, and it holds the stream.
     onSocketThread([self = shared_from_this()] { self->stream_.reset(); });
     if (!handlers_.closed) return;
     const Error error = errorCode ? Error::describing(UrlErrorDomain, errorCode, descriptionFor(errorCode)) : Error();

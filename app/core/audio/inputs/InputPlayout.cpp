@@ -108,7 +108,8 @@ double InputPlayout::earliness(const AudioTimeStamp& time) {
 
 // The stamps move when the producer's clock drifts, or when it changes its delay.
 double InputPlayout::paceOfStamps(const AudioTimeStamp& time) {
-    constexpr double greatest = 0.004, correction = 0.5; // of the speed, for each second that it is off
+    // The speed changes by a half for each second that the sound is off, but by 0.4 % at the most.
+    constexpr double greatest = 0.004, correction = 0.5;
     const double early = isInTime_ ? earliness(time) : 0;
     if (!(std::abs(early) > (rate_ == 1 ? StampSlack : StampSlack / 10))) return 1;
     return 1 - std::clamp(early * correction, -greatest, greatest);

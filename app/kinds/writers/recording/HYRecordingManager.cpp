@@ -110,7 +110,7 @@ void HYRecordingManager::recordingDidEnd(const QUrl& url) {
     forget(url.toLocalFile());
 }
 
-// One that is not there, or can't be completed now, is looked for again: its disk may come back.
+// A recording that is not there, or can't be completed now, is looked for again: its disk may come back.
 void HYRecordingManager::completeCutOffRecordings() {
     cutOff_.async([weak = weakOf(this)] {
         QStringList completed;
