@@ -83,8 +83,19 @@ std::shared_ptr<PixelBuffer> PixelBuffer::wrap(QSize size, PixelFormat format, s
     return buffer;
 }
 
+// A photo takes a hundred megabytes, so it isn't copied for a byte that nobody uses.
+static bool isOpaqueAsItIs(const QImage& image) {
+    if (image.format() != QImage::Format_RGB32) return false;
+    QRgb common = 0xff000000;
+    for (int y = 0; y < image.height(); ++y) {
+        const auto* row = reinterpret_cast<const QRgb*>(image.constScanLine(y));
+        for (int x = 0; x < image.width(); ++x) common &= row[x];
+    }
+    return common == 0xff000000;
+}
+
 std::shared_ptr<PixelBuffer> PixelBuffer::fromImage(const QImage& image) {
-    QImage pixels = image.convertToFormat(QImage::Format_ARGB32_Premultiplied);
+    const QImage pixels = isOpaqueAsItIs(image) ? image : image.convertToFormat(QImage::Format_ARGB32_Premultiplied);
     if (pixels.isNull()) return nullptr;
     Plane plane{const_cast<uint8_t*>(pixels.constBits()), pixels.width(), pixels.height(), int(pixels.bytesPerLine())};
     auto buffer = wrap(pixels.size(), PixelFormat::BGRA, {plane}, [pixels] {});

@@ -71,6 +71,16 @@ TEST(PixelBuffer, HasNoTransparencyWithoutAlpha) {
 }
 
 // The colours that every player shows for these bytes.
+TEST(PixelBuffer, CopiesAnOpaqueImageOnlyForItsUnusedByte) {
+    QImage photo(3, 2, QImage::Format_RGB32);
+    photo.fill(Qt::red);
+    EXPECT_EQ(PixelBuffer::fromImage(photo)->bytes(), photo.constBits());
+    reinterpret_cast<QRgb*>(photo.scanLine(1))[2] = 0x000000ff;
+    const PixelBufferRef converted = PixelBuffer::fromImage(photo);
+    EXPECT_EQ(PixelBuffer::image(converted).pixel(2, 1), qRgb(0, 0, 255));
+    EXPECT_TRUE(converted->attachments.opaque);
+}
+
 TEST(PixelBuffer, KnowsTheMatrices) {
     struct {
         const char* matrix;
