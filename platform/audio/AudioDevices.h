@@ -17,6 +17,7 @@ struct AudioDeviceInfo {
     uint32_t bufferFrames = 512, minimumBufferFrames = 16, maximumBufferFrames = 4096;
     uint32_t safetyOffset = 0;                    // frames
     std::array<int, 2> preferredStereoPair{1, 2}; // numbers from 1 on
+    QString place;                                // folder of the hardware below /sys; may be empty
     bool operator==(const AudioDeviceInfo&) const = default;
 };
 

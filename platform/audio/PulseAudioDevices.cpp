@@ -145,6 +145,7 @@ private:
         const char* uid = pa_proplist_gets(info.proplist, "velaCast.uid");
         device.uid = QString::fromUtf8(uid && pulseDeviceName(uid) == info.name ? uid : info.name);
         device.name = QString::fromUtf8(info.description);
+        device.place = QString::fromUtf8(pa_proplist_gets(info.proplist, "sysfs.path"));
         device.sampleRate = info.sample_spec.rate;
         device.*channels = info.sample_spec.channels;
         for (int i = 0; i < info.channel_map.channels; ++i) {

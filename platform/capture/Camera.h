@@ -17,6 +17,7 @@ struct CameraIdentity {
     bool isBuiltIn = false;
     bool isForbidden = false; // it has no formats then; once it is allowed, it goes and comes as a new camera
     QString soundDeviceMark;  // part of the UID of each sound device in the same housing; may be empty
+    QString housing;          // the folder of that in /sys; may be empty
     // None when another camera of the model has the same, as cheap ones do.
     bool hasSerialNumber = false;
     QString otherID; // under which a show may know it from a time when that was otherwise; may be empty

@@ -126,6 +126,7 @@ TEST(V4L2Camera, KnowsAUsbCameraByItsSerialNumberElseByItsSocket) {
     EXPECT_EQ(identity.localizedName, "Fine Webcam");
     EXPECT_TRUE(identity.isBuiltIn);
     EXPECT_TRUE(QString("alsa_input.usb-1234_Fine_Webcam_77-02.analog-stereo").contains(identity.soundDeviceMark));
+    EXPECT_EQ(identity.housing, QFileInfo(system.filePath("1-2")).canonicalFilePath());
     EXPECT_EQ(plugIn("1-3", "video5", "78").uniqueID, "usb:1234:abcd/78:1.0#0");
 
     const auto namesake = plugIn("1-4", "video6", "77");

@@ -59,6 +59,7 @@ CameraIdentity V4L2Camera::identify(const QString& folder) {
         identity.localizedName = attribute(usb, "product", name); // the driver's is cut short
         identity.isBuiltIn = attribute(usb, "removable") == "fixed";
         identity.soundDeviceMark = udevName(usb);
+        identity.housing = usb;
     } else if (!device.exists() && name.startsWith("velaCast")) {
         identity.modelID = VirtualDeviceModelID;
     }

@@ -167,18 +167,21 @@ QVariantMap NMMAVCaptureDevice::saveSettings() const {
     return settings;
 }
 
+// The microphones of two cameras of one model differ in nothing but their places, which not every sound server tells.
 QStringList NMMAVCaptureDevice::linkedDeviceIdentifiersWithMediaType(MediaType type) const {
     if (type != MediaType::Audio) return {};
     const CameraIdentity& identity = captureDevice->identity;
-    QStringList inHousing, builtIn;
+    QStringList inHousing, ofModel, builtIn;
     for (const AudioDeviceInfo& sound : AudioDevices::shared()->devices()) {
         if (!sound.inputChannels || SoundCaptureDevice::isMonitor(sound)) continue;
-        if (!identity.soundDeviceMark.isEmpty() && sound.uid.contains(identity.soundDeviceMark))
+        if (!identity.housing.isEmpty() && QString("/sys" + sound.place).startsWith(identity.housing + '/'))
             inHousing.append(sound.uid);
+        else if (!identity.soundDeviceMark.isEmpty() && sound.uid.contains(identity.soundDeviceMark))
+            ofModel.append(sound.uid);
         else if (identity.isBuiltIn && SoundCaptureDevice::isBuiltIn(sound))
             builtIn.append(sound.uid);
     }
-    return inHousing + builtIn;
+    return inHousing + ofModel + builtIn;
 }
 
 } // namespace vela

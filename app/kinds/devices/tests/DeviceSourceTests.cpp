@@ -252,6 +252,25 @@ TEST_F(DeviceSources, TemplatesTakeTheNthCameraWithItsMicrophone) {
     EXPECT_EQ(inputOf(*mono)->channelMap(), (QList<int>{0, 0}));
 }
 
+TEST_F(DeviceSources, EachOfTwoAlikeCamerasHasItsOwnMicrophone) {
+    for (const int number : {1, 2}) {
+        const QString name = QString::number(number);
+        cameras->plugIn({.identity = {.uniqueID = "a@" + name,
+                                      .modelID = "a",
+                                      .localizedName = "A",
+                                      .soundDeviceMark = "mic",
+                                      .housing = "/sys/usb/" + name}});
+        sound->plugIn({.uid = "mic." + name,
+                       .name = "A",
+                       .inputChannels = 1,
+                       .sampleRate = 48000,
+                       .place = "/usb/" + name + "/sound/card" + name});
+    }
+    ASSERT_TRUE(comesToBe("a@2", true) && comesToBe("mic.2", true));
+    for (const int number : {1, 2})
+        EXPECT_EQ(addCamera(number)->audioDevice->deviceIdentifier(), "mic." + QString::number(number));
+}
+
 TEST_F(DeviceSources, NoSourceBeginsWithWhatTheSpeakersPlay) {
     plugMicrophone("mic");
     plugMicrophone("speakers.monitor");
