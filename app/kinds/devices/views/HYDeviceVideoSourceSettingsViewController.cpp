@@ -6,6 +6,7 @@
 #include "app/kinds/devices/sources/HYFakeDeviceSource.h"
 #include "app/kinds/devices/views/HYPTZSettingsViewController.h"
 #include "platform/ui/Button.h"
+#include "platform/ui/PopUpButton.h"
 #include "platform/ui/Views.h"
 #include "platform/ui/keyboard/KeyCodes.h"
 
@@ -27,6 +28,7 @@ HYDeviceVideoSourceSettingsViewController::HYDeviceVideoSourceSettingsViewContro
 
 void HYDeviceVideoSourceSettingsViewController::addVideoRows(Form& form) {
     video_ = addDeviceRow(form, videoLabel(), "changeVideoDevice:", "showVideoDeviceSettings:");
+    video_.menu->setToolTip("With Alt held the sound follows.");
     ptzButton_ = form.button("PTZ Positions…", "showPTZSettings:").shownIf("hasPTZSupport").control();
 }
 
