@@ -172,7 +172,7 @@ private:
     const bool createsInitialSetting_;
     Property<Weak<LayerStack>> stack_{this, "stack"};
     Property<Ref<Object>> connectedAudioSource_{this, "connectedAudioSource"};
-    QList<Ref<FadingSound>> fadingSounds_;                     // main thread
+    QList<Ref<FadingSound>> fadingSounds_; // the main thread's; it changes them with the state locked, for the program
     Property<QVariantMap> sourceShares_{this, "sourceShares"}; // by identifier; empty until the composition tells them
     // Settled before anybody sees the layer.
     QString audioInputKey_;

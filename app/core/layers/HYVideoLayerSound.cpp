@@ -67,7 +67,7 @@ void HYVideoLayer::updateConnectedAudioSources() {
     const auto now = isHeard ? AudibleSource::audioSourceOf(sourceForInputKey(audioInputKey_)) : nullptr;
     if (!isHeard) sourceShares_ = QVariantMap();
     if (now != before) {
-        for (const auto& fading : fadingSounds_)
+        for (const auto& fading : std::as_const(fadingSounds_))
             if (fading->source == before) fading->begin();
         if (before) before->muteLayer(refOf(this));
         connectedAudioSource_ = now;
