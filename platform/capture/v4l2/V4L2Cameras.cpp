@@ -34,7 +34,7 @@ bool sendsPictures(const v4l2_capability& capability) {
 // A FolderWatcher would wake for every byte that anybody writes to a terminal.
 V4L2Cameras::V4L2Cameras() : changes_(inotify_init1(IN_CLOEXEC | IN_NONBLOCK)) {
     if (inotify_add_watch(changes_, "/dev", IN_CREATE | IN_DELETE | IN_ATTRIB) < 0) changes_.close();
-    scan(Seconds(0));
+    scan(Seconds(0), Seconds(8)); // a show that is opened without its camera may take another of the model
     thread_.start(QStringLiteral("Cameras"), [this] { watch(); });
 }
 
@@ -49,11 +49,11 @@ void V4L2Cameras::watch() {
         if (end_.wait(changes_, isSettled ? Seconds(std::chrono::hours(1)) : LookAgain) == Alarm::Rung) return;
         for (char events[4096]; ::read(changes_, events, sizeof events) > 0;) {
         }
-        scan(Seconds(3));
+        scan(Seconds(3), Seconds(1));
     }
 }
 
-void V4L2Cameras::scan(Seconds graceForRights) {
+void V4L2Cameras::scan(Seconds graceForRights, Seconds patience) {
     std::erase_if(nodes_, [&](auto& entry) {
         if (inodeOf(entry.first) == entry.second.inode) return false;
         if (entry.second.camera) remove(entry.second.camera);
@@ -62,32 +62,47 @@ void V4L2Cameras::scan(Seconds graceForRights) {
     for (const QString& name : QDir("/dev").entryList({"video*"}, QDir::System | QDir::NoSymLinks, QDir::Name)) {
         const uint64_t inode = inodeOf(name);
         if (!inode) continue;
-        const Node fresh{.inode = inode, .forbiddenFrom = hostSeconds() + graceForRights.count()};
-        Node& node = nodes_.try_emplace(name, fresh).first->second;
-        if (!node.isSettled) examine(name, node);
+        Node fresh{.inode = inode, .forbiddenFrom = hostSeconds() + graceForRights.count()};
+        Node& node = nodes_.try_emplace(name, std::move(fresh)).first->second;
+        if (!node.isSettled && !node.look.valid()) beginLook(name, node, patience);
+    }
+    for (auto& [name, node] : nodes_) {
+        const Seconds rest(std::max(0.0, node.awaitedUntil - hostSeconds()));
+        if (!node.look.valid() || node.look.wait_for(rest) != std::future_status::ready) continue;
+        const Finding found = node.look.get();
+        node.isSettled = found.isSettled;
+        if (found.camera) replaceCamera(node, *found.camera);
     }
 }
 
-void V4L2Cameras::examine(const QString& name, Node& node) {
+void V4L2Cameras::beginLook(const QString& name, Node& node, Seconds patience) {
+    const auto look = std::make_shared<std::packaged_task<Finding()>>(
+        [name, known = node.camera, from = node.forbiddenFrom] { return lookAt(name, known, from); });
+    node.look = look->get_future();
+    node.awaitedUntil = hostSeconds() + patience.count();
+    Queue(QStringLiteral("Look at ") + name).async([look] { (*look)(); });
+}
+
+V4L2Cameras::Finding V4L2Cameras::lookAt(const QString& name, const Ref<Camera>& known, double forbiddenFrom) {
     const QString path = "/dev/" + name;
     const V4L2Node file(path);
     if (!file.isOpen()) {
-        if ((errno != EACCES && errno != EPERM) || node.camera || hostSeconds() < node.forbiddenFrom) return;
+        if ((errno != EACCES && errno != EPERM) || known || hostSeconds() < forbiddenFrom) return {};
         auto identity = V4L2Camera::identify(SystemFolder + name);
         identity.isForbidden = true;
         // The further nodes of a camera carry no pictures.
-        if (identity.uniqueID.endsWith("#0")) replaceCamera(node, make<V4L2Camera>(identity, path));
-        return;
+        if (!identity.uniqueID.endsWith("#0")) return {};
+        return {.camera = make<V4L2Camera>(identity, path)};
     }
     v4l2_capability capability{};
-    if (!file.call(VIDIOC_QUERYCAP, &capability)) return;
+    if (!file.call(VIDIOC_QUERYCAP, &capability)) return {};
     // A loopback is a camera only while some program writes to it, and tells nobody when that begins or ends.
-    node.isSettled = qstrcmp(reinterpret_cast<const char*>(capability.driver), "v4l2 loopback") != 0;
-    if (!sendsPictures(capability)) return replaceCamera(node, nullptr);
-    if (node.camera && !node.camera->identity.isForbidden) return;
+    const bool isSettled = qstrcmp(reinterpret_cast<const char*>(capability.driver), "v4l2 loopback") != 0;
+    if (!sendsPictures(capability)) return {isSettled, nullptr};
+    if (known && !known->identity.isForbidden) return {isSettled, std::nullopt};
     const auto camera = make<V4L2Camera>(V4L2Camera::identify(SystemFolder + name), path);
     camera->examine(file);
-    replaceCamera(node, camera->formats().isEmpty() ? nullptr : camera);
+    return {isSettled, camera->formats().isEmpty() ? nullptr : camera};
 }
 
 void V4L2Cameras::replaceCamera(Node& node, Ref<Camera> camera) {
