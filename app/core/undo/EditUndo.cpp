@@ -5,16 +5,19 @@
 
 namespace vela {
 
-using States = std::shared_ptr<QVariantMap>; // by the names of the things
+struct EditUndo::Step {
+    QVariantMap states; // of the things, by their names, from before the step; empty once it is undone
+    bool isSaved = false;
+};
 
-static void registerStep(DocumentUndo& undo, const States& states, const EditUndo::Exchange& exchange,
-                         const QString& actionName) {
+void EditUndo::registerStep(DocumentUndo& undo, const std::shared_ptr<Step>& step, const Exchange& exchange,
+                            const QString& actionName) {
     const auto manager = undo.undoManager();
     if (!manager) return;
     manager->registerUndo(refOf(&undo), [=](DocumentUndo& same) {
-        auto had = std::exchange(*states, {});
+        auto had = std::exchange(step->states, {});
         for (auto [thing, state] : had.asKeyValueRange()) state = exchange(thing, state);
-        registerStep(same, std::make_shared<QVariantMap>(std::move(had)), exchange, actionName);
+        registerStep(same, std::make_shared<Step>(Step{std::move(had)}), exchange, actionName);
     });
     manager->setActionName(actionName);
 }
@@ -22,16 +25,17 @@ static void registerStep(DocumentUndo& undo, const States& states, const EditUnd
 void EditUndo::didEdit(const Ref<DocumentUndo>& undo, const QString& thing, const QVariant& before,
                        const Exchange& exchange, const QString& actionName) {
     requireMainThread();
-    const auto manager = undo->undoManager();
-    if (!manager) return finishStep();
-    const bool isSaved = !undo->isEdited() && manager->groupingLevel() == 0;
-    const bool goesOn = states_ && !states_->isEmpty() && !isSaved && !sinceEdit_.hasExpired(pause_);
+    if (!undo->undoManager()) return finishStep();
+    const bool goesOn = step_ && !step_->isSaved && !step_->states.isEmpty() && !sinceEdit_.hasExpired(pause_);
     sinceEdit_.start();
     if (!goesOn) {
-        states_ = std::make_shared<QVariantMap>();
-        registerStep(*undo, states_, exchange, actionName);
+        step_ = std::make_shared<Step>();
+        registerStep(*undo, step_, exchange, actionName);
+        saves_ = undo->isEdited.observe(undo.get(), [step = std::weak_ptr(step_)](bool isEdited) {
+            if (const auto same = step.lock(); same && !isEdited) same->isSaved = true;
+        });
     }
-    if (!states_->contains(thing)) states_->insert(thing, before);
+    if (!step_->states.contains(thing)) step_->states.insert(thing, before);
 }
 
 } // namespace vela

@@ -24,12 +24,17 @@ public:
     void didEdit(const Ref<DocumentUndo>& undo, const QString& thing, const QVariant& before, const Exchange& exchange,
                  const QString& actionName);
     // The next edit begins another step.
-    void finishStep() { states_.reset(); }
+    void finishStep() { step_.reset(); }
 
 private:
+    struct Step;
+    static void registerStep(DocumentUndo& undo, const std::shared_ptr<Step>& step, const Exchange& exchange,
+                             const QString& actionName);
+
     const int pause_;
-    std::shared_ptr<QVariantMap> states_; // of the things, from before the step that goes on; empty once it is undone
+    std::shared_ptr<Step> step_; // the last one
     QElapsedTimer sinceEdit_;
+    Token saves_;
 };
 
 } // namespace vela

@@ -139,5 +139,32 @@ TEST_F(DocumentUndoTest, EditsThatFollowEachOtherAreOneStep) {
     EXPECT_EQ(after(&HYUndoManager::undo), std::pair(3, 1));
 }
 
+TEST_F(DocumentUndoTest, ASaveEndsTheStepsOfAllThatIsEdited) {
+    const auto other = make<Layer>();
+    EditUndo steps[]{EditUndo(1000000), EditUndo(1000000)};
+    const auto edit = [&](int index, const Ref<Layer>& each, double value) {
+        const QVariant before = each->opacity();
+        each->opacity = value;
+        steps[index].didEdit(
+            undo, "opacity", before,
+            [each](const QString& key, const QVariant& state) {
+                const QVariant had = each->valueForKey(key);
+                each->setValueForKey(key, state);
+                return had;
+            },
+            "Edit");
+        EXPECT_TRUE(testing::spinUntil([&] { return undo->undoManager()->groupingLevel() == 0; }, 10000));
+    };
+    edit(0, layer, 0.9);
+    edit(1, other, 0.9);
+    undo->updateChangeCount(DocumentUndo::Cleared);
+    edit(0, layer, 0.8);
+    edit(1, other, 0.8);
+    undo->undoManager()->undo();
+    EXPECT_TRUE(undo->isEdited()) << layer->opacity() << ' ' << other->opacity();
+    undo->undoManager()->undo();
+    EXPECT_FALSE(undo->isEdited()) << layer->opacity() << ' ' << other->opacity();
+}
+
 } // namespace
 } // namespace vela
