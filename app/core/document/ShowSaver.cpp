@@ -4,7 +4,6 @@
 #include "app/core/document/HYDocumentController.h"
 #include "app/core/document/ShowGatherer.h"
 #include "app/core/document/ShowRecovery.h"
-#include "app/core/layers/LayerStack.h"
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/HYShowMetadata.h"
 #include "app/core/undo/DocumentUndo.h"
@@ -113,7 +112,6 @@ void ShowSaver::write(const SaveRef& save) {
 ShowContents ShowSaver::gather(Save& save) {
     if (!save.operation)
         return ShowGatherer(document_, document_.stored(), save.package).gatherTemplate(save.description);
-    document_.layers->finishEdits(); // they are saved, and must not count as changes afterwards
     const bool isAnotherShow = save.operation == HYDocument::SaveTo ||
                                (save.operation == HYDocument::SaveAs && !document_.fileURL().isEmpty());
     save.identifier = isAnotherShow ? Show::newUniqueIdentifier() : document_.uniqueIdentifier();

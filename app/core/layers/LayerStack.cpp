@@ -5,7 +5,6 @@
 #include "app/core/layers/HotKeys.h"
 #include "app/core/layers/LayerDictionaries.h"
 #include "app/core/layers/OrderedLists.h"
-#include "app/core/layers/ValueUndoRecorder.h"
 #include "app/core/layers/templates/HYLayerTemplateRepository.h"
 #include "app/core/rendering/compositions/InputLabels.h"
 #include "app/core/show/Show.h"
@@ -394,11 +393,6 @@ bool LayerStack::isUnmade(const QString& layerIdentifier) const {
 }
 
 // ---- Undo
-
-void LayerStack::finishEdits() const {
-    for (const Layer& layer : layers())
-        for (const auto& setting : layer->settings()) setting->valueUndo()->finishStep();
-}
 
 void LayerStack::registerUndo(std::function<void(LayerStack&)> action, const char* actionName) {
     const auto show = show_.lock();

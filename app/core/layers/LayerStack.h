@@ -97,8 +97,6 @@ public:
                                       std::function<void(HYVideoLayerSetting&)> action,
                                       const char* actionName = nullptr);
     void setActionName(const char* actionName);
-    // No step waits for further edits of a value any more.
-    void finishEdits() const;
     void layerDidChangeLiveState();
     void sourceUsesDidChange();
     LiveSwitches liveSwitches{*this};
