@@ -29,6 +29,7 @@ elseif(VELA_SANITIZE STREQUAL "thread")
     add_link_options(-fsanitize=thread)
 endif()
 if(VELA_SANITIZE)
+    add_compile_definitions(QT_FORCE_ASSERTS) # a release build has none
     add_library(vela_sanitizers OBJECT cmake/Sanitizers.cpp)
     link_libraries($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:vela_sanitizers>)
 endif()
