@@ -5,6 +5,7 @@
 #include "app/core/sources/SourceKind.h"
 #include "app/core/sources/kinds/ImageFile.h"
 #include "platform/data/Files.h"
+#include "platform/threads/MainThread.h"
 #include "platform/ui/Images.h"
 
 #include <QFileInfo>
@@ -52,6 +53,10 @@ void HYImageVideoSource::fileReferenceDidChange() {
     HYFileReferenceSource::fileReferenceDidChange();
     urlObservation_.reset();
     statusObservation_.reset();
+    {
+        std::lock_guard lock(mutex_);
+        awaited_ = {}; // it was of the file before
+    }
     const auto file = fileReference();
     if (!file) return;
     urlObservation_ = file->fileURL.observe(this, [this](const QUrl&) { loadImageFromFileReference(); });
@@ -78,11 +83,44 @@ bool HYImageVideoSource::loadImageFromFileReference() {
 
 bool HYImageVideoSource::takeImage(const QByteArray& bytes) {
     const size_t digest = qHash(bytes);
-    if (std::lock_guard lock(mutex_); fileDigest_ == digest) return true;
+    if (std::lock_guard lock(mutex_); fileDigest_ == digest || awaited_.digest == digest) return true;
+    constexpr qint64 photo = 4'000'000; // pixels
+    const QSize size = isMainThread() ? ImageFile::sizeOf(bytes) : QSize(0, 0);
+    if (qint64(size.width()) * size.height() > photo) {
+        decodeInBackground(bytes, {digest, size});
+        return true;
+    }
     const ImageFile content = ImageFile::decode(bytes);
     if (content.picture.isNull()) return false;
     setContent(content, digest);
     return true;
+}
+
+// A photo takes half a second, and the operator may drop dozens during a show. They come one after the other, since the
+// program needs the processors.
+void HYImageVideoSource::decodeInBackground(const QByteArray& bytes, const Awaited& awaited) {
+    static const Queue photos(QStringLiteral("velaCast:Photos"), Queue::Serial, Queue::Quality::Utility);
+    {
+        std::lock_guard lock(mutex_);
+        awaited_ = awaited;
+    }
+    photos.async([weak = weakOf(this), bytes, digest = awaited.digest] {
+        if (weak.expired()) return;
+        const ImageFile content = ImageFile::decode(bytes);
+        Queue::main().async([=] {
+            const auto self = weak.lock();
+            if (self && !self->isCleanedUp()) self->takeAwaited(content, digest);
+        });
+    });
+}
+
+void HYImageVideoSource::takeAwaited(const ImageFile& content, size_t digest) {
+    {
+        std::lock_guard lock(mutex_);
+        if (awaited_.digest != digest) return;
+        awaited_ = {};
+    }
+    if (!content.picture.isNull()) setContent(content, digest);
 }
 
 void HYImageVideoSource::setImage(const QImage& picture) {
@@ -101,6 +139,16 @@ void HYImageVideoSource::setContent(const ImageFile& content, std::optional<size
     image_ = content.picture;
     handOnCurrentFrame(true);
     onMainQueue([this] { updateQuicklookInformation(); });
+}
+
+QSize HYImageVideoSource::expectedVideoFrameSize() const {
+    if (!isMissing()) return image().size();
+    std::lock_guard lock(mutex_);
+    return awaited_.size;
+}
+
+bool HYImageVideoSource::bringFirstPicture() {
+    return isMissing() ? expectedVideoFrameSize().isEmpty() : HYFileReferenceSource::bringFirstPicture();
 }
 
 // ---- Frames
@@ -164,7 +212,8 @@ void HYImageVideoSource::updateQuicklookInformation() {
 }
 
 QString HYImageVideoSource::summaryLine() const {
-    return QStringLiteral("Image. ") + HYMovieUtilities::sharedUtilities().displayValueForSize(image().size());
+    return QStringLiteral("Image. ") +
+           HYMovieUtilities::sharedUtilities().displayValueForSize(expectedVideoFrameSize());
 }
 
 QStringList HYImageVideoSource::keyPathsAffecting(const QString& key) const {

@@ -22,7 +22,8 @@ public:
 
     QImage image() const { return image_; } // observed by its name; null while there is none
     void setImage(const QImage& image);
-    // False, and the image stays, when the file is missing or can't be decoded. One that does not answer comes later.
+    // False, and the image stays, when the file is missing or can't be decoded. One that does not answer comes later,
+    // as do photos when this is the main thread.
     bool loadImageFromFileReference();
     bool isMissing() const { return image().isNull(); }
     bool animationIsRunning() const;
@@ -32,7 +33,7 @@ public:
     HYVideoSourceType type() const override { return HYVideoSourceType::Still; }
     bool isAudioSource() const override { return false; }
     bool hasAlpha() const override { return image().hasAlphaChannel(); }
-    QSize expectedVideoFrameSize() const override { return image().size(); }
+    QSize expectedVideoFrameSize() const override;
     MediaTime expectedFrameRate() const override { return {1, 1}; }
     QString sortKeyLevel1() const override { return QStringLiteral("E"); }
     QString summaryLine() const override;
@@ -44,7 +45,7 @@ public:
     Result<void> setupWithProperties(const QVariantMap& properties) override;
 
     bool shouldUseFrameScheduler() const override { return false; }
-    bool bringFirstPicture() override { return isMissing() || HYFileReferenceSource::bringFirstPicture(); }
+    bool bringFirstPicture() override;
     void cycleWithLayerTime(double time, double frameDuration) override;
     QStringList keyPathsAffecting(const QString& key) const override;
 
@@ -55,6 +56,12 @@ protected:
 
 private:
     bool takeImage(const QByteArray& bytes);
+    struct Awaited {
+        size_t digest = 0;
+        QSize size = {0, 0};
+    };
+    void decodeInBackground(const QByteArray& bytes, const Awaited& awaited);
+    void takeAwaited(const ImageFile& content, size_t digest);
     void setContent(const ImageFile& content, std::optional<size_t> digest);
     void setIsPlaying(bool isPlaying);
     void restartAnimation(); // with the mutex held
@@ -66,6 +73,7 @@ private:
     std::recursive_mutex handOnMutex_; // keeps frames in their order; taken before the other
     mutable std::mutex mutex_;         // for the rest
     std::optional<size_t> fileDigest_; // a file that has only moved is not decoded again
+    Awaited awaited_;                  // the photo that is being decoded
     VideoFrameRef stillFrame_, handedOn_;
     QByteArray animationBytes_;
     std::shared_ptr<ImageAnimation> animation_;

@@ -33,6 +33,14 @@ static bool isOfAnySize(const QByteArray& bytes) {
     return isMissing("width") && isMissing("height");
 }
 
+QSize ImageFile::sizeOf(const QByteArray& bytes) {
+    QBuffer file;
+    file.setData(bytes);
+    const QImageReader reader(&file);
+    const QSize size = reader.size().expandedTo({0, 0});
+    return reader.transformation() & QImageIOHandler::TransformationRotate90 ? size.transposed() : size;
+}
+
 ImageFile ImageFile::decode(const QByteArray& bytes) {
     QBuffer file;
     file.setData(bytes);

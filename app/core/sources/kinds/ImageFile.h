@@ -14,6 +14,8 @@ struct ImageFile {
     QByteArray animation; // the bytes, when there is more than one frame to play
 
     static ImageFile decode(const QByteArray& bytes);
+    // Of the upright picture, without decoding it; empty when the bytes are no image.
+    static QSize sizeOf(const QByteArray& bytes);
     static QStringList types(); // of the files that can be decoded
 };
 

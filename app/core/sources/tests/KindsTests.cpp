@@ -65,8 +65,8 @@ struct Kinds : ::testing::Test {
         EXPECT_TRUE(writeFileAtomically(folder.filePath(name), bytes));
         return QUrl::fromLocalFile(folder.filePath(name));
     }
-    QUrl writePicture(const QString& name, const QColor& color) {
-        QImage picture(8, 4, QImage::Format_RGB32);
+    QUrl writePicture(const QString& name, const QColor& color, QSize size = {8, 4}) {
+        QImage picture(size, QImage::Format_RGB32);
         picture.fill(color);
         EXPECT_TRUE(picture.save(folder.filePath(name)));
         return QUrl::fromLocalFile(folder.filePath(name));
@@ -334,6 +334,16 @@ TEST_F(Kinds, ANewFileReplacesTheCompositionOnAir) {
     EXPECT_TRUE(restored(source->dictionaryRepresentation())); // the show can still open with it
     source->deactivateForRenderingTarget(Program);
     EXPECT_FALSE(red->active());
+}
+
+TEST_F(Kinds, APhotoKeepsTheOperatorFromNothing) {
+    const auto photo = add<HYImageVideoSource>(writePicture("photo.png", Qt::red, {2500, 2000}));
+    EXPECT_TRUE(photo->isMissing()) << "it was decoded on the main thread";
+    EXPECT_FALSE(photo->bringFirstPicture());
+    EXPECT_EQ(photo->expectedVideoFrameSize(), QSize(2500, 2000));
+    EXPECT_TRUE(spinUntil([&] { return photo->bringFirstPicture(); }));
+    EXPECT_EQ(photo->image().size(), QSize(2500, 2000));
+    EXPECT_EQ(colorOf(photo->videoFrame()), Qt::red);
 }
 
 TEST_F(Kinds, FilesInTheInputsOfFiltersAndCompositionsAreSavedAndRestored) {
