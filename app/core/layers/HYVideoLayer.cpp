@@ -6,7 +6,6 @@
 #include "app/core/layers/OrderedLists.h"
 #include "app/core/layers/templates/HYLayerTemplateRepository.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
-#include "app/core/show/HeldBack.h"
 #include "app/core/sources/AudibleSource.h"
 #include "libs/foundation/Strings.h"
 #include "platform/data/Values.h"
@@ -246,9 +245,8 @@ void HYVideoLayer::changeLiveSetting(const Setting& setting, bool doneSignal) {
 }
 
 void HYVideoLayer::request(const Setting& setting, bool endsAtOnce) {
-    const bool areCallsHeldBack = setting && std::ranges::any_of(setting->calls(), [&](const Reach& call) {
-                                      return isHeldBackIn(document(), call);
-                                  });
+    const auto isHeldBack = [&](const Reach& call) { return call.isHeldBack(document()); };
+    const bool areCallsHeldBack = setting && std::ranges::any_of(setting->calls(), isHeldBack);
     if (areCallsHeldBack)
         velaLog(LogGeneral, 1,
                 QStringLiteral("\"%1\" calls no addresses: they came with the show and were not allowed").arg(name()));

@@ -7,7 +7,6 @@
 #include "app/core/layers/ValueUndoRecorder.h"
 #include "app/core/rendering/compositions/AccountInputs.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
-#include "app/core/show/HeldBack.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/repository/DocumentSources.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
@@ -193,7 +192,7 @@ QVariantMap HYVideoLayerSetting::storedSources() const {
 QVariantMap HYVideoLayerSetting::dictionaryRepresentation() const {
     const auto owner = layer();
     const Ref<Show> document = owner ? owner->document() : nullptr;
-    for (const Reach& call : calls()) wasStoredIn(document, call);
+    for (const Reach& call : calls()) call.wasStored(document);
     QVariantMap stored = restoredFrom_;
     stored.remove("name");
     if (const QString own = ownName_(); !own.isEmpty()) stored["name"] = own;

@@ -1,7 +1,6 @@
 #include "app/core/outputs/HYOutputDestination.h"
 
 #include "app/base/uikit/controls/images/NumberedImages.h"
-#include "app/core/show/HeldBack.h"
 #include "app/core/show/Show.h"
 #include "app/core/undo/HYUndoManager.h"
 #include "platform/data/Values.h"
@@ -117,7 +116,7 @@ QVariantMap HYOutputDestination::dictionaryRepresentation() const {
     if (kind().resumes) dictionary["initiallyLive"] = isLive();
     const auto own = settings();
     if (!own) return dictionary;
-    for (const Reach& reach : own->reaches()) wasStoredIn(context_->document(), reach);
+    for (const Reach& reach : own->reaches()) reach.wasStored(context_->document());
     dictionary[kind().settingsKey] = own->dictionaryRepresentation();
     return dictionary;
 }
@@ -154,7 +153,7 @@ void HYOutputDestination::restoreActivity() {
 bool HYOutputDestination::verifyStartConditions() const {
     if (!isInShow_ || !isReadyToGoLive()) return false;
     for (const Reach& reach : settings->reaches()) {
-        if (!isHeldBackIn(context_->document(), reach)) continue;
+        if (!reach.isHeldBack(context_->document())) continue;
         issueLog->add(HYLogEventLevel::error, QStringLiteral("This came with the show: %1").arg(reach.target),
                       QStringLiteral("Allow it, and start again."));
         if (const auto show = context_->document()) NotificationCenter::shared().post(ReachWasRefused, show.get());

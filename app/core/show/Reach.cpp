@@ -1,6 +1,5 @@
 #include "app/core/show/Reach.h"
 
-#include "app/core/show/HeldBack.h"
 #include "app/core/show/Show.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/object/NotificationCenter.h"
@@ -76,12 +75,12 @@ void Reach::wasRead(const Ref<Show>& show) const {
     entry->shows.append(show);
 }
 
-void Reach::wasStored() const {
-    wasStoredIn(nullptr, *this);
+void Reach::wasStored(const Ref<Show>& show) const {
+    if (!target.isEmpty() && !isHeldFor(show, *this)) allow({*this});
 }
 
-bool Reach::isHeldBack() const {
-    return isHeldBackIn(nullptr, *this);
+bool Reach::isHeldBack(const Ref<Show>& show) const {
+    return isHeldFor(show, *this) && !mayReachEverything();
 }
 
 QList<Reach> Reach::heldBackIn(const Show& show) {
@@ -115,18 +114,6 @@ Token Reach::observe(const Object* observer, std::function<void(const QList<Reac
             handler(notification.userInfo.value(allowedKey).value<QList<Reach>>());
         },
         dispatch_async_to_main_if_needed);
-}
-
-bool Reach::isAnyHeldBack(const QList<Reach>& reaches) {
-    return std::ranges::any_of(reaches, &Reach::isHeldBack);
-}
-
-bool isHeldBackIn(const Ref<Show>& show, const Reach& reach) {
-    return isHeldFor(show, reach) && !mayReachEverything();
-}
-
-void wasStoredIn(const Ref<Show>& show, const Reach& reach) {
-    if (!reach.target.isEmpty() && !isHeldFor(show, reach)) Reach::allow({reach});
 }
 
 } // namespace vela

@@ -13,15 +13,16 @@ class Show;
 // Either is remembered for this machine. From any thread.
 //
 // Whoever has such a wish says so when it `wasRead`, before anything is done with it, and when it is stored; and asks
-// whether it `isHeldBack` right before reaching out.
+// whether it `isHeldBack` right before reaching out. Where nobody knows the show, all shows count.
 struct Reach {
     QString purpose; // for the user, such as "Open the web page"
     QString target;
     bool operator==(const Reach&) const = default;
 
     void wasRead(const Ref<Show>& show) const;
-    void wasStored() const;
-    bool isHeldBack() const;
+    // Allows what the user has entered in that show, also where another one has brought it along.
+    void wasStored(const Ref<Show>& show = nullptr) const;
+    bool isHeldBack(const Ref<Show>& show = nullptr) const;
 
     // What is held back of the things that were read for the show, in their order.
     static QList<Reach> heldBackIn(const Show& show);
@@ -30,7 +31,6 @@ struct Reach {
     // Calls the handler on the main thread after each `allow`, with what was held back until then.
     [[nodiscard]] static Token observe(const Object* observer,
                                        std::function<void(const QList<Reach>& allowed)> handler);
-    static bool isAnyHeldBack(const QList<Reach>& reaches);
 };
 
 // Posted with the show as sender, on the main thread, when the user starts something that is held back.

@@ -10,8 +10,7 @@ namespace vela {
 // The undo manager of a show. Remote control and observers of settings register from threads of their own.
 class HYUndoManager : public UndoManager {
 public:
-    // While it is off, undo and redo do nothing; registering goes on. Layer variants switch it off while they gather
-    // quick changes into one step.
+    // While it is off, undo and redo do nothing; registering goes on.
     void setUndoEnabled(bool enabled) { undoEnabled_ = enabled; }
     bool undoEnabled() const { return undoEnabled_; }
 

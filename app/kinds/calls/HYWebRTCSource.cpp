@@ -2,7 +2,6 @@
 
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
-#include "app/core/show/HeldBack.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/SourceKind.h"
 #include "app/core/sources/base/PersonPlaceholder.h"
@@ -135,7 +134,7 @@ QVariantMap HYWebRTCSource::getPerformanceData() const {
 }
 
 QVariantMap HYWebRTCSource::dictionaryRepresentation() const {
-    wasStoredIn(show(), PartnerCall::reachOf(callID));
+    PartnerCall::reachOf(callID).wasStored(show());
     QVariantMap dictionary = AudibleSource::dictionaryRepresentation();
     if (!call()) return dictionary;
     dictionary["videoProviderSettings"] = videoProvider->dictionaryRepresentation();

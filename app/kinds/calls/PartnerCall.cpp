@@ -2,7 +2,6 @@
 
 #include "app/base/shell/LaunchSteps.h"
 #include "app/core/outputs/providers/HYAudioProvider.h"
-#include "app/core/show/HeldBack.h"
 #include "app/core/show/Show.h"
 #include "app/core/undo/DocumentUndo.h"
 #include "app/kinds/calls/CallFeed.h"
@@ -111,7 +110,7 @@ QString PartnerCall::callID() const {
 }
 
 bool PartnerCall::isHeldBack() const {
-    return isHeldBackIn(show_.lock(), reachOf(callID()));
+    return reachOf(callID()).isHeldBack(show_.lock());
 }
 
 // For a new id, or whether it knows ours.

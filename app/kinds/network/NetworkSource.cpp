@@ -2,7 +2,6 @@
 
 #include "app/core/audio/inputs/InputSubgraphs.h"
 #include "app/core/rendering/NMVideoFrame.h"
-#include "app/core/show/HeldBack.h"
 #include "app/core/show/Show.h"
 #include "app/kinds/network/AddressSecrets.h"
 #include "platform/data/Files.h"
@@ -37,7 +36,7 @@ Result<void> NetworkSource::setupWithProperties(const QVariantMap& properties) {
 }
 
 QVariantMap NetworkSource::dictionaryRepresentation() const {
-    wasStoredIn(show(), reach());
+    reach().wasStored(show());
     return AudibleSource::dictionaryRepresentation();
 }
 
@@ -109,7 +108,7 @@ void NetworkSource::didDeactivate() {
 }
 
 void NetworkSource::connect() {
-    if (isHeldBackIn(show(), reach()))
+    if (reach().isHeldBack(show()))
         Queue::main().async([show = show()] { NotificationCenter::shared().post(ReachWasRefused, show.get()); });
     {
         std::lock_guard lock(mutex_);
@@ -127,7 +126,7 @@ void NetworkSource::disconnect() {
 }
 
 void NetworkSource::update(bool isAnew) {
-    const bool isHeldBack = isHeldBackIn(show(), reach());
+    const bool isHeldBack = reach().isHeldBack(show());
     if (isHeldBack != needsAgreement()) needsAgreement = isHeldBack;
     std::lock_guard lock(mutex_);
     const bool isWanted =

@@ -1,4 +1,4 @@
-#include "app/core/show/HeldBack.h"
+#include "app/core/show/Reach.h"
 #include "app/core/show/Show.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/testing/Testing.h"
@@ -20,7 +20,7 @@ TEST(Reach, IsHeldBackOnceReadUntilTheUserAllowsIt) {
     EXPECT_FALSE(typed.isHeldBack());
 
     for (const Reach& each : {brought, samePlace, none}) each.wasRead(strangers);
-    EXPECT_TRUE(Reach::isAnyHeldBack({typed, brought}));
+    EXPECT_TRUE(brought.isHeldBack());
     EXPECT_EQ(Reach::heldBackIn(*strangers), (QList{brought, samePlace}));
     EXPECT_TRUE(Reach::heldBackIn(*mine).isEmpty());
     brought.wasStored(); // saving a stranger's show allows nothing
@@ -46,13 +46,13 @@ TEST(Reach, IsAllowedByEnteringItInAnotherShow) {
     const auto mine = make<Show>(), strangers = make<Show>();
     const Reach server{"Stream to", "stranger.example"};
     server.wasRead(strangers);
-    wasStoredIn(strangers, server);
-    EXPECT_TRUE(isHeldBackIn(strangers, server));
-    EXPECT_TRUE(isHeldBackIn(nullptr, server)) << "where nobody knows the show";
-    EXPECT_FALSE(isHeldBackIn(mine, server));
-    EXPECT_TRUE(isHeldBackIn(strangers, server)) << "a question allows nothing";
-    wasStoredIn(mine, server);
-    EXPECT_FALSE(isHeldBackIn(strangers, server)) << "the user's word counts for the machine";
+    server.wasStored(strangers);
+    EXPECT_TRUE(server.isHeldBack(strangers));
+    EXPECT_TRUE(server.isHeldBack(nullptr)) << "where nobody knows the show";
+    EXPECT_FALSE(server.isHeldBack(mine));
+    EXPECT_TRUE(server.isHeldBack(strangers)) << "a question allows nothing";
+    server.wasStored(mine);
+    EXPECT_FALSE(server.isHeldBack(strangers)) << "the user's word counts for the machine";
 }
 
 } // namespace

@@ -3,7 +3,6 @@
 #include "app/base/files/HYMovieUtilities.h"
 #include "app/base/uikit/controls/fields/HYObfuscatingTextField.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
-#include "app/core/show/HeldBack.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/SourceKind.h"
 #include "app/kinds/capture/web/PageClick.h"
@@ -65,7 +64,7 @@ void HYWebBrowserSource::setup() {
     updateWithDocument();
     pageHost_ = make<WebPageHost>(refOf(this));
     addressToken_ = websiteURL.observe(this, [this](const QString& address) {
-        isHeldBack = isHeldBackIn(show(), WebPageHost::reachOf(address));
+        isHeldBack = WebPageHost::reachOf(address).isHeldBack(show());
         if (address == currentURL()) return;
         currentURL = QString();
         pageHost_->reloadURL();
@@ -154,7 +153,7 @@ Result<void> HYWebBrowserSource::setupWithProperties(const QVariantMap& properti
 }
 
 QVariantMap HYWebBrowserSource::dictionaryRepresentation() const {
-    wasStoredIn(show(), WebPageHost::reachOf(websiteURL));
+    WebPageHost::reachOf(websiteURL).wasStored(show());
     QVariantMap dictionary = Cropped::dictionaryRepresentation();
     dictionary.insert("width", double(originalWebViewSize().width()));
     dictionary.insert("height", double(originalWebViewSize().height()));

@@ -1,7 +1,6 @@
 #include "app/kinds/capture/web/WebPageHost.h"
 
 #include "app/core/rendering/NMVideoFrame.h"
-#include "app/core/show/HeldBack.h"
 #include "app/kinds/capture/web/HYWebBrowserSource.h"
 #include "app/kinds/capture/web/PageClick.h"
 #include "platform/threads/HostClock.h"
@@ -112,7 +111,7 @@ void WebPageHost::reloadWithWebPageUrl(const QString& text) {
     const QUrl url = webAddressFromText(text);
     if (!url.isValid() || !page()) return;
     const auto source = source_.lock();
-    if (source && isHeldBackIn(source->show(), reachOf(text))) {
+    if (source && reachOf(text).isHeldBack(source->show())) {
         awaitsRetry_ = false;
         failure = QStringLiteral("This page is on your computer, and its address was not typed here.");
         return;
