@@ -111,7 +111,7 @@ pa_buffer_attr PulseStream::bufferAttributes() const {
 // The server ran out of sound. Once is a hiccup, and what is added for it would be heard later for good. Soon again,
 // the server takes more time between its turns than there is in store.
 void PulseStream::addLatency() {
-    constexpr double same = 0.3, soon = 5, longest = 0.085; // s
+    constexpr double same = 0.3, soon = 20, longest = 0.085; // s
     const double since = hostSeconds() - lastUnderflow_;
     if (since < same) return;
     lastUnderflow_ += since;
