@@ -5,8 +5,10 @@
 #include "platform/data/Values.h"
 #include "platform/testing/VirtualDesktop.h"
 
+#include <QDeadlineTimer>
 #include <QDir>
 #include <QRegularExpression>
+#include <QThread>
 
 namespace vela::testing {
 
@@ -242,7 +244,14 @@ void Operator::saveOnOtherDisk() {
     VirtualDesktop::act({"search", "--sync", "--limit", "1", "--onlyvisible", "--name", "^Save$", "windowactivate",
                          "--sync", "sleep", "0.5", "type", "--delay", "80", package});
     VirtualDesktop::press("Return");
-    packages_.append(package + ".hyshow");
+    const QString saved = package + ".hyshow";
+    for (const QDeadlineTimer patience(60'000); !QFile::exists(saved); QThread::msleep(100)) {
+        if (!patience.hasExpired()) continue;
+        // A letter got lost, and the program says that there is no such folder. Until that is read, it takes no keys.
+        note("it was not saved there");
+        return VirtualDesktop::press("Escape");
+    }
+    packages_.append(saved);
     // The one before the last is of no use any more.
     if (packages_.size() > 2) QDir(packages_[packages_.size() - 3]).removeRecursively();
 }

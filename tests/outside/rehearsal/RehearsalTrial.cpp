@@ -91,6 +91,7 @@ QStringList unexplained(const QStringList& log) {
     static const QRegularExpression complaint("error|fail|warning|cannot|could not|can't|crash|exception",
                                               QRegularExpression::CaseInsensitiveOption),
         explained("Connection refused|was lost|Cannot reach the server" // of servers that were ended
+                  "|server 127.0.0.1:\\d+ does not answer"              // of one behind a line that paused
                   "|hangs up at once"                                   // of one that ended behind the line
                   "|Error getting default device"                       // of the sound server that was ended
                   "|Port \\d+ is in use"                                // two sources listen at it
