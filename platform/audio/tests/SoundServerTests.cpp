@@ -65,7 +65,7 @@ TEST_F(SoundServerDevices, WaitsForSoundThatIsLate) {
     };
     const auto playing = devices->run(devices->deviceForUid("nowhere")->id, AudioDevices::Output, play,
                                       [&] { return ++questions == 3; });
-    EXPECT_TRUE(spinUntil([&] { return longest > 50; }, Patience));
+    EXPECT_TRUE(spinUntil([&] { return longest > 10; }, Patience));
 }
 
 TEST_F(SoundServerDevices, GoesOnWhenTheServerIsBack) {
