@@ -212,7 +212,11 @@ AudioStatus HYAudioOutputDevice::disconnectMix(uint32_t mix, const ChannelMap& m
         Rings rings = rings_;
         rings.erase(mix);
         if (!routing.removeMix(mix)) return AudioBadArgument;
-        return play(routing, rings, sampleRate_);
+        if (play(routing, rings, sampleRate_)) { // the device is away, and comes back without the mix
+            routing_ = routing;
+            rings_ = rings;
+        }
+        return AudioOk;
     });
 }
 

@@ -282,26 +282,28 @@ TEST_F(OutputDevices, KeepTheirRoutingWhileTheyAreAway) {
     EXPECT_NEAR(peakOf(heard[3]), 0.2, 1e-3);
 }
 
-// As when the sound server starts anew.
+// As when the sound server starts anew. One of the outputs ends meanwhile.
 TEST_F(OutputDevices, PlayOnWhenAllOfThemWereAway) {
-    const auto id = devices->plugIn(speakers("a", 4));
+    const auto id = devices->plugIn(speakers("a", 6));
     const auto manager = make<HYAudioOutputDeviceManager>();
     const auto device = manager->defaultOutputDevice();
     ASSERT_TRUE(device);
-    EXPECT_EQ(connect(*device, 0, {0, 1}), AudioOk);
-    EXPECT_EQ(connect(*device, 1, {2, 3}), AudioOk);
+    for (int mix : {0, 1, 2}) EXPECT_EQ(connect(*device, mix, {2 * mix, 2 * mix + 1}), AudioOk);
     advance(0.5);
     devices->unplug(id);
     ASSERT_TRUE(spinUntil([&] { return manager->outputDevices().isEmpty() && !device->audioStreamIsConnected(); }));
+    EXPECT_EQ(device->disconnectMix(0, {0, 1}), AudioOk);
     EXPECT_EQ(*device->channelMapForMix(1), Map({2, 3}));
     advance(0.5);
-    devices->plugIn(speakers("a", 4));
+    devices->plugIn(speakers("a", 6));
     ASSERT_TRUE(spinUntil([&] { return device->deviceIsConnected() && device->audioStreamIsConnected(); }));
     EXPECT_EQ(manager->defaultOutputDevice(), device);
     record(id);
     advance(0.5);
-    EXPECT_NEAR(peakOf(heard[1]), 0.1, 1e-3);
-    EXPECT_NEAR(peakOf(heard[2]), 0.2, 1e-3);
+    EXPECT_EQ(peakOf(heard[0]), 0);
+    EXPECT_NEAR(peakOf(heard[3]), 0.2, 1e-3);
+    EXPECT_NEAR(peakOf(heard[4]), 0.3, 1e-3);
+    EXPECT_EQ(connect(*device, 0, {0, 1}), AudioOk) << "its channels are free";
 }
 
 TEST_F(OutputDevices, DoNotClickWhenTheEngineIsHeldUp) {
