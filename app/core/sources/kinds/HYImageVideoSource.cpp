@@ -2,6 +2,7 @@
 
 #include "app/base/files/HYMovieUtilities.h"
 #include "app/base/uikit/controls/images/ImageOperations.h"
+#include "app/core/show/Show.h"
 #include "app/core/sources/SourceKind.h"
 #include "app/core/sources/kinds/ImageFile.h"
 #include "platform/data/Files.h"
@@ -11,6 +12,29 @@
 #include <QFileInfo>
 
 namespace vela {
+
+namespace {
+
+// A photo that has fewer pixels than its file. Whoever places it still finds the size of the file.
+class ReducedPhotoFrame : public NMCoreImageFrame {
+public:
+    ReducedPhotoFrame(const PixelBufferRef& pixels, QSize size)
+        : NMCoreImageFrame(Image(pixels).fitted(QRectF({}, size))), pixels_(pixels), size_(size) {}
+    QSize videoSize() const override { return size_; }
+    PixelBufferRef imageBuffer() const override { return pixels_; }
+
+private:
+    const PixelBufferRef pixels_;
+    const QSize size_;
+};
+
+VideoFrameRef frameOf(const ImageFile& content) {
+    if (content.picture.isNull()) return nullptr;
+    if (content.size == content.picture.size()) return std::make_shared<NMNSImageFrame>(content.picture);
+    return std::make_shared<ReducedPhotoFrame>(PixelBuffer::fromImage(content.picture), content.size);
+}
+
+} // namespace
 
 static const bool added =
     addSourceKind<HYImageVideoSource>("HYImageVideoSource", "com.nemba.velaCast.sources.imageSource",
@@ -90,10 +114,15 @@ bool HYImageVideoSource::takeImage(const QByteArray& bytes) {
         decodeInBackground(bytes, {digest, size});
         return true;
     }
-    const ImageFile content = ImageFile::decode(bytes);
+    const ImageFile content = ImageFile::decode(bytes, programSize());
     if (content.picture.isNull()) return false;
     setContent(content, digest);
     return true;
+}
+
+QSize HYImageVideoSource::programSize() const {
+    const auto owner = show();
+    return owner ? owner->videoSize() : QSize();
 }
 
 // A photo takes half a second, and the operator may drop dozens during a show. They come one after the other, since the
@@ -104,9 +133,9 @@ void HYImageVideoSource::decodeInBackground(const QByteArray& bytes, const Await
         std::lock_guard lock(mutex_);
         awaited_ = awaited;
     }
-    photos.async([weak = weakOf(this), bytes, digest = awaited.digest] {
+    photos.async([weak = weakOf(this), bytes, digest = awaited.digest, program = programSize()] {
         if (weak.expired()) return;
-        const ImageFile content = ImageFile::decode(bytes);
+        const ImageFile content = ImageFile::decode(bytes, program);
         Queue::main().async([=] {
             const auto self = weak.lock();
             if (self && !self->isCleanedUp()) self->takeAwaited(content, digest);
@@ -128,11 +157,13 @@ void HYImageVideoSource::setImage(const QImage& picture) {
 }
 
 void HYImageVideoSource::setContent(const ImageFile& content, std::optional<size_t> digest) {
-    VideoFrameRef frame = content.picture.isNull() ? nullptr : std::make_shared<NMNSImageFrame>(content.picture);
+    VideoFrameRef frame = frameOf(content);
     {
         std::lock_guard lock(mutex_);
         fileDigest_ = digest;
         stillFrame_.swap(frame);
+        size_ = content.size;
+        room_ = content.room;
         animationBytes_ = content.animation;
         restartAnimation();
     }
@@ -142,9 +173,9 @@ void HYImageVideoSource::setContent(const ImageFile& content, std::optional<size
 }
 
 QSize HYImageVideoSource::expectedVideoFrameSize() const {
-    if (!isMissing()) return image().size();
+    const bool isAwaited = isMissing();
     std::lock_guard lock(mutex_);
-    return awaited_.size;
+    return isAwaited ? awaited_.size : size_;
 }
 
 bool HYImageVideoSource::bringFirstPicture() {

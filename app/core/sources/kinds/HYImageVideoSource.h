@@ -20,7 +20,8 @@ public:
     static Ref<HYImageVideoSource> withFileReference(const Ref<Show>& show, const Ref<HYFileReference>& file);
     static QStringList supportedUTITypes();
 
-    QImage image() const { return image_; } // observed by its name; null while there is none
+    // Observed by its name; null while there is none. Photos may have fewer pixels than their file.
+    QImage image() const { return image_; }
     void setImage(const QImage& image);
     // False, and the image stays, when the file is missing or can't be decoded. One that does not answer comes later,
     // as do photos when this is the main thread.
@@ -56,6 +57,7 @@ protected:
 
 private:
     bool takeImage(const QByteArray& bytes);
+    QSize programSize() const;
     struct Awaited {
         size_t digest = 0;
         QSize size = {0, 0};
@@ -74,6 +76,8 @@ private:
     mutable std::mutex mutex_;         // for the rest
     std::optional<size_t> fileDigest_; // a file that has only moved is not decoded again
     Awaited awaited_;                  // the photo that is being decoded
+    QSize size_ = {0, 0};              // as which the image is shown
+    std::shared_ptr<const void> room_; // that it takes
     VideoFrameRef stillFrame_, handedOn_;
     QByteArray animationBytes_;
     std::shared_ptr<ImageAnimation> animation_;

@@ -6,6 +6,7 @@
 
 #include <QColorSpace>
 #include <QXmlStreamReader>
+#include <unistd.h>
 
 namespace vela {
 
@@ -41,7 +42,22 @@ QSize ImageFile::sizeOf(const QByteArray& bytes) {
     return reader.transformation() & QImageIOHandler::TransformationRotate90 ? size.transposed() : size;
 }
 
-ImageFile ImageFile::decode(const QByteArray& bytes) {
+std::atomic<qint64> ImageFile::roomForWholePhotos = qint64(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE) / 8;
+
+static std::atomic<qint64> roomTaken = 0; // bytes of all pictures that are held
+
+static std::shared_ptr<const void> takeRoom(qint64 bytes) {
+    roomTaken += bytes;
+    return {nullptr, [bytes](const void*) { roomTaken -= bytes; }};
+}
+
+// Enough for a photo that fills the program: it has other proportions, and gets smaller in steps.
+static qint64 bytesToFill(QSize program) {
+    constexpr qint64 least = 3840 * 2160; // pixels
+    return 4 * std::max(least, 2 * qint64(program.width()) * program.height());
+}
+
+ImageFile ImageFile::decode(const QByteArray& bytes, QSize program) {
     QBuffer file;
     file.setData(bytes);
     QImageReader reader(&file);
@@ -49,12 +65,18 @@ ImageFile ImageFile::decode(const QByteArray& bytes) {
     if (!reader.canRead()) return {};
     const int count = reader.imageCount();
     const bool isAnimated = count > 1 && reader.supportsAnimation(), isIcon = reader.format().startsWith("ic");
+    const bool isDrawing = reader.format().startsWith("svg");
     if (reader.format() == "svg" && isOfAnySize(bytes))
         reader.setScaledSize(reader.size().scaled(1920, 1080, Qt::KeepAspectRatio));
-    QImage picture = readPicture(reader);
+    const bool isWhole = isAnimated || isIcon || isDrawing || roomTaken < roomForWholePhotos;
+    QImage picture = isWhole ? readPicture(reader) : readPicture(reader, bytesToFill(program));
     for (int index = 1; isIcon && index < count && reader.jumpToImage(index); ++index)
         if (QImage other = reader.read(); other.width() > picture.width()) picture = other;
-    return {readyToDraw(std::move(picture)), isAnimated ? bytes : QByteArray()};
+
+    ImageFile content{readyToDraw(std::move(picture)), isAnimated ? bytes : QByteArray()};
+    if (const QSize size = isWhole ? QSize() : sizeOf(bytes); !size.isEmpty()) content.size = size;
+    content.room = takeRoom(content.picture.sizeInBytes());
+    return content;
 }
 
 QStringList ImageFile::types() {

@@ -10,10 +10,15 @@ namespace vela {
 
 // What an image file holds. Pictures are upright, in sRGB, and ready to draw.
 struct ImageFile {
-    QImage picture;       // the first of an animation, the largest of an icon; null when the bytes are no image
-    QByteArray animation; // the bytes, when there is more than one frame to play
+    QImage picture;              // the first of an animation, the largest of an icon; null when the bytes are no image
+    QByteArray animation;        // the bytes, when there is more than one frame to play
+    QSize size = picture.size(); // as which it is shown; photos may have fewer pixels
+    std::shared_ptr<const void> room; // counts the memory of the picture, for as long as it is held
 
-    static ImageFile decode(const QByteArray& bytes);
+    // A hundred photos would take more memory than many machines have. While all that are held exceed their room,
+    // others are decoded with fewer pixels, but more than a program of that size shows.
+    static ImageFile decode(const QByteArray& bytes, QSize program = {});
+    static std::atomic<qint64> roomForWholePhotos; // in bytes; tests set it
     // Of the upright picture, without decoding it; empty when the bytes are no image.
     static QSize sizeOf(const QByteArray& bytes);
     static QStringList types(); // of the files that can be decoded

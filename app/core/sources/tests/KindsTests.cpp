@@ -11,6 +11,7 @@
 #include "app/core/sources/kinds/HYCompositionVideoSource.h"
 #include "app/core/sources/kinds/HYImageVideoSource.h"
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
+#include "app/core/sources/kinds/ImageFile.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/sources/templates/HYAnimationTemplateRepository.h"
 #include "app/core/undo/HYUndoManager.h"
@@ -20,6 +21,8 @@
 #include "platform/testing/Testing.h"
 #include "platform/ui/Alert.h"
 
+#include <QPainter>
+#include <QScopeGuard>
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
 #include <semaphore>
@@ -344,6 +347,43 @@ TEST_F(Kinds, APhotoKeepsTheOperatorFromNothing) {
     EXPECT_TRUE(spinUntil([&] { return photo->bringFirstPicture(); }));
     EXPECT_EQ(photo->image().size(), QSize(2500, 2000));
     EXPECT_EQ(colorOf(photo->videoFrame()), Qt::red);
+}
+
+TEST_F(Kinds, AmongManyPhotosOneHasFewerPixelsAndTheSamePlace) {
+    const auto restore =
+        qScopeGuard([room = ImageFile::roomForWholePhotos.load()] { ImageFile::roomForWholePhotos = room; });
+    const QSize whole(5120, 2560), reduced(3840, 1920);
+    QImage picture(whole, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    QPainter(&picture).fillRect(2560, 0, 2560, 2560, Qt::blue);
+    ASSERT_TRUE(picture.save(folder.filePath("photo.jpg")));
+
+    ImageFile::roomForWholePhotos = 0;
+    const auto photo = add<HYImageVideoSource>(QUrl::fromLocalFile(folder.filePath("photo.jpg")));
+    ASSERT_TRUE(spinUntil([&] { return photo->bringFirstPicture(); }, 60000));
+    EXPECT_EQ(photo->image().size(), reduced);
+    EXPECT_EQ(photo->expectedVideoFrameSize(), whole);
+    EXPECT_EQ(photo->videoFrame()->videoSize(), whole);
+    EXPECT_EQ(photo->videoFrame()->imageBuffer()->size(), reduced);
+    for (const auto& [x, color] : {std::pair(2500, Qt::red), {2610, Qt::blue}}) {
+        const QImage part = photo->videoFrame()->videoFrame().cropped(QRectF(x, 100, 10, 10)).toImage();
+        EXPECT_LT(std::abs(part.pixelColor(5, 5).red() - QColor(color).red()), 8) << x;
+    }
+    photo->setImage({});
+
+    // The first that is held leaves no room for others until it goes.
+    ImageFile::roomForWholePhotos = 1;
+    const QByteArray bytes = *readFile(folder.filePath("photo.jpg"));
+    ImageFile first;
+    const auto isFirstWhole = [&] {
+        first = {};
+        first = ImageFile::decode(bytes);
+        return first.picture.size() == whole;
+    };
+    ASSERT_TRUE(spinUntil(isFirstWhole, 60000));
+    EXPECT_EQ(ImageFile::decode(bytes).picture.size(), reduced);
+    first = {};
+    EXPECT_EQ(ImageFile::decode(bytes).picture.size(), whole);
 }
 
 TEST_F(Kinds, FilesInTheInputsOfFiltersAndCompositionsAreSavedAndRestored) {
