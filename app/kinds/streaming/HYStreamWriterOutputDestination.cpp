@@ -114,16 +114,21 @@ void HYStreamWriterOutputDestination::start() {
     if (service_) return didStart(Failure::errorWithCode(Failure::AlreadyActive));
     service_ = streamSettings()->selectedStreamingService();
     service_->publicURLHasBeenSubmitted = false;
-    broadcastURLToken_ = service_->streamRTMPSettings->broadcastServerUrlString.observe(
-        this, [service = service_](const QString&) { submitPublicStreamingURLNow(*service); }, New | Initial);
     clearNeedsUserIntervention();
     startFromReconnect(false);
+}
+
+// Once the service has named it: until then the address of the stream before may stand there.
+void HYStreamWriterOutputDestination::followPublicURL() {
+    broadcastURLToken_ = service_->streamRTMPSettings->broadcastServerUrlString.observe(
+        this, [service = service_](const QString&) { submitPublicStreamingURLNow(*service); }, New | Initial);
 }
 
 void HYStreamWriterOutputDestination::startFromReconnect(bool isReconnect) {
     // A reconnect can do with what the service had before.
     const Answer prepared = expect(servicePatience, [this, isReconnect, before = chosenUrl()](bool isPrepared) {
         if (!isPrepared && !isReconnect) return didFailToConnect(notPreparedError());
+        if (!isReconnect) followPublicURL();
         if (const QUrl url = chosenUrl(); !isReconnect || url != before) url_ = url;
         if (closingWriters_ == 0) return connect();
         // A server refuses a key that is still in use.

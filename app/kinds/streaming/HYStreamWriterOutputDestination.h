@@ -39,6 +39,7 @@ private:
     void stopExpecting();
 
     void startFromReconnect(bool isReconnect);
+    void followPublicURL();
     Error notPreparedError() const;
     QUrl chosenUrl() const;
     void connect();

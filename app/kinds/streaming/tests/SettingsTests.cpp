@@ -322,6 +322,20 @@ TEST_F(StreamSettings, ThePublicAddressIsSubmittedOnceAndOnlyWithConsent) {
                 "feedbacktype=com.nemba.feedback.publicURLsubmission&answer2=7&answer3=ann&answer4=a&b&answer5=watch&"
                 "answer6=N/A");
     EXPECT_EQ(maker.requests()[0].body.count('&'), 5);
+
+    // A platform names another one for each stream.
+    show->activate();
+    const auto platform = selectPlatform();
+    accounts.append(accountOf(NMWebServiceProvider::nembaConnect, "ann", "7"));
+    platform->submitPublicURL = true;
+    platform->streamRTMPSettings->broadcastServerUrlString = "before";
+    output->start();
+    platform->streamRTMPSettings->broadcastServerUrlString = "now";
+    ASSERT_TRUE(platform->prepared);
+    platform->prepared(true);
+    ASSERT_TRUE(spinUntil([&] { return maker.requests().size() == 2; }, 30000));
+    EXPECT_TRUE(maker.requests()[1].body.contains("answer5=now"));
+    output->stop();
 }
 
 Result<HYStreamFMLEParseResult> parseProfile(const std::optional<QByteArray>& contents) {
