@@ -18,6 +18,16 @@ QList<Ref<Camera>> Cameras::cameras() const {
     return cameras_;
 }
 
+QStringList Cameras::silentCameras() const {
+    std::lock_guard lock(mutex_);
+    return silentCameras_;
+}
+
+void Cameras::setSilentCameras(const QStringList& identifiers) {
+    std::lock_guard lock(mutex_);
+    silentCameras_ = identifiers;
+}
+
 Token Cameras::observe(Handler connected, Handler disconnected) {
     std::lock_guard lock(mutex_);
     const int number = ++lastObserver_;

@@ -20,6 +20,8 @@ public:
 
     // In the order in which they came.
     QList<Ref<Camera>> cameras() const;
+    // The IDs of those that are plugged in, but have not yet said what they can do: they may come at any time.
+    QStringList silentCameras() const;
     // Calls `connected` at once for each camera that is there, and later both on a thread of the back end: each camera
     // once, in order, none lost. Ending waits for a call in progress on another thread, so handlers must not wait for
     // the main thread.
@@ -28,6 +30,7 @@ public:
 protected:
     void add(const Ref<Camera>& camera);
     void remove(const Ref<Camera>& camera);
+    void setSilentCameras(const QStringList& identifiers);
 
 private:
     struct Observer {
@@ -37,6 +40,7 @@ private:
 
     mutable std::recursive_mutex mutex_;
     QList<Ref<Camera>> cameras_;
+    QStringList silentCameras_;
     std::map<int, Observer> observers_;
     int lastObserver_ = 0;
 };

@@ -73,6 +73,19 @@ void V4L2Cameras::scan(Seconds graceForRights, Seconds patience) {
         node.isSettled = found.isSettled;
         if (found.camera) replaceCamera(node, *found.camera);
     }
+    noteSilentCameras();
+}
+
+// The system knows who they are without asking them.
+void V4L2Cameras::noteSilentCameras() {
+    QStringList silent;
+    for (const auto& [name, node] : nodes_) {
+        if (!node.look.valid() || node.camera) continue;
+        const CameraIdentity identity = V4L2Camera::identify(SystemFolder + name);
+        silent << identity.uniqueID << identity.otherID;
+    }
+    silent.removeAll(QString());
+    setSilentCameras(silent);
 }
 
 void V4L2Cameras::beginLook(const QString& name, Node& node, Seconds patience) {

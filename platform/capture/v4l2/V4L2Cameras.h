@@ -36,6 +36,7 @@ private:
     static void beginLook(const QString& name, Node& node, Seconds patience);
     static Finding lookAt(const QString& name, const Ref<Camera>& known, double forbiddenFrom);
     void replaceCamera(Node& node, Ref<Camera> camera);
+    void noteSilentCameras();
 
     FileDescriptor changes_;
     std::map<QString, Node> nodes_;

@@ -5,6 +5,7 @@
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/kinds/devices/HYDeviceManager.h"
 #include "app/kinds/devices/sources/HYDeviceVideoSource.h"
+#include "platform/capture/Cameras.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/ThreadChecks.h"
 
@@ -75,14 +76,16 @@ void replace(const Ref<HYDevice>& absent, const Ref<HYDevice>& camera, const Wea
 
 void findStandInCameras(Show& show) {
     requireMainThread();
+    const auto& manager = HYDeviceManager::sharedDeviceManager();
+    const QStringList silent = manager.areDeviceListsInitialized() ? Cameras::shared()->silentCameras() : QStringList();
     std::map<QString, Devices> missing, free; // by model, in the order of their sockets
-    for (const auto& device : HYDeviceManager::sharedDeviceManager().videoDevices()) {
+    for (const auto& device : manager.videoDevices()) {
         const QString model = device->modelIdentifier();
         const bool isConnected = device->connected(), isChosen = device->isChosen(&show);
         if (model.isEmpty() || model == NDIModelIdentifier || isConnected == isChosen) continue;
         if (isConnected)
             free[model].append(device);
-        else if (!device->captureDevice()->hasSerialNumber())
+        else if (!device->captureDevice()->hasSerialNumber() && !silent.contains(device->deviceIdentifier()))
             missing[model].append(device);
     }
     for (auto& [model, absent] : missing) {

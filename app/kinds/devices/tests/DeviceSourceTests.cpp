@@ -120,6 +120,18 @@ TEST_F(DeviceSources, EachSourceShowsItsOwnCameraOrNone) {
     }
 }
 
+TEST_F(DeviceSources, ACameraThatIsSlowToAnswerIsWaitedFor) {
+    const QVariantMap record{{"videoDevice", QVariantMap{{"uniqueID", "a@1"}, {"modelUniqueID", "a"}}}};
+    plugCamera("a@2", "a");
+    const auto source = restore<HYDeviceVideoSource>(record, "stored");
+    cameras->setSilentCameras({"a@1"});
+    findStandInCameras(*show);
+    EXPECT_FALSE(spinUntil([&] { return !source->isMissing(); }, 300));
+    plugCamera("a@1", "a");
+    EXPECT_TRUE(eventually([&] { return !source->isMissing(); }));
+    EXPECT_EQ(source->videoDevice->deviceIdentifier(), "a@1");
+}
+
 TEST_F(DeviceSources, ACameraWithASerialNumberIsNeverAnother) {
     const QVariantMap record{{"uniqueID", "a/7"}, {"modelUniqueID", "a"}, {"hasSerialNumber", true}};
     plugCamera("a/8", "a");
