@@ -5,6 +5,7 @@
 #include "platform/threads/Queue.h"
 
 #include <QSet>
+#include <optional>
 #include <source_location>
 
 namespace vela {
@@ -52,6 +53,22 @@ public:
                 self->stopLoading();
             });
         };
+    }
+    // The same for a request that keeps the next start waiting. When the time is over the handler gets `otherwise`, and
+    // the answer is ignored; the platform may still do what it was asked.
+    template <typename Handler, typename... Values>
+    auto whenAnsweredWithin(Seconds patience, Handler handler, Values... otherwise) {
+        const auto waiting = std::make_shared<std::optional<Handler>>(std::move(handler));
+        const auto answer = [waiting](const auto&... values) {
+            if (const auto first = std::exchange(*waiting, std::nullopt)) (*first)(values...);
+        };
+        Queue::main().after(patience, [weak = weakOf(this), waiting, answer, otherwise...] {
+            const auto self = weak.lock();
+            if (!self || !*waiting) return;
+            self->log(self->name() + " does not answer");
+            answer(otherwise...);
+        });
+        return whenAnswered(answer);
     }
     // A start shows one alert at most, as do all attempts to get one lost connection back; and each line is logged
     // once.

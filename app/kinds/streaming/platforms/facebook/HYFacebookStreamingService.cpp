@@ -18,6 +18,10 @@ using Answer = Result<QVariantMap>;
 constexpr Seconds announcementDelay(10); // until Facebook has the video's comments
 const bool added = addStreamingServiceKind<HYFacebookStreamingService>(NMFacebookAccount::provider);
 
+Answer noAnswer() {
+    return Error::describing(UrlErrorDomain, UrlErrorTimedOut, "Facebook does not answer.");
+}
+
 const Fields& storedFields() {
     static const Fields fields{{.key = "videoTitle", .storedKey = "title"},
                                {.key = "videoDescription", .storedKey = "description"},
@@ -128,17 +132,16 @@ void HYFacebookStreamingService::prepare(bool isReconnect, Prepared done) {
 }
 
 void HYFacebookStreamingService::checkLiveVideo(Prepared done) {
-    client().secondsLeftForStream(fbLiveVideoIdentifier, whenAnswered([this, done](const Answer& answer) {
-                                      // While the network is away there is no answer, which says nothing about the
-                                      // video and its audience.
-                                      if (!answer && answer.error().domain() != HYFacebookAPIErrorDomain)
-                                          return done(false);
-                                      if (answer && answer->value("seconds_left").toLongLong() >= 1 &&
-                                          textOf(answer->value("status")).startsWith("LIVE"))
-                                          return done(true);
-                                      forgetLiveVideo();
-                                      prepare(true, done);
-                                  }));
+    const auto handler = [this, done](const Answer& answer) {
+        // While the network is away there is no answer, which says nothing about the video and its audience.
+        if (!answer && answer.error().domain() != HYFacebookAPIErrorDomain) return done(false);
+        if (answer && answer->value("seconds_left").toLongLong() >= 1 &&
+            textOf(answer->value("status")).startsWith("LIVE"))
+            return done(true);
+        forgetLiveVideo();
+        prepare(true, done);
+    };
+    client().secondsLeftForStream(fbLiveVideoIdentifier, whenAnsweredWithin(Seconds(10), handler, noAnswer()));
 }
 
 void HYFacebookStreamingService::createNewLiveVideo(Prepared done) {
@@ -229,13 +232,14 @@ void HYFacebookStreamingService::end(Ended done) {
         done(error);
     };
     if (!std::exchange(isLiveVideoOpen_, false)) return finish({});
-    client().endLiveStream(fbLiveVideoIdentifier, *started_, whenAnswered([this, finish](const Answer& answer) {
-                               if (!answer)
-                                   log("Error stopping facebook live stream: " + answer.error().localizedDescription());
-                               report(answer.error());
-                               NotificationCenter::shared().post(HYFacebookStreamingServiceDidEnd, this);
-                               finish(answer.error());
-                           }));
+    const auto handler = [this, finish](const Answer& answer) {
+        if (!answer) log("Error stopping facebook live stream: " + answer.error().localizedDescription());
+        report(answer.error());
+        NotificationCenter::shared().post(HYFacebookStreamingServiceDidEnd, this);
+        finish(answer.error());
+    };
+    // The next stream has a video of its own.
+    client().endLiveStream(fbLiveVideoIdentifier, *started_, whenAnsweredWithin(Seconds(5), handler, noAnswer()));
 }
 
 void HYFacebookStreamingService::streamingDidChange() {

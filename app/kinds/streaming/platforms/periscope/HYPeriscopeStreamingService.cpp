@@ -82,8 +82,10 @@ void HYPeriscopeStreamingService::end(Ended done) {
         tell(error);
         done(error);
     };
+    // The next stream has a broadcast of its own.
     NMPeriscopeClient::shared().stopBroadcasting(Paths::stopBroadcastPath, bearerHeader(accessToken()),
-                                                 {{"broadcast_id", broadcast->id}}, whenAnswered(handler));
+                                                 {{"broadcast_id", broadcast->id}},
+                                                 whenAnsweredWithin(Seconds(5), handler, false, Error()));
 }
 
 void HYPeriscopeStreamingService::resetBroadcastSettings() {

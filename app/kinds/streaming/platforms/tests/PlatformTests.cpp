@@ -3,6 +3,8 @@
 #include "libs/accounts/kinds/NMScreen9Account.h"
 #include "platform/data/Json.h"
 
+#include <future>
+
 namespace vela::testing {
 namespace {
 
@@ -129,6 +131,41 @@ TEST_F(Platforms, AStopDuringTheStartAndAClosedShowLeaveNothingOpen) {
     show->cleanup();
     settle();
     EXPECT_EQ(table()[1].createdAndEnded(), Counts(1, 1));
+}
+
+// As when the line was away: what was asked is answered much later.
+TEST_F(Platforms, ASilentPlatformDoesNotKeepTheNextStreamWaiting) {
+    const struct {
+        NMWebServiceProvider provider;
+        QString path;
+        int questions;
+    } cases[] = {{periscope, "/v1/broadcast/stop", 1}, {facebook, "/v8.0/9001", 2}};
+    for (const auto& [provider, path, questions] : cases) {
+        const auto service = serviceOf(addOutputWithChoice(provider));
+        ASSERT_TRUE(prepare(service));
+        std::promise<void> back;
+        const Reply late{.speak = [isBack = back.get_future().share()](LocalServer::Client& client) {
+            isBack.wait();
+            client.answer(200, "{}");
+        }};
+        for (int question = 0; question < questions; ++question) server(provider).answerNext(path, late);
+
+        int answers = 0;
+        const auto count = [&](auto&&) { ++answers; };
+        service->endStreamWithPendingReconnect(true, count);
+        service->prepareForStreamingAutomaticReconnect(true, count);
+        service->endStreamWithPendingReconnect(false, count);
+        service->prepareForStreamingAutomaticReconnect(false, count);
+        EXPECT_TRUE(spinUntil([&] { return answers == 4; }, 45000)) << "each request may take a minute";
+        back.set_value();
+        settleServices();
+        EXPECT_EQ(answers, 4);
+        end(service);
+    }
+    ASSERT_EQ(peri.broadcasts().size(), 2);
+    EXPECT_EQ(peri.broadcasts()[1].stops, 1);
+    ASSERT_EQ(faceBook.liveVideos().size(), 2);
+    EXPECT_EQ(faceBook.liveVideos()[1].ends, 1);
 }
 
 TEST_F(Platforms, AnyBrokenAnswerFailsTheStartWithOneAlertAtMost) {
