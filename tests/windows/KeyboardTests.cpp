@@ -1,3 +1,4 @@
+#include "app/base/uikit/controls/fields/LXJogWheel.h"
 #include "app/base/uikit/controls/menus/HYMenu.h"
 #include "app/core/document/tests/DocumentTest.h"
 #include "app/core/layers/sets/HYLayerSetManager.h"
@@ -164,6 +165,15 @@ TEST_F(Keyboard, ATypedNumberCountsWhenItIsFinished) {
         end();
         EXPECT_EQ(variant->valueForInputKey(key), 55) << &end - ends;
     }
+
+    // The wheel beside it is turned without taking the keyboard.
+    auto* wheel = window->findChild<LXJogWheel*>(key);
+    ASSERT_TRUE(wheel);
+    field->setFocus();
+    QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {}, wheel->mapTo(window, wheel->rect().center()));
+    press(Qt::Key_1);
+    EXPECT_TRUE(field->hasFocus());
+    EXPECT_FALSE(victims[0]->requestedSetting());
 
     variant->setValue(before, key);
     field->setFocus();

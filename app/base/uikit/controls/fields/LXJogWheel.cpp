@@ -111,7 +111,6 @@ void LXJogWheel::mousePressEvent(QMouseEvent* event) {
     if (event->button() != Qt::LeftButton) return event->ignore();
     pressedArea_ = areaAt(event->position());
     if (pressedArea_ == Area::None) return;
-    if (QWidget* typing = window()->focusWidget(); typing && typing->inherits("QLineEdit")) typing->clearFocus();
     lastX_ = event->position().x();
     wasDragged_ = false;
     isDoubleClick_ = event->type() == QEvent::MouseButtonDblClick;
