@@ -171,7 +171,10 @@ int Alert::cancelIndex() const {
 }
 
 int Alert::harmlessIndex() const {
-    return cancelIndex() >= 0 ? cancelIndex() : std::max(0, int(buttons.size()) - 1);
+    if (cancelIndex() >= 0) return cancelIndex();
+    const int last = std::max(0, int(buttons.size()) - 1);
+    // Who leaves Escape without a button offers the harmless one to Return.
+    return cancelButton && defaultIndex() >= 0 ? std::min(defaultIndex(), last) : last;
 }
 
 std::optional<int> Alert::answered() {

@@ -192,8 +192,14 @@ TEST(Alert, ReturnPressesTheButtonThatHasTheFocus) {
 
 TEST(Alert, ClosingItAgreesToNothing) {
     setHasDisplay(true);
-    auto close = Timer::once(Queue::main(), Seconds(0.1), [] { QApplication::activeModalWidget()->close(); });
-    EXPECT_EQ(Alert("Allow access?", "", {"Allow Access", "Later"}).runModal(), Alert::SecondButton);
+    const auto closed = [](Alert alert) {
+        auto close = Timer::once(Queue::main(), Seconds(0.1), [] { QApplication::activeModalWidget()->close(); });
+        return alert.runModal();
+    };
+    EXPECT_EQ(closed({"Allow access?", "", {"Allow Access", "Later"}}), Alert::SecondButton);
+    Alert live("The show is live.", "", {"Continue Show", "Close Document"});
+    live.setDefaultButtonIndex(0, 0);
+    EXPECT_EQ(closed(live), Alert::FirstButton);
     setHasDisplay(false);
 }
 
