@@ -205,11 +205,14 @@ void HYDocumentController::loadOnce(const QUrl& url, Read read, std::function<vo
 
 static Alert questionAbout(const RecoveryCopy& copy) {
     // A copy that can't be read stays where it is, since its media belong to that place.
-    if (!copy.isReadable)
-        return {
+    if (!copy.isReadable) {
+        Alert alert(
             "velaCast ended before the changes to a show were saved.",
             QStringLiteral("What was kept of them can't be read. It lies in \"%1\".").arg(pathWithTilde(copy.folder)),
-            {"Keep", "Discard"}};
+            {"Keep", "Discard"});
+        alert.cancelButton = 0;
+        return alert;
+    }
     Alert alert(QStringLiteral("velaCast ended before the changes to \"%1\" were saved.").arg(copy.name()),
                 QStringLiteral("They were kept, up to %1.").arg(QLocale().toString(copy.changed, QLocale::ShortFormat)),
                 {"Open", "Not Now", "Discard"});

@@ -4,6 +4,7 @@
 #include "platform/data/Folders.h"
 #include "platform/data/UserDefaults.h"
 
+#include <QApplication>
 #include <QProcess>
 
 using namespace vela;
@@ -25,6 +26,16 @@ struct Recovery : DocumentTest {
         setHasDisplay(false);
         spinUntil([&] { return !controller.documents().isEmpty(); }, answer == "Open" ? 60000 : 100);
         return controller.documents().value(0);
+    }
+    void closeNextOffer() {
+        const auto answerer = Alert::setAnswerer({});
+        setHasDisplay(true);
+        controller.offerRecoveryCopies();
+        setHasDisplay(false);
+        Alert::setAnswerer(answerer);
+        for (QWidget* window : QApplication::topLevelWidgets())
+            if (window->objectName() == "alert") window->close();
+        endTurn();
     }
     static QString mediaFolder(const Show& show) { return show.fileRepository->tempFolderURL().toLocalFile(); }
 };
@@ -116,6 +127,7 @@ TEST_F(Recovery, WhatCantBeReadIsLeftToTheUser) {
     const RecoveryCopy& copy = left.first();
     ASSERT_TRUE(QFile(copy.package.documentPath()).resize(100));
     EXPECT_FALSE(offer("Keep"));
+    closeNextOffer();
     EXPECT_TRUE(QFileInfo::exists(copy.package.documentPath()));
     EXPECT_TRUE(QFileInfo::exists(media));
     EXPECT_FALSE(offer("Discard"));
