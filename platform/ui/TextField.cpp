@@ -135,7 +135,9 @@ void TextField::commit() {
     if (!self) return;
     if (formatter_) showValue();
     const int cursor = cursorPosition();
+    const bool wasTyped = isModified();
     setText(text()); // forgets how it was typed: from now on the document takes it back
+    setModified(wasTyped);
     setCursorPosition(cursor);
     if (!isRefused) Q_EMIT valueCommitted();
 }

@@ -36,6 +36,8 @@ TEST_F(WebViews, TheWindowBrowsesAndGivesThePageBack) {
     WebPage& page = *source->pageHost()->page();
     QWidget* window = page.view()->window();
     EXPECT_EQ(window->windowTitle(), "Web Browser");
+    QApplication::setActiveWindow(window);
+    window->findChild<TextField*>("websiteSearchTextField")->setFocus();
     enter(window, "websiteSearchTextField", server.url("/next"));
     EXPECT_TRUE(eventually([&] { return source->pageHost()->address() == server.url("/next"); }));
 
