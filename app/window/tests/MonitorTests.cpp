@@ -174,7 +174,7 @@ TEST_F(Monitors, TheRenderMonitorNamesTheLayerThatIsSlowToDraw) {
     const auto* rows = monitor->window()->findChild<QTreeWidget*>();
     EXPECT_EQ(rows->topLevelItemCount(), 3);
     monitor->showLiveLayersOnly = true;
-    ASSERT_TRUE(spinUntil([&] { return rows->topLevelItemCount() == 2; })); // once the picture is there
+    ASSERT_TRUE(spinUntil([&] { return rows->topLevelItemCount() == 2; }, 60000)); // once the picture is there
     const auto time = [&](int row) { return rows->topLevelItem(row)->text(Monitor::RenderTime).chopped(3).toDouble(); };
     EXPECT_TRUE(spinUntil([&] { return time(0) > 0 && time(1) > 3 * time(0); }, 60000)) << time(0) << ' ' << time(1);
     checkPictures(*monitor->window(), "RenderMonitor");

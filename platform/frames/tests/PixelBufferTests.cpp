@@ -70,7 +70,6 @@ TEST(PixelBuffer, HasNoTransparencyWithoutAlpha) {
     }
 }
 
-// The colours that every player shows for these bytes.
 TEST(PixelBuffer, CopiesAnOpaqueImageOnlyForItsUnusedByte) {
     QImage photo(3, 2, QImage::Format_RGB32);
     photo.fill(Qt::red);
@@ -81,6 +80,7 @@ TEST(PixelBuffer, CopiesAnOpaqueImageOnlyForItsUnusedByte) {
     EXPECT_TRUE(converted->attachments.opaque);
 }
 
+// The colours that every player shows for these bytes.
 TEST(PixelBuffer, KnowsTheMatrices) {
     struct {
         const char* matrix;

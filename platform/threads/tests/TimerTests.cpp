@@ -127,8 +127,8 @@ TEST(PreciseTimer, SkipsWhatIsPastAndKeepsItsGrid) {
     all.insert(all.end(), skipped.begin(), skipped.end());
     std::ranges::sort(all);
     for (size_t i = 0; i < all.size(); ++i) EXPECT_EQ(all[i], all[0] + uint64_t(std::llround(double(i) * step)));
-    EXPECT_GE(skipped.size(), 2u);
-    EXPECT_GT(skipped[0], scheduled[1]);
+    const auto wasSleptOver = [&](uint64_t due) { return due > scheduled[1] && due < scheduled[2]; };
+    EXPECT_GE(std::ranges::count_if(skipped, wasSleptOver), 2);
 }
 
 TEST(PreciseTimer, AllocatesNothingForATick) {

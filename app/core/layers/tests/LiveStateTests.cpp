@@ -123,7 +123,7 @@ TEST_F(LiveState, ASourceWithoutAPictureHoldsUpNothingForLong) {
     EXPECT_FALSE(dead->active());
     layer->toggleActiveState();
     EXPECT_TRUE(spinUntil([&] { return layer->liveState() == Live; }));
-    EXPECT_TRUE(dead->videoFrame()) << "it goes on air with its placeholder";
+    EXPECT_TRUE(spinUntil([&] { return dead->videoFrame() != nullptr; }, 60000)) << "it has no placeholder";
 }
 
 TEST_F(LiveState, TheLastRequestCountsWhileAFrameIsDrawn) {

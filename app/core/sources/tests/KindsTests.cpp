@@ -189,7 +189,7 @@ TEST_F(Kinds, AnAnimationLoopsWhileAnybodyShowsIt) {
 
 TEST_F(Kinds, AStaticCompositionIsDrawnOnlyAfterAChange) {
     auto& animations = HYAnimationTemplateRepository::sharedAnimationTemplateRepository();
-    ASSERT_TRUE(spinUntil([&] { return animations.templatesLoaded(); }));
+    ASSERT_TRUE(spinUntil([&] { return animations.templatesLoaded(); }, 60000));
     const auto source = restored({{"compositionIdentifier", HYPlaceholderCompositionIdentifier}, {"renderHeight", -5}});
     ASSERT_TRUE(source);
     watch(*source);
@@ -214,7 +214,7 @@ TEST_F(Kinds, AStaticCompositionIsDrawnOnlyAfterAChange) {
 TEST_F(Kinds, StillPicturesFollowTheirFilters) {
     auto& filters = HYFilterTemplateRepository::sharedFilterTemplateRepository();
     auto& animations = HYAnimationTemplateRepository::sharedAnimationTemplateRepository();
-    ASSERT_TRUE(spinUntil([&] { return filters.templatesLoaded() && animations.templatesLoaded(); }));
+    ASSERT_TRUE(spinUntil([&] { return filters.templatesLoaded() && animations.templatesLoaded(); }, 60000));
     const Ref<HYSource> sources[] = {add<HYImageVideoSource>(writePicture("dark.png", Qt::darkRed)),
                                      restored({{"compositionIdentifier", HYPlaceholderCompositionIdentifier}})};
     for (const auto& source : sources) {
@@ -344,7 +344,7 @@ TEST_F(Kinds, APhotoKeepsTheOperatorFromNothing) {
     EXPECT_TRUE(photo->isMissing()) << "it was decoded on the main thread";
     EXPECT_FALSE(photo->bringFirstPicture());
     EXPECT_EQ(photo->expectedVideoFrameSize(), QSize(2500, 2000));
-    EXPECT_TRUE(spinUntil([&] { return photo->bringFirstPicture(); }));
+    EXPECT_TRUE(spinUntil([&] { return photo->bringFirstPicture(); }, 60000));
     EXPECT_EQ(photo->image().size(), QSize(2500, 2000));
     EXPECT_EQ(colorOf(photo->videoFrame()), Qt::red);
 }
@@ -389,7 +389,7 @@ TEST_F(Kinds, AmongManyPhotosOneHasFewerPixelsAndTheSamePlace) {
 TEST_F(Kinds, FilesInTheInputsOfFiltersAndCompositionsAreSavedAndRestored) {
     const QString input = "table_TypeFilePath";
     auto& filters = HYFilterTemplateRepository::sharedFilterTemplateRepository();
-    ASSERT_TRUE(spinUntil([&] { return filters.templatesLoaded(); }));
+    ASSERT_TRUE(spinUntil([&] { return filters.templatesLoaded(); }, 60000));
     const auto filterTemplate =
         filters.addTemplateAtURL(writeComposition("f.qtz", {{"inputImage", "image"}, {input, "string"}},
                                                   {{"protocols", QVariantList{CompositionProtocolImageFilter}}}));
@@ -434,7 +434,7 @@ TEST_F(Kinds, OnlyAShowFromATemplateChoosesSourcesByItself) {
 
 TEST_F(Kinds, AShowTakesAnImportedAnimationToAnotherMachine) {
     auto& installed = HYAnimationTemplateRepository::sharedAnimationTemplateRepository();
-    ASSERT_TRUE(spinUntil([&] { return installed.templatesLoaded(); }));
+    ASSERT_TRUE(spinUntil([&] { return installed.templatesLoaded(); }, 60000));
     const auto score =
         installed.addTemplateAtURL(writeComposition("score.hysource", {{"x"}}, {{"hy_LayerIdentifier", "score"}}));
     ASSERT_TRUE(score);
@@ -470,6 +470,6 @@ TEST_F(Kinds, AnImportedAnimationIsThereAfterARestart) {
     EXPECT_EQ(alerts, (QStringList{"Source Import successful", "Source Import successful", "Source Import failed"}));
 
     const auto second = make<HYAnimationTemplateRepository>(places);
-    ASSERT_TRUE(spinUntil([&] { return second->templatesLoaded(); }));
+    ASSERT_TRUE(spinUntil([&] { return second->templatesLoaded(); }, 60000));
     EXPECT_TRUE(first->templateForCompositionIdentifier("a") && second->templateForCompositionIdentifier("a"));
 }

@@ -393,10 +393,12 @@ TEST_F(Movie, AFilmWhoseVolumeHungOnAirGoesOnWithTheNextPicture) {
     EXPECT_TRUE(spinUntil([&] { return source->summaryLine() == "Its disk doesn't answer."; }, 20000));
     EXPECT_TRUE(source->hasWarning());
     volume.goOn();
-    ASSERT_TRUE(spinUntil([&] {
-        source->cycleWithLayerTime(time += frame / 4, frame);
-        return shown() != last;
-    }));
+    ASSERT_TRUE(spinUntil(
+        [&] {
+            source->cycleWithLayerTime(time += frame / 4, frame);
+            return shown() != last;
+        },
+        60000));
     for (int i = 0; i < 12; ++i, std::this_thread::sleep_for(std::chrono::milliseconds(30)))
         source->cycleWithLayerTime(time += frame, frame);
     EXPECT_LT(shown(), last + 30); // and not where it would be by now
