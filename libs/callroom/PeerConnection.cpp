@@ -128,8 +128,14 @@ void PeerConnection::configure(const QStringList& iceServers) {
     gst_element_set_base_time(pipeline_.get(), hostTime());
     gst_pipeline_set_latency(GST_PIPELINE(pipeline_.get()), playoutDelay);
     g_object_set(encoder_.get(), "target-bitrate", bitRate_, nullptr);
+    const auto rtp = element("rtpbin");
     // The partner brings picture and sound together by when they were played here, however long they took to encode.
-    g_object_set(element("rtpbin").get(), "rtcp-sync-send-time", FALSE, nullptr);
+    g_object_set(rtp.get(), "rtcp-sync-send-time", FALSE, nullptr);
+    // We do so by when the browser says that it took them, which moves one of them by some 20 ms. Only what it says
+    // first counts, and no more than 40 ms: after its computer was held up for a third of a second, a browser is wrong
+    // about its pictures by 150 ms for the rest of the call.
+    gst_util_set_object_arg(G_OBJECT(rtp.get()), "rtcp-sync", "initial");
+    g_object_set(rtp.get(), "max-ts-offset", gint64(40 * GST_MSECOND), nullptr);
 
     GObject *video = nullptr, *ice = nullptr, *agent = nullptr;
     g_signal_emit_by_name(webrtc_.get(), "get-transceiver", 0, &video);

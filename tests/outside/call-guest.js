@@ -72,7 +72,8 @@ function withoutCleaning() {
 }
 
 // Runs in the page. A camera and a microphone that go by one clock, which those of a browser's files don't: a steady tone,
-// and once in two seconds a beep that begins with a white flash.
+// and once in two seconds a beep that begins with a white flash. Until `heldUntil` its pictures wait, as on a computer that
+// is held up.
 function drawnCamera({color, tone, beep}) {
     navigator.mediaDevices.getUserMedia = async () => {
         const sound = new AudioContext({sampleRate: 48000}), microphone = sound.createMediaStreamDestination();
@@ -87,13 +88,15 @@ function drawnCamera({color, tone, beep}) {
         for (let time = 2; time < 600; time += 2) beeping.setValueAtTime(0.3, time).setValueAtTime(0, time + 0.2);
 
         const canvas = Object.assign(document.createElement('canvas'), {width: 640, height: 360}), pen = canvas.getContext('2d');
-        const draw = () => {
+        const camera = new MediaStreamTrackGenerator({kind: 'video'}), writer = camera.writable.getWriter(), waiting = [];
+        window.heldUntil = 0;
+        setInterval(() => {
             pen.fillStyle = sound.currentTime % 2 < 0.2 ? 'white' : color;
             pen.fillRect(0, 0, 640, 360);
-            requestAnimationFrame(draw);
-        };
-        draw();
-        return new MediaStream([...canvas.captureStream(30).getTracks(), ...microphone.stream.getTracks()]);
+            waiting.push(new VideoFrame(canvas, {timestamp: performance.now() * 1000}));
+            if (performance.now() >= heldUntil) waiting.splice(0).forEach(picture => writer.write(picture));
+        }, 1000 / 30);
+        return new MediaStream([camera, ...microphone.stream.getTracks()]);
     };
 }
 
@@ -127,6 +130,7 @@ async function openGuest(link, {picture, sound, ...drawn}) {
         see: () => page.evaluate(see),
         watchClaps: wanted => page.evaluate(watchClaps, wanted),
         dropSocket: () => page.evaluate(() => lastSocket.close()),
+        holdCamera: seconds => page.evaluate(seconds => { heldUntil = performance.now() + seconds * 1000; }, seconds),
         shoot: async (name, width, height) => {
             if (!process.env.VELA_GALLERY) return;
             await page.setViewportSize({width: Number(width), height: Number(height)});

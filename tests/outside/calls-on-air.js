@@ -158,16 +158,19 @@ function expectLipSync(claps) {
     else console.log('    Its flashes come too unevenly to judge that:', claps.flashes.map(Math.round).join(' '));
 }
 
-async function talk(loss, guests, seats) {
-    console.log(`With ${loss} % of the packets lost`);
-    losePackets(loss);
-    const seen = guests[1].watchClaps({...program.place, tone: program.beep, seconds: 12});
-    const told = examine(await record(`loss${loss}`, 12));
-    for (const [who, {share, ...claps}] of told.entries()) {
+async function judgeRecording(name) {
+    for (const [who, {share, ...claps}] of examine(await record(name, 12)).entries()) {
         console.log(`  recorded ${everybody[who].color}: sounds in ${Math.round(share * 100)} % of the time`);
         assert.ok(share > 0.9);
         expectLipSync(claps);
     }
+}
+
+async function talk(loss, guests, seats) {
+    console.log(`With ${loss} % of the packets lost`);
+    losePackets(loss);
+    const seen = guests[1].watchClaps({...program.place, tone: program.beep, seconds: 12});
+    await judgeRecording(`loss${loss}`);
     console.log('  what a guest gets of the program:');
     expectLipSync(await seen);
     expectSound(await guests[0].hear(...everybody.map(({tone}) => tone)), [program, ben]);
@@ -189,7 +192,12 @@ async function walk() {
     shoot('calls-on-air');
     await guests[0].shoot('call-desktop', 1280, 800);
     await guests[1].shoot('call-phone', 390, 760);
-    for (const loss of [0, 3]) await talk(loss, guests, seats);
+    await talk(0, guests, seats);
+    console.log('After a camera was held up'); // its browser is wrong from then on about when it takes pictures
+    await guests[0].holdCamera(0.4);
+    await pause(10);
+    await judgeRecording('held-up');
+    await talk(3, guests, seats);
     losePackets(0);
 
     const picture = `${HOST}${D}/picture?format=png&width=64`;
