@@ -307,6 +307,8 @@ AudioStatus HYAudioOutputDevice::startAudioUnit(Chain& chain, const OutputRoutin
     output.setChannelMap({map.begin(), map.end()});
     output.setReadiness([playout = chain.playout] { return playout->isReady(); });
     status = output.setParameter({AudioDeviceVolume}, volume_);
+    // The frames that another speed takes beyond come with the first buffer. Later they may not be there.
+    if (!status) status = output.setParameter({AudioDeviceSpeed}, 0.9999f);
     if (logAudioError(status, "ERROR setting volume of output unit: (%1)")) return status;
     status = output.connectInput(0, chain.matrix);
     if (!status) status = output.initialize();

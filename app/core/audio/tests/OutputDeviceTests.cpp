@@ -321,6 +321,21 @@ TEST_F(OutputDevices, DoNotClickWhenTheEngineIsHeldUp) {
     EXPECT_NEAR(peakOf(heard[0]), 0.1, 1e-3);
 }
 
+// The device leaves nothing in reserve when its pace is changed for the first time.
+TEST_F(OutputDevices, PlayOnWithNothingToSpare) {
+    const auto id = devices->plugIn(speakers("a", 2));
+    const auto device = HYAudioOutputDevice::deviceWithUID("a");
+    EXPECT_EQ(connect(*device, 0, {0, 1}), AudioOk);
+    mixes.render(devices->now() + uint64_t(2 * Frames / Rate * 1e9));
+    advance(0.2);
+    record(id);
+    devices->advance(2 * Frames / Rate);
+    advance(3);
+    // A tone of 100 Hz at 0.1 bends by 1.8e-5.
+    for (size_t i = 2; i < heard[0].size(); ++i)
+        ASSERT_LT(std::abs(heard[0][i] - 2 * heard[0][i - 1] + heard[0][i - 2]), 1e-4) << i;
+}
+
 // The engine lets its sound fade before it stops; that is to be heard, too.
 TEST_F(OutputDevices, PlayWhatAStoppedEngineLeft) {
     const auto id = devices->plugIn(speakers("a", 2));
