@@ -130,6 +130,8 @@ TEST_F(Fullscreen, AWindowThatOpensWhereItLastStoodIsNotSeenByTheAudience) {
     output->start();
     ASSERT_TRUE(output->isLive());
     EXPECT_EQ(pictureWindow()->screen()->name(), "Hall");
+    EXPECT_TRUE(spinUntil([] { return qRed(watch({960, 400}, 1).value(0)) == 255; }, 60000));
+    EXPECT_TRUE(testing::VirtualDesktop::hasKeyboard(&desk)) << "somebody may be typing there";
     panel.setGeometry(800, 200, 300, 200);
     panel.show();
     EXPECT_LT(panel.geometry().right(), 640) << "it would be seen until it is moved";

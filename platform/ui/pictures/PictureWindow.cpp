@@ -4,8 +4,8 @@
 #include "platform/ui/pictures/PicturePresenter.h"
 #include "platform/ui/pictures/X11Places.h"
 
+#include <QApplication>
 #include <QCloseEvent>
-#include <QGuiApplication>
 #include <QPainter>
 #include <QScreen>
 
@@ -27,15 +27,20 @@ PictureWindow::PictureWindow(QScreen* screen)
     setAttribute(Qt::WA_QuitOnClose, false);
     setScreen(screen);
     setGeometry(screen->geometry());
+    // Somebody may be typing on another screen. Only a picture that covers the window in use takes the keyboard from
+    // it.
+    const QWidget* inUse = QApplication::activeWindow();
+    const bool coversAll = !inUse || inUse->screen() == screen;
+    setAttribute(Qt::WA_ShowWithoutActivating);
     if (QGuiApplication::platformName() == "xcb") {
         const auto window = uint32_t(winId());
         QGuiApplication::sync(); // another connection is to find it
         presenter_ = PicturePresenter::forWindow(window, PictureOverlay::over(this));
         setAttribute(Qt::WA_PaintOnScreen, presenter_ != nullptr);
     }
-    showFullScreen();
+    fillScreen();
+    if (coversAll) activateWindow();
 
-    setAttribute(Qt::WA_ShowWithoutActivating); // when it comes back, somebody may be typing elsewhere
     for (const auto change : {&QGuiApplication::screenAdded, &QGuiApplication::screenRemoved})
         connect(qGuiApp, change, this, [this] { followScreen(); });
     // Window managers move windows about when screens change, some of them a moment later.
@@ -45,6 +50,12 @@ PictureWindow::PictureWindow(QScreen* screen)
 
 PictureWindow::~PictureWindow() {
     waiting_->window = nullptr;
+}
+
+// What the toolkit calls showFullScreen() also asks for the keyboard.
+void PictureWindow::fillScreen() {
+    setWindowState(Qt::WindowFullScreen);
+    show();
 }
 
 bool PictureWindow::fills(const QRect& screen) const {
@@ -67,7 +78,7 @@ void PictureWindow::followScreen() {
     } else {
         setScreen(*known);
         setGeometry((*known)->geometry());
-        showFullScreen();
+        fillScreen();
     }
     if (onScreenChange) onScreenChange();
 }

@@ -40,6 +40,7 @@ protected:
 private:
     struct Waiting;
     void followScreen();
+    void fillScreen();
     bool fills(const QRect& screen) const;
 
     const QString screenName_;
