@@ -44,12 +44,14 @@ void setupDiagnostics() {
 }
 
 void askForDiagnosticsPermission() {
-    Queue::main().async([] {
+    const auto ask = [] {
         // Who is asked about a crashed show has other worries: the next launch asks.
         if (!hasDisplay() || QApplication::activeModalWidget()) return;
         NMDiagnostics::shared().configurePermission(
             [] { return presentAlertWithMessageText(consentMessage, consentInformation); });
-    });
+    };
+    // The launch queues its question about such a show later, and that one has to be there first.
+    Queue::main().async([ask] { Queue::main().async(ask); });
 }
 
 std::optional<bool> presentAlertWithMessageText(const QString& messageText, const QString& informativeText) {
