@@ -12,13 +12,16 @@ namespace {
 struct ScreenShowTrial : DocumentTest {
     ScreenShowTrial() { qputenv("DBUS_SESSION_BUS_ADDRESS", qgetenv("VELA_DESKTOP_BUS")); }
 
-    // What lies in the middle of the left half: nothing yet, the blue desktop, or a light window over it.
-    enum Seen { Desktop = 20, Window = 220 };
+    // What lies in the middle of the left half: the source's dark stand-in, the blue desktop, or a light window over
+    // it.
+    enum Seen { Desktop, Window };
     static bool shows(const Show& show, Seen what, int milliseconds) {
         return spinUntil(
             [&] {
                 const auto frame = show.programRenderingEngine->latestFrame();
-                return frame && qGray(PixelBuffer::image(frame).pixel(frame->width() / 4, frame->height() / 2)) > what;
+                if (!frame) return false;
+                const QRgb there = PixelBuffer::image(frame).pixel(frame->width() / 4, frame->height() / 2);
+                return what == Desktop ? qBlue(there) > 100 : qGray(there) > 220;
             },
             milliseconds);
     }
