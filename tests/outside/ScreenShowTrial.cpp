@@ -12,8 +12,7 @@ namespace {
 struct ScreenShowTrial : DocumentTest {
     ScreenShowTrial() { qputenv("DBUS_SESSION_BUS_ADDRESS", qgetenv("VELA_DESKTOP_BUS")); }
 
-    // What lies in the middle of the left half: the source's dark stand-in, the blue desktop, or a light window over
-    // it.
+    // What lies in the middle of the left half: the blue desktop, or a light window over it. The stand-in is dark.
     enum Seen { Desktop, Window };
     static bool shows(const Show& show, Seen what, int milliseconds) {
         return spinUntil(

@@ -27,8 +27,7 @@ PictureWindow::PictureWindow(QScreen* screen)
     setAttribute(Qt::WA_QuitOnClose, false);
     setScreen(screen);
     setGeometry(screen->geometry());
-    // Somebody may be typing on another screen. Only a picture that covers the window in use takes the keyboard from
-    // it.
+    // Only a picture that covers the window in use takes the keyboard: somebody may be typing on another screen.
     const QWidget* inUse = QApplication::activeWindow();
     const bool coversAll = !inUse || inUse->screen() == screen;
     setAttribute(Qt::WA_ShowWithoutActivating);
