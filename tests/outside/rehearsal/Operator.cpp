@@ -241,9 +241,9 @@ void Operator::saveOnOtherDisk() {
         QStringLiteral("%1/Evening %2").arg(packages_.size() % 2 == 0 ? otherDisk_ : folder_).arg(packages_.size() + 1);
     note("save as " + package);
     program_.press("ctrl+shift+s");
-    // The display sometimes misses that this S is let go, and would leave out the next one.
+    // When a window opens, the display misses that xdotool lets go of the keys, and would leave out the next S.
     VirtualDesktop::act({"search", "--sync", "--limit", "1", "--onlyvisible", "--name", "^Save$", "windowactivate",
-                         "--sync", "sleep", "0.5", "keyup", "s", "type", "--delay", "80", package});
+                         "--sync", "sleep", "0.5", "keyup", "ctrl+shift+s", "type", "--delay", "80", package});
     VirtualDesktop::press("Return");
     const QString saved = package + ".hyshow";
     for (const QDeadlineTimer patience(60'000); !QFile::exists(saved); QThread::msleep(100)) {
