@@ -5,11 +5,9 @@
 #include "app/core/show/Show.h"
 #include "app/core/sources/SourceKind.h"
 #include "app/core/sources/kinds/ImageFile.h"
+#include "app/core/sources/kinds/PictureWork.h"
 #include "platform/data/Files.h"
-#include "platform/threads/MainThread.h"
 #include "platform/ui/Images.h"
-
-#include <QFileInfo>
 
 namespace vela {
 
@@ -28,13 +26,46 @@ private:
     const QSize size_;
 };
 
-VideoFrameRef frameOf(const ImageFile& content) {
-    if (content.picture.isNull()) return nullptr;
-    if (content.size == content.picture.size()) return std::make_shared<NMNSImageFrame>(content.picture);
-    return std::make_shared<ReducedPhotoFrame>(PixelBuffer::fromImage(content.picture), content.size);
+VideoFrameRef frameOf(const ImageFile& file) {
+    if (file.picture.isNull()) return nullptr;
+    if (file.size == file.picture.size()) return std::make_shared<NMNSImageFrame>(file.picture);
+    return std::make_shared<ReducedPhotoFrame>(PixelBuffer::fromImage(file.picture), file.size);
+}
+
+// Lists draw it again and again.
+QImage iconOf(const QImage& picture) {
+    constexpr int side = 512;
+    const bool isSmall = std::max(picture.width(), picture.height()) <= side;
+    return isSmall ? picture : picture.scaled(side, side, Qt::KeepAspectRatio, Qt::SmoothTransformation);
 }
 
 } // namespace
+
+// All that is shown of a file, so that the main thread has nothing left to do.
+struct HYImageVideoSource::Content {
+    explicit Content(const ImageFile& file) : file(file) {}
+
+    ImageFile file;
+    VideoFrameRef frame = frameOf(file);
+    QImage icon = iconOf(file.picture);
+};
+
+// What is known of the file that the source shows. Another file gets another one, and what was under way for this one
+// comes to nothing.
+struct HYImageVideoSource::Loads {
+    // From any thread; nothing for the bytes that were read last. A file that has only moved is not decoded again.
+    std::optional<Content> read(const QString& path, QSize program) {
+        const QByteArray bytes = readFile(path, qint64(1) << 30).valueOr({});
+        const size_t found = qHash(bytes);
+        if (digest.exchange(found) == found) return std::nullopt;
+        return Content(ImageFile::decode(bytes, program));
+    }
+
+    std::atomic<size_t> digest = 0;
+    uint64_t last = 0, shown = 0; // their numbers, as they may end in another order
+    int underWay = 0;
+    std::shared_ptr<PictureWork> work; // of the last one
+};
 
 static const bool added =
     addSourceKind<HYImageVideoSource>("HYImageVideoSource", "com.nemba.velaCast.sources.imageSource",
@@ -60,6 +91,7 @@ Ref<HYImageVideoSource> HYImageVideoSource::withFileReference(const Ref<Show>& s
 }
 
 void HYImageVideoSource::setup() {
+    forgetLoads();
     HYFileReferenceSource::setup();
     nameFallback = QStringLiteral("Image Source");
     filtersObservation_ = filters.observe(this, [this](const Change&) { handOnCurrentFrame(true); });
@@ -77,10 +109,7 @@ void HYImageVideoSource::fileReferenceDidChange() {
     HYFileReferenceSource::fileReferenceDidChange();
     urlObservation_.reset();
     statusObservation_.reset();
-    {
-        std::lock_guard lock(mutex_);
-        awaited_ = {}; // it was of the file before
-    }
+    forgetLoads();
     const auto file = fileReference();
     if (!file) return;
     urlObservation_ = file->fileURL.observe(this, [this](const QUrl&) { loadImageFromFileReference(); });
@@ -93,30 +122,55 @@ void HYImageVideoSource::fileReferenceDidChange() {
         Initial | New);
 }
 
+void HYImageVideoSource::forgetLoads() {
+    std::lock_guard lock(mutex_);
+    loads_ = std::make_shared<Loads>();
+}
+
 bool HYImageVideoSource::loadImageFromFileReference() {
     const auto file = fileReference();
     if (!file || !file->canBeOpened()) return false;
     const QString path = file->fileURL().toLocalFile();
-    const auto read = [path] { return readFile(path, qint64(1) << 30).valueOr({}); };
-    const auto late = [weak = weakOf(this), file](const QByteArray& bytes) {
-        if (const auto self = weak.lock(); self && self->fileReference() == file) self->takeImage(bytes);
-    };
-    const auto bytes = lookAtFile(path, briefPatience, read, late);
-    return bytes && takeImage(*bytes);
+    const bool isFar = isFarFile(path);
+    const QSize size = isFar ? QSize(0, 0) : ImageFile::sizeOf(path), program = programSize();
+    const bool comesLater = isFar || ImageFile::isPhoto(size), isFirst = isMissing();
+
+    std::unique_lock lock(mutex_);
+    const auto loads = loads_;
+    const uint64_t load = ++loads->last;
+    if (!comesLater) {
+        lock.unlock();
+        const auto content = loads->read(path, program);
+        return !content || take(*content, load);
+    }
+    ++loads->underWay;
+    if (isFirst) size_ = size;
+    loads->work = PictureWork::begin(path, [weak = weakOf(this), path, program, loads, load] {
+        if (weak.expired()) return;
+        const auto content = loads->read(path, program);
+        Queue::main().async([=] {
+            const auto self = weak.lock();
+            if (!self || self->isCleanedUp()) return;
+            {
+                std::lock_guard lock(self->mutex_);
+                --loads->underWay;
+                if (self->loads_ != loads) return;
+            }
+            if (content) self->take(*content, load);
+        });
+    });
+    if (isPlaying_) loads->work->hurry();
+    return true;
 }
 
-bool HYImageVideoSource::takeImage(const QByteArray& bytes) {
-    const size_t digest = qHash(bytes);
-    if (std::lock_guard lock(mutex_); fileDigest_ == digest || awaited_.digest == digest) return true;
-    constexpr qint64 photo = 4'000'000; // pixels
-    const QSize size = isMainThread() ? ImageFile::sizeOf(bytes) : QSize(0, 0);
-    if (qint64(size.width()) * size.height() > photo) {
-        decodeInBackground(bytes, {digest, size});
-        return true;
+bool HYImageVideoSource::take(const Content& content, uint64_t load) {
+    if (content.file.picture.isNull()) return false;
+    {
+        std::lock_guard lock(mutex_);
+        if (load < loads_->shown) return true;
+        loads_->shown = load;
     }
-    const ImageFile content = ImageFile::decode(bytes, programSize());
-    if (content.picture.isNull()) return false;
-    setContent(content, digest);
+    setContent(content);
     return true;
 }
 
@@ -125,61 +179,39 @@ QSize HYImageVideoSource::programSize() const {
     return owner ? owner->videoSize() : QSize();
 }
 
-// A photo takes half a second, and the operator may drop dozens during a show. They come one after the other, since the
-// program needs the processors.
-void HYImageVideoSource::decodeInBackground(const QByteArray& bytes, const Awaited& awaited) {
-    static const Queue photos(QStringLiteral("velaCast:Photos"), Queue::Serial, Queue::Quality::Utility);
-    {
-        std::lock_guard lock(mutex_);
-        awaited_ = awaited;
-    }
-    photos.async([weak = weakOf(this), bytes, digest = awaited.digest, program = programSize()] {
-        if (weak.expired()) return;
-        const ImageFile content = ImageFile::decode(bytes, program);
-        Queue::main().async([=] {
-            const auto self = weak.lock();
-            if (self && !self->isCleanedUp()) self->takeAwaited(content, digest);
-        });
-    });
-}
-
-void HYImageVideoSource::takeAwaited(const ImageFile& content, size_t digest) {
-    {
-        std::lock_guard lock(mutex_);
-        if (awaited_.digest != digest) return;
-        awaited_ = {};
-    }
-    if (!content.picture.isNull()) setContent(content, digest);
-}
-
 void HYImageVideoSource::setImage(const QImage& picture) {
-    if (picture.cacheKey() != image().cacheKey()) setContent({picture}, std::nullopt);
+    if (picture.cacheKey() == image().cacheKey()) return;
+    forgetLoads();
+    setContent(Content({picture}));
 }
 
-void HYImageVideoSource::setContent(const ImageFile& content, std::optional<size_t> digest) {
-    VideoFrameRef frame = frameOf(content);
+void HYImageVideoSource::setContent(const Content& content) {
+    VideoFrameRef frame = content.frame;
     {
         std::lock_guard lock(mutex_);
-        fileDigest_ = digest;
         stillFrame_.swap(frame);
-        size_ = content.size;
-        room_ = content.room;
-        animationBytes_ = content.animation;
+        size_ = content.file.size;
+        room_ = content.file.room;
+        icon_ = content.icon;
+        animationBytes_ = content.file.animation;
         restartAnimation();
     }
-    image_ = content.picture;
+    image_ = content.file.picture;
     handOnCurrentFrame(true);
     onMainQueue([this] { updateQuicklookInformation(); });
 }
 
 QSize HYImageVideoSource::expectedVideoFrameSize() const {
-    const bool isAwaited = isMissing();
     std::lock_guard lock(mutex_);
-    return isAwaited ? awaited_.size : size_;
+    return size_;
 }
 
 bool HYImageVideoSource::bringFirstPicture() {
-    return isMissing() ? expectedVideoFrameSize().isEmpty() : HYFileReferenceSource::bringFirstPicture();
+    if (!isMissing()) return HYFileReferenceSource::bringFirstPicture();
+    std::lock_guard lock(mutex_);
+    if (loads_->underWay == 0) return true;
+    loads_->work->hurry();
+    return false;
 }
 
 // ---- Frames
@@ -198,6 +230,7 @@ void HYImageVideoSource::didDeactivate() {
 void HYImageVideoSource::setIsPlaying(bool isPlaying) {
     std::lock_guard lock(mutex_);
     isPlaying_ = isPlaying;
+    if (isPlaying && loads_->work) loads_->work->hurry();
     restartAnimation();
 }
 
@@ -237,7 +270,11 @@ QIcon HYImageVideoSource::defaultLayerSettingIcon() const {
 void HYImageVideoSource::updateQuicklookInformation() {
     layerSettingIcon = defaultLayerSettingIcon();
     if (isMissing()) return;
-    const QIcon icon = imageOfPicture(image(), image().size());
+    const QImage picture = [this] {
+        std::lock_guard lock(mutex_);
+        return icon_;
+    }();
+    const QIcon icon = imageOfPicture(picture, picture.size());
     bigPreviewIcon = icon;
     sourceRepositoryIcon = icon;
 }

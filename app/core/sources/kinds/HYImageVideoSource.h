@@ -7,7 +7,6 @@
 namespace vela {
 
 class ImageAnimation;
-struct ImageFile;
 
 // Shows a still or animated image. A still one is filtered once and costs nothing for a frame; an animation plays from
 // its beginning while the source is active.
@@ -23,8 +22,8 @@ public:
     // Observed by its name; null while there is none. Photos may have fewer pixels than their file.
     QImage image() const { return image_; }
     void setImage(const QImage& image);
-    // False, and the image stays, when the file is missing or can't be decoded. One that does not answer comes later,
-    // as do photos when this is the main thread.
+    // False, and the image stays, when the file is missing or can't be decoded. Photos, and what lies on a disk that
+    // may be slow, come later.
     bool loadImageFromFileReference();
     bool isMissing() const { return image().isNull(); }
     bool animationIsRunning() const;
@@ -56,15 +55,12 @@ protected:
     void didDeactivate() override;
 
 private:
-    bool takeImage(const QByteArray& bytes);
+    struct Content;
+    struct Loads;
+    void forgetLoads();
+    bool take(const Content& content, uint64_t load);
+    void setContent(const Content& content);
     QSize programSize() const;
-    struct Awaited {
-        size_t digest = 0;
-        QSize size = {0, 0};
-    };
-    void decodeInBackground(const QByteArray& bytes, const Awaited& awaited);
-    void takeAwaited(const ImageFile& content, size_t digest);
-    void setContent(const ImageFile& content, std::optional<size_t> digest);
     void setIsPlaying(bool isPlaying);
     void restartAnimation(); // with the mutex held
     void handOnCurrentFrame(bool evenIfSame);
@@ -74,11 +70,11 @@ private:
 
     std::recursive_mutex handOnMutex_; // keeps frames in their order; taken before the other
     mutable std::mutex mutex_;         // for the rest
-    std::optional<size_t> fileDigest_; // a file that has only moved is not decoded again
-    Awaited awaited_;                  // the photo that is being decoded
-    QSize size_ = {0, 0};              // as which the image is shown
+    std::shared_ptr<Loads> loads_;
+    QSize size_ = {0, 0};              // as which the image is shown, or will be
     std::shared_ptr<const void> room_; // that it takes
     VideoFrameRef stillFrame_, handedOn_;
+    QImage icon_;
     QByteArray animationBytes_;
     std::shared_ptr<ImageAnimation> animation_;
     bool isPlaying_ = false;

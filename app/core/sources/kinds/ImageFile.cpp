@@ -34,12 +34,15 @@ static bool isOfAnySize(const QByteArray& bytes) {
     return isMissing("width") && isMissing("height");
 }
 
-QSize ImageFile::sizeOf(const QByteArray& bytes) {
-    QBuffer file;
-    file.setData(bytes);
-    const QImageReader reader(&file);
+static QSize uprightSize(const QImageReader& reader) {
     const QSize size = reader.size().expandedTo({0, 0});
     return reader.transformation() & QImageIOHandler::TransformationRotate90 ? size.transposed() : size;
+}
+
+QSize ImageFile::sizeOf(const QString& path) {
+    QImageReader reader(path);
+    reader.setDecideFormatFromContent(true);
+    return uprightSize(reader);
 }
 
 std::atomic<qint64> ImageFile::roomForWholePhotos = qint64(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE) / 8;
@@ -69,12 +72,13 @@ ImageFile ImageFile::decode(const QByteArray& bytes, QSize program) {
     if (reader.format() == "svg" && isOfAnySize(bytes))
         reader.setScaledSize(reader.size().scaled(1920, 1080, Qt::KeepAspectRatio));
     const bool isWhole = isAnimated || isIcon || isDrawing || roomTaken < roomForWholePhotos;
+    const QSize whole = uprightSize(reader);
     QImage picture = isWhole ? readPicture(reader) : readPicture(reader, bytesToFill(program));
     for (int index = 1; isIcon && index < count && reader.jumpToImage(index); ++index)
         if (QImage other = reader.read(); other.width() > picture.width()) picture = other;
 
     ImageFile content{readyToDraw(std::move(picture)), isAnimated ? bytes : QByteArray()};
-    if (const QSize size = isWhole ? QSize() : sizeOf(bytes); !size.isEmpty()) content.size = size;
+    if (!isWhole && !whole.isEmpty()) content.size = whole;
     content.room = takeRoom(content.picture.sizeInBytes());
     return content;
 }

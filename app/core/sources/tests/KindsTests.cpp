@@ -12,13 +12,16 @@
 #include "app/core/sources/kinds/HYImageVideoSource.h"
 #include "app/core/sources/kinds/HYNoneVideoSource.h"
 #include "app/core/sources/kinds/ImageFile.h"
+#include "app/core/sources/kinds/PictureWork.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/sources/templates/HYAnimationTemplateRepository.h"
 #include "app/core/undo/HYUndoManager.h"
 #include "platform/data/Files.h"
 #include "platform/data/PropertyList.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/testing/SilentVolume.h"
 #include "platform/testing/Testing.h"
+#include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Alert.h"
 
 #include <QPainter>
@@ -26,6 +29,7 @@
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
 #include <semaphore>
+#include <thread>
 
 using namespace vela;
 using namespace vela::testing;
@@ -339,14 +343,48 @@ TEST_F(Kinds, ANewFileReplacesTheCompositionOnAir) {
     EXPECT_FALSE(red->active());
 }
 
-TEST_F(Kinds, APhotoKeepsTheOperatorFromNothing) {
+TEST_F(Kinds, APhotoKeepsNobodyWaitingAndComesFirstWhenItIsAwaited) {
+    std::binary_semaphore others(0);
+    const auto release = qScopeGuard([&] { others.release(); });
+    PictureWork::begin(folder.path(), [&] { others.acquire(); }); // as long as a hundred photos take
+
     const auto photo = add<HYImageVideoSource>(writePicture("photo.png", Qt::red, {2500, 2000}));
-    EXPECT_TRUE(photo->isMissing()) << "it was decoded on the main thread";
-    EXPECT_FALSE(photo->bringFirstPicture());
+    Ref<HYImageVideoSource> read, unneeded;
+    std::thread([&] { // as a show is opened
+        const MainThreadStandIn reader;
+        read = add<HYImageVideoSource>(writePicture("read.png", Qt::green, {2500, 2000}));
+        unneeded = add<HYImageVideoSource>(writePicture("unneeded.png", Qt::blue, {2500, 2000}));
+    })
+        .join();
     EXPECT_EQ(photo->expectedVideoFrameSize(), QSize(2500, 2000));
-    EXPECT_TRUE(spinUntil([&] { return photo->bringFirstPicture(); }, 60000));
+    read->activateForRenderingTarget(Preview);
+    EXPECT_TRUE(spinUntil([&] { return photo->bringFirstPicture() && read->bringFirstPicture(); }, 60000));
     EXPECT_EQ(photo->image().size(), QSize(2500, 2000));
     EXPECT_EQ(colorOf(photo->videoFrame()), Qt::red);
+    EXPECT_EQ(colorOf(read->videoFrame()), QColor(Qt::green));
+    EXPECT_TRUE(unneeded->isMissing());
+
+    others.release();
+    EXPECT_TRUE(spinUntil([&] { return !unneeded->isMissing(); }, 60000));
+    read->deactivateForRenderingTarget(Preview);
+}
+
+TEST_F(Kinds, APictureFromAnotherDiskComesWhenThatAnswers) {
+    const SilentVolume volume;
+    if (!volume.isMounted()) GTEST_SKIP() << "no bindfs here";
+    QImage picture(8, 4, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    ASSERT_TRUE(picture.save(volume.nearPath("red.png")));
+    const auto file = show->fileRepository->addFileReferenceWithFileURL(QUrl::fromLocalFile(volume.path("red.png")),
+                                                                        HYFileReferenceModeAbsolutePath);
+    volume.stop();
+    const auto source = adopt(HYImageVideoSource::withFileReference(show, file));
+    const auto near = add<HYImageVideoSource>(writePicture("near.png", Qt::blue, {2500, 2000}));
+    EXPECT_FALSE(source->bringFirstPicture());
+    EXPECT_TRUE(spinUntil([&] { return !near->isMissing(); }, 60000)) << "it waits behind a disk that hangs";
+    volume.goOn();
+    EXPECT_TRUE(spinUntil([&] { return source->bringFirstPicture(); }, 60000));
+    EXPECT_EQ(colorOf(source->videoFrame()), Qt::red);
 }
 
 TEST_F(Kinds, AmongManyPhotosOneHasFewerPixelsAndTheSamePlace) {
