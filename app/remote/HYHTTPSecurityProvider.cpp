@@ -2,6 +2,7 @@
 
 #include "platform/data/Secrets.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/object/NotificationCenter.h"
 
 #include <QCryptographicHash>
 #include <QRandomGenerator>
@@ -60,6 +61,8 @@ void HYHTTPSecurityProvider::finishWriting() {
 
 void HYHTTPSecurityProvider::setup() {
     passwordToken_ = password.observe(this, [this](const QString&) { isUnknown_ = false; });
+    secretsToken_ = NotificationCenter::shared().observe(this, SecretsDidOpenNotification, nullptr,
+                                                         [this](Notification&) { retry(); });
     if (const QString legacy = UserDefaults::standard().stringValue(LegacyKey); !legacy.isEmpty()) password = legacy;
     queue_.async([self = refOf(this)] {
         if (self->isUnknown_) self->readStoredPassword();
@@ -128,12 +131,13 @@ void HYHTTPSecurityProvider::readStoredPassword() {
     if (!stored && !stored.error().is(SecretErrorDomain, SecretNotFound))
         return didFail("error searching for stored password: ", stored.error());
     if (!stored && UserDefaults::standard().boolValue(IsSetKey)) {
-        storageFailure = QStringLiteral("The password that was set is lost, so nobody gets in. Set a new one.");
+        storageFailure = Error::describing(SecretErrorDomain, SecretNotFound,
+                                           "The password that was set is lost, so nobody gets in. Set a new one.");
         return;
     }
     if (stored && !stored->isEmpty()) UserDefaults::standard().setValue(IsSetKey, true);
     password = !stored ? QString() : stored->isEmpty() ? QString("") : QString::fromUtf8(*stored);
-    storageFailure = QString();
+    storageFailure = Error();
 }
 
 void HYHTTPSecurityProvider::storePassword() {
@@ -146,7 +150,7 @@ void HYHTTPSecurityProvider::storePassword() {
     if (!isDone) return;
     if (!legacy.isEmpty()) defaults.remove(LegacyKey); // else it would come back with the next launch
     unstored_.reset();
-    storageFailure = QString();
+    storageFailure = Error();
 }
 
 Result<QByteArray> HYHTTPSecurityProvider::getStoredPassword() const {
@@ -166,10 +170,9 @@ bool HYHTTPSecurityProvider::deleteStoredPassword() {
 }
 
 void HYHTTPSecurityProvider::didFail(const char* what, const Error& error) {
-    const QString reason = error.localizedDescription();
-    if (reason != storageFailure()) print(what + reason);
+    if (error != storageFailure()) print(what + error.localizedDescription());
     if (error.is(SecretErrorDomain, SecretNotFound)) return;
-    storageFailure = reason;
+    storageFailure = error;
     if (error.is(SecretErrorDomain, SecretsLocked)) return;
     retryTimer_ = Timer::once(queue_, Seconds(10), [weak = weakOf(this)] {
         if (const auto self = weak.lock()) self->catchUp();

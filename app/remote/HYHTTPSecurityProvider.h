@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/object/Property.h"
+#include "platform/object/Result.h"
 #include "platform/threads/Queue.h"
 
 #include <future>
@@ -26,7 +27,7 @@ public:
     // Everybody may ask. False while it is unknown whether there is a password.
     Computed<bool> isOpen{this, "isOpen", {"password", "storageFailure"}, [this] { return !isProtected(); }};
     // For the user: why the password could not be read, or the last one not be stored. Empty when all is well.
-    Property<QString> storageFailure{this, "storageFailure"};
+    Property<Error> storageFailure{this, "storageFailure"};
 
     // Whether requests need a password. While it is unknown whether there is one they do, and none is valid.
     bool isProtected() const { return isUnknown_ || hasPassword(); }
@@ -38,7 +39,7 @@ public:
 
     // Gives the first reading a moment to end.
     void waitUntilRead() const;
-    // Reads or stores again if that has failed. It does so by itself too, unless the user has refused to unlock.
+    // Reads or stores again if that has failed. It does so by itself too, and when locked secrets can be read.
     void retry();
     // Waits for what is being read or stored, after one more try.
     void synchronize();
@@ -63,7 +64,7 @@ private:
     std::promise<void> firstReading_;
     const std::shared_future<void> isRead_ = firstReading_.get_future();
     std::atomic<bool> isUnknown_ = true, wasAssigned_ = false;
-    Token passwordToken_;
+    Token passwordToken_, secretsToken_;
     // Of the queue.
     std::optional<QString> unstored_;
     Timer retryTimer_;

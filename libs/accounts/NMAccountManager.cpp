@@ -39,6 +39,13 @@ NMAccountManager& NMAccountManager::shared() {
 void NMAccountManager::setup() {
     tokenCheck_ = NotificationCenter::shared().observe(this, NMAccountTokenExpirationCheckNotification, nullptr,
                                                        [this](Notification&) { checkTokenExpiration(); });
+    const auto fetchMissing = [this](Notification&) {
+        if (!obstacle()) return;
+        fetchAccounts();
+        NotificationCenter::shared().post(NMAccountsAccountsDidChangeNotification);
+    };
+    secretsToken_ =
+        NotificationCenter::shared().observe(this, SecretsDidOpenNotification, nullptr, fetchMissing, Queue::main());
 }
 
 void NMAccountManager::setDelegateOfWebServiceRequirements(
@@ -164,7 +171,7 @@ bool NMAccountManager::areAllAccountsValid() const {
 // token would not be saved.
 void NMAccountManager::fetchAccounts() {
     NMDataStore& store = NMDataStore::shared();
-    store.keychain().load(); // may wait for the user, so not while answers are held back
+    store.keychain().load(); // may take a while, so not while answers are held back
     answerQueue().sync([&] {
         const bool hasConverted = store.convertOldUserAccountsData();
         restoreAccounts();
@@ -172,17 +179,23 @@ void NMAccountManager::fetchAccounts() {
     });
 }
 
+Error NMAccountManager::obstacle() const {
+    return NMDataStore::shared().keychain().obstacle();
+}
+
 void NMAccountManager::restoreAccounts() {
     NMDataStore& store = NMDataStore::shared();
     const QVariant privateData = store.keychain().objectForKey(accountsDataKey);
     const QVariant publicData = store.loadObjectFromPublicDataStoreFor(indexKey);
     if (!privateData.isValid() && !publicData.isValid()) return; // no account was ever added
-    const auto dictionaries = mapValue(privateData);
+    const bool isIncomplete(obstacle());
+    const auto dictionaries = isIncomplete ? privateData.toMap() : mapValue(privateData);
     if (!dictionaries) return NMAccountLog::log("Failed to fetch private account data");
     const auto index = mapValue(publicData);
     if (!index) return NMAccountLog::log("Failed to fetch public account data");
     for (const auto& [uuid, title] : index->asKeyValueRange())
-        restoreAccount(uuid, title.toString(), dictionaries->value(uuid));
+        if (!isIncomplete || dictionaries->contains(uuid))
+            restoreAccount(uuid, title.toString(), dictionaries->value(uuid));
 }
 
 void NMAccountManager::restoreAccount(const QString& uuidText, const QString& title, const QVariant& stored) {

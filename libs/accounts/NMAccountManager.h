@@ -16,8 +16,7 @@ public:
     // The newest first.
     ListProperty<Ref<NMAccount>> accounts{this, "accounts"};
 
-    // Starts the library, so it comes last: registers the classes of accounts and loads the stored ones. May wait for
-    // the user to unlock the secrets.
+    // Starts the library, so it comes last: registers the classes of accounts and loads the stored ones.
     void setDelegateOfWebServiceRequirements(const Ref<NMAccountWebServiceCredentialsProviderProtocol>& delegate);
     void setDelegateOfAppIdentification(const Ref<NMAccountAppIdentifyingProtocol>& delegate);
     void setDelegateOfCompatibility(const Ref<NMAccountConstantsCompatibility>& delegate);
@@ -54,7 +53,10 @@ public:
     QList<Ref<NMAccount>> accountsForName(const QString& userName, const QString& serviceName) const;
     bool areAllAccountsValid() const;
 
+    // Adds those that are stored. It comes by itself again when those can be read that were locked.
     void fetchAccounts();
+    // Why stored accounts are missing; empty when all could be read. Its end is announced as a change of accounts.
+    Error obstacle() const;
     // Returns at once; see NMDataStore::waitUntilSaved. What is stored and could not be loaded stays stored.
     void saveAccounts();
     void checkTokenExpiration();
@@ -85,7 +87,7 @@ private:
     std::optional<QVariantMap> lastErrorInfo_;
     std::mutex saving_;       // one save at a time, so that the last is of the latest; guards the next
     QSet<QString> discarded_; // UUIDs that no save carries over
-    Token tokenCheck_;
+    Token tokenCheck_, secretsToken_;
 };
 
 } // namespace vela

@@ -2,8 +2,9 @@
 
 #include "platform/data/Encryption.h"
 #include "platform/data/Json.h"
-#include "platform/data/KeptSecrets.h"
 #include "platform/data/Secrets.h"
+#include "platform/data/Values.h"
+#include "platform/object/Try.h"
 #include "platform/threads/Queue.h"
 
 #include <future>
@@ -15,7 +16,13 @@ namespace {
 
 const QByteArray kind("vela sealed 1\n");
 const QString purposeKey = QStringLiteral("purpose");
-constexpr int paddedTo = 128; // else the size would tell how long a password is
+const QString older = QStringLiteral("older"); // in the place of a key's name
+constexpr int paddedTo = 128;                  // else the size would tell how long a password is
+
+Error foreign() {
+    return Error::describing(SecretErrorDomain, SecretNotFound,
+                             "It was saved by another user or on another computer. Enter it again.");
+}
 
 // All keys that this process has needed. New texts are sealed with the first; only without any is one made, so that
 // nobody who saves has to wait for the secrets.
@@ -36,14 +43,15 @@ public:
         return own_ + ':' + QString::fromLatin1(bytes.toBase64());
     }
 
-    // Empty when this user has none of that name.
-    QByteArray named(const QString& name) {
+    // SecretNotFound when this user has none of that name.
+    Result<QByteArray> named(const QString& name) {
         {
             std::lock_guard lock(mutex_);
             if (keys_.contains(name)) return keys_[name];
         }
-        const QByteArray key = QByteArray::fromHex(KeptSecrets().read(item_, name).toLatin1());
-        if (key.size() != encryptionKeySize) return {};
+        TRY(const QByteArray stored, Secrets::shared().get(item_, name));
+        const QByteArray key = QByteArray::fromHex(stored);
+        if (key.size() != encryptionKeySize) return foreign();
         std::lock_guard lock(mutex_);
         if (own_.isEmpty()) own_ = name;
         return keys_[name] = key;
@@ -89,39 +97,79 @@ Keys& keys() {
     return keys;
 }
 
+Result<QVariantMap> openOlder(const QByteArray& json) {
+    QVariantMap texts;
+    for (const QVariant& entry : readJson(json).valueOr({}).toList()) {
+        const QStringList names = entry.toStringList();
+        const auto text = Secrets::shared().get(names.value(1), names.value(2));
+        if (text)
+            texts[names.value(0)] = QString::fromUtf8(*text);
+        else if (!text.error().is(SecretErrorDomain, SecretNotFound))
+            return text.error();
+    }
+    return texts;
+}
+
+// Empty for another purpose.
+Result<QVariantMap> openPart(const QString& part, const QString& purpose) {
+    const QString name = part.section(':', 0, 0);
+    const QByteArray content = QByteArray::fromBase64(part.section(':', 1).toLatin1());
+    if (name == older) return openOlder(content);
+    TRY(const QByteArray key, keys().named(name));
+    const auto json = decrypted(content, key, kind);
+    if (!json) return foreign();
+    QVariantMap texts = readJson(*json).valueOr({}).toMap();
+    return texts.take(purposeKey).toString() == purpose ? texts : QVariantMap();
+}
+
 } // namespace
 
 QString SealedTexts::seal(const QVariantMap& texts, const QString& purpose) const {
     QVariantMap present;
     for (const auto& [key, text] : texts.asKeyValueRange())
         if (!text.toString().isEmpty()) present[key] = text.toString();
-    if (present == texts_ && purpose == purpose_) return sealed_;
+    if (present == texts_ && purpose == purpose_ && !isToBeSealedAnew_) return sealed_;
 
-    QString sealed;
+    QStringList parts = locked_;
     if (!present.isEmpty()) {
         QVariantMap content = present;
         content[purposeKey] = purpose;
         QByteArray json = writeJson(content).valueOr({});
         json.append(paddedTo - json.size() % paddedTo, ' ');
-        sealed = keys().seal(json);
-        if (sealed.isEmpty()) return sealed_;
+        parts.append(keys().seal(json));
+        if (parts.last().isEmpty()) return sealed_;
     }
     texts_ = present;
     purpose_ = purpose;
-    return sealed_ = sealed;
+    isToBeSealedAnew_ = false;
+    return sealed_ = parts.join(' ');
 }
 
 QVariantMap SealedTexts::open(const QString& sealed, const QString& purpose) {
     sealed_ = sealed;
     purpose_ = purpose;
     texts_.clear();
-    if (sealed.isEmpty()) return {};
-    const auto json = decrypted(QByteArray::fromBase64(sealed.section(':', 1).toLatin1()),
-                                keys().named(sealed.section(':', 0, 0)), kind);
-    if (!json) return {};
-    QVariantMap texts = readJson(*json).valueOr({}).toMap();
-    if (texts.take(purposeKey).toString() == purpose) texts_ = texts;
+    locked_.clear();
+    obstacle_ = {};
+    const QStringList parts = sealed.split(' ', Qt::SkipEmptyParts);
+    for (const QString& part : parts) {
+        const auto texts = openPart(part, purpose);
+        if (texts) {
+            texts_.insert(*texts);
+            continue;
+        }
+        const bool isForeign = texts.error().is(SecretErrorDomain, SecretNotFound);
+        if (!isForeign) locked_.append(part);
+        if (!isForeign || !obstacle_) obstacle_ = isForeign ? foreign() : texts.error();
+    }
+    isToBeSealedAnew_ = !obstacle_ && (parts.size() > 1 || sealed.startsWith(older));
     return texts_;
+}
+
+QString SealedTexts::standingFor(const QList<Older>& texts) {
+    QVariantList names;
+    for (const Older& text : texts) names.append(QStringList{text.key, text.service, text.account});
+    return names.isEmpty() ? QString() : older + ':' + QString::fromLatin1(writeJson(names).valueOr({}).toBase64());
 }
 
 Result<void> SealedTexts::settle() {

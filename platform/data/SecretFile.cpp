@@ -4,6 +4,7 @@
 #include "platform/data/FileDescriptor.h"
 #include "platform/data/Files.h"
 #include "platform/data/PropertyList.h"
+#include "platform/data/Secrets.h"
 #include "platform/object/Try.h"
 #include "platform/threads/Log.h"
 

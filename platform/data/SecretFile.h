@@ -1,20 +1,20 @@
 #pragma once
 
-#include "platform/data/Secrets.h"
-
-#include <QVariantMap>
+#include "platform/object/Result.h"
 
 namespace vela {
 
 // Secrets in one encrypted file of a folder, "secrets", with its key in "key". Every call reads the file anew, so
 // several processes may share it.
-class SecretFile : public Secrets {
+class SecretFile {
 public:
     explicit SecretFile(const QString& folder);
 
-    Result<void> set(const QString& service, const QString& account, const QByteArray& secret) override;
-    Result<QByteArray> get(const QString& service, const QString& account) const override;
-    Result<void> remove(const QString& service, const QString& account) override;
+    // A damaged file is set aside.
+    Result<void> set(const QString& service, const QString& account, const QByteArray& secret);
+    // SecretNotFound when there is none, as `remove` has it.
+    Result<QByteArray> get(const QString& service, const QString& account) const;
+    Result<void> remove(const QString& service, const QString& account);
 
 private:
     Result<QByteArray> key() const;

@@ -1,15 +1,33 @@
 #pragma once
 
-#include "platform/data/Secrets.h"
+#include "platform/object/Result.h"
+
+#include <QList>
+#include <tuple>
 
 namespace vela {
 
-// Secrets in the desktop's secret service, reached over D-Bus. Without one every call fails with SecretsNotAvailable.
-class SecretService : public Secrets {
+// Secrets in the desktop's secret service, reached over D-Bus. Without one every call fails with SecretsNotAvailable,
+// and with SecretsLocked where the service would have to ask the user: only `unlock` lets it.
+class SecretService {
 public:
-    Result<void> set(const QString& service, const QString& account, const QByteArray& secret) override;
-    Result<QByteArray> get(const QString& service, const QString& account) const override;
-    Result<void> remove(const QString& service, const QString& account) override;
+    struct Name {
+        QString service, account;
+        friend bool operator<(const Name& one, const Name& other) {
+            return std::tie(one.service, one.account) < std::tie(other.service, other.account);
+        }
+    };
+
+    Result<void> set(const Name& name, const QByteArray& secret);
+    // SecretNotFound when there is none, as `remove` has it. Some services hide what is locked: ask `isLocked`, too.
+    Result<QByteArray> get(const Name& name) const;
+    Result<void> remove(const Name& name);
+    // Whether the place for new secrets is locked.
+    bool isLocked() const;
+    // Asks the user, and waits for the answer.
+    Result<void> unlock(const QList<Name>& names);
+
+    static Error lockedError();
 };
 
 } // namespace vela

@@ -9,6 +9,7 @@
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
+#include "app/base/uikit/controls/kit/UnlockRow.h"
 #include "app/base/uikit/controls/views/HYThemeView.h"
 #include "libs/accounts/AccountChanges.h"
 #include "libs/accounts/AccountErrors.h"
@@ -87,9 +88,12 @@ QWidget* NMAccountPreferencesViewController::loadView() {
     auto* pane = new QWidget;
     pane->setMinimumWidth(Form::preferencesWidth);
     pane->setFixedHeight(paneHeight);
-    auto* row = new QHBoxLayout(pane);
-    row->setContentsMargins(0, 0, 0, 0);
-    row->setSpacing(0);
+    auto* column = new QVBoxLayout(pane);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(0);
+    column->addWidget(missingAccounts_ = new UnlockRow("Your accounts are missing.", pane));
+    auto* row = new QHBoxLayout;
+    column->addLayout(row, 1);
     row->addWidget(makeAccountList());
     auto* line = new HYThemeView(HYTheme::sharedTheme().wellColor);
     line->setFixedWidth(1);
@@ -125,14 +129,15 @@ void NMAccountPreferencesViewController::viewDidLoad() {
     QObject::connect(accountsTableView_, &OutlineView::selectionChanged, accountsTableView_, [weak = weakOf(this)] {
         if (const auto self = weak.lock()) self->showSelection();
     });
-    tokens_ = observeAccountChanges(this, [this] {
+    const auto update = [this] {
+        missingAccounts_->setObstacle(NMAccountManager::shared().obstacle());
         accountsTableView_->reloadData();
         showSelection();
-    });
+    };
+    tokens_ = observeAccountChanges(this, update);
     tokens_.push_back(NotificationCenter::shared().observe(
         this, NMAccountErrorNotification, nullptr, [this](Notification& told) { errorOccurred(told); }, Queue::main()));
-    accountsTableView_->reloadData();
-    showSelection();
+    update();
 }
 
 void NMAccountPreferencesViewController::viewWillAppear() {

@@ -10,6 +10,7 @@ namespace vela {
 class Button;
 class NMAccount;
 class SignInSheet;
+class UnlockRow;
 struct Notification;
 
 // The user's accounts on the left; on the right the details of the selected one or, without one, the services that can
@@ -38,6 +39,7 @@ private:
     void invalidateAccessTokenButtonClicked();
     void errorOccurred(const Notification& notification);
 
+    UnlockRow* missingAccounts_ = nullptr;
     OutlineView* accountsTableView_ = nullptr;
     QWidget* accountContentView_ = nullptr;
     Button *addAccountButton_ = nullptr, *deleteAccountsButton_ = nullptr;

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "platform/data/KeptSecrets.h"
 #include "platform/object/Property.h"
 #include "platform/threads/Queue.h"
 
@@ -18,7 +17,9 @@ public:
     QString address() const;
     // Assigned, if only to what it was, whenever it has been read for another address.
     Property<QString> password{this, "password"};
-    // False while it is being read, for which the user may have to unlock the secrets.
+    // Why it could not be read; empty when it was.
+    Property<Error> obstacle{this, "obstacle"};
+    // False while it is being read.
     bool isKnown() const { return isKnown_; }
 
 protected:
@@ -26,9 +27,9 @@ protected:
 
 private:
     void read();
+    void store(const QString& text);
 
-    const Queue queue_{QStringLiteral("CallServiceLogin")}; // uses the next
-    const std::shared_ptr<KeptSecrets> secrets_ = std::make_shared<KeptSecrets>();
+    const Queue queue_{QStringLiteral("CallServiceLogin")}; // reads and writes the password
     std::vector<Token> observations_;
     bool isKnown_ = false;
 };

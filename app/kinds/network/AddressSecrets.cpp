@@ -1,7 +1,5 @@
 #include "app/kinds/network/AddressSecrets.h"
 
-#include "platform/data/KeptSecrets.h"
-
 #include <QRegularExpression>
 
 namespace vela {
@@ -100,18 +98,19 @@ QString AddressSecrets::sealFor(const QString& text) const {
     return sealed_.seal(needed);
 }
 
-void AddressSecrets::open(const QString& sealed) {
+Error AddressSecrets::open(const QString& sealed) {
     std::lock_guard lock(mutex_);
-    secrets_ = sealed_.open(sealed);
+    secrets_.insert(sealed_.open(sealed));
+    return sealed_.obstacle();
 }
 
-void AddressSecrets::openOlder(const QString& text) {
-    std::lock_guard lock(mutex_);
-    replacingSecrets(text, [this](const QString& owner, const QString& value) {
-        const QString kept = KeptSecrets().read(QStringLiteral("streamURLCredentials"), owner);
-        if (!kept.isEmpty()) secrets_[owner] = kept;
+Error AddressSecrets::openOlder(const QString& text) {
+    QList<SealedTexts::Older> texts;
+    replacingSecrets(text, [&](const QString& owner, const QString& value) {
+        texts.append({owner, QStringLiteral("streamURLCredentials"), owner});
         return value;
     });
+    return open(SealedTexts::standingFor(texts));
 }
 
 QString AddressSecrets::masked(const QString& text) {

@@ -18,10 +18,10 @@ public:
 
     // The secrets that the text needs, for the saved dictionary.
     QString sealFor(const QString& text) const;
-    // Reads what `sealFor` has made. Waits, perhaps for the user to unlock the secrets.
-    void open(const QString& sealed);
-    // Reads the secrets of an older show, which lie among the user's own. Waits in the same way.
-    void openOlder(const QString& text);
+    // Adds what `sealFor` has made, and answers why some is missing: see `SealedTexts::obstacle`.
+    Error open(const QString& sealed);
+    // The same for an older show, whose secrets lie among the user's own.
+    Error openOlder(const QString& text);
 
     // For logs: also stream IDs, which may hold a login.
     static QString masked(const QString& text);

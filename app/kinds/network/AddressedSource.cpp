@@ -9,11 +9,14 @@ namespace vela {
 static const QString secretsKey = QStringLiteral("sealedSecrets");
 
 Result<void> AddressedSource::setupWithProperties(const QVariantMap& properties) {
-    if (const auto sealed = stringValue(properties[secretsKey]))
-        secrets_.open(*sealed);
-    else
-        secrets_.openOlder(stringValue(properties[address().name()]).value_or(QString()));
+    const auto sealed = stringValue(properties[secretsKey]);
+    takeObstacle(sealed ? secrets_.open(*sealed)
+                        : secrets_.openOlder(stringValue(properties[address().name()]).value_or(QString())));
     return NetworkSource::setupWithProperties(properties);
+}
+
+void AddressedSource::takeObstacle(const Error& obstacle) {
+    setMissingSecrets(obstacle, [this] { takeObstacle(secrets_.open(secrets_.sealFor(address()))); });
 }
 
 QVariantMap AddressedSource::dictionaryRepresentation() const {

@@ -22,6 +22,7 @@ protected:
 
 private:
     void secretsDidChange();
+    void takeObstacle(const Error& obstacle);
 
     AddressSecrets secrets_;
 };

@@ -4,7 +4,6 @@
 #include "app/base/uikit/values/Addresses.h"
 #include "app/core/sources/SourceKind.h"
 #include "app/kinds/network/SrtConnection.h"
-#include "platform/data/KeptSecrets.h"
 #include "platform/data/Values.h"
 #include "platform/media/live/LiveStream.h"
 
@@ -61,11 +60,17 @@ void HYSRTSource::setup() {
 }
 
 Result<void> HYSRTSource::setupWithProperties(const QVariantMap& properties) {
-    const auto sealed = stringValue(properties[passphraseKey]);
     // The passphrase of an older show lies among the user's secrets.
-    passphrase = sealed ? sealedPassphrase_.open(*sealed)[passphraseKey].toString()
-                        : KeptSecrets().read(passphraseKey, identifier());
+    openPassphrase(stringValue(properties[passphraseKey])
+                       .value_or(SealedTexts::standingFor({{passphraseKey, passphraseKey, identifier()}})));
     return NetworkSource::setupWithProperties(properties);
+}
+
+void HYSRTSource::openPassphrase(const QString& sealed) {
+    passphrase = sealedPassphrase_.open(sealed)[passphraseKey].toString();
+    setMissingSecrets(sealedPassphrase_.obstacle(), [this] {
+        openPassphrase(sealedPassphrase_.seal({{passphraseKey, passphrase()}}));
+    });
 }
 
 QVariantMap HYSRTSource::dictionaryRepresentation() const {

@@ -36,6 +36,8 @@ protected:
     QStringList connectionKeys() const override;
 
 private:
+    void openPassphrase(const QString& sealed);
+
     SealedTexts sealedPassphrase_;
 };
 

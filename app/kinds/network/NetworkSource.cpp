@@ -3,8 +3,10 @@
 #include "app/core/audio/inputs/InputSubgraphs.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/show/Show.h"
+#include "app/core/undo/DocumentUndo.h"
 #include "app/kinds/network/AddressSecrets.h"
 #include "platform/data/Files.h"
+#include "platform/data/Secrets.h"
 #include "platform/media/live/LiveStream.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/HostClock.h"
@@ -20,6 +22,10 @@ namespace vela {
 namespace {
 constexpr int logLength = 1000, longestLine = 1000;
 constexpr double retryInterval = 2; // s
+
+bool isForeign(const Error& missingSecrets) {
+    return missingSecrets.is(SecretErrorDomain, SecretNotFound);
+}
 } // namespace
 
 void NetworkSource::setupAsNewSource() {
@@ -125,6 +131,27 @@ void NetworkSource::disconnect() {
     update(false);
 }
 
+// What another user has sealed counts as missing until the user changes something.
+void NetworkSource::restart() {
+    if (isForeign(missingSecrets)) missingSecrets = Error();
+    update(true);
+}
+
+void NetworkSource::setMissingSecrets(const Error& obstacle, Block openAgain) {
+    missingSecrets = obstacle;
+    if (!obstacle || isForeign(obstacle)) return;
+    secretsToken_ = NotificationCenter::shared().observe(
+        this, SecretsDidOpenNotification, nullptr,
+        [this, openAgain](Notification&) {
+            if (!missingSecrets()) return;
+            const auto owner = show();
+            const auto noUndo = owner ? std::make_unique<UndoDisabled>(owner->undo) : nullptr;
+            openAgain();
+            update(true);
+        },
+        Queue::main());
+}
+
 void NetworkSource::update(bool isAnew) {
     const bool isHeldBack = reach().isHeldBack(show());
     if (isHeldBack != needsAgreement()) needsAgreement = isHeldBack;
@@ -139,7 +166,13 @@ void NetworkSource::update(bool isAnew) {
     // After the run before, which may have the same port.
     const Error refusal = Error::describing(QStringLiteral("com.nemba.velacast.network"), 1,
                                             "This was not set up here. It runs once you have allowed it.");
-    queue_.async([run = run_, attempt = isHeldBack ? refusal : attempt(), ended] {
+    const Error missing = missingSecrets;
+    const bool isLocked = missing && !isForeign(missing);
+    queue_.async([run = run_,
+                  attempt = isHeldBack ? refusal
+                            : isLocked ? missing
+                                       : attempt(),
+                  ended] {
         run->repeat(attempt);
         ended->set_value();
     });

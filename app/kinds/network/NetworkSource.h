@@ -29,6 +29,9 @@ public:
     // For the user alone.
     void agree() { Reach::allow({reach()}); }
 
+    // Why passwords of the connection are missing. While they are locked, nothing is tried.
+    Property<Error> missingSecrets{this, "missingSecrets"};
+
     // The newest line of the log that tells how the connection is. Changed on the main thread.
     Property<QString> status{this, "status", QStringLiteral("Not connected.")};
 
@@ -62,7 +65,10 @@ protected:
     void connect();
     void disconnect();
     // Starts anew, if it should be running.
-    void restart() { update(true); }
+    void restart();
+    // After sealed texts were opened, with what stood in the way. `openAgain` runs on the main thread when those can be
+    // opened that are locked.
+    void setMissingSecrets(const Error& obstacle, Block openAgain);
 
 private:
     enum class Wish { None, Connected, Disconnected };
@@ -74,6 +80,7 @@ private:
     const Queue queue_{QStringLiteral("NetworkSource"), Queue::Serial, Queue::Quality::UserInteractive};
     std::atomic<double> programBegan_ = INFINITY; // by the host's clock
     std::vector<Token> observations_;
+    Token secretsToken_;
     std::mutex mutex_; // for the rest
     bool hasBegun_ = false, isShown_ = false;
     Wish wish_ = Wish::None;

@@ -4,7 +4,7 @@
 #include "app/core/undo/DocumentUndo.h"
 #include "app/kinds/streaming/services/HYCustomStreamingService.h"
 #include "app/kinds/streaming/services/HYStreamingServicesManager.h"
-#include "libs/accounts/NMAccount.h"
+#include "libs/accounts/NMAccountManager.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/Values.h"
 
@@ -89,7 +89,9 @@ bool HYStreamWriterOutputDestinationSettings::ready() const {
 
 QString HYStreamWriterOutputDestinationSettings::summary() const {
     const auto service = selectedStreamingService();
-    if (!service) return QStringLiteral("Not signed in to the chosen account");
+    if (!service)
+        return NMAccountManager::shared().obstacle() ? "The account is locked in the desktop's key ring"
+                                                     : "Not signed in to the chosen account";
     const QString reason = service->reasonNotReady();
     return service->streamingServiceAccountName() + ", " +
            (reason.isEmpty() ? service->streamAdvancedSettings->advancedStreamSettingsDescription() : reason);

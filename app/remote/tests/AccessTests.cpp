@@ -252,24 +252,23 @@ struct Vault : Secrets {
 
     std::atomic<bool> isLocked = true;
     std::optional<QByteArray> kept;
-    const Error refusal{SecretErrorDomain, SecretsLocked}, missing{SecretErrorDomain, SecretNotFound};
 
-    Result<void> set(const QString&, const QString&, const QByteArray& secret) override {
-        return isLocked ? refusal : (kept = secret, Error());
+    SecretReading read(const QString& service, const QString& account) const override {
+        return isLocked ? SecretReading(service, account, refusal) : found(service, account, kept);
     }
-    Result<QByteArray> get(const QString&, const QString&) const override {
-        return isLocked ? refusal : kept ? Result<QByteArray>(*kept) : missing;
+    Result<void> write(const SecretReading&, const std::optional<QByteArray>& secret) override {
+        if (isLocked) return refusal;
+        kept = secret;
+        return {};
     }
-    Result<void> remove(const QString&, const QString&) override {
-        return isLocked ? refusal : (kept.reset(), Error());
-    }
+    const Error refusal{SecretErrorDomain, SecretsLocked};
 };
 
 TEST(Password, KeepsTheDoorShutWhileItCannotBeRead) {
     Vault& vault = Vault::locked();
     vault.kept = "abc";
     const auto security = make<HYHTTPSecurityProvider>(vault);
-    ASSERT_TRUE(RemoteTest::eventually([&] { return !security->storageFailure().isEmpty(); }));
+    ASSERT_TRUE(RemoteTest::eventually([&] { return bool(security->storageFailure()); }));
     EXPECT_TRUE(security->isProtected());
     EXPECT_FALSE(security->plainPasswordIsValid("") || security->passwordIsValid(""));
     vault.isLocked = false;
@@ -284,7 +283,7 @@ TEST(Password, KeepsTheDoorShutWhenItIsLost) {
     vault.isLocked = false;
     UserDefaults::standard().setValue("HYHTTPServerHasPassword", true);
     const auto security = make<HYHTTPSecurityProvider>(vault);
-    ASSERT_TRUE(RemoteTest::eventually([&] { return !security->storageFailure().isEmpty(); }));
+    ASSERT_TRUE(RemoteTest::eventually([&] { return bool(security->storageFailure()); }));
     security->retry();
     security->waitUntilRead();
     EXPECT_TRUE(security->isProtected() && !security->isOpen());

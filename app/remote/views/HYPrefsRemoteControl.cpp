@@ -2,6 +2,7 @@
 
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/base/uikit/controls/kit/Form.h"
+#include "app/base/uikit/controls/kit/UnlockRow.h"
 #include "app/remote/HYHTTPSecurityProvider.h"
 #include "app/remote/HYHTTPServer.h"
 #include "app/remote/views/HYPrefsRemoteControlPasswordPopover.h"
@@ -49,7 +50,8 @@ QWidget* HYPrefsRemoteControl::loadView() {
     FormRow& password = form.row("Password:", passwordField)
                             .addButton("Show", "showPassword:")
                             .addButton("Digest…", "showPasswordPopover:");
-    password.note("It can be changed only while remote control is off.").errorFrom("storageFailure");
+    password.note("It can be changed only while remote control is off.");
+    addUnlockRow(form, "The password can't be read or stored.", "storageFailure");
     form.wide(wrappingLabel(
                   "There is no password. Everybody in your network can control your shows, see your cameras and "
                   "screens, and open films and pictures on this computer.",

@@ -130,7 +130,7 @@ bool NMDataStore::waitUntilSaved() {
 
 bool NMDataStore::convertOldUserAccountsData() {
     UserDefaults& defaults = UserDefaults::standard();
-    if (defaults.boolValue("oldAccountsLoaded")) return false;
+    if (defaults.boolValue("oldAccountsLoaded") || keychain().obstacle()) return false;
     defaults.setValue("oldAccountsLoaded", true);
     const auto keys = oldAccounts.lock();
     if (!keys) return false;

@@ -1,9 +1,7 @@
 #include "libs/accounts/store/NMKeychainStore.h"
 
 #include "platform/data/PropertyList.h"
-#include "platform/data/Secrets.h"
 #include "platform/data/Values.h"
-#include "platform/object/Try.h"
 #include "platform/threads/Log.h"
 
 namespace vela {
@@ -15,6 +13,17 @@ constexpr Seconds writeDelay{3}, longestRetryDelay{600};
 
 void logFailure(const char* what, const Error& error) {
     velaLog(LogAccounts, 1, QStringLiteral("NMKeychainStore %1 Error: %2").arg(what, error.localizedDescription()));
+}
+
+// Entry by entry, also inside of dictionaries that both have.
+QVariantMap joined(QVariantMap older, const QVariantMap& newer) {
+    for (const auto& [key, now] : newer.asKeyValueRange()) {
+        QVariant& entry = older[key];
+        auto entries = mapValue(entry);
+        if (entries && mapValue(now)) entries->insert(now.toMap());
+        entry = entries && mapValue(now) ? QVariant(*entries) : now;
+    }
+    return older;
 }
 
 } // namespace
@@ -38,69 +47,72 @@ NMKeychainStore::~NMKeychainStore() {
 }
 
 // What can't be decoded is set aside under another name before anything takes its place.
-Result<QVariantMap> NMKeychainStore::read() {
-    const auto data = secrets_.get(service, identifier_);
-    if (!data) {
-        if (data.error().code() == SecretNotFound) return QVariantMap();
-        logFailure("Read", data.error());
-        if (data.error().code() == SecretsDamaged) return QVariantMap(); // the secrets set those aside themselves
-        return data.error();
-    }
+QVariantMap NMKeychainStore::decoded(const std::optional<QByteArray>& data) {
+    if (!data) return {};
     if (const auto list = readPropertyList(*data))
         if (const auto dictionary = mapValue(list->root)) return *dictionary;
     logFailure("Read", Error::describing(SecretErrorDomain, SecretsDamaged, "The item is damaged and is set aside."));
-    TRY(secrets_.set(service, identifier_ + ".damaged", *data));
-    return QVariantMap();
+    if (const auto kept = secrets_.set(service, identifier_ + ".damaged", *data); !kept)
+        logFailure("Write", kept.error());
+    return {};
 }
 
-Result<void> NMKeychainStore::write(const QVariantMap& dictionary) {
-    if (dictionary.isEmpty()) {
-        const auto removed = secrets_.remove(service, identifier_);
-        if (removed || removed.error().code() == SecretNotFound) return {};
-        logFailure("Remove", removed.error());
+auto NMKeychainStore::item(bool triesAgain) -> Item& {
+    if (item_ && !(triesAgain && item_->reading.obstacle())) return *item_;
+    const SecretReading reading = secrets_.read(service, identifier_);
+    if (reading.obstacle() && !item_) logFailure("Read", reading.obstacle());
+    // What is in memory has what lay apart, and is newer.
+    const QVariantMap newer = item_ ? item_->dictionary : decoded(reading.later());
+    const bool isToBeJoined = !reading.obstacle() && !newer.isEmpty();
+    item_ = Item{reading, joined(decoded(reading.stored()), newer)};
+    if (isToBeJoined && !std::exchange(synchronizationNeeded_, true)) writeLater(writeDelay);
+    return *item_;
+}
+
+Result<void> NMKeychainStore::write(const Item& item) {
+    if (item.dictionary.isEmpty()) {
+        const auto removed = secrets_.write(item.reading, std::nullopt);
+        if (!removed) logFailure("Remove", removed.error());
         return removed;
     }
-    const auto data = writePropertyList(dictionary);
-    const Result<void> written = data ? secrets_.set(service, identifier_, *data) : data.error();
+    const auto data = writePropertyList(item.dictionary);
+    const Result<void> written = data ? secrets_.write(item.reading, *data) : data.error();
     if (!written) logFailure("Write", written.error());
     return written;
 }
 
 void NMKeychainStore::load() {
     std::lock_guard lock(mutex_);
-    if (dictionary_) return;
-    const auto stored = read();
-    hasRead_ = bool(stored);
-    dictionary_ = stored.valueOr({});
+    item(true);
 }
 
 void NMKeychainStore::reload() {
     queue_.sync([this] {
         std::lock_guard lock(mutex_);
-        dictionary_.reset();
+        item_.reset();
         synchronizationNeeded_ = false;
     });
 }
 
-QVariantMap NMKeychainStore::dictionaryRepresentation() {
-    load();
+Error NMKeychainStore::obstacle() {
     std::lock_guard lock(mutex_);
-    return dictionary_.value_or(QVariantMap());
+    return item().reading.obstacle();
+}
+
+QVariantMap NMKeychainStore::dictionaryRepresentation() {
+    std::lock_guard lock(mutex_);
+    return item().dictionary;
 }
 
 void NMKeychainStore::updateObject(const QString& key, const StoredValueEdit& edit) {
-    std::unique_lock lock(mutex_);
-    while (!dictionary_) {
-        lock.unlock();
-        load();
-        lock.lock();
-    }
-    const QVariant before = dictionary_->value(key), after = edit(before);
+    std::lock_guard lock(mutex_);
+    QVariantMap& dictionary = item().dictionary;
+    const QVariant before = dictionary.value(key), after = edit(before);
     if (after == before) return;
     if (after.isValid())
-        dictionary_->insert(key, after);
+        dictionary.insert(key, after);
     else
-        dictionary_->remove(key);
+        dictionary.remove(key);
     if (!std::exchange(synchronizationNeeded_, true)) writeLater(writeDelay);
 }
 
@@ -130,46 +142,21 @@ void NMKeychainStore::writeLater(Seconds delay) {
     timer_ = Timer::once(queue_, delay, [this] { writeChanges(); });
 }
 
-Result<void> NMKeychainStore::readLate() {
-    TRY(const auto stored, read());
-    std::lock_guard lock(mutex_);
-    for (const auto& [key, before] : stored.asKeyValueRange()) {
-        QVariant& now = (*dictionary_)[key];
-        if (auto entries = mapValue(before); entries && mapValue(now)) {
-            entries->insert(now.toMap());
-            now = *entries;
-        } else if (!now.isValid()) {
-            now = before;
-        }
-    }
-    hasRead_ = true;
-    return {};
-}
-
 void NMKeychainStore::writeChanges() {
     std::unique_lock lock(mutex_);
     if (!synchronizationNeeded_) return;
     timer_.cancel();
-    Result<void> result;
-    if (!hasRead_) {
-        lock.unlock();
-        result = readLate();
-        lock.lock();
-    }
-    if (result) {
-        const QVariantMap snapshot = *dictionary_;
-        synchronizationNeeded_ = false;
-        lock.unlock();
-        result = write(snapshot);
-        lock.lock();
-    }
+    const Item snapshot = item(true);
+    synchronizationNeeded_ = false;
+    lock.unlock();
+    const auto result = write(snapshot);
+    lock.lock();
     if (result) {
         retryDelay_ = writeDelay;
         return;
     }
     synchronizationNeeded_ = true;
-    // A user who has declined to unlock is asked again with the next save and when quitting, not in between.
-    if (result.error().code() != SecretsLocked) writeLater(retryDelay_);
+    writeLater(retryDelay_);
     retryDelay_ = std::min(2 * retryDelay_, longestRetryDelay);
 }
 

@@ -1,13 +1,11 @@
 #pragma once
 
-#include "platform/object/Result.h"
+#include "platform/data/Secrets.h"
 #include "platform/threads/Queue.h"
 
 #include <mutex>
 
 namespace vela {
-
-class Secrets;
 
 // Answers the value to store in the place of the one that it is given. An invalid one stands for none.
 using StoredValueEdit = std::function<QVariant(const QVariant& stored)>;
@@ -15,8 +13,8 @@ using StoredValueEdit = std::function<QVariant(const QVariant& stored)>;
 // A dictionary of property-list values that is one item among the user's secrets. Safe from any thread. Only the first
 // read waits for the secrets; writing happens behind the caller's back, and is tried again when it fails.
 //
-// An item that can't be read is never overwritten. The store then begins empty, and when a later read succeeds, what
-// was set meanwhile is put over what was stored, dictionaries entry by entry.
+// While the item can't be read, the store has what was set meanwhile, also in earlier runs. That lies apart, and is put
+// over what was stored, dictionaries entry by entry, as soon as that can be read.
 class NMKeychainStore {
 public:
     static NMKeychainStore& defaultKeychainStore();
@@ -25,10 +23,12 @@ public:
     // Writes what is left.
     ~NMKeychainStore();
 
-    // Reads the item unless that has been tried. Every other call does so, too.
+    // Reads the item unless that has succeeded. Every other call tries it once, too.
     void load();
     // Forgets what is in memory, also what is not written yet.
     void reload();
+    // Why the item can't be read; empty when it was.
+    Error obstacle();
 
     QVariantMap dictionaryRepresentation();
     QVariant objectForKey(const QString& key) { return dictionaryRepresentation().value(key); }
@@ -45,9 +45,14 @@ public:
     bool synchronizeAndWait();
 
 private:
-    Result<QVariantMap> read();
-    Result<void> write(const QVariantMap& dictionary);
-    Result<void> readLate();
+    struct Item {
+        SecretReading reading;
+        QVariantMap dictionary;
+    };
+    // Under the mutex; the item is there afterwards.
+    Item& item(bool triesAgain = false);
+    QVariantMap decoded(const std::optional<QByteArray>& data);
+    Result<void> write(const Item& item);
     void writeChanges();
     void writeLater(Seconds delay);
 
@@ -55,8 +60,8 @@ private:
     Secrets& secrets_;
     const Queue queue_; // all writing
     std::mutex mutex_;  // guards the rest
-    std::optional<QVariantMap> dictionary_;
-    bool hasRead_ = false, synchronizationNeeded_ = false;
+    std::optional<Item> item_;
+    bool synchronizationNeeded_ = false;
     Seconds retryDelay_;
     Timer timer_;
 };

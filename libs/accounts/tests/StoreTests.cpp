@@ -17,18 +17,16 @@ using Map = QVariantMap;
 
 // Real ones that can be out of reach.
 struct UnreliableSecrets : Secrets {
-    Result<void> set(const QString& service, const QString& account, const QByteArray& secret) override {
-        return canWrite ? real->set(service, account, secret) : failure;
+    SecretReading read(const QString& service, const QString& account) const override {
+        const SecretReading reading = real->read(service, account);
+        return canRead ? reading : hidden(service, account, failure, reading.later());
     }
-    Result<QByteArray> get(const QString& service, const QString& account) const override {
-        return canRead ? real->get(service, account) : failure;
-    }
-    Result<void> remove(const QString& service, const QString& account) override {
-        return real->remove(service, account);
+    Result<void> write(const SecretReading& reading, const std::optional<QByteArray>& secret) override {
+        return canWrite ? real->write(reading, secret) : failure;
     }
 
     std::atomic<bool> canRead = true, canWrite = true;
-    const Error failure{SecretErrorDomain, SecretsNotAvailable};
+    const Error failure{SecretErrorDomain, SecretsLocked};
     QTemporaryDir folder;
     const std::unique_ptr<Secrets> real = inFolder(folder.filePath("secrets"));
 };
@@ -37,16 +35,29 @@ const QString itemService = "com.nemba.nmkeychainstore";
 
 } // namespace
 
-TEST(KeychainStore, NeverOverwritesWhatItCouldNotRead) {
+TEST(KeychainStore, JoinsWhatIsNewWithWhatItCouldNotRead) {
     UnreliableSecrets secrets;
+    const auto accounts = [](NMKeychainStore& store) { return store.objectForKey("accounts").toMap(); };
     NMKeychainStore("store", &secrets).setObject(Map{{"old", 1}}, "accounts");
     secrets.canRead = false;
-    NMKeychainStore store("store", &secrets);
-    store.setObject(Map{{"new", 2}}, "accounts");
-    EXPECT_FALSE(store.synchronizeAndWait());
+    {
+        NMKeychainStore store("store", &secrets);
+        store.setObject(Map{{"new", 2}, {"wrong", 3}}, "accounts");
+        EXPECT_TRUE(store.obstacle());
+        EXPECT_TRUE(store.synchronizeAndWait()) << "apart";
+    }
+    NMKeychainStore store("store", &secrets); // after another start
+    EXPECT_EQ(accounts(store), (Map{{"new", 2}, {"wrong", 3}}));
+    store.setObject(Map{{"new", 4}}, "accounts");
     secrets.canRead = true;
+    store.load();
+    EXPECT_FALSE(store.obstacle());
+    EXPECT_EQ(accounts(store), (Map{{"old", 1}, {"new", 4}}));
     EXPECT_TRUE(store.synchronizeAndWait());
-    EXPECT_EQ(NMKeychainStore("store", &secrets).objectForKey("accounts"), QVariant(Map{{"old", 1}, {"new", 2}}));
+    store.setObject(Map{{"new", 4}}, "accounts");
+    EXPECT_TRUE(store.synchronizeAndWait());
+    NMKeychainStore last("store", &secrets);
+    EXPECT_EQ(accounts(last), (Map{{"new", 4}})) << "what was removed stays away";
 }
 
 TEST(KeychainStore, TriesAFailedWriteAgainAndKeepsNoEmptyItem) {

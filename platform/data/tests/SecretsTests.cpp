@@ -3,6 +3,7 @@
 #include "platform/data/SealedTexts.h"
 #include "platform/data/SecretService.h"
 #include "platform/data/Secrets.h"
+#include "platform/object/NotificationCenter.h"
 #include "platform/testing/Testing.h"
 #include "platform/testing/UnpackedServers.h"
 
@@ -10,9 +11,12 @@
 #include <QFile>
 #include <QProcess>
 #include <QTemporaryDir>
+#include <QtEndian>
 #include <csignal>
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -125,19 +129,42 @@ protected:
         qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/dev/null");
     }
     // About one start in a thousand comes to nothing, on a busy machine: the key ring runs, and keeps no secret.
-    void startKeyRing() {
+    void startKeyRing(bool isLocked = false) {
         keyRing_.setProcessChannelMode(QProcess::MergedChannels);
+        QStringList arguments{"--foreground", "--components=secrets", "--control-directory", folder_.path()};
+        if (!isLocked) arguments.append("--unlock");
         Result<void> stored;
         for (int attempt = 0; attempt < 3; ++attempt) {
-            keyRing_.start(testing::unpackedFile("usr/bin/gnome-keyring-daemon"),
-                           {"--foreground", "--unlock", "--components=secrets", "--control-directory", folder_.path()});
+            keyRing_.start(testing::unpackedFile("usr/bin/gnome-keyring-daemon"), arguments);
             ASSERT_TRUE(keyRing_.waitForStarted()) << "gnome-keyring-daemon is missing";
-            keyRing_.write("password of the key ring");
+            if (!isLocked) keyRing_.write(password);
             keyRing_.closeWriteChannel();
-            if (testing::spinUntil([&] { return bool(stored = service_.set("test", "start", "x")); }, 10000)) return;
+            const auto runs = [&] {
+                stored = service_.set({"test", "start"}, "x");
+                return isLocked ? stored.error().is(SecretErrorDomain, SecretsLocked) : bool(stored);
+            };
+            if (testing::spinUntil(runs, 10000)) return;
             stop(keyRing_);
         }
         FAIL() << qPrintable(stored.error().localizedDescription()) << '\n' << keyRing_.readAll().constData();
+    }
+    // As the desktop does it when its user signs in.
+    void unlockKeyRing() {
+        sockaddr_un address{AF_UNIX, {}};
+        qstrncpy(address.sun_path, folder_.filePath("control").toUtf8(), sizeof address.sun_path);
+        const int socket = ::socket(AF_UNIX, SOCK_STREAM, 0);
+        ASSERT_EQ(::connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+        const auto number = [](quint32 value) {
+            value = qToBigEndian(value);
+            return QByteArray(reinterpret_cast<const char*>(&value), sizeof value);
+        };
+        const QByteArray request = number(1) + number(quint32(password.size())) + password;
+        const QByteArray packet = QByteArray(1, '\0') + number(quint32(request.size()) + 4) + request;
+        char answer[8] = {1};
+        EXPECT_EQ(::send(socket, packet.data(), size_t(packet.size()), 0), packet.size());
+        EXPECT_EQ(::recv(socket, answer, sizeof answer, MSG_WAITALL), 8);
+        EXPECT_EQ(QByteArray(answer, 8), number(8) + number(0));
+        ::close(socket);
     }
     static void stop(QProcess& process) {
         process.terminate();
@@ -145,6 +172,7 @@ protected:
         process.waitForFinished();
     }
 
+    const QByteArray password = "password of the key ring";
     const QTemporaryDir folder_;
     QProcess bus_, keyRing_;
     SecretService service_;
@@ -156,7 +184,7 @@ TEST_F(SecretServiceTest, HoldsTheSecretsWhileItIsThere) {
     EXPECT_TRUE(isMissing(secrets.get("stream", "me").error()));
     ASSERT_TRUE(secrets.set("stream", "me", "before"));
     ASSERT_TRUE(secrets.set("stream", "me", QByteArray("hunter2\0\xff", 9)));
-    EXPECT_EQ(*service_.get("stream", "me"), QByteArray("hunter2\0\xff", 9));
+    EXPECT_EQ(*service_.get({"stream", "me"}), QByteArray("hunter2\0\xff", 9));
     EXPECT_EQ(*secrets.get("stream", "me"), QByteArray("hunter2\0\xff", 9));
     EXPECT_TRUE(isMissing(Secrets::inFolder(place)->get("stream", "me").error()));
     EXPECT_TRUE(isMissing(secrets.get("stream", "you").error()));
@@ -175,10 +203,55 @@ TEST_F(SecretServiceTest, HoldsTheSecretsWhileItIsThere) {
     SetUp();
     EXPECT_EQ(*secrets.get("stream", "me"), "later");
     ASSERT_TRUE(secrets.set("stream", "me", "last"));
-    EXPECT_EQ(*service_.get("stream", "me"), "last");
+    EXPECT_EQ(*service_.get({"stream", "me"}), "last");
     ASSERT_TRUE(secrets.remove("stream", "me"));
     EXPECT_TRUE(isMissing(secrets.get("stream", "me").error()));
     EXPECT_TRUE(isMissing(secrets.remove("stream", "me").error()));
+}
+
+TEST_F(SecretServiceTest, WhatIsLockedStaysAndWhatIsNewJoinsIt) {
+    Secrets& secrets = Secrets::shared();
+    const auto isLocked = [](const Error& error) { return error.is(SecretErrorDomain, SecretsLocked); };
+    for (const char* account : {"me", "you", "key", "password"}) ASSERT_TRUE(secrets.set("ring", account, "old"));
+    stop(keyRing_);
+    startKeyRing(true);
+    std::atomic<int> openings = 0;
+    const Token token = NotificationCenter::shared().observe(SecretsDidOpenNotification, [&](auto&) { ++openings; });
+
+    EXPECT_TRUE(isLocked(secrets.get("ring", "me").error()));
+    EXPECT_TRUE(isLocked(secrets.remove("ring", "me").error()));
+    EXPECT_TRUE(isMissing(secrets.get("ring", "nobody").error()));
+    ASSERT_TRUE(secrets.set("ring", "me", "new"));
+    ASSERT_TRUE(secrets.set("ring", "nobody", "new"));
+    EXPECT_EQ(*secrets.get("ring", "me"), "new");
+    EXPECT_TRUE(isLocked(secrets.read("ring", "me").obstacle()));
+
+    // One seal for two texts, of which the user types one anew.
+    SealedTexts texts;
+    const QString older = SealedTexts::standingFor({{"key", "ring", "key"}, {"password", "ring", "password"}});
+    EXPECT_EQ(texts.open(older), QVariantMap());
+    EXPECT_TRUE(texts.isLocked());
+    EXPECT_EQ(texts.seal({}), older);
+    const QString sealed = texts.seal({{"key", "new"}});
+    EXPECT_EQ(SealedTexts().open(sealed), (QVariantMap{{"key", "new"}}));
+
+    unlockKeyRing();
+    ASSERT_TRUE(testing::spinUntil([&] { return openings > 0; }, 20000));
+    EXPECT_EQ(*secrets.get("ring", "you"), "old");
+    const SecretReading both = secrets.read("ring", "me");
+    EXPECT_FALSE(both.obstacle());
+    EXPECT_EQ(both.stored(), "old");
+    EXPECT_EQ(both.later(), "new");
+    ASSERT_TRUE(secrets.write(both, "joined"));
+    EXPECT_EQ(*service_.get({"ring", "me"}), "joined");
+    EXPECT_FALSE(secrets.read("ring", "me").later());
+
+    const QVariantMap all{{"key", "new"}, {"password", "old"}};
+    EXPECT_EQ(texts.open(sealed), all);
+    EXPECT_FALSE(texts.obstacle());
+    const QString whole = texts.seal(all);
+    EXPECT_FALSE(whole.contains(' '));
+    EXPECT_EQ(SealedTexts().open(whole), all);
 }
 
 } // namespace

@@ -4,6 +4,7 @@
 #include "app/base/uikit/controls/fields/HYColorWell.h"
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/base/uikit/controls/kit/Form.h"
+#include "app/base/uikit/controls/kit/UnlockRow.h"
 #include "app/core/show/Show.h"
 #include "app/kinds/calls/CallPageSkin.h"
 #include "app/kinds/calls/CallServiceLogin.h"
@@ -91,6 +92,7 @@ private:
             .note("If the service wants one.")
             .control<QLineEdit>()
             ->setEchoMode(QLineEdit::Password);
+        addUnlockRow(form, "The password is missing.", "obstacle");
         form.help(HYHelpButton::createWithHelpTopic("HYHTVelaDialUISettings"));
         return form.view();
     }

@@ -12,7 +12,8 @@ public:
     QString sortKey() const override { return QStringLiteral("A"); }
     bool enabled() const override { return true; }
 
-    bool readyForStreaming() const override { return !streamRTMPSettings->ingestServerUrlString().isEmpty(); }
+    bool readyForStreaming() const override;
+    QString reasonNotReady() const override;
     QStringList keyPathsAffecting(const QString& key) const override;
     void prepareForStreamingAutomaticReconnect(bool, std::function<void(bool)> done) override { done(true); }
     void endStreamWithPendingReconnect(bool, std::function<void(const Error&)> done) override { done({}); }

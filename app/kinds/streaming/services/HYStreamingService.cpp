@@ -6,8 +6,9 @@
 #include "app/core/undo/HYUndoManager.h"
 #include "libs/accounts/NMAccountManager.h"
 #include "libs/foundation/BundleInformation.h"
-#include "platform/data/KeptSecrets.h"
+#include "platform/data/Secrets.h"
 #include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
 #include "platform/ui/Alert.h"
 
 #include <QSet>
@@ -101,8 +102,9 @@ QVariantMap HYStreamingService::dictionaryRepresentation() const {
                            {uuidKey, uuidString()},
                            {"submitPublicURL", submitPublicURL()}};
     if (account) dictionary[accountUUIDKey] = account->uuidString();
-    if (isSetByUser())
-        dictionary[sealedSecretsKey] = sealedSecrets_.seal(secrets(), streamRTMPSettings->ingestServerWithoutSecrets());
+    if (!isSetByUser()) return dictionary;
+    dictionary[sealedSecretsKey] = sealedSecrets_.seal(secrets(), serverWithoutSecrets());
+    dictionary[technicalDataKey] = merged(dictionary[technicalDataKey].toMap(), {{"server", serverWithoutSecrets()}});
     return dictionary;
 }
 
@@ -122,8 +124,8 @@ void HYStreamingService::restoreWithDictionary(const QVariantMap& dictionary) {
     streamAdvancedSettings->restoreWithDictionary(technicalData);
     if (!isSetByUser()) return;
     const auto sealed = stringValue(dictionary[sealedSecretsKey]);
-    takeSecrets(sealed ? sealedSecrets_.open(*sealed, streamRTMPSettings->ingestServerUrlString)
-                       : secretsOfOlderShow());
+    storedServer_ = streamRTMPSettings->ingestServerUrlString;
+    openSecrets(sealed.value_or(secretsOfOlderShow()));
 }
 
 void HYStreamingService::countChoice() const {
@@ -138,24 +140,54 @@ QVariantMap HYStreamingService::secrets() const {
             {serverSecret, settings->hasSecretInServer() ? settings->ingestServerUrlString() : QString()}};
 }
 
-void HYStreamingService::takeSecrets(const QVariantMap& secrets) {
+// What was stored has none, even if its end looks like a key: the real one may be what could not be read.
+QString HYStreamingService::serverWithoutSecrets() const {
+    const bool isAsStored = sealedSecrets_.obstacle() && streamRTMPSettings->ingestServerUrlString == storedServer_;
+    const QString server = isAsStored ? storedServer_ : streamRTMPSettings->ingestServerWithoutSecrets();
+    return server.isNull() ? QString("") : server;
+}
+
+void HYStreamingService::openSecrets(const QString& sealed) {
+    secretsTokens_.clear();
     const auto settings = streamRTMPSettings();
+    const QVariantMap secrets = sealedSecrets_.open(sealed, storedServer_);
     if (settings->streamKey().isEmpty()) settings->streamKey = secrets[keySecret].toString();
     settings->password = secrets[passwordSecret].toString();
+    if (const QString whole = secrets[serverSecret].toString(); !whole.isEmpty()) {
+        settings->ingestServerUrlString = whole;
+        // The address in the secrets of an older show may have been typed later, and not saved.
+        if (settings->ingestServerWithoutSecrets() != storedServer_) settings->ingestServerUrlString = storedServer_;
+    }
+    missingSecrets = sealedSecrets_.obstacle();
+    if (sealedSecrets_.obstacle()) followMissingSecrets();
+}
 
-    const QString saved = settings->ingestServerUrlString, whole = secrets[serverSecret].toString();
-    if (whole.isEmpty()) return;
-    settings->ingestServerUrlString = whole;
-    // The address in the secrets of an older show may have been typed later, and not saved.
-    if (settings->ingestServerWithoutSecrets() != saved) settings->ingestServerUrlString = saved;
+void HYStreamingService::followMissingSecrets() {
+    const auto settings = streamRTMPSettings();
+    const auto forget = [this](const QString&) { missingSecrets = Error(); };
+    secretsTokens_.push_back(settings->ingestServerUrlString.observe(this, forget));
+    if (sealedSecrets_.isLocked())
+        return secretsTokens_.push_back(NotificationCenter::shared().observe(
+            this, SecretsDidOpenNotification, nullptr, [this](Notification&) { openLockedSecrets(); }, Queue::main()));
+    secretsTokens_.push_back(settings->streamKey.observe(this, forget));
+    secretsTokens_.push_back(settings->password.observe(this, forget));
+}
+
+// What was typed meanwhile stays.
+void HYStreamingService::openLockedSecrets() {
+    const auto context = streamRTMPSettings->context();
+    const auto show = context ? context->document() : nullptr;
+    const auto noUndo = show ? std::make_unique<UndoDisabled>(show->undo) : nullptr;
+    const QString server = serverWithoutSecrets(), sealed = sealedSecrets_.seal(secrets(), server);
+    storedServer_ = server;
+    openSecrets(sealed);
 }
 
 // Once they lay under the service's name among the user's secrets. They stay there for other copies of the show.
-QVariantMap HYStreamingService::secretsOfOlderShow() const {
-    QVariantMap secrets;
-    for (const QString& item : {keySecret, passwordSecret, serverSecret})
-        secrets[item] = KeptSecrets().read(item, uuidString);
-    return secrets;
+QString HYStreamingService::secretsOfOlderShow() const {
+    QList<SealedTexts::Older> texts;
+    for (const QString& item : {keySecret, passwordSecret, serverSecret}) texts.append({item, item, uuidString});
+    return SealedTexts::standingFor(texts);
 }
 
 void HYStreamingService::countLoading(int change) {

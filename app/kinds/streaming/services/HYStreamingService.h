@@ -45,8 +45,9 @@ public:
     // Has key and password in it, sealed.
     QVariantMap dictionaryRepresentation() const override;
     QVariantMap privacySensitiveDictionaryRepresentation() const override;
-    // Waits for the user's secrets.
     void restoreWithDictionary(const QVariantMap& dictionary) override;
+    // Why key and password could not be read; empty when there are none, and once others are set.
+    Property<Error> missingSecrets{this, "missingSecrets"};
     // Makes the show edited, after a choice of the user's that is saved but can't be undone.
     void countChoice() const;
 
@@ -87,11 +88,16 @@ protected:
 
 private:
     QVariantMap secrets() const;
-    void takeSecrets(const QVariantMap& secrets);
-    QVariantMap secretsOfOlderShow() const;
+    QString serverWithoutSecrets() const;
+    void openSecrets(const QString& sealed);
+    void followMissingSecrets();
+    void openLockedSecrets();
+    QString secretsOfOlderShow() const;
     void countLoading(int change);
 
     SealedTexts sealedSecrets_;
+    QString storedServer_; // without secrets
+    std::vector<Token> secretsTokens_;
 };
 
 } // namespace vela

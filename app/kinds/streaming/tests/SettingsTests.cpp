@@ -2,8 +2,11 @@
 #include "app/kinds/streaming/services/HYStreamFMLEParser.h"
 #include "app/kinds/streaming/services/PublicURLSubmission.h"
 #include "libs/networking/NMOnlineDefaults.h"
+#include "platform/data/Folders.h"
 #include "platform/data/Json.h"
-#include "platform/data/KeptSecrets.h"
+#include "platform/data/SecretFile.h"
+#include "platform/data/Secrets.h"
+#include "platform/object/NotificationCenter.h"
 #include "platform/testing/LocalServer.h"
 #include "platform/ui/Alert.h"
 
@@ -116,12 +119,43 @@ TEST_F(StreamSettings, TheSecretsOfAnOlderShowAreFound) {
     rtmp()->ingestServerUrlString = "rtmp://h/live";
     QVariantMap stored = service->dictionaryRepresentation();
     stored.remove("sealedSecrets");
-    KeptSecrets secrets;
-    secrets.keep("streamServicesStreamKey", service->uuidString, "key");
-    secrets.keep("streamServicesPassword", service->uuidString, "password");
+    ASSERT_TRUE(Secrets::shared().set("streamServicesStreamKey", service->uuidString, "key"));
+    ASSERT_TRUE(Secrets::shared().set("streamServicesPassword", service->uuidString, "password"));
     service->restoreWithDictionary(stored);
     EXPECT_EQ(rtmp()->streamKey(), "key");
     EXPECT_EQ(rtmp()->password(), "password");
+}
+
+TEST_F(StreamSettings, LockedSecretsAreNamedKeptAndTakenUpOnceTheyAreOpen) {
+    const auto service = settings()->selectedStreamingService();
+    QVariantMap stored = service->dictionaryRepresentation();
+    stored.remove("sealedSecrets");
+    stored["streamServiceSettingsTechnicalData"] = QVariantMap{{"server", "rtmp://h/live/room"}};
+    SecretFile file(applicationSupportFolder() + "/Secrets");
+    for (const QString item : {"streamServicesStreamKey", "streamServicesPassword"}) // another place has them
+        ASSERT_TRUE(file.set("in the secret service: " + item, service->uuidString, {}));
+    service->restoreWithDictionary(stored);
+    EXPECT_TRUE(service->missingSecrets());
+    EXPECT_FALSE(service->readyForStreaming());
+    EXPECT_EQ(settings()->summary(), "Custom RTMP Server, " + service->reasonNotReady());
+
+    // Saved, opened again, and given another key meanwhile.
+    const QVariantMap again = service->dictionaryRepresentation();
+    EXPECT_EQ(again["streamServiceSettingsTechnicalData"].toMap()["server"], "rtmp://h/live/room");
+    service->restoreWithDictionary(again);
+    EXPECT_TRUE(service->missingSecrets());
+    rtmp()->streamKey = "typed";
+    EXPECT_TRUE(service->readyForStreaming());
+    service->restoreWithDictionary(service->dictionaryRepresentation());
+    EXPECT_EQ(rtmp()->streamKey(), "typed");
+
+    ASSERT_TRUE(Secrets::shared().set("streamServicesStreamKey", service->uuidString, "key"));
+    ASSERT_TRUE(Secrets::shared().set("streamServicesPassword", service->uuidString, "password"));
+    NotificationCenter::shared().post(SecretsDidOpenNotification);
+    EXPECT_TRUE(spinUntil([&] { return rtmp()->password() == "password"; }, 30000));
+    EXPECT_EQ(rtmp()->streamKey(), "typed");
+    EXPECT_EQ(rtmp()->ingestServerUrlString(), "rtmp://h/live/room");
+    EXPECT_FALSE(service->missingSecrets());
 }
 
 TEST_F(StreamSettings, TheKeyInAnOlderShowIsSealed) {

@@ -30,6 +30,8 @@ public:
     virtual void restoreFromDictionaryRepresentation(const QVariantMap& dictionary);
     virtual QVariantMap apiRepresentation() const;
     virtual void updateWithApiRepresentation(const QVariantMap& attributes);
+    // Takes what was locked when it was restored, now that it can be read.
+    virtual void openLockedSecrets() {}
 
 protected:
     void setup() override;

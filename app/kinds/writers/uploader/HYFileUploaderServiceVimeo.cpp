@@ -7,7 +7,6 @@
 #include "libs/accounts/web/WebServices.h"
 #include "libs/foundation/Paths.h"
 #include "platform/data/Json.h"
-#include "platform/data/KeptSecrets.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/data/Values.h"
 #include "platform/threads/Log.h"
@@ -71,10 +70,18 @@ QVariantMap HYFileUploaderServiceVimeo::dictionaryRepresentation() const {
 }
 
 void HYFileUploaderServiceVimeo::restoreFromDictionaryRepresentation(const QVariantMap& dictionary) {
-    const auto sealed = stringValue(dictionary[passwordKey]);
-    videoPassword =
-        sealed ? sealedPassword_.open(*sealed)[passwordKey].toString() : KeptSecrets().read(passwordKey, owner_);
+    openPassword(
+        stringValue(dictionary[passwordKey]).value_or(SealedTexts::standingFor({{passwordKey, passwordKey, owner_}})));
     updateWithApiRepresentation(dictionary);
+}
+
+void HYFileUploaderServiceVimeo::openPassword(const QString& sealed) {
+    videoPassword = sealedPassword_.open(sealed)[passwordKey].toString();
+    missingPassword = sealedPassword_.obstacle();
+}
+
+void HYFileUploaderServiceVimeo::openLockedSecrets() {
+    if (sealedPassword_.isLocked()) openPassword(sealedPassword_.seal({{passwordKey, videoPassword()}}));
 }
 
 QVariantMap HYFileUploaderServiceVimeo::apiRepresentation() const {

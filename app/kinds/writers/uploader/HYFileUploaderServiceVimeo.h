@@ -24,6 +24,7 @@ public:
     Property<QString> videoTitle{this, "videoTitle", ""}; // empty: the name of the file
     Property<QString> videoDescription{this, "videoDescription", "Video uploaded by velaCast"};
     Property<QString> videoPassword{this, "videoPassword", ""}; // sealed in the show
+    Property<Error> missingPassword{this, "missingPassword"};   // why it could not be read
     Property<int> listingOption{this, "listingOption"}, downloadOption{this, "downloadOption"};
     Computed<bool> isPasswordFieldHidden{
         this, "isPasswordFieldHidden", {"listingOption"}, [this] { return listingOption() != Password; }};
@@ -36,10 +37,10 @@ public:
     QString summary() const override;
     const Fields& fields() const override;
     QVariantMap dictionaryRepresentation() const override;
-    // Waits for the secrets.
     void restoreFromDictionaryRepresentation(const QVariantMap& dictionary) override;
     QVariantMap apiRepresentation() const override;
     void updateWithApiRepresentation(const QVariantMap& attributes) override;
+    void openLockedSecrets() override;
 
 protected:
     void setup() override;
@@ -47,6 +48,7 @@ protected:
     void cancelUploadTask() override { task_.cancel(); }
 
 private:
+    void openPassword(const QString& sealed);
     QVariantMap creationParameters(const QString& path, qint64 size) const;
     void didCreate(const Result<HttpAnswer>& answer, const QString& path, qint64 size);
     void transfer(const QUrl& link, const QString& path, qint64 size);

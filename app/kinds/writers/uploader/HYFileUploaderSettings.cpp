@@ -4,12 +4,14 @@
 #include "app/core/outputs/HYOutputDestination.h"
 #include "app/core/show/LastRecording.h"
 #include "app/core/show/RecordingNotification.h"
-#include "app/core/undo/HYUndoManager.h"
+#include "app/core/show/Show.h"
+#include "app/core/undo/DocumentUndo.h"
 #include "app/kinds/writers/uploader/HYFileUploaderServiceLocalFolder.h"
 #include "app/kinds/writers/uploader/HYFileUploaderServiceServer.h"
 #include "app/kinds/writers/uploader/HYFileUploaderServiceVimeo.h"
 #include "libs/foundation/Paths.h"
 #include "platform/data/FileLooks.h"
+#include "platform/data/Secrets.h"
 #include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/HostClock.h"
@@ -107,6 +109,12 @@ void HYFileUploaderSettings::serviceDidChange(const Ref<HYFileUploaderService>& 
     serviceTokens_.push_back(
         center.observe(this, HYFileUploaderServiceDidCancleUploadNotification, service.get(),
                        [this](Notification& told) { endUpload(false, told.userInfo.value("error").value<Error>()); }));
+    const auto openLocked = [this, service = service.get()](Notification&) {
+        const auto show = context()->document();
+        const auto noUndo = show ? std::make_unique<UndoDisabled>(show->undo) : nullptr;
+        service->openLockedSecrets();
+    };
+    serviceTokens_.push_back(center.observe(this, SecretsDidOpenNotification, nullptr, openLocked, Queue::main()));
 }
 
 bool HYFileUploaderSettings::ready() const {
