@@ -138,6 +138,16 @@ TEST_F(Fullscreen, AWindowThatOpensWhereItLastStoodIsNotSeenByTheAudience) {
     EXPECT_TRUE(spinUntil([&] { return panel.windowHandle()->isExposed(); }, 60000));
     EXPECT_LT(panel.geometry().right(), 640);
     output->stop();
+
+    QProcess otherProgram; // in which the operator writes, while a phone starts the picture
+    otherProgram.start("xev", {"-geometry", "200x200+50+400"});
+    ASSERT_TRUE(spinUntil([] { return !QApplication::activeWindow(); }, 60000));
+    output->start();
+    ASSERT_TRUE(spinUntil([] { return pictureWindow()->windowHandle()->isExposed(); }, 60000));
+    EXPECT_FALSE(spinUntil([] { return QApplication::activeWindow() != nullptr; }, 1000));
+    output->stop();
+    otherProgram.kill();
+    otherProgram.waitForFinished();
     divide("--delmonitor Desk");
     divide("--delmonitor Hall");
     EXPECT_TRUE(spinUntil([] { return QGuiApplication::screens().size() == 1; }, 60000));

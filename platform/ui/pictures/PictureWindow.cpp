@@ -1,5 +1,6 @@
 #include "platform/ui/pictures/PictureWindow.h"
 
+#include "platform/ui/WindowController.h"
 #include "platform/ui/pictures/PictureOverlay.h"
 #include "platform/ui/pictures/PicturePresenter.h"
 #include "platform/ui/pictures/X11Places.h"
@@ -27,9 +28,10 @@ PictureWindow::PictureWindow(QScreen* screen)
     setAttribute(Qt::WA_QuitOnClose, false);
     setScreen(screen);
     setGeometry(screen->geometry());
-    // Only a picture that covers the window in use takes the keyboard: somebody may be typing on another screen.
-    const QWidget* inUse = QApplication::activeWindow();
-    const bool coversAll = !inUse || inUse->screen() == screen;
+    // Only a picture that covers the operator's screen takes the keyboard: somebody may be typing on another one, also
+    // in another program.
+    const bool isOnlyScreen = QGuiApplication::screens().size() == 1;
+    const bool coversAll = isOnlyScreen || screen == operatorsScreen();
     setAttribute(Qt::WA_ShowWithoutActivating);
     if (QGuiApplication::platformName() == "xcb") {
         const auto window = uint32_t(winId());
@@ -49,6 +51,12 @@ PictureWindow::PictureWindow(QScreen* screen)
 
 PictureWindow::~PictureWindow() {
     waiting_->window = nullptr;
+}
+
+const QScreen* PictureWindow::operatorsScreen() {
+    for (const QWidget* window : existingWindowsInCurrentProcess())
+        if (window->isVisible() && !dynamic_cast<const PictureWindow*>(window)) return window->screen();
+    return nullptr;
 }
 
 // What the toolkit calls showFullScreen() also asks for the keyboard.

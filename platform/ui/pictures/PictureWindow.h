@@ -25,6 +25,8 @@ public:
     explicit PictureWindow(QScreen* screen);
     ~PictureWindow() override;
     Inlet inlet();
+    // Where the user works with this program, also while another one is in front. Null while no window is open.
+    static const QScreen* operatorsScreen();
 
     // The user has pressed Escape. Nothing else dismisses the window, and it stays until it is deleted.
     std::function<void()> onDismiss;
