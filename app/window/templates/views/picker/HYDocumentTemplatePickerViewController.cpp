@@ -31,6 +31,11 @@ struct HYDocumentTemplatePickerViewController::Row : Object {
     enum Kind { Header, Template, Footer };
     Row(Kind kind, Category category, const Ref<HYShowSettingsDocumentSegment>& segment = nullptr)
         : kind(kind), category(category), segment(segment) {}
+    // The same before and after a download.
+    QString templateKey() const {
+        if (!segment) return {};
+        return segment->package ? segment->package->identifier : segment->fileURL.toString();
+    }
     const Kind kind;
     const Category category;
     const Ref<HYShowSettingsDocumentSegment> segment;
@@ -75,7 +80,6 @@ void HYDocumentTemplatePickerViewController::viewWillAppear() {
 
 void HYDocumentTemplatePickerViewController::viewDidAppear() {
     list_->setFocus();
-    if (std::exchange(wasBlankPreselected, true)) return;
     for (int index = 0; const auto row = rowAt(index); ++index)
         if (row->segment && row->category == Category::quickstart) return list_->selectRows({index});
 }
@@ -93,8 +97,16 @@ void HYDocumentTemplatePickerViewController::readRows() {
 }
 
 void HYDocumentTemplatePickerViewController::reloadTemplates() {
+    const auto selected = rowAt(list_->selectedRows().value(0, -1));
     readRows();
-    list_->reloadData();
+    QList<int> again;
+    for (int index = 0; selected && index < rows_.size(); ++index)
+        if (static_cast<const Row&>(*rows_[index]).templateKey() == selected->templateKey()) again = {index};
+    {
+        const QSignalBlocker quiet(list_); // the panel stays
+        list_->reloadData();
+    }
+    again.isEmpty() ? selectionDidChange() : list_->selectRows(again);
 }
 
 void HYDocumentTemplatePickerViewController::addDownloadableTemplates() {

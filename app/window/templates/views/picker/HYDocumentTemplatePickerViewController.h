@@ -9,14 +9,12 @@ namespace vela {
 class HYCreateNewDocumentFromTemplateViewController;
 enum class HYFileAction;
 
-// All templates in one list. While one is selected, the panel that makes a show of it stands below.
+// All templates in one list. While one is selected, the panel that makes a show of it stands below; at first it is the
+// blank show.
 class HYDocumentTemplatePickerViewController : public ViewController, private OutlineSource {
 public:
     HYDocumentTemplatePickerViewController();
     ~HYDocumentTemplatePickerViewController() override;
-
-    // While this is false, the blank show is selected when the list appears.
-    bool wasBlankPreselected = false;
 
 protected:
     QWidget* loadView() override;
@@ -32,7 +30,7 @@ private:
     bool isSelectable(const Ref<Object>& item) override;
     Menu* contextMenu(OutlineView& outline) override;
 
-    // Drops the selection, and the panel with it.
+    // What is selected stays so, if it is still there.
     void reloadTemplates();
     // When their index has come. The selected row and the panel stay.
     void addDownloadableTemplates();

@@ -33,11 +33,8 @@ QWidget* HYNewDocumentTabViewController::loadView() {
     QObject::connect(tabViewSegmentedControl_, &SegmentedControl::pressed, tabView_,
                      [this](int index) { selectTab(index); });
     selectTab(UserDefaults::standard().value(TabKey).toInt() == 1 ? 1 : 0);
-    forcedTemplateSelectionDidChangeObserver_ =
-        NotificationCenter::shared().observe(this, ForcedTemplateSelectionDidChange, nullptr, [this](Notification&) {
-            templateViewController_->wasBlankPreselected = false;
-            selectTab(0);
-        });
+    forcedTemplateSelectionDidChangeObserver_ = NotificationCenter::shared().observe(
+        this, ForcedTemplateSelectionDidChange, nullptr, [this](Notification&) { selectTab(0); });
 
     auto* strip = new HYThemeView(theme.windowFrameBackgroundColor);
     strip->setFixedHeight(StripHeight - 1);
