@@ -15,7 +15,11 @@ class HYSocialSourceServiceSettingsYouTubeViewController : public HYSocialSource
 
 public:
     explicit HYSocialSourceServiceSettingsYouTubeViewController(Ref<Service> service) : service_(std::move(service)) {
-        addAction("contentTypeWasSelected:", [this](const ActionSender&) { loadTargets(); });
+        addAction("contentTypeWasSelected:", [this](const ActionSender&) {
+            const auto running = service_->ownConfiguration();
+            if (running && running->type != contentType()) propagate(nullptr);
+            loadTargets();
+        });
         addAction("reloadTargets:", [this](const ActionSender&) { loadTargets(); });
         addAction("targetWasSelected:", [this](const ActionSender&) { targetWasSelected(); });
     }
