@@ -2,6 +2,7 @@
 
 #include "app/core/engines/FrameInputs.h"
 #include "app/core/rendering/HYSharedTextureHelper.h"
+#include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "platform/threads/Guard.h"
@@ -89,6 +90,14 @@ void HYFilterRenderingEngine::renderingLoop(HYProtocolRenderer& renderer) {
     velaLog(LogRendering, 3, QStringLiteral("Exiting preview thread"));
 }
 
+// As large as the filter asks for, else as what it is given.
+static std::optional<QSize> sizeWantedBy(const HYFilter& filter) {
+    if (const auto requested = filter.requestedSize()) return requested;
+    const auto given = filter.sourceForInputKey(CompositionInputImageKey);
+    const auto frame = given ? given->unfilteredVideoFrame() : nullptr;
+    return frame && !frame->videoSize().isEmpty() ? std::optional(frame->videoSize()) : std::nullopt;
+}
+
 void HYFilterRenderingEngine::renderAtTime(HYProtocolRenderer& renderer, HYSharedTextureHelper& target, double time,
                                            double duration) {
     const RenderArguments arguments = popEvent();
@@ -99,7 +108,7 @@ void HYFilterRenderingEngine::renderAtTime(HYProtocolRenderer& renderer, HYShare
     renderer.renderAtTime(target.beginPicture(), time, duration, arguments);
 
     const auto* filter = dynamic_cast<const HYFilter*>(&renderer);
-    if (const auto wanted = filter ? filter->requestedSize() : std::nullopt; wanted && *wanted != target.currentSize())
+    if (const auto wanted = filter ? sizeWantedBy(*filter) : std::nullopt; wanted && *wanted != target.currentSize())
         if (const auto listener = delegate.lock()) listener->renderingEngineAsksForResizing(*this, *wanted);
     if (const PixelBufferRef picture = target.finishPicture()) notifyDelegatesWithFrame(picture, renderer.cursorName());
 }
