@@ -136,12 +136,12 @@ private:
         add(line, isRightToLeft);
     }
 
-    // How much of the string fits into that width, without spaces at its end.
+    // How much of the string fits into that width, in whole words if one does, without spaces at its end.
     int lengthWithin(const QString& string, double width) const {
         QTextLayout layout(string, font_);
         layout.setFormats(otherFontsIn(string, font_));
         QTextOption option;
-        option.setWrapMode(QTextOption::WrapAnywhere);
+        option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
         layout.setTextOption(option);
         layout.beginLayout();
         QTextLine line = layout.createLine();
