@@ -7,6 +7,7 @@
 #include <QKeyEvent>
 #include <QMenu>
 #include <QPointer>
+#include <QRegularExpression>
 #include <QShortcutEvent>
 #include <QValidator>
 
@@ -14,12 +15,24 @@ namespace vela {
 
 namespace {
 
-class FormatterCheck : public QValidator {
+// What is pasted may have several lines, and a cell of a table ends with a line break.
+QString inOneLine(QString text, bool endsHere) {
+    static const QRegularExpression breaks(QStringLiteral("[\\r\\n\\x{2028}\\x{2029}]+")),
+        last(breaks.pattern() + u'$');
+    if (endsHere) text.remove(last);
+    return text.replace(breaks, QStringLiteral(" "));
+}
+
+class Check : public QValidator {
 public:
-    FormatterCheck(std::shared_ptr<const Formatter> formatter, QObject* parent)
+    Check(std::shared_ptr<const Formatter> formatter, QObject* parent)
         : QValidator(parent), formatter_(std::move(formatter)) {}
     State validate(QString& text, int& cursor) const override {
-        return formatter_->isPartialStringValid(text, cursor) ? Acceptable : Invalid;
+        if (formatter_ && formatter_->isPartialStringValid(text, cursor)) return Acceptable;
+        const QString before = inOneLine(text.left(cursor), true); // which ends with what has come
+        text = before + inOneLine(text.mid(cursor), false);
+        cursor = int(before.size());
+        return !formatter_ || formatter_->isPartialStringValid(text, cursor) ? Acceptable : Invalid;
     }
 
 private:
@@ -70,6 +83,7 @@ bool isOtherCommand(const QEvent& event) {
 }
 
 TextField::TextField(QWidget* parent) : QLineEdit(parent) {
+    setValidator(new Check(nullptr, this));
     connect(this, &QLineEdit::textEdited, this, &TextField::takeText);
     connect(this, &QLineEdit::returnPressed, this, &TextField::commit);
     connect(this, &QLineEdit::inputRejected, this, [this] {
@@ -81,7 +95,7 @@ void TextField::setFormatter(std::shared_ptr<const Formatter> formatter) {
     const QVariant value = objectValue();
     formatter_ = std::move(formatter);
     delete validator();
-    setValidator(formatter_ ? new FormatterCheck(formatter_, this) : nullptr);
+    setValidator(new Check(formatter_, this));
     setObjectValue(value);
 }
 
@@ -114,6 +128,7 @@ void TextField::setRefusal(const QString& reason) {
 }
 
 void TextField::takeText() {
+    setModified(true); // also when the check has mended what came
     if (!std::exchange(isEdited_, true)) qApp->installEventFilter(this);
     const QPointer<TextField> self = this;
     setRefusal({});
