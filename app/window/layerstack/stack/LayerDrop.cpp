@@ -1,6 +1,7 @@
 #include "LayerDrop.h"
 
 #include "RowDrag.h"
+#include "app/core/document/HYDocumentController.h"
 #include "app/core/interfaces/HYAudioSource.h"
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/LayerDictionaries.h"
@@ -34,6 +35,12 @@ Ref<HYLayerTemplate> layerTemplateFor(const HYSource& source) {
     if (source.isVideoSource() && (source.hasVideo() || !source.hasAudio()))
         return layerTemplate("com.nemba.marbeck.layer.singlevideo");
     return dynamic_cast<const HYAudioSource*>(&source) ? layerTemplate("com.nemba.marbeck.layer.audioonly") : nullptr;
+}
+
+Ref<HYSource> sourceOfAnyShow(const QString& identifier) {
+    for (const auto& show : HYDocumentController::sharedDocumentController().documents())
+        if (const auto source = show->sourceRepository->sourceForIdentifier(identifier)) return source;
+    return nullptr;
 }
 
 bool insertLayerForSource(LayerStack& stack, const Ref<HYSource>& source, int index) {
@@ -75,14 +82,26 @@ LayerDrop::LayerDrop(const Ref<Show>& show, const QList<DragItem>& items) : show
         } else if (item.contains(templateType)) {
             templateIdentifier_ = item[templateType].toMap()["layerTemplateIdentifier"].toString();
         } else if (item.contains(HYSourcePasteboardType)) {
-            const QString identifier = item[HYSourcePasteboardType].toMap()["identifier"].toString();
-            if (auto source = show->sourceRepository->sourceForIdentifier(identifier)) sources_.append(source);
+            const QVariantMap dragged = item[HYSourcePasteboardType].toMap();
+            const QString identifier = dragged["identifier"].toString();
+            const auto own = show->sourceRepository->sourceForIdentifier(identifier);
+            const auto source = own ? own : sourceOfAnyShow(identifier);
+            if (source) sources_.append(source);
+            if (source && !own) foreignSources_.append(dragged);
         } else if (item.contains("file")) {
             hasFiles_ = true;
             const QUrl file = QUrl::fromLocalFile(item["file"].toString());
             if (isOfType(file, SourceLoader::supportedUTITypes())) files_.append(file);
         }
     }
+}
+
+QList<Ref<HYSource>> LayerDrop::takeSources(Show& show) const {
+    if (foreignSources_.isEmpty()) return sources_;
+    auto taken = DocumentSources(show).addSourcesFromPropertyList(foreignSources_).sources;
+    for (const auto& source : sources_) // those that all shows have
+        if (show.sourceRepository->sourceForIdentifier(source->identifier()) == source) taken.append(source);
+    return taken;
 }
 
 // ---- Between the rows
@@ -103,7 +122,7 @@ bool LayerDrop::insertAtIndex(int index) const {
     if (sources_.isEmpty())
         return show->layers->insertLayerTemplate(layerTemplate(templateIdentifier_), index) != nullptr;
     bool isDone = false;
-    for (const auto& source : sources_) isDone |= insertLayerForSource(*show->layers, source, index);
+    for (const auto& source : takeSources(*show)) isDone |= insertLayerForSource(*show->layers, source, index);
     return isDone;
 }
 
@@ -148,8 +167,9 @@ bool LayerDrop::putIntoInput(HYVideoLayer& layer, const QString& inputKey, DragO
     const auto show = show_.lock();
     const auto setting = layer.editSetting();
     if (!show || !setting) return false;
-    const auto sources =
-        sources_.isEmpty() ? DocumentSources(*show).addMediaSources(files_, leavesFilesInPlace(allowed)) : sources_;
+    const auto sources = sources_.isEmpty()
+                             ? DocumentSources(*show).addMediaSources(files_, leavesFilesInPlace(allowed))
+                             : takeSources(*show);
     return !sources.isEmpty() && setting->setSource(sources.first(), inputKey);
 }
 

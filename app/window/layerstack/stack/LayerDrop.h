@@ -34,12 +34,14 @@ public:
 
 private:
     bool moveLayer(Show& show, int index) const;
+    QList<Ref<HYSource>> takeSources(Show& show) const;
 
     Weak<Show> show_;
     QVariantMap layer_;
     QString templateIdentifier_;
     QList<Ref<HYSource>> sources_;
-    QList<QUrl> files_; // those that some kind of source takes
+    QVariantList foreignSources_; // those of another show, which are copied when they are dropped
+    QList<QUrl> files_;           // those that some kind of source takes
     bool hasFiles_ = false;
 };
 
