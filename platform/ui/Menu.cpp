@@ -13,7 +13,12 @@ MenuItem::MenuItem(const QString& title, const QString& action, const QKeySequen
     : QAction(parent), title_(title), action_(action), key_(key) {
     setMenuRole(QAction::NoRole);
     showTitle();
-    connect(this, &QAction::triggered, this, [this] { perform(); });
+    connect(this, &QAction::triggered, this, [this] {
+        // What the open menu offered may have come about by itself: "Stop Recording" must not start the next one.
+        const QString offered = title_;
+        validate();
+        if (title_ == offered) perform();
+    });
 }
 
 MenuItem* MenuItem::withValue(const QString& title, const QVariant& value) {

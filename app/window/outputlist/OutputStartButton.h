@@ -1,21 +1,17 @@
 #pragma once
 
-#include "app/base/uikit/values/HYLiveState.h"
-#include "platform/ui/Button.h"
+#include "app/base/uikit/controls/buttons/HYThemeLiveStateButton.h"
 
 namespace vela {
 
 // Starts and stops an output. Filled while that runs, and disabled while it is not ready.
-class OutputStartButton : public Button {
+class OutputStartButton : public LiveSwitch {
 public:
     explicit OutputStartButton(const QString& action);
-    void setLiveState(HYLiveState state);
+    void setLiveState(int state) override;
 
 protected:
     void paintEvent(QPaintEvent*) override;
-
-private:
-    HYLiveState state_ = HYLiveState::Off;
 };
 
 } // namespace vela

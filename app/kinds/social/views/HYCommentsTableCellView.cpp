@@ -75,7 +75,9 @@ HYCommentsTableCellView::HYCommentsTableCellView(Ref<HYComment> shown, SwitchLiv
     connect(starButton_, &Button::clicked, this, [this] { comment->isFavorite = !comment->isFavorite(); });
     liveButton_->setObjectName("liveButton");
     liveButton_->setFont(themeFont(Font::Live));
-    connect(liveButton_, &Button::clicked, this, [this, switchLive] { switchLive(comment); });
+    connect(liveButton_, &Button::clicked, this, [this, switchLive] {
+        if (liveButton_->isPressedForOn() != comment->isLive()) switchLive(comment);
+    });
     dateLabel_->setFont(themeFont(Font::Note));
     dateLabel_->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
     setTone(dateLabel_, Tone::Secondary);

@@ -103,7 +103,10 @@ void HYLayerEntryViewController::addHead() {
     layerLiveButton->setAccessibleName("Layer Live Button");
     layerLiveButton->setAccessibleDescription("This button will toggle the live state of the layer.");
     layerLiveButton->setContextMenuDelegate(refOf(this));
-    QObject::connect(layerLiveButton, &Button::clicked, whileAlive(layer.get(), &HYVideoLayer::toggleActiveState));
+    QObject::connect(layerLiveButton, &Button::clicked, whileAlive(this, [](Self& row) {
+                         const bool isOn = row.layer->requestedSetting() != nullptr;
+                         if (row.layerLiveButton->isPressedForOn() != isOn) row.layer->toggleActiveState();
+                     }));
 }
 
 void HYLayerEntryViewController::addVolumeKnob() {

@@ -3,7 +3,8 @@
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/base/uikit/controls/buttons/HYThemeAttachedDisclosureButton.h"
 
-#include <QEvent>
+#include <QApplication>
+#include <QMouseEvent>
 #include <QPainter>
 
 namespace vela {
@@ -98,6 +99,8 @@ void HYThemeButton::changeEvent(QEvent* event) {
 }
 
 void HYThemeButton::mousePressEvent(QMouseEvent* event) {
+    const quint64 before = std::exchange(pressedAt_, event->timestamp());
+    if (before && pressedAt_ - before < quint64(QApplication::doubleClickInterval())) return;
     HYButtonWithContextMenu::mousePressEvent(event);
     updateDisclosureButton();
 }

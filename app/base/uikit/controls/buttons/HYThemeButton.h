@@ -9,7 +9,7 @@ namespace vela {
 class HYTheme;
 class HYThemeAttachedDisclosureButton;
 
-// The flat push button of all windows, and the mute, solo and other buttons of sound.
+// The flat push button of all windows, and the mute, solo and other buttons of sound. A double click is one press.
 class HYThemeButton : public HYButtonWithContextMenu {
     Q_OBJECT
 public:
@@ -42,6 +42,7 @@ protected:
 private:
     void updateDisclosureButton();
     unsigned audioButton_ = Plain;
+    quint64 pressedAt_ = 0; // by the clock of the events
     QPointer<QWidget> disclosureButton_;
 };
 

@@ -2,6 +2,7 @@
 
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/base/uikit/controls/kit/Fonts.h"
+#include "app/base/uikit/values/HYLiveState.h"
 #include "platform/ui/Images.h"
 
 #include <QPainter>
@@ -14,16 +15,25 @@ QColor grey(float white) {
 }
 } // namespace
 
-HYThemeLiveStateButton::HYThemeLiveStateButton(const QString& title, const QString& action, QWidget* parent)
+LiveSwitch::LiveSwitch(const QString& title, const QString& action, QWidget* parent)
     : HYThemeButton(title, action, parent) {
+    connect(this, &QAbstractButton::pressed, this, [this] { pressedState_ = state_.press(); });
+}
+
+void LiveSwitch::setLiveState(int liveState) {
+    state_.show(liveState);
+    update();
+}
+
+bool LiveSwitch::isPressedForOn() const {
+    return pressedState_ != int(HYLiveState::LiveStartup) && pressedState_ != int(HYLiveState::Live);
+}
+
+HYThemeLiveStateButton::HYThemeLiveStateButton(const QString& title, const QString& action, QWidget* parent)
+    : LiveSwitch(title, action, parent) {
     QFont strong = font(); // colours on grey are hard to read in thin letters
     strong.setWeight(QFont::DemiBold);
     setFont(strong);
-}
-
-void HYThemeLiveStateButton::setLiveState(int liveState) {
-    liveState_ = liveState;
-    update();
 }
 
 void HYThemeLiveStateButton::setIsSetup(bool isSetup) {
@@ -32,7 +42,7 @@ void HYThemeLiveStateButton::setIsSetup(bool isSetup) {
 }
 
 QColor HYThemeLiveStateButton::titleColor(const HYTheme& theme) const {
-    if (liveState_) return theme.colorForLiveState(liveState_);
+    if (liveState()) return theme.colorForLiveState(liveState());
     return isSetup_ ? theme.foregroundColorForState(isHighlighted(), false, false) : grey(0.12f);
 }
 
@@ -40,26 +50,20 @@ QColor HYThemeLiveStateButton::bezelColor(const HYTheme&) const {
     return grey(isEnabled() ? 0.4f : 0.3f);
 }
 
-HYThemeLiveButton::HYThemeLiveButton(const QString& action, QWidget* parent)
-    : HYThemeButton(tr("Live"), action, parent) {
+HYThemeLiveButton::HYThemeLiveButton(const QString& action, QWidget* parent) : LiveSwitch(tr("Live"), action, parent) {
     setFont(themeFont(Font::Live));
-}
-
-void HYThemeLiveButton::setLiveState(int liveState) {
-    liveState_ = liveState;
-    update();
 }
 
 void HYThemeLiveButton::paintEvent(QPaintEvent*) {
     const HYTheme& theme = themeFor(this);
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
-    QColor fill = theme.colorForLiveState(liveState_);
+    QColor fill = theme.colorForLiveState(liveState());
     if (isHighlighted()) fill = HYHighlightedColor(fill);
     painter.setPen(Qt::NoPen);
     painter.setBrush(fill);
     painter.drawRoundedRect(rect(), theme.cornerRadius, theme.cornerRadius);
-    const QColor text = theme.textColorForLiveState(liveState_);
+    const QColor text = theme.textColorForLiveState(liveState());
     painter.setPen(text);
     painter.drawText(rect(), Qt::AlignCenter | Qt::TextSingleLine, title());
     const double inset = 0.2 * width();

@@ -1,0 +1,31 @@
+#include "app/base/uikit/values/SeenState.h"
+
+#include <gtest/gtest.h>
+
+namespace vela {
+
+TEST(SeenState, APressIsAboutWhatWasSeen) {
+    struct Step {
+        double at;
+        int state = -1; // that is shown; without one the switch is pressed
+        int about = -1;
+    };
+    const std::initializer_list<Step> cases[] = {
+        {{0, 1}, {5, -1, 1}, {5, 0}, {5.5, -1, 0}, {5.5, 1}, {6, -1, 1}}, // its own changes are known at once
+        {{5, 1}, {5.3, -1, 0}, {5.8, -1, 1}},                             // somebody else was quicker
+        {{5, 1}, {5.4, 0}, {5.6, -1, 0}},                                 // and took it back
+        {{5, -1, 0}, {5.1, 2}, {5.9, 3}, {6, -1, 3}},                     // a start has several steps
+        {{5, 3}, {5.1, -1, 0}, {5.3, 0}, {5.5, -1, 0}},
+    };
+    for (const auto& steps : cases) {
+        SeenState seen;
+        for (const auto& [at, state, about] : steps) {
+            if (state >= 0)
+                seen.show(state, at);
+            else
+                EXPECT_EQ(seen.press(at), about) << &steps - cases << " at " << at;
+        }
+    }
+}
+
+} // namespace vela

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "platform/threads/HostClock.h"
+
+#include <utility>
+
+namespace vela {
+
+// What a switch shows, and what somebody means who presses it. Nobody reacts at once: right after a change that came
+// from elsewhere a press is about the state before.
+class SeenState {
+public:
+    void show(int state, double now = hostSeconds()) {
+        if (state == shown_) return;
+        const bool isExpected = now - pressedAt_ < patience; // it follows from a press
+        if (!isExpected && now - changedAt_ >= reaction) before_ = shown_;
+        changedAt_ = isExpected ? never : now;
+        shown_ = state;
+    }
+    int shown() const { return shown_; }
+
+    // The switch is pressed: the state that this is about. Whoever wants the opposite of that, and finds it already
+    // there, has nothing to do.
+    int press(double now = hostSeconds()) {
+        const int seen = now - changedAt_ < reaction ? before_ : shown_;
+        if (seen == shown_) pressedAt_ = now;
+        return seen;
+    }
+
+private:
+    static constexpr double reaction = 0.7, patience = 1, never = -1e9; // seconds
+    int shown_ = 0, before_ = 0;
+    double changedAt_ = never, pressedAt_ = never;
+};
+
+} // namespace vela
