@@ -127,7 +127,8 @@ HYAppDelegate::~HYAppDelegate() {
 
 void HYAppDelegate::finishLaunching() {
     buildMainMenu();
-    application_.setKeyHandler([this](const QKeyEvent& event) { return mainMenu_->performKeyEquivalent(event); });
+    application_.setKeyHandler(
+        [this](const QKeyEvent& event, KeyRoute route) { return mainMenu_->performKeyEquivalent(event, route); });
     LaunchSteps::run(LaunchSteps::WillFinishLaunching);
     if (!isQuitting_) LaunchSteps::run(LaunchSteps::DidFinishLaunching);
     if (isQuitting_) return;
@@ -233,7 +234,9 @@ void HYAppDelegate::buildMainMenu() {
             menu = above->addSubmenu(entry.menu.section('/', 1));
         }
         separate(menu, entry.place);
-        menu->addItem(entry.title, entry.action, QKeySequence(entry.key))->tag = entry.tag;
+        MenuItem* item = menu->addItem(entry.title, entry.action, QKeySequence(entry.key));
+        item->tag = entry.tag;
+        item->setAutoRepeat(entry.repeats);
     }
     // Menus to which nothing has come yet don't show.
     for (MenuItem* item : mainMenu_->items())

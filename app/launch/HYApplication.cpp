@@ -3,20 +3,18 @@
 #include "app/base/shell/diagnostics/DiagnosticsSetup.h"
 #include "app/base/shell/diagnostics/HYDiagnostics.h"
 #include "app/base/shell/diagnostics/NMDiagnostics.h"
+#include "app/base/uikit/controls/menus/HYMenu.h"
 #include "app/base/uikit/system/Reports.h"
+#include "platform/threads/HostClock.h"
 #include "platform/threads/MainThread.h"
 #include "platform/ui/Actions.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/Popover.h"
 #include "platform/ui/WindowController.h"
 
-#include <QAbstractScrollArea>
-#include <QAbstractSpinBox>
 #include <QFileOpenEvent>
 #include <QKeyEvent>
-#include <QLineEdit>
-#include <QPlainTextEdit>
 #include <QScopeGuard>
-#include <QTextEdit>
 #include <QWindow>
 
 namespace vela {
@@ -43,35 +41,51 @@ void showException(const Exception& exception) {
     if (alert.isSuppressed) unwanted += exception.reason();
 }
 
-// A question or sheet keeps the keys to itself: menus and layers would act on what waits behind it.
 bool isWithinModalWindow(const QWindow* window) {
     for (; window; window = window->transientParent())
         if (window->isModal()) return true;
     return false;
 }
 
-// Keys that move, erase or end what the user is typing. Fields pass some of them on although they have used them.
-bool isPartOfTyping(const QKeyEvent& key) {
-    const QWidget* view = Actions::focusedView();
-    const bool isField = qobject_cast<const QLineEdit*>(view) || qobject_cast<const QAbstractSpinBox*>(view) ||
-                         qobject_cast<const QPlainTextEdit*>(view);
-    if (!isField || view->property("readOnly").toBool()) return false;
-    if (key.key() == Qt::Key_Up || key.key() == Qt::Key_Down) return !(key.modifiers() & Qt::ControlModifier);
-    static constexpr int editing[] = {Qt::Key_Return, Qt::Key_Enter, Qt::Key_Backspace, Qt::Key_Delete,
-                                      Qt::Key_Left,   Qt::Key_Right, Qt::Key_Home,      Qt::Key_End};
-    return std::ranges::count(editing, key.key());
+// What keeps the user from working in that window until it is answered; null without any.
+QWindow* questionBefore(const QWindow* window) {
+    for (QWindow* question : QGuiApplication::topLevelWindows()) {
+        const bool holdsAll = question == QGuiApplication::modalWindow() &&
+                              question->modality() == Qt::ApplicationModal && !isWithinModalWindow(window);
+        if (question->isModal() && question->isVisible() && (holdsAll || window->isAncestorOf(question)))
+            return question;
+    }
+    return nullptr;
 }
 
-// Whether menus and layers get the plain keys that the view leaves over: those of a list or of the window itself. What
-// is typed on any other control, or in a list within a card, is meant for that one alone.
-bool leavesPlainKeys(const QWidget* view) {
-    if (!view || view->isWindow()) return true;
-    const auto isList = [](const QWidget* each) { return qobject_cast<const QAbstractScrollArea*>(each) != nullptr; };
-    if (!isList(view) || qobject_cast<const QPlainTextEdit*>(view) || qobject_cast<const QTextEdit*>(view))
-        return false;
-    while ((view = view->parentWidget()))
-        if (isList(view)) return false;
-    return true;
+// A click beside a question gives the keyboard to a window that waits for the answer.
+void passKeyboardToQuestion() {
+    const QWindow* focused = QGuiApplication::focusWindow();
+    if (QWindow* question = focused ? questionBefore(focused) : nullptr) question->requestActivate();
+}
+
+KeyWindow kindOf(const QWindow* window, QWidget* widget) {
+    if (isWithinModalWindow(window)) return KeyWindow::Question;
+    return widget && Actions::target("startShow:", widget) ? KeyWindow::OfShow : KeyWindow::Other;
+}
+
+// What the user does in the show's window goes back to where it began: the layers.
+void endTyping(QWidget* field) {
+    const QString action = QStringLiteral("focusLayerStack:");
+    field->clearFocus();
+    if (Actions::target(action, field)) Actions::send(action, {field});
+}
+
+// A click elsewhere ends typing. What has the field for its proxy belongs to it, as the wheel that turns a number and
+// the list that is searched.
+void endTypingBeside(const QWidget* clicked) {
+    QWidget* window = clicked->window();
+    QWidget* field = window->focusWidget();
+    const KeyHolder holder = keyHolderOf(field);
+    if (holder != KeyHolder::Line && holder != KeyHolder::Text) return;
+    for (const QWidget* outer = clicked; outer && outer != window; outer = outer->parentWidget())
+        if (outer == field || outer->focusProxy() == field) return;
+    if (kindOf(window->windowHandle(), window) == KeyWindow::OfShow) field->clearFocus();
 }
 
 // The key as menus and layers get it, marked when it is held down. The display sends such a key as releases and presses
@@ -90,18 +104,6 @@ struct HeldKeys {
                          key.nativeModifiers(), key.text(), isHeld || key.isAutoRepeat(), quint16(key.count()));
     }
 } heldKeys;
-
-// A click beside a sheet or question gives the keyboard to a window that waits for the answer, and takes no keys.
-void passKeyboardToQuestion() {
-    const QWindow* focused = QGuiApplication::focusWindow();
-    if (!focused) return;
-    for (QWindow* question : QGuiApplication::topLevelWindows()) {
-        const bool holdsAll = question == QGuiApplication::modalWindow() &&
-                              question->modality() == Qt::ApplicationModal && !isWithinModalWindow(focused);
-        if (question->isModal() && question->isVisible() && (holdsAll || focused->isAncestorOf(question)))
-            return question->requestActivate();
-    }
-}
 
 // The window used last, or the question that waits for an answer.
 void bringToFront() {
@@ -146,25 +148,49 @@ HYApplication::~HYApplication() {
 
 bool HYApplication::notify(QObject* receiver, QEvent* event) {
     try {
-        if (event->type() == QEvent::KeyRelease && receiver->isWindowType())
+        const QEvent::Type type = event->type();
+        if (type == QEvent::MouseButtonPress && receiver->isWidgetType())
+            endTypingBeside(static_cast<QWidget*>(receiver));
+        if (type == QEvent::KeyRelease && receiver->isWindowType())
             heldKeys.noteRelease(*static_cast<QKeyEvent*>(event));
-        // The window system gives a key to the window, which passes it to the focused view and its owners.
-        if (event->type() != QEvent::KeyPress || !receiver->isWindowType() || !keyHandler_ ||
-            isWithinModalWindow(static_cast<QWindow*>(receiver)))
+        // The window system gives a key to the window, which passes it to the focused view and its owners. One that is
+        // being recorded goes nowhere else.
+        if (type != QEvent::KeyPress || !receiver->isWindowType() || !keyHandler_ || !HYMenu::eventTriggersEnabled())
             return QApplication::notify(receiver, event);
-        auto* key = static_cast<QKeyEvent*>(event);
-        if (isPartOfTyping(*key)) return QApplication::notify(receiver, event);
-        const bool isCommand = key->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier) ||
-                               (key->key() >= Qt::Key_F1 && key->key() <= Qt::Key_F35);
-        if (isCommand && keyHandler_(heldKeys.marked(*key))) return true;
-        const bool mayGoOn = !isCommand && leavesPlainKeys(Actions::focusedView());
-        const bool delivered = QApplication::notify(receiver, event);
-        if (mayGoOn && !event->isAccepted() && keyHandler_(heldKeys.marked(*key))) event->accept();
-        return delivered;
+        return carry(*static_cast<QKeyEvent*>(event), static_cast<QWindow*>(receiver));
     } catch (const std::exception& thrown) {
         reportException(described(thrown));
         return true; // it counts as delivered
     }
+}
+
+bool HYApplication::carry(QKeyEvent& key, QWindow* window) {
+    QWindow* question = questionBefore(window);
+    window = question ? question : Popover::windowWithKeysOf(window);
+    QWidget* widget = QWidget::find(window->winId());
+    const QPointer<QWidget> focused = widget ? widget->focusWidget() : nullptr;
+    const KeyHolder holder = keyHolderOf(focused);
+    const KeyWindow kind = kindOf(window, widget);
+    const QKeyEvent marked = heldKeys.marked(key);
+    const KeyRoute route = routeOfKey(key.keyCombination(), marked.isAutoRepeat(), holder, kind);
+
+    const bool isTyping = holder == KeyHolder::Line || holder == KeyHolder::Text;
+    if (isTyping && kind == KeyWindow::OfShow && route == KeyRoute::Holder) typedAt_ = hostSeconds();
+
+    const bool comesLater = route == KeyRoute::MenuThenHolder || route == KeyRoute::MenuThenShows;
+    if (route == KeyRoute::Nobody || (comesLater && keyHandler_(marked, route))) return true;
+    if (route != KeyRoute::Show) QApplication::notify(window, &key);
+    if (route == KeyRoute::Show || route == KeyRoute::HolderAndShow ||
+        (route == KeyRoute::HolderThenShows && !key.isAccepted()))
+        keyHandler_(marked, route);
+    if (kind == KeyWindow::OfShow && endsTyping(key.keyCombination(), holder) && focused && focused->hasFocus())
+        endTyping(focused);
+    return true;
+}
+
+bool HYApplication::isUserTyping() const {
+    constexpr double pause = 3;
+    return hostSeconds() - typedAt_ < pause;
 }
 
 void HYApplication::reportException(const Exception& exception) {

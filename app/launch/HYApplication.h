@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/base/uikit/controls/menus/KeyRoute.h"
 #include "app/launch/FirstInstance.h"
 #include "platform/object/Result.h"
 
@@ -22,9 +23,11 @@ public:
     // From any thread; the alert comes up on the main one.
     void reportException(const Exception& exception);
 
-    // Hears keys before the focused view when they come with Control, Alt or as function keys, and those that no view
-    // wanted. Answers whether it took them.
-    void setKeyHandler(std::function<bool(const QKeyEvent&)> handler) { keyHandler_ = std::move(handler); }
+    // Gets the keys whose route leads through the menu or to shows, and answers whether somebody there took them.
+    void setKeyHandler(std::function<bool(const QKeyEvent&, KeyRoute)> handler) { keyHandler_ = std::move(handler); }
+
+    // Whether something was typed into a show's field a moment ago.
+    bool isUserTyping() const;
 
     // What later instances were asked to open comes by `openRequested`.
     FirstInstance& firstInstance() { return firstInstance_; }
@@ -43,8 +46,11 @@ protected:
     bool event(QEvent* event) override;
 
 private:
+    bool carry(QKeyEvent& key, QWindow* window);
+
     FirstInstance firstInstance_;
-    std::function<bool(const QKeyEvent&)> keyHandler_;
+    std::function<bool(const QKeyEvent&, KeyRoute)> keyHandler_;
+    double typedAt_ = -1e9;
     QStringList held_;
     bool isHolding_ = true;
 };

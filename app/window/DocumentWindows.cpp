@@ -3,7 +3,7 @@
 #include "app/base/shell/windows/SharedWindows.h"
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/HYShowSettings.h"
-#include "app/core/show/Show.h"
+#include "app/core/show/ShowWindow.h"
 #include "app/window/DocumentMenus.h"
 #include "app/window/HYDocumentWindowController.h"
 #include "app/window/monitors/HYRenderPerformanceMonitorWindowController.h"
@@ -128,6 +128,7 @@ void DocumentWindows::toggleMonitor(Monitor monitor) {
             controller = make<HYRenderPerformanceMonitorWindowController>(show());
         else
             controller = make<HYSourcesPerformanceMonitorWindowController>(show());
+        giveWindow(show(), controller->window());
         restoreFrameOfWindow(controller->window(),
                              volatileStateFromRead_.value(FramesKey).toMap().value(monitorKeys[monitor].frameKey));
     }

@@ -1,5 +1,6 @@
 #include "app/window/HYDocumentWindowController.h"
 
+#include "app/base/uikit/controls/buttons/HYThemeLiveStateButton.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/core/document/HYDocument.h"
 #include "app/core/sources/HYSource.h"
@@ -7,6 +8,7 @@
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/undo/DocumentUndo.h"
 #include "app/launch/HYAppDelegate.h"
+#include "app/launch/HYApplication.h"
 #include "app/window/DocumentPopovers.h"
 #include "app/window/HYDocumentWindow.h"
 #include "app/window/columns/DocumentColumns.h"
@@ -121,7 +123,9 @@ void HYDocumentWindowController::addToolbarActions() {
               [](const ActionSender& sender) { Actions::send("showMultiviewPanel:", sender); });
     addAction("startShowButtonClicked:", [this](const ActionSender& sender) {
         layerColumn->layerStackViewController->makeFirstResponder(); // so that a value that is half typed counts
-        Actions::send("startOrStopShow:", sender);
+        // The show may have begun or ended by itself meanwhile.
+        const auto* button = sender.as<LiveSwitch>();
+        if (!button || button->pressedState() == button->liveState()) Actions::send("startOrStopShow:", sender);
     });
     addAction("newsButtonClicked:", [](const ActionSender& sender) { Actions::send("showNewsFeed:", sender); });
 }
@@ -228,7 +232,16 @@ void HYDocumentWindowController::showWindow() {
         layerColumn->layerStackViewController->makeFirstResponder();
     }
     window()->setWindowState(window()->windowState() & ~Qt::WindowMinimized);
-    WindowController::showWindow();
+    // Whoever went on typing in another show while this one was read keeps the keyboard.
+    const auto* application = qobject_cast<const HYApplication*>(qApp);
+    if (isFirstTime && application && application->isUserTyping()) {
+        window()->setAttribute(Qt::WA_ShowWithoutActivating);
+        window()->show();
+        window()->setAttribute(Qt::WA_ShowWithoutActivating, false);
+        QApplication::alert(window());
+    } else {
+        WindowController::showWindow();
+    }
     if (isFirstTime && boolValue(restoredState_.value("audioMixWindowVisible")) == true)
         perform("showAudioMixPanel:", {});
 }

@@ -91,13 +91,18 @@ public:
             if (isWithin(at_, object)) place();
             return false;
         case QEvent::KeyPress:
-            return takesKey(object, event) || closesByKey(object, *static_cast<QKeyEvent*>(event));
+            return closesByKey(object, *static_cast<QKeyEvent*>(event));
         case QEvent::MouseButtonPress:
         case QEvent::MouseButtonDblClick:
             return closesByClick(qobject_cast<QWidget*>(object), *static_cast<QMouseEvent*>(event));
         default:
             return false;
         }
+    }
+
+    bool takesKeysOf(const QWindow* window) const {
+        return !isDetached && owner_ && owner_->behavior_ != Behavior::ApplicationDefined && at_ &&
+               at_->window()->windowHandle() == window;
     }
 
     bool isDetached = false;
@@ -123,22 +128,11 @@ protected:
             return;
         owner_->detach();
     }
-    // A key that the content has no use for must not go on to switch a layer.
-    void keyPressEvent(QKeyEvent* event) override { event->setAccepted(!isDetached); }
     void closeEvent(QCloseEvent*) override {
         if (owner_) owner_->close();
     }
 
 private:
-    // Keys that come before the window manager has given it the keyboard, or although it has not, are its own too.
-    bool takesKey(QObject* receiver, QEvent* key) {
-        if (owner_->behavior_ == Behavior::ApplicationDefined || !at_ || !windowHandle() ||
-            receiver != at_->window()->windowHandle())
-            return false;
-        QApplication::sendEvent(windowHandle(), key);
-        key->accept();
-        return true;
-    }
     // True when that is all the click may do: the button that opened it would open it again.
     bool closesByClick(QWidget* clicked, const QMouseEvent& click) {
         // A click in a menu or list of choices is none outside: these close by themselves.
@@ -279,6 +273,13 @@ void Popover::detach() {
 
 QWidget* Popover::window() const {
     return frame_;
+}
+
+QWindow* Popover::windowWithKeysOf(QWindow* window) {
+    for (const QWidget* each : QApplication::topLevelWidgets())
+        if (const auto* frame = dynamic_cast<const Frame*>(each); frame && frame->takesKeysOf(window))
+            return frame->windowHandle();
+    return window;
 }
 
 } // namespace vela

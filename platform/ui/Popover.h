@@ -31,6 +31,9 @@ public:
     void detach();
     Ref<ViewController> content() const { return content_; }
     QWidget* window() const;
+    // Who gets the keys of that window: while a popover is open on it, that one, even if the window manager has not
+    // given it the keyboard yet.
+    static QWindow* windowWithKeysOf(QWindow* window);
 
     std::function<void()> onClose, onDetach;
 

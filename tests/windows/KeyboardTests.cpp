@@ -11,6 +11,7 @@
 #include "app/window/HYDocumentWindowController.h"
 #include "app/window/TabOrder.h"
 #include "app/window/mixer/HYAudioMixConfigurationManagerWindowController.h"
+#include "platform/testing/VirtualDesktop.h"
 #include "platform/ui/TextField.h"
 
 #include <QAbstractButton>
@@ -22,13 +23,14 @@
 namespace vela {
 
 std::unique_ptr<QApplication> testing::makeApplication(int& argc, char** argv) {
+    static const VirtualDesktop desktop;
     return std::make_unique<HYApplication>(argc, argv);
 }
 
 namespace testing {
 namespace {
 
-constexpr int typed[] = {Qt::Key_1, Qt::Key_X, Qt::Key_Return, Qt::Key_Up, Qt::Key_Down, Qt::Key_Left, Qt::Key_Right};
+constexpr int typed[] = {Qt::Key_1, Qt::Key_Return, Qt::Key_Up, Qt::Key_Down, Qt::Key_Left, Qt::Key_Right};
 
 // A show with all that has settings, in its window. Each key that is typed is the hot key of a layer of its own.
 struct Keyboard : DocumentTest {
@@ -36,11 +38,11 @@ struct Keyboard : DocumentTest {
         DocumentTest::SetUp();
         Alert::setAnswerer([](Alert&) { return Alert::FirstButton; });
         setHasDisplay(true);
-        HYMenu::setTriggerHandler([this](const QKeyEvent& key) {
+        HYMenu::setTriggerHandler([this](const QKeyEvent& key, bool) {
             return show->layers->performTriggerEvent(HYTriggerEvent::triggerEventWithEvent(key));
         });
         static_cast<HYApplication*>(qApp)->setKeyHandler(
-            [this](const QKeyEvent& key) { return menu.performKeyEquivalent(key); });
+            [this](const QKeyEvent& key, KeyRoute route) { return menu.performKeyEquivalent(key, route); });
         show = blank();
         for (const int key : typed) {
             const auto layer = addLayer(*show, "lowerthirds");
@@ -100,13 +102,7 @@ struct Keyboard : DocumentTest {
     Ref<HYVideoLayer> edited;
 };
 
-TEST_F(Keyboard, WhatIsTypedOnAControlChangesNothingElse) {
-    for (auto* list : window->findChildren<QAbstractScrollArea*>())
-        if (list->accessibleName() == "Layer Stack") list->setFocus();
-    for (const bool goesOn : {true, false}) { // hot keys do work while the keyboard is in the list
-        press(Qt::Key_1);
-        EXPECT_EQ(victims[0]->requestedSetting() != nullptr, goesOn);
-    }
+TEST_F(Keyboard, AControlKeepsWhatItUsesAndLeavesTheRestToLayers) {
     const QString before = state();
     int controls = 0;
     QList<QPointer<QWidget>> stops;
@@ -118,18 +114,73 @@ TEST_F(Keyboard, WhatIsTypedOnAControlChangesNothingElse) {
         const QString what = QString("%1 %2 in %3")
                                  .arg(control->metaObject()->className(), control->objectName(),
                                       control->parentWidget()->metaObject()->className());
+        const bool takesText = control->testAttribute(Qt::WA_InputMethodEnabled);
         for (const int key : typed) {
             if (!control || (key == Qt::Key_Return && qobject_cast<QAbstractButton*>(control)))
                 continue; // its own click
             control->setFocus(Qt::TabFocusReason);
             if (!control->hasFocus()) continue;
             press(key);
+            if (key == Qt::Key_1 && !takesText) {
+                ASSERT_TRUE(victims[0]->requestedSetting()) << qPrintable(what);
+                press(key);
+            }
             ASSERT_EQ(state().toStdString(), before.toStdString())
                 << qPrintable(what) << " after " << qPrintable(QKeySequence(key).toString());
         }
         ++controls;
     }
     EXPECT_GT(controls, 60);
+}
+
+// With real clicks, at every kind of view that is seen, also at what these open.
+TEST_F(Keyboard, HotKeysWorkAfterAClickAnywhere) {
+    using User = VirtualDesktop;
+    const QKeyEvent function(QEvent::KeyPress, Qt::Key_F5, Qt::NoModifier);
+    victims[1]->trigger = NMHotkey::hotkeyWithEvent(function);
+    window->setGeometry(0, 0, 1280, 780);
+    ASSERT_TRUE(User::hasKeyboard(window));
+    endTurn();
+    const auto switches = [&](const char* key, const Ref<HYVideoLayer>& layer) {
+        const auto before = layer->requestedSetting();
+        User::press(key);
+        return spinUntil([&] { return layer->requestedSetting() != before; }, 5000);
+    };
+    const QStringList endsOrStarts{"startShowButtonClicked:", "startOrStopOutputDestination:", "deleteLayers:"};
+    QSet<QString> seen;
+    QList<QPointer<QWidget>> views;
+    for (QWidget* each : window->findChildren<QWidget*>()) {
+        const QString kind = each->metaObject()->className() + each->objectName();
+        const bool isInSight = !each->visibleRegion().isEmpty() && each->isEnabled() && !each->isWindow();
+        if (isInSight && !endsOrStarts.contains(each->objectName()) && !seen.contains(kind)) views.append(each);
+        if (isInSight) seen.insert(kind);
+    }
+    int pictures = 0, fields = 0;
+    for (const auto& view : views) {
+        if (!view || view->visibleRegion().isEmpty()) continue;
+        const QString what = QString("%1 %2").arg(view->metaObject()->className(), view->objectName());
+        User::click(view->mapToGlobal(view->visibleRegion().boundingRect().center()));
+        endTurn();
+        while (QApplication::activePopupWidget()) {
+            User::press("Escape");
+            endTurn();
+        }
+        const QWidget* inUse = QApplication::activeWindow();
+        const KeyHolder holder = keyHolderOf(inUse ? inUse->focusWidget() : nullptr);
+        const bool isTyping = holder == KeyHolder::Line || holder == KeyHolder::Text;
+        if (!isTyping) {
+            EXPECT_TRUE(switches("1", victims[0])) << qPrintable(what);
+        }
+        EXPECT_TRUE(switches("F5", victims[1])) << qPrintable(what);
+        pictures += view->inherits("vela::HYRenderingEngineView");
+        fields += isTyping;
+        if (QApplication::activeWindow() != window) User::press("Escape");
+        window->activateWindow();
+        ASSERT_TRUE(User::hasKeyboard(window)) << qPrintable(what);
+    }
+    EXPECT_GT(pictures, 0);
+    EXPECT_GT(fields, 0);
+    EXPECT_GT(views.size(), 60);
 }
 
 TEST_F(Keyboard, HotKeysWorkWhileTheMixerIsInFront) {

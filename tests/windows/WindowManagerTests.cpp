@@ -47,11 +47,13 @@ protected:
             addAction(action, [this, name = QString(action)](const ActionSender&) { done += name; });
             menu.addItem(action, action, QKeySequence(key));
         }
-        HYMenu::setTriggerHandler([this](const QKeyEvent& key) {
-            if (key.key() == Qt::Key_Space) done += "on air";
-            return key.key() == Qt::Key_Space;
+        HYMenu::setTriggerHandler([this](const QKeyEvent& key, bool) {
+            const bool isHotKey = key.key() == Qt::Key_2 || key.key() == Qt::Key_F5;
+            if (isHotKey) done += "on air";
+            return isHotKey;
         });
-        application().setKeyHandler([this](const QKeyEvent& key) { return menu.performKeyEquivalent(key); });
+        application().setKeyHandler(
+            [this](const QKeyEvent& key, KeyRoute route) { return menu.performKeyEquivalent(key, route); });
         qApp->installEventFilter(&releases);
         ASSERT_TRUE(User::open(&window, {100, 100, 800, 500}));
     }
@@ -119,7 +121,7 @@ TEST_F(Windows, AFocusedTextFieldEditsBeforeItsWindow) {
     EXPECT_EQ(done, QStringList({"undo:", "startShow:", "paste:"}));
 }
 
-TEST_F(Windows, MenusAndLayersGetNoKeysBehindAQuestion) {
+TEST_F(Windows, BehindAQuestionOnlyLayersGetFunctionKeys) {
     for (const bool isSheet : {true, false}) {
         auto* answer = new QLineEdit;
         const auto tryKeys = [&] {
@@ -129,7 +131,8 @@ TEST_F(Windows, MenusAndLayersGetNoKeysBehindAQuestion) {
             EXPECT_EQ(answer->text(), "Take 2");
             press("ctrl+g");
             answer->clearFocus();
-            press("space");
+            press("2");
+            press("F5");
             answer->window()->close();
         };
         Alert alert("Name?", {}, {"OK", "Cancel"});
@@ -141,27 +144,31 @@ TEST_F(Windows, MenusAndLayersGetNoKeysBehindAQuestion) {
             QTimer::singleShot(0, tryKeys);
             alert.runModal();
         }
-        EXPECT_EQ(done.join(' ').toStdString(), "") << isSheet;
+        EXPECT_EQ(std::exchange(done, {}).join(' ').toStdString(), "on air") << isSheet;
         ASSERT_TRUE(User::hasKeyboard(&window));
     }
     press("ctrl+g");
-    press("space");
+    press("2");
     EXPECT_EQ(done, QStringList({"startShow:", "on air"}));
 }
 
-TEST_F(Windows, TypingSwitchesNoLayer) {
-    HYMenu::setTriggerHandler([this](const QKeyEvent& key) {
-        if (key.key() != Qt::Key_Control) done += QKeySequence(key.keyCombination()).toString();
-        return key.key() != Qt::Key_Control;
+TEST_F(Windows, TypingSwitchesNoLayerUntilItEnds) {
+    HYMenu::setTriggerHandler([this](const QKeyEvent& key, bool) {
+        done += QKeySequence(key.keyCombination()).toString();
+        return true;
     });
-    for (QWidget* typedInto : std::initializer_list<QWidget*>{field, number}) {
-        typedInto->setFocus();
-        for (const char* keys : {"1", "Return", "Up", "ctrl+Left", "ctrl+BackSpace", "F5"}) press(keys);
-        EXPECT_EQ(std::exchange(done, {}).join(' ').toStdString(), "F5");
-    }
+    const std::function<void()> ends[] = {[&] { press("Return"); }, [&] { press("Escape"); }, [&] { click(button); }};
+    for (QWidget* typedInto : std::initializer_list<QWidget*>{field, number})
+        for (const auto& end : ends) {
+            typedInto->setFocus();
+            for (const char* keys : {"1", "Up", "ctrl+Left", "ctrl+BackSpace", "F5"}) press(keys);
+            end();
+            press("1");
+            EXPECT_EQ(std::exchange(done, {}).join(' ').toStdString(), "F5 1") << &end - ends;
+        }
     canvas->setFocus();
-    press("Return");
-    EXPECT_EQ(done, QStringList("Return"));
+    for (const char* keys : {"Return", "Up", "space", "1"}) press(keys);
+    EXPECT_EQ(done, QStringList("1")) << "lists keep the others";
 }
 
 TEST_F(Windows, AKeyThatIsBeingRecordedRunsNoCommand) {
@@ -176,18 +183,18 @@ TEST_F(Windows, APopoverTakesTheKeyboardAndGivesItBack) {
     for (QWidget* content : std::initializer_list<QWidget*>{search, new QLabel("Nothing to type in")}) {
         const auto popover = HYPopover::autoResizingPopoverWithContentView(content);
         popover->show(button, Popover::Edge::Bottom);
-        press("space"); // sooner than the window manager may be
+        press("2"); // sooner than the window manager may be
         EXPECT_TRUE(User::hasKeyboard(popover->window()));
-        press("space");
+        press("2");
+        EXPECT_EQ(std::exchange(done, {}).size(), content == search ? 0 : 2);
         if (content == search) {
-            EXPECT_EQ(search->text(), "  ");
+            EXPECT_EQ(search->text(), "22");
         }
-        EXPECT_TRUE(done.isEmpty());
         User::press("Escape"); // its release may go to the window that is closing
         EXPECT_TRUE(soon([&] { return !popover->isShown(); }));
         EXPECT_TRUE(User::hasKeyboard(&window));
     }
-    User::press("space");
+    User::press("2");
     EXPECT_TRUE(soon([&] { return done == QStringList("on air"); }));
 }
 

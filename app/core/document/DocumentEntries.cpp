@@ -60,15 +60,12 @@ bool listRecentDocuments(MenuItem& clearItem) {
     return !urls.isEmpty();
 }
 
-// The show in front comes first. Others get only what it has no use for: a layer that was copied has the same hot key
-// in both.
-bool offerKeyToShows(const QKeyEvent& key) {
+bool offerKeyToShows(const QKeyEvent& key, bool toAll) {
     const auto event = HYTriggerEvent::triggerEventWithEvent(key);
     const auto inFront = controller().currentDocument();
-    if (inFront && inFront->commands()->performTriggerEvent(event)) return true;
     bool isTaken = false;
     for (const auto& document : controller().documents())
-        if (document != inFront) isTaken |= document->commands()->performTriggerEvent(event);
+        if (toAll || document == inFront) isTaken |= document->commands()->performTriggerEvent(event);
     return isTaken;
 }
 

@@ -20,10 +20,11 @@ const bool entries = [] {
     struct Command {
         int place;
         const char *title, *key, *slot;
+        bool repeats = false;
     };
-    for (const auto& [place, title, key, slot] : std::initializer_list<Command>{
-             {10, "Undo", "Ctrl+Z", "undo"},
-             {11, "Redo", "Ctrl+Shift+Z", "redo"},
+    for (const auto& [place, title, key, slot, repeats] : std::initializer_list<Command>{
+             {10, "Undo", "Ctrl+Z", "undo", true},
+             {11, "Redo", "Ctrl+Shift+Z", "redo", true},
              {20, "Cut", "Ctrl+X", "cut"},
              {21, "Copy", "Ctrl+C", "copy"},
              {22, "Paste", "Ctrl+V", "paste"},
@@ -31,7 +32,7 @@ const bool entries = [] {
          }) {
         const QByteArray signature = QByteArray(slot) + "()";
         addMenuEntry(
-            {"Edit", place, title, QString(slot) + ':', key},
+            {"Edit", place, title, QString(slot) + ':', key, 0, repeats},
             [slot](const ActionSender&) { QMetaObject::invokeMethod(Actions::focusedView(), slot); },
             [signature](MenuItem&) { return canPerform(signature); });
     }

@@ -5,7 +5,6 @@
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/window/editors/HYImageParameterView.h"
 #include "app/window/editors/ParameterGroupView.h"
-#include "app/window/editors/controls/HYParameterScrollView.h"
 #include "app/window/editors/inputs/EditorChoice.h"
 #include "platform/composition/Port.h"
 #include "platform/data/UserDefaults.h"
@@ -145,15 +144,6 @@ void HYCompositionParameterView::noteRendererParametersChanged() {
 void HYCompositionParameterView::pauseAllImageParameterViews(bool pauses) {
     for (HYImageParameterView* well : findChildren<HYImageParameterView*>())
         pauses ? well->pauseUpdating() : well->resumeUpdating();
-}
-
-// A click beside the controls ends typing. What is typed right after it was meant for a field that was missed, and is no
-// hot key.
-void HYCompositionParameterView::mousePressEvent(QMouseEvent*) {
-    QWidget* focused = window()->focusWidget();
-    for (QWidget* outer = parentWidget(); outer && focused; outer = outer->parentWidget())
-        if (auto* column = dynamic_cast<HYParameterScrollView*>(outer)) return column->holdTyping();
-    if (focused) focused->clearFocus();
 }
 
 // ---- Folding

@@ -19,8 +19,6 @@ class Show;
 // A column of editors for the inputs of one composition, in groups that fold. It knows no composition in advance: all
 // follows from the names, types and attributes of the ports. It is as high as its rows, so put it into a
 // HYParameterScrollView. Main thread.
-//
-// Escape in one of its text fields sends the action `focusLayerStack:` up from the view.
 class HYCompositionParameterView : public QWidget {
     Q_OBJECT
 public:
@@ -61,9 +59,6 @@ public:
 Q_SIGNALS:
     // The user has folded or unfolded a group.
     void uiStateDidChange();
-
-protected:
-    void mousePressEvent(QMouseEvent*) override;
 
 private:
     void detach();

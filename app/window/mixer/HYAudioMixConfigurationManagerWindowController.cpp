@@ -2,6 +2,8 @@
 
 #include "app/base/shell/windows/SharedWindows.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/document/HYDocumentController.h"
+#include "app/core/show/ShowWindow.h"
 #include "app/window/mixer/HYAudioMixConfigurationManagerViewController.h"
 #include "platform/threads/Queue.h"
 
@@ -24,7 +26,7 @@ void HYAudioMixConfigurationManagerWindowController::windowDidLoad() {
     window()->setWindowFlags(Qt::Tool);
     window()->setAttribute(Qt::WA_QuitOnClose, false);
     window()->layout()->setSizeConstraint(QLayout::SetFixedSize);
-    window()->setFocus(); // and no control in it, which would keep the layers' hot keys to itself
+    window()->setFocus(); // and no control in it, which would keep arrows and Space to itself
     setFrameAutosaveName("HYAudioMixConfigurationManagerWindowPosition");
 }
 
@@ -51,7 +53,10 @@ void HYAudioMixConfigurationManagerWindowController::followAudioEngine(const Ref
 void HYAudioMixConfigurationManagerWindowController::setAudioEngine(const Ref<HYAudioGraph>& engine, uint32_t mix) {
     const auto program = engine->masterMixConfiguration();
     if (!program) return;
-    window();
+    QWidget* window = this->window();
+    if (engine != engine_.lock())
+        for (const auto& show : HYDocumentController::sharedDocumentController().documents())
+            if (show->audioMixer == engine) giveWindow(show, window);
     engine_ = engine;
     manager_->showMix(engine, mix);
     endToken_ = program->mixID.observe(this, [this](uint32_t bus) {

@@ -51,6 +51,7 @@ QWidget* MonitorWindow::makeWindow(QWidget* top, const QList<std::pair<QString, 
     outlineView->header()->setStretchLastSection(false);
     outlineView->header()->setSectionResizeMode(0, QHeaderView::Stretch);
 
+    setWidget(top); // its buttons: the window itself is the show's
     auto* window = new QWidget;
     auto* column = new QVBoxLayout(window);
     column->setContentsMargins(0, 0, 0, 0);

@@ -239,9 +239,14 @@ QColor surroundings(const QStyleOption& option, const QWidget* bar) {
 
 HYStyle::HYStyle() : QProxyStyle(QStyleFactory::create("Fusion")) {}
 
-// Return presses the button that has the focus in windows, too, not only in dialogs.
+// Return presses the button that has the focus in windows, too, not only in dialogs. A click gives the keyboard only to
+// what takes text, and to lists: after one on a control hot keys still work. Tab reaches them all.
 void HYStyle::polish(QWidget* widget) {
     QProxyStyle::polish(widget);
+    const auto* menu = qobject_cast<QComboBox*>(widget);
+    const bool isControl = qobject_cast<QAbstractButton*>(widget) || qobject_cast<QAbstractSlider*>(widget) ||
+                           (menu && !menu->isEditable());
+    if (isControl && widget->focusPolicy() & Qt::ClickFocus) widget->setFocusPolicy(Qt::TabFocus);
     auto* button = qobject_cast<QPushButton*>(widget);
     if (button && !qobject_cast<QDialog*>(button->window())) button->setAutoDefault(true);
     if (!qobject_cast<QSlider*>(widget) && !qobject_cast<QAbstractSpinBox*>(widget)) return;

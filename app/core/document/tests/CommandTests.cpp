@@ -195,23 +195,28 @@ TEST_F(Commands, ClosingAsksAndQuittingWaitsForWhatIsWritten) {
     EXPECT_FALSE(second->isActive());
 }
 
-TEST_F(Commands, AHotKeyIsForTheShowInFrontAndReachesOthersOnlyIfThatHasNone) {
+TEST_F(Commands, APlainHotKeyIsForTheShowInFrontAndOthersAreForAll) {
     const auto behind = smallShow(), inFront = smallShow();
-    for (const auto& show : {behind, behind, inFront}) testing::addLayer(*show, "lowerthirds");
-    const QKeyEvent both(QEvent::KeyPress, Qt::Key_1, {}), one(QEvent::KeyPress, Qt::Key_2, {});
-    for (const auto& show : {behind, inFront}) show->layers->layers()[0]->trigger = NMHotkey::hotkeyWithEvent(both);
-    behind->layers->layers()[1]->trigger = NMHotkey::hotkeyWithEvent(one);
+    for (const auto& show : {behind, behind, inFront, inFront}) testing::addLayer(*show, "lowerthirds");
+    const QKeyEvent plain(QEvent::KeyPress, Qt::Key_1, {}), function(QEvent::KeyPress, Qt::Key_F5, {});
+    for (const auto& show : {behind, inFront}) {
+        show->layers->layers()[0]->trigger = NMHotkey::hotkeyWithEvent(plain);
+        show->layers->layers()[1]->trigger = NMHotkey::hotkeyWithEvent(function);
+    }
     LaunchSteps::run(LaunchSteps::WillFinishLaunching);
     HYMenu menu;
     ASSERT_EQ(controller.currentDocument(), inFront);
     const auto isOn = [](const auto& show, int index) {
         return show->layers->layers()[index]->requestedSetting() != nullptr;
     };
-    const bool before = isOn(behind, 0), other = isOn(behind, 1), own = isOn(inFront, 0);
-    EXPECT_TRUE(menu.performKeyEquivalent(both) && menu.performKeyEquivalent(one));
-    EXPECT_EQ(isOn(inFront, 0), !own);
-    EXPECT_EQ(isOn(behind, 0), before);
-    EXPECT_EQ(isOn(behind, 1), !other);
+    const auto states = [&] {
+        return QList<bool>{isOn(inFront, 0), isOn(behind, 0), isOn(inFront, 1), isOn(behind, 1)};
+    };
+    const QList<bool> before = states();
+    EXPECT_TRUE(menu.performKeyEquivalent(plain, KeyRoute::Show));
+    EXPECT_EQ(states(), QList<bool>({!before[0], before[1], before[2], before[3]}));
+    EXPECT_TRUE(menu.performKeyEquivalent(function, KeyRoute::MenuThenShows));
+    EXPECT_EQ(states(), QList<bool>({!before[0], before[1], !before[2], !before[3]}));
     HYMenu::setTriggerHandler({});
 }
 

@@ -5,9 +5,9 @@
 #include "app/base/shell/windows/SharedWindows.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/outputs/HYOutputDestinationError.h"
+#include "app/core/show/ShowWindow.h"
 #include "platform/object/WeakList.h"
 #include "platform/ui/Alert.h"
-#include "platform/ui/WindowController.h"
 #include "platform/ui/pictures/PictureWindow.h"
 
 #include <QApplication>
@@ -32,14 +32,6 @@ bool isCovered(const QScreen* screen) {
 const QScreen* screenOf(const QWidget* window) {
     const QScreen* screen = QGuiApplication::screenAt(window->geometry().center());
     return screen ? screen : window->screen();
-}
-
-// Finds the operator's screen, also when remote control starts the output while another application is in front. None
-// while no window of ours is open.
-const QScreen* operatorsScreen() {
-    for (QWidget* window : existingWindowsInCurrentProcess())
-        if (window->isVisible() && !dynamic_cast<PictureWindow*>(window)) return window->screen();
-    return nullptr;
 }
 
 // To a screen that shows no output, if there is one.
@@ -139,7 +131,7 @@ Ref<HYOutputDestinationSettings> HYFullscreenOutputDestination::makeSettings() {
 // The operator's own screen is covered only when it is named: it never replaces one that is missing.
 QScreen* HYFullscreenOutputDestination::chosenScreen() const {
     const QString name = std::static_pointer_cast<HYFullscreenSettings>(settings())->screenName;
-    const QScreen* own = operatorsScreen();
+    const QScreen* own = PictureWindow::operatorsScreen();
     for (QScreen* screen : QGuiApplication::screens())
         if (name.isEmpty() ? screen != own && !isCovered(screen) : screen->name() == name) return screen;
     return nullptr;
@@ -176,6 +168,7 @@ void HYFullscreenOutputDestination::start() {
 
 void HYFullscreenOutputDestination::openWindow(QScreen* screen) {
     window_ = new PictureWindow(screen);
+    giveWindow(context()->document(), window_);
     window_->onDismiss = [weak = weakOf(this)] {
         if (const auto self = weak.lock(); self && self->window_) self->stop();
     };

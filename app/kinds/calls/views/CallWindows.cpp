@@ -5,6 +5,7 @@
 #include "app/base/shell/windows/WindowControllerFactory.h"
 #include "app/core/document/HYDocument.h"
 #include "app/core/document/HYDocumentController.h"
+#include "app/core/show/ShowWindow.h"
 #include "app/kinds/calls/HYWebRTCOutputDestination.h"
 #include "app/kinds/calls/views/HYVelaDialEditorHelper.h"
 #include "app/kinds/calls/views/HYWebRTCOutputDestinationHostPreviewViewController.h"
@@ -41,6 +42,7 @@ void CallWindows::showVelaDialSettings() {
     if (!controller) {
         controller = make<WindowController>();
         controller->setContentController(HYVelaDialEditorHelper::getView(owner));
+        giveWindow(owner, controller->window());
     }
     controller->window()->setWindowTitle("velaDial Settings: " + owner->displayName());
     showWindowOf(*controller);
@@ -54,6 +56,7 @@ void CallWindows::showHostWindow(const Ref<HYWebRTCOutputDestination>& output) {
     if (!window.controller) {
         window.controller = WindowControllerFactory::create(hostWindow);
         window.controller->setContentController(make<HYWebRTCOutputDestinationHostPreviewViewController>(output));
+        giveWindow(show, window.controller->window());
         const auto follow = [windows = self.get(), uuid = output->uuid()](HYLiveState state) {
             if (!isOnAir(state)) windows->hostWindows_.erase(QString(uuid));
         };

@@ -4,6 +4,7 @@
 #include "app/base/shell/windows/SharedWindows.h"
 #include "app/core/document/HYDocument.h"
 #include "app/core/document/HYDocumentController.h"
+#include "app/core/show/ShowWindow.h"
 #include "app/kinds/social/views/HYCommentsTabViewController.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/threads/MainThread.h"
@@ -48,6 +49,7 @@ void HYCommentsWindowController::windowDidLoad() {
     window()->setMinimumSize(360, 300);
     window()->resize(420, 560);
     setFrameAutosaveName("HYCommentsWindow");
+    giveWindow(show, window());
     nameObserver_ = show->displayName.observe(
         this,
         [this](const QString& name) {

@@ -12,6 +12,7 @@ HYParameterScrollView::HYParameterScrollView(QWidget* parent) : QScrollArea(pare
     setWidgetResizable(true);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setFocusPolicy(Qt::NoFocus);
+    setAttribute(Qt::WA_InputMethodEnabled); // it stands in for a field
     QPalette colors = palette();
     colors.setColor(QPalette::Window, themeFor(this).previewViewBackgroundColor);
     setPalette(colors);

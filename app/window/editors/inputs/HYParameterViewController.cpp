@@ -113,10 +113,6 @@ void HYParameterViewController::bindField(TextField* field, const BindingOptions
         showInputAgain(*field, options, port.isEmpty() ? key() : port);
     });
     QObject::connect(field, &TextField::editingFinished, typing, &TextEditUndo::end); // also of what was refused
-    field->onCommand = [field](TextField::Command command) {
-        if (command == TextField::Command::Escape) leaveTextControl(field);
-        return command == TextField::Command::Escape;
-    };
 }
 
 // The input may have taken the value otherwise than it was typed, as an index takes a fraction.
@@ -131,12 +127,6 @@ void HYParameterViewController::showInputAgain(TextField& field, const BindingOp
             QStringLiteral("-[HYCompositionParameterView control:textShouldEndEditing:] had transformer for value: %1")
                 .arg(value.toString()));
     field.setObjectValue(options.transformer ? options.transformer->transform(value) : value);
-}
-
-void HYParameterViewController::leaveTextControl(QWidget* control) {
-    const QString action = QStringLiteral("focusLayerStack:");
-    control->clearFocus();
-    if (Actions::target(action, control)) Actions::send(action, {control});
 }
 
 } // namespace vela

@@ -66,7 +66,6 @@ protected:
     // Binds a control in which the user types. All that is typed until editing ends is one step of undo.
     void bindField(TextField* field, const BindingOptions& options = {}, const QString& port = {});
     TextEditUndo* groupUndoOfTyping(QWidget* control, const QString& port = {});
-    static void leaveTextControl(QWidget* control);
 
     // End with `detach`.
     std::vector<Token> tokens_;

@@ -13,7 +13,6 @@
 #include "platform/ui/windows/Stacking.h"
 
 #include <QHBoxLayout>
-#include <QKeyEvent>
 #include <QMenu>
 #include <QPlainTextEdit>
 
@@ -34,15 +33,11 @@ namespace {
 class MultiLineView : public QPlainTextEdit {
 public:
     std::function<void(QMenu&)> addToMenu;
-    std::function<void()> onEscape;
 
     QSize sizeHint() const override { return {100, 4 * fontMetrics().lineSpacing() + 12}; }
     QSize minimumSizeHint() const override { return sizeHint(); }
 
 protected:
-    void keyPressEvent(QKeyEvent* event) override {
-        event->key() == Qt::Key_Escape ? onEscape() : QPlainTextEdit::keyPressEvent(event);
-    }
     void contextMenuEvent(QContextMenuEvent* event) override {
         QMenu* menu = createStandardContextMenu();
         menu->setAttribute(Qt::WA_DeleteOnClose);
@@ -58,7 +53,6 @@ QWidget* HYParameterMultiLineViewController::loadView() {
     text->setTabChangesFocus(true);
     text->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     text->setAccessibleName(label());
-    text->onEscape = [text] { leaveTextControl(text); };
     text->addToMenu = [weak = weakOf(this)](QMenu& menu) {
         if (const auto self = weak.lock()) self->addRemoteControlItems(menu, self->label());
     };

@@ -156,7 +156,7 @@ TEST_F(ParameterView, AllThatIsTypedIsOneStepOfUndo) {
         std::function<void(QWidget*)> leave;
     } cases[] = {
         {"name", [&] { return control<TextField>("name"); }, [](QWidget* w) { QTest::keyClick(w, Qt::Key_Return); }},
-        {"name", [&] { return control<TextField>("name"); }, [](QWidget* w) { QTest::keyClick(w, Qt::Key_Escape); }},
+        {"name", [&] { return control<TextField>("name"); }, [](QWidget* w) { w->clearFocus(); }},
         {"name", [&] { return control<TextField>("name"); },
          [](QWidget*) {
              Menu menu;
@@ -164,7 +164,7 @@ TEST_F(ParameterView, AllThatIsTypedIsOneStepOfUndo) {
              menu.performKeyEquivalent(QKeySequence("Ctrl+D"));
          }},
         {"text_TypeMultiline", [&] { return control<QPlainTextEdit>("text_TypeMultiline"); },
-         [](QWidget* w) { QTest::keyClick(w, Qt::Key_Escape); }},
+         [](QWidget* w) { w->clearFocus(); }},
         {"text_TypeMultiline",
          [&] {
              multiLine->showTextEditor();

@@ -176,13 +176,14 @@ void HYLayerContainerView::layerEntryWantsSelection(const HYLayerEntryViewContro
 
 void HYLayerContainerView::keyPressEvent(QKeyEvent* event) {
     const auto stack = this->stack();
-    const bool isPlain = !(event->modifiers() & (Qt::ShiftModifier | Qt::AltModifier | Qt::ControlModifier));
+    const bool isPlus = event->key() == Qt::Key_Plus; // on many keyboards with Shift
+    const bool isPlain = !(event->modifiers() & (Qt::AltModifier | Qt::ControlModifier)) &&
+                         (isPlus || !(event->modifiers() & Qt::ShiftModifier));
     // Not what a name field or a button within has left over.
     if (!stack || !isPlain || (focusWidget() && focusWidget() != this)) return event->ignore();
     switch (event->key()) {
     case Qt::Key_Space:
-        if (!event->isAutoRepeat()) stack->toggleLiveStateOfSelectedLayer();
-        return;
+        return stack->toggleLiveStateOfSelectedLayer();
     case Qt::Key_Plus:
         return stack->addSetting();
     case Qt::Key_Up:

@@ -4,6 +4,7 @@
 #include "app/base/shell/windows/SharedWindows.h"
 #include "app/core/document/HYDocument.h"
 #include "app/core/document/HYDocumentController.h"
+#include "app/core/show/ShowWindow.h"
 #include "app/window/mixer/graph/HYDataModelGraphView.h"
 #include "platform/ui/WindowController.h"
 
@@ -36,6 +37,7 @@ void DataModelWindow::showDataModelView() {
         (new QVBoxLayout(window))->setContentsMargins(0, 0, 0, 0);
         window->setMinimumSize(800, 500);
         window->resize(800, 500);
+        giveWindow(owner, window);
     }
     window->setWindowTitle("Data Model: " + owner->displayName());
     deleteWidget(window->findChild<QWidget*>({}, Qt::FindDirectChildrenOnly));

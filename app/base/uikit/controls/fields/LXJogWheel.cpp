@@ -87,6 +87,7 @@ double LXJogWheel::step(Qt::KeyboardModifiers modifiers) const {
 }
 
 void LXJogWheel::takeArrowKeysOf(TextField* field) {
+    setFocusProxy(field); // which keeps the keyboard while the wheel is turned
     field->onCommand = [wheel = QPointer(this), field, before = field->onCommand](TextField::Command command) {
         const bool isUp = command == TextField::Command::Up;
         if (!wheel || (!isUp && command != TextField::Command::Down)) return before && before(command);

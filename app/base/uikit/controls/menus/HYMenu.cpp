@@ -1,6 +1,7 @@
 #include "app/base/uikit/controls/menus/HYMenu.h"
 
 #include "platform/object/NotificationCenter.h"
+#include "platform/ui/keyboard/KeyCodes.h"
 
 #include <QKeyEvent>
 #include <algorithm>
@@ -17,11 +18,19 @@ HYMenu::TriggerHandler& triggerHandler() {
     return handler;
 }
 
-// A modifier key that is pressed alone begins a command and is none.
-bool isModifier(const QKeyEvent& event) {
-    static constexpr int keys[] = {Qt::Key_Shift, Qt::Key_Control, Qt::Key_Meta,    Qt::Key_Alt,
-                                   Qt::Key_AltGr, Qt::Key_Super_L, Qt::Key_Super_R, Qt::Key_CapsLock};
-    return std::ranges::count(keys, event.key());
+// The key as menus name it. A layout without Latin letters types others, but commands stay where they are.
+QKeySequence commandOf(const QKeyEvent& event) {
+    const bool isForeign = event.key() > 0xff && event.key() < Qt::Key_Escape;
+    const QString letter = isForeign ? KeyCodes::character(KeyCodes::keyCode(event)) : QString();
+    if (letter.isEmpty()) return event.keyCombination();
+    return QKeyCombination(event.modifiers(), Qt::Key(letter.front().toUpper().unicode()));
+}
+
+bool hasSingleCommand(const Menu& menu, const QKeySequence& key) {
+    return std::ranges::any_of(menu.items(), [&](const MenuItem* item) {
+        if (const Menu* below = item->submenu()) return hasSingleCommand(*below, key);
+        return item->keyEquivalent() == key && !item->autoRepeat();
+    });
 }
 
 } // namespace
@@ -42,15 +51,13 @@ bool HYMenu::eventTriggersEnabled() {
     return !triggersDisabled;
 }
 
-bool HYMenu::performKeyEquivalent(const QKeyEvent& event) {
-    if (triggersDisabled) return false; // a key that is being recorded runs no command either
-    const QKeySequence key(event.keyCombination());
-    if (Menu::performKeyEquivalent(key)) return true;
-    // A key that is held down would switch a layer on and off again and again.
-    if (event.type() != QEvent::KeyPress || event.isAutoRepeat() || !triggerHandler() || isModifier(event))
-        return false;
+bool HYMenu::performKeyEquivalent(const QKeyEvent& event, KeyRoute route) {
+    const QKeySequence key = commandOf(event);
+    if (route == KeyRoute::MenuThenHolder) return hasSingleCommand(*this, key) || Menu::performKeyEquivalent(key);
+    if (route == KeyRoute::MenuThenShows && Menu::performKeyEquivalent(key)) return true;
+    if (!triggerHandler()) return false;
     announceCommand(key);
-    return triggerHandler()(event);
+    return triggerHandler()(event, route == KeyRoute::MenuThenShows || route == KeyRoute::HolderThenShows);
 }
 
 MenuItem* HYMenu::addItem(MenuItem* item, int index) {

@@ -276,6 +276,9 @@ TEST(TextFields, CheckWhileTyping) {
         {std::make_shared<HYIPv4AddressFormatter>(), "", 0, 0, "1", "", 0},
         {std::make_shared<NumberFormatter>("0.0", "dB"), "5.0", 3, 0, "x", "5.0", -1},
         {std::make_shared<NumberFormatter>("0.0", "dB"), "5.0", 3, 0, "2 d", "5.02 d", 6},
+        {std::make_shared<NumberFormatter>("0.0", "dB"), "5.0", 0, 3, "42\n", "42", 2}, // a cell of a table
+        {nullptr, "Ada", 0, 3, "Ines Varga\r\n", "Ines Varga", 10},
+        {nullptr, "x-y", 1, 1, "a\nb\n", "xa by", 4},
     };
     for (auto& row : cases) {
         TextField field;
@@ -382,21 +385,38 @@ TEST(RelativeDateLabel, LeavesWithoutATrace) {
 
 TEST(MainMenu, HandsKeysOnToShows) {
     HYMenu bar;
-    int chosen = 0, triggered = 0;
-    bar.addItem("Cut", {}, QKeySequence("Ctrl+X"))->setHandler([&](MenuItem&) { ++chosen; });
-    HYMenu::setTriggerHandler([&](const QKeyEvent& key) { return key.key() == Qt::Key_F ? ++triggered > 0 : false; });
-    auto press = [&](int key, Qt::KeyboardModifiers modifiers = {}) {
-        return bar.performKeyEquivalent(QKeyEvent(QEvent::KeyPress, key, modifiers));
+    QStringList done;
+    for (const auto& [title, key, repeats] : {std::tuple("Cut", "Ctrl+X", false), {"Undo", "Ctrl+Z", true}}) {
+        MenuItem* item = bar.addItem(title, {}, QKeySequence(key));
+        item->setHandler([&done](MenuItem& chosen) { done += chosen.title(); });
+        item->setAutoRepeat(repeats);
+    }
+    HYMenu::setTriggerHandler([&](const QKeyEvent& key, bool toAll) {
+        if (key.key() == Qt::Key_F) done += toAll ? "all" : "front";
+        return key.key() == Qt::Key_F;
+    });
+    constexpr uint32_t scanCodeOfX = 53;
+    const struct {
+        QKeyEvent key;
+        KeyRoute route;
+        bool isTaken;
+        const char* done;
+    } cases[] = {
+        {{QEvent::KeyPress, Qt::Key_X, Qt::ControlModifier}, KeyRoute::MenuThenShows, true, "Cut"},
+        {{QEvent::KeyPress, Qt::Key_X, Qt::ControlModifier}, KeyRoute::HolderThenShows, false, ""},
+        {{QEvent::KeyPress, Qt::Key_X, Qt::ControlModifier}, KeyRoute::MenuThenHolder, true, ""},
+        {{QEvent::KeyPress, Qt::Key_Z, Qt::ControlModifier}, KeyRoute::MenuThenHolder, true, "Undo"},
+        {{QEvent::KeyPress, 0x427, Qt::ControlModifier, scanCodeOfX, 0, 0}, KeyRoute::MenuThenShows, true, "Cut"},
+        {{QEvent::KeyPress, Qt::Key_F, {}}, KeyRoute::Show, true, "front"},
+        {{QEvent::KeyPress, Qt::Key_F, {}}, KeyRoute::HolderAndShow, true, "front"},
+        {{QEvent::KeyPress, Qt::Key_F, Qt::AltModifier}, KeyRoute::MenuThenShows, true, "all"},
+        {{QEvent::KeyPress, Qt::Key_F, Qt::AltModifier}, KeyRoute::HolderThenShows, true, "all"},
+        {{QEvent::KeyPress, Qt::Key_G, {}}, KeyRoute::Show, false, ""},
     };
-    EXPECT_TRUE(press(Qt::Key_X, Qt::ControlModifier));
-    EXPECT_TRUE(press(Qt::Key_F));
-    EXPECT_FALSE(press(Qt::Key_G));
-    EXPECT_FALSE(bar.performKeyEquivalent(QKeyEvent(QEvent::KeyPress, Qt::Key_F, {}, {}, true))); // it is held down
-    HYMenu::disableEventTriggers();
-    EXPECT_FALSE(press(Qt::Key_F));
-    HYMenu::enableEventTriggers();
-    EXPECT_EQ(chosen, 1);
-    EXPECT_EQ(triggered, 1);
+    for (const auto& [key, route, isTaken, expected] : cases) {
+        EXPECT_EQ(bar.performKeyEquivalent(key, route), isTaken) << key.key() << int(route);
+        EXPECT_EQ(std::exchange(done, {}).join(' ').toStdString(), expected) << key.key() << int(route);
+    }
     HYMenu::setTriggerHandler({});
 }
 

@@ -1,0 +1,72 @@
+#include "app/base/uikit/controls/menus/KeyRoute.h"
+
+#include <QAbstractItemView>
+#include <QAbstractSpinBox>
+#include <QApplication>
+#include <QComboBox>
+#include <QLineEdit>
+#include <algorithm>
+
+namespace vela {
+
+namespace {
+
+bool isOneOf(Qt::Key key, std::initializer_list<Qt::Key> keys) {
+    return std::ranges::count(keys, key);
+}
+
+bool isModifier(Qt::Key key) {
+    return (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock) ||
+           isOneOf(key, {Qt::Key_AltGr, Qt::Key_Super_L, Qt::Key_Super_R});
+}
+
+bool moves(Qt::Key key) {
+    return key >= Qt::Key_Home && key <= Qt::Key_PageDown; // with the arrows
+}
+
+// With Ctrl, too, these move and erase by words. Ctrl with Up and Down is left to the menu.
+bool edits(QKeyCombination pressed) {
+    if (isOneOf(pressed.key(), {Qt::Key_Up, Qt::Key_Down})) return !(pressed.keyboardModifiers() & Qt::ControlModifier);
+    return isOneOf(pressed.key(), {Qt::Key_Return, Qt::Key_Enter, Qt::Key_Backspace, Qt::Key_Delete, Qt::Key_Left,
+                                   Qt::Key_Right, Qt::Key_Home, Qt::Key_End});
+}
+
+} // namespace
+
+KeyHolder keyHolderOf(const QWidget* focused) {
+    if (QApplication::activePopupWidget() || QWidget::keyboardGrabber()) return KeyHolder::Menu;
+    // What Tab does not reach is no control.
+    if (!focused || focused->isWindow() || focused->focusPolicy() == Qt::ClickFocus) return KeyHolder::Nothing;
+    const bool isList = qobject_cast<const QAbstractItemView*>(focused);
+    if (isList || !focused->testAttribute(Qt::WA_InputMethodEnabled)) return KeyHolder::Control;
+    const bool isLine = qobject_cast<const QLineEdit*>(focused) || qobject_cast<const QAbstractSpinBox*>(focused) ||
+                        qobject_cast<const QComboBox*>(focused);
+    return isLine ? KeyHolder::Line : KeyHolder::Text;
+}
+
+KeyRoute routeOfKey(QKeyCombination pressed, bool isHeld, KeyHolder holder, KeyWindow window) {
+    const Qt::Key key = pressed.key();
+    const bool isTyping = holder == KeyHolder::Line || holder == KeyHolder::Text;
+    const bool isCommand = pressed.keyboardModifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier) ||
+                           (key >= Qt::Key_F1 && key <= Qt::Key_F35);
+    if (isModifier(key) || (isTyping && edits(pressed))) return KeyRoute::Holder;
+    if (isCommand && window == KeyWindow::Question) return isHeld ? KeyRoute::Holder : KeyRoute::HolderThenShows;
+    if (isCommand) return isHeld ? KeyRoute::MenuThenHolder : KeyRoute::MenuThenShows;
+
+    const bool isForWindow = isOneOf(key, {Qt::Key_Tab, Qt::Key_Backtab, Qt::Key_Escape, Qt::Key_Menu});
+    if (isTyping || isForWindow || holder == KeyHolder::Menu || window != KeyWindow::OfShow) return KeyRoute::Holder;
+    if (holder == KeyHolder::Nothing) return isHeld ? KeyRoute::Holder : KeyRoute::HolderAndShow;
+    if (moves(key)) return KeyRoute::Holder;
+    if (isHeld) return KeyRoute::Nobody;
+    const bool isKept =
+        isOneOf(key, {Qt::Key_Space, Qt::Key_Return, Qt::Key_Enter, Qt::Key_Delete, Qt::Key_Backspace, Qt::Key_Plus});
+    return isKept ? KeyRoute::Holder : KeyRoute::Show;
+}
+
+bool endsTyping(QKeyCombination pressed, KeyHolder holder) {
+    if (pressed.keyboardModifiers() & ~Qt::KeypadModifier) return false;
+    if (pressed.key() == Qt::Key_Escape) return holder == KeyHolder::Line || holder == KeyHolder::Text;
+    return holder == KeyHolder::Line && isOneOf(pressed.key(), {Qt::Key_Return, Qt::Key_Enter});
+}
+
+} // namespace vela

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <qnamespace.h>
+
+class QWidget;
+
+namespace vela {
+
+// Who gets a key. These are the whole rules, and the guide tells users the same:
+//
+// - What is typed into a field goes there, until Return, Escape or a click elsewhere ends it.
+// - Any other plain key is a hot key of the show in front. Lists, and controls that Tab has reached, keep the keys that
+//   move, Space, Return, Delete and "+".
+// - Function keys and those with Ctrl, Alt or Super go to the menu, then to all shows. A question keeps the menu
+// closed.
+
+// What has the keyboard in the window where a key is pressed.
+enum class KeyHolder {
+    Nothing, // the window itself, or a picture
+    Control, // a list, button, knob or closed menu
+    Line,    // a text of one line, or a number
+    Text,    // one of several lines
+    Menu,    // which is open
+};
+KeyHolder keyHolderOf(const QWidget* focused);
+
+enum class KeyWindow { OfShow, Question, Other };
+
+enum class KeyRoute {
+    Nobody,
+    Holder,
+    Show,            // the one in front
+    HolderAndShow,   // pictures hear of each key
+    MenuThenHolder,  // a held key, which repeats only the commands that step
+    MenuThenShows,   // all of them, and the holder when nobody wanted it
+    HolderThenShows, // all of them, when the holder leaves it over
+};
+KeyRoute routeOfKey(QKeyCombination pressed, bool isHeld, KeyHolder holder, KeyWindow window);
+
+// Whether that key finishes what is typed, when the holder has had it.
+bool endsTyping(QKeyCombination pressed, KeyHolder holder);
+
+} // namespace vela

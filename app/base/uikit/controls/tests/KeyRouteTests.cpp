@@ -1,0 +1,77 @@
+#include "app/base/uikit/controls/menus/KeyRoute.h"
+
+#include <QKeySequence>
+#include <gtest/gtest.h>
+
+namespace vela {
+
+using enum KeyRoute;
+
+TEST(KeyRoute, FollowsFromWhatHasTheKeyboard) {
+    constexpr bool held = true;
+    const struct {
+        const char* key;
+        bool isHeld;
+        KeyRoute nothing, control, line, text, menu; // by what has the keyboard in a show's window
+    } cases[] = {
+        {"2", false, HolderAndShow, Show, Holder, Holder, Holder},
+        {"2", held, Holder, Nobody, Holder, Holder, Holder},
+        {"Shift+A", false, HolderAndShow, Show, Holder, Holder, Holder},
+        {"Space", false, HolderAndShow, Holder, Holder, Holder, Holder},
+        {"Space", held, Holder, Nobody, Holder, Holder, Holder},
+        {"Return", false, HolderAndShow, Holder, Holder, Holder, Holder},
+        {"Del", held, Holder, Nobody, Holder, Holder, Holder},
+        {"+", false, HolderAndShow, Holder, Holder, Holder, Holder},
+        {"Up", false, HolderAndShow, Holder, Holder, Holder, Holder},
+        {"Up", held, Holder, Holder, Holder, Holder, Holder},
+        {"PgDown", false, HolderAndShow, Holder, Holder, Holder, Holder},
+        {"Tab", held, Holder, Holder, Holder, Holder, Holder},
+        {"Esc", false, Holder, Holder, Holder, Holder, Holder},
+        {"F5", false, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows},
+        {"F5", held, MenuThenHolder, MenuThenHolder, MenuThenHolder, MenuThenHolder, MenuThenHolder},
+        {"Ctrl+Z", held, MenuThenHolder, MenuThenHolder, MenuThenHolder, MenuThenHolder, MenuThenHolder},
+        {"Alt+2", false, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows},
+        {"Ctrl+Up", false, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows, MenuThenShows},
+        {"Ctrl+Left", false, MenuThenShows, MenuThenShows, Holder, Holder, MenuThenShows},
+    };
+    for (const auto& [name, isHeld, nothing, control, line, text, menu] : cases) {
+        const QKeyCombination key = QKeySequence(name)[0];
+        for (const auto& [holder, route] : {std::pair(KeyHolder::Nothing, nothing),
+                                            {KeyHolder::Control, control},
+                                            {KeyHolder::Line, line},
+                                            {KeyHolder::Text, text},
+                                            {KeyHolder::Menu, menu}})
+            EXPECT_EQ(routeOfKey(key, isHeld, holder, KeyWindow::OfShow), route)
+                << name << (isHeld ? " held" : "") << " while " << int(holder) << " has the keyboard";
+    }
+}
+
+TEST(KeyRoute, StaysInWindowsThatBelongToNoShow) {
+    const struct {
+        const char* key;
+        KeyRoute inQuestion, elsewhere;
+    } cases[] = {{"2", Holder, Holder},
+                 {"Return", Holder, Holder},
+                 {"F5", HolderThenShows, MenuThenShows},
+                 {"Ctrl+S", HolderThenShows, MenuThenShows}};
+    for (const auto& [key, inQuestion, elsewhere] : cases)
+        for (const KeyHolder holder : {KeyHolder::Nothing, KeyHolder::Control, KeyHolder::Line}) {
+            EXPECT_EQ(routeOfKey(QKeySequence(key)[0], false, holder, KeyWindow::Question), inQuestion) << key;
+            EXPECT_EQ(routeOfKey(QKeySequence(key)[0], false, holder, KeyWindow::Other), elsewhere) << key;
+        }
+    EXPECT_EQ(routeOfKey(Qt::Key_Control, false, KeyHolder::Nothing, KeyWindow::OfShow), Holder) << "begins a command";
+}
+
+TEST(KeyRoute, ReturnAndEscapeEndTyping) {
+    const struct {
+        QKeyCombination key;
+        KeyHolder holder;
+        bool ends;
+    } cases[] = {{Qt::Key_Return, KeyHolder::Line, true},  {Qt::KeypadModifier | Qt::Key_Enter, KeyHolder::Line, true},
+                 {Qt::Key_Return, KeyHolder::Text, false}, // a new line
+                 {Qt::Key_Escape, KeyHolder::Text, true},  {Qt::Key_Escape, KeyHolder::Control, false},
+                 {Qt::Key_A, KeyHolder::Line, false}};
+    for (const auto& [key, holder, ends] : cases) EXPECT_EQ(endsTyping(key, holder), ends) << int(key.key());
+}
+
+} // namespace vela
