@@ -11,7 +11,9 @@
 #include "app/window/HYDocumentWindowController.h"
 #include "app/window/TabOrder.h"
 #include "app/window/mixer/HYAudioMixConfigurationManagerWindowController.h"
+#include "app/window/previews/HYRenderingEngineView.h"
 #include "platform/testing/VirtualDesktop.h"
+#include "platform/ui/Popover.h"
 #include "platform/ui/TextField.h"
 
 #include <QAbstractButton>
@@ -107,7 +109,7 @@ TEST_F(Keyboard, AControlKeepsWhatItUsesAndLeavesTheRestToLayers) {
     int controls = 0;
     QList<QPointer<QWidget>> stops;
     for (QWidget* each : window->findChildren<QWidget*>())
-        if (each->focusPolicy() != Qt::NoFocus && each->isVisible() && each->isEnabled()) stops.append(each);
+        if (each->focusPolicy() & Qt::TabFocus && each->isVisible() && each->isEnabled()) stops.append(each);
     for (const auto& control : stops) {
         const bool isText = qobject_cast<QPlainTextEdit*>(control);
         if (!control || !control->isVisible() || (qobject_cast<QAbstractScrollArea*>(control) && !isText)) continue;
@@ -165,16 +167,17 @@ TEST_F(Keyboard, HotKeysWorkAfterAClickAnywhere) {
             User::press("Escape");
             endTurn();
         }
-        const QWidget* inUse = QApplication::activeWindow();
-        const KeyHolder holder = keyHolderOf(inUse ? inUse->focusWidget() : nullptr);
+        const QWidget* inUse = QWidget::find(Popover::windowWithKeysOf(window->windowHandle())->winId());
+        const KeyHolder holder = keyHolderOf(inUse->focusWidget());
         const bool isTyping = holder == KeyHolder::Line || holder == KeyHolder::Text;
         if (!isTyping) {
             EXPECT_TRUE(switches("1", victims[0])) << qPrintable(what);
         }
         EXPECT_TRUE(switches("F5", victims[1])) << qPrintable(what);
-        pictures += view->inherits("vela::HYRenderingEngineView");
+        pictures += dynamic_cast<HYRenderingEngineView*>(view.data()) != nullptr;
         fields += isTyping;
-        if (QApplication::activeWindow() != window) User::press("Escape");
+        if (inUse == window && QApplication::activeWindow() == window) continue;
+        User::press("Escape"); // closes a popover
         window->activateWindow();
         ASSERT_TRUE(User::hasKeyboard(window)) << qPrintable(what);
     }
