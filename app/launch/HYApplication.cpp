@@ -5,7 +5,6 @@
 #include "app/base/shell/diagnostics/NMDiagnostics.h"
 #include "app/base/uikit/controls/menus/HYMenu.h"
 #include "app/base/uikit/system/Reports.h"
-#include "platform/threads/HostClock.h"
 #include "platform/threads/MainThread.h"
 #include "platform/ui/Actions.h"
 #include "platform/ui/Alert.h"
@@ -14,7 +13,10 @@
 
 #include <QFileOpenEvent>
 #include <QKeyEvent>
+#include <QLineEdit>
+#include <QPlainTextEdit>
 #include <QScopeGuard>
+#include <QTextEdit>
 #include <QWindow>
 
 namespace vela {
@@ -41,6 +43,7 @@ void showException(const Exception& exception) {
     if (alert.isSuppressed) unwanted += exception.reason();
 }
 
+// A question or sheet keeps the keys to itself: menus and layers would act on what waits behind it.
 bool isWithinModalWindow(const QWindow* window) {
     for (; window; window = window->transientParent())
         if (window->isModal()) return true;
@@ -174,9 +177,6 @@ bool HYApplication::carry(QKeyEvent& key, QWindow* window) {
     const QKeyEvent marked = heldKeys.marked(key);
     const KeyRoute route = routeOfKey(key.keyCombination(), marked.isAutoRepeat(), holder, kind);
 
-    const bool isTyping = holder == KeyHolder::Line || holder == KeyHolder::Text;
-    if (isTyping && kind == KeyWindow::OfShow && route == KeyRoute::Holder) typedAt_ = hostSeconds();
-
     const bool comesLater = route == KeyRoute::MenuThenHolder || route == KeyRoute::MenuThenShows;
     if (route == KeyRoute::Nobody || (comesLater && keyHandler_(marked, route))) return true;
     if (route != KeyRoute::Show) QApplication::notify(window, &key);
@@ -186,11 +186,6 @@ bool HYApplication::carry(QKeyEvent& key, QWindow* window) {
     if (kind == KeyWindow::OfShow && endsTyping(key.keyCombination(), holder) && focused && focused->hasFocus())
         endTyping(focused);
     return true;
-}
-
-bool HYApplication::isUserTyping() const {
-    constexpr double pause = 3;
-    return hostSeconds() - typedAt_ < pause;
 }
 
 void HYApplication::reportException(const Exception& exception) {

@@ -26,9 +26,6 @@ public:
     // Gets the keys whose route leads through the menu or to shows, and answers whether somebody there took them.
     void setKeyHandler(std::function<bool(const QKeyEvent&, KeyRoute)> handler) { keyHandler_ = std::move(handler); }
 
-    // Whether something was typed into a show's field a moment ago.
-    bool isUserTyping() const;
-
     // What later instances were asked to open comes by `openRequested`.
     FirstInstance& firstInstance() { return firstInstance_; }
 
@@ -50,7 +47,6 @@ private:
 
     FirstInstance firstInstance_;
     std::function<bool(const QKeyEvent&, KeyRoute)> keyHandler_;
-    double typedAt_ = -1e9;
     QStringList held_;
     bool isHolding_ = true;
 };

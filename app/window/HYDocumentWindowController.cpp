@@ -8,7 +8,6 @@
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/core/undo/DocumentUndo.h"
 #include "app/launch/HYAppDelegate.h"
-#include "app/launch/HYApplication.h"
 #include "app/window/DocumentPopovers.h"
 #include "app/window/HYDocumentWindow.h"
 #include "app/window/columns/DocumentColumns.h"
@@ -232,16 +231,7 @@ void HYDocumentWindowController::showWindow() {
         layerColumn->layerStackViewController->makeFirstResponder();
     }
     window()->setWindowState(window()->windowState() & ~Qt::WindowMinimized);
-    // Whoever went on typing in another show while this one was read keeps the keyboard.
-    const auto* application = qobject_cast<const HYApplication*>(qApp);
-    if (isFirstTime && application && application->isUserTyping()) {
-        window()->setAttribute(Qt::WA_ShowWithoutActivating);
-        window()->show();
-        window()->setAttribute(Qt::WA_ShowWithoutActivating, false);
-        QApplication::alert(window());
-    } else {
-        WindowController::showWindow();
-    }
+    WindowController::showWindow();
     if (isFirstTime && boolValue(restoredState_.value("audioMixWindowVisible")) == true)
         perform("showAudioMixPanel:", {});
 }

@@ -152,7 +152,7 @@ void OutputRowViewController::commitTitle() {
 
 void OutputRowViewController::updateState() {
     const bool isPending = output_->isActive() && !output_->isLive();
-    startButton_->setLiveState(int(isPending ? HYLiveState::LiveStartup : output_->liveState()));
+    startButton_->setLiveState(isPending ? HYLiveState::LiveStartup : output_->liveState());
     const auto writing = std::dynamic_pointer_cast<HYWriterOutputDestination>(output_);
     meter_->setVisible(writing && writing->outputDispatcher());
 }

@@ -2,7 +2,6 @@
 
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/base/uikit/controls/kit/Fonts.h"
-#include "app/base/uikit/values/HYLiveState.h"
 
 #include <QPainter>
 
@@ -14,24 +13,25 @@ OutputStartButton::OutputStartButton(const QString& action) : LiveSwitch(QString
     setFixedSize(48, 28);
 }
 
-void OutputStartButton::setLiveState(int state) {
-    LiveSwitch::setLiveState(state);
-    setTitle(isOnAir(HYLiveState(state)) ? "Stop" : "Start");
-    setEnabled(HYLiveState(state) != HYLiveState::Off);
+void OutputStartButton::setLiveState(HYLiveState state) {
+    setLiveState(int(state));
+    state_ = state;
+    setTitle(isOnAir(state) ? "Stop" : "Start");
+    setEnabled(state != HYLiveState::Off);
     setToolTip(isEnabled() ? QString() : "This output is not set up yet.");
+    update();
 }
 
 void OutputStartButton::paintEvent(QPaintEvent*) {
     const HYTheme& theme = themeFor(this);
-    const bool isRunning = isOnAir(HYLiveState(liveState()));
-    const QColor color = theme.colorForLiveState(liveState());
-    const QColor fill = isRunning ? color : theme.wellColor;
+    const QColor color = theme.colorForLiveState(int(state_));
+    const QColor fill = isOnAir(state_) ? color : theme.wellColor;
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
     painter.setPen(isEnabled() ? color : fill);
     painter.setBrush(isHighlighted() ? HYHighlightedColor(fill) : fill);
     painter.drawRoundedRect(QRectF(rect()).adjusted(0.5, 0.5, -0.5, -0.5), theme.cornerRadius, theme.cornerRadius);
-    painter.setPen(isRunning ? theme.textColorForLiveState(liveState()) : color);
+    painter.setPen(isOnAir(state_) ? theme.textColorForLiveState(int(state_)) : color);
     painter.drawText(rect(), Qt::AlignCenter, title());
     drawFocusRing(painter, theme.cornerRadius);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/base/uikit/controls/buttons/HYThemeLiveStateButton.h"
+#include "app/base/uikit/values/HYLiveState.h"
 
 namespace vela {
 
@@ -8,10 +9,14 @@ namespace vela {
 class OutputStartButton : public LiveSwitch {
 public:
     explicit OutputStartButton(const QString& action);
-    void setLiveState(int state) override;
+    using LiveSwitch::setLiveState;
+    void setLiveState(HYLiveState state);
 
 protected:
     void paintEvent(QPaintEvent*) override;
+
+private:
+    HYLiveState state_ = HYLiveState::Off;
 };
 
 } // namespace vela
