@@ -12,10 +12,11 @@ TEST(SeenState, APressIsAboutWhatWasSeen) {
     };
     const std::initializer_list<Step> cases[] = {
         {{0, 1}, {5, -1, 1}, {5, 0}, {5.5, -1, 0}, {5.5, 1}, {6, -1, 1}}, // its own changes are known at once
-        {{5, 1}, {5.3, -1, 0}, {5.8, -1, 1}},                             // somebody else was quicker
-        {{5, 1}, {5.4, 0}, {5.6, -1, 0}},                                 // and took it back
-        {{5, -1, 0}, {5.1, 2}, {5.9, 3}, {6, -1, 3}},                     // a start has several steps
-        {{5, 3}, {5.1, -1, 0}, {5.3, 0}, {5.5, -1, 0}},
+        {{5, 1}, {5.3, -1, 1}},                                           // it came into sight like that
+        {{0, 0}, {5, 1}, {5.3, -1, 0}, {5.8, -1, 1}},                     // somebody else was quicker
+        {{0, 0}, {5, 1}, {5.4, 0}, {5.6, -1, 0}},                         // and took it back
+        {{0, 0}, {5, -1, 0}, {5.1, 2}, {5.9, 3}, {6, -1, 3}},             // a start has several steps
+        {{0, 0}, {5, 3}, {5.1, -1, 0}, {5.3, 0}, {5.5, -1, 0}},
     };
     for (const auto& steps : cases) {
         SeenState seen;

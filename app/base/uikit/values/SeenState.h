@@ -11,6 +11,7 @@ namespace vela {
 class SeenState {
 public:
     void show(int state, double now = hostSeconds()) {
+        if (!std::exchange(isShown_, true)) shown_ = state; // it has just come into sight
         if (state == shown_) return;
         const bool isExpected = now - pressedAt_ < patience; // it follows from a press
         if (!isExpected && now - changedAt_ >= reaction) before_ = shown_;
@@ -29,6 +30,7 @@ public:
 
 private:
     static constexpr double reaction = 0.7, patience = 1, never = -1e9; // seconds
+    bool isShown_ = false;
     int shown_ = 0, before_ = 0;
     double changedAt_ = never, pressedAt_ = never;
 };
