@@ -1,6 +1,7 @@
 #include "app/base/files/HYFileReference.h"
 
 #include "app/base/files/HYFileRepository.h"
+#include "app/base/files/PackageMedia.h"
 #include "libs/foundation/Paths.h"
 #include "libs/foundation/Strings.h"
 #include "platform/data/FileTypes.h"
@@ -99,17 +100,13 @@ void HYFileReference::applyReferenceMode(const QUrl& fileToCopy) {
     if (referenceMode() == HYFileReferenceModeCopiedIntoDocument && repository &&
         presenceOfFile(path, briefPatience, whenItAnswers) == FilePresence::There) {
         if (const QFileInfo file(path); file.isFile() && (isFarFile(path) || !isQuickToCopy(file))) {
-            pointAt(fileToCopy);
+            ownCopy = QUrl();
             checkFileStatus();
             return takeCopyInBackground(fileURL());
         }
         const auto copy = repository->takeCopy(path, filenameInBundle());
-        if (copy) {
-            pointAt(QUrl::fromLocalFile(*copy));
-        } else {
-            fileURL.storeSilently({}); // the check falls back to the original
-            showFailure(copy.error());
-        }
+        ownCopy = copy ? QUrl::fromLocalFile(*copy) : QUrl(); // without one the check falls back to the original
+        if (!copy) showFailure(copy.error());
     }
     checkFileStatus();
 }
@@ -149,13 +146,9 @@ void HYFileReference::backgroundCopyDidEnd(const QUrl& file, const QString& copy
     if (error || !isWanted) (void)removeItem(copy);
     if (!isWanted) return;
     if (error) return showFailure(error);
-    fileURL.storeSilently(QUrl::fromLocalFile(copy)); // whoever plays the original now need not begin anew
+    ownCopy = QUrl::fromLocalFile(copy);
+    fileURL.storeSilently(ownCopy()); // whoever plays the original now need not begin anew
     checkFileStatus();
-}
-
-// Users read the file again when they hear of its place.
-void HYFileReference::pointAt(const QUrl& url) {
-    if (fileURL() != url) fileURL = url;
 }
 
 QString HYFileReference::pathBesideDocument() const {
@@ -169,7 +162,7 @@ bool HYFileReference::canBeOpened() const {
     return fileStatus() == HYFileStatusFound || fileStatus() == HYFileStatusFoundAtFallback;
 }
 
-// Whoever hears of one sees both.
+// Users read the file again when they hear of its place, and whoever hears of one sees both.
 HYFileStatus HYFileReference::storePlace(const QUrl& url, HYFileStatus status) {
     Notices notices;
     fileStatus.set(status, notices);
@@ -181,20 +174,19 @@ HYFileStatus HYFileReference::storePlace(const QUrl& url, HYFileStatus status) {
 // A place that doesn't answer ends the search: what lies at the others may be older.
 HYFileStatus HYFileReference::checkFileStatus(Seconds patience) {
     const bool isCopied = referenceMode() == HYFileReferenceModeCopiedIntoDocument;
-    const bool isAbsolute = referenceMode() == HYFileReferenceModeAbsolutePath;
-    const QUrl original = originalURL(), beside = QUrl::fromLocalFile(pathBesideDocument());
-    const bool hasFallenBack = fileURL() == original || fileURL() == beside;
-    const QUrl expected = isAbsolute ? original : isCopied && !hasFallenBack ? fileURL() : QUrl();
-
+    const QUrl original = originalURL(), expected = isCopied ? ownCopy() : original;
     const std::pair<QUrl, HYFileStatus> places[] = {
-        {expected, HYFileStatusFound}, {beside, HYFileStatusFoundAtFallback}, {original, HYFileStatusFoundAtFallback}};
+        {expected, HYFileStatusFound},
+        {QUrl::fromLocalFile(pathBesideDocument()), HYFileStatusFoundAtFallback},
+        {original, HYFileStatusFoundAtFallback}};
     for (const auto& [url, status] : places) {
         const auto late = [weak = weakOf(this), url, status](FilePresence presence) {
             const auto self = weak.lock();
             if (self && self->fileStatus() == HYFileStatusSilent && self->fileURL() == url)
                 self->storePlace(url, presence == FilePresence::There ? status : HYFileStatusMissing);
         };
-        const FilePresence presence = presenceOfFile(url.toLocalFile(), patience, late);
+        const auto look = isCopied && status == HYFileStatusFound ? presenceOfCopy : presenceOfFile;
+        const FilePresence presence = look(url.toLocalFile(), patience, late);
         if (presence == FilePresence::Missing) continue;
         return storePlace(url, presence == FilePresence::There ? status : HYFileStatusSilent);
     }

@@ -38,6 +38,8 @@ public:
     Property<QString> filename{this, "filename"}; // of the original
     Property<QUrl> fileURL{this, "fileURL"};
     Property<QUrl> originalURL{this, "originalURL"};
+    // Where the show's own copy lies, also while it can't be read; empty until there is one.
+    Property<QUrl> ownCopy{this, "ownCopy"};
     Property<QString> documentRelativePath{this, "documentRelativePath"};
     Property<QString> mediaFolderRelativePath{this, "mediaFolderRelativePath"};
     // Assigning another mode takes the copy, if it asks for one, and checks the status.
@@ -47,6 +49,9 @@ public:
 
     // Looks for the file where the mode expects it, then beside the document and where it came from.
     HYFileStatus checkFileStatus(Seconds patience = briefPatience);
+    // Whether the user has chosen the file in this program. What a stored show names may be any file of the user, which
+    // is played, but never copied into the show.
+    std::atomic<bool> wasChosenHere = true;
     // Whether the file was found, and did answer, at the last check.
     bool canBeOpened() const;
     qint64 fileSize() const; // 0 when it is not known
@@ -79,7 +84,6 @@ private:
     void applyReferenceMode(const QUrl& fileToCopy);
     void takeCopyInBackground(const QUrl& file);
     void backgroundCopyDidEnd(const QUrl& file, const QString& copy, const Error& error);
-    void pointAt(const QUrl& url);
     HYFileStatus storePlace(const QUrl& url, HYFileStatus status);
     QString pathBesideDocument() const;
     QString pathOfOriginal() const;

@@ -144,7 +144,7 @@ Ref<HYFileReference> HYFileRepository::addFileReferenceWithData(const QByteArray
     const QString path = folder + '/' + reference->filenameInBundle();
     if (!writeFileAtomically(path, data)) return nullptr;
     reference->UTI = typeIdentifierOfFile(path);
-    reference->fileURL = QUrl::fromLocalFile(path);
+    reference->ownCopy = QUrl::fromLocalFile(path);
     reference->checkFileStatus();
     add(reference);
     return reference;
@@ -225,7 +225,7 @@ QHash<QString, QUrl> HYFileRepository::linkCopies(const QString& document) {
     const QString folder = tempFolderURL().toLocalFile();
     QHash<QString, QUrl> links;
     for (const auto& reference : copiedReferences()) {
-        const QString from = reference->fileURL().toLocalFile();
+        const QString from = reference->ownCopy().toLocalFile();
         if (liesIn(from, folder)) continue;
         const bool isInPackage = !formerFolders_.contains(QFileInfo(from).path());
         const QString saved = copyInPackage(document, reference->filenameInBundle());
@@ -239,14 +239,21 @@ QHash<QString, QUrl> HYFileRepository::linkCopies(const QString& document) {
 }
 
 void HYFileRepository::pointAtCopies(const QHash<QString, QUrl>& links, const QList<PackageMedium>& written) {
-    QHash<QString, QString> stored, packaged;
+    QHash<QString, QString> stored;
     for (const PackageMedium& medium : written) stored.insert(medium.name, medium.path);
-    for (const auto& reference : copiedReferences()) {
+    QHash<QString, QUrl> packaged;
+    for (const auto& reference : allReferences()) {
         const QString name = reference->filenameInBundle();
-        const bool isStored = stored.value(name) == reference->fileURL().toLocalFile();
-        if (const QUrl link = links.value(reference->identifier()); !link.isEmpty() && link != reference->fileURL())
-            reference->fileURL = link;
-        if (isStored) packaged.insert(name, reference->fileURL().toLocalFile());
+        if (reference->referenceMode() != HYFileReferenceModeCopiedIntoDocument) continue;
+        const bool isStored = stored.contains(name) && stored[name] == reference->ownCopy().toLocalFile();
+        const QUrl link = links.value(reference->identifier());
+        if (!link.isEmpty()) {
+            reference->ownCopy = link;
+            if (link != reference->fileURL()) reference->fileURL = link;
+        } else if (isStored && reference->fileStatus() != HYFileStatusFound && !reference->ownCopy().isEmpty()) {
+            reference->ownCopy = QUrl::fromLocalFile(pathInPackage(documentURL().toLocalFile(), name));
+        }
+        if (isStored) packaged.insert(name, reference->ownCopy());
     }
     std::lock_guard lock(fileReferencesLock_);
     packaged_ = packaged;
@@ -277,21 +284,20 @@ HYFileRepository::StoredFiles HYFileRepository::storedFiles(const QSet<QString>&
         if (!reference) continue;
         stored.references.append(reference->dictionaryRepresentationInDocument(document));
         if (reference->referenceMode() != HYFileReferenceModeCopiedIntoDocument) continue;
-        const QString name = reference->filenameInBundle(), path = reference->fileURL().toLocalFile();
+        const QString name = reference->filenameInBundle();
+        const QUrl copy = reference->ownCopy();
         std::lock_guard lock(fileReferencesLock_);
         stored.copies.append({.name = name,
                               .filename = reference->filename(),
-                              .path = path,
-                              .isOwnCopy = reference->fileStatus() == HYFileStatusFound,
-                              .isInPackage = !path.isEmpty() && packaged_.value(name) == path});
+                              .path = copy.toLocalFile(),
+                              .original = reference->wasChosenHere ? reference->originalURL().toLocalFile() : QString(),
+                              .isInPackage = !copy.isEmpty() && packaged_.value(name) == copy});
     }
-    // Undo may bring back what is not used now and lies nowhere else.
-    for (const auto& reference : copiedReferences()) {
-        const QString path = reference->fileURL().toLocalFile();
-        if (document != documentURL() || !liesIn(path, document.toLocalFile())) continue;
-        if (identifiers.contains(reference->identifier())) continue;
-        stored.copies.append({.name = reference->filenameInBundle(), .path = path, .isInPackage = true});
-    }
+    // Undo may bring back what is not used now, so what lies nowhere else stays in the package.
+    for (const auto& reference : copiedReferences())
+        if (!identifiers.contains(reference->identifier()) &&
+            !liesIn(reference->ownCopy().toLocalFile(), document.toLocalFile()))
+            stored.removed.append(reference->filenameInBundle());
     return stored;
 }
 
@@ -323,36 +329,34 @@ void HYFileRepository::addStoredReference(const QVariantMap& stored, const QUrl&
     // Sources hold the reference that is here, so it is the one to be saved.
     if (!reference || fileReferenceForIdentifier(reference->identifier())) return;
     velaLog(LogLoading, 3, QStringLiteral("loaded reference:%1").arg(reference->description()));
+    reference->wasChosenHere = isPasted;
 
     if (reference->referenceMode() == HYFileReferenceModeCopiedIntoDocument) {
         // A package names no file outside of itself; the clipboard may be ahead of the last save.
         QString copy = isPasted ? copyInOtherWorkingFolder(stored, reference->identifier()) : QString();
-        if (const QString left = leftCopies_.value(reference->filenameInBundle()).toString(); isReadableFile(left)) {
-            reference->fileURL = QUrl::fromLocalFile(left);
-            reference->fileStatus = HYFileStatusFound;
+        const QString name = reference->filenameInBundle(), document = documentURL().toLocalFile();
+        if (const QString left = leftCopies_.value(name).toString(); isReadableFile(left)) {
+            reference->ownCopy = QUrl::fromLocalFile(left);
+            reference->checkFileStatus();
             return add(reference);
         }
-        if (copy.isEmpty()) copy = copyInPackage(package.toLocalFile(), reference->filenameInBundle());
-        if (copy.isEmpty()) copy = copyInPackage(documentURL().toLocalFile(), reference->filenameInBundle());
-        fetchCopy(*reference, copy);
+        if (copy.isEmpty()) copy = copyInPackage(package.toLocalFile(), name);
+        if (copy.isEmpty()) copy = copyInPackage(document, name);
+        const bool isFound = !copy.isEmpty();
+        // One that can't be read now may be back at any time: its disk was silent, or it is still on its way.
+        if (!isFound) copy = pathInPackage(isPasted || document.isEmpty() ? package.toLocalFile() : document, name);
+        reference->ownCopy = QUrl::fromLocalFile(isFound ? fetchCopy(copy, name) : copy);
+        reference->checkFileStatus();
+        if (!isFound) velaLog(LogLoading, 2, QStringLiteral("Source file not found! ") + copy);
         std::lock_guard lock(fileReferencesLock_);
-        if (!documentURL_.isEmpty() && liesIn(copy, documentURL_.toLocalFile()))
-            packaged_.insert(reference->filenameInBundle(), reference->fileURL().toLocalFile());
+        if (liesIn(copy, document)) packaged_.insert(name, reference->ownCopy());
     }
     add(reference);
 }
 
-void HYFileRepository::fetchCopy(HYFileReference& reference, const QString& from) {
-    if (from.isEmpty()) {
-        velaLog(LogLoading, 2, QStringLiteral("Source file not found!"));
-        velaLog(LogLoading, 2,
-                QStringLiteral("Second attempt failed to copy the inBundle file - switching it to be a referenced one. "
-                               "(underlying error: %1)")
-                    .arg(posixError(ENOENT, reference.filenameInBundle()).localizedDescription()));
-        reference.referenceMode = HYFileReferenceModeAbsolutePath;
-        return;
-    }
-    const QString folder = workingFolder(), to = uniquePath(folder + '/' + reference.filenameInBundle(), "_", 1);
+// Answers where the copy lies from now on.
+QString HYFileRepository::fetchCopy(const QString& from, const QString& name) {
+    const QString folder = workingFolder(), to = uniquePath(folder + '/' + name, "_", 1);
     Result<void> fetched = folder.isEmpty() ? posixError(EACCES, from) : linkItem(from, to);
     // Its own package keeps it for as long as the show is open, so there it may lie.
     const bool isOwn = liesIn(from, documentURL().toLocalFile());
@@ -363,9 +367,7 @@ void HYFileRepository::fetchCopy(HYFileReference& reference, const QString& from
                     .arg(fetched.error().localizedDescription()));
         fetched = copyItem(from, to);
     }
-    // Without room for a working copy the file is used where it lies.
-    reference.fileURL = QUrl::fromLocalFile(fetched ? to : from);
-    reference.fileStatus = HYFileStatusFound;
+    return fetched ? to : from; // without room for a working copy the file is used where it lies
 }
 
 } // namespace vela

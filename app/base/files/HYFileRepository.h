@@ -36,11 +36,12 @@ public:
     Ref<HYFileReference> addFileReferenceWithData(const QByteArray& data, const QString& filename);
     Ref<HYFileReference> fileReferenceForIdentifier(const QString& identifier) const;
 
-    // What a save needs of these files: their entries for a document at that place, and the copies that its package is
-    // to hold. It looks at no disk.
+    // What a save needs of these files: their entries for a document at that place, the copies that its package is to
+    // hold, and the names of those that the user has removed. It looks at no disk.
     struct StoredFiles {
         QVariantList references;
         QList<PackageMedium> copies;
+        QStringList removed;
     };
     StoredFiles storedFiles(const QSet<QString>& identifiers, const QUrl& document) const;
     // The working copies then outlive a program that ends, for as long as there is something at that path.
@@ -72,7 +73,7 @@ private:
     void pointAtCopies(const QHash<QString, QUrl>& links, const QList<PackageMedium>& written);
     void removeFormerFolders();
     void addStoredReference(const QVariantMap& stored, const QUrl& package, bool isPasted);
-    void fetchCopy(HYFileReference& reference, const QString& from);
+    QString fetchCopy(const QString& from, const QString& name);
     void add(const Ref<HYFileReference>& reference);
     QList<Ref<HYFileReference>> allReferences() const;
     QList<Ref<HYFileReference>> copiedReferences() const;
@@ -86,7 +87,7 @@ private:
     QHash<QString, Ref<HYFileReference>> fileReferences_;
     std::atomic<bool> isClosed_ = false;
     QVariantMap leftCopies_;
-    QHash<QString, QString> packaged_; // by names in the package: the working copies that are stored there, too
+    QHash<QString, QUrl> packaged_; // by names in the package: the own copies that are stored there, too
     QString tempFolder_;
     QUrl documentURL_;
 };

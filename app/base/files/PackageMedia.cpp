@@ -1,51 +1,75 @@
 #include "app/base/files/PackageMedia.h"
 
-#include "platform/data/FileLooks.h"
 #include "platform/data/Files.h"
 #include "platform/threads/Log.h"
 
 #include <QDir>
 #include <QFileInfo>
+#include <sys/stat.h>
 
 namespace vela {
 
 // Patient, as nobody waits for it: what is on a slow disk is not lost.
-static bool isThere(const QString& path) {
-    return presenceOfFile(path, Seconds(10)) == FilePresence::There;
+constexpr Seconds longPatience(10);
+
+FilePresence presenceOfCopy(const QString& path, Seconds patience, const std::function<void(FilePresence)>& late) {
+    const auto look = [path] {
+        const QFileInfo file(path);
+        const bool isOwn = file.isFile() && !file.isSymLink() && !QFileInfo(file.path()).isSymLink();
+        return isOwn && file.isReadable() ? FilePresence::There : FilePresence::Missing;
+    };
+    return lookAtFile(path, patience, look, late).value_or(FilePresence::Silent);
 }
 
 QString mediaFolderInPackage(const QString& package) {
     return QDir::cleanPath(package + "/Files");
 }
 
-QString copyInPackage(const QString& package, const QString& name) {
-    if (package.isEmpty()) return {};
-    const QString folder = mediaFolderInPackage(package), path = folder + '/' + name;
-    return isThere(path) && !QFileInfo(folder).isSymLink() && !QFileInfo(path).isSymLink() ? path : QString();
+QString pathInPackage(const QString& package, const QString& name) {
+    return mediaFolderInPackage(package) + '/' + name;
 }
 
-Result<PlacedMedia> placeMedia(const QList<PackageMedium>& media, const QString& freshPackage,
-                               const QString& formerPackage, bool formerIsReplaced, MediaProgress& progress) {
-    PlacedMedia placed;
+QString copyInPackage(const QString& package, const QString& name) {
+    const QString path = package.isEmpty() ? QString() : pathInPackage(package, name);
+    return presenceOfCopy(path, longPatience) == FilePresence::There ? path : QString();
+}
+
+// Whoever may read the package's folder may read its media, whatever was allowed for their originals.
+static void giveUsualMode(const QString& path) {
+    struct stat folder, file;
+    if (::stat(QFile::encodeName(QFileInfo(path).path()).constData(), &folder) != 0) return;
+    if (::lstat(QFile::encodeName(path).constData(), &file) != 0 || !S_ISREG(file.st_mode)) return;
+    const mode_t usual = (file.st_mode | (folder.st_mode & 0666)) & 07777;
+    if (usual != (file.st_mode & 07777)) ::chmod(QFile::encodeName(path).constData(), usual);
+}
+
+Result<QStringList> placeMedia(const QList<PackageMedium>& media, const QString& freshPackage,
+                               const QString& formerPackage, bool formerStays, MediaProgress& progress) {
+    QStringList lost;
     const QString folder = mediaFolderInPackage(freshPackage);
     if (!media.isEmpty() && !QDir().mkpath(folder)) return posixError(errno ? errno : EACCES, folder);
 
     QList<std::pair<QString, QString>> copies; // from and to
     for (const PackageMedium& medium : media) {
-        const QString to = folder + '/' + medium.name, kept = copyInPackage(formerPackage, medium.name);
+        const QString to = folder + '/' + medium.name;
+        if (formerStays && medium.isInPackage) { // also while it can't be read
+            giveUsualMode(pathInPackage(formerPackage, medium.name));
+            continue;
+        }
+        const auto isThere = [](const QString& path) {
+            return presenceOfFile(path, longPatience) == FilePresence::There;
+        };
+        const QString kept = copyInPackage(formerPackage, medium.name);
         // Asked first: the working copy may lie on a volume that does not answer.
-        if (medium.isInPackage && !kept.isEmpty() && linkItem(kept, to)) continue;
-        const bool isInPlace = isThere(medium.path);
-        const bool keptServes = !kept.isEmpty() && (medium.isInPackage || !isInPlace);
-        if (isInPlace && medium.isOwnCopy && linkItem(medium.path, to)) continue;
-        if (keptServes && linkItem(kept, to)) continue;
-        if (keptServes && formerIsReplaced) {
-            placed.staying.append(medium.name);
-        } else if (isInPlace || keptServes) {
-            copies.append({isInPlace ? medium.path : kept, to});
+        const QString copy = medium.isInPackage && !kept.isEmpty() ? kept : isThere(medium.path) ? medium.path : kept;
+        if (formerStays && !copy.isEmpty() && copy == kept) continue;
+        if (!copy.isEmpty() && linkItem(copy, to)) {
+            giveUsualMode(to);
+        } else if (!copy.isEmpty() || isThere(medium.original)) {
+            copies.append({copy.isEmpty() ? medium.original : copy, to});
             progress.total += QFileInfo(copies.last().first).size();
         } else {
-            placed.lost.append(medium.filename);
+            lost.append(medium.filename);
             velaLog(LogSaving, 2, QStringLiteral("The medium %1 is gone: %2").arg(medium.name, medium.path));
         }
     }
@@ -55,11 +79,13 @@ Result<PlacedMedia> placeMedia(const QList<PackageMedium>& media, const QString&
             progress.copied = before + bytes;
             return true;
         });
-        if (copied) continue;
-        velaLog(LogSaving, 2, QStringLiteral("Can't put %1 into the package as %2").arg(from, to));
-        return copied.error();
+        if (!copied) {
+            velaLog(LogSaving, 2, QStringLiteral("Can't put %1 into the package as %2").arg(from, to));
+            return copied.error();
+        }
+        giveUsualMode(to);
     }
-    return placed;
+    return lost;
 }
 
 } // namespace vela

@@ -8,6 +8,7 @@
 #include "platform/data/Files.h"
 #include "platform/data/PropertyList.h"
 #include "platform/data/Values.h"
+#include "platform/object/Try.h"
 #include "platform/ui/Actions.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FilePanels.h"
@@ -72,11 +73,9 @@ Result<QUrl> convert(const ShowPackage& package, const QString& savedWith) {
     if (isSameItem(path, package.path()) || folder.startsWith(pathWithoutLinks(package.path()) + '/') ||
         HYDocumentController::sharedDocumentController().documentForURL(QUrl::fromLocalFile(path)))
         return failure("Choose another name or place for the copy.");
-    const auto converted = ShowPackage(path).replaceWith([&](const ShowPackage& fresh) -> Result<QStringList> {
-        auto converted = copyItem(package.path(), fresh.path());
-        if (converted) converted = fresh.markAsConverted();
-        if (!converted) return converted.error();
-        return QStringList();
+    const auto converted = ShowPackage(path).replaceWith([&](const ShowPackage& fresh) -> Result<void> {
+        TRY(copyItem(package.path(), fresh.path()));
+        return fresh.markAsConverted();
     });
     if (!converted) return failure(converted.error().localizedDescription());
     return QUrl::fromLocalFile(path);

@@ -66,7 +66,7 @@ QList<RecoveryCopy> RecoveryCopy::left() {
 Result<void> RecoveryCopy::write(ShowContents contents) const {
     QVariantMap places;
     for (const PackageMedium& medium : std::as_const(contents.media))
-        if (medium.isOwnCopy) places.insert(medium.name, medium.path);
+        if (!medium.path.isEmpty()) places.insert(medium.name, medium.path);
     contents.media.clear();
     contents.propertyList.insert(noteKey, QVariantMap{{"document", document.toString(QUrl::FullyEncoded)},
                                                       {"fingerprint", fingerprint},

@@ -12,8 +12,9 @@ struct ShowContents {
     QVariantMap dependencies; // names the compositions, for their repositories
     QList<StoredShow::Composition> unreadableCompositions;
     QList<PackageMedium> media;
-    QString formerPackage;   // in which the show was stored before; empty without one
-    QByteArray replacedShow; // the fingerprint of the only one whose place it may take; empty for any
+    QStringList removedMedia; // the names of those that the package in which the show was stored needn't keep
+    QString formerPackage;    // in which the show was stored before; empty without one
+    QByteArray replacedShow;  // the fingerprint of the only one whose place it may take; empty for any
     PixelBufferRef latestFrame;
 };
 

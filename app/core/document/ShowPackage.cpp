@@ -75,6 +75,14 @@ QByteArray previewOf(const PixelBufferRef& frame) {
                     .arg(picture.height()));
 }
 
+// A folder that can't be listed may hold films that nobody knows of.
+Result<void> canListMedia(const QString& package) {
+    const QString folder = mediaFolderInPackage(package);
+    std::error_code error;
+    const std::filesystem::directory_iterator entries(QFile::encodeName(folder).toStdString(), error);
+    return !error || error == std::errc::no_such_file_or_directory ? Result<void>() : posixError(error.value(), folder);
+}
+
 void reportLostMedia(const QStringList& names) {
     Queue::main().async([names] {
         Alert alert("One or more media files couldn't be saved to the document bundle.",
@@ -150,23 +158,23 @@ Result<void> ShowPackage::writeCompositions(const Compositions& kind, const Show
 }
 
 Result<void> ShowPackage::store(const ShowContents& contents, MediaProgress& progress) const {
+    const bool staysInPlace = QFileInfo::exists(path_) && isSameItem(path_, contents.formerPackage);
+    if (staysInPlace) TRY(canListMedia(path_));
     QStringList lost;
-    const auto stored = replaceWith([&](const ShowPackage& fresh) -> Result<QStringList> {
+    const Write write = [&](const ShowPackage& fresh) -> Result<void> {
         QVariantMap document = contents.propertyList;
-        Result<void> written = fresh.writeBasicBundle(contents.latestFrame);
-        for (const Compositions& kind : compositionKinds())
-            if (written) written = fresh.writeCompositions(kind, contents, document);
-        if (written) written = writePropertyListFile(fresh.documentPath(), document);
-        if (!written) return written.error();
-        const bool isReplaced = isSameItem(path_, contents.formerPackage);
-        TRY(const auto placed, placeMedia(contents.media, fresh.path(), contents.formerPackage, isReplaced, progress));
-        lost = placed.lost;
+        TRY(fresh.writeBasicBundle(contents.latestFrame));
+        for (const Compositions& kind : compositionKinds()) TRY(fresh.writeCompositions(kind, contents, document));
+        TRY(writePropertyListFile(fresh.documentPath(), document));
+        TRY(lost, placeMedia(contents.media, fresh.path(), contents.formerPackage, staysInPlace, progress));
         const QByteArray there = contents.replacedShow.isEmpty() ? QByteArray() : fingerprint();
-        if (!there.isEmpty() && there != contents.replacedShow) return posixError(ESTALE, path_);
-        return placed.staying;
-    });
-    if (stored && !lost.isEmpty()) reportLostMedia(lost);
-    return stored;
+        return there.isEmpty() || there == contents.replacedShow ? Result<void>() : posixError(ESTALE, path_);
+    };
+    TRY(build(write, staysInPlace ? &ShowPackage::takeOver : &ShowPackage::giveWayTo));
+    if (staysInPlace)
+        for (const QString& name : contents.removedMedia) (void)removeItem(pathInPackage(path_, name));
+    if (!lost.isEmpty()) reportLostMedia(lost);
+    return {};
 }
 
 QByteArray ShowPackage::fingerprint() const {
@@ -174,17 +182,23 @@ QByteArray ShowPackage::fingerprint() const {
     return document ? QCryptographicHash::hash(*document, QCryptographicHash::Sha1) : QByteArray();
 }
 
-Result<void> ShowPackage::replaceWith(const std::function<Result<QStringList>(const ShowPackage&)>& write) const {
-    const QString target = QFileInfo::exists(path_) ? pathWithoutLinks(path_) : path_; // a link stays one
-    TRY(const auto folder, replacementFolder(target));
+Result<void> ShowPackage::build(const Write& write,
+                                Result<void> (ShowPackage::*finish)(const ShowPackage& fresh) const) const {
+    const ShowPackage target(QFileInfo::exists(path_) ? pathWithoutLinks(path_) : path_); // a link stays one
+    TRY(const auto folder, replacementFolder(target.path()));
     const auto clearAway = qScopeGuard([&] { (void)removeItem(folder); });
     const ShowPackage fresh(folder + '/' + QFileInfo(path_).fileName());
-    TRY(const auto staying, write(fresh));
-    return staying.isEmpty() ? replaceItem(target, fresh.path()) : ShowPackage(target).takeOver(fresh, staying);
+    TRY(write(fresh));
+    return (target.*finish)(fresh);
+}
+
+Result<void> ShowPackage::giveWayTo(const ShowPackage& fresh) const {
+    return replaceItem(path_, fresh.path());
 }
 
 // Until the document is exchanged the old show is whole, and from then on the new one.
-Result<void> ShowPackage::takeOver(const ShowPackage& fresh, const QStringList& staying) const {
+Result<void> ShowPackage::takeOver(const ShowPackage& fresh) const {
+    const QString media = QFileInfo(mediaFolderInPackage(path_)).fileName() + '/';
     const auto filesIn = [](const ShowPackage& package) {
         QStringList names;
         for (QDirIterator files(package.path(), QDir::Files | QDir::Hidden | QDir::System,
@@ -193,6 +207,9 @@ Result<void> ShowPackage::takeOver(const ShowPackage& fresh, const QStringList& 
             names.append(QDir(package.path()).relativeFilePath(files.next()));
         return names;
     };
+    // Nothing is written or removed elsewhere, wherever the folders of the package lead.
+    for (const QFileInfo& folder : QDir(path_).entryInfoList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot))
+        if (folder.isSymLink()) (void)removeItem(folder.filePath());
     const QString document = QFileInfo(documentPath()).fileName();
     QStringList names = filesIn(fresh);
     names.removeOne(document);
@@ -202,9 +219,8 @@ Result<void> ShowPackage::takeOver(const ShowPackage& fresh, const QStringList& 
         TRY(makeFolder(QFileInfo(path).path()));
         TRY(replaceItem(path, fresh.path() + '/' + name));
     }
-    for (const QString& medium : staying) names.append("Files/" + medium);
     for (const QString& name : filesIn(*this))
-        if (!names.contains(name)) (void)removeItem(path_ + '/' + name);
+        if (!names.contains(name) && !name.startsWith(media)) (void)removeItem(path_ + '/' + name);
     return {};
 }
 

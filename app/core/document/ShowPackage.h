@@ -36,23 +36,24 @@ public:
     // Says that the package has the current format, and leaves the rest as it is.
     Result<void> markAsConverted() const;
 
-    // Puts the show in this one's place. At any moment there is either all that was here before or all of the new one;
-    // what the old package has is in the new one before it goes. Fails with ESTALE when another show is there than the
-    // one to be replaced.
+    // Puts the show in this one's place. At any moment there is either all that was here before or all of the new one.
+    // Where the show was stored before, its media stay, but for those that it says are removed. Fails with ESTALE when
+    // another show is there than the one to be replaced.
     Result<void> store(const ShowContents& contents, MediaProgress& progress) const;
     // Tells the stored show from any other that is put in its place. Empty when there is none.
     QByteArray fingerprint() const;
 
-    // Has `write` make a package of this name elsewhere, and puts that in this one's place. It answers the names of
-    // media that this one has and the new one lacks, since the volume knows no links: then the new files are put among
-    // the old ones, the show itself last.
-    Result<void> replaceWith(const std::function<Result<QStringList>(const ShowPackage& fresh)>& write) const;
+    // Has `write` make a package of this name elsewhere, and puts that in this one's place.
+    using Write = std::function<Result<void>(const ShowPackage& fresh)>;
+    Result<void> replaceWith(const Write& write) const { return build(write, &ShowPackage::giveWayTo); }
 
 private:
     Result<void> writeBasicBundle(const PixelBufferRef& latestFrame) const;
     Result<void> writeQuickLookFiles(const PixelBufferRef& frame) const;
     Result<void> writeCompositions(const Compositions& kind, const ShowContents& contents, QVariantMap& document) const;
-    Result<void> takeOver(const ShowPackage& fresh, const QStringList& staying) const;
+    Result<void> build(const Write& write, Result<void> (ShowPackage::*finish)(const ShowPackage& fresh) const) const;
+    Result<void> giveWayTo(const ShowPackage& fresh) const;
+    Result<void> takeOver(const ShowPackage& fresh) const;
 
     QString path_;
 };

@@ -1,5 +1,6 @@
 #include "app/base/files/HYFileRepository.h"
 #include "platform/data/Files.h"
+#include "platform/testing/SilentVolume.h"
 #include "platform/testing/Testing.h"
 #include "platform/threads/Queue.h"
 
@@ -52,7 +53,7 @@ struct MediaStore : ::testing::Test {
         MediaProgress progress;
         const auto placed = placeMedia(stored.copies, package.toLocalFile(), {}, false, progress);
         EXPECT_TRUE(placed);
-        lost = placed.valueOr({}).lost;
+        lost = placed.valueOr({});
         return stored.references;
     }
     // In a new store, which takes the place of the one before.
@@ -160,14 +161,58 @@ TEST_F(MediaStore, ModesAndRelocationTakeTheRightFile) {
     EXPECT_EQ(file->fileURL(), url("b.mov"));
 }
 
-TEST_F(MediaStore, ALostCopyIsReportedAndTheOriginalTakesItsPlace) {
+TEST_F(MediaStore, TheOriginalStandsInForALostCopyAndWhenBothAreGoneThatIsReported) {
     auto file = store->addFileReferenceWithFileURL(write("a.mov"), Copied);
-    ASSERT_TRUE(removeItem(file->fileURL().toLocalFile()));
-    const auto list = save(file, url("A.hyshow"));
+    ASSERT_TRUE(removeItem(file->ownCopy().toLocalFile()));
+    save(file, url("A.hyshow"));
+    EXPECT_EQ(lost, QStringList());
+    EXPECT_EQ(readFile(pathIn(url("A.hyshow"), file)).valueOr({}), "the film");
+    ASSERT_TRUE(removeItem(folder.filePath("a.mov")));
+    save(file, url("B.hyshow"));
     EXPECT_EQ(lost, QStringList("a.mov"));
-    file = open(list, url("A.hyshow"));
-    EXPECT_EQ(file->referenceMode(), Absolute);
-    EXPECT_EQ(file->fileURL(), url("a.mov"));
+}
+
+TEST_F(MediaStore, AMissingCopyStaysTheShowsOwnAndIsFoundWhenItIsBack) {
+    const auto list = save(store->addFileReferenceWithFileURL(write("a.mov"), Copied), url("A.hyshow"));
+    ASSERT_TRUE(removeItem(folder.filePath("a.mov")));
+    ASSERT_TRUE(moveItem(folder.filePath("A.hyshow/Files"), folder.filePath("aside")));
+    const auto file = open(list, url("A.hyshow"));
+    EXPECT_EQ(file->referenceMode(), Copied);
+    EXPECT_EQ(file->fileStatus(), HYFileStatusMissing);
+    write("a.mov", "perhaps another film"); // is played, but never taken into a show that only names it
+    EXPECT_EQ(file->checkFileStatus(), HYFileStatusFoundAtFallback);
+    save(file, url("B.hyshow"));
+    EXPECT_EQ(lost, QStringList("a.mov"));
+    ASSERT_TRUE(moveItem(folder.filePath("aside"), folder.filePath("A.hyshow/Files")));
+    EXPECT_EQ(file->checkFileStatus(), HYFileStatusFound);
+    EXPECT_EQ(contentOf(file), "the film");
+}
+
+TEST_F(MediaStore, WhatAShareHidesWhileTheShowIsReadIsPlayedFromThereLater) {
+    const SilentVolume share;
+    if (!share.isMounted()) GTEST_SKIP() << "no such volumes here";
+    const QUrl package = QUrl::fromLocalFile(share.path("A.hyshow"));
+    const auto list = save(store->addFileReferenceWithFileURL(write("a.mov"), Copied), package);
+    ASSERT_TRUE(removeItem(folder.filePath("a.mov")));
+    store = make<HYFileRepository>();
+    store->documentDidChangeFileURL(package);
+    share.stop();
+    store->addFileReferencesFromPropertyList(list, package);
+    const auto file = store->fileReferenceForIdentifier(list.value(0).toMap().value("identifier").toString());
+    EXPECT_EQ(file->referenceMode(), Copied);
+    EXPECT_EQ(file->fileStatus(), HYFileStatusSilent);
+    share.goOn();
+    EXPECT_TRUE(spinUntil([&] { return file->fileStatus() == HYFileStatusFound; }, 30000));
+    EXPECT_EQ(contentOf(file), "the film");
+}
+
+TEST_F(MediaStore, WhoeverMayReadAPackageMayReadItsFilms) {
+    const QUrl film = write("a.mov");
+    ASSERT_TRUE(QFile::setPermissions(film.toLocalFile(), QFile::ReadOwner));
+    const auto file = store->addFileReferenceWithFileURL(film, Copied);
+    save(file, url("A.hyshow"));
+    write("as usual");
+    EXPECT_EQ(QFile::permissions(pathIn(url("A.hyshow"), file)), QFile::permissions(folder.filePath("as usual")));
 }
 
 TEST_F(MediaStore, PastingBringsTheCopyAlongAndPastingAgainChangesNothing) {

@@ -240,6 +240,39 @@ TEST_F(Saving, MediaThatOnlyTheOldPackageHasAreKept) {
     EXPECT_EQ(asked, QStringList());
 }
 
+// As on a stick that is mounted late, in a folder that is still being synchronised, and on a share that was silent.
+TEST_F(Saving, FilmsThatWereNotThereWhenTheShowWasOpenedStayInIt) {
+    storeNewsShow();
+    const QString files = path + "/Files", aside = folder.filePath("Aside");
+    const QStringList films = QDir(files).entryList(QDir::Files);
+    ASSERT_EQ(films.size(), 2);
+    for (const QString& missing : {files, files + '/' + films.first()}) {
+        for (const bool comesBeforeTheSave : {true, false}) {
+            ASSERT_TRUE(moveItem(missing, aside));
+            const auto show = open(path);
+            show->showController->showMetadata->title = "Changed";
+            if (comesBeforeTheSave) EXPECT_TRUE(moveItem(aside, missing));
+            EXPECT_TRUE(show->saveToURL(url, HYDocument::Save));
+            if (!comesBeforeTheSave) EXPECT_TRUE(moveItem(aside, missing));
+            EXPECT_TRUE(show->saveToURL(url, HYDocument::Save));
+            EXPECT_EQ(QDir(files).entryList(QDir::Files), films);
+            show->close();
+            const auto again = open(path);
+            EXPECT_TRUE(shows(*again, Qt::blue));
+            again->close();
+        }
+    }
+    EXPECT_EQ(asked, QStringList());
+}
+
+TEST_F(Saving, FilmsThatNobodyHereKnowsOfStay) {
+    storeNewsShow();
+    const auto show = open(path);
+    ASSERT_TRUE(writeFileAtomically(path + "/Files/theirs.mov", "added on another computer"));
+    for (int time = 0; time < 2; ++time) EXPECT_TRUE(show->saveToURL(url, HYDocument::Save));
+    EXPECT_TRUE(QFileInfo::exists(path + "/Files/theirs.mov"));
+}
+
 TEST_F(Saving, WithoutLinksOnlyNewMediaAreCopied) {
     storeNewsShow();
     knowsLinks = false;
