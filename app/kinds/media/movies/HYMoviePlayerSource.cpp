@@ -8,10 +8,9 @@
 #include "app/core/audio/inputs/HYAudioInputSubgraph.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/sources/SourceKind.h"
-#include "app/kinds/media/movies/MoviePlayback.h"
+#include "app/kinds/media/movies/FilmStates.h"
 #include "app/kinds/media/movies/MovieThumbnail.h"
 #include "platform/data/Values.h"
-#include "platform/threads/Log.h"
 #include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Images.h"
 
@@ -23,20 +22,14 @@ namespace {
 
 using Command = HYMediaCommand;
 
-constexpr uint32_t samplesAhead = 24576; // half a second, for a machine that is busy or starts another program
-constexpr double windingStep = 10;       // s
-constexpr Seconds retryDelay(1), watchInterval(1);
-constexpr uint64_t unheard = UINT64_MAX; // the generation of a playback that has still to be taken
+constexpr double windingStep = 10; // s
+constexpr Seconds watchInterval(1);
 
 const bool added =
     addSourceKind<HYMoviePlayerSource>("HYMoviePlayerSource", "com.nemba.velaCast.sources.moviePlayerSource",
                                        SourceTemplateRecord{.fileTypes = &HYMoviePlayerSource::supportedUTITypes,
                                                             .fileOrder = 0,
                                                             .makeWithFile = &HYMoviePlayerSource::withFileReference});
-
-bool isHeardOn(HYRenderingTarget target) {
-    return target == HYRenderingTargetProgram || target == HYRenderingTargetEmbedded;
-}
 
 bool isUsable(const TimeRange& range) {
     return range.start.isNumeric() && range.start >= MediaTime::zero() && range.duration.isValid() &&
@@ -49,7 +42,8 @@ const Fields HYMoviePlayerSource::fields{};
 
 HYMoviePlayerSource::HYMoviePlayerSource(const Ref<Show>& show)
     : HYFileReferenceSource(show),
-      movieQueue_(QStringLiteral("movieQueue"), Queue::Serial, Queue::Quality::UserInitiated) {}
+      movieQueue_(QStringLiteral("movieQueue"), Queue::Serial, Queue::Quality::UserInitiated),
+      player_(std::make_unique<FilmPlayer>(*this)) {}
 
 HYMoviePlayerSource::~HYMoviePlayerSource() = default;
 
@@ -67,15 +61,10 @@ QStringList HYMoviePlayerSource::supportedUTITypes() {
 void HYMoviePlayerSource::setup() {
     HYFileReferenceSource::setup();
     observations_.push_back(observe(this, "playbackMode", New | Old, [this](const Change& change) {
-        std::lock_guard lock(mutex_);
-        const bool leavesResume = change.old<HYMoviePlaybackMode>() == HYMoviePlaybackModeResume &&
-                                  playbackMode() != HYMoviePlaybackModeResume;
-        if (leavesResume && isPaused()) active() ? setPaused(false) : stopPlaybackWithRestart(false);
+        modeDidChange(change.old<HYMoviePlaybackMode>());
     }));
-    observations_.push_back(playbackRange.observe(this, [this](const TimeRange&) {
-        std::lock_guard lock(mutex_);
-        if (playback_) playback_->setRange(rangeToRead());
-    }));
+    observations_.push_back(
+        playbackRange.observe(this, [this](const TimeRange&) { player_->tell(&FilmState::setRange, rangeToRead()); }));
     observations_.push_back(playbackTime_.observe(this, [this](const MediaTime&) {
         if (const auto delegate = controlDelegate()) delegate->playbackTimeDidChange(*this);
     }));
@@ -87,8 +76,18 @@ void HYMoviePlayerSource::setup() {
 
 void HYMoviePlayerSource::cleanup() {
     HYFileReferenceSource::cleanup();
-    std::lock_guard lock(mutex_);
-    stopPlaybackWithRestart(false);
+    player_->stop();
+}
+
+void HYMoviePlayerSource::modeDidChange(HYMoviePlaybackMode before) {
+    const HYMoviePlaybackMode mode = playbackMode;
+    if (mode == before) return;
+    if (before == HYMoviePlaybackModeHoldLastFrame && hasEnded()) player_->end();
+    if (before != HYMoviePlaybackModeResume || !isPaused()) return;
+    if (active())
+        player_->tell(&FilmState::play);
+    else
+        player_->stop();
 }
 
 // ---- The file
@@ -119,13 +118,9 @@ void HYMoviePlayerSource::takeAsset(const AssetRef& asset) {
     assetTimeRange = whole;
     if (!wasMissing || playbackRange().duration == MediaTime::zero()) playbackRange = whole;
     const QImage artwork = asset && !video ? asset->artwork() : QImage();
-
-    std::lock_guard lock(mutex_);
     cover_ = artwork.isNull() ? nullptr : std::make_shared<NMNSImageFrame>(artwork);
-    seekTime_ = {};
-    hasFailed_ = false;
-    setVideoFrameAndApplyFilter(cover_);
-    stopPlaybackWithRestart(active());
+    showCover();
+    player_->begin();
 }
 
 MediaTime HYMoviePlayerSource::expectedFrameRate() const {
@@ -216,16 +211,16 @@ QMap<QString, QString> HYMoviePlayerSource::undoablePropertiesAndActionNames() c
     return names;
 }
 
-// ---- Starting and stopping
+// ---- Being shown
 
 void HYMoviePlayerSource::activateForRenderingTarget(HYRenderingTarget target) {
     HYFileReferenceSource::activateForRenderingTarget(target);
-    followTarget();
+    player_->followTarget();
 }
 
 void HYMoviePlayerSource::deactivateForRenderingTarget(HYRenderingTarget target) {
     HYFileReferenceSource::deactivateForRenderingTarget(target);
-    followTarget();
+    player_->followTarget();
 }
 
 void HYMoviePlayerSource::activateForEmbeddedRenderingTarget(HYRenderingTarget target,
@@ -234,48 +229,6 @@ void HYMoviePlayerSource::activateForEmbeddedRenderingTarget(HYRenderingTarget t
     activateForRenderingTarget(target);
 }
 
-// The base has switched the sources that this one uses by now, which may be films that use it in turn.
-void HYMoviePlayerSource::followTarget() {
-    std::lock_guard lock(mutex_);
-    const HYRenderingTarget now = renderingTarget(), before = std::exchange(followedTarget_, now);
-    if (now == before) return;
-    shouldPauseAfterNextFrame_ = false;
-    const bool isCued = now == HYRenderingTargetProgram && isPaused() && playback_;
-    // Only what was heard can play on: a playback for the preview has no sound.
-    if (playbackMode() == HYMoviePlaybackModeResume && playback_ && movieRemainingTime() > 0) {
-        if (isCued && !seekTime_.isValid()) return setPaused(false);
-        if (!isCued && (before == HYRenderingTargetProgram || isPaused())) return setPaused(true);
-    }
-    if (!isCued)
-        setVideoFrameAndApplyFilter(cover_);
-    else if (!seekTime_.isValid())
-        seekTime_ = playbackTime() + MediaTime(1, 600); // what rounding took, or the picture before would come
-    stopPlaybackWithRestart(now != HYRenderingTargetNone);
-}
-
-// The picture stays until the new start has one.
-void HYMoviePlayerSource::stopPlaybackWithRestart(bool restart) {
-    const uint64_t generation = ++generation_;
-    if (isPaused()) isPaused = false;
-    if (restart && hasEnded()) hasEnded = false;
-    if (restart) movieRemainingTime = -1;
-    const HYRenderingTarget target = renderingTarget();
-    const bool seeks = restart && target != HYRenderingTargetNone && seekTime_.isValid();
-    const MediaTime seek = seeks ? std::exchange(seekTime_, {}) : MediaTime::zero();
-    movieQueue_.async([self = refOf(this), over = std::move(playback_), restart, generation, target, seek]() mutable {
-        if (target != HYRenderingTargetEmbedded && self->subgraph()) self->disconnectFromMixer();
-        Queue::global().async([over = std::move(over)] {}); // closing its file may hang
-        std::unique_lock lock(self->soundMutex_);
-        self->heardGeneration_ = generation;
-        self->soundDidStop();
-        lock.unlock();
-        if (restart) self->startPlayback(generation, target, seek);
-        self->updateCue();
-    });
-}
-
-// ---- Ready for the program
-
 bool HYMoviePlayerSource::canBeCued() const {
     constexpr int mostPixels = 1920 * 1200; // larger pictures take much memory
     const QSize size = naturalSize_();
@@ -283,100 +236,7 @@ bool HYMoviePlayerSource::canBeCued() const {
 }
 
 void HYMoviePlayerSource::setIsCued(bool isCued) {
-    isCued_ = isCued;
-    movieQueue_.async([self = refOf(this)] { self->updateCue(); });
-}
-
-void HYMoviePlayerSource::updateCue() {
-    requireCurrent(movieQueue_);
-    const auto release = [this] { Queue::global().async([over = std::exchange(cue_, nullptr)] {}); };
-    const auto file = fileReference();
-    if (!isCued_ || !file || isCleanedUp() || renderingTarget() == HYRenderingTargetProgram) return release();
-    const Cue wanted{
-        file->fileURL().toLocalFile(), rangeToRead(), std::make_shared<std::atomic<uint64_t>>(unheard), {}};
-    if (cue_ && cue_->path == wanted.path && cue_->range == wanted.range) return;
-    release();
-    cue_ = std::make_shared<Cue>(wanted);
-    open(HYRenderingTargetProgram, MediaTime::zero(), cue_->heardAs,
-         [queue = movieQueue_, weak = std::weak_ptr(cue_)](const Opened& opened) {
-             queue.async([weak, playback = opened.valueOr(nullptr)] {
-                 if (const auto cue = weak.lock()) cue->playback = playback;
-             });
-         });
-}
-
-bool HYMoviePlayerSource::playCue(uint64_t generation) {
-    requireCurrent(movieQueue_);
-    const auto cue = std::exchange(cue_, nullptr);
-    const auto file = fileReference();
-    if (!cue || !cue->playback || cue->path != file->fileURL().toLocalFile() || cue->range != rangeToRead())
-        return false;
-    *cue->heardAs = generation;
-    playbackDidOpen(cue->playback, generation);
-    return true;
-}
-
-// ---- Starting
-
-void HYMoviePlayerSource::startPlayback(uint64_t generation, HYRenderingTarget target, const MediaTime& seek) {
-    requireCurrent(movieQueue_);
-    const auto file = fileReference();
-    if (std::lock_guard lock(mutex_); generation != generation_ || !file || target == HYRenderingTargetNone) return;
-    if (!isHeardOn(target) && !hasVideo()) return;
-    if (target == HYRenderingTargetProgram && hasAudio()) connectToMixer();
-    if (target == HYRenderingTargetProgram && seek == MediaTime::zero() && playCue(generation)) return;
-    open(target, seek, std::make_shared<std::atomic<uint64_t>>(generation),
-         [self = refOf(this), generation](const Opened& opened) { self->playbackDidOpen(opened, generation); });
-}
-
-void HYMoviePlayerSource::open(HYRenderingTarget target, const MediaTime& seek,
-                               const std::shared_ptr<std::atomic<uint64_t>>& heardAs,
-                               std::function<void(const Opened&)> done) {
-    const auto file = fileReference();
-    MoviePlayback::Film film{[file] { return file->pathToRead(playingPatience); }, rangeToRead(), seek};
-    film.isJoined = target == HYRenderingTargetEmbedded;
-    const auto input = [weak = weakOf(this)] {
-        const auto self = weak.lock();
-        return self ? self->audioDelegates().value(0) : nullptr;
-    };
-    // What a playback that has been stopped still brings is not heard.
-    const auto during = [weak = weakOf(this), heardAs](const std::function<void(HYMoviePlayerSource&)>& block) {
-        const auto self = weak.lock();
-        if (!self) return;
-        std::lock_guard lock(self->soundMutex_);
-        if (*heardAs == self->heardGeneration_) block(*self);
-    };
-    const bool willHaveInput = *heardAs == unheard && audioEngine();
-    if (isHeardOn(target) && hasAudio() && (input() || willHaveInput))
-        film.sound = {
-            .wantsMore =
-                [input] {
-                    const auto to = input();
-                    return to && to->prefetchedAudioSamples() < samplesAhead &&
-                           to->availablePrefetchAudioSampleSize() >= samplesAhead;
-                },
-            .take = [during](const SampleBufferRef& piece) { during([&](auto& self) { self.deliverAudio(piece); }); },
-            .heard =
-                [input](int64_t samples) {
-                    const auto to = input();
-                    return to ? to->currentPlaybackTimeWithSampleReferenceCount(samples).seconds() : INFINITY;
-                },
-            .end = [during] { during([](auto& self) { self.soundDidEnd(); }); }};
-    const Queue reading(QStringLiteral("movieReading"), Queue::Serial, Queue::Quality::UserInitiated);
-    reading.async(
-        [film = std::move(film), reading, done = std::move(done)] { done(MoviePlayback::open(film, reading)); });
-}
-
-void HYMoviePlayerSource::playbackDidOpen(const Opened& opened, uint64_t generation) {
-    std::lock_guard lock(mutex_);
-    if (generation != generation_) return;
-    if (!opened) return playbackDidFail(opened.error());
-    hasFailed_ = false;
-    playback_ = *opened;
-    playback_->setRange(rangeToRead());
-    playback_->setLoops(loops());
-    pauseSound(isPaused());
-    if (const auto delegate = controlDelegate()) delegate->availableMediaControlsDidChange(*this);
+    player_->setIsCued(isCued);
 }
 
 // Some files are longer than they say.
@@ -392,31 +252,37 @@ bool HYMoviePlayerSource::loops() const {
            (renderingTarget() == HYRenderingTargetPreview && mode != HYMoviePlaybackModeHoldLastFrame);
 }
 
-void HYMoviePlayerSource::stopOrRestart() {
-    if (loops()) return stopPlaybackWithRestart(true);
-    if (!hasEnded()) hasEnded = true;
-    const HYMoviePlaybackMode mode = playbackMode;
-    if (mode != HYMoviePlaybackModePlayOnce && mode != HYMoviePlaybackModeResume) return;
-    stopPlaybackWithRestart(false);
-    setVideoFrameAndApplyFilter(cover_);
-    movieRemainingTime = 0;
-    playbackTime_ = playbackDuration();
+bool HYMoviePlayerSource::isReadyToPlay() const {
+    return player_->tell(&FilmState::isOpen);
 }
 
-// A loop tries again and again, for a drive may come back; the log hears once of each outage.
-void HYMoviePlayerSource::playbackDidFail(const Error& error) {
-    if (error && !std::exchange(hasFailed_, true))
-        velaLog(LogMovies, 1,
-                QStringLiteral("ERROR: %1 has FAILED with %2. Will restart if looping is active.")
-                    .arg(description(), error.localizedDescription()));
-    if (!loops()) return stopOrRestart();
-    stopPlaybackWithRestart(false);
-    movieQueue_.after(retryDelay, [weak = weakOf(this), generation = generation_] {
-        const auto self = weak.lock();
-        if (!self) return;
-        std::lock_guard lock(self->mutex_);
-        if (generation == self->generation_) self->stopPlaybackWithRestart(true);
-    });
+bool HYMoviePlayerSource::bringFirstPicture() {
+    return !player_->tell(&FilmState::bringFirstPicture) || HYFileReferenceSource::bringFirstPicture();
+}
+
+void HYMoviePlayerSource::cycleWithLayerTime(double time, double frameDuration) {
+    player_->cycle(time, frameDuration);
+}
+
+void HYMoviePlayerSource::showPicture(const SampleBuffer& picture) {
+    const auto frame = std::make_shared<NMCoreVideoFrame>(picture.image);
+    frame->setPresentationTimestamp(picture.presentationTime());
+    frame->setDuration(picture.duration());
+    setVideoFrameAndApplyFilter(frame);
+}
+
+void HYMoviePlayerSource::showTime(double fileTime) {
+    const TimeRange range = playbackRange;
+    const HYMoviePlaybackMode mode = playbackMode;
+    const bool countsDown = (mode == HYMoviePlaybackModePlayOnce || mode == HYMoviePlaybackModeResume) &&
+                            renderingTarget() != HYRenderingTargetPreview && range.end().isNumeric();
+    // Never quite nothing, which tells that it has ended.
+    movieRemainingTime = countsDown ? std::max(0.001, range.end().seconds() - fileTime) : -1;
+    playbackTime_ = MediaTime::fromSeconds(std::max(0.0, fileTime - range.start.seconds()));
+}
+
+void HYMoviePlayerSource::pauseSound(bool paused) const {
+    if (const auto input = std::dynamic_pointer_cast<HYAudioInputSubgraph>(subgraph())) input->setIsPaused(paused);
 }
 
 // ---- A disk that does not answer
@@ -444,78 +310,18 @@ void HYMoviePlayerSource::checkDisk() {
 }
 
 bool HYMoviePlayerSource::hangs() const {
-    std::lock_guard lock(mutex_);
-    return playback_ && playback_->hangs();
-}
-
-// ---- Playing
-
-bool HYMoviePlayerSource::isReadyToPlay() const {
-    std::lock_guard lock(mutex_);
-    return playback_ != nullptr;
-}
-
-bool HYMoviePlayerSource::bringFirstPicture() {
-    std::lock_guard lock(mutex_);
-    if (playback_ && !unfilteredVideoFrame())
-        if (const auto picture = playback_->firstPicture()) showPicture(*picture);
-    return hasEnded() || hasFailed_ || HYFileReferenceSource::bringFirstPicture();
-}
-
-void HYMoviePlayerSource::showPicture(const SampleBuffer& picture) {
-    const auto frame = std::make_shared<NMCoreVideoFrame>(picture.image);
-    frame->setPresentationTimestamp(picture.presentationTime());
-    frame->setDuration(picture.duration());
-    setVideoFrameAndApplyFilter(frame);
-}
-
-void HYMoviePlayerSource::cycleWithLayerTime(double time, double frameDuration) {
-    std::lock_guard lock(mutex_); // first: who comes second with the same time must find its picture
-    if (!advanceLastRenderTime(time)) return;
-    MoviePlayback::Step step;
-    const bool plays = playback_ && !isPaused();
-    if (plays) {
-        playback_->setLoops(loops());
-        step = playback_->advance(time, frameDuration);
-    }
-    if (step.picture) {
-        showPicture(*step.picture);
-    } else if (const auto frame = unfilteredVideoFrame(); frame && filtersNeedRendering()) {
-        setVideoFrameAndApplyFilter(frame);
-    }
-    if (!plays) return;
-    if (step.hasEnded) return step.error || step.isEmpty ? playbackDidFail(step.error) : stopOrRestart();
-
-    const TimeRange range = playbackRange;
-    const HYMoviePlaybackMode mode = playbackMode;
-    const bool countsDown = (mode == HYMoviePlaybackModePlayOnce || mode == HYMoviePlaybackModeResume) &&
-                            renderingTarget() != HYRenderingTargetPreview && range.end().isNumeric();
-    // Never quite nothing, which tells that it has ended.
-    movieRemainingTime = countsDown ? std::max(0.001, range.end().seconds() - step.fileTime) : -1;
-    playbackTime_ = MediaTime::fromSeconds(std::max(0.0, step.fileTime - range.start.seconds()));
-    if ((step.picture || !hasVideo()) && std::exchange(shouldPauseAfterNextFrame_, false)) setPaused(true);
-}
-
-void HYMoviePlayerSource::setPaused(bool paused) {
-    if (paused == isPaused()) return;
-    if (paused && playback_) playback_->pause();
-    pauseSound(paused);
-    isPaused = paused;
-}
-
-void HYMoviePlayerSource::pauseSound(bool paused) const {
-    if (const auto input = std::dynamic_pointer_cast<HYAudioInputSubgraph>(subgraph())) input->setIsPaused(paused);
+    return player_->tell(&FilmState::hangs);
 }
 
 // ---- Media controls
 
 void HYMoviePlayerSource::setMediaControllableDelegate(const Weak<HYMediaControllableDelegate>& delegate) {
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(delegateMutex_);
     controlDelegate_ = delegate;
 }
 
 Ref<HYMediaControllableDelegate> HYMoviePlayerSource::controlDelegate() const {
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(delegateMutex_);
     return controlDelegate_.lock();
 }
 
@@ -529,19 +335,16 @@ quint64 HYMoviePlayerSource::availableMediaControls() const {
 }
 
 bool HYMoviePlayerSource::activateMediaControls(quint64 controls, const QVariantMap& options) {
-    std::lock_guard lock(mutex_);
     if (controls & Command::Play) {
-        if (hasEnded() || (isPaused() && seekTime_.isValid())) stopPlaybackWithRestart(true);
-        setPaused(false);
+        player_->tell(&FilmState::play);
     } else if (controls & Command::Pause) {
-        setPaused(true);
-    } else if (controls & HYMediaCommand::PauseAfterNextFrame) {
-        shouldPauseAfterNextFrame_ = true;
+        player_->tell(&FilmState::pause);
+    } else if (controls & Command::PauseAfterNextFrame) {
+        player_->tell(&FilmState::pauseAfterNextFrame);
     } else if (controls & Command::SkipToStart) {
-        seekTime_ = {};
-        stopPlaybackWithRestart(true);
+        player_->begin();
     } else if (controls & Command::SkipToEnd) {
-        stopOrRestart();
+        player_->skipToEnd();
     } else if (controls & (Command::Rewind | Command::FastForward)) {
         return seek(playbackTime().seconds() + (controls & Command::Rewind ? -windingStep : windingStep));
     } else if (!(controls & Command::SeekToTime)) {
@@ -554,10 +357,11 @@ bool HYMoviePlayerSource::seek(const QVariant& seconds) {
     const auto wanted = doubleValue(seconds);
     if (!wanted || !std::isfinite(*wanted)) return false;
     const MediaTime length = playbackDuration();
-    seekTime_ = MediaTime::fromSeconds(std::clamp(*wanted, 0.0, length.isNumeric() ? length.seconds() : 1e9), 1000);
-    if (length.isNumeric()) seekTime_ = std::min(seekTime_, length);
-    playbackTime_ = seekTime_; // so that winding twice in a row goes twice as far
-    if (!isPaused() && active()) stopPlaybackWithRestart(true);
+    MediaTime place =
+        MediaTime::fromSeconds(std::clamp(*wanted, 0.0, length.isNumeric() ? length.seconds() : 1e9), 1000);
+    if (length.isNumeric()) place = std::min(place, length);
+    playbackTime_ = place; // so that winding twice in a row goes twice as far
+    player_->tell(&FilmState::seek, place);
     return true;
 }
 

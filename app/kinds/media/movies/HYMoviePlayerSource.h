@@ -7,7 +7,7 @@
 namespace vela {
 
 class Asset;
-class MoviePlayback;
+class FilmPlayer;
 
 // What a film does at the end of its range. The numbers are stored.
 enum HYMoviePlaybackMode : quint64 {
@@ -84,6 +84,13 @@ public:
     bool activateMediaControls(quint64 controls, const QVariantMap& options = {}) override;
     bool deactivateMediaControls(quint64) override { return true; }
 
+    // ---- For its player
+
+    bool loops() const;
+    void showPicture(const SampleBuffer& picture);
+    void showCover() { setVideoFrameAndApplyFilter(cover_); } // null for a film
+    void showTime(double fileTime);
+
 protected:
     void setup() override;
     void didActivate() override;
@@ -95,59 +102,27 @@ protected:
     virtual void pauseSound(bool paused) const;
 
 private:
-    void followTarget();
-    // The functions that follow are called with the mutex held.
-    void stopPlaybackWithRestart(bool restart);
-    void setPaused(bool paused);
-    void stopOrRestart();
-    void playbackDidFail(const Error& error);
-    bool seek(const QVariant& seconds);
-    bool loops() const;
-
+    friend class FilmPlayer;
     void takeAsset(const std::shared_ptr<const Asset>& asset);
-    void showPicture(const SampleBuffer& picture);
-    // The next four on the queue.
-    void startPlayback(uint64_t generation, HYRenderingTarget target, const MediaTime& seek);
-    void updateCue();
-    bool playCue(uint64_t generation);
-    void checkDisk();
-    // Opens and reads the file on a queue of its own. Its sound counts while `heardAs` is the generation that is heard.
-    using Opened = Result<std::shared_ptr<MoviePlayback>>;
-    void open(HYRenderingTarget target, const MediaTime& seek, const std::shared_ptr<std::atomic<uint64_t>>& heardAs,
-              std::function<void(const Opened&)> done);
-    void playbackDidOpen(const Opened& opened, uint64_t generation);
+    void modeDidChange(HYMoviePlaybackMode before);
+    void checkDisk(); // on the queue
+    bool seek(const QVariant& seconds);
     TimeRange rangeToRead() const;
     Ref<HYMediaControllableDelegate> controlDelegate() const;
 
     Property<bool> hasVideo_{this, "hasVideo"}, hasAudio_{this, "hasAudio"};
     Property<QSize> naturalSize_{this, "naturalSize", QSize(0, 0)};
     Property<MediaTime> playbackTime_{this, "playbackTime", MediaTime::zero()};
+    Property<VideoFrameRef> cover_{this, "cover"};
     Weak<HYFileReference> missingFile_; // could not be read the last time
-    const Queue movieQueue_;            // starts and stops playbacks, which read on queues of their own
     std::vector<Token> observations_;
-    // Open for the program, at its first picture, while the operator may take the film next.
-    struct Cue {
-        QString path;
-        TimeRange range;
-        std::shared_ptr<std::atomic<uint64_t>> heardAs;
-        std::shared_ptr<MoviePlayback> playback; // null until it is open
-    };
-    std::atomic<bool> isCued_ = false;
-    std::shared_ptr<Cue> cue_; // the queue's, as the next two
-    Timer watch_;
+    const Queue movieQueue_;    // starts and stops playbacks, which read on queues of their own
+    Timer watch_;               // the queue's, as the next
     bool knownSilence_ = false; // what `diskIsSilent` is about to be
 
-    std::mutex soundMutex_; // for the next, and held while sound is handed on
-    uint64_t heardGeneration_ = 0;
-
-    mutable std::recursive_mutex mutex_; // for the rest; never held while a file is read
-    std::shared_ptr<MoviePlayback> playback_;
-    uint64_t generation_ = 0; // counts the stops: a start that one has overtaken is void
-    HYRenderingTarget followedTarget_ = HYRenderingTargetNone;
-    MediaTime seekTime_;
-    bool shouldPauseAfterNextFrame_ = false, hasFailed_ = false;
-    VideoFrameRef cover_;
+    mutable std::mutex delegateMutex_; // for the next
     Weak<HYMediaControllableDelegate> controlDelegate_;
+    const std::unique_ptr<FilmPlayer> player_;
 };
 
 } // namespace vela

@@ -69,9 +69,13 @@ void HYPlayheadControl::mouseMoveEvent(QMouseEvent* event) {
 }
 
 void HYPlayheadControl::mouseReleaseEvent(QMouseEvent* event) {
-    if (event->button() != Qt::LeftButton || !isBeingDragged_) return;
+    if (event->button() == Qt::LeftButton) letGo(positionAt(*event));
+}
+
+void HYPlayheadControl::letGo(double position) {
+    if (!isBeingDragged_) return;
     Q_EMIT released();
-    if (mouseUpHandler) mouseUpHandler(positionAt(*event));
+    if (mouseUpHandler) mouseUpHandler(position);
     isBeingDragged_ = false;
 }
 

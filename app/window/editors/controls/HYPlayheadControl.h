@@ -37,11 +37,12 @@ protected:
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
-    void hideEvent(QHideEvent*) override { isBeingDragged_ = false; }
+    void hideEvent(QHideEvent*) override { letGo(position_); } // the release will go elsewhere
 
 private:
     double positionAt(const QMouseEvent& event) const;
     void follow(const QMouseEvent& event, const std::function<void(double)>& handler);
+    void letGo(double position);
 
     double duration_ = 20, position_ = 0;
     bool isBeingDragged_ = false;

@@ -108,6 +108,44 @@ TEST_F(Movie, ThePictureFollowsTheLayerTimeThroughLateFramesPauseAndSeek) {
     EXPECT_FALSE(source->availableMediaControls() & Command::Play);
 }
 
+// What a hand on the playhead sends. It presses, moves, lets go, and waits for the picture.
+TEST_F(Movie, ItGoesOnAsItWasHoweverItsPlayheadIsMoved) {
+    int place = 0;
+    bool wasPlaying = false;
+    const auto send = [&](const QList<quint64>& commands) {
+        for (const quint64 command : commands)
+            source->activateMediaControls(command, {{"time", place * frame + 0.001}});
+    };
+    const QList<quint64> showOne{Command::SeekToTime, Command::PauseAfterNextFrame, Command::Play};
+    for (const std::string hand : {"pl", "pwl", "pmmml", "pmwml", "plpl", "pwlpmlpl"}) {
+        for (const bool plays : {true, false}) {
+            open(film(), HYMoviePlaybackModePlayOnce);
+            source->activateForRenderingTarget(HYRenderingTargetProgram);
+            ASSERT_TRUE(shows(0));
+            if (!plays) send({Command::Pause});
+            place = 0;
+            for (const char move : hand) {
+                if (move == 'p') wasPlaying = source->isPlaying(), send({Command::Pause});
+                if (move == 'p' || move == 'm') place += 3, send(showOne);
+                if (move == 'w') {
+                    ASSERT_TRUE(shows(place, 0)) << hand;
+                }
+                if (move == 'l') send(wasPlaying ? showOne.last(1) : showOne.last(2));
+            }
+            EXPECT_EQ(source->isPlaying(), plays) << hand;
+            if (plays) {
+                const auto goesOn = [&] {
+                    return source->cycleWithLayerTime(time += frame / 4, frame), shown() > place;
+                };
+                EXPECT_TRUE(spinUntil(goesOn)) << hand;
+            } else {
+                EXPECT_TRUE(shows(place, 0) && shows(place, 4)) << hand;
+            }
+            source->cleanup();
+        }
+    }
+}
+
 TEST_F(Movie, ALoopHasEveryPictureAndUnbrokenSound) {
     open(film(), HYMoviePlaybackModeLoop);
     const auto ear = std::make_shared<Ear>();
