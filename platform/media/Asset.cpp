@@ -60,10 +60,12 @@ bool meansItsTimes(const AVFormatContext* file) {
 
 // Movie files mean what their times say. In others the first sample counts as the beginning: broadcasts run on from any
 // time, and encoders leave their delay in front. Decoders leave out what lies before zero; not every file tells so of
-// its sound, but then the pictures begin that much later.
+// its sound, but then the pictures begin that much later. What lies further back was broadcast before the clock there
+// began anew, and counts.
 MediaTime zeroStamp(const AVFormatContext* file) {
     if (meansItsTimes(file)) return MediaTime::zero();
-    const MediaTime first = std::max(MediaTime::zero(), MediaTime(file->start_time, AV_TIME_BASE)), longestDelay(1, 20);
+    const MediaTime start(file->start_time, AV_TIME_BASE), longestDelay(1, 20);
+    const MediaTime first = start < MediaTime(-1, 10) ? start : std::max(MediaTime::zero(), start);
     for (const AVStream* stream : std::span(file->streams, file->nb_streams)) {
         if (stream->codecpar->codec_type != AVMEDIA_TYPE_VIDEO || stream->start_time == AV_NOPTS_VALUE ||
             stream->disposition & AV_DISPOSITION_ATTACHED_PIC)
@@ -86,6 +88,8 @@ AssetTrack describe(AVFormatContext* file, AVStream* stream, MediaType type) {
     track.mediaType = type;
     track.format = formatOf(*stream->codecpar, type);
     track.isDecodable = avcodec_find_decoder(stream->codecpar->codec_id);
+    track.isDefault = stream->disposition & AV_DISPOSITION_DEFAULT;
+    if (auto* language = av_dict_get(stream->metadata, "language", nullptr, 0)) track.language = language->value;
     track.zeroStamp = zeroStamp(file);
     track.timeRange.start = MediaTime::zero();
     if (stream->start_time != AV_NOPTS_VALUE) {
@@ -163,6 +167,7 @@ Result<std::shared_ptr<const Asset>> Asset::open(const QString& path) {
     }
     if (asset->tracks_.empty()) return mediaError(QStringLiteral("%1 holds neither pictures nor sound").arg(path));
     asset->duration_ = durationOf(context);
+    if (const auto leaps = StampLeaps::find(*context)) asset->follow(leaps);
     // The tracks know it exactly, the file only to the microsecond.
     for (const AssetTrack& track : asset->tracks_) {
         const MediaTime end = track.timeRange.end();
@@ -171,11 +176,38 @@ Result<std::shared_ptr<const Asset>> Asset::open(const QString& path) {
     return std::shared_ptr<const Asset>(asset);
 }
 
-const AssetTrack* Asset::firstTrack(MediaType type) const {
-    for (const AssetTrack& track : tracks_) {
-        if (track.mediaType == type) return &track;
+// Only what has been read tells how long such a file is.
+void Asset::follow(const std::shared_ptr<const StampLeaps>& leaps) {
+    duration_ = MediaTime::zero();
+    for (AssetTrack& track : tracks_) {
+        track.leaps = leaps;
+        const MediaTime& end = leaps->end(track.mediaType);
+        if (!end.isValid()) continue;
+        track.timeRange.duration = end - track.zeroStamp - track.timeRange.start;
+        duration_ = std::max(duration_, track.timeRange.end());
     }
-    return nullptr;
+}
+
+const AssetTrack* Asset::firstTrack(MediaType type) const {
+    const AssetTrack* first = nullptr;
+    for (const AssetTrack& track : tracks_) {
+        if (track.mediaType != type) continue;
+        if (track.isDefault) return &track;
+        if (!first) first = &track;
+    }
+    return first;
+}
+
+const AssetTrack* Asset::rightChannelOf(const AssetTrack& track) const {
+    const auto isAlike = [&](const AssetTrack& other) {
+        return other.index > track.index && other.mediaType == MediaType::Audio && other.isDecodable &&
+               other.format->audio.channelsPerFrame == 1 && other.format->subtype == track.format->subtype &&
+               other.format->audio.sampleRate == track.format->audio.sampleRate && other.language == track.language &&
+               std::abs((other.timeRange.end() - track.timeRange.end()).seconds()) < 0.1;
+    };
+    if (track.mediaType != MediaType::Audio || track.format->audio.channelsPerFrame != 1) return nullptr;
+    const auto found = std::ranges::find_if(tracks_, isAlike);
+    return found != tracks_.end() ? &*found : nullptr;
 }
 
 int Asset::year() const {

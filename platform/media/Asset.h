@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/frames/SampleBuffer.h"
+#include "platform/media/StampLeaps.h"
 #include "platform/object/Result.h"
 
 #include <QImage>
@@ -17,8 +18,10 @@ struct AssetTrack {
     double nominalFrameRate = 0; // video; 0 when the file does not tell
     QTransform preferredTransform;
     std::shared_ptr<const FormatDescription> format;
-    bool isDecodable = false;
-    MediaTime zeroStamp = MediaTime::zero(); // what the samples that lie at the file's beginning are stamped with
+    bool isDecodable = false, isDefault = false; // the latter: the file wants it to be played
+    QByteArray language;                         // empty when the file does not tell
+    MediaTime zeroStamp = MediaTime::zero();     // what the samples that lie at the file's beginning are stamped with
+    std::shared_ptr<const StampLeaps> leaps;     // null where the file's stamps can be believed
 
     // Video: 3 upright, 1 to be turned a quarter clockwise, 2 a quarter counter-clockwise, 4 a half; else 99.
     int orientation() const;
@@ -29,13 +32,17 @@ struct AssetTrack {
 // that any thread may use it. Files open local data only, whatever they refer to.
 class Asset {
 public:
-    // Reads the head of the file; takes some milliseconds. An error for files without tracks of sound or pictures.
+    // Reads the head of the file, and once in its life more of one that does not tell its times; takes some
+    // milliseconds. An error for files without tracks of sound or pictures.
     static Result<std::shared_ptr<const Asset>> open(const QString& path);
 
     const QString& path() const { return path_; }
     const std::vector<AssetTrack>& tracks() const { return tracks_; }
-    // The first of that type; null without one.
+    // Of that type, the first that is to be played by default, else the first of all; null without one.
     const AssetTrack* firstTrack(MediaType type) const;
+    // Cameras leave the sound of a second microphone on a track of its own, which belongs to the right. Null without
+    // one.
+    const AssetTrack* rightChannelOf(const AssetTrack& track) const;
     // Indefinite when the file does not tell.
     const MediaTime& duration() const { return duration_; }
 
@@ -50,6 +57,8 @@ public:
     QImage artwork() const;
 
 private:
+    void follow(const std::shared_ptr<const StampLeaps>& leaps);
+
     QString path_;
     std::vector<AssetTrack> tracks_;
     MediaTime duration_;

@@ -72,23 +72,33 @@ public:
 
 protected:
     Result<void> start(const TimeRange& range) override {
-        TRY(sound_, SoundTrack::open(asset_->path(), track_, int(format_.sampleRate), int(format_.channelsPerFrame),
-                                     &isCancelled_));
+        const AssetTrack* right = format_.channelsPerFrame == 2 ? asset_->rightChannelOf(track_) : nullptr;
         next_ = std::max<int64_t>(0, sampleAt(range.start));
         end_ = range.end().isNumeric() ? sampleAt(range.end()) : INT64_MAX;
-        return sound_->startAt(next_);
+        for (const AssetTrack* track : {&track_, right}) {
+            if (!track) continue;
+            TRY(auto sound, SoundTrack::open(asset_->path(), *track, int(format_.sampleRate),
+                                             right ? 1 : int(format_.channelsPerFrame), &isCancelled_));
+            TRY(sound->startAt(next_));
+            sounds_.push_back(std::move(sound));
+        }
+        return {};
     }
 
     Result<SampleBufferRef> read(const MediaTime&) override {
         const int frames = int(std::min<int64_t>(8192, end_ - next_));
         if (frames <= 0) return SampleBufferRef();
-        auto channels = sound_->read(frames);
-        if (!channels) return channels.error();
-        const int count = int(channels->front().size());
+        TRY(auto channels, sounds_.front()->read(frames));
+        const int count = int(channels.front().size());
         if (count == 0) return SampleBufferRef();
+        if (sounds_.size() > 1) {
+            auto right = sounds_.back()->read(count);
+            channels.push_back(right ? std::move(right->front()) : std::vector<float>());
+            channels.back().resize(size_t(count)); // it may end a moment earlier
+        }
         const MediaTime time(next_, int32_t(format_.sampleRate));
         next_ += count;
-        return SampleBufferRef(SampleBuffer::audio(format_, count, pack(*channels, count), time));
+        return SampleBufferRef(SampleBuffer::audio(format_, count, pack(channels, count), time));
     }
 
 private:
@@ -108,7 +118,7 @@ private:
     const AssetRef asset_;
     const AssetTrack track_;
     const AudioStreamDescription format_;
-    std::unique_ptr<SoundTrack> sound_;
+    std::vector<std::unique_ptr<SoundTrack>> sounds_; // two when each channel has a track of its own
     int64_t next_ = 0, end_ = 0;
 };
 

@@ -24,6 +24,7 @@ Result<std::unique_ptr<FilmTrack>> FilmTrack::open(const QString& path, const As
     std::unique_ptr<FilmTrack> film(new FilmTrack);
     film->stream_ = stream;
     film->offset_ = streamTime(track.zeroStamp, stream->time_base);
+    film->leaps_ = StampLeaps::Reader(track.leaps);
     film->nextTime_ = film->startTime();
     film->file_ = std::move(file);
     film->decoder_ = std::move(decoder);
@@ -109,6 +110,7 @@ Result<void> FilmTrack::sendPacket() {
             av_packet_unref(packet_.get());
             continue;
         }
+        if (!isEnd) leaps_.mend(*stream_, *packet_);
         status = avcodec_send_packet(decoder_.get(), isEnd ? nullptr : packet_.get());
         av_packet_unref(packet_.get());
         // A damaged packet spoils its own picture only.
@@ -128,7 +130,9 @@ Result<void> FilmTrack::seek(const MediaTime& time) {
     nextTime_ = waitsForKeyFrame_ ? MediaTime::invalid() : startTime();
     const int64_t target = waitsForKeyFrame_ ? std::max(start, streamTime(time, stream_->time_base) + offset_)
                                              : start - streamTime({10, 1}, stream_->time_base);
-    int status = av_seek_frame(file_.get(), stream_->index, target, AVSEEK_FLAG_BACKWARD);
+    int status = 0;
+    if (!leaps_.seek(*file_, *stream_, target))
+        status = av_seek_frame(file_.get(), stream_->index, target, AVSEEK_FLAG_BACKWARD);
     // A file that cannot be searched still plays from its beginning.
     if (status < 0) status = av_seek_frame(file_.get(), stream_->index, 0, AVSEEK_FLAG_BYTE);
     if (status < 0) return mediaError(QStringLiteral("Cannot search the film"), status);

@@ -45,6 +45,7 @@ private:
     LibavPtr<AVPacket> packet_;
     AVStream* stream_ = nullptr;
     int64_t offset_ = 0;
+    StampLeaps::Reader leaps_;
     std::unique_ptr<Deinterlacer> fields_; // since the first picture that needs it
     Picture current_, following_;          // given out last; decoded already
     bool waitsForKeyFrame_ = false;

@@ -43,6 +43,7 @@ Result<std::unique_ptr<SoundTrack>> SoundTrack::open(const QString& path, const 
     std::unique_ptr<SoundTrack> sound(new SoundTrack);
     sound->path_ = path;
     sound->isCancelled_ = isCancelled;
+    sound->leaps_ = StampLeaps::Reader(track.leaps);
     TRY(sound->openFile(track.index));
     sound->offset_ = streamTime(track.zeroStamp, sound->stream_->time_base);
     sound->packet_.reset(av_packet_alloc());
@@ -58,6 +59,7 @@ Result<void> SoundTrack::openFile(int stream) {
     stream_ = file->streams[stream];
     file_ = std::move(file);
     decoder_ = std::move(decoder);
+    leaps_.restart();
     decoded_.clear();
     isDecoded_ = false;
     failure_.reset();
@@ -84,7 +86,8 @@ bool SoundTrack::seekBefore(const MediaTime& target) {
     for (const int stream : streams) {
         const AVRational base = file_->streams[stream]->time_base;
         const int64_t time = streamTime(target, base) + av_rescale_q(offset_, stream_->time_base, base);
-        if (av_seek_frame(file_.get(), stream, time, AVSEEK_FLAG_BACKWARD) < 0) continue;
+        const bool isThere = leaps_.seek(*file_, *file_->streams[stream], time);
+        if (!isThere && av_seek_frame(file_.get(), stream, time, AVSEEK_FLAG_BACKWARD) < 0) continue;
         avcodec_flush_buffers(decoder_.get());
         decoded_.clear();
         isDecoded_ = false;
@@ -168,6 +171,7 @@ void SoundTrack::decodeAhead() {
             const int read = readPacket(*file_, *packet_);
             if (read < 0 && read != AVERROR_EOF) failure_ = mediaError(QStringLiteral("Cannot read the sound"), read);
             const bool isOther = read == 0 && packet_->stream_index != stream_->index;
+            if (read == 0 && !isOther) leaps_.mend(*stream_, *packet_);
             status = isOther ? 0 : avcodec_send_packet(decoder_.get(), read < 0 ? nullptr : packet_.get());
             av_packet_unref(packet_.get());
         } else if (status == AVERROR(ENOMEM)) {

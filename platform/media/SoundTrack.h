@@ -46,6 +46,7 @@ private:
     PeakLimiter limiter_; // of what is mixed down
     AVStream* stream_ = nullptr;
     int64_t offset_ = 0;
+    StampLeaps::Reader leaps_;
     int sampleRate_ = 0;
 
     Channels ready_;

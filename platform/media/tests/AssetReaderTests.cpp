@@ -88,6 +88,80 @@ TEST(AssetReader, GivesEveryPictureOnceInOrderAndOnTime) {
     }
 }
 
+// Joined as a camera or a cutter leaves them, and recorded while the clock of a broadcast began anew.
+TEST(AssetReader, AFilmGoesOnWhereverItsClockLeaps) {
+    constexpr int count = 50;
+    const struct {
+        const char *name, *coding;
+        std::vector<double> clocks; // at the beginning of each part, in seconds
+    } cases[] = {{"twice.ts", "-c:v libx264 -bf 2 -g 20 -c:a aac -f mpegts", {0, 0}},
+                 {"ahead.ts", "-c:v libx264 -bf 2 -g 20 -c:a aac -f mpegts", {0, 3600, 20}},
+                 {"wrapped.ts", "-c:v libx264 -bf 2 -g 20 -c:a aac -f mpegts", {95442}},
+                 {"twice.vob", "-c:v mpeg2video -q:v 2 -bf 2 -g 12 -c:a mp2 -f vob", {0, 0, 0}}};
+    for (const auto& [name, coding, clocks] : cases) {
+        SCOPED_TRACE(name);
+        QFile film(clips().path(QLatin1String("joined ") + name));
+        ASSERT_TRUE(film.open(QFile::WriteOnly));
+        for (const double clock : clocks) {
+            QFile part(clips().make(QStringLiteral("%1 %2").arg(clock).arg(name),
+                                    Clips::numbered("25", count) +
+                                        ",noise=alls=20:allf=t -f lavfi -i sine=r=48000:d=2 " + coding +
+                                        QStringLiteral(" -output_ts_offset %1").arg(clock)));
+            ASSERT_TRUE(part.open(QFile::ReadOnly));
+            film.write(part.readAll());
+        }
+        film.close();
+        const AssetRef asset = open(film.fileName());
+        const double length = 2.0 * double(clocks.size());
+        EXPECT_NEAR(asset->duration().seconds(), length, 0.1);
+        for (const double from : {0.0, length - 1.6}) {
+            const auto pictures = readAll(asset, MediaType::Video, MediaTime::fromSeconds(from));
+            const int first = int(std::lround(from * 25));
+            ASSERT_EQ(pictures.size(), size_t(length * 25) - size_t(first));
+            for (int i = 0; i < int(pictures.size()); ++i) {
+                EXPECT_EQ(Clips::number(pictures[size_t(i)]->image), (first + i) % count);
+                EXPECT_NEAR(pictures[size_t(i)]->presentationTime().seconds(), (first + i) / 25.0, 0.03);
+            }
+            const auto sound = soundOf(asset, int64_t(from * 48000));
+            EXPECT_NEAR(double(sound.size()) / 48000, length - from, 0.1);
+            int silence = 0, longest = 0;
+            for (const float sample : sound)
+                longest = std::max(longest, silence = std::abs(sample) < 1e-3 ? silence + 1 : 0);
+            EXPECT_LT(longest, 4000);
+        }
+    }
+}
+
+TEST(AssetReader, SoundIsAsLongAsItIsAndNotAsGuessed) {
+    // The second half takes far more room than the first, and no header tells the length.
+    const QString source = "-f lavfi -i aevalsrc='if(lt(t,10),0,random(0)-0.5)':s=48000:d=20 -write_xing 0 ";
+    for (const QString name : {"guessed.mp3", "guessed.aac"}) {
+        const bool isMp3 = name.endsWith("mp3");
+        const AssetRef asset =
+            open(clips().make(name, isMp3 ? source + "-c:a libmp3lame -q:a 4"
+                                          : QString(source).remove("-write_xing 0") + "-c:a aac -q:a 1"));
+        EXPECT_NEAR(asset->duration().seconds(), 20, 0.1) << qPrintable(name);
+    }
+}
+
+// A camera's second microphone; but a second language is another matter.
+TEST(AssetReader, TwoTracksOfOneChannelAreHeardTogetherAndTheDefaultIsTaken) {
+    const QString tracks = "-f lavfi -i aevalsrc=0.1:s=48000:d=1 -f lavfi -i aevalsrc=0.4:s=48000:d=1 -map 0 -map 1 "
+                           "-c:a pcm_f32le ";
+    const struct {
+        const char *name, *options;
+        float left, right;
+    } cases[] = {{"camera.mov", "", 0.1f, 0.4f},
+                 {"spoken.mkv", "-metadata:s:0 language=eng -metadata:s:1 language=deu", 0.1f, 0.1f},
+                 {"chosen.mkv", "-disposition:0 0 -disposition:1 default -metadata:s:0 language=eng", 0.4f, 0.4f}};
+    for (const auto& [name, options, left, right] : cases) {
+        const auto sound = readAll(open(clips().make(name, tracks + options)), MediaType::Audio);
+        ASSERT_FALSE(sound.empty()) << name;
+        const float gain = sound[0]->channel(0)[100] / left; // of one channel that has become two
+        EXPECT_NEAR(sound[0]->channel(1)[100] / gain, right, 1e-3) << name;
+    }
+}
+
 TEST(AssetReader, RangesBeginAndEndAtTheExactPicture) {
     for (const Film& film : films) {
         SCOPED_TRACE(film.name);
