@@ -22,23 +22,20 @@ void HYWriterOutputDestination::setup() {
 }
 
 void HYWriterOutputDestination::didJoinShow() {
-    const auto choices = std::exchange(choicesWhileAway_, std::nullopt);
-    if (!choices) return;
-    videoProvider_->restoreWithDictionary(choices->first);
-    audioProvider_->restoreWithDictionary(choices->second);
+    videoProvider_->lookUp();
+    audioProvider_->lookUp();
 }
 
 void HYWriterOutputDestination::willLeaveShow() {
     stopRun([](const Result<void>&) {}); // a kind may take its time to stop, but no more frames will come
-    choicesWhileAway_.emplace(videoProvider_->dictionaryRepresentation(), audioProvider_->dictionaryRepresentation());
     videoProvider_->cleanUp();
-    audioProvider_->selectAudioMix(HYAudioNoMix);
+    audioProvider_->cleanUp();
 }
 
 void HYWriterOutputDestination::willCleanUp() {
     performanceToken_.reset();
     videoProvider_->cleanUp();
-    audioProvider_->uninstallSoloAudioMixConfiguration();
+    audioProvider_->cleanUp();
 }
 
 Ref<NMMOWriter> HYWriterOutputDestination::writer() const {

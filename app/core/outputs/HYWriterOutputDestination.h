@@ -69,7 +69,6 @@ private:
     Ref<HYVideoProvider> videoProvider_;
     Ref<HYAudioProvider> audioProvider_;
     std::shared_ptr<Start> start_;
-    std::optional<std::pair<QVariantMap, QVariantMap>> choicesWhileAway_; // of picture and sound
     unsigned toldPerformance_ = HYOutputDispatcher::Normal;
     Token performanceToken_;
 };

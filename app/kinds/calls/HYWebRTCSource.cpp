@@ -93,7 +93,7 @@ void HYWebRTCSource::cleanup() {
     if (const auto own = call()) {
         own->end();
         videoProvider->cleanUp();
-        audioProviderSettings->uninstallSoloAudioMixConfiguration();
+        audioProviderSettings->cleanUp();
         if (const auto engine = audioEngine()) engine->destroyMixConfiguration(audioProviderSettings->mixMinus);
     }
     observations_.clear();

@@ -10,6 +10,8 @@
 
 namespace vela {
 
+static const QString missing = QStringLiteral("missing"); // in place of the identifier that names nothing now
+
 void AudioProviderChooser::setup() {
     delegate = refOf(this);
     audioEngine = provider_->audioEngine();
@@ -42,12 +44,12 @@ std::optional<bool> AudioProviderChooser::allowsDeletion(uint32_t mix) const {
 }
 
 QVariant AudioProviderChooser::currentValue() const {
-    const QString identifier = provider_->audioSourceIdentifier;
+    const QString identifier = provider_->isMissing() ? missing : provider_->audioSourceIdentifier();
     return identifier.isEmpty() ? QVariant() : identifier;
 }
 
 void AudioProviderChooser::audioMixChooserSelectedValue(const QVariant& value) {
-    if (value.typeId() == QMetaType::QString)
+    if (value.typeId() == QMetaType::QString && value != missing)
         provider_->changeWithUndo([&] { provider_->selectSoloSource(value.toString()); });
 }
 
@@ -63,6 +65,8 @@ QList<AudioProviderChooser::Item> AudioProviderChooser::appendMenuItemsLast() co
         sourcesMenu(*show->sourceRepository,
                     {.filter = HYAudioProvider::isOfferedAlone, .includeZoomSources = true, .useIdentifiers = true});
     QList<Item> items;
+    if (const auto mix = provider_->mixConfiguration(); mix && provider_->isMissing())
+        items.append({QStringLiteral("Missing (plays %1)").arg(mix->title()), missing});
     for (const MenuItem* item : menu->items()) items.append({item->title(), item->representedObject, item->icon()});
     return items;
 }

@@ -91,7 +91,9 @@ void HYVideoProviderViewController::updateVideoSelection() {
         kind == Kind::VideoSource
             ? provider->providerSettings().value(HYVideoProviderSettingSourceIdentifierKey).toString()
             : keyOf(kind == Kind::ProgramOut ? kind : Kind::None);
-    if (!videoSelectionPopup_->selectItemWithRepresentedObject(current)) videoSelectionPopup_->setCurrentIndex(-1);
+    if (videoSelectionPopup_->selectItemWithRepresentedObject(current)) return;
+    if (kind == Kind::VideoSource) videoSelectionPopup_->addItem("Missing Source", current);
+    videoSelectionPopup_->setCurrentIndex(kind == Kind::VideoSource ? videoSelectionPopup_->count() - 1 : -1);
 }
 
 void HYVideoProviderViewController::videoSelectionChanged(const QString& choice) {

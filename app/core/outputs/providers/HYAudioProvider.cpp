@@ -6,6 +6,7 @@
 #include "app/core/sources/AudibleSource.h"
 #include "app/core/sources/repository/HYSourceRepository.h"
 #include "platform/data/Values.h"
+#include "platform/object/NotificationCenter.h"
 #include "platform/object/WeakList.h"
 
 namespace vela {
@@ -14,14 +15,8 @@ namespace {
 
 using Keys = HYAudioProviderSettingsKeys;
 
-bool isUnknown(ConfigurationType type) {
-    return type == ConfigurationType::Undefined || type == ConfigurationType::None;
-}
-
-ConfigurationType guessedType(const HYAudioMixConfiguration& mix) {
-    if (mix.isPersisted())
-        return mix.isMasterMixConfiguration() ? ConfigurationType::MasterMix : ConfigurationType::CustomMix;
-    return mix.soloSource() ? ConfigurationType::SoloSource : ConfigurationType::MixMinus;
+QVariantMap recordOf(ConfigurationType type) {
+    return {{Keys::audioMixType, stringForConfigurationType(type)}};
 }
 
 WeakList<HYAudioProvider>& allProviders() {
@@ -36,7 +31,7 @@ HYAudioProvider::HYAudioProvider(const Ref<Show>& document, const Ref<HYAudioMix
 
 void HYAudioProvider::setup() {
     if (mixMinus) mixMinus->title = QStringLiteral("Program Mix (Mix-Minus)");
-    choose(firstChoice());
+    selectAudioMix(mixMinus ? mixMinus->mixID() : 0);
     allProviders().add(refOf(this));
 }
 
@@ -50,79 +45,133 @@ Ref<HYAudioGraph> HYAudioProvider::audioEngine() const {
     return show ? show->audioMixer : nullptr;
 }
 
-bool HYAudioProvider::isSoloSource() const {
-    const auto mix = mixConfiguration();
-    return mix && mix == soloAudioMixConfiguration_();
-}
+// ---- The choice
 
-void HYAudioProvider::choose(uint32_t bus) {
+void HYAudioProvider::selectAudioMix(uint32_t bus) {
     const auto engine = audioEngine();
     const auto mix = engine ? engine->configurationForMix(bus) : nullptr;
-    mixToken_.reset();
-    playedMix_ = mix ? bus : HYAudioNoMix;
-    if (mix) {
-        mix->configurationType = guessedType(*mix);
-        mixToken_ = mix->mixID.observe(this, [this](uint32_t now) {
-            playedMix_ = now;
-            if (now == HYAudioNoMix) mixWasDeleted();
-        });
+    if (mix && mix == mixMinus) {
+        choice_ = recordOf(ConfigurationType::MixMinus);
+    } else if (mix || bus == 0) {
+        QVariantMap record = recordOf(bus == 0 ? ConfigurationType::MasterMix : ConfigurationType::CustomMix);
+        if (mix) record[Keys::selectedAudioMix] = mix->identifier();
+        choice_ = record;
+    } else {
+        choice_ = QVariantMap{{Keys::selectedAudioMix, qint64(HYAudioNoMix)}};
     }
-    mixConfiguration = mix;
-    audioMix = bus;
 }
 
-// At once for a recording that runs. The rest is for later, since whoever deletes the mix may choose another.
-void HYAudioProvider::mixWasDeleted() {
-    mixConfiguration = nullptr;
-    playedMix_ = firstChoice();
-    Queue::main().async([weak = weakOf(this)] {
-        const auto self = weak.lock();
-        if (self && !self->mixConfiguration() && self->audioMix() != HYAudioNoMix)
-            self->selectAudioMix(self->firstChoice());
-    });
-}
-
-void HYAudioProvider::selectAudioMix(uint32_t mix) {
-    uninstallSoloAudioMixConfiguration();
-    choose(mix);
+void HYAudioProvider::selectSoloSource(const QString& identifier) {
+    QVariantMap record = recordOf(ConfigurationType::SoloSource);
+    record[Keys::audioSourceIdentifierKey] = identifier;
+    choice_ = record;
 }
 
 void HYAudioProvider::changeWithUndo(const std::function<void()>& change) {
     changeProviderWithUndo(*this, QStringLiteral("Change Audio Mix"), change);
 }
 
-void HYAudioProvider::selectSoloSource(const QString& identifier) {
-    uninstallSoloAudioMixConfiguration();
-    const auto show = document_.lock();
-    const auto found =
-        show && show->sourceRepository ? show->sourceRepository->sourceForIdentifier(identifier) : nullptr;
-    const auto source = AudibleSource::audioSourceOf(found);
-    const auto mix = source && show->audioMixer ? show->audioMixer->createMix() : nullptr;
-    audioSourceIdentifier = identifier;
-    if (!mix) return;
+void HYAudioProvider::restoreWithDictionary(const QVariantMap& record) {
+    const auto type = stringValue(record[Keys::audioMixType]);
+    // Older records have the mix's number, which another mix may get.
+    const auto bus = integerValue(record[Keys::selectedAudioMix]);
+    if (bus && !type && !record.contains(Keys::audioSourceIdentifierKey)) return selectAudioMix(uint32_t(*bus));
+    if (type == QStringLiteral("Undefined") || type == QStringLiteral("None")) return;
+    choice_ = record;
+}
 
-    mix->isPersisted = false;
-    soloAudioMixConfiguration_ = mix;
-    soloSource_ = source;
+bool HYAudioProvider::isNone() const {
+    const QVariantMap record = choice_;
+    return !record.contains(Keys::audioMixType) && !record.contains(Keys::audioSourceIdentifierKey);
+}
+
+QString HYAudioProvider::chosenSource() const {
+    return choice_().value(Keys::audioSourceIdentifierKey).toString();
+}
+
+bool HYAudioProvider::isMissing() const {
+    if (!chosenSource().isEmpty()) return !soloMix_;
+    const QVariantMap record = choice_;
+    const auto mix = mixConfiguration();
+    return record[Keys::audioMixType] == stringForConfigurationType(ConfigurationType::CustomMix) &&
+           !(mix && mix->identifier() == record[Keys::selectedAudioMix]);
+}
+
+// ---- What it means
+
+Ref<HYAudioMixConfiguration> HYAudioProvider::chosenMix() const {
+    const auto engine = audioEngine();
+    if (!engine || isNone()) return nullptr;
+    const QVariantMap record = choice_;
+    const auto program = engine->masterMixConfiguration();
+    if (record[Keys::audioMixType] == stringForConfigurationType(ConfigurationType::MasterMix)) return program;
+    if (const auto mix = engine->configurationForIdentifier(record[Keys::selectedAudioMix].toString())) return mix;
+    return mixMinus ? mixMinus : program;
+}
+
+void HYAudioProvider::lookUp() {
+    const auto show = document_.lock();
+    const auto sources = show ? show->sourceRepository : nullptr;
+    if (sources && !sourcesToken_)
+        sourcesToken_ = NotificationCenter::shared().observe(
+            this, HYSourceRepositorySourceMenuesNeedsUpdateNotification, sources.get(), [this](Notification&) {
+                if (!isActivated_) lookUp(); // what runs keeps what it has
+            });
+    play(sources ? AudibleSource::audioSourceOf(sources->sourceForIdentifier(chosenSource())) : nullptr, chosenMix());
+}
+
+void HYAudioProvider::cleanUp() {
+    sourcesToken_.reset();
+    play(nullptr, nullptr);
+}
+
+// The new mix begins before the former ends, so that a consumer always has one to read.
+void HYAudioProvider::play(const Ref<AudibleSource>& source, const Ref<HYAudioMixConfiguration>& otherwise) {
+    const auto formerSource = soloSource_.lock();
+    if (source && source == formerSource) return;
+    const auto formerMix = std::exchange(soloMix_, source ? makeMixFor(source) : nullptr);
+    soloSource_ = soloMix_ ? source : nullptr;
+    follow(soloMix_ ? soloMix_ : otherwise);
+    if (formerSource) {
+        formerSource->updateTallyState(HYTallyStateOff, this);
+        formerSource->deactivateForRenderingTarget(HYRenderingTargetProgram);
+    }
+    // Not emptied first: a mix without a solo source plays all sources.
+    if (const auto engine = audioEngine(); engine && formerMix) engine->destroyMixConfiguration(formerMix);
+}
+
+Ref<HYAudioMixConfiguration> HYAudioProvider::makeMixFor(const Ref<AudibleSource>& source) {
+    const auto show = document_.lock();
+    const auto mix = show && show->audioMixer ? show->audioMixer->createMix() : nullptr;
+    if (!mix) return nullptr;
     source->activateForRenderingTarget(HYRenderingTargetProgram);
-    updateTally();
+    source->updateTallyState(isActivated_ ? HYTallyStateProgram : HYTallyStateInUse, this);
     source->cycleWithLayerTime(show->masterRenderTime, 1.0 / 60);
     mix->setSoloSource(source);
-    choose(mix->mixID);
+    return mix;
 }
 
-void HYAudioProvider::uninstallSoloAudioMixConfiguration() {
-    if (const auto source = std::exchange(soloSource_, {}).lock()) {
-        source->updateTallyState(HYTallyStateOff, this);
-        source->deactivateForRenderingTarget(HYRenderingTargetProgram);
-    }
-    if (!audioSourceIdentifier().isNull()) audioSourceIdentifier = QString();
-    const auto mix = soloAudioMixConfiguration_();
-    if (!mix) return;
-    // Not emptied first: a mix without a solo source plays all sources.
-    if (const auto engine = audioEngine()) engine->destroyMixConfiguration(mix);
-    soloAudioMixConfiguration_ = nullptr;
+void HYAudioProvider::follow(const Ref<HYAudioMixConfiguration>& mix) {
+    if (mix == mixConfiguration()) return;
+    mixToken_.reset();
+    if (mix)
+        mixToken_ = mix->mixID.observe(this, [this](uint32_t now) {
+            if (now == HYAudioNoMix) mixWasDeleted();
+        });
+    Notices notices;
+    audioMix.set(mix ? mix->mixID() : HYAudioNoMix, notices);
+    mixConfiguration.set(mix, notices);
+    notices.deliver();
 }
+
+// Who deletes a mix ends the choice of it. One that is read anew keeps its identifier.
+void HYAudioProvider::mixWasDeleted() {
+    const bool wasChosen = !isMissing();
+    lookUp();
+    if (wasChosen && isMissing()) selectAudioMix(mixMinus ? mixMinus->mixID() : 0);
+}
+
+// ---- For the chooser
 
 // A film is heard only while a layer plays it.
 bool HYAudioProvider::isOfferedAlone(const HYSource& source) {
@@ -135,6 +184,8 @@ bool HYAudioProvider::allowsDeletion(uint32_t mix) const {
     const auto engine = audioEngine();
     return engine && mix != engine->masterMixID() && !(mixMinus && mixMinus->mixID() == mix);
 }
+
+// ---- Running
 
 void HYAudioProvider::startAudioProvider() {
     isActivated_ = true;
@@ -149,42 +200,6 @@ void HYAudioProvider::stopAudioProvider() {
 void HYAudioProvider::updateTally() {
     if (const auto source = soloSource_.lock())
         source->updateTallyState(isActivated_ ? HYTallyStateProgram : HYTallyStateInUse, this);
-}
-
-QVariantMap HYAudioProvider::dictionaryRepresentation() const {
-    const auto mix = mixConfiguration();
-    if (!mix) return {{Keys::selectedAudioMix, qint64(HYAudioNoMix)}};
-    const auto type = isUnknown(mix->configurationType) ? guessedType(*mix) : mix->configurationType();
-    QVariantMap record{{Keys::audioMixType, stringForConfigurationType(type)}};
-    if (type == ConfigurationType::MasterMix || type == ConfigurationType::CustomMix)
-        record[Keys::selectedAudioMix] = mix->identifier();
-    else if (type == ConfigurationType::SoloSource && !audioSourceIdentifier().isEmpty())
-        record[Keys::audioSourceIdentifierKey] = audioSourceIdentifier();
-    return record;
-}
-
-void HYAudioProvider::restoreWithDictionary(const QVariantMap& record) {
-    const auto typeName = stringValue(record[Keys::audioMixType]);
-    if (!typeName) return restoreOlderRecord(record);
-
-    const ConfigurationType type = configurationTypeForString(*typeName);
-    const auto mix = stringValue(record[Keys::selectedAudioMix]);
-    const auto source = stringValue(record[Keys::audioSourceIdentifierKey]);
-    const auto engine = audioEngine();
-    if (isUnknown(type)) {
-        if (const auto current = mixConfiguration()) current->configurationType = type;
-    } else if (mix && engine) {
-        selectAudioMix(engine->mixConfigurationIDForIdentifier(*mix));
-    } else if (type == ConfigurationType::MixMinus) {
-        selectAudioMix(firstChoice());
-    } else if (type == ConfigurationType::SoloSource && source) {
-        selectSoloSource(*source);
-    }
-}
-
-void HYAudioProvider::restoreOlderRecord(const QVariantMap& record) {
-    if (const auto source = stringValue(record[Keys::audioSourceIdentifierKey])) return selectSoloSource(*source);
-    selectAudioMix(uint32_t(integerValue(record[Keys::selectedAudioMix]).value_or(HYAudioNoMix)));
 }
 
 } // namespace vela

@@ -4,6 +4,7 @@
 
 namespace vela {
 
+class AudibleSource;
 class HYSource;
 class Show;
 
@@ -14,62 +15,65 @@ struct HYAudioProviderSettingsKeys {
 };
 
 // Which sound one consumer takes: a mix of the show, a mix-minus of its own, or one source alone through a mix that is
-// made for it. Changed on the main thread, read on any.
+// made for it. The choice is a record that only a hand, undo or a file sets. It is stored as it was given; what it means
+// is looked up. Changed on the main thread, read on any.
 class HYAudioProvider : public Object {
 public:
-    // The program mix is chosen at first, or the mix-minus.
+    // At first it is the program mix, or the mix-minus. That one also plays while what was chosen is missing.
     explicit HYAudioProvider(const Ref<Show>& document, const Ref<HYAudioMixConfiguration>& mixMinus = nullptr);
 
-    // The choice, only to be read. When the mix is deleted, the first choice takes its place.
-    Property<uint32_t> audioMix{this, "audioMix"};
+    void selectAudioMix(uint32_t mix);
+    void selectSoloSource(const QString& identifier);
+    // For the user's choices: what `change` chooses can be undone.
+    void changeWithUndo(const std::function<void()>& change);
+    QVariantMap dictionaryRepresentation() const { return choice_; }
+    void restoreWithDictionary(const QVariantMap& record);
+    Computed<QString> audioSourceIdentifier{
+        this, "audioSourceIdentifier", {"choice"}, [this] { return chosenSource(); }};
+    Computed<bool> hasAudio{this, "hasAudio", {"choice"}, [this] { return !isNone(); }};
+
+    // What the choice means now; only read. The bus is safe on real-time threads.
+    Property<uint32_t> audioMix{this, "audioMix", HYAudioNoMix};
+    uint32_t playedMix() const { return audioMix; }
     Property<Ref<HYAudioMixConfiguration>> mixConfiguration{this, "mixConfiguration"}; // null for "None"
-    Property<QString> audioSourceIdentifier{this, "audioSourceIdentifier"};
-    // The bus to play. Safe on real-time threads.
-    uint32_t playedMix() const { return playedMix_; }
-    Computed<bool> hasAudio{this, "hasAudio", {"audioMix", "audioSourceIdentifier"}, [this] {
-                                return audioMix() != HYAudioNoMix || !audioSourceIdentifier().isEmpty();
-                            }};
-    bool isSoloSource() const;
+    // The chosen mix or source is not there.
+    bool isMissing() const;
     Ref<HYAudioGraph> audioEngine() const;
     const Ref<HYAudioMixConfiguration> mixMinus;
 
-    void selectAudioMix(uint32_t mix);
-    // With a source that is not there, or has no sound, the mix stays as it is.
-    void selectSoloSource(const QString& identifier);
-    // A consumer that goes calls this.
-    void uninstallSoloAudioMixConfiguration();
-    // For the user's choices: what `change` chooses can be undone.
-    void changeWithUndo(const std::function<void()>& change);
+    // A consumer that goes lets go of mix and source. It keeps its choice, and looks it up when it comes back.
+    void cleanUp();
+    void lookUp();
     Ref<Show> document() const { return document_.lock(); }
     // For the chooser.
     static bool isOfferedAlone(const HYSource& source);
     bool allowsDeletion(uint32_t mix) const;
-    // Whether the output of any provider has chosen it.
+    // Whether any provider plays it.
     static bool isInUse(const HYAudioMixConfiguration& mix);
 
     // While it is started, a source that is played alone has the tally of the program.
     void startAudioProvider();
     void stopAudioProvider();
 
-    QVariantMap dictionaryRepresentation() const;
-    void restoreWithDictionary(const QVariantMap& record);
-
 protected:
     void setup() override;
 
 private:
-    void choose(uint32_t mix);
-    uint32_t firstChoice() const { return mixMinus ? mixMinus->mixID() : 0; }
+    bool isNone() const;
+    QString chosenSource() const;
+    Ref<HYAudioMixConfiguration> chosenMix() const;
+    void play(const Ref<AudibleSource>& source, const Ref<HYAudioMixConfiguration>& otherwise);
+    Ref<HYAudioMixConfiguration> makeMixFor(const Ref<AudibleSource>& source);
+    void follow(const Ref<HYAudioMixConfiguration>& mix);
     void mixWasDeleted();
-    void restoreOlderRecord(const QVariantMap& record);
     void updateTally();
 
+    Property<QVariantMap> choice_{this, "choice", {}, &HYAudioProvider::lookUp};
     const Weak<Show> document_;
-    std::atomic<uint32_t> playedMix_ = HYAudioNoMix;
-    Property<Ref<HYAudioMixConfiguration>> soloAudioMixConfiguration_{this, "soloAudioMixConfiguration"};
-    Weak<HYSource> soloSource_;
+    Ref<HYAudioMixConfiguration> soloMix_; // while a source is played alone, as the next
+    Weak<AudibleSource> soloSource_;
     bool isActivated_ = false;
-    Token mixToken_;
+    Token mixToken_, sourcesToken_;
 };
 
 } // namespace vela

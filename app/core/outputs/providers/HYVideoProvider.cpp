@@ -51,10 +51,20 @@ HYVideoProvider::~HYVideoProvider() {
 }
 
 void HYVideoProvider::setup() {
-    connect();
+    lookUp();
+}
+
+void HYVideoProvider::lookUp() {
+    const auto show = document_.lock();
+    if (show && show->sourceRepository && !sourcesToken_)
+        sourcesToken_ = NotificationCenter::shared().observe(this, HYSourceRepositorySourceMenuesNeedsUpdateNotification,
+                                                             show->sourceRepository.get(),
+                                                             [this](Notification&) { lookUp(); });
+    if (storedSource() != videoSource()) updateProviderType(providerType, providerSettings);
 }
 
 void HYVideoProvider::cleanUp() {
+    sourcesToken_.reset();
     disconnect();
 }
 

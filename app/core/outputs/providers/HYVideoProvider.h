@@ -23,8 +23,8 @@ public:
     virtual void videoProviderNoVideoSourceTick(HYVideoProvider&, const RenderedFrameRef& /*programFrame*/) {}
 };
 
-// Stands between one consumer of pictures and where they come from: the program, or one source. Changed on the main
-// thread, read on any.
+// Stands between one consumer of pictures and where they come from: the program, or one source. What was chosen stays
+// chosen while it is missing. Changed on the main thread, read on any.
 class HYVideoProvider : public Object, public HYProgramRenderingEngineDelegate, public HYSourceDelegate {
 public:
     using Kind = HYVideoProviderKind;
@@ -32,8 +32,9 @@ public:
     HYVideoProvider(const Ref<Show>& document, const Weak<HYVideoProviderDelegate>& delegate,
                     Kind providerType = Kind::ProgramOut, const QVariantMap& providerSettings = {});
     ~HYVideoProvider() override;
-    // Stops, and lets go of the source until the next choice.
+    // A consumer that goes stops, and lets go of the source. It keeps its choice, and looks it up when it comes back.
     void cleanUp();
+    void lookUp();
 
     // Only read. One that runs goes on running through a change.
     Property<Kind> providerType;
@@ -93,6 +94,7 @@ private:
     Weak<HYProgramRenderingEngine> runningEngine_;
     Weak<HYSource> runningSource_;
     std::unique_ptr<HYPreciseTimer> mediaTimer_;
+    Token sourcesToken_;
 };
 
 inline const QString HYVideoProviderTypeKey = QStringLiteral("HYVideoProviderType");

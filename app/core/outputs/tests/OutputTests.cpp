@@ -326,6 +326,38 @@ TEST_F(Outputs, WithoutItsMixAnOutputTakesTheProgram) {
     manager->restoreWithDictionaryRepresentations(withMix);
     EXPECT_EQ(std::static_pointer_cast<TapeOutput>(manager->toArray()[0])->audioProvider()->mixConfiguration(),
               programMix);
+    EXPECT_EQ(manager->dictionaryRepresentations(), withMix) << "only a hand ends the choice";
+}
+
+// A show is read on one thread while the main one goes on.
+TEST_F(Outputs, AChoiceThatIsReadTwiceIsOneChoice) {
+    const auto card = addCard();
+    add()->audioProvider()->selectSoloSource(card->identifier());
+    const QVariantList stored = manager->dictionaryRepresentations();
+    manager->restoreWithDictionaryRepresentations(stored);
+    const auto audio = std::static_pointer_cast<TapeOutput>(manager->toArray()[0])->audioProvider();
+    EXPECT_FALSE(spinUntil([&] { return audio->mixConfiguration->soloSource() != card; }, 100));
+    EXPECT_EQ(manager->dictionaryRepresentations(), stored);
+}
+
+TEST_F(Outputs, WhatIsMissingStaysChosenAndIsFoundWhenItComes) {
+    const auto card = addCard();
+    const auto output = add();
+    output->videoProvider()->selectVideoSourceWithIdentifier(card->identifier());
+    output->audioProvider()->selectSoloSource(card->identifier());
+    const QVariantMap chosen = output->dictionaryRepresentation();
+    show->sourceRepository->removeSource(card); // as undo of its addition does
+    EXPECT_TRUE(output->audioProvider()->isMissing());
+    EXPECT_EQ(output->audioProvider()->playedMix(), 0u);
+    EXPECT_FALSE(output->videoProvider()->videoSource());
+    EXPECT_EQ(output->dictionaryRepresentation(), chosen);
+
+    const auto again = make<CardSource>(show);
+    again->setIdentifier(card->identifier());
+    show->sourceRepository->insertSource(again);
+    EXPECT_EQ(output->audioProvider()->mixConfiguration->soloSource(), again);
+    EXPECT_EQ(output->videoProvider()->videoSource(), again);
+    EXPECT_EQ(output->dictionaryRepresentation(), chosen);
 }
 
 TEST_F(Outputs, ASourceIsHeardAloneThroughAMixThatGoesWithTheChoice) {

@@ -5,7 +5,6 @@
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/base/uikit/values/Texts.h"
 #include "app/core/outputs/HYOutputDestinationError.h"
-#include "app/core/undo/HYUndoManager.h"
 #include "app/kinds/writers/recording/HYRecordingManager.h"
 #include "libs/foundation/Paths.h"
 #include "libs/mediawriters/MovieFileWriter.h"
@@ -48,26 +47,11 @@ void HYFileWriterOutputDestination::didJoinShow() {
     FileOutputDestination::didJoinShow();
     estimateToken_ = recordSettings()->estimatedTimeRemaining.observe(
         this, [this](const MediaTime& estimate) { estimatedTimeRemainingChanged(estimate); });
-    soloToken_ = audioProvider()->observe(this, "audioSourceIdentifier", New | Old, [this](const Change& change) {
-        registerUndoOfSoloSource(change.old<QString>());
-    });
 }
 
 void HYFileWriterOutputDestination::willLeaveShow() {
     estimateToken_.reset();
-    soloToken_.reset();
     FileOutputDestination::willLeaveShow();
-}
-
-// The provider tells of the source before it changes its mix.
-void HYFileWriterOutputDestination::registerUndoOfSoloSource(const QString& before) {
-    const auto undoManager = context()->undoManager();
-    if (!undoManager) return;
-    undoManager->registerUndo(recordSettings(), [before, mix = audioProvider()->audioMix()](HYRecordSettings& own) {
-        if (const auto audio = own.audioProvider())
-            before.isEmpty() ? audio->selectAudioMix(mix) : audio->selectSoloSource(before);
-    });
-    undoManager->setActionName(QStringLiteral("Audio Mix Change"));
 }
 
 void HYFileWriterOutputDestination::start() {

@@ -37,10 +37,9 @@ private:
     void fileDidClose(const QUrl& url);
     void changeEstimation(HYRecordSettings::EstimationStrategy strategy);
     void estimatedTimeRemainingChanged(const MediaTime& estimate);
-    void registerUndoOfSoloSource(const QString& before);
 
     std::optional<Timer> delayedStart_;
-    Token estimateToken_, soloToken_;
+    Token estimateToken_;
 };
 
 } // namespace vela

@@ -80,6 +80,7 @@ TEST_F(Settings, EachEditIsOneStepOfUndoAndSurvivesSaving) {
     const auto output = addRecording();
     const auto encoders = output->recordSettings()->streamAdvancedSettings();
     const auto video = encoders->videoDataSettings();
+    const auto audio = output->audioProvider();
     const std::function<void()> edits[] = {
         [&] { video->videoSizeType = HYStreamSettingsVideoSizeTypeCustom; },
         [&] { video->videoSizeWidth = 100; },
@@ -87,8 +88,8 @@ TEST_F(Settings, EachEditIsOneStepOfUndoAndSurvivesSaving) {
         [&] { video->videoHProfileLevelName = "H264_Main_4_1"; },
         [&] { video->constantBitRate = true; },
         [&] { encoders->audioDataSettings->audioDataRate = 128; },
-        [&] { output->audioProvider()->selectSoloSource(microphone->identifier()); },
-        [&] { output->audioProvider()->selectAudioMix(HYAudioNoMix); },
+        [&] { audio->changeWithUndo([&] { audio->selectSoloSource(microphone->identifier()); }); },
+        [&] { audio->changeWithUndo([&] { audio->selectAudioMix(HYAudioNoMix); }); },
         [&] {
             output->settings->updateWithApiRepresentation({{"filename", jsonNull()}, {"location", 5}});
         }};
