@@ -1,6 +1,8 @@
 #include "app/core/layers/LayerStack.h"
 
 #include "app/base/shell/diagnostics/NMDiagnostics.h"
+#include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/audio/mixes/HYAudioMixConfiguration.h"
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/HotKeys.h"
 #include "app/core/layers/LayerDictionaries.h"
@@ -21,6 +23,14 @@
 #include "platform/ui/Images.h"
 
 namespace vela {
+
+// Who is muted in a mix stays so in a copy.
+static void willCopy(const QString& identifier, const QString& copyIdentifier, const Show& show) {
+    if (identifier == copyIdentifier || !show.audioMixer) return;
+    for (const uint32_t bus : show.audioMixer->activeMixes())
+        if (const auto mix = show.audioMixer->configurationForMix(bus))
+            mix->layerWillBeCopied(identifier, copyIdentifier);
+}
 
 LayerStack::LayerStack(const Ref<Show>& show) : show_(show) {}
 
@@ -194,6 +204,7 @@ QList<LayerStack::Layer> LayerStack::insertDriedLayers(const QMap<int, QVariantM
     for (auto entry = dictionariesByIndex.begin(); entry != dictionariesByIndex.end(); ++entry) {
         QVariantMap dried = replaceUUIDsInLayerDictionary(*entry, &taken);
         dried.remove("liveSetting"); // nobody has asked for it on air
+        willCopy(entry->value("identifier").toString(), dried["identifier"].toString(), *show);
         if (const Layer layer = HYVideoLayer::withDictionaryRepresentation(show, dried))
             made.insert(entry.key() - failed, layer);
         else
@@ -290,6 +301,7 @@ void LayerStack::reportToDiagnostics() const {
 LayerStack::Layer LayerStack::duplicateLayer() {
     requireMainThread();
     const Layer original = selectedLayer(), copy = original ? original->layerWithDuplicatedSettings() : nullptr;
+    if (const auto show = show_.lock(); show && copy) willCopy(original->identifier, copy->identifier, *show);
     return insertLayer(copy, int(layers().indexOf(original)), UniqueCopyName) ? copy : nullptr;
 }
 

@@ -121,9 +121,8 @@ Ref<HYAudioSubgraph> SourceConnections::findShared(const Source& source) const {
     const QList<int> map = device->validateChannelMap(source->channelMap());
     for (const auto& subgraph : subgraphs_) {
         const auto input = std::dynamic_pointer_cast<HYAudioInputSubgraph>(subgraph);
-        if (!input || input->deviceIdentifier() != device->deviceIdentifier() || input->channelMap() != map) continue;
-        source->updateChannelMapWithoutReconnection(map);
-        return subgraph;
+        if (input && input->deviceIdentifier() == device->deviceIdentifier() && input->channelMap() == map)
+            return subgraph;
     }
     return nullptr;
 }

@@ -199,7 +199,7 @@ void HYAudioMixConfiguration::updateLayers() {
     }
     for (const auto& [identifier, row] : *before) {
         if (const auto kept = now->find(identifier); kept != now->end() && kept->second == row) continue;
-        storedRows_[identifier] = row->dictionaryRepresentation();
+        removedRows_[identifier] = row->dictionaryRepresentation();
         rowObservations_.erase(identifier);
         if (const auto layer = row->layer()) removed.push_back(layer);
     }
@@ -218,10 +218,18 @@ void HYAudioMixConfiguration::updateLayers() {
 }
 
 void HYAudioMixConfiguration::restoreRows() {
-    for (const auto& row : layerRepresentations()) {
-        const auto stored = storedRows_.extract(row->layerIdentifier());
-        if (stored) row->restoreWithDictionary(stored.mapped());
-    }
+    for (const auto& row : layerRepresentations())
+        for (auto* kept : {&awaitedRows_, &removedRows_})
+            if (const auto record = kept->extract(row->layerIdentifier())) row->restoreWithDictionary(record.mapped());
+}
+
+void HYAudioMixConfiguration::layerWillBeCopied(const QString& identifier, const QString& copyIdentifier) {
+    const auto row = rowFor(identifier);
+    if (!row) return;
+    QVariantMap record = row->dictionaryRepresentation();
+    record["layerIdentifier"] = copyIdentifier;
+    std::lock_guard rowsLock(rowsMutex_);
+    removedRows_[copyIdentifier] = record;
 }
 
 void HYAudioMixConfiguration::observeRow(const Ref<Row>& row) {
@@ -318,6 +326,10 @@ QWidget* HYAudioMixConfiguration::dynamicsEffectViewWithSize(const QSize& size) 
 QVariantMap HYAudioMixConfiguration::dictionaryRepresentation() const {
     QVariantList rows;
     for (const auto& row : layerRepresentations()) rows.append(row->dictionaryRepresentation());
+    {
+        std::lock_guard rowsLock(rowsMutex_);
+        for (const auto& [layer, row] : awaitedRows_) rows.append(row);
+    }
     QVariantMap record{{"identifier", identifier()},
                        {"mixID", mixID()},
                        {"outputVolume", outputVolume()},
@@ -357,7 +369,7 @@ void HYAudioMixConfiguration::restoreFromDictionaryRepresentation(const QVariant
     std::lock_guard rowsLock(rowsMutex_);
     for (const QVariant& entry : record.value("layerRepresentations").toList()) {
         const QVariantMap row = entry.toMap();
-        if (const auto layer = fromVariant<QString>(row.value("layerIdentifier"))) storedRows_[*layer] = row;
+        if (const auto layer = fromVariant<QString>(row.value("layerIdentifier"))) awaitedRows_[*layer] = row;
     }
     restoreRows();
     updateSoloActive();

@@ -49,7 +49,6 @@ public:
     Computed<QString> titleIncludingMuted{this, "titleIncludingMuted", {"title", "mute"}, [this] {
                                               return mute() ? title() + QStringLiteral(" (muted)") : title();
                                           }};
-    Property<ConfigurationType> configurationType{this, "configurationType", ConfigurationType::Undefined};
     Property<bool> isPersisted{this, "isPersisted"}; // stored with the show, and offered in menus
     Property<bool> mute{this, "mute"};
     Property<double> outputVolume{this, "outputVolume", 1.0};
@@ -86,6 +85,9 @@ public:
     // A view of the compressor's parameters; null without one. Main thread.
     QWidget* dynamicsEffectViewWithSize(const QSize& size) const;
 
+    // A copy of that layer is about to come, and is to be heard like it.
+    void layerWillBeCopied(const QString& identifier, const QString& copyIdentifier);
+
     QVariantMap dictionaryRepresentation() const;
     // All but the mix's ID, which it was made with.
     void restoreFromDictionaryRepresentation(const QVariantMap& record);
@@ -120,8 +122,9 @@ private:
     std::vector<Token> observations_;
 
     // Held while rows come and go. Their first observations come back here.
-    std::recursive_mutex rowsMutex_;
-    std::map<QString, QVariantMap> storedRows_;             // of layers that are not there, the latest of each
+    mutable std::recursive_mutex rowsMutex_;
+    std::map<QString, QVariantMap> awaitedRows_;            // of layers that never came; they are stored, too
+    std::map<QString, QVariantMap> removedRows_;            // of layers that may come back
     std::map<QString, std::vector<Token>> rowObservations_; // by layer
 
     mutable std::mutex stateMutex_; // guards what follows; nothing is called under it

@@ -142,6 +142,28 @@ TEST(Mixes, GiveEachSourceItsGain) {
     EXPECT_EQ(mix->effectiveVolumeForSource(two), 0);
 }
 
+TEST(Mixes, KeepARowForALayerThatIsMissingOrCopied) {
+    const auto show = make<Show>();
+    const auto source = show->addSource("A");
+    const auto engine = make<HYAudioGraph>(show->context());
+    engine->masterMixConfiguration()->layerRepresentations.at(0)->mute = true;
+    const QString layer = layerOf(source)->state.identifier;
+    const QVariantMap stored = engine->dictionaryRepresentation();
+
+    const auto empty = make<Show>();
+    const auto without = make<HYAudioGraph>(empty->context());
+    without->restoreFromDictionaryRepresentation(stored);
+    const auto rowsIn = [](const QVariantMap& record) {
+        return record["HYAudioGraphMixConfigurations"].toList().value(0).toMap()["layerRepresentations"].toList();
+    };
+    EXPECT_EQ(rowsIn(without->dictionaryRepresentation()), rowsIn(stored));
+
+    engine->masterMixConfiguration()->layerWillBeCopied(layer, "copy");
+    const auto copy = make<Layer>("copy");
+    show->layersController()->insertObject(copy);
+    EXPECT_TRUE(engine->masterMixConfiguration()->representationForLayer(copy)->mute());
+}
+
 TEST(Mixes, ShareTheLayersVolumes) {
     const auto show = make<Show>();
     const auto engine = make<HYAudioGraph>(show->context());

@@ -43,8 +43,8 @@ void HYAudioOutputDestinationSettings::setup() {
     if (!engine) return;
     for (const QString& name : {HYAudioAddedOutputDeviceNotification, HYAudioRemovedOutputDeviceNotification,
                                 HYAudioFoundOutputDevicesNotification})
-        tokens_.push_back(
-            NotificationCenter::shared().observe(this, name, engine.get(), [this](Notification&) { lookUpDevice(); }));
+        tokens_.push_back(NotificationCenter::shared().observe(this, name, engine.get(),
+                                                               [this](Notification&) { devicesDidChange(); }));
     lookUpDevice();
 }
 
@@ -62,11 +62,20 @@ const Fields& HYAudioOutputDestinationSettings::fields() const {
 }
 
 void HYAudioOutputDestinationSettings::lookUpDevice() {
-    const QString uid = deviceUID;
+    const auto engine = context()->audioEngine();
+    const auto usual = engine && deviceUID().isEmpty() ? engine->outputs()->defaultOutputDevice() : nullptr;
+    findDevice(usual ? usual->deviceUID() : deviceUID());
+}
+
+void HYAudioOutputDestinationSettings::devicesDidChange() {
+    const auto playing = keepsDevice ? outputDevice() : nullptr;
+    playing ? findDevice(playing->deviceUID()) : lookUpDevice();
+}
+
+void HYAudioOutputDestinationSettings::findDevice(const QString& uid) {
     const auto known = outputDevice();
-    Ref<AudioOutput> device;
-    if (const auto engine = context()->audioEngine())
-        device = uid.isEmpty() ? engine->outputs()->defaultOutputDevice() : engine->outputs()->outputDeviceForUID(uid);
+    const auto engine = context()->audioEngine();
+    auto device = engine ? engine->outputs()->outputDeviceForUID(uid) : nullptr;
     if (!device && !uid.isEmpty()) {
         const bool isSame = known && known->deviceUID() == uid;
         if (isSame && std::dynamic_pointer_cast<HYAudioOutputTemplateDevice>(known)) return;
@@ -141,7 +150,7 @@ void HYAudioOutputDestination::start() {
         logError(connected.error());
         return didStart(connected.error());
     }
-    isRunning_ = true;
+    isRunning_ = ownSettings()->keepsDevice = true;
     isInterrupted_ = false;
     audioProvider()->startAudioProvider();
     followChanges();
@@ -157,6 +166,8 @@ void HYAudioOutputDestination::stopWithError(const Error& reason) {
     runTokens_.clear();
     retryTimer_.cancel();
     disconnect();
+    ownSettings()->keepsDevice = false;
+    ownSettings()->lookUpDevice();
     audioProvider()->stopAudioProvider();
     updateLiveState();
     logEvent(QStringLiteral("Stopped"));

@@ -13,9 +13,11 @@ public:
     Property<QString> deviceUID{this, "deviceUID"}; // empty: the system's default device
     // Numbered from 0. While one is -1, the device's own pair plays.
     Property<int> leftChannel{this, "leftChannel", -1}, rightChannel{this, "rightChannel", -1};
-    // The chosen one as it was last looked up, or a placeholder while it is not there; null without any. Only read.
+    // What that means now, or a placeholder while it is not there; null without any. Only read.
     Property<Ref<AudioOutput>> outputDevice{this, "outputDevice"};
     void lookUpDevice();
+    // An output that plays waits for the device that it has, also when the system's default is another one by now.
+    std::atomic<bool> keepsDevice = false;
     QList<int> channelMap() const;
 
     void cleanup() override;
@@ -30,6 +32,8 @@ protected:
     const Fields& fields() const override;
 
 private:
+    void devicesDidChange();
+    void findDevice(const QString& uid);
     std::vector<Token> tokens_;
 };
 

@@ -146,6 +146,30 @@ TEST_F(AudioOutputs, PlayOnWhenTheirDeviceIsBack) {
     EXPECT_TRUE(spinUntil([&] { return !output->issueLog->needsUserIntervention(); }, Patience));
 }
 
+// Headphones are pulled out, and the system's next device are the loudspeakers of a hall with open microphones.
+TEST_F(AudioOutputs, TheSystemsNextDeviceDoesNotTakeOver) {
+    const QStringList plugIn{"load-module", "module-remap-sink", "master=nowhere", "sink_name=usb",
+                             "sink_properties=device.description=Headphones"};
+    control(plugIn);
+    control({"set-default-sink", "usb"});
+    const auto output = add({});
+    const auto isOn = [&](const QString& device) {
+        return spinUntil([&] { return output->summaryText() == device; }, Patience);
+    };
+    ASSERT_TRUE(isOn("Headphones"));
+    output->start();
+    control({"unload-module", "module-remap-sink"});
+    ASSERT_TRUE(isOn("Headphones (unavailable)"));
+    EXPECT_FALSE(spinUntil([&] { return output->summaryText() != "Headphones (unavailable)"; }, 2500));
+    control(plugIn);
+    EXPECT_TRUE(plays("usb", 0.125f, 0.25f));
+
+    control({"unload-module", "module-remap-sink"});
+    ASSERT_TRUE(isOn("Headphones (unavailable)"));
+    output->stop();
+    EXPECT_FALSE(output->summaryText().startsWith("Headphones")) << "the next start takes what is there";
+}
+
 } // namespace
 
 } // namespace vela
