@@ -16,21 +16,17 @@ namespace vela {
 namespace {
 
 // What is pasted may have several lines, and a cell of a table ends with a line break.
-QString inOneLine(QString text, bool endsHere) {
-    static const QRegularExpression breaks(QStringLiteral("[\\r\\n\\x{2028}\\x{2029}]+")),
-        last(breaks.pattern() + u'$');
-    if (endsHere) text.remove(last);
-    return text.replace(breaks, QStringLiteral(" "));
-}
+const QRegularExpression breaks(QStringLiteral("[\\r\\n\\x{2028}\\x{2029}]+")), lastBreaks(breaks.pattern() + u'$');
 
 class Check : public QValidator {
 public:
     Check(std::shared_ptr<const Formatter> formatter, QObject* parent)
         : QValidator(parent), formatter_(std::move(formatter)) {}
     State validate(QString& text, int& cursor) const override {
-        if (formatter_ && formatter_->isPartialStringValid(text, cursor)) return Acceptable;
-        const QString before = inOneLine(text.left(cursor), true); // which ends with what has come
-        text = before + inOneLine(text.mid(cursor), false);
+        const bool isValid = !formatter_ || formatter_->isPartialStringValid(text, cursor);
+        if (!text.contains(breaks)) return isValid ? Acceptable : Invalid;
+        const QString before = text.left(cursor).remove(lastBreaks).replace(breaks, " "); // ends with what has come
+        text = before + text.mid(cursor).replace(breaks, " ");
         cursor = int(before.size());
         return !formatter_ || formatter_->isPartialStringValid(text, cursor) ? Acceptable : Invalid;
     }

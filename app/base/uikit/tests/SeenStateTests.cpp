@@ -16,7 +16,7 @@ TEST(SeenState, APressIsAboutWhatWasSeen) {
         {{0, 0}, {5, 1}, {5.3, -1, 0}, {5.8, -1, 1}},                     // somebody else was quicker
         {{0, 0}, {5, 1}, {5.4, 0}, {5.6, -1, 0}},                         // and took it back
         {{0, 0}, {5, -1, 0}, {5.1, 2}, {5.9, 3}, {6, -1, 3}},             // a start has several steps
-        {{0, 0}, {5, 3}, {5.1, -1, 0}, {5.3, 0}, {5.5, -1, 0}},
+        {{0, 0}, {5, 1}, {5.1, -1, 0}, {5.2, 3}, {5.5, -1, 3}},           // it had just got ready
     };
     for (const auto& steps : cases) {
         SeenState seen;

@@ -23,9 +23,8 @@ public:
     // The switch is pressed: the state that this is about. Whoever wants the opposite of that, and finds it already
     // there, has nothing to do.
     int press(double now = hostSeconds()) {
-        const int seen = now - changedAt_ < reaction ? before_ : shown_;
-        if (seen == shown_) pressedAt_ = now;
-        return seen;
+        pressedAt_ = now;
+        return now - changedAt_ < reaction ? before_ : shown_;
     }
 
 private:

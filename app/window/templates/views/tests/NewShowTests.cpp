@@ -168,8 +168,7 @@ TEST_F(NewShow, RemembersAnOwnSizeAndTakesTheNearestThatCanBe) {
     EXPECT_EQ(showAfterPressing("Create Show")->videoSize(), QSize(1000, 10));
 
     showWindow();
-    EXPECT_FALSE(says("Blank Settings:")) << "only the first time";
-    select("Blank");
+    EXPECT_TRUE(says("Blank Settings:")) << "each time";
     EXPECT_EQ(named<TextField>("Width")->text(), "1000");
 }
 
