@@ -31,9 +31,10 @@ struct Streaming : StreamTest {
             const QString text = event.message + '|' + event.recoveryMessage;
             if (text.contains(QRegularExpression("^(St|Recon|RTMP|Failed)"))) entries.push_back(text.toStdString());
         });
-        tokens[3] = output->liveState.observe(output.get(), [this](HYLiveState state) {
-            if (states.empty() || states.back() != int(state)) states.push_back(int(state));
-        });
+        tokens[3] =
+            output->liveState.observe(output.get(), [this, last = output->liveState()](HYLiveState state) mutable {
+                if (std::exchange(last, state) != state) states.push_back(int(state));
+            });
     }
     ~Streaming() override {
         tokens[2].reset();
