@@ -98,11 +98,20 @@ void MovieFileWriter::write(const SampleBufferRef& coded) {
     while (waitingBytes_ > waitingLimit && !isStuck()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
     if (isStuck()) return endWithError(diskError(EIO, url_.toLocalFile()));
     const int64_t size = coded->data.size();
+    const double time = coded->presentationTime().seconds();
     waitingBytes_ += size;
-    onOutput([coded, size](MovieFileWriter& self) {
+    givenUntil_ = time;
+    tellWaiting();
+    onOutput([coded, size, time](MovieFileWriter& self) {
         self.append(coded);
         self.waitingBytes_ -= size;
+        self.writtenUntil_ = time;
+        self.tellWaiting();
     });
+}
+
+void MovieFileWriter::tellWaiting() {
+    statistics_.set(secondsWaitingForDisk, qint64(std::max(0.0, givenUntil_ - writtenUntil_)));
 }
 
 void MovieFileWriter::append(const SampleBufferRef& coded) {

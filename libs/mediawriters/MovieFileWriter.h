@@ -13,6 +13,8 @@ class MovieFileWriter : public EncodingWriter {
 public:
     ~MovieFileWriter() override;
     static constexpr int FileGone = 1; // of the WriterErrorDomain
+    // Among the statistics: how much of the recording waits for the disk, in whole seconds.
+    static inline const QString secondsWaitingForDisk = QStringLiteral("SecondsWaitingForDisk");
     // Where the recording lies in the end.
     QUrl URL() const override;
     // A disk that does not answer for so long ends the recording. 30 s at first.
@@ -27,6 +29,7 @@ private:
     void closeOutput(CompletionHandler closed) override;
     void onOutput(std::function<void(MovieFileWriter&)> work); // in order, and notes since when it runs
     bool isStuck();                                            // stays so
+    void tellWaiting();
     struct Answer;
     void waitFor(const std::shared_ptr<Answer>& closed);
     // The functions that follow run on the output queue.
@@ -42,6 +45,7 @@ private:
     const Queue output_;
     std::atomic<Clock::duration> patience_{std::chrono::seconds(30)};
     std::atomic<int64_t> waitingBytes_{0};
+    std::atomic<double> givenUntil_{0}, writtenUntil_{0};                // seconds of the recording
     std::atomic<Clock::time_point> busySince_{Clock::time_point::max()}; // the output queue, with one piece of work
     std::atomic<bool> isStuck_{false};
     std::unique_ptr<MovieWriter> movie_; // while the file is open; this and the rest belong to the output queue

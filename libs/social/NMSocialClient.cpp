@@ -71,7 +71,9 @@ private:
     void receive(const Result<HttpAnswer>& answer) {
         const QVariant page = answer ? parseJSON(answer->body).valueOr({}) : QVariant();
         if (Error error = validateResponse(answer)) {
-            if (const auto body = mapValue(page)) error = errorResponseError(*body);
+            constexpr int tooManyRequests = 429; // whatever the words: it will answer again in a while
+            const auto body = mapValue(page);
+            if (body && (!answer || answer->status != tooManyRequests)) error = errorResponseError(*body);
             return finishOnMain(std::nullopt, paging_ == ByHeader ? socialError(JSONError::mergingFailed) : error);
         }
         const QByteArray header = answer->headers.value("x-pagination");

@@ -115,9 +115,8 @@ TEST_F(Fullscreen, GoesOnMovingWhileTheMainThreadSleepsAndEndsWithEscape) {
 TEST_F(Fullscreen, DoesNotTakeAnotherScreenForOneThatIsMissing) {
     output->settings->setValueForKey("screenName", "Projector");
     output->start();
-    output->issueLog->flush();
     EXPECT_FALSE(output->isLive() || pictureWindow());
-    EXPECT_TRUE(output->issueLog->needsUserIntervention());
+    EXPECT_TRUE(output->troubles->callsForUser());
 }
 
 TEST_F(Fullscreen, AWindowThatOpensWhereItLastStoodIsNotSeenByTheAudience) {

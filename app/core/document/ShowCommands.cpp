@@ -170,7 +170,8 @@ void ShowCommands::showDidEnd() {
 
 void ShowCommands::validateShowStart() {
     if (isWarning_ || UserDefaults::standard().boolValue(SuppressWarningKey)) return;
-    const auto error = validateShowStartFor(openShow()->outputDestinationManager->toArray());
+    const auto show = openShow();
+    const auto error = validateShowStartFor(show->outputDestinationManager->toArray(), troublesOfShow(*show));
     if (!error) return;
     Alert alert(error->title, error->reason + "\n\n" + error->recoverySuggestion);
     alert.showsSuppressionButton = true;

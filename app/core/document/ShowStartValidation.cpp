@@ -13,23 +13,34 @@ QString text(const char* key) {
 
 } // namespace
 
-std::optional<ShowStartValidationError> validateShowStartFor(const QList<Ref<HYOutputDestination>>& outputs) {
+std::optional<ShowStartValidationError> validateShowStartFor(const QList<Ref<HYOutputDestination>>& outputs,
+                                                             const QList<NamedTrouble>& others) {
     if (outputs.isEmpty())
         return ShowStartValidationError{text("ErrorTitle"), text("NoOutputDestinationAddedFailureReason"),
                                         text("NoOutputDestinationAddedErrorRecoverySuggestion")};
-    QString issues;
+    QString absent, wrong;
+    const auto addWrong = [&](const NamedTrouble& one) { wrong += QStringLiteral("\n• ") + one.text(); };
     for (const auto& output : outputs) {
-        const bool isVirtualCamera = !output->outputType();
-        const bool startsWithShow = output->shouldStartOnBatchStart();
-        if (!output->isVideoContentProducer() || isVirtualCamera) continue;
-        if (startsWithShow && output->verifyStartConditions()) continue;
-        issues += QStringLiteral("\n• \"%1\"%2")
-                      .arg(output->title(),
-                           text(startsWithShow ? "OutputDestinationNotProperlySetupFailureReason"
-                                               : "OutputDestinationNotSelectedToStartWithShowFailureReason"));
+        const bool startsWithShow = output->shouldStartOnBatchStart(), isRunning = output->isActive();
+        const bool isProducer = output->isVideoContentProducer() && output->outputType(); // no virtual camera
+        const bool willRun = isRunning || (startsWithShow && output->verifyStartConditions());
+        if (isProducer && !willRun) {
+            absent += QStringLiteral("\n• \"%1\"%2")
+                          .arg(output->title(),
+                               text(startsWithShow ? "OutputDestinationNotProperlySetupFailureReason"
+                                                   : "OutputDestinationNotSelectedToStartWithShowFailureReason"));
+            const QString missing = startsWithShow ? output->settings->missing().text : QString();
+            if (!missing.isEmpty() && missing != HYOutputDestinationSettings::notSetUp) absent += ' ' + missing;
+        } else if (isRunning || startsWithShow) {
+            for (const Trouble& trouble : output->troubles->shown())
+                if (trouble.weight != Trouble::Weight::Note) addWrong({output->title(), trouble});
+        }
     }
-    if (issues.isEmpty()) return std::nullopt;
-    return ShowStartValidationError{text("ErrorTitle"), text("OutputDestinationMultipleIssuesFailureReason") + issues,
+    for (const NamedTrouble& one : others) addWrong(one);
+    if (absent.isEmpty() && wrong.isEmpty()) return std::nullopt;
+    if (!absent.isEmpty()) absent.prepend(text("OutputDestinationMultipleIssuesFailureReason"));
+    if (!wrong.isEmpty()) wrong.prepend((absent.isEmpty() ? "" : "\n\n") + text("TroublesFailureReason"));
+    return ShowStartValidationError{text(absent.isEmpty() ? "TroublesErrorTitle" : "ErrorTitle"), absent + wrong,
                                     text("OutputDestinationMultipleIssuesRecoverySuggestion")};
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/object/Object.h"
+#include "app/core/document/ShowTroubles.h"
 
 #include <optional>
 
@@ -12,7 +12,9 @@ struct ShowStartValidationError {
     QString title, reason, recoverySuggestion;
 };
 
-// Tells which outputs with a picture will not go live with the show, or that there are no outputs at all.
-std::optional<ShowStartValidationError> validateShowStartFor(const QList<Ref<HYOutputDestination>>& outputs);
+// Tells which outputs with a picture will not go live with the show, or that there are no outputs at all; and what is
+// wrong with those that will, and with `others`.
+std::optional<ShowStartValidationError> validateShowStartFor(const QList<Ref<HYOutputDestination>>& outputs,
+                                                             const QList<NamedTrouble>& others = {});
 
 } // namespace vela

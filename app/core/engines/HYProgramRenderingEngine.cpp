@@ -4,6 +4,7 @@
 #include "app/core/engines/ProgramClock.h"
 #include "app/core/engines/ProgramComposer.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
+#include "app/core/show/HYShowController.h"
 #include "app/core/show/Show.h"
 #include "platform/graphics/TextLayout.h"
 #include "platform/threads/Guard.h"
@@ -12,6 +13,15 @@
 #include "platform/threads/ThisThread.h"
 
 namespace vela {
+
+static void tellOverload(Troubles& troubles, double load) {
+    if (load > 1)
+        troubles.tell("load", {.text = "The computer is too slow for this program",
+                               .weight = Trouble::Weight::Error,
+                               .advice = "Take layers off air, or make the show's pictures smaller."});
+    else if (load < 0.8) // so that it does not come and go
+        troubles.withdraw("load");
+}
 
 HYProgramRenderingEngine::HYProgramRenderingEngine(const Ref<Show>& document)
     : ShowEngine(document, QStringLiteral("ProgramRenderingThread"), true),
@@ -99,7 +109,11 @@ void HYProgramRenderingEngine::reportWorkLoad(uint64_t begin, uint64_t end) {
     if (end - lastRenderDurationUpdateCPUTime_ <= interval) return;
     lastRenderDurationUpdateCPUTime_ = end;
     Queue::main().async([weak = weakOf(this), load = renderDuration_ / clock_->frameDuration().seconds()] {
-        if (const auto self = weak.lock()) self->workLoad = load;
+        const auto self = weak.lock();
+        if (!self) return;
+        self->workLoad = load;
+        if (const auto show = self->document(); show && show->showController)
+            tellOverload(*show->showController->troubles(), load);
     });
 }
 

@@ -28,16 +28,19 @@ HYOutputDestination::HYOutputDestination(const Ref<HYOutputDestinationContext>& 
 }
 
 void HYOutputDestination::setup() {
-    issueLog = make<IssueLog>(refOf(this));
     settings = makeSettings();
 
     static const Fields undone{{.key = "title_backingStore", .undoName = "Rename Output Destination"}};
     tokens_ = undone.registerUndo(*this, [context = context_] { return context->undoManager(); });
-    tokens_.push_back(isReadyToGoLive.observe(this, [this](bool) {
-        dispatch_async_to_main_if_needed([weak = weakOf(this)] {
-            if (const auto self = weak.lock()) self->updateLiveState();
-        });
-    }));
+    const auto follow = [this](const char* key, void (HYOutputDestination::*update)()) {
+        tokens_.push_back(observe(this, key, [this, update](const Change&) {
+            dispatch_async_to_main_if_needed([weak = weakOf(this), update] {
+                if (const auto self = weak.lock()) (*self.*update)();
+            });
+        }));
+    };
+    follow("isReadyToGoLive", &HYOutputDestination::updateLiveState);
+    follow("summaryText", &HYOutputDestination::tellWhatIsMissing);
 }
 
 void HYOutputDestination::joinShow() {
@@ -150,12 +153,12 @@ void HYOutputDestination::restoreActivity() {
     if (std::exchange(wasLiveWhenSaved_, false) && !isActive()) start();
 }
 
-bool HYOutputDestination::verifyStartConditions() const {
+bool HYOutputDestination::verifyStartConditions() {
     if (!isInShow_ || !isReadyToGoLive()) return false;
     for (const Reach& reach : settings->reaches()) {
         if (!reach.isHeldBack(context_->document())) continue;
-        issueLog->add(HYLogEventLevel::error, QStringLiteral("This came with the show: %1").arg(reach.target),
-                      QStringLiteral("Allow it, and start again."));
+        log(HYLogEventLevel::error, QStringLiteral("This came with the show: %1").arg(reach.target),
+            QStringLiteral("Allow it, and start again."));
         if (const auto show = context_->document()) NotificationCenter::shared().post(ReachWasRefused, show.get());
         return false;
     }
@@ -164,10 +167,24 @@ bool HYOutputDestination::verifyStartConditions() const {
 
 void HYOutputDestination::updateLiveState() {
     liveState = runningState().value_or(isReady() ? HYLiveState::Preview : HYLiveState::Off);
+    tellWhatIsMissing();
 }
 
-void HYOutputDestination::logError(const QString& message, const QString& recoveryMessage) {
-    issueLog->add(HYLogEventLevel::error, message, recoveryMessage);
+// One that runs tells by itself what it lacks.
+void HYOutputDestination::tellWhatIsMissing() {
+    const auto own = settings();
+    troubles->tell("settings", own && isInShow_ && !isActive() ? own->missing() : Trouble());
+}
+
+void HYOutputDestination::log(HYLogEventLevel level, const QString& message, const QString& recoveryMessage) {
+    const auto record = troubles();
+    make<HYLogEvent>(message, refOf(this), level, recoveryMessage, [record] { record->withdraw(latestEvent); });
+    if (level == HYLogEventLevel::event) return record->tell(latestEvent, {});
+    record->tell(latestEvent,
+                 {.text = message,
+                  .weight = level == HYLogEventLevel::error ? Trouble::Weight::Error : Trouble::Weight::Warning,
+                  .advice = recoveryMessage,
+                  .kind = recoveryMessage.isEmpty() ? Trouble::Kind::Event : Trouble::Kind::CallsForUser});
 }
 
 void HYOutputDestination::logError(const Error& error) {

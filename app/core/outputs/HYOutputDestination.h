@@ -1,9 +1,10 @@
 #pragma once
 
+#include "app/base/shell/events/HYLogEvent.h"
+#include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/values/HYLiveState.h"
 #include "app/core/outputs/HYOutputDestinationSettings.h"
 #include "app/core/outputs/HYOutputDestinationTemplate.h"
-#include "app/core/outputs/IssueLog.h"
 #include "app/core/sources/repository/HYHasSourceUses.h"
 
 #include <QUuid>
@@ -74,7 +75,7 @@ public:
     Property<HYLiveState> liveState{this, "liveState", HYLiveState::Off};
     bool isLive() const { return isOnAir(liveState); }
     // The operator is told when it is held back from where it would go.
-    bool verifyStartConditions() const;
+    bool verifyStartConditions();
     bool verifyStopConditions() const { return true; }
     // The outcomes are told by the notifications below.
     virtual void start() = 0;
@@ -92,16 +93,18 @@ public:
 
     // ---- Telling the operator. From any thread.
 
-    Property<Ref<IssueLog>> issueLog{this, "issueLog"};
-    Ref<HYLogEvent> latestIssue() const { return issueLog->latestIssue; }
-    void logEvent(const QString& message) { issueLog->add(HYLogEventLevel::event, message); }
-    void logWarning(const QString& message) { issueLog->add(HYLogEventLevel::warning, message); }
-    void logError(const QString& message, const QString& recoveryMessage);
+    Property<Ref<Troubles>> troubles{this, "troubles", make<Troubles>()};
+    // What happened. It takes the place of what happened before; an error with a recovery message calls for the user.
+    void logEvent(const QString& message) { log(HYLogEventLevel::event, message); }
+    void logWarning(const QString& message) { log(HYLogEventLevel::warning, message); }
+    void logError(const QString& message, const QString& recoveryMessage) {
+        log(HYLogEventLevel::error, message, recoveryMessage);
+    }
     // With what lies behind it, and its own recovery suggestion or else the kind's.
     void logError(const Error& error);
     virtual QString errorRecoveryMessage() const { return {}; }
-    void clearNeedsUserIntervention() { issueLog->clear(); }
-    void unstickNeedsUserIntervention() { issueLog->unstick(); }
+    void clearNeedsUserIntervention() { troubles->withdraw(latestEvent); }
+    void unstickNeedsUserIntervention() { troubles->release(latestEvent); }
 
 protected:
     void setup() override;
@@ -121,8 +124,11 @@ protected:
     void didStop(const Error& error);
 
 private:
+    static inline const QString latestEvent = QStringLiteral("latest event"); // a subject of troubles
+    void log(HYLogEventLevel level, const QString& message, const QString& recoveryMessage = {});
     bool isReady() const;
     QString summary() const;
+    void tellWhatIsMissing();
     void report(const QString& notification, const Error& error);
 
     const Ref<HYOutputDestinationContext> context_;

@@ -92,7 +92,7 @@ QVariant HYOutputDestinationManager::getValueOfProperty(unsigned property, unsig
 }
 
 bool HYOutputDestinationManager::hasOutputDestinationsRequestingUserAttention() const {
-    return std::ranges::any_of(toArray(), [](const auto& output) { return output->issueLog->needsUserIntervention(); });
+    return std::ranges::any_of(toArray(), [](const auto& output) { return output->troubles->callsForUser(); });
 }
 
 QList<HYSourceUse> HYOutputDestinationManager::uses(const Ref<HYSource>& source) const {

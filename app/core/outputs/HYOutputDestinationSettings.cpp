@@ -41,6 +41,11 @@ Fields HYOutputDestinationSettings::allFields() const {
     return commonFields() + fields();
 }
 
+Trouble HYOutputDestinationSettings::missing() const {
+    if (ready()) return {};
+    return {.text = notSetUp, .weight = Trouble::Weight::Note};
+}
+
 QVariantMap HYOutputDestinationSettings::dictionaryRepresentation() const {
     QVariantMap dictionary;
     allFields().save(*this, dictionary);

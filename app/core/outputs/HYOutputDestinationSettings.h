@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/base/shell/events/Troubles.h"
 #include "app/core/outputs/HYOutputDestinationContext.h"
 #include "app/core/show/Field.h"
 #include "app/core/show/Reach.h"
@@ -21,6 +22,10 @@ public:
     Property<bool> startOnShowStart{this, "startOnShowStart"}, stopOnShowEnd{this, "stopOnShowEnd"};
 
     virtual bool ready() const { return false; }
+    // What the user has yet to do before it can run, or should do; has no text when nothing is left. Follows both the
+    // readiness and the summary. A kind that knows no more says `notSetUp`.
+    virtual Trouble missing() const;
+    static inline const QString notSetUp = QStringLiteral("This output is not set up yet.");
     virtual QString summary() const { return QStringLiteral("Abstract needs overwrite."); }
     virtual bool hasAudio() const { return true; }
     // Where the program goes, as far as the user names a place and not a device or an account.

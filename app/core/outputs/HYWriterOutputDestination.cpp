@@ -1,7 +1,9 @@
 #include "app/core/outputs/HYWriterOutputDestination.h"
 
+#include "app/core/interfaces/HYAudioSource.h"
 #include "app/core/outputs/HYOutputDestinationError.h"
 #include "app/core/sources/HYSource.h"
+#include "libs/mediawriters/MovieFileWriter.h"
 #include "platform/data/Values.h"
 
 namespace vela {
@@ -10,6 +12,19 @@ namespace {
 
 constexpr double firstFrameTimeout = 3; // s
 
+QString textOfPerformance(unsigned state) {
+    switch (state) {
+    case HYOutputDispatcher::SlightlyLower:
+        return QStringLiteral("Slightly lower FPS.");
+    case HYOutputDispatcher::HalfTheFrames:
+        return QStringLiteral("Encoder generates half of the frames only.");
+    case HYOutputDispatcher::FarTooSlow:
+        return QStringLiteral("Encoder is way too slow.");
+    default:
+        return {};
+    }
+}
+
 } // namespace
 
 void HYWriterOutputDestination::setup() {
@@ -17,8 +32,23 @@ void HYWriterOutputDestination::setup() {
     videoProvider_ = make<HYVideoProvider>(show, refOf(this));
     audioProvider_ = make<HYAudioProvider>(show);
     HYOutputDestination::setup();
-    performanceToken_ = observe(this, "outputDispatcher.outputPerformanceState",
-                                [this](const Change& change) { performanceDidChange(change.value<unsigned>()); });
+    observations_.push_back(observe(this, "outputDispatcher.outputPerformanceState", [this](const Change&) {
+        const auto dispatcher = outputDispatcher();
+        workLoad = dispatcher ? dispatcher->outputPerformanceLoad() : 0.0;
+    }));
+    observations_.push_back(liveState.observe(this, [this](HYLiveState state) {
+        if (state == HYLiveState::Live && !watch_.isActive())
+            watch_ = Timer(Queue::main(), Seconds(1), [weak = weakOf(this)] {
+                if (const auto self = weak.lock()) self->lookAfterRun();
+            });
+        if (state == HYLiveState::Live) return;
+        watch_.cancel();
+        lookAfterRun(); // takes back what was told
+    }));
+    observations_.push_back(audioProvider_->observe(this, "mixConfiguration.troubles.shown", [this](const Change&) {
+        const auto mix = audioProvider_->mixConfiguration();
+        troubles->tell("mix", mix ? mix->troubles->gravest() : Trouble());
+    }));
 }
 
 void HYWriterOutputDestination::didJoinShow() {
@@ -33,7 +63,8 @@ void HYWriterOutputDestination::willLeaveShow() {
 }
 
 void HYWriterOutputDestination::willCleanUp() {
-    performanceToken_.reset();
+    observations_.clear();
+    watch_.cancel();
     videoProvider_->cleanUp();
     audioProvider_->cleanUp();
 }
@@ -114,7 +145,6 @@ void HYWriterOutputDestination::startDispatcher(const MakeDispatcher& makeDispat
 void HYWriterOutputDestination::finishStart(const Result<void>& result) {
     const auto start = std::exchange(start_, nullptr);
     if (result) {
-        toldPerformance_ = HYOutputDispatcher::Normal;
         outputDispatcher = start->dispatcher;
         updateLiveState();
     } else {
@@ -142,12 +172,33 @@ void HYWriterOutputDestination::stopProviders() {
     audioProvider_->stopAudioProvider();
 }
 
-void HYWriterOutputDestination::performanceDidChange(unsigned state) {
+// What the operator would else find out from the recording.
+void HYWriterOutputDestination::lookAfterRun() {
+    constexpr double patience = 2; // s
+    const bool hasNoPicture = videoProvider_->secondsWithoutPicture() > patience;
+    troubles->tell("picture", {.text = hasNoPicture ? videoProvider_->displayName() + " gives no picture" : "",
+                               .weight = Trouble::Weight::Error});
+    const auto mix = audioProvider_->mixConfiguration();
+    const auto recordedAlone = isLive() && mix ? std::dynamic_pointer_cast<HYSource>(mix->soloSource()) : nullptr;
+    troubles->tell("sound", recordedAlone ? recordedAlone->troubles->gravest() : Trouble());
+
+    troubles->tell("speed", troubleWithSpeed());
+}
+
+// A disk that lags behind holds up the encoder in the end.
+Trouble HYWriterOutputDestination::troubleWithSpeed() const {
     const auto dispatcher = outputDispatcher();
-    workLoad = dispatcher ? dispatcher->outputPerformanceLoad() : 0.0;
-    if (state == HYOutputDispatcher::Collecting || std::exchange(toldPerformance_, state) == state) return;
-    const QString text = HYOutputDispatcher::performanceText(state);
-    state == HYOutputDispatcher::Normal ? logEvent(text) : logWarning(text);
+    if (!dispatcher) return {};
+    const unsigned state = dispatcher->outputPerformanceState;
+    const QString encoder = textOfPerformance(state);
+    const auto waiting =
+        dispatcher->writer()->statisticsDictionary().NSUIntergerForKey(MovieFileWriter::secondsWaitingForDisk);
+    if (waiting >= 5 || (waiting >= 1 && !encoder.isEmpty()))
+        return {.text = QStringLiteral("The disk is too slow: %1 s wait to be written").arg(waiting),
+                .weight = Trouble::Weight::Error,
+                .advice = "Record to another disk, or choose a codec with a lower data rate."};
+    return {.text = encoder,
+            .weight = state == HYOutputDispatcher::FarTooSlow ? Trouble::Weight::Error : Trouble::Weight::Warning};
 }
 
 } // namespace vela

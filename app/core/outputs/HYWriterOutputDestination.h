@@ -52,6 +52,9 @@ protected:
     // first. After a failure of its own nothing runs. The output is kept until `started` was called.
     void startRun(MakeDispatcher makeDispatcher, Completion started);
     bool isStarting() const { return start_ != nullptr; }
+    // Once a second while it is live, and when it has ended: tells what the operator would else learn too late.
+    virtual void lookAfterRun();
+    virtual Trouble troubleWithSpeed() const;
     // Nothing runs any more when this returns. `finished` is called when the writer is closed, with what it had to say;
     // at once and with NotActive when no run was taking frames.
     void stopRun(Completion finished);
@@ -64,13 +67,12 @@ private:
     void startDispatcher(const MakeDispatcher& makeDispatcher);
     void finishStart(const Result<void>& result);
     void stopProviders();
-    void performanceDidChange(unsigned state);
 
     Ref<HYVideoProvider> videoProvider_;
     Ref<HYAudioProvider> audioProvider_;
     std::shared_ptr<Start> start_;
-    unsigned toldPerformance_ = HYOutputDispatcher::Normal;
-    Token performanceToken_;
+    std::vector<Token> observations_;
+    Timer watch_; // while it is live
 };
 
 } // namespace vela

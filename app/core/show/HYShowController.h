@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/values/HYLiveState.h"
 #include "platform/object/Property.h"
 #include "platform/threads/Queue.h"
@@ -18,6 +19,8 @@ public:
 
     const Ref<HYShowSettings> showSettings;
     const Ref<HYShowMetadata> showMetadata;
+    // Of the show as a whole.
+    Property<Ref<Troubles>> troubles{this, "troubles", make<Troubles>()};
     // Preview is the countdown, LiveShutdown the post-roll.
     Property<HYLiveState> showState{this, "showState", HYLiveState::Off};
     // When the show went live, or will; seconds since 2001.

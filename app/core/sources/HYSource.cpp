@@ -2,6 +2,7 @@
 #include "app/core/sources/HYSource.h"
 
 #include "app/base/keys/HYMediaCommand.h"
+#include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/rendering/HYAsyncImageBufferUploader.h"
 #include "app/core/rendering/compositions/HYFilter.h"
@@ -30,6 +31,7 @@ HYSource::HYSource(const Ref<Show>& show)
       tally_(std::make_unique<SourceTally>(tallyState_)),
       filterChain_(std::make_unique<SourceFilters>(*this)),
       suppliers_(std::make_unique<SourceSuppliers>(*this)) {
+    troubles = make<Troubles>();
     unsafeRenewIdentifier();
     nameFallback = identifier();
 }

@@ -26,6 +26,7 @@ class SourceFilters;
 class SourceStatistics;
 class SourceSuppliers;
 class SourceTally;
+class Troubles;
 using VideoFrameRef = std::shared_ptr<NMVideoFrame>;
 
 // Hears of every frame of a source. A frame may be null.
@@ -94,7 +95,7 @@ public:
     Property<bool> isApplicationProvided{this, "isApplicationProvided"}; // saved only when something needs it
     Property<bool> isLayerProvided{this, "isLayerProvided"};
     Property<bool> hideFromSourceRepository{this, "hideFromSourceRepository"};
-    Property<bool> hasWarning{this, "hasWarning"};
+    Property<Ref<Troubles>> troubles{this, "troubles"}; // only read; "app/base/shell/events/Troubles.h"
     Property<bool> hasPTZSupport{this, "hasPTZSupport"};
     ListProperty<QVariant> ptzPositions{this, "ptzPositions"}; // dictionaries that only the camera's settings read
 

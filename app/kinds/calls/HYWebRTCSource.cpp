@@ -1,5 +1,6 @@
 #include "app/kinds/calls/HYWebRTCSource.h"
 
+#include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/show/Show.h"
@@ -82,7 +83,9 @@ void HYWebRTCSource::begin() {
     };
     call = make<PartnerCall>(PartnerCall::Owner{owner, videoProvider, audioProviderSettings, weak, picture, sound});
     observations_.push_back(call->isConnected.observe(this, [this](bool is) { connectedToPeer = is; }));
-    observations_.push_back(call->hasProblem.observe(this, [this](bool has) { hasWarning = has; }));
+    observations_.push_back(call->hasProblem.observe(this, [this](bool has) {
+        troubles->tell("call", {.text = has ? call->status() : "", .weight = Trouble::Weight::Error});
+    }));
     Queue::main().async([call = call()] { // a show is read on another thread
         call->begin();
         call->setOpen(true);

@@ -201,8 +201,8 @@ void PartnerCall::setConnected(bool isNow) {
 }
 
 void PartnerCall::tell(const QString& text, bool isProblem) {
-    hasProblem = isProblem;
     status = text;
+    hasProblem = isProblem;
 }
 
 } // namespace vela

@@ -1,5 +1,6 @@
 #include "app/kinds/camera/HYCameraExtensionOutputDestination.h"
 
+#include "app/base/shell/preferences/SS_PreferencePaneProtocol.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/audio/virtualdevices/HYVirtualAudioDeviceManager.h"
 #include "app/core/outputs/HYOutputDestinationError.h"
@@ -49,15 +50,22 @@ void HYVirtualCameraSettings::setup() {
     isExtensionInstalled = manager.isInstalled();
 }
 
+Trouble HYVirtualCameraSettings::missing() const {
+    if (isExtensionInstalled()) return {};
+    return {.text = "Virtual Camera Extension not installed",
+            .advice = "Other programs hear its microphone, and see no camera.",
+            .remedy = "Show Extensions…",
+            .mend = [] { selectPrefPane("HYPrefsExtensions"); }};
+}
+
 QString HYVirtualCameraSettings::summary() const {
-    if (!isExtensionInstalled()) return QStringLiteral("Virtual Camera Extension not installed");
+    if (!isExtensionInstalled()) return QStringLiteral("Microphone");
     return cameraName() + (isWatched() ? ", in use" : ", not in use");
 }
 
 QStringList HYVirtualCameraSettings::keyPathsAffecting(const QString& key) const {
     QStringList paths = HYWriterOutputDestinationSettings::keyPathsAffecting(key);
-    if (key == "ready" || key == "summary") paths += "isExtensionInstalled";
-    if (key == "summary") paths += {"cameraName", "isWatched"};
+    if (key == "summary") paths += {"isExtensionInstalled", "cameraName", "isWatched"};
     return paths;
 }
 
@@ -136,13 +144,15 @@ void HYCameraExtensionOutputDestination::publishMicrophone() {
     microphone_->outputTitle = title();
     if (!isNew) return devices.updateVirtualAudioDeviceTitleFor(*microphone_, microphone_->deviceName());
     const QString identifier = QStringLiteral("velaCast:%1").arg(QRandomGenerator::global()->bounded(INT32_MAX));
-    devices.addVirtualAudioDevice(microphone_->deviceName(), identifier, engine->sampleRate(),
-                                  engine->bufferFrameSize(), outputDeviceType, microphone_,
-                                  [weak = weakOf(microphone_.get())](const auto& device) {
-                                      // The output may have gone while the driver took its time.
-                                      if (device && weak.expired())
-                                          HYVirtualAudioDeviceManager::shared().removeVirtualAudioDevice(device);
-                                  });
+    devices.addVirtualAudioDevice(
+        microphone_->deviceName(), identifier, engine->sampleRate(), engine->bufferFrameSize(), outputDeviceType,
+        microphone_, [weak = weakOf(microphone_.get()), troubles = troubles()](const auto& device) {
+            // The output may have gone while the driver took its time.
+            if (device && weak.expired()) HYVirtualAudioDeviceManager::shared().removeVirtualAudioDevice(device);
+            troubles->tell("microphone", {.text = device ? "" : "Other programs get no microphone of it",
+                                          .weight = Trouble::Weight::Error,
+                                          .advice = "The virtual audio driver does not run."});
+        });
 }
 
 void HYCameraExtensionOutputDestination::willLeaveShow() {

@@ -15,7 +15,8 @@ public:
     Property<bool> isWatched{this, "isWatched"}; // another program reads the camera
     Property<QString> cameraName{this, "cameraName"};
 
-    bool ready() const override { return isExtensionInstalled(); }
+    bool ready() const override { return true; } // without the extension it is a microphone alone
+    Trouble missing() const override;
     QString summary() const override;
     QStringList keyPathsAffecting(const QString& key) const override;
 

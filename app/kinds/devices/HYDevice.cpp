@@ -4,6 +4,7 @@
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/HYSource.h"
+#include "app/kinds/devices/OfflineReasons.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/data/Values.h"
 #include "platform/threads/HostClock.h"
@@ -78,7 +79,7 @@ void HYDevice::updateCaptureDevice(const Ref<NMMCaptureDevice>& device) {
         QVariantMap settings = before->saveSettings();
         if (settings.isEmpty()) settings = defaultsFor(*device).value(HYDeviceSettingsKey).toMap();
         loadSettings(*device, settings);
-        hasFailed = false;
+        failure = QString();
     } else if (!videoDelegates_.isEmpty() || !audioDelegates_.isEmpty()) {
         reportFailure(QStringLiteral("It is disconnected."));
     }
@@ -155,7 +156,7 @@ void HYDevice::removeVideoDelegate(const HYDeviceVideoDelegate* delegate) {
     video_.queue.sync([this] {
         if (!videoDelegates_.isEmpty()) return;
         video_.run(nullptr);
-        if (hasFailed() && connected()) hasFailed = false;
+        if (!failure().isEmpty() && connected()) failure = QString();
     });
 }
 
@@ -198,7 +199,7 @@ void HYDevice::captureDeviceDidOutputSampleBuffer(NMMCaptureDevice&, const Sampl
     if (buffer->mediaType() == MediaType::Audio) {
         for (const auto& consumer : audioDelegates_.all()) consumer->providerDidOutputAudioSampleBuffer(*this, buffer);
     } else if (buffer->mediaType() == MediaType::Video) {
-        if (hasFailed()) hasFailed = false;
+        if (!failure().isEmpty()) failure = QString();
         for (const auto& consumer : videoDelegates_.all()) consumer->deviceDidOutputVideoSampleBuffer(*this, buffer);
     }
 }
@@ -216,9 +217,16 @@ void HYDevice::captureDeviceDidFail(NMMCaptureDevice&, const QString& reason) {
 }
 
 void HYDevice::reportFailure(const QString& reason) {
-    if (hasFailed()) return;
-    hasFailed = true;
+    if (!failure().isEmpty()) return;
+    failure = reason;
     velaLog(LogDevices, 1, QStringLiteral("Can't capture from %1 (%2): %3").arg(name(), deviceIdentifier(), reason));
+}
+
+QString HYDevice::textOfTrouble() const {
+    if (connected()) return failure;
+    const QString reason = offlineReasonForDevice(*captureDevice());
+    if (!reason.isEmpty()) return reason;
+    return (name().isEmpty() ? QStringLiteral("The device") : name()) + " is not connected";
 }
 
 void HYDevice::captureDeviceDidOutputMetadata(NMMCaptureDevice&, const QVariantMap& metadata) {

@@ -58,8 +58,10 @@ public:
         this, "name", {"captureDevice.displayName"}, [this] { return captureDevice_->displayName(); }};
     Computed<bool> connected{
         this, "connected", {"captureDevice.connected"}, [this] { return captureDevice_->connected(); }};
-    // Only read: it is wanted but gives no pictures, or it vanished while it was in use.
-    Property<bool> hasFailed{this, "hasFailed"};
+    // Why it gives nothing although it is wanted; only read. The second also tells that it is not there.
+    Property<QString> failure{this, "failure"};
+    Computed<QString> trouble{
+        this, "trouble", {"captureDevice.connected", "failure"}, [this] { return textOfTrouble(); }};
     bool isVideoDevice() const { return captureDevice_->isVideoDevice(); }
     bool isAudioDevice() const { return captureDevice_->isAudioDevice(); }
     HYDeviceType type() const;
@@ -124,6 +126,7 @@ private:
     void takeSettingsOfShow(const QVariantMap& properties);
     bool isRunning() const { return !videoDelegates_.isEmpty() || !audioDelegates_.isEmpty(); }
     void reportFailure(const QString& reason);
+    QString textOfTrouble() const;
 
     Medium video_, audio_;
     WeakList<HYSource> choosers_;

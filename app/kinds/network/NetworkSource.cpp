@@ -1,5 +1,6 @@
 #include "app/kinds/network/NetworkSource.h"
 
+#include "app/base/shell/events/Troubles.h"
 #include "app/core/audio/inputs/InputSubgraphs.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/show/Show.h"
@@ -218,8 +219,9 @@ void NetworkSource::Run::tell(const QString& text, bool isTrouble) {
         const auto source = weak.lock();
         if (!source) return;
         if (isTrouble && isNew) velaLog(LogSources, 1, source->name() + ": " + status);
-        source->status = status;
-        source->hasWarning = isTrouble;
+        source->status = isTrouble ? QString() : status;
+        source->troubles->tell("connection",
+                               {.text = isTrouble ? status : QString(), .weight = Trouble::Weight::Error});
     });
 }
 

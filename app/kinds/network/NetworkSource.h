@@ -32,7 +32,7 @@ public:
     // Why passwords of the connection are missing. While they are locked, nothing is tried.
     Property<Error> missingSecrets{this, "missingSecrets"};
 
-    // The newest line of the log that tells how the connection is. Changed on the main thread.
+    // How the connection is; empty while it is in trouble. Changed on the main thread.
     Property<QString> status{this, "status", QStringLiteral("Not connected.")};
 
     HYSourceCategory category() const override { return HYSourceCategory::StreamingMedia; }

@@ -6,6 +6,7 @@
 #include "app/kinds/streaming/services/PublicURLSubmission.h"
 #include "libs/accounts/NMAccountManager.h"
 #include "libs/mediawriters/rtmp/NMMORTMPWriter.h"
+#include "libs/mediawriters/rtmp/RtmpStream.h"
 #include "platform/data/Values.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
@@ -39,6 +40,12 @@ QString hostOf(const QString& address) {
     if (address.isEmpty()) return "";
     const QString host = streamServerUrl(address).host();
     return host.isEmpty() ? QStringLiteral("unkown") : host;
+}
+
+const QString adviceOnSpeed = QStringLiteral("Please reduce frame rate and/or frame size.");
+
+QString droppedText(const NMMOWriterStatisticsDictionary& statistics) {
+    return QString::asprintf("Dropped FPS (%.1f) ", statistics.inputFrameRate());
 }
 
 } // namespace
@@ -125,26 +132,27 @@ void HYStreamWriterOutputDestination::followPublicURL() {
 }
 
 void HYStreamWriterOutputDestination::startFromReconnect(bool isReconnect) {
+    // Told in the words of the platform, if it has refused something.
+    const auto refusal = std::make_shared<Error>(Failure::errorWithCode(Failure::NoURL));
     // A reconnect can do with what the service had before.
-    const Answer prepared = expect(servicePatience, [this, isReconnect, before = chosenUrl()](bool isPrepared) {
-        if (!isPrepared && !isReconnect) return didFailToConnect(notPreparedError());
-        if (!isReconnect) followPublicURL();
-        if (const QUrl url = chosenUrl(); !isReconnect || url != before) url_ = url;
-        if (closingWriters_ == 0) return connect();
-        // A server refuses a key that is still in use.
-        whenWritersAreClosed_ = std::bind(expect(closingPatience, [this](bool) { connect(); }), true);
-    });
+    const Answer prepared =
+        expect(servicePatience, [this, isReconnect, before = chosenUrl(), refusal](bool isPrepared) {
+            if (!isPrepared && !isReconnect) return didFailToConnect(*refusal);
+            if (!isReconnect) followPublicURL();
+            if (const QUrl url = chosenUrl(); !isReconnect || url != before) url_ = url;
+            if (closingWriters_ == 0) return connect();
+            // A server refuses a key that is still in use.
+            whenWritersAreClosed_ = std::bind(expect(closingPatience, [this](bool) { connect(); }), true);
+        });
     const uint64_t step = step_;
     streamSettings()->startUpStreaming = true;
     updateLiveState();
-    if (step == step_) service_->prepareForStreamingAutomaticReconnect(isReconnect, prepared);
-}
-
-// In the words of the platform, if it has refused something.
-Error HYStreamWriterOutputDestination::notPreparedError() const {
-    const Error noUrl = Failure::errorWithCode(Failure::NoURL);
-    const QString reason = service_->failureReason;
-    return reason.isEmpty() ? noUrl : Error::describing(noUrl.domain(), noUrl.code(), reason);
+    if (step != step_) return;
+    service_->prepareForStreamingAutomaticReconnect(isReconnect, [prepared, refusal](const Error& error) {
+        if (const QString reason = error.localizedDescription(); error && !reason.isEmpty())
+            *refusal = Error::describing(refusal->domain(), refusal->code(), reason);
+        prepared(!error);
+    });
 }
 
 QUrl HYStreamWriterOutputDestination::chosenUrl() const {
@@ -280,6 +288,41 @@ void HYStreamWriterOutputDestination::endStream(bool pendingReconnect, Block end
     });
     if (step == step_)
         service_->endStreamWithPendingReconnect(pendingReconnect, [answer](const Error&) { answer(true); });
+}
+
+void HYStreamWriterOutputDestination::lookAfterRun() {
+    HYWriterOutputDestination::lookAfterRun();
+    troubles->tell("network", troubleWithNetwork());
+}
+
+Trouble HYStreamWriterOutputDestination::troubleWithNetwork() const {
+    const auto writer = streamWriter();
+    if (!writer) return {};
+    const auto& statistics = writer->statisticsDictionary();
+    const auto waiting = writer->writer()->getBufferSizeData();
+    if (!waiting.isEmpty() && waiting.last() > 0 && writer->writer()->currentStreamRate() == 0)
+        return {.text = "Nothing gets through.", .weight = Trouble::Weight::Error};
+    switch (StreamState(statistics.NSUIntergerForKey(kNMMOStatisticStreamState))) {
+    case StreamState::Normal:
+        return {};
+    case StreamState::RateAdjusted: // comes and goes on a thin line
+        return {.text = "Adjusted data rate due to low internet bandwidth.",
+                .weight = Trouble::Weight::Note,
+                .advice = adviceOnSpeed};
+    case StreamState::FramesDropped:
+        return {.text = droppedText(statistics) + "due to low internet bandwidth.",
+                .weight = Trouble::Weight::Error,
+                .advice = adviceOnSpeed};
+    }
+    return {};
+}
+
+Trouble HYStreamWriterOutputDestination::troubleWithSpeed() const {
+    const auto writer = streamWriter();
+    if (!writer || writer->statisticsDictionary().NSUIntergerForKey(kNMMOStatisticStreamEncoderState) == 0) return {};
+    return {.text = droppedText(writer->statisticsDictionary()) + "because encoder too slow.",
+            .weight = Trouble::Weight::Error,
+            .advice = adviceOnSpeed};
 }
 
 void HYStreamWriterOutputDestination::reportStart(const QString& encoderType) const {

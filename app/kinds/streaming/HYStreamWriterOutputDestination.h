@@ -30,6 +30,8 @@ protected:
     void willLeaveShow() override;
     void willCleanUp() override;
     std::optional<HYLiveState> runningState() const override;
+    void lookAfterRun() override;
+    Trouble troubleWithSpeed() const override;
 
 private:
     using Answer = std::function<void(bool succeeded)>;
@@ -40,7 +42,6 @@ private:
 
     void startFromReconnect(bool isReconnect);
     void followPublicURL();
-    Error notPreparedError() const;
     QUrl chosenUrl() const;
     void connect();
     Result<Ref<HYOutputDispatcher>> makeDispatcher() const;
@@ -50,6 +51,7 @@ private:
     void stopWithError(const Error& reason, bool pendingReconnect);
     void endStream(bool pendingReconnect, Block ended);
     void reportStart(const QString& encoderType) const;
+    Trouble troubleWithNetwork() const;
 
     Ref<HYStreamingService> service_; // from the start to the end
     QUrl url_;                        // of this stream: an undo may have changed the settings since

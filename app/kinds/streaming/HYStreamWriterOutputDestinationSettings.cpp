@@ -1,5 +1,6 @@
 #include "app/kinds/streaming/HYStreamWriterOutputDestinationSettings.h"
 
+#include "app/base/shell/preferences/SS_PreferencePaneProtocol.h"
 #include "app/core/show/Show.h"
 #include "app/core/undo/DocumentUndo.h"
 #include "app/kinds/streaming/services/HYCustomStreamingService.h"
@@ -89,12 +90,19 @@ bool HYStreamWriterOutputDestinationSettings::ready() const {
 
 QString HYStreamWriterOutputDestinationSettings::summary() const {
     const auto service = selectedStreamingService();
-    if (!service)
-        return NMAccountManager::shared().obstacle() ? "The account is locked in the desktop's key ring"
-                                                     : "Not signed in to the chosen account";
-    const QString reason = service->reasonNotReady();
+    if (!service) return {};
     return service->streamingServiceAccountName() + ", " +
-           (reason.isEmpty() ? service->streamAdvancedSettings->advancedStreamSettingsDescription() : reason);
+           service->streamAdvancedSettings->advancedStreamSettingsDescription();
+}
+
+Trouble HYStreamWriterOutputDestinationSettings::missing() const {
+    const auto service = selectedStreamingService();
+    if (service) return service->missing();
+    const bool isLocked(NMAccountManager::shared().obstacle());
+    return {.text =
+                isLocked ? "The account is locked in the desktop's key ring" : "Not signed in to the chosen account",
+            .remedy = "Show Accounts",
+            .mend = [] { selectPrefPane("HYPrefsAccounts"); }};
 }
 
 // Only the server, since the rest of the address may be a secret that is kept apart from the show.
@@ -109,7 +117,7 @@ QStringList HYStreamWriterOutputDestinationSettings::keyPathsAffecting(const QSt
     if (key == "ready") return {"selectedStreamingService.readyForStreaming"};
     if (key == "summary")
         return {"selectedStreamingService.streamAdvancedSettings.advancedStreamSettingsDescription",
-                "selectedStreamingService.reasonNotReady"};
+                "selectedStreamingService.missing"};
     return HYWriterOutputDestinationSettings::keyPathsAffecting(key);
 }
 

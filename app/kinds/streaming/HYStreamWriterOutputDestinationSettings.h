@@ -26,6 +26,7 @@ public:
     Property<bool> naggUserAboutStreamSharing{this, "naggUserAboutStreamSharing"}; // of an output that is new
 
     bool ready() const override;
+    Trouble missing() const override;
     QString summary() const override;
     QList<Reach> reaches() const override;
     QStringList keyPathsAffecting(const QString& key) const override;

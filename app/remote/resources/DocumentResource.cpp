@@ -2,11 +2,14 @@
 #include "app/core/document/HYDocument.h"
 #include "app/core/document/HYDocumentController.h"
 #include "app/core/document/ShowCommands.h"
+#include "app/core/document/ShowTroubles.h"
 #include "app/core/outputs/HYOutputDestinationManager.h"
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/HYShowMetadata.h"
+#include "app/core/sources/repository/HYSourceRepository.h"
 #include "app/remote/HYHTTPContextProvider.h"
 #include "app/remote/api/ApiType.h"
+#include "app/remote/resources/ApiTroubles.h"
 #include "app/remote/resources/LiveStateText.h"
 #include "platform/data/Json.h"
 #include "platform/data/Values.h"
@@ -21,7 +24,10 @@ QVariantMap attributes(const ApiObject& show) {
     const HYOutputDestinationManager& outputs = *document->outputDestinationManager;
     const auto text = [](const QString& value) { return value.isNull() ? jsonNull() : value; };
     const auto state = [](HYLiveState value) { return QVariantMap{{"live-state", liveStateText(value)}}; };
+    QVariantList troubles;
+    for (const NamedTrouble& one : troublesOfShow(*document)) troubles.append(apiTrouble(one.text(), one.trouble));
     return {{"name", document->displayName()},
+            {"troubles", troubles},
             {"live-state", liveStateText(document->showController->showState)},
             {"metadata", QVariantMap{{"title", text(metadata.title)},
                                      {"show", text(metadata.album)},
@@ -55,7 +61,8 @@ std::vector<Token> observe(const ApiObject& show, const Block& changed) {
         std::ranges::move(observeKeyPaths(object, keys, changed), std::back_inserter(tokens));
     };
     add(*document, {"displayName"});
-    add(*document->showController, {"showState"});
+    add(*document->showController, {"showState", "troubles.shown"});
+    add(*document->sourceRepository, {"sources.troubles.shown"});
     add(*document->showController->showMetadata, {"title", "album", "artist", "comments"});
     add(*document->outputDestinationManager, {"recordState", "streamState", "playoutState", "fullscreenState"});
     return tokens;

@@ -8,6 +8,7 @@
 #include "app/remote/ShowActions.h"
 #include "app/remote/api/ApiType.h"
 #include "app/remote/api/RemoteUndoStep.h"
+#include "app/remote/resources/ApiTroubles.h"
 #include "app/remote/resources/LiveStateText.h"
 #include "app/remote/server/RemoteExchange.h"
 #include "platform/data/Json.h"
@@ -28,6 +29,7 @@ QVariantMap attributes(const ApiObject& object) {
                            {"output-destination-type", output->typeIdentifier()},
                            {"live-state", liveStateText(output->liveState)},
                            {"is-ready", output->isReadyToGoLive()},
+                           {"troubles", apiTroubles(*output->troubles())},
                            {"is-api-start-stoppable", output->isAPIStartStoppable()},
                            {"starts-with-show", settings->startOnShowStart()},
                            {"stops-with-show", settings->stopOnShowEnd()},
@@ -80,8 +82,13 @@ Token holdUntilFileIsClosed(const ApiObject& object, const QString& action, cons
 
 // Settings tell through their summary of every field. Those of their encoders are told by the undo step that they make.
 std::vector<Token> observe(const ApiObject& object, const Block& changed) {
-    QStringList keyPaths{
-        "title", "liveState", "isReadyToGoLive", "summaryText", "settings.startOnShowStart", "settings.stopOnShowEnd"};
+    QStringList keyPaths{"title",
+                         "liveState",
+                         "isReadyToGoLive",
+                         "summaryText",
+                         "settings.startOnShowStart",
+                         "settings.stopOnShowEnd",
+                         "troubles.shown"};
     if (object.object->hasKey(LastRecordingKey)) keyPaths.append(LastRecordingKey);
     std::vector<Token> tokens = observeKeyPaths(*object.object, keyPaths, changed);
     const auto document = object.document();

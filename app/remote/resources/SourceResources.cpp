@@ -18,6 +18,7 @@
 #include "app/remote/TypeCatalogues.h"
 #include "app/remote/api/ApiType.h"
 #include "app/remote/api/RemoteUndoStep.h"
+#include "app/remote/resources/ApiTroubles.h"
 #include "app/remote/resources/RendererValues.h"
 #include "app/remote/server/RemoteExchange.h"
 #include "platform/data/FileLooks.h"
@@ -99,6 +100,7 @@ QVariantMap sourceAttributes(const ApiObject& object) {
                            {"video", source->hasVideo()},
                            {"audio", source->hasAudio()},
                            {"summary", source->summaryLine()},
+                           {"troubles", apiTroubles(*source->troubles())},
                            {"is-static", source->type() == HYVideoSourceType::Still},
                            {"is-hidden", source->hideFromSourceRepository()}};
     if (const auto* player = dynamic_cast<const HYMediaControllable*>(source.get())) {
@@ -239,7 +241,9 @@ Result<void> openWebBrowser(HYSource& source, const QString&) {
 
 std::vector<Token> observeSource(const ApiObject& object, const Block& changed) {
     const auto source = object.as<HYSource>();
-    QStringList keyPaths{"name", "tallyState", "hasVideo", "hasAudio", "isAvailableForUse", "hideFromSourceRepository"};
+    QStringList keyPaths{"name",          "tallyState",        "hasVideo",
+                         "hasAudio",      "isAvailableForUse", "hideFromSourceRepository",
+                         "troubles.shown"};
     keyPaths += source->undoablePropertiesAndActionNames().keys();
     for (const char* key : {"isPaused", "fileReference"})
         if (source->hasKey(key)) keyPaths.append(key);

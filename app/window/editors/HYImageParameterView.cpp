@@ -1,7 +1,9 @@
 #include "app/window/editors/HYImageParameterView.h"
 
+#include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/base/uikit/controls/fields/HYClickableTextField.h"
+#include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/core/rendering/HYRenderingTarget.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/sources/AudibleSource.h"
@@ -17,6 +19,7 @@
 #include "platform/threads/Queue.h"
 #include "platform/ui/Binding.h"
 #include "platform/ui/Button.h"
+#include "platform/ui/Images.h"
 #include "platform/ui/ViewController.h"
 #include "platform/ui/Views.h"
 
@@ -143,7 +146,7 @@ void HYImageParameterView::observeSource() {
             });
         }));
     };
-    follow("tallyState", &QWidget::update);
+    for (const char* key : {"tallyState", "troubles.shown"}) follow(key, &QWidget::update);
     for (const char* key : {"hasPTZSupport", "ptzPositions", "hasAudio"})
         follow(key, &HYImageParameterView::updateUIOverlays);
 }
@@ -287,9 +290,27 @@ void HYImageParameterView::paintEvent(QPaintEvent*) {
         const QRectF pixels = HYRenderingEngineView::viewport(picture_->size(), size() * scale);
         painter.drawImage(QRectF(pixels.topLeft() / scale, pixels.size() / scale), PixelBuffer::image(picture_));
     }
+    if (source_ && !sourceLabel_->isHidden()) drawTrouble(painter, source_->troubles->gravest());
     if (!showsDragHighlight_) return drawBorder(painter);
     painter.setOpacity(0.6);
     painter.fillRect(rect(), themeFor(this).selectionColor);
+}
+
+// Across the top of the picture, in which one would look for it.
+void HYImageParameterView::drawTrouble(QPainter& painter, const Trouble& trouble) const {
+    if (trouble.text.isEmpty() || trouble.weight == Trouble::Weight::Note) return;
+    constexpr int height = 22, sign = 14, margin = 8;
+    const HYTheme& theme = themeFor(this);
+    const bool isError = trouble.weight == Trouble::Weight::Error;
+    const QRect row(0, 0, width(), height);
+    painter.fillRect(row, isError ? theme.errorRowColor : theme.warningRowColor);
+    drawImage(painter, {margin, (height - sign) / 2.0, sign, sign},
+              imageNamed("Warning", {}, isError ? theme.liveStateLiveColor : theme.liveStateLiveStartUpColor));
+    painter.setFont(themeFont(Font::Note));
+    painter.setPen(theme.foregroundColor);
+    const QRect room = row.adjusted(2 * margin + sign, 0, -margin, 0);
+    painter.drawText(room, Qt::AlignVCenter,
+                     painter.fontMetrics().elidedText(trouble.text, Qt::ElideRight, room.width()));
 }
 
 void HYImageParameterView::drawBorder(QPainter& painter) const {

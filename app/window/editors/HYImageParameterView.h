@@ -15,6 +15,7 @@ class HYAudioControl;
 class HYClickableTextField;
 class HYSource;
 class ViewController;
+struct Trouble;
 
 // The small live monitor of one source, with its name, tally, level and camera controls, and a place to drop sources,
 // outputs and files. The source works for the preview while the well is shown and not paused. Frames are scaled away
@@ -64,6 +65,7 @@ private:
     void orderPictures();
     void handleDrag(QDropEvent& event);
     void setShowsDragHighlight(bool shows);
+    void drawTrouble(QPainter& painter, const Trouble& trouble) const;
     void drawBorder(QPainter& painter) const;
 
     Ref<HYSource> source_, activatedSource_;

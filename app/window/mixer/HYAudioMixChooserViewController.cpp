@@ -145,7 +145,10 @@ void HYAudioMixChooserViewController::updateAudioMixMenu() {
     const QVariant own = extended ? extended->currentValue() : QVariant();
     if (!popUp.selectItemWithRepresentedObject(own.isValid() ? own : client->currentAudioMix()))
         popUp.setCurrentIndex(-1);
-    if (audioLevelMeter_) audioLevelMeter_->setLevelSource(levelSourceForMix(engine, client->currentAudioMix()));
+    if (!audioLevelMeter_) return;
+    const auto chosen = engine->configurationForMix(client->currentAudioMix());
+    audioLevelMeter_->setLevelSource(levelSourceForMix(engine, client->currentAudioMix()));
+    audioLevelMeter_->setMuted(chosen && chosen->mute());
 }
 
 void HYAudioMixChooserViewController::popupSelectionDidChange(const ActionSender& sender) {

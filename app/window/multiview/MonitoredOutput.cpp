@@ -8,6 +8,7 @@ MonitoredOutput::MonitoredOutput(const Ref<Show>& show, const Ref<HYOutputDestin
 void MonitoredOutput::setup() {
     HYSource::setup();
     setIdentifier(output_->identifier());
+    troubles = outputDestination()->troubles();
     observations_.push_back(outputDestination()->title.observe(
         this, [this](const QString& title) { nameFallback = title; }, New | Initial));
     observations_.push_back(output_->tallyState.observe(

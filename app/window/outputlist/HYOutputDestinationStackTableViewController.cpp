@@ -101,8 +101,8 @@ void Controller::viewDidLoad() {
     tokens_.push_back(NotificationCenter::shared().observe(
         this, HYOutputDestinationManagerContentDidChangeNotification, manager_.get(),
         [this](Notification&) { contentDidChange(); }, dispatch_async_to_main_if_needed));
-    tokens_.push_back(manager_->observe(
-        "outputDestinations.issueLog.needsUserIntervention", Initial, [weak = weakOf(this)](const Change&) {
+    tokens_.push_back(
+        manager_->observe("outputDestinations.troubles.shown", Initial, [weak = weakOf(this)](const Change&) {
             dispatch_async_to_main_if_needed([weak] {
                 if (const auto self = weak.lock(); self && self->list_)
                     self->attention_->setVisible(self->hasOutputDestinationsRequestingUserAttention());

@@ -4,7 +4,7 @@
 #include "app/base/uikit/controls/fields/HYDoubleClickableTextField.h"
 #include "app/base/uikit/controls/kit/Card.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
-#include "app/base/uikit/controls/kit/WarningRow.h"
+#include "app/base/uikit/controls/kit/TroubleRows.h"
 #include "app/core/outputs/HYWriterOutputDestination.h"
 #include "app/window/outputlist/HYOutputDestinationDetailsViewController.h"
 #include "app/window/outputlist/OutputStartButton.h"
@@ -65,11 +65,9 @@ OutputRowViewController::OutputRowViewController(const Ref<HYOutputDestination>&
 }
 
 QWidget* OutputRowViewController::loadView() {
-    issue_ = new WarningRow;
-    QObject::connect(issue_, &WarningRow::acknowledged, [output = output_] { output->clearNeedsUserIntervention(); });
     card_ = new Card;
     card_->column()->addWidget(makeHead());
-    card_->column()->addWidget(issue_);
+    card_->column()->addWidget(new TroubleRows(output_->troubles, card_));
 
     auto* frame = new Frame(weakOf(this));
     auto* column = new QVBoxLayout(frame);
@@ -118,8 +116,8 @@ QWidget* OutputRowViewController::makeHead() {
 void OutputRowViewController::viewDidLoad() {
     follow("title", &OutputRowViewController::updateTexts);
     follow("summaryText", &OutputRowViewController::updateTexts);
+    follow("troubles.shown", &OutputRowViewController::updateTexts);
     follow("liveState", &OutputRowViewController::updateState);
-    follow("issueLog.latestIssue", &OutputRowViewController::updateIssue);
     follow("detailsViewIsCollapsed", &OutputRowViewController::updateDetails);
     for (const QString& name : {HYOutputDestinationDidStartNotification, HYOutputDestinationDidStopNotification})
         tokens_.push_back(NotificationCenter::shared().observe(this, name, output_.get(), [this](Notification&) {
@@ -141,7 +139,11 @@ void OutputRowViewController::updateTexts() {
         title_->setCursorPosition(0);
     }
     title_->setToolTip(output_->title());
-    summary_->setText(output_->summaryText);
+    const auto troubles = output_->troubles->shown();
+    const auto note = std::ranges::find(troubles, Trouble::Weight::Note, &Trouble::weight);
+    const QString missing = note == troubles.end() ? QString() : note->text;
+    summary_->setText(missing.isEmpty() ? output_->summaryText() : missing);
+    startButton_->setToolTip(missing);
 }
 
 void OutputRowViewController::commitTitle() {
@@ -155,15 +157,6 @@ void OutputRowViewController::updateState() {
     startButton_->setLiveState(isPending ? HYLiveState::LiveStartup : output_->liveState());
     const auto writing = std::dynamic_pointer_cast<HYWriterOutputDestination>(output_);
     meter_->setVisible(writing && writing->outputDispatcher());
-}
-
-void OutputRowViewController::updateIssue() {
-    const auto issue = output_->latestIssue();
-    if (!issue || issue->level == HYLogEventLevel::event) return issue_->clear();
-    const bool isError = issue->level == HYLogEventLevel::error;
-    issue_->setMessage(isError ? WarningRow::Kind::Error : WarningRow::Kind::Warning, issue->message,
-                       issue->recoveryMessage);
-    issue_->setCanBeAcknowledged(isError);
 }
 
 void OutputRowViewController::updateDetails() {

@@ -11,9 +11,8 @@ class HYOutputDestination;
 class HYPerformanceMeter;
 class Label;
 class OutputStartButton;
-class WarningRow;
 
-// One output in the list: a card with its head, its latest trouble and its details, and the room around it.
+// One output in the list: a card with its head, its troubles and its details, and the room around it.
 class OutputRowViewController : public ViewController {
 public:
     explicit OutputRowViewController(const Ref<HYOutputDestination>& output);
@@ -34,7 +33,6 @@ private:
     void follow(const QString& keyPath, void (OutputRowViewController::*update)());
     void updateTexts();
     void updateState();
-    void updateIssue();
     void updateDetails();
     void startOrStop();
     void commitTitle();
@@ -47,7 +45,6 @@ private:
     HYPerformanceMeter* meter_ = nullptr;
     Button* disclosure_ = nullptr;
     OutputStartButton* startButton_ = nullptr;
-    WarningRow* issue_ = nullptr;
     std::vector<Token> tokens_;
 };
 

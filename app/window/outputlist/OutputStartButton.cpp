@@ -18,7 +18,6 @@ void OutputStartButton::setLiveState(HYLiveState state) {
     state_ = state;
     setTitle(isOnAir(state) ? "Stop" : "Start");
     setEnabled(state != HYLiveState::Off);
-    setToolTip(isEnabled() ? QString() : "This output is not set up yet.");
     update();
 }
 

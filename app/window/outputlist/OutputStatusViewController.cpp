@@ -3,9 +3,10 @@
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/base/uikit/controls/kit/Fonts.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
-#include "app/core/outputs/providers/HYAudioProvider.h"
+#include "app/core/outputs/HYWriterOutputDestination.h"
 #include "app/window/mixer/HYAudioControl.h"
 #include "app/window/mixer/MixLevels.h"
+#include "platform/ui/Binding.h"
 
 #include <QHBoxLayout>
 #include <QPainter>
@@ -19,6 +20,31 @@ void OutputStatusViewController::viewWillAppear() {
     });
 }
 
+static StatusLine::State stateOf(const Trouble& trouble) {
+    return trouble.weight == Trouble::Weight::Error ? StatusLine::State::Unavailable
+                                                    : StatusLine::State::PartiallyAvailable;
+}
+
+void OutputStatusViewController::showTrouble(StatusLine& line, const HYWriterOutputDestination& output,
+                                             const QString& subject) {
+    const auto all = output.troubles->shown();
+    const auto found = std::ranges::find(all, subject, &Trouble::subject);
+    if (found == all.end()) return line.setStatus(StatusLine::State::Available, QStringLiteral("Normal"));
+    line.setStatus(stateOf(*found), found->advice.isEmpty() ? found->text : found->text + '\n' + found->advice);
+}
+
+void OutputStatusViewController::showState(StatusLine& line, const HYWriterOutputDestination& output) {
+    using State = StatusLine::State;
+    const Trouble trouble = output.troubles->gravest();
+    const auto dispatcher = output.outputDispatcher();
+    if (!trouble.text.isEmpty())
+        line.setStatus(stateOf(trouble), trouble.text);
+    else if (!dispatcher || dispatcher->outputPerformanceState() == HYOutputDispatcher::Collecting)
+        line.setStatus(State::None, QStringLiteral("Collecting data..."));
+    else
+        line.setStatus(State::Available, QStringLiteral("Normal."));
+}
+
 QWidget* OutputStatusViewController::levelMeter(const Ref<HYAudioProvider>& provider) {
     HYAudioControl* meter = HYAudioControl::meter();
     meter->setLevelSource([weak = Weak<HYAudioProvider>(provider)] {
@@ -27,6 +53,7 @@ QWidget* OutputStatusViewController::levelMeter(const Ref<HYAudioProvider>& prov
         const uint32_t mix = engine && engine->isRunning() ? provider->playedMix() : HYAudioNoMix;
         return mix == HYAudioNoMix ? HYAudioMeterValues() : engine->outputLevelsAverageForMix(mix);
     });
+    bindControl(meter, "muted", provider, "mixConfiguration.mute");
     return meterWell(meter);
 }
 

@@ -6,6 +6,8 @@
 namespace vela {
 
 class HYAudioProvider;
+class HYWriterOutputDestination;
+class StatusLine;
 
 // The role of the view that an output shows while it runs.
 inline const QString StatusRole = QStringLiteral("status");
@@ -17,6 +19,10 @@ protected:
     void viewDidLoad() override { updateStatus(); }
     void viewWillAppear() override;
     void viewDidDisappear() override { timer_.cancel(); }
+    // The gravest of the output's troubles; "Normal." means that there is none.
+    static void showState(StatusLine& line, const HYWriterOutputDestination& output);
+    // That of one subject alone.
+    static void showTrouble(StatusLine& line, const HYWriterOutputDestination& output, const QString& subject);
     // Follows the provider's choice of a mix.
     static QWidget* levelMeter(const Ref<HYAudioProvider>& provider);
 

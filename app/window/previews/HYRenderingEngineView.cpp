@@ -3,6 +3,7 @@
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/base/uikit/controls/fields/HYClickableTextField.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/audio/mixes/HYAudioMixConfiguration.h"
 #include "app/window/mixer/HYAudioControl.h"
 #include "app/window/mixer/MixLevels.h"
 #include "app/window/previews/HYSourceMenuFactory.h"
@@ -10,6 +11,7 @@
 #include "platform/graphics/Image.h"
 #include "platform/graphics/QuickScaling.h"
 #include "platform/threads/Locks.h"
+#include "platform/ui/Binding.h"
 #include "platform/ui/Cursors.h"
 #include "platform/ui/pictures/PictureOverlay.h"
 
@@ -241,8 +243,10 @@ void HYRenderingEngineView::setShowAudioMeter(bool shows) {
     delete std::exchange(audioLevelMeter_, nullptr);
     if (shows) {
         audioLevelMeter_ = HYSourceMenuFactory::createAudioMeter(this);
-        if (const auto graph = audioGraph.lock())
+        if (const auto graph = audioGraph.lock()) {
             audioLevelMeter_->setLevelSource(levelSourceForMix(graph, graph->masterMixID()));
+            bindControl(audioLevelMeter_, "muted", graph->configurationForMix(graph->masterMixID()), "mute");
+        }
     }
     layOutOverlays();
 }

@@ -1,8 +1,10 @@
 #include "app/window/sourcelist/HYSourceSettingsViewController.h"
 
+#include "app/base/uikit/controls/kit/TroubleRows.h"
 #include "app/core/sources/HYSource.h"
 #include "platform/threads/MainThread.h"
 
+#include <QBoxLayout>
 #include <QEvent>
 
 namespace vela {
@@ -32,6 +34,8 @@ Ref<Show> HYSourceSettingsViewController::document() const {
 }
 
 void HYSourceSettingsViewController::viewDidLoad() {
+    if (auto* column = qobject_cast<QVBoxLayout*>(view()->layout()); column && source())
+        column->insertWidget(0, new TroubleRows(source()->troubles, view()));
     new LayoutWatcher(view(), [weak = weakOf(this)] {
         const auto self = weak.lock();
         if (const auto listener = self ? self->delegate.lock() : nullptr)

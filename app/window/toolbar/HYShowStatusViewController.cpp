@@ -9,6 +9,7 @@
 #include "app/window/monitors/HYThermalThrottlingImageView.h"
 #include "app/window/previews/HYPerformanceMeter.h"
 #include "platform/threads/MainThread.h"
+#include "platform/ui/Images.h"
 
 #include <QHBoxLayout>
 #include <QPainter>
@@ -58,6 +59,11 @@ QWidget* HYShowStatusViewController::loadView() {
     monitorButton->setToolTip("How much of its time the program needs to draw");
     renderPerformanceMeter_->setParent(monitorButton);
     row->addWidget(monitorButton);
+    troubleSign_ = new QLabel(view);
+    troubleSign_->setObjectName("trouble");
+    troubleSign_->setPixmap(imageNamed("Warning", {14, 14}, HYTheme::sharedTheme().liveStateLiveColor).pixmap(14));
+    troubleSign_->setGeometry(8, 9, 14, 14);
+    troubleSign_->hide();
     return view;
 }
 
@@ -72,6 +78,7 @@ void HYShowStatusViewController::viewDidLoad() {
     follow(*show, "displayName", &HYShowStatusViewController::updateTitle);
     follow(*show->showController->showMetadata, "title", &HYShowStatusViewController::updateTitle);
     follow(*show->showController, "showState", &HYShowStatusViewController::showStateDidChange);
+    follow(*show->showController, "troubles.shown", &HYShowStatusViewController::updateTroubles);
 }
 
 void HYShowStatusViewController::cleanup() {
@@ -83,6 +90,16 @@ void HYShowStatusViewController::cleanup() {
 void HYShowStatusViewController::updateTitle() {
     if (const auto show = document_.lock())
         showNameView_->setText(show->showController->showMetadata->displayShowTitle());
+}
+
+void HYShowStatusViewController::updateTroubles() {
+    const auto show = document_.lock();
+    if (!show) return;
+    QStringList texts;
+    for (const Trouble& trouble : show->showController->troubles->shown()) texts << trouble.text << trouble.advice;
+    texts.removeAll(QString());
+    troubleSign_->setToolTip(texts.join(u'\n'));
+    troubleSign_->setVisible(!texts.isEmpty());
 }
 
 void HYShowStatusViewController::showStateDidChange() {

@@ -10,7 +10,8 @@ namespace vela {
 class HYPerformanceMeter;
 class Show;
 
-// The middle of the toolbar: the show's title or, while it runs, its clock; and how busy the program's engine is.
+// The middle of the toolbar: the show's title or, while it runs, its clock; how busy the program's engine is, and a
+// sign while something is wrong with the show as a whole.
 class HYShowStatusViewController : public ViewController {
 public:
     explicit HYShowStatusViewController(const Ref<Show>& document) : document_(document) {}
@@ -25,11 +26,12 @@ protected:
 
 private:
     void updateTitle();
+    void updateTroubles();
     void showStateDidChange();
     void updateShowTimer();
 
     const Weak<Show> document_;
-    QLabel *showNameView_ = nullptr, *showTimerView_ = nullptr;
+    QLabel *showNameView_ = nullptr, *showTimerView_ = nullptr, *troubleSign_ = nullptr;
     HYPerformanceMeter* renderPerformanceMeter_ = nullptr;
     Timer showTimer_;
     std::vector<Token> observations_;

@@ -119,6 +119,11 @@ TEST(DiskFault, EndsTheRecordingOnceAndKeepsWhatWasWritten) {
         if (reader >= 0) recording.writer->setPatience(Seconds(2));
         recording.feedUntilError();
 
+        if (reader >= 0) {
+            EXPECT_GT(
+                recording.writer->statisticsDictionary().NSUIntergerForKey(MovieFileWriter::secondsWaitingForDisk), 5u);
+        }
+
         const auto late = recording.feed.sound();
         recording.writer->appendSampleBuffer(late);
         EXPECT_EQ(late.use_count(), 1); // nothing piles up

@@ -9,6 +9,14 @@ export const icon = name => h('img.icon', {src: `images/${name}.svg`, alt: '', d
 export const empty = text => h('p.empty', {}, text);
 export const status = resource => h('span.status', {'data-state': stateOf(resource)}, stateInWords(resource));
 
+// What is wrong with it, in one line that moves nothing: a tap tells all.
+export function trouble(resource) {
+    const all = resource.attributes.troubles ?? [];
+    if (!all.length) return null;
+    const onclick = () => tell(all.flatMap(({text, advice}) => [h('p', {}, text), advice && h('p.advice', {}, advice)]));
+    return h('button.trouble', {'data-weight': all[0].weight, onclick}, all[0].text);
+}
+
 export const names = (name, detail) =>
     h('span.names', {}, h('span.name', {title: name}, name), detail && h('span.detail', {}, detail));
 
@@ -24,6 +32,13 @@ export const list = (cards, whenEmpty) => (cards.length ? h('ul.cards', {}, card
 
 export const linkCard = (href, ...content) =>
     h('li.card', {key: href}, h('a.row', {href}, content, icon('Forward')));
+
+function tell(content) {
+    const dialog = document.body.appendChild(document.createElement('dialog'));
+    fit(dialog, [content, h('form.choices', {method: 'dialog'}, h('button', {autofocus: true}, 'OK'))]);
+    dialog.onclose = () => dialog.remove();
+    dialog.showModal();
+}
 
 // Calls `confirmed` if the user chooses that. The keyboard begins on "Cancel".
 export function ask(question, consequence, verb, confirmed) {

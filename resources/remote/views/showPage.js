@@ -4,7 +4,7 @@ import {Surface} from '../data/Surface.js';
 import {isRunning, nameOf, stateOf} from '../data/states.js';
 import './ProgramPicture.js';
 import {h} from './dom.js';
-import {ask, bar, icon, linkCard, linkTo, list, names, pane, status} from './parts.js';
+import {ask, bar, icon, linkCard, linkTo, list, names, pane, status, trouble} from './parts.js';
 import {editSurface} from './surfacePage.js';
 
 // Buttons say which way they switch, so that two people who press at once don't undo each other.
@@ -62,7 +62,7 @@ function outputCard(connection, output) {
         ? stateButton('run', output, 'Stop', stop, {disabled: state === 'shutdown'})
         : stateButton('run', output, 'Start', () => switchOn(connection, output));
     return h('li.card', {key: output.id}, h('div.row', {},
-        icon(outputIcon(output)), names(name, status(output)), output.attributes['is-api-start-stoppable'] && button));
+        icon(outputIcon(output)), names(name, [status(output), trouble(output)]), output.attributes['is-api-start-stoppable'] && button));
 }
 
 function surfacesPane(connection, show) {
@@ -79,7 +79,7 @@ export function showPage(connection, show) {
     const picture = h('div.picture', {'data-state': stateOf(show)},
         connection.isOpen && h('program-picture', {key: show.id, path: `${pathOf(show)}/picture`}));
     return [
-        bar({back: linkTo(), backTitle: 'All Shows', title: nameOf(show), detail: status(show)}, showButton(connection, show)),
+        bar({back: linkTo(), backTitle: 'All Shows', title: nameOf(show), detail: [status(show), trouble(show)]}, showButton(connection, show)),
         h('main.desk', {key: show.id},
             h('div.program', {}, pane('Program Output', picture)),
             h('div.stack', {},

@@ -52,11 +52,21 @@ void HYAudioMixConfiguration::setup() {
     const auto post = [this](const QString& name) {
         Queue::main().async([self = refOf(this), name] { NotificationCenter::shared().post(name, self.get()); });
     };
+    const auto tellSilence = [this](const auto&) {
+        const bool isSilent = outputVolume() == 0 && !followsMasterMixOutputVolume();
+        troubles->tell("volume", {.text = isSilent ? "The mix is turned down" : ""});
+    };
     observations_.push_back(outputVolume.observe(this, tellOutputVolume));
+    observations_.push_back(outputVolume.observe(this, tellSilence));
     observations_.push_back(followsMasterMixOutputVolume.observe(this, tellOutputVolume));
+    observations_.push_back(followsMasterMixOutputVolume.observe(this, tellSilence));
     observations_.push_back(
         title.observe(this, [post](const auto&) { post(HYAudioMixConfigurationTitleChangedNotification); }));
-    observations_.push_back(mute.observe(this, [this, post](const auto&) {
+    const auto unmute = [weak = weakOf(this)] {
+        if (const auto self = weak.lock()) self->mute = false;
+    };
+    observations_.push_back(mute.observe(this, [this, post, unmute](bool isMute) {
+        troubles->tell("mute", {.text = isMute ? "The mix is muted" : "", .remedy = "Unmute", .mend = unmute});
         if (const auto engine = audioEngine_.lock()) engine->muteChangedForMixConfiguration(refOf(this));
         post(HYAudioMixConfigurationMuteChangedNotification);
     }));

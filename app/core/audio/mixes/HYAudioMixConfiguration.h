@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/base/shell/events/Troubles.h"
 #include "app/core/audio/mixes/HYAudioMixConfigurationLayerRepresentation.h"
 #include "platform/audio/AudioUnit.h"
 #include "platform/object/WeakList.h"
@@ -55,6 +56,7 @@ public:
     Property<bool> followsMasterMixOutputVolume{this, "followsMasterMixOutputVolume"};
     // Rows keep the volumes that the layers have themselves.
     Property<bool> followsMasterMixLayerVolumes{this, "followsMasterMixLayerVolumes", true};
+    Property<Ref<Troubles>> troubles{this, "troubles", make<Troubles>()};
     Property<bool> soloActive{this, "soloActive"}; // some layer is soloed
     // One for each layer that can have sound, in the order of the layers.
     ListProperty<Ref<Row>> layerRepresentations{this, "layerRepresentations"};

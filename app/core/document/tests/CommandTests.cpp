@@ -141,6 +141,15 @@ TEST_F(Commands, TheWarningNamesWhatWillNotStartUntilItIsSuppressed) {
               "These output destinations will not start:\n• \"Spare\" is not set to start with the show.\n"
               "• \"Empty\" is not set up completely.");
 
+    const auto early = addReel(*show, "Early", false);
+    early->start();
+    ASSERT_TRUE(records(*early));
+    EXPECT_FALSE(validateShowStartFor({early})) << "it runs already";
+    early->logError("The reel is torn.", "Glue it.");
+    EXPECT_EQ(validateShowStartFor({early}, {{"Mic", {.text = "It is not connected"}}})->reason,
+              "This is wrong now:\n• “Early”: The reel is torn.\n• “Mic”: It is not connected");
+    early->stop();
+
     int warnings = 0;
     Alert::setAnswerer([&](Alert& alert) {
         alert.isSuppressed = ++warnings == 2;

@@ -286,21 +286,6 @@ void HYOutputDispatcher::checkPerformance() {
                                              : FarTooSlow;
 }
 
-QString HYOutputDispatcher::performanceText(unsigned state) {
-    switch (state) {
-    case Normal:
-        return QStringLiteral("Normal.");
-    case SlightlyLower:
-        return QStringLiteral("Slightly lower FPS.");
-    case HalfTheFrames:
-        return QStringLiteral("Encoder generates half of the frames only.");
-    case FarTooSlow:
-        return QStringLiteral("Encoder is way too slow.");
-    default:
-        return QStringLiteral("Collecting data...");
-    }
-}
-
 void HYOutputDispatcher::writerDidFinishWithError(const Ref<NMMOWriter>&, const Error& error) {
     const auto self = refOf(this);
     if (const auto delegate = std::exchange(delegate_, {}).lock())

@@ -66,7 +66,6 @@ public:
     // Judged every five seconds, by how many of the frames were written.
     enum Performance : unsigned { Collecting = 0, Normal = 1, SlightlyLower = 2, HalfTheFrames = 3, FarTooSlow = 4 };
     Property<unsigned> outputPerformanceState{this, "outputPerformanceState", Collecting};
-    static QString performanceText(unsigned state);
     // Of a frame's time, the part that is spent on it here.
     double outputPerformanceLoad() const { return outputPerformanceLoad_; }
 

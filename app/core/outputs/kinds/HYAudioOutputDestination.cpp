@@ -98,6 +98,16 @@ bool HYAudioOutputDestinationSettings::ready() const {
     return device && device->deviceIsConnected() && audio && audio->hasAudio();
 }
 
+Trouble HYAudioOutputDestinationSettings::missing() const {
+    if (ready()) return {};
+    const auto device = outputDevice();
+    if (device && !device->deviceIsConnected())
+        return {.text = device->name() + " is not connected",
+                .weight = Trouble::Weight::Error,
+                .advice = "Connect the device, or choose another one."};
+    return {.text = device ? "No audio mix is chosen" : "No audio device", .weight = Trouble::Weight::Note};
+}
+
 QString HYAudioOutputDestinationSettings::summary() const {
     const auto device = outputDevice();
     return device ? device->displayName() : QStringLiteral("No audio device");

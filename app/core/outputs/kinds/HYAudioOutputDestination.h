@@ -22,6 +22,7 @@ public:
 
     void cleanup() override;
     bool ready() const override;
+    Trouble missing() const override;
     QString summary() const override;
     QVariantMap dictionaryRepresentation() const override;
     void restoreWithDictionary(const QVariantMap& dictionary) override;

@@ -93,6 +93,18 @@ bool HYFullscreenSettings::ready() const {
     return hasDisplay();
 }
 
+Trouble HYFullscreenSettings::missing() const {
+    const QString name = screenName;
+    const auto screens = QGuiApplication::screens();
+    if (!ready()) return HYWriterOutputDestinationSettings::missing();
+    if (name.isEmpty() && screens.size() < 2)
+        return {.text = "There is no other free screen.", .weight = Trouble::Weight::Note};
+    if (name.isEmpty() || std::ranges::find(screens, name, &QScreen::name) != screens.end()) return {};
+    return {.text = name + " is not connected",
+            .weight = Trouble::Weight::Error,
+            .advice = "Connect the screen, or choose another one."};
+}
+
 QString HYFullscreenSettings::summary() const {
     const QString screen = screenName().isEmpty() ? QStringLiteral("Automatic") : screenName();
     const auto video = videoProvider();
@@ -113,6 +125,17 @@ void HYFullscreenSettings::setup() {
         tokens_.push_back(observe(this, key, [this](const Change&) {
             NMDiagnostics::setCustomValue(dictionaryRepresentation(), HYDiagnosticsKeyFullscreenSettings);
         }));
+    const auto tellAnew = [weak = weakOf(this)] {
+        const auto self = weak.lock();
+        if (!self) return;
+        self->willChangeValueForKey("summary");
+        self->didChangeValueForKey("summary");
+    };
+    for (const auto change : {&QGuiApplication::screenAdded, &QGuiApplication::screenRemoved})
+        if (hasDisplay()) {
+            const auto connection = QObject::connect(qGuiApp, change, qGuiApp, tellAnew, Qt::QueuedConnection);
+            tokens_.push_back(Token([connection] { QObject::disconnect(connection); }));
+        }
 }
 
 const Fields& HYFullscreenSettings::fields() const {

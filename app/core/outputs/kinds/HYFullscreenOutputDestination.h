@@ -15,6 +15,7 @@ public:
     Property<QString> screenName{this, "screenName"}; // empty: the first one on which the user does not work
 
     bool ready() const override;
+    Trouble missing() const override;
     QString summary() const override;
     bool hasAudio() const override { return false; }
     QStringList keyPathsAffecting(const QString& key) const override;

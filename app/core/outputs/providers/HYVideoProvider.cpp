@@ -57,9 +57,9 @@ void HYVideoProvider::setup() {
 void HYVideoProvider::lookUp() {
     const auto show = document_.lock();
     if (show && show->sourceRepository && !sourcesToken_)
-        sourcesToken_ = NotificationCenter::shared().observe(this, HYSourceRepositorySourceMenuesNeedsUpdateNotification,
-                                                             show->sourceRepository.get(),
-                                                             [this](Notification&) { lookUp(); });
+        sourcesToken_ =
+            NotificationCenter::shared().observe(this, HYSourceRepositorySourceMenuesNeedsUpdateNotification,
+                                                 show->sourceRepository.get(), [this](Notification&) { lookUp(); });
     if (storedSource() != videoSource()) updateProviderType(providerType, providerSettings);
 }
 
@@ -120,6 +120,7 @@ void HYVideoProvider::disconnect() {
 
 void HYVideoProvider::startVideoPovider() {
     const auto show = document_.lock();
+    lastPicture_ = hostSeconds();
     if (!show || isActivated_.exchange(true)) return;
     if (providerType() == Kind::VideoSource) {
         if (const auto source = videoSource()) startSource(source, *show);
@@ -153,6 +154,13 @@ void HYVideoProvider::startSource(const Ref<HYSource>& source, const Show& show)
     mediaTimer_->startTimer();
 }
 
+double HYVideoProvider::secondsWithoutPicture() const {
+    if (!isActivated_ || !hasVideo()) return 0;
+    const auto source = videoSource();
+    const bool standsStill = source && !source->shouldUseFrameScheduler() && source->unfilteredVideoFrame();
+    return standsStill ? 0 : hostSeconds() - lastPicture_;
+}
+
 void HYVideoProvider::stopVideoProvider() {
     if (!isActivated_.exchange(false)) return;
     if (const auto engine = std::exchange(runningEngine_, {}).lock()) engine->removeProgramRenderingDelegate(this);
@@ -182,6 +190,7 @@ void HYVideoProvider::testForFrame(std::function<void(bool, const Error&)> handl
 void HYVideoProvider::didRenderFrame(HYProgramRenderingEngine&, const RenderedFrameRef& frame) {
     const auto delegate = delegate_.lock();
     if (!frame || !delegate) return;
+    lastPicture_ = hostSeconds();
     if (providerType() == Kind::ProgramOut)
         delegate->videoProviderProvidesVideoFrame(*this, [frame] { return frame; });
     else if (providerType() == Kind::None)
@@ -198,6 +207,7 @@ void HYVideoProvider::cycleSource(double frameDuration) {
 void HYVideoProvider::videoSourceDidReceiveFrame(HYSource& source, const VideoFrameRef& frame) {
     if (videoSource().get() != &source || !frame) return;
     hasFrameSinceTick_ = true;
+    lastPicture_ = hostSeconds();
     provide(frame);
 }
 

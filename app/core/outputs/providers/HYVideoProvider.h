@@ -56,6 +56,8 @@ public:
                                                                double timeout);
     void stopVideoProvider();
     bool isActivated() const { return isActivated_; }
+    // Since the last picture came, or the start. 0 for a source that may stand still, and where none is wanted.
+    double secondsWithoutPicture() const;
 
     bool hasVideo() const { return providerType() < Kind::None; }
     QSize videoSize() const;     // 0 x 0 without a picture
@@ -90,6 +92,7 @@ private:
     Property<Weak<HYSource>> videoSource_{this, "videoSource"};
     std::atomic<bool> isActivated_ = false;
     std::atomic<bool> hasFrameSinceTick_ = false;
+    std::atomic<double> lastPicture_ = 0; // by the host's clock
     // What the start has set up.
     Weak<HYProgramRenderingEngine> runningEngine_;
     Weak<HYSource> runningSource_;

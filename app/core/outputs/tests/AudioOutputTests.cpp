@@ -105,9 +105,8 @@ TEST_F(AudioOutputs, PlayOnTheChosenChannelsAndLeaveThoseOfOthersAlone) {
 
     const auto second = add("nowhere");
     second->start();
-    second->issueLog->flush();
     EXPECT_FALSE(second->isLive());
-    EXPECT_TRUE(second->issueLog->needsUserIntervention());
+    EXPECT_TRUE(second->troubles->callsForUser());
 
     output->settings->updateWithApiRepresentation({{"left-channel", 1}, {"right-channel", 0}});
     EXPECT_TRUE(plays("nowhere", 0.25f, 0.125f));
@@ -136,14 +135,14 @@ TEST_F(AudioOutputs, PlayOnWhenTheirDeviceIsBack) {
     EXPECT_TRUE(plays("usb", 0.125f, 0.25f));
 
     control({"unload-module", "module-remap-sink"});
-    EXPECT_TRUE(spinUntil([&] { return output->issueLog->needsUserIntervention(); }, Patience));
+    EXPECT_TRUE(spinUntil([&] { return output->troubles->callsForUser(); }, Patience));
     EXPECT_TRUE(spinUntil([&] { return output->summaryText() == "Headphones (unavailable)"; }, Patience));
     EXPECT_EQ(manager->duplicateOutputDestination(output)->summaryText(), "Headphones (unavailable)");
     EXPECT_TRUE(output->isLive());
 
     control(plugIn);
     EXPECT_TRUE(plays("usb", 0.125f, 0.25f));
-    EXPECT_TRUE(spinUntil([&] { return !output->issueLog->needsUserIntervention(); }, Patience));
+    EXPECT_TRUE(spinUntil([&] { return !output->troubles->callsForUser(); }, Patience));
 }
 
 // Headphones are pulled out, and the system's next device are the loudspeakers of a hall with open microphones.

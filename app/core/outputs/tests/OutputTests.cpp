@@ -250,14 +250,39 @@ TEST_F(Outputs, AWriterThatFailsStopsItsOutputAndCallsForTheOperator) {
     EXPECT_EQ(manager->recordState(), HYLiveState::Preview);
 
     output->logEvent("Stopped");
-    output->issueLog->flush();
-    const auto issue = output->latestIssue();
-    EXPECT_EQ(issue->message + ' ' + issue->recoveryMessage, "Torn. Change the tape.");
+    const Trouble trouble = output->troubles->gravest();
+    EXPECT_EQ(trouble.text + ' ' + trouble.advice, "Torn. Change the tape.");
     EXPECT_TRUE(manager->hasOutputDestinationsRequestingUserAttention());
-    issue->acknowledgeAction();
-    output->issueLog->flush();
-    EXPECT_FALSE(output->latestIssue());
+    output->troubles->withdraw(trouble.subject);
+    EXPECT_TRUE(output->troubles->isEmpty());
     EXPECT_FALSE(manager->hasOutputDestinationsRequestingUserAttention());
+}
+
+TEST_F(Outputs, ARunSaysThatItsMixIsMutedAndItsCameraIsDead) {
+    const auto output = add();
+    const auto says = [&](const QString& text) {
+        return spinUntil([&] { return output->troubles->gravest().text == text; }, 15000);
+    };
+    const auto mix = output->audioProvider()->mixConfiguration();
+    mix->mute = true;
+    ASSERT_TRUE(says("The mix is muted")) << "also before the start";
+    output->troubles->gravest().mend();
+    EXPECT_FALSE(mix->mute());
+    EXPECT_TRUE(output->troubles->isEmpty());
+
+    const auto card = addCard();
+    card->setName("Camera 1");
+    output->videoProvider()->selectVideoSourceWithIdentifier(card->identifier());
+    output->start();
+    ASSERT_TRUE(spinUntil([&] { return output->isLive(); }));
+    card->setVideoFrameAndApplyFilter(nullptr);
+    EXPECT_TRUE(says("Camera 1 gives no picture"));
+    card->setVideoFrameAndApplyFilter(std::make_shared<NMCoreVideoFrame>(PixelBuffer::create({32, 18})));
+    EXPECT_TRUE(says(""));
+    card->setVideoFrameAndApplyFilter(nullptr);
+    EXPECT_TRUE(says("Camera 1 gives no picture"));
+    output->stop();
+    EXPECT_TRUE(output->troubles->isEmpty());
 }
 
 TEST_F(Outputs, ARecordingRunsAsLongAsOneOfThemDoes) {

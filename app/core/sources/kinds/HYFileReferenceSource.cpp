@@ -1,6 +1,7 @@
 #include "app/core/sources/kinds/HYFileReferenceSource.h"
 
 #include "app/base/files/HYFileRepository.h"
+#include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/images/ImageOperations.h"
 #include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/rendering/templates/SavingDependencies.h"
@@ -23,10 +24,26 @@ static const QString fileReferenceKey = QStringLiteral("fileReference");
 static const QString modeKey = QStringLiteral("fileReference.referenceMode");
 static const QString filePathKey = QStringLiteral("filepath");
 
+static Trouble troubleWith(HYFileStatus status) {
+    constexpr auto error = Trouble::Weight::Error;
+    switch (status) {
+    case HYFileStatusMissing:
+        return {.text = "The file can't be found.", .weight = error};
+    case HYFileStatusSilent:
+        return {.text = "The disk of the file doesn't answer.", .weight = error};
+    default:
+        return {};
+    }
+}
+
 void HYFileReferenceSource::setup() {
     AudibleSource::setup();
     fileObservation_ = observe(this, fileReferenceKey, New | Prior, [this](const Change& change) {
         change.isPrior ? fileReferenceWillChange() : fileReferenceDidChange();
+    });
+    statusObservation_ = observe(this, "fileReference.fileStatus", [this](const Change&) {
+        const auto file = fileReference();
+        troubles->tell("file", troubleWith(file ? file->fileStatus() : HYFileStatusFound));
     });
 }
 

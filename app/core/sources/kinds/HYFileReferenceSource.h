@@ -60,7 +60,7 @@ protected:
     std::atomic<double> lastRenderTime = 0;
 
 private:
-    Token fileObservation_;
+    Token fileObservation_, statusObservation_;
     std::atomic<double> lastAdvance_ = 0; // on the host clock
     std::atomic<int> holds_ = 0;
 };

@@ -114,12 +114,7 @@ void HYImageVideoSource::fileReferenceDidChange() {
     if (!file) return;
     urlObservation_ = file->fileURL.observe(this, [this](const QUrl&) { loadImageFromFileReference(); });
     statusObservation_ = file->fileStatus.observe(
-        this,
-        [this](HYFileStatus status) {
-            hasWarning = status != HYFileStatusFound;
-            loadImageFromFileReference();
-        },
-        Initial | New);
+        this, [this](HYFileStatus) { loadImageFromFileReference(); }, Initial | New);
 }
 
 void HYImageVideoSource::forgetLoads() {

@@ -1,5 +1,6 @@
 #include "../../rendering/tests/Compositions.h"
 #include "app/base/files/HYFileRepository.h"
+#include "app/base/shell/events/Troubles.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/rendering/compositions/HYFilter.h"
 #include "app/core/rendering/compositions/PortProtocol.h"
@@ -149,7 +150,7 @@ TEST_F(Kinds, AnImageFollowsItsFileAndSurvivesABadOne) {
     EXPECT_EQ(colorOf(cycle(*source)), Qt::green);
     ASSERT_TRUE(removeItem(folder.filePath("b c.png")));
     source->fileReference->checkFileStatus();
-    EXPECT_TRUE(source->hasWarning());
+    EXPECT_TRUE(spinUntil([&] { return source->troubles->gravest().text == "The file can't be found."; }));
 }
 
 TEST_F(Kinds, ADrawingWithoutASizeIsAsSharpAsTheProgram) {

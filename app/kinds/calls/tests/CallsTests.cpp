@@ -1,4 +1,5 @@
 #include "CallShow.h"
+#include "app/base/shell/events/Troubles.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/audio/graph/SourceConnections.h"
 #include "app/core/undo/HYUndoManager.h"
@@ -77,13 +78,13 @@ TEST_F(CallShow, AnUnknownIDIsRejectedAndAnEmptyOneReplaced) {
     const auto source = addGuest();
     const QString first = source->callID();
     source->updateWithAPIData({{"call-id", "guessed"}});
-    ASSERT_TRUE(eventually([&] { return source->hasWarning(); }));
+    ASSERT_TRUE(eventually([&] { return !source->troubles->isEmpty(); }));
     EXPECT_EQ(source->call->link(), "");
     EXPECT_EQ(Caller(local.address, first).join("host", "h"), "ok");
     source->updateWithAPIData({{"call-id", ""}});
     ASSERT_TRUE(waits(*source->call()));
     EXPECT_TRUE(local.ids.knows(source->callID()) && source->callID() != first);
-    EXPECT_FALSE(source->hasWarning());
+    EXPECT_TRUE(source->troubles->isEmpty());
 }
 
 TEST_F(CallShow, AServiceWithAPasswordTakesItFromTheSettings) {

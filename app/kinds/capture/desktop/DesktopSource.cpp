@@ -1,5 +1,6 @@
 #include "app/kinds/capture/desktop/DesktopSource.h"
 
+#include "app/base/shell/events/Troubles.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "platform/capture/PlayedSound.h"
 #include "platform/capture/Screens.h"
@@ -28,7 +29,7 @@ QMap<QString, QString> DesktopSource::undoablePropertiesAndActionNames() const {
 
 QStringList DesktopSource::keyPathsAffecting(const QString& key) const {
     QStringList paths = AudibleSource::keyPathsAffecting(key);
-    if (key == u"summaryLine") paths << isShared.name() << obstacle.name();
+    if (key == u"summaryLine") paths << isShared.name();
     return paths;
 }
 
@@ -98,8 +99,9 @@ void DesktopSource::openStream() {
 
 void DesktopSource::noteShared(bool value) {
     requireCurrent(displayStreamQueue_);
-    if (std::exchange(hasShared_, value) != value)
-        Queue::main().async([self = refOf(this), value] { self->isShared = value; });
+    if (std::exchange(hasShared_, value) == value) return;
+    if (value) troubles->withdraw("sharing");
+    Queue::main().async([self = refOf(this), value] { self->isShared = value; });
 }
 
 void DesktopSource::checkObstacle() {
@@ -110,10 +112,8 @@ void DesktopSource::noteObstacle() {
     requireCurrent(displayStreamQueue_);
     const QString found = Screens::shared()->picksInDialog() ? QString() : findObstacle();
     if (std::exchange(knownObstacle_, found) == found) return;
-    Queue::main().async([self = refOf(this), found] {
-        self->obstacle = found;
-        self->hasWarning = !found.isEmpty();
-    });
+    troubles->tell("desktop", {.text = found, .weight = Trouble::Weight::Error});
+    if (found.isEmpty()) Queue::main().async([self = refOf(this)] { self->obstacleDidGo(); });
 }
 
 void DesktopSource::receive(const SampleBuffer& sample) {
@@ -132,6 +132,10 @@ void DesktopSource::didFail(const Error& error) {
     report(prefix + error.localizedDescription());
     checkObstacle();
     if (!wasRefused) return;
+    const auto choose = [weak = weakOf(this)] {
+        if (const auto self = weak.lock()) self->chooseAgain();
+    };
+    troubles->tell("sharing", {.text = "The desktop doesn't share it", .remedy = "Choose…", .mend = choose});
     didCapture(nullptr);
     noteShared(false);
 }

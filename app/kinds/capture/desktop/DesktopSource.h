@@ -31,8 +31,6 @@ public:
     // Whether pictures came since the user was asked last. Who refuses, or ends it, is asked no more until he chooses
     // again. The desktop tells the end of what was shared in the same way.
     Property<bool> isShared{this, "isShared"};
-    // What is missing, for people; empty when all is there. It stands in the summary, and is checked every two seconds.
-    Property<QString> obstacle{this, "obstacle"};
 
 protected:
     QStringList keyPathsAffecting(const QString& key) const override;
@@ -50,12 +48,15 @@ protected:
 
     // The functions that follow run on the queue. The picture is null when there is none any more.
     virtual Token capture(CaptureReceiver receiver) = 0;
+    // What is missing, for people; empty when all is there. Asked every two seconds.
     virtual QString findObstacle() const = 0;
     virtual void didCapture(const VideoFrameRef& frame) { setVideoFrameAndApplyFilter(frame); }
     virtual void didFail(const Error& error);
     const Queue displayStreamQueue_{QStringLiteral("ScreenCaptureStreamQueue"), Queue::Serial,
                                     Queue::Quality::UserInteractive};
 
+    // On the main thread: what was missing is there again.
+    virtual void obstacleDidGo() {}
     virtual bool capturesSound() const = 0;
     // Whose sound that is; see PlayedSoundRequest.
     virtual std::function<int()> soundProcess() const { return {}; }
@@ -73,7 +74,7 @@ private:
     // The picture queue's.
     Token stream_;
     bool hasShared_ = false; // what `isShared` is about to be
-    QString knownObstacle_;  // what `obstacle` is about to be
+    QString knownObstacle_;
     Timer delayedStart_, watch_;
     MediaTime previousDisplayTime_;
 

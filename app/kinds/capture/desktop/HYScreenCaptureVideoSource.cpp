@@ -79,7 +79,6 @@ QSize HYScreenCaptureVideoSource::expectedVideoFrameSize() const {
 
 QString HYScreenCaptureVideoSource::summaryLine() const {
     if (Screens::shared()->picksInDialog()) return summaryOfShared(QStringLiteral("Shared screen"));
-    if (!obstacle().isEmpty()) return obstacle;
     const auto present = display();
     const QRectF area = present && capturesWholeDisplay() ? QRectF({}, present->frame.size()) : inputRect();
     return displayName() +
@@ -107,12 +106,9 @@ Token HYScreenCaptureVideoSource::capture(CaptureReceiver receiver) {
 
 // ---- Saving
 
-void HYScreenCaptureVideoSource::setup() {
-    DesktopSource::setup();
-    obstacleObservation_ = obstacle.observe(this, [this](const QString& now) {
-        const SourceUndoDisabled undoDisabled(*this);
-        if (now.isEmpty()) restoreDisplay();
-    });
+void HYScreenCaptureVideoSource::obstacleDidGo() {
+    const SourceUndoDisabled undoDisabled(*this);
+    restoreDisplay();
 }
 
 void HYScreenCaptureVideoSource::setupAsNewSource() {

@@ -43,9 +43,9 @@ public:
     QVariantMap dictionaryRepresentation() const override;
 
 protected:
-    void setup() override;
     Token capture(CaptureReceiver receiver) override;
     QString findObstacle() const override;
+    void obstacleDidGo() override;
     bool capturesSound() const override { return captureSystemAudio; }
 
 private:
@@ -54,7 +54,6 @@ private:
     void restoreDisplay();
 
     Property<QString> displayName_{this, "displayName"}; // as last seen
-    Token obstacleObservation_;
 };
 
 } // namespace vela

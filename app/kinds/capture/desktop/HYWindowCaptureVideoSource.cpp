@@ -77,7 +77,7 @@ void HYWindowCaptureVideoSource::setup() {
 
 QString HYWindowCaptureVideoSource::summaryLine() const {
     if (Screens::shared()->picksInDialog()) return summaryOfShared(QStringLiteral("Shared window"));
-    return obstacle().isEmpty() ? ownerName() : obstacle();
+    return ownerName();
 }
 
 // ---- Capturing

@@ -1,4 +1,5 @@
 #include "DesktopFixture.h"
+#include "app/base/shell/events/Troubles.h"
 #include "platform/data/Values.h"
 
 namespace vela::testing {
@@ -83,13 +84,13 @@ TEST_F(DesktopTest, NoOtherDisplayStandsInForOneThatIsAway) {
     read(document);
     const auto again = std::static_pointer_cast<Screen>(find(source->identifier()));
     again->activateForRenderingTarget(Program);
-    EXPECT_TRUE(spinUntil([&] { return again->summaryLine() == "HDMI-1 is not connected" && again->hasWarning(); }));
+    EXPECT_TRUE(spinUntil([&] { return again->troubles->gravest().text == "HDMI-1 is not connected"; }));
     EXPECT_FALSE(again->videoFrame());
     EXPECT_EQ(again->dictionaryRepresentation(), source->dictionaryRepresentation());
 
     screens->setDisplay({second.id, second.name, {0, 200, 200, 160}}, ruler({200, 160}));
     EXPECT_TRUE(shows(*again, {20, 10, 100, 50})) << "as far below the upper edge as before";
-    EXPECT_TRUE(spinUntil([&] { return !again->hasWarning(); }));
+    EXPECT_TRUE(spinUntil([&] { return again->troubles->isEmpty(); }));
 }
 
 TEST_F(DesktopTest, TheWholeDisplayStaysTheWhole) {
@@ -151,8 +152,8 @@ TEST_F(DesktopTest, AWindowIsCroppedFollowedAndFoundAgain) {
     EXPECT_TRUE(shows(*source, {}));
     undo->removeAllActions();
     openWindow({editor.number, "Editor", "Passwords", 102, {0, 0, 250, 250}, "second run"});
-    EXPECT_TRUE(spinUntil([&] { return source->summaryLine() == "“Notes” is closed or minimised"; }));
-    EXPECT_TRUE(source->hasWarning() && !source->videoFrame());
+    EXPECT_TRUE(spinUntil([&] { return source->troubles->gravest().text == "“Notes” is closed or minimised"; }));
+    EXPECT_FALSE(source->videoFrame());
     openWindow({42, "Editor", "Notes", 102, {0, 0, 100, 90}, "second run"});
     EXPECT_TRUE(shows(*source, {10, 5, 70, 85}));
     EXPECT_TRUE(spinUntil([&] { return source->windowInfo().number == 42; }));

@@ -1,5 +1,6 @@
 #include "app/kinds/capture/web/WebPageHost.h"
 
+#include "app/base/shell/events/Troubles.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/kinds/capture/web/HYWebBrowserSource.h"
 #include "app/kinds/capture/web/PageClick.h"
@@ -46,6 +47,10 @@ void WebPageHost::setup() {
                 Queue::main().async([self = refOf(this), update] { (self.get()->*update)(); });
         }));
     };
+    observers_.push_back(failure.observe(this, [this](const QString& reason) {
+        if (const auto source = source_.lock())
+            source->troubles->tell("page", {.text = reason, .weight = Trouble::Weight::Error});
+    }));
     follow("active", &WebPageHost::updateTimers);
     follow("originalWebViewSize", &WebPageHost::updateSize);
     follow("isWebsiteBackgroundTransparent", &WebPageHost::refreshWebsite); // only that undoes our script

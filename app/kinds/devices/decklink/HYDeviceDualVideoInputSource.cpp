@@ -61,11 +61,7 @@ void HYDeviceDualVideoInputSource::setup() {
         didChangeValueForKey("isMissing");
         followVideoDevice();
     }));
-    for (const char* path : {"videoDevice.hasFailed", "secondVideoDevice.hasFailed"})
-        observations_.push_back(observe(this, path, [this](const Change&) {
-            hasWarning = std::ranges::any_of(Inputs{videoDevice(), secondVideoDevice()},
-                                             [](const auto& input) { return input && input->hasFailed(); });
-        }));
+    followTroubleOf("secondVideoDevice");
 }
 
 void HYDeviceDualVideoInputSource::setupAsNewSource() {

@@ -1,12 +1,14 @@
 #include "app/kinds/devices/sources/HYDeviceAudioSource.h"
 
 #include "app/base/files/HYMovieUtilities.h"
+#include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/audio/graph/SourceConnections.h"
 #include "app/core/audio/inputs/HYAudioInputSubgraph.h"
 #include "app/core/audio/inputs/HYDeviceAudioSourceEffectsSubgraph.h"
 #include "app/core/sources/SourceKind.h"
+#include "app/kinds/devices/DeviceTitles.h"
 #include "app/kinds/devices/HYDeviceManager.h"
 #include "app/kinds/devices/cameras/SoundCaptureDevice.h"
 #include "platform/data/Bundle.h"
@@ -67,6 +69,13 @@ void HYDeviceAudioSource::setup() {
             if (notification.sender == effects()) dynamicsDidChangeInMixer();
         },
         Queue::main()));
+    followTroubleOf("audioDevice");
+}
+
+void HYDeviceAudioSource::followTroubleOf(const QString& key) {
+    observations_.push_back(observe(this, key + ".trouble", Initial, [this, key](const Change& change) {
+        troubles->tell(key, {.text = change.value<QString>(), .weight = Trouble::Weight::Error});
+    }));
 }
 
 void HYDeviceAudioSource::cleanup() {
@@ -233,8 +242,7 @@ QString HYDeviceAudioSource::sharesResourcesWithOtherSourcesTooltip() const {
 // ---- What it tells
 
 QString HYDeviceAudioSource::summaryLine() const {
-    const auto device = audioDevice();
-    return device ? device->name() : QString();
+    return titleOfDevice(audioDevice);
 }
 
 QString HYDeviceAudioSource::description() const {

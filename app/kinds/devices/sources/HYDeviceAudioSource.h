@@ -56,6 +56,8 @@ public:
 protected:
     void setup() override;
     virtual void generateIcons();
+    // From now on the trouble of the device under that key is the source's own.
+    void followTroubleOf(const QString& key);
     // The sound device of a stored source.
     virtual Ref<HYDevice> restoredAudioDevice(const QVariantMap& properties) const;
     // A show made from a template names no devices: the n-th source takes the n-th. Negative for none.

@@ -5,6 +5,7 @@
 #include "app/core/engines/HYProgramRenderingEngine.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/sources/SourceKind.h"
+#include "app/kinds/devices/DeviceTitles.h"
 #include "app/kinds/devices/HYDeviceManager.h"
 #include "app/kinds/devices/cameras/CameraRemoteControl.h"
 #include "platform/data/Bundle.h"
@@ -80,11 +81,11 @@ void HYDeviceVideoSource::setup() {
                 if (const auto self = weak.lock()) self->generateIcons();
             });
     }));
-    observations_.push_back(observe(this, "videoDevice.hasFailed", [this](const Change&) {
-        const auto device = videoDevice();
-        hasWarning = device && device->hasFailed();
-        if (hasWarning() && showsFormerDevice_.exchange(false)) setVideoFrameAndApplyFilter(nullptr);
+    observations_.push_back(observe(this, "videoDevice.failure", [this](const Change& change) {
+        if (!change.value<QString>().isEmpty() && showsFormerDevice_.exchange(false))
+            setVideoFrameAndApplyFilter(nullptr);
     }));
+    followTroubleOf("videoDevice");
 }
 
 void HYDeviceVideoSource::observeChoice(const QString& key, Block didChange) {
@@ -188,9 +189,9 @@ void HYDeviceVideoSource::updateTallyState(HYTallyState state, const Object* hol
 // ---- What it tells
 
 QString HYDeviceVideoSource::summaryOfDevices(const Ref<HYDevice>& video, const Ref<HYDevice>& audio) {
-    if (video && audio && video->name() == audio->name()) return video->name;
+    if (video && audio && video->name() == audio->name()) return titleOfDevice(video);
     const QString none = Bundle::main().localizedString("None");
-    return QStringLiteral("%1 – %2").arg(video ? video->name() : none, audio ? audio->name() : none);
+    return QStringLiteral("%1 – %2").arg(video ? titleOfDevice(video) : none, audio ? titleOfDevice(audio) : none);
 }
 
 MediaTime HYDeviceVideoSource::expectedFrameRate() const {

@@ -1,8 +1,10 @@
 #include "DevicesTest.h"
+#include "app/base/shell/events/Troubles.h"
 #include "app/base/shell/settings/HYUserDefaults.h"
 #include "app/core/audio/inputs/HYAudioInputSubgraph.h"
 #include "app/core/audio/inputs/HYDeviceAudioSourceEffectsSubgraph.h"
 #include "app/core/sources/SourceKind.h"
+#include "app/kinds/devices/DeviceTitles.h"
 #include "app/kinds/devices/sources/HYFakeDeviceSource.h"
 #include "app/kinds/devices/sources/StandInCameras.h"
 #include "platform/data/Bundle.h"
@@ -47,15 +49,48 @@ TEST_F(DeviceSources, CamerasThatReturnGoOnAsTheyWereSet) {
     ASSERT_TRUE(shows(*source, {480, 240}));
 
     unplug(camera);
-    EXPECT_TRUE(eventually([&] { return source->isMissing() && source->hasWarning() && !source->videoFrame(); }));
+    EXPECT_TRUE(
+        eventually([&] { return source->isMissing() && !source->troubles->isEmpty() && !source->videoFrame(); }));
     camera = plugCamera("cam");
     EXPECT_TRUE(shows(*source, {480, 240}));
     EXPECT_EQ(source->videoDevice(), device);
 
     camera->setFault(CaptureFault::Busy);
-    EXPECT_TRUE(eventually([&] { return source->hasWarning(); }));
+    EXPECT_TRUE(eventually([&] { return !source->troubles->isEmpty(); }));
     camera->setFault(std::nullopt);
-    EXPECT_TRUE(eventually([&] { return !source->hasWarning(); }));
+    EXPECT_TRUE(eventually([&] { return source->troubles->isEmpty(); }));
+}
+
+// On air or not: before the doors open is the time to hear of it.
+TEST_F(DeviceSources, EachSaysWhatItsDeviceLacksAndTakesItBack) {
+    const auto says = [](const Ref<HYSource>& source, const char* text) {
+        return eventually([&] { return source->troubles->gravest().text == text; });
+    };
+    const auto microphone = plugMicrophone("mic");
+    const auto source = addAudio();
+    ASSERT_EQ(source->audioDevice()->name(), "mic");
+    sound->unplug(microphone);
+    EXPECT_TRUE(says(source, "mic is not connected"));
+    plugMicrophone("mic");
+    EXPECT_TRUE(says(source, ""));
+
+    const QVariantMap interface {
+        {"uniqueID", "usb-1"}, { "name", "Interface" }
+    };
+    const auto stored =
+        restore<HYDeviceVideoSource>({{"videoDevice", interface}, {"audioDevice", interface}}, "stored");
+    EXPECT_TRUE(says(stored, "Interface is not connected"));
+    EXPECT_EQ(stored->troubles->shown().size(), 1) << "its picture and its sound";
+}
+
+TEST_F(DeviceSources, DevicesOfOneNameAreNumbered) {
+    for (const char* place : {"usb-2", "usb-1", "usb-3"})
+        sound->plugIn({.uid = place, .name = "Podcast Mic", .inputChannels = 1, .sampleRate = 48000});
+    ASSERT_TRUE(eventually([&] { return registry->audioDevices().size() == 3; }));
+    QStringList titles;
+    for (const char* place : {"usb-1", "usb-2", "usb-3"})
+        titles.append(titleOfDevice(registry->deviceWithIdentifier(place)));
+    EXPECT_EQ(titles, (QStringList{"Podcast Mic", "Podcast Mic (2)", "Podcast Mic (3)"}));
 }
 
 TEST_F(DeviceSources, AShowKeepsDevicesThatAreAbsentAndFindsThemLater) {
@@ -389,7 +424,7 @@ TEST_F(DeviceSources, NoPictureOfAnotherDeviceStaysWhenTheNextFails) {
     source->activateForRenderingTarget(HYRenderingTargetProgram);
     ASSERT_TRUE(shows(*source, {640, 360}));
     step([&] { source->videoDevice = registry->deviceWithIdentifier("fails"); });
-    EXPECT_TRUE(eventually([&] { return source->hasWarning() && !source->videoFrame(); }));
+    EXPECT_TRUE(eventually([&] { return !source->troubles->isEmpty() && !source->videoFrame(); }));
 }
 
 TEST_F(DeviceSources, AFeedIsToldTheTallyOfAllItsConsumers) {

@@ -2,11 +2,10 @@
 
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
-#include "app/base/uikit/controls/kit/WarningRow.h"
 #include "app/base/uikit/controls/panes/HYUserInfoViewController.h"
 #include "app/core/show/Show.h"
+#include "app/kinds/devices/DeviceTitles.h"
 #include "app/kinds/devices/HYDeviceManager.h"
-#include "app/kinds/devices/OfflineReasons.h"
 #include "app/kinds/devices/sources/HYDeviceAudioSource.h"
 #include "app/kinds/devices/views/DeviceSoundSettingsViewController.h"
 #include "app/window/mixer/HYAudioControl.h"
@@ -75,7 +74,6 @@ HYDeviceAudioSourceSettingsViewController::HYDeviceAudioSourceSettingsViewContro
 
 QWidget* HYDeviceAudioSourceSettingsViewController::loadView() {
     Form form(this, Form::Style::SourceCard);
-    form.wide(offlineWarning_ = new WarningRow).hide();
     addVideoRows(form);
     audio_ = addDeviceRow(form, "Audio:", "changeAudioDevice:", "showAudioDeviceSettings:");
 
@@ -87,7 +85,7 @@ QWidget* HYDeviceAudioSourceSettingsViewController::loadView() {
 
     const auto audible = source<AudibleSource>();
     addGainRow(form, audible).shownIf("hasAudio").control<HYAudioControl>()->setLevelSource([audible] {
-        return audible->levelMeterAverage();
+        return atOwnGain(audible->levelMeterAverage());
     });
 
     effectsButton_ = smallButton("Gear", "showEffectsSettings:", "Dynamics settings");
@@ -146,7 +144,7 @@ void HYDeviceAudioSourceSettingsViewController::fillMenu(const DeviceRow& row, Q
         for (const auto& device : std::as_const(devices)) {
             if ((device->modelIdentifier() == NDIModelIdentifier) != areFeeds) continue;
             const int index = menu.count();
-            menu.addItem(device->name, toVariant(device));
+            menu.addItem(titleOfDevice(device), toVariant(device));
             menu.setItemData(index, HYDeviceManager::sharedDeviceManager().uniqueNameForDevice(device),
                              Qt::ToolTipRole);
             menu.setItemEnabled(index, device->connected);
@@ -156,17 +154,6 @@ void HYDeviceAudioSourceSettingsViewController::fillMenu(const DeviceRow& row, Q
     menu.addItem(Bundle::main().localizedString("NDI® Receive Settings..."), {}, ndiSettingsTag);
     row.settings->setEnabled(selected && selected->connected());
     if (popoverButton_ == row.settings && !row.settings->isEnabled()) closeCurrentPopover(); // of a device that is gone
-    showOfflineReason(row, selected);
-}
-
-// Once for all rows: pictures and sound mostly come from the same device.
-void HYDeviceAudioSourceSettingsViewController::showOfflineReason(const DeviceRow& row, const Ref<HYDevice>& selected) {
-    offlineReasons_[row.menu] = selected ? offlineReasonForDevice(*selected->captureDevice()) : QString();
-    QStringList reasons = offlineReasons_.values();
-    reasons.removeAll(QString());
-    reasons.removeDuplicates();
-    offlineWarning_->setMessage(WarningRow::Kind::Warning, reasons.join(u'\n'));
-    offlineWarning_->parentWidget()->setHidden(reasons.isEmpty());
 }
 
 bool HYDeviceAudioSourceSettingsViewController::openNDISettings(const ActionSender& choice) {

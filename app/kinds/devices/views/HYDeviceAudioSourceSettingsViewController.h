@@ -9,7 +9,6 @@ class Button;
 class Form;
 class HYDevice;
 class PopUpButton;
-class WarningRow;
 
 // The device, channels, gain and dynamics of a source that plays a capture device; the base of the settings of those
 // that show one too. The source is read by its keys, so the fake camera has them as well.
@@ -42,15 +41,12 @@ protected:
     void showSettingsOfCamera(const Ref<HYDevice>& device, QWidget* button);
 
 private:
-    void showOfflineReason(const DeviceRow& row, const Ref<HYDevice>& selected);
     void updateSelectedAudioDeviceParameterViews();
     void changeAudioInputChannel(bool isLeft);
     void showEffectsSettings();
     void sharedEffectInfoButtonClicked();
 
     DeviceRow audio_;
-    WarningRow* offlineWarning_ = nullptr;
-    QMap<const PopUpButton*, QString> offlineReasons_;
     PopUpButton *leftChannel_ = nullptr, *rightChannel_ = nullptr;
     Button *effectsButton_ = nullptr, *sharedInfoButton_ = nullptr;
     QWidget* sharedRow_ = nullptr;

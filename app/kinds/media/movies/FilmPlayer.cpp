@@ -1,5 +1,6 @@
 #include "app/kinds/media/movies/FilmPlayer.h"
 
+#include "app/base/shell/events/Troubles.h"
 #include "app/kinds/media/movies/FilmStates.h"
 #include "app/kinds/media/movies/HYMoviePlayerSource.h"
 #include "platform/threads/Log.h"
@@ -74,10 +75,15 @@ void FilmPlayer::end() {
 }
 
 void FilmPlayer::fail(const Error& error) {
-    if (error)
+    if (error) {
         velaLog(LogMovies, 1,
                 QStringLiteral("ERROR: %1 has FAILED with %2. Will restart if looping is active.")
                     .arg(source_.description(), error.localizedDescription()));
+        if (const auto file = source_.fileReference(); file && file->canBeOpened())
+            source_.troubles->tell("playback", {.text = "It can't be played.",
+                                                .weight = Trouble::Weight::Error,
+                                                .advice = error.localizedDescription()});
+    }
     if (!source_.loops()) return end();
     enter<RetriedFilm>();
 }
@@ -134,6 +140,7 @@ void FilmPlayer::didOpen(const Opened& opened, const StartRef& start) {
     std::lock_guard lock(mutex_);
     if (start != start_) return;
     if (!opened) return tell(&FilmState::didFail, opened.error());
+    source_.troubles->withdraw("playback");
     (*opened)->setRange(source_.rangeToRead());
     (*opened)->setLoops(source_.loops());
     tell(&FilmState::didOpen, *opened);

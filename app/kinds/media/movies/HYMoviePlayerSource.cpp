@@ -3,6 +3,7 @@
 #include "app/base/files/HYFileReference.h"
 #include "app/base/files/HYMovieUtilities.h"
 #include "app/base/keys/HYMediaCommand.h"
+#include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/images/ImageOperations.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/audio/inputs/HYAudioInputSubgraph.h"
@@ -120,6 +121,7 @@ void HYMoviePlayerSource::takeAsset(const AssetRef& asset) {
     const QImage artwork = asset && !video ? asset->artwork() : QImage();
     cover_ = artwork.isNull() ? nullptr : std::make_shared<NMNSImageFrame>(artwork);
     showCover();
+    troubles->withdraw("playback"); // it was of the file before
     player_->begin();
 }
 
@@ -135,7 +137,6 @@ QVariantMap HYMoviePlayerSource::data() const {
 }
 
 QString HYMoviePlayerSource::summaryLine() const {
-    if (diskIsSilent) return QStringLiteral("Its disk doesn't answer.");
     if (!hasVideo() && !hasAudio()) return {};
     const auto& utilities = HYMovieUtilities::sharedUtilities();
     QStringList parts{hasVideo() ? QStringLiteral("Movie") : QStringLiteral("Audio")};
@@ -158,7 +159,7 @@ QString HYMoviePlayerSource::fileSizeDescriptionString() const {
 
 QStringList HYMoviePlayerSource::keyPathsAffecting(const QString& key) const {
     const QStringList paths = HYFileReferenceSource::keyPathsAffecting(key);
-    return key == u"summaryLine" ? paths + QStringList{"playbackRange", "assetTimeRange", "diskIsSilent"} : paths;
+    return key == u"summaryLine" ? paths + QStringList{"playbackRange", "assetTimeRange"} : paths;
 }
 
 // Thumbnails are made one at a time and behind all else: a show may open with many films.
@@ -301,11 +302,8 @@ void HYMoviePlayerSource::checkDisk() {
     requireCurrent(movieQueue_);
     const auto file = fileReference();
     const bool isSilent = hangs() || (!isReadyToPlay() && file && isSilentFile(file->fileURL().toLocalFile()));
-    if (std::exchange(knownSilence_, isSilent) != isSilent)
-        onMainQueue([this, isSilent] {
-            diskIsSilent = isSilent;
-            hasWarning = isSilent;
-        });
+    troubles->tell("disk",
+                   {.text = isSilent ? "The disk of the file doesn't answer." : "", .weight = Trouble::Weight::Error});
     if (isCleanedUp() || (!isSilent && !active())) watch_.cancel();
 }
 

@@ -32,8 +32,6 @@ public:
     // The rest is only read. The last two change on the thread that renders.
     Property<TimeRange> assetTimeRange{this, "assetTimeRange"};
     Property<double> nominalFrameRate{this, "nominalFrameRate"};
-    // Whether the disk of a film that is to play does not answer. Checked every second, and until it does.
-    Property<bool> diskIsSilent{this, "diskIsSilent"};
     Property<bool> isPaused{this, "isPaused"};
     Property<bool> hasEnded{this, "hasEnded"}; // and waits to be played anew
     Property<double> movieRemainingTime{this, "movieRemainingTime", -1.0};
@@ -116,9 +114,8 @@ private:
     Property<VideoFrameRef> cover_{this, "cover"};
     Weak<HYFileReference> missingFile_; // could not be read the last time
     std::vector<Token> observations_;
-    const Queue movieQueue_;    // starts and stops playbacks, which read on queues of their own
-    Timer watch_;               // the queue's, as the next
-    bool knownSilence_ = false; // what `diskIsSilent` is about to be
+    const Queue movieQueue_; // starts and stops playbacks, which read on queues of their own
+    Timer watch_;            // the queue's
 
     mutable std::mutex delegateMutex_; // for the next
     Weak<HYMediaControllableDelegate> controlDelegate_;

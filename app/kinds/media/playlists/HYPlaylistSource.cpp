@@ -3,6 +3,7 @@
 #include "app/base/files/HYFileRepository.h"
 #include "app/base/files/HYMovieUtilities.h"
 #include "app/base/files/HYPlaylistParser.h"
+#include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/images/ImageOperations.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/rendering/templates/SavingDependencies.h"
@@ -100,6 +101,13 @@ void HYPlaylistSource::setup() {
     follow("crossfadeActive", [this] { player_->updateTimes(); });
     follow("crossfadeTime", [this] { player_->updateTimes(); });
     follow("referenceMode", [this] { referenceModeDidChange(); });
+    follow("playlist.notAvailable", [this] {
+        const auto items = playlist();
+        const auto missing = std::ranges::count_if(items, [](const auto& item) { return item->notAvailable(); });
+        troubles->tell("items", {.text = missing == 0   ? QString()
+                                         : missing == 1 ? QStringLiteral("An item can't be played.")
+                                                        : QStringLiteral("%1 items can't be played.").arg(missing)});
+    });
 }
 
 void HYPlaylistSource::setupAsNewSource() {

@@ -105,8 +105,11 @@ bool HYNDISenderSettings::ready() const {
     return NDIInformation::NDIIsAvailable();
 }
 
+Trouble HYNDISenderSettings::missing() const {
+    return {.text = ready() ? QString() : NDIInformation::unavailableReason(), .weight = Trouble::Weight::Note};
+}
+
 QString HYNDISenderSettings::summary() const {
-    if (!ready()) return NDIInformation::unavailableReason();
     const unsigned count = connections;
     const Failsafe failsafe = failsafeSource;
     return QStringLiteral("%1, Failsafe: %2")

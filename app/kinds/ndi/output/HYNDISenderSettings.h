@@ -56,6 +56,7 @@ public:
     Property<bool> onProgram{this, "onProgram"}, onPreview{this, "onPreview"};
 
     bool ready() const override;
+    Trouble missing() const override;
     QString summary() const override;
     QVariantMap dictionaryRepresentation() const override;
     void restoreWithDictionary(const QVariantMap& dictionary) override;

@@ -3,7 +3,6 @@
 #include "app/kinds/ndi/output/HYNDIWriterOutputDestination.h"
 #include "app/kinds/ndi/views/NDIViews.h"
 #include "app/window/outputlist/OutputStatusViewController.h"
-#include "app/window/outputlist/PerformanceState.h"
 #include "platform/data/Values.h"
 #include "platform/ui/Views.h"
 
@@ -37,13 +36,12 @@ private:
 
     void updateStatus() override {
         const auto dispatcher = output_->outputDispatcher();
-        const unsigned performance = dispatcher ? dispatcher->outputPerformanceState() : 0;
         const double elapsed =
             secondsSince2001(QDateTime::currentDateTimeUtc()) - (dispatcher ? dispatcher->startTime() : 0);
         const double frames = dispatcher ? double(dispatcher->frameCounter()) : 0;
         frameRate_->setText(elapsed > 0 ? QString::asprintf("%.1f FPS", frames / elapsed) : QStringLiteral("0 FPS"));
         droppedFrames_->setText(QStringLiteral("%1 Frames").arg(dispatcher ? dispatcher->droppedFramesCount() : 0));
-        encoderStatus_->setStatus(stateForPerformance(performance), HYOutputDispatcher::performanceText(performance));
+        showState(*encoderStatus_, *output_);
     }
 
     const Ref<HYNDIWriterOutputDestination> output_;

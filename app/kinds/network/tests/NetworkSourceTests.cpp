@@ -1,4 +1,5 @@
 #include "Senders.h"
+#include "app/base/shell/events/Troubles.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/core/show/Show.h"
 #include "app/core/undo/DocumentUndo.h"
@@ -86,10 +87,10 @@ TEST_F(NetworkSources, ACallerNamesWhatIsWrongAndComesBack) {
     ASSERT_TRUE(says("Incorrect passphrase"));
     caller->passphrase = QStringLiteral("a-long-s3cret");
     ASSERT_TRUE(plays());
-    EXPECT_FALSE(caller->hasWarning());
+    EXPECT_TRUE(caller->troubles->isEmpty());
 
     sender.reset();
-    ASSERT_TRUE(soon([&] { return audience->width == 0 && caller->hasWarning(); }));
+    ASSERT_TRUE(soon([&] { return audience->width == 0 && !caller->troubles->isEmpty(); }));
     sender = keepSending(srtSender(film(240), url));
     ASSERT_TRUE(plays(240));
     EXPECT_FALSE(caller->performAction("stop"));
@@ -151,7 +152,7 @@ TEST_F(NetworkSources, AnIPCameraGetsItsLogin) {
     show->undo->updateChangeCount(DocumentUndo::Cleared);
     camera->rtspURL = QStringLiteral("rtsp://ada:other@127.0.0.1:%1/camera").arg(rtspPort);
     EXPECT_TRUE(soon([&] { return show->undo->isEdited(); }));
-    ASSERT_TRUE(soon([&] { return camera->hasWarning(); }));
+    ASSERT_TRUE(soon([&] { return !camera->troubles->isEmpty(); }));
     camera->cleanup();
     add<HYRTSPSource>(saved)->keepActive = true;
     EXPECT_TRUE(plays());

@@ -25,10 +25,10 @@ QWidget* NetworkSourceSettings::loadView() {
     addGainRow(form, source<AudibleSource>());
     QLabel* status = wrappingLabel();
     status->setObjectName("status");
-    form.wide(status)
-        .follow("status", [status](const QVariant& text) { status->setText(text.toString()); })
-        .follow("hasWarning",
-                [status](const QVariant& has) { setTone(status, has.toBool() ? Tone::Error : Tone::Secondary); });
+    form.wide(status).follow("status", [status](const QVariant& text) {
+        status->setText(text.toString());
+        status->parentWidget()->setHidden(status->text().isEmpty());
+    });
     FormRow& last = form.wide(new QWidget).addButton("Show Log…", "showLog:");
     if (!helpTopic().isEmpty()) last.add(HYHelpButton::createWithHelpTopic(helpTopic()));
     return form.view();

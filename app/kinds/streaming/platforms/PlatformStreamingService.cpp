@@ -2,6 +2,8 @@
 
 #include "app/base/shell/LaunchSteps.h"
 #include "app/base/shell/diagnostics/HYDiagnostics.h"
+#include "app/base/shell/preferences/SS_PreferencePaneProtocol.h"
+#include "app/core/outputs/HYOutputDestinationError.h"
 #include "libs/accounts/NMAccount.h"
 #include "libs/accounts/NMAccountManager.h"
 #include "libs/accounts/services/NMNetworkService.h"
@@ -48,8 +50,9 @@ void PlatformStreamingService::setup() {
     streamRTMPSettings->leaveUndoToOwner(
         {"ingestServerUrlString", "broadcastServerUrlString", "streamKey", "username"});
     streamingToken_ = streaming.observe(this, [this](bool isOn) { hasRun_ |= isOn; });
-    if (account)
-        accountsToken_ = NMAccountManager::shared().accounts.observe(this, [this](auto&) { accountsDidChange(); });
+    if (!account) return;
+    accountsToken_ = NMAccountManager::shared().accounts.observe(this, [this](auto&) { accountsDidChange(); });
+    signInToken_ = account->isTokenValid.observe(this, [this](bool) { accountsDidChange(); });
 }
 
 // With the last account of a platform `enabled` goes, also for an output whose settings are not shown.
@@ -74,14 +77,22 @@ QString PlatformStreamingService::identifier() const {
     return unique.isEmpty() ? "com.nemba.velaCast.streaming." + kind_.word : unique;
 }
 
-QString PlatformStreamingService::reasonNotReady() const {
-    if (readyForStreaming() || !enabled()) return {};
-    if (chosenTitle().isEmpty()) return QStringLiteral("Nothing is chosen to stream to");
-    return QStringLiteral(u"%1 “%2”").arg(loading() ? "Looking for" : "Can't find", chosenTitle());
+Trouble PlatformStreamingService::missing() const {
+    const auto signIn = [this](const QString& text) {
+        return Trouble{
+            .text = text.arg(name()), .remedy = "Show Accounts", .mend = [] { selectPrefPane("HYPrefsAccounts"); }};
+    };
+    if (!enabled()) return signIn("You are not signed in to %1");
+    if (account && !account->isValid()) return signIn("%1 wants you to sign in again");
+    if (readyForStreaming()) return {};
+    if (chosenTitle().isEmpty()) return {.text = "Nothing is chosen to stream to", .weight = Trouble::Weight::Note};
+    const bool isLooking = loading();
+    return {.text = QStringLiteral(u"%1 “%2”").arg(isLooking ? "Looking for" : "Can't find", chosenTitle()),
+            .weight = isLooking ? Trouble::Weight::Note : Trouble::Weight::Warning};
 }
 
 QStringList PlatformStreamingService::keyPathsAffecting(const QString& key) const {
-    if (key == "reasonNotReady") return {"readyForStreaming", "chosenTitle", "loading"};
+    if (key == "missing") return {"readyForStreaming", "chosenTitle", "loading"};
     return HYStreamingService::keyPathsAffecting(key);
 }
 
@@ -117,15 +128,16 @@ QVariantMap PlatformStreamingService::privacySensitiveDictionaryRepresentation()
     return withoutKey(HYStreamingService::privacySensitiveDictionaryRepresentation(), "XXXXXX");
 }
 
-void PlatformStreamingService::prepareForStreamingAutomaticReconnect(bool isReconnect, Prepared done) {
+void PlatformStreamingService::prepareForStreamingAutomaticReconnect(bool isReconnect, Ended done) {
     isStarted_ = true;
     takeTurn([this, isReconnect, done] {
         isPreparing_ = true;
-        failureReason = QString();
+        failure_ = {};
         if (!isReconnect) hasRun_ = false;
         prepare(isReconnect, [self = refOf(this), done](bool isPrepared) {
             self->isPreparing_ = false;
-            done(isPrepared);
+            const Error unknown = HYOutputDestinationError::errorWithCode(HYOutputDestinationError::NoURL);
+            done(isPrepared ? Error() : self->failure_ ? self->failure_ : unknown);
             self->finishTurn();
         });
     });
@@ -192,6 +204,7 @@ void PlatformStreamingService::logProgress(const QString& line, Place place) con
 }
 
 void PlatformStreamingService::report(const Error& error) {
+    if (isPreparing_) failure_ = error;
     // Without the user info, where the part of an answer that had arrived may stand.
     if (error && !(isPreparing_ && hasAlerted_))
         HYDiagnostics::shared().reportError(
@@ -202,7 +215,6 @@ void PlatformStreamingService::tellFailure(const QString& service, const QString
                                            const Error& error, Place place) {
     log(line + ": " + error.localizedDescription(), place);
     report(error);
-    if (isPreparing_) failureReason = error.localizedDescription();
     if (!mayAlert()) return;
     const QString message = QStringLiteral("The %1 streaming service has encountered an error while %2. (Code %3: %4)")
                                 .arg(service, doing, QString::number(error.code()), error.localizedDescription());
@@ -213,7 +225,8 @@ void PlatformStreamingService::tellFailure(const QString& service, const QString
 void PlatformStreamingService::tellRefusal(const QString& what, const Refusal& refusal, Place place) {
     const QString message = name() + " has refused " + what;
     log(message + ": " + printable(refusal.text), place);
-    if (isPreparing_) failureReason = refusal.text;
+    if (isPreparing_)
+        failure_ = Error::describing(HYOutputDestinationError::domain, HYOutputDestinationError::NoURL, refusal.text);
     if (mayAlert()) showAlertWith(message, refusal.explanation(account->serviceType()));
 }
 

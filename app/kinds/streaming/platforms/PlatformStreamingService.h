@@ -33,12 +33,12 @@ public:
     QString identifier() const final;
     // Of what the user has chosen to stream to, also while the platform doesn't offer it. Nothing else takes its place.
     Property<QString> chosenTitle{this, "chosenTitle"};
-    QString reasonNotReady() const final;
+    Trouble missing() const final;
     QStringList keyPathsAffecting(const QString& key) const override;
     QVariantMap dictionaryRepresentation() const override;
     QVariantMap privacySensitiveDictionaryRepresentation() const final;
 
-    void prepareForStreamingAutomaticReconnect(bool isReconnect, Prepared done) final;
+    void prepareForStreamingAutomaticReconnect(bool isReconnect, Ended done) final;
     void endStreamWithPendingReconnect(bool isReconnectPending, Ended done) final;
 
     // ---- For the services and their helpers
@@ -75,7 +75,7 @@ public:
     bool mayAlert();
     void log(const QString& line, Place place = Place::current());
     void logProgress(const QString& line, Place place = Place::current()) const;
-    void report(const Error& error);
+    void report(const Error& error); // also to the output whose start it has spoiled
     // All three, for a request that failed: "The … has encountered an error while <doing>. (Code …)".
     void tellFailure(const QString& service, const QString& doing, const QString& line, const Error& error,
                      Place place = Place::current());
@@ -101,6 +101,8 @@ protected:
     virtual void end(Ended done) { done({}); }
     // Whether the stream has been connected since the start.
     bool hasRun() const { return hasRun_; }
+    // Whether the output still wants the stream that is being prepared.
+    bool isWanted() const { return isStarted_; }
 
     // From any thread. Not run once the service is gone or cleaned up.
     void soon(Block work);
@@ -117,9 +119,10 @@ private:
     void finishTurn();
 
     const Kind kind_;
-    Token streamingToken_, accountToken_, accountsToken_;
+    Token streamingToken_, accountToken_, accountsToken_, signInToken_;
     QList<Block> turns_; // the first is under way
     QSet<QString> logged_;
+    Error failure_;  // of the preparation that is under way
     int misses_ = 0; // looks in a row that did not find the user's choice
     bool isStarted_ = false, isPreparing_ = false, hasAlerted_ = false, hasRun_ = false;
     std::atomic<bool> isCleanedUp_ = false;

@@ -13,10 +13,13 @@ public:
     bool enabled() const override { return true; }
 
     bool readyForStreaming() const override;
-    QString reasonNotReady() const override;
     QStringList keyPathsAffecting(const QString& key) const override;
-    void prepareForStreamingAutomaticReconnect(bool, std::function<void(bool)> done) override { done(true); }
+    Trouble missing() const override;
+    void prepareForStreamingAutomaticReconnect(bool, std::function<void(const Error&)> done) override { done({}); }
     void endStreamWithPendingReconnect(bool, std::function<void(const Error&)> done) override { done({}); }
+
+private:
+    bool lacksStoredKey() const;
 };
 
 } // namespace vela

@@ -1,6 +1,7 @@
 #include "app/kinds/streaming/services/HYStreamingService.h"
 
 #include "app/base/shell/preferences/SS_PreferencePaneProtocol.h"
+#include "app/core/outputs/HYOutputDestinationSettings.h"
 #include "app/core/show/Show.h"
 #include "app/core/undo/DocumentUndo.h"
 #include "app/core/undo/HYUndoManager.h"
@@ -211,17 +212,22 @@ void HYStreamingService::showAlertForError(const Error& error) {
     showSoon(Alert::forError(error));
 }
 
+Trouble HYStreamingService::missing() const {
+    if (readyForStreaming()) return {};
+    return {.text = HYOutputDestinationSettings::notSetUp, .weight = Trouble::Weight::Note};
+}
+
 bool HYStreamingService::hasKey(const QString& key) const {
-    return key == "readyForStreaming" || key == "reasonNotReady" || Object::hasKey(key);
+    return key == "readyForStreaming" || key == "missing" || Object::hasKey(key);
 }
 
 QVariant HYStreamingService::valueForUndefinedKey(const QString& key) const {
-    if (key == "reasonNotReady") return reasonNotReady();
+    if (key == "missing") return missing().text;
     return key == "readyForStreaming" ? readyForStreaming() : Object::valueForUndefinedKey(key);
 }
 
 QStringList HYStreamingService::keyPathsAffecting(const QString& key) const {
-    if (key == "reasonNotReady") return {"readyForStreaming"};
+    if (key == "missing") return {"readyForStreaming"};
     return Object::keyPathsAffecting(key);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/base/shell/events/Troubles.h"
 #include "app/kinds/streaming/HYStreamRTMPSettings.h"
 #include "app/kinds/writers/encoders/HYAVEncoderSettings.h"
 #include "platform/data/SealedTexts.h"
@@ -55,14 +56,13 @@ public:
 
     // Observed by this name: a service names what it follows in `keyPathsAffecting`.
     virtual bool readyForStreaming() const = 0;
-    // Why it isn't, for the user, where the settings don't show it. Observed in the same way.
-    virtual QString reasonNotReady() const { return {}; }
+    // What the user has yet to do for it, or should do. Observed in the same way.
+    virtual Trouble missing() const;
     QStringList keyPathsAffecting(const QString& key) const override;
     // Fills the RTMP settings before each connection. The handlers of both are called once, on any thread.
-    virtual void prepareForStreamingAutomaticReconnect(bool isReconnect, std::function<void(bool isPrepared)> done) = 0;
+    virtual void prepareForStreamingAutomaticReconnect(bool isReconnect, std::function<void(const Error&)> done) = 0;
     // The last call for each start has no reconnect pending, also when the stream never came about.
     virtual void endStreamWithPendingReconnect(bool isReconnectPending, std::function<void(const Error&)> done) = 0;
-    Property<QString> failureReason{this, "failureReason"}; // of the last preparation, in the platform's words
     Property<bool> streaming{this, "streaming"}; // from the first connection to the end, through all reconnects
 
     // ---- For the services of platforms. From any thread.

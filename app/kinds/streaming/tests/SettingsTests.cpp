@@ -137,7 +137,7 @@ TEST_F(StreamSettings, LockedSecretsAreNamedKeptAndTakenUpOnceTheyAreOpen) {
     service->restoreWithDictionary(stored);
     EXPECT_TRUE(service->missingSecrets());
     EXPECT_FALSE(service->readyForStreaming());
-    EXPECT_EQ(settings()->summary(), "Custom RTMP Server, " + service->reasonNotReady());
+    EXPECT_EQ(settings()->missing().text, "The stream key is locked in the desktop's key ring");
 
     // Saved, opened again, and given another key meanwhile.
     const QVariantMap again = service->dictionaryRepresentation();
@@ -366,7 +366,7 @@ TEST_F(StreamSettings, ThePublicAddressIsSubmittedOnceAndOnlyWithConsent) {
     output->start();
     platform->streamRTMPSettings->broadcastServerUrlString = "now";
     ASSERT_TRUE(platform->prepared);
-    platform->prepared(true);
+    platform->prepared({});
     ASSERT_TRUE(spinUntil([&] { return maker.requests().size() == 2; }, 30000));
     EXPECT_TRUE(maker.requests()[1].body.contains("answer5=now"));
     output->stop();

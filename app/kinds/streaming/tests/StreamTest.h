@@ -31,7 +31,7 @@ public:
     QString identifier() const override { return uniqueStreamingIdentifierWithAccount(); }
     QString sortKey() const override { return "S"; }
     bool readyForStreaming() const override { return true; }
-    void prepareForStreamingAutomaticReconnect(bool isReconnect, std::function<void(bool)> done) override {
+    void prepareForStreamingAutomaticReconnect(bool isReconnect, std::function<void(const Error&)> done) override {
         calls.append(isReconnect ? "prepare again" : "prepare");
         prepared = done;
     }
@@ -41,7 +41,7 @@ public:
     }
 
     QStringList calls;
-    std::function<void(bool)> prepared;
+    std::function<void(const Error&)> prepared;
 };
 inline const bool slowPlatformIsAdded = addStreamingServiceKind<SlowPlatform>(SlowPlatform::provider);
 

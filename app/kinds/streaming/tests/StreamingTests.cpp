@@ -36,10 +36,7 @@ struct Streaming : StreamTest {
                 if (std::exchange(last, state) != state) states.push_back(int(state));
             });
     }
-    ~Streaming() override {
-        tokens[2].reset();
-        output->issueLog->flush();
-    }
+    ~Streaming() override { tokens[2].reset(); }
     void aimAt(int port) {
         rtmp()->streamKey = key;
         rtmp()->ingestServerUrlString = QStringLiteral("rtmp://127.0.0.1:%1/live").arg(port);
@@ -52,7 +49,6 @@ struct Streaming : StreamTest {
                spinUntil([&] { return output->outputDispatcher->frameCounter() > 40; }, 60000);
     }
     std::vector<std::string> log() {
-        output->issueLog->flush();
         std::lock_guard lock(mutex);
         return entries;
     }
@@ -88,9 +84,8 @@ TEST_F(Streaming, ComesBackByItselfWhenTheServerDoes) {
     server.start();
     ASSERT_TRUE(sendsPictures());
     EXPECT_EQ(settings()->automaticReconnectionCounter(), 1);
-    output->issueLog->flush();
-    EXPECT_EQ(output->latestIssue()->message, "Reconnected to RTMP host.");
-    EXPECT_FALSE(output->issueLog->needsUserIntervention());
+    EXPECT_EQ(output->troubles->gravest().text, "Reconnected to RTMP host.");
+    EXPECT_FALSE(output->troubles->callsForUser());
     show->undoManager()->redo();
     output->stop();
 
@@ -128,7 +123,6 @@ TEST_F(Streaming, TheRecordingBesideItKeepsEveryFrame) {
     EXPECT_EQ(recorded->droppedFramesCount(), 0u);
     EXPECT_THAT(tracksOf(recorded->URL().toLocalFile()),
                 HasSubstr("320,180," + std::to_string(recorded->frameCounter())));
-    recording->issueLog->flush();
 }
 
 TEST_F(Streaming, StartsAgainRightAfterAStopAndStaysDownWhenToldSo) {
@@ -145,8 +139,7 @@ TEST_F(Streaming, StartsAgainRightAfterAStopAndStaysDownWhenToldSo) {
     ASSERT_TRUE(reaches(HYLiveState::Preview));
     EXPECT_THAT(starts, ElementsAre(0, -2, 0));
     EXPECT_THAT(stops, ElementsAre(0, 0));
-    output->issueLog->flush();
-    EXPECT_EQ(output->latestIssue()->recoveryMessage, "Consider activating automatic reconnect.");
+    EXPECT_EQ(output->troubles->gravest().advice, "Consider activating automatic reconnect.");
 }
 
 TEST_F(Streaming, AFirstStartThatFailsSaysWhyAndTellsNoSecret) {
@@ -180,11 +173,11 @@ TEST_F(Streaming, APreparationThatFailsOrIsStoppedSendsNothing) {
     const auto platform = selectPlatform();
     aimAt(server.port());
     output->start();
-    platform->prepared(false);
+    platform->prepared(Error("test", 1));
     ASSERT_TRUE(reaches(HYLiveState::Preview));
     output->start();
     output->stop();
-    platform->prepared(true);
+    platform->prepared({});
     ASSERT_TRUE(reaches(HYLiveState::Preview));
     EXPECT_FALSE(output->isActive());
     EXPECT_THAT(starts, ElementsAre(-3, -6));
@@ -197,12 +190,12 @@ TEST_F(Streaming, TheServiceThatBeganIsEndedAlsoWhileReconnecting) {
     const auto platform = selectPlatform();
     aimAt(server.port());
     output->start();
-    platform->prepared(true);
+    platform->prepared({});
     ASSERT_TRUE(reaches(HYLiveState::Live));
     settings()->selectedStreamingService = settings()->streamingServices.at(0);
     output->debugMode = true;
     ASSERT_TRUE(spinUntil([&] { return platform->calls.size() == 3; }, 60000));
-    platform->prepared(false);
+    platform->prepared(Error("test", 1));
     ASSERT_TRUE(reaches(HYLiveState::Live));
 
     server.kill();

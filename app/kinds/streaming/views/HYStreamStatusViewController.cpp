@@ -22,7 +22,6 @@ namespace {
 using State = StatusLine::State;
 
 constexpr int smoothing = 3, graphPoints = 60;
-const QString advice = QStringLiteral("\nPlease reduce frame rate and/or frame size.");
 
 const HYMovieUtilities& formats() {
     return HYMovieUtilities::sharedUtilities();
@@ -120,8 +119,8 @@ private:
                                   service->streamAdvancedSettings->advancedStreamSettingsDescription());
         showStream(*writer->writer());
         showEncoder(statistics);
-        showNetwork(*writer->writer(), statistics);
-        showEncoderState(statistics);
+        showTrouble(*network_, *output_, "network");
+        showTrouble(*encoder_, *output_, "speed");
     }
 
     void showStream(RtmpStream& stream) {
@@ -157,32 +156,6 @@ private:
         const double encoded = statistics.encoderOutputFrameRate();
         frameRate_->setText(
             QString::asprintf("%.0f%%", encoded > 0 ? statistics.inputFrameRate() / encoded * 100 : 100));
-    }
-
-    static QString droppedText(const NMMOWriterStatisticsDictionary& statistics) {
-        return QString::asprintf("Dropped FPS (%.1f) ", statistics.inputFrameRate());
-    }
-
-    void showNetwork(const RtmpStream& stream, const NMMOWriterStatisticsDictionary& statistics) {
-        const auto waiting = stream.getBufferSizeData();
-        if (!waiting.isEmpty() && waiting.last() > 0 && stream.currentStreamRate() == 0)
-            return network_->setStatus(State::Unavailable, "Nothing gets through.");
-        switch (StreamState(statistics.NSUIntergerForKey(kNMMOStatisticStreamState))) {
-        case StreamState::Normal:
-            return network_->setStatus(State::Available, "Normal");
-        case StreamState::RateAdjusted:
-            return network_->setStatus(State::PartiallyAvailable,
-                                       "Adjusted data rate due to low internet bandwidth." + advice);
-        case StreamState::FramesDropped:
-            return network_->setStatus(State::Unavailable,
-                                       droppedText(statistics) + "due to low internet bandwidth." + advice);
-        }
-    }
-
-    void showEncoderState(const NMMOWriterStatisticsDictionary& statistics) {
-        if (statistics.NSUIntergerForKey(kNMMOStatisticStreamEncoderState) == 0)
-            return encoder_->setStatus(State::Available, "Normal");
-        encoder_->setStatus(State::Unavailable, droppedText(statistics) + "because encoder too slow." + advice);
     }
 
     const Ref<HYStreamWriterOutputDestination> output_;

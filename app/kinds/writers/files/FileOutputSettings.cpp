@@ -126,6 +126,16 @@ bool FileOutputSettings::ready() const {
     return (hasVideo() || hasAudio()) && !folderProblem();
 }
 
+Trouble FileOutputSettings::missing() const {
+    if (!hasVideo() && !hasAudio())
+        return {.text = "Neither a picture nor a sound is chosen.", .weight = Trouble::Weight::Note};
+    const Error problem = folderProblem();
+    if (!problem) return {};
+    return {.text = problem.localizedDescription(),
+            .weight = Trouble::Weight::Error,
+            .advice = problem.localizedRecoverySuggestion()};
+}
+
 QList<Reach> FileOutputSettings::reaches() const {
     if (recordLocation() == defaultRecordLocation()) return {};
     return {{QStringLiteral("Write recordings into"), folder()}};

@@ -30,6 +30,7 @@ public:
 
     Computed<bool> hasVideo{this, "hasVideo", {"videoProvider.providerType"}, [this] { return providerHasVideo(); }};
     bool ready() const override;
+    Trouble missing() const override;
     QList<Reach> reaches() const override;
     void updateWithApiRepresentation(const QVariantMap& attributes) override;
     QStringList keyPathsAffecting(const QString& key) const override;

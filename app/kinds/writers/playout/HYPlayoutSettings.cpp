@@ -83,6 +83,13 @@ void HYPlayoutSettings::syncVideoConnectionInput() {
         videoInputConnection = card->captureSettings().videoConnection;
 }
 
+Trouble HYPlayoutSettings::missing() const {
+    const Device chosen = device;
+    if (ready()) return {};
+    if (!chosen || chosen->displayName.isEmpty()) return {.text = "No Device", .weight = Trouble::Weight::Note};
+    return {.text = chosen->displayName + " is not connected", .weight = Trouble::Weight::Error};
+}
+
 QString HYPlayoutSettings::summary() const {
     const Device chosen = device;
     if (!chosen || chosen->displayName.isEmpty()) return QStringLiteral("No Device");

@@ -35,6 +35,7 @@ public:
     void syncVideoConnectionInput();
 
     bool ready() const override { return deckLinkDevice() != nullptr; }
+    Trouble missing() const override;
     QString summary() const override;
     QVariantMap dictionaryRepresentation() const override;
     void restoreWithDictionary(const QVariantMap& dictionary) override;

@@ -158,7 +158,7 @@ void HYFileWriterOutputDestination::fileDidClose(const QUrl& url) {
 
 // A disk that is short of room is told of again.
 void HYFileWriterOutputDestination::changeEstimation(HYRecordSettings::EstimationStrategy strategy) {
-    issueLog->withdraw(roomOnDisk);
+    troubles->withdraw(roomOnDisk);
     timeRemainingStatus = Plenty;
     recordSettings()->estimationStrategy = strategy;
 }
@@ -169,20 +169,21 @@ void HYFileWriterOutputDestination::estimatedTimeRemainingChanged(const MediaTim
     const unsigned level = seconds < 600 ? UnderTenMinutes : seconds < 1800 ? UnderThirtyMinutes : Plenty;
     if (level == timeRemainingStatus()) return;
     timeRemainingStatus = level;
-    issueLog->withdraw(roomOnDisk); // if it stayed, it would hide later warnings
-    const auto tell = [this](HYLogEventLevel severity, const QString& message, const QString& recoveryMessage = {}) {
-        issueLog->add(severity, message, recoveryMessage, roomOnDisk);
-    };
+    troubles->withdraw(roomOnDisk);
     if (level == UnderThirtyMinutes)
-        tell(HYLogEventLevel::warning, isLive()
-                                           ? "Disk space is running low. Recording will stop in less than ~30 minutes."
-                                           : "Disk space will not fit recordings longer than ~30 minutes.");
-    else if (level == UnderTenMinutes && isLive())
-        tell(HYLogEventLevel::error, "Disk space is running very low. Recording will stop in less than ~10 minutes.",
-             "Delete files or start another recording to a different volume.");
+        troubles->tell(roomOnDisk,
+                       {.text = isLive() ? "Disk space is running low. Recording will stop in less than ~30 minutes."
+                                         : "Disk space will not fit recordings longer than ~30 minutes."});
     else if (level == UnderTenMinutes)
-        tell(HYLogEventLevel::error, "Disk space will not fit recordings longer than ~10 minutes.",
-             "Delete files, select a different video codec, or choose a different destination volume.");
+        troubles->tell(
+            roomOnDisk,
+            {.text = isLive() ? "Disk space is running very low. Recording will stop in less than ~10 minutes."
+                              : "Disk space will not fit recordings longer than ~10 minutes.",
+             .weight = Trouble::Weight::Error,
+             .advice = isLive()
+                           ? "Delete files or start another recording to a different volume."
+                           : "Delete files, select a different video codec, or choose a different destination volume.",
+             .kind = Trouble::Kind::CallsForUser});
 }
 
 } // namespace vela

@@ -126,7 +126,7 @@ TEST_F(Recording, WhatCannotBeginIsToldAndTheOthersGoOn) {
     ASSERT_TRUE(records(good, 5) && eventually([&] { return starts.size() == 2; }));
     EXPECT_THAT(issueOf(lost), HasSubstr("is not there"));
     EXPECT_NE(issueOf(unfit), "");
-    EXPECT_TRUE(unfit->issueLog->needsUserIntervention());
+    EXPECT_TRUE(unfit->troubles->callsForUser());
     EXPECT_FALSE(unfit->isActive() || unfit->videoProvider()->isActivated());
     EXPECT_EQ(files(), QStringList{"Take.mov"});
 }
@@ -238,7 +238,7 @@ TEST_F(Recording, EachLevelOfShortRoomIsToldOnce) {
         {1600, ""}, {550, "Disk space will not fit recordings longer than ~10 minutes."},
         {500, ""},  {1900, ""}};
     for (const auto& [seconds, told] : steps) {
-        output->clearNeedsUserIntervention();
+        output->troubles->withdraw(output->troubles->gravest().subject);
         settings->bytesAvailableOnVolume = int64_t(seconds * bytesPerSecond);
         EXPECT_EQ(issueOf(output), told) << seconds;
     }
@@ -250,8 +250,6 @@ TEST_F(Recording, EachLevelOfShortRoomIsToldOnce) {
     fill(550);
     fill(1900);
     EXPECT_EQ(issueOf(output), "") << "the disk has room again";
-    fill(550);
-    output->clearNeedsUserIntervention();
     output->logWarning("Something else");
     fill(1900);
     EXPECT_EQ(issueOf(output), "Something else");
@@ -298,8 +296,7 @@ TEST_F(Images, ThoseThatCannotBeWrittenAreToldAndNotCounted) {
     output->settings->updateWithApiRepresentation({{"mode", 1}, {"interval", 0.05}, {"format", 0}});
     ASSERT_TRUE(QDir(folder.path()).mkpath("Still.jpg/in the way"));
     output->start();
-    ASSERT_TRUE(
-        eventually([&] { return output->issueLog->needsUserIntervention() && output->droppedFileCount() > 1; }));
+    ASSERT_TRUE(eventually([&] { return output->troubles->callsForUser() && output->droppedFileCount() > 1; }));
     EXPECT_EQ(output->writtenFileCount(), 0);
     EXPECT_TRUE(output->lastImageURL().isEmpty());
 

@@ -41,9 +41,7 @@ struct WriterTest : DocumentTest {
     QStringList files() const { return QDir(folder.path()).entryList(QDir::Files | QDir::Hidden); }
     static bool eventually(const std::function<bool()>& condition) { return spinUntil(condition, 60000); }
     static std::string issueOf(const Ref<HYOutputDestination>& output) {
-        output->issueLog->flush();
-        const auto issue = output->latestIssue();
-        return issue ? issue->message.toStdString() : "";
+        return output->troubles->gravest().text.toStdString();
     }
 };
 

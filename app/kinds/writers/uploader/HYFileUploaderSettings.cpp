@@ -122,6 +122,12 @@ bool HYFileUploaderSettings::ready() const {
     return service && service->isReady();
 }
 
+Trouble HYFileUploaderSettings::missing() const {
+    const auto folder = std::dynamic_pointer_cast<HYFileUploaderServiceLocalFolder>(uploadService());
+    if (ready() || !folder || folder->folderPath().isEmpty()) return HYOutputDestinationSettings::missing();
+    return {.text = "Nothing can be written into " + folder->folderPath(), .weight = Trouble::Weight::Error};
+}
+
 QString HYFileUploaderSettings::summary() const {
     const auto service = uploadService();
     return service ? service->summary() : QString();

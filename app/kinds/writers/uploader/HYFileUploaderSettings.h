@@ -41,6 +41,7 @@ public:
     std::function<void(const Error&)> uploadDidEnd;
 
     bool ready() const override;
+    Trouble missing() const override;
     QString summary() const override;
     bool hasAudio() const override { return false; }
     QList<Reach> reaches() const override;

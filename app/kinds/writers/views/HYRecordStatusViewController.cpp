@@ -3,7 +3,6 @@
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/kinds/writers/recording/HYFileWriterOutputDestination.h"
 #include "app/kinds/writers/views/FileStatusViewController.h"
-#include "app/window/outputlist/PerformanceState.h"
 #include "platform/data/Values.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/Views.h"
@@ -40,7 +39,6 @@ private:
         const auto& formats = HYMovieUtilities::sharedUtilities();
         const auto settings = output_->recordSettings();
         const MediaTime left = settings->estimatedTimeRemaining;
-        const unsigned performance = dispatcher->outputPerformanceState;
         const double start = dispatcher->startTime();
 
         showPath(dispatcher->URL(), {});
@@ -52,7 +50,7 @@ private:
         frameRate_->setText(QString::asprintf("%.1f FPS", dispatcher->writer()->encoderRateFPS()));
         // The dispatcher tells the writer of those that it drops.
         droppedFrames_->setText(QStringLiteral("%1 Frames").arg(dispatcher->writer()->droppedFramesCount()));
-        encoderStatus_->setStatus(stateForPerformance(performance), HYOutputDispatcher::performanceText(performance));
+        showState(*encoderStatus_, *output_);
     }
 
     const Ref<HYFileWriterOutputDestination> output_;

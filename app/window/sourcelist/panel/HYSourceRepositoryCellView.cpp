@@ -1,5 +1,6 @@
 #include "app/window/sourcelist/panel/HYSourceRepositoryCellView.h"
 
+#include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/base/uikit/controls/kit/Card.h"
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
@@ -77,9 +78,9 @@ void HYSourceRepositoryCellView::setSource(const Ref<HYSource>& source) {
     follow(source, "name", [this] { name_->setText(source_->name()); });
     follow(source, "isExpanded", [this] { setTriangle(*disclosureButton_, source_->isExpanded()); });
     follow(source, "canAddFilter", [this] { layOut(); });
-    for (const char* key : {"sourceRepositoryIcon", "layerSettingIcon", "tallyState", "hasWarning"})
+    for (const char* key : {"sourceRepositoryIcon", "layerSettingIcon", "tallyState", "troubles.shown"})
         follow(source, key, [this] { picture_->showSource(*source_); });
-    for (const char* key : {"filters", "filtersExpanded", "summaryLine"})
+    for (const char* key : {"filters", "filtersExpanded", "summaryLine", "troubles.shown"})
         follow(source, key, [this] { updateFiltersTable(); });
 }
 
@@ -113,7 +114,10 @@ void HYSourceRepositoryCellView::updateFiltersTable() {
     const bool isFolded = filters.size() > 1 && !source_->filtersExpanded();
     filterTableView_->setFilters(filters);
     filterTableView_->setVisible(!filters.isEmpty() && !isFolded);
-    secondLine_->setText(isFolded ? QStringLiteral("%1 Filters").arg(filters.size()) : source_->summaryLine());
+    const QString trouble = source_->troubles->gravest().text;
+    const QString summary = trouble.isEmpty() ? source_->summaryLine() : trouble;
+    secondLine_->setText(isFolded ? QStringLiteral("%1 Filters").arg(filters.size()) : summary);
+    setTone(secondLine_, trouble.isEmpty() || isFolded ? Tone::Secondary : Tone::Error);
     secondLine_->setVisible(filters.isEmpty() || isFolded);
     expandFiltersButton_->setVisible(filters.size() > 1);
     setTriangle(*expandFiltersButton_, !isFolded);

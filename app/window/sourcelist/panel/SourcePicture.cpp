@@ -1,5 +1,6 @@
 #include "app/window/sourcelist/panel/SourcePicture.h"
 
+#include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/HYTheme.h"
 #include "app/core/sources/HYSource.h"
 #include "platform/ui/Images.h"
@@ -19,7 +20,10 @@ void SourcePicture::showSource(const HYSource& source) {
     const auto* tallyColors = ValueTransformer::named(QStringLiteral("HYTallyStateToColorTransformer"));
     image_ = source.sourceRepositoryIcon().isNull() ? source.layerSettingIcon() : source.sourceRepositoryIcon();
     tallyColor_ = tallyColors->transform(int(source.tallyState())).value<QColor>();
-    hasWarning_ = source.hasWarning();
+    QStringList troubles;
+    for (const Trouble& trouble : source.troubles->shown()) troubles.append(trouble.text);
+    hasTrouble_ = !troubles.isEmpty();
+    setToolTip(troubles.join(u'\n'));
     update();
 }
 
@@ -39,7 +43,7 @@ void SourcePicture::paintEvent(QPaintEvent*) {
         drawImage(painter, place, image_.isMask() ? imageTintedWithColor(image_, theme.foregroundColor) : image_);
         painter.setClipping(false);
     }
-    if (hasWarning_)
+    if (hasTrouble_)
         drawImage(painter, {width() - 18.0, height() - 18.0, 14, 14},
                   imageNamed("Warning", {}, theme.liveStateLiveShutdownColor));
     if (!tallyColor_.isValid()) return;

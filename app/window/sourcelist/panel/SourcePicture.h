@@ -7,7 +7,7 @@ namespace vela {
 
 class HYSource;
 
-// The small picture of a source, in the frame of its tally and with a sign while it has a warning.
+// The small picture of a source, in the frame of its tally and with a sign while it is in trouble.
 class SourcePicture : public QWidget {
 public:
     explicit SourcePicture(QWidget* parent = nullptr);
@@ -20,7 +20,7 @@ protected:
 private:
     QIcon image_;
     QColor tallyColor_; // invalid while nobody uses the source
-    bool hasWarning_ = false;
+    bool hasTrouble_ = false;
 };
 
 } // namespace vela

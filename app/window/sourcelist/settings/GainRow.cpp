@@ -6,13 +6,18 @@
 
 namespace vela {
 
+HYAudioMeterValues atOwnGain(HYAudioMeterValues values) {
+    values.filteredPeak.heard = values.filteredPeak.own;
+    return values;
+}
+
 FormRow& addGainRow(Form& form, const Ref<AudibleSource>& source) {
     auto* fader = new HYAudioControl;
     fader->setObjectName("gain");
     fader->setMaxValue(AudibleSource::gainMax);
     fader->setFixedHeight(FormRow::controlHeight);
     fader->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
-    fader->setLevelSource([source] { return source->levelMeterAverageForMasterMix(); });
+    fader->setLevelSource([source] { return atOwnGain(source->levelMeterAverageForMasterMix()); });
 
     const auto beforeDrag = std::make_shared<double>();
     QObject::connect(fader, &HYAudioControl::trackingStarted, fader, [=] { *beforeDrag = source->gain(); });

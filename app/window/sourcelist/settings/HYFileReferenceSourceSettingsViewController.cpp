@@ -63,10 +63,7 @@ void HYFileReferenceSourceSettingsViewController::updateView() {
     const auto file = source<HYFileReferenceSource>()->fileReference();
     fileReferenceModeView_->setEnabled(file && !source()->isApplicationProvided());
     if (file) fileReferenceModeView_->selectItemWithRepresentedObject(int(file->referenceMode()));
-    const HYFileStatus status = file ? file->fileStatus() : HYFileStatusFound;
-    fileRow_->setError(status == HYFileStatusMissing  ? "The file can't be found."
-                       : status == HYFileStatusSilent ? silentDisk
-                                                      : "");
+    fileRow_->setError({});
 }
 
 void HYFileReferenceSourceSettingsViewController::changeFileReferenceMode() {

@@ -44,7 +44,7 @@ class HYScreenCaptureSourceSettingsViewController : public HYSourceSettingsViewC
         captureAreaView_->setAction("changeCaptureArea:", this);
         form.row("Area:", captureAreaView_);
         showCaptureAreaButton_ = form.button("Show Area", "showOrHideCaptureArea:").control<Button>();
-        updateViewOnChange({"displayID", "inputRect", "obstacle"});
+        updateViewOnChange({"displayID", "inputRect", "troubles.shown"});
         for (const auto change : {&QGuiApplication::screenAdded, &QGuiApplication::screenRemoved})
             QObject::connect(
                 qGuiApp, change, captureAreaView_,

@@ -1,5 +1,6 @@
 #include "app/base/files/HYFileReference.h"
 #include "app/base/keys/HYMediaCommand.h"
+#include "app/base/shell/events/Troubles.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "app/kinds/media/movies/HYLastRecordingSource.h"
 #include "app/kinds/media/movies/MovieRound.h"
@@ -404,11 +405,11 @@ TEST_F(Movie, AFileOnASilentVolumeHoldsNobodyUpAndPlaysWhenItAnswers) {
     source->fileReference = fileAt(far->fileURL().toLocalFile());
     EXPECT_EQ(source->fileReference()->fileStatus(), HYFileStatusSilent);
     EXPECT_FALSE(source->hasVideo());
-    EXPECT_TRUE(spinUntil([&] { return source->hasWarning(); }, 20000));
+    EXPECT_TRUE(spinUntil([&] { return !source->troubles->isEmpty(); }, 20000));
     volume.goOn();
     ASSERT_TRUE(shows(0));
     EXPECT_EQ(source->fileReference()->fileStatus(), HYFileStatusFound);
-    EXPECT_TRUE(spinUntil([&] { return !source->hasWarning(); }, 20000));
+    EXPECT_TRUE(spinUntil([&] { return source->troubles->isEmpty(); }, 20000));
 }
 
 TEST_F(Movie, AFilmWhoseVolumeHungOnAirGoesOnWithTheNextPicture) {
@@ -428,8 +429,8 @@ TEST_F(Movie, AFilmWhoseVolumeHungOnAirGoesOnWithTheNextPicture) {
         source->cycleWithLayerTime(time += frame, frame);
     const int last = shown();
     ASSERT_LT(last, 100);
-    EXPECT_TRUE(spinUntil([&] { return source->summaryLine() == "Its disk doesn't answer."; }, 20000));
-    EXPECT_TRUE(source->hasWarning());
+    EXPECT_TRUE(spinUntil([&] { return !source->troubles->isEmpty(); }, 20000));
+    EXPECT_EQ(source->troubles->gravest().text, "The disk of the file doesn't answer.");
     volume.goOn();
     ASSERT_TRUE(spinUntil(
         [&] {
@@ -440,7 +441,7 @@ TEST_F(Movie, AFilmWhoseVolumeHungOnAirGoesOnWithTheNextPicture) {
     for (int i = 0; i < 12; ++i, std::this_thread::sleep_for(std::chrono::milliseconds(30)))
         source->cycleWithLayerTime(time += frame, frame);
     EXPECT_LT(shown(), last + 30); // and not where it would be by now
-    EXPECT_TRUE(spinUntil([&] { return !source->hasWarning(); }, 20000));
+    EXPECT_TRUE(spinUntil([&] { return source->troubles->isEmpty(); }, 20000));
 }
 
 } // namespace

@@ -216,15 +216,16 @@ TEST_F(NDIShows, AStoredSourceSaysWhyItIsOfflineWithoutARuntime) {
     ASSERT_TRUE(
         source->setupWithProperties({{"identifier", "feed"}, {"videoDevice", device}, {"audioDevice", device}}));
     show->sourceRepository->insertSource(source);
-    const auto shownReason = [&] {
-        const auto pane = viewFor(source);
-        photograph(pane->view(), "offline");
-        const auto* reason = pane->view()->findChild<QLabel*>("message");
-        return reason->isVisible() ? reason->text() : QString();
+    const auto says = [&](const QString& text) {
+        return eventually([&] { return source->troubles->gravest().text == text; });
     };
-    EXPECT_EQ(shownReason(), "");
+    EXPECT_TRUE(says("The device is not connected"));
     NDIRuntime::setShared(nullptr);
-    EXPECT_EQ(shownReason(), kind().unavailableReason());
+    const auto feed = source->videoDevice();
+    source->videoDevice = nullptr;
+    source->audioDevice = nullptr;
+    source->videoDevice = feed;
+    EXPECT_TRUE(says(kind().unavailableReason()));
 }
 
 TEST_F(NDIShows, AFailsafeTakesOverWhenTheSenderGoes) {
@@ -254,8 +255,8 @@ TEST_F(NDIShows, AStoredFailsafeIsFoundAndMissed) {
     own->restoreWithDictionary({{"FailsafeSource", stored}});
     EXPECT_EQ(own->failsafeSource()->receiver, feed("Late")->source);
     spare.reset();
-    ASSERT_TRUE(eventually([&] { return output->latestIssue() != nullptr; }));
-    EXPECT_TRUE(output->latestIssue()->message.endsWith("(Late) disappeared from the network."));
+    ASSERT_TRUE(eventually([&] { return !output->troubles->isEmpty(); }));
+    EXPECT_TRUE(output->troubles->gravest().text.endsWith("(Late) disappeared from the network."));
     EXPECT_EQ(own->dictionaryRepresentation()["FailsafeSource"], stored);
 }
 

@@ -202,7 +202,7 @@ TEST_F(SocialSource, TheChatOfAReopenedShowRunsFromItsStreamsStartToItsEnd) {
     EXPECT_FALSE(readsChat());
 
     streaming->prepareForStreamingAutomaticReconnect(false,
-                                                     [=](bool isPrepared) { streaming->streaming = isPrepared; });
+                                                     [=](const Error& failure) { streaming->streaming = !failure; });
     youTube.postChatMessage("a", "Bob", "started");
     ASSERT_TRUE(arrives("started"));
 

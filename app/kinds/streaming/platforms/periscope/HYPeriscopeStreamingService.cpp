@@ -3,6 +3,7 @@
 #include "app/kinds/streaming/services/HYStreamingServicesManager.h"
 #include "libs/accounts/NMAccountConstants.h"
 #include "libs/social/SocialReading.h"
+#include "libs/social/errors/SocialErrors.h"
 #include "libs/social/periscope/NMPeriscopeClient.h"
 
 namespace vela {
@@ -58,7 +59,7 @@ void HYPeriscopeStreamingService::createBroadcast(const QString& region, Complet
         const auto created = answer ? NMPeriscopeBroadcast::parse(*answer) : nullptr;
         if (!created) return done(false, error);
         broadcast = created;
-        publishBroadcast(done);
+        isWanted() ? publishBroadcast(done) : done(false, {}); // `end` takes it away
     };
     NMPeriscopeClient::shared().createBroadcast(Paths::createBroadcastPath, bearerHeader(accessToken()), parameters,
                                                 whenAnswered(handler));
@@ -76,7 +77,9 @@ void HYPeriscopeStreamingService::publishBroadcast(Completion done) {
 
 void HYPeriscopeStreamingService::end(Ended done) {
     if (!broadcast() || accessToken().isEmpty()) return done({});
-    const auto handler = [this, done](bool hasSucceeded, const Error& error) {
+    const auto handler = [this, done](bool isEmptyAnswer, const Error& failure) {
+        const bool hasSucceeded = isEmptyAnswer || isSocialError(failure, NMSocialNetworkingJSONError::noValueProvided);
+        const Error error = hasSucceeded ? Error() : failure;
         if (hasSucceeded) broadcast = nullptr;
         if (hasSucceeded && hasRun()) resetBroadcastSettings(); // a start that failed is tried again with them
         tell(error);

@@ -26,7 +26,7 @@ struct Platforms : PlatformTest {
     bool prepare(const Ref<HYStreamingService>& service, bool isReconnect = false) {
         QList<bool> answers;
         service->prepareForStreamingAutomaticReconnect(isReconnect,
-                                                       [&](bool isPrepared) { answers.append(isPrepared); });
+                                                       [&](const Error& failure) { answers.append(!failure); });
         settleServices();
         EXPECT_EQ(answers.size(), 1);
         return answers.value(0);
@@ -116,7 +116,7 @@ TEST_F(Platforms, AnOutputIsReadyOnlyWhileItsPlatformHasAnAccount) {
 TEST_F(Platforms, AStopDuringTheStartAndAClosedShowLeaveNothingOpen) {
     const auto hasty = serviceOf(addOutputWithChoice(periscope));
     hasty->setValueForKey("title", "Kept");
-    hasty->prepareForStreamingAutomaticReconnect(false, [](bool) {});
+    hasty->prepareForStreamingAutomaticReconnect(false, [](const Error&) {});
     end(hasty);
     EXPECT_EQ(table()[2].createdAndEnded(), Counts(1, 1));
     EXPECT_EQ(hasty->valueForKey("title"), "Kept");
@@ -400,9 +400,8 @@ TEST_F(Platforms, ARefusedStartIsToldInThePlatformsWords) {
         settle();
         ASSERT_EQ(alerts.size(), 1);
         EXPECT_THAT(alerts[0].toStdString(), HasSubstr(text.toStdString()));
-        output->issueLog->flush();
-        ASSERT_TRUE(output->issueLog->latestIssue());
-        EXPECT_THAT(output->issueLog->latestIssue()->message.toStdString(), HasSubstr(text.toStdString()));
+        ASSERT_FALSE(output->troubles->isEmpty());
+        EXPECT_THAT(output->troubles->gravest().text.toStdString(), HasSubstr(text.toStdString()));
     }
     EXPECT_LE(server(twitch).requests("/oauth2/token").size(), 3) << "a renewal must not lead to another";
 }

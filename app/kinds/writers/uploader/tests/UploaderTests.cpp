@@ -33,10 +33,7 @@ struct Uploader : AccountsTest {
         NotificationCenter::shared().post(HYFileWriterOutputDestinationDidStopNotification, nullptr,
                                           {{"URL", QUrl::fromLocalFile(recording)}});
     }
-    bool hasIssue() const {
-        output->issueLog->flush();
-        return output->issueLog->needsUserIntervention;
-    }
+    bool hasIssue() const { return output->troubles->callsForUser(); }
     bool upload() {
         record();
         output->start();
@@ -198,8 +195,7 @@ TEST_F(Uploader, EveryBadAnswerOfTheVideoHostEndsInAnIssue) {
     const QVariantMap refusal{{"error_code", 4102}, {"error", "Your weekly quota is used up."}};
     server(vimeo).answerNext("/me/videos", LocalProvider::Reply::json(refusal, 403));
     EXPECT_FALSE(upload());
-    output->issueLog->flush();
-    EXPECT_EQ(output->latestIssue()->message, "Your weekly quota is used up.");
+    EXPECT_EQ(output->troubles->gravest().text, "Your weekly quota is used up.");
 }
 
 TEST_F(Uploader, AStoppedUploadIsNotPublished) {

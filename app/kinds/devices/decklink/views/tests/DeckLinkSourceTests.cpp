@@ -1,3 +1,4 @@
+#include "app/base/shell/events/Troubles.h"
 #include "app/core/sources/templates/UnavailableTemplates.h"
 #include "app/kinds/devices/decklink/HYAlphaCompositingShader.h"
 #include "app/kinds/devices/decklink/HYDeviceDualVideoInputSource.h"
@@ -152,8 +153,8 @@ TEST_F(DeckLinkSources, KeyAndFillArePairedByTimeAndRightInEveryPixel) {
     }
 
     driver->unplug(fillCard);
-    EXPECT_TRUE(
-        eventually([&] { return source->isMissing() && source->hasWarning() && !source->unfilteredVideoFrame(); }));
+    EXPECT_TRUE(eventually(
+        [&] { return source->isMissing() && !source->troubles->isEmpty() && !source->unfilteredVideoFrame(); }));
     const auto returned = plugCard("Fill", 2);
     EXPECT_TRUE(eventually([&] {
         feedKey(++frame);
@@ -182,14 +183,14 @@ TEST_F(DeckLinkSources, AnInputFollowsItsPaneAndRecoversFromAFault) {
     card->fault = "The card is busy.";
     const auto source = inserted<HYDeviceVideoSource>(fromTemplate("HYBMDVideoDeviceSourceTemplate", 1));
     source->activateForRenderingTarget(HYRenderingTargetProgram);
-    ASSERT_TRUE(eventually([&] { return source->hasWarning(); }));
+    ASSERT_TRUE(eventually([&] { return !source->troubles->isEmpty(); }));
 
     const auto input = source->videoDevice->captureDevice();
     choose(viewFor(input, deviceSettingsRole(MediaType::Video)), "changeVideoFormat:", "1080i50");
     choose(viewFor(input, deviceSettingsRole(MediaType::Audio)), "changeAudioFormat:", "48 kHz, 16 bit, 8 channels");
     card->fault = QString();
     EXPECT_TRUE(eventually([&] {
-        return feed(card, pattern({64, 36}, 0), 1), source->videoFrame() && !source->hasWarning();
+        return feed(card, pattern({64, 36}, 0), 1), source->videoFrame() && source->troubles->isEmpty();
     }));
     choose(viewFor(input, deviceSettingsRole(MediaType::Video)), "changeVideoConnection:", "HDMI");
     EXPECT_TRUE(eventually(

@@ -91,7 +91,7 @@ TEST_F(Panes, WhatIsNotOfferedIsNamedAndNothingTakesItsPlace) {
         present(viewFor(output->streamSettings()), traitsOf(provider).word + "-missing");
         EXPECT_THAT(menu(), ::testing::HasSubstr(std::string("*") + title + " (not found)"));
         EXPECT_FALSE(output->isReadyToGoLive());
-        EXPECT_THAT(output->summaryText().toStdString(), ::testing::HasSubstr(title));
+        EXPECT_THAT(output->settings->missing().text.toStdString(), ::testing::HasSubstr(title));
         EXPECT_TRUE(spinUntil([&] { return output->isReadyToGoLive(); }, 60000));
         EXPECT_EQ(as<PlatformStreamingService>(output)->chosenTitle(), title);
         pane.reset();

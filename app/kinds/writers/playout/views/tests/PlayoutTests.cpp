@@ -204,9 +204,8 @@ TEST_F(Playout, AShowPlaysUntilItsCardGoes) {
     driver->unplug(card);
     browser.refresh();
     ASSERT_TRUE(eventually([&] { return output->liveState() == HYLiveState::Off && !card->playbackSettings(); }));
-    output->issueLog->flush();
-    ASSERT_TRUE(output->latestIssue());
-    EXPECT_EQ(output->latestIssue()->message, "The selected device Studio card was disconnected from the system.");
+    ASSERT_FALSE(output->troubles->isEmpty());
+    EXPECT_EQ(output->troubles->gravest().text, "The selected device Studio card was disconnected from the system.");
     card = driver->plugIn("Studio card", 0, 5);
     browser.refresh();
     ASSERT_TRUE(eventually([&] { return output->liveState() == HYLiveState::Preview; }));

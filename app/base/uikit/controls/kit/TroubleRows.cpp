@@ -1,0 +1,55 @@
+#include "app/base/uikit/controls/kit/TroubleRows.h"
+
+#include "app/base/uikit/controls/kit/WarningRow.h"
+#include "platform/threads/MainThread.h"
+#include "platform/ui/Button.h"
+
+#include <QPointer>
+#include <QVBoxLayout>
+
+namespace vela {
+
+TroubleRows::TroubleRows(const Ref<Troubles>& troubles, QWidget* parent) : QWidget(parent), troubles_(troubles) {
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(1);
+    addRow();
+    hide();
+    token_ = troubles->observe("shown", Initial, [self = QPointer(this)](const Change&) {
+        dispatch_async_to_main_if_needed([self] {
+            if (self) self->update();
+        });
+    });
+}
+
+TroubleRows::Row TroubleRows::addRow() {
+    const Row row{new WarningRow(this), new Button};
+    const auto index = rows_.size();
+    row.remedy->setObjectName("remedy");
+    row.view->addWidget(row.remedy);
+    layout()->addWidget(row.view);
+    connect(row.view, &WarningRow::acknowledged, this, [this, index] { troubles_->withdraw(shown_[index].subject); });
+    connect(row.remedy, &Button::clicked, this, [this, index] {
+        if (const Block mend = shown_[index].mend) mend();
+    });
+    rows_.append(row);
+    return row;
+}
+
+void TroubleRows::update() {
+    shown_ = troubles_->shown();
+    shown_.removeIf([](const Trouble& one) { return one.weight == Trouble::Weight::Note; });
+    while (rows_.size() < shown_.size()) addRow();
+    for (qsizetype index = 0; index < rows_.size(); ++index) {
+        const auto& [view, remedy] = rows_[index];
+        const Trouble trouble = shown_.value(index);
+        const bool isError = trouble.weight == Trouble::Weight::Error;
+        view->setMessage(isError ? WarningRow::Kind::Error : WarningRow::Kind::Warning, trouble.text, trouble.advice);
+        view->setCanBeAcknowledged(isError && trouble.kind != Trouble::Kind::State);
+        remedy->setTitle(trouble.remedy);
+        remedy->setVisible(!trouble.remedy.isEmpty());
+    }
+    setVisible(!shown_.isEmpty());
+}
+
+} // namespace vela
