@@ -16,15 +16,6 @@
 
 namespace vela {
 
-// Whether copying the file now would take but a moment, also on a slow disk. All that are added in one turn of the main
-// thread count together, for many songs take as long as a film.
-static bool isQuickToCopy(const QFileInfo& file) {
-    constexpr qint64 mostBytes = 32 << 20, bytesForEachFile = 256 << 10;
-    static std::atomic<qint64> bytes = 0;
-    if (bytes.fetch_add(file.size() + bytesForEachFile) == 0) Queue::main().async([] { bytes = 0; });
-    return bytes <= mostBytes;
-}
-
 QString relativePathRepresentationToPath(const QString& path, const QString& basePath) {
     const QStringList parts = path.split('/', Qt::SkipEmptyParts), base = basePath.split('/', Qt::SkipEmptyParts);
     const auto shared = std::ranges::mismatch(parts, base).in1 - parts.begin();
@@ -34,10 +25,6 @@ QString relativePathRepresentationToPath(const QString& path, const QString& bas
 
 bool isReadableFile(const QString& path) {
     return presenceOfFile(path) == FilePresence::There;
-}
-
-static void showFailure(const Error& error) {
-    Queue::main().async([error] { Alert::forError(error).beginSheet(nullptr, [](int, bool) {}); });
 }
 
 static QString textIn(const QVariantMap& dictionary, const char* key) {
@@ -78,7 +65,7 @@ void HYFileReference::setup() {
     appliedMode_ = referenceMode();
     if (originalRepresentation_.isEmpty()) {
         updateRelativePaths();
-        applyReferenceMode(originalURL());
+        applyReferenceMode();
     } else if (referenceMode() != HYFileReferenceModeCopiedIntoDocument) {
         checkFileStatus();
     }
@@ -88,66 +75,56 @@ void HYFileReference::setup() {
 
 void HYFileReference::referenceModeWasStored() {
     const HYFileReferenceMode mode = referenceMode();
-    if (appliedMode_.exchange(mode) != mode) applyReferenceMode(fileURL());
+    if (appliedMode_.exchange(mode) == mode) return;
+    wasChosenHere = true;
+    applyReferenceMode();
 }
 
-void HYFileReference::applyReferenceMode(const QUrl& fileToCopy) {
-    const auto repository = fileRepository_.lock();
-    const QString path = fileToCopy.toLocalFile();
-    const auto whenItAnswers = [weak = weakOf(this), fileToCopy](FilePresence) {
-        if (const auto self = weak.lock(); self && self->fileURL() == fileToCopy) self->applyReferenceMode(fileToCopy);
-    };
-    if (referenceMode() == HYFileReferenceModeCopiedIntoDocument && repository &&
-        presenceOfFile(path, briefPatience, whenItAnswers) == FilePresence::There) {
-        if (const QFileInfo file(path); file.isFile() && (isFarFile(path) || !isQuickToCopy(file))) {
-            ownCopy = QUrl();
-            checkFileStatus();
-            return takeCopyInBackground(fileURL());
-        }
-        const auto copy = repository->takeCopy(path, filenameInBundle());
-        ownCopy = copy ? QUrl::fromLocalFile(*copy) : QUrl(); // without one the check falls back to the original
-        if (!copy) showFailure(copy.error());
-    }
+// A copy from before may be older than its file, but is better than none.
+void HYFileReference::applyReferenceMode() {
+    copyUnderWay_.store({});
+    const QUrl former = ownCopy();
+    const bool isCopied = referenceMode() == HYFileReferenceModeCopiedIntoDocument;
+    if (isCopied) ownCopy = QUrl();
+    const HYFileStatus status = checkFileStatus();
+    if (!isCopied) return;
+    if (status != HYFileStatusMissing) return takeCopyOf(fileURL());
+    ownCopy = former;
     checkFileStatus();
 }
 
-void HYFileReference::takeCopyInBackground(const QUrl& file) {
-    static const auto makeQueue = [] {
-        return new Queue(QStringLiteral("HYFileReference copies"), Queue::Serial, Queue::Quality::Utility);
-    };
-    static const auto &nearQueue = *makeQueue(), &farQueue = *makeQueue(); // the second may hang
-    const Queue& queue = isFarFile(file.toLocalFile()) ? farQueue : nearQueue;
+void HYFileReference::useOwnCopy(const QUrl& copy, Seconds patience) {
+    const bool wasPlayed = fileStatus() == HYFileStatusFound && fileURL() == ownCopy();
+    ownCopy = copy;
+    if (!wasPlayed)
+        checkFileStatus(patience);
+    else if (fileURL() != copy) // users read the file again when they hear of its place
+        fileURL = copy;
+}
+
+void HYFileReference::takeCopyOf(const QUrl& file) {
     const auto repository = fileRepository_.lock();
-    const auto copy =
-        repository ? repository->placeForCopy(filenameInBundle()) : posixError(EACCES, file.toLocalFile());
-    if (!copy) return showFailure(copy.error());
+    if (!repository) return;
     const auto progress = std::make_shared<MediaProgress>();
     progress->total = fileSize();
     copyUnderWay_.store(progress);
-    queue.async([weak = weakOf(this), file, copy = *copy, progress] {
-        const auto copied = copyItem(file.toLocalFile(), copy, [progress](qint64 bytes) {
-            progress->copied = bytes;
-            return true;
-        });
-        Queue::main().async([weak, file, copy, progress, error = copied.error()] {
-            const auto self = weak.lock();
-            if (!self) return (void)removeItem(copy); // its folder is gone as well
-            if (self->copyUnderWay_.load() == progress) self->copyUnderWay_.store({});
-            self->backgroundCopyDidEnd(file, copy, error);
-        });
-    });
+    repository->takeCopy(file.toLocalFile(), filenameInBundle(), progress,
+                         [weak = weakOf(this), file, progress](const Result<QString>& copy) {
+                             const auto self = weak.lock();
+                             if (!self || self->copyUnderWay_.load() != progress) return; // it has another file since
+                             self->copyUnderWay_.store({});
+                             self->copyDidEnd(file, copy);
+                         });
 }
 
-void HYFileReference::backgroundCopyDidEnd(const QUrl& file, const QString& copy, const Error& error) {
-    const auto repository = fileRepository_.lock();
-    const bool isWanted = repository && !repository->isClosed() &&
-                          referenceMode() == HYFileReferenceModeCopiedIntoDocument && fileURL() == file;
-    if (isWanted && !QFileInfo(copy).dir().exists()) return takeCopyInBackground(file); // the show has moved meanwhile
-    if (error || !isWanted) (void)removeItem(copy);
-    if (!isWanted) return;
-    if (error) return showFailure(error);
-    ownCopy = QUrl::fromLocalFile(copy);
-    fileURL.storeSilently(ownCopy()); // whoever plays the original now need not begin anew
+void HYFileReference::copyDidEnd(const QUrl& file, const Result<QString>& copy) {
+    if (copy) {
+        ownCopy = QUrl::fromLocalFile(*copy);
+        // Whoever plays the file from its former place need not begin anew.
+        if (fileURL() == file) fileURL.storeSilently(ownCopy());
+    } else if (ownCopy().isEmpty() && !copy.error().is(PosixErrorDomain, ECANCELED)) {
+        Alert::forError(copy.error()).beginSheet(nullptr, [](int, bool) {});
+    }
     checkFileStatus();
 }
 
@@ -162,7 +139,7 @@ bool HYFileReference::canBeOpened() const {
     return fileStatus() == HYFileStatusFound || fileStatus() == HYFileStatusFoundAtFallback;
 }
 
-// Users read the file again when they hear of its place, and whoever hears of one sees both.
+// Whoever hears of one sees both.
 HYFileStatus HYFileReference::storePlace(const QUrl& url, HYFileStatus status) {
     Notices notices;
     fileStatus.set(status, notices);
@@ -221,9 +198,10 @@ void HYFileReference::setOriginalURL(const QUrl& url, HYFileReferenceMode mode) 
     originalURL = url;
     filename = url.adjusted(QUrl::StripTrailingSlash).fileName();
     updateRelativePaths();
+    ownCopy = QUrl();
     appliedMode_ = mode;
     referenceMode = mode;
-    applyReferenceMode(url);
+    applyReferenceMode();
 }
 
 QString HYFileReference::filenameInBundle() const {

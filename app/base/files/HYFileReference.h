@@ -2,6 +2,7 @@
 
 #include "platform/data/FileLooks.h"
 #include "platform/object/Property.h"
+#include "platform/object/Result.h"
 
 #include <QUrl>
 
@@ -24,8 +25,8 @@ enum HYFileStatus {
 // HYFileRepository. Changed on the main thread or while the show is read; read from any thread.
 class HYFileReference : public Object {
 public:
-    // A new reference, which takes its copy if the mode asks for one; a folder always stays where it is. Copies of a
-    // large file, or of many, are made in the background, and the original serves until its copy is there.
+    // A new reference, which takes its copy if the mode asks for one; a folder always stays where it is. Copies are
+    // made in the background, and the original serves until its copy is there.
     HYFileReference(const Ref<HYFileRepository>& repository, const QUrl& fileURL, HYFileReferenceMode mode);
     // None when the dictionary names no file, or has no identifier that can be a file name. One that is copied into the
     // document has no `fileURL` until the repository has found its copy.
@@ -42,7 +43,7 @@ public:
     Property<QUrl> ownCopy{this, "ownCopy"};
     Property<QString> documentRelativePath{this, "documentRelativePath"};
     Property<QString> mediaFolderRelativePath{this, "mediaFolderRelativePath"};
-    // Assigning another mode takes the copy, if it asks for one, and checks the status.
+    // Assigning another mode checks the status, and takes a copy if it asks for one.
     Property<HYFileReferenceMode> referenceMode{this, "referenceMode", HYFileReferenceModeAbsolutePath,
                                                 &HYFileReference::referenceModeWasStored};
     Property<HYFileStatus> fileStatus{this, "fileStatus", HYFileStatusMissing};
@@ -64,7 +65,11 @@ public:
     bool canOpenOriginalURL() const;
     QString referencedLocationString() const;
     bool revealInFinder() const; // false when the original is gone
-    // How far the copy is that is being made in the background; null without one.
+    // The show's own copy lies there from now on.
+    void useOwnCopy(const QUrl& copy, Seconds patience = briefPatience);
+    // Copies that file into the show. Until the copy is there it is played from where it was.
+    void takeCopyOf(const QUrl& file);
+    // How far the copy is that is being made; null without one.
     std::shared_ptr<const MediaProgress> copyUnderWay() const { return copyUnderWay_.load(); }
 
     // With the keys that it was restored from and does not know.
@@ -81,9 +86,8 @@ protected:
 
 private:
     void referenceModeWasStored();
-    void applyReferenceMode(const QUrl& fileToCopy);
-    void takeCopyInBackground(const QUrl& file);
-    void backgroundCopyDidEnd(const QUrl& file, const QString& copy, const Error& error);
+    void applyReferenceMode();
+    void copyDidEnd(const QUrl& file, const Result<QString>& copy);
     HYFileStatus storePlace(const QUrl& url, HYFileStatus status);
     QString pathBesideDocument() const;
     QString pathOfOriginal() const;

@@ -6,12 +6,12 @@
 #include "platform/data/FileTypes.h"
 #include "platform/data/Files.h"
 #include "platform/data/Folders.h"
+#include "platform/object/Try.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/Queue.h"
 
 #include <QDir>
 #include <QFileInfo>
-#include <QUuid>
 
 namespace vela {
 
@@ -29,26 +29,19 @@ bool isCopyOf(const QString& copy, const QString& original) {
     return one.size() == other.size() && one.lastModified() == other.lastModified();
 }
 
-// The copy that a pasted reference has in the working folder of its own show; empty for any other file.
-QString copyInOtherWorkingFolder(const QVariantMap& pasted, const QString& identifier) {
-    const QString path = QUrl(pasted.value("fileURL").toString()).toLocalFile();
-    const QFileInfo file(path);
-    const bool isCopy = file.fileName().startsWith(identifier) && !QUuid(file.dir().dirName()).isNull();
-    return isCopy && !file.isSymLink() && isReadableFile(path) ? path : QString();
+// Small files don't wait for long films, nor what is near for a disk that hangs.
+const Queue& queueForCopying(const QString& path, qint64 bytes) {
+    constexpr qint64 small = 32 << 20;
+    static const auto makeQueue = [](const char* label) {
+        return new Queue(QLatin1String(label), Queue::Serial, Queue::Quality::Utility);
+    };
+    static const auto &files = *makeQueue("Files into shows"), &films = *makeQueue("Films into shows"),
+                      &farFiles = *makeQueue("Far files into shows");
+    return isFarFile(path) ? farFiles : bytes > small ? films : files;
 }
 
-// On the volume of the document. Among the user's data if that is there, too: many systems empty the temporary folder
-// when they start, and what a crash leaves must outlast that.
-QString folderForCopies(const QString& document) {
-    const QString own = applicationSupportFolder() + "/Working Copies";
-    const auto home = volumeOf(own), volume = volumeOf(document.isEmpty() ? own : document);
-    const bool isAtHome = home && volume && home->identifier == volume->identifier;
-    return isAtHome && makePrivateFolder(own) ? own : temporaryFolderOnVolume(document.isEmpty() ? own : document);
-}
-
-// Where the volume does not answer, the folder goes when the next one is made beside it.
-void removeWithoutWaiting(const QString& folder) {
-    (void)lookAtFile(folder, briefPatience, [folder] { return bool(removeItem(folder)); });
+void removeInBackground(const QString& path) {
+    Queue::global(Queue::Quality::Utility).async([path] { (void)removeItem(path); });
 }
 
 } // namespace
@@ -58,13 +51,9 @@ HYFileRepository::~HYFileRepository() {
 }
 
 void HYFileRepository::close(bool keepsCopies) {
-    isClosed_ = true;
+    if (isClosed_.exchange(true) || keepsCopies) return;
     std::lock_guard lock(folderMutex_);
-    if (!tempFolderURL().isEmpty()) formerFolders_.append(tempFolderURL().toLocalFile());
-    for (const QString& folder : std::exchange(formerFolders_, {}))
-        if (!keepsCopies) removeWithoutWaiting(folder);
-    std::lock_guard briefly(fileReferencesLock_);
-    tempFolder_.clear();
+    for (const WorkingFolderClaim& claim : claims_) removeInBackground(claim.folder());
 }
 
 void HYFileRepository::keepCopiesFor(const QString& path) {
@@ -74,17 +63,9 @@ void HYFileRepository::keepCopiesFor(const QString& path) {
 
 void HYFileRepository::takeOverCopies(const QVariantMap& paths) {
     std::lock_guard lock(folderMutex_);
-    QStringList folders;
-    for (const QVariant& path : paths)
-        if (const QFileInfo folder(QFileInfo(path.toString()).path()); !QUuid(folder.fileName()).isNull())
-            folders.append(folder.filePath());
-    folders.removeDuplicates();
-    folders.removeIf([](const QString& folder) { return !QFileInfo(folder).isDir(); });
-    for (const QString& folder : std::as_const(folders)) claims_.emplace_back(folder);
+    for (const QString& folder : WorkingFolderClaim::foldersOf(paths))
+        if (QFileInfo(folder).isDir()) claims_.emplace_back(folder);
     leftCopies_ = paths;
-    formerFolders_ = folders.mid(1);
-    std::lock_guard briefly(fileReferencesLock_);
-    tempFolder_ = folders.value(0);
 }
 
 QUrl HYFileRepository::tempFolderURL() const {
@@ -114,34 +95,21 @@ QList<Ref<HYFileReference>> HYFileRepository::allReferences() const {
     return fileReferences_.values();
 }
 
-QList<Ref<HYFileReference>> HYFileRepository::copiedReferences() const {
-    auto references = allReferences();
-    references.removeIf([](const auto& each) {
-        return each->referenceMode() != HYFileReferenceModeCopiedIntoDocument ||
-               each->fileStatus() != HYFileStatusFound;
-    });
-    return references;
-}
-
 Ref<HYFileReference> HYFileRepository::addFileReferenceWithFileURL(const QUrl& url, HYFileReferenceMode mode) {
-    std::unique_lock folder(folderMutex_, std::defer_lock); // a copy must be known before the folder moves
-    if (mode == HYFileReferenceModeCopiedIntoDocument) folder.lock();
     auto reference = make<HYFileReference>(refOf(this), url, mode);
     add(reference);
     return reference;
 }
 
 Ref<HYFileReference> HYFileRepository::addFileReferenceWithData(const QByteArray& data, const QString& filename) {
-    if (!isPlainFileName(filename)) return nullptr;
-    std::lock_guard lock(folderMutex_);
-    const QString folder = workingFolder();
-    if (folder.isEmpty()) return nullptr;
+    const auto folder = isPlainFileName(filename) ? workingFolder() : posixError(EINVAL, filename);
+    if (!folder) return nullptr;
     const auto reference = HYFileReference::withDictionaryRepresentation(
         refOf(this), {{"identifier", UUIDString()},
                       {"originalURL", QUrl::fromLocalFile("/From/Data/File/" + filename).toString(QUrl::FullyEncoded)},
                       {"filename", filename},
                       {"referenceMode", qint64(HYFileReferenceModeCopiedIntoDocument)}});
-    const QString path = folder + '/' + reference->filenameInBundle();
+    const QString path = *folder + '/' + reference->filenameInBundle();
     if (!writeFileAtomically(path, data)) return nullptr;
     reference->UTI = typeIdentifierOfFile(path);
     reference->ownCopy = QUrl::fromLocalFile(path);
@@ -150,155 +118,115 @@ Ref<HYFileReference> HYFileRepository::addFileReferenceWithData(const QByteArray
     return reference;
 }
 
-// ---- The working folder
+// ---- Copies
 
-QString HYFileRepository::workingFolder() {
+// Many systems empty the temporary folder when they start, and what a crash leaves must outlast that.
+Result<QString> HYFileRepository::workingFolder() {
     std::lock_guard lock(folderMutex_);
-    if (tempFolderURL().isEmpty()) moveTempFolderToTempFolderOnVolumeWithURL(documentURL());
-    return tempFolderURL().toLocalFile();
+    if (!tempFolder_.isEmpty()) return tempFolder_;
+    const QString own = applicationSupportFolder() + "/Working Copies";
+    const QString general = makePrivateFolder(own) ? own : temporaryFolder();
+    const QString folder = general + '/' + UUIDString();
+    Queue::global().async([general] { WorkingFolderClaim::removeAbandonedFolders(general); });
+    if (!makePrivateFolder(folder)) return posixError(errno, folder);
+    claims_.emplace_back(folder);
+    std::lock_guard briefly(fileReferencesLock_);
+    return tempFolder_ = folder;
 }
 
-Result<QString> HYFileRepository::takeCopy(const QString& path, const QString& name) {
-    std::lock_guard lock(folderMutex_);
-    const auto copy = placeForCopy(name);
-    if (!copy) return copy;
-    if (const auto copied = copyItem(path, *copy); !copied) return copied.error();
+void HYFileRepository::takeCopy(const QString& path, const QString& name,
+                                const std::shared_ptr<MediaProgress>& progress,
+                                std::function<void(const Result<QString>&)> done) {
+    queueForCopying(path, progress->total).async([self = refOf(this), path, name, progress, done = std::move(done)] {
+        const auto copy = self->putCopy(path, name, *progress);
+        Queue::main().async([done, copy] { done(copy); });
+    });
+}
+
+// Puts it straight into the package. Where that can't be written, or has another file of that name, a save has to do
+// it.
+Result<QString> HYFileRepository::putCopy(const QString& path, const QString& name, MediaProgress& progress) {
+    const auto report = [&](qint64 bytes) {
+        progress.copied = bytes;
+        return !isClosed_;
+    };
+    if (!report(0)) return posixError(ECANCELED, path);
+    if (const QString package = documentURL().toLocalFile(); QFileInfo(package).isDir()) {
+        const QString inPackage = pathInPackage(package, name);
+        const auto copied = copyMedium(path, inPackage, report);
+        const auto failedWith = [&](int number) { return copied.error().is(PosixErrorDomain, number); };
+        if (copied || (failedWith(EEXIST) && isCopyOf(inPackage, path))) return inPackage;
+        if (std::ranges::none_of(std::array{EEXIST, EACCES, EPERM, EROFS}, failedWith)) return copied.error();
+    }
+    TRY(const auto folder, workingFolder());
+    const QString copy = uniquePath(folder + '/' + name, "_", 1);
+    TRY(copyItem(path, copy, report));
     return copy;
 }
 
-Result<QString> HYFileRepository::placeForCopy(const QString& name) {
-    std::lock_guard lock(folderMutex_);
-    const QString folder = workingFolder();
-    if (folder.isEmpty()) return posixError(EACCES, name);
-    return uniquePath(folder + '/' + name, "_", 1);
-}
+// ---- Saving and reading
 
 void HYFileRepository::documentDidChangeFileURL(const QUrl& url) {
-    linkToVolumeOf(url, {})();
-    removeFormerFolders();
-}
-
-Block HYFileRepository::followDocument(const QUrl& url, const QList<PackageMedium>& written) {
-    return [self = refOf(this), moveTo = linkToVolumeOf(url, written)] {
-        moveTo();
-        Queue::global(Queue::Quality::Utility).async([self] { self->removeFormerFolders(); });
-    };
-}
-
-Block HYFileRepository::linkToVolumeOf(const QUrl& document, const QList<PackageMedium>& written) {
-    QHash<QString, QUrl> links;
-    if (std::lock_guard lock(folderMutex_); !document.isEmpty() && !copiedReferences().isEmpty()) {
-        moveTempFolderToTempFolderOnVolumeWithURL(document);
-        links = linkCopies(document.toLocalFile());
-    }
-    return [self = refOf(this), document, links, written] {
-        for (const auto& reference : self->allReferences()) reference->documentWillMoveTo(document);
-        {
-            std::lock_guard lock(self->fileReferencesLock_);
-            self->documentURL_ = document;
-        }
-        self->pointAtCopies(links, written);
-    };
-}
-
-// The copies stay behind until they are gathered.
-void HYFileRepository::moveTempFolderToTempFolderOnVolumeWithURL(const QUrl& url) {
-    const QString current = tempFolderURL().toLocalFile();
-    QString general = folderForCopies(url.toLocalFile());
-    if (general.isEmpty() && current.isEmpty()) general = temporaryFolder();
-    velaLog(LogLoading, 3,
-            QStringLiteral("tempFolderURL:%1 generalTempFolder:%2 for URL:%3").arg(current, general, url.toString()));
-    if (general.isEmpty() || liesIn(current, general)) return;
-
-    const QString folder = general + '/' + UUIDString();
-    Queue::global().async([general] { WorkingFolderClaim::removeAbandonedFolders(general); });
-    if (!makePrivateFolder(folder)) return;
-    claims_.emplace_back(folder);
-    if (!current.isEmpty()) formerFolders_.append(current);
-    std::lock_guard lock(fileReferencesLock_);
-    tempFolder_ = folder;
-}
-
-// Links the copies that lie in a former folder or a package into the working folder, and answers their new places. One
-// that can't be linked stays where it is. What was just saved to another volume is linked there.
-QHash<QString, QUrl> HYFileRepository::linkCopies(const QString& document) {
-    const QString folder = tempFolderURL().toLocalFile();
-    QHash<QString, QUrl> links;
-    for (const auto& reference : copiedReferences()) {
-        const QString from = reference->ownCopy().toLocalFile();
-        if (liesIn(from, folder)) continue;
-        const bool isInPackage = !formerFolders_.contains(QFileInfo(from).path());
-        const QString saved = copyInPackage(document, reference->filenameInBundle());
-        const bool savedServes = !saved.isEmpty() && (isInPackage || isCopyOf(saved, from));
-        const QString to = uniquePath(folder + '/' + reference->filenameInBundle(), "_", 1);
-        const bool isLinked = !folder.isEmpty() && linkItem(savedServes ? saved : from, to);
-        if (isLinked || (isInPackage && savedServes))
-            links.insert(reference->identifier(), QUrl::fromLocalFile(isLinked ? to : saved));
-    }
-    return links;
-}
-
-void HYFileRepository::pointAtCopies(const QHash<QString, QUrl>& links, const QList<PackageMedium>& written) {
-    QHash<QString, QString> stored;
-    for (const PackageMedium& medium : written) stored.insert(medium.name, medium.path);
-    QHash<QString, QUrl> packaged;
-    for (const auto& reference : allReferences()) {
-        const QString name = reference->filenameInBundle();
-        if (reference->referenceMode() != HYFileReferenceModeCopiedIntoDocument) continue;
-        const bool isStored = stored.contains(name) && stored[name] == reference->ownCopy().toLocalFile();
-        const QUrl link = links.value(reference->identifier());
-        if (!link.isEmpty()) {
-            reference->ownCopy = link;
-            if (link != reference->fileURL()) reference->fileURL = link;
-        } else if (isStored && reference->fileStatus() != HYFileStatusFound && !reference->ownCopy().isEmpty()) {
-            reference->ownCopy = QUrl::fromLocalFile(pathInPackage(documentURL().toLocalFile(), name));
-        }
-        if (isStored) packaged.insert(name, reference->ownCopy());
-    }
-    std::lock_guard lock(fileReferencesLock_);
-    packaged_ = packaged;
-}
-
-// Outside the lock, since many films take a while.
-void HYFileRepository::removeFormerFolders() {
-    QStringList used, unused;
-    for (const auto& reference : copiedReferences()) used.append(QFileInfo(reference->fileURL().toLocalFile()).path());
+    const QString before = documentURL().toLocalFile();
+    for (const auto& reference : allReferences()) reference->documentWillMoveTo(url);
     {
-        std::lock_guard lock(folderMutex_);
-        for (const QString& former : std::as_const(formerFolders_))
-            if (!used.contains(former)) unused.append(former);
-        formerFolders_.removeIf([&](const QString& former) { return unused.contains(former); });
+        std::lock_guard lock(fileReferencesLock_);
+        documentURL_ = url;
     }
-    for (const QString& folder : std::as_const(unused)) (void)removeItem(folder);
+    for (const auto& reference : allReferences())
+        if (const QString copy = reference->ownCopy().toLocalFile(); liesIn(copy, before))
+            reference->useOwnCopy(QUrl::fromLocalFile(url.toLocalFile() + copy.mid(before.size())));
 }
 
-// ---- Saving and reading
+void HYFileRepository::documentWasSaved(const QUrl& url, const QList<PackageMedium>& media) {
+    for (const auto& reference : allReferences()) reference->documentWillMoveTo(url);
+    const QString working = tempFolderURL().toLocalFile();
+    {
+        std::lock_guard lock(fileReferencesLock_);
+        documentURL_ = url;
+    }
+    QStringList saved;
+    for (const PackageMedium& medium : media) {
+        const auto reference = fileReferenceForIdentifier(medium.identifier);
+        if (!reference || reference->ownCopy().toLocalFile() != medium.path) continue; // it has another one since
+        const QString place = pathInPackage(url.toLocalFile(), medium.name);
+        if (presenceOfCopy(place, briefPatience) == FilePresence::Missing) continue; // perhaps the next save finds it
+        reference->useOwnCopy(QUrl::fromLocalFile(place));
+        if (liesIn(medium.path, working)) saved.append(medium.path);
+    }
+    // One save later, when no recovery copy names them any more.
+    for (const QString& path : std::exchange(savedCopies_, saved)) removeInBackground(path);
+}
 
 HYFileRepository::StoredFiles HYFileRepository::storedFiles(const QSet<QString>& identifiers,
                                                             const QUrl& document) const {
     QStringList sorted = identifiers.values();
     sorted.sort();
+    const QString package = documentURL().toLocalFile();
     StoredFiles stored;
     for (const QString& identifier : std::as_const(sorted)) {
         const auto reference = fileReferenceForIdentifier(identifier);
         if (!reference) continue;
         stored.references.append(reference->dictionaryRepresentationInDocument(document));
         if (reference->referenceMode() != HYFileReferenceModeCopiedIntoDocument) continue;
-        const QString name = reference->filenameInBundle();
-        const QUrl copy = reference->ownCopy();
-        std::lock_guard lock(fileReferencesLock_);
-        stored.copies.append({.name = name,
+        const QString name = reference->filenameInBundle(), copy = reference->ownCopy().toLocalFile();
+        stored.copies.append({.identifier = identifier,
+                              .name = name,
                               .filename = reference->filename(),
-                              .path = copy.toLocalFile(),
+                              .path = copy,
                               .original = reference->wasChosenHere ? reference->originalURL().toLocalFile() : QString(),
-                              .isInPackage = !copy.isEmpty() && packaged_.value(name) == copy});
+                              .isInPackage = !package.isEmpty() && copy == pathInPackage(package, name),
+                              .isOnItsWay = copy.isEmpty() && reference->copyUnderWay()});
     }
-    // Undo may bring back what is not used now, so what lies nowhere else stays in the package.
-    for (const auto& reference : copiedReferences())
-        if (!identifiers.contains(reference->identifier()) &&
-            !liesIn(reference->ownCopy().toLocalFile(), document.toLocalFile()))
-            stored.removed.append(reference->filenameInBundle());
     return stored;
+}
+
+QSet<QString> HYFileRepository::namesOfCopies(const QString& folder) const {
+    QSet<QString> names;
+    for (const auto& reference : allReferences())
+        if (const QString copy = reference->ownCopy().toLocalFile(); folder.isEmpty() || liesIn(copy, folder))
+            names.insert(reference->filenameInBundle());
+    return names;
 }
 
 bool HYFileRepository::isTakingCopies(MediaProgress* progress) const {
@@ -324,50 +252,53 @@ void HYFileRepository::addPastedFileReference(QVariantMap pasted) {
 }
 
 void HYFileRepository::addStoredReference(const QVariantMap& stored, const QUrl& package, bool isPasted) {
-    std::lock_guard lock(folderMutex_);
     const auto reference = HYFileReference::withDictionaryRepresentation(refOf(this), stored);
     // Sources hold the reference that is here, so it is the one to be saved.
     if (!reference || fileReferenceForIdentifier(reference->identifier())) return;
     velaLog(LogLoading, 3, QStringLiteral("loaded reference:%1").arg(reference->description()));
     reference->wasChosenHere = isPasted;
-
-    if (reference->referenceMode() == HYFileReferenceModeCopiedIntoDocument) {
-        // A package names no file outside of itself; the clipboard may be ahead of the last save.
-        QString copy = isPasted ? copyInOtherWorkingFolder(stored, reference->identifier()) : QString();
-        const QString name = reference->filenameInBundle(), document = documentURL().toLocalFile();
-        if (const QString left = leftCopies_.value(name).toString(); isReadableFile(left)) {
-            reference->ownCopy = QUrl::fromLocalFile(left);
-            reference->checkFileStatus();
-            return add(reference);
-        }
-        if (copy.isEmpty()) copy = copyInPackage(package.toLocalFile(), name);
-        if (copy.isEmpty()) copy = copyInPackage(document, name);
-        const bool isFound = !copy.isEmpty();
-        // One that can't be read now may be back at any time: its disk was silent, or it is still on its way.
-        if (!isFound) copy = pathInPackage(isPasted || document.isEmpty() ? package.toLocalFile() : document, name);
-        reference->ownCopy = QUrl::fromLocalFile(isFound ? fetchCopy(copy, name) : copy);
-        reference->checkFileStatus();
-        if (!isFound) velaLog(LogLoading, 2, QStringLiteral("Source file not found! ") + copy);
-        std::lock_guard lock(fileReferencesLock_);
-        if (liesIn(copy, document)) packaged_.insert(name, reference->ownCopy());
-    }
     add(reference);
+    if (reference->referenceMode() != HYFileReferenceModeCopiedIntoDocument) return;
+
+    const QString name = reference->filenameInBundle(), document = documentURL().toLocalFile();
+    const auto isOwnCopy = [&](const QString& path) {
+        return QFileInfo(path).fileName().startsWith(reference->identifier());
+    };
+    const QString left = leftCopies_.value(name).toString();
+    if (!left.isEmpty() && !isOwnCopy(left)) { // it was on its way into the show when the program ended
+        reference->wasChosenHere = true;
+        return fetchCopy(*reference, {});
+    }
+    if (isReadableFile(left)) return reference->useOwnCopy(QUrl::fromLocalFile(left));
+    const QString inDocument = document.isEmpty() ? QString() : pathInPackage(document, name);
+    // Also when it can't be read now: its disk may be silent, or it is still on its way from another computer.
+    if (!isPasted && !document.isEmpty())
+        return reference->useOwnCopy(QUrl::fromLocalFile(inDocument), playingPatience);
+
+    QStringList places; // the clipboard may be ahead of the last save
+    if (const QString copy = QUrl(stored.value("fileURL").toString()).toLocalFile(); isPasted && isOwnCopy(copy))
+        places.append(copy);
+    if (!package.isEmpty()) places.append(pathInPackage(package.toLocalFile(), name));
+    if (isPasted && !document.isEmpty()) places.append(inDocument);
+    fetchCopy(*reference, places);
 }
 
-// Answers where the copy lies from now on.
-QString HYFileRepository::fetchCopy(const QString& from, const QString& name) {
-    const QString folder = workingFolder(), to = uniquePath(folder + '/' + name, "_", 1);
-    Result<void> fetched = folder.isEmpty() ? posixError(EACCES, from) : linkItem(from, to);
-    // Its own package keeps it for as long as the show is open, so there it may lie.
-    const bool isOwn = liesIn(from, documentURL().toLocalFile());
-    if (!fetched && !isOwn && !folder.isEmpty()) {
-        velaLog(LogLoading, 2,
-                QStringLiteral("First attempt failed to create a linked file - trying to make a real copy instead. "
-                               "(underlying error: %1)")
-                    .arg(fetched.error().localizedDescription()));
-        fetched = copyItem(from, to);
+// What comes from another show, or from a template, is linked where that takes but a moment. Else it is used where it
+// lies until it has been copied.
+void HYFileRepository::fetchCopy(HYFileReference& reference, const QStringList& places) {
+    const auto found = std::ranges::find_if(
+        places, [](const QString& path) { return presenceOfCopy(path, briefPatience) != FilePresence::Missing; });
+    if (found == places.end()) {
+        const bool hasOriginal = reference.checkFileStatus() != HYFileStatusMissing;
+        if (hasOriginal && reference.wasChosenHere) return reference.takeCopyOf(reference.fileURL());
+        return reference.useOwnCopy(QUrl::fromLocalFile(places.value(0))); // it may come back
     }
-    return fetched ? to : from; // without room for a working copy the file is used where it lies
+    if (liesIn(*found, documentURL().toLocalFile())) return reference.useOwnCopy(QUrl::fromLocalFile(*found));
+    const auto folder = isFarFile(*found) ? posixError(EXDEV, *found) : workingFolder();
+    const QString link = folder ? uniquePath(*folder + '/' + reference.filenameInBundle(), "_", 1) : QString();
+    if (folder && linkItem(*found, link)) return reference.useOwnCopy(QUrl::fromLocalFile(link));
+    reference.useOwnCopy(QUrl::fromLocalFile(*found));
+    reference.takeCopyOf(reference.fileURL());
 }
 
 } // namespace vela

@@ -1,6 +1,5 @@
 #include "app/base/files/PackageMedia.h"
 
-#include "platform/data/Files.h"
 #include "platform/threads/Log.h"
 
 #include <QDir>
@@ -34,7 +33,7 @@ QString copyInPackage(const QString& package, const QString& name) {
     return presenceOfCopy(path, longPatience) == FilePresence::There ? path : QString();
 }
 
-// Whoever may read the package's folder may read its media, whatever was allowed for their originals.
+// As the package's folder has it, whatever was allowed for the original.
 static void giveUsualMode(const QString& path) {
     struct stat folder, file;
     if (::stat(QFile::encodeName(QFileInfo(path).path()).constData(), &folder) != 0) return;
@@ -43,13 +42,21 @@ static void giveUsualMode(const QString& path) {
     if (usual != (file.st_mode & 07777)) ::chmod(QFile::encodeName(path).constData(), usual);
 }
 
+Result<void> copyMedium(const QString& from, const QString& to, const CopyProgress& progress) {
+    const QString folder = QFileInfo(to).path();
+    if (!QFileInfo(folder).isDir() && !QDir().mkdir(folder)) return posixError(errno, folder);
+    const auto copied = copyItem(from, to, progress);
+    if (copied) giveUsualMode(to);
+    return copied;
+}
+
 Result<QStringList> placeMedia(const QList<PackageMedium>& media, const QString& freshPackage,
                                const QString& formerPackage, bool formerStays, MediaProgress& progress) {
     QStringList lost;
     const QString folder = mediaFolderInPackage(freshPackage);
     if (!media.isEmpty() && !QDir().mkpath(folder)) return posixError(errno ? errno : EACCES, folder);
 
-    QList<std::pair<QString, QString>> copies; // from and to
+    QList<std::pair<QString, const PackageMedium*>> copies; // with where they come from
     for (const PackageMedium& medium : media) {
         const QString to = folder + '/' + medium.name;
         if (formerStays && medium.isInPackage) { // also while it can't be read
@@ -66,24 +73,23 @@ Result<QStringList> placeMedia(const QList<PackageMedium>& media, const QString&
         if (!copy.isEmpty() && linkItem(copy, to)) {
             giveUsualMode(to);
         } else if (!copy.isEmpty() || isThere(medium.original)) {
-            copies.append({copy.isEmpty() ? medium.original : copy, to});
+            copies.append({copy.isEmpty() ? medium.original : copy, &medium});
             progress.total += QFileInfo(copies.last().first).size();
         } else {
             lost.append(medium.filename);
             velaLog(LogSaving, 2, QStringLiteral("The medium %1 is gone: %2").arg(medium.name, medium.path));
         }
     }
-    for (const auto& [from, to] : copies) {
+    for (const auto& [from, medium] : copies) {
         const qint64 before = progress.copied;
-        const auto copied = copyItem(from, to, [&](qint64 bytes) {
+        const auto copied = copyMedium(from, folder + '/' + medium->name, [&](qint64 bytes) {
             progress.copied = before + bytes;
             return true;
         });
-        if (!copied) {
-            velaLog(LogSaving, 2, QStringLiteral("Can't put %1 into the package as %2").arg(from, to));
-            return copied.error();
-        }
-        giveUsualMode(to);
+        if (copied) continue;
+        velaLog(LogSaving, 2, QStringLiteral("Can't put %1 into the package as %2").arg(from, medium->name));
+        if (!formerStays || from != medium->original) return copied.error();
+        lost.append(medium->filename); // what else has changed is saved
     }
     return lost;
 }

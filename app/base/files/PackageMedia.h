@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/data/FileLooks.h"
+#include "platform/data/Files.h"
 #include "platform/object/Result.h"
 
 #include <QStringList>
@@ -10,11 +11,13 @@ namespace vela {
 
 // A file that a show keeps a copy of, as a save finds it.
 struct PackageMedium {
+    QString identifier;       // of its reference
     QString name;             // in the package
     QString filename;         // as the user knows it
     QString path;             // of the show's own copy, which may be linked, as nobody changes it; empty without one
     QString original;         // stands in for a copy; empty when it must not
     bool isInPackage = false; // the package in which the show is stored has it already
+    bool isOnItsWay = false;  // is being copied into the show
 };
 
 // How far the copying of media has come, in bytes. Read by any thread.
@@ -24,9 +27,13 @@ struct MediaProgress {
 
 // Puts media into a package that is being made, on any thread: by links, and where those are impossible as copies. What
 // has gone from its place is taken from the former package, the one in which the show was stored; what stays in that
-// one is left out. Answers what the user calls those that are nowhere. Fails when one that is there can't be written.
+// one is left out. Answers what the user calls those that are nowhere, or of which only the original is left that the
+// volume has no room for. Fails when another one can't be written.
 Result<QStringList> placeMedia(const QList<PackageMedium>& media, const QString& freshPackage,
                                const QString& formerPackage, bool formerStays, MediaProgress& progress);
+
+// Copies a file into a package, whose media everybody may read who may read the package. Never over another file.
+Result<void> copyMedium(const QString& from, const QString& to, const CopyProgress& progress);
 
 // The folder for media in a package, which need not be there.
 QString mediaFolderInPackage(const QString& package);

@@ -3,6 +3,7 @@
 #include "platform/data/Files.h"
 
 #include <QDir>
+#include <QUuid>
 #include <fcntl.h>
 #include <sys/file.h>
 
@@ -33,6 +34,15 @@ void WorkingFolderClaim::keepFor(const QString& path) {
 
 bool WorkingFolderClaim::isClaimed(const QString& folder) {
     return !tryLock(FileDescriptor(openFolder(folder)));
+}
+
+QStringList WorkingFolderClaim::foldersOf(const QVariantMap& paths) {
+    QStringList folders;
+    for (const QVariant& path : paths)
+        if (const QFileInfo folder(QFileInfo(path.toString()).path()); !QUuid(folder.fileName()).isNull())
+            folders.append(folder.filePath());
+    folders.removeDuplicates();
+    return folders;
 }
 
 void WorkingFolderClaim::removeAbandonedFolders(const QString& parent) {

@@ -4,6 +4,7 @@
 #include "app/base/shell/Openers.h"
 #include "app/base/uikit/controls/menus/HYMenu.h"
 #include "app/core/document/HYDocumentController.h"
+#include "app/core/document/OpenPackage.h"
 #include "app/core/document/ShowCommands.h"
 #include "app/core/document/ShowPackage.h"
 #include "app/core/outputs/HYOutputDestination.h"
@@ -96,6 +97,7 @@ const bool entries = [] {
     LaunchSteps::provide("StopOutputs", [] { controller().stopAllOutputs(); });
     LaunchSteps::provide("CloseDocuments", [] {
         controller().closeAllDocuments();
+        OpenPackage::finishLeaving();
         ShowPackage::waitForTemplates(); // their loaders can't go on while the process ends
     });
     addQuitReview([] { return controller().reviewUnsavedDocuments(); });

@@ -61,10 +61,10 @@ QString askWhereToConvert(const ShowPackage& package, const QString& savedWith) 
     return panel.runModal();
 }
 
-Result<QUrl> convert(const ShowPackage& package, const QString& savedWith) {
+Result<OpenableDocument> convert(const ShowPackage& package, const QString& savedWith) {
     const QString path = askWhereToConvert(package, savedWith);
-    if (path.isEmpty()) return QUrl();
-    const auto failure = [&](const QString& reason) {
+    if (path.isEmpty()) return OpenableDocument();
+    const auto failure = [package](const QString& reason) {
         return Error::describing(HYErrorDomain, Unreadable,
                                  QStringLiteral("The document \"%1\" could not be converted.").arg(package.name()),
                                  reason);
@@ -73,17 +73,20 @@ Result<QUrl> convert(const ShowPackage& package, const QString& savedWith) {
     if (isSameItem(path, package.path()) || folder.startsWith(pathWithoutLinks(package.path()) + '/') ||
         HYDocumentController::sharedDocumentController().documentForURL(QUrl::fromLocalFile(path)))
         return failure("Choose another name or place for the copy.");
-    const auto converted = ShowPackage(path).replaceWith([&](const ShowPackage& fresh) -> Result<void> {
-        TRY(copyItem(package.path(), fresh.path()));
-        return fresh.markAsConverted();
-    });
-    if (!converted) return failure(converted.error().localizedDescription());
-    return QUrl::fromLocalFile(path);
+    const auto copy = [=]() -> Result<void> {
+        const auto converted = ShowPackage(path).replaceWith([&](const ShowPackage& fresh) -> Result<void> {
+            TRY(copyItem(package.path(), fresh.path()));
+            return fresh.markAsConverted();
+        });
+        if (!converted) return failure(converted.error().localizedDescription());
+        return {};
+    };
+    return OpenableDocument{QUrl::fromLocalFile(path), copy};
 }
 
 } // namespace
 
-Result<QUrl> validateFormatOfDocumentAtURL(const QUrl& url) {
+Result<OpenableDocument> validateFormatOfDocumentAtURL(const QUrl& url) {
     const ShowPackage package(url.toLocalFile());
     const auto format = readDictionaryFile(package.formatPath());
     if (!format)
@@ -97,10 +100,10 @@ Result<QUrl> validateFormatOfDocumentAtURL(const QUrl& url) {
     const double version = leadingDecimal(format->value("HYDocumentFormatVersion").toString());
     const double major = std::floor(ShowPackage::CurrentFormatVersion);
     if (version < major) return convert(package, savedWith);
-    if (version <= ShowPackage::CurrentFormatVersion) return url;
-    return askAboutNewerVersion(version < major + 1 ? MinorVersionNewer : MajorVersionNewer, package, savedWith)
-               ? url
-               : QUrl();
+    const bool opens =
+        version <= ShowPackage::CurrentFormatVersion ||
+        askAboutNewerVersion(version < major + 1 ? MinorVersionNewer : MajorVersionNewer, package, savedWith);
+    return OpenableDocument{opens ? url : QUrl()};
 }
 
 } // namespace vela

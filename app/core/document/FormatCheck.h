@@ -3,12 +3,18 @@
 #include "platform/object/Result.h"
 
 #include <QUrl>
+#include <functional>
 
 namespace vela {
 
-// Looks at the version of a package before it is opened, and asks the user about one that is newer or older. Answers
-// what to open, which is a converted copy for an old one; an empty URL when the user has been told or asked, and
-// nothing is to be opened. The package itself is never changed. Main thread.
-Result<QUrl> validateFormatOfDocumentAtURL(const QUrl& url);
+// What to open, and what has to be done before, away from the main thread.
+struct OpenableDocument {
+    QUrl url; // empty when the user has been told or asked, and nothing is to be opened
+    std::function<Result<void>()> prepare = [] { return Result<void>(); };
+};
+
+// Looks at the version of a package before it is opened, and asks the user about one that is newer or older. An old one
+// is opened as a converted copy; the package itself is never changed. Main thread.
+Result<OpenableDocument> validateFormatOfDocumentAtURL(const QUrl& url);
 
 } // namespace vela

@@ -159,7 +159,7 @@ Result<Ref<HYDocument>> HYDocument::open(const QUrl& url, bool isTemplate) {
     } else {
         document->fileURL = QUrl::fromLocalFile(package.path());
         document->fileRepository->documentDidChangeFileURL(document->fileURL());
-        document->saver_->setFingerprint(package.fingerprint());
+        document->saver_->didOpen(package, package.fingerprint());
     }
     auto read = document->read(package);
     if (!read) return read;
@@ -174,7 +174,7 @@ Result<Ref<HYDocument>> HYDocument::withRecoveryCopy(const RecoveryCopy& copy) {
     document->fileURL = copy.document;
     document->fileRepository->documentDidChangeFileURL(copy.document);
     document->fileRepository->takeOverCopies(copy.media);
-    document->saver_->setFingerprint(copy.fingerprint);
+    document->saver_->didOpen(ShowPackage(copy.document.toLocalFile()), copy.fingerprint);
     document->recovery_->takeOver(copy);
     auto read = document->read(copy.package);
     document->undo->updateChangeCountWithNonUndoableChange();
@@ -493,6 +493,7 @@ void HYDocument::cleanup() {
     previewRenderingEngine->cleanup();
     sourceRepository->cleanup();
     fileRepository->close(recovery_->end() || !isWritten);
+    if (isWritten) saver_->leavePackages();
     outputDestinationManager->cleanup();
     showController->cleanup();
     audioMixer->cleanup();

@@ -17,6 +17,7 @@
 #include "platform/data/UserDefaults.h"
 #include "platform/frames/MediaTime.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/object/Try.h"
 #include "platform/threads/Guard.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/MainThread.h"
@@ -159,8 +160,8 @@ void HYDocumentController::newDocumentWithTemplateURL(const QUrl& url, std::func
 
 void HYDocumentController::openDocumentWithContentsOfURL(const QUrl& url, bool display, Completion completion) {
     const auto openIt = [=, this] {
-        const auto checked = documentForURL(url) ? url : validateFormatOfDocumentAtURL(url);
-        if (!checked || checked->isEmpty()) return completion(nullptr, false, checked.error());
+        const auto checked = documentForURL(url) ? OpenableDocument{url} : validateFormatOfDocumentAtURL(url);
+        if (!checked || checked->url.isEmpty()) return completion(nullptr, false, checked.error());
         open(*checked, display, completion);
     };
     const QString path = url.toLocalFile();
@@ -175,13 +176,18 @@ void HYDocumentController::openDocumentWithContentsOfURL(const QUrl& url, bool d
     });
 }
 
-void HYDocumentController::open(const QUrl& url, bool display, Completion completion) {
+void HYDocumentController::open(const OpenableDocument& checked, bool display, Completion completion) {
+    const QUrl url = checked.url;
     if (const auto document = documentForURL(url)) {
         if (display) document->showWindows();
         return completion(document, true, {});
     }
     loadOnce(
-        url, [url] { return HYDocument::withContentsOfURL(url); },
+        url,
+        [checked]() -> Result<Ref<HYDocument>> {
+            TRY(checked.prepare());
+            return HYDocument::withContentsOfURL(checked.url);
+        },
         [this, display](const Ref<HYDocument>& document) {
             noteNewRecentDocumentURL(document->fileURL());
             run(document, display);

@@ -6,6 +6,8 @@
 
 namespace vela {
 
+struct OpenableDocument;
+
 // The shows that are open, how they come to be, and which were open last. Shows are read in the background, and run
 // from the moment in which they are in the list. Main thread, unless it says otherwise.
 class HYDocumentController : public Object {
@@ -65,7 +67,7 @@ private:
     void load(const QString& title, Read read, std::function<void(const Ref<HYDocument>&)> adopt, Completion completion,
               const QString& text = QStringLiteral("Opening document…"));
     void run(const Ref<HYDocument>& document, bool display);
-    void open(const QUrl& url, bool display, Completion completion);
+    void open(const OpenableDocument& checked, bool display, Completion completion);
     // Asks about these copies, one after the other.
     void offer(QList<RecoveryCopy> copies);
     void openRecoveryCopy(const RecoveryCopy& copy);

@@ -14,7 +14,7 @@ struct RecoveryCopy {
     ShowPackage package;    // in that folder; without media
     QUrl document;          // where the show was stored; empty for one that never was
     QByteArray fingerprint; // of what was stored there
-    QVariantMap media;      // the paths of the working copies, by their names in a package
+    QVariantMap media;      // the paths of the show's copies, or of what was to be copied, by their names in a package
     QDateTime changed;
     bool isReadable = true; // else all but the folder is unknown
 
@@ -24,12 +24,15 @@ struct RecoveryCopy {
     static QList<RecoveryCopy> left();
     // Reads the copy in a folder. Nothing when there is none, or it can't be read.
     static std::optional<RecoveryCopy> in(const QString& folder);
+    // The media that any copy needs, also those of open shows, by their names in a package; none when one can't be
+    // read.
+    static std::optional<QSet<QString>> namedMedia();
     // Makes an empty folder for another copy.
     static Result<QString> makeFolder();
 
     // Writes a show for which `package`, `document` and `fingerprint` are set. What was there before stays until then.
     Result<void> write(ShowContents contents) const;
-    // Removes the copy with the working folders that belong to it.
+    // Removes the copy with the media that only it needs.
     void remove() const;
     // What a show that was read from a copy goes on with.
     static QVariantMap withoutNote(QVariantMap document);

@@ -12,9 +12,8 @@ struct ShowContents {
     QVariantMap dependencies; // names the compositions, for their repositories
     QList<StoredShow::Composition> unreadableCompositions;
     QList<PackageMedium> media;
-    QStringList removedMedia; // the names of those that the package in which the show was stored needn't keep
-    QString formerPackage;    // in which the show was stored before; empty without one
-    QByteArray replacedShow;  // the fingerprint of the only one whose place it may take; empty for any
+    QString formerPackage;   // in which the show was stored before; empty without one
+    QByteArray replacedShow; // the fingerprint of the only one whose place it may take; empty for any
     PixelBufferRef latestFrame;
 };
 

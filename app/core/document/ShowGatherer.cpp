@@ -154,7 +154,6 @@ void ShowGatherer::gather(bool isTemplate) {
                                                           QUrl::fromLocalFile(package_.path()));
     document_.insert("fileReferences", stored.references);
     contents_.media = stored.copies;
-    contents_.removedMedia = stored.removed;
 
     QVariant& audioGraph = document_["com.marbeck.document.audiograph"];
     audioGraph = updatedAudioGraph(audioGraph, show_.audioMixer->dictionaryRepresentation());

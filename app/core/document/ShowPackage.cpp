@@ -1,5 +1,6 @@
 #include "app/core/document/ShowPackage.h"
 
+#include "app/base/files/HYFileReference.h"
 #include "app/base/uikit/controls/images/ImageOperations.h"
 #include "app/core/layers/templates/HYLayerTemplateRepository.h"
 #include "app/core/rendering/templates/HYFilterTemplateRepository.h"
@@ -171,8 +172,6 @@ Result<void> ShowPackage::store(const ShowContents& contents, MediaProgress& pro
         return there.isEmpty() || there == contents.replacedShow ? Result<void>() : posixError(ESTALE, path_);
     };
     TRY(build(write, staysInPlace ? &ShowPackage::takeOver : &ShowPackage::giveWayTo));
-    if (staysInPlace)
-        for (const QString& name : contents.removedMedia) (void)removeItem(pathInPackage(path_, name));
     if (!lost.isEmpty()) reportLostMedia(lost);
     return {};
 }
@@ -180,6 +179,19 @@ Result<void> ShowPackage::store(const ShowContents& contents, MediaProgress& pro
 QByteArray ShowPackage::fingerprint() const {
     const auto document = readFile(documentPath());
     return document ? QCryptographicHash::hash(*document, QCryptographicHash::Sha1) : QByteArray();
+}
+
+std::optional<QSet<QString>> ShowPackage::namedMedia() const {
+    const auto document = readDictionaryFile(documentPath());
+    if (!document) return std::nullopt;
+    QSet<QString> names;
+    for (const QVariant& entry : document->value("fileReferences").toList()) {
+        const QVariantMap stored = entry.toMap();
+        if (stored.value("referenceMode").toInt() != HYFileReferenceModeCopiedIntoDocument) continue;
+        if (const auto file = HYFileReference::withDictionaryRepresentation(nullptr, stored))
+            names.insert(file->filenameInBundle());
+    }
+    return names;
 }
 
 Result<void> ShowPackage::build(const Write& write,

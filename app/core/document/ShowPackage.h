@@ -3,6 +3,7 @@
 #include "app/core/document/ShowContents.h"
 #include "platform/object/Result.h"
 
+#include <QSet>
 #include <functional>
 
 namespace vela {
@@ -37,11 +38,13 @@ public:
     Result<void> markAsConverted() const;
 
     // Puts the show in this one's place. At any moment there is either all that was here before or all of the new one.
-    // Where the show was stored before, its media stay, but for those that it says are removed. Fails with ESTALE when
-    // another show is there than the one to be replaced.
+    // Where the show was stored before, its media stay. Fails with ESTALE when another show is there than the one to be
+    // replaced.
     Result<void> store(const ShowContents& contents, MediaProgress& progress) const;
     // Tells the stored show from any other that is put in its place. Empty when there is none.
     QByteArray fingerprint() const;
+    // The media that the stored show has copies of, by their names in a package; none when it can't be read.
+    std::optional<QSet<QString>> namedMedia() const;
 
     // Has `write` make a package of this name elsewhere, and puts that in this one's place.
     using Write = std::function<Result<void>(const ShowPackage& fresh)>;

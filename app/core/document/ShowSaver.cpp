@@ -16,7 +16,7 @@ namespace vela {
 
 namespace {
 
-constexpr Seconds BetweenLooks(0.1);
+constexpr Seconds BetweenLooks(0.1), BetweenMoves(1);
 constexpr auto LongestStandstill = std::chrono::seconds(10);
 
 bool mayReplaceOtherChanges(const QString& name) {
@@ -54,12 +54,26 @@ void ShowSaver::saveAsTemplate(const QUrl& url, const QString& description, Comp
 
 void ShowSaver::append(Save save) {
     requireMainThread();
+    // Whoever saves elsewhere must not wait for a disk that hangs.
+    if (isDiskSilent() && !isSilentFile(save.package.path())) giveUp();
     saves_.push_back(std::make_shared<Save>(std::move(save)));
     if (saves_.size() == 1) begin(saves_.front());
 }
 
+void ShowSaver::giveUp() {
+    requireMainThread();
+    packages_.clear(); // their media stay, as what hangs may name them in the end
+    const auto document = refOf(&document_);
+    copiesTimer_ = {};
+    for (const SaveRef& save : std::exchange(awaiting_, {})) save->completion({}); // but for the films it is written
+    if (saves_.empty()) return;
+    const std::vector<SaveRef> others(saves_.begin() + 1, saves_.end());
+    saves_.resize(1);
+    end(saves_.front(), posixError(ECANCELED, saves_.front()->package.path()));
+    for (const SaveRef& save : others) save->completion(posixError(ECANCELED, save->package.path()));
+}
+
 void ShowSaver::begin(const SaveRef& save) {
-    grewAt_ = Clock::now();
     if (save->isInPlace) save->package = ShowPackage(document_.fileURL().toLocalFile()); // after a "Save As"
     const QUrl url = QUrl::fromLocalFile(save->package.path());
     const auto there = save->isInPlace ? refOf(&document_) // its disk may be busy, and is not asked
@@ -71,47 +85,51 @@ void ShowSaver::begin(const SaveRef& save) {
                    Error::describing(PosixErrorDomain, EBUSY,
                                      "A show of that name is open there. Close it first, or choose another name or "
                                      "place."));
-    waitForCopies(save);
-}
-
-void ShowSaver::waitForCopies(const SaveRef& save) {
-    const auto document = refOf(&document_);
-    if (document->isClosed()) return end(save, posixError(ECANCELED, save->package.path()));
-    progress_ = std::make_shared<MediaProgress>();
-    const bool isTaking = document->fileRepository->isTakingCopies(progress_.get());
-    if (!progressTimer_.isActive()) progressTimer_ = Timer(Queue::main(), Seconds(0.25), [this] { showProgress(); });
-    if (std::exchange(copiedBytes_, progress_->copied) != progress_->copied) grewAt_ = Clock::now();
-    if (!isTaking || Clock::now() - grewAt_ > LongestStandstill) return write(save);
-    Queue::main().after(BetweenLooks, [this, document, save] { waitForCopies(save); });
+    write(save);
 }
 
 void ShowSaver::write(const SaveRef& save) {
+    const auto document = refOf(&document_);
+    if (document->isClosed()) return end(save, posixError(ECANCELED, save->package.path()));
     progress_ = std::make_shared<MediaProgress>();
-    queue_.async([this, document = refOf(&document_), save, contents = gather(*save), progress = progress_] {
-        const auto stored = save->package.store(contents, *progress);
-        QByteArray fingerprint;
-        Block followDocument;
-        if (stored && save->operation && save->operation != HYDocument::SaveTo) {
-            fingerprint = save->package.fingerprint();
-            followDocument =
-                document->fileRepository->followDocument(QUrl::fromLocalFile(save->package.path()), contents.media);
-        }
-        Queue::main().async([this, document, save, stored, fingerprint, followDocument] {
-            if (save->isInPlace && stored.error().is(PosixErrorDomain, ESTALE)) {
+    if (!progressTimer_.isActive()) progressTimer_ = Timer(Queue::main(), Seconds(0.25), [this] { showProgress(); });
+    save->isAgain ? gatherAgain(*save) : gather(*save);
+    const bool isShowsOwn = save->operation && save->operation != HYDocument::SaveTo;
+    const bool isOpen = !packages_.empty() && packages_.back()->isAt(save->package.path());
+    queueFor(*save).async([=, this, progress = progress_] {
+        const auto stored = save->package.store(save->contents, *progress);
+        const QByteArray fingerprint = stored ? save->package.fingerprint() : QByteArray();
+        const auto opened = stored && isShowsOwn && !isOpen ? std::make_shared<OpenPackage>(save->package) : nullptr;
+        Queue::main().async([=, this] {
+            if (saves_.empty() || saves_.front() != save) { // it was given up
+                const bool isThere = save->package.path() == document_.fileURL().toLocalFile();
+                if (stored && isThere) fingerprint_ = fingerprint;
+                return;
+            }
+            const bool isStale = stored.error().is(PosixErrorDomain, ESTALE);
+            if (isStale && save->isAgain) return end(save, {}); // somebody else has saved since, with that film
+            if (isStale && save->isInPlace && save->contents.replacedShow != fingerprint_) return write(save);
+            if (isStale && save->isInPlace) {
                 save->isInPlace = false; // now it may replace whatever is there
                 const bool goesOn = !document->isClosed() && mayReplaceOtherChanges(save->package.name());
-                return goesOn ? waitForCopies(save) : end(save, posixError(ECANCELED, save->package.path()));
+                return goesOn ? write(save) : end(save, posixError(ECANCELED, save->package.path()));
             }
-            if (followDocument && !document->isClosed()) adopt(*save, fingerprint, followDocument);
+            if (stored && isShowsOwn && !document->isClosed()) adopt(*save, fingerprint, opened);
             end(save, stored);
         });
         if (const auto sealed = SealedTexts::settle(); stored && !sealed) reportLostPasswords(sealed.error());
     });
 }
 
-ShowContents ShowSaver::gather(Save& save) {
-    if (!save.operation)
-        return ShowGatherer(document_, document_.stored(), save.package).gatherTemplate(save.description);
+const Queue& ShowSaver::queueFor(const Save& save) {
+    Queue& queue = queues_[save.package.path()];
+    if (!queue) queue = Queue(QStringLiteral("Saving"), Queue::Serial, Queue::Quality::UserInitiated);
+    return queue;
+}
+
+void ShowSaver::gather(Save& save) {
+    ShowGatherer gatherer(document_, document_.stored(), save.package);
+    if (!save.operation) return void(save.contents = gatherer.gatherTemplate(save.description));
     const bool isAnotherShow = save.operation == HYDocument::SaveTo ||
                                (save.operation == HYDocument::SaveAs && !document_.fileURL().isEmpty());
     save.identifier = isAnotherShow ? Show::newUniqueIdentifier() : document_.uniqueIdentifier();
@@ -119,33 +137,118 @@ ShowContents ShowSaver::gather(Save& save) {
         const UndoDisabled noUndo(document_.undo);
         title = save.package.name();
     }
-    ShowContents contents = ShowGatherer(document_, document_.stored(), save.package).gatherShow(save.identifier);
-    if (save.isInPlace) contents.replacedShow = fingerprint_;
-    if (save.operation != HYDocument::SaveTo)
-        document_.forgetChanges(); // what is changed from now on is not in this save
-    return contents;
+    save.contents = gatherer.gatherShow(save.identifier);
+    if (save.isInPlace) save.contents.replacedShow = fingerprint_;
+    if (save.operation == HYDocument::SaveTo) return;
+    save.onTheirWay.clear();
+    save.contents.media.removeIf([&](const PackageMedium& medium) {
+        if (medium.isOnItsWay) save.onTheirWay.insert(medium.identifier);
+        return medium.isOnItsWay;
+    });
+    document_.forgetChanges(); // what is changed from now on is not in this save
 }
 
-void ShowSaver::adopt(const Save& save, const QByteArray& fingerprint, const Block& followDocument) {
+// The same document, with those files that are in now.
+void ShowSaver::gatherAgain(Save& save) const {
+    ShowContents& contents = save.contents;
+    const auto stored = document_.fileRepository->storedFiles(save.onTheirWay, document_.fileURL());
+    contents.media = stored.copies;
+    contents.media.removeIf([](const PackageMedium& medium) { return medium.path.isEmpty(); });
+    contents.formerPackage = document_.fileURL().toLocalFile();
+    contents.replacedShow = fingerprint_;
+    QVariantList files = contents.propertyList.value("fileReferences").toList();
+    for (QVariant& file : files)
+        for (const QVariant& now : stored.references)
+            if (now.toMap().value("identifier") == file.toMap().value("identifier")) file = now;
+    contents.propertyList.insert("fileReferences", files);
+}
+
+void ShowSaver::adopt(const Save& save, const QByteArray& fingerprint, std::shared_ptr<OpenPackage> opened) {
     fingerprint_ = fingerprint;
+    if (opened) use(std::move(opened));
     document_.uniqueIdentifier = save.identifier;
     document_.fileURL = QUrl::fromLocalFile(save.package.path());
-    followDocument();
+    document_.fileRepository->documentWasSaved(document_.fileURL(), save.contents.media);
 }
 
 void ShowSaver::end(SaveRef save, const Result<void>& result) {
     const auto document = refOf(&document_);
-    const bool hasGathered = save->identifier != 0;
+    const bool hasGathered = save->identifier != 0 && !save->isAgain;
     if (!result && hasGathered && save->operation != HYDocument::SaveTo)
         document->undo->updateChangeCountWithNonUndoableChange();
     saves_.pop_front();
-    if (saves_.empty()) {
+    const bool isShowsOwn = save->operation && save->operation != HYDocument::SaveTo;
+    const bool isOver = !result || save->isAgain || save->onTheirWay.isEmpty();
+    std::vector<SaveRef> over;
+    if (!isOver) {
+        awaiting_.push_back(save);
+        grewAt_ = Clock::now();
+        copiesTimer_ = Timer(Queue::main(), BetweenLooks, [this] { awaitCopies(); });
+    } else if (save->isAgain || (result && isShowsOwn)) { // all that those before it have written is in this one
+        over = std::exchange(awaiting_, {});
+        copiesTimer_ = {};
+    }
+    if (!isSaving()) {
         progressTimer_ = {};
         document->savingProgress = HYDocument::NotSaving;
     }
     document->recovery().update();
-    if (!saves_.empty()) begin(saves_.front()); // first, as the completion may ask the user or save once more
-    save->completion(result);
+    if (!saves_.empty()) begin(saves_.front()); // first, as a completion may ask the user or save once more
+    if (isOver) over.push_back(save);
+    for (const SaveRef& each : over) each->completion(result);
+}
+
+void ShowSaver::awaitCopies() {
+    const auto document = refOf(&document_);
+    const auto progress = std::make_shared<MediaProgress>();
+    const bool isTaking = !document->isClosed() && document->fileRepository->isTakingCopies(progress.get());
+    if (saves_.empty()) progress_ = progress;
+    if (std::exchange(copiedBytes_, progress->copied) != progress->copied) grewAt_ = Clock::now();
+    if (!saves_.empty() || (isTaking && Clock::now() - grewAt_ < LongestStandstill)) return;
+
+    copiesTimer_ = {};
+    Save again = *awaiting_.back(); // the others are older
+    again.isAgain = again.isInPlace = true;
+    again.operation = HYDocument::Save;
+    again.completion = [](const Result<void>&) {};
+    append(std::move(again));
+}
+
+// ---- The package
+
+void ShowSaver::didOpen(const ShowPackage& package, const QByteArray& fingerprint) {
+    fingerprint_ = fingerprint;
+    if (package.path().isEmpty()) return; // it was never saved
+    const auto open = [package] { return std::make_shared<OpenPackage>(package); };
+    if (const auto opened = lookAtFile(package.path(), playingPatience, open)) use(*opened);
+}
+
+void ShowSaver::use(std::shared_ptr<OpenPackage> package) {
+    packages_.push_back(std::move(package));
+    followTimer_ = Timer(Queue::main(), BetweenMoves, [this, weak = weakOf(&document_)] {
+        if (const auto document = weak.lock(); document && !document->isClosed()) followPackage();
+    });
+}
+
+// From the trash its media are still played, but the show stays where it was: the next save brings it back.
+void ShowSaver::followPackage() {
+    const QString path = saves_.empty() && !packages_.empty() ? packages_.back()->movedTo() : QString();
+    if (path.isEmpty()) return;
+    const QUrl url = QUrl::fromLocalFile(path);
+    document_.fileRepository->documentDidChangeFileURL(url);
+    if (path.contains("/Trash/files/") || path.contains("/.Trash-")) return;
+    document_.fileURL = url;
+    HYDocumentController::sharedDocumentController().noteNewRecentDocumentURL(url);
+}
+
+void ShowSaver::leavePackages() {
+    followTimer_ = {};
+    for (const auto& package : std::exchange(packages_, {})) {
+        QSet<QString> media = document_.fileRepository->namesOfCopies();
+        for (const auto& other : HYDocumentController::sharedDocumentController().documents())
+            if (other.get() != &document_) media -= other->fileRepository->namesOfCopies(package->path());
+        OpenPackage::leave(package, media);
+    }
 }
 
 void ShowSaver::showProgress() {
@@ -153,9 +256,9 @@ void ShowSaver::showProgress() {
     document_.savingProgress = total > 0 ? std::min(1.0, double(progress_->copied) / double(total)) : 0;
 }
 
-bool ShowSaver::finishWriting() const {
+bool ShowSaver::finishWriting() {
     int silence = 0;
-    while (!endsInTime(queue_, Seconds(1))) {
+    while (!saves_.empty() && !endsInTime(queueFor(*saves_.front()), Seconds(1))) {
         silence = isDiskSilent() ? silence + 1 : 0;
         if (silence == LongestSilence) return false;
     }
@@ -163,7 +266,7 @@ bool ShowSaver::finishWriting() const {
 }
 
 bool ShowSaver::isDiskSilent() const {
-    return isSaving() && isSilentFile(saves_.front()->package.path());
+    return !saves_.empty() && isSilentFile(saves_.front()->package.path());
 }
 
 } // namespace vela

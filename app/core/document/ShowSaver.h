@@ -1,17 +1,21 @@
 #pragma once
 
 #include "app/core/document/HYDocument.h"
+#include "app/core/document/OpenPackage.h"
 #include "app/core/document/ShowPackage.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Queue.h"
 
+#include <QHash>
+#include <QSet>
 #include <deque>
 
 namespace vela {
 
 // Saves one show, one save after the other. The main thread only gathers what is to be stored; media, lists and the
-// package are written away from it. A save waits for files that are still being copied into the show, unless their disk
-// has stopped to answer. Main thread.
+// package are written away from it. The document is written at once. It names the originals of files that are still
+// being copied into the show, and is written again when they are in; only then is the save over, unless their disk has
+// stopped to answer. Main thread.
 class ShowSaver {
 public:
     // Fails with ECANCELED when the user has decided against it, or when the show has closed.
@@ -21,16 +25,22 @@ public:
 
     void save(const QUrl& url, HYDocument::SaveOperation operation, Completion completion);
     void saveAsTemplate(const QUrl& url, const QString& description, Completion completion);
-    bool isSaving() const { return !saves_.empty(); }
+    bool isSaving() const { return !saves_.empty() || !awaiting_.empty(); }
     // Waits for what is being written, for a show that closes. False when its disk has stopped to answer.
-    bool finishWriting() const;
+    bool finishWriting();
     // Whether the disk that it writes to does not answer now; after so many seconds of that, nobody has to wait.
     bool isDiskSilent() const;
     static constexpr int LongestSilence = 10;
+    // Nobody waits any longer for a disk that hangs: all saves fail with ECANCELED. What is being written may still
+    // come to its end.
+    void giveUp();
 
-    // What the package held when the show was read. A save asks before it replaces anything else.
+    // The show is being read, and belongs in that package, which held this then. A save asks before it replaces
+    // anything else. From now on the show follows its package. Any thread.
+    void didOpen(const ShowPackage& package, const QByteArray& fingerprint);
     const QByteArray& fingerprint() const { return fingerprint_; }
-    void setFingerprint(const QByteArray& fingerprint) { fingerprint_ = fingerprint; }
+    // The show has closed, and its packages need not keep what only it has used.
+    void leavePackages();
 
 private:
     struct Save {
@@ -40,26 +50,36 @@ private:
         Completion completion;
         int identifier = 0;     // the stored show's
         bool isInPlace = false; // goes wherever the show is stored when its turn comes, and replaces only that
+        ShowContents contents;
+        QSet<QString> onTheirWay; // the identifiers of files of which it names the originals
+        bool isAgain = false;     // has the contents of the save before
     };
     using SaveRef = std::shared_ptr<Save>;
 
     void append(Save save);
     void begin(const SaveRef& save);
-    void waitForCopies(const SaveRef& save);
     void write(const SaveRef& save);
-    ShowContents gather(Save& save);
-    void adopt(const Save& save, const QByteArray& fingerprint, const Block& followDocument);
+    void gather(Save& save);
+    void gatherAgain(Save& save) const;
+    void adopt(const Save& save, const QByteArray& fingerprint, std::shared_ptr<OpenPackage> opened);
     void end(SaveRef save, const Result<void>& result);
+    void awaitCopies();
+    void use(std::shared_ptr<OpenPackage> package);
+    void followPackage();
     void showProgress();
+    const Queue& queueFor(const Save& save);
 
     HYDocument& document_;
-    const Queue queue_{QStringLiteral("Saving"), Queue::Serial, Queue::Quality::UserInitiated};
-    std::deque<SaveRef> saves_; // the first one is under way
+    QHash<QString, Queue> queues_;  // by the paths of packages, so that nobody waits for another's disk
+    std::deque<SaveRef> saves_;     // the first one is under way
+    std::vector<SaveRef> awaiting_; // written, but for files that are still being copied
     std::shared_ptr<MediaProgress> progress_;
-    Timer progressTimer_;
+    Timer progressTimer_, copiesTimer_;
     qint64 copiedBytes_ = 0; // of those files, and when that grew last
     Clock::time_point grewAt_;
     QByteArray fingerprint_;
+    std::vector<std::shared_ptr<OpenPackage>> packages_; // the last is the show's; undo may need media of the others
+    Timer followTimer_;
 };
 
 } // namespace vela

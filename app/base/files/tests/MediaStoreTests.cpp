@@ -56,6 +56,12 @@ struct MediaStore : ::testing::Test {
         lost = placed.valueOr({});
         return stored.references;
     }
+    // When its copy is there.
+    Ref<HYFileReference> add(const QUrl& url) {
+        const auto file = store->addFileReferenceWithFileURL(url, Copied);
+        EXPECT_TRUE(spinUntil([&] { return file->fileStatus() == HYFileStatusFound; }));
+        return file;
+    }
     // In a new store, which takes the place of the one before.
     Ref<HYFileReference> open(const QVariantList& list, const QUrl& package) {
         store = make<HYFileRepository>();
@@ -96,7 +102,7 @@ TEST_F(MediaStore, ALargeFileIsCopiedWhileTheOriginalServes) {
     EXPECT_EQ(file->fileStatus(), HYFileStatusFoundAtFallback);
     const auto token = file->fileURL.observe(file.get(), [](const QUrl&) { ADD_FAILURE() << "it would begin anew"; });
     const auto other = store->addFileReferenceWithFileURL(film, Absolute);
-    std::thread([&] { other->referenceMode = Copied; }).join(); // a save would wait if this one did
+    std::thread([&] { other->referenceMode = Copied; }).join();
     EXPECT_EQ(other->fileStatus(), HYFileStatusFoundAtFallback);
     for (const auto& each : {file, other})
         ASSERT_TRUE(spinUntil([&] { return each->fileStatus() == HYFileStatusFound; }));
@@ -104,21 +110,25 @@ TEST_F(MediaStore, ALargeFileIsCopiedWhileTheOriginalServes) {
     EXPECT_EQ(QFileInfo(file->fileURL().toLocalFile()).size(), 40 << 20);
 }
 
-TEST_F(MediaStore, FilesThatAreAddedTogetherAreCopiedLikeOneLargeFile) {
-    bool isNextTurn = false;
-    Queue::main().async([&] { isNextTurn = true; });
-    ASSERT_TRUE(spinUntil([&] { return isNextTurn; }));
-    const QUrl song = write("song.wav");
-    ASSERT_TRUE(QFile(song.toLocalFile()).resize(20 << 20));
-    const auto first = store->addFileReferenceWithFileURL(song, Copied);
-    const auto second = store->addFileReferenceWithFileURL(song, Copied);
-    EXPECT_EQ(first->fileStatus(), HYFileStatusFound);
-    EXPECT_EQ(second->fileStatus(), HYFileStatusFoundAtFallback);
-    EXPECT_TRUE(spinUntil([&] { return second->fileStatus() == HYFileStatusFound; }));
+TEST_F(MediaStore, AStoredShowTakesFilesStraightIntoItsPackageAndAReadOnlyOneDoesNot) {
+    const QUrl package = url("A.hyshow");
+    ASSERT_TRUE(QDir().mkdir(package.toLocalFile()));
+    store->documentDidChangeFileURL(package);
+    auto file = add(write("a.mov"));
+    EXPECT_EQ(file->ownCopy().toLocalFile(), pathIn(package, file));
+    EXPECT_TRUE(store->tempFolderURL().isEmpty());
+    EXPECT_TRUE(store->storedFiles({file->identifier()}, package).copies.value(0).isInPackage);
+
+    file->referenceMode = Absolute; // and back, when the file is another
+    write("a.mov", "edited since");
+    file->referenceMode = Copied;
+    ASSERT_TRUE(spinUntil([&] { return file->fileStatus() == HYFileStatusFound; }));
+    EXPECT_EQ(contentOf(file), "edited since");
+    EXPECT_EQ(readFile(pathIn(package, file)).valueOr({}), "the film") << "the stored show still has it";
 }
 
 TEST_F(MediaStore, ACopyOutlivesItsOriginalAndIsLinkedNotCopiedAgain) {
-    auto file = store->addFileReferenceWithFileURL(write("my #1 clip?.mov"), Copied);
+    auto file = add(write("my #1 clip?.mov"));
     EXPECT_FALSE(isSameItem(file->fileURL().toLocalFile(), file->originalURL().toLocalFile()));
     ASSERT_TRUE(removeItem(file->originalURL().toLocalFile()));
 
@@ -127,9 +137,8 @@ TEST_F(MediaStore, ACopyOutlivesItsOriginalAndIsLinkedNotCopiedAgain) {
     stored["fromTomorrow"] = 7;
     const QString workingFolder = store->tempFolderURL().toLocalFile();
     file = open({stored}, url("A.hyshow"));
-    EXPECT_FALSE(QFileInfo::exists(workingFolder));
-
-    ASSERT_TRUE(removeItem(folder.filePath("A.hyshow"))); // as the next save does
+    EXPECT_TRUE(spinUntil([&] { return !QFileInfo::exists(workingFolder); }));
+    EXPECT_EQ(file->fileURL().toLocalFile(), pathIn(url("A.hyshow"), file));
     EXPECT_EQ(contentOf(file), "the film");
     EXPECT_EQ(file->filename(), "my #1 clip?.mov");
     EXPECT_EQ(save(file, url("B.hyshow")), QVariantList{stored});
@@ -148,6 +157,8 @@ TEST_F(MediaStore, FilesAreFoundBesideAShowThatMoved) {
 TEST_F(MediaStore, ModesAndRelocationTakeTheRightFile) {
     const auto file = store->addFileReferenceWithFileURL(write("a.mov"), Absolute);
     ASSERT_TRUE(file->setValueForKey("referenceMode", 1));
+    const auto isFound = [&] { return file->fileStatus() == HYFileStatusFound; };
+    ASSERT_TRUE(spinUntil(isFound));
     const QUrl copy = file->fileURL();
     EXPECT_NE(copy, url("a.mov"));
     file->referenceMode = Copied;
@@ -155,14 +166,15 @@ TEST_F(MediaStore, ModesAndRelocationTakeTheRightFile) {
 
     file->setOriginalURL(write("b.mov", "another film"), Copied);
     EXPECT_EQ(contentOf(file), "another film");
-    EXPECT_EQ(file->fileStatus(), HYFileStatusFound);
+    ASSERT_TRUE(spinUntil(isFound));
+    EXPECT_EQ(contentOf(file), "another film");
     ASSERT_TRUE(removeItem(file->fileURL().toLocalFile()));
     for (int time = 0; time < 2; ++time) EXPECT_EQ(file->checkFileStatus(), HYFileStatusFoundAtFallback);
     EXPECT_EQ(file->fileURL(), url("b.mov"));
 }
 
 TEST_F(MediaStore, TheOriginalStandsInForALostCopyAndWhenBothAreGoneThatIsReported) {
-    auto file = store->addFileReferenceWithFileURL(write("a.mov"), Copied);
+    auto file = add(write("a.mov"));
     ASSERT_TRUE(removeItem(file->ownCopy().toLocalFile()));
     save(file, url("A.hyshow"));
     EXPECT_EQ(lost, QStringList());
@@ -173,7 +185,7 @@ TEST_F(MediaStore, TheOriginalStandsInForALostCopyAndWhenBothAreGoneThatIsReport
 }
 
 TEST_F(MediaStore, AMissingCopyStaysTheShowsOwnAndIsFoundWhenItIsBack) {
-    const auto list = save(store->addFileReferenceWithFileURL(write("a.mov"), Copied), url("A.hyshow"));
+    const auto list = save(add(write("a.mov")), url("A.hyshow"));
     ASSERT_TRUE(removeItem(folder.filePath("a.mov")));
     ASSERT_TRUE(moveItem(folder.filePath("A.hyshow/Files"), folder.filePath("aside")));
     const auto file = open(list, url("A.hyshow"));
@@ -192,7 +204,7 @@ TEST_F(MediaStore, WhatAShareHidesWhileTheShowIsReadIsPlayedFromThereLater) {
     const SilentVolume share;
     if (!share.isMounted()) GTEST_SKIP() << "no such volumes here";
     const QUrl package = QUrl::fromLocalFile(share.path("A.hyshow"));
-    const auto list = save(store->addFileReferenceWithFileURL(write("a.mov"), Copied), package);
+    const auto list = save(add(write("a.mov")), package);
     ASSERT_TRUE(removeItem(folder.filePath("a.mov")));
     store = make<HYFileRepository>();
     store->documentDidChangeFileURL(package);
@@ -209,7 +221,7 @@ TEST_F(MediaStore, WhatAShareHidesWhileTheShowIsReadIsPlayedFromThereLater) {
 TEST_F(MediaStore, WhoeverMayReadAPackageMayReadItsFilms) {
     const QUrl film = write("a.mov");
     ASSERT_TRUE(QFile::setPermissions(film.toLocalFile(), QFile::ReadOwner));
-    const auto file = store->addFileReferenceWithFileURL(film, Copied);
+    const auto file = add(film);
     save(file, url("A.hyshow"));
     write("as usual");
     EXPECT_EQ(QFile::permissions(pathIn(url("A.hyshow"), file)), QFile::permissions(folder.filePath("as usual")));
@@ -287,10 +299,12 @@ TEST_F(MediaStoreOnTwoVolumes, CopiesFollowTheShowOnlyWhenTheyFit) {
     EXPECT_EQ(contentOf(file), "the film");
 
     save(file, package);
-    store->documentDidChangeFileURL(package);
-    EXPECT_EQ(contentOf(file), "the film");
-    EXPECT_TRUE(isSameItem(file->fileURL().toLocalFile(), pathIn(package, file)));
-    EXPECT_FALSE(QFileInfo::exists(QFileInfo(first).path()));
+    for (int time = 0; time < 2; ++time) { // the second save takes away what no recovery copy names any more
+        store->documentWasSaved(package, store->storedFiles({file->identifier()}, package).copies);
+        EXPECT_EQ(contentOf(file), "the film");
+        EXPECT_EQ(file->fileURL().toLocalFile(), pathIn(package, file));
+    }
+    EXPECT_TRUE(spinUntil([&] { return !QFileInfo::exists(first); }));
 }
 
 TEST_F(MediaStoreOnTwoVolumes, WithoutRoomTheFileOfThePackageIsUsedAndKept) {
@@ -300,13 +314,15 @@ TEST_F(MediaStoreOnTwoVolumes, WithoutRoomTheFileOfThePackageIsUsedAndKept) {
     {
         FullDisk full;
         store->addFileReferencesFromPropertyList(list, package);
+        EXPECT_TRUE(spinUntil([&] { return !store->isTakingCopies(); }));
     }
     file = store->fileReferenceForIdentifier(file->identifier());
     EXPECT_EQ(file->referenceMode(), Copied);
     EXPECT_EQ(file->fileURL().toLocalFile(), pathIn(package, file));
 
+    const auto copies = store->storedFiles({file->identifier()}, url("B.hyshow")).copies;
     save(file, url("B.hyshow"));
     ASSERT_TRUE(removeItem(package.toLocalFile()));
-    store->documentDidChangeFileURL(url("B.hyshow"));
+    store->documentWasSaved(url("B.hyshow"), copies);
     EXPECT_EQ(contentOf(file), "the film");
 }

@@ -158,12 +158,13 @@ TEST_F(Documents, RevertingBringsBackWhatWasSavedOrChangesNothing) {
     const auto sources = show->sourceRepository->sources.size();
     show->layers->removeLayers({0});
     const auto revert = [&] { return await([&](auto done) { controller.revertDocument(show, done); }); };
-    ASSERT_TRUE(moveItem(path, path + ".away"));
+    const QString stored = path + "/Document.plist";
+    ASSERT_TRUE(moveItem(stored, stored + ".away"));
     EXPECT_FALSE(revert());
     EXPECT_EQ(show->layers->layers().size(), 2);
     EXPECT_TRUE(shows(*show, Qt::blue));
 
-    ASSERT_TRUE(moveItem(path + ".away", path));
+    ASSERT_TRUE(moveItem(stored + ".away", stored));
     const auto saved = revert();
     EXPECT_EQ(controller.documents(), QList{saved});
     EXPECT_EQ(saved->layers->layers().size(), 3);

@@ -69,7 +69,7 @@ TEST_F(Recovery, WhatWasNotSavedComesBackWithItsMedia) {
     EXPECT_FALSE(show->recovery().keep());
     show->close();
     EXPECT_TRUE(RecoveryCopy::left().isEmpty());
-    EXPECT_FALSE(QFileInfo::exists(media));
+    EXPECT_TRUE(spinUntil([&] { return !QFileInfo::exists(media); }));
 }
 
 TEST_F(Recovery, TakesThePlaceOfTheStoredShowThatWasOpenedMeanwhile) {

@@ -228,7 +228,7 @@ TEST_F(Saving, MediaThatOnlyTheOldPackageHasAreKept) {
         const auto file = show->fileRepository->addFileReferenceWithData("the film", "a.png");
         show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, file));
         ASSERT_TRUE(show->saveToURL(url, HYDocument::SaveAs));
-        ASSERT_TRUE(removeItem(file->fileURL().toLocalFile()));
+        ASSERT_TRUE(removeItem(show->fileRepository->tempFolderURL().toLocalFile()));
         const QString stored = path + "/Files/" + file->filenameInBundle(), copy = folder.filePath("Copy.hyshow");
         EXPECT_TRUE(show->saveToURL(url, HYDocument::Save));
         EXPECT_EQ(readFile(stored).valueOr({}), "the film") << links;
@@ -251,9 +251,13 @@ TEST_F(Saving, FilmsThatWereNotThereWhenTheShowWasOpenedStayInIt) {
             ASSERT_TRUE(moveItem(missing, aside));
             const auto show = open(path);
             show->showController->showMetadata->title = "Changed";
-            if (comesBeforeTheSave) EXPECT_TRUE(moveItem(aside, missing));
+            if (comesBeforeTheSave) {
+                EXPECT_TRUE(moveItem(aside, missing));
+            }
             EXPECT_TRUE(show->saveToURL(url, HYDocument::Save));
-            if (!comesBeforeTheSave) EXPECT_TRUE(moveItem(aside, missing));
+            if (!comesBeforeTheSave) {
+                EXPECT_TRUE(moveItem(aside, missing));
+            }
             EXPECT_TRUE(show->saveToURL(url, HYDocument::Save));
             EXPECT_EQ(QDir(files).entryList(QDir::Files), films);
             show->close();
@@ -273,6 +277,92 @@ TEST_F(Saving, FilmsThatNobodyHereKnowsOfStay) {
     EXPECT_TRUE(QFileInfo::exists(path + "/Files/theirs.mov"));
 }
 
+// On a share that can be stopped, so that a film stays on its way.
+TEST_F(Saving, AFilmOnItsWayIsNamedByItsOriginalUntilItIsIn) {
+    const SilentVolume card;
+    if (!card.isMounted()) GTEST_SKIP() << "no such volumes here";
+    storeNewsShow();
+    QImage picture(64, 36, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    ASSERT_TRUE(picture.save(card.nearPath("film.png")));
+    const QUrl film = QUrl::fromLocalFile(card.path("film.png"));
+    const auto show = open(path);
+    card.stop();
+    const auto file = show->fileRepository->addFileReferenceWithFileURL(film, HYFileReferenceModeCopiedIntoDocument);
+    show->sourceRepository->insertSource(HYImageVideoSource::withFileReference(show, file));
+    show->beginSaving();
+    show->showController->showMetadata->title = "Not saved";
+    const auto entry = [&] {
+        for (const QVariant& each : stored(path)["fileReferences"].toList())
+            if (each.toMap()["identifier"] == file->identifier()) return each.toMap();
+        return QVariantMap();
+    };
+    ASSERT_TRUE(spinUntil([&] { return !entry().isEmpty(); }, 30000));
+    EXPECT_TRUE(show->saver().isSaving());
+    EXPECT_EQ(entry()["fileURL"], film.toString());
+    EXPECT_EQ(entry()["referenceMode"], 1);
+
+    card.goOn();
+    ASSERT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 30000));
+    const QString copy = path + "/Files/" + file->filenameInBundle();
+    EXPECT_EQ(entry()["fileURL"], QUrl::fromLocalFile(copy).toString());
+    EXPECT_EQ(readFile(copy).valueOr({}), readFile(card.nearPath("film.png")).valueOr("none"));
+    const QVariantMap written = stored(path)["documentState"].toMap()["showController"].toMap();
+    EXPECT_EQ(written["showMetadata"].toMap()["title"], "News") << "what was changed since is not in it";
+    EXPECT_EQ(asked, QStringList());
+}
+
+// What a show has brought into its package, and nobody needs, goes when it closes; nothing else does.
+TEST_F(Saving, UnneededFilmsGoWhenTheShowCloses) {
+    storeNewsShow();
+    const QString files = path + "/Files/", elsewhere = files + ".open@another-computer@1@1";
+    const auto count = [&] { return QDir(files).entryList(QDir::Files).size(); };
+    ASSERT_TRUE(writeFileAtomically(files + "theirs.mov", "not yet listed"));
+    const auto addAndForget = [&] {
+        const auto show = open(path);
+        const QUrl film = QUrl::fromLocalFile(files + "theirs.mov");
+        const auto file =
+            show->fileRepository->addFileReferenceWithFileURL(film, HYFileReferenceModeCopiedIntoDocument);
+        EXPECT_TRUE(spinUntil([&] { return file->fileStatus() == HYFileStatusFound; }));
+        EXPECT_EQ(count(), 4);
+        show->close();
+        OpenPackage::finishLeaving();
+    };
+    addAndForget();
+    EXPECT_EQ(count(), 3);
+
+    ASSERT_TRUE(writeFileAtomically(elsewhere, ""));
+    addAndForget();
+    EXPECT_EQ(count(), 4) << "somebody else may use it";
+    ASSERT_TRUE(removeItem(elsewhere));
+    open(path)->close();
+    OpenPackage::finishLeaving();
+    EXPECT_EQ(count(), 3);
+    EXPECT_EQ(QDir(files).entryList(QDir::Files | QDir::Hidden).size(), 3) << "no mark is left";
+    EXPECT_TRUE(shows(*open(path), Qt::blue));
+}
+
+TEST_F(Saving, AShowFollowsItsPackageAndIsBroughtBackFromTheTrash) {
+    storeNewsShow();
+    const auto show = open(path);
+    const QString renamed = folder.filePath("Later.hyshow"), trash = folder.filePath("Trash/files");
+    ASSERT_TRUE(moveItem(path, renamed));
+    ASSERT_TRUE(spinUntil([&] { return show->fileURL() == QUrl::fromLocalFile(renamed); }));
+    EXPECT_EQ(show->displayName(), "Later");
+    show->showController->showMetadata->title = "Changed";
+    ASSERT_TRUE(show->saveDocument());
+    EXPECT_FALSE(QFileInfo::exists(path));
+    EXPECT_EQ(QDir(renamed + "/Files").entryList(QDir::Files).size(), 2);
+
+    ASSERT_TRUE(QDir().mkpath(trash) && moveItem(renamed, trash + "/Later.hyshow"));
+    ASSERT_TRUE(spinUntil([&] { return !show->fileRepository->namesOfCopies(trash).isEmpty(); }));
+    ASSERT_TRUE(show->saveDocument());
+    ASSERT_TRUE(removeItem(trash));
+    show->close();
+    EXPECT_TRUE(shows(*open(renamed), Qt::blue));
+    EXPECT_EQ(asked, QStringList());
+}
+
 TEST_F(Saving, WithoutLinksOnlyNewMediaAreCopied) {
     storeNewsShow();
     knowsLinks = false;
@@ -290,9 +380,10 @@ TEST_F(Saving, WithoutLinksOnlyNewMediaAreCopied) {
     EXPECT_TRUE(isSameItem(before.filePath(), "/proc/self/fd/" + QString::number(held.handle())));
     show->sourceRepository->removeSource(added);
     ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
-    EXPECT_EQ(media().size(), 2);
+    EXPECT_EQ(media().size(), 3); // for undo
     knowsLinks = true;
     show->close();
+    EXPECT_TRUE(spinUntil([&] { return media().size() == 2; }));
     const auto again = open(path);
     EXPECT_EQ(again->showController->showMetadata->title(), "Later");
     EXPECT_TRUE(shows(*again, Qt::blue));
@@ -439,13 +530,23 @@ TEST_F(Saving, AShareThatStopsToAnswerHoldsNobodyUp) {
     const QVariantMap written = stored(share.nearPath("News.hyshow"))["documentState"].toMap();
     EXPECT_EQ(written["showController"].toMap()["showMetadata"].toMap()["title"], "Changed");
 
+    show->undo->updateChangeCountWithNonUndoableChange();
+    share.stop();
+    show->beginSaving();
+    ASSERT_TRUE(spinUntil([&] { return show->saver().isDiskSilent(); }, 30000));
+    EXPECT_TRUE(show->saveToURL(url, HYDocument::SaveTo)) << "on another disk";
+    endTurn();
+    EXPECT_EQ(asked.value(2), "One or more media files couldn't be saved to the document bundle.");
+    asked.clear();
+    share.goOn();
+
     show->beginSaving();
     share.stop();
     show->close();
     share.goOn();
     ASSERT_TRUE(spinUntil([&] { return !show->saver().isSaving(); }, 120000));
     endTurn();
-    EXPECT_EQ(asked.size(), 2) << "the media are there until the save has ended: " << qPrintable(asked.last());
+    EXPECT_EQ(asked, QStringList()) << "the media are there until the save has ended";
 }
 
 // A file lies where the folder with their key would be made.

@@ -157,15 +157,16 @@ void HYSourceRepository::removeSourcesAtIndexes(const QList<int>& indexes) {
 }
 
 void HYSourceRepository::determineSavingDependencies(QVariantMap& dependencies) const {
-    const auto isProvided = [](const Ref<HYSource>& one) {
-        return one->isApplicationProvided() || one->isLayerProvided();
+    const auto isAsProvided = [](const Ref<HYSource>& one) {
+        const bool isRenamed = !one->valueForKey("storedName").toString().isEmpty();
+        return (one->isApplicationProvided() && !isRenamed) || one->isLayerProvided();
     };
-    // A provided source is saved when somebody names it, which another one may do in its turn.
+    // One that is as it was provided is saved when somebody names it, which another one may do in its turn.
     for (Sources waiting = sources(); !waiting.isEmpty();) {
         const QSet<QString> named = namedSources(dependencies);
         const Sources asked = std::exchange(waiting, {});
         for (const auto& source : asked) {
-            if (isProvided(source) && !named.contains(source->identifier())) {
+            if (isAsProvided(source) && !named.contains(source->identifier())) {
                 waiting.append(source);
                 continue;
             }

@@ -46,6 +46,8 @@ TEST_F(RepositoryTest, SavesProvidedSourcesOnlyWhenTheyAreNeeded) {
     EXPECT_EQ(
         identifiersIn(saved({{"sources", QStringList{"of layer", "own", "gone", "stock", HYNoneSourceIdentifier}}})),
         QStringList({"own", "stock", "of layer", "hidden"}));
+    find("stock")->setName("Our bars");
+    EXPECT_EQ(identifiersIn(saved()), QStringList({"own", "stock", "hidden"}));
 }
 
 TEST_F(RepositoryTest, ShowsHiddenSources) {
