@@ -172,7 +172,8 @@ TEST_F(Kinds, TheModeOfAFileIsUndone) {
     ASSERT_TRUE(spinUntil([&] { return show->undoManager()->canUndo(); }));
     show->undoManager()->undo();
     EXPECT_EQ(source->fileReference->referenceMode(), HYFileReferenceModeCopiedIntoDocument);
-    EXPECT_NE(source->fileReference->fileURL(), source->fileReference->originalURL());
+    const auto& file = *source->fileReference();
+    EXPECT_TRUE(spinUntil([&] { return file.fileURL() != file.originalURL(); }));
 }
 
 TEST_F(Kinds, AnAnimationLoopsWhileAnybodyShowsIt) {

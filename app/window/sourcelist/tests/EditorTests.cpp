@@ -169,6 +169,7 @@ TEST_F(Editors, FileIsCopiedOrRelocated) {
     choose(settings->view(), "fileReferenceMode", 1);
     EXPECT_EQ(source->fileReference()->referenceMode(), HYFileReferenceModeCopiedIntoDocument);
     EXPECT_EQ(lastStep(), "a File Reference Mode");
+    ASSERT_TRUE(spinUntil([&] { return source->fileReference()->fileStatus() == HYFileStatusFound; }));
 
     QFile::remove(folder.filePath("a.png")); // the copy is all that is left
     choose(settings->view(), "fileReferenceMode", 0);
