@@ -42,6 +42,7 @@ TEST_F(RepositoryTest, RemovesByIndexAndCleansUpOnce) {
 TEST_F(RepositoryTest, SavesProvidedSourcesOnlyWhenTheyAreNeeded) {
     add("own"), add("stock")->isApplicationProvided = true, add("of layer")->isLayerProvided = true;
     add("hidden")->hideFromSourceRepository = true;
+    find("stock")->setName("");
     EXPECT_EQ(identifiersIn(saved()), QStringList({"own", "hidden"}));
     EXPECT_EQ(
         identifiersIn(saved({{"sources", QStringList{"of layer", "own", "gone", "stock", HYNoneSourceIdentifier}}})),
