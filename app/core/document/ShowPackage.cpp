@@ -23,6 +23,7 @@
 #include <QThread>
 #include <cerrno>
 #include <filesystem>
+#include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
 
@@ -82,6 +83,18 @@ Result<void> canListMedia(const QString& package) {
     std::error_code error;
     const std::filesystem::directory_iterator entries(QFile::encodeName(folder).toStdString(), error);
     return !error || error == std::errc::no_such_file_or_directory ? Result<void>() : posixError(error.value(), folder);
+}
+
+// Many sticks refuse signs that other disks take, and give odd reasons. Tried where nothing else lies.
+Result<void> canBeNamed(const QString& path) {
+    const QByteArray name = QFile::encodeName(path);
+    if (::mkdir(name.constData(), 0777) == 0) return ::rmdir(name.constData()), Result<void>();
+    const int number = errno;
+    if (number == ENAMETOOLONG)
+        return Error::describing(PosixErrorDomain, number, "The name is too long for its disk. Choose a shorter one.");
+    if (number != EINVAL && number != ENOENT && number != EILSEQ) return posixError(number, path);
+    return Error::describing(PosixErrorDomain, number,
+                             "Its disk can't store this name. Choose one without the signs : ? * \" < > | and \\.");
 }
 
 void reportLostMedia(const QStringList& names) {
@@ -200,6 +213,7 @@ Result<void> ShowPackage::build(const Write& write,
     TRY(const auto folder, replacementFolder(target.path()));
     const auto clearAway = qScopeGuard([&] { (void)removeItem(folder); });
     const ShowPackage fresh(folder + '/' + QFileInfo(path_).fileName());
+    TRY(canBeNamed(fresh.path()));
     TRY(write(fresh));
     return (target.*finish)(fresh);
 }

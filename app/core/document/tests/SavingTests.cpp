@@ -15,13 +15,21 @@
 using namespace vela;
 using namespace vela::testing;
 
-static bool knowsLinks = true;
+static bool knowsLinks = true, takesAllNames = true;
 
 // Stands before the system's, so that any volume can be one without hard links, as USB sticks are.
 extern "C" int linkat(int fromFolder, const char* from, int toFolder, const char* to, int flags) noexcept {
     static const auto link = reinterpret_cast<decltype(&linkat)>(dlsym(RTLD_NEXT, "linkat"));
     if (knowsLinks) return link(fromFolder, from, toFolder, to, flags);
     errno = EPERM;
+    return -1;
+}
+
+// As those sticks do it with some signs.
+extern "C" int mkdir(const char* path, mode_t mode) noexcept {
+    static const auto make = reinterpret_cast<decltype(&mkdir)>(dlsym(RTLD_NEXT, "mkdir"));
+    if (takesAllNames || !strchr(path, ':')) return make(path, mode);
+    errno = ENOENT;
     return -1;
 }
 
@@ -485,6 +493,15 @@ TEST_F(Saving, WhatIsChangedWhileAClosingShowIsSavedIsAskedAboutToo) {
     answers = {"Save", "Cancel"};
     EXPECT_FALSE(show->requestClose());
     EXPECT_EQ(asked, QStringList(2, "Do you want to save the changes made to the document \"News\"?"));
+}
+
+TEST_F(Saving, ANameThatTheDiskCantStoreIsToldAsTheReason) {
+    const auto show = blank();
+    takesAllNames = false;
+    const auto saved = show->saveToURL(QUrl::fromLocalFile(folder.filePath("Derby 18:30.hyshow")), HYDocument::SaveAs);
+    takesAllNames = true;
+    EXPECT_TRUE(saved.error().localizedDescription().contains("can't store this name"));
+    EXPECT_TRUE(show->fileURL().isEmpty());
 }
 
 // No file may grow beyond a size, which makes each write of a save fail in its turn, as on a full disk.
