@@ -212,7 +212,8 @@ bool HYAppDelegate::handleURL(const QUrl& url) {
 }
 
 void HYAppDelegate::buildMainMenu() {
-    const QList<MenuEntry> entries = menuEntries();
+    QList<MenuEntry> entries = menuEntries();
+    entries.removeIf([](const MenuEntry& entry) { return entry.isOffered && !entry.isOffered(); });
     QStringList titles = menuTitles;
     for (const MenuEntry& entry : entries)
         if (const QString title = entry.menu.section('/', 0, 0); !titles.contains(title))

@@ -6,6 +6,10 @@
 
 namespace vela {
 
+bool hasMakersServers() {
+    return !Bundle::main().information(NMOnlineDefaultsHostKey).toString().endsWith(u".example");
+}
+
 QUrl makersURL(const QString& hostKey, const QString& path) {
     const QString host = Bundle::main().information(hostKey).toString();
     return host.isEmpty() ? QUrl() : QUrl(QStringLiteral("https://%1%2").arg(host, path));

@@ -7,6 +7,8 @@ namespace vela {
 // An https address on one of the maker's hosts, which the application's information dictionary names under the key.
 // Empty without such a host.
 QUrl makersURL(const QString& hostKey, const QString& path);
+// Not while the deployment names placeholders: then updates, news and packages are neither offered nor asked for.
+bool hasMakersServers();
 inline const QString NMOnlineDefaultsHostKey = QStringLiteral("NMOnlineDefaultsHost");
 inline const QString NMNewsHostKey = QStringLiteral("NMNewsHost");
 

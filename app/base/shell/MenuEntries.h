@@ -19,6 +19,7 @@ struct MenuEntry {
     QString key = {}; // "Ctrl+S"
     int tag = 0;
     bool repeats = false; // while its key is held down: only for what steps, as Undo does
+    bool (*isOffered)() = nullptr; // asked once, when the menu is made; always offered without it
 };
 
 bool addMenuEntry(const MenuEntry& entry);

@@ -101,8 +101,12 @@ QVariantMap HYVideoLayer::dictionaryRepresentation() const {
 
 Ref<HYVideoLayer> HYVideoLayer::layerWithDuplicatedSettings() const {
     const auto show = document();
-    return show ? withDictionaryRepresentation(show, replaceUUIDsInLayerDictionary(dictionaryRepresentation()))
-                : nullptr;
+    const auto copy =
+        show ? withDictionaryRepresentation(show, replaceUUIDsInLayerDictionary(dictionaryRepresentation())) : nullptr;
+    if (copy)
+        if (const auto chosen = copy->settings().value(settings().indexOf(editSetting())))
+            copy->settingsController->setSelectedObjects({chosen});
+    return copy;
 }
 
 } // namespace vela

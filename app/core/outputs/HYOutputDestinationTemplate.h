@@ -22,7 +22,9 @@ struct HYOutputDestinationTemplate {
     QString name;        // in the picker; empty: not offered
     QString categoryKey; // its heading, behind letters that sort it: "cccc Writer"
     QString iconType;    // for numberedImage
-    QString helpText, summary, helpTopic;
+    QString helpText;
+    QString otherWords; // by which people may look for it
+    QString summary, helpTopic;
     // Why it can't be used on this machine; nothing, or an empty text, when it can.
     std::function<QString()> unavailableReason;
     // Sets up an output that the user has just made.

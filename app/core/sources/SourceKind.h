@@ -19,7 +19,9 @@ struct SourceTemplateRecord {
     QString categoryKey; // such as "Local Source"
     int order = 999999;  // within the category
     QString iconType;    // for numberedImage
-    QString helpText, helpTopic;
+    QString helpText;
+    QString otherWords; // by which people may look for it
+    QString helpTopic;
     // Whether it can be used now; always without one.
     std::function<bool()> isEnabled;
     // Sets up a new source for this template, after `setupAsNewSource`: a kind with several tells them apart here.

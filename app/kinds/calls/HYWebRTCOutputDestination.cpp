@@ -24,6 +24,7 @@ const bool added = addOutputKind<HYWebRTCOutputDestination>(
      .categoryKey = "bbbb Playout",
      .iconType = "HYImageWebRTCType",
      .helpText = "A partner watches the show in a browser, and talks to you off air.",
+     .otherWords = "guest call remote",
      .helpTopic = "HYHTOutputDestinationsWebRTC"});
 
 } // namespace

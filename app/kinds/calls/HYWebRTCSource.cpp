@@ -19,6 +19,7 @@ static const bool added =
                                                        .order = 20,
                                                        .iconType = "HYImageWebRTCType",
                                                        .helpText = "A guest joins the show from a browser.",
+                                                       .otherWords = "remote caller phone interview video call",
                                                        .helpTopic = "HYHTSourcesVelaDial"});
 
 const Fields HYWebRTCSource::fields{{.key = "callID",

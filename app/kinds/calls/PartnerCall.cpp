@@ -157,7 +157,11 @@ void PartnerCall::serviceDidAnswer(int httpStatus, const QByteArray& body) {
         return tell("The call service does not know this call.", true);
     if (answer["reason"] == CallProtocol::refused)
         return tell("The call service wants another password. It is set in Show > velaDial Settings.", true);
-    tell("The call service can't be reached. Its address is set in Show > velaDial Settings.", true);
+    const bool isOneSet = !QUrl(serviceURL()).host().endsWith(u".example");
+    tell(isOneSet ? "The call service can't be reached. Its address is set in Show > velaDial Settings."
+                  : "Calls need a service of your own: start velacast-calls, and enter its address in Show > velaDial "
+                    "Settings.",
+         true);
     retry_ = Timer::once(Queue::main(), askAgainDelay, [weak = weakOf(this)] {
         if (const auto self = weak.lock()) self->askService();
     });

@@ -21,6 +21,7 @@ const bool added = addSourceKind<HYFFmpegSource>(
                          .order = 40,
                          .iconType = "HYImageFFmpegType",
                          .helpText = "Show whatever the program ffmpeg can read. It must be installed.",
+                         .otherWords = "rtmp rtsp hls udp ip camera network stream web radio",
                          .helpTopic = "HYHTSourcesFFmpeg",
                          .isEnabled = HYFFmpegSource::isFFmpegInstalled});
 

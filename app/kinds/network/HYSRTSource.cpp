@@ -20,7 +20,8 @@ const bool added =
                                                     .categoryKey = "Remote Source",
                                                     .order = 30,
                                                     .iconType = "HYImageSRTType",
-                                                    .helpText = "Receive a stream from an encoder over SRT."});
+                                                    .helpText = "Receive a stream from an encoder over SRT.",
+                                                    .otherWords = "network feed phone camera"});
 
 const QString passphraseKey = QStringLiteral("srtSourcePassphrase");
 

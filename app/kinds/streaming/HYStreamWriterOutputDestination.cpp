@@ -31,6 +31,7 @@ const bool added = addOutputKind<HYStreamWriterOutputDestination>(
      .categoryKey = "cccc Writer",
      .iconType = HYImageStreamOutputType,
      .helpText = "Streams the show live to a streaming service or an RTMP server.",
+     .otherWords = "youtube twitch facebook stream key broadcast internet",
      .helpTopic = "HYHTOutputDestinationsStream",
      .prepare = [](HYOutputDestination& output) {
          static_cast<HYStreamWriterOutputDestination&>(output).streamSettings()->naggUserAboutStreamSharing = true;

@@ -5,6 +5,7 @@
 #include "app/launch/services/NMSoftwareUpdateController.h"
 #include "libs/foundation/BundleInformation.h"
 #include "libs/networking/NMFeedParameterController.h"
+#include "libs/networking/WebAddresses.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/ui/Popover.h"
@@ -17,7 +18,7 @@ namespace vela {
 
 namespace {
 
-const bool added = addPreferencePane<HYPrefsSoftwareUpdate>();
+const bool added = addPreferencePane([] { return hasMakersServers() ? make<HYPrefsSoftwareUpdate>() : nullptr; });
 
 constexpr char standardText[] =
     "Software Update will automatically check with the Nemba Software server for new versions "

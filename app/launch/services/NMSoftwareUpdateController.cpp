@@ -6,6 +6,7 @@
 #include "libs/foundation/Versions.h"
 #include "libs/networking/NMFeedParameterController.h"
 #include "libs/networking/NMOnlineDefaults.h"
+#include "libs/networking/WebAddresses.h"
 #include "platform/data/Json.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/threads/Log.h"
@@ -23,9 +24,14 @@ const QString betaKey = QStringLiteral("SoftwareUpdateBetaVersion");
 const QString lastCheckKey = QStringLiteral("SULastCheckTime");
 constexpr qint64 day = 24 * 60 * 60;
 
-const bool provided =
-    LaunchSteps::provide("SoftwareUpdater", [] { NMSoftwareUpdateController::shared().startSoftwareUpdater(); });
-const bool added = addMenuEntry({"velaCast", 11, "Check for Updates…", "checkForSoftwareUpdate:"},
+const bool provided = LaunchSteps::provide("SoftwareUpdater", [] {
+    if (hasMakersServers()) NMSoftwareUpdateController::shared().startSoftwareUpdater();
+});
+const bool added = addMenuEntry({.menu = "velaCast",
+                                 .place = 11,
+                                 .title = "Check for Updates…",
+                                 .action = "checkForSoftwareUpdate:",
+                                 .isOffered = hasMakersServers},
                                 [](const ActionSender&) { NMSoftwareUpdateController::shared().checkForUpdates(); });
 
 } // namespace

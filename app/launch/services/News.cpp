@@ -5,6 +5,7 @@
 #include "app/base/uikit/controls/images/ImageOperations.h"
 #include "app/base/uikit/controls/menus/HYMenu.h"
 #include "app/launch/HYAppDelegate.h"
+#include "libs/networking/WebAddresses.h"
 #include "platform/threads/Log.h"
 #include "platform/ui/Desktop.h"
 
@@ -26,6 +27,7 @@ void showNewsFeed() {
 }
 
 void loadNews() {
+    if (!hasMakersServers()) return;
     NMWebsnippetFeed_legacy::velaCastFeed().loadWithCompletionHandler(
         [](const NMWebsnippetFeed_legacy::Items& unread, const Error& error) {
             if (error) velaLog(LogGeneral, 3, "Unable to load feed: " + error.localizedDescription());
@@ -33,8 +35,9 @@ void loadNews() {
         });
 }
 
-const bool added =
-    addMenuEntry({"Help", 30, "velaCast News", "showNewsFeed:"}, [](const ActionSender&) { showNewsFeed(); });
+const bool added = addMenuEntry(
+    {.menu = "Help", .place = 30, .title = "velaCast News", .action = "showNewsFeed:", .isOffered = hasMakersServers},
+    [](const ActionSender&) { showNewsFeed(); });
 const bool provided = LaunchSteps::provide("NewsFeed", loadNews);
 
 } // namespace

@@ -22,6 +22,7 @@ QList<PickerItem> templateItems() {
                       .value = kind->representedType,
                       .isEnabled = hindrance.isEmpty(),
                       .toolTip = hindrance,
+                      .words = kind->helpText + ' ' + kind->otherWords,
                       .hasInfo = !kind->helpText.isEmpty()});
     }
     return items;

@@ -131,6 +131,11 @@ QString setUpInstructions(NMWebServiceProvider provider) {
     if (const QStringList hosts = services.missingHosts(provider); !hosts.isEmpty())
         paragraphs.append("The file must also name these \"hosts\" of the service: " + hosts.join(", ") + '.');
     if (!services.problem().isEmpty()) paragraphs.append(services.problem());
+    using enum NMWebServiceProvider;
+    if (provider == youtube || provider == twitch || provider == facebook)
+        paragraphs.append(
+            "To stream there, a stream key is enough: choose \"Custom RTMP Server\" in the output's settings, "
+            "and paste the address and the key that the platform's own page shows.");
     return paragraphs.join("\n\n");
 }
 

@@ -39,8 +39,10 @@ static Result<void> writeText(const QString& path, const QString& text) {
 }
 
 // For Ninja: what the composition has to be made from anew.
-static Result<void> writeDependencies(const QString& path, const QString& product, QStringList files) {
-    for (QString& file : files) file.replace(u' ', QStringLiteral("\\ "));
+static Result<void> writeDependencies(const QString& path, QString product, QStringList files) {
+    const auto escape = [](QString& file) { file.replace(u' ', QStringLiteral("\\ ")); };
+    escape(product);
+    std::ranges::for_each(files, escape);
     return writeText(path, product + QStringLiteral(": ") + files.join(u' ') + u'\n');
 }
 

@@ -1,6 +1,7 @@
 #include "app/base/shell/packages/NMRemoteResourcesController.h"
 
 #include "libs/networking/NMOnlineDefaults.h"
+#include "libs/networking/WebAddresses.h"
 #include "platform/data/Files.h"
 #include "platform/data/Folders.h"
 #include "platform/data/Json.h"
@@ -135,7 +136,7 @@ void NMRemoteResourcesController::thumbnailImage(const Ref<Package>& package, Th
 
 void NMRemoteResourcesController::loadRemoteResources(Block completion) {
     const QUrl url = NMOnlineDefaults::sharedOnlineDefaults().URLForKey("HYRemoteResourcesURL");
-    if (url.isEmpty()) return completion();
+    if (url.isEmpty() || !hasMakersServers()) return completion();
     shared().loadIndex(url, std::move(completion)); // without a network it fails at once
 }
 

@@ -53,7 +53,8 @@ bool addPreferencePane(PreferencePaneMaker make) {
 
 QList<Ref<SS_PreferencePaneProtocol>> preferencePanes() {
     QList<Ref<SS_PreferencePaneProtocol>> panes;
-    for (const auto& make : makers()) panes.append(make());
+    for (const auto& make : makers())
+        if (const auto pane = make()) panes.append(pane);
     std::stable_sort(panes.begin(), panes.end(), [](const auto& a, const auto& b) { return place(a) < place(b); });
     return panes;
 }

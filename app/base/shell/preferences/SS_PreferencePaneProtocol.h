@@ -37,7 +37,7 @@ private:
 inline const QString SS_PreferencePaneIconDidChangeNotification =
     QStringLiteral("SS_PreferencePaneIconDidChangeNotification");
 
-using PreferencePaneMaker = std::function<Ref<SS_PreferencePaneProtocol>()>;
+using PreferencePaneMaker = std::function<Ref<SS_PreferencePaneProtocol>()>; // null when there is nothing to set
 bool addPreferencePane(PreferencePaneMaker make);
 template <typename Pane> bool addPreferencePane() {
     return addPreferencePane([] { return make<Pane>(); });

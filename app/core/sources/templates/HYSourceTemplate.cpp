@@ -38,6 +38,10 @@ Ref<HYSourceTemplate> HYSourceTemplate::withAnimationTemplate(const Ref<HYProtoc
     return made;
 }
 
+QString HYSourceTemplate::searchWords() const {
+    return helpText() + ' ' + (animation_ ? QString() : record_->otherWords);
+}
+
 QUrl HYSourceTemplate::helpURL() const {
     if (animation_) return animation_->helpURL();
     return record_->helpTopic.isEmpty() ? QUrl() : HYHelpManager::sharedManager().urlForHelpTopic(record_->helpTopic);

@@ -31,8 +31,9 @@ public:
     Property<qint64> sortOrderForCategory{this, "sortOrderForCategory"};
     Property<bool> enabled{this, "enabled", true};
 
-    QUrl helpURL() const; // may be empty
-    QIcon icon() const;   // grey while it is disabled; may be null
+    QString searchWords() const; // all that it may be found by, besides its name
+    QUrl helpURL() const;        // may be empty
+    QIcon icon() const;          // grey while it is disabled; may be null
     QVariantList apiParameterDescriptions() const;
     // Null unless it stands for a composition.
     const Ref<HYProtocolCompositionTemplate>& animationTemplate() const { return animation_; }

@@ -28,7 +28,8 @@ Ref<HYSourceTemplate> groupTemplate() {
                                         Role::NewGroup);
 }
 
-Ref<HYSourceTemplate> addMediaTemplate(const QString& className, const QString& name, int order, const QString& icon) {
+Ref<HYSourceTemplate> addMediaTemplate(const QString& className, const QString& name, int order, const QString& icon,
+                                       const QString& otherWords) {
     return HYSourceTemplate::withRecord(
         {.className = className,
          .name = name,
@@ -37,6 +38,7 @@ Ref<HYSourceTemplate> addMediaTemplate(const QString& className, const QString& 
          .iconType = icon,
          .helpText = "Double click to import media files like images or videos as sources. Alternatively you can drag "
                      "them directly from your Desktop into the Source Repository.",
+         .otherWords = otherWords,
          .helpTopic = "HYHTSourcesAddMediaFile"},
         Role::AddMedia);
 }
@@ -107,8 +109,10 @@ void HYSourceTemplatesRepository::loadSourceTemplates() {
 
     categories_.clear();
     add(groupTemplate());
-    add(addMediaTemplate("HYAddMediaSourceTemplate", "Video File…", 10, HYAddVideoType));
-    add(addMediaTemplate("HYAddStillImageSourceTemplate", "Still Image File…", 20, HYAddMediaType));
+    add(addMediaTemplate("HYAddMediaSourceTemplate", "Video File…", 10, HYAddVideoType,
+                         "film movie clip music song audio sound"));
+    add(addMediaTemplate("HYAddStillImageSourceTemplate", "Still Image File…", 20, HYAddMediaType,
+                         "picture photo logo graphic slide"));
     for (const SourceTemplateRecord& record : SourceKind::allTemplates())
         if (!record.name.isEmpty()) add(HYSourceTemplate::withRecord(record));
     for (const auto& entry : animations_->templatesController()->content())

@@ -37,6 +37,7 @@ const bool added =
                                                            .order = 30,
                                                            .iconType = HYImageWebsiteType,
                                                            .helpText = "Lets you capture a certain website.",
+                                                           .otherWords = "internet page url html overlay scoreboard",
                                                            .helpTopic = "HYHTSourcesWebsite",
                                                            .isEnabled = WebEngine::isInstalled});
 

@@ -27,7 +27,8 @@ const bool added = addSourceKind<HYDeviceAudioSource>(
                          .categoryKey = "Audio Source",
                          .order = 10,
                          .iconType = "HYImageMicType",
-                         .helpText = "Select a audio device and use it as a audio only source."});
+                         .helpText = "Select a audio device and use it as a audio only source.",
+                         .otherWords = "microphone sound interface line input"});
 
 // Left and right; one alone serves both. An entry is a number, or one of the names.
 std::optional<QList<int>> channelMapFrom(const QVariant& value, const QStringList& names = {}) {

@@ -34,6 +34,7 @@ const bool added = addSourceKind<HYDeviceVideoSource>(
                                     .order = 10,
                                     .iconType = "HYImageCameraType",
                                     .helpText = "Combine a video device and an audio device to a video source.",
+                                    .otherWords = "webcam usb capture card hdmi microphone",
                                     .helpTopic = "HYHTSourcesVideo"}),
      forDevices(HYDeviceType::NDI,
                 {.className = "HYNDIVideoDeviceSourceTemplate",

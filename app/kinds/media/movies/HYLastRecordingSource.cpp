@@ -17,6 +17,7 @@ static const bool added =
                                                               .order = 40,
                                                               .iconType = "HYImageLastRecordingType",
                                                               .helpText = "Will playback the last file recording.",
+                                                              .otherWords = "replay instant slow motion",
                                                               .helpTopic = "HYHTSourcesLastRecording"});
 
 void HYLastRecordingSource::setup() {

@@ -37,6 +37,7 @@ const bool added = addSourceKind<HYPlaylistSource>(
                          .order = 50,
                          .iconType = "HYImagePlaylistType",
                          .helpText = "Combine multiple video or audio files to a long playing source.",
+                         .otherWords = "music songs films movies",
                          .helpTopic = "HYHTSourcesMediaPlaylist",
                          .fileTypes = &HYPlaylistSource::supportedUTITypes,
                          .fileOrder = 3,

@@ -27,6 +27,7 @@ const bool added = addSourceKind<HYSocialSource>("HYSocialSource", "com.nemba.ve
                                                   .order = 25,
                                                   .iconType = HYSocialSourceType,
                                                   .helpText = "Comments, reactions and statistics from YouTube.",
+                                                  .otherWords = "chat viewers",
                                                   .helpTopic = "HYHTSourcesSocialMedia"});
 
 const QString AccountKey = QStringLiteral("account"), ConfigurationKey = QStringLiteral("serviceConfiguration"),

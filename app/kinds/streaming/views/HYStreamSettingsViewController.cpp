@@ -137,10 +137,12 @@ void HYStreamSettingsViewController::updateServiceMenu() {
         popUp.addSeparatorItem();
         popUp.addItem("Set Up Accounts in Preferences…", {}, accountsTag);
     }
-    for (const auto& platform : missing) {
-        popUp.addItem("   " + platform->name());
+    const auto addNote = [&](const QString& text) {
+        popUp.addItem("   " + text);
         popUp.setItemEnabled(popUp.count() - 1, false);
-    }
+    };
+    for (const auto& platform : missing) addNote(platform->name());
+    if (!missing.isEmpty()) addNote("Without an account, \"Custom RTMP Server\" takes their stream key");
     const auto selected = settings_->selectedStreamingService();
     const Error obstacle = selected ? Error() : NMAccountManager::shared().obstacle();
     missingAccount_->setObstacle(obstacle);

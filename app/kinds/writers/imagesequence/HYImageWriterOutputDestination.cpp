@@ -22,6 +22,7 @@ const bool added = addOutputKind<HYImageWriterOutputDestination>(
      .categoryKey = "cccc Writer",
      .iconType = HYImageImageWriterOutputType,
      .helpText = "Writes the program or one source as still images, once or at an interval.",
+     .otherWords = "picture photo snapshot screenshot",
      .helpTopic = "HYHTOutputDestinationsImageWriter"});
 
 } // namespace

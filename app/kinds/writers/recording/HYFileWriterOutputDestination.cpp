@@ -35,6 +35,7 @@ const bool added = addOutputKind<HYFileWriterOutputDestination>(
      .categoryKey = "cccc Writer",
      .iconType = HYImageRecordingOutputType,
      .helpText = "Records the program or one source to a movie or audio file.",
+     .otherWords = "record video save",
      .helpTopic = "HYHTOutputDestinationsRecording"});
 
 } // namespace

@@ -14,6 +14,7 @@ static const bool added = addOutputKind<HYFileUploaderOutputDestination>(
      .categoryKey = "cccc File Uploader",
      .iconType = HYImageFileUploaderOutputType,
      .helpText = "Uploads the last file recording to a file storage service.",
+     .otherWords = "copy send vimeo server",
      .helpTopic = "HYHTOutputDestinationsFileUploader"});
 
 Ref<HYOutputDestinationSettings> HYFileUploaderOutputDestination::makeSettings() {

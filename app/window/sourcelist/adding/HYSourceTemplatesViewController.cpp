@@ -32,9 +32,6 @@ const HYSourceTemplate& templateOf(const PickerItem& item) {
 
 QWidget* HYSourceTemplatesViewController::loadView() {
     picker_ = new Picker;
-    picker_->matches = [](const PickerItem& item, const QString& search) {
-        return item.title.contains(search, Qt::CaseInsensitive);
-    };
     picker_->onChoose = [this](const PickerItem& item) { instantiate(templateOf(item)); };
     picker_->onDrag = [this](const PickerItem& item) { drag(templateOf(item)); };
     picker_->onInfo = [this](const PickerItem& item, const QRect& button) { showHelp(templateOf(item), button); };
@@ -67,6 +64,7 @@ PickerItem HYSourceTemplatesViewController::itemFor(const Ref<HYSourceTemplate>&
                     .value = QVariant::fromValue(Ref<Object>(sourceTemplate)),
                     .isEnabled = sourceTemplate->enabled(),
                     .toolTip = unavailableReasonForTemplate(sourceTemplate->templateClass),
+                    .words = sourceTemplate->searchWords(),
                     .hasInfo = true};
     const auto& animation = sourceTemplate->animationTemplate();
     if (!animation || !animation->isRemoteResource()) return item;

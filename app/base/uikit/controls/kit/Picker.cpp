@@ -123,7 +123,8 @@ private:
 Picker::Picker(Rows rows, QWidget* parent)
     : QWidget(parent), rows_(rows), search_(new TextField), list_(new QListWidget), footer_(new QVBoxLayout) {
     matches = [](const PickerItem& item, const QString& search) {
-        return item.title.contains(search, Qt::CaseInsensitive) || item.detail.contains(search, Qt::CaseInsensitive);
+        return std::ranges::any_of(QStringList{item.title, item.detail, item.words},
+                                   [&](const QString& text) { return text.contains(search, Qt::CaseInsensitive); });
     };
     search_->setObjectName("search");
     search_->setPlaceholderText("Search");
@@ -188,11 +189,22 @@ void Picker::filter() {
     }
     dropEmptyHeading();
     for (const PickerItem& item : shown_) (new QListWidgetItem(item.title, list_))->setToolTip(item.toolTip);
-    if (search.isEmpty()) return;
-    step(1);
-    const auto isNamedSo = [&](const PickerItem& item) { return item.title.compare(search, Qt::CaseInsensitive) == 0; };
-    if (const auto exact = std::ranges::find_if(shown_, isNamedSo); exact != shown_.end())
-        selectRow(int(exact - shown_.begin()));
+    if (!search.isEmpty()) selectBestMatch(search);
+}
+
+// Return then takes what is called so, before what has the text somewhere in its name, or only in its description.
+void Picker::selectBestMatch(const QString& search) {
+    const auto distance = [&](const PickerItem& item) {
+        const QString& title = item.title;
+        if (title.compare(search, Qt::CaseInsensitive) == 0) return 0;
+        if (title.startsWith(search, Qt::CaseInsensitive) || title.endsWith(search, Qt::CaseInsensitive)) return 1;
+        return title.contains(search, Qt::CaseInsensitive) ? 2 : 3;
+    };
+    int best = -1;
+    for (int row = 0; row < shown_.size(); ++row)
+        if (isSelectable(row) && (best < 0 || distance(shown_[row]) < distance(shown_[best]))) best = row;
+    selectRow(best);
+    if (best >= 0) list_->scrollToItem(list_->item(best));
 }
 
 bool Picker::isSelectable(int row) const {
@@ -245,6 +257,11 @@ void Picker::drag(const QPoint& point) {
 
 bool Picker::eventFilter(QObject*, QEvent* event) {
     const QEvent::Type type = event->type();
+    if (type == QEvent::Paint && shown_.isEmpty() && !search_->text().isEmpty()) {
+        QPainter painter(list_->viewport());
+        drawText(painter, list_->viewport()->rect().adjusted(0, 8, 0, 0), Qt::AlignTop | Qt::AlignHCenter,
+                 "Nothing found", Font::Text, Tone::Secondary);
+    }
     if (type != QEvent::MouseMove && type != QEvent::MouseButtonPress && type != QEvent::MouseButtonRelease &&
         type != QEvent::MouseButtonDblClick)
         return false;

@@ -19,6 +19,7 @@ struct PickerItem {
     QVariant value; // the owner's
     bool isHeading = false, isEnabled = true;
     QString toolTip;
+    QString words;                  // never shown: what else somebody may search it by
     bool hasInfo = false;           // an info button shows while the row is selected
     std::optional<bool> isFavorite; // a star, for what can be a favourite
     // Of what can be downloaded: a button that installs or removes it, or how far the download is, from 0 to 1.
@@ -48,7 +49,7 @@ public:
     QListWidget* list() const { return list_; }
     void addFooter(QWidget* widget);
 
-    // By default the title or the second line contains the text, in any case.
+    // By default the title, the second line or the words contain the text, in any case.
     std::function<bool(const PickerItem&, const QString& search)> matches;
     std::function<void(const PickerItem&)> onChoose, onFavorite, onPackage;
     // The user pulls an enabled row away; the handler runs the drag.
@@ -64,6 +65,7 @@ protected:
 
 private:
     void filter();
+    void selectBestMatch(const QString& search);
     void step(int direction);
     void choose(int row);
     void click(const QPoint& point);
