@@ -44,11 +44,9 @@ public:
     virtual QString audioDescription() const = 0;
     // Who gives the buffers: for the kinds Pushed and Movie.
     virtual Ref<HYAudioDataProvider> audioDataProvider() const { return nullptr; }
-    // For the kind Device. The device may find that it lacks some of the channels, and the source then takes over what
-    // is left, without connecting anew.
+    // For the kind Device: the channels for left and right, as far as the device has them.
     virtual Ref<AudioInputDevice> audioInputDevice() const { return nullptr; }
     virtual QList<int> channelMap() const { return {0, 1}; }
-    virtual void updateChannelMapWithoutReconnection(const QList<int>&) {}
     // For the kind Own.
     virtual Ref<HYAudioSubgraph> makeAudioSubgraph(const Ref<HYAudioGraph>&) { return nullptr; }
 };

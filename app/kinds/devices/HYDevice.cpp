@@ -240,7 +240,9 @@ void HYDevice::captureDeviceDidUpdatePTZValues(NMMCaptureDevice&, const QVariant
 // ---- Storing
 
 void HYDevice::hasNewSettings(NMMCaptureDevice& device) {
-    if (ignoreNewSettings_ == 0) storeDefaults(device, {{HYDeviceSettingsKey, device.saveSettings()}});
+    if (ignoreNewSettings_ > 0) return;
+    isSetByHand_ = true;
+    storeDefaults(device, {{HYDeviceSettingsKey, device.saveSettings()}});
 }
 
 void HYDevice::loadSettings(NMMCaptureDevice& device, const QVariantMap& settings) {
@@ -251,27 +253,34 @@ void HYDevice::loadSettings(NMMCaptureDevice& device, const QVariantMap& setting
 
 void HYDevice::configureWithUserDefaults() {
     const auto device = captureDevice();
-    if (!device->connected() || !mayLoadDefaults() || isRunning() || (hasSettingsOfShow_ && isChosen())) return;
-    hasSettingsOfShow_ = false;
+    const bool hasSettingsOfShow = hasSettingsOfAnother(nullptr);
+    if (!device->connected() || !mayLoadDefaults() || isRunning() || (hasSettingsOfShow && isChosen())) return;
+    settingsOf_ = Weak<Object>();
+    isSetByHand_ = false;
     loadSettings(*device, defaultsFor(*device).value(HYDeviceSettingsKey).toMap());
     device->followSizeOfShow(); // which may be another show than the last time
 }
 
-void HYDevice::configureWithProperties(const QVariantMap& properties) {
-    if (!isChosen()) takeSettingsOfShow(properties);
+// Also when that other one has closed.
+bool HYDevice::hasSettingsOfAnother(const Ref<Show>& show) const {
+    const Weak<Object> owner = settingsOf_;
+    return !isSameObject(owner, Weak<Object>()) && !isSameObject(owner, Weak<Object>(show));
 }
 
-bool HYDevice::configureForShow(const Show& show, const QVariantMap& properties) {
-    if (isRunning() || isChosenOutside(show)) return false;
-    takeSettingsOfShow(properties);
-    return true;
-}
-
-void HYDevice::takeSettingsOfShow(const QVariantMap& properties) {
-    const auto settings = mapValue(properties.value("settings"));
-    if (!settings) return;
-    hasSettingsOfShow_ = true;
+void HYDevice::configureForShow(const Ref<Show>& show, const QVariantMap& record) {
+    const auto settings = mapValue(record.value("settings"));
+    if (!settings || !show) return;
+    if (isChosen() && (!hasSettingsOfAnother(show) || isRunning() || isChosenOutside(*show))) return;
+    settingsOf_ = show;
+    isSetByHand_ = false;
     loadSettings(*captureDevice(), *settings);
+}
+
+QVariantMap HYDevice::recordFor(QVariantMap choice, const Ref<Show>& show) const {
+    if (choice.contains("settings") && (!isSetByHand_ || hasSettingsOfAnother(show))) return choice;
+    if (const QVariantMap settings = captureDevice()->saveSettings(); !settings.isEmpty())
+        choice.insert("settings", settings);
+    return choice;
 }
 
 InputDelay HYDevice::usualDelay() const {
@@ -296,6 +305,12 @@ QVariantMap HYDevice::dictionaryRepresentation() const {
     if (device->hasSerialNumber()) record.insert("hasSerialNumber", true);
     if (const QVariantMap settings = device->saveSettings(); !settings.isEmpty()) record.insert("settings", settings);
     return record;
+}
+
+QVariantMap choiceOf(const Ref<HYDevice>& device) {
+    QVariantMap choice = device ? device->dictionaryRepresentation() : QVariantMap();
+    choice.remove("settings");
+    return choice;
 }
 
 } // namespace vela

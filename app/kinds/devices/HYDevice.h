@@ -92,12 +92,13 @@ public:
     QString audioDeviceUid() const override { return captureDevice_->audioDeviceUid(); }
     QList<int> validateChannelMap(const QList<int>& map) const override;
 
-    // The record by which shows find it again.
+    // Its names and settings.
     QVariantMap dictionaryRepresentation() const;
-    // Sets it as the record says, unless it is chosen already.
-    void configureWithProperties(const QVariantMap& properties);
-    // Sets it for a show whose source has chosen it and had to wait. False while it runs, or another show has it.
-    bool configureForShow(const Show& show, const QVariantMap& properties);
+    // Sets it as that show has stored it, unless it is chosen already. When another show has let go of it, a later call
+    // does what had to wait.
+    void configureForShow(const Ref<Show>& show, const QVariantMap& record);
+    // A choice as that show stores it: as it was given, but with the settings that the user has changed since.
+    QVariantMap recordFor(QVariantMap choice, const Ref<Show>& show) const;
     // Sets it as this user had it last, unless it runs or has the settings of an open show.
     void configureWithUserDefaults();
     // What this user last set for it on this computer.
@@ -123,20 +124,24 @@ private:
         void run(const Ref<NMMCaptureDevice>& device);
     };
     void loadSettings(NMMCaptureDevice& device, const QVariantMap& settings);
-    void takeSettingsOfShow(const QVariantMap& properties);
+    bool hasSettingsOfAnother(const Ref<Show>& show) const;
     bool isRunning() const { return !videoDelegates_.isEmpty() || !audioDelegates_.isEmpty(); }
     void reportFailure(const QString& reason);
     QString textOfTrouble() const;
 
     Medium video_, audio_;
     WeakList<HYSource> choosers_;
-    std::atomic<bool> hasSettingsOfShow_ = false; // of one that was open then
+    Property<Weak<Object>> settingsOf_{this, "settingsOf"}; // the show that has brought them; never set for none
+    std::atomic<bool> isSetByHand_ = false;                 // since then
     WeakList<HYDeviceVideoDelegate> videoDelegates_;
     WeakList<HYAudioDataProviderDelegate> audioDelegates_;
     std::recursive_mutex tallyMutex_;
     std::atomic<int> ignoreNewSettings_ = 0;
     double lastDropLogged_ = -INFINITY; // belongs to the video queue
 };
+
+// Names the device for a source that chooses it. Empty for none.
+QVariantMap choiceOf(const Ref<HYDevice>& device);
 
 // Among a device's entries in the user default "HYDeviceDefaults".
 inline const QString HYDeviceSettingsKey = QStringLiteral("HYDeviceInternalSettingsUserDefaults");

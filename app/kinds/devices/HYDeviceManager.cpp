@@ -161,7 +161,6 @@ Ref<HYDevice> HYDeviceManager::deviceWithProperties(const QVariantMap& propertie
         if (!devicesOnceCalled(identifier, devices).isEmpty()) offline->hasSerialNumber = false; // several bear it
         addDevice(found = make<HYDevice>(offline));
     }
-    found->configureWithProperties(properties);
     return found;
 }
 

@@ -41,8 +41,8 @@ public:
     Ref<HYDevice> videoDeviceForName(const QString& name) const;
     Ref<HYDevice> audioDeviceAtIndex(qint64 index) const { return audioDevices().value(index); }
     Ref<HYDevice> audioDeviceForName(const QString& name) const;
-    // The device of a stored record, or a new one that is offline; set as the record says. No other stands in for it
-    // here: see StandInCameras. Null only for a record that names nothing.
+    // The device of a stored record, or a new one that is offline. No other stands in for it here: see StandInCameras.
+    // Null only for a record that names nothing.
     Ref<HYDevice> deviceWithProperties(const QVariantMap& properties);
     // The device itself if it has that medium, else one that belongs with it.
     Ref<HYDevice> linkedDeviceWithMediaType(MediaType type, const Ref<HYDevice>& device) const;

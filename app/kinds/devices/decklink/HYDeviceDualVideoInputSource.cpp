@@ -66,7 +66,7 @@ void HYDeviceDualVideoInputSource::setup() {
 
 void HYDeviceDualVideoInputSource::setupAsNewSource() {
     chooseDevicesOfType(HYDeviceType::Any);
-    secondVideoDevice = videoDevice;
+    secondVideoDeviceChoice = videoDeviceChoice;
     nameFallback = Bundle::main().localizedString("Key & Fill") + u' ' + QString::number(sourceNumber());
     generateIcons();
 }
@@ -174,10 +174,9 @@ QStringList HYDeviceDualVideoInputSource::keyPathsAffecting(const QString& key) 
 
 Result<void> HYDeviceDualVideoInputSource::setupWithProperties(const QVariantMap& properties) {
     if (auto result = HYDeviceVideoSource::setupWithProperties(properties); !result) return result;
-    auto& registry = HYDeviceManager::sharedDeviceManager();
     const auto index = templateDeviceIndex(properties);
-    secondVideoDevice = index ? registry.videoDeviceAtIndex(*index)
-                              : registry.deviceWithProperties(properties.value("secondVideoDevice").toMap());
+    secondVideoDeviceChoice = index ? choiceOf(HYDeviceManager::sharedDeviceManager().videoDeviceAtIndex(*index))
+                                    : properties.value("secondVideoDevice").toMap();
     invertKeyMatte = boolValue(properties.value("invertKeyMatte")).value_or(false);
     multipliesFill = boolValue(properties.value("multipliesFill")).value_or(false);
     return {};
@@ -185,7 +184,7 @@ Result<void> HYDeviceDualVideoInputSource::setupWithProperties(const QVariantMap
 
 QVariantMap HYDeviceDualVideoInputSource::dictionaryRepresentation() const {
     QVariantMap dictionary = HYDeviceVideoSource::dictionaryRepresentation();
-    if (const auto fill = secondVideoDevice()) dictionary.insert("secondVideoDevice", fill->dictionaryRepresentation());
+    store(secondVideoDeviceChoice, secondVideoDevice, "secondVideoDevice", dictionary);
     dictionary.insert("invertKeyMatte", invertKeyMatte());
     dictionary.insert("multipliesFill", multipliesFill());
     return dictionary;
@@ -213,7 +212,8 @@ Result<void> HYDeviceDualVideoInputSource::checkChoices(const QVariantMap& attri
 
 void HYDeviceDualVideoInputSource::updateWithAPIData(const QVariantMap& attributes) {
     HYDeviceVideoSource::updateWithAPIData(attributes);
-    if (const auto fill = deviceNamedIn(attributes, "fill-video", secondVideoDevice)) secondVideoDevice = *fill;
+    const auto fill = deviceNamedIn(attributes, "fill-video", secondVideoDevice);
+    if (fill && *fill != secondVideoDevice()) secondVideoDeviceChoice = choiceOf(*fill);
 }
 
 } // namespace vela

@@ -12,7 +12,9 @@ public:
     using HYDeviceVideoSource::HYDeviceVideoSource;
     ~HYDeviceDualVideoInputSource() override;
 
-    Property<Ref<HYDevice>> secondVideoDevice{this, "secondVideoDevice"};
+    Property<QVariantMap> secondVideoDeviceChoice{this, "secondVideoDeviceChoice", {},
+                                                  &HYDeviceDualVideoInputSource::findSecondVideoDevice};
+    Property<Ref<HYDevice>> secondVideoDevice{this, "secondVideoDevice"}; // only read
     Property<bool> invertKeyMatte{this, "invertKeyMatte"};
     Property<bool> multipliesFill{this, "multipliesFill"}; // for a fill that is not multiplied by the key already
     enum class ServiceStatus { Waiting = 0, Synchronized = 1 };
@@ -45,6 +47,7 @@ protected:
 
 private:
     using Inputs = std::array<Ref<HYDevice>, 2>; // key and fill; either may be null
+    void findSecondVideoDevice() { secondVideoDevice = deviceOf(secondVideoDeviceChoice); }
     void leaveInputs();
     void joinInputs();
     void setStatus(ServiceStatus status);

@@ -81,14 +81,13 @@ void HYDeviceAudioSource::followTroubleOf(const QString& key) {
 
 void HYDeviceAudioSource::cleanup() {
     AudibleSource::cleanup();
-    SourceUndoDisabled noUndo(*this);
     audioDevice = nullptr;
 }
 
 void HYDeviceAudioSource::setupAsNewSource() {
     const auto& registry = HYDeviceManager::sharedDeviceManager().waitForDeviceLists();
     const auto device = microphoneAtIndex(registry, qint64(sourceNumber()) - 1);
-    audioDevice = device ? device : microphoneAtIndex(registry, 0);
+    audioDeviceChoice = choiceOf(device ? device : microphoneAtIndex(registry, 0));
     nameFallback = Bundle::main().localizedString("Audio") + u' ' + QString::number(sourceNumber());
     generateIcons();
 }
@@ -273,17 +272,29 @@ std::optional<qint64> HYDeviceAudioSource::templateDeviceIndex(const QVariantMap
     return identifier().contains(u'.') ? std::max<qint64>(leadingInteger(identifier().section(u'.', -1)), 0) - 1 : -1;
 }
 
-Ref<HYDevice> HYDeviceAudioSource::restoredAudioDevice(const QVariantMap& properties) const {
-    auto& registry = HYDeviceManager::sharedDeviceManager();
-    if (const auto index = templateDeviceIndex(properties)) return microphoneAtIndex(registry, *index);
-    return registry.deviceWithProperties(properties.value("audioDevice").toMap());
+QVariantMap HYDeviceAudioSource::restoredAudioChoice(const QVariantMap& properties) const {
+    const auto index = templateDeviceIndex(properties);
+    return index ? choiceOf(microphoneAtIndex(HYDeviceManager::sharedDeviceManager(), *index))
+                 : properties.value("audioDevice").toMap();
+}
+
+Ref<HYDevice> HYDeviceAudioSource::deviceOf(const QVariantMap& choice) const {
+    const auto device = HYDeviceManager::sharedDeviceManager().deviceWithProperties(choice);
+    if (device) device->configureForShow(show(), choice);
+    return device;
+}
+
+void HYDeviceAudioSource::store(QVariantMap choice, const Ref<HYDevice>& device, const QString& key,
+                                QVariantMap& dictionary) const {
+    if (device) choice = device->recordFor(choice, show());
+    if (!choice.isEmpty()) dictionary.insert(key, choice);
 }
 
 Result<void> HYDeviceAudioSource::setupWithProperties(const QVariantMap& properties) {
     if (auto result = AudibleSource::setupWithProperties(properties); !result) return result;
     HYDeviceManager::sharedDeviceManager().waitForDeviceLists();
     chosenChannels = channelMapFrom(properties.value("channelMap")).value_or(QList<int>{0, 1});
-    audioDevice = restoredAudioDevice(properties);
+    audioDeviceChoice = restoredAudioChoice(properties);
     takeDelay(InputDelay::fromDictionary(properties.value("audioDevice").toMap(), delay()));
     if (const auto stored = boolValue(properties.value("dynamicsUnitActive"))) dynamicsUnitActive = *stored;
     if (const auto stored = properties.value("dynamicsParameters").toMap(); !stored.isEmpty())
@@ -298,17 +309,16 @@ QVariantMap HYDeviceAudioSource::dictionaryRepresentation() const {
     dictionary.insert({{"channelMap", chosenChannels.variant()},
                        {"dynamicsUnitActive", chain ? chain->dynamicsUnitActive() : dynamicsUnitActive()},
                        {"dynamicsParameters", chain ? chain->dynamicsUnitParameters() : dynamicsParameters()}});
-    if (const auto device = audioDevice()) {
-        QVariantMap record = device->dictionaryRepresentation();
-        delay().addTo(record);
-        dictionary.insert("audioDevice", record);
+    if (QVariantMap choice = audioDeviceChoice; !choice.isEmpty()) {
+        delay().addTo(choice);
+        store(choice, audioDevice, "audioDevice", dictionary);
     }
     return dictionary;
 }
 
 QMap<QString, QString> HYDeviceAudioSource::undoablePropertiesAndActionNames() const {
     auto names = AudibleSource::undoablePropertiesAndActionNames();
-    names.insert({{"audioDevice", "UndoActionAudioSourceDevice"},
+    names.insert({{"audioDeviceChoice", "UndoActionAudioSourceDevice"},
                   {"channelMap", "UndoActionAudioSourceChannelMap"},
                   {"delayActive", "UndoActionAudioSourceDelayActive"},
                   {"delayTime", "UndoActionAudioSourceDelay"},
@@ -372,7 +382,8 @@ Result<void> HYDeviceAudioSource::checkChoices(const QVariantMap& attributes) co
 
 void HYDeviceAudioSource::updateWithAPIData(const QVariantMap& attributes) {
     AudibleSource::updateWithAPIData(attributes);
-    if (const auto named = deviceNamedIn(attributes, "audio", audioDevice)) audioDevice = *named;
+    if (const auto named = deviceNamedIn(attributes, "audio", audioDevice); named && *named != audioDevice())
+        audioDeviceChoice = choiceOf(*named);
 
     const auto device = audioDevice();
     const QStringList names = device ? device->inputChannels() : QStringList();

@@ -15,7 +15,9 @@ public:
     using AudibleSource::AudibleSource;
     void cleanup() override;
 
-    // The input. Choosing another one brings the delay that the user last set for it.
+    // The input that was chosen (see `choiceOf`), as shows store it, and the device that this is now, which is only
+    // read. Another one brings the delay that the user last set for it.
+    Property<QVariantMap> audioDeviceChoice{this, "audioDeviceChoice", {}, &HYDeviceAudioSource::findAudioDevice};
     Property<Ref<HYDevice>> audioDevice{this, "audioDevice", nullptr, &HYDeviceAudioSource::audioDeviceDidChange};
     Property<bool> delayActive{this, "delayActive", true};
     Property<double> delayTime{this, "delayTime", 0.0, &HYDeviceAudioSource::clipDelay}; // seconds
@@ -51,7 +53,6 @@ public:
     AudioInputKind audioInputKind() const override { return AudioInputKind::Device; }
     Ref<AudioInputDevice> audioInputDevice() const override { return audioDevice(); }
     QList<int> channelMap() const override;
-    void updateChannelMapWithoutReconnection(const QList<int>& map) override { chosenChannels.storeSilently(map); }
 
 protected:
     void setup() override;
@@ -59,7 +60,11 @@ protected:
     // From now on the trouble of the device under that key is the source's own.
     void followTroubleOf(const QString& key);
     // The sound device of a stored source.
-    virtual Ref<HYDevice> restoredAudioDevice(const QVariantMap& properties) const;
+    virtual QVariantMap restoredAudioChoice(const QVariantMap& properties) const;
+    // The device that was chosen, set as this show has stored it. It is offline if it is not there.
+    Ref<HYDevice> deviceOf(const QVariantMap& choice) const;
+    // Stores the choice under the key, unless there is none.
+    void store(QVariantMap choice, const Ref<HYDevice>& device, const QString& key, QVariantMap& dictionary) const;
     // A show made from a template names no devices: the n-th source takes the n-th. Negative for none.
     std::optional<qint64> templateDeviceIndex(const QVariantMap& properties) const;
     // The device that remote control names for the medium, "audio" or one that ends with "video"; `current` when it
@@ -70,6 +75,7 @@ protected:
 private:
     Ref<HYDeviceAudioSourceEffectsSubgraph> effects() const;
     double clipDelay(double seconds) { return seconds > 0 ? std::min(seconds, InputDelay::longest) : 0; }
+    void findAudioDevice() { audioDevice = deviceOf(audioDeviceChoice); }
     void audioDeviceDidChange();
     void followAudioDevice();
     void delayDidChange();

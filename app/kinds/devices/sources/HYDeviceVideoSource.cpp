@@ -10,6 +10,7 @@
 #include "app/kinds/devices/cameras/CameraRemoteControl.h"
 #include "platform/data/Bundle.h"
 #include "platform/data/Values.h"
+#include "platform/threads/ThreadChecks.h"
 #include "platform/ui/Images.h"
 
 namespace vela {
@@ -112,22 +113,24 @@ void HYDeviceVideoSource::chooseDevicesOfType(HYDeviceType type) {
     free.removeIf(isTaken);
     const auto device = usual && !isTaken(usual) ? usual : free.value(0);
     if (device) device->configureWithUserDefaults();
-    videoDevice = device;
-    audioDevice = registry.linkedDeviceWithMediaType(MediaType::Audio, device);
+    videoDeviceChoice = choiceOf(device);
+    audioDeviceChoice = choiceOf(registry.linkedDeviceWithMediaType(MediaType::Audio, device));
 }
 
 // ---- Following the device
 
+void HYDeviceVideoSource::lookUpVideoDevice() {
+    requireMainThread();
+    if (isCleanedUp() || (active() && isPresent(videoDevice))) return;
+    const auto chosen = HYDeviceManager::sharedDeviceManager().deviceWithProperties(videoDeviceChoice);
+    if (isPresent(chosen) && chosen != videoDevice()) videoDevice = chosen;
+}
+
 void HYDeviceVideoSource::takeUpSettings() {
-    const QVariantMap waiting = waitingRecord_;
-    const auto device = videoDevice();
-    const auto owner = show();
-    if (!waiting.isEmpty() && device && owner && device->configureForShow(*owner, waiting))
-        waitingRecord_ = QVariantMap();
+    if (const auto device = videoDevice()) device->configureForShow(show(), videoDeviceChoice);
 }
 
 void HYDeviceVideoSource::videoDeviceDidChange() {
-    waitingRecord_ = QVariantMap();
     hasPTZSupport = false;
     data_ = QVariantMap();
     generateIcons();
@@ -142,6 +145,9 @@ void HYDeviceVideoSource::didActivate() {
 void HYDeviceVideoSource::didDeactivate() {
     followVideoDevice();
     HYDeviceAudioSource::didDeactivate();
+    Queue::main().async([weak = weakOf(this)] {
+        if (const auto self = weak.lock()) self->lookUpVideoDevice();
+    });
 }
 
 void HYDeviceVideoSource::followVideoDevice() {
@@ -222,39 +228,30 @@ QStringList HYDeviceVideoSource::keyPathsAffecting(const QString& key) const {
 
 // ---- Saving, undo, remote control
 
-Ref<HYDevice> HYDeviceVideoSource::restoredAudioDevice(const QVariantMap& properties) const {
+QVariantMap HYDeviceVideoSource::restoredAudioChoice(const QVariantMap& properties) const {
     const auto index = templateDeviceIndex(properties);
-    if (!index) return HYDeviceAudioSource::restoredAudioDevice(properties);
+    if (!index) return HYDeviceAudioSource::restoredAudioChoice(properties);
     const auto& registry = HYDeviceManager::sharedDeviceManager();
-    return registry.linkedDeviceWithMediaType(MediaType::Audio, registry.videoDevices().value(*index));
+    return choiceOf(registry.linkedDeviceWithMediaType(MediaType::Audio, registry.videoDevices().value(*index)));
 }
 
 Result<void> HYDeviceVideoSource::setupWithProperties(const QVariantMap& properties) {
     if (auto result = HYDeviceAudioSource::setupWithProperties(properties); !result) return result;
-    auto& registry = HYDeviceManager::sharedDeviceManager();
     const auto index = templateDeviceIndex(properties);
-    const QVariantMap record = properties.value("videoDevice").toMap();
-    const auto device = index ? registry.videoDeviceAtIndex(*index) : registry.deviceWithProperties(record);
-    const auto owner = show();
-    videoDevice = device;
-    if (!index && device && owner && device->isChosenOutside(*owner)) waitingRecord_ = record;
+    videoDeviceChoice = index ? choiceOf(HYDeviceManager::sharedDeviceManager().videoDeviceAtIndex(*index))
+                              : properties.value("videoDevice").toMap();
     return {};
 }
 
 QVariantMap HYDeviceVideoSource::dictionaryRepresentation() const {
     QVariantMap dictionary = HYDeviceAudioSource::dictionaryRepresentation();
-    const QVariantMap waiting = waitingRecord_;
-    if (const auto device = videoDevice()) {
-        QVariantMap record = device->dictionaryRepresentation();
-        if (waiting.contains("settings")) record.insert("settings", waiting["settings"]);
-        dictionary.insert("videoDevice", record);
-    }
+    store(videoDeviceChoice, videoDevice, "videoDevice", dictionary);
     return dictionary;
 }
 
 QMap<QString, QString> HYDeviceVideoSource::undoablePropertiesAndActionNames() const {
     auto names = HYDeviceAudioSource::undoablePropertiesAndActionNames();
-    names.insert("videoDevice", "UndoActionVideoSourceDevice");
+    names.insert("videoDeviceChoice", "UndoActionVideoSourceDevice");
     return names;
 }
 
@@ -289,7 +286,8 @@ Result<void> HYDeviceVideoSource::checkChoices(const QVariantMap& attributes) co
 
 void HYDeviceVideoSource::updateWithAPIData(const QVariantMap& attributes) {
     HYDeviceAudioSource::updateWithAPIData(attributes);
-    if (const auto named = deviceNamedIn(attributes, "video", videoDevice)) videoDevice = *named;
+    if (const auto named = deviceNamedIn(attributes, "video", videoDevice); named && *named != videoDevice())
+        videoDeviceChoice = choiceOf(*named);
     const auto device = videoDevice();
     const auto owner = show();
     if (device && !(owner && device->showOnAirOutside(*owner)))

@@ -16,6 +16,9 @@ public:
     using HYDeviceAudioSource::HYDeviceAudioSource;
     ~HYDeviceVideoSource() override;
 
+    // The camera that was chosen, as shows store it, and what gives the pictures now: that one, or a camera that stands
+    // in for it. The second is only read.
+    Property<QVariantMap> videoDeviceChoice{this, "videoDeviceChoice", {}, &HYDeviceVideoSource::findVideoDevice};
     Property<Ref<HYDevice>> videoDevice{this, "videoDevice"};
     Computed<bool> isMissing{this, "isMissing", {"videoDevice.connected"}, [this] { return lacksDevice(); }};
     // For a new source: of the devices of that type that no other source of the show has, the one of the source's
@@ -39,6 +42,9 @@ public:
     void holdFirstPicture(bool /*holds*/) override {}
     bool holdsFirstPicture() const override { return false; }
 
+    // When the chosen camera may be there again: takes it, unless another one is running in its place. Main thread.
+    void lookUpVideoDevice();
+    void standIn(const Ref<HYDevice>& camera) { videoDevice = camera; }
     // When another show may have let go of the device: gives it the settings that were stored with this source, if they
     // had to wait. Waits for the device.
     void takeUpSettings();
@@ -65,7 +71,7 @@ protected:
     void didActivate() override;
     void didDeactivate() override;
     void generateIcons() override;
-    Ref<HYDevice> restoredAudioDevice(const QVariantMap& properties) const override;
+    QVariantMap restoredAudioChoice(const QVariantMap& properties) const override;
     static bool isPresent(const Ref<HYDevice>& device) { return device && device->connected(); }
     virtual bool lacksDevice() const { return !isPresent(videoDevice); }
     // Takes the device's pictures, or no longer. Called on any thread when the source's activity, its video device or
@@ -76,9 +82,9 @@ protected:
     virtual bool hasChosen(const HYDevice& device) const { return videoDevice().get() == &device; }
 
 private:
+    void findVideoDevice() { videoDevice = deviceOf(videoDeviceChoice); }
     void videoDeviceDidChange();
 
-    Property<QVariantMap> waitingRecord_{this, "waitingRecord"}; // of a device that another show had already
     Property<QVariantMap> data_{this, "data"};
     std::atomic<HYTallyState> programTallyState_ = HYTallyStateOff, previewTallyState_ = HYTallyStateOff;
     std::mutex registrationMutex_; // taken after the one of activation

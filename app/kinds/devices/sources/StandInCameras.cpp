@@ -31,10 +31,10 @@ public:
     using ShowAttachment::ShowAttachment;
     void activate() override {
         arrivals_ = NotificationCenter::shared().observe(this, HYDeviceManagerDidAddDeviceNotification, nullptr,
-                                                         [this](Notification&) { findStandIns(); });
+                                                         [this](Notification&) { findCameras(); });
         departures_ = NotificationCenter::shared().observe(this, ShowHasLeftDevices, nullptr,
                                                            [this](Notification&) { takeUpSettings(); });
-        findStandIns();
+        findCameras();
     }
     void cleanup() override {
         arrivals_.reset();
@@ -44,8 +44,12 @@ public:
     }
 
 private:
-    void findStandIns() const {
-        if (const auto owner = show()) findStandInCameras(*owner);
+    void findCameras() const {
+        const auto owner = show();
+        if (!owner) return;
+        for (const auto& source : owner->sourceRepository->sourcesWithKindOfClass<HYDeviceVideoSource>())
+            source->lookUpVideoDevice();
+        findStandInCameras(*owner);
     }
     void takeUpSettings() const {
         const auto owner = show();
@@ -58,16 +62,13 @@ private:
 
 const bool added = addShowAttachment<StandInCameras>();
 
-void replace(const Ref<HYDevice>& absent, const Ref<HYDevice>& camera, const Weak<Show>& show) {
+void replace(const Ref<HYDevice>& absent, const Ref<HYDevice>& camera, const Ref<Show>& show) {
     cameraQueue().async([=] {
-        camera->configureWithProperties(absent->dictionaryRepresentation());
+        camera->configureForShow(show, absent->dictionaryRepresentation());
         Queue::main().async([=] {
-            const auto owner = show.lock();
-            if (!owner || camera->isChosen(owner.get())) return;
-            for (const auto& source : owner->sourceRepository->sourcesWithKindOfClass<HYDeviceVideoSource>()) {
-                const SourceUndoDisabled noUndo(*source);
-                if (source->videoDevice() == absent) source->videoDevice = camera;
-            }
+            if (camera->isChosen(show.get())) return;
+            for (const auto& source : show->sourceRepository->sourcesWithKindOfClass<HYDeviceVideoSource>())
+                if (source->videoDevice() == absent) source->standIn(camera);
         });
     });
 }
@@ -92,7 +93,7 @@ void findStandInCameras(Show& show) {
         Devices& cameras = free[model];
         if (cameras.size() < absent.size()) continue;
         for (Devices* each : {&absent, &cameras}) std::ranges::sort(*each, {}, &HYDevice::deviceIdentifier);
-        for (qsizetype index = 0; index < absent.size(); ++index) replace(absent[index], cameras[index], weakOf(&show));
+        for (qsizetype index = 0; index < absent.size(); ++index) replace(absent[index], cameras[index], refOf(&show));
     }
 }
 

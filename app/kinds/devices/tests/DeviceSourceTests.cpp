@@ -25,7 +25,7 @@ TEST_F(DeviceSources, ACameraRunsOnlyWhileSomethingShowsIt) {
     const auto first = addCamera(1), second = addCamera(2);
     EXPECT_FALSE(second->videoDevice()) << "another source has the only one";
     EXPECT_TRUE(AwaitedSource(second).isReady()) << "there will be no picture";
-    second->videoDevice = first->videoDevice();
+    second->videoDeviceChoice = first->videoDeviceChoice();
     EXPECT_FALSE(camera->isRunning());
     for (const auto& source : {first, second}) source->activateForRenderingTarget(HYRenderingTargetProgram);
     ASSERT_TRUE(shows(*first, {640, 360}) && shows(*second, {640, 360}));
@@ -33,7 +33,7 @@ TEST_F(DeviceSources, ACameraRunsOnlyWhileSomethingShowsIt) {
     first->deactivateForRenderingTarget(HYRenderingTargetProgram);
     EXPECT_FALSE(first->unfilteredVideoFrame());
     EXPECT_TRUE(eventually([&, before = second->videoFrame()] { return second->videoFrame() != before; }));
-    step([&] { second->videoDevice = nullptr; });
+    step([&] { second->videoDeviceChoice = QVariantMap(); });
     EXPECT_TRUE(eventually([&] { return !camera->isRunning(); }));
     undo->undo();
     EXPECT_TRUE(shows(*second, {640, 360}));
@@ -150,9 +150,29 @@ TEST_F(DeviceSources, EachSourceShowsItsOwnCameraOrNone) {
         };
         EXPECT_TRUE(eventually([&] { return shown(*first) == left && shown(*second) == right; }))
             << what << ": " << qPrintable(shown(*first) + ", " + shown(*second));
+        const auto stored = [](const HYSource& source) {
+            return source.dictionaryRepresentation()["videoDevice"].toMap()["uniqueID"].toString();
+        };
+        EXPECT_EQ((stored(*first) + ' ' + stored(*second)).toStdString(), "a@1 a@2") << what;
         for (const auto& source : {first, second}) repository->removeSource(source);
         for (const auto& camera : present) cameras->unplug(camera);
     }
+}
+
+// The one in its socket was away when the show was opened.
+TEST_F(DeviceSources, AStandInGoesOffAirBeforeTheChosenCameraReturns) {
+    const QVariantMap record{{"videoDevice", QVariantMap{{"uniqueID", "a@1"}, {"modelUniqueID", "a"}}}};
+    plugCamera("a@2", "a");
+    const auto source = restore<HYDeviceVideoSource>(record, "stored");
+    findStandInCameras(*show);
+    const auto shown = [&] { return source->videoDevice->deviceIdentifier().toStdString(); };
+    ASSERT_TRUE(eventually([&] { return shown() == "a@2"; }));
+    source->activateForRenderingTarget(HYRenderingTargetProgram);
+    plugCamera("a@1", "a");
+    source->lookUpVideoDevice();
+    EXPECT_EQ(shown(), "a@2") << "on air";
+    source->deactivateForRenderingTarget(HYRenderingTargetProgram);
+    EXPECT_TRUE(eventually([&] { return shown() == "a@1"; }));
 }
 
 TEST_F(DeviceSources, ACameraThatIsSlowToAnswerIsWaitedFor) {
@@ -351,6 +371,29 @@ TEST_F(DeviceSources, SoundReturnsWithItsDelayAndDynamics) {
     EXPECT_EQ(effects->dynamicsUnitParameters()["dynamicsThreshold"].toInt(), -30);
 }
 
+// Three guests on one interface, which returns once in a mode with two inputs.
+TEST_F(DeviceSources, AMicrophoneKeepsItsChannelWhileItsDeviceLacksIt) {
+    auto desk = plugMicrophone("desk", 4);
+    QList<Ref<HYDeviceAudioSource>> guests;
+    for (const int channel : {0, 1, 2}) {
+        guests.append(addAudio(channel + 1));
+        guests.last()->chosenChannels = {channel, channel};
+    }
+    for (const int channels : {2, 4}) {
+        sound->unplug(desk);
+        ASSERT_TRUE(comesToBe("desk", false));
+        desk = plugMicrophone("desk", channels);
+        for (const int channel : {0, 1, 2}) {
+            const int heard = std::min(channel, channels - 1);
+            EXPECT_TRUE(eventually([&] {
+                const auto input = inputOf(*guests[channel]);
+                return input && input->channelMap() == QList<int>{heard, heard};
+            })) << channel << " of " << channels;
+            EXPECT_EQ(guests[channel]->dictionaryRepresentation()["channelMap"], (QVariantList{channel, channel}));
+        }
+    }
+}
+
 TEST_F(DeviceSources, RemoteControlSetsOnlyWhatIsThere) {
     plugMicrophone("cam-sound");
     const auto camera = plugCamera("cam");
@@ -406,7 +449,7 @@ TEST_F(DeviceSources, NothingStaysOfAnotherDeviceOrTime) {
         return source->getPerformanceData();
     };
     EXPECT_DOUBLE_EQ(sendAt(60, fast)["FPSExpected"].toDouble(), 60);
-    step([&] { source->videoDevice = registry->deviceWithIdentifier("slow"); });
+    step([&] { source->videoDeviceChoice = choiceOf(registry->deviceWithIdentifier("slow")); });
     EXPECT_TRUE(source->getVideoFrameForTime(0)) << "no gap on air while the next camera wakes";
     const QVariantMap measured = sendAt(25, slow);
     EXPECT_DOUBLE_EQ(measured["FPSExpected"].toDouble(), 25);
@@ -423,7 +466,7 @@ TEST_F(DeviceSources, NoPictureOfAnotherDeviceStaysWhenTheNextFails) {
     const auto source = addCamera();
     source->activateForRenderingTarget(HYRenderingTargetProgram);
     ASSERT_TRUE(shows(*source, {640, 360}));
-    step([&] { source->videoDevice = registry->deviceWithIdentifier("fails"); });
+    step([&] { source->videoDeviceChoice = choiceOf(registry->deviceWithIdentifier("fails")); });
     EXPECT_TRUE(eventually([&] { return !source->troubles->isEmpty() && !source->videoFrame(); }));
 }
 

@@ -95,7 +95,8 @@ TEST_F(Registry, ACameraWithoutSettingsTakesTheShowsSizeAtAFluentRate) {
     HYUserDefaults::setUserDefaultSize({1280, 720}, "HYDeviceDefaultFallbackVideoFormat");
     const auto camera = plugCamera("cam");
     EXPECT_EQ(formatIdentifier(camera->activeFormat()).toStdString(), "video 1280x720 dmb1");
-    registry->deviceWithProperties({{"uniqueID", "cam"}, {"settings", QVariantMap{{"formatIdentifier", "other"}}}});
+    registry->deviceWithIdentifier("cam")->configureForShow(
+        show, {{"settings", QVariantMap{{"formatIdentifier", "other"}}}});
     EXPECT_EQ(camera->activeFormat().subtype, CameraFormat::MotionJPEG);
 }
 

@@ -58,7 +58,7 @@ Button* smallButton(const QString& image, const QString& action, const QString& 
 
 HYDeviceAudioSourceSettingsViewController::HYDeviceAudioSourceSettingsViewController() {
     addAction("changeAudioDevice:", [this](const ActionSender& choice) {
-        if (!openNDISettings(choice)) source()->setValueForKey("audioDevice", choice.representedObject);
+        if (!openNDISettings(choice)) choose("audioDevice", fromVariant<Ref<HYDevice>>(choice.representedObject));
         updateView();
     });
     addAction("showAudioDeviceSettings:", [this](const ActionSender&) {
@@ -132,6 +132,12 @@ void HYDeviceAudioSourceSettingsViewController::updateView() {
 }
 
 // ---- Devices
+
+void HYDeviceAudioSourceSettingsViewController::choose(const QString& key, const std::optional<Ref<HYDevice>>& device) {
+    const auto chosen = device.value_or(nullptr);
+    if (!source()->setValueForKey(key + "Choice", choiceOf(chosen)))
+        source()->setValueForKey(key, toVariant(chosen)); // of a fake camera
+}
 
 void HYDeviceAudioSourceSettingsViewController::fillMenu(const DeviceRow& row, QList<Ref<HYDevice>> devices,
                                                          const Ref<HYDevice>& selected, const QString& noDeviceText) {

@@ -36,6 +36,8 @@ protected:
     // True when the choice was the menu's last entry, which is no device but opens the NDI settings.
     bool openNDISettings(const ActionSender& choice);
     Ref<HYDevice> deviceForKey(const QString& key) const;
+    // Under "audioDevice", for one; null for none.
+    void choose(const QString& key, const std::optional<Ref<HYDevice>>& device);
     // A second call for the same button closes the popover.
     void togglePopup(const Ref<ViewController>& content, QWidget* button);
     void showSettingsOfCamera(const Ref<HYDevice>& device, QWidget* button);

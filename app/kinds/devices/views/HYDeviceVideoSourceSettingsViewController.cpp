@@ -57,8 +57,8 @@ void HYDeviceVideoSourceSettingsViewController::changeVideoDevice(const ActionSe
         Queue::main().async([weak, key, device, sound] {
             const auto self = weak.lock();
             if (!self || !self->source() || self->source()->isCleanedUp()) return;
-            self->source()->setValueForKey(key, toVariant(device));
-            if (sound) self->source()->setValueForKey("audioDevice", toVariant(sound));
+            self->choose(key, device);
+            if (sound) self->choose("audioDevice", sound);
             self->closeCurrentPopover();
         });
     });

@@ -164,7 +164,7 @@ TEST_F(DeckLinkSources, KeyAndFillArePairedByTimeAndRightInEveryPixel) {
     source->deactivateForRenderingTarget(HYRenderingTargetProgram);
     EXPECT_TRUE(eventually([&] { return !returned->captureSettings(); }));
     EXPECT_TRUE(eventually([&] { return keyCard->captureSettings().has_value(); })); // for its sound
-    step([&] { source->audioDevice = nullptr; });
+    step([&] { source->audioDeviceChoice = QVariantMap(); });
     EXPECT_TRUE(eventually([&] { return !keyCard->captureSettings(); }));
 }
 
