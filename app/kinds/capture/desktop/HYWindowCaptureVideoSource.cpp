@@ -83,7 +83,13 @@ QString HYWindowCaptureVideoSource::summaryLine() const {
 
 // ---- Capturing
 
+WindowInfo HYWindowCaptureVideoSource::windowInfo() const {
+    const QVariantMap later = laterWindow_;
+    return WindowInfo::fromDictionary(later.isEmpty() ? window() : later);
+}
+
 void HYWindowCaptureVideoSource::windowDidChange() {
+    laterWindow_ = QVariantMap();
     restartDisplayStream();
     restartSound();
     checkObstacle();
@@ -91,19 +97,21 @@ void HYWindowCaptureVideoSource::windowDidChange() {
 
 Token HYWindowCaptureVideoSource::capture(CaptureReceiver receiver) {
     const auto screens = Screens::shared();
-    const QVariantMap sought = window;
-    if (sought.isEmpty() && !screens->picksInDialog()) {
+    const QVariantMap chosen = window;
+    if (chosen.isEmpty() && !screens->picksInDialog()) {
         didFail(windowMissing());
         return {};
     }
     // The last picture doesn't stay when another window is captured that sends none.
-    const WindowInfo info = WindowInfo::fromDictionary(sought);
+    const WindowInfo info = windowInfo();
     if (std::exchange(shownWindow_, info.number) != info.number) didCapture(nullptr);
-    const auto foundAnew = [weak = weakOf(this), sought](const WindowInfo& found) {
+    const auto foundAnew = [weak = weakOf(this), chosen](const WindowInfo& found) {
         const auto self = weak.lock();
         if (!self) return;
         self->shownWindow_ = found.number;
-        Queue::main().async([=] { self->adoptWindow(found, sought); });
+        Queue::main().async([=] {
+            if (self->window() == chosen) self->laterWindow_ = found.toDictionary();
+        });
     };
     return screens->captureWindow({info, identifier(), foundAnew}, std::move(receiver));
 }
@@ -112,12 +120,6 @@ QString HYWindowCaptureVideoSource::findObstacle() const {
     const WindowInfo wanted = windowInfo();
     if (!wanted.number || Screens::shared()->findWindow(wanted).value_or(WindowInfo()).isOnScreen()) return {};
     return QStringLiteral("“%1” is closed or minimised").arg(wanted.title.isEmpty() ? wanted.ownerName : wanted.title);
-}
-
-// Unless the user has chosen another meanwhile.
-void HYWindowCaptureVideoSource::adoptWindow(const WindowInfo& found, const QVariantMap& sought) {
-    const SourceUndoDisabled undoDisabled(*this);
-    if (window() == sought) window = found.toDictionary();
 }
 
 void HYWindowCaptureVideoSource::didCapture(const VideoFrameRef& frame) {

@@ -16,12 +16,13 @@ public:
     using Cropped::Cropped;
     static const Fields fields;
 
-    // A WindowInfo's dictionary; empty for none. Only kept where the desktop's dialog picks.
+    // The choice, as a WindowInfo's dictionary; empty for none. Only kept where the desktop's dialog picks.
     Property<QVariantMap> window{this, "window", {}, &Self::windowDidChange};
     Property<bool> captureWindowAudio{this, "captureWindowAudio", false, &Self::soundDidChange};
     Computed<QString> ownerName{this, "ownerName", {"window"}, [this] { return windowInfo().ownerName; }};
     Computed<QString> windowTitle{this, "windowTitle", {"window"}, [this] { return windowInfo().title; }};
-    WindowInfo windowInfo() const { return WindowInfo::fromDictionary(window); }
+    // The chosen window, or the one that was opened in its place.
+    WindowInfo windowInfo() const;
     // Null while nothing is captured.
     VideoFrameRef uncroppedVideoFrame() const { return uncroppedVideoFrame_; }
 
@@ -48,9 +49,9 @@ private:
     void windowDidChange();
     // The one that remote control names; the present one when it names none. An error when it isn't there.
     Result<QVariantMap> windowNamedIn(const QVariantMap& attributes) const;
-    void adoptWindow(const WindowInfo& found, const QVariantMap& sought);
     VideoFrameRef cropped(const VideoFrameRef& frame);
 
+    Property<QVariantMap> laterWindow_{this, "laterWindow"}; // empty while it is the chosen one
     Property<VideoFrameRef> uncroppedVideoFrame_{this, "uncroppedVideoFrame"};
     // Members of the queue.
     uint32_t shownWindow_ = 0;

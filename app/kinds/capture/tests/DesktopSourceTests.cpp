@@ -157,7 +157,7 @@ TEST_F(DesktopTest, AWindowIsCroppedFollowedAndFoundAgain) {
     openWindow({42, "Editor", "Notes", 102, {0, 0, 100, 90}, "second run"});
     EXPECT_TRUE(shows(*source, {10, 5, 70, 85}));
     EXPECT_TRUE(spinUntil([&] { return source->windowInfo().number == 42; }));
-    EXPECT_FALSE(undo->canUndo());
+    EXPECT_EQ(source->dictionaryRepresentation()["window"], editor.toDictionary()) << "only a hand chooses";
 
     source->window = QVariantMap();
     EXPECT_TRUE(shows(*source, {}) && hasStreams(0));

@@ -71,7 +71,7 @@ class HYWindowCaptureSourceSettingsViewController : public HYSourceSettingsViewC
             windows_ = new WindowPopUpButton;
             windows_->setAction("changeSelectedWindow:", this);
             form.row("Window:", windows_);
-            updateViewOnChange({"window"});
+            updateViewOnChange({"window", "laterWindow"});
         }
         form.button("Crop…", "showCroppingPopover:");
         if (windows_) { // the dialog does not tell whose window it is
@@ -84,7 +84,7 @@ class HYWindowCaptureSourceSettingsViewController : public HYSourceSettingsViewC
 
     void viewWillAppear() override { updateView(); }
     void updateView() override {
-        if (windows_ && captured()) windows_->showWindows(captured()->window);
+        if (windows_ && captured()) windows_->showWindows(captured()->windowInfo().toDictionary());
     }
 
     void showCroppingPopover(const ActionSender& sender) {
