@@ -34,6 +34,10 @@ void HYPlayoutSettings::setup() {
             [this](Notification& note) { cardDidComeOrGo(*deckLinkDeviceOf(note)); }, Queue::main()));
     for (const Field& field : fields())
         tokens_.push_back(observe(this, field.key, [this](const Change&) { tellDiagnostics(); }));
+    tokens_.push_back(videoFormatDescription.observe(
+        this, [this](const FormatRef&) { videoFormatIdentifierTemplateFallback_ = QString(); }));
+    tokens_.push_back(audioFormatDescription.observe(
+        this, [this](const FormatRef&) { audioFormatIdentifierTemplateFallback_ = QString(); }));
 }
 
 void HYPlayoutSettings::cleanup() {
@@ -68,8 +72,8 @@ void HYPlayoutSettings::resolveStoredFormats() {
     const auto connected = deckLinkDevice();
     if (!connected || connected->identifier != storedCard_) return;
     const auto resolve = [](Property<QString>& stored, Property<FormatRef>& format, const QList<FormatRef>& offered) {
-        if (!stored().isEmpty()) format = deckLinkFormatWithIdentifier(stored, offered);
-        stored = QString();
+        const auto found = stored().isEmpty() ? nullptr : deckLinkFormatWithIdentifier(stored, offered);
+        if (found) format = found; // else it waits, as the card may offer it again
     };
     resolve(videoFormatIdentifierTemplateFallback_, videoFormatDescription,
             connected->card.playbackVideoFormatDescriptions);
@@ -108,7 +112,7 @@ QVariantMap HYPlayoutSettings::dictionaryRepresentation() const {
         if (!text.isEmpty()) dictionary[key] = text;
     };
     const auto identifier = [&](const FormatRef& format, const QString& stored) {
-        return format || ready() || chosen->identifier != storedCard_ ? deckLinkFormatIdentifier(format) : stored;
+        return stored.isEmpty() || chosen->identifier != storedCard_ ? deckLinkFormatIdentifier(format) : stored;
     };
     dictionary["device"] = chosen->dictionaryRepresentation();
     addText("videoFormatDescription", identifier(videoFormatDescription, videoFormatIdentifierTemplateFallback_));
