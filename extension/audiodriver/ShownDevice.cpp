@@ -40,8 +40,10 @@ ShownDevice::ShownDevice(SoundServerModules& server, const HYAudioSharedMemoryRi
                      rate = QByteArray::number(int(std::clamp(client.sampleRate, LowestRate, HighestRate)));
     if (client.deviceType == HYAudioSharedMemoryRingBufferClient::Capture) {
         const QByteArray sink = name + ".in";
-        modules_[0] = server.load("module-null-sink", "sink_name=" + sink + " channels=2 rate=" + rate +
-                                                          properties("sink", client.uid + ".in", client.name));
+        modules_[0] = server.load("module-null-sink",
+                                  "sink_name=" + sink + " channels=2 rate=" + rate +
+                                      properties("sink", client.uid + ".in", client.name),
+                                  {}, sink);
         modules_[1] = server.load("module-remap-source", "source_name=" + name + " master=" + sink + ".monitor" +
                                                              properties("source", client.uid, client.name));
         return;

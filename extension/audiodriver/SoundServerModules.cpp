@@ -9,7 +9,7 @@ namespace vela {
 
 struct SoundServerModules::Module {
     SoundServerModules* owner;
-    QByteArray name, arguments, file;
+    QByteArray name, arguments, file, sink;
     uint32_t index = PA_INVALID_INDEX;
     bool isLoading = false, isWanted = true, isRefused = false;
 };
@@ -87,6 +87,8 @@ void SoundServerModules::stateChanged() {
             module.isLoading = module.isRefused = false;
         }
         endings_.clear();
+        sinks_.clear();
+        players_.clear();
         pa_threaded_mainloop_signal(loop_, 0);
         connectLater();
     }
@@ -137,13 +139,39 @@ void SoundServerModules::loaded(Module& module, uint32_t index) {
                 QStringLiteral("The sound server did not take %1 %2: %3")
                     .arg(QString::fromUtf8(module.name), QString::fromUtf8(module.arguments),
                          QString::fromUtf8(pa_strerror(pa_context_errno(context_)))));
+    if (!module.isRefused && !module.sink.isEmpty()) bringPlayers(module.sink);
     if (!module.isWanted) unload(&module);
+}
+
+void SoundServerModules::bringPlayers(const QByteArray& sink) {
+    const auto note = [](pa_context*, const pa_sink_info* info, int, void* self) {
+        if (info) static_cast<SoundServerModules*>(self)->sinks_[info->name] = info->index;
+    };
+    done(pa_context_get_sink_info_by_name(context_, sink.constData(), note, this));
+    for (const uint32_t player : std::exchange(players_[sink], {}))
+        done(pa_context_move_sink_input_by_name(context_, player, sink.constData(), nullptr, nullptr));
+}
+
+// The server answers before it does what it is told next.
+void SoundServerModules::notePlayers(const QByteArray& sink) {
+    const auto known = sinks_.extract(sink);
+    if (!known) return;
+    formerSinks_[known.mapped()] = sink;
+    const auto note = [](pa_context*, const pa_sink_input_info* info, int, void* data) {
+        auto& self = *static_cast<SoundServerModules*>(data);
+        const auto former = info ? self.formerSinks_.find(info->sink) : self.formerSinks_.end();
+        if (former != self.formerSinks_.end()) self.players_[former->second].push_back(info->index);
+    };
+    done(pa_context_get_sink_input_info_list(context_, note, this));
 }
 
 void SoundServerModules::unload(Module* module) {
     module->isWanted = false;
     if (module->isLoading) return; // later
-    if (module->index != PA_INVALID_INDEX) end(module->index);
+    if (module->index != PA_INVALID_INDEX) {
+        notePlayers(module->sink);
+        end(module->index);
+    }
     modules_.remove_if([&](const Module& one) { return &one == module; });
 }
 
@@ -167,9 +195,10 @@ void SoundServerModules::askWhetherItEnded(Ending& ending) {
     done(pa_context_get_module_info(context_, ending.index, answer, &ending));
 }
 
-Token SoundServerModules::load(const QByteArray& name, const QByteArray& arguments, const QByteArray& file) {
+Token SoundServerModules::load(const QByteArray& name, const QByteArray& arguments, const QByteArray& file,
+                               const QByteArray& sink) {
     const Lock lock(loop_);
-    Module* module = &modules_.emplace_back(Module{this, name, arguments, file});
+    Module* module = &modules_.emplace_back(Module{this, name, arguments, file, sink});
     load(*module);
     return Token([this, module] {
         const Lock lock(loop_);

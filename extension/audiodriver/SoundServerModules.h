@@ -4,6 +4,8 @@
 
 #include <QByteArray>
 #include <list>
+#include <map>
+#include <vector>
 
 struct pa_context;
 struct pa_module_info;
@@ -25,8 +27,9 @@ public:
     SoundServerModules& operator=(const SoundServerModules&) = delete;
 
     // Loaded in the order of the calls, until the token goes. The tokens must go first. `file` is what the module
-    // makes.
-    [[nodiscard]] Token load(const QByteArray& name, const QByteArray& arguments, const QByteArray& file = {});
+    // makes, as is `sink`: who plays into that when it goes plays into the next one of its name.
+    [[nodiscard]] Token load(const QByteArray& name, const QByteArray& arguments, const QByteArray& file = {},
+                             const QByteArray& sink = {});
 
 private:
     struct Module;
@@ -38,6 +41,8 @@ private:
     void load(Module& module);
     void loaded(Module& module, uint32_t index);
     void unload(Module* module);
+    void notePlayers(const QByteArray& sink);
+    void bringPlayers(const QByteArray& sink);
     void end(uint32_t index);
     void askWhetherItEnded(Ending& ending);
 
@@ -47,6 +52,9 @@ private:
     bool isReady_ = false;
     std::list<Module> modules_;
     std::list<Ending> endings_; // what the server still has, though it is to go
+    std::map<QByteArray, uint32_t> sinks_;
+    std::map<uint32_t, QByteArray> formerSinks_;
+    std::map<QByteArray, std::vector<uint32_t>> players_; // of former sinks, which play elsewhere meanwhile
 };
 
 } // namespace vela

@@ -94,7 +94,7 @@ protected:
 
 class DriverWithSoundServer : public Driver {
 protected:
-    const SoundServer server;
+    SoundServer server;
     const std::shared_ptr<PulseAudioDevices> devices = std::make_shared<PulseAudioDevices>(server.address());
 };
 

@@ -184,6 +184,30 @@ TEST_F(DriverWithSoundServer, LetsOtherProgramsRecordWhatIsStored) {
     }
 }
 
+TEST_F(DriverWithSoundServer, WhoPlaysIntoADeviceStaysThereWhenItIsRenamed) {
+    EXPECT_EQ(change([](Table& table) { table.addClient("Meeting", "velaCast:12", Client::Capture, 48000); }),
+              Transaction::Done);
+    ASSERT_TRUE(spinUntil([&] { return devices->deviceForUid("velaCast:12.in").has_value(); }));
+    server.run({"pacat", "--device=velaCast_12.in", "/dev/urandom"});
+    const auto isHeard = [&] {
+        const auto device = devices->deviceForUid("velaCast:12");
+        std::atomic<bool> hears = false;
+        const auto recording = devices->run(device ? device->id : 0, AudioDevices::Input,
+                                            [&](auto&, uint32_t frames, const AudioBufferList& list) {
+                                                for (uint32_t f = 0; f < frames; ++f)
+                                                    if (list.buffers[0].samples()[f] != 0) hears = true;
+                                            });
+        return spinUntil([&] { return hears.load(); }, 1000);
+    };
+    EXPECT_TRUE(spinUntil(isHeard, 20000));
+    EXPECT_EQ(change([](Table& table) { table.renameClient("velaCast:12", "Renamed"); }), Transaction::Done);
+    ASSERT_TRUE(spinUntil([&] {
+        const auto device = devices->deviceForUid("velaCast:12");
+        return device && device->name == "Renamed";
+    }));
+    EXPECT_TRUE(spinUntil(isHeard, 20000));
+}
+
 TEST_F(DriverWithSoundServer, RecordsFromACaptureDeviceWhatOthersPlay) {
     EXPECT_EQ(change([](Table& table) { table.addClient("Mic", "velaCast:9", Client::Capture, 48000); }),
               Transaction::Done);
