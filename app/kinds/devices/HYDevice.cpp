@@ -302,6 +302,7 @@ QVariantMap HYDevice::dictionaryRepresentation() const {
     addText("uniqueID", device->deviceIdentifier);
     addText("modelUniqueID", device->modelIdentifier);
     addText("name", device->displayName);
+    addText("place", device->place);
     if (device->hasSerialNumber()) record.insert("hasSerialNumber", true);
     if (const QVariantMap settings = device->saveSettings(); !settings.isEmpty()) record.insert("settings", settings);
     return record;

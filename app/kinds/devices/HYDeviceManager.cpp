@@ -12,6 +12,7 @@
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
 
+#include <QRegularExpression>
 #include <thread>
 
 namespace vela {
@@ -28,6 +29,16 @@ Ref<HYDevice> deviceCalled(const QString& identifier, const HYDeviceManager::Dev
     return firstOf(devices, [&](const HYDevice& device) { return device.deviceIdentifier() == identifier; });
 }
 
+// The sound server numbers microphones of one model in the order in which they come, so their sockets tell who is who.
+Ref<HYDevice> deviceAt(const QString& place, const QString& identifier, const HYDeviceManager::Devices& devices) {
+    static const QRegularExpression number(QStringLiteral("\\.\\d+$"));
+    const auto model = [](QString numbered) { return numbered.remove(number); };
+    if (place.isEmpty()) return nullptr;
+    return firstOf(devices, [&](const HYDevice& device) {
+        return device.captureDevice()->place() == place && model(device.deviceIdentifier()) == model(identifier);
+    });
+}
+
 // The devices that older shows may know by this identifier: what was in that socket, or bears that number.
 HYDeviceManager::Devices devicesOnceCalled(const QString& identifier, HYDeviceManager::Devices devices) {
     devices.removeIf([&](const auto& device) {
@@ -39,6 +50,7 @@ HYDeviceManager::Devices devicesOnceCalled(const QString& identifier, HYDeviceMa
 // The entry of a device that comes. What was in the same socket before may be another camera, and has its own entry.
 Ref<HYDevice> deviceThatReturns(const NMMCaptureDevice& device, const HYDeviceManager::Devices& devices) {
     const QString own = device.deviceIdentifier, other = device.otherIdentifier;
+    if (auto known = deviceAt(device.place, own, devices)) return known;
     // Cameras that bear one serial number are told apart by their sockets, also when the first of them is back alone.
     const auto isTwin = [&](const HYDevice& known) {
         return !known.connected() && known.deviceIdentifier() == other &&
@@ -152,9 +164,11 @@ Ref<HYDevice> HYDeviceManager::deviceWithProperties(const QVariantMap& propertie
     if (identifier.isEmpty() && model.isEmpty()) return nullptr;
 
     std::lock_guard lock(mutex_);
-    auto found = identifier.isEmpty()
-                     ? firstOf(devices, [&](const HYDevice& device) { return device.modelIdentifier() == model; })
-                     : deviceWithIdentifier(identifier);
+    auto found = deviceAt(stringValue(properties.value("place")).value_or(QString()), identifier, devices);
+    if (!found)
+        found = identifier.isEmpty()
+                    ? firstOf(devices, [&](const HYDevice& device) { return device.modelIdentifier() == model; })
+                    : deviceWithIdentifier(identifier);
     if (!found) {
         const auto offline = make<HYTemplateCaptureDevice>(properties);
         offline->deviceIdentifier = identifier;

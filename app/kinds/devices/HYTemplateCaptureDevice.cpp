@@ -12,6 +12,7 @@ HYTemplateCaptureDevice::HYTemplateCaptureDevice(const NMMCaptureDevice& vanishe
     displayName = vanished.displayName;
     hasSerialNumber = vanished.hasSerialNumber;
     otherIdentifier = vanished.otherIdentifier;
+    place = vanished.place;
     settings_ = vanished.saveSettings();
 }
 
@@ -20,6 +21,7 @@ HYTemplateCaptureDevice::HYTemplateCaptureDevice(const QVariantMap& properties) 
     deviceIdentifier = stringValue(properties.value("uniqueID")).value_or(QString());
     modelIdentifier = stringValue(properties.value("modelUniqueID")).value_or(QString());
     displayName = stringValue(properties.value("name")).value_or(QString());
+    place = stringValue(properties.value("place")).value_or(QString());
     hasSerialNumber = boolValue(properties.value("hasSerialNumber")).value_or(false);
     settings_ = mapValue(properties.value("settings")).value_or(QVariantMap());
 }

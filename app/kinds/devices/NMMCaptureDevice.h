@@ -37,6 +37,8 @@ public:
     // Whether its identifier names this piece of hardware, wherever it is plugged in.
     Property<bool> hasSerialNumber{this, "hasSerialNumber"};
     Property<QString> otherIdentifier{this, "otherIdentifier"}; // under which older shows may know it; may be empty
+    // The socket of a device whose identifier has but a number to tell it from others of its model; may be empty.
+    Property<QString> place{this, "place"};
 
     // The device's wrapper, for as long as it is in one, also while it does not run. Held weakly; may be null.
     Ref<NMMCaptureDeviceDelegate> delegate() const;

@@ -4,6 +4,7 @@ namespace vela {
 
 SoundCaptureDevice::SoundCaptureDevice(const AudioDeviceInfo& info) {
     deviceIdentifier = info.uid;
+    place = info.place.section(QStringLiteral("/sound/"), 0, 0); // cards are numbered anew each time
     updateCaptureDevice(info);
 }
 

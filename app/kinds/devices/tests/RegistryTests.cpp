@@ -50,6 +50,28 @@ TEST_F(Registry, CamerasOfOneModelComeBackAsThemselves) {
     EXPECT_TRUE(rightDevice->connected() && leftDevice->connected());
 }
 
+// Microphones of one model without serial numbers: the sound server calls the second one ".2", whichever that is.
+TEST_F(Registry, AlikeMicrophonesAreKnownByTheirSockets) {
+    const auto plugIn = [&](const QString& socket, const QString& name) {
+        const auto id = sound->plugIn(
+            {.uid = name, .name = "USB", .inputChannels = 1, .sampleRate = 48000, .place = "/usb/" + socket});
+        EXPECT_TRUE(comesToBe(name, true));
+        return id;
+    };
+    const auto left = plugIn("1", "usb"), right = plugIn("2", "usb.2");
+    const auto leftDevice = registry->deviceWithIdentifier("usb"), rightDevice = registry->deviceWithIdentifier("usb.2");
+    const QVariantMap stored = choiceOf(leftDevice);
+    for (const auto id : {left, right}) sound->unplug(id);
+    ASSERT_TRUE(eventually([&] { return !leftDevice->connected() && !rightDevice->connected(); }));
+    plugIn("2", "usb");
+    EXPECT_TRUE(eventually([&] { return rightDevice->connected(); }));
+    EXPECT_FALSE(leftDevice->connected());
+    plugIn("1", "usb.2");
+    EXPECT_TRUE(eventually([&] { return leftDevice->connected(); }));
+    relaunch();
+    EXPECT_EQ(registry->deviceWithProperties(stored)->captureDevice()->place(), "/usb/1");
+}
+
 TEST_F(Registry, LeavesOutOurOwnCameraAndThoseOfCards) {
     cameras->plugIn({.identity = {"own", VirtualDeviceModelID, "velaCast"}});
     cameras->plugIn({.identity = {"card", "card", "Blackmagic UltraStudio"}});
