@@ -7,6 +7,7 @@
 #include "app/core/audio/mixes/HYAudioMixConfiguration.h"
 #include "app/core/document/DriftLog.h"
 #include "app/core/document/HYDocumentController.h"
+#include "app/core/document/ShowChanges.h"
 #include "app/core/document/ShowCommands.h"
 #include "app/core/document/ShowReader.h"
 #include "app/core/document/ShowRecovery.h"
@@ -49,24 +50,6 @@ void step(const QString& text) {
     NMProgressController::sharedController().incrementProgressWithText(text);
 }
 
-// What the user has set in the mixes. Volumes that are the layers' own are left out: those changes can be undone.
-QVariantList settingsOfMixes(const HYAudioGraph& mixer) {
-    QVariantList mixes = mixer.dictionaryRepresentation().value("HYAudioGraphMixConfigurations").toList();
-    for (QVariant& entry : mixes) {
-        QVariantMap mix = entry.toMap();
-        if (!mix["followsMasterMixLayerVolumes"].toBool() && mix["mixID"].toUInt() != mixer.masterMixID()) continue;
-        QVariantList rows = mix["layerRepresentations"].toList();
-        for (QVariant& each : rows) {
-            QVariantMap row = each.toMap();
-            row.remove("volume");
-            each = row;
-        }
-        mix["layerRepresentations"] = rows;
-        entry = mix;
-    }
-    return mixes;
-}
-
 } // namespace
 
 // ---- Making
@@ -100,6 +83,7 @@ void HYDocument::setup() {
     commands_ = make<ShowCommands>(refOf(this));
     saver_ = std::make_unique<ShowSaver>(*this);
     recovery_ = std::make_unique<ShowRecovery>(*this);
+    changes_ = std::make_unique<ShowChanges>(*this);
     driftLog_ = std::make_unique<DriftLog>(
         std::shared_ptr<EngineDrift>(programRenderingEngine, &programRenderingEngine->drift), audioDrift);
     addActions();
@@ -125,7 +109,7 @@ void HYDocument::addActions() {
     addAction("saveDocumentTo:", [this](auto&) { beginSaving(SaveTo); });
     addAction(
         "revertDocumentToSaved:", [this](auto&) { revertDocumentToSaved(); },
-        [this](MenuItem&) { return !fileURL().isEmpty() && (undo->isEdited() || mixesAreEdited()); });
+        [this](MenuItem&) { return !fileURL().isEmpty() && hasUnsavedChanges(); });
     addAction("closeDocument:", [this](auto&) { requestClose(); });
 
     addAction("debugReportDriftMeasurement:", [this](auto&) { driftLog_->reportDriftMeasurement(); });
@@ -176,9 +160,8 @@ Result<Ref<HYDocument>> HYDocument::withRecoveryCopy(const RecoveryCopy& copy) {
     document->fileRepository->takeOverCopies(copy.media);
     document->saver_->didOpen(ShowPackage(copy.document.toLocalFile()), copy.fingerprint);
     document->recovery_->takeOver(copy);
-    auto read = document->read(copy.package);
-    document->undo->updateChangeCountWithNonUndoableChange();
-    return read;
+    document->isRecovered_ = true;
+    return document->read(copy.package);
 }
 
 Result<Ref<HYDocument>> HYDocument::read(const ShowPackage& package) {
@@ -206,7 +189,7 @@ void HYDocument::activate() {
     updateAudioSampleRate();
     startRenderingEngine();
     for (const auto& attachment : attachments()) attachment->activate();
-    savedMixes_ = settingsOfMixes(*audioMixer);
+    changes_->setStored(isRecovered_ ? std::nullopt : std::optional(changes_->gather()));
     recovery_->begin();
     documentIsOpening = false;
     Queue::main().async([self = refOf(this)] { // when its windows are there
@@ -373,22 +356,11 @@ void HYDocument::beginSaving(SaveOperation operation) {
 }
 
 bool HYDocument::hasUnsavedChanges() const {
-    const auto manager = undoManager(); // a step counts only when it is complete
-    return undo->isEdited() || (manager && manager->groupingLevel() > 0 && manager->canUndo()) || mixesAreEdited();
+    return isActive_ && changes_->areThere();
 }
 
 bool HYDocument::isDocumentEdited() const {
     return hasUnsavedChanges() || !documentCanClose();
-}
-
-// Most of what is set in a mix has no undo, and so is not counted there.
-bool HYDocument::mixesAreEdited() const {
-    return savedMixes_ && !isCleanedUp_ && settingsOfMixes(*audioMixer) != *savedMixes_;
-}
-
-void HYDocument::forgetChanges() {
-    undo->updateChangeCount(DocumentUndo::Cleared);
-    savedMixes_ = settingsOfMixes(*audioMixer);
 }
 
 void HYDocument::revertDocumentToSaved() {
@@ -420,7 +392,7 @@ bool HYDocument::ignoresChanges() const {
 bool HYDocument::clearDocumentChangesIfAllowed() {
     if (!ignoresChanges()) return false;
     if (const auto manager = undoManager()) manager->removeAllActions();
-    forgetChanges();
+    changes_->setStored(changes_->gather());
     return true;
 }
 

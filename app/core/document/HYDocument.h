@@ -7,6 +7,7 @@
 namespace vela {
 
 class DriftLog;
+class ShowChanges;
 class ShowPackage;
 class ShowCommands;
 class ShowRecovery;
@@ -55,6 +56,7 @@ public:
     // Between 0 and 1 while a save takes its time.
     static constexpr double NotSaving = -1;
     Property<double> savingProgress{this, "savingProgress", NotSaving};
+    // Gathers the show to find out; the undo's `isEdited` tells without that.
     bool hasUnsavedChanges() const;
     // True also while the show is on air.
     bool isDocumentEdited() const;
@@ -80,7 +82,7 @@ public:
     const StoredShow& stored() const { return stored_; }
     const ShowSaver& saver() const { return *saver_; }
     ShowRecovery& recovery() { return *recovery_; }
-    void forgetChanges();
+    ShowChanges& changes() { return *changes_; }
 
 protected:
     void setup() override;
@@ -97,7 +99,6 @@ private:
     bool mayGoOffAir();
     QStringList namesOfLiveOutputs() const;
     void revertDocumentToSaved();
-    bool mixesAreEdited() const;
     QUrl chooseWhereToSave(SaveOperation operation);
     bool tellOfSaving(const QUrl& url, SaveOperation operation, const Result<void>& saved);
     // Serves all events but the user's, who sees how far the save is. False when its disk has stopped to answer, and
@@ -106,14 +107,14 @@ private:
     bool mayWaitForDisk();
 
     StoredShow stored_;
-    std::optional<QVariantList> savedMixes_; // as they were set at the last save; none before it runs
     Ref<ShowCommands> commands_;
     std::unique_ptr<ShowSaver> saver_;
     std::unique_ptr<ShowRecovery> recovery_;
+    std::unique_ptr<ShowChanges> changes_;
     std::unique_ptr<DriftLog> driftLog_;
     std::vector<Token> observations_;
     Token activity_;
-    bool isActive_ = false, isCleanedUp_ = false;
+    bool isActive_ = false, isRecovered_ = false, isCleanedUp_ = false;
 };
 
 } // namespace vela

@@ -2,6 +2,7 @@
 
 #include "app/base/files/HYFileRepository.h"
 #include "app/core/document/HYDocumentController.h"
+#include "app/core/document/ShowChanges.h"
 #include "app/core/document/ShowGatherer.h"
 #include "app/core/document/ShowRecovery.h"
 #include "app/core/show/HYShowController.h"
@@ -145,7 +146,7 @@ void ShowSaver::gather(Save& save) {
         if (medium.isOnItsWay) save.onTheirWay.insert(medium.identifier);
         return medium.isOnItsWay;
     });
-    document_.forgetChanges(); // what is changed from now on is not in this save
+    document_.changes().setStored(save.contents.propertyList); // what is changed from now on is not in this save
 }
 
 // The same document, with those files that are in now.
@@ -161,6 +162,7 @@ void ShowSaver::gatherAgain(Save& save) const {
         for (const QVariant& now : stored.references)
             if (now.toMap().value("identifier") == file.toMap().value("identifier")) file = now;
     contents.propertyList.insert("fileReferences", files);
+    document_.changes().setStored(contents.propertyList);
 }
 
 void ShowSaver::adopt(const Save& save, const QByteArray& fingerprint, std::shared_ptr<OpenPackage> opened) {
@@ -175,7 +177,7 @@ void ShowSaver::end(SaveRef save, const Result<void>& result) {
     const auto document = refOf(&document_);
     const bool hasGathered = save->identifier != 0 && !save->isAgain;
     if (!result && hasGathered && save->operation != HYDocument::SaveTo)
-        document->undo->updateChangeCountWithNonUndoableChange();
+        document->changes().setStored(std::nullopt);
     saves_.pop_front();
     const bool isShowsOwn = save->operation && save->operation != HYDocument::SaveTo;
     const bool isOver = !result || save->isAgain || save->onTheirWay.isEmpty();

@@ -176,7 +176,6 @@ void HYOutputDestinationManager::insert(const Ref<HYOutputDestination>& output, 
     registerUndo(actionName, [output, actionName](auto& manager) {
         if (!output->isActive()) return manager.remove(output, actionName);
         output->logWarning(QStringLiteral("Undo does not remove an output that is running."));
-        if (const auto show = manager.context_->document()) show->undo->updateChangeCountWithNonUndoableChange();
     });
     post(HYDocumentDidAddOutputDestinationNotification, output);
     post(HYOutputDestinationManagerContentDidChangeNotification);

@@ -142,11 +142,8 @@ void PartnerCall::serviceDidAnswer(int httpStatus, const QByteArray& body) {
     if (!holder || !show) return;
     const QVariantMap answer = readJson(body).valueOr({}).toMap();
     if (const QString made = answer["id"].toString(); callID().isEmpty() && !made.isEmpty()) {
-        {
-            const UndoDisabled undoDisabled(show->undo);
-            holder->setValueForKey("callID", made);
-        }
-        return show->undo->updateChangeCountWithNonUndoableChange();
+        const UndoDisabled undoDisabled(show->undo);
+        return void(holder->setValueForKey("callID", made));
     }
     if (!callID().isEmpty() && httpStatus == 200) {
         isChecked_ = true;

@@ -1,7 +1,6 @@
 #include "app/kinds/network/AddressedSource.h"
 
 #include "app/core/show/Show.h"
-#include "app/core/undo/DocumentUndo.h"
 #include "platform/data/Values.h"
 
 namespace vela {
@@ -37,7 +36,6 @@ QString AddressedSource::withoutSecrets(const QString& typed) {
 // The property stays as it is, so nobody else hears of a new password for the same address.
 void AddressedSource::secretsDidChange() {
     restart();
-    if (const auto owner = show()) owner->undo->updateChangeCountWithNonUndoableChange();
 }
 
 } // namespace vela

@@ -1,7 +1,6 @@
 #include "app/remote/resources/DataStore.h"
 
 #include "app/core/document/HYDocument.h"
-#include "app/core/undo/DocumentUndo.h"
 #include "app/remote/api/ApiSelection.h"
 #include "app/remote/api/ApiType.h"
 #include "app/remote/server/RemoteRoute.h"
@@ -33,7 +32,6 @@ qint64 sizeOf(const QVariantMap& store) {
 
 void setStore(HYDocument& document, const QVariantMap& store, const QString& key, DataStoreModification what) {
     document.remoteDataStore = store;
-    document.undo->updateChangeCountWithNonUndoableChange();
     NotificationCenter::shared().post(
         HYDocumentDidModifyDataStore, &document,
         {{HYDocumentDataStoreEntryIdentifierKey, key}, {HYDocumentDataStoreModificationTypeKey, int(what)}});

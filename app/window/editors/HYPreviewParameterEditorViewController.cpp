@@ -7,7 +7,6 @@
 #include "app/core/layers/HYVideoLayer.h"
 #include "app/core/layers/LayerStack.h"
 #include "app/core/show/Show.h"
-#include "app/core/undo/DocumentUndo.h"
 #include "app/window/editors/HYCompositionParameterView.h"
 #include "app/window/editors/TriggerConflicts.h"
 #include "app/window/editors/controls/HYParameterScrollView.h"
@@ -169,7 +168,6 @@ void HYPreviewParameterEditorViewController::selectTriggerEvent(const TriggerCon
     auto& stored = isOfVariant ? setting->triggerEvent : layer->triggerEvent;
     if (!reason.isEmpty() || stored() == type) return updateControls();
     stored = type;
-    if (const auto show = layer->document()) show->undo->updateChangeCountWithNonUndoableChange();
 }
 
 // ---- Following the selection

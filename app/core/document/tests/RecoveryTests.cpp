@@ -45,7 +45,6 @@ TEST_F(Recovery, WhatWasNotSavedComesBackWithItsMedia) {
     auto show = open(path);
     const auto added = addPicture(show, "Added", {8, 8}, Qt::red);
     show->showController->showMetadata->title = "Changed";
-    show->undo->updateChangeCountWithNonUndoableChange();
     const QString media = mediaFolder(*show);
     ASSERT_TRUE(show->recovery().keep());
     show->close();
@@ -76,7 +75,6 @@ TEST_F(Recovery, TakesThePlaceOfTheStoredShowThatWasOpenedMeanwhile) {
     storeNewsShow();
     auto show = open(path);
     show->showController->showMetadata->title = "Changed";
-    show->undo->updateChangeCountWithNonUndoableChange();
     ASSERT_TRUE(show->recovery().keep());
     show->close();
     show = open(path);

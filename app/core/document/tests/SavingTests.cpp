@@ -1,6 +1,7 @@
 #include "DocumentTest.h"
 #include "app/core/audio/graph/HYAudioGraph.h"
 #include "app/core/audio/mixes/HYAudioMixConfiguration.h"
+#include "app/core/document/ShowChanges.h"
 #include "app/core/document/ShowSaver.h"
 #include "platform/data/Folders.h"
 #include "platform/data/SealedTexts.h"
@@ -467,7 +468,7 @@ TEST_F(Saving, ACopyInItsOwnPlaceIsTheShowItself) {
     const int identifier = show->uniqueIdentifier();
     chosenPath = path;
     for (const auto operation : {HYDocument::SaveTo, HYDocument::SaveAs, HYDocument::Save}) {
-        show->undo->updateChangeCountWithNonUndoableChange();
+        show->changes().setStored(std::nullopt);
         EXPECT_TRUE(show->saveDocument(operation));
         EXPECT_FALSE(show->isDocumentEdited());
         EXPECT_EQ(stored(path)["uniqueIdentifier"].toInt(), identifier);
@@ -485,10 +486,10 @@ TEST_F(Saving, ANewShowReplacesWhateverTheUserHasChosen) {
 TEST_F(Saving, WhatIsChangedWhileAClosingShowIsSavedIsAskedAboutToo) {
     storeNewsShow();
     const auto show = open(path);
-    show->undo->updateChangeCountWithNonUndoableChange();
+    show->remoteDataStore = QVariantMap{{"words", "before"}};
     const auto token = show->undo->isEdited.observe(show.get(), [&](bool isEdited) {
         if (!isEdited && asked.size() == 1)
-            Queue::main().async([undo = show->undo] { undo->updateChangeCountWithNonUndoableChange(); });
+            Queue::main().async([&] { show->remoteDataStore = QVariantMap{{"words", "meanwhile"}}; });
     });
     answers = {"Save", "Cancel"};
     EXPECT_FALSE(show->requestClose());
@@ -537,7 +538,6 @@ TEST_F(Saving, AShareThatStopsToAnswerHoldsNobodyUp) {
     const auto show = newsShow();
     ASSERT_TRUE(show->saveToURL(place, HYDocument::SaveAs));
     show->showController->showMetadata->title = "Changed";
-    show->undo->updateChangeCountWithNonUndoableChange();
     share.stop();
     answers = {"Save", "Cancel"};
     EXPECT_FALSE(show->requestClose());

@@ -422,7 +422,6 @@ TEST_F(Outputs, UndoEndsNoRecording) {
     undo->undo();
     EXPECT_TRUE(output->isActive());
     EXPECT_TRUE(manager->toArray().contains(output));
-    EXPECT_TRUE(show->undo->isEdited()) << "closing would lose the output";
 }
 
 TEST_F(Outputs, WhatWasLiveStartsAgainWithItsShowButItsCopyDoesNot) {

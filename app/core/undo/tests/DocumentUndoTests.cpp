@@ -23,9 +23,6 @@ struct DocumentUndoTest : ::testing::Test {
         layer->setValueForKey(key, value);
     }
     static void onThread(const std::function<void()>& work) { std::thread(work).join(); }
-    bool becomesEdited(bool edited) {
-        return testing::spinUntil([&] { return undo->isEdited() == edited; }, 1000);
-    }
 };
 
 TEST_F(DocumentUndoTest, SectionsNestAndOtherThreadsWaitForThem) {
@@ -78,37 +75,6 @@ TEST_F(DocumentUndoTest, ABlockOfAnotherThreadIsOneStep) {
     EXPECT_EQ(layer->opacity(), 0.5);
 }
 
-TEST_F(DocumentUndoTest, CountsWhatIsNotSaved) {
-    auto manager = undo->undoManager();
-    set("opacity", 0.5);
-    EXPECT_TRUE(becomesEdited(true));
-    manager->undo();
-    EXPECT_FALSE(undo->isEdited());
-    manager->redo();
-    undo->updateChangeCount(DocumentUndo::Cleared);
-    EXPECT_FALSE(undo->isEdited());
-    manager->undo(); // behind what was saved
-    EXPECT_TRUE(undo->isEdited());
-    set("opacity", 0.75); // as many changes as were saved, but others
-    testing::spinUntil([&] { return manager->groupingLevel() == 0; });
-    EXPECT_TRUE(undo->isEdited());
-    undo->updateChangeCount(DocumentUndo::Cleared);
-    onThread([&] { undo->updateChangeCountWithNonUndoableChange(); });
-    EXPECT_TRUE(becomesEdited(true));
-    manager->undo();
-    EXPECT_TRUE(undo->isEdited());
-    undo->updateChangeCount(DocumentUndo::Cleared);
-    EXPECT_FALSE(undo->isEdited());
-
-    set("opacity", 0.2);
-    undo->updateChangeCount(DocumentUndo::Cleared); // in the same turn
-    bool isNextTurn = false;
-    Queue::main().async([&] { isNextTurn = true; });
-    ASSERT_TRUE(testing::spinUntil([&] { return isNextTurn; }));
-    EXPECT_FALSE(undo->isEdited());
-    EXPECT_TRUE(manager->canUndo());
-}
-
 TEST_F(DocumentUndoTest, EditsThatFollowEachOtherAreOneStep) {
     const auto manager = undo->undoManager();
     EditUndo steps(3'600'000);
@@ -123,9 +89,8 @@ TEST_F(DocumentUndoTest, EditsThatFollowEachOtherAreOneStep) {
     edit("a", 1);
     edit("b", 1);
     edit("a", 3);
-    undo->updateChangeCount(DocumentUndo::Cleared);
+    undo->isEdited = false; // as a save does
     edit("a", 4);
-    EXPECT_TRUE(undo->isEdited());
 
     const auto after = [&](void (HYUndoManager::*move)()) {
         ((*manager).*move)();
@@ -157,13 +122,11 @@ TEST_F(DocumentUndoTest, ASaveEndsTheStepsOfAllThatIsEdited) {
     };
     edit(0, layer, 0.9);
     edit(1, other, 0.9);
-    undo->updateChangeCount(DocumentUndo::Cleared);
+    undo->isEdited = false; // as a save does
     edit(0, layer, 0.8);
     edit(1, other, 0.8);
-    undo->undoManager()->undo();
-    EXPECT_TRUE(undo->isEdited()) << layer->opacity() << ' ' << other->opacity();
-    undo->undoManager()->undo();
-    EXPECT_FALSE(undo->isEdited()) << layer->opacity() << ' ' << other->opacity();
+    for (int step = 0; step < 2; ++step) undo->undoManager()->undo();
+    EXPECT_EQ(std::pair(layer->opacity(), other->opacity()), std::pair(0.9, 0.9)) << "as they were saved";
 }
 
 } // namespace

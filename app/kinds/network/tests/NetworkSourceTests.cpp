@@ -149,9 +149,8 @@ TEST_F(NetworkSources, AnIPCameraGetsItsLogin) {
 
     // Another password that is not saved leaves the saved one.
     const QVariantMap saved = camera->dictionaryRepresentation();
-    show->undo->updateChangeCount(DocumentUndo::Cleared);
     camera->rtspURL = QStringLiteral("rtsp://ada:other@127.0.0.1:%1/camera").arg(rtspPort);
-    EXPECT_TRUE(soon([&] { return show->undo->isEdited(); }));
+    EXPECT_TRUE(soon([&] { return camera->dictionaryRepresentation() != saved; }));
     ASSERT_TRUE(soon([&] { return !camera->troubles->isEmpty(); }));
     camera->cleanup();
     add<HYRTSPSource>(saved)->keepActive = true;

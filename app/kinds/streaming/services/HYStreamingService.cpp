@@ -3,7 +3,6 @@
 #include "app/base/shell/preferences/SS_PreferencePaneProtocol.h"
 #include "app/core/outputs/HYOutputDestinationSettings.h"
 #include "app/core/show/Show.h"
-#include "app/core/undo/DocumentUndo.h"
 #include "app/core/undo/HYUndoManager.h"
 #include "libs/accounts/NMAccountManager.h"
 #include "libs/foundation/BundleInformation.h"
@@ -127,11 +126,6 @@ void HYStreamingService::restoreWithDictionary(const QVariantMap& dictionary) {
     const auto sealed = stringValue(dictionary[sealedSecretsKey]);
     storedServer_ = streamRTMPSettings->ingestServerUrlString;
     openSecrets(sealed.value_or(secretsOfOlderShow()));
-}
-
-void HYStreamingService::countChoice() const {
-    const auto context = streamRTMPSettings->context();
-    if (const auto show = context ? context->document() : nullptr) show->undo->updateChangeCountWithNonUndoableChange();
 }
 
 QVariantMap HYStreamingService::secrets() const {

@@ -49,8 +49,6 @@ public:
     void restoreWithDictionary(const QVariantMap& dictionary) override;
     // Why key and password could not be read; empty when there are none, and once others are set.
     Property<Error> missingSecrets{this, "missingSecrets"};
-    // Makes the show edited, after a choice of the user's that is saved but can't be undone.
-    void countChoice() const;
 
     // ---- For the output
 

@@ -73,10 +73,7 @@ void HYStreamSettingsViewController::addSharingOption(Form& form) {
     auto* box = new QCheckBox("Share public URL");
     box->setObjectName("submitPublicURL");
     QObject::connect(box, &QCheckBox::clicked, [this](bool isWanted) {
-        if (const auto service = settings_->selectedStreamingService()) {
-            if (service->submitPublicURL()) service->countChoice();
-            service->submitPublicURL = false;
-        }
+        if (const auto service = settings_->selectedStreamingService()) service->submitPublicURL = false;
         if (isWanted) showSubmissionSheet();
     });
     form.row("", box)
@@ -162,10 +159,8 @@ void HYStreamSettingsViewController::showSelectedService() {
 
 void HYStreamSettingsViewController::changeService(const ActionSender& sender) {
     for (const auto& service : settings_->streamingServices())
-        if (sender.representedObject == service->uuidString() && service != settings_->selectedStreamingService()) {
+        if (sender.representedObject == service->uuidString() && service != settings_->selectedStreamingService())
             settings_->selectedStreamingService = service;
-            service->countChoice();
-        }
     updateServiceMenu(); // the other entries are commands, and don't stay selected
     if (sender.tag == accountsTag) selectPrefPane("HYPrefsAccounts");
     if (sender.tag == importTag) importFMLEProfile();

@@ -44,7 +44,6 @@ HYStreamSubmissionViewController::HYStreamSubmissionViewController(const Ref<HYS
     addAction("cancel:", [this](auto&) { dismiss(); });
     addAction("agreeToTermsAndConditions:", [this](auto&) {
         service_->submitPublicURL = true;
-        service_->countChoice();
         dismiss();
     });
     addAction("openAccountsPreferences:", [this](auto&) {

@@ -1,7 +1,6 @@
 #include "app/remote/control/panels/HYRemoteDeviceSetupManager.h"
 
 #include "app/core/show/Show.h"
-#include "app/core/undo/DocumentUndo.h"
 #include "app/remote/control/panels/HYXkeysDeviceManager.h"
 #include "app/remote/control/panels/HYXkeysDeviceSetup.h"
 #include "app/remote/control/surfaces/HYRemoteSurfaceManager.h"
@@ -52,8 +51,6 @@ void Manager::checkRemoteDevice(const Ref<HYRemoteDevice>& device) {
 
 void Manager::add(const Ref<HYRemoteDeviceSetup>& setup) {
     tokens_.push_back(setup->observe(this, "remoteSurface", [this](const Change&) {
-        if (const auto document = show(); document && isActive_)
-            document->undo->updateChangeCountWithNonUndoableChange();
         NotificationCenter::shared().post(HYRemoteDeviceSetupManagerDidReleaseDevices, this);
     }));
     remoteDeviceSetups.append(setup);

@@ -162,10 +162,10 @@ TEST_F(Panels, AreStoredWithTheShow) {
     EXPECT_FALSE(setupOf(*show, "foreign"));
     const VirtualPanel panel("later", 1029);
     EXPECT_TRUE(later->remoteDevice());
-    EXPECT_FALSE(show->undo->isEdited());
+    EXPECT_FALSE(show->isDocumentEdited());
 
     later->remoteSurface = nullptr;
-    EXPECT_TRUE(show->undo->isEdited());
+    EXPECT_TRUE(show->isDocumentEdited());
     ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
     QHash<QString, QVariant> surfaces;
     for (const QVariant& each : at(stored(path), "remoteDeviceSetups/deviceSetups").toList())

@@ -5,7 +5,6 @@
 #include "app/base/uikit/controls/kit/HeaderStrip.h"
 #include "app/core/show/Show.h"
 #include "app/core/sources/kinds/HYImageVideoSource.h"
-#include "app/core/undo/DocumentUndo.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/FilePanels.h"
@@ -121,7 +120,6 @@ void HYFileReferenceSourceSettingsViewController::chooseNewOriginalFile() {
         return;
     }
     edited->fileReference = chosen;
-    show->undo->updateChangeCountWithNonUndoableChange();
 }
 
 } // namespace vela

@@ -54,7 +54,7 @@ TEST_F(Editors, EditsReachTheLiveFilterAndNothingComesBack) {
     const QString key = numberInput(*filter);
     filter->setValue(0.25, key);
     lastStep();
-    show->undo->updateChangeCount(DocumentUndo::Cleared);
+    undo->removeAllActions();
 
     auto editor = make<HYFilteredVideoSourceParametersViewController>(source, filter);
     editor->view()->show();
@@ -62,14 +62,14 @@ TEST_F(Editors, EditsReachTheLiveFilterAndNothingComesBack) {
     ASSERT_TRUE(spinUntil([&] { return copy->patchProxyUI() && editor->renderingEngine()->latestFrame(); }));
     EXPECT_TRUE(source->active());
     EXPECT_EQ(copy->valueForInputKey(key), 0.25);
-    EXPECT_FALSE(show->undo->isEdited());
+    EXPECT_FALSE(undo->canUndo());
     EXPECT_FALSE(editor->view()->findChild<HYCompositionParameterView*>()->parameterViewControllers().contains(
         CompositionInputImageKey));
 
     for (const double value : {0.4, 0.5}) copy->setValue(value, key);
     EXPECT_EQ(filter->valueForInputKey(key), 0.5);
     lastStep();
-    EXPECT_TRUE(show->undo->isEdited());
+    EXPECT_TRUE(undo->canUndo());
     undo->undo();
     EXPECT_EQ(filter->valueForInputKey(key), 0.25);
     EXPECT_EQ(copy->valueForInputKey(key), 0.25);

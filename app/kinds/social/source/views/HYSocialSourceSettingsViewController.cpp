@@ -1,7 +1,6 @@
 #include "app/base/shell/preferences/SS_PreferencePaneProtocol.h"
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/core/show/Show.h"
-#include "app/core/undo/DocumentUndo.h"
 #include "app/kinds/social/source/HYSocialSource.h"
 #include "app/kinds/social/source/views/HYSocialSourceServiceSettingsViewController.h"
 #include "app/window/sourcelist/HYSourceSettingsViewController.h"
@@ -76,7 +75,7 @@ private:
             selectAccountOfSource();
             return selectPrefPane("HYPrefsAccounts");
         }
-        edit([&] { didSelectAccount(NMAccountManager::shared().accountFor(sender.representedObject.toUuid())); });
+        didSelectAccount(NMAccountManager::shared().accountFor(sender.representedObject.toUuid()));
     }
 
     void didSelectAccount(const Ref<NMAccount>& account) {
@@ -99,17 +98,9 @@ private:
     void embedSettingsOf(const Ref<HYSocialSourceService>& service) {
         const auto settings = std::static_pointer_cast<HYSocialSourceServiceSettingsViewController>(viewFor(service));
         settings->configurationChangeHandler = [weak = weakOf(this), service](const SocialConfiguration& chosen) {
-            if (const auto self = weak.lock()) self->edit([&] { service->start(chosen); });
+            if (weak.lock()) service->start(chosen);
         };
         addChild(settings, container_);
-    }
-
-    // Changes a choice, which can't be undone but is saved.
-    void edit(const std::function<void()>& change) {
-        const QVariantMap before = source()->dictionaryRepresentation();
-        change();
-        if (const auto show = document(); show && source()->dictionaryRepresentation() != before)
-            show->undo->updateChangeCountWithNonUndoableChange();
     }
 
     PopUpButton* popUp_ = nullptr;

@@ -79,7 +79,6 @@ private:
         optionRows_ = {&form.check("Ambient stream", "ambientStream"), &form.check("360° video", "isSpherical")};
         const auto update = [this](const QVariant&) { updateMenu(); };
         row.follow("streamDestinationGroups", update).follow("destination", update);
-        choices_ = countChoices(service_, {"videoTitle", "videoDescription", "privacy", "isSpherical"});
         return form.view();
     }
 
@@ -120,7 +119,6 @@ private:
     QLineEdit *titleField_ = nullptr, *descriptionField_ = nullptr;
     QWidget* privacyRow_ = nullptr;
     std::array<QWidget*, 2> optionRows_{};
-    std::vector<Token> choices_;
 };
 
 const bool added = addView<HYFacebookStreamingService, HYFacebookAccountStreamingServiceSetupViewController>();

@@ -29,8 +29,6 @@ private:
         form.check("360° video", "is360");
         form.check("Low latency", "isLowLatency");
         form.check("Super hearts", "enableSuperHearts");
-        choices_ = countChoices(
-            service_, {"title", "locale", "shouldStarBeTweeted", "is360", "isLowLatency", "enableSuperHearts"});
         return form.view();
     }
 
@@ -48,7 +46,6 @@ private:
     }
 
     const Ref<HYPeriscopeStreamingService> service_;
-    std::vector<Token> choices_;
 };
 
 const bool added = addView<HYPeriscopeStreamingService, HYPeriscopeAccountStreamingServiceSetupViewController>();

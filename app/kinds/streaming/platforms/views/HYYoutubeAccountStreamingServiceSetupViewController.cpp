@@ -29,7 +29,6 @@ private:
         QObject::connect(endWithShowEnd_, &QCheckBox::clicked, [service = service_](bool isOn) {
             if (const auto broadcast = service->selectedBroadcast()) broadcast->isReusable = isOn;
             service->preferredBroadcastEndEventWithShowEnd = isOn;
-            service->countChoice();
         });
         Form form(this, Form::Style::Embedded);
         form.bindTo(service_)
@@ -77,11 +76,10 @@ private:
         form.check("Receive comments", "receiveComments")
             .toolTip("What viewers write to the broadcast appears in the Comments window.");
         form.child(viewFor(service_, StatusRole));
-        choices_ = countChoices(service_, {"receiveComments"});
         // The chat is taken up when the state of the broadcast is told, so on air that is asked for.
-        choices_.push_back(service_->receiveComments.observe(this, [this](bool) {
+        comments_ = service_->receiveComments.observe(this, [this](bool) {
             if (service_->streaming()) service_->loadBroadcasts(true);
-        }));
+        });
         const auto update = [this](const QVariant&) { updateMenu(); };
         row.follow("broadcasts", update).follow("selectedBroadcast", update);
         return form.view();
@@ -109,7 +107,7 @@ private:
     const Service service_;
     QLabel* madeForKids_ = nullptr;
     QWidget *madeForKidsRow_ = nullptr, *waitsForDashboardRow_ = nullptr;
-    std::vector<Token> choices_;
+    Token comments_;
 };
 
 const bool added =

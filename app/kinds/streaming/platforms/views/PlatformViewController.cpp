@@ -11,25 +11,9 @@ static Ref<Object> choiceIn(const QVariant& item) {
     return item.value<Ref<Object>>();
 }
 
-std::vector<Token> countChoices(const Ref<PlatformStreamingService>& service, const QStringList& keys) {
-    std::vector<Token> tokens;
-    for (const QString& key : keys)
-        tokens.push_back(
-            service->observe(service.get(), key, New | Old, [service = service.get()](const Change& change) {
-                if (change.newValue != change.oldValue) service->countChoice();
-            }));
-    return tokens;
-}
-
 PlatformViewController::PlatformViewController() {
     addAction("chooseItem:", [this](const ActionSender& sender) {
-        if (const auto choice = choiceIn(sender.representedObject)) {
-            const auto service = std::static_pointer_cast<HYStreamingService>(representedObject());
-            const QVariantMap before = service->dictionaryRepresentation();
-            choose(choice);
-            if (service->dictionaryRepresentation() != before) service->countChoice();
-            return;
-        }
+        if (const auto choice = choiceIn(sender.representedObject)) return choose(choice);
         if (const QUrl url = sender.representedObject.toUrl(); !url.isEmpty()) openURL(url);
         updateMenu();
     });

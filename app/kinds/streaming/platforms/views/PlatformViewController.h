@@ -7,9 +7,6 @@
 
 namespace vela {
 
-// While the tokens live, a change of these properties makes the show edited.
-std::vector<Token> countChoices(const Ref<PlatformStreamingService>& service, const QStringList& keys);
-
 // The base of the platforms' panes, each of which has a pop-up of what the platform offers to stream to.
 class PlatformViewController : public ViewController {
 protected:

@@ -10,11 +10,11 @@
 #include "app/base/uikit/controls/values/HYVideoDimensionViewModel.h"
 #include "app/base/uikit/controls/views/HYThemeView.h"
 #include "app/core/document/HYDocumentController.h"
+#include "app/core/document/ShowChanges.h"
 #include "app/core/document/ShowPackage.h"
 #include "app/core/show/HYShowController.h"
 #include "app/core/show/HYShowMetadata.h"
 #include "app/core/show/HYShowSettings.h"
-#include "app/core/undo/DocumentUndo.h"
 #include "app/window/templates/TemplateFiles.h"
 #include "app/window/templates/views/ShowRow.h"
 #include "platform/data/Bundle.h"
@@ -250,7 +250,7 @@ void HYCreateNewDocumentFromTemplateViewController::createNewDocument() {
                 Alert::forError(error).runModal();
                 return;
             }
-            document->undo->updateChangeCountWithNonUndoableChange();
+            document->changes().setStored(std::nullopt); // the user has made it
             HYDiagnostics::shared().reportEventWithName("DocumentCreated", {{"Template", reportedName}});
             if (lacking) Queue::main().async([lacking] { Alert::forError(*lacking).runModal(); });
         });

@@ -1,5 +1,6 @@
 #include "../../tests/PlatformTest.h"
 #include "app/base/uikit/controls/HYTheme.h"
+#include "app/core/document/ShowChanges.h"
 #include "platform/ui/PopUpButton.h"
 #include "platform/ui/Views.h"
 #include "platform/ui/WindowController.h"
@@ -60,7 +61,7 @@ TEST_F(Panes, ListWhatThePlatformOffersAndKeepTheChoice) {
     for (const auto& [provider, first, pick, picked] : cases) {
         open(provider);
         EXPECT_EQ(menu(), first);
-        show->undo->updateChangeCount(DocumentUndo::Cleared);
+        show->changes().setStored(show->changes().gather());
         choose(pick);
         EXPECT_TRUE(show->isDocumentEdited());
         present(viewFor(output->streamSettings()), traitsOf(provider).word + "-chosen");

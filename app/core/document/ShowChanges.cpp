@@ -1,0 +1,82 @@
+#include "app/core/document/ShowChanges.h"
+
+#include "app/core/document/HYDocument.h"
+#include "app/core/document/ShowGatherer.h"
+#include "app/core/undo/DocumentUndo.h"
+#include "platform/threads/HostClock.h"
+#include "platform/threads/Log.h"
+#include "platform/threads/ThreadChecks.h"
+
+namespace vela {
+
+namespace {
+
+constexpr double Pause = 2;          // s between two looks, at least …
+constexpr double PauseForEach = 100; // … and so many times as long as a look takes
+
+// What changes without a hand, and what only tells how the show is looked at.
+bool counts(const QString& key) {
+    static const QSet<QString> others{"volatileState",   "uniqueIdentifier",      "nameFallback",
+                                      "isExpanded",      "filtersExpanded",       "detailsViewIsCollapsed",
+                                      "presentedDetails", "UIStateOfParameterViews"};
+    return !others.contains(key);
+}
+
+} // namespace
+
+static QString differenceOfMaps(const QVariantMap& one, const QVariantMap& other) {
+    auto a = one.begin(), b = other.begin();
+    for (;; ++a, ++b) {
+        while (a != one.end() && !counts(a.key())) ++a;
+        while (b != other.end() && !counts(b.key())) ++b;
+        if (a == one.end() || b == other.end()) break;
+        if (a.key() != b.key()) return '/' + std::min(a.key(), b.key());
+        if (const QString inside = differenceOfShows(*a, *b); !inside.isNull()) return '/' + a.key() + inside;
+    }
+    if (a != one.end()) return '/' + a.key();
+    return b != other.end() ? '/' + b.key() : QString();
+}
+
+QString differenceOfShows(const QVariant& one, const QVariant& other) {
+    if (one.typeId() == QMetaType::QVariantMap && other.typeId() == QMetaType::QVariantMap)
+        return differenceOfMaps(one.toMap(), other.toMap());
+    if (one.typeId() != QMetaType::QVariantList || other.typeId() != QMetaType::QVariantList)
+        return one == other ? QString() : QStringLiteral("");
+    const QVariantList a = one.toList(), b = other.toList();
+    for (qsizetype index = 0; index < std::min(a.size(), b.size()); ++index)
+        if (const QString inside = differenceOfShows(a[index], b[index]); !inside.isNull())
+            return '/' + QString::number(index) + inside;
+    return a.size() == b.size() ? QString() : '/' + QString::number(std::min(a.size(), b.size()));
+}
+
+QVariantMap ShowChanges::gather() const {
+    const ShowPackage package(document_.fileURL().toLocalFile());
+    return ShowGatherer(document_, document_.stored(), package).gatherShow(document_.uniqueIdentifier()).propertyList;
+}
+
+void ShowChanges::setStored(std::optional<QVariantMap> propertyList) {
+    requireMainThread();
+    stored_ = std::move(propertyList);
+    document_.undo->isEdited = !stored_; // also tells that it was saved
+    lookAgainAfter({});
+}
+
+bool ShowChanges::areThere() {
+    requireMainThread();
+    if (document_.isClosed()) return false;
+    const double begin = hostSeconds();
+    const QString found = stored_ ? differenceOfShows(*stored_, gather()) : QStringLiteral("");
+    const bool areThere = !found.isNull();
+    if (document_.undo->isEdited() != areThere) {
+        velaLog(LogUndo, 3, QStringLiteral("The show differs from what is stored: ") + found);
+        document_.undo->isEdited = areThere;
+    }
+    lookAgainAfter(Seconds(hostSeconds() - begin));
+    return areThere;
+}
+
+void ShowChanges::lookAgainAfter(Seconds duration) {
+    nextLook_ = Timer::once(Queue::main(), std::max(Seconds(Pause), duration * PauseForEach), [this] { areThere(); });
+}
+
+} // namespace vela
