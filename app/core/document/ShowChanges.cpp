@@ -16,9 +16,9 @@ constexpr double PauseForEach = 100; // … and so many times as long as a look 
 
 // What changes without a hand, and what only tells how the show is looked at.
 bool counts(const QString& key) {
-    static const QSet<QString> others{"volatileState",   "uniqueIdentifier",      "nameFallback",
-                                      "isExpanded",      "filtersExpanded",       "detailsViewIsCollapsed",
-                                      "presentedDetails", "UIStateOfParameterViews"};
+    static const QSet<QString> others{"volatileState", "uniqueIdentifier",       "nameFallback",
+                                      "isExpanded",    "filtersExpanded",        "UIStateOfParameterViews",
+                                      "initiallyLive", "DetailsViewIsCollapsed", "DetailsViewIsDetached"};
     return !others.contains(key);
 }
 
@@ -68,7 +68,7 @@ bool ShowChanges::areThere() {
     const QString found = stored_ ? differenceOfShows(*stored_, gather()) : QStringLiteral("");
     const bool areThere = !found.isNull();
     if (document_.undo->isEdited() != areThere) {
-        velaLog(LogUndo, 3, QStringLiteral("The show differs from what is stored: ") + found);
+        if (areThere) velaLog(LogUndo, 3, QStringLiteral("The show differs from what is stored: ") + found);
         document_.undo->isEdited = areThere;
     }
     lookAgainAfter(Seconds(hostSeconds() - begin));
