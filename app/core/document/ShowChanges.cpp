@@ -14,11 +14,20 @@ namespace {
 constexpr double Pause = 2;          // s between two looks, at least …
 constexpr double PauseForEach = 100; // … and so many times as long as a look takes
 
-// What changes without a hand, and what only tells how the show is looked at.
+// What changes without a hand, such as where a film was found, and what only tells how the show is looked at.
 bool counts(const QString& key) {
-    static const QSet<QString> others{"volatileState", "uniqueIdentifier",       "nameFallback",
-                                      "isExpanded",    "filtersExpanded",        "UIStateOfParameterViews",
-                                      "initiallyLive", "DetailsViewIsCollapsed", "DetailsViewIsDetached"};
+    static const QSet<QString> others{"volatileState",
+                                      "uniqueIdentifier",
+                                      "nameFallback",
+                                      "initiallyLive",
+                                      "fileURL",
+                                      "documentRelativePath",
+                                      "mediaFolderRelativePath",
+                                      "isExpanded",
+                                      "filtersExpanded",
+                                      "UIStateOfParameterViews",
+                                      "DetailsViewIsCollapsed",
+                                      "DetailsViewIsDetached"};
     return !others.contains(key);
 }
 

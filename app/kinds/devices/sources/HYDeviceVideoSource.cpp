@@ -1,5 +1,6 @@
 #include "app/kinds/devices/sources/HYDeviceVideoSource.h"
 
+#include "app/base/shell/events/Troubles.h"
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/engines/HYPreviewRenderingEngine.h"
 #include "app/core/engines/HYProgramRenderingEngine.h"
@@ -119,6 +120,21 @@ void HYDeviceVideoSource::chooseDevicesOfType(HYDeviceType type) {
 
 // ---- Following the device
 
+void HYDeviceVideoSource::findVideoDevice() {
+    videoDevice = deviceOf(videoDeviceChoice);
+    troubles->withdraw("stand-in");
+}
+
+void HYDeviceVideoSource::standIn(const Ref<HYDevice>& camera) {
+    videoDevice = camera;
+    troubles->tell("stand-in", {.text = titleOfDevice(camera) + " stands in for the chosen camera",
+                                .advice = "No camera is connected where the chosen one was.",
+                                .remedy = "Keep It",
+                                .mend = [camera, weak = weakOf(this)] {
+                                    if (const auto self = weak.lock()) self->videoDeviceChoice = choiceOf(camera);
+                                }});
+}
+
 void HYDeviceVideoSource::lookUpVideoDevice() {
     requireMainThread();
     if (isCleanedUp() || (active() && isPresent(videoDevice))) return;
@@ -131,6 +147,7 @@ void HYDeviceVideoSource::takeUpSettings() {
 }
 
 void HYDeviceVideoSource::videoDeviceDidChange() {
+    troubles->withdraw("stand-in");
     hasPTZSupport = false;
     data_ = QVariantMap();
     generateIcons();

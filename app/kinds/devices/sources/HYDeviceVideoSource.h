@@ -44,7 +44,8 @@ public:
 
     // When the chosen camera may be there again: takes it, unless another one is running in its place. Main thread.
     void lookUpVideoDevice();
-    void standIn(const Ref<HYDevice>& camera) { videoDevice = camera; }
+    // Says so in its card, where the user may keep the camera.
+    void standIn(const Ref<HYDevice>& camera);
     // When another show may have let go of the device: gives it the settings that were stored with this source, if they
     // had to wait. Waits for the device.
     void takeUpSettings();
@@ -82,7 +83,7 @@ protected:
     virtual bool hasChosen(const HYDevice& device) const { return videoDevice().get() == &device; }
 
 private:
-    void findVideoDevice() { videoDevice = deviceOf(videoDeviceChoice); }
+    void findVideoDevice();
     void videoDeviceDidChange();
 
     Property<QVariantMap> data_{this, "data"};

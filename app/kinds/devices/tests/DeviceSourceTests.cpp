@@ -175,6 +175,17 @@ TEST_F(DeviceSources, AStandInGoesOffAirBeforeTheChosenCameraReturns) {
     EXPECT_TRUE(eventually([&] { return shown() == "a@1"; }));
 }
 
+TEST_F(DeviceSources, AStandInIsNamedAndCanBeKept) {
+    plugCamera("a@2", "a");
+    const auto source = restore<HYDeviceVideoSource>(
+        {{"videoDevice", QVariantMap{{"uniqueID", "a@1"}, {"modelUniqueID", "a"}}}}, "stored");
+    findStandInCameras(*show);
+    ASSERT_TRUE(eventually([&] { return source->troubles->gravest().remedy == "Keep It"; }));
+    source->troubles->gravest().mend();
+    EXPECT_TRUE(eventually([&] { return source->troubles->isEmpty(); }));
+    EXPECT_EQ(source->dictionaryRepresentation()["videoDevice"].toMap()["uniqueID"], "a@2");
+}
+
 TEST_F(DeviceSources, ACameraThatIsSlowToAnswerIsWaitedFor) {
     const QVariantMap record{{"videoDevice", QVariantMap{{"uniqueID", "a@1"}, {"modelUniqueID", "a"}}}};
     plugCamera("a@2", "a");
@@ -388,7 +399,8 @@ TEST_F(DeviceSources, AMicrophoneKeepsItsChannelWhileItsDeviceLacksIt) {
             EXPECT_TRUE(eventually([&] {
                 const auto input = inputOf(*guests[channel]);
                 return input && input->channelMap() == QList<int>{heard, heard};
-            })) << channel << " of " << channels;
+            })) << channel
+                << " of " << channels;
             EXPECT_EQ(guests[channel]->dictionaryRepresentation()["channelMap"], (QVariantList{channel, channel}));
         }
     }

@@ -221,10 +221,9 @@ TEST_F(NDIShows, AStoredSourceSaysWhyItIsOfflineWithoutARuntime) {
     };
     EXPECT_TRUE(says("The device is not connected"));
     NDIRuntime::setShared(nullptr);
-    const auto feed = source->videoDevice();
-    source->videoDevice = nullptr;
-    source->audioDevice = nullptr;
-    source->videoDevice = feed;
+    source->audioDeviceChoice = QVariantMap();
+    source->videoDeviceChoice = QVariantMap();
+    source->videoDeviceChoice = device;
     EXPECT_TRUE(says(kind().unavailableReason()));
 }
 
