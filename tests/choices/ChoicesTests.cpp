@@ -130,8 +130,9 @@ TEST_F(Choices, OutlastAnEveningWithoutWhatWasChosen) {
         setKindsArePresent(false);
         show = open(path);
         ASSERT_TRUE(show);
-        if (areOthersThere)
+        if (areOthersThere) {
             EXPECT_TRUE(eventually([&] { return !source<HYDeviceVideoSource>("Left")->isMissing(); })) << "a stand-in";
+        }
         endTurn();
         ASSERT_TRUE(show->saveToURL(url, HYDocument::Save));
         show->close();
