@@ -3,6 +3,7 @@
 #include "app/base/shell/preferences/SS_PreferencePaneProtocol.h"
 #include "app/core/outputs/HYOutputDestinationSettings.h"
 #include "app/core/show/Show.h"
+#include "app/core/undo/DocumentUndo.h"
 #include "app/core/undo/HYUndoManager.h"
 #include "libs/accounts/NMAccountManager.h"
 #include "libs/foundation/BundleInformation.h"
