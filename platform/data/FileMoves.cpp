@@ -52,15 +52,14 @@ public:
         errno = EINVAL; // a pipe, socket or device
         return false;
     }
-    // Folders become as they were when all is in them: one that can't be written could not be cleared away either.
-    bool finishFolders() {
+    // Folders become as they were when all is in them: one that can't be written could not be cleared away either. Like
+    // files, they do so as far as the other file system takes it: many shares refuse to change modes and times.
+    void finishFolders() {
         for (auto& [path, status] : folders_) {
             const timespec times[] = {status.st_atim, status.st_mtim};
-            if (::utimensat(AT_FDCWD, path.c_str(), times, 0) != 0 ||
-                ::chmod(path.c_str(), status.st_mode & 07777) != 0)
-                return false;
+            ::utimensat(AT_FDCWD, path.c_str(), times, 0);
+            ::chmod(path.c_str(), status.st_mode & 07777);
         }
-        return true;
     }
     const fs::path& failed() const { return failed_; }
 
@@ -68,13 +67,15 @@ private:
     bool copyFile(const fs::path& from, const fs::path& to, const struct stat& status) {
         FileDescriptor source(::open(from.c_str(), O_RDONLY | O_CLOEXEC));
         if (source < 0) return false;
-        FileDescriptor target(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+        FileDescriptor target(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, status.st_mode & 0777));
         if (target < 0) return false;
         const bool isCloned = ::ioctl(int(target), FICLONE, int(source)) == 0;
         if (isCloned ? !report(status.st_size) : !copyBytes(source, target)) return false;
         copyAttributes(source, target);
         const timespec times[] = {status.st_atim, status.st_mtim};
-        return ::fchmod(target, status.st_mode & 07777) == 0 && ::futimens(target, times) == 0 && ::fsync(target) == 0;
+        ::fchmod(target, status.st_mode & 07777);
+        ::futimens(target, times);
+        return ::fsync(target) == 0;
     }
 
     bool copyBytes(int source, FileDescriptor& target) {
@@ -121,7 +122,7 @@ private:
         for (fs::directory_iterator entry(from, error), end; !error && entry != end; entry.increment(error))
             names.push_back(entry->path().filename());
         errno = error.value();
-        if (error || ::mkdir(to.c_str(), 0700) != 0) return false;
+        if (error || ::mkdir(to.c_str(), (status.st_mode & 0777) | 0700) != 0) return false;
         for (const fs::path& name : names)
             if (!copy(from / name, to / name, false)) return false;
         folders_.emplace_back(to, status);
@@ -166,8 +167,10 @@ Result<void> copyItem(const QString& from, const QString& to, const CopyProgress
     // Made under another name, so that nobody takes half a copy for the whole.
     const fs::path partial = hiddenNeighbour(target);
     Copier copier(progress);
-    if (copier.copy(nativePath(from), partial, true) && copier.finishFolders() && renameToFreeName(partial, target))
-        return {};
+    if (copier.copy(nativePath(from), partial, true)) {
+        copier.finishFolders();
+        if (renameToFreeName(partial, target)) return {};
+    }
     const Error failure = posixError(errno, textOf(copier.failed()));
     fs::remove_all(partial, error);
     return failure;

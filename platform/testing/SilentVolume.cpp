@@ -8,14 +8,15 @@
 
 namespace vela::testing {
 
-SilentVolume::SilentVolume() {
+SilentVolume::SilentVolume(const QStringList& options) {
     const QDir folder(folder_.path());
     folder.mkdir("content");
     folder.mkdir("mounted");
     QFile(nearPath("here")).open(QIODevice::WriteOnly);
     // Without caches, so that each look reaches the server.
-    server_.start("bindfs", {"-f", "--no-allow-other", "-o", "attr_timeout=0,entry_timeout=0,negative_timeout=0",
-                             folder.filePath("content"), folder.filePath("mounted")});
+    server_.start("bindfs",
+                  QStringList{"-f", "--no-allow-other", "-o", "attr_timeout=0,entry_timeout=0,negative_timeout=0"} +
+                      options + QStringList{folder.filePath("content"), folder.filePath("mounted")});
     isMounted_ =
         spinUntil([this] { return QFileInfo::exists(path("here")) || server_.state() == QProcess::NotRunning; }) &&
         server_.state() == QProcess::Running;

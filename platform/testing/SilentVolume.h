@@ -9,8 +9,8 @@ namespace vela::testing {
 class SilentVolume {
 public:
     // Shows the content of a folder of its own at another place. Not mounted where the system allows no such volumes:
-    // the test is to be skipped then.
-    SilentVolume();
+    // the test is to be skipped then. With options of bindfs the volume refuses something, or is slow.
+    explicit SilentVolume(const QStringList& options = {});
     ~SilentVolume();
     bool isMounted() const { return isMounted_; }
 

@@ -1,5 +1,6 @@
 #include "platform/data/Files.h"
 #include "platform/data/FolderWatcher.h"
+#include "platform/testing/SilentVolume.h"
 #include "platform/testing/Testing.h"
 
 #include <QDir>
@@ -110,6 +111,18 @@ TEST_F(Files, CopiesWholeFolders) {
     ASSERT_EQ(::mkfifo(path("show/pipe").toUtf8(), 0600), 0);
     EXPECT_FALSE(copyItem(path("show"), path("new")));
     EXPECT_EQ(entries(), (QStringList{"alias", "copy", "show"})); // no failure left anything
+}
+
+TEST_F(Files, CopiesToAShareThatRefusesModes) {
+    const testing::SilentVolume share({"--chmod-deny"});
+    if (!share.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    write("show/film", "text");
+    ASSERT_EQ(::chmod(path("show/film").toUtf8(), 0640), 0);
+    ASSERT_TRUE(copyItem(path("show"), share.path("copy")));
+    EXPECT_EQ(readFile(share.path("copy/film")).valueOr({}), "text");
+    struct stat status;
+    ::stat(share.path("copy/film").toUtf8(), &status);
+    EXPECT_EQ(status.st_mode & 0777, 0640u);
 }
 
 TEST_F(Files, AReplacementFolderGoesWhenItsProcessHasGone) {
