@@ -34,23 +34,24 @@ public:
         return listener;
     }
 
+    // Touches the folder, whose disk may hang, without holding up anybody else.
     bool add(const std::shared_ptr<FolderWatcher::Watch>& watch, const QString& folder) {
-        std::lock_guard lock(mutex_);
+        ++newcomers_;
         watch->number = ::inotify_add_watch(file_, QFile::encodeName(folder).constData(), events);
-        if (watch->number < 0) {
-            if (errno != ENOENT && errno != ENOTDIR) // mostly the system's limit of watches
-                velaLog(LogLoading, 1, QStringLiteral("%1 can't be watched: %2").arg(folder, qt_error_string(errno)));
-            return false;
-        }
-        watches_.push_back(watch);
-        return true;
+        if (watch->number < 0 && errno != ENOENT && errno != ENOTDIR) // mostly the system's limit of watches
+            velaLog(LogLoading, 1, QStringLiteral("%1 can't be watched: %2").arg(folder, qt_error_string(errno)));
+        std::lock_guard lock(mutex_);
+        --newcomers_;
+        if (watch->number >= 0) watches_.push_back(watch);
+        removeUnused();
+        return watch->number >= 0;
     }
 
     void remove(const std::shared_ptr<FolderWatcher::Watch>& watch) {
         std::lock_guard lock(mutex_);
         std::erase(watches_, watch);
-        if (std::ranges::none_of(watches_, [&](auto& other) { return other->number == watch->number; }))
-            ::inotify_rm_watch(file_, watch->number);
+        unused_.push_back(watch->number);
+        removeUnused();
     }
 
 private:
@@ -83,9 +84,19 @@ private:
         });
     }
 
+    // Under the mutex. A newcomer may have got the number of a watch that goes.
+    void removeUnused() {
+        if (newcomers_ > 0) return;
+        for (const int number : std::exchange(unused_, {}))
+            if (std::ranges::none_of(watches_, [&](auto& other) { return other->number == number; }))
+                ::inotify_rm_watch(file_, number);
+    }
+
     const int file_;
+    std::atomic<int> newcomers_ = 0;
     std::mutex mutex_;
     std::vector<std::shared_ptr<FolderWatcher::Watch>> watches_;
+    std::vector<int> unused_;
 };
 
 } // namespace

@@ -8,7 +8,8 @@ namespace vela {
 // ends with the folder: one made anew in its place is another.
 class FolderWatcher {
 public:
-    // Calls the block on the queue, once for changes that come close together. None when there is no such folder.
+    // Calls the block on the queue, once for changes that come close together. None when there is no such folder. Where
+    // the folder's disk may hang, so may this call, and nobody else.
     static std::unique_ptr<FolderWatcher> watch(const QString& folder, Block changed,
                                                 const Queue& queue = Queue::global());
     // No call begins after this, though one may still be running.

@@ -1,5 +1,6 @@
 #include "platform/data/FileLooks.h"
 
+#include "platform/data/FolderWatcher.h"
 #include "platform/data/SilentFiles.h"
 #include "platform/testing/SilentVolume.h"
 #include "platform/testing/Testing.h"
@@ -8,6 +9,7 @@
 #include <QDir>
 #include <QFile>
 #include <gtest/gtest.h>
+#include <thread>
 
 namespace vela {
 namespace {
@@ -56,6 +58,25 @@ TEST(FileLooks, NobodyWaitsLongForASilentVolume) {
     EXPECT_TRUE(testing::spinUntil([&] { return late.has_value(); }));
     EXPECT_EQ(late, 0);
     EXPECT_EQ(presenceOfFile(file, Seconds(60)), FilePresence::There);
+}
+
+TEST(FileLooks, AWatchedFolderThatIsSilentHoldsUpNoOtherWatcher) {
+    testing::SilentVolume volume;
+    if (!volume.isMounted()) GTEST_SKIP() << "No volume can be mounted here.";
+    const QTemporaryDir folder;
+    std::atomic<int> changes = 0;
+    auto gone = FolderWatcher::watch(folder.path(), [] {});
+    volume.stop();
+    std::unique_ptr<FolderWatcher> silent;
+    std::thread caller([&] { silent = FolderWatcher::watch(QFileInfo(volume.path("here")).path(), [] {}); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    const auto watcher = FolderWatcher::watch(folder.path(), [&] { ++changes; });
+    gone.reset();
+    QFile(folder.filePath("file")).open(QIODevice::WriteOnly);
+    EXPECT_TRUE(testing::spinUntil([&] { return changes > 0; }));
+    volume.goOn();
+    caller.join();
+    EXPECT_TRUE(silent);
 }
 
 // As a file panel does, in which the user goes where they like.
