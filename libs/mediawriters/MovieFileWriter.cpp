@@ -147,13 +147,15 @@ void MovieFileWriter::checkPlace() {
                               .arg(URL().toLocalFile())));
 }
 
-// The system keeps a deleted file for as long as it is open.
-void MovieFileWriter::writeAgain(int deletedFile) {
-    Queue::global(Queue::Quality::Utility).async([deletedFile, path = URL().toLocalFile()] {
+// The system keeps a deleted file for as long as it is open. To write a long one again takes a while, and the recording
+// counts as open until then: its file isn't there, and the program must not end.
+void MovieFileWriter::writeAgain(int deletedFile, CompletionHandler written) {
+    Queue::global(Queue::Quality::Utility).async([deletedFile, path = URL().toLocalFile(), written] {
         const FileDescriptor file(deletedFile);
         QDir().mkpath(QFileInfo(path).path());
-        if (const auto copied = copyItem(QStringLiteral("/proc/self/fd/%1").arg(int(file)), path); !copied)
-            velaLog(LogRecording, 1, "A deleted recording is lost: " + copied.error().localizedDescription());
+        const auto copied = copyItem(QStringLiteral("/proc/self/fd/%1").arg(int(file)), path);
+        if (!copied) velaLog(LogRecording, 1, "A deleted recording is lost: " + copied.error().localizedDescription());
+        written(copied);
     });
 }
 
@@ -168,7 +170,9 @@ struct MovieFileWriter::Answer {
 
 void MovieFileWriter::closeOutput(CompletionHandler closed) {
     auto answer = std::make_shared<Answer>(std::move(closed));
-    onOutput([answer](MovieFileWriter& self) { answer->give(self.finish()); });
+    onOutput([answer](MovieFileWriter& self) {
+        self.finish([answer](const Result<void>& result) { answer->give(result); });
+    });
     waitFor(answer);
 }
 
@@ -178,8 +182,8 @@ void MovieFileWriter::waitFor(const std::shared_ptr<Answer>& closed) {
     queue_.after(std::chrono::milliseconds(500), [self = refOf(this), closed] { self->waitFor(closed); });
 }
 
-Result<void> MovieFileWriter::finish() {
-    if (!movie_) return failure_;
+void MovieFileWriter::finish(const CompletionHandler& closed) {
+    if (!movie_) return closed(failure_);
     const int deletedFile = hasSamples_ && movie_->path().isEmpty() ? movie_->openAgain() : -1;
     auto finished = movie_->finish([self = refOf(this)](const Error& error) {
         velaLog(LogRecording, 2, error.localizedDescription());
@@ -188,9 +192,9 @@ Result<void> MovieFileWriter::finish() {
     tellSize();
     movie_.reset();
     if (!hasSamples_) QFile::remove(url_.toLocalFile()); // stopped before it had begun
-    if (deletedFile >= 0) writeAgain(deletedFile);
     if (!finished) failure_ = finished.error();
-    return finished;
+    if (deletedFile < 0) return closed(finished);
+    writeAgain(deletedFile, [closed, finished](const Result<void>& written) { closed(finished ? written : finished); });
 }
 
 void MovieFileWriter::tellSize() {

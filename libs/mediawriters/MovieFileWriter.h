@@ -35,10 +35,10 @@ private:
     // The functions that follow run on the output queue.
     Result<void> begin();
     void append(const SampleBufferRef& coded);
-    Result<void> finish();
+    void finish(const CompletionHandler& closed);
     void tellSize();
     void checkPlace();
-    void writeAgain(int deletedFile);
+    void writeAgain(int deletedFile, CompletionHandler written);
 
     const QUrl url_;
     const MovieWriter::Container container_;

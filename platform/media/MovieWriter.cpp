@@ -332,7 +332,9 @@ QString MovieWriter::path() const {
     if (::stat(QFile::encodeName(file.fileName()).constData(), &named) == 0 && named.st_ino == open.st_ino &&
         named.st_dev == open.st_dev)
         return file.fileName();
-    return QFile::symLinkTarget(QStringLiteral("/proc/self/fd/%1").arg(file.handle()));
+    const QString now = QFile::symLinkTarget(QStringLiteral("/proc/self/fd/%1").arg(file.handle()));
+    // The drivers of some disks keep a deleted file under a hidden name, and its count of names as it was.
+    return now.endsWith(QLatin1String(" (deleted)")) && !QFile::exists(now) ? QString() : now;
 }
 
 int MovieWriter::openAgain() const {

@@ -253,7 +253,7 @@ void HYStreamWriterOutputDestination::stopWithError(const Error& reason) {
 }
 
 void HYStreamWriterOutputDestination::stopWithError(const Error& reason, bool pendingReconnect) {
-    QVariantMap usage{{"Duration", secondsSince2001(QDateTime::currentDateTimeUtc()) - outputDispatcher->startTime()}};
+    QVariantMap usage{{"Duration", outputDispatcher->secondsRunning()}};
     if (reason) usage["Error"] = reason.localizedDescription();
     streamIsStoppingNormally_ = true;
     endStream(pendingReconnect, [this, reason, usage] {

@@ -5,15 +5,13 @@
 #include "app/core/outputs/HYOutputDestinationContext.h"
 #include "app/core/outputs/HYOutputDestinationError.h"
 #include "app/core/outputs/dispatch/MixReader.h"
+#include "app/core/outputs/dispatch/OpenWriter.h"
 #include "app/core/outputs/providers/HYVideoProvider.h"
-#include "platform/data/Values.h"
 #include "platform/frames/PixelConversion.h"
 #include "platform/graphics/Canvas.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/ThreadChecks.h"
-
-#include <condition_variable>
 
 namespace vela {
 
@@ -42,47 +40,18 @@ void onMain(const HYOutputDispatcher::Completion& handler, const Result<void>& r
 
 } // namespace
 
-// Lives from the start of a writer until it is closed, so that quitting can wait for it.
-class HYOutputDispatcher::OpenWriter {
-public:
-    OpenWriter() { count(+1); }
-    ~OpenWriter() { count(-1); }
-    OpenWriter(const OpenWriter&) = delete;
-
-    // The program may also end in a library's call of `exit`: when the display server has gone, or the session. So may
-    // two threads at once, and each must find one of these to wait in.
-    static void closeAtExit(const Ref<HYOutputDispatcher>& started) {
-        static auto& dispatchers = *new WeakList<HYOutputDispatcher>;
-        static const auto close = [] {
-            for (const auto& each : dispatchers.all())
-                if (each->state_ != State::Stopped) each->stopWithCompletionHandler({});
-            waitUntilNone(Seconds(5));
-        };
-        static const bool isRegistered = std::atexit(close) == 0 && std::atexit(close) == 0 && std::atexit(close) == 0;
-        if (isRegistered) dispatchers.add(started);
-    }
-
-    static bool waitUntilNone(Seconds timeout) {
-        std::unique_lock lock(all().mutex);
-        return all().changed.wait_for(lock, clockSpan(timeout), [] { return all().open == 0; });
-    }
-
-private:
-    struct All {
-        std::mutex mutex;
-        std::condition_variable changed;
-        int open = 0;
+// The program may also end in a library's call of `exit`: when the display server has gone, or the session. So may two
+// threads at once, and each must find one of these to wait in.
+void HYOutputDispatcher::closeAtExit() {
+    static auto& dispatchers = *new WeakList<HYOutputDispatcher>;
+    static const auto close = [] {
+        for (const auto& each : dispatchers.all())
+            if (each->state_ != State::Stopped) each->stopWithCompletionHandler({});
+        OpenWriter::waitUntilNone(Seconds(5));
     };
-    static All& all() {
-        static auto* all = new All;
-        return *all;
-    }
-    static void count(int change) {
-        std::lock_guard lock(all().mutex);
-        all().open += change;
-        all().changed.notify_all();
-    }
-};
+    static const bool isRegistered = std::atexit(close) == 0 && std::atexit(close) == 0 && std::atexit(close) == 0;
+    if (isRegistered) dispatchers.add(refOf(this));
+}
 
 HYOutputDispatcher::HYOutputDispatcher(const Ref<HYOutputDestinationContext>& context,
                                        const Ref<HYVideoProvider>& videoProvider, const Ref<NMMOWriter>& writer,
@@ -117,7 +86,7 @@ void HYOutputDispatcher::startWithCompletionHandler(Completion handler) {
     if (State fresh = State::New; !state_.compare_exchange_strong(fresh, State::Starting))
         return onMain(handler, HYOutputDestinationError::errorWithCode(HYOutputDestinationError::AlreadyActive));
     frameDuration_ = frameDurationFor(frameRateOption_, *context_, videoProvider_.lock());
-    OpenWriter::closeAtExit(refOf(this));
+    closeAtExit();
     ioQueue_.async([self = refOf(this), handler, open = std::make_shared<OpenWriter>()]() mutable {
         self->open_ = std::move(open);
         self->writer_->startWithCompletionHandler([self, handler](const Result<void>& result) {
@@ -137,7 +106,7 @@ void HYOutputDispatcher::writerDidStart(const Result<void>& result, const Comple
         return onMain(handler, HYOutputDestinationError::errorWithCode(HYOutputDestinationError::NotActive));
 
     runningSince_ = hostTime();
-    startTime_ = secondsSince2001(QDateTime::currentDateTimeUtc());
+    startedAt_ = hostSeconds();
     if (const auto engine = context_->audioEngine(); engine && writer_->audioFormatDescription())
         sound_ = std::make_unique<MixReader>(engine, mix_, writer_->audioFormatDescription()->audio);
     if (const auto provider = videoProvider_.lock(); !provider || !provider->hasVideo()) beginAt(runningSince_);
@@ -154,6 +123,11 @@ void HYOutputDispatcher::writerDidStart(const Result<void>& result, const Comple
             });
         if (handler) handler({});
     });
+}
+
+double HYOutputDispatcher::secondsRunning() const {
+    const double start = startedAt_;
+    return start > 0 ? hostSeconds() - start : 0;
 }
 
 void HYOutputDispatcher::stopWithCompletionHandler(Completion handler) {
@@ -180,7 +154,7 @@ void HYOutputDispatcher::finish(const Completion& handler) {
         [self = refOf(this), handler, open = std::move(open_)](const Result<void>& result) mutable {
             Queue::main().async([self, handler, result] {
                 if (handler) handler(result);
-                self->startTime_ = 0;
+                self->startedAt_ = 0;
             });
             open.reset();
         });

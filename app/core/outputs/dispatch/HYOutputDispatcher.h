@@ -12,6 +12,7 @@ class HYOutputDestinationContext;
 class HYOutputDispatcher;
 class HYVideoProvider;
 class MixReader;
+class OpenWriter;
 
 class HYOutputDispatcherDelegate {
 public:
@@ -56,8 +57,8 @@ public:
     // For quitting: false when some writer of any dispatcher is still open after that time. Needs no main loop.
     static bool waitUntilAllWritersAreClosed(Seconds timeout);
 
-    // Seconds since 2001; 0 before the start and when the writer is closed.
-    double startTime() const { return startTime_; }
+    // 0 before the start and when the writer is closed. Whoever sets the clock does not change it.
+    double secondsRunning() const;
     uint64_t frameCounter() const { return frameCounter_; }
     uint64_t droppedFramesCount() const { return droppedFramesCount_; }
     Property<int64_t> writtenSize{this, "writtenSize"}; // bytes
@@ -76,9 +77,9 @@ protected:
     void setup() override;
 
 private:
-    class OpenWriter;
     enum class State { New, Starting, Running, Stopped };
 
+    void closeAtExit();
     void checkPerformance();
     void dropFrame();
     // On the queue.
@@ -103,7 +104,7 @@ private:
     std::atomic<State> state_ = State::New;
     std::atomic<int> framesInFlight_ = 0;
     std::atomic<uint64_t> frameCounter_ = 0, droppedFramesCount_ = 0, busyNanoseconds_ = 0;
-    std::atomic<double> startTime_ = 0, outputPerformanceLoad_ = 0;
+    std::atomic<double> startedAt_ = 0, outputPerformanceLoad_ = 0;
 
     // The main thread's.
     Weak<HYOutputDispatcherDelegate> delegate_;

@@ -139,13 +139,15 @@ void HYVideoProvider::startSource(const Ref<HYSource>& source, const Show& show)
 
     const MediaTime expected = source->expectedFrameRate();
     const double interval = std::min((isDuration(expected) ? expected : show.frameRate()).seconds(), stillness);
-    const int ticksBetweenLooks = std::max(1, int(stillness / interval));
-    const auto tick = [weak = weakOf(this), interval, ticksBetweenLooks, ticks = 0](uint64_t) mutable {
+    const int ticksUntilStill = std::max(1, int(stillness / interval));
+    const auto tick = [weak = weakOf(this), interval, ticksUntilStill, ticks = ticksUntilStill](uint64_t) mutable {
         const auto self = weak.lock();
         if (!self) return;
         self->cycleSource(interval);
-        // What stands still tells of its picture once, perhaps before the start; a film of it needs one now and then.
-        if (ticks++ % ticksBetweenLooks != 0 || self->hasFrameSinceTick_.exchange(false)) return;
+        // What stands still tells of its picture once, perhaps before the start. A film of it keeps its pace, for which
+        // editors take the average.
+        if (self->hasFrameSinceTick_.exchange(false)) ticks = 0;
+        if (ticks++ < ticksUntilStill) return;
         if (const auto still = self->videoSource(); still && self->isActivated_)
             self->provide(still->unfilteredVideoFrame());
     };

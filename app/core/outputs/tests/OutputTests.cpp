@@ -333,6 +333,12 @@ TEST_F(Outputs, ASourceLosesNoPictureAfterAPause) {
         card->setVideoFrameAndApplyFilter(frame);
         EXPECT_TRUE(spinUntil([&] { return isWritten(width); }, 20000)) << width;
     }
+    // Editors take the average rate of a file for its pace.
+    const auto before = output->next->pictures();
+    ASSERT_TRUE(spinUntil([&] { return output->next->pictures().size() > before.size() + 60; }, 20000));
+    const double seconds =
+        (output->next->pictures().back()->presentationTime() - before.back()->presentationTime()).seconds();
+    EXPECT_NEAR(seconds, 60 * show->frameRate().seconds(), 0.7);
 }
 
 TEST_F(Outputs, WithoutItsMixAnOutputTakesTheProgram) {

@@ -32,12 +32,7 @@ VideoFrameRef frameOf(const ImageFile& file) {
     return std::make_shared<ReducedPhotoFrame>(PixelBuffer::fromImage(file.picture), file.size);
 }
 
-// Lists draw it again and again.
-QImage iconOf(const QImage& picture) {
-    constexpr int side = 512;
-    const bool isSmall = std::max(picture.width(), picture.height()) <= side;
-    return isSmall ? picture : picture.scaled(side, side, Qt::KeepAspectRatio, Qt::SmoothTransformation);
-}
+constexpr int iconSide = 512; // pixels; lists draw it again and again
 
 } // namespace
 
@@ -47,7 +42,6 @@ struct HYImageVideoSource::Content {
 
     ImageFile file;
     VideoFrameRef frame = frameOf(file);
-    QImage icon = iconOf(file.picture);
 };
 
 // What is known of the file that the source shows. Another file gets another one, and what was under way for this one
@@ -187,7 +181,6 @@ void HYImageVideoSource::setContent(const Content& content) {
         stillFrame_.swap(frame);
         size_ = content.file.size;
         room_ = content.file.room;
-        icon_ = content.icon;
         animationBytes_ = content.file.animation;
         restartAnimation();
     }
@@ -265,10 +258,18 @@ QIcon HYImageVideoSource::defaultLayerSettingIcon() const {
 void HYImageVideoSource::updateQuicklookInformation() {
     layerSettingIcon = defaultLayerSettingIcon();
     if (isMissing()) return;
-    const QImage picture = [this] {
-        std::lock_guard lock(mutex_);
-        return icon_;
-    }();
+    const QImage picture = image();
+    if (std::max(picture.width(), picture.height()) <= iconSide) return showIcon(picture);
+    Queue::global(Queue::Quality::Utility).async([weak = weakOf(this), picture] {
+        const QImage icon = picture.scaled(iconSide, iconSide, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+        Queue::main().async([weak, picture, icon] {
+            const auto self = weak.lock();
+            if (self && !self->isCleanedUp() && self->image().cacheKey() == picture.cacheKey()) self->showIcon(icon);
+        });
+    });
+}
+
+void HYImageVideoSource::showIcon(const QImage& picture) {
     const QIcon icon = imageOfPicture(picture, picture.size());
     bigPreviewIcon = icon;
     sourceRepositoryIcon = icon;

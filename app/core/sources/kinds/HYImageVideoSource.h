@@ -61,6 +61,7 @@ private:
     bool take(const Content& content, uint64_t load);
     void setContent(const Content& content);
     QSize programSize() const;
+    void showIcon(const QImage& picture);
     void setIsPlaying(bool isPlaying);
     void restartAnimation(); // with the mutex held
     void handOnCurrentFrame(bool evenIfSame);
@@ -74,7 +75,6 @@ private:
     QSize size_ = {0, 0};              // as which the image is shown, or will be
     std::shared_ptr<const void> room_; // that it takes
     VideoFrameRef stillFrame_, handedOn_;
-    QImage icon_;
     QByteArray animationBytes_;
     std::shared_ptr<ImageAnimation> animation_;
     bool isPlaying_ = false;

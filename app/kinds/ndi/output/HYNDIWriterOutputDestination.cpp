@@ -11,7 +11,6 @@
 #include "app/kinds/ndi/output/HYNDIOutputDispatcher.h"
 #include "libs/foundation/Strings.h"
 #include "libs/ndi/NDIInformation.h"
-#include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
 
 namespace vela {
@@ -190,7 +189,7 @@ void HYNDIWriterOutputDestination::stopWithError(const Error& reason) {
     const auto dispatcher = outputDispatcher();
     if (!dispatcher) return stopRun([this](const Result<void>& result) { didStop(result.error()); });
 
-    QVariantMap usage{{"Duration", secondsSince2001(QDateTime::currentDateTimeUtc()) - dispatcher->startTime()}};
+    QVariantMap usage{{"Duration", dispatcher->secondsRunning()}};
     if (reason) usage["Error"] = reason.localizedDescription();
     presentDetails(Details::Settings);
     isClosing_ = true;

@@ -3,7 +3,6 @@
 #include "app/kinds/ndi/output/HYNDIWriterOutputDestination.h"
 #include "app/kinds/ndi/views/NDIViews.h"
 #include "app/window/outputlist/OutputStatusViewController.h"
-#include "platform/data/Values.h"
 #include "platform/ui/Views.h"
 
 namespace vela {
@@ -36,8 +35,7 @@ private:
 
     void updateStatus() override {
         const auto dispatcher = output_->outputDispatcher();
-        const double elapsed =
-            secondsSince2001(QDateTime::currentDateTimeUtc()) - (dispatcher ? dispatcher->startTime() : 0);
+        const double elapsed = dispatcher ? dispatcher->secondsRunning() : 0;
         const double frames = dispatcher ? double(dispatcher->frameCounter()) : 0;
         frameRate_->setText(elapsed > 0 ? QString::asprintf("%.1f FPS", frames / elapsed) : QStringLiteral("0 FPS"));
         droppedFrames_->setText(QStringLiteral("%1 Frames").arg(dispatcher ? dispatcher->droppedFramesCount() : 0));

@@ -1,5 +1,7 @@
 #include "app/kinds/writers/files/FileOutputDestination.h"
 
+#include <cerrno>
+
 namespace vela {
 
 QString FileOutputDestination::errorRecoveryMessage() const {
@@ -7,11 +9,25 @@ QString FileOutputDestination::errorRecoveryMessage() const {
         "Make sure that the selected location is writable and the device has enough space avaialble.");
 }
 
-bool FileOutputDestination::mayStart() {
+bool FileOutputDestination::mayStart(Block again) {
+    constexpr Seconds betweenLooks(0.5), longestWait(5);
+    wakingDisk_ = {};
     if (!isInShow()) return false;
     const Error problem = std::static_pointer_cast<FileOutputSettings>(settings())->prepareFolder();
+    const auto now = Clock::now();
+    if (!askedDiskAt_) askedDiskAt_ = now;
+    if (problem.code() == ETIMEDOUT && now - *askedDiskAt_ < longestWait) {
+        wakingDisk_ = Timer::once(Queue::main(), betweenLooks, std::move(again));
+        return false;
+    }
+    askedDiskAt_.reset();
     if (problem) logError(problem);
     return !problem && verifyStartConditions();
+}
+
+void FileOutputDestination::stopWaitingForDisk() {
+    wakingDisk_ = {};
+    askedDiskAt_.reset();
 }
 
 } // namespace vela

@@ -2,6 +2,7 @@
 
 #include "app/core/outputs/HYWriterOutputDestination.h"
 #include "app/kinds/writers/files/FileOutputSettings.h"
+#include "platform/threads/HostClock.h"
 
 namespace vela {
 
@@ -12,8 +13,14 @@ public:
     QString errorRecoveryMessage() const override;
 
 protected:
-    // The start conditions, with a fresh look at the disk. When it is the folder that fails, the operator is told.
-    bool mayStart();
+    // The start conditions, with a fresh look at the disk. When it is the folder that fails, the operator is told. A
+    // disk may have to wake up: then this is false, and `again` is called when it answers, or after some seconds.
+    bool mayStart(Block again);
+    void stopWaitingForDisk();
+
+private:
+    Timer wakingDisk_;
+    std::optional<Clock::time_point> askedDiskAt_;
 };
 
 } // namespace vela

@@ -17,7 +17,6 @@ namespace vela {
 namespace {
 
 constexpr Seconds volumeCheckInterval(5);
-constexpr Seconds startPatience(5); // a disk may have to wake up
 
 int64_t bytesAvailableIn(const QString& folder) {
     if (!QFileInfo(folder).isDir()) return -1;
@@ -90,7 +89,7 @@ QString FileOutputSettings::resolvedPath() const {
 }
 
 void FileOutputSettings::showRecordFolderInFinder() const {
-    if (!QFileInfo(folder()).isDir() || !openFile(folder())) beep();
+    if (presenceOfFile(folder()) != FilePresence::There || !openFile(folder())) beep();
 }
 
 int64_t FileOutputSettings::queryBytesAvailable() const {
@@ -102,22 +101,26 @@ void FileOutputSettings::triggerVolumeCheck() {
 }
 
 Error FileOutputSettings::prepareFolder() {
-    if (const Error problem = accessProblem(startPatience)) return problem;
-    if (recordLocation() == defaultRecordLocation() && !QDir().mkpath(folder()))
-        return diskError(ENOENT, resolvedPath());
+    if (const Error problem = accessProblem()) return problem;
+    if (recordLocation() == defaultRecordLocation() && !makeFolder()) return diskError(ENOENT, resolvedPath());
     triggerVolumeCheck();
-    return folderProblem(startPatience);
+    return folderProblem();
 }
 
-Error FileOutputSettings::folderProblem(Seconds patience) const {
-    if (const Error problem = accessProblem(patience)) return problem;
+bool FileOutputSettings::makeFolder() const {
+    const auto make = [folder = folder()] { return QDir().mkpath(folder); };
+    return lookAtFile(folder(), briefPatience, make).value_or(false);
+}
+
+Error FileOutputSettings::folderProblem() const {
+    if (const Error problem = accessProblem()) return problem;
     return bytesAvailableOnVolume() == 0 ? diskError(ENOSPC, fileInFolder()) : Error();
 }
 
-Error FileOutputSettings::accessProblem(Seconds patience) const {
+Error FileOutputSettings::accessProblem() const {
     if (folder().isEmpty()) return Error::describing(PosixErrorDomain, ENOENT, "No folder is chosen.");
     const int error =
-        lookAtFile(folder(), patience, [folder = folder()] { return writeErrorOf(folder); }).value_or(ETIMEDOUT);
+        lookAtFile(folder(), briefPatience, [folder = folder()] { return writeErrorOf(folder); }).value_or(ETIMEDOUT);
     const bool willBeMade = error == ENOENT && recordLocation() == defaultRecordLocation();
     return error && !willBeMade ? diskError(error, fileInFolder()) : Error();
 }

@@ -24,9 +24,11 @@ public:
     Property<int64_t> bytesAvailableOnVolume{this, "bytesAvailableOnVolume", -1};
     virtual void triggerVolumeCheck();
     // Why no file can be begun in the folder; empty when one can. A folder that does not answer holds nobody up.
-    Error folderProblem() const { return folderProblem(briefPatience); }
+    Error folderProblem() const;
     // Looks afresh why no file can be begun. The default folder, which not every desktop has made, is made.
     Error prepareFolder();
+    // With the folders above it. False when it can't be made now.
+    bool makeFolder() const;
 
     Computed<bool> hasVideo{this, "hasVideo", {"videoProvider.providerType"}, [this] { return providerHasVideo(); }};
     bool ready() const override;
@@ -52,8 +54,7 @@ protected:
     virtual int64_t queryBytesAvailable() const;
 
 private:
-    Error folderProblem(Seconds patience) const;
-    Error accessProblem(Seconds patience) const;
+    Error accessProblem() const;
     QString fileInFolder() const { return folder() + "/file"; }
     bool providerHasVideo() const;
     QString videoName(const QString& programName) const;

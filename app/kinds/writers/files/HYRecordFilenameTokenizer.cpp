@@ -36,8 +36,10 @@ QString nameForAnyVolume(QString name) {
     name.chop(extension.size());
     while (name.toUtf8().size() + extension.toUtf8().size() > mostBytes)
         name.chop(name.back().isLowSurrogate() ? 2 : 1);
-    for (QString* part : {&name, &extension})
+    for (QString* part : {&name, &extension}) {
+        while (part->size() > 1 && part->endsWith(' ')) part->chop(1); // left by a token that stands for nothing
         if (part->endsWith('.') || part->endsWith(' ')) part->back() = '_';
+    }
     return name + extension;
 }
 

@@ -1,6 +1,7 @@
 #include "app/kinds/writers/imagesequence/HYImageWriterOutputDestination.h"
 
 #include "app/base/uikit/controls/images/NumberedImages.h"
+#include "app/core/outputs/dispatch/OpenWriter.h"
 #include "app/core/rendering/NMFrameConverter.h"
 #include "app/core/rendering/NMVideoFrame.h"
 #include "platform/data/Files.h"
@@ -40,18 +41,13 @@ Ref<HYImageWriterSettings> HYImageWriterOutputDestination::imageWriterSettings()
     return std::static_pointer_cast<HYImageWriterSettings>(settings());
 }
 
-void HYImageWriterOutputDestination::willCleanUp() {
-    (void)endsInTime(imageWritingQueue_, playingPatience); // the program may be about to end
-    FileOutputDestination::willCleanUp();
-}
-
 std::optional<HYLiveState> HYImageWriterOutputDestination::runningState() const {
     std::lock_guard lock(mutex_);
     return schedule_ ? std::optional(HYLiveState::Live) : std::nullopt;
 }
 
 void HYImageWriterOutputDestination::start() {
-    if (!mayStart()) return;
+    if (!mayStart([this] { start(); })) return;
     {
         std::lock_guard lock(mutex_);
         schedule_.emplace();
@@ -68,6 +64,7 @@ void HYImageWriterOutputDestination::start() {
 }
 
 void HYImageWriterOutputDestination::stopWithError(const Error& reason) {
+    stopWaitingForDisk();
     if (std::lock_guard lock(mutex_); !std::exchange(schedule_, std::nullopt)) return;
     videoProvider()->stopVideoProvider();
     updateLiveState();
@@ -91,7 +88,7 @@ void HYImageWriterOutputDestination::videoProviderProvidesVideoFrame(HYVideoProv
         ++image.dropped;
         return Queue::main().async([self = refOf(this), image] { self->account(image); });
     }
-    imageWritingQueue_.async([self = refOf(this), supplier, image]() mutable {
+    imageWritingQueue_.async([self = refOf(this), supplier, image, open = std::make_shared<OpenWriter>()]() mutable {
         {
             const Token slot([&] { self->isWriting_ = false; });
             self->write(supplier(), image);

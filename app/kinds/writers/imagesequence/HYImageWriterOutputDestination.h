@@ -27,7 +27,6 @@ public:
 protected:
     void setup() override;
     Ref<HYOutputDestinationSettings> makeSettings() override;
-    void willCleanUp() override;
     std::optional<HYLiveState> runningState() const override;
 
 private:

@@ -5,7 +5,6 @@
 #include "app/base/uikit/controls/images/NumberedImages.h"
 #include "app/core/outputs/HYOutputDestinationError.h"
 #include "libs/mediawriters/decklink/NMMOBDDLWriter.h"
-#include "platform/data/Values.h"
 #include "platform/vendors/decklink/DeckLinkDeviceBrowser.h"
 
 namespace vela {
@@ -106,7 +105,7 @@ void HYPlayoutWriterOutputDestination::stopWithError(const Error& reason) {
     const auto dispatcher = outputDispatcher();
     if (!dispatcher) return stopRun([this](const Result<void>& result) { didStop(result.error()); });
 
-    QVariantMap usage{{"Duration", secondsSince2001(QDateTime::currentDateTimeUtc()) - dispatcher->startTime()}};
+    QVariantMap usage{{"Duration", dispatcher->secondsRunning()}};
     if (reason) usage["Error"] = reason.localizedDescription();
     presentDetails(Details::Settings);
     stopRun([](const Result<void>&) {});

@@ -9,11 +9,9 @@
 #include "libs/foundation/Paths.h"
 #include "libs/mediawriters/MovieFileWriter.h"
 #include "platform/data/UserDefaults.h"
-#include "platform/data/Values.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/ui/Actions.h"
 
-#include <QDir>
 #include <cerrno>
 
 namespace vela {
@@ -66,7 +64,7 @@ void HYFileWriterOutputDestination::start() {
 
 void HYFileWriterOutputDestination::startNow(int attempt) {
     delayedStart_.reset();
-    if (!mayStart()) return;
+    if (!mayStart([this, attempt] { startNow(attempt); })) return;
     startRun([this] { return makeDispatcher(); },
              [this, attempt](const Result<void>& result) {
                  const Error& error = result.error();
@@ -121,10 +119,11 @@ void HYFileWriterOutputDestination::recordingDidStart() {
 
 void HYFileWriterOutputDestination::stopWithError(const Error& reason) {
     delayedStart_.reset();
+    stopWaitingForDisk();
     const auto dispatcher = outputDispatcher();
     if (!dispatcher) return stopRun([this](const Result<void>& result) { didStop(result.error()); });
 
-    QVariantMap usage{{"Duration", secondsSince2001(QDateTime::currentDateTimeUtc()) - dispatcher->startTime()}};
+    QVariantMap usage{{"Duration", dispatcher->secondsRunning()}};
     if (reason) usage["Error"] = reason.localizedDescription();
     const QUrl begun = lastFileRecordingURL, url = dispatcher->URL();
     if (url != begun) lastFileRecordingURL = url; // somebody has moved it
@@ -146,7 +145,7 @@ void HYFileWriterOutputDestination::stopWithError(const Error& reason) {
 
 // Whoever took the file away may have taken its folder along.
 void HYFileWriterOutputDestination::goOnInNewFile() {
-    QDir().mkpath(recordSettings()->folder());
+    recordSettings()->makeFolder();
     startNow();
 }
 

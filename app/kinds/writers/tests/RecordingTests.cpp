@@ -223,7 +223,7 @@ TEST_F(Recording, ClosingTheShowLeavesAWholeFileAndAnnouncesNone) {
     ASSERT_TRUE(records(output, 10));
     const auto dispatcher = output->outputDispatcher();
     show->close();
-    ASSERT_TRUE(eventually([&] { return dispatcher->startTime() == 0; }));
+    ASSERT_TRUE(eventually([&] { return dispatcher->secondsRunning() == 0; }));
     EXPECT_EQ(probe(folder.filePath("Take.mov"), "stream=nb_frames").value(0).toUInt(), dispatcher->frameCounter());
     EXPECT_EQ(closed, QStringList());
 }

@@ -24,7 +24,8 @@ TEST(FileNames, TokensAreFilledInAndTheNameStaysOneComponent) {
                  {"%show", "../B: %year", "", ".._B_ 2024"},
                  {"%show", "a\n!rm\r", "", "a!rm"},
                  {"%show.%extension", "What now? *\"<>|\\", "", "What now_ ______.mov"},
-                 {"%show", "Finale. ", "", "Finale._"},
+                 {"%show", "Finale. ", "", "Finale_"},
+                 {"%show %videosource.%extension", "1st half", "", "1st half.mov"},
                  {"%document     %millisecond", "", "", "Doc  020"}};
     for (const auto& each : cases) {
         Names names;

@@ -3,7 +3,6 @@
 #include "app/base/uikit/controls/kit/Form.h"
 #include "app/kinds/writers/recording/HYFileWriterOutputDestination.h"
 #include "app/kinds/writers/views/FileStatusViewController.h"
-#include "platform/data/Values.h"
 #include "platform/ui/Desktop.h"
 #include "platform/ui/Views.h"
 
@@ -39,11 +38,9 @@ private:
         const auto& formats = HYMovieUtilities::sharedUtilities();
         const auto settings = output_->recordSettings();
         const MediaTime left = settings->estimatedTimeRemaining;
-        const double start = dispatcher->startTime();
 
         showPath(dispatcher->URL(), {});
-        duration_->setText(formats.displayValueForTimeInterval(
-            start > 0 ? secondsSince2001(QDateTime::currentDateTimeUtc()) - start : 0));
+        duration_->setText(formats.displayValueForTimeInterval(dispatcher->secondsRunning()));
         fileSize_->setText(formats.displayValueForFileSize(dispatcher->writtenSize));
         availableSpace_->setText(availableSpace(*settings));
         timeRemaining_->setText(left.isNumeric() ? formats.displayValueForEstimatedDuration(left) : "unknown");
