@@ -4,6 +4,7 @@
 #include "app/core/document/HYDocument.h"
 #include "app/core/document/ShowGatherer.h"
 #include "app/core/document/ShowSaver.h"
+#include "platform/data/FileLooks.h"
 #include "platform/data/Files.h"
 #include "platform/threads/Log.h"
 #include "platform/threads/ThreadChecks.h"
@@ -13,15 +14,18 @@ namespace vela {
 namespace {
 
 constexpr Seconds BetweenCopies(30);
+// How long an end may wait for the user's own disk, and for that of the show.
+constexpr Seconds LongestWrite(5), LongestMark(1);
 
 } // namespace
 
 struct ShowRecovery::State {
-    QString folder; // empty without a copy
+    std::atomic<bool> isThere = false; // the only one that others read
+    QString folder;                    // empty without a copy
     std::optional<WorkingFolderClaim> claim;
     QVariantMap written;
 
-    Result<void> write(HYFileRepository& files, const RecoveryCopy& described, const ShowContents& contents) {
+    Result<void> write(const RecoveryCopy& described, const ShowContents& contents) {
         if (folder.isEmpty()) {
             const auto made = RecoveryCopy::makeFolder();
             if (!made) return made.error();
@@ -32,13 +36,14 @@ struct ShowRecovery::State {
         RecoveryCopy copy = described;
         copy.folder = folder;
         copy.package = ShowPackage(folder + "/Show." + ShowPackage::Extension);
-        files.keepCopiesFor(folder);
-        const auto stored = copy.write(contents);
-        if (stored) written = contents.propertyList;
-        return stored;
+        if (const auto stored = copy.write(contents); !stored) return stored;
+        written = contents.propertyList;
+        isThere = true;
+        return {};
     }
     void remove() {
         if (!folder.isEmpty()) (void)removeItem(folder);
+        isThere = false;
         folder.clear();
         claim.reset();
         written.clear();
@@ -50,6 +55,7 @@ ShowRecovery::ShowRecovery(HYDocument& document) : document_(document), state_(s
 void ShowRecovery::takeOver(const RecoveryCopy& copy) {
     state_->folder = copy.folder;
     state_->claim.emplace(copy.folder);
+    state_->isThere = true;
     isKept_ = true;
 }
 
@@ -68,24 +74,26 @@ void ShowRecovery::update() {
                             .document = document_.fileURL(),
                             .fingerprint = document_.saver().fingerprint()};
     auto contents = ShowGatherer(document_, document_.stored(), copy.package).gatherShow(document_.uniqueIdentifier());
-    queue_.async([state = state_, files = document_.fileRepository, copy, contents = std::move(contents)] {
-        if (const auto written = state->write(*files, copy, contents); !written)
-            velaLog(LogSaving, 1, "No recovery copy: " + written.error().localizedDescription());
-    });
+    queue_.async(
+        [state = state_, files = document_.fileRepository, marks = marks_, copy, contents = std::move(contents)] {
+            if (const auto written = state->write(copy, contents); !written)
+                return velaLog(LogSaving, 1, "No recovery copy: " + written.error().localizedDescription());
+            marks.async([files, folder = state->folder] { files->keepCopiesFor(folder); });
+        });
 }
 
 bool ShowRecovery::keep() {
     update();
-    queue_.sync([] {});
-    return isKept_ = !state_->folder.isEmpty();
+    if (endsInTime(queue_, LongestWrite)) endsInTime(marks_, LongestMark);
+    return isKept_ = state_->isThere;
 }
 
 bool ShowRecovery::end() {
     timer_ = {};
-    queue_.sync([this] {
-        if (!isKept_) state_->remove();
-    });
-    return isKept_;
+    if (isKept_) return true;
+    queue_.async([state = state_] { state->remove(); });
+    endsInTime(queue_, LongestWrite);
+    return false;
 }
 
 } // namespace vela

@@ -18,8 +18,8 @@ public:
     void begin();
     // Writes what has changed, or removes the copy when all is saved. Returns at once.
     void update();
-    // For a program that ends without a question: writes what has changed, waits for it, and leaves it for the next
-    // launch. False when there is nothing to keep.
+    // For a program that ends without a question: writes what has changed, and leaves it for the next launch. False
+    // when there is nothing to keep. This and the next wait for a disk only for some seconds.
     bool keep();
     // The show closes: removes the copy unless it is to be kept, and tells whether it is.
     bool end();
@@ -30,6 +30,8 @@ private:
     HYDocument& document_;
     const std::shared_ptr<State> state_; // the queue's
     const Queue queue_{QStringLiteral("Recovery"), Queue::Serial, Queue::Quality::Utility};
+    // Marks the media that belong to the copy. They may lie on the show's disk, for which the copy must not wait.
+    const Queue marks_{QStringLiteral("Recovery marks"), Queue::Serial, Queue::Quality::Utility};
     Timer timer_;
     bool isKept_ = false;
 };
