@@ -6,6 +6,7 @@
 #include "app/base/uikit/controls/menus/HYMenu.h"
 #include "app/base/uikit/system/Reports.h"
 #include "platform/threads/MainThread.h"
+#include "platform/threads/MainTurn.h"
 #include "platform/ui/Actions.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Popover.h"
@@ -127,6 +128,7 @@ HYApplication::HYApplication(int& argc, char** argv)
           open(filesAndUrls);
       }) {
     connect(this, &QGuiApplication::focusWindowChanged, this, passKeyboardToQuestion, Qt::QueuedConnection);
+    MainTurn::watch();
     setReportListener({[](const QString& name, const QVariantMap& properties) {
                            HYDiagnostics::shared().reportEventWithName(name, properties);
                        },
@@ -150,6 +152,7 @@ HYApplication::~HYApplication() {
 }
 
 bool HYApplication::notify(QObject* receiver, QEvent* event) {
+    const MainTurn turn(*receiver, *event);
     try {
         const QEvent::Type type = event->type();
         if (type == QEvent::MouseButtonPress && receiver->isWidgetType())

@@ -2,6 +2,8 @@
 
 #include "platform/threads/HostClock.h"
 #include "platform/threads/Log.h"
+#include "platform/threads/MainThread.h"
+#include "platform/threads/MainTurn.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -153,6 +155,7 @@ private:
 // Where the volume of the file is mounted, if that may hang; else empty. Follows the links on the way for as long as
 // they lie on near volumes, which is safe.
 QByteArray farMountPath(const QString& path) {
+    const SafeFileLook safe;
     const auto mounts = FarMounts::now();
     QByteArray ahead = QFile::encodeName(path.startsWith(u'/') ? path : QDir::currentPath() + u'/' + path), reached;
     for (int links = 0; !ahead.isEmpty() && links < 40;) { // as many as the kernel follows
@@ -228,7 +231,10 @@ QStringList silentVolumesIn(const QString& folder) {
 
 bool lookInTime(const QString& path, Seconds patience, const Block& look, const Block& late) {
     FarVolume* const volume = farVolumeOf(path);
-    if (!volume) return look(), true;
+    if (!volume) {
+        const SafeFileLook safe;
+        return look(), true;
+    }
 
     struct Wait {
         std::mutex mutex;
@@ -253,8 +259,9 @@ bool lookInTime(const QString& path, Seconds patience, const Block& look, const 
     const auto isOverWithin = [&](Seconds time) {
         return wait->came.wait_for(lock, time, [&] { return wait->isOver; });
     };
-    const bool isInTime = isOverWithin(patience) || (patience > Seconds(0) && volume->answers(patience) &&
-                                                     isOverWithin(std::max(patience, livingPatience)));
+    const bool mayWait = patience > Seconds(0) && !isMainThread();
+    const bool isInTime = isOverWithin(patience) ||
+                          (mayWait && volume->answers(patience) && isOverWithin(std::max(patience, livingPatience)));
     wait->isGivenUp = !isInTime;
     return isInTime;
 }

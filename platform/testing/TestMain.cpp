@@ -1,3 +1,4 @@
+#include "platform/testing/FileTraps.h"
 #include "platform/testing/Testing.h"
 
 #include <QApplication>
@@ -47,6 +48,7 @@ int main(int argc, char** argv) {
     // Nor does any run reach into the desktop of whoever runs it. Tests that need a bus start one.
     qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/dev/null");
     qputenv("VELA_END_AT_BROKEN_PROMISE", "1"); // platform/threads/ThreadChecks.h
+    vela::testing::trapFilesBelow(home.filePath("tmp").toStdString());
     ::testing::InitGoogleTest(&argc, argv);
     const auto application = vela::testing::makeApplication(argc, argv);
     QCoreApplication::setApplicationName("velaCastTests");

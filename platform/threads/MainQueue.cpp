@@ -1,5 +1,6 @@
 #include "platform/threads/Guard.h"
 #include "platform/threads/MainThread.h"
+#include "platform/threads/MainTurn.h"
 #include "platform/threads/QueueCore.h"
 
 #include <QCoreApplication>
@@ -65,8 +66,11 @@ private:
             blocks_.pop_front();
             if (!blocks_.empty()) wake(); // for an event loop inside the block
             lock.unlock();
-            runGuarded(block, label);
-            block = {};
+            {
+                const MainTurn turn(block);
+                runGuarded(block, label);
+                block = {};
+            }
             lock.lock();
         }
     }

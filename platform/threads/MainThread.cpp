@@ -1,5 +1,7 @@
 #include "platform/threads/MainThread.h"
 
+#include "platform/threads/MainTurn.h"
+
 #include <mutex>
 #include <unistd.h>
 #include <unordered_map>
@@ -76,7 +78,10 @@ private:
         const Call taken = std::move(call->second);
         calls_.erase(call);
         lock.unlock();
-        if (const auto target = taken.target.lock()) taken.block();
+        const auto target = taken.target.lock();
+        if (!target) return;
+        const MainTurn turn(taken.block);
+        taken.block();
     }
 
     std::mutex mutex_;

@@ -1,5 +1,5 @@
 #include "platform/threads/AlarmClock.h"
-#include "platform/threads/Queue.h"
+#include "platform/threads/MainTurn.h"
 
 namespace vela {
 
@@ -53,7 +53,9 @@ struct Timer::State : std::enable_shared_from_this<State> {
             std::lock_guard lock(mutex);
             if (suspensions == 0) current = isRepeating() ? block : std::move(block);
         }
-        if (current) (*current)();
+        if (!current) return;
+        const MainTurn turn(*current);
+        (*current)();
     }
 
     // Due again during the call: any number of times make one more.

@@ -111,7 +111,15 @@ void beep() {
 
 QIcon iconForFile(const QString& path) {
     static const auto& provider = *new QFileIconProvider; // each one reads the icons anew, and they are never freed
-    return presenceOfFile(path) == FilePresence::There ? provider.icon(QFileInfo(path)) : QIcon();
+    const auto look = [path] {
+        const QFileInfo file(path);
+        return file.exists() ? QMimeDatabase().mimeTypeForFile(file) : QMimeType();
+    };
+    const QMimeType type = lookAtFile(path, briefPatience, look).value_or(QMimeType());
+    if (!type.isValid()) return {};
+    const bool isFolder = type.inherits("inode/directory");
+    const QIcon general = provider.icon(isFolder ? QFileIconProvider::Folder : QFileIconProvider::File);
+    return QIcon::fromTheme(type.iconName(), QIcon::fromTheme(type.genericIconName(), general));
 }
 
 namespace {
