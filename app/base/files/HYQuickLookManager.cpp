@@ -37,12 +37,21 @@ QImage HYQuickLookManager::readQuickLookFilesFrom(const QString& path, QuickLook
     return {};
 }
 
-QIcon HYQuickLookViewModel::fetchQuickLookDocumentRepresentationImage(const QString& path) const {
+QImage HYQuickLookViewModel::readImage(const QString& path) const {
     for (QuickLookImageType type : imagePriorities) {
-        const QImage image = HYQuickLookManager::readQuickLookFilesFrom(path, type);
-        if (!image.isNull()) return QIcon(QPixmap::fromImage(image));
+        QImage image = HYQuickLookManager::readQuickLookFilesFrom(path, type);
+        if (!image.isNull()) return image;
     }
+    return {};
+}
+
+QIcon HYQuickLookViewModel::iconOf(const QImage& image) const {
+    if (!image.isNull()) return QIcon(QPixmap::fromImage(image));
     return fallbackImageName.isEmpty() ? QIcon() : imageNamed(fallbackImageName);
+}
+
+QIcon HYQuickLookViewModel::fetchQuickLookDocumentRepresentationImage(const QString& path) const {
+    return iconOf(readImage(path));
 }
 
 } // namespace vela

@@ -26,6 +26,9 @@ struct HYQuickLookViewModel {
     std::vector<QuickLookImageType> imagePriorities;
 
     QIcon fetchQuickLookDocumentRepresentationImage(const QString& path) const;
+    // Its two steps, of which any thread may take the first.
+    QImage readImage(const QString& path) const;
+    QIcon iconOf(const QImage& image) const;
 };
 
 } // namespace vela

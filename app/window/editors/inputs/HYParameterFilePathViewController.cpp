@@ -6,6 +6,7 @@
 #include "app/core/rendering/compositions/PortProtocol.h"
 #include "app/core/show/Show.h"
 #include "app/window/editors/inputs/StayAlive.h"
+#include "platform/data/FileLooks.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/object/NotificationCenter.h"
 #include "platform/threads/Queue.h"
@@ -68,8 +69,9 @@ void HYParameterFilePathViewController::choose() {
     panel.canChooseDirectories = !takesFile();
     panel.folder = UserDefaults::standard().stringValue(lastFolderKey);
     if (const auto file = renderer()->fileReferenceForInputKey(key()))
-        if (const QFileInfo origin(file->originalURL().toLocalFile()); origin.isAbsolute() && origin.dir().exists())
-            panel.folder = origin.path();
+        if (const QString origin = QFileInfo(file->originalURL().toLocalFile()).path();
+            QDir::isAbsolutePath(origin) && presenceOfFile(origin) == FilePresence::There)
+            panel.folder = origin;
 
     const QString chosen = panel.runModal(view()->window()).value(0);
     const auto edited = renderer();
@@ -84,7 +86,8 @@ void HYParameterFilePathViewController::choose() {
 
 // The path comes from a show, so a file is pointed at and never opened.
 void HYParameterFilePathViewController::reveal() const {
-    const bool isFolder = !takesFile() && QFileInfo(path()).isDir();
+    const auto look = [path = path()] { return QFileInfo(path).isDir(); };
+    const bool isFolder = !takesFile() && lookAtFile(path(), briefPatience, look).value_or(false);
     if (!(isFolder ? openFile(path()) : revealFiles({path()}))) beep();
 }
 

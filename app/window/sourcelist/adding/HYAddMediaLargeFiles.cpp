@@ -19,12 +19,16 @@ bool canBeCloned(const QUrl& file, const QStorageInfo& target) {
 } // namespace
 
 bool HYAddMediaLargeFiles::isCopyProblematicForFiles(const QList<QUrl>& files, const QUrl& target) {
-    if (!isReadableFile(target.toLocalFile())) return false;
-    const QStorageInfo volume(target.toLocalFile());
+    const auto volume =
+        lookAtFile(target.toLocalFile(), briefPatience, [path = target.toLocalFile()] { return QStorageInfo(path); });
+    if (!volume || !volume->isValid()) return false;
     qint64 bytes = 0;
-    for (const QUrl& file : files)
-        if (isReadableFile(file.toLocalFile()) && !canBeCloned(file, volume))
-            bytes += QFileInfo(file.toLocalFile()).size();
+    for (const QUrl& file : files) {
+        const auto toCopy = [file, volume] {
+            return canBeCloned(file, *volume) ? 0 : QFileInfo(file.toLocalFile()).size();
+        };
+        bytes += lookAtFile(file.toLocalFile(), briefPatience, toCopy).value_or(0);
+    }
     return bytes > harmlessBytes;
 }
 

@@ -20,6 +20,7 @@
 #include <QDateTime>
 #include <QFileInfo>
 #include <QHBoxLayout>
+#include <QPointer>
 
 namespace vela {
 
@@ -46,17 +47,33 @@ QString lastOpenedDate(const ShowPackage& package) {
 
 class HYRecentDocumentView : public ShowRow {
 public:
-    explicit HYRecentDocumentView(const ShowPackage& package) : ShowRow({112, 63}) {
-        const bool isSilent = presenceOfFile(package.path()) == FilePresence::Silent;
-        if (!isSilent)
-            setImage(HYQuickLookViewModel{"velaCastDocument", allRecentCases}.fetchQuickLookDocumentRepresentationImage(
-                package.path()));
+    explicit HYRecentDocumentView(const ShowPackage& package)
+        : ShowRow({112, 63}), opened_(new Label("Its disk doesn't answer.", Font::Note)) {
         auto* path = new Label(package.path(), Font::Note);
         path->setElideMode(Qt::ElideMiddle);
         addLine(new Label(package.name(), Font::Name));
-        addSecondaryLine(new Label(isSilent ? "Its disk doesn't answer." : lastOpenedDate(package), Font::Note));
+        addSecondaryLine(opened_);
         addSecondaryLine(path);
+
+        const auto look = [package] { return Facts{picture.readImage(package.path()), lastOpenedDate(package)}; };
+        const auto late = [row = QPointer(this)](const Facts& facts) {
+            if (row) row->showFacts(facts);
+        };
+        if (const auto facts = lookAtFile(package.path(), briefPatience, look, late)) showFacts(*facts);
     }
+
+private:
+    struct Facts {
+        QImage image;
+        QString opened;
+    };
+    void showFacts(const Facts& facts) {
+        setImage(picture.iconOf(facts.image));
+        opened_->setText(facts.opened);
+    }
+
+    inline static const HYQuickLookViewModel picture{"velaCastDocument", allRecentCases};
+    Label* const opened_;
 };
 
 } // namespace
