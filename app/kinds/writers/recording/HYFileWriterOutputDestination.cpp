@@ -83,7 +83,9 @@ Result<Ref<NMMOWriter>> HYFileWriterOutputDestination::recordWriter() const {
     QString path = own->resolvedPath();
     // Of "Take 0.4" the end is no extension, and other kinds of movies are not written.
     if (!QStringList{"mov", "mp4", "m4v", "m4a"}.contains(pathExtension(path).toLower())) path += ".mov";
-    const auto writer = NMMOAVFoundationURLWriter::create(hy_uniqueFileURL(QUrl::fromLocalFile(path)));
+    const QUrl wanted = QUrl::fromLocalFile(path); // never overwritten, so it may be tried unseen
+    const auto free = lookAtFile(path, briefPatience, [wanted] { return hy_uniqueFileURL(wanted); });
+    const auto writer = NMMOAVFoundationURLWriter::create(free.value_or(wanted));
     if (!writer) return OutputError::errorWithCode(OutputError::FailedToCreateWriter);
 
     const auto encoders = own->streamAdvancedSettings();
