@@ -48,14 +48,19 @@ void FilmPlayer::followTarget() {
 void FilmPlayer::begin(const MediaTime& place) {
     std::lock_guard lock(mutex_);
     if (source_.renderingTarget() == HYRenderingTargetNone)
-        enter<IdleFilm>(place);
+        rest(place);
     else
         enter<PlayingFilm>(place);
 }
 
 void FilmPlayer::stop() {
     std::lock_guard lock(mutex_);
-    enter<IdleFilm>(MediaTime::zero());
+    rest(MediaTime::zero());
+}
+
+void FilmPlayer::rest(const MediaTime& place) {
+    close();
+    enter<IdleFilm>(place);
 }
 
 void FilmPlayer::skipToEnd() {

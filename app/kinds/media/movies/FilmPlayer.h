@@ -60,6 +60,7 @@ private:
     struct Cue;
     using Opened = Result<std::shared_ptr<MoviePlayback>>;
 
+    void rest(const MediaTime& place); // nobody shows it
     void change(std::shared_ptr<FilmState> next);
     void change(const Start& start);
     void didOpen(const Opened& opened, const StartRef& start);

@@ -1,7 +1,10 @@
 #include "app/base/files/HYFileReference.h"
 #include "app/base/keys/HYMediaCommand.h"
 #include "app/base/shell/events/Troubles.h"
+#include "app/core/audio/graph/HYAudioGraph.h"
+#include "app/core/audio/graph/SourceConnections.h"
 #include "app/core/rendering/NMVideoFrame.h"
+#include "app/core/show/Show.h"
 #include "app/kinds/media/movies/HYLastRecordingSource.h"
 #include "app/kinds/media/movies/MovieRound.h"
 #include "app/kinds/media/movies/SoundFollower.h"
@@ -145,6 +148,23 @@ TEST_F(Movie, ItGoesOnAsItWasHoweverItsPlayheadIsMoved) {
             source->cleanup();
         }
     }
+}
+
+TEST_F(Movie, ItIsAnInputOfTheSoundOnlyWhileItIsOnAir) {
+    const auto show = make<Show>();
+    show->audioMixer = make<HYAudioGraph>(HYAudioGraph::Context{});
+    source = HYMoviePlayerSource::withFileReference(
+        show, make<HYFileReference>(nullptr, QUrl::fromLocalFile(film()), HYFileReferenceModeAbsolutePath));
+    const auto inputs = [&] { return show->audioMixer->sources().all().size(); };
+    for (int take = 0; take < 2; ++take) {
+        source->activateForRenderingTarget(HYRenderingTargetProgram);
+        EXPECT_TRUE(spinUntil([&] { return inputs() == 1; }));
+        source->deactivateForRenderingTarget(HYRenderingTargetProgram);
+        EXPECT_TRUE(spinUntil([&] { return inputs() == 0; }));
+    }
+    source->cleanup();
+    source.reset();
+    show->audioMixer->cleanup();
 }
 
 TEST_F(Movie, ALoopHasEveryPictureAndUnbrokenSound) {
