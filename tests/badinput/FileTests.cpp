@@ -141,7 +141,7 @@ TEST(BadFiles, Feeds) {
                 qsizetype at = 0;
                 LiveStream stream;
                 stream.format = format;
-                stream.mayRunAhead = true;
+                stream.isStored = [] { return true; };
                 stream.patience = 1;
                 stream.read = [&](std::span<uint8_t> into) -> std::optional<size_t> {
                     const qsizetype count = std::min<qsizetype>(qsizetype(into.size()), spoilt.size() - at);

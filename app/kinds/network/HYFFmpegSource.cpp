@@ -7,6 +7,7 @@
 #include "platform/media/live/LiveStream.h"
 
 #include <QFileInfo>
+#include <QRegularExpression>
 #include <QStandardPaths>
 
 namespace vela {
@@ -35,11 +36,33 @@ Reach reachOf(const QString& arguments) {
     return {QStringLiteral("Run ffmpeg, which can read and overwrite your files, with"), arguments};
 }
 
+// What ffmpeg says while it runs.
+struct Report {
+    QByteArray text; // a line that has not ended
+    bool comesInPieces = false;
+    std::atomic<bool> isLive = false; // an input has no length, and is sent as it is made
+};
+
+void readLine(Report& report, const QString& line) {
+    static const QRegularExpression input("^Input #\\d+, ([^ ]*), from"), length("^ *Duration: ([^,]*)");
+    if (const auto match = input.match(line); match.hasMatch()) {
+        const QStringList formats = match.captured(1).split(',');
+        report.comesInPieces = formats.contains("hls") || formats.contains("dash") || formats.contains("lavfi");
+    } else if (const auto match = length.match(line); match.hasMatch() && !report.comesInPieces) {
+        if (match.captured(1) == u"N/A" || match.captured(1) == u"00:00:00.00") report.isLive = true;
+    }
+}
+
 // Lines of progress end with a carriage return, and are left out.
-void logLines(const NetworkSource::Run& run, QByteArray& text) {
+void logLines(const NetworkSource::Run& run, Report& report) {
+    QByteArray& text = report.text;
     qsizetype begin = 0;
     for (qsizetype i = 0; i < text.size(); ++i) {
-        if (text[i] == '\n' && i > begin) run.log(QString::fromUtf8(text.mid(begin, i - begin)));
+        if (text[i] == '\n' && i > begin) {
+            const QString line = QString::fromUtf8(text.mid(begin, i - begin));
+            readLine(report, line);
+            run.log(line);
+        }
         if (text[i] == '\n' || text[i] == '\r') begin = i + 1;
     }
     text = text.mid(begin, longestLine);
@@ -61,19 +84,22 @@ Result<void> runProgram(NetworkSource::Run& run, const QString& program, const Q
                    "pcm_s16le", "-ac", "2",        "-ar",  "48000",   "-"};
     const auto status = std::make_shared<std::promise<int>>();
     auto end = status->get_future();
-    const auto child =
-        ChildProcess::start({.program = program,
-                             .arguments = *arguments,
-                             .queue = Queue(QStringLiteral("FFmpegLog")),
-                             .onErrors = [run = run.shared_from_this(), text = std::make_shared<QByteArray>()](
-                                             const QByteArray& piece) { logLines(*run, *text += piece); },
-                             .onEnd = [status](int result) { status->set_value(result); }});
+    const auto report = std::make_shared<Report>();
+    const auto child = ChildProcess::start({.program = program,
+                                            .arguments = *arguments,
+                                            .queue = Queue(QStringLiteral("FFmpegLog")),
+                                            .onErrors =
+                                                [run = run.shared_from_this(), report](const QByteArray& piece) {
+                                                    report->text += piece;
+                                                    logLines(*run, *report);
+                                                },
+                                            .onEnd = [status](int result) { status->set_value(result); }});
     if (!child) return child.error();
     run.tell("Starting ffmpeg.");
     const Result<void> played =
         run.play({.format = "avi",
                   .read = [&](std::span<uint8_t> into) { return (*child)->read(into, Seconds(0.05)); },
-                  .mayRunAhead = true,
+                  .isStored = [report] { return !report->isLive; },
                   .patience = INFINITY}); // it may be listening for a sender
     if (!played || run.isStopped() || end.wait_for(std::chrono::seconds(1)) != std::future_status::ready) return played;
     const int result = end.get();

@@ -22,7 +22,8 @@ namespace vela {
 
 namespace {
 constexpr int logLength = 1000, longestLine = 1000;
-constexpr double retryInterval = 2; // s
+constexpr double retryInterval = 2;       // s
+constexpr double longestWaitForVideo = 3; // s behind the first sound
 
 bool isForeign(const Error& missingSecrets) {
     return missingSecrets.is(SecretErrorDomain, SecretNotFound);
@@ -179,6 +180,13 @@ void NetworkSource::update(bool isAnew) {
     });
 }
 
+// A layer that it went on air with shows a card in place of the picture that was to come.
+void NetworkSource::noteVideo(bool hasVideo) {
+    if (hasVideo == hasVideo_()) return;
+    hasVideo_ = hasVideo;
+    if (!hasVideo) scheduleVideoFrame(nullptr);
+}
+
 void NetworkSource::addToLog(const QString& line) {
     if (log_.size() >= logLength) log_.removeAt(0);
     log_.append(line);
@@ -234,14 +242,23 @@ Result<void> NetworkSource::Run::play(LiveStream stream) {
         }
         log(remark);
     };
-    stream.onPicture = [this](const SampleBufferRef& picture) {
+    const auto hasVideo = std::make_shared<std::atomic<bool>>(false);
+    stream.onPicture = [this, hasVideo](const SampleBufferRef& picture) {
+        *hasVideo = true;
         const auto frame = std::make_shared<NMCoreVideoFrame>(picture->image);
         frame->setPresentationTimestamp(picture->presentationTime());
         frame->setDuration(picture->duration());
-        if (const auto source = source_.lock()) source->setVideoFrameAndApplyFilter(frame);
+        if (const auto source = source_.lock()) {
+            source->noteVideo(true);
+            source->setVideoFrameAndApplyFilter(frame);
+        }
     };
-    stream.onSound = [this](const SampleBufferRef& sound) {
-        if (const auto source = source_.lock()) source->deliverAudio(sound);
+    stream.onSound = [this, hasVideo, begin = 0.0](const SampleBufferRef& sound) mutable {
+        const auto source = source_.lock();
+        if (!source) return;
+        source->deliverAudio(sound);
+        if (begin == 0) begin = hostSeconds();
+        if (!*hasVideo && hostSeconds() - begin > longestWaitForVideo) source->noteVideo(false);
     };
     const Result<void> result = stream.play();
     if (const auto source = source_.lock()) { // a picture that stands still would pass for a live one

@@ -37,6 +37,7 @@ public:
 
     HYSourceCategory category() const override { return HYSourceCategory::StreamingMedia; }
     HYVideoSourceType type() const override { return HYVideoSourceType::Live; }
+    bool hasVideo() const override { return hasVideo_; } // until it turns out to send sound alone
     QString sortKeyLevel1() const override { return QStringLiteral("K"); }
     MediaTime expectedFrameRate() const override;
     AudioInputKind audioInputKind() const override { return AudioInputKind::Own; }
@@ -75,7 +76,9 @@ private:
     void begin();
     void update(bool isAnew);
     void addToLog(const QString& line);
+    void noteVideo(bool hasVideo);
 
+    Property<bool> hasVideo_{this, "hasVideo", true};
     ListProperty<QString> log_{this, "logMessages"};
     const Queue queue_{QStringLiteral("NetworkSource"), Queue::Serial, Queue::Quality::UserInteractive};
     std::atomic<double> programBegan_ = INFINITY; // by the host's clock

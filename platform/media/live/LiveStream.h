@@ -17,8 +17,9 @@ struct LiveStream {
     QString rtspAddress;
     const char* format = nullptr;
     std::function<std::optional<size_t>(std::span<uint8_t>)> read;
-    // The sender may be faster than real time, and is made to wait.
-    bool mayRunAhead = false;
+    // For a sender that may be faster than real time: whether it has all in store, and can wait. What another hands
+    // over at once in the beginning is old, and passed over up to the newest. Asked again and again.
+    std::function<bool()> isStored;
     // Seconds that it may take for the first sample. Afterwards five without one end it.
     double patience = 10;
     std::function<bool()> isCancelled;

@@ -37,7 +37,9 @@ LiveTracks::LiveTracks(const LiveStream& stream, RawPictures* raw)
     : stream_(stream),
       raw_(raw),
       pictures_("LivePictures", clock_, greatestPictureLead),
-      sounds_("LiveSound", clock_, soundLead) {}
+      sounds_("LiveSound", clock_, soundLead) {
+    if (stream.isStored) backlog_.emplace();
+}
 
 LiveTracks::~LiveTracks() {
     decoding_.sync([] {});
@@ -52,7 +54,7 @@ bool LiveTracks::take(const AVStream& stream, const AVPacket& packet) {
     if (track.stream == &stream && open(track, packet)) {
         if (picture)
             addRawPicture(picture, packet);
-        else if (&track == &video_ && !stream_.mayRunAhead)
+        else if (&track == &video_ && !stream_.isStored)
             decodePicture(packet);
         else // a sender that is to be made to wait must be read no faster than this
             decode(track, &packet);
@@ -125,14 +127,26 @@ void LiveTracks::describe(Track& track, const QString& description) {
     stream_.onRemark(description);
 }
 
-// Lets a packet in, which waits if it is early. It must be there `need` seconds before it is due.
-void LiveTracks::arrive(PlayoutClock::Track track, double time, double need) {
+// Lets a sample in. It must be there `need` seconds before it is due. A sender that can wait does so when it is early.
+bool LiveTracks::arrive(PlayoutClock::Track track, double time, double need) {
+    const auto canWait = [&] { return stream_.isStored && (isEndless_ || stream_.isStored()); };
     const auto isEarly = [&] { return clock_.due(time).value_or(0) > hostSeconds() + readAhead; };
-    while (stream_.mayRunAhead && isEarly() && !stream_.isCancelled()) {
+    while (canWait() && isEarly() && !stream_.isCancelled()) {
         clock_.senderWaited();
         nap();
     }
+    if (!canWait() && isOld(time)) return false;
     clock_.arrived(track, time, hostSeconds() + need);
+    return true;
+}
+
+bool LiveTracks::isOld(double time) {
+    if (!backlog_) return false;
+    isEndless_ = backlog_->isEndless(time);
+    if (!isEndless_ && backlog_->isLeft(time, hostSeconds())) return true;
+    backlog_.reset();
+    clock_.restart();
+    return false;
 }
 
 void LiveTracks::addRawPicture(const PixelBufferRef& picture, const AVPacket& packet) {
@@ -169,8 +183,7 @@ void LiveTracks::handOn(const FilmTrack::Picture& picture, const PixelBufferRef&
     const double time = picture.timing.presentationTime.seconds();
     const double lead = std::clamp(frameDuration_, leastPictureLead, greatestPictureLead);
     pictures_.setLead(lead);
-    arrive(PlayoutClock::Track::Picture, time, lead);
-    if (pictures_.size() >= mostPictures) return;
+    if (!arrive(PlayoutClock::Track::Picture, time, lead) || pictures_.size() >= mostPictures) return;
     pictures_.add(time, [this, picture, converted](double due) {
         if (hostSeconds() - due > 0.1 && pictures_.size() > 0) return; // the machine is behind
         if (const PixelBufferRef image = converted ? converted : converter_.convert(*picture.frame))
@@ -193,8 +206,7 @@ void LiveTracks::addSound(const AVFrame& frame) {
     }
     double time = timeOf(audio_, frame);
     audio_.duration = double(frame.nb_samples) / frame.sample_rate;
-    if (!resampler_) return;
-    arrive(PlayoutClock::Track::Sound, time, soundBuffer);
+    if (!resampler_ || !arrive(PlayoutClock::Track::Sound, time, soundBuffer)) return;
     for (int count = frame.nb_samples;; count = 0) {
         float planes[2][largestPiece];
         uint8_t* into[] = {reinterpret_cast<uint8_t*>(planes[0]), reinterpret_cast<uint8_t*>(planes[1])};

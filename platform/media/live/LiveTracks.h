@@ -3,6 +3,7 @@
 #include "platform/media/Deinterlacer.h"
 #include "platform/media/PeakLimiter.h"
 #include "platform/media/PictureConverter.h"
+#include "platform/media/live/Backlog.h"
 #include "platform/media/live/LiveStream.h"
 #include "platform/media/live/PacedQueue.h"
 #include "platform/threads/Queue.h"
@@ -44,7 +45,9 @@ private:
     void addFields();
     void handOn(const FilmTrack::Picture& picture, const PixelBufferRef& converted = nullptr);
     void addSound(const AVFrame& frame);
-    void arrive(PlayoutClock::Track track, double time, double need);
+    // False for a sample that is passed over.
+    bool arrive(PlayoutClock::Track track, double time, double need);
+    bool isOld(double time);
 
     const LiveStream& stream_;
     RawPictures* const raw_;
@@ -60,6 +63,8 @@ private:
     PictureConverter converter_{PixelFormat::BGRA}; // of the thread that hands pictures on
     std::unique_ptr<Deinterlacer> fields_;          // since the first picture that needs it
     double frameDuration_ = 1 / 30.0;
+    std::optional<Backlog> backlog_; // until the sender has handed it over
+    bool isEndless_ = false;         // it was no backlog
     PlayoutClock clock_;
     PacedQueue pictures_, sounds_; // their threads use what stands above, the decoder's thread all
     const Queue decoding_{QStringLiteral("LiveDecoder"), Queue::Serial, Queue::Quality::UserInteractive};

@@ -69,6 +69,13 @@ void PlayoutClock::watch(double now) {
     needed_ = -INFINITY;
 }
 
+void PlayoutClock::restart() {
+    std::lock_guard lock(mutex_);
+    offset_.reset();
+    needed_ = -INFINITY;
+    hasSenderWaited_ = false;
+}
+
 void PlayoutClock::senderWaited() {
     std::lock_guard lock(mutex_);
     hasSenderWaited_ = true;

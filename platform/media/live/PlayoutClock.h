@@ -17,6 +17,8 @@ public:
     enum class Track { Sound, Picture };
     // A sample of that stream time can be heard or seen from `now` on, by the host's clock.
     void arrived(Track track, double time, double now);
+    // The next sample counts as the first; those that still wait are skipped.
+    void restart();
     // The sender was made to wait, so it is ahead on purpose and nothing is to be skipped.
     void senderWaited();
     // When it is due by the host's clock; none for a sample that is skipped to catch up.

@@ -1,10 +1,12 @@
 #include "Clips.h"
 #include "platform/media/AssetReader.h"
 #include "platform/media/live/LiveStream.h"
+#include "platform/threads/HostClock.h"
 
 #include <QFile>
 #include <cmath>
 #include <set>
+#include <thread>
 
 namespace vela {
 namespace {
@@ -134,7 +136,7 @@ TEST(Pictures, EachFieldOfAnInterlacedFeedGivesAWholePicture) {
                               const qint64 count = film.read(reinterpret_cast<char*>(into.data()), qint64(into.size()));
                               return count > 0 ? std::optional(size_t(count)) : std::nullopt;
                           },
-                          .mayRunAhead = true,
+                          .isStored = [] { return true; },
                           .isCancelled = [] { return false; },
                           .onPicture = [&](const SampleBufferRef& picture) { pictures.push_back(picture); },
                           .onSound = [](const SampleBufferRef&) {},
@@ -147,6 +149,37 @@ TEST(Pictures, EachFieldOfAnInterlacedFeedGivesAWholePicture) {
         const double passed = (picture->presentationTime().seconds() - begin) * 50;
         EXPECT_NEAR(placeOfBar(*picture).value_or(-1), place + step * int(std::lround(passed)), 1) << passed;
     }
+}
+
+// As ffmpeg hands over what it has gathered while it looked at the stream.
+TEST(Pictures, ALiveFeedBeginsWithItsNewestPicture) {
+    constexpr double gathered = 3; // s
+    QFile film(clips().make("raw.avi", Clips::numbered("25", 150) + " -c:v rawvideo -pix_fmt bgra"));
+    ASSERT_TRUE(film.open(QIODevice::ReadOnly));
+    const double rate = double(film.size()) / 6, begin = hostSeconds();
+    std::vector<std::pair<int, double>> pictures; // the number of each, and how old it is when it is due
+    const LiveStream feed{.format = "avi",
+                          .read = [&](std::span<uint8_t> into) -> std::optional<size_t> {
+                              if (film.atEnd()) return std::nullopt;
+                              const double sent = (gathered + hostSeconds() - begin) * rate;
+                              const qint64 ready = std::min(qint64(into.size()), qint64(sent) - film.pos());
+                              if (ready <= 0) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+                              return film.read(reinterpret_cast<char*>(into.data()), std::max<qint64>(ready, 0));
+                          },
+                          .isStored = [] { return false; },
+                          .isCancelled = [] { return false; },
+                          .onPicture =
+                              [&](const SampleBufferRef& picture) {
+                                  const int number = Clips::number(picture->image);
+                                  const double made = begin + number / 25.0 - gathered;
+                                  pictures.emplace_back(number, picture->presentationTime().seconds() - made);
+                              },
+                          .onSound = [](const SampleBufferRef&) {},
+                          .onRemark = [](const QString&) {}};
+    ASSERT_TRUE(feed.play());
+    ASSERT_GT(pictures.size(), 20u);
+    EXPECT_GT(pictures[0].first, 60);
+    for (const auto& [number, age] : pictures) EXPECT_LT(age, 1) << number;
 }
 
 } // namespace
