@@ -2,6 +2,13 @@
 
 namespace vela {
 
+namespace {
+
+// In seconds. A rate that is a little too high shows after some of them.
+constexpr int calmBeforeRise = 2, calmBetweenSteps = 4, longestPatience = 30;
+
+} // namespace
+
 RtmpRateControl::RtmpRateControl(int64_t requestedRate, int64_t soundRate)
     : requestedRate_(std::max<int64_t>(requestedRate, 1000)), soundRate_(soundRate), rate_(requestedRate_) {}
 
@@ -26,21 +33,32 @@ int64_t RtmpRateControl::update(int64_t waitingBytes, int64_t sentBytes) {
         jam_ = {jam_.hasPaused, jam_.seconds + 1, jam_.carried + carried};
     // The second in which a pause begins or ends looks like a slow network, so one alone tells nothing.
     if (jam_.seconds >= 2)
-        rate_ = std::min(rate_, rateFitting(jam_.carried / jam_.seconds));
+        lower(rateFitting(jam_.carried / jam_.seconds));
     else if (!isPause && !isAfterPause)
         rate_ = std::max(rate_, rateFitting(carried));
 
     // More is tried once the present rate has got through. The encoder takes its time to make use of a new one.
     const bool isUsed = carried > (rate_ + soundRate_) * 9 / 10;
     calmSeconds_ = behind < 0.25 && isUsed ? calmSeconds_ + 1 : 0;
-    if (calmSeconds_ >= 2) {
-        calmSeconds_ = 0;
-        rate_ = std::min(requestedRate_, rate_ * 3 / 2);
-    }
+    if (calmSeconds_ >= (isTrying_ ? calmBetweenSteps : limit_ > 0 ? patience_ : calmBeforeRise)) raise();
     state_ = std::exchange(hasDropped_, false) ? StreamState::FramesDropped
              : rate_ < requestedRate_          ? StreamState::RateAdjusted
                                                : StreamState::Normal;
     return rate_;
+}
+
+void RtmpRateControl::lower(int64_t rate) {
+    if (rate >= rate_) return;
+    patience_ = std::exchange(isTrying_, false) ? std::min(patience_ * 2, longestPatience) : calmBeforeRise;
+    limit_ = rate * 10 / 9;
+    rate_ = rate;
+}
+
+void RtmpRateControl::raise() {
+    calmSeconds_ = 0;
+    if (rate_ > limit_ * 11 / 10) limit_ = 0;
+    isTrying_ = limit_ > 0;
+    rate_ = std::min(requestedRate_, isTrying_ ? rate_ * 11 / 10 : rate_ * 3 / 2);
 }
 
 RtmpRateControl::Verdict RtmpRateControl::judge(bool isKeyFrame, int64_t waitingBytes) {

@@ -6,7 +6,8 @@ namespace vela {
 
 // Fits a stream to what the network carries: first the pictures get fewer bits, then some are left out. Sound always
 // goes through, so room is kept for it. A network that pauses once is no slow one: the rate stays as it is. One that
-// pauses again and again carries what it does on average. Rates in bit/s.
+// pauses again and again carries what it does on average. Where it was too slow is remembered: from there on more is
+// tried in small steps, and less often each time that it fails. Knows nothing of who encodes. Rates in bit/s.
 class RtmpRateControl {
 public:
     RtmpRateControl(int64_t requestedRate, int64_t soundRate);
@@ -33,11 +34,16 @@ private:
 
     double secondsIn(int64_t bytes) const; // at the present rate
     int64_t rateFitting(int64_t carried) const;
+    void lower(int64_t rate);
+    void raise();
 
     const int64_t requestedRate_, soundRate_;
     int64_t rate_;
     Jam jam_;
     int calmSeconds_ = 0;
+    int64_t limit_ = 0;     // what the network carried when it was too slow; 0 after it has done better
+    bool isTrying_ = false; // more than it did then
+    int patience_ = 0;      // s before that
     bool isDropping_ = false, hasDropped_ = false; // the latter since the last update
     StreamState state_ = StreamState::Normal;
 };

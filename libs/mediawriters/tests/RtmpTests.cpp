@@ -293,7 +293,7 @@ TEST(RtmpRateControl, FollowsTheNetworkButNotItsPauses) {
         {"a pause of 1 s", [](double t) { return t > 9.5 && t < 10.5 ? 0.0 : 20000; }, 0, 4500, 4500, 0},
         {"a pause of 2 s", [](double t) { return t > 9.9 && t < 12.5 ? 0.0 : 20000; }, 0, 4500, 4500, 13},
         {"a pause of 5 s", [](double t) { return t > 9.2 && t < 15.9 ? 0.0 : 20000; }, 0, 4500, 4500, 16},
-        {"slow", [](double) { return 1450.0; }, 4, 1150, 1800, 4},
+        {"slow", [](double) { return 1450.0; }, 4, 1150, 1600, 4}, // it rises by a fifth at most, not by half
         {"very slow", [](double) { return 700.0; }, 4, 450, 800, 6},
         {"slow for 10 s", [](double t) { return t > 9.5 && t < 20 ? 1000.0 : 20000; }, 35, 4500, 4500, 14},
         {"just enough", [](double) { return 4750.0; }, 0, 4000, 4500, 0},
