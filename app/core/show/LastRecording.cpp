@@ -1,7 +1,9 @@
 #include "app/core/show/LastRecording.h"
 
+#include "app/core/show/RecordingNotification.h"
 #include "platform/data/FileLooks.h"
 #include "platform/data/UserDefaults.h"
+#include "platform/threads/HostClock.h"
 
 namespace vela {
 
@@ -16,6 +18,17 @@ void findLastRecording(const Weak<Object>& observer, std::function<void(const QU
             if (const auto listener = observer.lock()) found(url);
         });
     });
+}
+
+bool LastRecording::isNow(const QVariantMap& told) {
+    constexpr double together = 2; // s
+    const double stopped = told.value(RecordingStopTimeKey, hostSeconds()).toDouble();
+    const bool isProgram = told.value(RecordingIsProgramKey).toBool();
+    const bool isOlder = stopped < stopped_ - together, isTogether = std::abs(stopped - stopped_) <= together;
+    if (isOlder || (isTogether && isProgram_ && !isProgram)) return false;
+    stopped_ = stopped;
+    isProgram_ = isProgram;
+    return true;
 }
 
 } // namespace vela

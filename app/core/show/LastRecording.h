@@ -13,4 +13,16 @@ inline const QString RecentRecordingsKey = QStringLiteral("HYRecentRecordings");
 // it over in a later turn of the main thread. Nothing happens when there is none or the observer has gone.
 void findLastRecording(const Weak<Object>& observer, std::function<void(const QUrl&)> found);
 
+// Tells which recording people mean by the last one, however long each takes to close its file: the one that was
+// stopped last and, of several that were stopped together, that of the program.
+class LastRecording {
+public:
+    // With what HYFileWriterOutputDestinationDidStopNotification tells. Whether that recording is the last one now.
+    bool isNow(const QVariantMap& told);
+
+private:
+    double stopped_ = -INFINITY;
+    bool isProgram_ = false;
+};
+
 } // namespace vela

@@ -9,6 +9,9 @@ namespace vela {
 inline const QString HYFileWriterOutputDestinationDidStopNotification =
     QStringLiteral("HYFileWriterOutputDestinationDidStopNotification");
 inline const QString HYFileWriterOutputDestinationDidStopNotificationURLKey = QStringLiteral("URL");
+// When it was stopped, in the host's seconds, and whether it shows the program. `LastRecording` reads these.
+inline const QString RecordingStopTimeKey = QStringLiteral("stopTime");
+inline const QString RecordingIsProgramKey = QStringLiteral("isProgram");
 
 // Posted on the main thread when the program has moved a recording, with its former and its new QUrl.
 inline const QString HYRecordingDidMoveNotification = QStringLiteral("HYRecordingDidMoveNotification");

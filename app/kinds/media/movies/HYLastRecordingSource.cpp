@@ -27,7 +27,8 @@ void HYLastRecordingSource::setup() {
     recordingDidEndObserver_ = NotificationCenter::shared().observe(
         this, HYFileWriterOutputDestinationDidStopNotification, nullptr,
         [this](Notification& notification) {
-            play(notification.userInfo.value(HYFileWriterOutputDestinationDidStopNotificationURLKey).toUrl());
+            if (last_.isNow(notification.userInfo))
+                play(notification.userInfo.value(HYFileWriterOutputDestinationDidStopNotificationURLKey).toUrl());
         },
         Queue::main());
     findLastRecording(weakOf(this), [this](const QUrl& url) {

@@ -1,10 +1,11 @@
 #pragma once
 
+#include "app/core/show/LastRecording.h"
 #include "app/kinds/media/movies/HYMoviePlayerSource.h"
 
 namespace vela {
 
-// Plays the file of the recording that was finished last, in any show. While it is in the program, a newer one waits.
+// Plays the last recording of any show. While it is in the program, a newer one waits.
 // The file is not saved with it.
 class HYLastRecordingSource : public HYMoviePlayerSource {
 public:
@@ -22,6 +23,7 @@ private:
     void play(const QUrl& recording);
 
     QUrl waiting_; // the main thread's
+    LastRecording last_;
     Token recordingDidEndObserver_;
 };
 

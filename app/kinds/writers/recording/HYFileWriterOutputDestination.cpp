@@ -10,6 +10,7 @@
 #include "libs/mediawriters/MovieFileWriter.h"
 #include "platform/data/UserDefaults.h"
 #include "platform/object/NotificationCenter.h"
+#include "platform/threads/HostClock.h"
 #include "platform/ui/Actions.h"
 
 #include <cerrno>
@@ -129,10 +130,13 @@ void HYFileWriterOutputDestination::stopWithError(const Error& reason) {
     if (reason) usage["Error"] = reason.localizedDescription();
     const QUrl begun = lastFileRecordingURL, url = dispatcher->URL();
     if (url != begun) lastFileRecordingURL = url; // somebody has moved it
-    stopRun([self = refOf(this), begun, url, reason, announces = isInShow()](const Result<void>& closed) {
+    const QVariantMap told{{HYFileWriterOutputDestinationDidStopNotificationURLKey, url},
+                           {RecordingStopTimeKey, hostSeconds()},
+                           {RecordingIsProgramKey, videoProvider()->providerType() == HYVideoProviderKind::ProgramOut}};
+    stopRun([self = refOf(this), begun, told, reason, announces = isInShow()](const Result<void>& closed) {
         if (!closed && closed.error() != reason) self->logError(closed.error());
         HYRecordingManager::sharedManager().recordingDidEnd(begun);
-        if (announces) self->fileDidClose(url);
+        if (announces) self->fileDidClose(told);
     });
     presentDetails(Details::Settings);
     logEvent(QStringLiteral("Stopped"));
@@ -151,9 +155,8 @@ void HYFileWriterOutputDestination::goOnInNewFile() {
     startNow();
 }
 
-void HYFileWriterOutputDestination::fileDidClose(const QUrl& url) {
-    NotificationCenter::shared().post(HYFileWriterOutputDestinationDidStopNotification, this,
-                                      {{HYFileWriterOutputDestinationDidStopNotificationURLKey, url}});
+void HYFileWriterOutputDestination::fileDidClose(const QVariantMap& told) {
+    NotificationCenter::shared().post(HYFileWriterOutputDestinationDidStopNotification, this, told);
     if (UserDefaults::standard().boolValue("RecentRecordingsWindowShowAutomatically"))
         Actions::send("showRecordings:", {.representedObject = toVariant(Ref<Object>(refOf(this)))});
 }

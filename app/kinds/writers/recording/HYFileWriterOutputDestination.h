@@ -34,7 +34,7 @@ private:
     Result<Ref<HYOutputDispatcher>> makeDispatcher();
     void recordingDidStart();
     void goOnInNewFile();
-    void fileDidClose(const QUrl& url);
+    void fileDidClose(const QVariantMap& told);
     void changeEstimation(HYRecordSettings::EstimationStrategy strategy);
     void estimatedTimeRemainingChanged(const MediaTime& estimate);
 

@@ -80,7 +80,8 @@ void HYRecordingManager::setup() {
         this, HYFileWriterOutputDestinationDidStopNotification, nullptr,
         [this](Notification& told) {
             const QUrl url = told.userInfo.value(HYFileWriterOutputDestinationDidStopNotificationURLKey).toUrl();
-            if (url.isLocalFile()) recordings_.insert(0, url);
+            const int place = last_.isNow(told.userInfo) || recordings_.isEmpty() ? 0 : 1;
+            if (url.isLocalFile()) recordings_.insert(place, url);
         },
         dispatch_async_to_main_if_needed);
     recordingDidMoveObserver_ =

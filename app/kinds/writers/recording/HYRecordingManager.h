@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/core/show/LastRecording.h"
 #include "platform/object/Property.h"
 #include "platform/threads/Queue.h"
 
@@ -34,6 +35,7 @@ private:
     void store() const;
     void completeCutOffRecordings();
 
+    LastRecording last_;
     Token changeToken_, recordingDidEndObserver_, recordingDidMoveObserver_;
     const Queue cutOff_{QStringLiteral("CutOffRecordings"), Queue::Serial, Queue::Quality::Utility};
     QFile mounts_{QStringLiteral("/proc/self/mountinfo")}; // the system tells whoever has it open of each change

@@ -47,7 +47,8 @@ void HYFileUploaderSettings::setup() {
     tokens_.push_back(NotificationCenter::shared().observe(
         this, HYFileWriterOutputDestinationDidStopNotification, nullptr,
         [this](Notification& told) {
-            recordingDidEnd(told.userInfo.value(HYFileWriterOutputDestinationDidStopNotificationURLKey).toUrl());
+            if (last_.isNow(told.userInfo))
+                recordingDidEnd(told.userInfo.value(HYFileWriterOutputDestinationDidStopNotificationURLKey).toUrl());
         },
         dispatch_async_to_main_if_needed));
     tokens_.push_back(

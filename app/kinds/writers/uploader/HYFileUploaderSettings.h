@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/core/outputs/HYOutputDestinationSettings.h"
+#include "app/core/show/LastRecording.h"
 #include "app/kinds/writers/uploader/HYFileUploaderService.h"
 
 #include <QUrl>
@@ -9,7 +10,7 @@ namespace vela {
 
 class HYOutputDestination;
 
-// The service of an uploader, the recording that ended last in any show, and how far its upload has come. Only the
+// The service of an uploader, the last recording of any show, and how far its upload has come. Only the
 // service is saved.
 class HYFileUploaderSettings : public HYOutputDestinationSettings {
 public:
@@ -63,6 +64,7 @@ private:
     void endUpload(bool hasSucceeded, const Error& error);
 
     const Weak<HYOutputDestination> fileUploaderOutputDestination_;
+    LastRecording last_;
     qint64 initialUploadedBytes_ = 0; // when the speed began to be measured
     double initialTimestamp_ = 0;
     std::vector<Token> tokens_, serviceTokens_;
