@@ -24,13 +24,20 @@ Error parsingError(const char* domain) {
     return {QString::fromLatin1(domain), parameterError};
 }
 
-// Null when there is no such file, or its bytes are no UTF-8.
+// Null when there is no such file. What is no UTF-8 was written by an older player.
 QString readText(const QUrl& url) {
     auto bytes = readFile(url.toLocalFile(), largestPlaylist);
     if (!bytes) return {};
     QStringDecoder decoder(QStringDecoder::Utf8);
-    QString text = decoder(*bytes);
-    return decoder.hasError() ? QString() : text;
+    const QString text = decoder(*bytes);
+    return decoder.hasError() ? QString::fromLatin1(*bytes) : text;
+}
+
+// Players write absolute paths, paths from the playlist's folder, those of Windows, or addresses of files.
+QUrl fileNamed(const QString& name, const QUrl& playlist) {
+    if (name.startsWith(QLatin1String("file:"))) return QUrl(name);
+    const QString path = name.contains(u'/') ? name : QString(name).replace(u'\\', u'/');
+    return QUrl::fromLocalFile(QFileInfo(playlist.toLocalFile()).dir().filePath(path));
 }
 
 QStringList linesOf(const QString& text) {
@@ -58,24 +65,23 @@ QHash<QString, QString> linesByName(const QStringList& lines) {
 
 Result<QVariantList> HYPlaylistParser::parseM3U(const QUrl& url) {
     const QString text = url.isEmpty() ? QString() : readText(url);
-    if (!text.startsWith(QLatin1String("#EXTM3U"))) return parsingError("M3U Parsing");
+    if (text.isNull()) return parsingError("M3U Parsing");
     const QString tag = QStringLiteral("#EXTINF:");
-    const QStringList lines = linesOf(text);
     QVariantList records;
-    for (qsizetype i = 0; i + 1 < lines.size(); ++i) {
-        const qsizetype begin = lines[i].indexOf(tag);
-        const QString& path = lines[i + 1];
-        if (begin < 0 || path.isEmpty()) continue;
-        const QString entry = lines[i].mid(begin + tag.size());
-        const qsizetype comma = entry.indexOf(u',');
-        QVariantMap record{{HYPlaylistParserTrackDuration, leadingDecimal(entry.left(comma))},
-                           {HYPlaylistParserTrackURL, QUrl::fromLocalFile(path)}};
-        const QStringList names = comma < 0 ? QStringList() : entry.mid(comma + 1).split(QStringLiteral(" - "));
-        if (names.size() == 2) {
+    QVariantMap record; // what the line before says of the next file
+    for (const QString& line : linesOf(text)) {
+        if (const qsizetype begin = line.indexOf(tag); begin >= 0) {
+            const QString entry = line.mid(begin + tag.size());
+            const qsizetype comma = entry.indexOf(u',');
+            record = {{HYPlaylistParserTrackDuration, leadingDecimal(entry.left(comma))}};
+            const QStringList names = comma < 0 ? QStringList() : entry.mid(comma + 1).split(QStringLiteral(" - "));
+            if (names.size() != 2) continue;
             record.insert(HYPlaylistParserTrackArtist, names[0]);
             record.insert(HYPlaylistParserTrackTitle, names[1]);
+        } else if (!line.isEmpty() && !line.startsWith(u'#')) {
+            record.insert(HYPlaylistParserTrackURL, fileNamed(line, url));
+            records.append(std::exchange(record, {}));
         }
-        records.append(record);
     }
     return records;
 }
@@ -99,7 +105,7 @@ Result<QVariantList> HYPlaylistParser::parsePLS(const QUrl& url) {
         if (path.isEmpty()) continue;
         QVariantMap record{{HYPlaylistParserTrackNumber, quint64(number)},
                            {HYPlaylistParserTrackArtist, QStringLiteral("")},
-                           {HYPlaylistParserTrackURL, QUrl::fromLocalFile(path)}};
+                           {HYPlaylistParserTrackURL, fileNamed(path, url)}};
         const QString title = valueOf(QStringLiteral("Title%1").arg(number));
         const QString length = valueOf(QStringLiteral("Length%1").arg(number));
         if (!title.isNull()) record.insert(HYPlaylistParserTrackTitle, title);

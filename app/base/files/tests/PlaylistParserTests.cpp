@@ -37,8 +37,9 @@ QString summary(const Result<QVariantList>& records) {
 
 } // namespace
 
-TEST(HYPlaylistParser, ReadsExtendedM3U) {
+TEST(HYPlaylistParser, ReadsM3U) {
     Playlist playlist;
+    const QString folder = playlist.folder.path();
     const struct {
         QByteArray text;
         QString expected;
@@ -46,14 +47,19 @@ TEST(HYPlaylistParser, ReadsExtendedM3U) {
         {"#EXTM3U\n#EXTINF:123,Artist - Song\n/m/a.mp3", "|/m/a.mp3|Artist|Song|123"},
         {"#EXTM3U\r\n#EXTINF:12.5,Artist - Song\r\n/m/a%20b#1.mp3\r\n", "|/m/a%20b#1.mp3|Artist|Song|12.5"},
         {"#EXTM3U\n/m/plain.mp3\n#EXTINF:x,Song\n/m/a.mp3\n#EXTINF:1,A - B - C\n/m/b.mp3",
-         "|/m/a.mp3|||0\n|/m/b.mp3|||1"},
+         "|/m/plain.mp3|||\n|/m/a.mp3|||0\n|/m/b.mp3|||1"},
+        {"Music/a.mp3\n../b.mp3\nMusic\\c.mp3\nfile:///m/d%20e.mp3\n#f.mp3",
+         QStringLiteral("|%1/Music/a.mp3|||\n|%1/../b.mp3|||\n|%1/Music/c.mp3|||\n|/m/d e.mp3|||").arg(folder)},
+        {"#EXTM3U\n/m/Gr\xfc\xdf"
+         "e.mp3",
+         QStringLiteral("|/m/Grüße.mp3|||")},
         {"#EXTM3U\n#EXTINF:1,A - B", ""},
         {"#EXTM3U\n#EXTINF:1,A - B\n\n", ""},
-        {"\n#EXTM3U\n", "M3U Parsing"},
-        {"#comment\n#EXTM3U\n", "M3U Parsing"},
+        {"\n#EXTM3U\n", ""},
     };
     for (auto& [text, expected] : cases) EXPECT_EQ(summary(HYPlaylistParser::parseM3U(playlist.write(text))), expected);
-    EXPECT_EQ(summary(HYPlaylistParser::parseM3U({})), "M3U Parsing");
+    for (const char* missing : {"", "/nowhere.m3u"})
+        EXPECT_EQ(summary(HYPlaylistParser::parseM3U(QUrl::fromLocalFile(missing))), "M3U Parsing");
 }
 
 TEST(HYPlaylistParser, ReadsPLS) {
