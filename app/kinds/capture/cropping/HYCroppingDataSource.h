@@ -9,12 +9,17 @@ namespace vela {
 struct CropEdges {
     qint64 left = 0, right = 0, top = 0, bottom = 0;
 
-    // What stays of a picture of that size, from its top left. It lies inside whatever the edges are, and may be empty.
+    // What stays of a picture of that size, from its top left. Edges that would leave nothing of it don't count: a
+    // window may have become smaller, and a slip must not take it off air.
     QRect visibleArea(QSize size) const {
-        const auto cut = [](qint64 edge, int side) { return int(std::clamp<qint64>(edge, 0, std::max(side, 0))); };
-        const int x = cut(left, size.width()), y = cut(top, size.height());
-        return {x, y, size.width() - x - cut(right, size.width() - x),
-                size.height() - y - cut(bottom, size.height() - y)};
+        const auto stays = [](qint64 before, qint64 behind, int side) {
+            const qint64 from = std::clamp<qint64>(before, 0, side), to = side - std::clamp<qint64>(behind, 0, side);
+            return from < to ? std::pair(int(from), int(to - from)) : std::pair(0, side);
+        };
+        const QSize whole = size.expandedTo({0, 0});
+        const auto [x, width] = stays(left, right, whole.width());
+        const auto [y, height] = stays(top, bottom, whole.height());
+        return {x, y, width, height};
     }
     bool operator==(const CropEdges&) const = default;
 };

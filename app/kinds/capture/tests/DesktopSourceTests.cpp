@@ -140,7 +140,7 @@ TEST_F(DesktopTest, AWindowIsCroppedFollowedAndFoundAgain) {
     source->setCropEdges({.left = 10, .right = 20, .top = 5, .bottom = 15});
     EXPECT_TRUE(shows(*source, {10, 5, 170, 130}));
     source->cropBottom = std::numeric_limits<qint64>::max();
-    EXPECT_TRUE(shows(*source, {}));
+    EXPECT_TRUE(shows(*source, {10, 0, 170, 150}));
     source->updateWithAPIData({{"crop-bottom", -1}, {"application-name", "Editor"}, {"window-name", "Other"}});
     EXPECT_TRUE(shows(*source, {10, 5, 170, 145}));
     openWindow({editor.number + 1, "Editor", "Notes", 100, {0, 0, 90, 90}, "first run"});
