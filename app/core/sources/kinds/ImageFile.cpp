@@ -108,11 +108,15 @@ VideoFrameRef ImageAnimation::frame() const {
     return frame_;
 }
 
+// Null when all rounds are over. Of other formats than GIF the library doesn't tell their number reliably.
 QImage ImageAnimation::readNext() {
     if (QImage next = reader_ ? reader_->read() : QImage(); !next.isNull()) return next;
+    if (reader_ && repeats_-- == 0) return {};
+    const bool isFirst = !reader_;
     reader_.reset();
     file_.close();
     reader_ = std::make_unique<QImageReader>(&file_);
+    if (isFirst && reader_->format() == "gif") repeats_ = reader_->loopCount();
     return reader_->read();
 }
 

@@ -26,8 +26,8 @@ struct ImageFile {
     static QStringList types(); // of the files that can be decoded
 };
 
-// Plays an animated image round and round in real time for as long as it lives. Frames are decoded one by one on a
-// queue of its own, so a long animation takes no more memory than its file.
+// Plays an animated image in real time for as long as it lives, as often as the file says. Frames are decoded one by
+// one on a queue of its own, so a long animation takes no more memory than its file.
 class ImageAnimation : public std::enable_shared_from_this<ImageAnimation> {
 public:
     static std::shared_ptr<ImageAnimation> start(const QByteArray& bytes);
@@ -41,6 +41,7 @@ private:
     const Queue animationQueue_{QStringLiteral("animationQueue")};
     QBuffer file_; // on the queue, as the next two
     std::unique_ptr<QImageReader> reader_;
+    int repeats_ = -1; // still to come; without end when negative. The queue's, too
     std::chrono::steady_clock::time_point due_ = std::chrono::steady_clock::now();
     mutable std::mutex mutex_;
     VideoFrameRef frame_;

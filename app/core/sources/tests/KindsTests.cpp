@@ -178,10 +178,13 @@ TEST_F(Kinds, TheModeOfAFileIsUndone) {
 
 TEST_F(Kinds, AnAnimationLoopsWhileAnybodyShowsIt) {
     // An animation of one pixel: red, then blue, each said to last no time at all.
-    const auto source = add<HYImageVideoSource>(
-        write("blink.gif", QByteArray::fromHex("474946383961 0100 0100 800000 ff0000 0000ff"
-                                               "21f904 00 0000 00 00 2c 0000 0000 0100 0100 00 02 02 4401 00"
-                                               "21f904 00 0000 00 00 2c 0000 0000 0100 0100 00 02 02 4c01 00 3b")));
+    const auto animation = [](const char* repeats) {
+        return QByteArray::fromHex("474946383961 0100 0100 800000 ff0000 0000ff") + QByteArray::fromHex(repeats) +
+               QByteArray::fromHex("21f904 00 0000 00 00 2c 0000 0000 0100 0100 00 02 02 4401 00"
+                                   "21f904 00 0000 00 00 2c 0000 0000 0100 0100 00 02 02 4c01 00 3b");
+    };
+    const char* forever = "21ff0b 4e45545343415045322e30 0301 0000 00";
+    const auto source = add<HYImageVideoSource>(write("blink.gif", animation(forever)));
     EXPECT_FALSE(source->animationIsRunning());
     source->activateForRenderingTarget(Preview);
     source->activateForRenderingTarget(Program);
@@ -191,6 +194,11 @@ TEST_F(Kinds, AnAnimationLoopsWhileAnybodyShowsIt) {
     source->deactivateForRenderingTarget(Program);
     EXPECT_FALSE(source->animationIsRunning());
     EXPECT_EQ(colorOf(source->videoFrame()), Qt::red);
+
+    const auto once = add<HYImageVideoSource>(write("once.gif", animation("")));
+    once->activateForRenderingTarget(Program);
+    ASSERT_TRUE(spinUntil([&] { return colorOf(cycle(*once)) == Qt::blue; }));
+    EXPECT_FALSE(spinUntil([&] { return colorOf(cycle(*once)) == Qt::red; }, 300));
 }
 
 TEST_F(Kinds, AStaticCompositionIsDrawnOnlyAfterAChange) {
